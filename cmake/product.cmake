@@ -1,0 +1,27 @@
+# The shared library, the samples on its public header, and the benchmarks.
+
+set(exports ${PROJECT_SOURCE_DIR}/src/ctlclass/frame/exports.map)
+add_library(tarnconnect SHARED)
+target_link_libraries(tarnconnect PRIVATE tarn_objects)
+target_include_directories(tarnconnect INTERFACE include)
+if(EXISTS ${exports})
+  target_link_options(tarnconnect PRIVATE -Wl,--version-script=${exports} -Wl,--no-undefined)
+  set_target_properties(tarnconnect PROPERTIES LINK_DEPENDS ${exports})
+endif()
+
+file(GLOB samples CONFIGURE_DEPENDS samples/*.c samples/*.cpp)
+foreach(source ${samples})
+  get_filename_component(name ${source} NAME_WE)
+  add_executable(${name} ${source})
+  target_link_libraries(${name} PRIVATE tarnconnect)
+endforeach()
+
+# Benchmarks look inside, as the tests do.
+add_library(tarn_inside STATIC $<TARGET_OBJECTS:tarn_objects>)
+target_link_libraries(tarn_inside PUBLIC tarn_objects)
+file(GLOB benchmarks CONFIGURE_DEPENDS benchmarks/*.cpp)
+foreach(source ${benchmarks})
+  get_filename_component(name ${source} NAME_WE)
+  add_executable(bench_${name} ${source})
+  target_link_libraries(bench_${name} PRIVATE tarn_inside)
+endforeach()

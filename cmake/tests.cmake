@@ -1,0 +1,27 @@
+# One program for each folder of tests, one ctest row for each file in it. A file whose name ends in
+# _threads.cpp exercises threads: it runs under both sanitizers, all others under the first alone.
+
+add_library(tarn_inside STATIC $<TARGET_OBJECTS:tarn_objects>)
+target_link_libraries(tarn_inside PUBLIC tarn_objects)
+add_library(test_main OBJECT tests/main.cpp)
+
+file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/tests tests/*.cpp)
+list(REMOVE_ITEM test_sources main.cpp)
+if(TARN_SANITIZER STREQUAL "thread")
+  list(FILTER test_sources INCLUDE REGEX "_threads\\.cpp$")
+endif()
+
+foreach(source ${test_sources})
+  get_filename_component(folder ${source} DIRECTORY)
+  get_filename_component(name ${source} NAME_WE)
+  string(REPLACE "/" "_" program "test_${folder}")
+  if(NOT TARGET ${program})
+    add_executable(${program})
+    target_include_directories(${program} PRIVATE tests)
+    target_link_libraries(${program} PRIVATE test_main tarn_inside)
+  endif()
+  target_sources(${program} PRIVATE tests/${source})
+  add_test(NAME ${folder}/${name} COMMAND ${program} "--source-file=*tests/${source}")
+  set_tests_properties(${folder}/${name} PROPERTIES
+    TIMEOUT 300 ENVIRONMENT "TARN_SOURCE_DIR=${PROJECT_SOURCE_DIR}")
+endforeach()

@@ -1,0 +1,22 @@
+# What ./run and ./test begin with: the packages of packages.txt, and a build. Sourced, not run.
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")"
+
+install_missing_packages() {
+  local package missing=()
+  for package in $(sed 's/#.*//' packages.txt); do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+  done
+  [ ${#missing[@]} -eq 0 ] && return
+  echo "Installing: ${missing[*]}"
+  local as_root=()
+  [ "$(id -u)" -eq 0 ] || as_root=(sudo)
+  "${as_root[@]}" apt-get update -q
+  "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
+}
+
+# build PRESET: one of those in CMakePresets.json.
+build() {
+  cmake --preset "$1" >/dev/null
+  cmake --build --preset "$1"
+}
