@@ -1,0 +1,128 @@
+#include "platform/errors.h"
+
+#include <cerrno>
+
+namespace tarn::platform {
+
+namespace {
+
+thread_local int last_error = SystemError::kNone;
+
+struct ErrnoRow {
+  int error_number;
+  int code;
+};
+
+constexpr ErrnoRow kErrnoRows[] = {
+    {ENOENT, SystemError::kFileNotFound},
+    {ENOTDIR, SystemError::kPathNotFound},
+    {EMFILE, SystemError::kTooManyOpenFiles},
+    {ENFILE, SystemError::kTooManyOpenFiles},
+    {EACCES, SystemError::kAccessDenied},
+    {EPERM, SystemError::kAccessDenied},
+    {EISDIR, SystemError::kAccessDenied},
+    {EBADF, SystemError::kInvalidHandle},
+    {ENOMEM, SystemError::kNotEnoughMemory},
+    {EXDEV, SystemError::kNotSameDevice},
+    {EROFS, SystemError::kWriteProtected},
+    {ETXTBSY, SystemError::kSharingViolation},
+    {ENOTSUP, SystemError::kNotSupported},
+    {ENOSYS, SystemError::kCallNotImplemented},
+    {EINVAL, SystemError::kInvalidParameter},
+    {EPIPE, SystemError::kBrokenPipe},
+    {ENOSPC, SystemError::kDiskFull},
+    {EDQUOT, SystemError::kDiskFull},
+    {ERANGE, SystemError::kMoreData},
+    {ENOTEMPTY, SystemError::kDirectoryNotEmpty},
+    {EBUSY, SystemError::kBusy},
+    {EEXIST, SystemError::kAlreadyExists},
+    {ENAMETOOLONG, SystemError::kNameTooLong},
+    {EFBIG, SystemError::kFileTooLarge},
+    {ETIMEDOUT, SystemError::kWaitTimeout},
+    {EINTR, SystemError::kOperationAborted},
+    {ECANCELED, SystemError::kOperationAborted},
+    {EILSEQ, SystemError::kNoUnicodeTranslation},
+    {EIO, SystemError::kIoDevice},
+    {EMLINK, SystemError::kTooManyLinks},
+    {ELOOP, SystemError::kCannotResolveName},
+    {ENODATA, SystemError::kNotFound},
+};
+
+struct MessageRow {
+  int code;
+  const char* text;
+};
+
+constexpr MessageRow kMessages[] = {
+    {SystemError::kNone, "The operation succeeded."},
+    {SystemError::kInvalidFunction, "This function does not exist."},
+    {SystemError::kFileNotFound, "The file was not found."},
+    {SystemError::kPathNotFound, "The folder of this path was not found."},
+    {SystemError::kTooManyOpenFiles, "Too many files are open."},
+    {SystemError::kAccessDenied, "Access was denied."},
+    {SystemError::kInvalidHandle, "The handle is not valid."},
+    {SystemError::kNotEnoughMemory, "There is not enough memory."},
+    {SystemError::kBadFormat, "The format is not valid."},
+    {SystemError::kInvalidDrive, "The drive was not found."},
+    {SystemError::kNotSameDevice, "The two names are on different devices."},
+    {SystemError::kNoMoreFiles, "There are no more files."},
+    {SystemError::kWriteProtected, "The medium is write-protected."},
+    {SystemError::kNotReady, "The device is not ready."},
+    {SystemError::kSharingViolation, "The file is in use by another program."},
+    {SystemError::kLockViolation, "A part of the file is locked by another program."},
+    {SystemError::kEndOfFile, "The end of the file was reached."},
+    {SystemError::kNotSupported, "The request is not supported."},
+    {SystemError::kFileExists, "The file exists already."},
+    {SystemError::kInvalidParameter, "A parameter is not valid."},
+    {SystemError::kBrokenPipe, "The other end was closed."},
+    {SystemError::kDiskFull, "The disk is full."},
+    {SystemError::kCallNotImplemented, "This function is not available on this system."},
+    {SystemError::kInsufficientBuffer, "The buffer is too small."},
+    {SystemError::kInvalidName, "The name is not valid."},
+    {SystemError::kModuleNotFound, "The module was not found."},
+    {SystemError::kProcedureNotFound, "The function was not found in the module."},
+    {SystemError::kDirectoryNotEmpty, "The folder is not empty."},
+    {SystemError::kBusy, "The resource is in use."},
+    {SystemError::kAlreadyExists, "The name exists already."},
+    {SystemError::kNameTooLong, "The name is too long."},
+    {SystemError::kFileTooLarge, "The file is too large."},
+    {SystemError::kMoreData, "There is more data than fits."},
+    {SystemError::kWaitTimeout, "The time for waiting is over."},
+    {SystemError::kDirectoryNameInvalid, "This name is not that of a folder."},
+    {SystemError::kOperationAborted, "The operation was cancelled."},
+    {SystemError::kIoPending, "The operation is under way."},
+    {SystemError::kFileInvalid, "The file is gone: its volume was changed from outside."},
+    {SystemError::kNoUnicodeTranslation, "The text holds a character that does not exist in its encoding."},
+    {SystemError::kIoDevice, "The device reported an error."},
+    {SystemError::kTooManyLinks, "The file has too many links."},
+    {SystemError::kNotFound, "The element was not found."},
+    {SystemError::kActiveConnections, "The connection is in use."},
+    {SystemError::kInternalError, "An internal error occurred."},
+    {SystemError::kNoSystemResources, "The system has no resources left for this."},
+    {SystemError::kCannotResolveName, "The name leads in a circle."},
+};
+
+}  // namespace
+
+int GetLastError() {
+  return last_error;
+}
+
+void SetLastError(int code) {
+  last_error = code;
+}
+
+int ErrorFromErrno(int error_number) {
+  if (error_number == 0) return SystemError::kNone;
+  for (const ErrnoRow& row : kErrnoRows)
+    if (row.error_number == error_number) return row.code;
+  return SystemError::kInternalError;
+}
+
+std::string ErrorMessage(int code) {
+  for (const MessageRow& row : kMessages)
+    if (row.code == code) return row.text;
+  return {};
+}
+
+}  // namespace tarn::platform
