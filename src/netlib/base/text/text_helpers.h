@@ -1,0 +1,33 @@
+// Small functions on zero-terminated narrow texts. They behave alike in every locale: folding case touches
+// A to Z only. Pure functions, for any thread.
+#pragma once
+
+#include <string_view>
+
+namespace tarn {
+
+// The difference of the first unlike bytes, taken as unsigned, among the first `count`; 0 when there is none.
+int StrNCmpA(const char* a, const char* b, int count);
+int StrNICmpA(const char* a, const char* b, int count);
+
+const char* StrChr(const char* text, char c);  // a zero finds the terminator
+const char* StrFind(const char* text, const char* pattern);
+const char* StrIStrA(const char* text, const char* pattern);
+
+bool IsNullOrEmpty(const char* text);
+bool HasNonAscii(const char* bytes, int count);
+bool HasWildcards(const char* text);
+
+constexpr char ToLowerAscii(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+}
+constexpr char ToUpperAscii(char c) {
+  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+}
+constexpr char16_t ToLowerAscii(char16_t c) {
+  return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c + 32) : c;
+}
+
+bool EqualsIgnoreCase(std::string_view a, std::string_view b);
+
+}  // namespace tarn
