@@ -28,6 +28,13 @@ constexpr char16_t ToLowerAscii(char16_t c) {
   return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c + 32) : c;
 }
 
+// The value of a hexadecimal digit, -1 for another character.
+constexpr int HexDigitValue(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  c = ToLowerAscii(c);
+  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
+}
+
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 
 }  // namespace tarn
