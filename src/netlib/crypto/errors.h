@@ -1,0 +1,17 @@
+// The result codes of hashes, ciphers, MACs, key derivation and random bytes. A status of the platform's
+// passes through as it is; running out of memory is Error::kOutOfMemory.
+#pragma once
+
+namespace tarn::crypto {
+
+struct CryptoError {
+  enum : int {
+    kNotOnPlatform =
+        600,  // the platform doesn't serve the algorithm, lacks the function, has no random bytes
+    kPlatformKeyLength = 601,
+    kPlatformDataLength = 602,  // of the data or the initialisation vector
+    kPlatformMode = 604,
+  };
+};
+
+}  // namespace tarn::crypto

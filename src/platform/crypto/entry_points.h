@@ -1,0 +1,13 @@
+// The functions of platform/crypto that are looked up at run time, for the table in modules.cpp.
+#pragma once
+
+#include <span>
+
+#include "platform/entry_point.h"
+
+namespace tarn::platform {
+
+std::span<const EntryPoint> Advapi32EntryPoints();
+std::span<const EntryPoint> BcryptEntryPoints();
+
+}  // namespace tarn::platform
