@@ -5,6 +5,11 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "platform/crypto/status.h"
 
 namespace tarn::platform {
 
@@ -13,6 +18,14 @@ using CryptoHandle = uint64_t;  // 0 is none
 class CryptoObject {
  public:
   virtual ~CryptoObject() = default;
+
+  // A CryptoStatus: kNotSupported when this kind of object lacks the property.
+  virtual int GetProperty(std::u16string_view, std::vector<uint8_t>&) const {
+    return CryptoStatus::kNotSupported;
+  }
+  virtual int SetProperty(std::u16string_view, std::span<const uint8_t>) {
+    return CryptoStatus::kNotSupported;
+  }
 };
 
 CryptoHandle AddCryptoObject(std::shared_ptr<CryptoObject> object);
