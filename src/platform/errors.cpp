@@ -46,6 +46,7 @@ constexpr ErrnoRow kErrnoRows[] = {
     {EMLINK, SystemError::kTooManyLinks},
     {ELOOP, SystemError::kCannotResolveName},
     {ENODATA, SystemError::kNotFound},
+    {ENOLCK, SystemError::kNotSupported},
 };
 
 struct MessageRow {
@@ -110,6 +111,11 @@ int GetLastError() {
 
 void SetLastError(int code) {
   last_error = code;
+}
+
+int FailWith(int code) {
+  last_error = code;
+  return code;
 }
 
 int ErrorFromErrno(int error_number) {

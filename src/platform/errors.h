@@ -61,6 +61,9 @@ struct SystemError {
 int GetLastError();
 void SetLastError(int code);
 
+// Makes a failure the thread's last error and hands it back: return FailWith(SystemError::kInvalidName);
+int FailWith(int code);
+
 // The number that the platform gives for a failed system call's errno.
 int ErrorFromErrno(int error_number);
 

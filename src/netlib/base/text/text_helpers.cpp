@@ -53,9 +53,4 @@ bool HasWildcards(const char* text) {
   return std::strpbrk(text, "*?[") != nullptr;
 }
 
-bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](char x, char y) { return ToLowerAscii(x) == ToLowerAscii(y); });
-}
-
 }  // namespace tarn

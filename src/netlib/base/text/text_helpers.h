@@ -2,7 +2,7 @@
 // A to Z only. Pure functions, for any thread.
 #pragma once
 
-#include <string_view>
+#include "platform/ascii.h"
 
 namespace tarn {
 
@@ -18,15 +18,9 @@ bool IsNullOrEmpty(const char* text);
 bool HasNonAscii(const char* bytes, int count);
 bool HasWildcards(const char* text);
 
-constexpr char ToLowerAscii(char c) {
-  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
-}
-constexpr char ToUpperAscii(char c) {
-  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
-}
-constexpr char16_t ToLowerAscii(char16_t c) {
-  return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c + 32) : c;
-}
+using platform::EqualsIgnoreCase;
+using platform::ToLowerAscii;
+using platform::ToUpperAscii;
 
 // The value of a hexadecimal digit, -1 for another character.
 constexpr int HexDigitValue(char c) {
@@ -34,7 +28,5 @@ constexpr int HexDigitValue(char c) {
   c = ToLowerAscii(c);
   return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
-
-bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 
 }  // namespace tarn

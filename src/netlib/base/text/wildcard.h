@@ -3,17 +3,13 @@
 
 #include <string_view>
 
+#include "platform/mask.h"
+
 namespace tarn {
 
-// Which dots of a name count when the mask ends in one: "readme." matches a name without a dot.
-enum class MaskDots {
-  kAll,
-  kNotUnderStar,  // a dot that "*" passed over does not
-};
-
-// A file name against the mask of a folder search: "*" and "?", and "*.*" matches names without a dot too.
-bool WideWildcardMatch(std::u16string_view name, std::u16string_view mask, bool case_sensitive,
-                       MaskDots dots = MaskDots::kAll);
+// File names against the mask of a folder search.
+using platform::MaskDots;
+using platform::WideWildcardMatch;
 
 // A text against a pattern with "*", "?", sets such as "[a-f0-9]" and "\" before a character meant literally.
 // Members of a set are compared with case in any event.
