@@ -1,18 +1,25 @@
 #include "netlib/crypto/cng/entry_points.h"
 
+#include <map>
 #include <mutex>
+#include <string>
 
 namespace tarn::crypto {
 
 namespace {
 
-std::mutex sets_mutex;  // loading and unloading
 std::atomic<bool> are_loaded = false;
 
 // Never destroyed: threads may outlive the static objects when the process ends.
-CngEntryPoints& Sets() {
-  static auto* sets = new CngEntryPoints;
-  return *sets;
+struct State {
+  CngEntryPoints sets;
+  std::mutex mutex;  // guards loading and unloading, and the providers
+  std::map<std::pair<std::u16string, uint32_t>, platform::CryptoHandle> providers;
+};
+
+State& TheState() {
+  static auto* state = new State;
+  return *state;
 }
 
 }  // namespace
@@ -27,18 +34,35 @@ void CngRandomSet::Unload() {
 }
 
 CngEntryPoints& Cng() {
-  CngEntryPoints& sets = Sets();
-  if (are_loaded) return sets;
-  std::lock_guard lock(sets_mutex);
-  if (are_loaded) return sets;
-  sets.random.Load();
+  State& state = TheState();
+  if (are_loaded) return state.sets;
+  std::lock_guard lock(state.mutex);
+  if (are_loaded) return state.sets;
+  state.sets.bcrypt.Load();
+  state.sets.random.Load();
   are_loaded = true;
-  return sets;
+  return state.sets;
+}
+
+int CngOpenProvider(const char16_t* algorithm, uint32_t flags, platform::CryptoHandle* provider) {
+  CngBcryptSet& bcrypt = Cng().bcrypt;
+  State& state = TheState();
+  std::lock_guard lock(state.mutex);
+  platform::CryptoHandle& kept = state.providers[{algorithm, flags}];
+  if (kept == 0)
+    if (int error = bcrypt.OpenAlgorithmProvider(&kept, algorithm, nullptr, flags)) return error;
+  *provider = kept;
+  return 0;
 }
 
 void CngUnloadAll() {
-  std::lock_guard lock(sets_mutex);
-  Sets().random.Unload();
+  State& state = TheState();
+  std::lock_guard lock(state.mutex);
+  for (const auto& [name, provider] : state.providers)
+    if (provider != 0) state.sets.bcrypt.CloseAlgorithmProvider(provider, 0);
+  state.providers.clear();
+  state.sets.bcrypt.Unload();
+  state.sets.random.Unload();
   are_loaded = false;
 }
 

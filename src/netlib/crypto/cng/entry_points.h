@@ -1,7 +1,9 @@
-// The platform's crypto functions, looked up at run time, in one set for each group of users. A missing one
-// answers kNotOnPlatform when it is called; where a path has an alternative, test it first.
+// The platform's crypto functions, looked up at run time. A missing one answers kNotOnPlatform when it is
+// called; where a path has an alternative, test it first.
 //
-//   if (int error = Cng().random.bcrypt.GenRandom(0, bytes, count, flags)) …
+//   platform::CryptoHandle sha256;
+//   if (int error = CngOpenProvider(u"SHA256", 0, &sha256)) return error;
+//   if (int error = Cng().bcrypt.CreateHash(sha256, &hash, nullptr, 0, 0)) return error;
 #pragma once
 
 #include "netlib/crypto/errors.h"
@@ -16,6 +18,28 @@ using CngFunction = platform::LoadedFunction<kFunction, CryptoError::kNotOnPlatf
 template <auto kFunction>
 using CapiFunction = platform::LoadedFunction<kFunction, 0>;  // 0 is their failure
 
+struct CngBcryptSet : platform::LoadedModule {
+  CngBcryptSet() : LoadedModule("Bcrypt.dll") {}
+  CngFunction<platform::BCryptOpenAlgorithmProvider> OpenAlgorithmProvider{this,
+                                                                           "BCryptOpenAlgorithmProvider"};
+  CngFunction<platform::BCryptCloseAlgorithmProvider> CloseAlgorithmProvider{this,
+                                                                             "BCryptCloseAlgorithmProvider"};
+  CngFunction<platform::BCryptGetProperty> GetProperty{this, "BCryptGetProperty"};
+  CngFunction<platform::BCryptSetProperty> SetProperty{this, "BCryptSetProperty"};
+  CngFunction<platform::BCryptCreateHash> CreateHash{this, "BCryptCreateHash"};
+  CngFunction<platform::BCryptHashData> HashData{this, "BCryptHashData"};
+  CngFunction<platform::BCryptFinishHash> FinishHash{this, "BCryptFinishHash"};
+  CngFunction<platform::BCryptDuplicateHash> DuplicateHash{this, "BCryptDuplicateHash"};
+  CngFunction<platform::BCryptDestroyHash> DestroyHash{this, "BCryptDestroyHash"};
+  CngFunction<platform::BCryptImportKey> ImportKey{this, "BCryptImportKey"};
+  CngFunction<platform::BCryptGenerateSymmetricKey> GenerateSymmetricKey{this, "BCryptGenerateSymmetricKey"};
+  CngFunction<platform::BCryptDestroyKey> DestroyKey{this, "BCryptDestroyKey"};
+  CngFunction<platform::BCryptEncrypt> Encrypt{this, "BCryptEncrypt"};
+  CngFunction<platform::BCryptDecrypt> Decrypt{this, "BCryptDecrypt"};
+  CngFunction<platform::BCryptDeriveKeyPBKDF2> DeriveKeyPBKDF2{this, "BCryptDeriveKeyPBKDF2"};
+};
+
+// Apart from the others, since without Advapi32 there are no random bytes at all.
 struct CngRandomSet {
   struct Advapi32 : platform::LoadedModule {
     Advapi32() : LoadedModule("Advapi32.dll") {}
@@ -33,11 +57,17 @@ struct CngRandomSet {
 };
 
 struct CngEntryPoints {
+  CngBcryptSet bcrypt;
   CngRandomSet random;
 };
 
 // Loads all sets at the first use, and again at the first one after CngUnloadAll.
 CngEntryPoints& Cng();
+
+// The provider of an algorithm, opened by whoever needs it first and then kept for the whole process. The
+// platform's status, or kNotOnPlatform.
+[[nodiscard]] int CngOpenProvider(const char16_t* algorithm, uint32_t flags,
+                                  platform::CryptoHandle* provider);
 
 // When the library is unloaded: closes the providers that were kept open and forgets every function. Objects
 // that still hold handles must be gone.
