@@ -9,8 +9,8 @@
 
 namespace tarn::platform {
 
-// One for all events: a wait for several sees them at one moment, and Set() touches nothing of an event once
-// the woken thread can run.
+// One for all events: a wait for several sees them at one moment, and Set() touches nothing of an event
+// once the woken thread can run.
 static std::mutex events_mutex;
 
 // A thread that waits. All members are used under events_mutex.

@@ -1,6 +1,7 @@
-// Events that threads wait for, one or several at once. An event is signalled or not; a thread that waits for
-// it goes on as soon as it is. Each change reaches those who wait at that moment, even when the event is reset
-// before they run. An event may be destroyed as soon as nobody waits, also by whom its Set() just woke.
+// Events that threads wait for, one or several at once. An event is signalled or not; a thread that waits
+// for it goes on as soon as it is. Each change reaches those who wait at that moment, even when the event
+// is reset before they run. An event may be destroyed as soon as nobody waits, also by whom its Set()
+// just woke.
 #pragma once
 
 #include <cstdint>
@@ -35,9 +36,9 @@ class Event {
   std::vector<class Waiter*> waiters_;  // in the order in which they came
 };
 
-// For one of the events: the lowest index that is signalled; only that event counts as waited for. For all:
-// 0, once they are signalled at the same time. SystemError::kWaitTimeout when the time is over, and kWaitFailed
-// for no events.
+// For one of the events: the lowest index that is signalled; only that event counts as waited for. For
+// all: 0, once they are signalled at the same time. SystemError::kWaitTimeout when the time is over, and
+// kWaitFailed for no events.
 int WaitForMultipleObjects(std::span<Event* const> events, bool wait_for_all, uint32_t milliseconds);
 
 }  // namespace tarn::platform

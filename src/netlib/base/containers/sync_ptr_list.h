@@ -60,7 +60,8 @@ class SyncPtrList {
 
   [[nodiscard]] OptionalLock::Hold Lock() const { return lock_.Take(); }
 
-  // For use under Lock(), until the list changes. Whoever changes elements of a sorted list keeps the order.
+  // For use under Lock(), until the list changes. Whoever changes elements of a sorted list keeps the
+  // order.
   std::span<T> Elements() { return elements_; }
   std::span<const T> Elements() const { return elements_; }
 

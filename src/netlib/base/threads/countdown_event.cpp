@@ -4,8 +4,8 @@
 
 namespace tarn {
 
-// Guards every count, and keeps each event in step with it. A lock in the object would still be in use when the
-// thread that waited destroys the object.
+// Guards every count, and keeps each event in step with it. A lock in the object would still be in use
+// when the thread that waited destroys the object.
 static std::mutex counts_mutex;
 
 void CountdownEvent::Add(int32_t amount) {

@@ -1,5 +1,5 @@
-// A count, and an event that is signalled exactly while the count is 0. Whoever waited for it may destroy it at
-// once, even while the thread that counted down to 0 is still inside the call.
+// A count, and an event that is signalled exactly while the count is 0. Whoever waited for it may destroy
+// it at once, even while the thread that counted down to 0 is still inside the call.
 #pragma once
 
 #include <cstdint>
