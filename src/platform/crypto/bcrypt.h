@@ -20,11 +20,9 @@
 namespace tarn::platform {
 
 struct BCryptFlag {
-  enum : uint32_t {
-    kUseSystemPreferredRng = 0x02,
-    kHmac = 0x08,
-    kReusable = 0x20,
-  };
+  static constexpr uint32_t kUseSystemPreferredRng = 0x02;
+  static constexpr uint32_t kHmac = 0x08;
+  static constexpr uint32_t kReusable = 0x20;
 };
 
 // Algorithms: SHA1, SHA256, SHA384, SHA512, MD5 (with kHmac for keyed ones), AES, 3DES, XTS-AES.
