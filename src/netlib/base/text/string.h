@@ -16,6 +16,8 @@
 #include <new>
 #include <string_view>
 
+#include "netlib/base/bytes/byte_view.h"
+
 namespace tarn {
 
 class ByteString {
@@ -34,6 +36,7 @@ class ByteString {
   bool IsEmpty() const { return length_ == 0; }
   int Capacity() const { return capacity_; }
   std::string_view View() const { return {data_, static_cast<size_t>(length_)}; }
+  operator ByteView() const { return {Bytes(), static_cast<size_t>(length_)}; }
 
   // Secrets: from here on released bytes are wiped whatever the process's setting.
   void MakeSecure() { secure_ = true; }

@@ -1,0 +1,23 @@
+#include "netlib/pubkey/records/algorithm_identifier.h"
+
+namespace tarn::pubkey {
+
+AlgorithmIdentifier::AlgorithmIdentifier() = default;
+AlgorithmIdentifier::~AlgorithmIdentifier() = default;
+
+AlgorithmIdentifier::AlgorithmIdentifier(const char* oid) : algorithm(oid) {}
+
+AlgorithmIdentifier::AlgorithmIdentifier(const AlgorithmIdentifier& other)
+    : algorithm(other.algorithm),
+      parameters(other.parameters),
+      pss_params(other.pss_params ? std::make_unique<PssParameters>(*other.pss_params) : nullptr) {}
+
+AlgorithmIdentifier& AlgorithmIdentifier::operator=(const AlgorithmIdentifier& other) {
+  AlgorithmIdentifier copy(other);
+  algorithm = std::move(copy.algorithm);
+  parameters = std::move(copy.parameters);
+  pss_params = std::move(copy.pss_params);
+  return *this;
+}
+
+}  // namespace tarn::pubkey
