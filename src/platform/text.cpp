@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "platform/errors.h"
+#include "platform/unicode.h"
 
 namespace tarn::platform {
 
@@ -16,7 +17,6 @@ namespace {
 std::atomic<int> ansi_code_page{CodePage::kUtf8};
 
 constexpr char32_t kReplacement = 0xFFFD;
-constexpr char32_t kInvalid = 0xFFFFFFFF;
 
 // Code pages whose converter has another name here than "CP" and the number.
 struct ConverterRow {
@@ -90,40 +90,6 @@ class Converter {
   iconv_t handle_;
 };
 
-// Takes one character from the front of a UTF-8 text; kInvalid takes one byte (RFC 3629, 4).
-char32_t TakeUtf8(std::string_view* text) {
-  auto byte = [&](size_t i) { return static_cast<unsigned char>((*text)[i]); };
-  unsigned char first = byte(0);
-  size_t length = first < 0x80   ? 1
-                  : first < 0xC2 ? 0
-                  : first < 0xE0 ? 2
-                  : first < 0xF0 ? 3
-                  : first < 0xF5 ? 4
-                                 : 0;
-  char32_t character = length == 1 ? first : first & (0x7F >> length);
-  bool valid = length > 0 && length <= text->size();
-  for (size_t i = 1; valid && i < length; ++i) {
-    valid = (byte(i) & 0xC0) == 0x80;
-    character = character << 6 | (byte(i) & 0x3F);
-  }
-  constexpr char32_t kSmallest[] = {0, 0, 0x80, 0x800, 0x10000};
-  valid = valid && character >= kSmallest[length] && character <= 0x10FFFF &&
-          (character < 0xD800 || character > 0xDFFF);
-  text->remove_prefix(valid ? length : 1);
-  return valid ? character : kInvalid;
-}
-
-// Takes one character from the front of a UTF-16 text; kInvalid takes a lone surrogate.
-char32_t TakeUtf16(std::u16string_view* text) {
-  char32_t first = (*text)[0];
-  text->remove_prefix(1);
-  if (first < 0xD800 || first > 0xDFFF) return first;
-  if (first > 0xDBFF || text->empty() || (*text)[0] < 0xDC00 || (*text)[0] > 0xDFFF) return kInvalid;
-  char32_t second = (*text)[0];
-  text->remove_prefix(1);
-  return 0x10000 + ((first - 0xD800) << 10) + (second - 0xDC00);
-}
-
 // Where a conversion puts its result: counts always, writes while there is room.
 template <typename Unit>
 class Output {
@@ -164,23 +130,13 @@ class Output {
 };
 
 bool PutUtf16(char32_t character, Output<char16_t>* output) {
-  if (character < 0x10000) {
-    char16_t unit = static_cast<char16_t>(character);
-    return output->Put(&unit, 1);
-  }
-  char16_t pair[] = {static_cast<char16_t>(0xD800 + ((character - 0x10000) >> 10)),
-                     static_cast<char16_t>(0xDC00 + ((character - 0x10000) & 0x3FF))};
-  return output->Put(pair, 2);
+  char16_t units[2];
+  return output->Put(units, EncodeUtf16(character, units));
 }
 
 bool PutUtf8(char32_t character, Output<char>* output) {
   char bytes[4];
-  int count = character < 0x80 ? 1 : character < 0x800 ? 2 : character < 0x10000 ? 3 : 4;
-  for (int i = count - 1; i > 0; --i, character >>= 6)
-    bytes[i] = static_cast<char>(0x80 | (character & 0x3F));
-  constexpr unsigned char kLead[] = {0, 0, 0xC0, 0xE0, 0xF0};
-  bytes[0] = static_cast<char>(kLead[count] | character);
-  return output->Put(bytes, count);
+  return output->Put(bytes, EncodeUtf8(character, bytes));
 }
 
 int Fail(int error) {
@@ -191,7 +147,7 @@ int Fail(int error) {
 int Utf8ToWide(std::string_view text, Output<char16_t>* output, unsigned options) {
   while (!text.empty()) {
     char32_t character = TakeUtf8(&text);
-    if (character == kInvalid) {
+    if (character == kInvalidCharacter) {
       if (!(options & ConvertOption::kReplaceInvalid)) return Fail(SystemError::kNoUnicodeTranslation);
       character = kReplacement;
     }
@@ -203,7 +159,7 @@ int Utf8ToWide(std::string_view text, Output<char16_t>* output, unsigned options
 int WideToUtf8(std::u16string_view text, Output<char>* output, unsigned options) {
   while (!text.empty()) {
     char32_t character = TakeUtf16(&text);
-    if (character == kInvalid) {
+    if (character == kInvalidCharacter) {
       if (!(options & ConvertOption::kReplaceInvalid)) return Fail(SystemError::kNoUnicodeTranslation);
       character = kReplacement;
     }

@@ -15,6 +15,15 @@ constexpr FileTime kFileTimePerMillisecond = 10'000;
 constexpr FileTime kFileTimePerSecond = 10'000'000;
 constexpr FileTime kUnixEpoch = 116'444'736'000'000'000;  // 1970-01-01 as a FileTime
 
+// Milliseconds since 1970, rounded down; a time before 1601 becomes one that every function refuses.
+constexpr int64_t UnixMillisFromFileTime(FileTime time) {
+  return static_cast<int64_t>(time / kFileTimePerMillisecond) -
+         static_cast<int64_t>(kUnixEpoch / kFileTimePerMillisecond);
+}
+constexpr FileTime FileTimeFromUnixMillis(int64_t millis) {
+  return (static_cast<FileTime>(millis) + kUnixEpoch / kFileTimePerMillisecond) * kFileTimePerMillisecond;
+}
+
 struct FileTimes {
   FileTime creation = 0;
   FileTime last_access = 0;
