@@ -11,6 +11,8 @@ struct CryptoError {
     kPlatformKeyLength = 601,
     kPlatformDataLength = 602,  // of the data or the initialisation vector
     kPlatformMode = 604,
+    kBadTagLength = 2009,
+    kBadTag = 2010,  // the message was changed, or belongs to another key or nonce
   };
 };
 

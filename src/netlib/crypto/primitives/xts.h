@@ -1,0 +1,78 @@
+// XTS (IEEE 1619) over any cipher with blocks of 16 bytes, one data unit at a time.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+
+namespace tarn::crypto {
+
+constexpr size_t kXtsBlock = 16;
+using XtsTweak = std::array<uint8_t, kXtsBlock>;
+
+// The number of a data unit as the block that the second key encrypts to the unit's tweak.
+inline XtsTweak XtsUnitNumber(uint64_t unit) {
+  XtsTweak block = {};
+  for (size_t i = 0; i < sizeof unit; ++i) block[i] = static_cast<uint8_t>(unit >> 8 * i);
+  return block;
+}
+
+inline void XtsNextTweak(XtsTweak& tweak) {
+  uint8_t carry = 0;
+  for (uint8_t& byte : tweak) {
+    const uint8_t next = byte >> 7;
+    byte = static_cast<uint8_t>(byte << 1 | carry);
+    carry = next;
+  }
+  tweak[0] ^= static_cast<uint8_t>(carry * 0x87);
+}
+
+// Input and output are `length` bytes, at least one block, and may be the same place. `crypt` runs blocks in place
+// through the first key, in the direction that `encrypt` says: int crypt(uint8_t* blocks, size_t length), where
+// anything but 0 ends the work and is returned.
+template <typename CryptBlocks>
+[[nodiscard]] int XtsCryptUnit(bool encrypt, XtsTweak tweak, const uint8_t* input, size_t length,
+                               uint8_t* output, CryptBlocks crypt) {
+  constexpr size_t kBatch = 64 * kXtsBlock;
+  std::array<uint8_t, kBatch> tweaks;
+  const size_t rest = length % kXtsBlock;
+  size_t whole = length - rest - (rest > 0 ? kXtsBlock : 0);
+  while (whole > 0) {
+    const size_t batch = std::min(whole, kBatch);
+    for (size_t i = 0; i < batch; i += kXtsBlock) {
+      std::copy(tweak.begin(), tweak.end(), &tweaks[i]);
+      XtsNextTweak(tweak);
+    }
+    for (size_t i = 0; i < batch; ++i) output[i] = input[i] ^ tweaks[i];
+    if (int error = crypt(output, batch)) return error;
+    for (size_t i = 0; i < batch; ++i) output[i] ^= tweaks[i];
+    input += batch;
+    output += batch;
+    whole -= batch;
+  }
+  if (rest == 0) return 0;
+
+  // The last whole block and the rest behind it change places; decrypting takes their tweaks the other way round.
+  const auto crypt_block = [&](XtsTweak& block, const XtsTweak& with) {
+    for (size_t i = 0; i < kXtsBlock; ++i) block[i] ^= with[i];
+    const int error = crypt(block.data(), kXtsBlock);
+    for (size_t i = 0; i < kXtsBlock; ++i) block[i] ^= with[i];
+    return error;
+  };
+  XtsTweak last_tweak = tweak;
+  XtsNextTweak(last_tweak);
+  if (!encrypt) std::swap(tweak, last_tweak);
+  XtsTweak block;
+  std::copy_n(input, kXtsBlock, block.begin());
+  if (int error = crypt_block(block, tweak)) return error;
+  XtsTweak stolen = block;
+  std::copy_n(input + kXtsBlock, rest, stolen.begin());
+  std::copy_n(block.begin(), rest, output + kXtsBlock);
+  if (int error = crypt_block(stolen, last_tweak)) return error;
+  std::copy_n(stolen.begin(), kXtsBlock, output);
+  return 0;
+}
+
+}  // namespace tarn::crypto
