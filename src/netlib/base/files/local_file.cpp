@@ -5,6 +5,7 @@
 
 #include "netlib/base/encoding/unicode_bytes.h"
 #include "netlib/base/errors.h"
+#include "netlib/base/files/wide_name.h"
 #include "platform/names.h"
 #include "platform/text.h"
 #include "platform/times.h"
@@ -24,14 +25,6 @@ constexpr FileOptions kNew{
     .access = FileAccess::kWrite, .share = FileShare::kNone, .disposition = Disposition::kCreateNew};
 constexpr FileOptions kEmptied{
     .access = FileAccess::kWrite, .share = FileShare::kNone, .disposition = Disposition::kCreateAlways};
-
-// Calls `open` with the UTF-16 form of a narrow name.
-template <typename Open>
-int WithWideName(const char* name, int code_page, Open open) {
-  String wide;
-  if (int error = wide.AssignUtf16FromCodePage(name, code_page)) return error;
-  return open(wide.Utf16());
-}
 
 }  // namespace
 
