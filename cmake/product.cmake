@@ -9,6 +9,14 @@ if(EXISTS ${exports})
   set_target_properties(tarnconnect PROPERTIES LINK_DEPENDS ${exports})
 endif()
 
+# The public header needs nothing before it, in C and in C++.
+foreach(language c cpp)
+  file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/header_alone.${language} CONTENT "#include <tarnconnect.h>\n")
+  add_library(header_alone_${language} OBJECT ${CMAKE_BINARY_DIR}/header_alone.${language})
+  target_include_directories(header_alone_${language} PRIVATE include)
+  set_target_properties(header_alone_${language} PROPERTIES CXX_STANDARD 17)
+endforeach()
+
 file(GLOB samples CONFIGURE_DEPENDS samples/*.c samples/*.cpp)
 foreach(source ${samples})
   get_filename_component(name ${source} NAME_WE)

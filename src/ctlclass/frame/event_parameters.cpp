@@ -1,0 +1,82 @@
+#include "ctlclass/frame/event_parameters.h"
+
+#include <algorithm>
+#include <string>
+
+#include "netlib/base/errors.h"
+#include "platform/errors.h"
+#include "platform/text.h"
+
+namespace tarn::event {
+
+namespace {
+
+constexpr int kMostBytesPerCharacter = 4;
+
+int LengthWithin(const char16_t* buffer, int capacity) {
+  return static_cast<int>(std::find(buffer, buffer + capacity, u'\0') - buffer);
+}
+
+}  // namespace
+
+int Text::Pack(const Encoding& encoding, Slot slot) {
+  if (text == nullptr) text = u"";
+  slot.value = AddressOf(text);
+  if (encoding.utf16) return 0;
+  int error = narrow.AssignMultiByteFromUtf16(text, encoding.code_page);
+  slot.value = AddressOf(narrow.Data());
+  return error;
+}
+
+int Message::Pack(const Encoding& encoding, Slot slot) {
+  if (wide == nullptr && narrow == nullptr) narrow = "";
+  slot.value = encoding.utf16 ? AddressOf(wide) : AddressOf(narrow);
+  if (slot.value != 0) return 0;
+  constexpr unsigned kReplace = platform::ConvertOption::kReplaceInvalid;
+  int code_page = encoding.code_page;
+  int count = encoding.utf16 ? platform::MultiByteToWideChar(code_page, narrow, -1, nullptr, 0, kReplace)
+                             : platform::WideCharToMultiByte(code_page, wide, -1, nullptr, 0, kReplace);
+  if (count == 0) return Error::kConversionFailed;
+  int size = encoding.utf16 ? count * static_cast<int>(sizeof(char16_t)) : count;
+  if (int error = converted.Assign(size, nullptr)) return error;
+  if (encoding.utf16)
+    platform::MultiByteToWideChar(code_page, narrow, -1, reinterpret_cast<char16_t*>(converted.Data()), count,
+                                  kReplace);
+  else
+    platform::WideCharToMultiByte(code_page, wide, -1, converted.Data(), count, kReplace);
+  slot.value = AddressOf(converted.Data());
+  return 0;
+}
+
+int OutText::Pack(const Encoding& encoding, Slot slot) {
+  if (encoding.utf16) {
+    slot.value = AddressOf(buffer);
+    slot.length = capacity;
+    return 0;
+  }
+  int size = capacity * kMostBytesPerCharacter + 2;
+  narrow = std::make_unique<char[]>(size);
+  if (int old_length = LengthWithin(buffer, capacity))
+    platform::WideCharToMultiByte(encoding.code_page, buffer, old_length, narrow.get(), size - 1,
+                                  platform::ConvertOption::kReplaceInvalid);
+  slot.value = AddressOf(narrow.get());
+  slot.length = size - 1;
+  return 0;
+}
+
+int OutText::Unpack(const Encoding& encoding, Slot slot, int result) {
+  if (result != 0) return result;
+  if (encoding.utf16) {  // a handler that left the length alone has written a terminated text, or nothing
+    *length = slot.length >= capacity ? LengthWithin(buffer, capacity) : std::max(slot.length, 0);
+    return 0;
+  }
+  *length = 0;
+  if (slot.length <= 0 || slot.length >= capacity * kMostBytesPerCharacter + 1) return 0;
+  int converted = platform::MultiByteToWideChar(encoding.code_page, narrow.get(), slot.length, buffer,
+                                                capacity, platform::ConvertOption::kCutToFit);
+  if (converted == 0) return platform::GetLastError();
+  *length = converted;
+  return 0;
+}
+
+}  // namespace tarn::event
