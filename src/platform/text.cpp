@@ -2,10 +2,12 @@
 
 #include <iconv.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "platform/errors.h"
 #include "platform/unicode.h"
@@ -110,6 +112,16 @@ class Output {
     return true;
   }
 
+  // A run of ASCII, unit by unit, as far as it fits.
+  template <typename From>
+  bool PutAscii(const From* units, int count) {
+    int fitting = capacity_ > 0 ? std::min(count, capacity_ - count_) : count;
+    if (capacity_ > 0) std::copy(units, units + fitting, units_ + count_);
+    count_ += fitting;
+    overflowed_ = fitting < count;
+    return !overflowed_;
+  }
+
   int Result() const {
     if (!overflowed_) return count_;
     if (cut_) return EndsInHalfAPair() ? count_ - 1 : count_;
@@ -139,13 +151,30 @@ bool PutUtf8(char32_t character, Output<char>* output) {
   return output->Put(bytes, EncodeUtf8(character, bytes));
 }
 
+// How many units at the front are ASCII. Most texts are nothing else.
+template <typename Unit>
+size_t AsciiRun(std::basic_string_view<Unit> text) {
+  constexpr size_t kBlock = 16;
+  size_t run = 0;
+  for (; run + kBlock <= text.size(); run += kBlock) {
+    std::make_unsigned_t<Unit> all = 0;
+    for (size_t i = 0; i < kBlock; ++i) all |= text[run + i];
+    if (all >= 0x80) break;
+  }
+  while (run < text.size() && static_cast<std::make_unsigned_t<Unit>>(text[run]) < 0x80) ++run;
+  return run;
+}
+
 int Fail(int error) {
   SetLastError(error);
   return 0;
 }
 
 int Utf8ToWide(std::string_view text, Output<char16_t>* output, unsigned options) {
-  while (!text.empty()) {
+  for (;;) {
+    size_t run = AsciiRun(text);
+    if (!output->PutAscii(text.data(), static_cast<int>(run)) || run == text.size()) break;
+    text.remove_prefix(run);
     char32_t character = TakeUtf8(&text);
     if (character == kInvalidCharacter) {
       if (!(options & ConvertOption::kReplaceInvalid)) return Fail(SystemError::kNoUnicodeTranslation);
@@ -157,7 +186,10 @@ int Utf8ToWide(std::string_view text, Output<char16_t>* output, unsigned options
 }
 
 int WideToUtf8(std::u16string_view text, Output<char>* output, unsigned options) {
-  while (!text.empty()) {
+  for (;;) {
+    size_t run = AsciiRun(text);
+    if (!output->PutAscii(text.data(), static_cast<int>(run)) || run == text.size()) break;
+    text.remove_prefix(run);
     char32_t character = TakeUtf16(&text);
     if (character == kInvalidCharacter) {
       if (!(options & ConvertOption::kReplaceInvalid)) return Fail(SystemError::kNoUnicodeTranslation);

@@ -117,6 +117,12 @@ int ByteString::SetLength(int length) {
 
 int ByteString::AppendBytes(const void* bytes, int count) {
   if (bytes == nullptr || count < 1) return 0;
+  if (count <= capacity_ - length_) {
+    std::memmove(data_ + length_, bytes, count);
+    length_ += count;
+    data_[length_] = 0;
+    return 0;
+  }
   if (count > kMaxLength - length_) return Error::kOutOfMemory;
   const char* source = static_cast<const char*>(bytes);
   bool is_own = std::less_equal<>()(static_cast<const char*>(data_), source) &&
