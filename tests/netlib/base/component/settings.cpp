@@ -1,9 +1,11 @@
 #include <doctest/doctest.h>
 
 #include "netlib/base/component/component_base.h"
+#include "netlib/base/component/log_stamp.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
 #include "platform/errors.h"
+#include "platform/times.h"
 
 using namespace tarn;
 
@@ -103,4 +105,13 @@ TEST_CASE("an error brings its text from the right table") {
   platform::SetLastError(32);
   CHECK(component.SetErrorTextWithHexCode("Unable to write") == 0);
   CHECK(std::string_view(component.LastErrorText()) == "Unable to write (error 0x20).");
+}
+
+TEST_CASE("a log entry begins with its object and the time") {
+  platform::FileTime noon = 0;
+  REQUIRE(platform::SystemTimeToFileTime({.year = 2024, .month = 1, .day = 2, .hour = 12}, &noon) == 0);
+  platform::ManualClock clock(noon);
+  String stamp;
+  CHECK(FormatLogTimestamp(1000, stamp, false) == 0);
+  CHECK(stamp == "[1000][2024/01/02 12:00:00] ");
 }
