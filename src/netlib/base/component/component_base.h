@@ -51,6 +51,7 @@ class ComponentBase {
   int LastErrorCode() const;
   void SetLastErrorCode(int code);
   const char* LastErrorText();
+  [[nodiscard]] int AppendLastErrorText(const char* text);
 
   int EventErrorCode() const;
   const char* EventErrorText();

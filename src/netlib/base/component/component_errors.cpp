@@ -4,6 +4,7 @@
 #include "netlib/base/component/component_base.h"
 #include "netlib/base/component/storage_error_texts.h"
 #include "netlib/base/errors.h"
+#include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
 #include "platform/text.h"
 
@@ -90,6 +91,10 @@ void ComponentBase::SetLastErrorCode(int code) {
 const char* ComponentBase::LastErrorText() {
   const ThreadState* state = thread_states_.Find();
   return state ? state->last_error_text.Data() : "";
+}
+
+int ComponentBase::AppendLastErrorText(const char* text) {
+  return IsNullOrEmpty(text) ? 0 : State()->last_error_text.Append(text);
 }
 
 int ComponentBase::EventErrorCode() const {

@@ -44,6 +44,13 @@ int PathLastSeparator(const char* path) {
   return static_cast<int>(View(path).find_last_of(kSeparators));
 }
 
+bool FileNamePartIf(bool wanted, const char* path, const char** name) {
+  if (!wanted) return false;
+  int separator = PathLastSeparator(path);
+  *name = path + (separator + 1);
+  return separator >= 0;
+}
+
 int CombinePath(const char* base, const char* relative, ByteString& out) {
   std::string_view start = View(base), rest = View(relative);
   if (start.empty() || (rest.size() > 1 && rest[1] == ':')) return out.Assign(rest);

@@ -17,6 +17,9 @@ struct Path {
 };
 
 int PathLastSeparator(const char* path);  // -1 when there is none
+// When the name alone is wanted, points `name` to it, or to the whole path when that has no folder. Whether the path
+// has one.
+bool FileNamePartIf(bool wanted, const char* path, const char** name);
 
 // `relative` seen from `base`: from the root of it when it begins with a separator, alone when it has a drive.
 [[nodiscard]] int CombinePath(const char* base, const char* relative, ByteString& out);

@@ -83,6 +83,16 @@ int FormatHexDump(ByteString& out, const void* bytes, int count, const char* pre
   return 0;
 }
 
+int HexDump(const void* bytes, int count, ByteString& out) {
+  constexpr int kPairsPerLine = 32;
+  const uint8_t* from = static_cast<const uint8_t*>(bytes);
+  for (int i = 0; i < count; ++i) {
+    if (int error = BytesToHex(from + i, 1, true, out)) return error;
+    if (int error = out.Append((i + 1) % kPairsPerLine == 0 ? "\r\n" : " ")) return error;
+  }
+  return 0;
+}
+
 int BytesAppendReversed(ByteString& out, const void* bytes, int length, int count, bool zero_pad) {
   String reversed;
   if (out.IsSecure()) reversed.MakeSecure();

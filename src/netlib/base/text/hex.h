@@ -16,6 +16,9 @@ namespace tarn {
 // Appends rows of 16 bytes: offset, digits, printable characters. A count of -1 is the text's length.
 [[nodiscard]] int FormatHexDump(ByteString& out, const void* bytes, int count, const char* prefix);
 
+// Appends pairs of upper-case digits, each with a blank behind it, 32 to a line.
+[[nodiscard]] int HexDump(const void* bytes, int count, ByteString& out);
+
 // Appends `count` bytes from the end backwards; with zero_pad, zeros when there are no more.
 [[nodiscard]] int BytesAppendReversed(ByteString& out, const void* bytes, int length, int count,
                                       bool zero_pad);

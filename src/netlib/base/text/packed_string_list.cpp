@@ -57,9 +57,13 @@ int PackedStringList::AppendSz(const char* text) {
 }
 
 int PackedStringList::AppendInt64(int64_t value) {
+  return InsertInt64At(Count(), value);
+}
+
+int PackedStringList::InsertInt64At(int index, int64_t value) {
   Entry text;
   if (int error = text.AppendInt64(value)) return error;
-  return Append(text.View());
+  return InsertAt(index, text.View());
 }
 
 int PackedStringList::InsertAt(int index, std::string_view entry) {

@@ -37,6 +37,7 @@ class PackedStringList {
   [[nodiscard]] int AppendInt(int32_t value) { return AppendInt64(value); }
   [[nodiscard]] int AppendInt64(int64_t value);
   [[nodiscard]] int InsertAt(int index, std::string_view entry);  // moves the later ones up
+  [[nodiscard]] int InsertInt64At(int index, int64_t value);
 
   [[nodiscard]] int SetAt(int index, std::string_view entry);
   [[nodiscard]] int SetSzAt(int index, const char* text);

@@ -2,6 +2,8 @@
 
 #include <doctest/doctest.h>
 
+#include <string>
+
 #include "netlib/base/text/numbers.h"
 
 using namespace tarn;
@@ -42,4 +44,13 @@ TEST_CASE("numbers at the front of a text") {
   CHECK(StrToInt64("-9223372036854775808") == INT64_MIN);
   CHECK(ParseHexInt("-1Ag") == -26);
   CHECK(ParseHexInt("0x10") == 0);
+}
+
+TEST_CASE("a plain dump has 32 pairs to a line") {
+  std::string bytes(33, '\xAB');
+  String out;
+  CHECK(HexDump(bytes.data(), 33, out) == 0);
+  std::string line;
+  for (int i = 0; i < 31; ++i) line += "AB ";
+  CHECK((out == line + "AB\r\nAB "));
 }
