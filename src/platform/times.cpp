@@ -44,9 +44,10 @@ int64_t OffsetOfLocal(int64_t local_seconds) {
 }
 
 int Shift(FileTime time, int64_t seconds, FileTime* shifted) {
-  int64_t sum = static_cast<int64_t>(time) + seconds * static_cast<int64_t>(kFileTimePerSecond);
-  if (time >= kEndOfTime || sum < 0) return FailWith(SystemError::kInvalidParameter);
-  *shifted = static_cast<FileTime>(sum);
+  // What would lie before 1601 wraps around and lands behind the end as well.
+  FileTime sum = time + static_cast<FileTime>(seconds * static_cast<int64_t>(kFileTimePerSecond));
+  if (time >= kEndOfTime || sum >= kEndOfTime) return FailWith(SystemError::kInvalidParameter);
+  *shifted = sum;
   return 0;
 }
 

@@ -15,13 +15,16 @@ constexpr FileTime kFileTimePerMillisecond = 10'000;
 constexpr FileTime kFileTimePerSecond = 10'000'000;
 constexpr FileTime kUnixEpoch = 116'444'736'000'000'000;  // 1970-01-01 as a FileTime
 
-// Milliseconds since 1970, rounded down; a time before 1601 becomes one that every function refuses.
-constexpr int64_t UnixMillisFromFileTime(FileTime time) {
+constexpr int64_t UnixMillisFromFileTime(FileTime time) {  // rounded down
   return static_cast<int64_t>(time / kFileTimePerMillisecond) -
          static_cast<int64_t>(kUnixEpoch / kFileTimePerMillisecond);
 }
+// A time that the platform can't express becomes one that every function here refuses.
 constexpr FileTime FileTimeFromUnixMillis(int64_t millis) {
-  return (static_cast<FileTime>(millis) + kUnixEpoch / kFileTimePerMillisecond) * kFileTimePerMillisecond;
+  constexpr int64_t kEpochMillis = kUnixEpoch / kFileTimePerMillisecond;
+  constexpr int64_t kLast = INT64_MAX / static_cast<int64_t>(kFileTimePerMillisecond) - kEpochMillis;
+  if (millis < -kEpochMillis || millis > kLast) return UINT64_MAX;
+  return static_cast<FileTime>(millis + kEpochMillis) * kFileTimePerMillisecond;
 }
 
 struct FileTimes {

@@ -1,26 +1,13 @@
 #include "platform/times.h"
 
 #include <doctest/doctest.h>
-#include <stdlib.h>
-#include <time.h>
 
 #include "platform/errors.h"
+#include "platform/time_zone.h"
 
 using namespace tarn::platform;
 
 namespace {
-
-class TimeZone {
- public:
-  explicit TimeZone(const char* rules) {
-    setenv("TZ", rules, 1);
-    tzset();
-  }
-  ~TimeZone() {
-    unsetenv("TZ");
-    tzset();
-  }
-};
 
 constexpr const char* kBerlin = "CET-1CEST,M3.5.0,M10.5.0/3";
 

@@ -1,8 +1,6 @@
 #include "netlib/base/files/files_by_name.h"
 
 #include <doctest/doctest.h>
-#include <stdlib.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -12,6 +10,7 @@
 #include "netlib/base/files/local_file.h"
 #include "platform/errors.h"
 #include "platform/temp_folder.h"
+#include "platform/time_zone.h"
 
 using namespace tarn;
 using platform::SystemError;
@@ -55,8 +54,7 @@ TEST_CASE("a file is made, asked about, moved and deleted by its name") {
 TEST_CASE("file times are kept in UTC and shown in local time") {
   TempFolder folder;
   std::ofstream(folder.Host("a")) << "x";
-  setenv("TZ", "IST-5:30", 1);
-  tzset();
+  platform::TimeZone india("IST-5:30");
   constexpr int64_t kMoment = 1'700'000'000'123, kOffset = 5 * 3'600'000 + 1'800'000;
   int64_t write = 0, access = 0, creation = 0;
   CHECK(SetFileTimesUtc("C:\\a", kMoment, 0, 0, kUtf8) == 0);
@@ -71,8 +69,6 @@ TEST_CASE("file times are kept in UTC and shown in local time") {
   CHECK(SetFileTimesUtc("C:\\none", 0, 0, 0, kUtf8) == 0);
   CHECK(SetFileTimesUtc("C:\\none", 1, 0, 0, kUtf8) == FileError::kOpenFailed);
   CHECK(GetFileModifiedTimeLocal("C:\\none", kUtf8) == 0);
-  unsetenv("TZ");
-  tzset();
 }
 
 TEST_CASE("a file's accounts carry the machine's name") {
