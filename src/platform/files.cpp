@@ -83,7 +83,7 @@ bool Empty(int descriptor) {
   return fstat(descriptor, &status) == 0 && (!S_ISREG(status.st_mode) || ftruncate(descriptor, 0) == 0);
 }
 
-// Decides about a file that was just opened. kRetry: it was deleted or replaced before it could be locked.
+// Decides about a file that was just opened. kRetry: it lost its name before it could be locked.
 enum class Admission { kGranted, kRetry, kRefused };
 
 Admission Admit(int descriptor, const FileOptions& options, bool created, int* error) {
@@ -98,8 +98,7 @@ Admission Admit(int descriptor, const FileOptions& options, bool created, int* e
   bool writes = (options.access & FileAccess::kWrite) != 0;
   if (writes && !created && IsReadOnly(status.st_mode)) return refuse(SystemError::kAccessDenied);
   if (int violation = TakeShareLock(descriptor, options)) return refuse(violation);
-  if (fstat(descriptor, &status) == 0 && status.st_nlink == 0) return Admission::kRetry;
-  return Admission::kGranted;
+  return HasLostItsName(descriptor) ? Admission::kRetry : Admission::kGranted;
 }
 
 // Writes everything through `write_some`, which is given a part and the bytes already written.
@@ -147,7 +146,6 @@ int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
   file->state_.reset();
   std::string path;
   if (int error = HostPath(name, &path)) return error;
-  constexpr int kAttempts = 8;  // some file systems count no names, then the last one holds
   for (int attempt = 1;; ++attempt) {
     bool created = false;
     int descriptor = Open(path, options, &created);
@@ -157,7 +155,7 @@ int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
     int error = 0;
     Admission admission = Admit(descriptor, options, created, &error);
     if (admission == Admission::kRefused) return FailWith(error);
-    if (admission == Admission::kRetry && attempt < kAttempts) continue;
+    if (admission == Admission::kRetry && attempt < kAttemptsAtName) continue;
     if (options.disposition == Disposition::kCreateAlways && !Empty(descriptor)) return FailErrno();
     file->state_ = std::move(state);
     return 0;

@@ -52,6 +52,11 @@ bool QueryStatusOfName(const std::string& path, FileAttributeData* data) {
   return true;
 }
 
+bool HasLostItsName(int descriptor) {
+  struct stat status;
+  return fstat(descriptor, &status) == 0 && status.st_nlink == 0;
+}
+
 int FlushFolder(const std::string& folder, int descriptor) {
   int opened = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (opened < 0 && (descriptor < 0 || syncfs(descriptor) != 0)) return FailWithErrno(errno, folder);

@@ -19,6 +19,11 @@ constexpr bool IsReadOnly(mode_t mode) {
   return (mode & S_IWUSR) == 0;
 }
 
+// Whether an open file was deleted or replaced. Between opening a file and locking it that can happen, and the name
+// may lead to another file since: look again, but not for ever, as some file systems count no names at all.
+bool HasLostItsName(int descriptor);
+constexpr int kAttemptsAtName = 8;
+
 // Makes the names in a folder durable. One that can't be opened is reached through the whole file system of
 // `descriptor`, when there is one.
 int FlushFolder(const std::string& folder, int descriptor);

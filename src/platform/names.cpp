@@ -43,6 +43,10 @@ bool IsInUse(int descriptor) {
   return fcntl(descriptor, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+int Unlink(const std::string& path) {
+  return unlink(path.c_str()) == 0 ? 0 : FailWithErrno(errno, path);
+}
+
 int MoveHostFile(const std::string& from, const std::string& to, unsigned options) {
   if (options & MoveOption::kReplaceExisting) return rename(from.c_str(), to.c_str());
   int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
@@ -81,16 +85,19 @@ int SetFileAttributes(const char16_t* name, unsigned attributes) {
 int DeleteFile(const char16_t* name) {
   std::string path;
   if (int error = HostPath(name, &path)) return error;
-  struct stat status;
-  if (lstat(path.c_str(), &status) != 0) return FailWithErrno(errno, path);
-  if (S_ISDIR(status.st_mode)) return FailWith(SystemError::kAccessDenied);
-  Descriptor file(S_ISREG(status.st_mode) ? open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC) : -1);
-  if (S_ISREG(status.st_mode)) {
+  for (int attempt = 1;; ++attempt) {
+    struct stat status;
+    if (lstat(path.c_str(), &status) != 0) return FailWithErrno(errno, path);
+    if (S_ISDIR(status.st_mode)) return FailWith(SystemError::kAccessDenied);
+    if (!S_ISREG(status.st_mode)) break;
     if (IsReadOnly(status.st_mode)) return FailWith(SystemError::kAccessDenied);
+    Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
     if (file.Number() < 0) return FailWithErrno(errno, path);
     if (IsInUse(file.Number())) return FailWith(SystemError::kSharingViolation);
+    if (HasLostItsName(file.Number()) && attempt < kAttemptsAtName) continue;
+    return Unlink(path);  // while the lock is held
   }
-  return unlink(path.c_str()) == 0 ? 0 : FailWithErrno(errno, path);
+  return Unlink(path);
 }
 
 int MoveFile(const char16_t* from, const char16_t* to, unsigned options) {
