@@ -1,6 +1,7 @@
 #include "platform/files.h"
 
 #include <fcntl.h>
+#include <limits.h>
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -8,7 +9,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <cstring>
 #include <string>
 #include <utility>
 
@@ -20,7 +20,6 @@ namespace tarn::platform {
 
 struct File::State {
   int descriptor;
-  std::string path;
   std::atomic<bool> name_is_new;  // the folder's entry has yet to be flushed
 
   ~State() {
@@ -114,6 +113,14 @@ int WriteAll(const void* bytes, size_t count, WriteSome write_some) {
   return 0;
 }
 
+// The folder that holds the file now, wherever both have moved since it was opened; empty when the host doesn't tell.
+std::string CurrentFolder(int descriptor) {
+  char path[PATH_MAX];
+  std::string link = "/proc/self/fd/" + std::to_string(descriptor);
+  ssize_t length = readlink(link.c_str(), path, sizeof path);
+  return length < 0 ? std::string() : HostFolderOf(std::string(path, static_cast<size_t>(length)));
+}
+
 timespec ToTimespec(FileTime time) {
   if (time == 0) return {.tv_sec = 0, .tv_nsec = UTIME_OMIT};
   int64_t since_1601 = static_cast<int64_t>(time / kFileTimePerSecond);
@@ -151,7 +158,7 @@ int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
     int descriptor = Open(path, options, &created);
     if (descriptor < 0 && errno == EEXIST) return FailWith(SystemError::kFileExists);
     if (descriptor < 0) return FailWithErrno(errno, path);
-    std::unique_ptr<File::State> state(new File::State{descriptor, path, created});
+    std::unique_ptr<File::State> state(new File::State{descriptor, created});
     int error = 0;
     Admission admission = Admit(descriptor, options, created, &error);
     if (admission == Admission::kRefused) return FailWith(error);
@@ -239,7 +246,7 @@ int FlushFileBuffers(const File& file) {
   if (fdatasync(file.Descriptor()) != 0) return FailErrno();
   File::State& state = *file.state_;
   if (!state.name_is_new) return 0;
-  if (int error = FlushFolder(HostFolderOf(state.path), state.descriptor)) return error;
+  if (int error = FlushFolder(CurrentFolder(state.descriptor), state.descriptor)) return error;
   state.name_is_new = false;
   return 0;
 }

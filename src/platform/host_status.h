@@ -24,8 +24,8 @@ constexpr bool IsReadOnly(mode_t mode) {
 bool HasLostItsName(int descriptor);
 constexpr int kAttemptsAtName = 8;
 
-// Makes the names in a folder durable. One that can't be opened is reached through the whole file system of
-// `descriptor`, when there is one.
+// Makes the names in a folder durable. One that is unknown or can't be opened is reached through the whole file
+// system of `descriptor`, when there is one.
 int FlushFolder(const std::string& folder, int descriptor);
 
 }  // namespace tarn::platform

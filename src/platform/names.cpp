@@ -51,9 +51,15 @@ int MoveHostFile(const std::string& from, const std::string& to, unsigned option
   if (options & MoveOption::kReplaceExisting) return rename(from.c_str(), to.c_str());
   int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
   if (result == 0 || errno != EINVAL) return result;
-  // A file system without that flag: a second name for the file never replaces one either.
-  if (link(from.c_str(), to.c_str()) != 0) return -1;
-  return unlink(from.c_str());
+  // A file system without that flag. A second name for the file never replaces one either; where there are no
+  // second names, looking first has to do.
+  if (link(from.c_str(), to.c_str()) == 0) return unlink(from.c_str());
+  struct stat existing;
+  if (errno == EEXIST || lstat(to.c_str(), &existing) == 0) {
+    errno = EEXIST;
+    return -1;
+  }
+  return rename(from.c_str(), to.c_str());
 }
 
 }  // namespace
