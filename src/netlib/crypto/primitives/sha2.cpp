@@ -1,0 +1,130 @@
+#include "netlib/crypto/primitives/sha2.h"
+
+#include "netlib/crypto/primitives/roots.h"
+
+namespace tarn::crypto::sha2 {
+
+namespace {
+
+// The rotations of the four functions (FIPS 180-4, 4.1); the last of a small function is a shift.
+struct Rotations {
+  int big0[3], big1[3], small0[3], small1[3];
+};
+constexpr Rotations kRotations32 = {{2, 13, 22}, {6, 11, 25}, {7, 18, 3}, {17, 19, 10}};
+constexpr Rotations kRotations64 = {{28, 34, 39}, {14, 18, 41}, {1, 8, 7}, {19, 61, 6}};
+
+template <size_t Rounds, typename Word>
+constexpr std::array<Word, Rounds> RoundConstants() {
+  std::array<Word, Rounds> constants = {};
+  auto fractions = PrimeRootFractions<Rounds>(3);
+  for (size_t i = 0; i < Rounds; ++i)
+    constants[i] = static_cast<Word>(fractions[i] >> (64 - 8 * sizeof(Word)));
+  return constants;
+}
+
+constexpr auto kConstants32 = RoundConstants<64, uint32_t>();
+constexpr auto kConstants64 = RoundConstants<80, uint64_t>();
+constexpr auto kSquareRoots = PrimeRootFractions<16>(2);
+
+template <typename Word>
+constexpr Word Big(Word x, const int (&by)[3]) {
+  return std::rotr(x, by[0]) ^ std::rotr(x, by[1]) ^ std::rotr(x, by[2]);
+}
+
+template <typename Word>
+constexpr Word Small(Word x, const int (&by)[3]) {
+  return std::rotr(x, by[0]) ^ std::rotr(x, by[1]) ^ (x >> by[2]);
+}
+
+// One round. The caller renames the words instead of moving them.
+template <typename Word>
+[[gnu::always_inline]] constexpr void Round(const Rotations& by, Word a, Word b, Word c, Word& d, Word e,
+                                            Word f, Word g, Word& h, Word input) {
+  Word sum = h + Big(e, by.big1) + (g ^ (e & (f ^ g))) + input;
+  d += sum;
+  h = sum + Big(a, by.big0) + ((a & b) | (c & (a | b)));
+}
+
+template <typename Word, size_t Rounds>
+[[gnu::always_inline]] constexpr void CompressBlock(const Rotations& by,
+                                                    const std::array<Word, Rounds>& constants, Word* words,
+                                                    const uint8_t* block) {
+  Word w[16] = {};
+  Word a = words[0], b = words[1], c = words[2], d = words[3], e = words[4], f = words[5], g = words[6],
+       h = words[7];
+  for (size_t i = 0; i < 16; ++i) w[i] = LoadBigEndian<Word>(block + i * sizeof(Word));
+  for (size_t round = 0; round < Rounds; round += 16) {
+    auto input = [&](size_t i) {
+      if (round > 0)
+        w[i] += Small(w[(i + 14) % 16], by.small1) + w[(i + 9) % 16] + Small(w[(i + 1) % 16], by.small0);
+      return constants[round + i] + w[i];
+    };
+    for (size_t i = 0; i < 16; i += 8) {
+      Round(by, a, b, c, d, e, f, g, h, input(i));
+      Round(by, h, a, b, c, d, e, f, g, input(i + 1));
+      Round(by, g, h, a, b, c, d, e, f, input(i + 2));
+      Round(by, f, g, h, a, b, c, d, e, input(i + 3));
+      Round(by, e, f, g, h, a, b, c, d, input(i + 4));
+      Round(by, d, e, f, g, h, a, b, c, input(i + 5));
+      Round(by, c, d, e, f, g, h, a, b, input(i + 6));
+      Round(by, b, c, d, e, f, g, h, a, input(i + 7));
+    }
+  }
+  words[0] += a, words[1] += b, words[2] += c, words[3] += d;
+  words[4] += e, words[5] += f, words[6] += g, words[7] += h;
+}
+
+using Words64 = std::array<uint64_t, 8>;
+
+constexpr Words64 Sha512Start() {
+  Words64 start = {};
+  for (size_t i = 0; i < start.size(); ++i) start[i] = kSquareRoots[i];
+  return start;
+}
+
+// The digest of the algorithm's own name, by a SHA-512 whose start words are changed (FIPS 180-4, 5.3.6).
+constexpr Words64 TruncatedStart(const char (&name)[12]) {
+  Words64 start = Sha512Start();
+  for (uint64_t& word : start) word ^= 0xA5A5A5A5A5A5A5A5;
+  uint8_t block[128] = {};
+  for (size_t i = 0; i < 11; ++i) block[i] = static_cast<uint8_t>(name[i]);
+  block[11] = 0x80;
+  block[127] = 11 * 8;
+  CompressBlock(kRotations64, kConstants64, start.data(), block);
+  return start;
+}
+
+}  // namespace
+
+void Sha256::Compress(Word* words, const uint8_t* blocks, size_t count) {
+  for (; count > 0; --count, blocks += kBlock) CompressBlock(kRotations32, kConstants32, words, blocks);
+}
+
+void Sha512::Compress(Word* words, const uint8_t* blocks, size_t count) {
+  for (; count > 0; --count, blocks += kBlock) CompressBlock(kRotations64, kConstants64, words, blocks);
+}
+
+constinit const std::array<uint32_t, 8> Sha256::kStart = [] {
+  std::array<uint32_t, 8> start = {};
+  for (size_t i = 0; i < start.size(); ++i) start[i] = static_cast<uint32_t>(kSquareRoots[i] >> 32);
+  return start;
+}();
+
+constinit const std::array<uint32_t, 8> Sha224::kStart = [] {
+  std::array<uint32_t, 8> start = {};
+  for (size_t i = 0; i < start.size(); ++i) start[i] = static_cast<uint32_t>(kSquareRoots[8 + i]);
+  return start;
+}();
+
+constinit const Words64 Sha512::kStart = Sha512Start();
+
+constinit const Words64 Sha384::kStart = [] {
+  Words64 start = {};
+  for (size_t i = 0; i < start.size(); ++i) start[i] = kSquareRoots[8 + i];
+  return start;
+}();
+
+constinit const Words64 Sha512_224::kStart = TruncatedStart("SHA-512/224");
+constinit const Words64 Sha512_256::kStart = TruncatedStart("SHA-512/256");
+
+}  // namespace tarn::crypto::sha2
