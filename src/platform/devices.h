@@ -1,0 +1,41 @@
+// Devices that are reached through control codes: the product's driver, its storage bus, and what these hand out.
+// None of them exists on Linux; src/platform/driver plays them all, in this process.
+//
+//   DeviceHandle device = OpenDevice(u"\\\\.\\tarn24");
+//   if (device == kNoDevice) return GetLastError();
+//   bool sent = DeviceIoControl(device, code, &input, sizeof input, &output, sizeof output, &returned);
+//
+// Handles are plain numbers, since control codes carry them as 64-bit fields. A failure is the calling thread's last
+// error; one that does not fit the output (kMoreData) still delivers what fits. Any thread may call.
+#pragma once
+
+#include <cstdint>
+
+namespace tarn::platform {
+
+using DeviceHandle = uint64_t;
+constexpr DeviceHandle kNoDevice = ~DeviceHandle{0};
+
+DeviceHandle OpenDevice(const char16_t* path);  // kNoDevice on failure
+
+// Returns when the device has answered, which may take until another thread closes the handle. `returned` may be null.
+// A code that works in place gets its block as input and no output.
+bool DeviceIoControl(DeviceHandle device, uint32_t code, void* input, uint32_t input_size,
+                     void* output = nullptr, uint32_t output_size = 0, uint32_t* returned = nullptr);
+
+// What is pending on the handle ends. Leaves the last error as it was. kNoDevice and 0 are passed over.
+void CloseDevice(DeviceHandle device);
+
+// Handles that a device hands out for an event of its own: waits for the first of `count` handles that is signalled.
+// Its index, kWaitTimeout, or kWaitFailed for a handle that is no event.
+constexpr uint32_t kWaitForever = 0xFFFFFFFF;
+constexpr uint32_t kWaitTimeout = 258;
+constexpr uint32_t kWaitFailed = 0xFFFFFFFF;
+uint32_t WaitForDeviceEvents(const DeviceHandle* events, uint32_t count, uint32_t milliseconds);
+
+// An event of the caller's own among such handles; closed with CloseDevice.
+DeviceHandle CreateDeviceEvent(bool signalled);
+void SetDeviceEvent(DeviceHandle event);
+void ResetDeviceEvent(DeviceHandle event);
+
+}  // namespace tarn::platform

@@ -1,0 +1,38 @@
+// The machine's registry: keys below HKEY_LOCAL_MACHINE, named by their path, and typed values. Names are compared
+// without case. A machine where nothing was ever installed counts the driver as installed for every product.
+// Functions return an error number and leave it as the thread's last error; kNoMoreItems ends an enumeration.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tarn::platform {
+
+enum class RegistryType : uint32_t {
+  kNone = 0,
+  kText = 1,
+  kExpandableText = 2,
+  kBinary = 3,
+  kNumber = 4,
+  kTexts = 7
+};
+
+struct RegistryValue {
+  RegistryType type = RegistryType::kNone;
+  std::vector<uint8_t> data;  // texts are UTF-16 with their terminator
+};
+
+[[nodiscard]] int RegistryRead(std::u16string_view key, std::u16string_view name, RegistryValue* value);
+[[nodiscard]] int RegistryWrite(std::u16string_view key, std::u16string_view name,
+                                const RegistryValue& value);
+[[nodiscard]] int RegistryDeleteValue(std::u16string_view key, std::u16string_view name);
+[[nodiscard]] int RegistryCreateKey(std::u16string_view key);
+[[nodiscard]] int RegistryDeleteKey(
+    std::u16string_view key);  // one that has keys below it stays: kAccessDenied
+[[nodiscard]] int RegistryEnumValue(std::u16string_view key, int index, std::u16string* name,
+                                    RegistryValue* value);
+[[nodiscard]] int RegistryEnumKey(std::u16string_view key, int index, std::u16string* name);
+
+}  // namespace tarn::platform
