@@ -10,6 +10,9 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+
+#include "platform/events.h"
 
 namespace tarn::platform {
 
@@ -26,16 +29,7 @@ bool DeviceIoControl(DeviceHandle device, uint32_t code, void* input, uint32_t i
 // What is pending on the handle ends. Leaves the last error as it was. kNoDevice and 0 are passed over.
 void CloseDevice(DeviceHandle device);
 
-// Handles that a device hands out for an event of its own: waits for the first of `count` handles that is signalled.
-// Its index, kWaitTimeout, or kWaitFailed for a handle that is no event.
-constexpr uint32_t kWaitForever = 0xFFFFFFFF;
-constexpr uint32_t kWaitTimeout = 258;
-constexpr uint32_t kWaitFailed = 0xFFFFFFFF;
-uint32_t WaitForDeviceEvents(const DeviceHandle* events, uint32_t count, uint32_t milliseconds);
-
-// An event of the caller's own among such handles; closed with CloseDevice.
-DeviceHandle CreateDeviceEvent(bool signalled);
-void SetDeviceEvent(DeviceHandle event);
-void ResetDeviceEvent(DeviceHandle event);
+// The event behind a handle that a device handed out for one; null when it is none. Wait for it as for any other.
+std::shared_ptr<Event> EventOfHandle(DeviceHandle handle);
 
 }  // namespace tarn::platform
