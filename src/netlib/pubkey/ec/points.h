@@ -1,0 +1,122 @@
+// Points of a curve y² = x³ + a·x + b over a prime field, in projective coordinates: x = X/Z, y = Y/Z.
+//
+// On a curve of odd order, which all of ours have, the formulas of Renes, Costello and Batina (2016) add any two
+// points, be they equal, opposite or at infinity. So there are no special cases, and no branch depends on a scalar.
+#pragma once
+
+#include <array>
+
+#include "netlib/pubkey/ec/field.h"
+
+namespace tarn::pubkey {
+
+template <int N>
+struct EcPoint {
+  EcElement<N> x, y, z;  // z is 0 at infinity only
+};
+
+template <int N>
+class EcGroup {
+ public:
+  using Element = EcElement<N>;
+  using Point = EcPoint<N>;
+  using Multiples = std::array<Point, 16>;  // 0 to 15 times a point
+
+  EcGroup(const EcField<N>& field, const Element& a, const Element& b)
+      : field_(field), a_(a), three_b_(Three(b)), a_kind_(KindOf(a)) {}
+
+  Point Infinity() const { return {{}, field_.One(), {}}; }
+
+  Point Add(const Point& p, const Point& q) const {
+    const Element xx = Mul(p.x, q.x), yy = Mul(p.y, q.y), zz = Mul(p.z, q.z);
+    const Element xy = Sub(Mul(Add(p.x, p.y), Add(q.x, q.y)), Add(xx, yy));  // X₁Y₂ + X₂Y₁
+    const Element xz = Sub(Mul(Add(p.x, p.z), Add(q.x, q.z)), Add(xx, zz));
+    const Element yz = Sub(Mul(Add(p.y, p.z), Add(q.y, q.z)), Add(yy, zz));
+    const Terms terms = TermsOf(xx, yy, zz, xz);
+    return {Sub(Mul(xy, terms.minus), Mul(yz, terms.t)),
+            Add(Mul(terms.plus, terms.minus), Mul(terms.w, terms.t)),
+            Add(Mul(yz, terms.plus), Mul(xy, terms.w))};
+  }
+
+  Point Double(const Point& p) const {
+    const Element xx = field_.Square(p.x), yy = field_.Square(p.y), zz = field_.Square(p.z);
+    const Element xy = Twice(Mul(p.x, p.y)), xz = Twice(Mul(p.x, p.z)), yz = Twice(Mul(p.y, p.z));
+    const Terms terms = TermsOf(xx, yy, zz, xz);
+    return {Sub(Mul(xy, terms.minus), Mul(yz, terms.t)),
+            Add(Mul(terms.plus, terms.minus), Mul(terms.w, terms.t)),  //
+            Twice(Twice(Mul(yz, yy)))};
+  }
+
+  Point SixteenTimes(Point p) const {
+    for (int i = 0; i < 4; ++i) p = Double(p);
+    return p;
+  }
+
+  Multiples MultiplesOf(const Point& p) const {
+    Multiples multiples = {Infinity()};
+    for (size_t i = 1; i < multiples.size(); ++i) multiples[i] = Add(multiples[i - 1], p);
+    return multiples;
+  }
+
+  // Reads every entry, whatever the digit is.
+  static Point Select(const Multiples& multiples, uint64_t digit) {
+    Point chosen = multiples[0];
+    for (uint64_t i = 1; i < multiples.size(); ++i) {
+      const uint64_t mask = 0 - (((digit ^ i) - 1) >> 63);
+      chosen.x.residue = BnSelect(chosen.x.residue, multiples[i].x.residue, mask);
+      chosen.y.residue = BnSelect(chosen.y.residue, multiples[i].y.residue, mask);
+      chosen.z.residue = BnSelect(chosen.z.residue, multiples[i].z.residue, mask);
+    }
+    return chosen;
+  }
+
+  Point Multiply(const FixedNumber<N>& scalar, const Point& p) const {
+    const Multiples multiples = MultiplesOf(p);
+    Point sum = Infinity();
+    for (int i = 16 * N - 1; i >= 0; --i)
+      sum = Add(SixteenTimes(sum), Select(multiples, BnBits(scalar, 4 * i, 4)));
+    return sum;
+  }
+
+ private:
+  enum class Kind { kZero, kMinus3, kAny };
+
+  struct Terms {
+    Element minus, plus, w, t;
+  };
+
+  Terms TermsOf(const Element& xx, const Element& yy, const Element& zz, const Element& xz) const {
+    const Element s = Add(TimesA(xz), Mul(three_b_, zz));
+    const Element a_zz = TimesA(zz);
+    return {Sub(yy, s), Add(yy, s), Add(Three(xx), a_zz), Add(Mul(three_b_, xz), TimesA(Sub(xx, a_zz)))};
+  }
+
+  Kind KindOf(const Element& a) const {
+    if (a == Element{}) return Kind::kZero;
+    return a == field_.Neg(Three(field_.One())) ? Kind::kMinus3 : Kind::kAny;
+  }
+
+  Element TimesA(const Element& x) const {
+    switch (a_kind_) {
+      case Kind::kZero:
+        return {};
+      case Kind::kMinus3:
+        return field_.Neg(Three(x));
+      case Kind::kAny:
+        break;
+    }
+    return Mul(a_, x);
+  }
+
+  Element Add(const Element& a, const Element& b) const { return field_.Add(a, b); }
+  Element Sub(const Element& a, const Element& b) const { return field_.Sub(a, b); }
+  Element Mul(const Element& a, const Element& b) const { return field_.Mul(a, b); }
+  Element Twice(const Element& a) const { return field_.Add(a, a); }
+  Element Three(const Element& a) const { return field_.Add(Twice(a), a); }
+
+  const EcField<N>& field_;
+  Element a_, three_b_;
+  Kind a_kind_;
+};
+
+}  // namespace tarn::pubkey
