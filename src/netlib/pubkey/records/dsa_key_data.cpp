@@ -1,5 +1,6 @@
 #include "netlib/pubkey/records/dsa_key_data.h"
 
+#include "netlib/pubkey/bignum/big_integer.h"
 #include "netlib/pubkey/records/number_bytes.h"
 
 namespace tarn::pubkey {
@@ -14,6 +15,14 @@ int PrivateValueBytes(int prime_bits, int q_length) {
 }
 
 }  // namespace
+
+int DsaKeyData::CompletePublicKey() {
+  if (HasPublicKey() || !HasPrivateKey()) return 0;
+  BigInteger value;
+  const BigInteger exponent = BigInteger::FromBytes(x), modulus = BigInteger::FromBytes(p);
+  if (int error = BigInteger::FromBytes(g).ModPow(exponent, modulus, value)) return error;
+  return value.ToUnsignedBytes(y);
+}
 
 int DsaKeyData::AllocateParts() {
   const int prime_bytes = (p.Length() + 1) / 8 * 8;  // one byte more or less is forgiven

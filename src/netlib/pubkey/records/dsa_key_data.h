@@ -23,6 +23,8 @@ struct DsaKeyData {
   bool HasPublicKey() const { return HasDomain() && !y.IsEmpty(); }
   int KeyBits() const { return (p.Length() + 4) / 8 * 64; }
 
+  // Computes y from x when only x is there.
+  [[nodiscard]] int CompletePublicKey();
   // Brings the numbers to the lengths that the platform's blobs want. kIndexOutOfBounds when one is too long.
   [[nodiscard]] int AllocateParts();
 };
