@@ -1,5 +1,6 @@
 # One program for each folder of tests, one ctest row for each file in it. A file whose name ends in
-# _threads.cpp exercises threads: it runs under both sanitizers, all others under the first alone.
+# _threads.cpp exercises threads: it runs under both sanitizers, all others under the first alone. One that ends
+# in _long.cpp takes minutes or more: `ctest --test-dir build-sanitize -L long` runs it, ./test does not.
 
 add_library(tarn_inside STATIC $<TARGET_OBJECTS:tarn_objects>)
 target_link_libraries(tarn_inside PUBLIC tarn_objects)
@@ -24,4 +25,7 @@ foreach(source ${test_sources})
   add_test(NAME ${folder}/${name} COMMAND ${program} "--source-file=*tests/${source}")
   set_tests_properties(${folder}/${name} PROPERTIES
     TIMEOUT 300 ENVIRONMENT "TARN_SOURCE_DIR=${PROJECT_SOURCE_DIR}")
+  if(name MATCHES "_long$")
+    set_tests_properties(${folder}/${name} PROPERTIES LABELS long TIMEOUT 7200)
+  endif()
 endforeach()

@@ -169,6 +169,11 @@ int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
   }
 }
 
+bool HasName(const File& file) {
+  struct stat status;
+  return fstat(file.Descriptor(), &status) == 0 && status.st_nlink > 0;
+}
+
 int CloseHandle(File* file) {
   if (!file->IsOpen()) return FailWith(SystemError::kInvalidHandle);
   std::unique_ptr<File::State> state = std::move(file->state_);

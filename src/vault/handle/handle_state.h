@@ -1,0 +1,33 @@
+// What an open container consists of. For the engine's own folders.
+#pragma once
+
+#include <optional>
+
+#include "vault/handle/handle.h"
+#include "vault/handle/mount.h"
+
+namespace tarn::vault {
+
+enum class IoMode { kNone, kDiskFile, kPartFiles, kMemory, kCallbacks, kOther };
+
+struct VaultHandle {
+  VaultOptions options;
+  uint64_t made_at = 0;  // tells a search handle that this one was closed and used again
+
+  IoMode io_mode = IoMode::kNone;
+  std::unique_ptr<VaultIo> io;
+  std::u16string name;
+  std::u16string folder;  // that holds the container's file
+  uint32_t part_size = 0;
+
+  bool is_open = false;
+  bool read_only = false;
+  std::optional<VaultRecognitionRecord> recognition;
+  PageTypes page_types = {};  // what the layers above tell the transactions about their pages
+  std::unique_ptr<VaultMount> mount;
+};
+
+// The page that stays free for the root directory, which nothing else refers to.
+uint32_t RootPage(const VaultHandle& handle);
+
+}  // namespace tarn::vault

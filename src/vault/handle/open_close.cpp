@@ -1,0 +1,210 @@
+#include "vault/base/os.h"
+#include "vault/errors.h"
+#include "vault/handle/handle_state.h"
+
+namespace tarn::vault {
+
+namespace {
+
+// Closes what an operation that fails has opened.
+class CloseUnlessDone {
+ public:
+  explicit CloseUnlessDone(VaultHandle& handle) : handle_(&handle) {}
+  ~CloseUnlessDone() {
+    if (handle_ == nullptr) return;
+    handle_->mount.reset();
+    (void)handle_->io->Close();  // the error that led here is the one to report
+  }
+  int Done() {
+    handle_ = nullptr;
+    return 0;
+  }
+
+ private:
+  VaultHandle* handle_;
+};
+
+MountRequest MakeMountRequest(const VaultHandle& handle, HeaderPage header, uint32_t header_page) {
+  return {.header = std::move(header),
+          .header_page = header_page,
+          .read_only = handle.read_only,
+          .journaling = handle.options.journaling || handle.options.full_journaling,
+          .page_types = handle.page_types};
+}
+
+// The page that the root directory will be: always the one after the first bitmap page.
+int MakeRootPage(VaultMount& mount) {
+  return VaultRunInTransaction(*mount.transactions, [](VaultTx& tx) {
+    PageHold root;
+    return VaultTxNewPage(tx, PageType::kRecords | PageType::kPlain, &root);
+  });
+}
+
+int WriteFirstPages(VaultHandle& handle, const FormatRequest& request, HeaderPage* header,
+                    uint32_t* header_page) {
+  const uint32_t page_size = request.page_size;
+  handle.recognition.reset();
+  if (request.recognition) handle.recognition = VaultInitRecognitionRecord(page_size);
+  *header_page = handle.recognition ? handle.recognition->HeaderAt() / page_size : 0;
+  HeaderRequest wanted{.page_size = page_size,
+                       .header_page = *header_page,
+                       .part_pages = static_cast<uint32_t>(request.part_size / page_size),
+                       .name_limit = request.name_limit};
+  if (!request.label.empty()) wanted.label = request.label;
+  if (int error = VaultWriteHeader(wanted, header)) return error;
+  if (int error = handle.io->SetSize(uint64_t{*header_page + 1} * page_size)) return error;
+  if (*header_page != 0) {
+    std::vector<uint8_t> page(page_size);
+    std::copy_n(handle.recognition->bytes, kRecognitionSize, page.data());
+    if (int error = handle.io->Write(0, page.data(), page_size)) return error;
+  }
+  return handle.io->Write(uint64_t{*header_page} * page_size, header->bytes(), page_size);
+}
+
+int ReadHeader(VaultHandle& handle, HeaderPage* header, uint32_t* header_page) {
+  uint64_t size = 0;
+  if (int error = handle.io->GetSize(&size)) return error;
+  if (size < kSmallestPage) return VaultError::kNotAVault;
+  HeaderPage first(kSmallestPage);
+  if (int error = handle.io->Read(0, first.bytes(), kSmallestPage)) return error;
+  VaultRecognitionRecord record;
+  std::copy_n(first.bytes(), kRecognitionSize, record.bytes);
+  handle.recognition.reset();
+  uint64_t offset = 0;
+  if (VaultCheckRecognitionRecord(record)) {
+    handle.recognition = record;
+    offset = record.HeaderAt();
+    if (size < offset + kSmallestPage) return VaultError::kNotAVault;
+    if (int error = handle.io->Read(offset, first.bytes(), kSmallestPage)) return error;
+  }
+  if (int error = VaultCheckHeader(first, false)) return error;
+  const uint32_t page_size = first.Get32(HeaderOffset::kPageSize);
+  if (offset % page_size != 0) return VaultError::kInvalidParameter;
+  if (size < offset + page_size) return VaultError::kNotAVault;
+  HeaderPage whole(page_size);
+  if (int error = handle.io->Read(offset, whole.bytes(), page_size)) return error;
+  if (int error = VaultCheckHeader(whole, true)) return error;
+  *header = std::move(whole);
+  *header_page = static_cast<uint32_t>(offset / page_size);
+  return 0;
+}
+
+int UseParts(VaultHandle& handle, const HeaderPage& header) {
+  const uint64_t part_size = uint64_t{header.Get32(HeaderOffset::kPartPages)} * header.size();
+  if (part_size == 0 || handle.io_mode == IoMode::kPartFiles) return 0;
+  if (handle.io_mode != IoMode::kDiskFile || part_size > UINT32_MAX) return VaultError::kNotAVault;
+  if (int error = handle.io->Close()) return error;
+  VaultUseSplitIo(handle, static_cast<uint32_t>(part_size));
+  return handle.io->Open(handle.name, &handle.read_only);
+}
+
+int FlushNewContainer(VaultMount& mount) {
+  if (int error = VaultTxManagerFinishCommits(*mount.transactions)) return error;
+  if (int error = VaultCacheFlushAll(*mount.cache)) return error;
+  const BitmapCounts counts = VaultBitmapCounts(*mount.bitmap);
+  if (int error =
+          mount.container->WriteHeader([&counts](HeaderPage& header) { StoreBitmapCounts(counts, &header); }))
+    return error;
+  return mount.container->Barrier(BarrierPoint::kNewContainer);
+}
+
+}  // namespace
+
+uint32_t RootPage(const VaultHandle& handle) {
+  return VaultBitmapCounts(*handle.mount->bitmap).first_page + 1;
+}
+
+void DeleteHandle::operator()(VaultHandle* handle) const {
+  if (handle->is_open) (void)VaultClose(*handle);
+  delete handle;
+}
+
+HandleOwner VaultCreateHandle(const VaultOptions& options) {
+  HandleOwner handle(new VaultHandle);
+  handle->options = options;
+  if (options.name_case < 0 || options.name_case > 2) handle->options.name_case = 1;
+  if (options.separator == 0) handle->options.separator = u'\\';
+  handle->made_at = VaultNow();
+  return handle;
+}
+
+int VaultFormat(VaultHandle& handle, const FormatRequest& request) {
+  if (handle.is_open) return VaultError::kVaultOpen;
+  if (handle.io == nullptr) return VaultError::kInvalidParameter;
+  if (int error = VaultCheckPageSize(request.page_size)) return error;
+  handle.read_only = false;
+  handle.name = request.name;
+  if (int error = handle.io->Create(request.name, request.overwrite)) return error;
+  CloseUnlessDone closer(handle);
+
+  HeaderPage header;
+  uint32_t header_page = 0;
+  if (int error = WriteFirstPages(handle, request, &header, &header_page)) return error;
+  const uint32_t reserve = header.Reserve();
+  handle.mount = std::make_unique<VaultMount>();
+  if (int error = handle.mount->Start(*handle.io, MakeMountRequest(handle, std::move(header), header_page)))
+    return error;
+  if (int error = MakeRootPage(*handle.mount)) return error;
+  if (int error = VaultBitmapSetReserve(*handle.mount->bitmap, reserve)) return error;
+  if (int error = FlushNewContainer(*handle.mount)) return error;
+  if (int error = handle.io->EndCreate()) return error;
+  handle.is_open = true;
+  return closer.Done();
+}
+
+int VaultOpenHandle(VaultHandle& handle, const OpenRequest& request) {
+  if (handle.is_open) return VaultError::kVaultOpen;
+  if (handle.io == nullptr) return VaultError::kInvalidParameter;
+  handle.read_only = request.read_only;
+  handle.name = request.name;
+  if (int error = handle.io->Open(request.name, &handle.read_only)) return error;
+  CloseUnlessDone closer(handle);
+
+  HeaderPage header;
+  uint32_t header_page = 0;
+  if (int error = ReadHeader(handle, &header, &header_page)) return error;
+  if (int error = UseParts(handle, header)) return error;
+  handle.mount = std::make_unique<VaultMount>();
+  if (int error = handle.mount->Start(*handle.io, MakeMountRequest(handle, std::move(header), header_page)))
+    return error;
+  handle.is_open = true;
+  return closer.Done();
+}
+
+int VaultClose(VaultHandle& handle) {
+  int error = 0;
+  if (handle.mount != nullptr) error = handle.mount->Stop();
+  handle.is_open = false;
+  handle.mount.reset();
+  if (handle.io != nullptr) {
+    int closed = handle.io->Close();
+    if (error == 0) error = closed;
+  }
+  handle.io.reset();
+  handle.io_mode = IoMode::kNone;
+  handle.name.clear();
+  return error;
+}
+
+int VaultCloseAndFree(HandleOwner handle) {
+  return VaultClose(*handle);
+}
+
+int VaultRunInTransaction(VaultHandle& handle, const std::function<int(VaultTx&)>& work) {
+  if (!handle.is_open) return VaultError::kVaultNotOpen;
+  if (!handle.mount->accessible) return VaultError::kInvalidPassword;
+  return VaultRunInTransaction(*handle.mount->transactions, work);
+}
+
+void VaultUseIo(VaultHandle& handle, std::unique_ptr<VaultIo> io) {
+  handle.io = std::move(io);
+  handle.io_mode = IoMode::kOther;
+}
+
+void VaultSetCallbacks(VaultHandle& handle, const VaultUserIoCallbacks& callbacks) {
+  handle.io = std::make_unique<CallbackIo>(callbacks);
+  handle.io_mode = IoMode::kCallbacks;
+  handle.options.os_caching = false;
+}
+
+}  // namespace tarn::vault

@@ -1,0 +1,33 @@
+// A container in one disk file.
+#pragma once
+
+#include "vault/io/new_file.h"
+#include "vault/io/vault_io.h"
+
+namespace tarn::vault {
+
+class FileIo : public VaultIo {
+ public:
+  explicit FileIo(VaultOsFiles& files = VaultOsDisk()) : files_(files), new_file_(files) {}
+
+  int Create(const std::u16string& name, bool overwrite) override;
+  int EndCreate() override;
+  int Open(const std::u16string& name, bool* read_only) override;
+  int Close() override;
+  int Flush() override { return file_->Flush(); }
+  int GetSize(uint64_t* size) override { return file_->GetSize(size); }
+  int SetSize(uint64_t size) override { return file_->SetSize(size); }
+  int Read(uint64_t offset, void* buffer, uint32_t length) override {
+    return file_->Read(offset, buffer, length);
+  }
+  int Write(uint64_t offset, const void* data, uint32_t length) override {
+    return file_->Write(offset, data, length);
+  }
+
+ private:
+  VaultOsFiles& files_;
+  NewFile new_file_;  // while the container is being made
+  FileOwner file_;
+};
+
+}  // namespace tarn::vault

@@ -1,0 +1,119 @@
+#include "vault/io/new_file.h"
+
+#include "platform/errors.h"
+#include "vault/pages/header_page.h"
+
+namespace tarn::vault {
+
+namespace {
+
+using platform::SystemError;
+
+std::u16string RandomSuffix(uint32_t value) {
+  std::u16string suffix = u".new-";
+  for (int shift = 28; shift >= 0; shift -= 4) suffix += u"0123456789abcdef"[value >> shift & 15];
+  return suffix;
+}
+
+// How many part files the container in this file has, going by its header; 1 for anything else.
+int CountParts(VaultOsFile& file, uint64_t* part_size, uint32_t* count) {
+  *count = 1;
+  *part_size = 0;
+  uint64_t size = 0;
+  if (int error = file.GetSize(&size)) return error;
+  HeaderPage header(kSmallestPage);
+  if (size < header.size()) return 0;
+  if (int error = file.Read(0, header.bytes(), header.size())) return error;
+  if (VaultCheckHeader(header, false) != 0) return 0;
+  *part_size = uint64_t{header.Get32(HeaderOffset::kPartPages)} * header.Get32(HeaderOffset::kPageSize);
+  if (*part_size == 0) return 0;
+  if (header.Get32(HeaderOffset::kOpenMarker) != 0) {
+    *count = UINT32_MAX;  // it crashed: as many as there are
+    return 0;
+  }
+  const uint64_t bytes =
+      uint64_t{header.Get32(HeaderOffset::kTotalPages)} * header.Get32(HeaderOffset::kPageSize);
+  *count = static_cast<uint32_t>((bytes + *part_size - 1) / *part_size);
+  return 0;
+}
+
+}  // namespace
+
+int NumberedPartName(const std::u16string& container, uint32_t part, std::u16string* name) {
+  *name = container;
+  for (char digit : std::to_string(part)) name->push_back(static_cast<char16_t>(digit));
+  return 0;
+}
+
+int NewFile::FindReplacedParts() {
+  replaced_parts_.clear();
+  uint64_t part_size = 0;
+  uint32_t count = 0;
+  if (int error = CountParts(*replaced_, &part_size, &count)) return error;
+  for (uint32_t number = 1; number < count; ++number) {
+    std::u16string name;
+    if (int error = namer_(name_, number, &name)) return error;
+    bool read_only = true;
+    FileOwner part;
+    int error = files_.Open(name, &read_only, &part);
+    if (error == SystemError::kFileNotFound) return 0;
+    if (error != 0) return error;
+    replaced_parts_.push_back(name);
+    uint64_t size = 0;
+    if (int failed = part->GetSize(&size)) return failed;
+    if (size < part_size) return 0;
+  }
+  return 0;
+}
+
+int NewFile::Begin(const std::u16string& name, bool replace) {
+  GiveUp();
+  bool read_only = false;
+  int error = files_.Open(name, &read_only, &replaced_);
+  if (error == SystemError::kPathNotFound) return error;
+  if (error != SystemError::kFileNotFound) {
+    if (!replace) {
+      replaced_.reset();
+      return SystemError::kFileExists;
+    }
+    if (error == 0 && read_only) error = SystemError::kAccessDenied;
+    if (error != 0) return error;
+  }
+  name_ = name;
+  replaces_ = replace;
+  if (replaced_ != nullptr)
+    if (int failed = FindReplacedParts()) return failed;
+  uint32_t value = 0;
+  if (int failed = VaultRandom32(&value)) return failed;
+  const std::u16string temporary = name + RandomSuffix(value);
+  if (int failed = files_.CreateNew(temporary, &file_)) return failed;
+  temporary_name_ = temporary;
+  return 0;
+}
+
+// From the last one on: what a power cut leaves in between looks cut short, not like another container.
+int NewFile::DeleteReplacedParts() {
+  for (; !replaced_parts_.empty(); replaced_parts_.pop_back()) {
+    if (int error = files_.Delete(replaced_parts_.back())) return error;
+    if (int error = files_.FlushFolderOf(replaced_parts_.back())) return error;
+  }
+  return 0;
+}
+
+int NewFile::Finish() {
+  if (int error = DeleteReplacedParts()) return error;
+  if (int error = files_.Rename(temporary_name_, name_, replaces_)) return error;
+  temporary_name_.clear();
+  replaced_.reset();
+  return files_.FlushFolderOf(name_);
+}
+
+void NewFile::GiveUp() {
+  replaced_.reset();
+  file_.reset();
+  // What stays behind when this fails is in nobody's way.
+  if (!temporary_name_.empty()) (void)files_.Delete(temporary_name_);
+  temporary_name_.clear();
+}
+
+}  // namespace tarn::vault

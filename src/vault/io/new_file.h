@@ -1,0 +1,55 @@
+// A file that takes its name only when it is complete. Until then it has another one beside it, so that neither
+// an error nor a power cut costs the file that it replaces. Where that is a container cut into part files, the
+// others of its parts go with it; no other file does.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "vault/base/os.h"
+
+namespace tarn::vault {
+
+// The name of part `part`, 1 or higher, of the container with this name.
+using PartNamer = std::function<int(const std::u16string& container, uint32_t part, std::u16string* name)>;
+
+// The container's name with the number behind it.
+int NumberedPartName(const std::u16string& container, uint32_t part, std::u16string* name);
+
+class NewFile {
+ public:
+  explicit NewFile(VaultOsFiles& files, PartNamer namer = NumberedPartName)
+      : files_(files), namer_(std::move(namer)) {}
+  ~NewFile() { GiveUp(); }
+  NewFile(const NewFile&) = delete;
+  NewFile& operator=(const NewFile&) = delete;
+
+  // kFileExists when the name is taken and may not be replaced, kLockViolation when somebody uses that file.
+  [[nodiscard]] int Begin(const std::u16string& name, bool replace);
+
+  // Gives the flushed file its name. Finish does the first step too if the caller has not.
+  [[nodiscard]] int DeleteReplacedParts();
+  [[nodiscard]] int Finish();
+  void GiveUp();
+
+  // The name that it has until then.
+  const std::u16string& temporary_name() const { return temporary_name_; }
+  VaultOsFile& file() const { return *file_; }
+  // The caller keeps it open.
+  FileOwner TakeFile() { return std::move(file_); }
+
+ private:
+  [[nodiscard]] int FindReplacedParts();
+
+  VaultOsFiles& files_;
+  const PartNamer namer_;
+  std::u16string name_;
+  std::u16string temporary_name_;  // empty when there is nothing to delete
+  bool replaces_ = false;
+  FileOwner replaced_;                          // open for its lock
+  std::vector<std::u16string> replaced_parts_;  // without the first
+  FileOwner file_;
+};
+
+}  // namespace tarn::vault

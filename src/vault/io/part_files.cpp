@@ -1,0 +1,179 @@
+#include "vault/io/part_files.h"
+
+#include <mutex>
+#include <shared_mutex>
+
+#include "platform/errors.h"
+#include "vault/errors.h"
+
+namespace tarn::vault {
+
+namespace {
+
+using platform::SystemError;
+
+}  // namespace
+
+int VaultPartFileSet::PartName(uint32_t number, std::u16string* name) const {
+  if (number > 0) return namer_(name_, number, name);
+  *name = name_;
+  return 0;
+}
+
+int VaultPartFileSet::Create(const std::u16string& name, bool overwrite) {
+  if (int error = new_file_.Begin(name, overwrite)) return error;
+  final_name_ = name;
+  name_ = new_file_.temporary_name();
+  parts_.push_back(std::make_unique<Part>());
+  parts_[0]->name = name_;
+  parts_[0]->file = new_file_.TakeFile();
+  size_ = 0;
+  return 0;
+}
+
+// The first part gets its name last: what has the container's name is then whole.
+int VaultPartFileSet::EndCreate() {
+  if (int error = new_file_.DeleteReplacedParts()) return error;
+  std::unique_lock lock(lock_);
+  name_ = final_name_;
+  for (uint32_t number = 1; number < parts_.size(); ++number) {
+    std::u16string name;
+    if (int error = PartName(number, &name)) return error;
+    if (int error = files_.Rename(parts_[number]->name, name, false)) return error;
+    parts_[number]->name = name;
+  }
+  if (int error = new_file_.Finish()) return error;
+  parts_[0]->name = final_name_;
+  final_name_.clear();
+  return 0;
+}
+
+int VaultPartFileSet::OpenPart(uint32_t number, bool read_only) {
+  auto part = std::make_unique<Part>();
+  if (int error = PartName(number, &part->name)) return error;
+  bool only_reads = read_only;
+  if (int error = files_.Open(part->name, &only_reads, &part->file)) return error;
+  if (only_reads != read_only) return VaultError::kAccessDenied;
+  parts_.push_back(std::move(part));
+  return 0;
+}
+
+int VaultPartFileSet::Open(const std::u16string& name, bool* read_only) {
+  name_ = name;
+  parts_.push_back(std::make_unique<Part>());
+  parts_[0]->name = name;
+  int error = files_.Open(name, read_only, &parts_[0]->file);
+  size_ = 0;
+  while (error == 0) {
+    uint64_t size = 0;
+    error = parts_.back()->file->GetSize(&size);
+    if (error == 0 && size > part_size_) error = VaultError::kNotAVault;
+    if (error != 0) break;
+    size_ += size;
+    if (size < part_size_) return 0;
+    error = OpenPart(static_cast<uint32_t>(parts_.size()), *read_only);
+    if (error == SystemError::kFileNotFound) return 0;
+  }
+  parts_.clear();
+  return error;
+}
+
+int VaultPartFileSet::Close() {
+  std::unique_lock lock(lock_);
+  int error = 0;
+  const bool gives_up = !final_name_.empty();
+  while (!parts_.empty()) {
+    int closed = parts_.back()->file != nullptr ? parts_.back()->file->Close() : 0;
+    if (error == 0) error = closed;
+    parts_.back()->file.reset();
+    if (gives_up && parts_.size() > 1) (void)files_.Delete(parts_.back()->name);
+    parts_.pop_back();
+  }
+  new_file_.GiveUp();
+  final_name_.clear();
+  return error;
+}
+
+// Sizes are shared, so that flushes and reads go on side by side.
+int VaultPartFileSet::Flush() {
+  std::shared_lock lock(lock_);
+  for (const auto& part : parts_)
+    if (part->written.exchange(false))
+      if (int error = part->file->Flush()) return error;
+  return 0;
+}
+
+int VaultPartFileSet::GetSize(uint64_t* size) {
+  std::shared_lock lock(lock_);
+  *size = size_;
+  return 0;
+}
+
+int VaultPartFileSet::Resize(Part& part, uint64_t size) {
+  part.written = true;
+  return part.file->SetSize(size);
+}
+
+int VaultPartFileSet::AddPart() {
+  auto part = std::make_unique<Part>();
+  if (int error = PartName(static_cast<uint32_t>(parts_.size()), &part->name)) return error;
+  if (int error = files_.CreateNew(part->name, &part->file)) return error;
+  part->written = true;
+  parts_.push_back(std::move(part));
+  return 0;
+}
+
+int VaultPartFileSet::DropLastPart() {
+  const std::u16string name = parts_.back()->name;
+  int error = parts_.back()->file->Close();
+  parts_.pop_back();
+  int deleted = files_.Delete(name);
+  if (deleted == 0) deleted = files_.FlushFolderOf(name);
+  return error != 0 ? error : deleted;
+}
+
+// At every moment all parts but the last are full on the disk, or an open after a power cut would stop at the
+// first short one.
+int VaultPartFileSet::SetSize(uint64_t size) {
+  std::unique_lock lock(lock_);
+  const size_t count = static_cast<size_t>((size + part_size_ - 1) / part_size_);
+  while (parts_.size() > count && parts_.size() > 1) {
+    size_ = (parts_.size() - 1) * uint64_t{part_size_};
+    if (int error = DropLastPart()) return error;
+  }
+  while (parts_.size() < count) {
+    if (int error = Resize(*parts_.back(), part_size_)) return error;
+    size_ = parts_.size() * uint64_t{part_size_};
+    if (int error = parts_.back()->file->Flush()) return error;
+    if (int error = AddPart()) return error;
+  }
+  if (int error = Resize(*parts_.back(), size - (parts_.size() - 1) * uint64_t{part_size_})) return error;
+  size_ = size;
+  return 0;
+}
+
+int VaultPartFileSet::FindPart(uint64_t offset, uint32_t length, Part** part) {
+  const uint64_t number = offset / part_size_;
+  if (number >= parts_.size() || offset % part_size_ + length > part_size_)
+    return VaultError::kInvalidParameter;
+  *part = parts_[number].get();
+  return 0;
+}
+
+int VaultPartFileSet::Read(uint64_t offset, void* buffer, uint32_t length) {
+  std::shared_lock lock(lock_);
+  Part* part = nullptr;
+  if (int error = FindPart(offset, length, &part)) return error;
+  return part->file->Read(offset % part_size_, buffer, length);
+}
+
+int VaultPartFileSet::Write(uint64_t offset, const void* data, uint32_t length) {
+  std::shared_lock lock(lock_);
+  Part* part = nullptr;
+  if (int error = FindPart(offset, length, &part)) return error;
+  int error = part->file->Write(offset % part_size_, data, length);
+  part->written = true;
+  return error;
+}
+
+}  // namespace tarn::vault

@@ -1,0 +1,129 @@
+#include "vault/pages/container.h"
+
+#include "vault/base/os.h"
+#include "vault/errors.h"
+
+namespace tarn::vault {
+
+namespace {
+
+std::atomic<BarrierPoint> dropped_point = BarrierPoint::kNone;
+
+struct Damage {
+  enum : uint32_t { kPage = 0, kKind = 4, kModule = 5, kLocation = 6, kSize = 8 };
+};
+constexpr uint8_t kThisModule = 20;
+constexpr uint16_t kBeyondEnd = 1;
+
+}  // namespace
+
+void DropBarriersForTest(BarrierPoint point) {
+  dropped_point = point;
+}
+
+int VaultContainer::ReadPage(uint32_t number, uint8_t* bytes) {
+  if (number >= page_count_) return ReportDamage(kThisModule, kBeyondEnd, number);
+  return io_->Read(uint64_t{number} * page_size_, bytes, page_size_);
+}
+
+int VaultContainer::WritePage(uint32_t number, const uint8_t* bytes, uint32_t first, uint32_t length) {
+  if (read_only_) return VaultError::kReadOnly;
+  if (failure_ != 0) return failure_;
+  return io_->Write(uint64_t{number} * page_size_ + first, bytes + first, length);
+}
+
+int VaultContainer::SetPageCount(uint32_t count) {
+  if (read_only_) return VaultError::kReadOnly;
+  if (failure_ != 0) return failure_;
+  if (int error = io_->SetSize(uint64_t{count} * page_size_)) return error;
+  page_count_ = count;
+  return 0;
+}
+
+HeaderPage VaultContainer::Header() {
+  std::lock_guard lock(header_lock_);
+  return header_;
+}
+
+void VaultContainer::ChangeHeader(const std::function<void(HeaderPage&)>& change) {
+  std::lock_guard lock(header_lock_);
+  change(header_);
+}
+
+int VaultContainer::WriteHeader(const std::function<void(HeaderPage&)>& change, uint64_t* ticket) {
+  if (read_only_) return VaultError::kReadOnly;
+  std::lock_guard lock(header_lock_);
+  if (failure_ != 0) return failure_;
+  change(header_);
+  header_.Set(HeaderOffset::kLastWrite, VaultNow());
+  // Nothing behind the first sector changes while the container is open.
+  uint32_t length = io_->WholePagesOnly() ? page_size_ : kSectorSize;
+  if (int error = io_->Write(uint64_t{header_page_} * page_size_, header_.bytes(), length)) return error;
+  if (ticket != nullptr) *ticket = BarrierTicket();
+  return 0;
+}
+
+int VaultContainer::ReportDamage(uint8_t module, uint16_t location, uint32_t page) {
+  if (silent_) return VaultError::kCorrupted;
+  std::lock_guard lock(header_lock_);
+  header_.Set32(HeaderOffset::kFlags, header_.Get32(HeaderOffset::kFlags) | kFlagDamaged);
+  for (uint32_t i = 0; i < kDamageCount; ++i) {
+    uint32_t record = HeaderOffset::kDamage + i * Damage::kSize;
+    if (header_.Get<uint16_t>(record + Damage::kKind) != 0) continue;
+    header_.Set32(record + Damage::kPage, page);
+    header_.Set<uint8_t>(record + Damage::kModule, module);
+    header_.Set<uint16_t>(record + Damage::kLocation, location);
+    break;
+  }
+  return VaultError::kCorrupted;
+}
+
+uint64_t VaultContainer::BarrierTicket() {
+  std::lock_guard lock(barrier_lock_);
+  return barriers_begun_ + 1;
+}
+
+bool VaultContainer::IsCovered(uint64_t ticket, BarrierPoint point) {
+  if (point == dropped_point) return true;
+  std::lock_guard lock(barrier_lock_);
+  return barriers_done_ >= ticket;
+}
+
+int VaultContainer::WaitForBarrier(uint64_t ticket, BarrierPoint point) {
+  if (point == dropped_point) return failure_;
+  std::unique_lock lock(barrier_lock_);
+  while (failure_ == 0 && barriers_done_ < ticket) {
+    if (barrier_running_) {
+      barrier_ended_.wait(lock);
+      continue;
+    }
+    barrier_running_ = true;
+    uint64_t number = ++barriers_begun_;
+    lock.unlock();
+    int error = io_->Flush();
+    lock.lock();
+    barrier_running_ = false;
+    if (error == 0)
+      barriers_done_ = number;
+    else
+      Latch(error);  // before the others wake: they would flush again, and succeed
+    barrier_ended_.notify_all();
+    if (error == 0) continue;
+    lock.unlock();
+    return Fail(error);
+  }
+  return failure_;
+}
+
+void VaultContainer::Latch(int error) {
+  int none = 0;
+  failure_.compare_exchange_strong(none, error);
+}
+
+int VaultContainer::Fail(int error) {
+  Latch(error);
+  if (failure_hook_) failure_hook_();
+  return failure_;
+}
+
+}  // namespace tarn::vault

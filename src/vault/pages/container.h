@@ -1,0 +1,108 @@
+// What the layers of the page store share of one open container: its pages on the disk, its header page, the
+// barriers that make writes durable, and the error after which nothing may be written any more.
+//
+// Any thread may call anything here. The header's lock is taken inside all others but the cache's.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+
+#include "vault/io/vault_io.h"
+#include "vault/pages/header_page.h"
+#include "vault/pages/page_cache.h"
+
+namespace tarn::vault {
+
+// What a barrier is for. Tests drop one kind at a time and must then see data lost.
+enum class BarrierPoint : int {
+  kNone,
+  kNewContainer,     // all of a container that was just made
+  kJournal,          // the journaled pages, before a slot names them
+  kSlot,             // the slot: from here on a commit counts
+  kApplied,          // the applied pages, before the slot is cleared
+  kSlotCleared,      // the cleared slot, before its pages are used again
+  kClosedPages,      // all pages, before the header says that the container was closed
+  kClosedHeader,     // that header
+  kRecoveredPages,   // all that recovery wrote, before the header forgets the slots
+  kRecoveredHeader,  // that header, before anything else is written
+  kNewMarker,        // the open marker after a clean close, before anything else is written
+};
+
+void DropBarriersForTest(BarrierPoint point);
+
+class VaultContainer : public PageStore {
+ public:
+  VaultContainer(VaultIo* io, HeaderPage header, uint32_t header_page, uint32_t page_count, bool read_only)
+      : io_(io),
+        header_(std::move(header)),
+        header_page_(header_page),
+        page_size_(header_.size()),
+        page_count_(page_count),
+        read_only_(read_only) {}
+
+  uint32_t page_size() const { return page_size_; }
+  uint32_t header_page() const { return header_page_; }
+  uint32_t page_count() const { return page_count_; }
+  bool read_only() const { return read_only_; }
+  bool takes_whole_pages() const { return io_->WholePagesOnly(); }
+
+  // A page beyond the end is damage: something refers to it.
+  int ReadPage(uint32_t number, uint8_t* bytes) override;
+  int WritePage(uint32_t number, const uint8_t* bytes, uint32_t first, uint32_t length) override;
+
+  // Makes the container longer or shorter.
+  [[nodiscard]] int SetPageCount(uint32_t count);
+
+  // A copy of the header as it is now.
+  HeaderPage Header();
+  // Changes the header in memory; the next write of it carries the change.
+  void ChangeHeader(const std::function<void(HeaderPage&)>& change);
+  // Changes the header and writes it. `ticket` names the barrier that will cover the write.
+  [[nodiscard]] int WriteHeader(const std::function<void(HeaderPage&)>& change, uint64_t* ticket = nullptr);
+
+  // Notes in the header that a page was found damaged. Returns kCorrupted, for the caller to pass on.
+  int ReportDamage(uint8_t module, uint16_t location, uint32_t page);
+  void SilenceDamage(bool silent) { silent_ = silent; }
+
+  // Barriers are shared: one flush serves all whose writes had ended when it began. A ticket is the number of
+  // the first flush that covers everything written until now.
+  uint64_t BarrierTicket();
+  bool IsCovered(uint64_t ticket, BarrierPoint point);
+  // Returns when that flush has ended, and runs it if nobody does. Its failure is final for the container:
+  // nobody knows what it dropped, and the next one would succeed without it.
+  [[nodiscard]] int WaitForBarrier(uint64_t ticket, BarrierPoint point);
+  [[nodiscard]] int Barrier(BarrierPoint point) { return WaitForBarrier(BarrierTicket(), point); }
+
+  // The error after which the container is left as it is on the disk, for the next open to recover. 0 = none.
+  int failure() const { return failure_; }
+  int Fail(int error);
+  // Called without a lock whenever somebody learns of the failure, to wake those who wait for something else.
+  void SetFailureHook(std::function<void()> hook) { failure_hook_ = std::move(hook); }
+
+ private:
+  void Latch(int error);
+
+  VaultIo* const io_;
+
+  std::mutex header_lock_;  // guards header_ and keeps its writes in order
+  HeaderPage header_;
+
+  const uint32_t header_page_;
+  const uint32_t page_size_;
+  std::atomic<uint32_t> page_count_;
+  const bool read_only_;
+  std::atomic<bool> silent_ = false;
+  std::atomic<int> failure_ = 0;
+  std::function<void()> failure_hook_;
+
+  std::mutex barrier_lock_;  // guards the three below
+  std::condition_variable barrier_ended_;
+  uint64_t barriers_begun_ = 0;
+  uint64_t barriers_done_ = 0;
+  bool barrier_running_ = false;
+};
+
+}  // namespace tarn::vault

@@ -1,0 +1,373 @@
+#include "vault/pages/page_cache.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <cstring>
+#include <list>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "vault/errors.h"
+
+namespace tarn::vault {
+
+namespace {
+
+constexpr uint32_t kPieceSize = 4096;  // the smallest part of a page that is written by itself
+constexpr uint32_t kAllPieces = 0xFFFFFFFF;
+constexpr uint32_t kHeaderPiece = 1;
+
+}  // namespace
+
+struct VaultCachedPage {
+  uint32_t number = 0;
+  uint32_t home = 0;
+  uint32_t pins = 0;
+  uint32_t weight = 1;  // how often the page was asked for, aged by the evictions since
+  uint32_t last_use = 0;
+  uint32_t differs = 0;  // pieces that the disk holds otherwise
+  bool dirty = false;
+  bool loaded = false;
+  bool busy = false;  // being read or written: its bytes are the reader's or writer's alone
+  bool listed = false;
+  std::list<VaultCachedPage*>::iterator place;
+  std::unique_ptr<uint8_t[]> bytes;
+};
+
+class VaultPageCache {
+ public:
+  VaultPageCache(const PageCacheSettings& given, PageStore* page_store, PageCheck* page_check)
+      : settings(given), store(page_store), check(page_check) {}
+
+  const PageCacheSettings settings;
+  PageStore* const store;
+  PageCheck* const check;
+
+  // Guards everything below and all fields of the pages but the bytes. Innermost but for the store's own.
+  std::mutex lock;
+  std::condition_variable changed;  // a page ceased to be busy or lost a pin
+  std::unordered_map<uint32_t, VaultCachedPage> pages;
+  std::list<VaultCachedPage*> unused;  // most recently released first
+  uint32_t capacity = 0;
+  uint32_t tick = 0;  // counts evictions
+};
+
+namespace {
+
+using Lock = std::unique_lock<std::mutex>;
+
+void Unlist(VaultPageCache& cache, VaultCachedPage& page) {
+  if (!page.listed) return;
+  cache.unused.erase(page.place);
+  page.listed = false;
+}
+
+void ListIfUnused(VaultPageCache& cache, VaultCachedPage& page) {
+  if (page.pins != 0 || page.busy || page.listed) return;
+  cache.unused.push_front(&page);
+  page.place = cache.unused.begin();
+  page.listed = true;
+}
+
+void Forget(VaultPageCache& cache, VaultCachedPage& page) {
+  Unlist(cache, page);
+  cache.pages.erase(page.number);
+}
+
+void Pin(VaultPageCache& cache, VaultCachedPage& page) {
+  Unlist(cache, page);
+  ++page.pins;
+}
+
+void Unpin(VaultPageCache& cache, VaultCachedPage& page) {
+  if (--page.pins == 0 && !page.loaded && !page.busy)
+    Forget(cache, page);
+  else
+    ListIfUnused(cache, page);
+  cache.changed.notify_all();
+}
+
+uint32_t AgedWeight(const VaultPageCache& cache, const VaultCachedPage& page) {
+  uint32_t age = cache.tick - page.last_use;
+  if (page.weight < 2 || age < 2) return page.weight;
+  uint32_t quarters = age / std::max(cache.capacity / 4, 1u);
+  return quarters >= 2 ? page.weight / quarters : page.weight;
+}
+
+// Writes the pieces that differ, one run after the other.
+int WritePieces(VaultPageCache& cache, const VaultCachedPage& page, uint32_t differs) {
+  uint32_t size = cache.settings.page_size;
+  if (cache.settings.whole_pages) return cache.store->WritePage(page.number, page.bytes.get(), 0, size);
+  uint32_t first = 0;
+  while (first < size) {
+    auto is_due = [&](uint32_t offset) {
+      return offset < size && (differs >> (offset / kPieceSize) & 1) != 0;
+    };
+    uint32_t end = first;
+    while (is_due(end)) end += std::min(kPieceSize, size);
+    if (end > first)
+      if (int error = cache.store->WritePage(page.number, page.bytes.get(), first, end - first)) return error;
+    first = end + std::min(kPieceSize, size);
+  }
+  return 0;
+}
+
+// The page is neither busy nor being changed by anyone else. The lock is open while the store works.
+int Write(VaultPageCache& cache, Lock& lock, VaultCachedPage& page) {
+  if (!page.dirty) return 0;
+  Unlist(cache, page);
+  page.busy = true;
+  page.dirty = false;
+  uint32_t differs = page.differs | kHeaderPiece;
+  page.differs = 0;
+  lock.unlock();
+  cache.check->BeforeWrite(PageView(page.bytes.get()));
+  int error = WritePieces(cache, page, differs);
+  lock.lock();
+  page.busy = false;
+  if (error != 0) {
+    page.dirty = true;
+    page.differs |= differs;
+  }
+  ListIfUnused(cache, page);
+  cache.changed.notify_all();
+  return error;
+}
+
+int Load(VaultPageCache& cache, Lock& lock, VaultCachedPage& page) {
+  page.busy = true;
+  lock.unlock();
+  PageCheck::Change change = PageCheck::Change::kNone;
+  int error = cache.store->ReadPage(page.number, page.bytes.get());
+  if (error == 0) error = cache.check->AfterLoad(page.number, PageView(page.bytes.get()), &change);
+  lock.lock();
+  page.busy = false;
+  page.loaded = error == 0;
+  page.dirty = change == PageCheck::Change::kAllMustBeWritten;
+  page.differs = change == PageCheck::Change::kNone     ? 0
+                 : change == PageCheck::Change::kHeader ? kHeaderPiece
+                                                        : kAllPieces;
+  cache.changed.notify_all();
+  return error;
+}
+
+// Lets one unused page leave: one hardly asked for, else the least valuable. One that can't be written stays.
+void EvictOne(VaultPageCache& cache, Lock& lock) {
+  VaultCachedPage* victim = nullptr;
+  uint32_t lowest = 0;
+  for (auto it = cache.unused.rbegin(); it != cache.unused.rend(); ++it) {
+    uint32_t weight = AgedWeight(cache, **it);
+    if (victim == nullptr || weight < lowest) {
+      victim = *it;
+      lowest = weight;
+    }
+    if (weight < 2) break;
+  }
+  if (victim == nullptr) return;
+  ++cache.tick;
+  uint32_t number = victim->number;
+  if (Write(cache, lock, *victim) != 0) return;
+  // While it was written somebody may have taken it, or dropped it altogether.
+  auto found = cache.pages.find(number);
+  if (found != cache.pages.end() && found->second.listed && !found->second.dirty)
+    Forget(cache, found->second);
+}
+
+VaultCachedPage& FindOrMake(VaultPageCache& cache, uint32_t number) {
+  auto [place, is_new] = cache.pages.try_emplace(number);
+  VaultCachedPage& page = place->second;
+  if (is_new) {
+    page.number = page.home = number;
+    page.bytes = std::make_unique_for_overwrite<uint8_t[]>(cache.settings.page_size);
+  } else {
+    ++page.weight;
+  }
+  page.last_use = cache.tick;
+  return page;
+}
+
+int MarkPieces(const PageHold& hold, uint32_t pieces) {
+  VaultPageCache& cache = hold.cache();
+  if (cache.settings.read_only) return VaultError::kReadOnly;
+  Lock lock(cache.lock);
+  hold.page()->dirty = true;
+  hold.page()->differs |= pieces;
+  return 0;
+}
+
+}  // namespace
+
+PageHold::PageHold(VaultPageCache* cache, VaultCachedPage* page)
+    : cache_(cache), page_(page), view_(page->bytes.get()) {}
+
+PageHold& PageHold::operator=(PageHold&& other) noexcept {
+  if (this == &other) return *this;
+  Release();
+  cache_ = other.cache_;
+  page_ = other.page_;
+  view_ = other.view_;
+  other.page_ = nullptr;
+  return *this;
+}
+
+void PageHold::Release() {
+  if (page_ == nullptr) return;
+  Lock lock(cache_->lock);
+  Unpin(*cache_, *page_);
+  page_ = nullptr;
+}
+
+uint32_t PageHold::number() const {
+  return page_->number;
+}
+
+uint32_t PageHold::home() const {
+  Lock lock(cache_->lock);
+  return page_->home;
+}
+
+void PageHold::SetHome(uint32_t home) {
+  Lock lock(cache_->lock);
+  page_->home = home;
+}
+
+void DeletePageCache::operator()(VaultPageCache* cache) const {
+  delete cache;
+}
+
+PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* store, PageCheck* check) {
+  PageCacheOwner cache(new VaultPageCache(settings, store, check));
+  cache->capacity = settings.capacity;
+  return cache;
+}
+
+int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
+  hold->Release();
+  Lock lock(cache.lock);
+  VaultCachedPage& page = FindOrMake(cache, number);
+  Pin(cache, page);
+  cache.changed.wait(lock, [&] { return !page.busy; });
+  if (!page.loaded) {
+    if (int error = Load(cache, lock, page)) {
+      Unpin(cache, page);
+      return error;
+    }
+  }
+  *hold = PageHold(&cache, &page);
+  if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
+  return 0;
+}
+
+int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
+  hold->Release();
+  if (cache.settings.read_only) return VaultError::kReadOnly;
+  Lock lock(cache.lock);
+  VaultCachedPage& page = FindOrMake(cache, number);
+  Pin(cache, page);
+  cache.changed.wait(lock, [&] { return !page.busy; });
+  page.loaded = true;
+  page.dirty = true;
+  page.differs = kAllPieces;
+  page.home = number;
+  std::memset(page.bytes.get(), 0, cache.settings.page_size);
+  *hold = PageHold(&cache, &page);
+  if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
+  return 0;
+}
+
+int VaultCacheMarkDirty(const PageHold& page) {
+  return MarkPieces(page, kAllPieces);
+}
+
+int VaultCacheMarkRangeDirty(const PageHold& page, uint32_t first, uint32_t length) {
+  uint32_t pieces = kHeaderPiece;
+  for (uint32_t piece = first / kPieceSize; piece * kPieceSize < first + length; ++piece)
+    pieces |= 1u << piece;
+  return MarkPieces(page, pieces);
+}
+
+int VaultCacheOverwrite(const PageHold& page, const uint8_t* bytes) {
+  uint32_t size = page.cache().settings.page_size;
+  uint32_t pieces = 0;
+  for (uint32_t first = 0; first < size; first += kPieceSize) {
+    uint32_t length = std::min(kPieceSize, size - first);
+    if (std::memcmp(page->bytes() + first, bytes + first, length) == 0) continue;
+    std::memcpy(page->bytes() + first, bytes + first, length);
+    pieces |= 1u << (first / kPieceSize);
+  }
+  return MarkPieces(page, pieces);
+}
+
+int VaultCacheFlushPage(VaultPageCache& cache, uint32_t number) {
+  Lock lock(cache.lock);
+  for (;;) {
+    auto found = cache.pages.find(number);
+    if (found == cache.pages.end()) return 0;
+    if (!found->second.busy) return found->second.loaded ? Write(cache, lock, found->second) : 0;
+    cache.changed.wait(lock);
+  }
+}
+
+int VaultCacheFlushAll(VaultPageCache& cache) {
+  Lock lock(cache.lock);
+  std::vector<uint32_t> dirty;
+  for (const VaultCachedPage* page : cache.unused)
+    if (page->dirty) dirty.push_back(page->number);
+  std::sort(dirty.begin(), dirty.end());
+  for (uint32_t number : dirty) {
+    auto found = cache.pages.find(number);
+    if (found == cache.pages.end() || !found->second.listed) continue;
+    if (int error = Write(cache, lock, found->second)) return error;
+  }
+  return 0;
+}
+
+void VaultCacheWaitSole(const PageHold& page) {
+  VaultPageCache& cache = page.cache();
+  Lock lock(cache.lock);
+  cache.changed.wait(lock, [&] { return page.page()->pins == 1 && !page.page()->busy; });
+}
+
+void VaultCachePrefer(const PageHold& page, uint32_t weight) {
+  Lock lock(page.cache().lock);
+  uint32_t& value = page.page()->weight;
+  value += std::min(weight, 0x7FFFFFFF - std::min(value, 0x7FFFFFFFu));
+}
+
+void VaultCacheForget(VaultPageCache& cache, uint32_t number) {
+  Lock lock(cache.lock);
+  auto found = cache.pages.find(number);
+  if (found != cache.pages.end() && found->second.listed) Forget(cache, found->second);
+}
+
+void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first) {
+  Lock lock(cache.lock);
+  for (auto it = cache.pages.begin(); it != cache.pages.end();) {
+    VaultCachedPage& page = (it++)->second;
+    if (page.number >= first && page.listed) Forget(cache, page);
+  }
+}
+
+int VaultCacheSetCapacity(VaultPageCache& cache, uint32_t capacity) {
+  Lock lock(cache.lock);
+  cache.capacity = capacity;
+  while (cache.pages.size() > capacity && !cache.unused.empty()) {
+    size_t before = cache.pages.size();
+    EvictOne(cache, lock);
+    if (cache.pages.size() >= before) break;
+  }
+  return 0;
+}
+
+uint32_t VaultCacheCapacity(const VaultPageCache& cache) {
+  return cache.capacity;
+}
+
+PageCacheUse VaultCacheUse(VaultPageCache& cache) {
+  Lock lock(cache.lock);
+  uint32_t pages = static_cast<uint32_t>(cache.pages.size());
+  return {pages, pages - static_cast<uint32_t>(cache.unused.size())};
+}
+
+}  // namespace tarn::vault

@@ -1,0 +1,132 @@
+// A container's pages in memory. Each is read once, stays while somebody holds it, and is written when it was
+// changed and has to leave. Any thread may call anything here, but only one at a time may change a page: who
+// may is settled by the transactions' page locks and, for bitmap pages, by the bitmap's own lock.
+//
+//   PageHold page;
+//   if (int error = VaultCacheGetPage(cache, number, &page)) return error;
+//   page->SetOwner(parent);
+//   return VaultCacheMarkDirty(page);      // the hold ends with the scope
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "vault/pages/page.h"
+
+namespace tarn::vault {
+
+class VaultPageCache;
+struct VaultCachedPage;
+
+// Where pages come from and go to. Called without any lock of the cache.
+class PageStore {
+ public:
+  virtual ~PageStore() = default;
+  [[nodiscard]] virtual int ReadPage(uint32_t number, uint8_t* bytes) = 0;
+  // Stores `length` bytes of the page from `first` on; the rest is on the disk already.
+  [[nodiscard]] virtual int WritePage(uint32_t number, const uint8_t* bytes, uint32_t first,
+                                      uint32_t length) = 0;
+};
+
+// Looks at each page after it was read and before it is written.
+class PageCheck {
+ public:
+  // What a look at a page that was just read changed in it.
+  enum class Change { kNone, kHeader, kAll, kAllMustBeWritten };
+
+  virtual ~PageCheck() = default;
+  [[nodiscard]] virtual int AfterLoad(uint32_t number, PageView page, Change* change) = 0;
+  virtual void BeforeWrite(PageView page) = 0;
+};
+
+// One user's hold on a page in memory.
+class PageHold {
+ public:
+  PageHold() = default;
+  PageHold(VaultPageCache* cache, VaultCachedPage* page);  // takes over a pin
+  PageHold(PageHold&& other) noexcept { *this = static_cast<PageHold&&>(other); }
+  PageHold& operator=(PageHold&& other) noexcept;
+  ~PageHold() { Release(); }
+
+  explicit operator bool() const { return page_ != nullptr; }
+  const PageView* operator->() const { return &view_; }
+  const PageView& operator*() const { return view_; }
+
+  uint32_t number() const;
+  // The page that this buffer stands for: another one only in a transaction's working copy.
+  uint32_t home() const;
+  void SetHome(uint32_t home);
+
+  VaultPageCache& cache() const { return *cache_; }
+  VaultCachedPage* page() const { return page_; }
+  void Release();
+
+ private:
+  VaultPageCache* cache_ = nullptr;
+  VaultCachedPage* page_ = nullptr;
+  PageView view_{nullptr};
+};
+
+struct PageCacheSettings {
+  uint32_t page_size = 0;
+  uint32_t capacity = 0;  // pages above which unused ones leave
+  bool read_only = false;
+  bool whole_pages = false;  // the store takes only whole pages
+};
+
+// Pages that fit into 16 MiB: what a container keeps unless its owner asks for more.
+constexpr uint32_t UsualCacheCapacity(uint32_t page_size) {
+  return (16u << 20) / page_size - 1;
+}
+
+struct DeletePageCache {
+  void operator()(VaultPageCache* cache) const;
+};
+using PageCacheOwner = std::unique_ptr<VaultPageCache, DeletePageCache>;
+
+// The cache ends with its owner. What is still dirty then is lost: flush first.
+PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* store, PageCheck* check);
+
+// Reads the page unless it is here. One that fails its check is not kept: the next call reads again.
+[[nodiscard]] int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* page);
+
+// The page filled with zeros, without reading it, and marked dirty.
+[[nodiscard]] int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* page);
+
+// The whole page has to be written.
+[[nodiscard]] int VaultCacheMarkDirty(const PageHold& page);
+
+// Only these bytes of the page were changed.
+[[nodiscard]] int VaultCacheMarkRangeDirty(const PageHold& page, uint32_t first, uint32_t length);
+
+// Puts new bytes into the page and marks what they change in it.
+[[nodiscard]] int VaultCacheOverwrite(const PageHold& page, const uint8_t* bytes);
+
+// Writes the page if it is here and dirty, held or not. The caller is the one who may change it.
+[[nodiscard]] int VaultCacheFlushPage(VaultPageCache& cache, uint32_t number);
+
+// Writes every dirty page that nobody holds; stops at the first error.
+[[nodiscard]] int VaultCacheFlushAll(VaultPageCache& cache);
+
+// Waits until the caller's hold is the only one.
+void VaultCacheWaitSole(const PageHold& page);
+
+// Raises the value of a page, so that others leave before it.
+void VaultCachePrefer(const PageHold& page, uint32_t weight);
+
+// Forgets pages without writing them: one, or all from a number on. Pages that somebody holds stay.
+void VaultCacheForget(VaultPageCache& cache, uint32_t number);
+void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first);
+
+// Lets pages leave until no more than `capacity` stay.
+[[nodiscard]] int VaultCacheSetCapacity(VaultPageCache& cache, uint32_t capacity);
+uint32_t VaultCacheCapacity(const VaultPageCache& cache);
+
+// Pages in memory now, and those of them that somebody holds.
+struct PageCacheUse {
+  uint32_t pages;
+  uint32_t held;
+};
+PageCacheUse VaultCacheUse(VaultPageCache& cache);
+
+}  // namespace tarn::vault

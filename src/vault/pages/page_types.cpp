@@ -1,0 +1,40 @@
+#include "vault/pages/page_types.h"
+
+#include <cstring>
+
+namespace tarn::vault {
+
+bool IsOfKind(uint8_t page_type, uint8_t kind) {
+  page_type &= PageType::kMask;
+  if (kind == kAnyDataPage) return page_type >= PageType::kData && page_type <= PageType::kDataIndex;
+  return page_type == (kind & PageType::kMask);
+}
+
+int CommitWork::SetUse(uint32_t number, PageUse use) {
+  bool committed_changed = false;
+  if (int error = VaultBitmapSetPageState(bitmap, number, use, &committed_changed)) return error;
+  if (committed_changed) bitmap_pages.insert(VaultBitmapPageFor(bitmap, number));
+  return 0;
+}
+
+int CommitWork::WriteNow(const PageHold& page) {
+  if (is_lazy) return 0;
+  // What can be read may differ from what the disk holds, so a replay writes all of it.
+  if (is_replay)
+    if (int error = VaultCacheMarkDirty(page)) return error;
+  return VaultCacheFlushPage(cache, page.number());
+}
+
+int FixStalePage(const PageTypes& types, uint32_t page_size, PageView page, PageCheck::Change* change) {
+  if (page.State() == PageState::kCopy) {
+    std::memset(page.bytes(), 0, page_size);
+    *change = PageCheck::Change::kAll;
+  } else if (const VaultPageTypeDescriptor* type = types[page.Type()]) {
+    type->FixStale(page);
+    *change = PageCheck::Change::kAll;
+  }
+  page.SetState(PageState::kNone);
+  return 0;
+}
+
+}  // namespace tarn::vault

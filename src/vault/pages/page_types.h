@@ -1,0 +1,78 @@
+// What the transactions have to know of the contents of pages. The layers above, who own the page types, tell
+// it through one descriptor for each type; a type without one needs nothing.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <functional>
+#include <set>
+#include <vector>
+
+#include "vault/pages/bitmap.h"
+#include "vault/pages/page_cache.h"
+
+namespace tarn::vault {
+
+struct PageReference {
+  uint32_t number = 0;
+  uint8_t kind = 0;  // the page type that the page has to have, or a class of types
+};
+
+// A kind of reference from here on stands for several page types.
+inline constexpr uint8_t kAnyDataPage = 16;  // data pages and both kinds of their index pages
+bool IsOfKind(uint8_t page_type, uint8_t kind);
+
+// A commit or rollback, as the handlers of page types see it.
+struct CommitWork {
+  VaultPageCache& cache;
+  VaultBitmap& bitmap;
+  bool is_replay = false;
+  bool is_lazy = false;  // without a journal pages reach the disk when they leave the cache
+  // Whether a running transaction has changed the page itself and will see to it.
+  std::function<bool(uint32_t number)> is_held = {};
+  std::set<uint32_t> bitmap_pages = {};    // have to be written with the applied pages
+  std::vector<uint32_t> free_at_end = {};  // given back once no slot names the commit any more
+
+  // Changes the use of a page, and remembers its bitmap page if the disk has to know.
+  [[nodiscard]] int SetUse(uint32_t number, PageUse use);
+  // Writes the page with the applied ones, though others may hold it.
+  [[nodiscard]] int WriteNow(const PageHold& page);
+};
+
+class VaultPageTypeDescriptor {
+ public:
+  virtual ~VaultPageTypeDescriptor() = default;
+
+  // States in which a page's handler runs: bit s stands for state s.
+  struct Masks {
+    uint32_t pre_commit = 0;
+    uint32_t commit = 0;
+    uint32_t rollback = 0;
+  };
+  virtual Masks masks() const { return {}; }
+
+  // Before anything is written for the commit: pages written past the journal have to reach the disk with it.
+  [[nodiscard]] virtual int PreCommit(CommitWork&, const PageHold&) { return 0; }
+  // While the slot names the commit. Everything that the page governs changes here, or the change is torn by a
+  // crash; pages that it gives up go to `free_at_end`. Runs again when the commit is replayed.
+  [[nodiscard]] virtual int Commit(CommitWork&, const PageHold&, uint8_t /*state*/) { return 0; }
+  [[nodiscard]] virtual int Rollback(CommitWork&, const PageHold&) { return 0; }
+
+  // The pages that a page refers to, and the places of the references in it.
+  virtual std::vector<PageReference> ListReferences(PageView) const { return {}; }
+  virtual bool FindReference(PageView, uint32_t /*number*/, uint8_t /*kind*/, uint32_t* /*position*/) const {
+    return false;
+  }
+  virtual void ReplaceReference(PageView, uint32_t /*position*/, uint32_t /*from*/, uint32_t /*to*/) const {}
+
+  // A page that an earlier mount left: makes it look committed.
+  virtual void FixStale(PageView) const {}
+};
+
+// By page type. The descriptors live as long as the container is open.
+using PageTypes = std::array<VaultPageTypeDescriptor*, 16>;
+
+// What every page of an earlier mount needs: working copies become empty, states are forgotten.
+int FixStalePage(const PageTypes& types, uint32_t page_size, PageView page, PageCheck::Change* change);
+
+}  // namespace tarn::vault

@@ -1,0 +1,432 @@
+#include "vault/pages/transaction.h"
+
+#include <cstring>
+
+#include "platform/errors.h"
+#include "vault/errors.h"
+#include "vault/pages/tx_state.h"
+
+namespace tarn::vault {
+
+namespace {
+
+using Lock = VaultTxManager::Lock;
+
+// Adds the page to the chain that the commit's slot will name.
+void Journal(VaultTx& tx, const PageHold& page, uint8_t state) {
+  page->SetState(state);
+  page->SetGeneration(VaultBitmapGeneration(tx.manager.bitmap));
+  page->SetLink(tx.chain_head);
+  tx.chain_head = page.number();
+  ++tx.journaled;
+  if (state == PageState::kMovedTo || state == PageState::kMovedFrom) tx.moves_pages = true;
+}
+
+// A full container may only look full: commits that count still keep their working copies.
+int Allocate(VaultTxManager& manager, bool may_use_reserve, uint32_t* number) {
+  for (;;) {
+    int error = VaultBitmapAllocate(manager.bitmap, may_use_reserve, number);
+    if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
+    Lock lock(manager.mutex);
+    if (manager.applied.empty()) return error;
+    if (int failed = manager.Advance(*manager.applied.front(), lock)) return failed;
+  }
+}
+
+int GiveBack(VaultTxManager& manager, uint32_t number, int error) {
+  int failed = VaultBitmapFreePage(manager.bitmap, number);
+  return failed != 0 ? manager.Fail(failed) : error;
+}
+
+int CheckWritable(const VaultTxManager& manager) {
+  return manager.container.read_only() ? VaultError::kReadOnly : manager.container.failure();
+}
+
+std::vector<JournaledPage> JournaledPages(VaultTx& tx) {
+  Lock lock(tx.manager.mutex);
+  std::vector<JournaledPage> pages;
+  for (uint32_t number : tx.pages) {
+    const VaultPageLock& page = tx.manager.locks.at(number);
+    if (page.state != PageState::kNone) pages.push_back({number, page.state, page.type, page.link});
+  }
+  return pages;
+}
+
+CommitWork MakeWork(VaultTxManager& manager) {
+  CommitWork work{manager.cache, manager.bitmap};
+  work.is_lazy = !manager.settings.journaling;
+  work.is_held = [&manager](uint32_t number) {
+    uint8_t state = PageState::kNone;
+    return VaultIsPageLocked(manager, number, &state) && state != PageState::kNone;
+  };
+  return work;
+}
+
+using Handler = int (VaultPageTypeDescriptor::*)(CommitWork&, const PageHold&);
+using HandlerMask = uint32_t VaultPageTypeDescriptor::Masks::*;
+
+int RunHandlers(VaultTxManager& manager, CommitWork& work, const std::vector<JournaledPage>& pages,
+                HandlerMask mask, Handler handler) {
+  for (const JournaledPage& journaled : pages) {
+    VaultPageTypeDescriptor* type = manager.settings.types[journaled.type & PageType::kMask];
+    if (type == nullptr || (type->masks().*mask >> journaled.state & 1) == 0) continue;
+    PageHold page;
+    if (int error = VaultCacheGetPage(manager.cache, journaled.number, &page)) return error;
+    if (int error = (type->*handler)(work, page)) return error;
+  }
+  return 0;
+}
+
+int WriteJournal(VaultTxManager& manager, CommitWork& work, const std::vector<JournaledPage>& pages) {
+  if (int error = RunHandlers(manager, work, pages, &VaultPageTypeDescriptor::Masks::pre_commit,
+                              &VaultPageTypeDescriptor::PreCommit))
+    return error;
+  if (!manager.settings.journaling) return 0;
+  for (const JournaledPage& page : pages)
+    if (int error = VaultCacheFlushPage(manager.cache, page.number)) return error;
+  return 0;
+}
+
+int ApplyCommit(VaultTx& tx, CommitWork& work, const std::vector<JournaledPage>& pages) {
+  VaultTxManager& manager = tx.manager;
+  for (const auto& hook : tx.commit_hooks)
+    if (int error = hook()) return error;
+  if (int error = ApplyJournal(work, manager.settings.types, pages, manager.settings.page_moved))
+    return error;
+  tx.free_at_end = std::move(work.free_at_end);
+  if (work.is_lazy) return 0;
+  return VaultBitmapWritePages(manager.bitmap, {work.bitmap_pages.begin(), work.bitmap_pages.end()});
+}
+
+// From here on others can read the pages. The slot stays until somebody's barriers make it unnecessary.
+int LeaveApplied(VaultTx* tx) {
+  VaultTxManager& manager = tx->manager;
+  const bool ends_now = tx->moves_pages;  // changed pages that it has not locked
+  bool is_idle = false;
+  {
+    Lock lock(manager.mutex);
+    tx->stage = VaultTx::Stage::kApplied;
+    tx->applied_barrier = manager.container.BarrierTicket();
+    manager.running.erase(tx);
+    manager.applied.push_back(tx);
+    is_idle = manager.running.empty();
+  }
+  manager.changed.notify_all();
+  if (int error = ends_now ? VaultTxManagerFinishCommits(manager) : manager.EndCleared()) return error;
+  if (is_idle && manager.settings.idle) manager.settings.idle();
+  return 0;
+}
+
+int EndUnjournaled(VaultTx* tx, const std::vector<JournaledPage>& pages) {
+  std::vector<uint32_t> freed = tx->free_at_end;
+  for (const JournaledPage& page : pages)
+    if (IsFreedByCommit(page.state)) freed.push_back(page.number);
+  if (int error = tx->manager.FreePages(freed)) {
+    VaultTxManager& manager = tx->manager;
+    manager.Abandon(tx);
+    return manager.Fail(error);
+  }
+  tx->manager.End(tx);
+  return 0;
+}
+
+// Readers must not take a page that stays for one that a transaction has changed.
+int ForgetState(VaultTxManager& manager, const JournaledPage& journaled) {
+  PageHold page;
+  if (int error = VaultCacheGetPage(manager.cache, journaled.number, &page)) return error;
+  page->SetState(PageState::kNone);
+  return VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize);
+}
+
+void RollBack(VaultTx* tx) {
+  VaultTxManager& manager = tx->manager;
+  if (manager.container.failure() != 0) return manager.Abandon(tx);
+  for (const auto& hook : tx->rollback_hooks) hook();
+  std::vector<JournaledPage> pages = JournaledPages(*tx);
+  CommitWork work = MakeWork(manager);
+  int error = RunHandlers(manager, work, pages, &VaultPageTypeDescriptor::Masks::rollback,
+                          &VaultPageTypeDescriptor::Rollback);
+  std::vector<uint32_t> freed = std::move(work.free_at_end);
+  for (const JournaledPage& page : pages) {
+    if (IsFreedByRollback(page.state))
+      freed.push_back(page.number);
+    else if (int failed = ForgetState(manager, page); failed != 0 && page.state == PageState::kMovedFrom)
+      error = failed;  // would send readers to a page that is gone
+  }
+  if (error == 0) error = manager.FreePages(freed);
+  if (error != 0) {
+    manager.Abandon(tx);
+    manager.Fail(error);
+    return;
+  }
+  manager.End(tx);
+}
+
+// The page that a number stands for inside the transaction.
+uint32_t OwnPage(VaultTxManager& manager, const VaultTx& tx, uint32_t number) {
+  const VaultPageLock* page = manager.LockOf(tx, number);
+  bool is_replaced =
+      page != nullptr && (page->state == PageState::kCopied || page->state == PageState::kMovedFrom);
+  return is_replaced ? page->link : number;
+}
+
+int ReadPage(VaultTx& tx, uint32_t number, PageHold* page) {
+  VaultTxManager& manager = tx.manager;
+  for (;;) {
+    {
+      Lock lock(manager.mutex);
+      if (int error = manager.WaitForPage(tx, number, PageAccess::kRead, lock)) return error;
+    }
+    if (int error = VaultTxGetPage(tx, number, page)) return error;
+    // Whoever locked the page before it was held would change it under the reader.
+    Lock lock(manager.mutex);
+    const VaultTx* owner = manager.OtherOwner(number, &tx);
+    if (owner == nullptr || owner->stage != VaultTx::Stage::kRunning) return 0;
+    lock.unlock();
+    page->Release();
+  }
+}
+
+int LockPage(VaultTx& tx, uint32_t number, PageHold* page) {
+  VaultTxManager& manager = tx.manager;
+  {
+    Lock lock(manager.mutex);
+    if (int error = manager.WaitForPage(tx, number, PageAccess::kChange, lock)) return error;
+    manager.Take(tx, number, PageType::kNone, PageState::kNone);
+  }
+  if (int error = VaultCacheGetPage(manager.cache, number, page)) {
+    Lock lock(manager.mutex);
+    manager.locks.erase(number);
+    std::erase(tx.pages, number);
+    lock.unlock();
+    manager.changed.notify_all();
+    return error;
+  }
+  VaultCacheWaitSole(*page);
+  (*page)->SetState(PageState::kNone);
+  Lock lock(manager.mutex);
+  manager.LockOf(tx, number)->type = (*page)->TypeByte();
+  return 0;
+}
+
+}  // namespace
+
+void RollBackTx::operator()(VaultTx* tx) const {
+  RollBack(tx);
+}
+
+int VaultTxBegin(VaultTxManager& manager, TxOwner* tx) {
+  if (int error = manager.container.failure()) return error;
+  auto begun = std::make_unique<VaultTx>(manager);
+  Lock lock(manager.mutex);
+  manager.running.insert(begun.get());
+  lock.unlock();
+  tx->reset(begun.release());
+  return 0;
+}
+
+int VaultTxCommit(TxOwner owner) {
+  VaultTx* tx = owner.release();
+  VaultTxManager& manager = tx->manager;
+  VaultContainer& container = manager.container;
+  if (int error = container.failure()) {
+    manager.Abandon(tx);
+    return error;
+  }
+  if (tx->journaled == 0) {
+    manager.End(tx);
+    return 0;
+  }
+  const std::vector<JournaledPage> pages = JournaledPages(*tx);
+  CommitWork work = MakeWork(manager);
+  if (int error = WriteJournal(manager, work, pages)) {
+    RollBack(tx);
+    return error;
+  }
+  int error = 0;
+  if (manager.settings.journaling) {
+    error = container.Barrier(BarrierPoint::kJournal);
+    if (error == 0) error = manager.RegisterCommit(*tx);
+  }
+  if (error == 0) error = ApplyCommit(*tx, work, pages);
+  if (error != 0) {
+    manager.Abandon(tx);
+    return manager.Fail(error);
+  }
+  return manager.settings.journaling ? LeaveApplied(tx) : EndUnjournaled(tx, pages);
+}
+
+void VaultTxRollback(TxOwner tx) {
+  tx.reset();
+}
+
+int VaultTxEnd(TxOwner tx, int result) {
+  return result == 0 ? VaultTxCommit(std::move(tx)) : result;
+}
+
+int VaultRunInTransaction(VaultTxManager& manager, const std::function<int(VaultTx&)>& work) {
+  TxOwner tx;
+  if (int error = VaultTxBegin(manager, &tx)) return error;
+  int error = work(*tx);
+  return VaultTxEnd(std::move(tx), error);
+}
+
+int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page) {
+  VaultTxManager& manager = tx.manager;
+  uint32_t place = 0;
+  {
+    Lock lock(manager.mutex);
+    place = OwnPage(manager, tx, number);
+  }
+  if (int error = VaultCacheGetPage(manager.cache, place, page)) return error;
+  if ((*page)->State() != PageState::kMovedFrom) return 0;
+  return VaultCacheGetPage(manager.cache, (*page)->Link(), page);
+}
+
+int VaultTxAcquirePage(VaultTx& tx, uint32_t number, PageAccess access, PageHold* page) {
+  VaultTxManager& manager = tx.manager;
+  Lock lock(manager.mutex);
+  VaultPageLock* own = manager.LockOf(tx, number);
+  const bool is_writable = own != nullptr && own->state != PageState::kNone;
+  if (own != nullptr && access == PageAccess::kChange) ++own->count;
+  lock.unlock();
+  if (own == nullptr)
+    return access == PageAccess::kRead ? ReadPage(tx, number, page) : LockPage(tx, number, page);
+  if (int error = VaultTxGetPage(tx, number, page)) return error;
+  // It may have been written since, and the caller is about to change it again.
+  return is_writable && access == PageAccess::kChange ? VaultCacheMarkDirty(*page) : 0;
+}
+
+int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number) {
+  VaultTxManager& manager = tx.manager;
+  if (int error = CheckWritable(manager)) return error;
+  const bool is_allocated_here = number == 0;
+  if (is_allocated_here)
+    if (int error = Allocate(manager, false, &number)) return error;
+  if (int error = VaultCacheNewPage(manager.cache, number, page))
+    return is_allocated_here ? GiveBack(manager, number, error) : error;
+  (*page)->SetTypeByte(type);
+  {
+    Lock lock(manager.mutex);
+    manager.Take(tx, number, type, PageState::kNew);
+  }
+  Journal(tx, *page, PageState::kNew);
+  return 0;
+}
+
+int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
+  VaultTxManager& manager = tx.manager;
+  if (int error = CheckWritable(manager)) return error;
+  {
+    Lock lock(manager.mutex);
+    const VaultPageLock* own = manager.LockOf(tx, page->number());
+    if (own == nullptr) return VaultError::kPageNotLocked;
+    if (own->state != PageState::kNone) return 0;
+  }
+  const uint32_t home = page->number();
+  uint32_t number = 0;
+  if (int error = Allocate(manager, true, &number)) return error;
+  PageHold copy;
+  if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
+  std::memcpy(copy->bytes(), (*page)->bytes(), manager.container.page_size());
+  copy.SetHome(home);
+  {
+    Lock lock(manager.mutex);
+    VaultPageLock& copied = *manager.LockOf(tx, home);
+    copied.state = PageState::kCopied;
+    copied.link = number;
+    manager.Take(tx, number, copied.type, PageState::kCopy).link = home;
+  }
+  Journal(tx, copy, PageState::kCopy);
+  Journal(tx, *page, PageState::kCopied);
+  if (int error = VaultCacheMarkRangeDirty(*page, 0, kPageHeaderSize)) return error;
+  *page = std::move(copy);
+  return 0;
+}
+
+int VaultTxFreePage(VaultTx& tx, PageHold page) {
+  VaultTxManager& manager = tx.manager;
+  if (int error = CheckWritable(manager)) return error;
+  uint32_t home = 0;
+  uint8_t state = PageState::kNone;
+  {
+    Lock lock(manager.mutex);
+    VaultPageLock* own = manager.LockOf(tx, page.number());
+    if (own == nullptr) return VaultError::kPageNotLocked;
+    state = own->state;
+    if (state == PageState::kCopy) {
+      home = own->link;
+      manager.LockOf(tx, home)->state = PageState::kCopiedReleased;
+    }
+    own->state |= PageState::kReleased;
+  }
+  if (state == PageState::kNone)
+    Journal(tx, page, PageState::kReleased);
+  else
+    page->SetState(state | PageState::kReleased);
+  if (int error = VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize)) return error;
+  if (home == 0) return 0;
+  if (int error = VaultCacheGetPage(manager.cache, home, &page)) return error;
+  page->SetState(PageState::kCopiedReleased);
+  return VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize);
+}
+
+int VaultTxDiscardNewPage(VaultTx& tx, PageHold page) {
+  const uint32_t number = page.number();
+  if (tx.chain_head != number || page->State() != PageState::kNew)
+    return VaultTxFreePage(tx, std::move(page));
+  VaultTxManager& manager = tx.manager;
+  tx.chain_head = page->Link();
+  --tx.journaled;
+  page.Release();
+  {
+    Lock lock(manager.mutex);
+    manager.locks.erase(number);
+    std::erase(tx.pages, number);
+  }
+  return manager.FreePages({number});
+}
+
+int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner) {
+  PageHold page;
+  if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &page)) return error;
+  if (page->Owner() == owner) {
+    VaultTxReleasePage(tx, std::move(page));
+    return 0;
+  }
+  if (int error = VaultTxMakeWritable(tx, &page)) return error;
+  page->SetOwner(owner);
+  return 0;
+}
+
+int VaultTxUpdatePage(VaultTx& tx, const PageHold& page) {
+  {
+    Lock lock(tx.manager.mutex);
+    VaultPageLock* own = tx.manager.LockOf(tx, page.number());
+    if (own == nullptr || own->state == PageState::kNone) return VaultError::kPageNotLocked;
+    own->type = page->TypeByte();
+  }
+  return VaultCacheMarkDirty(page);
+}
+
+void VaultTxReleasePage(VaultTx& tx, PageHold page) {
+  VaultTxManager& manager = tx.manager;
+  const uint32_t number = page.number();
+  page.Release();
+  {
+    Lock lock(manager.mutex);
+    VaultPageLock* own = manager.LockOf(tx, number);
+    if (own == nullptr || own->state != PageState::kNone || --own->count > 0) return;
+    manager.locks.erase(number);
+    std::erase(tx.pages, number);
+  }
+  manager.changed.notify_all();
+}
+
+int VaultTxAddHook(VaultTx& tx, std::function<int()> on_commit, std::function<void()> on_rollback) {
+  if (on_commit) tx.commit_hooks.push_back(std::move(on_commit));
+  if (on_rollback) tx.rollback_hooks.push_back(std::move(on_rollback));
+  return tx.manager.container.read_only() ? VaultError::kReadOnly : 0;
+}
+
+}  // namespace tarn::vault

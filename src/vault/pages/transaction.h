@@ -1,0 +1,80 @@
+// Changes to a container that take effect together or not at all. A transaction writes into working copies and
+// new pages; its commit puts them in place, its rollback throws them away. Any number run at once; one that
+// needs a page of another waits for it.
+//
+//   TxOwner tx;
+//   if (int error = VaultTxBegin(manager, &tx)) return error;
+//   PageHold page;
+//   int error = VaultTxAcquirePage(*tx, number, PageAccess::kChange, &page);
+//   if (error == 0) error = VaultTxMakeWritable(*tx, &page);
+//   if (error == 0) page->SetOwner(owner);
+//   page.Release();
+//   return VaultTxEnd(std::move(tx), error);
+//
+// One thread at a time uses a transaction. Whoever asks for a page holds no page that another transaction may
+// want to change, or both wait for ever.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "vault/pages/tx_manager.h"
+
+namespace tarn::vault {
+
+class VaultTx;
+struct RollBackTx {
+  void operator()(VaultTx* tx) const;
+};
+// A transaction that is dropped is rolled back.
+using TxOwner = std::unique_ptr<VaultTx, RollBackTx>;
+
+[[nodiscard]] int VaultTxBegin(VaultTxManager& manager, TxOwner* tx);
+
+// When this returns 0 the changes survive a power cut, if the container journals. No page of the transaction is
+// held any more.
+[[nodiscard]] int VaultTxCommit(TxOwner tx);
+void VaultTxRollback(TxOwner tx);
+// Commits if the result is 0, else rolls back and returns it.
+[[nodiscard]] int VaultTxEnd(TxOwner tx, int result);
+
+// Runs the work in a transaction of its own.
+[[nodiscard]] int VaultRunInTransaction(VaultTxManager& manager, const std::function<int(VaultTx&)>& work);
+
+enum class PageAccess { kRead, kChange };
+
+// The page as the transaction sees it. Waits while another one changes it; two that wait for each other get
+// kSharingViolation, the later one first. To be changed, the page still has to be made writable.
+[[nodiscard]] int VaultTxAcquirePage(VaultTx& tx, uint32_t number, PageAccess access, PageHold* page);
+
+// The same for a page that the caller knows nobody changes.
+[[nodiscard]] int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page);
+
+// An empty page of this type. `number` 0 takes a free one, others must have been allocated by the caller.
+[[nodiscard]] int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number = 0);
+
+// Exchanges a committed page for the transaction's working copy. A page that is writable already stays.
+[[nodiscard]] int VaultTxMakeWritable(VaultTx& tx, PageHold* page);
+
+// The page is free once the transaction has committed.
+[[nodiscard]] int VaultTxFreePage(VaultTx& tx, PageHold page);
+
+// Takes back the page that was made last.
+[[nodiscard]] int VaultTxDiscardNewPage(VaultTx& tx, PageHold page);
+
+// Names the page that refers to this one.
+[[nodiscard]] int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner);
+
+// After the type of a writable page was changed.
+[[nodiscard]] int VaultTxUpdatePage(VaultTx& tx, const PageHold& page);
+
+// Gives the page up early. One that was only looked at can then be changed by others.
+void VaultTxReleasePage(VaultTx& tx, PageHold page);
+
+// Runs one of the two when the transaction ends. A commit hook that fails makes the container fail, since the
+// commit counts already.
+[[nodiscard]] int VaultTxAddHook(VaultTx& tx, std::function<int()> on_commit,
+                                 std::function<void()> on_rollback);
+
+}  // namespace tarn::vault

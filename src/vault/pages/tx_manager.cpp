@@ -1,0 +1,226 @@
+#include "vault/pages/tx_manager.h"
+
+#include <algorithm>
+
+#include "vault/errors.h"
+#include "vault/pages/tx_state.h"
+
+namespace tarn::vault {
+
+VaultTxManager::VaultTxManager(VaultContainer& of, VaultBitmap& its_bitmap, VaultPageCache& its_cache,
+                               TxManagerSettings given)
+    : container(of), bitmap(its_bitmap), cache(its_cache), settings(std::move(given)) {}
+
+VaultTxManager::~VaultTxManager() {
+  container.SetFailureHook(nullptr);
+  for (VaultTx* tx : applied) delete tx;
+  for (VaultTx* tx : abandoned) delete tx;
+}
+
+VaultTx* VaultTxManager::OtherOwner(uint32_t number, const VaultTx* tx) const {
+  auto found = locks.find(number);
+  return found == locks.end() || found->second.owner == tx ? nullptr : found->second.owner;
+}
+
+VaultPageLock* VaultTxManager::LockOf(const VaultTx& tx, uint32_t number) {
+  auto found = locks.find(number);
+  return found == locks.end() || found->second.owner != &tx ? nullptr : &found->second;
+}
+
+VaultPageLock& VaultTxManager::Take(VaultTx& tx, uint32_t number, uint8_t type, uint8_t state) {
+  auto [place, is_new] = locks.try_emplace(number);
+  VaultPageLock& page = place->second;
+  ++page.count;
+  if (!is_new) return page;
+  page.owner = &tx;
+  page.type = type;
+  page.state = state;
+  tx.pages.push_back(number);
+  return page;
+}
+
+int VaultTxManager::WaitForPage(VaultTx& tx, uint32_t number, PageAccess access, Lock& lock) {
+  for (;;) {
+    if (int error = container.failure()) return error;
+    VaultTx* owner = OtherOwner(number, &tx);
+    if (owner == nullptr) return 0;
+    if (owner->stage != VaultTx::Stage::kRunning && access == PageAccess::kRead) return 0;
+    if (owner->stage == VaultTx::Stage::kApplied) {
+      if (int error = Advance(*owner, lock)) return error;
+      continue;
+    }
+    for (const VaultTx* waits = owner; waits != nullptr; waits = waits->waits_for)
+      if (waits == &tx) return VaultError::kSharingViolation;
+    tx.waits_for = owner;
+    changed.wait(lock);
+    tx.waits_for = nullptr;
+  }
+}
+
+bool VaultTxManager::CanClear(const VaultTx& commit) {
+  return commit.stage == VaultTx::Stage::kApplied && commit.cleared_barrier == 0 &&
+         container.IsCovered(commit.applied_barrier, BarrierPoint::kApplied);
+}
+
+int VaultTxManager::RegisterCommit(VaultTx& tx) {
+  Lock lock(mutex);
+  auto may_be_taken = [this](const VaultTx* commit) { return commit == nullptr || CanClear(*commit); };
+  while (std::none_of(slots.begin(), slots.end(), may_be_taken)) {
+    if (int error = container.failure()) return error;
+    auto waiting = std::find_if(slots.begin(), slots.end(), [](const VaultTx* commit) {
+      return commit->stage == VaultTx::Stage::kApplied;
+    });
+    if (waiting == slots.end()) {
+      changed.wait(lock);
+    } else if (int error = Advance(**waiting, lock)) {
+      return error;
+    }
+  }
+  uint64_t ticket = 0;
+  int error = WriteSlots(&tx, &ticket, lock);
+  lock.unlock();
+  return error != 0 ? error : container.WaitForBarrier(ticket, BarrierPoint::kSlot);
+}
+
+// One header write takes out the slots whose commits are safe without them and puts in the new one. A slot may
+// change hands in it: the sector holds the old commit or the new one, and both can be replayed.
+int VaultTxManager::WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock) {
+  std::vector<VaultTx*> cleared;
+  for (VaultTx*& slot : slots) {
+    if (slot == nullptr || !CanClear(*slot)) continue;
+    cleared.push_back(slot);
+    slot = nullptr;
+  }
+  if (added != nullptr) *std::find(slots.begin(), slots.end(), nullptr) = added;
+  int error = container.WriteHeader(
+      [this](HeaderPage& header) {
+        for (uint32_t i = 0; i < kSlotCount; ++i)
+          header.SetSlot(i, slots[i] != nullptr ? slots[i]->chain_head : 0);
+      },
+      ticket);
+  for (VaultTx* commit : cleared) commit->cleared_barrier = *ticket;
+  if (error == 0) return 0;
+  lock.unlock();
+  error = container.Fail(error);
+  lock.lock();
+  return error;
+}
+
+int VaultTxManager::Advance(const VaultTx& commit, Lock& lock) {
+  if (int error = container.failure()) return error;
+  if (commit.stage != VaultTx::Stage::kApplied) {
+    changed.wait(lock);
+    return container.failure();
+  }
+  if (CanClear(commit)) {
+    uint64_t ticket = 0;
+    return WriteSlots(nullptr, &ticket, lock);
+  }
+  const bool is_cleared = commit.cleared_barrier != 0;
+  const uint64_t ticket = is_cleared ? commit.cleared_barrier : commit.applied_barrier;
+  lock.unlock();
+  int error =
+      container.WaitForBarrier(ticket, is_cleared ? BarrierPoint::kSlotCleared : BarrierPoint::kApplied);
+  if (error == 0 && is_cleared) error = EndCleared();
+  lock.lock();
+  return error;
+}
+
+int VaultTxManager::EndCleared() {
+  std::vector<VaultTx*> ending;
+  {
+    Lock lock(mutex);
+    for (VaultTx* commit : applied) {
+      bool is_over = commit->stage == VaultTx::Stage::kApplied && commit->cleared_barrier != 0 &&
+                     container.IsCovered(commit->cleared_barrier, BarrierPoint::kSlotCleared);
+      if (!is_over) continue;
+      commit->stage = VaultTx::Stage::kEnding;
+      ending.push_back(commit);
+    }
+  }
+  for (VaultTx* commit : ending) {
+    std::vector<uint32_t> pages = commit->free_at_end;
+    {
+      Lock lock(mutex);
+      for (uint32_t number : commit->pages)
+        if (IsFreedByCommit(locks.at(number).state)) pages.push_back(number);
+    }
+    if (int error = FreePages(pages)) return Fail(error);
+    End(commit);
+  }
+  return 0;
+}
+
+int VaultTxManager::FreePages(const std::vector<uint32_t>& pages) {
+  for (uint32_t number : pages) {
+    VaultCacheForget(cache, number);
+    if (int error = VaultBitmapFreePage(bitmap, number)) return error;
+  }
+  return 0;
+}
+
+void VaultTxManager::End(VaultTx* tx) {
+  bool is_idle = false;
+  {
+    Lock lock(mutex);
+    for (uint32_t number : tx->pages) locks.erase(number);
+    for (VaultTx* other : running)
+      if (other->waits_for == tx) other->waits_for = nullptr;
+    std::erase(applied, tx);
+    is_idle = running.erase(tx) > 0 && running.empty();
+    delete tx;
+  }
+  changed.notify_all();
+  if (is_idle && settings.idle) settings.idle();
+}
+
+void VaultTxManager::Abandon(VaultTx* tx) {
+  Lock lock(mutex);
+  running.erase(tx);
+  abandoned.push_back(tx);
+}
+
+int VaultTxManager::Fail(int error) {
+  return container.Fail(error);
+}
+
+void DeleteTxManager::operator()(VaultTxManager* manager) const {
+  delete manager;
+}
+
+TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitmap, VaultPageCache& cache,
+                                   TxManagerSettings settings) {
+  TxManagerOwner manager(new VaultTxManager(container, bitmap, cache, std::move(settings)));
+  VaultTxManager* waiting = manager.get();
+  container.SetFailureHook([waiting] {
+    VaultTxManager::Lock lock(waiting->mutex);
+    waiting->changed.notify_all();
+  });
+  VaultBitmapSetStaleHook(bitmap, [types = waiting->settings.types, size = container.page_size()](
+                                      PageView page, PageCheck::Change* change) {
+    return FixStalePage(types, size, page, change);
+  });
+  return manager;
+}
+
+int VaultTxManagerFinishCommits(VaultTxManager& manager) {
+  VaultTxManager::Lock lock(manager.mutex);
+  while (!manager.applied.empty())
+    if (int error = manager.Advance(*manager.applied.front(), lock)) return error;
+  return manager.container.failure();
+}
+
+uint32_t VaultTxManagerActive(VaultTxManager& manager) {
+  VaultTxManager::Lock lock(manager.mutex);
+  return static_cast<uint32_t>(manager.running.size());
+}
+
+bool VaultIsPageLocked(VaultTxManager& manager, uint32_t number, uint8_t* state) {
+  VaultTxManager::Lock lock(manager.mutex);
+  auto found = manager.locks.find(number);
+  if (found == manager.locks.end()) return false;
+  if (state != nullptr) *state = found->second.state;
+  return true;
+}
+
+}  // namespace tarn::vault

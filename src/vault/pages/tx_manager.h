@@ -1,0 +1,49 @@
+// The transactions of one open container: who has which page, who waits for whom, and which commits still need
+// their slot in the header.
+//
+// A commit counts, and returns, after two barriers: one for the journaled pages, one for the slot that names
+// them. Its pages can then be read at once. What is left to do (the applied pages on the disk, the slot cleared,
+// its working copies free again) waits for barriers that later commits need anyway, or for somebody who needs
+// one of its pages for a change, its slot, or room.
+//
+// Order of locks: the manager's, the bitmap's, the cache's. None is held while a barrier runs.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+
+#include "vault/pages/apply.h"
+#include "vault/pages/bitmap.h"
+#include "vault/pages/container.h"
+#include "vault/pages/page_cache.h"
+#include "vault/pages/page_types.h"
+
+namespace tarn::vault {
+
+class VaultTxManager;
+struct DeleteTxManager {
+  void operator()(VaultTxManager* manager) const;
+};
+using TxManagerOwner = std::unique_ptr<VaultTxManager, DeleteTxManager>;
+
+struct TxManagerSettings {
+  bool journaling = true;  // off: commits happen in memory, and a crash may lose or tear them
+  PageTypes types = {};
+  PageMovedHook page_moved;
+  std::function<void()> idle;  // the last running transaction has ended
+};
+
+TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitmap, VaultPageCache& cache,
+                                   TxManagerSettings settings);
+
+// Finishes every commit that counts. Nothing of it is then needed for a recovery.
+[[nodiscard]] int VaultTxManagerFinishCommits(VaultTxManager& manager);
+
+// Transactions that were begun and neither committed nor rolled back.
+uint32_t VaultTxManagerActive(VaultTxManager& manager);
+
+// Whether a running transaction has the page, and what it has done to it.
+bool VaultIsPageLocked(VaultTxManager& manager, uint32_t number, uint8_t* state = nullptr);
+
+}  // namespace tarn::vault

@@ -1,0 +1,106 @@
+// What transactions and their manager know of each other. For the .cpp files of this folder.
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <mutex>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "vault/pages/transaction.h"
+
+namespace tarn::vault {
+
+struct VaultPageLock {
+  VaultTx* owner = nullptr;
+  uint32_t count = 0;
+  uint8_t type = PageType::kNone;
+  uint8_t state = PageState::kNone;
+  uint32_t link = 0;  // of a copied page its copy, of a copy its home, of a moved page its new location
+};
+
+class VaultTx {
+ public:
+  explicit VaultTx(VaultTxManager& of) : manager(of) {}
+
+  enum class Stage {
+    kRunning,
+    kApplied,  // counts and can be read; its slot still names it
+    kEnding,   // somebody is giving its pages back
+  };
+
+  VaultTxManager& manager;
+  std::vector<uint32_t> pages;  // that it has locked, in that order
+  uint32_t chain_head = 0;      // the page journaled last
+  uint32_t journaled = 0;
+  bool moves_pages = false;
+  std::vector<std::function<int()>> commit_hooks;
+  std::vector<std::function<void()>> rollback_hooks;
+  std::vector<uint32_t> free_at_end;
+
+  // The manager's lock guards the rest.
+  Stage stage = Stage::kRunning;
+  VaultTx* waits_for = nullptr;
+  uint64_t applied_barrier = 0;  // covers the applied pages
+  uint64_t cleared_barrier = 0;  // covers the header without its slot; 0 while the slot names it
+};
+
+class VaultTxManager {
+ public:
+  using Lock = std::unique_lock<std::mutex>;
+
+  VaultTxManager(VaultContainer& of, VaultBitmap& its_bitmap, VaultPageCache& its_cache,
+                 TxManagerSettings given);
+  ~VaultTxManager();
+
+  // The owner of the page's lock if it is somebody else.
+  VaultTx* OtherOwner(uint32_t number, const VaultTx* tx) const;
+  VaultPageLock* LockOf(const VaultTx& tx, uint32_t number);
+
+  // Takes the page for the transaction, or counts once more. The caller holds the lock and nobody else the page.
+  VaultPageLock& Take(VaultTx& tx, uint32_t number, uint8_t type, uint8_t state);
+
+  // Waits until nobody else changes the page; to change it, until no slot needs it either.
+  [[nodiscard]] int WaitForPage(VaultTx& tx, uint32_t number, PageAccess access, Lock& lock);
+
+  // Names the journal chain in a slot. The commit counts when this returns 0.
+  [[nodiscard]] int RegisterCommit(VaultTx& tx);
+
+  // Brings an applied commit one step nearer to its end. Opens the lock; the commit may be gone afterwards.
+  [[nodiscard]] int Advance(const VaultTx& commit, Lock& lock);
+
+  // Ends all commits whose slots are known to be cleared on the disk.
+  [[nodiscard]] int EndCleared();
+
+  // Gives pages back that only the transaction used.
+  [[nodiscard]] int FreePages(const std::vector<uint32_t>& pages);
+
+  // Removes the transaction and its locks, and wakes all who wait.
+  void End(VaultTx* tx);
+
+  // Leaves everything as it is, for the next open to recover.
+  void Abandon(VaultTx* tx);
+
+  int Fail(int error);
+
+  VaultContainer& container;
+  VaultBitmap& bitmap;
+  VaultPageCache& cache;
+  const TxManagerSettings settings;
+
+  // Guards everything below. Outermost of the container's locks.
+  std::mutex mutex;
+  std::condition_variable changed;  // a transaction ended or was applied, or the container failed
+  std::unordered_map<uint32_t, VaultPageLock> locks;
+  std::unordered_set<VaultTx*> running;
+  std::vector<VaultTx*> applied;    // commits that count and still have a slot or pages
+  std::vector<VaultTx*> abandoned;  // kept for the locks that name them
+  std::array<VaultTx*, kSlotCount> slots = {};
+
+ private:
+  [[nodiscard]] int WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock);
+  bool CanClear(const VaultTx& commit);
+};
+
+}  // namespace tarn::vault
