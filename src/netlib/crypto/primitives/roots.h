@@ -1,4 +1,5 @@
-// Fractions of the roots of primes: the constants of SHA-2 (FIPS 180-4, 4.2 and 5.3), computed when this compiles.
+// Binary digits of square and cube roots, computed when this compiles: the constants of SHA-2 (FIPS 180-4, 4.2 and
+// 5.3), SHA-1, MD4 and RIPEMD-160.
 #pragma once
 
 #include <array>
@@ -6,8 +7,8 @@
 
 namespace tarn::crypto {
 
-// The first 64 bits behind the point of the square root (power 2) or cube root (power 3) of a small number.
-constexpr uint64_t RootFraction(uint32_t number, int power) {
+// The square root (power 2) or cube root (power 3) of a small number, with 64 bits behind the point.
+constexpr unsigned __int128 FixedRoot(uint32_t number, int power) {
   struct Number {
     uint64_t words[4] = {};  // the lowest first
   };
@@ -35,7 +36,16 @@ constexpr uint64_t RootFraction(uint32_t number, int power) {
     while (word > 0 && raised.words[word] == limit.words[word]) --word;
     if (raised.words[word] <= limit.words[word]) root = tried;
   }
-  return root.words[0];
+  return static_cast<unsigned __int128>(root.words[1]) << 64 | root.words[0];
+}
+
+constexpr uint64_t RootFraction(uint32_t number, int power) {
+  return static_cast<uint64_t>(FixedRoot(number, power));
+}
+
+// With 30 bits behind the point.
+constexpr uint32_t RootDigits30(uint32_t number, int power) {
+  return static_cast<uint32_t>(FixedRoot(number, power) >> 34);
 }
 
 template <size_t Count>

@@ -6,12 +6,13 @@ namespace tarn::crypto::sha2 {
 
 namespace {
 
-// The rotations of the four functions (FIPS 180-4, 4.1); the last of a small function is a shift.
+// The rotations of the four functions (FIPS 180-4, 4.1). Those of a big one are steps, each behind the one before:
+// so the word is copied once only. The last of a small one is a shift.
 struct Rotations {
   int big0[3], big1[3], small0[3], small1[3];
 };
-constexpr Rotations kRotations32 = {{2, 13, 22}, {6, 11, 25}, {7, 18, 3}, {17, 19, 10}};
-constexpr Rotations kRotations64 = {{28, 34, 39}, {14, 18, 41}, {1, 8, 7}, {19, 61, 6}};
+constexpr Rotations kRotations32 = {{2, 11, 9}, {6, 5, 14}, {7, 18, 3}, {17, 19, 10}};
+constexpr Rotations kRotations64 = {{28, 6, 5}, {14, 4, 23}, {1, 8, 7}, {19, 61, 6}};
 
 template <size_t Rounds, typename Word>
 constexpr std::array<Word, Rounds> RoundConstants() {
@@ -28,7 +29,7 @@ constexpr auto kSquareRoots = PrimeRootFractions<16>(2);
 
 template <typename Word>
 constexpr Word Big(Word x, const int (&by)[3]) {
-  return std::rotr(x, by[0]) ^ std::rotr(x, by[1]) ^ std::rotr(x, by[2]);
+  return std::rotr(x ^ std::rotr(x ^ std::rotr(x, by[2]), by[1]), by[0]);
 }
 
 template <typename Word>
@@ -36,42 +37,56 @@ constexpr Word Small(Word x, const int (&by)[3]) {
   return std::rotr(x, by[0]) ^ std::rotr(x, by[1]) ^ (x >> by[2]);
 }
 
-// One round. The caller renames the words instead of moving them.
+// One round. The caller renames the words instead of moving them; `bc` is b ^ c, which the round before had as a ^ b.
 template <typename Word>
-[[gnu::always_inline]] constexpr void Round(const Rotations& by, Word a, Word b, Word c, Word& d, Word e,
+[[gnu::always_inline]] constexpr void Round(const Rotations& by, Word a, Word b, Word& bc, Word& d, Word e,
                                             Word f, Word g, Word& h, Word input) {
-  Word sum = h + Big(e, by.big1) + (g ^ (e & (f ^ g))) + input;
+  const Word ab = a ^ b;
+  const Word sum = h + Big(e, by.big1) + (g ^ (e & (f ^ g))) + input;
   d += sum;
-  h = sum + Big(a, by.big0) + ((a & b) | (c & (a | b)));
+  h = sum + Big(a, by.big0) + (b ^ (ab & bc));
+  bc = ab;
+}
+
+// Sixteen rounds, all written out: the compiler leaves a loop of such a size as it is. Behind the first sixteen each
+// message word is replaced by the next one before it is used.
+template <bool IsFirst, typename Word>
+[[gnu::always_inline]] constexpr void Rounds16(const Rotations& by, const Word* constants, Word* v, Word* w) {
+  auto input = [&](size_t i) {
+    if (!IsFirst)
+      w[i] += Small(w[(i + 14) % 16], by.small1) + w[(i + 9) % 16] + Small(w[(i + 1) % 16], by.small0);
+    return constants[i] + w[i];
+  };
+  Word a = v[0], b = v[1], c = v[2], d = v[3], e = v[4], f = v[5], g = v[6], h = v[7], bc = b ^ c;
+  Round(by, a, b, bc, d, e, f, g, h, input(0));
+  Round(by, h, a, bc, c, d, e, f, g, input(1));
+  Round(by, g, h, bc, b, c, d, e, f, input(2));
+  Round(by, f, g, bc, a, b, c, d, e, input(3));
+  Round(by, e, f, bc, h, a, b, c, d, input(4));
+  Round(by, d, e, bc, g, h, a, b, c, input(5));
+  Round(by, c, d, bc, f, g, h, a, b, input(6));
+  Round(by, b, c, bc, e, f, g, h, a, input(7));
+  Round(by, a, b, bc, d, e, f, g, h, input(8));
+  Round(by, h, a, bc, c, d, e, f, g, input(9));
+  Round(by, g, h, bc, b, c, d, e, f, input(10));
+  Round(by, f, g, bc, a, b, c, d, e, input(11));
+  Round(by, e, f, bc, h, a, b, c, d, input(12));
+  Round(by, d, e, bc, g, h, a, b, c, input(13));
+  Round(by, c, d, bc, f, g, h, a, b, input(14));
+  Round(by, b, c, bc, e, f, g, h, a, input(15));
+  v[0] = a, v[1] = b, v[2] = c, v[3] = d, v[4] = e, v[5] = f, v[6] = g, v[7] = h;
 }
 
 template <typename Word, size_t Rounds>
 [[gnu::always_inline]] constexpr void CompressBlock(const Rotations& by,
                                                     const std::array<Word, Rounds>& constants, Word* words,
                                                     const uint8_t* block) {
-  Word w[16] = {};
-  Word a = words[0], b = words[1], c = words[2], d = words[3], e = words[4], f = words[5], g = words[6],
-       h = words[7];
+  Word w[16] = {}, v[8] = {};
   for (size_t i = 0; i < 16; ++i) w[i] = LoadBigEndian<Word>(block + i * sizeof(Word));
-  for (size_t round = 0; round < Rounds; round += 16) {
-    auto input = [&](size_t i) {
-      if (round > 0)
-        w[i] += Small(w[(i + 14) % 16], by.small1) + w[(i + 9) % 16] + Small(w[(i + 1) % 16], by.small0);
-      return constants[round + i] + w[i];
-    };
-    for (size_t i = 0; i < 16; i += 8) {
-      Round(by, a, b, c, d, e, f, g, h, input(i));
-      Round(by, h, a, b, c, d, e, f, g, input(i + 1));
-      Round(by, g, h, a, b, c, d, e, f, input(i + 2));
-      Round(by, f, g, h, a, b, c, d, e, input(i + 3));
-      Round(by, e, f, g, h, a, b, c, d, input(i + 4));
-      Round(by, d, e, f, g, h, a, b, c, input(i + 5));
-      Round(by, c, d, e, f, g, h, a, b, input(i + 6));
-      Round(by, b, c, d, e, f, g, h, a, input(i + 7));
-    }
-  }
-  words[0] += a, words[1] += b, words[2] += c, words[3] += d;
-  words[4] += e, words[5] += f, words[6] += g, words[7] += h;
+  for (size_t i = 0; i < 8; ++i) v[i] = words[i];
+  Rounds16<true>(by, constants.data(), v, w);
+  for (size_t round = 16; round < Rounds; round += 16) Rounds16<false>(by, &constants[round], v, w);
+  for (size_t i = 0; i < 8; ++i) words[i] += v[i];
 }
 
 using Words64 = std::array<uint64_t, 8>;

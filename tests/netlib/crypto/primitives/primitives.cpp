@@ -1,14 +1,25 @@
-// The plain primitives against libcrypto and zlib, on random messages fed in random pieces.
+// The plain primitives against libcrypto, nettle and zlib, on random messages fed in random pieces.
 #include <doctest/doctest.h>
+#include <nettle/nettle-meta.h>
+#include <openssl/core_names.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <zlib.h>
 
+#include <memory>
 #include <random>
 #include <vector>
 
+#include "netlib/crypto/primitives/blake2b.h"
 #include "netlib/crypto/primitives/crc32.h"
 #include "netlib/crypto/primitives/hmac.h"
+#include "netlib/crypto/primitives/keccak.h"
+#include "netlib/crypto/primitives/md2.h"
+#include "netlib/crypto/primitives/md4.h"
+#include "netlib/crypto/primitives/md5.h"
+#include "netlib/crypto/primitives/poly1305.h"
+#include "netlib/crypto/primitives/ripemd160.h"
+#include "netlib/crypto/primitives/sha1.h"
 #include "netlib/crypto/primitives/sha2.h"
 
 using namespace tarn::crypto;
@@ -57,13 +68,100 @@ void Compare(const EVP_MD* reference) {
 
 }  // namespace
 
-TEST_CASE("SHA-2, HMAC and PBKDF2 give libcrypto's results") {
+TEST_CASE("digests, HMAC and PBKDF2 give libcrypto's results") {
+  Compare<Md5>(EVP_md5());
+  Compare<Sha1>(EVP_sha1());
+  Compare<Ripemd160>(EVP_ripemd160());
   Compare<Sha224>(EVP_sha224());
   Compare<Sha256>(EVP_sha256());
   Compare<Sha384>(EVP_sha384());
   Compare<Sha512>(EVP_sha512());
   Compare<Sha512_224>(EVP_sha512_224());
   Compare<Sha512_256>(EVP_sha512_256());
+  Compare<Sha3_224>(EVP_sha3_224());
+  Compare<Sha3_256>(EVP_sha3_256());
+  Compare<Sha3_384>(EVP_sha3_384());
+  Compare<Sha3_512>(EVP_sha3_512());
+}
+
+template <typename Digest>
+void CompareWithNettle(const nettle_hash& reference) {
+  Bytes context(reference.context_size);
+  reference.init(context.data());
+  for (size_t length = 0; length < 150; ++length) {
+    Bytes message = RandomBytes(length), expected(64);
+    reference.update(context.data(), length, message.data());
+    reference.digest(context.data(), reference.digest_size, expected.data());
+    REQUIRE(InPieces(Digest(), message) == expected);
+  }
+}
+
+TEST_CASE("MD2 and MD4 give nettle's results") {
+  CompareWithNettle<Md2>(nettle_md2);
+  CompareWithNettle<Md4>(nettle_md4);
+}
+
+template <typename Shake>
+void CompareShake(const EVP_MD* reference) {
+  std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), &EVP_MD_CTX_free);
+  for (size_t length : {0, 1, 135, 136, 150, 168, 400}) {
+    Bytes message = RandomBytes(length), ours(500), expected(500);
+    EVP_DigestInit(context.get(), reference);
+    EVP_DigestUpdate(context.get(), message.data(), length);
+    EVP_DigestFinalXOF(context.get(), expected.data(), expected.size());
+    Shake shake;
+    shake.Update(message.data(), length);
+    shake.Squeeze(ours.data(), ours.size());
+    CHECK(ours == expected);
+  }
+}
+
+TEST_CASE("SHAKE gives as many bytes as are asked for") {
+  CompareShake<Shake128>(EVP_shake128());
+  CompareShake<Shake256>(EVP_shake256());
+}
+
+// One of libcrypto's MACs; `size` is that of the result where it can be chosen.
+Bytes ReferenceMac(const char* name, const Bytes& key, const Bytes& message, size_t size) {
+  std::unique_ptr<EVP_MAC, decltype(&EVP_MAC_free)> mac(EVP_MAC_fetch(nullptr, name, nullptr), &EVP_MAC_free);
+  std::unique_ptr<EVP_MAC_CTX, decltype(&EVP_MAC_CTX_free)> context(EVP_MAC_CTX_new(mac.get()),
+                                                                    &EVP_MAC_CTX_free);
+  OSSL_PARAM parameters[] = {OSSL_PARAM_construct_size_t(OSSL_MAC_PARAM_SIZE, &size),
+                             OSSL_PARAM_construct_end()};
+  REQUIRE(EVP_MAC_init(context.get(), key.data(), key.size(),
+                       std::string_view(name) == "POLY1305" ? nullptr : parameters) == 1);
+  EVP_MAC_update(context.get(), message.data(), message.size());
+  Bytes out(64);
+  EVP_MAC_final(context.get(), out.data(), nullptr, out.size());
+  return out;
+}
+
+TEST_CASE("BLAKE2b gives libcrypto's results, with a key and without") {
+  for (size_t length : {0, 1, 127, 128, 129, 256, 1000}) {
+    Bytes message = RandomBytes(length), expected(64);
+    EVP_Digest(message.data(), length, expected.data(), nullptr, EVP_blake2b512(), nullptr);
+    CHECK(InPieces(Blake2b(64), message) == expected);
+    for (size_t size : {1, 20, 64}) {
+      Bytes key = RandomBytes(1 + source() % 64);
+      CHECK(InPieces(Blake2b(size, key.data(), key.size()), message) ==
+            ReferenceMac("BLAKE2BMAC", key, message, size));
+    }
+  }
+}
+
+TEST_CASE("Poly1305 gives libcrypto's results") {
+  for (size_t length = 0; length < 100; ++length) {
+    Bytes key = RandomBytes(32), message = RandomBytes(length);
+    REQUIRE(InPieces(Poly1305(key.data()), message) == ReferenceMac("POLY1305", key, message, 0));
+  }
+  // With r = 1 the sum ends around the prime 2^130 - 5.
+  Bytes key(32), message(48);
+  key[0] = 1;
+  std::fill_n(message.begin(), 16, uint8_t{0xFF});
+  for (int lowest = 0xF0; lowest <= 0xFF; ++lowest) {
+    message[0] = static_cast<uint8_t>(lowest);
+    CHECK(InPieces(Poly1305(key.data()), message) == ReferenceMac("POLY1305", key, message, 0));
+  }
 }
 
 TEST_CASE("CRC-32 gives zlib's results") {
