@@ -1,17 +1,16 @@
 // What every digest, MAC and cipher can do, whether the library's own code does it or the platform's. The
 // algorithm holder creates the objects; their users see these classes only.
 //
-//   if (int error = hasher.Update(data, length, true)) return error;
-//   Use(hasher.GetDigest(), hasher.GetDigestSize());
+//   if (int error = hasher.Update(data, true)) return error;
+//   Use(hasher.GetDigest());
 //
 // An object serves one thread at a time. Results are CryptoError, Error or, from platform objects, a status of the
 // platform's.
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
 #include <memory>
 
+#include "netlib/base/bytes/byte_view.h"
 #include "netlib/base/text/string.h"
 
 namespace tarn::crypto {
@@ -21,13 +20,13 @@ class Hasher {
   virtual ~Hasher() = default;
 
   // Of the last finished message, until the next Init, Reset or finish.
-  virtual const uint8_t* GetDigest() const = 0;
-  virtual int GetDigestSize() const = 0;
+  virtual ByteView GetDigest() const = 0;
+  int GetDigestSize() const { return static_cast<int>(GetDigest().size()); }
 
   // Chooses the algorithm, by the number that the implementing class has for it, and begins a message.
   [[nodiscard]] virtual int Init(int algorithm) = 0;
   // Feeds data, if there is any, and with `final` finishes the message.
-  [[nodiscard]] virtual int Update(const void* data, size_t length, bool final) = 0;
+  [[nodiscard]] virtual int Update(ByteView data, bool final) = 0;
   // Drops the running message and begins another with the same algorithm.
   [[nodiscard]] virtual int Reset() = 0;
   // A second object in the middle of the same message; null on failure.
@@ -38,11 +37,11 @@ class MacHasher {
  public:
   virtual ~MacHasher() = default;
 
-  virtual const uint8_t* GetMac() const = 0;
-  virtual int GetMacSize() const = 0;
+  virtual ByteView GetMac() const = 0;
+  int GetMacSize() const { return static_cast<int>(GetMac().size()); }
 
-  [[nodiscard]] virtual int Init(int algorithm, const void* key, size_t key_length) = 0;
-  [[nodiscard]] virtual int Update(const void* data, size_t length, bool final) = 0;
+  [[nodiscard]] virtual int Init(int algorithm, ByteView key) = 0;
+  [[nodiscard]] virtual int Update(ByteView data, bool final) = 0;
   [[nodiscard]] virtual int Reset() = 0;
 };
 
@@ -73,10 +72,8 @@ struct CipherPadding {
 };
 
 struct CipherSetup {
-  const void* key = nullptr;
-  int key_length = 0;
-  const void* iv = nullptr;
-  int iv_length = 0;
+  ByteView key = {};
+  ByteView iv = {};
   bool decrypt = false;
   int mode = CipherMode::kDefault;
   int padding = CipherPadding::kDefault;
@@ -84,11 +81,9 @@ struct CipherSetup {
 };
 
 struct AeadSetup {
-  const void* nonce = nullptr;
-  int nonce_length = 0;
+  ByteView nonce = {};
   int tag_length = 0;  // in bytes; 0 is 12
-  const void* auth_data = nullptr;
-  int auth_data_length = 0;
+  ByteView auth_data = {};
   bool no_padding = false;  // ChaCha20-Poly1305 for peers that leave out padding and lengths
 };
 
@@ -98,17 +93,17 @@ class Cipher {
 
   [[nodiscard]] virtual int Init(int algorithm, const CipherSetup& setup) = 0;
 
-  // Both append to the output. What a call consumed or produced comes back in `length`, see the implementing
-  // classes; the direction is the one of Init.
-  [[nodiscard]] virtual int Encrypt(const void* data, int* length, ByteString& output, bool final) = 0;
-  [[nodiscard]] virtual int Decrypt(const void* data, int* length, ByteString& output, bool final) = 0;
+  // Both append to the output; the direction is the one of Init. `done` may be null, else it gets the number of
+  // bytes that the call took or made, see the implementing classes.
+  [[nodiscard]] virtual int Encrypt(ByteView data, bool final, ByteString& output, int* done) = 0;
+  [[nodiscard]] virtual int Decrypt(ByteView data, bool final, ByteString& output, int* done) = 0;
 
   virtual int GetBlockSize() const = 0;  // in bits
 
   // After Init, for each message. The last chunk ends with the tag: encryption appends it, decryption checks it.
   [[nodiscard]] virtual int InitAead(const AeadSetup& setup) = 0;
-  [[nodiscard]] virtual int EncryptAead(const void* data, int length, ByteString& output, bool final) = 0;
-  [[nodiscard]] virtual int DecryptAead(const void* data, int length, ByteString& output, bool final) = 0;
+  [[nodiscard]] virtual int EncryptAead(ByteView data, bool final, ByteString& output) = 0;
+  [[nodiscard]] virtual int DecryptAead(ByteView data, bool final, ByteString& output) = 0;
 };
 
 }  // namespace tarn::crypto

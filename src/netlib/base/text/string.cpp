@@ -89,13 +89,18 @@ int ByteString::Assign(int length, const void* source) {
   return 0;
 }
 
+int ByteString::Assign(ByteView bytes) {
+  if (bytes.size() > kMaxLength) return Error::kOutOfMemory;
+  return Assign(static_cast<int>(bytes.size()), bytes.data());
+}
+
 int ByteString::AssignSz(const char* text) {
   return Assign(std::string_view(text ? text : ""));
 }
 
 int ByteString::Assign(std::string_view text) {
   if (text.size() > static_cast<size_t>(kMaxLength)) return Error::kOutOfMemory;
-  return Assign(static_cast<int>(text.size()), text.data() ? text.data() : "");
+  return Assign(BytesOf(text));
 }
 
 ByteString& ByteString::operator=(const ByteString& other) {
@@ -136,7 +141,12 @@ int ByteString::AppendBytes(const void* bytes, int count) {
 
 int ByteString::Append(std::string_view text) {
   if (text.size() > static_cast<size_t>(kMaxLength)) return Error::kOutOfMemory;
-  return AppendBytes(text.data(), static_cast<int>(text.size()));
+  return AppendBytes(BytesOf(text));
+}
+
+int ByteString::AppendBytes(ByteView bytes) {
+  if (bytes.size() > kMaxLength) return Error::kOutOfMemory;
+  return AppendBytes(bytes.data(), static_cast<int>(bytes.size()));
 }
 
 int ByteString::AppendRepeated(int count, char byte) {

@@ -49,10 +49,12 @@ class ByteString {
   [[nodiscard]] int Assign(int length, const void* source);
   [[nodiscard]] int AssignSz(const char* text);
   [[nodiscard]] int Assign(std::string_view text);
+  [[nodiscard]] int Assign(ByteView bytes);
   [[nodiscard]] int CopyTo(ByteString& other) const;
   [[nodiscard]] int SetLength(int length);  // as Assign without a source, but what is new is zero
 
   [[nodiscard]] int AppendBytes(const void* bytes, int count);
+  [[nodiscard]] int AppendBytes(ByteView bytes);
   [[nodiscard]] int Append(std::string_view text);
   [[nodiscard]] int AppendRepeated(int count, char byte);
   [[nodiscard]] int AppendWithNul(const void* bytes, int count);

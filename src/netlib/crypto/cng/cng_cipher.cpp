@@ -43,19 +43,25 @@ constexpr ModeRow kModes[] = {
 
 constexpr int kMinTag = 12;
 constexpr int kMaxTag = 16;
+constexpr size_t kMaxNonce = 16;
 
 // The key as the platform wants it: two keys of Triple DES are used as K1, K2, K1.
-int TakeKey(int algorithm, const CipherSetup& setup, ByteString& key) {
-  const bool is_double = algorithm == kTripleDes && setup.key_length == 16;
-  const bool is_known = setup.key_length == 24 ||
-                        (algorithm != kTripleDes && (setup.key_length == 16 || setup.key_length == 32));
+int TakeKey(int algorithm, ByteView given, ByteString& key) {
+  const size_t length = given.size();
+  const bool is_double = algorithm == kTripleDes && length == 16;
+  const bool is_known = length == 24 || (algorithm != kTripleDes && (length == 16 || length == 32));
   if (!is_double && !is_known) return CryptoError::kPlatformKeyLength;
-  if (int error = key.Assign(setup.key_length, setup.key)) return error;
-  return is_double ? key.AppendBytes(setup.key, 8) : 0;
+  if (int error = key.Assign(given)) return error;
+  return is_double ? key.AppendBytes(given.first(8)) : 0;
 }
 
-int CutOutput(ByteString& output, int length, int error) {
-  const int cut = output.Assign(length, nullptr);
+std::span<uint8_t> From(ByteString& string, int start) {
+  return {string.Bytes() + start, static_cast<size_t>(string.Length() - start)};
+}
+
+// Ends a call that appended to the output: a failed one leaves nothing there.
+int Finish(ByteString& output, int start, int length, int error) {
+  const int cut = output.Assign(error == 0 ? start + length : start, nullptr);
   return error != 0 ? error : cut;
 }
 
@@ -88,7 +94,6 @@ int CngCipher::Init(int algorithm, const CipherSetup& setup) {
   segment_ = block_;
   mode_ = setup.mode > 0 ? setup.mode : cipher->mode;
   padding_ = setup.padding > 0 ? setup.padding : CipherPadding::kNone;
-  tag_length_ = kMinTag;
 
   Options options;
   options.feedback_bits = block_ * 8;
@@ -97,27 +102,26 @@ int CngCipher::Init(int algorithm, const CipherSetup& setup) {
 
   String key;
   key.MakeSecure();
-  if (int error = TakeKey(algorithm, setup, key)) return error;
+  if (int error = TakeKey(algorithm, setup.key, key)) return error;
   const auto* mode = std::ranges::find(kModes, mode_, &ModeRow::mode);
   if (mode == std::end(kModes)) return CryptoError::kPlatformMode;
   const bool is_gcm = mode_ == CipherMode::kGcm;
-  if (mode_ != CipherMode::kEcb) {
-    if (setup.iv_length != block_ && !(is_gcm && setup.iv_length <= kMaxBlock))
-      return CryptoError::kPlatformDataLength;
-    SetIv(setup.iv, setup.iv_length);
-  }
+  const bool fits = is_gcm ? setup.iv.size() <= kMaxNonce : setup.iv.size() == static_cast<size_t>(block_);
+  if (mode_ != CipherMode::kEcb && !fits) return CryptoError::kPlatformDataLength;
+  if (mode_ != CipherMode::kEcb)
+    if (int error = iv_.Assign(setup.iv)) return error;
 
   if (int error = key_.OpenAlgorithm(cipher->name, is_gcm ? u"Microsoft Primitive Provider" : nullptr))
     return error;
   if (int error = key_.SetMode(mode->name)) return error;
   if (mode_ == CipherMode::kCfb)
     if (int error = SetSegmentLength(options.feedback_bits / 8)) return error;
-  if (int error = key_.Import(key.Data(), key.Length())) return error;
-  return is_gcm && iv_length_ > 0 ? InitAead({}) : 0;
+  if (int error = key_.Import(key)) return error;
+  return is_gcm ? InitAead({}) : 0;
 }
 
 int CngCipher::InitXts(const CipherSetup& setup, const Options& options) {
-  if (int error = xts_.LoadXtsKey(setup.key, setup.key_length)) return error;
+  if (int error = xts_.LoadXtsKey(setup.key)) return error;
   if (options.xts_unit) xts_.SetUnit(*options.xts_unit);
   return options.xts_unit_length > 0 ? xts_.SetUnitLength(options.xts_unit_length) : 0;
 }
@@ -129,25 +133,20 @@ int CngCipher::SetSegmentLength(int bytes) {
   return bytes == 1 ? 0 : CryptoError::kNotOnPlatform;  // an older platform, with 8 bits only
 }
 
-void CngCipher::SetIv(const void* iv, int length) {
-  iv_length_ = length;
-  if (length > 0) std::memcpy(iv_, iv, static_cast<size_t>(length));
-}
-
-int CngCipher::Encrypt(const void* data, int* length, ByteString& output, bool final) {
-  if (mode_ == CipherMode::kXts) return CryptXts(true, data, length, output, final);
-  const int rest = *length % block_;
+int CngCipher::Encrypt(ByteView data, bool final, ByteString& output, int* done) {
+  if (mode_ == CipherMode::kXts) return CryptXts(true, data, final, output, done);
+  const int rest = static_cast<int>(data.size() % static_cast<size_t>(block_));
   const bool is_padded = final && padding_ != CipherPadding::kNone;
   if (rest > 0 && !is_padded && !TakesAnyLength(final)) return CryptoError::kPlatformDataLength;
-  const int pad = is_padded ? block_ - rest : 0;
-  return AppendAndCrypt(true, data, length, pad, MissingInSegment(*length, final), output);
+  return AppendAndCrypt(true, data, is_padded ? block_ - rest : 0, MissingInSegment(data, final), output,
+                        done);
 }
 
-int CngCipher::Decrypt(const void* data, int* length, ByteString& output, bool final) {
-  if (mode_ == CipherMode::kXts) return CryptXts(false, data, length, output, final);
-  if (*length % segment_ > 0 && !TakesAnyLength(final)) return CryptoError::kPlatformDataLength;
-  if (int error = AppendAndCrypt(false, data, length, 0, MissingInSegment(*length, final), output))
-    return error;
+int CngCipher::Decrypt(ByteView data, bool final, ByteString& output, int* done) {
+  if (mode_ == CipherMode::kXts) return CryptXts(false, data, final, output, done);
+  if (data.size() % static_cast<size_t>(segment_) > 0 && !TakesAnyLength(final))
+    return CryptoError::kPlatformDataLength;
+  if (int error = AppendAndCrypt(false, data, 0, MissingInSegment(data, final), output, done)) return error;
   if (!final) return 0;
   int unpadded = output.Length();
   if (int error = RemoveBlockPadding(output.Bytes(), &unpadded, padding_)) return error;
@@ -161,60 +160,63 @@ bool CngCipher::TakesAnyLength(bool final) const {
 }
 
 // The platform runs CFB in whole segments, so the end of a message is filled up and cut off again.
-int CngCipher::MissingInSegment(int length, bool final) const {
+int CngCipher::MissingInSegment(ByteView data, bool final) const {
+  const int rest = static_cast<int>(data.size() % static_cast<size_t>(segment_));
   const bool is_open = mode_ == CipherMode::kCfb && padding_ == CipherPadding::kNone && final;
-  return is_open ? (segment_ - length % segment_) % segment_ : 0;
+  return is_open && rest > 0 ? segment_ - rest : 0;
 }
 
-int CngCipher::AppendAndCrypt(bool encrypt, const void* data, int* length, int pad, int fill,
-                              ByteString& output) {
+int CngCipher::AppendAndCrypt(bool encrypt, ByteView data, int pad, int fill, ByteString& output, int* done) {
   const int start = output.Length();
-  if (int error = output.AppendBytes(data, *length)) return error;
+  if (int error = output.AppendBytes(data)) return error;
+  const int padded_from = output.Length();
   int error = output.AppendRepeated(pad + fill, 0);
-  if (error == 0) error = ApplyBlockPadding(output.Bytes() + start + *length, pad, padding_);
-  if (error != 0) return CutOutput(output, start, error);
-
-  uint8_t* bytes = output.Bytes() + start;
-  const int count = output.Length() - start;
-  error = mode_ == CipherMode::kCtr ? CtrCrypt(bytes, count)
-                                    : key_.Crypt(encrypt, bytes, static_cast<size_t>(count), iv_, iv_length_);
-  *length = count - fill;
-  return CutOutput(output, error == 0 ? start + *length : start, error);
+  if (error == 0) error = ApplyBlockPadding(output.Bytes() + padded_from, pad, padding_);
+  if (error == 0)
+    error = mode_ == CipherMode::kCtr ? CtrCrypt(From(output, start))
+                                      : key_.Crypt(encrypt, From(output, start), From(iv_, 0));
+  const int length = output.Length() - start - fill;
+  if (done != nullptr) *done = error == 0 ? length : 0;
+  return Finish(output, start, length, error);
 }
 
-int CngCipher::CryptXts(bool encrypt, const void* data, int* length, ByteString& output, bool final) {
+int CngCipher::CryptXts(bool encrypt, ByteView data, bool final, ByteString& output, int* done) {
   const int start = output.Length();
-  if (!final) *length -= *length % kMaxBlock;
-  if (int error = output.AppendBytes(data, *length)) return error;
-  const int error = xts_.XtsCrypt(encrypt, output.Bytes() + start, static_cast<size_t>(*length));
-  return CutOutput(output, error == 0 ? output.Length() : start, error);
+  if (!final) data = data.first(data.size() - data.size() % static_cast<size_t>(block_));
+  if (int error = output.AppendBytes(data)) return error;
+  const int error = xts_.XtsCrypt(encrypt, From(output, start));
+  const int length = output.Length() - start;
+  if (done != nullptr) *done = error == 0 ? length : 0;
+  return Finish(output, start, length, error);
 }
 
-// The counter block is the IV. A part of a block uses up a whole one.
-int CngCipher::CtrCrypt(uint8_t* data, int length) {
-  constexpr int kBatch = 1024;
-  uint8_t stream[kBatch];
-  for (int at = 0; at < length; at += kBatch) {
-    const int count = std::min(length - at, kBatch);
-    int filled = 0;
-    for (; filled < count; filled += block_) {
-      std::memcpy(stream + filled, iv_, static_cast<size_t>(block_));
-      for (int i = block_ - 1; i >= 0 && ++iv_[i] == 0; --i) {
+// The IV is the counter. A part of a block uses up a whole one.
+int CngCipher::CtrCrypt(std::span<uint8_t> data) {
+  const auto block = static_cast<size_t>(block_);
+  uint8_t stream[1024];
+  while (!data.empty()) {
+    const auto part = data.first(std::min(data.size(), sizeof stream));
+    size_t filled = 0;
+    for (; filled < part.size(); filled += block) {
+      std::memcpy(stream + filled, iv_.Bytes(), block);
+      for (size_t i = block; i > 0 && ++iv_.Bytes()[i - 1] == 0; --i) {
       }
     }
-    if (int error = key_.Crypt(true, stream, static_cast<size_t>(filled), nullptr, 0)) return error;
-    for (int i = 0; i < count; ++i) data[at + i] ^= stream[i];
+    if (int error = key_.Crypt(true, {stream, filled}, {})) return error;
+    for (size_t i = 0; i < part.size(); ++i) part[i] ^= stream[i];
+    data = data.subspan(part.size());
   }
   return 0;
 }
 
 int CngCipher::InitAead(const AeadSetup& setup) {
-  if (setup.nonce_length > kMaxBlock) return CryptoError::kPlatformDataLength;
-  if (setup.tag_length != 0 && (setup.tag_length < kMinTag || setup.tag_length > kMaxTag))
-    return CryptoError::kBadTagLength;
-  tag_length_ = setup.tag_length != 0 ? setup.tag_length : kMinTag;
-  if (setup.nonce_length > 0) SetIv(setup.nonce, setup.nonce_length);
-  if (int error = auth_data_.Assign(std::max(setup.auth_data_length, 0), setup.auth_data)) return error;
+  if (setup.nonce.size() > kMaxNonce) return CryptoError::kPlatformDataLength;
+  const int tag_length = setup.tag_length != 0 ? setup.tag_length : kMinTag;
+  if (tag_length < kMinTag || tag_length > kMaxTag) return CryptoError::kBadTagLength;
+  if (!setup.nonce.empty())
+    if (int error = iv_.Assign(setup.nonce)) return error;
+  if (int error = auth_data_.Assign(setup.auth_data)) return error;
+  if (int error = tag_.SetLength(tag_length)) return error;
   FillAuthInfo();
   return 0;
 }
@@ -224,12 +226,12 @@ void CngCipher::FillAuthInfo() {
   info_ = {
       .size = sizeof info_,
       .version = platform::BCryptAuthInfo::kVersion,
-      .nonce = iv_,
-      .nonce_length = static_cast<uint32_t>(iv_length_),
+      .nonce = iv_.Bytes(),
+      .nonce_length = static_cast<uint32_t>(iv_.Length()),
       .auth_data = auth_data_.Bytes(),
       .auth_data_length = static_cast<uint32_t>(auth_data_.Length()),
-      .tag = tag_,
-      .tag_length = static_cast<uint32_t>(tag_length_),
+      .tag = tag_.Bytes(),
+      .tag_length = static_cast<uint32_t>(tag_.Length()),
       .mac_context = mac_context_,
       .mac_context_length = sizeof mac_context_,
       .auth_data_total = 0,
@@ -238,39 +240,38 @@ void CngCipher::FillAuthInfo() {
   };
 }
 
-int CngCipher::EncryptAead(const void* data, int length, ByteString& output, bool final) {
-  if (int error = CryptAead(true, data, length, output, final)) return error;
-  return final ? output.AppendBytes(tag_, tag_length_) : 0;
+int CngCipher::EncryptAead(ByteView data, bool final, ByteString& output) {
+  if (int error = CryptAead(true, data, final, output)) return error;
+  return final ? output.AppendBytes(tag_) : 0;
 }
 
-int CngCipher::DecryptAead(const void* data, int length, ByteString& output, bool final) {
+int CngCipher::DecryptAead(ByteView data, bool final, ByteString& output) {
+  if (!final) return CryptAead(false, data, false, output);
+  const auto tag_length = static_cast<size_t>(tag_.Length());
   int error = CryptoError::kBadTag;
-  if (!final) return CryptAead(false, data, length, output, false);
-  if (length >= tag_length_) {
-    length -= tag_length_;
-    std::memcpy(tag_, static_cast<const uint8_t*>(data) + length, static_cast<size_t>(tag_length_));
-    error = CryptAead(false, data, length, output, true);
+  if (data.size() >= tag_length) {
+    std::ranges::copy(data.last(tag_length), tag_.Bytes());
+    error = CryptAead(false, data.first(data.size() - tag_length), true, output);
   }
   if (error == platform::CryptoStatus::kTagMismatch) error = CryptoError::kBadTag;
   if (error == CryptoError::kBadTag) output.Clear();  // also what earlier calls let through
   return error;
 }
 
-int CngCipher::CryptAead(bool encrypt, const void* data, int length, ByteString& output, bool final) {
+int CngCipher::CryptAead(bool encrypt, ByteView data, bool final, ByteString& output) {
   if (mode_ != CipherMode::kGcm) return CryptoError::kPlatformMode;
   const int start = output.Length();
-  if (int error = output.AppendBytes(data, length)) return error;
+  if (int error = output.AppendBytes(data)) return error;
   if (final) info_.flags &= ~platform::BCryptAuthInfo::kChainCalls;
-  const int error =
-      key_.Crypt(encrypt, output.Bytes() + start, static_cast<size_t>(length), nullptr, 0, &info_);
+  const int error = key_.Crypt(encrypt, From(output, start), {}, &info_);
   if (final) EndMessage();
-  return CutOutput(output, error == 0 ? start + length : start, error);
+  return Finish(output, start, output.Length() - start, error);
 }
 
 // The next message needs its own nonce: two under one give the key of the tags away.
 void CngCipher::EndMessage() {
   info_ = {};
-  iv_length_ = 0;
+  iv_.Clear();
 }
 
 }  // namespace tarn::crypto

@@ -2,7 +2,7 @@
 //
 // It differs from the library's own ciphers: a call before the last one takes whole blocks or none
 // (kPlatformDataLength; XTS takes the whole blocks that there are), CFB has feedback units of any whole bytes, and
-// `length` comes back as what was produced or, by Decrypt, decrypted. An error leaves the output as it was; only a
+// `done` is what was produced or, by Decrypt, decrypted. An error leaves the output as it was; only a
 // wrong tag clears it.
 #pragma once
 
@@ -15,44 +15,39 @@ class CngCipher : public Cipher {
  public:
   // The algorithm is the holder's id: 0 AES, 2 Triple DES, 15 AES-GCM.
   int Init(int algorithm, const CipherSetup& setup) override;
-  int Encrypt(const void* data, int* length, ByteString& output, bool final) override;
-  int Decrypt(const void* data, int* length, ByteString& output, bool final) override;
+  int Encrypt(ByteView data, bool final, ByteString& output, int* done) override;
+  int Decrypt(ByteView data, bool final, ByteString& output, int* done) override;
   int GetBlockSize() const override { return block_ * 8; }
 
   int InitAead(const AeadSetup& setup) override;
-  int EncryptAead(const void* data, int length, ByteString& output, bool final) override;
-  int DecryptAead(const void* data, int length, ByteString& output, bool final) override;
+  int EncryptAead(ByteView data, bool final, ByteString& output) override;
+  int DecryptAead(ByteView data, bool final, ByteString& output) override;
 
  private:
   struct Options;
 
-  static constexpr int kMaxBlock = 16;
-
   int InitXts(const CipherSetup& setup, const Options& options);
   int SetSegmentLength(int bytes);
-  void SetIv(const void* iv, int length);
   bool TakesAnyLength(bool final) const;
-  int MissingInSegment(int length, bool final) const;
-  int AppendAndCrypt(bool encrypt, const void* data, int* length, int pad, int fill, ByteString& output);
-  int CryptXts(bool encrypt, const void* data, int* length, ByteString& output, bool final);
-  int CtrCrypt(uint8_t* data, int length);
+  int MissingInSegment(ByteView data, bool final) const;
+  int AppendAndCrypt(bool encrypt, ByteView data, int pad, int fill, ByteString& output, int* done);
+  int CryptXts(bool encrypt, ByteView data, bool final, ByteString& output, int* done);
+  int CtrCrypt(std::span<uint8_t> data);
   void FillAuthInfo();
-  int CryptAead(bool encrypt, const void* data, int length, ByteString& output, bool final);
+  int CryptAead(bool encrypt, ByteView data, bool final, ByteString& output);
   void EndMessage();
 
   int mode_ = CipherMode::kCbc;
   int padding_ = CipherPadding::kNone;
-  int block_ = kMaxBlock;    // in bytes
-  int segment_ = kMaxBlock;  // what the data must be a multiple of: CFB's feedback unit, else the block
+  int block_ = 16;      // in bytes
+  int segment_ = 16;    // what the data must be a multiple of: CFB's feedback unit, else the block
+  BasicString<16> iv_;  // as the chaining goes on, the next one
   CngKey key_;
   CngKeyHandles xts_;
-  uint8_t iv_[kMaxBlock];
-  int iv_length_ = 0;
 
   String auth_data_;
-  int tag_length_ = 0;
-  uint8_t tag_[kMaxBlock];
-  uint8_t mac_context_[kMaxBlock];
+  BasicString<16> tag_;
+  uint8_t mac_context_[16];
   platform::BCryptAuthInfo info_ = {};  // of the running message, empty when there is none
 };
 

@@ -38,21 +38,20 @@ int CngHasher::Init(int algorithm) {
   return CreateHash();
 }
 
-int CngHasher::SetHmacKey(int algorithm, const void* key, size_t length) {
+int CngHasher::SetHmacKey(int algorithm, ByteView key) {
   is_hmac_ = true;
-  if (int error = key_.Assign(key != nullptr ? static_cast<int>(length) : 0, key)) return error;
+  if (int error = key_.Assign(key)) return error;
   return Init(algorithm);
 }
 
-int CngHasher::Update(const void* data, size_t length, bool final) {
+int CngHasher::Update(ByteView data, bool final) {
   if (hash_ == 0) return CryptoError::kNotOnPlatform;
-  const auto* bytes = static_cast<const uint8_t*>(data);
-  while (bytes != nullptr && length > 0) {
-    const size_t piece = std::min(length, kPiece);
+  while (!data.empty()) {
+    const ByteView piece = data.first(std::min(data.size(), kPiece));
     is_running_ = true;
-    if (int error = Cng().bcrypt.HashData(hash_, bytes, static_cast<uint32_t>(piece))) return error;
-    bytes += piece;
-    length -= piece;
+    if (int error = Cng().bcrypt.HashData(hash_, piece.data(), static_cast<uint32_t>(piece.size())))
+      return error;
+    data = data.subspan(piece.size());
   }
   return final ? Finish() : 0;
 }

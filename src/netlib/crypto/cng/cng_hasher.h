@@ -14,15 +14,14 @@ class CngHasher : public Hasher {
   CngHasher(const CngHasher&) = delete;
   CngHasher& operator=(const CngHasher&) = delete;
 
-  const uint8_t* GetDigest() const override { return digest_.Bytes(); }
-  int GetDigestSize() const override { return digest_.Length(); }
+  ByteView GetDigest() const override { return digest_; }
   int Init(int algorithm) override;
-  int Update(const void* data, size_t length, bool final) override;
+  int Update(ByteView data, bool final) override;
   int Reset() override;
   std::unique_ptr<Hasher> Clone() const override;
 
   // Init for an HMAC, which the object computes from then on.
-  [[nodiscard]] int SetHmacKey(int algorithm, const void* key, size_t length);
+  [[nodiscard]] int SetHmacKey(int algorithm, ByteView key);
 
  private:
   int CreateHash();
@@ -41,14 +40,9 @@ class CngHasher : public Hasher {
 
 class CngHmac : public MacHasher {
  public:
-  const uint8_t* GetMac() const override { return hasher_.GetDigest(); }
-  int GetMacSize() const override { return hasher_.GetDigestSize(); }
-  int Init(int algorithm, const void* key, size_t key_length) override {
-    return hasher_.SetHmacKey(algorithm, key, key_length);
-  }
-  int Update(const void* data, size_t length, bool final) override {
-    return hasher_.Update(data, length, final);
-  }
+  ByteView GetMac() const override { return hasher_.GetDigest(); }
+  int Init(int algorithm, ByteView key) override { return hasher_.SetHmacKey(algorithm, key); }
+  int Update(ByteView data, bool final) override { return hasher_.Update(data, final); }
   int Reset() override { return hasher_.Reset(); }
 
  private:

@@ -21,7 +21,7 @@ int CngKey::SetSegmentLength(uint32_t bytes) {
   return Cng().bcrypt.SetProperty(algorithm_, u"MessageBlockLength", &bytes, sizeof bytes);
 }
 
-int CngKey::Import(const void* key, int length) {
+int CngKey::Import(ByteView key) {
   DestroyKey();
   uint32_t memory = 0;
   uint32_t written = 0;
@@ -31,34 +31,34 @@ int CngKey::Import(const void* key, int length) {
   if (int error = memory_.Assign(static_cast<int>(memory), nullptr)) return error;
 
   using Blob = platform::BCryptKeyBlob;
-  const uint32_t header[] = {Blob::kMagic, Blob::kVersion, static_cast<uint32_t>(length)};
+  const uint32_t header[] = {Blob::kMagic, Blob::kVersion, static_cast<uint32_t>(key.size())};
   static_assert(sizeof header == Blob::kHeaderLength);
   String blob;
   blob.MakeSecure();
   if (int error = blob.Assign(sizeof header, header)) return error;
-  if (int error = blob.AppendBytes(key, length)) return error;
+  if (int error = blob.AppendBytes(key)) return error;
   return Cng().bcrypt.ImportKey(algorithm_, u"KeyDataBlob", &key_, memory_.Bytes(), memory, blob.Bytes(),
                                 static_cast<uint32_t>(blob.Length()));
 }
 
-int CngKey::GenerateXts(const void* key, int length) {
+int CngKey::GenerateXts(ByteView key) {
   DestroyKey();
-  return Cng().bcrypt.GenerateSymmetricKey(algorithm_, &key_, static_cast<const uint8_t*>(key),
-                                           static_cast<uint32_t>(length));
+  return Cng().bcrypt.GenerateSymmetricKey(algorithm_, &key_, key.data(), static_cast<uint32_t>(key.size()));
 }
 
 int CngKey::SetUnitLength(uint32_t bytes) {
   return Cng().bcrypt.SetProperty(key_, u"MessageBlockLength", &bytes, sizeof bytes);
 }
 
-int CngKey::Crypt(bool encrypt, uint8_t* data, size_t length, uint8_t* iv, int iv_length,
+int CngKey::Crypt(bool encrypt, std::span<uint8_t> data, std::span<uint8_t> iv,
                   platform::BCryptAuthInfo* info) const {
-  const auto size = static_cast<uint32_t>(length);
-  const auto iv_size = static_cast<uint32_t>(iv_length);
-  uint32_t written = 0;
-  const auto& bcrypt = Cng().bcrypt;
-  return encrypt ? bcrypt.Encrypt(key_, data, size, info, iv, iv_size, data, size, &written)
-                 : bcrypt.Decrypt(key_, data, size, info, iv, iv_size, data, size, &written);
+  const auto call = [&](const auto& function) {
+    const auto length = static_cast<uint32_t>(data.size());
+    uint32_t written = 0;
+    return function(key_, data.data(), length, info, iv.data(), static_cast<uint32_t>(iv.size()), data.data(),
+                    length, &written);
+  };
+  return encrypt ? call(Cng().bcrypt.Encrypt) : call(Cng().bcrypt.Decrypt);
 }
 
 void CngKey::Close() {

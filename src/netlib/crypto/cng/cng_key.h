@@ -3,11 +3,12 @@
 //   CngKey key;
 //   if (int error = key.OpenAlgorithm(u"AES", nullptr)) return error;
 //   if (int error = key.SetMode(u"ChainingModeECB")) return error;
-//   if (int error = key.Import(bytes, length)) return error;
+//   if (int error = key.Import(bytes)) return error;
 //
 // Results are those of the platform, kNotOnPlatform where it lacks the function.
 #pragma once
 
+#include "netlib/base/bytes/byte_view.h"
 #include "netlib/base/text/string.h"
 #include "platform/crypto/bcrypt.h"
 
@@ -25,13 +26,13 @@ class CngKey {
   [[nodiscard]] int SetMode(const char16_t* mode);
   [[nodiscard]] int SetSegmentLength(uint32_t bytes);
 
-  [[nodiscard]] int Import(const void* key, int length);
+  [[nodiscard]] int Import(ByteView key);
   // A key of an algorithm that brings its own mode, with the length of its data units.
-  [[nodiscard]] int GenerateXts(const void* key, int length);
+  [[nodiscard]] int GenerateXts(ByteView key);
   [[nodiscard]] int SetUnitLength(uint32_t bytes);
 
   // In place.
-  [[nodiscard]] int Crypt(bool encrypt, uint8_t* data, size_t length, uint8_t* iv, int iv_length,
+  [[nodiscard]] int Crypt(bool encrypt, std::span<uint8_t> data, std::span<uint8_t> iv,
                           platform::BCryptAuthInfo* info = nullptr) const;
 
   void Close();

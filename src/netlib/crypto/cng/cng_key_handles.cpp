@@ -11,24 +11,23 @@ namespace {
 
 constexpr int kDefaultUnitLength = 512;
 
-int ImportBlockKey(const uint8_t* key, int length, CngKey& made) {
+int ImportBlockKey(ByteView key, CngKey& made) {
   if (int error = made.OpenAlgorithm(u"AES", nullptr)) return error;
   if (int error = made.SetMode(u"ChainingModeECB")) return error;
-  return made.Import(key, length);
+  return made.Import(key);
 }
 
 }  // namespace
 
-int CngKeyHandles::LoadXtsKey(const void* key, int length) {
+int CngKeyHandles::LoadXtsKey(ByteView key) {
   Close();
-  const auto* bytes = static_cast<const uint8_t*>(key);
-  const int half = length / 2;
+  const size_t half = key.size() / 2;
   is_native_ = data_key_.OpenAlgorithm(u"XTS-AES", nullptr) == 0;
   if (is_native_) {
-    if (int error = data_key_.GenerateXts(key, length)) return error;
+    if (int error = data_key_.GenerateXts(key)) return error;
   } else {
-    if (int error = ImportBlockKey(bytes, half, data_key_)) return error;
-    if (int error = ImportBlockKey(bytes + half, length - half, tweak_key_)) return error;
+    if (int error = ImportBlockKey(key.first(half), data_key_)) return error;
+    if (int error = ImportBlockKey(key.subspan(half), tweak_key_)) return error;
   }
   return SetUnitLength(kDefaultUnitLength);
 }
@@ -42,32 +41,34 @@ int CngKeyHandles::SetUnitLength(int bytes) {
   return 0;
 }
 
-int CngKeyHandles::XtsCrypt(bool encrypt, uint8_t* data, size_t length) {
+int CngKeyHandles::XtsCrypt(bool encrypt, std::span<uint8_t> data) {
   if (unit_length_ == 0) return CryptoError::kNotOnPlatform;  // no key
-  const size_t last = length % unit_length_;
+  const size_t last = data.size() % unit_length_;
   if (last > 0 && last < kXtsBlock) return CryptoError::kPlatformDataLength;
   XtsTweak unit = XtsUnitNumber(unit_);
-  const int error = is_native_ ? data_key_.Crypt(encrypt, data, length, unit.data(), sizeof unit_)
-                               : CryptOverBlocks(encrypt, data, length);
-  if (error == 0) unit_ += length / unit_length_;
+  const int error = is_native_ ? data_key_.Crypt(encrypt, data, std::span(unit).first(sizeof unit_))
+                               : CryptOverBlocks(encrypt, data);
+  if (error == 0) unit_ += data.size() / unit_length_;
   return error;
 }
 
-int CngKeyHandles::XtsCryptUnit(bool encrypt, uint64_t unit, uint8_t* data, size_t length) {
+int CngKeyHandles::XtsCryptUnit(bool encrypt, uint64_t unit, std::span<uint8_t> data) {
   unit_ = unit;
-  return XtsCrypt(encrypt, data, length);
+  return XtsCrypt(encrypt, data);
 }
 
-int CngKeyHandles::CryptOverBlocks(bool encrypt, uint8_t* data, size_t length) {
-  const auto crypt = [&](uint8_t* blocks, size_t count) {
-    return data_key_.Crypt(encrypt, blocks, count, nullptr, 0);
+int CngKeyHandles::CryptOverBlocks(bool encrypt, std::span<uint8_t> data) {
+  const auto crypt = [&](uint8_t* blocks, size_t length) {
+    return data_key_.Crypt(encrypt, {blocks, length}, {});
   };
   uint64_t unit = unit_;
-  for (size_t at = 0; at < length; at += unit_length_) {
+  while (!data.empty()) {
     XtsTweak tweak = XtsUnitNumber(unit++);
-    if (int error = tweak_key_.Crypt(true, tweak.data(), tweak.size(), nullptr, 0)) return error;
-    const size_t count = std::min(unit_length_, length - at);
-    if (int error = crypto::XtsCryptUnit(encrypt, tweak, data + at, count, data + at, crypt)) return error;
+    if (int error = tweak_key_.Crypt(true, tweak, {})) return error;
+    const auto part = data.first(std::min(unit_length_, data.size()));
+    if (int error = crypto::XtsCryptUnit(encrypt, tweak, part.data(), part.size(), part.data(), crypt))
+      return error;
+    data = data.subspan(part.size());
   }
   return 0;
 }

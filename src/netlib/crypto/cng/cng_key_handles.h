@@ -8,22 +8,22 @@ namespace tarn::crypto {
 class CngKeyHandles {
  public:
   // Both halves of the key. Data units count from 0 and have 512 bytes until they are set.
-  [[nodiscard]] int LoadXtsKey(const void* key, int length);
+  [[nodiscard]] int LoadXtsKey(ByteView key);
   // Counted in whole blocks of 16 bytes; fewer are kPlatformDataLength.
   [[nodiscard]] int SetUnitLength(int bytes);
   void SetUnit(uint64_t unit) { unit_ = unit; }
 
   // In place, from the beginning of the next data unit on. A last unit that doesn't fill whole blocks steals
   // ciphertext; one shorter than a block is kPlatformDataLength.
-  [[nodiscard]] int XtsCrypt(bool encrypt, uint8_t* data, size_t length);
+  [[nodiscard]] int XtsCrypt(bool encrypt, std::span<uint8_t> data);
 
   // One data unit by its number.
-  [[nodiscard]] int XtsCryptUnit(bool encrypt, uint64_t unit, uint8_t* data, size_t length);
+  [[nodiscard]] int XtsCryptUnit(bool encrypt, uint64_t unit, std::span<uint8_t> data);
 
   void Close();
 
  private:
-  int CryptOverBlocks(bool encrypt, uint8_t* data, size_t length);
+  int CryptOverBlocks(bool encrypt, std::span<uint8_t> data);
 
   CngKey data_key_;
   CngKey tweak_key_;  // without the platform's XTS-AES only

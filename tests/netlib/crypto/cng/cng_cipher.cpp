@@ -28,15 +28,14 @@ std::string Sequence(int length) {
 
 const std::string kBytes = Sequence(64);  // keys, IVs and nonces are its beginning
 
+ByteView First(int length) {
+  return BytesOf(kBytes).first(static_cast<size_t>(length));
+}
+
 CipherSetup Setup(int key_length, int mode, bool decrypt = false, const char* options = nullptr) {
   const int iv_length = mode == CipherMode::kEcb || mode == CipherMode::kXts ? 0 : 16;
-  return {.key = kBytes.data(),
-          .key_length = key_length,
-          .iv = kBytes.data(),
-          .iv_length = iv_length,
-          .decrypt = decrypt,
-          .mode = mode,
-          .options = options};
+  return {
+      .key = First(key_length), .iv = First(iv_length), .decrypt = decrypt, .mode = mode, .options = options};
 }
 
 // The result of feeding the data in pieces, the last one as the final call.
@@ -44,14 +43,14 @@ std::string Run(const CipherSetup& setup, const std::string& data, const std::ve
   CngCipher cipher;
   REQUIRE(cipher.Init(kAes, setup) == 0);
   String output;
-  const char* next = data.data();
-  for (size_t i = 0; i < pieces.size(); ++i) {
-    int length = pieces[i];
-    const bool final = i + 1 == pieces.size();
-    const int error = setup.decrypt ? cipher.Decrypt(next, &length, output, final)
-                                    : cipher.Encrypt(next, &length, output, final);
-    REQUIRE(error == 0);
-    next += pieces[i];
+  ByteView rest = BytesOf(data);
+  for (int length : pieces) {
+    const ByteView piece = rest.first(static_cast<size_t>(length));
+    rest = rest.subspan(piece.size());
+    int done = 0;
+    REQUIRE((setup.decrypt ? cipher.Decrypt(piece, rest.empty(), output, &done)
+                           : cipher.Encrypt(piece, rest.empty(), output, &done)) == 0);
+    CHECK(done == length);
   }
   return std::string(output.View());
 }
@@ -80,12 +79,10 @@ TEST_CASE("a setup that the platform can't serve is refused") {
     CAPTURE(c.mode);
     CAPTURE(c.options);
     CngCipher cipher;
-    CHECK(cipher.Init(c.algorithm, {.key = kBytes.data(),
-                                    .key_length = c.key_length,
-                                    .iv = kBytes.data(),
-                                    .iv_length = c.iv_length,
-                                    .mode = c.mode,
-                                    .options = c.options}) == c.error);
+    CHECK(cipher.Init(
+              c.algorithm,
+              {.key = First(c.key_length), .iv = First(c.iv_length), .mode = c.mode, .options = c.options}) ==
+          c.error);
   }
 }
 
@@ -114,8 +111,7 @@ TEST_CASE("what is not a whole number of blocks is refused but where the mode ta
     CngCipher encrypting;
     REQUIRE(encrypting.Init(kAes, setup) == 0);
     String output("before");
-    int length = c.length;
-    CHECK(encrypting.Encrypt(kBytes.data(), &length, output, c.final) == c.error);
+    CHECK(encrypting.Encrypt(First(c.length), c.final, output, nullptr) == c.error);
     CHECK(output.Length() == 6 + c.produced);
     if (c.error != 0 || !c.final) continue;
 
@@ -123,7 +119,7 @@ TEST_CASE("what is not a whole number of blocks is refused but where the mode ta
     CngCipher decrypting;
     REQUIRE(decrypting.Init(kAes, setup) == 0);
     String plain;
-    CHECK(decrypting.Decrypt(output.Data() + 6, &length, plain, true) == 0);
+    CHECK(decrypting.Decrypt(ByteView(output).subspan(6), true, plain, nullptr) == 0);
     CHECK(plain == std::string_view(kBytes).substr(0, static_cast<size_t>(c.length)));
   }
 }
@@ -148,22 +144,17 @@ TEST_CASE("an older platform feeds back single bytes, and nothing pretends other
 }
 
 TEST_CASE("GCM gives out nothing that its tag doesn't vouch for") {
-  const AeadSetup message = {.nonce = kBytes.data(),
-                             .nonce_length = 12,
-                             .tag_length = 16,
-                             .auth_data = "head",
-                             .auth_data_length = 4};
-  CipherSetup setup = {.key = kBytes.data(), .key_length = 16};
+  const AeadSetup message = {.nonce = First(12), .tag_length = 16, .auth_data = BytesOf("head")};
+  CipherSetup setup = {.key = First(16)};
   CngCipher encrypting;
   REQUIRE(encrypting.Init(kAesGcm, setup) == 0);
-  CHECK(encrypting.InitAead({.nonce = kBytes.data(), .nonce_length = 12, .tag_length = 8}) ==
-        CryptoError::kBadTagLength);
+  CHECK(encrypting.InitAead({.nonce = First(12), .tag_length = 8}) == CryptoError::kBadTagLength);
   REQUIRE(encrypting.InitAead(message) == 0);
   String sealed;
-  CHECK(encrypting.EncryptAead(kBytes.data(), 32, sealed, false) == 0);
-  CHECK(encrypting.EncryptAead(kBytes.data() + 32, 9, sealed, true) == 0);
+  CHECK(encrypting.EncryptAead(First(32), false, sealed) == 0);
+  CHECK(encrypting.EncryptAead(First(41).subspan(32), true, sealed) == 0);
   CHECK(sealed.Length() == 41 + 16);
-  CHECK(encrypting.EncryptAead("more", 4, sealed, true) != 0);  // under the same nonce
+  CHECK(encrypting.EncryptAead(First(4), true, sealed) != 0);  // under the same nonce
 
   setup.decrypt = true;
   for (int flipped : {-1, 0, 40, 56}) {
@@ -174,12 +165,12 @@ TEST_CASE("GCM gives out nothing that its tag doesn't vouch for") {
     REQUIRE(decrypting.Init(kAesGcm, setup) == 0);
     REQUIRE(decrypting.InitAead(message) == 0);
     String plain;
-    CHECK(decrypting.DecryptAead(changed.Data(), 16, plain, false) == 0);
-    const int error = decrypting.DecryptAead(changed.Data() + 16, changed.Length() - 16, plain, true);
-    CHECK(error == (flipped < 0 ? 0 : CryptoError::kBadTag));
+    const ByteView bytes = changed;
+    CHECK(decrypting.DecryptAead(bytes.first(16), false, plain) == 0);
+    CHECK(decrypting.DecryptAead(bytes.subspan(16), true, plain) == (flipped < 0 ? 0 : CryptoError::kBadTag));
     CHECK(plain == (flipped < 0 ? std::string_view(kBytes).substr(0, 41) : ""));
     REQUIRE(decrypting.InitAead(message) == 0);
-    CHECK(decrypting.DecryptAead(changed.Data(), 15, plain, true) == CryptoError::kBadTag);
+    CHECK(decrypting.DecryptAead(bytes.first(15), true, plain) == CryptoError::kBadTag);
   }
 }
 

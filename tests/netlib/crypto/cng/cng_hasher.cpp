@@ -23,7 +23,7 @@ constexpr char kAbc[] = "a9993e364706816aba3e25717850c26c9cd0d89d";
 
 std::string Digest(const Hasher& hasher) {
   String hex;
-  REQUIRE(BytesAppendHex(hex, hasher.GetDigest(), hasher.GetDigestSize()) == 0);
+  REQUIRE(BytesAppendHex(hex, hasher.GetDigest().data(), hasher.GetDigestSize()) == 0);
   return hex.Data();
 }
 
@@ -37,10 +37,10 @@ TEST_CASE("a reset drops what was fed, on a platform with reusable hashes and wi
     if (is_old) old_platform.emplace(u"ReusableHash");
     CngHasher hasher;
     REQUIRE(hasher.Init(kSha1) == 0);
-    REQUIRE(hasher.Update("xyz", 3, false) == 0);
+    REQUIRE(hasher.Update(BytesOf("xyz"), false) == 0);
     REQUIRE(hasher.Reset() == 0);
     for (int message = 0; message < 2; ++message) {
-      CHECK(hasher.Update("abc", 3, true) == 0);
+      CHECK(hasher.Update(BytesOf("abc"), true) == 0);
       CHECK(Digest(hasher) == kAbc);
       REQUIRE(hasher.Reset() == 0);
     }
@@ -51,11 +51,11 @@ TEST_CASE("a reset drops what was fed, on a platform with reusable hashes and wi
 TEST_CASE("a clone goes on by itself in the middle of a message") {
   CngHasher hasher;
   REQUIRE(hasher.Init(kSha1) == 0);
-  REQUIRE(hasher.Update("ab", 2, false) == 0);
+  REQUIRE(hasher.Update(BytesOf("ab"), false) == 0);
   auto clone = hasher.Clone();
   REQUIRE(clone != nullptr);
-  CHECK(hasher.Update("d", 1, true) == 0);
-  CHECK(clone->Update("c", 1, true) == 0);
+  CHECK(hasher.Update(BytesOf("d"), true) == 0);
+  CHECK(clone->Update(BytesOf("c"), true) == 0);
   CHECK(Digest(*clone) == kAbc);
   CHECK(Digest(hasher) != kAbc);
 }
@@ -72,7 +72,7 @@ TEST_CASE("a provider serves the whole process until the functions are unloaded"
     CngHmac mac;
     CHECK(a.Init(kSha256) == 0);
     CHECK(b.Init(kSha256) == 0);
-    CHECK(mac.Init(kSha256, "key", 3) == 0);
+    CHECK(mac.Init(kSha256, BytesOf("key")) == 0);
   }
   CHECK(opened() == opened_before + 2);
   CngUnloadAll();
@@ -100,7 +100,7 @@ TEST_CASE("what the platform lacks is an error, and no digest") {
     CngHasher hasher;
     CHECK(hasher.Init(kSha1) == c.init);
     CHECK((hasher.Clone() != nullptr) == c.clones);
-    CHECK(hasher.Update("abc", 3, true) == c.update);
+    CHECK(hasher.Update(BytesOf("abc"), true) == c.update);
     CHECK(hasher.GetDigestSize() == (c.update == 0 ? 20 : 0));
   }
   CngUnloadAll();
