@@ -24,6 +24,7 @@ std::span<Module> Modules() {
   static Module modules[] = {
       {"Advapi32.dll", Advapi32EntryPoints()},
       {"Bcrypt.dll", BcryptEntryPoints()},
+      {"Ncrypt.dll", NcryptEntryPoints()},
   };
   return modules;
 }

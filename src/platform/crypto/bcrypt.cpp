@@ -23,6 +23,7 @@ constexpr AlgorithmRow kAlgorithms[] = {
     {u"SHA384", OpenDigestProvider, "SHA2-384"}, {u"SHA512", OpenDigestProvider, "SHA2-512"},
     {u"MD5", OpenDigestProvider, "MD5"},         {u"AES", OpenCipherProvider, "AES"},
     {u"3DES", OpenCipherProvider, "DES-EDE3"},   {u"XTS-AES", OpenXtsProvider, "AES"},
+    {u"DSA", OpenKeyPairProvider, "DSA"},        {u"DH", OpenKeyPairProvider, "DH"},
 };
 
 constexpr std::u16string_view kImplementation = u"Microsoft Primitive Provider";
@@ -109,6 +110,15 @@ std::span<const EntryPoint> BcryptEntryPoints() {
       EntryPointOf<BCryptEncrypt>("BCryptEncrypt"),
       EntryPointOf<BCryptDecrypt>("BCryptDecrypt"),
       EntryPointOf<BCryptDeriveKeyPBKDF2>("BCryptDeriveKeyPBKDF2"),
+      EntryPointOf<BCryptGenerateKeyPair>("BCryptGenerateKeyPair"),
+      EntryPointOf<BCryptFinalizeKeyPair>("BCryptFinalizeKeyPair"),
+      EntryPointOf<BCryptImportKeyPair>("BCryptImportKeyPair"),
+      EntryPointOf<BCryptExportKey>("BCryptExportKey"),
+      EntryPointOf<BCryptSignHash>("BCryptSignHash"),
+      EntryPointOf<BCryptVerifySignature>("BCryptVerifySignature"),
+      EntryPointOf<BCryptSecretAgreement>("BCryptSecretAgreement"),
+      EntryPointOf<BCryptDeriveKey>("BCryptDeriveKey"),
+      EntryPointOf<BCryptDestroySecret>("BCryptDestroySecret"),
       EntryPointOf<BCryptGenRandom>("BCryptGenRandom"),
   };
   return kEntryPoints;

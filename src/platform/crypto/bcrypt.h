@@ -15,6 +15,7 @@
 #include <cstdint>
 
 #include "platform/crypto/handles.h"
+#include "platform/crypto/secrets.h"
 #include "platform/crypto/status.h"
 
 namespace tarn::platform {
@@ -25,7 +26,7 @@ struct BCryptFlag {
   static constexpr uint32_t kReusable = 0x20;
 };
 
-// Algorithms: SHA1, SHA256, SHA384, SHA512, MD5 (with kHmac for keyed ones), AES, 3DES, XTS-AES.
+// Algorithms: SHA1, SHA256, SHA384, SHA512, MD5 (with kHmac for keyed ones), AES, 3DES, XTS-AES, DSA, DH.
 int BCryptOpenAlgorithmProvider(CryptoHandle* algorithm, const char16_t* name, const char16_t* implementation,
                                 uint32_t flags);
 int BCryptCloseAlgorithmProvider(CryptoHandle algorithm, uint32_t flags);
@@ -86,6 +87,27 @@ int BCryptEncrypt(CryptoHandle key, const uint8_t* input, uint32_t length, BCryp
                   uint32_t iv_length, uint8_t* output, uint32_t size, uint32_t* result);
 int BCryptDecrypt(CryptoHandle key, const uint8_t* input, uint32_t length, BCryptAuthInfo* info, uint8_t* iv,
                   uint32_t iv_length, uint8_t* output, uint32_t size, uint32_t* result);
+
+// Key pairs of DSA and DH. A generated one can be used after BCryptFinalizeKeyPair; a DH key needs its group before
+// that, as the property "DHParameters": total length, magic "DHPM" and the prime's length, prime and generator.
+// Blobs are those of key_blob.h: DSAPUBLICBLOB, DSAPRIVATEBLOB, DHPUBLICBLOB, DHPRIVATEBLOB.
+int BCryptGenerateKeyPair(CryptoHandle algorithm, CryptoHandle* key, uint32_t bits);
+int BCryptFinalizeKeyPair(CryptoHandle key);
+int BCryptImportKeyPair(CryptoHandle algorithm, const char16_t* type, CryptoHandle* key, const uint8_t* blob,
+                        uint32_t length);
+int BCryptExportKey(CryptoHandle key, const char16_t* type, uint8_t* output, uint32_t size, uint32_t* result);
+
+// DSA: r and s back to back. kBadSignature when it doesn't fit.
+int BCryptSignHash(CryptoHandle key, const uint8_t* digest, uint32_t length, uint8_t* signature,
+                   uint32_t size, uint32_t* result);
+int BCryptVerifySignature(CryptoHandle key, const uint8_t* digest, uint32_t length, const uint8_t* signature,
+                          uint32_t signature_length);
+
+// DH: what both sides know, and a key from it by one of the functions in secrets.h.
+int BCryptSecretAgreement(CryptoHandle own_key, CryptoHandle peer_key, CryptoHandle* secret);
+int BCryptDeriveKey(CryptoHandle secret, const char16_t* function, const KdfBufferList* parameters,
+                    uint8_t* key, uint32_t size, uint32_t* result);
+int BCryptDestroySecret(CryptoHandle secret);
 
 // From a provider opened with kHmac; 0 iterations are refused.
 int BCryptDeriveKeyPBKDF2(CryptoHandle algorithm, const uint8_t* password, uint32_t password_length,

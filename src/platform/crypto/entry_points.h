@@ -9,5 +9,6 @@ namespace tarn::platform {
 
 std::span<const EntryPoint> Advapi32EntryPoints();
 std::span<const EntryPoint> BcryptEntryPoints();
+std::span<const EntryPoint> NcryptEntryPoints();
 
 }  // namespace tarn::platform

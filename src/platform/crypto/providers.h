@@ -17,6 +17,7 @@ struct AlgorithmKey : CryptoObject {};  // all that BCryptDestroyKey takes
 std::shared_ptr<AlgorithmProvider> OpenDigestProvider(const char* name, uint32_t flags);
 std::shared_ptr<AlgorithmProvider> OpenCipherProvider(const char* name, uint32_t flags);
 std::shared_ptr<AlgorithmProvider> OpenXtsProvider(const char* name, uint32_t flags);
+std::shared_ptr<AlgorithmProvider> OpenKeyPairProvider(const char* name, uint32_t flags);
 
 bool IsFeatureHidden(std::u16string_view name);
 
