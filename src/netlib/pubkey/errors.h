@@ -41,7 +41,14 @@ struct PubkeyError {
     kEcNoDigest = 1402,
     kEcNoPublicKey = 1403,  // or a public value that must not be used
     kEcNoPrivateKey = 1404,
+    kEcNoSignature = 1405,
+    kEcPrfSeedLength = 1407,
+    kEcPrfNoLabel = 1408,
     kEcUnsupported = 1410,
+    kEcNoAlgorithmId = 1411,
+    kEcNoPartyUInfo = 1412,
+    kEcNoPartyVInfo = 1413,
+    kEcCurvesDiffer = 1414,
 
     kDivisionByZero = 2001,
     kNotInvertible = 2002,

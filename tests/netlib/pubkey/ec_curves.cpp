@@ -11,7 +11,6 @@
 
 using namespace tarn;
 using namespace tarn::pubkey;
-using crypto::RandomGenerator;
 
 namespace {
 
@@ -75,15 +74,15 @@ TEST_CASE("on every curve, keys, signatures and secrets go both ways with libcry
   ForEachCurve([&](int id, const EcPrimeCurve& curve) {
     for (int digest_length : {20, 32, 64}) {
       Key own, peer;
-      REQUIRE(curve.GenerateKey(RandomGenerator::Process(), own.d, own.x, own.y) == 0);
-      REQUIRE(curve.GenerateKey(RandomGenerator::Process(), peer.d, peer.x, peer.y) == 0);
+      REQUIRE(curve.GenerateKey(own.d, own.x, own.y) == 0);
+      REQUIRE(curve.GenerateKey(peer.d, peer.x, peer.y) == 0);
       CHECK(own.x.Length() == EcCurveFieldSize(id));
       CHECK(curve.IsOnCurve(own.x, own.y));
       const LibcryptoKey theirs = ToLibcrypto(id, own);
 
       const String digest = RandomBytes(random, digest_length);
       String signature;
-      REQUIRE(curve.Sign(RandomGenerator::Process(), digest, own.d, signature) == 0);
+      REQUIRE(curve.Sign(digest, own.d, signature) == 0);
       LibcryptoKeyContext verify(EVP_PKEY_CTX_new(theirs.get(), nullptr)),
           sign(EVP_PKEY_CTX_new(theirs.get(), nullptr));
       REQUIRE(EVP_PKEY_verify_init(verify.get()) == 1);

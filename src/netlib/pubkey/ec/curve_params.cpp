@@ -74,13 +74,6 @@ int EcParamsFromHex(const char* text, int width, String& out) {
   return BytesPadLeftZeros(out, width);
 }
 
-bool EqualNumbers(const String& a, const String& b) {
-  String a_stripped = a, b_stripped = b;
-  StripLeadingZeros(a_stripped);
-  StripLeadingZeros(b_stripped);
-  return a_stripped == b_stripped;
-}
-
 }  // namespace
 
 int EcCurveParams::Load(int table_id) {
@@ -121,8 +114,8 @@ bool EcCurveParams::IsValid() const {
 }
 
 bool EcCurveParams::Equals(const EcCurveParams& other) const {
-  return EqualNumbers(p, other.p) && EqualNumbers(a, other.a) && EqualNumbers(b, other.b) &&
-         EqualNumbers(gx, other.gx) && EqualNumbers(gy, other.gy) && EqualNumbers(n, other.n);
+  return SameNumber(p, other.p) && SameNumber(a, other.a) && SameNumber(b, other.b) &&
+         SameNumber(gx, other.gx) && SameNumber(gy, other.gy) && SameNumber(n, other.n);
 }
 
 int EcCurveParams::GetId() {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "netlib/crypto/random/random_generator.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/ec/points.h"
 #include "netlib/pubkey/errors.h"
@@ -39,6 +40,11 @@ class PrimeCurve final : public EcPrimeCurve {
     return PointFromBytes(x, y, &p);
   }
 
+  bool IsPrivateValue(ByteView d) const override {
+    Number scalar;
+    return ScalarFromBytes(d, &scalar);
+  }
+
   bool DecompressY(bool odd, ByteView x, String& y) const override {
     Number number;
     Element root;
@@ -54,21 +60,20 @@ class PrimeCurve final : public EcPrimeCurve {
     return PointToBytes(MultiplyBase(scalar), x, y);
   }
 
-  int GenerateKey(crypto::RandomGenerator& random, String& d, String& x, String& y) const override {
+  int GenerateKey(String& d, String& x, String& y) const override {
     Number scalar;
-    if (int error = DrawScalar(random, &scalar)) return error;
+    if (int error = DrawScalar(&scalar)) return error;
     if (int error = ToBytes(scalar, OrderBytes(), d)) return error;
     return PointToBytes(MultiplyBase(scalar), x, y);
   }
 
-  int Sign(crypto::RandomGenerator& random, ByteView digest, ByteView d,
-           ByteString& signature) const override {
+  int Sign(ByteView digest, ByteView d, ByteString& signature) const override {
     Number secret;
     if (!BnFromBytes(d, &secret) || BnIsZero(secret)) return PubkeyError::kEcInvalidKey;
     Element r = {}, s = {};
     while (r == Element{} || s == Element{}) {
       Number k;
-      if (int error = DrawScalar(random, &k)) return error;
+      if (int error = DrawScalar(&k)) return error;
       r = XModuloOrder(MultiplyBase(k));
       const Element product = order_.Mul(r, order_.FromNumber(secret));
       s = order_.Mul(order_.Inverse(order_.FromNumber(k)), order_.Add(ScalarFromDigest(digest), product));
@@ -161,11 +166,11 @@ class PrimeCurve final : public EcPrimeCurve {
   }
 
   // Evenly from 1 to n - 1: some leaning, over many signatures, would give the private key away.
-  int DrawScalar(crypto::RandomGenerator& random, Number* out) const {
+  int DrawScalar(Number* out) const {
     uint8_t bytes[Number::kBytes];
     const ByteView drawn(bytes, static_cast<size_t>(OrderBytes()));
     do {
-      if (int error = random.GetBytes(bytes, drawn.size())) return error;
+      if (int error = crypto::RandomGenerator::Process().GetBytes(bytes, drawn.size())) return error;
       bytes[0] &= 0xff >> (8 * OrderBytes() - order_bits_);
     } while (!ScalarFromBytes(drawn, out));
     return 0;

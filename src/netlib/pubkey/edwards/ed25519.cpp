@@ -2,6 +2,7 @@
 #include "netlib/pubkey/edwards/eddsa_frame.h"
 #include "netlib/pubkey/edwards/ge25519.h"
 #include "netlib/pubkey/edwards/x25519.h"
+#include "netlib/pubkey/errors.h"
 
 namespace tarn::pubkey {
 
@@ -89,6 +90,21 @@ bool Ed25519CtxVerify(ByteView message, ByteView context, ByteView public_key, B
 bool Ed25519PhVerify(ByteView message, bool prehashed, ByteView context, ByteView public_key,
                      ByteView signature) {
   return Frame::PhVerify(Domain(1, context), message, prehashed, public_key, signature);
+}
+
+int Ed25519SeedToX25519(ByteView seed, ByteString& private_key) {
+  auto hash = Ed25519::Hash({seed});
+  Ed25519::Clamp(hash.data());
+  return private_key.Assign(Fe25519::kBytes, hash.data());
+}
+
+int Ed25519PublicToX25519(ByteView public_key, ByteString& out) {
+  Ge25519Extended p;  // the opposite point, which has the same y
+  if (public_key.size() != Ed25519::kKeyBytes || !Ge25519FromBytes(&p, public_key.data()))
+    return PubkeyError::kEcInvalidKey;
+  uint8_t u[Fe25519::kBytes];
+  Fe25519ToBytes(u, Ge25519MontgomeryU(p));
+  return out.Assign(sizeof u, u);
 }
 
 }  // namespace tarn::pubkey

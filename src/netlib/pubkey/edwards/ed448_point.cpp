@@ -140,4 +140,8 @@ void Ed448PointToBytes(uint8_t* out, const Ed448Point& p) {
   out[Fe448::kBytes] = Fe448LowBit(Fe448Mul(p.x, inverse)) ? 0x80 : 0;
 }
 
+Fe448 Ed448MontgomeryU(const Ed448Point& p) {
+  return Fe448Square(Fe448Mul(p.y, Fe448Invert(p.x)));
+}
+
 }  // namespace tarn::pubkey

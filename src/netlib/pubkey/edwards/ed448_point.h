@@ -33,4 +33,6 @@ Ed448Point Ed448DoubleScalarMultVartime(const Sc448& a, const Ed448Point& p, con
 [[nodiscard]] bool Ed448PointFromBytes(Ed448Point* out, const uint8_t* bytes);
 void Ed448PointToBytes(uint8_t* out, const Ed448Point& p);
 
+Fe448 Ed448MontgomeryU(const Ed448Point& p);  // the same point for X448
+
 }  // namespace tarn::pubkey

@@ -40,4 +40,10 @@ bool Ed448Verify(ByteView message, ByteView context, ByteView public_key, ByteVi
 bool Ed448PhVerify(ByteView message, bool prehashed, ByteView context, ByteView public_key,
                    ByteView signature);
 
+// The same keys on the curve's Montgomery form, for X25519 and X448.
+[[nodiscard]] int Ed25519SeedToX25519(ByteView seed, ByteString& private_key);
+[[nodiscard]] int Ed25519PublicToX25519(ByteView public_key, ByteString& out);  // kEcInvalidKey
+[[nodiscard]] int Ed448SeedToX448(ByteView seed, ByteString& private_key);
+[[nodiscard]] int Ed448PublicToX448(ByteView public_key, ByteString& out);
+
 }  // namespace tarn::pubkey

@@ -230,4 +230,8 @@ void Ge25519ToBytes(uint8_t* out, const Ge25519Projective& p) {
   if (Fe25519IsNegative(Fe25519Mul(p.x, inverse))) out[31] ^= 0x80;
 }
 
+Fe25519 Ge25519MontgomeryU(const Ge25519Extended& p) {
+  return Fe25519Mul(Fe25519Add(p.z, p.y), Fe25519Invert(Fe25519Sub(p.z, p.y)));
+}
+
 }  // namespace tarn::pubkey

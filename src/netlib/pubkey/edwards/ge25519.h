@@ -49,4 +49,6 @@ Ge25519Projective Ge25519DoubleScalarMultVartime(const uint8_t* a, const Ge25519
 [[nodiscard]] bool Ge25519FromBytes(Ge25519Extended* out, const uint8_t* bytes);
 void Ge25519ToBytes(uint8_t* out, const Ge25519Projective& p);
 
+Fe25519 Ge25519MontgomeryU(const Ge25519Extended& p);  // the same point for X25519
+
 }  // namespace tarn::pubkey

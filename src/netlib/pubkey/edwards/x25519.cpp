@@ -29,14 +29,12 @@ Key Clamped(ByteView scalar, void (*clamp)(uint8_t*)) {
 
 // The base point has a table on the Edwards curve, from which there is a way back.
 Fe25519 MultipleOfBase(const Key25519& scalar) {
-  const Ge25519Extended p = Ge25519ScalarMultBase(scalar.data());
-  return Fe25519Mul(Fe25519Add(p.z, p.y), Fe25519Invert(Fe25519Sub(p.z, p.y)));
+  return Ge25519MontgomeryU(Ge25519ScalarMultBase(scalar.data()));
 }
 
 Fe448 MultipleOfBase(const Key448& scalar) {
   const EcField<7>& order = Ed448Order();
-  const Ed448Point p = Ed448ScalarMultBase(order.ToNumber(order.FromLittleEndian(scalar)));
-  return Fe448Square(Fe448Mul(p.y, Fe448Invert(p.x)));
+  return Ed448MontgomeryU(Ed448ScalarMultBase(order.ToNumber(order.FromLittleEndian(scalar))));
 }
 
 int CheckSecret(std::span<const uint8_t> secret) {

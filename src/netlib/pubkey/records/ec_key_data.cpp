@@ -4,7 +4,6 @@ namespace tarn::pubkey {
 
 void EcKeyData::Assign(const EcKeyData& source, bool with_private_key) {
   curve_id = source.curve_id;
-  curve = source.curve;
   encoded_public_key = source.encoded_public_key;
   x = source.x;
   y = source.y;

@@ -7,8 +7,6 @@
 
 namespace tarn::pubkey {
 
-class EcCurveParams;
-
 struct EcCurveId {
   enum : int {
     kNone = -1,
@@ -50,7 +48,6 @@ struct EcKeyData {
   String d;     // the private value
   String x, y;  // the public point
   int curve_id = EcCurveId::kSecp256r1;
-  const EcCurveParams* curve = nullptr;  // of that id, when somebody has looked it up; never owned
   String encoded_public_key;
   String encoded_private_key;
 
@@ -61,6 +58,25 @@ struct EcKeyData {
   bool HasPublicKey() const {
     return HasEncodedKeys(curve_id) ? !encoded_public_key.IsEmpty() : !x.IsEmpty() && !y.IsEmpty();
   }
+
+  // Replaces everything with a new key on that curve. kEcUnsupported for an id that has none.
+  [[nodiscard]] int GenerateKey(int new_curve_id);
+  // Fills the public part from the private one, if only that is there.
+  [[nodiscard]] int ComputePublicKey();
+
+  // That there is a private or a public part and that the encoded ones have the curve's length; with `full` also that
+  // both parts belong to the curve and to each other.
+  bool IsValid(bool full) const;
+
+  // x and y as key formats encode them (SEC 1, 2.3): 0x04 before both, or 0x02 or 0x03 before x alone. For curves
+  // without encoded keys; kEcInvalidKey for what is no point.
+  [[nodiscard]] int SetEncodedPoint(ByteView octets);
+  [[nodiscard]] int GetEncodedPoint(bool compressed, ByteString& out) const;
+
+  // The key for signatures as one for key agreement. kEcUnsupported for a key on another curve, kEcInvalidKey for a
+  // public part that is no point.
+  [[nodiscard]] int Ed25519ToX25519(EcKeyData& out) const;
+  [[nodiscard]] int Ed448ToX448(EcKeyData& out) const;
 };
 
 }  // namespace tarn::pubkey

@@ -45,6 +45,11 @@ bool IsZeroNumber(ByteView number) {
   return LeadingZeros(number) == static_cast<int>(number.size());
 }
 
+bool SameNumber(ByteView a, ByteView b) {
+  return std::ranges::equal(a.subspan(static_cast<size_t>(LeadingZeros(a))),
+                            b.subspan(static_cast<size_t>(LeadingZeros(b))));
+}
+
 int BytesBitLength(ByteView number) {
   const ByteView significant = number.subspan(static_cast<size_t>(LeadingZeros(number)));
   if (significant.empty()) return 0;

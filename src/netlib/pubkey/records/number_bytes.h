@@ -18,6 +18,7 @@ struct BigNumber {
 void StripLeadingZeros(ByteString& number);    // of zero nothing is left
 void DropLeadingZeroByte(ByteString& number);  // one at most
 bool IsZeroNumber(ByteView number);
+bool SameNumber(ByteView a, ByteView b);  // whatever zeros stand before them
 int BytesBitLength(ByteView number);
 
 }  // namespace tarn::pubkey
