@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <utility>
 
+#include "netlib/crypto/primitives/byte_order.h"
+
 namespace tarn::crypto {
 
 constexpr size_t kXtsBlock = 16;
@@ -15,7 +17,7 @@ using XtsTweak = std::array<uint8_t, kXtsBlock>;
 // The number of a data unit as the block that the second key encrypts to the unit's tweak.
 inline XtsTweak XtsUnitNumber(uint64_t unit) {
   XtsTweak block = {};
-  for (size_t i = 0; i < sizeof unit; ++i) block[i] = static_cast<uint8_t>(unit >> 8 * i);
+  StoreLittleEndian(unit, block.data());
   return block;
 }
 
