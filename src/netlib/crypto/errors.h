@@ -11,8 +11,14 @@ struct CryptoError {
     kPlatformKeyLength = 601,
     kPlatformDataLength = 602,  // of the data or the initialisation vector
     kPlatformMode = 604,
+    kUnknownHashName = 1106,  // for a signature
+    kNoMaskInput = 1113,
+    kUnknownAlgorithm = 2001,  // the number or name of a hash or a cipher
     kBadTagLength = 2009,
-    kBadTag = 2010,  // the message was changed, or belongs to another key or nonce
+    kBadTag = 2010,             // the message was changed, or belongs to another key or nonce
+    kUnknownDerivation = 3001,  // no key derivation has that name
+    kUnavailable = 9998,        // no such algorithm, mode or parameter here
+    kRefusedInFips = 9999,      // UseFIPSCompliantAPI is on
   };
 };
 

@@ -36,6 +36,7 @@ class BlockDigest {
   explicit BlockDigest(const Words& start) : start_(start), words_(start) {}
 
   void Update(const void* data, size_t count) {
+    if (count == 0) return;
     const uint8_t* at = static_cast<const uint8_t*>(data);
     size_t buffered = length_ % kBlockSize;
     length_ += count;

@@ -34,7 +34,7 @@ class Hmac {
     inner_start_.Update(pad, sizeof pad);
     for (uint8_t& byte : pad) byte ^= 0x36 ^ 0x5C;
     outer_start_.Update(pad, sizeof pad);
-    inner_ = inner_start_;
+    Reset();
   }
 
   void Update(const void* data, size_t count) { inner_.Update(data, count); }
@@ -45,8 +45,10 @@ class Hmac {
     Digest outer = outer_start_;
     outer.Update(digest, sizeof digest);
     outer.Finish(mac);
-    inner_ = inner_start_;
+    Reset();
   }
+
+  void Reset() { inner_ = inner_start_; }
 
  private:
   Digest inner_start_, outer_start_, inner_;

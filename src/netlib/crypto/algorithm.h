@@ -1,0 +1,69 @@
+// The algorithm holder: one object through which the whole library chooses and runs a digest, a MAC or a cipher.
+//
+//   CryptoAlgorithm algorithm;
+//   if (int error = algorithm.SelectHashByName("SHA256")) return error;
+//   if (int error = algorithm.GetHasher()->Update(data, true)) return error;
+//   Use(algorithm.GetHasher()->GetDigest());
+//
+// Every selection makes a new implementation object, the library's own or the platform's. With
+// UseFIPSCompliantAPI only approved algorithms can be selected, and all run on the platform; the setting is read
+// at the selection.
+//
+// A selector's code is CryptoError's, that of the object's Init or a status of the platform's; some leave a text as
+// the holder's last error. After a failure there may be no object. One thread at a time.
+#pragma once
+
+#include "netlib/base/component/component_base.h"
+#include "netlib/crypto/algorithm_ids.h"
+#include "netlib/crypto/cng/cng_key_handles.h"
+#include "netlib/crypto/interfaces.h"
+
+namespace tarn::crypto {
+
+// Which implementation a selector takes; with UseFIPSCompliantAPI always the platform's.
+struct CryptoPath {
+  enum : int { kOwn = 0, kPlatform = 1, kDefault = 2 };  // the default is the library's own
+};
+
+class CryptoAlgorithm : public ComponentBase {
+ public:
+  [[nodiscard]] int SelectHash(int id, int path = CryptoPath::kDefault);
+  [[nodiscard]] int SelectHashByName(const char* name, int path = CryptoPath::kDefault);
+  [[nodiscard]] int SelectHmac(int id, ByteView key, int path = CryptoPath::kDefault);
+  [[nodiscard]] int SelectHmacByName(const char* name, ByteView key, int path = CryptoPath::kDefault);
+  [[nodiscard]] int SelectCipher(int id, const CipherSetup& setup, int path = CryptoPath::kDefault);
+  [[nodiscard]] int SelectCipherByName(const char* name, const CipherSetup& setup,
+                                       int path = CryptoPath::kDefault);
+  // An XTS-AES key on the platform, see GetXtsKey; data units count in bytes.
+  [[nodiscard]] int SelectXtsKey(ByteView key, int unit_length);
+
+  // Begins a message of the selected AEAD cipher.
+  [[nodiscard]] int InitAead(const AeadSetup& setup);
+
+  // The selected object, null for another kind.
+  Hasher* GetHasher() const { return hasher_.get(); }
+  MacHasher* GetMacHasher() const { return mac_hasher_.get(); }
+  Cipher* GetCipher() const { return cipher_.get(); }
+  CngKeyHandles* GetXtsKey() const { return xts_key_.get(); }
+
+  int Id() const { return id_; }
+  bool IsOnPlatform() const { return is_on_platform_; }
+
+  void ReleaseImpl();
+  // Drops the running message of a hash or a MAC; nothing to do for others. Error::kOutOfMemory without an object.
+  [[nodiscard]] int Reset();
+  // Becomes a second holder in the middle of the other's message. Only hashes can be copied.
+  [[nodiscard]] int CopyFrom(const CryptoAlgorithm& other);
+
+ private:
+  bool Hold(int id, int path);
+
+  int id_ = AlgorithmId::kNone;
+  bool is_on_platform_ = false;
+  std::unique_ptr<Hasher> hasher_;
+  std::unique_ptr<MacHasher> mac_hasher_;
+  std::unique_ptr<Cipher> cipher_;
+  std::unique_ptr<CngKeyHandles> xts_key_;
+};
+
+}  // namespace tarn::crypto
