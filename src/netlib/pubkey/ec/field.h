@@ -8,7 +8,7 @@
 // the modulus and on exponents, never on elements.
 #pragma once
 
-#include "netlib/pubkey/ec/fixed_number.h"
+#include "netlib/pubkey/ec/montgomery_multiplier.h"
 
 namespace tarn::pubkey {
 
@@ -25,8 +25,7 @@ class EcField {
   using Number = FixedNumber<N>;
   using Element = EcElement<N>;
 
-  explicit EcField(const Number& modulus)
-      : modulus_(modulus), negative_inverse_(MontgomeryInverse(modulus.words[0])) {
+  explicit EcField(const Number& modulus) : multiplier_(modulus) {
     Element power{{{1}}};
     for (int i = 0; i < 64 * N; ++i) power = Add(power, power);
     one_ = power;
@@ -34,12 +33,12 @@ class EcField {
     radix_ = power;
   }
 
-  const Number& Modulus() const { return modulus_; }
+  const Number& Modulus() const { return multiplier_.Modulus(); }
   const Element& One() const { return one_; }
 
   // Of any number, also one above the modulus.
-  Element FromNumber(const Number& number) const { return {MontMul(number, radix_.residue)}; }
-  Number ToNumber(const Element& a) const { return MontMul(a.residue, Number{{1}}); }
+  Element FromNumber(const Number& number) const { return {multiplier_.Multiply(number, radix_.residue)}; }
+  Number ToNumber(const Element& a) const { return multiplier_.Multiply(a.residue, Number{{1}}); }
 
   // Of a number of any length whose least significant byte comes first.
   Element FromLittleEndian(ByteView bytes) const {
@@ -58,18 +57,33 @@ class EcField {
   Element Add(const Element& a, const Element& b) const {
     Number sum;
     const uint64_t carry = BnAdd(a.residue, b.residue, &sum);
-    return {ReduceOnce(sum, carry)};
+    return {multiplier_.ReduceOnce(sum, carry)};
   }
 
   Element Sub(const Element& a, const Element& b) const {
     Number difference, wrapped;
     const uint64_t borrow = BnSub(a.residue, b.residue, &difference);
-    BnAdd(difference, modulus_, &wrapped);
+    BnAdd(difference, Modulus(), &wrapped);
     return {BnSelect(difference, wrapped, 0 - borrow)};
   }
 
+  Element Halve(const Element& a) const {
+    Number even;
+    uint64_t carry = BnAdd(a.residue, Modulus(), &even);
+    const uint64_t odd = 0 - (a.residue.words[0] & 1);
+    even = BnSelect(a.residue, even, odd);
+    carry &= odd;
+    for (int i = 0; i < N; ++i) {
+      const uint64_t above = i + 1 < N ? even.words[i + 1] : carry;
+      even.words[i] = even.words[i] >> 1 | above << 63;
+    }
+    return {even};
+  }
+
   Element Neg(const Element& a) const { return Sub(Element{}, a); }
-  Element Mul(const Element& a, const Element& b) const { return {MontMul(a.residue, b.residue)}; }
+  Element Mul(const Element& a, const Element& b) const {
+    return {multiplier_.Multiply(a.residue, b.residue)};
+  }
   Element Square(const Element& a) const { return Mul(a, a); }
 
   Element Pow(const Element& a, const Number& exponent) const {
@@ -87,7 +101,7 @@ class EcField {
   // A square root modulo a prime that is 3 modulo 4 or 5 modulo 8; false when there is none.
   [[nodiscard]] bool Sqrt(const Element& a, Element* root) const {
     Element candidate;
-    if (modulus_.words[0] % 4 == 3) {
+    if (Modulus().words[0] % 4 == 3) {
       Number exponent = ModulusMinus(3);  // (p + 1) / 4 = (p - 3) / 4 + 1
       BnShiftRight(&exponent, 2);
       candidate = Mul(Pow(a, exponent), a);
@@ -107,49 +121,11 @@ class EcField {
  private:
   Number ModulusMinus(uint64_t small) const {
     Number difference;
-    BnSub(modulus_, Number{{small}}, &difference);
+    BnSub(Modulus(), Number{{small}}, &difference);
     return difference;
   }
 
-  // The sum of two numbers, of which at most the second is not below the modulus, less the modulus if that fits.
-  Number ReduceOnce(const Number& a, uint64_t carry) const {
-    Number reduced;
-    const uint64_t borrow = BnSub(a, modulus_, &reduced);
-    return BnSelect(reduced, a, 0 - (borrow & (carry ^ 1)));
-  }
-
-  // a · b / 2^(64N); one of the two must be below the modulus. Out of line, since a curve's formulas would
-  // otherwise outgrow the processor's cache.
-  [[gnu::noinline]] Number MontMul(const Number& a, const Number& b) const {
-    uint64_t sum[N + 1] = {};
-#pragma GCC unroll 9
-    for (int i = 0; i < N; ++i) {
-      uint64_t carry = 0;
-#pragma GCC unroll 9
-      for (int j = 0; j < N; ++j) sum[j] = MulAdd(a.words[i], b.words[j], sum[j], &carry);
-      const uint64_t top = __builtin_add_overflow(sum[N], carry, &sum[N]);
-
-      // A multiple of the modulus makes the lowest word zero, which then goes.
-      const uint64_t q = sum[0] * negative_inverse_;
-      carry = 0;
-      MulAdd(q, modulus_.words[0], sum[0], &carry);
-#pragma GCC unroll 9
-      for (int j = 1; j < N; ++j) sum[j - 1] = MulAdd(q, modulus_.words[j], sum[j], &carry);
-      sum[N] = top + __builtin_add_overflow(sum[N], carry, &sum[N - 1]);
-    }
-    Number result;
-    for (int i = 0; i < N; ++i) result.words[i] = sum[i];
-    return ReduceOnce(result, sum[N]);
-  }
-
-  static uint64_t MulAdd(uint64_t a, uint64_t b, uint64_t c, uint64_t* carry) {
-    const DoubleWord word = DoubleWord{a} * b + c + *carry;
-    *carry = static_cast<uint64_t>(word >> 64);
-    return static_cast<uint64_t>(word);
-  }
-
-  Number modulus_;
-  uint64_t negative_inverse_;  // -1 / m modulo 2^64
+  MontgomeryMultiplier<N> multiplier_;
   Element one_;
   Element radix_;  // 2^(64N) itself as an element
 };

@@ -38,18 +38,20 @@ class EcGroup {
             Add(Mul(yz, terms.plus), Mul(xy, terms.w))};
   }
 
-  Point Double(const Point& p) const {
-    const Element xx = field_.Square(p.x), yy = field_.Square(p.y), zz = field_.Square(p.z);
-    const Element xy = Twice(Mul(p.x, p.y)), xz = Twice(Mul(p.x, p.z)), yz = Twice(Mul(p.y, p.z));
-    const Terms terms = TermsOf(xx, yy, zz, xz);
-    return {Sub(Mul(xy, terms.minus), Mul(yz, terms.t)),
-            Add(Mul(terms.plus, terms.minus), Mul(terms.w, terms.t)),  //
-            Twice(Twice(Mul(yz, yy)))};
-  }
-
-  Point SixteenTimes(Point p) const {
-    for (int i = 0; i < 4; ++i) p = Double(p);
-    return p;
+  // Doublings in a row are cheaper in Jacobian coordinates: x = X/Z², y = Y/Z³.
+  Point SixteenTimes(const Point& p) const {
+    Element x = Mul(p.x, p.z), y = Mul(p.y, field_.Square(p.z)), z = p.z;
+    for (int i = 0; i < 4; ++i) {
+      const Element slope = Slope(x, field_.Square(z));
+      const Element y2 = Twice(y), y2_squared = field_.Square(y2);
+      const Element t = Mul(y2_squared, x);
+      z = Mul(y2, z);
+      x = Sub(field_.Square(slope), Twice(t));
+      y = Sub(Mul(slope, Sub(t, x)), field_.Halve(field_.Square(y2_squared)));
+    }
+    // Infinity has lost its y on the way.
+    y.residue = BnSelect(y.residue, field_.One().residue, 0 - uint64_t{BnIsZero(z.residue)});
+    return {Mul(x, z), y, Mul(field_.Square(z), z)};
   }
 
   Multiples MultiplesOf(const Point& p) const {
@@ -89,6 +91,12 @@ class EcGroup {
     const Element s = Add(TimesA(xz), Mul(three_b_, zz));
     const Element a_zz = TimesA(zz);
     return {Sub(yy, s), Add(yy, s), Add(Three(xx), a_zz), Add(Mul(three_b_, xz), TimesA(Sub(xx, a_zz)))};
+  }
+
+  // 3x² + a·zz²
+  Element Slope(const Element& x, const Element& zz) const {
+    if (a_kind_ == Kind::kMinus3) return Three(Mul(Add(x, zz), Sub(x, zz)));
+    return Add(Three(field_.Square(x)), TimesA(field_.Square(zz)));
   }
 
   Kind KindOf(const Element& a) const {
