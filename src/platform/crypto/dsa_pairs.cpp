@@ -15,6 +15,22 @@ struct Origin {  // of the domain, as far as it is known
   uint32_t counter = kDsaUnknownCounter;
 };
 
+// libcrypto itself makes no keys below 1024 bits.
+EvpPair MakeKey(const EvpPair& domain) {
+  const Number p = NumberFrom(domain, OSSL_PKEY_PARAM_FFC_P), q = NumberFrom(domain, OSSL_PKEY_PARAM_FFC_Q),
+               g = NumberFrom(domain, OSSL_PKEY_PARAM_FFC_G);
+  const NumberContext context(BN_CTX_secure_new_ex(LibcryptoContext()));
+  const Number x(BN_new()), y(BN_new());
+  while (BN_is_zero(x.get()))
+    if (!BN_priv_rand_range_ex(x.get(), q.get(), 0, context.get())) return nullptr;
+  if (!BN_mod_exp(y.get(), g.get(), x.get(), p.get(), context.get())) return nullptr;
+  return MakePair("DSA", {{OSSL_PKEY_PARAM_FFC_P, p.get()},
+                          {OSSL_PKEY_PARAM_FFC_Q, q.get()},
+                          {OSSL_PKEY_PARAM_FFC_G, g.get()},
+                          {OSSL_PKEY_PARAM_PUB_KEY, y.get()},
+                          {OSSL_PKEY_PARAM_PRIV_KEY, x.get()}});
+}
+
 class DsaPair : public KeyPair {
  public:
   explicit DsaPair(uint32_t bits) : bits_(bits) {}
@@ -23,19 +39,16 @@ class DsaPair : public KeyPair {
   int Finalize() override {
     if (pair_ != nullptr) return CryptoStatus::kSuccess;
     const EvpContext context(EVP_PKEY_CTX_new_from_name(LibcryptoContext(), "DSA", nullptr));
-    EVP_PKEY *domain = nullptr, *pair = nullptr;
+    EVP_PKEY* domain = nullptr;
     if (EVP_PKEY_paramgen_init(context.get()) <= 0 ||
         EVP_PKEY_CTX_set_dsa_paramgen_bits(context.get(), static_cast<int>(bits_)) <= 0 ||
         EVP_PKEY_CTX_set_dsa_paramgen_q_bits(context.get(), bits_ <= kOldBits ? 160 : 256) <= 0 ||
         EVP_PKEY_generate(context.get(), &domain) <= 0)
       return CryptoStatus::kInvalidParameter;
     const EvpPair owned(domain);
-    const EvpContext key_context = ContextFor(owned);
-    if (EVP_PKEY_keygen_init(key_context.get()) <= 0 || EVP_PKEY_generate(key_context.get(), &pair) <= 0)
-      return CryptoStatus::kFailed;
-    pair_.reset(pair);
-    ReadOrigin();
-    return CryptoStatus::kSuccess;
+    ReadOrigin(owned);
+    pair_ = MakeKey(owned);
+    return pair_ != nullptr ? CryptoStatus::kSuccess : CryptoStatus::kFailed;
   }
 
   int Export(std::u16string_view type, Bytes& out) const override {
@@ -91,13 +104,13 @@ class DsaPair : public KeyPair {
     return static_cast<size_t>(BN_num_bytes(NumberFrom(pair_, OSSL_PKEY_PARAM_FFC_Q).get()));
   }
 
-  void ReadOrigin() {
+  void ReadOrigin(const EvpPair& domain) {
     int counter = -1;
     size_t length = 0;
     Bytes seed(64);
-    const bool known = EVP_PKEY_get_int_param(pair_.get(), OSSL_PKEY_PARAM_FFC_PCOUNTER, &counter) > 0 &&
+    const bool known = EVP_PKEY_get_int_param(domain.get(), OSSL_PKEY_PARAM_FFC_PCOUNTER, &counter) > 0 &&
                        counter >= 0 &&
-                       EVP_PKEY_get_octet_string_param(pair_.get(), OSSL_PKEY_PARAM_FFC_SEED, seed.data(),
+                       EVP_PKEY_get_octet_string_param(domain.get(), OSSL_PKEY_PARAM_FFC_SEED, seed.data(),
                                                        seed.size(), &length) > 0;
     if (!known || (bits_ <= kOldBits && length != kDsaSeedLength)) return;
     seed.resize(length);

@@ -39,6 +39,7 @@ CngEntryPoints& Cng() {
   std::lock_guard lock(state.mutex);
   if (are_loaded) return state.sets;
   state.sets.bcrypt.Load();
+  state.sets.ncrypt.Load();
   state.sets.random.Load();
   are_loaded = true;
   return state.sets;
@@ -62,6 +63,7 @@ void CngUnloadAll() {
     if (provider != 0) state.sets.bcrypt.CloseAlgorithmProvider(provider, 0);
   state.providers.clear();
   state.sets.bcrypt.Unload();
+  state.sets.ncrypt.Unload();
   state.sets.random.Unload();
   are_loaded = false;
 }

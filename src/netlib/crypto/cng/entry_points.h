@@ -1,5 +1,5 @@
 // The platform's crypto functions, looked up at run time. A missing one answers kNotOnPlatform when it is
-// called; where a path has an alternative, test it first.
+// called, of Ncrypt -1; where a path has an alternative, test it first.
 //
 //   platform::CryptoHandle sha256;
 //   if (int error = CngOpenProvider(u"SHA256", 0, &sha256)) return error;
@@ -9,12 +9,15 @@
 #include "netlib/crypto/errors.h"
 #include "platform/crypto/advapi32.h"
 #include "platform/crypto/bcrypt.h"
+#include "platform/crypto/ncrypt.h"
 #include "platform/loaded_module.h"
 
 namespace tarn::crypto {
 
 template <auto kFunction>
 using CngFunction = platform::LoadedFunction<kFunction, CryptoError::kNotOnPlatform>;
+template <auto kFunction>
+using NcryptFunction = platform::LoadedFunction<kFunction, -1>;
 template <auto kFunction>
 using CapiFunction = platform::LoadedFunction<kFunction, 0>;  // 0 is their failure
 
@@ -37,6 +40,33 @@ struct CngBcryptSet : platform::LoadedModule {
   CngFunction<platform::BCryptEncrypt> Encrypt{this, "BCryptEncrypt"};
   CngFunction<platform::BCryptDecrypt> Decrypt{this, "BCryptDecrypt"};
   CngFunction<platform::BCryptDeriveKeyPBKDF2> DeriveKeyPBKDF2{this, "BCryptDeriveKeyPBKDF2"};
+  CngFunction<platform::BCryptGenerateKeyPair> GenerateKeyPair{this, "BCryptGenerateKeyPair"};
+  CngFunction<platform::BCryptFinalizeKeyPair> FinalizeKeyPair{this, "BCryptFinalizeKeyPair"};
+  CngFunction<platform::BCryptImportKeyPair> ImportKeyPair{this, "BCryptImportKeyPair"};
+  CngFunction<platform::BCryptExportKey> ExportKey{this, "BCryptExportKey"};
+  CngFunction<platform::BCryptSignHash> SignHash{this, "BCryptSignHash"};
+  CngFunction<platform::BCryptVerifySignature> VerifySignature{this, "BCryptVerifySignature"};
+  CngFunction<platform::BCryptSecretAgreement> SecretAgreement{this, "BCryptSecretAgreement"};
+  CngFunction<platform::BCryptDeriveKey> DeriveKey{this, "BCryptDeriveKey"};
+  CngFunction<platform::BCryptDestroySecret> DestroySecret{this, "BCryptDestroySecret"};
+};
+
+struct CngNcryptSet : platform::LoadedModule {
+  CngNcryptSet() : LoadedModule("Ncrypt.dll") {}
+  NcryptFunction<platform::NCryptOpenStorageProvider> OpenStorageProvider{this, "NCryptOpenStorageProvider"};
+  NcryptFunction<platform::NCryptFreeObject> FreeObject{this, "NCryptFreeObject"};
+  NcryptFunction<platform::NCryptCreatePersistedKey> CreatePersistedKey{this, "NCryptCreatePersistedKey"};
+  NcryptFunction<platform::NCryptFinalizeKey> FinalizeKey{this, "NCryptFinalizeKey"};
+  NcryptFunction<platform::NCryptOpenKey> OpenKey{this, "NCryptOpenKey"};
+  NcryptFunction<platform::NCryptSetProperty> SetProperty{this, "NCryptSetProperty"};
+  NcryptFunction<platform::NCryptImportKey> ImportKey{this, "NCryptImportKey"};
+  NcryptFunction<platform::NCryptExportKey> ExportKey{this, "NCryptExportKey"};
+  NcryptFunction<platform::NCryptSignHash> SignHash{this, "NCryptSignHash"};
+  NcryptFunction<platform::NCryptVerifySignature> VerifySignature{this, "NCryptVerifySignature"};
+  NcryptFunction<platform::NCryptEncrypt> Encrypt{this, "NCryptEncrypt"};
+  NcryptFunction<platform::NCryptDecrypt> Decrypt{this, "NCryptDecrypt"};
+  NcryptFunction<platform::NCryptSecretAgreement> SecretAgreement{this, "NCryptSecretAgreement"};
+  NcryptFunction<platform::NCryptDeriveKey> DeriveKey{this, "NCryptDeriveKey"};
 };
 
 // Apart from the others, since without Advapi32 there are no random bytes at all.
@@ -58,6 +88,7 @@ struct CngRandomSet {
 
 struct CngEntryPoints {
   CngBcryptSet bcrypt;
+  CngNcryptSet ncrypt;
   CngRandomSet random;
 };
 

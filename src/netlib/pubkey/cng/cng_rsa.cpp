@@ -1,0 +1,172 @@
+#include "netlib/pubkey/cng/cng_rsa.h"
+
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/crypto/cng/entry_points.h"
+#include "netlib/crypto/hash_names.h"
+#include "netlib/pubkey/errors.h"
+#include "platform/crypto/key_blob.h"
+
+namespace tarn::pubkey {
+
+namespace {
+
+using crypto::Cng;
+using platform::KeyBlobMagic;
+using platform::NCryptFlag;
+using platform::NCryptPadding;
+
+struct KeyBlob {
+  const char16_t* type;
+  uint32_t magic;
+  std::vector<const String*> numbers;
+};
+
+KeyBlob BlobFor(const RsaKeyData& key) {
+  const bool has_primes = !key.p.IsEmpty() && !key.q.IsEmpty();
+  const bool is_full =
+      has_primes && !key.dp.IsEmpty() && !key.dq.IsEmpty() && !key.q_inverse.IsEmpty() && !key.d.IsEmpty();
+  if (is_full)
+    return {u"RSAFULLPRIVATEBLOB",
+            KeyBlobMagic::kRsaFullPrivate,
+            {&key.e, &key.n, &key.p, &key.q, &key.dp, &key.dq, &key.q_inverse, &key.d}};
+  if (has_primes) return {u"RSAPRIVATEBLOB", KeyBlobMagic::kRsaPrivate, {&key.e, &key.n, &key.p, &key.q}};
+  return {u"RSAPUBLICBLOB", KeyBlobMagic::kRsaPublic, {&key.e, &key.n}};
+}
+
+std::vector<uint8_t> Write(const KeyBlob& blob, const RsaKeyData& key) {
+  const bool is_public = blob.magic == KeyBlobMagic::kRsaPublic;
+  platform::KeyBlobWriter writer;
+  writer.Add(blob.magic);
+  writer.Add(static_cast<uint32_t>(key.n.Length() * 8));
+  for (const String* number : {&key.e, &key.n, &key.p, &key.q})
+    writer.Add(is_public && (number == &key.p || number == &key.q) ? 0
+                                                                   : static_cast<uint32_t>(number->Length()));
+  for (const String* number : blob.numbers) writer.Add(ByteView(*number));
+  return std::move(writer.Blob());
+}
+
+// Without the platform's name for its hash a signature gets no DigestInfo, which only these two are meant to lack.
+bool SignsBareDigest(const char* hash_name) {
+  return EqualsIgnoreCase(hash_name, "RAW") || EqualsIgnoreCase(hash_name, "MD5SHA1");
+}
+
+int PrepareSignature(const char* hash_name, const RsaSignaturePadding& padding, size_t digest_length,
+                     NCryptPadding& info) {
+  info.hash = crypto::CngHashName(hash_name);
+  if (info.hash == nullptr && !SignsBareDigest(hash_name)) return PubkeyError::kRsaUnknownHash;
+  const bool as_long_as_digest = padding.salt_length == RsaSignaturePadding::kDigestLength;
+  info.salt_length = static_cast<uint32_t>(as_long_as_digest ? digest_length : padding.salt_length);
+  return 0;
+}
+
+// NCryptEncrypt and NCryptDecrypt have one shape.
+template <typename Function>
+int Crypt(const Function& function, const NcryptHandle& key, ByteView data,
+          const RsaEncryptionPadding& padding, ByteString& out) {
+  if (!key) return PubkeyError::kNoKeyHandle;
+  NCryptPadding info;
+  info.hash = crypto::CngHashName(padding.hash_name);
+  info.label = padding.label.data();
+  info.label_length = static_cast<uint32_t>(padding.label.size());
+  const NCryptPadding* used = padding.oaep ? &info : nullptr;
+  const uint32_t flags = padding.oaep ? NCryptFlag::kOaep : NCryptFlag::kPkcs1;
+  const auto length = static_cast<uint32_t>(data.size());
+  uint32_t result = 0;
+  if (int error = function(key.Get(), data.data(), length, used, nullptr, 0, &result, flags)) return error;
+  if (int error = out.SetLength(static_cast<int>(result))) return error;
+  if (int error = function(key.Get(), data.data(), length, used, out.Bytes(), result, &result, flags))
+    return error;
+  return out.SetLength(static_cast<int>(result));
+}
+
+uint32_t FlagFor(const RsaSignaturePadding& padding) {
+  return padding.pss ? NCryptFlag::kPss : NCryptFlag::kPkcs1;
+}
+
+}  // namespace
+
+int CngRsa::ImportKey(const RsaKeyData& key) {
+  data_ = key;
+  if (int error = data_.AllocateParts()) return error;
+  const KeyBlob blob = BlobFor(data_);
+  return key_.ImportKey(blob.type, Write(blob, data_));
+}
+
+int CngRsa::SetKeySize(int bits, RsaKeyData& key) {
+  if (!key_)
+    if (int error = key_.CreateKey(u"RSA", bits)) return error;
+  return ExportFullKey(key);
+}
+
+int CngRsa::ExportFullKey(RsaKeyData& out) const {
+  String blob;
+  if (int error = key_.ExportKey(u"RSAFULLPRIVATEBLOB", blob)) return error;
+  platform::KeyBlobReader reader(blob);
+  reader.Take(8);  // magic and size
+  const uint32_t e = reader.TakeUInt32(), n = reader.TakeUInt32(), p = reader.TakeUInt32(),
+                 q = reader.TakeUInt32();
+  RsaKeyData key;
+  const std::pair<String*, uint32_t> parts[] = {{&key.e, e},  {&key.n, n},  {&key.p, p},         {&key.q, q},
+                                                {&key.dp, p}, {&key.dq, q}, {&key.q_inverse, p}, {&key.d, n}};
+  for (const auto& [number, length] : parts) {
+    const ByteView bytes = reader.Take(length);
+    if (int error = number->Assign(static_cast<int>(bytes.size()), bytes.data())) return error;
+  }
+  if (!reader.IsComplete()) return PubkeyError::kNoKeyHandle;
+  out = std::move(key);
+  return 0;
+}
+
+int CngRsa::Verify(ByteView digest, ByteView signature, const char* hash_name,
+                   const RsaSignaturePadding& padding, bool* valid) {
+  *valid = false;
+  if (!key_) return PubkeyError::kNoKeyHandle;
+  NCryptPadding info;
+  if (int error = PrepareSignature(hash_name, padding, digest.size(), info)) return error;
+  const int status = Cng().ncrypt.VerifySignature(key_.Get(), &info, digest.data(),
+                                                  static_cast<uint32_t>(digest.size()), signature.data(),
+                                                  static_cast<uint32_t>(signature.size()), FlagFor(padding));
+  *valid = status == 0;
+  return status == platform::CryptoStatus::kNCryptBadSignature ? 0 : status;
+}
+
+int CngRsa::Sign(ByteView digest, const char* hash_name, const RsaSignaturePadding& padding,
+                 ByteString& signature) {
+  if (!key_) return PubkeyError::kNoKeyHandle;
+  NCryptPadding info;
+  if (int error = PrepareSignature(hash_name, padding, digest.size(), info)) return error;
+  const auto length = static_cast<uint32_t>(digest.size());
+  const uint32_t flags = FlagFor(padding);
+  uint32_t result = 0;
+  const auto& sign = Cng().ncrypt.SignHash;
+  if (int error = sign(key_.Get(), &info, digest.data(), length, nullptr, 0, &result, flags)) return error;
+  if (int error = signature.SetLength(static_cast<int>(result))) return error;
+  return sign(key_.Get(), &info, digest.data(), length, signature.Bytes(), result, &result, flags);
+}
+
+int CngRsa::Encrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) {
+  return Crypt(Cng().ncrypt.Encrypt, key_, data, padding, out);
+}
+
+int CngRsa::Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) {
+  return Crypt(Cng().ncrypt.Decrypt, key_, data, padding, out);
+}
+
+int CngRsa::Reset() {
+  key_.Close();
+  return 0;
+}
+
+int CngRsa::CompleteKey(RsaKeyData& key) {
+  const bool has_base = !key.e.IsEmpty() && !key.n.IsEmpty() && !key.p.IsEmpty() && !key.q.IsEmpty();
+  const bool is_complete =
+      !key.d.IsEmpty() && !key.dp.IsEmpty() && !key.dq.IsEmpty() && !key.q_inverse.IsEmpty();
+  if (!has_base || is_complete) return 0;
+  int error = ImportKey(key);
+  if (error == 0) error = key_.AllowExport(platform::NCryptExportPolicy::kAllowAll);
+  if (error == 0) error = ExportFullKey(key);
+  key_.Close();
+  return error;
+}
+
+}  // namespace tarn::pubkey
