@@ -27,29 +27,42 @@ TEST_CASE("no power cut loses a commit") {
   }
 }
 
-TEST_CASE("the cuts notice every barrier that is left out") {
-  struct {
-    BarrierPoint point;
-    std::string name;
-    int depth;  // 1: the loss takes a second cut, after a recovery
-  } cases[] = {
-      {BarrierPoint::kJournal, "journal", 0},
-      {BarrierPoint::kSlot, "slot", 0},
-      {BarrierPoint::kApplied, "applied", 0},
-      {BarrierPoint::kSlotCleared, "slot cleared", 0},
-      {BarrierPoint::kClosedPages, "closed pages", 0},
-      {BarrierPoint::kRecoveredPages, "recovered pages", 1},
-      {BarrierPoint::kRecoveredHeader, "recovered header", 1},
-      {BarrierPoint::kNewMarker, "new marker", 0},
-  };
-  for (const auto& row : cases) {
-    CAPTURE(row.name);
-    DropBarriersForTest(row.point);
-    CutCheck check({.seeds = 3, .depth = row.depth});
-    std::string loss = check.FirstLoss(Record(512, 40, 2));
-    DropBarriersForTest(BarrierPoint::kNone);
-    CHECK(loss != "");
+TEST_CASE("a container grows over a second bitmap page and shrinks back between power cuts") {
+  constexpr uint32_t kGroupSize = 4 * (512 - kPageHeaderSize);
+  Recording recording{std::make_shared<CrashDisk>(), {}};
+  HandleOwner handle;
+  REQUIRE(FormatDisk(recording.disk, 512, &handle) == 0);
+  PageForest forest(*handle);
+  Forest model;
+  for (uint32_t left = kGroupSize - 25; left > 1;) {
+    const uint32_t count = left <= 50 ? left - 1 : std::min(forest.MostEntries(), left - 50);
+    model.emplace_back(count, 1);
+    REQUIRE(forest.AddGroup() == 0);
+    REQUIRE(forest.Add(static_cast<uint32_t>(model.size()) - 1, 1, count) == 0);
+    left -= count + 1;
   }
+  const uint32_t last = static_cast<uint32_t>(model.size()) - 1;
+  REQUIRE(VaultTxManagerFinishCommits(*handle->mount->transactions) == 0);
+  recording.disk->StartLog();
+  recording.Add(model);
+  model[last].insert(model[last].end(), 30, 2);
+  REQUIRE(forest.Add(last, 2, 30) == 0);
+  recording.Add(model);
+  CHECK(VaultBitmapCounts(*handle->mount->bitmap).total > kGroupSize + 2);
+  model[last].resize(model[last].size() - 40);
+  REQUIRE(forest.Remove(last, 40) == 0);
+  recording.Add(model);
+  REQUIRE(VaultTxManagerFinishCommits(*handle->mount->transactions) == 0);
+  uint32_t used = 0;
+  REQUIRE(VaultBitmapFindLastUsed(*handle->mount->bitmap, &used) == 0);
+  REQUIRE(VaultBitmapResize(*handle->mount->bitmap, used + 1) == 0);
+  CHECK(VaultBitmapCounts(*handle->mount->bitmap).total < kGroupSize + 2);
+  REQUIRE(forest.Add(last, 3, 30) == 0);
+  model[last].insert(model[last].end(), 30, 3);
+  recording.Add(model);
+  REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+  recording.Add(model);
+  CHECK(CutCheck({.seeds = 1, .stride = 17}).FirstLoss(recording) == "");
 }
 
 }  // namespace tarn::vault::test

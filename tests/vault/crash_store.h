@@ -4,11 +4,13 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstdint>
 #include <cstring>
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/errors.h"
@@ -18,7 +20,7 @@ namespace tarn::vault::test {
 
 struct DiskEvent {
   enum Kind { kWrite, kSize, kFlush, kFailedFlush } kind;
-  uint64_t offset = 0;  // of a size change, the size
+  uint64_t offset = 0;  // of a size change the size, of a flush how many events had happened when it began
   std::vector<uint8_t> bytes = {};
 };
 
@@ -42,13 +44,15 @@ class Dice {
   uint64_t state_;
 };
 
-// Makes one call fail, counted over writes, size changes and flushes; or all from there on.
+// Makes one call fail, or all from there on. Counted are the kinds of calls that can fail.
 struct DiskFault {
   static constexpr size_t kNever = SIZE_MAX;
   size_t call = kNever;
   bool forever = false;
   int error = platform::SystemError::kIoDevice;
-  DiskEvent::Kind kind = DiskEvent::kWrite;  // only flushes when kFlush, else any call
+  bool writes = true;
+  bool sizes = true;
+  bool flushes = true;
 };
 
 class CrashDisk {
@@ -95,12 +99,18 @@ class CrashDisk {
     log_.push_back({DiskEvent::kSize, size});
     return 0;
   }
+  // Covers what had happened when it began; others go on writing meanwhile.
   int Flush() {
-    std::lock_guard lock(lock_);
-    int error = Fault(DiskEvent::kFlush);
-    log_.push_back({error == 0 ? DiskEvent::kFlush : DiskEvent::kFailedFlush});
+    std::unique_lock lock(lock_);
+    const int error = Fault(DiskEvent::kFlush);
+    const size_t begin = log_.size();
+    lock.unlock();
+    std::this_thread::sleep_for(flush_time_);
+    lock.lock();
+    log_.push_back({error == 0 ? DiskEvent::kFlush : DiskEvent::kFailedFlush, begin});
     return error;
   }
+  void SetFlushTime(std::chrono::microseconds time) { flush_time_ = time; }
   int Read(uint64_t offset, void* buffer, uint32_t length) {
     std::lock_guard lock(lock_);
     if (offset + length > now_.size()) return platform::SystemError::kEndOfFile;
@@ -114,7 +124,10 @@ class CrashDisk {
 
  private:
   int Fault(DiskEvent::Kind kind) {
-    if (fault_.kind == DiskEvent::kFlush && kind != DiskEvent::kFlush) return 0;
+    const bool can_fail = kind == DiskEvent::kWrite  ? fault_.writes
+                          : kind == DiskEvent::kSize ? fault_.sizes
+                                                     : fault_.flushes;
+    if (!can_fail) return 0;
     size_t call = calls_++;
     bool fails = call == fault_.call || (fault_.forever && call > fault_.call);
     return fails ? fault_.error : 0;
@@ -126,6 +139,7 @@ class CrashDisk {
   std::vector<DiskEvent> log_;
   DiskFault fault_;
   size_t calls_ = 0;
+  std::chrono::microseconds flush_time_{0};
 };
 
 // The disk as a container's store. The disk outlives the handle.
@@ -173,11 +187,22 @@ class PowerCuts {
     for (; next_ < event_count; ++next_) {
       const DiskEvent& event = log_[next_];
       if (event.kind != DiskEvent::kFlush && event.kind != DiskEvent::kFailedFlush) continue;
-      // After a failed flush the system believes that everything is on the disk.
-      Leftover kept = event.kind == DiskEvent::kFlush ? Leftover::kEverything : SomeSectors(next_);
-      durable_ = Apply(durable_, flushed_, next_, kept);
-      flushed_ = next_ + 1;
+      // After a failed flush the system believes that everything is on the disk. Sizes are its own affair: it
+      // does not lose them.
+      const bool failed = event.kind == DiskEvent::kFailedFlush;
+      durable_ = Apply(durable_, flushed_, event.offset, failed ? SomeSectors(next_) : Leftover::kEverything,
+                       failed);
+      flushed_ = event.offset;
     }
+  }
+
+  // Sectors and sizes that can still get lost.
+  size_t PendingCount() const {
+    size_t count = 0;
+    for (size_t i = flushed_; i < next_; ++i)
+      count += log_[i].kind == DiskEvent::kWrite ? (log_[i].bytes.size() + kSector - 1) / kSector
+                                                 : log_[i].kind == DiskEvent::kSize;
+    return count;
   }
 
   DiskBytes Image(Leftover leftover) const { return Apply(durable_, flushed_, next_, leftover); }
@@ -187,11 +212,12 @@ class PowerCuts {
   }
 
  private:
-  DiskBytes Apply(DiskBytes image, size_t first, size_t end, Leftover leftover) const {
+  DiskBytes Apply(DiskBytes image, size_t first, size_t end, Leftover leftover,
+                  bool sizes_stay = false) const {
     if (leftover == Leftover::kNothing) return image;
     const bool is_random = leftover >= Leftover::kSomeSectors;
     Dice dice(static_cast<uint64_t>(leftover) << 32 | end);
-    const bool keeps_sizes = is_random ? dice.Coin() : leftover != Leftover::kWritesOnly;
+    const bool keeps_sizes = sizes_stay || (is_random ? dice.Coin() : leftover != Leftover::kWritesOnly);
     const bool may_extend = is_random ? dice.Coin() : true;
     size_t last_write = end;
     while (last_write > first && log_[last_write - 1].kind != DiskEvent::kWrite) --last_write;

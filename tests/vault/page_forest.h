@@ -70,6 +70,15 @@ class PageForest {
     return 0;
   }
 
+  int IncrementIn(VaultTx& tx, uint32_t group, uint32_t index) {
+    std::vector<uint32_t> pages;
+    if (int error = ListGroup(tx, group, &pages)) return error;
+    PageHold page;
+    if (int error = Change(tx, pages.at(index), &page)) return error;
+    Fill(*page, page->Get<uint32_t>(kEntries) + 1);
+    return 0;
+  }
+
   // Frees the last pages of a group.
   int Remove(uint32_t group, uint32_t count) {
     return Run([=, this](VaultTx& tx) { return RemoveIn(tx, group, count); });

@@ -65,7 +65,7 @@ class CutCheck {
       while (step + 1 < recording.steps.size() && recording.steps[step + 1].events <= events) ++step;
       const Forest& last = recording.steps[step].forest;
       const Forest& running = recording.steps[std::min(step + 1, recording.steps.size() - 1)].forest;
-      for (Leftover leftover : Leftovers(events)) {
+      for (Leftover leftover : Leftovers(events, cuts.PendingCount())) {
         std::string loss = CheckImage(cuts.Image(leftover), last, running, depth);
         if (loss.empty()) continue;
         return "cut after event " + std::to_string(events) + ", leaving " +
@@ -75,7 +75,9 @@ class CutCheck {
     return {};
   }
 
-  std::vector<Leftover> Leftovers(size_t events) const {
+  std::vector<Leftover> Leftovers(size_t events, size_t pending) const {
+    if (pending == 0) return {Leftover::kNothing};
+    if (pending == 1) return {Leftover::kNothing, Leftover::kEverything};
     std::vector<Leftover> leftovers = {Leftover::kEverything, Leftover::kNothing, Leftover::kTornLastWrite,
                                        Leftover::kSizesOnly, Leftover::kWritesOnly};
     for (uint32_t i = 0; i < plan_.seeds; ++i) leftovers.push_back(PowerCuts::SomeSectors(events * 31 + i));
@@ -87,9 +89,19 @@ class CutCheck {
     ++image_count_;
     Recording next{std::make_shared<CrashDisk>(std::move(image)), {}};
     HandleOwner handle;
-    if (int error = OpenDisk(next.disk, &handle)) return "open fails with " + std::to_string(error);
     Forest found;
-    std::string fault = ReadAll(*handle, &found);
+    std::string fault;
+    if (image_count_ % 4 == 0) {  // a look at the container shows the same and changes nothing
+      if (int error = OpenDisk(next.disk, &handle, true))
+        return "read-only open fails with " + std::to_string(error);
+      if (int error = PageForest(*handle).Read(&found, &fault))
+        return "a look fails with " + std::to_string(error);
+      if (found != last && found != running) return "a look shows half an operation";
+      handle.reset();
+      if (next.disk->EventCount() != 0) return "a look writes";
+    }
+    if (int error = OpenDisk(next.disk, &handle)) return "open fails with " + std::to_string(error);
+    fault = ReadAll(*handle, &found);
     if (!fault.empty()) return fault;
     if (found != last && found != running) return "an operation is lost or half there";
     next.steps.push_back({0, found});

@@ -121,13 +121,9 @@ int EndUnjournaled(VaultTx* tx, const std::vector<JournaledPage>& pages) {
   std::vector<uint32_t> freed = tx->free_at_end;
   for (const JournaledPage& page : pages)
     if (IsFreedByCommit(page.state)) freed.push_back(page.number);
-  if (int error = tx->manager.FreePages(freed)) {
-    VaultTxManager& manager = tx->manager;
-    manager.Abandon(tx);
-    return manager.Fail(error);
-  }
+  int error = tx->manager.FreePages(*tx, freed);
   tx->manager.End(tx);
-  return 0;
+  return error;
 }
 
 // Readers must not take a page that stays for one that a transaction has changed.
@@ -153,12 +149,12 @@ void RollBack(VaultTx* tx) {
     else if (int failed = ForgetState(manager, page); failed != 0 && page.state == PageState::kMovedFrom)
       error = failed;  // would send readers to a page that is gone
   }
-  if (error == 0) error = manager.FreePages(freed);
   if (error != 0) {
     manager.Abandon(tx);
     manager.Fail(error);
     return;
   }
+  (void)manager.FreePages(*tx, freed);  // a failure is the container's from now on
   manager.End(tx);
 }
 

@@ -145,10 +145,25 @@ int VaultTxManager::EndCleared() {
       for (uint32_t number : commit->pages)
         if (IsFreedByCommit(locks.at(number).state)) pages.push_back(number);
     }
-    if (int error = FreePages(pages)) return Fail(error);
+    if (int error = FreePages(*commit, pages)) return error;
     End(commit);
   }
   return 0;
+}
+
+int VaultTxManager::FreePages(VaultTx& tx, const std::vector<uint32_t>& pages) {
+  {
+    Lock lock(mutex);
+    ReleaseLocks(tx);
+  }
+  changed.notify_all();
+  int error = FreePages(pages);
+  return error != 0 ? Fail(error) : 0;
+}
+
+void VaultTxManager::ReleaseLocks(VaultTx& tx) {
+  for (uint32_t number : tx.pages) locks.erase(number);
+  tx.pages.clear();
 }
 
 int VaultTxManager::FreePages(const std::vector<uint32_t>& pages) {
@@ -163,7 +178,7 @@ void VaultTxManager::End(VaultTx* tx) {
   bool is_idle = false;
   {
     Lock lock(mutex);
-    for (uint32_t number : tx->pages) locks.erase(number);
+    ReleaseLocks(*tx);
     for (VaultTx* other : running)
       if (other->waits_for == tx) other->waits_for = nullptr;
     std::erase(applied, tx);

@@ -73,8 +73,11 @@ class VaultTxManager {
   // Ends all commits whose slots are known to be cleared on the disk.
   [[nodiscard]] int EndCleared();
 
-  // Gives pages back that only the transaction used.
+  // Gives pages back that nobody has locked.
   [[nodiscard]] int FreePages(const std::vector<uint32_t>& pages);
+  // The same for what a transaction that ends leaves behind. Its locks go first: as soon as a page is free,
+  // another transaction takes it and locks it.
+  [[nodiscard]] int FreePages(VaultTx& tx, const std::vector<uint32_t>& pages);
 
   // Removes the transaction and its locks, and wakes all who wait.
   void End(VaultTx* tx);
@@ -99,6 +102,7 @@ class VaultTxManager {
   std::array<VaultTx*, kSlotCount> slots = {};
 
  private:
+  void ReleaseLocks(VaultTx& tx);
   [[nodiscard]] int WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock);
   bool CanClear(const VaultTx& commit);
 };
