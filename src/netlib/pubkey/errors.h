@@ -44,6 +44,7 @@ struct PubkeyError {
     kEcNoSignature = 1405,
     kEcPrfSeedLength = 1407,
     kEcPrfNoLabel = 1408,
+    kEcKeyBlob = 1409,  // the platform's, of no known curve
     kEcUnsupported = 1410,
     kEcNoAlgorithmId = 1411,
     kEcNoPartyUInfo = 1412,

@@ -28,13 +28,9 @@ class EcEngine {
 
  private:
   int CheckPair();
-  int CheckPeerKey(const EcKeyData& peer) const;
 
   EcKeyData key_;
   bool is_pair_ = false;  // key_'s public part is known to be the private one's
 };
-
-// The raw secret: the shared point's x, or its u on the Montgomery curves.
-[[nodiscard]] int EcdhComputeSharedSecret(const EcKeyData& own, const EcKeyData& peer, ByteString& secret);
 
 }  // namespace tarn::pubkey

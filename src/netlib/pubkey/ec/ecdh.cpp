@@ -1,4 +1,5 @@
-// Keys out of shared secrets.
+#include "netlib/pubkey/ec/ecdh.h"
+
 #include "netlib/crypto/hash/hash_context.h"
 #include "netlib/crypto/kdf/key_expansion.h"
 #include "netlib/crypto/mac/hmac_context.h"
@@ -14,7 +15,7 @@ namespace {
 
 using crypto::LocalHash;
 
-constexpr int kTlsSeedBytes = 64, kTlsSecretBytes = 48;
+constexpr size_t kTlsSeedBytes = 64;
 constexpr int kConcatKdfBytes = 32;
 
 // Unknown selectors hash with SHA-1.
@@ -38,6 +39,12 @@ int EcdhKdfHashIndex(int kdf) {
       return LocalHash::kMd5;
   }
   return LocalHash::kSha1;
+}
+
+int CheckKeys(const EcKeyData& own, const EcKeyData& peer) {
+  if (!own.HasPrivateKey()) return PubkeyError::kEcNoPrivateKey;
+  if (!peer.HasPublicKey()) return PubkeyError::kEcNoPublicKey;
+  return own.curve_id == peer.curve_id ? 0 : PubkeyError::kEcCurvesDiffer;
 }
 
 int Concat(std::initializer_list<ByteView> parts, String& out) {
@@ -68,6 +75,19 @@ int DeriveWithHmac(int hash_index, ByteView key, ByteView message, ByteString& o
 
 }  // namespace
 
+int CheckEcdhInput(const EcKeyData& own, const EcKeyData& peer, int kdf, const EcdhKdfInput& input) {
+  if (kdf == EcdhKdf::kTlsPrf && input.append.size() != kTlsSeedBytes) return PubkeyError::kEcPrfSeedLength;
+  if (kdf == EcdhKdf::kTlsPrf && input.prepend.empty()) return PubkeyError::kEcPrfNoLabel;
+  return CheckKeys(own, peer);
+}
+
+int CheckEcdhInput(const EcKeyData& own, const EcKeyData& peer, const ConcatKdfInput& input) {
+  if (int error = CheckKeys(own, peer)) return error;
+  if (input.algorithm_id.empty()) return PubkeyError::kEcNoAlgorithmId;
+  if (input.party_u_info.empty()) return PubkeyError::kEcNoPartyUInfo;
+  return input.party_v_info.empty() ? PubkeyError::kEcNoPartyVInfo : 0;
+}
+
 int EcdhComputeSharedSecret(const EcKeyData& own, const EcKeyData& peer, ByteString& secret) {
   if (peer.curve_id == EcCurveId::kX25519 || peer.curve_id == EcCurveId::kX448) {
     uint8_t bytes[56];
@@ -80,16 +100,8 @@ int EcdhComputeSharedSecret(const EcKeyData& own, const EcKeyData& peer, ByteStr
   return curve != nullptr ? curve->SharedSecret(own.d, peer.x, peer.y, secret) : PubkeyError::kEcInvalidKey;
 }
 
-int EcEngine::CheckPeerKey(const EcKeyData& peer) const {
-  if (!key_.HasPrivateKey()) return PubkeyError::kEcNoPrivateKey;
-  if (!peer.HasPublicKey()) return PubkeyError::kEcNoPublicKey;
-  return key_.curve_id == peer.curve_id ? 0 : PubkeyError::kEcCurvesDiffer;
-}
-
 int EcEngine::DeriveKey(const EcKeyData& peer, int kdf, const EcdhKdfInput& input, ByteString& out) {
-  if (kdf == EcdhKdf::kTlsPrf && input.append.size() != kTlsSeedBytes) return PubkeyError::kEcPrfSeedLength;
-  if (kdf == EcdhKdf::kTlsPrf && input.prepend.empty()) return PubkeyError::kEcPrfNoLabel;
-  if (int error = CheckPeerKey(peer)) return error;
+  if (int error = CheckEcdhInput(key_, peer, kdf, input)) return error;
   String secret, message;
   if (int error = EcdhComputeSharedSecret(key_, peer, secret)) return error;
   if (kdf == EcdhKdf::kRaw) return Assign(secret, out);
@@ -106,10 +118,7 @@ int EcEngine::DeriveKey(const EcKeyData& peer, int kdf, const EcdhKdfInput& inpu
 
 int EcEngine::DeriveKeyConcat(const EcKeyData& peer, const char* hash_name, const ConcatKdfInput& input,
                               ByteString& out) {
-  if (int error = CheckPeerKey(peer)) return error;
-  if (input.algorithm_id.empty()) return PubkeyError::kEcNoAlgorithmId;
-  if (input.party_u_info.empty()) return PubkeyError::kEcNoPartyUInfo;
-  if (input.party_v_info.empty()) return PubkeyError::kEcNoPartyVInfo;
+  if (int error = CheckEcdhInput(key_, peer, input)) return error;
   String secret, info;
   if (int error = EcdhComputeSharedSecret(key_, peer, secret)) return error;
   if (int error = Concat({input.algorithm_id, input.party_u_info, input.party_v_info, input.supp_pub_info,
