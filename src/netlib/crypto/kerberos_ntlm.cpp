@@ -3,8 +3,8 @@
 #include <bit>
 #include <numeric>
 
+#include "netlib/base/bytes/endian.h"
 #include "netlib/base/errors.h"
-#include "netlib/crypto/primitives/byte_order.h"
 
 namespace tarn::crypto {
 
@@ -50,7 +50,10 @@ void OnesComplementAdd(std::span<uint8_t> sum, ByteView addend) {
 
 int WriteUInt32BigEndian(uint32_t value, bool is_big_endian, ByteString& out) {
   uint8_t bytes[sizeof value];
-  StoreBigEndian(is_big_endian ? value : SwapBytes(value), bytes);
+  if (is_big_endian)
+    StoreBig(bytes, value);
+  else
+    StoreLittle(bytes, value);
   return out.Assign(bytes);
 }
 

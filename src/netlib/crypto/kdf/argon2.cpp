@@ -5,12 +5,12 @@
 #include <memory>
 #include <new>
 
+#include "netlib/base/bytes/endian.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/blake2b.h"
-#include "netlib/crypto/primitives/byte_order.h"
 #include "platform/memory.h"
 
 namespace tarn::crypto {
@@ -66,12 +66,12 @@ void Compress(const Block& x, const Block& y, bool keep, Block& out) {
 }
 
 void LoadBlock(const uint8_t* bytes, Block& block) {
-  for (size_t i = 0; i < kBlockWords; ++i) block[i] = LoadLittleEndian<uint64_t>(bytes + 8 * i);
+  for (size_t i = 0; i < kBlockWords; ++i) block[i] = LoadLittle<uint64_t>(bytes + 8 * i);
 }
 
 void AddNumber(Blake2b& hash, uint32_t number) {
   uint8_t bytes[sizeof number];
-  StoreLittleEndian(number, bytes);
+  StoreLittle(bytes, number);
   hash.Update(bytes, sizeof bytes);
 }
 
@@ -114,8 +114,8 @@ class Argon2Memory {
     hash.Finish(start);
     for (uint32_t lane = 0; lane < parameters_.lanes; ++lane)
       for (uint32_t index = 0; index < 2; ++index) {
-        StoreLittleEndian(index, start + Blake2b::kMaxDigestSize);
-        StoreLittleEndian(lane, start + Blake2b::kMaxDigestSize + sizeof index);
+        StoreLittle(start + Blake2b::kMaxDigestSize, index);
+        StoreLittle(start + Blake2b::kMaxDigestSize + sizeof index, lane);
         uint8_t bytes[sizeof(Block)];
         Blake2bLong block(sizeof bytes);
         block.Update(start, sizeof start);
@@ -173,7 +173,7 @@ class Argon2Memory {
     for (size_t lane = 0; lane < parameters_.lanes; ++lane)
       for (size_t i = 0; i < kBlockWords; ++i) last[i] ^= At(lane, lane_length_ - 1)[i];
     uint8_t bytes[sizeof(Block)];
-    for (size_t i = 0; i < kBlockWords; ++i) StoreLittleEndian(last[i], bytes + 8 * i);
+    for (size_t i = 0; i < kBlockWords; ++i) StoreLittle(bytes + 8 * i, last[i]);
     Blake2bLong hash(length);
     hash.Update(bytes, sizeof bytes);
     hash.Finish(tag);

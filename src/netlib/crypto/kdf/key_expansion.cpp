@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/algorithm.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/hash/hash_context.h"
-#include "netlib/crypto/primitives/byte_order.h"
 
 namespace tarn::crypto {
 
 namespace {
 
 struct Counter {
-  explicit Counter(uint32_t value) { StoreBigEndian(value, bytes); }
+  explicit Counter(uint32_t value) { StoreBig(bytes, value); }
   uint8_t bytes[sizeof(uint32_t)];
 };
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/kdf/password_keys.h"
-#include "netlib/crypto/primitives/byte_order.h"
 #include "netlib/crypto/random/random_generator.h"
 
 namespace tarn::crypto {
@@ -21,7 +21,7 @@ int ZipAesKeys::Derive(std::string_view password, ByteView salt, int key_length,
   const uint8_t* bytes = derived.Bytes();
   if (int error = key_.Assign(key_length, bytes)) return error;
   if (int error = authentication_key_.Assign(key_length, bytes + key_length)) return error;
-  verifier_ = (flags & kWithoutVerifier) != 0 ? 0 : LoadLittleEndian<uint16_t>(bytes + 2 * key_length);
+  verifier_ = (flags & kWithoutVerifier) != 0 ? 0 : LoadLittle<uint16_t>(bytes + 2 * key_length);
   flags_ = flags;
   if (int error = password_.Assign(password)) return error;
   return salt_.Assign(salt);

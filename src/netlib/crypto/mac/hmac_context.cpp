@@ -1,7 +1,7 @@
 #include "netlib/crypto/mac/hmac_context.h"
 
+#include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/errors.h"
-#include "netlib/crypto/primitives/byte_order.h"
 
 namespace tarn::crypto {
 
@@ -33,7 +33,7 @@ int HmacContext::FinalWithBitLength(ByteView data, bool append_length, ByteStrin
   if (int error = Update(data)) return error;
   if (append_length) {
     uint8_t bits[sizeof(uint64_t)];
-    StoreBigEndian(uint64_t{data.size()} * 8, bits);
+    StoreBig(bits, uint64_t{data.size()} * 8);
     if (int error = Update(bits)) return error;
   }
   if (int error = Final()) return error;

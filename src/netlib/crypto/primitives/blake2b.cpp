@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "netlib/crypto/primitives/byte_order.h"
+#include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/primitives/sha2.h"
 
 namespace tarn::crypto {
@@ -74,7 +74,7 @@ void Blake2b::Compress(State& state, const uint8_t* block, size_t length, bool i
   state.length[0] += length;
   if (state.length[0] < length) ++state.length[1];
   uint64_t m[16], v[16];
-  for (size_t i = 0; i < 16; ++i) m[i] = LoadLittleEndian<uint64_t>(block + 8 * i);
+  for (size_t i = 0; i < 16; ++i) m[i] = LoadLittle<uint64_t>(block + 8 * i);
   for (size_t i = 0; i < 8; ++i) {
     v[i] = state.words[i];
     v[i + 8] = sha2::Sha512::kStart[i];
@@ -114,7 +114,7 @@ void Blake2b::Finish(uint8_t* digest) {
 Blake2bLong::Blake2bLong(uint32_t digest_size)
     : digest_size_(digest_size), first_(std::min<size_t>(digest_size, Blake2b::kMaxDigestSize)) {
   uint8_t length[sizeof digest_size];
-  StoreLittleEndian(digest_size, length);
+  StoreLittle(length, digest_size);
   first_.Update(length, sizeof length);
 }
 

@@ -19,7 +19,7 @@
 #include <bit>
 #include <cstring>
 
-#include "netlib/crypto/primitives/byte_order.h"
+#include "netlib/base/bytes/endian.h"
 
 namespace tarn::crypto {
 
@@ -64,9 +64,9 @@ class BlockDigest {
     std::memset(block_ + used, 0, kBlockSize - used);
     uint8_t* length = block_ + kBlockSize - sizeof length_;
     if (Algorithm::kOrder == std::endian::big)
-      StoreBigEndian(length_ << 3, length);
+      StoreBig(length, length_ << 3);
     else
-      StoreLittleEndian(length_ << 3, length);
+      StoreLittle(length, length_ << 3);
     if (kLengthSize > sizeof length_)
       block_[kBlockSize - sizeof length_ - 1] = static_cast<uint8_t>(length_ >> 61);
     Algorithm::Compress(words_.data(), block_, 1);
@@ -74,9 +74,9 @@ class BlockDigest {
     uint8_t whole[sizeof(Words)];
     for (size_t i = 0; i < words_.size(); ++i)
       if (Algorithm::kOrder == std::endian::big)
-        StoreBigEndian(words_[i], whole + i * sizeof(Word));
+        StoreBig(whole + i * sizeof(Word), words_[i]);
       else
-        StoreLittleEndian(words_[i], whole + i * sizeof(Word));
+        StoreLittle(whole + i * sizeof(Word), words_[i]);
     std::memcpy(digest, whole, kDigestSize);
     Reset();
   }

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "netlib/crypto/primitives/byte_order.h"
+#include "netlib/base/bytes/endian.h"
 
 namespace tarn::crypto {
 
@@ -33,7 +33,7 @@ uint32_t Crc32(uint32_t state, const void* bytes, size_t count) {
   for (; count >= kSlices; count -= kSlices, at += kSlices) {
     uint32_t next = 0;
     for (size_t word = 0; word < kSlices / 4; ++word) {
-      uint32_t value = LoadLittleEndian<uint32_t>(at + 4 * word) ^ (word == 0 ? state : 0);
+      uint32_t value = LoadLittle<uint32_t>(at + 4 * word) ^ (word == 0 ? state : 0);
       for (size_t i = 0; i < 4; ++i) next ^= kTables[kSlices - 1 - 4 * word - i][value >> 8 * i & 0xFF];
     }
     state = next;

@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "netlib/crypto/primitives/byte_order.h"
+#include "netlib/base/bytes/endian.h"
 
 namespace tarn::crypto {
 
@@ -60,7 +60,7 @@ void Pbkdf2(const Hmac<Digest>& password, const void* salt, size_t salt_length, 
             uint8_t* out, size_t count) {
   for (uint32_t block = 1; count > 0; ++block) {
     uint8_t number[4], chained[Hmac<Digest>::kMacSize], sum[Hmac<Digest>::kMacSize];
-    StoreBigEndian(block, number);
+    StoreBig(number, block);
     Hmac<Digest> mac = password;
     mac.Update(salt, salt_length);
     mac.Update(number, sizeof number);

@@ -4,7 +4,7 @@
 #include <bit>
 #include <utility>
 
-#include "netlib/crypto/primitives/byte_order.h"
+#include "netlib/base/bytes/endian.h"
 
 namespace tarn::crypto {
 
@@ -82,7 +82,7 @@ void KeccakSponge::Update(const void* data, size_t length) {
   const uint8_t* bytes = static_cast<const uint8_t*>(data);
   while (length > 0) {
     if (position_ == 0 && length >= rate_) {
-      for (size_t i = 0; i < rate_ / 8; ++i) lanes_[i] ^= LoadLittleEndian<uint64_t>(bytes + 8 * i);
+      for (size_t i = 0; i < rate_ / 8; ++i) lanes_[i] ^= LoadLittle<uint64_t>(bytes + 8 * i);
       bytes += rate_;
       length -= rate_;
       Permute();

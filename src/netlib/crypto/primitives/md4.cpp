@@ -32,7 +32,7 @@ void Md4Algorithm::Compress(Word* words, const uint8_t* blocks, size_t count) {
       const Round& round = kRounds[i / 16];
       Word& a = v[(48 - i) % 4];
       a += Mix(i / 16, v[(49 - i) % 4], v[(50 - i) % 4], v[(51 - i) % 4]) + round.constant +
-           LoadLittleEndian<Word>(blocks + 4 * round.order[i % 16]);
+           LoadLittle<Word>(blocks + 4 * round.order[i % 16]);
       a = std::rotl(a, round.turns[i % 4]);
     }
     for (size_t i = 0; i < kWords; ++i) words[i] += v[i];

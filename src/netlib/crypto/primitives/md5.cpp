@@ -35,7 +35,7 @@ template <size_t I>
   constexpr size_t kInput = (kRound.first + I * kRound.step) % 16;
   uint32_t& a = v[(64 - I) % 4];
   const uint32_t b = v[(65 - I) % 4], c = v[(66 - I) % 4], d = v[(67 - I) % 4];
-  a += kSines[I] + LoadLittleEndian<uint32_t>(block + 4 * kInput) + Mix<I / 16>(b, c, d);
+  a += kSines[I] + LoadLittle<uint32_t>(block + 4 * kInput) + Mix<I / 16>(b, c, d);
   a = b + std::rotl(a, kRound.turns[I % 4]);
 }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "netlib/crypto/primitives/byte_order.h"
+#include "netlib/base/bytes/endian.h"
 #include "platform/memory.h"
 
 namespace tarn::crypto {
@@ -22,9 +22,8 @@ uint64_t High(Wide number) {
 }  // namespace
 
 Poly1305::Poly1305(const uint8_t* key)
-    : r_{LoadLittleEndian<uint64_t>(key) & 0x0FFFFFFC0FFFFFFF,
-         LoadLittleEndian<uint64_t>(key + 8) & 0x0FFFFFFC0FFFFFFC},
-      s_{LoadLittleEndian<uint64_t>(key + 16), LoadLittleEndian<uint64_t>(key + 24)} {}
+    : r_{LoadLittle<uint64_t>(key) & 0x0FFFFFFC0FFFFFFF, LoadLittle<uint64_t>(key + 8) & 0x0FFFFFFC0FFFFFFC},
+      s_{LoadLittle<uint64_t>(key + 16), LoadLittle<uint64_t>(key + 24)} {}
 
 void Poly1305::Update(const void* data, size_t length) {
   const uint8_t* bytes = static_cast<const uint8_t*>(data);
@@ -49,9 +48,9 @@ void Poly1305::Blocks(const uint8_t* data, size_t length, uint64_t high_bit) {
   const uint64_t folded_r1 = r1 + (r1 >> 2);  // 5/4 r1, exact since r1's lowest bits are clear
   uint64_t h0 = sum_[0], h1 = sum_[1], h2 = sum_[2];
   for (; length > 0; data += kBlock, length -= kBlock) {
-    Wide carry = Wide{h0} + LoadLittleEndian<uint64_t>(data);
+    Wide carry = Wide{h0} + LoadLittle<uint64_t>(data);
     h0 = Low(carry);
-    carry = Wide{h1} + LoadLittleEndian<uint64_t>(data + 8) + High(carry);
+    carry = Wide{h1} + LoadLittle<uint64_t>(data + 8) + High(carry);
     h1 = Low(carry);
     h2 += High(carry) + high_bit;
 
@@ -83,8 +82,8 @@ void Poly1305::Finish(uint8_t* tag) {
   const uint64_t h1 = (sum_[1] & ~is_reduced) | (Low(middle) & is_reduced);
 
   const Wide first = Wide{h0} + s_[0];
-  StoreLittleEndian(Low(first), tag);
-  StoreLittleEndian(h1 + s_[1] + High(first), tag + 8);
+  StoreLittle(tag, Low(first));
+  StoreLittle(tag + 8, h1 + s_[1] + High(first));
   Wipe();
 }
 

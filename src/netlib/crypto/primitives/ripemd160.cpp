@@ -65,7 +65,7 @@ Words RunLine(const Line& line, bool is_right, const uint32_t* words, const uint
       const size_t input = line.order[round][i];
       auto& [a, b, c, d, e] = v;
       const uint32_t sum = a + Mix(is_right ? kRounds - 1 - round : round, b, c, d) + line.constants[round] +
-                           LoadLittleEndian<uint32_t>(block + 4 * input);
+                           LoadLittle<uint32_t>(block + 4 * input);
       v = {e, std::rotl(sum, kTurns[round][input]) + e, b, std::rotl(c, 10), d};
     }
   return v;

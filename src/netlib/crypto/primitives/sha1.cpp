@@ -22,7 +22,7 @@ uint32_t Mix(uint32_t b, uint32_t c, uint32_t d) {
 template <size_t I>
 [[gnu::always_inline]] inline void Step(uint32_t* v, uint32_t* w, const uint8_t* block) {
   if constexpr (I < 16)
-    w[I] = LoadBigEndian<uint32_t>(block + 4 * I);
+    w[I] = LoadBig<uint32_t>(block + 4 * I);
   else
     w[I % 16] = std::rotl(w[(I + 13) % 16] ^ w[(I + 8) % 16] ^ w[(I + 2) % 16] ^ w[I % 16], 1);
   const uint32_t a = v[(80 - I) % 5], c = v[(82 - I) % 5], d = v[(83 - I) % 5];

@@ -80,13 +80,25 @@ template <bool IsFirst, typename Word>
 template <typename Word, size_t Rounds>
 [[gnu::always_inline]] constexpr void CompressBlock(const Rotations& by,
                                                     const std::array<Word, Rounds>& constants, Word* words,
-                                                    const uint8_t* block) {
-  Word w[16] = {}, v[8] = {};
-  for (size_t i = 0; i < 16; ++i) w[i] = LoadBigEndian<Word>(block + i * sizeof(Word));
+                                                    Word* w) {
+  Word v[8] = {};
   for (size_t i = 0; i < 8; ++i) v[i] = words[i];
   Rounds16<true>(by, constants.data(), v, w);
   for (size_t round = 16; round < Rounds; round += 16) Rounds16<false>(by, &constants[round], v, w);
   for (size_t i = 0; i < 8; ++i) words[i] += v[i];
+}
+
+template <typename Word, size_t Rounds>
+void CompressBlocks(const Rotations& by, const std::array<Word, Rounds>& constants, Word* words,
+                    const uint8_t* blocks, size_t count) {
+  for (; count > 0; --count) {
+    Word w[16];
+    for (Word& word : w) {
+      word = LoadBig<Word>(blocks);
+      blocks += sizeof word;
+    }
+    CompressBlock(by, constants, words, w);
+  }
 }
 
 using Words64 = std::array<uint64_t, 8>;
@@ -101,22 +113,25 @@ constexpr Words64 Sha512Start() {
 constexpr Words64 TruncatedStart(const char (&name)[12]) {
   Words64 start = Sha512Start();
   for (uint64_t& word : start) word ^= 0xA5A5A5A5A5A5A5A5;
-  uint8_t block[128] = {};
-  for (size_t i = 0; i < 11; ++i) block[i] = static_cast<uint8_t>(name[i]);
-  block[11] = 0x80;
-  block[127] = 11 * 8;
-  CompressBlock(kRotations64, kConstants64, start.data(), block);
+  constexpr size_t kLength = sizeof name - 1;
+  uint64_t w[16] = {};
+  for (size_t i = 0; i <= kLength; ++i) {
+    const uint64_t byte = i < kLength ? static_cast<uint8_t>(name[i]) : 0x80;
+    w[i / 8] |= byte << (56 - 8 * (i % 8));
+  }
+  w[15] = 8 * kLength;
+  CompressBlock(kRotations64, kConstants64, start.data(), w);
   return start;
 }
 
 }  // namespace
 
 void Sha256::Compress(Word* words, const uint8_t* blocks, size_t count) {
-  for (; count > 0; --count, blocks += kBlock) CompressBlock(kRotations32, kConstants32, words, blocks);
+  CompressBlocks(kRotations32, kConstants32, words, blocks, count);
 }
 
 void Sha512::Compress(Word* words, const uint8_t* blocks, size_t count) {
-  for (; count > 0; --count, blocks += kBlock) CompressBlock(kRotations64, kConstants64, words, blocks);
+  CompressBlocks(kRotations64, kConstants64, words, blocks, count);
 }
 
 constinit const std::array<uint32_t, 8> Sha256::kStart = [] {

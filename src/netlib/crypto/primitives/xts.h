@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "netlib/crypto/primitives/byte_order.h"
+#include "netlib/base/bytes/endian.h"
 
 namespace tarn::crypto {
 
@@ -17,7 +17,7 @@ using XtsTweak = std::array<uint8_t, kXtsBlock>;
 // The number of a data unit as the block that the second key encrypts to the unit's tweak.
 inline XtsTweak XtsUnitNumber(uint64_t unit) {
   XtsTweak block = {};
-  StoreLittleEndian(unit, block.data());
+  StoreLittle(block.data(), unit);
   return block;
 }
 
