@@ -7,12 +7,28 @@
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/hash/soft_hasher.h"
 #include "netlib/crypto/mac/soft_hmac.h"
+#include "netlib/pubkey/cng/cng_dsa.h"
+#include "netlib/pubkey/cng/cng_ecc.h"
+#include "netlib/pubkey/cng/cng_rsa.h"
+#include "netlib/pubkey/dsa/soft_dsa.h"
+#include "netlib/pubkey/ec/soft_ecc.h"
+#include "netlib/pubkey/errors.h"
+#include "netlib/pubkey/rsa/soft_rsa.h"
 
 namespace tarn::crypto {
 
 namespace {
 
 constexpr size_t kPlatformGcmNonce = 12;
+
+template <typename Own, typename Platform, typename Interface, typename Key>
+int SelectKey(bool is_on_platform, const Key& key, std::unique_ptr<Interface>& selected) {
+  if (is_on_platform)
+    selected = std::make_unique<Platform>();
+  else
+    selected = std::make_unique<Own>();
+  return selected->ImportKey(key);
+}
 
 }  // namespace
 
@@ -88,6 +104,23 @@ int CryptoAlgorithm::SelectXtsKey(ByteView key, int unit_length) {
   return unit_length > 0 ? xts_key_->SetUnitLength(unit_length) : 0;
 }
 
+int CryptoAlgorithm::SelectRsa(const pubkey::RsaKeyData& key, int path) {
+  return SelectKey<pubkey::SoftRsa, pubkey::CngRsa>(Hold(AlgorithmId::kRsa, path), key, rsa_);
+}
+
+int CryptoAlgorithm::SelectDsa(const pubkey::DsaKeyData& key, int path) {
+  return SelectKey<pubkey::SoftDsa, pubkey::CngDsa>(Hold(AlgorithmId::kDsa, path), key, dsa_);
+}
+
+int CryptoAlgorithm::SelectEcc(const pubkey::EcKeyData& key, int path) {
+  const bool is_on_platform = Hold(AlgorithmId::kEcc, path);
+  const bool is_eddsa =
+      key.curve_id == pubkey::EcCurveId::kEd25519 || key.curve_id == pubkey::EcCurveId::kEd448;
+  if (is_on_platform && is_eddsa)
+    return SetError(pubkey::PubkeyError::kEcUnsupported, "EdDSA is unsupported in FIPS mode or CNG.");
+  return SelectKey<pubkey::SoftEcc, pubkey::CngEcc>(is_on_platform, key, ecc_);
+}
+
 int CryptoAlgorithm::InitAead(const AeadSetup& setup) {
   if (cipher_ == nullptr) return Error::kOutOfMemory;
   if (is_on_platform_ && id_ == AlgorithmId::kAesGcm && setup.nonce.size() != kPlatformGcmNonce)
@@ -101,11 +134,16 @@ void CryptoAlgorithm::ReleaseImpl() {
   mac_hasher_.reset();
   cipher_.reset();
   xts_key_.reset();
+  rsa_.reset();
+  dsa_.reset();
+  ecc_.reset();
   id_ = AlgorithmId::kNone;
   is_on_platform_ = false;
 }
 
 int CryptoAlgorithm::Reset() {
+  if (rsa_ != nullptr) return rsa_->Reset();
+  if (dsa_ != nullptr) return dsa_->Reset();
   if (HashLocalIndex(id_) >= 0) return hasher_ != nullptr ? hasher_->Reset() : Error::kOutOfMemory;
   if (HmacLocalIndex(id_) >= 0) return mac_hasher_ != nullptr ? mac_hasher_->Reset() : Error::kOutOfMemory;
   return 0;

@@ -1,4 +1,5 @@
-// The algorithm holder: one object through which the whole library chooses and runs a digest, a MAC or a cipher.
+// The algorithm holder: one object through which the whole library chooses and runs a digest, a MAC, a cipher or a
+// public key, whose operations stand in netlib/pubkey/operations.h.
 //
 //   CryptoAlgorithm algorithm;
 //   if (int error = algorithm.SelectHashByName("SHA256")) return error;
@@ -17,6 +18,7 @@
 #include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/cng/cng_key_handles.h"
 #include "netlib/crypto/interfaces.h"
+#include "netlib/pubkey/interfaces.h"
 
 namespace tarn::crypto {
 
@@ -36,6 +38,9 @@ class CryptoAlgorithm : public ComponentBase {
                                        int path = CryptoPath::kDefault);
   // An XTS-AES key on the platform, see GetXtsKey; data units count in bytes.
   [[nodiscard]] int SelectXtsKey(ByteView key, int unit_length);
+  [[nodiscard]] int SelectRsa(const pubkey::RsaKeyData& key, int path = CryptoPath::kDefault);
+  [[nodiscard]] int SelectDsa(const pubkey::DsaKeyData& key, int path = CryptoPath::kDefault);
+  [[nodiscard]] int SelectEcc(const pubkey::EcKeyData& key, int path = CryptoPath::kDefault);
 
   // Begins a message of the selected AEAD cipher.
   [[nodiscard]] int InitAead(const AeadSetup& setup);
@@ -45,12 +50,16 @@ class CryptoAlgorithm : public ComponentBase {
   MacHasher* GetMacHasher() const { return mac_hasher_.get(); }
   Cipher* GetCipher() const { return cipher_.get(); }
   CngKeyHandles* GetXtsKey() const { return xts_key_.get(); }
+  pubkey::RsaAlgorithm* GetRsa() const { return rsa_.get(); }
+  pubkey::DsaAlgorithm* GetDsa() const { return dsa_.get(); }
+  pubkey::EccAlgorithm* GetEcc() const { return ecc_.get(); }
 
   int Id() const { return id_; }
   bool IsOnPlatform() const { return is_on_platform_; }
 
   void ReleaseImpl();
-  // Drops the running message of a hash or a MAC; nothing to do for others. Error::kOutOfMemory without an object.
+  // Drops the running message of a hash or a MAC, and the key of RSA or DSA; nothing to do for others.
+  // Error::kOutOfMemory without an object.
   [[nodiscard]] int Reset();
   // Becomes a second holder in the middle of the other's message. Only hashes can be copied.
   [[nodiscard]] int CopyFrom(const CryptoAlgorithm& other);
@@ -64,6 +73,9 @@ class CryptoAlgorithm : public ComponentBase {
   std::unique_ptr<MacHasher> mac_hasher_;
   std::unique_ptr<Cipher> cipher_;
   std::unique_ptr<CngKeyHandles> xts_key_;
+  std::unique_ptr<pubkey::RsaAlgorithm> rsa_;
+  std::unique_ptr<pubkey::DsaAlgorithm> dsa_;
+  std::unique_ptr<pubkey::EccAlgorithm> ecc_;
 };
 
 }  // namespace tarn::crypto

@@ -76,8 +76,7 @@ int DsaEngine::CreateSignature(ByteView digest, ByteString& signature) {
     String r_bytes, s_bytes;
     if (int error = r.ToUnsignedBytes(r_bytes, key.OrderLength())) return error;
     if (int error = s.ToUnsignedBytes(s_bytes, key.OrderLength())) return error;
-    if (int error = signature.Append(r_bytes.View())) return error;
-    return signature.Append(s_bytes.View());
+    return signature.Concat(r_bytes, s_bytes);
   }
   return PubkeyError::kDsaIncompleteKey;
 }

@@ -14,7 +14,7 @@ class DsaEngine {
   void Reset() { key_.Clear(); }
   void SetKeySize(int bits) { key_bits_ = bits; }
 
-  // Appends r and s, each as long as q.
+  // r and s, each as long as q.
   [[nodiscard]] int CreateSignature(ByteView digest, ByteString& signature);
   // Takes both forms of a signature.
   [[nodiscard]] int VerifySignature(ByteView digest, ByteView signature, bool* valid);

@@ -1,6 +1,8 @@
-// A key of any kind; `kind` says which of the records is in use.
+// A key of any kind with its attributes, names and values such as "Comment"; `kind` says which of the records is in
+// use.
 #pragma once
 
+#include "netlib/base/text/packed_string_list.h"
 #include "netlib/pubkey/records/dsa_key_data.h"
 #include "netlib/pubkey/records/ec_key_data.h"
 #include "netlib/pubkey/records/rsa_key_data.h"
@@ -21,6 +23,21 @@ struct KeyContainer {
   DsaKeyData dsa;
   EcKeyData ec;       // kEllipticCurve
   EcKeyData edwards;  // kEdwards
+  PackedStringList attribute_names, attribute_values;
+  PackedStringList attribute_pairs;  // what PackAttributes saved
+
+  void Assign(const KeyContainer& source);  // all but the saved attributes
+
+  // The key with its public part computed if need be, or that part alone. Error::kRefused for another kind of key.
+  [[nodiscard]] int CopyEcKey(EcKeyData& key, bool public_only) const;
+  [[nodiscard]] int CopyDsaKey(DsaKeyData& key, bool public_only) const;
+
+  const char* GetAttribute(std::string_view name) const;  // empty without one of exactly that name
+  [[nodiscard]] int SetAttribute(std::string_view name, std::string_view value);
+
+  // Saves the attributes as one list of names and values in turn, and puts them back from there.
+  [[nodiscard]] int PackAttributes();
+  [[nodiscard]] int UnpackAttributes();
 };
 
 }  // namespace tarn::pubkey

@@ -101,9 +101,7 @@ int RsaEngine::RawPublic(ByteView data, ByteString& out) const {
   BigInteger result;
   const BigInteger e = BigInteger::FromBytes(key_.e), n = BigInteger::FromBytes(key_.n);
   if (int error = BigInteger::FromBytes(data).ModPow(e, n, result)) return error;
-  String bytes;
-  if (int error = result.ToUnsignedBytes(bytes, key_bits_ / 8)) return error;
-  return out.Append(bytes.View());
+  return result.ToUnsignedBytes(out, key_bits_ / 8);
 }
 
 int RsaEngine::PrivateOperation(ByteView data, ByteString& out) const {
@@ -134,7 +132,7 @@ int RsaEngine::Sign(ByteView digest, const char* hash_name, const RsaSignaturePa
   if (error != 0) return error;
   if (int failed = PrivateOperation(block, value)) return failed;
   if (int failed = BytesPadLeftZeros(value, ModulusLength())) return failed;
-  return signature.Append(value.View());
+  return value.CopyTo(signature);
 }
 
 int RsaEngine::Verify(ByteView digest, const char* hash_name, ByteView signature,

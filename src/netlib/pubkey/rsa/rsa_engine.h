@@ -1,5 +1,5 @@
 // The library's own RSA: one key, and what is done with it. Formats and messages are those of RFC 8017; the result
-// codes stand in PubkeyError. Outputs are appended to, and arguments are those of RsaAlgorithm.
+// codes stand in PubkeyError, and arguments are those of RsaAlgorithm.
 //
 // Nothing here is constant in time.
 #pragma once

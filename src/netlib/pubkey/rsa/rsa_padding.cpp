@@ -185,7 +185,7 @@ int DecodePkcs1Message(ByteView block, ByteString& message) {
   const auto separator = std::find(block.begin() + 1, block.end(), 0);
   if (separator - block.begin() <= kMinPadding) return PubkeyError::kRsaShortPadding;
   if (separator == block.end()) return PubkeyError::kRsaNoSeparator;
-  return message.AppendBytes(&*separator + 1, static_cast<int>(block.end() - separator) - 1);
+  return message.Assign(static_cast<int>(block.end() - separator) - 1, &*separator + 1);
 }
 
 int OaepOverhead(const RsaEncryptionPadding& padding, int* length) {
@@ -232,7 +232,7 @@ int DecodeOaep(ByteView block, const RsaEncryptionPadding& padding, ByteString& 
   const bool has_label = crypto::BytesEqualConstantTime(data.Data(), label_hash.Data(), hash_length);
   const bool has_separator = separator != rest.end() && *separator == 1;
   if ((block[0] != 0) | !has_label | !has_separator) return PubkeyError::kRsaBadBlock;
-  return message.AppendBytes(&*separator + 1, static_cast<int>(rest.end() - separator) - 1);
+  return message.Assign(static_cast<int>(rest.end() - separator) - 1, &*separator + 1);
 }
 
 }  // namespace tarn::pubkey

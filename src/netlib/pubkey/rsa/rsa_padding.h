@@ -1,5 +1,4 @@
-// How RSA wraps digests and messages into blocks as long as the modulus (RFC 8017). Blocks replace their string,
-// messages are appended. The result codes stand in PubkeyError; hashes that are unknown have CryptoError's.
+// How RSA wraps digests and messages into blocks as long as the modulus (RFC 8017). The result codes stand in PubkeyError; hashes that are unknown have CryptoError's.
 #pragma once
 
 #include "netlib/pubkey/interfaces.h"
