@@ -5,7 +5,6 @@
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/records/number_bytes.h"
-#include "platform/crypto/key_blob.h"
 
 namespace tarn::pubkey {
 
@@ -14,14 +13,13 @@ namespace {
 constexpr size_t kHeaderLength = 8, kMagicLength = 4;
 constexpr int kCurveIds[] = {EcCurveId::kSecp256r1, EcCurveId::kSecp384r1, EcCurveId::kSecp521r1};
 
-int Pad(const String& number, int length, platform::KeyBlobWriter& blob) {
-  String padded = number;
-  if (padded.IsEmpty()) {
-    if (int error = padded.SetLength(length)) return error;
-  }
+// Appends a number with zeros before it; a missing one is all zeros.
+int AppendPadded(const String& number, int length, String& blob) {
+  String padded;
+  if (int error = padded.Assign(number.View())) return error;
+  if (int error = BytesPadLeftZeros(padded, 1)) return error;
   if (int error = BigNumber::FitToLength(length, padded)) return error;
-  blob.Add(ByteView(padded));
-  return 0;
+  return blob.Append(padded.View());
 }
 
 }  // namespace
@@ -31,17 +29,15 @@ int EcKeyToCngBlob(const EcKeyData& key, bool with_private_key, bool for_agreeme
     return PubkeyError::kEcUnsupported;
   // The last character counts the curves, each with its public and then its private keys.
   const char digit = static_cast<char>('1' + 2 * key.curve_id + with_private_key);
-  const uint8_t magic[kMagicLength] = {'E', 'C', for_agreement ? uint8_t{'K'} : uint8_t{'S'},
-                                       static_cast<uint8_t>(digit)};
   const int length = EcCurveFieldSize(key.curve_id);
-  platform::KeyBlobWriter blob;
-  blob.Add(magic);
-  blob.Add(static_cast<uint32_t>(length));
-  if (int error = Pad(key.x, length, blob)) return error;
-  if (int error = Pad(key.y, length, blob)) return error;
+  const char header[kHeaderLength] = {'E', 'C', for_agreement ? 'K' : 'S', digit, static_cast<char>(length)};
+  String blob;
+  if (int error = blob.AppendBytes(header, sizeof header)) return error;
+  if (int error = AppendPadded(key.x, length, blob)) return error;
+  if (int error = AppendPadded(key.y, length, blob)) return error;
   if (with_private_key)
-    if (int error = Pad(key.d, length, blob)) return error;
-  return out.Assign(static_cast<int>(blob.Blob().size()), blob.Blob().data());
+    if (int error = AppendPadded(key.d, length, blob)) return error;
+  return blob.CopyTo(out);
 }
 
 int EcKeyFromCngBlob(ByteView blob, EcKeyData& key) {

@@ -3,6 +3,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
 #include "netlib/pubkey/cng/cng_dh.h"
+#include "netlib/pubkey/cng/generate_ec_key.h"
 #include "netlib/pubkey/dh/dh_groups.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/errors.h"
@@ -16,7 +17,7 @@ constexpr int kMaxPrimeBits = 10000;  // the peer may choose it
 }  // namespace
 
 int DhKey::GenerateEphemeral() {
-  if (is_ecdh) return own_key.GenerateKey(peer_key.curve_id);
+  if (is_ecdh) return EcGenerateKeyForCurve(peer_key.curve_id, own_key);
   if (p.GetBitLength() > kMaxPrimeBits) return PubkeyError::kDhGroupRefused;
   if (bits == 0) bits = p.GetBitLength();
   if (ProcessSettings::use_fips_compliant_api) return CngGenerateDhKey({p, g}, x, own_public);
@@ -41,7 +42,7 @@ int DhKey::SetPeerPublic(ByteView value) {
 int TlsPrepareEcdheKey(DhKey& exchange) {
   exchange.is_ecdh = true;
   const int curve_id = exchange.own_key.curve_id;
-  if (int error = exchange.own_key.GenerateKey(curve_id)) return error;
+  if (int error = EcGenerateKeyForCurve(curve_id, exchange.own_key)) return error;
   exchange.bits = 8 * EcCurveFieldSize(curve_id);
   return 0;
 }
