@@ -1,8 +1,6 @@
 #include "netlib/pubkey/cng/cng_ecc.h"
 
-#include "netlib/base/process_settings.h"
 #include "netlib/pubkey/cng/ecc_key_blob.h"
-#include "netlib/pubkey/cng/generate_ec_key.h"
 #include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/ec/soft_ecc.h"
 #include "netlib/pubkey/errors.h"
@@ -89,29 +87,4 @@ TEST_CASE("a key's blob says its curve and part") {
   REQUIRE(EcKeyFromCngBlob(blob, read) == 0);
   CHECK(read.d.IsEmpty());
   CHECK(EcKeyFromCngBlob(ByteView(blob).first(100), read) == PubkeyError::kEcKeyBlob);
-}
-
-TEST_CASE("in FIPS mode only the platform makes keys, and a refusal names the curve") {
-  struct {
-    int curve_id, error;
-    std::string_view text;
-  } cases[] = {
-      {EcCurveId::kSecp256r1, 0, ""},
-      {EcCurveId::kSecp256k1, PubkeyError::kEcUnsupported,
-       "Could not create ECDSA parameters: The curve secp256k1 is not supported in FIPS compliant mode."},
-      {EcCurveId::kX25519, PubkeyError::kEcUnsupported,
-       "Could not create EdDSA parameters: EdDSA is not supported in FIPS compliant mode."},
-  };
-  for (auto& c : cases) {
-    CAPTURE(c.curve_id);
-    EcKeyData key;
-    String text;
-    ProcessSettings::use_fips_compliant_api = true;
-    const int error = EcGenerateKeyForCurve(c.curve_id, key, crypto::CryptoPath::kDefault, &text);
-    ProcessSettings::use_fips_compliant_api = false;
-    CHECK(error == c.error);
-    CHECK(text == c.text);
-    CHECK(key.HasPrivateKey() == (error == 0));
-    CHECK(EcGenerateKeyForCurve(c.curve_id, key) == 0);
-  }
 }

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "netlib/crypto/cng/entry_points.h"
+#include "netlib/crypto/errors.h"
 #include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/ec/point_encoding.h"
@@ -11,6 +13,7 @@
 #include "netlib/pubkey/edwards/eddsa.h"
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/libcrypto_key.h"
+#include "platform/modules.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;
@@ -309,4 +312,23 @@ TEST_CASE("TLS's function and the concatenation KDF get what they need, and are 
   CHECK(ecc.DeriveSharedSecretKdf(peer, nullptr, {{}, u, v}, derived) == PubkeyError::kEcNoAlgorithmId);
   CHECK(ecc.DeriveSharedSecretKdf(peer, nullptr, {id, {}, v}, derived) == PubkeyError::kEcNoPartyUInfo);
   CHECK(ecc.DeriveSharedSecretKdf(peer, nullptr, {id, u, {}}, derived) == PubkeyError::kEcNoPartyVInfo);
+}
+
+TEST_CASE("without random bytes nothing is made that looks like a key or a signature") {
+  SoftEcc ecc;
+  REQUIRE(ecc.ImportKey(NewKey(EcCurveId::kSecp256r1)) == 0);
+  String signature("kept");
+  EcKeyData key = NewKey(EcCurveId::kSecp384r1);
+  const String d = key.d;
+  {
+    platform::HiddenModule no_random("Advapi32.dll");
+    crypto::CngUnloadAll();
+    for (int id = 0; id < EcCurveId::kCount; ++id)
+      CHECK(key.GenerateKey(id) == crypto::CryptoError::kNotOnPlatform);
+    CHECK(ecc.Sign(BytesOf("digest"), signature) == crypto::CryptoError::kNotOnPlatform);
+  }
+  crypto::CngUnloadAll();
+  CHECK(key.curve_id == EcCurveId::kSecp384r1);
+  CHECK(key.d == d);
+  CHECK(signature == "kept");
 }

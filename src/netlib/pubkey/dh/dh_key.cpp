@@ -3,10 +3,10 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
 #include "netlib/pubkey/cng/cng_dh.h"
-#include "netlib/pubkey/cng/generate_ec_key.h"
 #include "netlib/pubkey/dh/dh_groups.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/errors.h"
+#include "netlib/pubkey/keys.h"
 
 namespace tarn::pubkey {
 
