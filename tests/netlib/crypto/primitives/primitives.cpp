@@ -10,6 +10,7 @@
 #include <random>
 #include <vector>
 
+#include "netlib/crypto/primitives/aes.h"
 #include "netlib/crypto/primitives/blake2b.h"
 #include "netlib/crypto/primitives/crc32.h"
 #include "netlib/crypto/primitives/hmac.h"
@@ -162,6 +163,31 @@ TEST_CASE("Poly1305 gives libcrypto's results") {
     message[0] = static_cast<uint8_t>(lowest);
     CHECK(InPieces(Poly1305(key.data()), message) == ReferenceMac("POLY1305", key, message, 0));
   }
+}
+
+TEST_CASE("AES gives libcrypto's blocks and takes them back") {
+  const std::pair<size_t, const EVP_CIPHER*> cases[] = {
+      {16, EVP_aes_128_ecb()}, {24, EVP_aes_192_ecb()}, {32, EVP_aes_256_ecb()}};
+  for (auto& [key_length, reference] : cases) {
+    constexpr int kBlocks = 20;
+    Bytes key = RandomBytes(key_length), message = RandomBytes(kAesBlock * kBlocks), expected(message.size());
+    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                            &EVP_CIPHER_CTX_free);
+    int length;
+    EVP_EncryptInit(context.get(), reference, key.data(), nullptr);
+    EVP_EncryptUpdate(context.get(), expected.data(), &length, message.data(),
+                      static_cast<int>(message.size()));
+    AesKeySchedule schedule;
+    Bytes ours = message;
+    REQUIRE(AesSetupEncryptKey(schedule, key));
+    AesEncryptBlocks(schedule, ours.data(), ours.data(), kBlocks);
+    CHECK(ours == expected);
+    REQUIRE(AesSetupDecryptKey(schedule, key));
+    AesDecryptBlocks(schedule, ours.data(), ours.data(), kBlocks);
+    CHECK(ours == message);
+  }
+  AesKeySchedule schedule;
+  CHECK_FALSE(AesSetupEncryptKey(schedule, RandomBytes(20)));
 }
 
 TEST_CASE("CRC-32 gives zlib's results") {

@@ -1,0 +1,102 @@
+#include "netlib/crypto/primitives/aes.h"
+
+#include <algorithm>
+
+#include "netlib/base/bytes/endian.h"
+#include "netlib/crypto/primitives/aes_tables.h"
+
+namespace tarn::crypto {
+
+namespace {
+
+constexpr size_t kColumns = 4;
+
+uint32_t SubstituteWord(uint32_t word) {
+  const AesBytes& box = kAesTables.substitute;
+  return uint32_t{box[word >> 24]} << 24 | uint32_t{box[word >> 16 & 0xFF]} << 16 |
+         uint32_t{box[word >> 8 & 0xFF]} << 8 | box[word & 0xFF];
+}
+
+uint32_t UnmixColumn(uint32_t word) {
+  const auto part = [&](size_t row) {
+    return kAesTables.decrypt[row][kAesTables.substitute[word >> (24 - 8 * row) & 0xFF]];
+  };
+  return part(0) ^ part(1) ^ part(2) ^ part(3);
+}
+
+// One byte of each of four columns, through the four tables. The rows of the state are turned: the bytes come from
+// following columns, when decrypting from preceding ones.
+[[gnu::always_inline]] inline uint32_t Column(const AesWords& tables, uint32_t a, uint32_t b, uint32_t c,
+                                              uint32_t d) {
+  return tables[0][a >> 24] ^ tables[1][b >> 16 & 0xFF] ^ tables[2][c >> 8 & 0xFF] ^ tables[3][d & 0xFF];
+}
+
+[[gnu::always_inline]] inline uint32_t Column(const AesBytes& table, uint32_t a, uint32_t b, uint32_t c,
+                                              uint32_t d) {
+  return uint32_t{table[a >> 24]} << 24 | uint32_t{table[b >> 16 & 0xFF]} << 16 |
+         uint32_t{table[c >> 8 & 0xFF]} << 8 | table[d & 0xFF];
+}
+
+template <bool Encrypts>
+[[gnu::always_inline]] inline void RunBlock(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out) {
+  constexpr const AesWords& kMixed = Encrypts ? kAesTables.encrypt : kAesTables.decrypt;
+  constexpr const AesBytes& kLast = Encrypts ? kAesTables.substitute : kAesTables.restore;
+  const uint32_t* key = schedule.words.data();
+  uint32_t a = LoadBig<uint32_t>(in) ^ key[0], b = LoadBig<uint32_t>(in + 4) ^ key[1],
+           c = LoadBig<uint32_t>(in + 8) ^ key[2], d = LoadBig<uint32_t>(in + 12) ^ key[3];
+  const auto round = [&](const auto& table) {
+    key += kColumns;
+    const uint32_t e = Encrypts ? Column(table, a, b, c, d) : Column(table, a, d, c, b);
+    const uint32_t f = Encrypts ? Column(table, b, c, d, a) : Column(table, b, a, d, c);
+    const uint32_t g = Encrypts ? Column(table, c, d, a, b) : Column(table, c, b, a, d);
+    const uint32_t h = Encrypts ? Column(table, d, a, b, c) : Column(table, d, c, b, a);
+    a = e ^ key[0], b = f ^ key[1], c = g ^ key[2], d = h ^ key[3];
+  };
+  for (int i = 1; i < schedule.rounds; ++i) round(kMixed);
+  round(kLast);
+  StoreBig(out, a), StoreBig(out + 4, b), StoreBig(out + 8, c), StoreBig(out + 12, d);
+}
+
+}  // namespace
+
+bool AesSetupEncryptKey(AesKeySchedule& schedule, ByteView key) {
+  if (key.size() != 16 && key.size() != 24 && key.size() != 32) return false;
+  const size_t key_words = key.size() / 4;
+  schedule.rounds = static_cast<int>(key_words) + 6;
+  uint32_t* words = schedule.words.data();
+  for (size_t i = 0; i < key_words; ++i) words[i] = LoadBig<uint32_t>(&key[4 * i]);
+  uint8_t round_constant = 1;
+  for (size_t i = key_words; i < kColumns * (key_words + 7); ++i) {
+    uint32_t change = words[i - 1];
+    if (i % key_words == 0) {
+      change = SubstituteWord(std::rotl(change, 8)) ^ static_cast<uint32_t>(round_constant) << 24;
+      round_constant = AesDouble(round_constant);
+    } else if (key_words == 8 && i % key_words == 4) {
+      change = SubstituteWord(change);
+    }
+    words[i] = words[i - key_words] ^ change;
+  }
+  return true;
+}
+
+// The equivalent inverse cipher: its round keys run backwards and, but for the outer two, through the mixing.
+bool AesSetupDecryptKey(AesKeySchedule& schedule, ByteView key) {
+  if (!AesSetupEncryptKey(schedule, key)) return false;
+  const auto at = [&](int round) {
+    return schedule.words.begin() + static_cast<ptrdiff_t>(kColumns) * round;
+  };
+  for (int first = 0, last = schedule.rounds; first < last; ++first, --last)
+    std::swap_ranges(at(first), at(first + 1), at(last));
+  std::transform(at(1), at(schedule.rounds), at(1), UnmixColumn);
+  return true;
+}
+
+void AesEncryptBlocks(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out, size_t blocks) {
+  for (; blocks > 0; --blocks, in += kAesBlock, out += kAesBlock) RunBlock<true>(schedule, in, out);
+}
+
+void AesDecryptBlocks(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out, size_t blocks) {
+  for (; blocks > 0; --blocks, in += kAesBlock, out += kAesBlock) RunBlock<false>(schedule, in, out);
+}
+
+}  // namespace tarn::crypto
