@@ -97,6 +97,13 @@ int CryptoAlgorithm::SelectCipherByName(const char* name, const CipherSetup& set
   return SelectCipher(CipherAlgorithmIdFromName(name), setup, path);
 }
 
+int CryptoAlgorithm::SelectUmac(ByteView key, int tag_bits) {
+  ReleaseImpl();
+  id_ = AlgorithmId::kUmac;
+  umac_ = std::make_unique<UmacState>();
+  return umac_->SetTagAndKey(key, tag_bits);
+}
+
 int CryptoAlgorithm::SelectXtsKey(ByteView key, int unit_length) {
   Hold(AlgorithmId::kPlatformXtsKey, CryptoPath::kPlatform);
   xts_key_ = std::make_unique<CngKeyHandles>();
@@ -133,6 +140,7 @@ void CryptoAlgorithm::ReleaseImpl() {
   hasher_.reset();
   mac_hasher_.reset();
   cipher_.reset();
+  umac_.reset();
   xts_key_.reset();
   rsa_.reset();
   dsa_.reset();

@@ -18,6 +18,7 @@
 #include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/cng/cng_key_handles.h"
 #include "netlib/crypto/interfaces.h"
+#include "netlib/crypto/periphery/umac.h"
 #include "netlib/pubkey/interfaces.h"
 
 namespace tarn::crypto {
@@ -36,6 +37,8 @@ class CryptoAlgorithm : public ComponentBase {
   [[nodiscard]] int SelectCipher(int id, const CipherSetup& setup, int path = CryptoPath::kDefault);
   [[nodiscard]] int SelectCipherByName(const char* name, const CipherSetup& setup,
                                        int path = CryptoPath::kDefault);
+  // A key of 16 bytes, a tag of 32, 64, 96 or 128 bits; Error::kRefused for others.
+  [[nodiscard]] int SelectUmac(ByteView key, int tag_bits);
   // An XTS-AES key on the platform, see GetXtsKey; data units count in bytes.
   [[nodiscard]] int SelectXtsKey(ByteView key, int unit_length);
   [[nodiscard]] int SelectRsa(const pubkey::RsaKeyData& key, int path = CryptoPath::kDefault);
@@ -49,6 +52,7 @@ class CryptoAlgorithm : public ComponentBase {
   Hasher* GetHasher() const { return hasher_.get(); }
   MacHasher* GetMacHasher() const { return mac_hasher_.get(); }
   Cipher* GetCipher() const { return cipher_.get(); }
+  UmacState* GetUmac() const { return umac_.get(); }
   CngKeyHandles* GetXtsKey() const { return xts_key_.get(); }
   pubkey::RsaAlgorithm* GetRsa() const { return rsa_.get(); }
   pubkey::DsaAlgorithm* GetDsa() const { return dsa_.get(); }
@@ -72,6 +76,7 @@ class CryptoAlgorithm : public ComponentBase {
   std::unique_ptr<Hasher> hasher_;
   std::unique_ptr<MacHasher> mac_hasher_;
   std::unique_ptr<Cipher> cipher_;
+  std::unique_ptr<UmacState> umac_;
   std::unique_ptr<CngKeyHandles> xts_key_;
   std::unique_ptr<pubkey::RsaAlgorithm> rsa_;
   std::unique_ptr<pubkey::DsaAlgorithm> dsa_;
