@@ -89,6 +89,7 @@ constexpr MessageRow kMessages[] = {
     {SystemError::kFileTooLarge, "The file is too large."},
     {SystemError::kMoreData, "There is more data than fits."},
     {SystemError::kWaitTimeout, "The time for waiting is over."},
+    {SystemError::kNoMoreItems, "There are no more items."},
     {SystemError::kDirectoryNameInvalid, "This name is not that of a folder."},
     {SystemError::kOperationAborted, "The operation was cancelled."},
     {SystemError::kIoPending, "The operation is under way."},

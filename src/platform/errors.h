@@ -42,6 +42,7 @@ struct SystemError {
     kFileTooLarge = 223,
     kMoreData = 234,
     kWaitTimeout = 258,
+    kNoMoreItems = 259,
     kDirectoryNameInvalid = 267,
     kOperationAborted = 995,
     kIoPending = 997,

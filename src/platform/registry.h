@@ -1,6 +1,7 @@
 // The machine's registry: keys below HKEY_LOCAL_MACHINE, named by their path, and typed values. Names are compared
 // without case. A machine where nothing was ever installed counts the driver as installed for every product.
-// Functions return an error number and leave it as the thread's last error; kNoMoreItems ends an enumeration.
+// Functions return an error number and leave it as the thread's last error; kNoMoreItems ends an enumeration. Any
+// thread may call. The registry lives as long as the process.
 #pragma once
 
 #include <cstdint>
@@ -34,5 +35,15 @@ struct RegistryValue {
 [[nodiscard]] int RegistryEnumValue(std::u16string_view key, int index, std::u16string* name,
                                     RegistryValue* value);
 [[nodiscard]] int RegistryEnumKey(std::u16string_view key, int index, std::u16string* name);
+
+// A test's machine: an empty registry for as long as this lives, or a fresh machine's with the driver installed.
+class TestRegistry {
+ public:
+  enum class Machine { kBare, kFresh };
+  explicit TestRegistry(Machine machine = Machine::kBare);
+  ~TestRegistry();
+  TestRegistry(const TestRegistry&) = delete;
+  TestRegistry& operator=(const TestRegistry&) = delete;
+};
 
 }  // namespace tarn::platform

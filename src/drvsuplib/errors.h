@@ -1,0 +1,21 @@
+// Error numbers of the road to the driver that the platform's own list does not have. They reach the application
+// unchanged.
+#pragma once
+
+namespace tarn {
+
+struct DriverError {
+  enum : int {
+    kDriverNotInstalled = 588,
+    kNotInitialized = 5023,
+    kNotOwnerThread = 4320,
+    kTimeoutTooShort = 1292,
+    kNoSuchDevice = 433,
+    kBadStorageType = 1606,
+    kStorageOfOlderBus = 1237,
+    kRequestTimedOut = 1460,
+    kNoBusConfigured = 575,
+  };
+};
+
+}  // namespace tarn
