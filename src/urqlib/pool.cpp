@@ -1,0 +1,364 @@
+#include "urqlib/pool.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "drvsuplib/errors.h"
+#include "drvsuplib/misc/log.h"
+#include "netlib/base/bytes/endian.h"
+#include "platform/errors.h"
+#include "platform/thread.h"
+#include "platform/thread_slots.h"
+#include "platform/times.h"
+#include "urqlib/worker.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+constexpr uint32_t kMostWorkers = 512;
+
+struct RequestStatus {
+  enum : int {
+    kHandlerThrew = 574,  // ends the worker; its request fails in the driver
+  };
+};
+
+// The driver's ways of saying that the storage is gone.
+bool IsQuietEnd(int error) {
+  return error == SystemError::kOperationAborted || error == 565 || error == 554;
+}
+// … and that there was no request in time.
+bool IsNothingInTime(int error) {
+  return error == 3050 || error == 121;
+}
+
+// While it lives, the thread runs the service's code.
+class Serving {
+ public:
+  explicit Serving(UrqWorker& worker) : worker_(worker) { worker_.is_serving = true; }
+  ~Serving() { worker_.is_serving = false; }
+
+ private:
+  UrqWorker& worker_;
+};
+
+uint32_t CountOr(uint32_t count, uint32_t otherwise) {
+  return count ? count : otherwise;
+}
+
+}  // namespace
+
+class UrqWorkerPool {
+ public:
+  explicit UrqWorkerPool(const UrqPoolOptions& options) : options_(options) {
+    uint32_t processors = std::max(std::thread::hardware_concurrency(), 1u);
+    options_.maximum = std::min({CountOr(options.maximum, 4 * processors), 64 * processors, kMostWorkers});
+    options_.minimum = std::min(CountOr(options.minimum, std::max(4u, processors)), options_.maximum);
+  }
+
+  bool Start(platform::DeviceHandle device, UrqService& service);
+  void Stop();
+  bool Dispatch(uint32_t milliseconds, uint32_t count);
+
+  bool IsCallerDriven() const { return options_.mode == UrqMode::kCallerDriven; }
+
+  bool IsStarted();
+
+ private:
+  bool StartOwnThreads();
+  bool AddWorker();
+  void GrowWhenBusy();
+  void RunWorker();
+  void ServeRequests(UrqWorker& worker);
+  bool Fetch(UrqWorker& worker, size_t block_size);
+  bool Serve(UrqWorker& worker);
+  void EndWorker(UrqWorker& worker, bool was_registered);
+
+  bool InitializeOwner();
+  bool DispatchLoop(uint32_t milliseconds, uint32_t count);
+  void EndOwner();
+  void CloseDevice();
+
+  UrqPoolOptions options_;
+  UrqService* service_ = nullptr;
+  std::atomic<uint32_t> busy_{0};
+  std::atomic<uint32_t> live_{0};  // workers that have not begun to end; changed with the lock held
+
+  std::mutex mutex_;  // guards all below; never held while the service runs
+  std::condition_variable changed_;
+  platform::DeviceHandle device_ = platform::kNoDevice;
+  std::vector<std::unique_ptr<platform::Thread>> threads_;
+  bool stopping_ = false;
+  uint32_t starting_ = 0;    // workers that the driver has not answered yet
+  uint32_t registered_ = 0;  // workers that it has taken, ever
+  uint32_t present_ = 0;     // workers that are not through with their end
+
+  // Of a caller-driven pool; the owner's thread alone touches the worker.
+  std::unique_ptr<UrqWorker> owner_worker_;
+  bool owner_is_initialized_ = false;
+  bool owner_has_ended_ = false;  // guarded by mutex_
+};
+
+bool UrqWorkerPool::Start(platform::DeviceHandle device, UrqService& service) {
+  service_ = &service;
+  device_ = device;
+  if (IsCallerDriven()) {
+    owner_worker_ = std::make_unique<UrqWorker>(*this);
+    if (owner_worker_->Register(device, options_.owner_thread_id)) return true;
+    DsLogCallFailure("DeviceIoControl");
+    owner_worker_.reset();
+  } else if (StartOwnThreads()) {
+    return true;
+  }
+  int error = platform::GetLastError();
+  CloseDevice();
+  platform::SetLastError(error);
+  return false;
+}
+
+bool UrqWorkerPool::IsStarted() {
+  std::lock_guard lock(mutex_);
+  return device_ != platform::kNoDevice;
+}
+
+bool UrqWorkerPool::StartOwnThreads() {
+  if (!platform::DeviceIoControl(device_, UrqControl::kStartPool, &options_.minimum,
+                                 sizeof options_.minimum)) {
+    DsLogCallFailure("DeviceIoControl");
+    return false;
+  }
+  std::unique_lock lock(mutex_);
+  for (uint32_t i = 0; i < options_.minimum; ++i)
+    if (!AddWorker()) break;
+  changed_.wait(lock, [this] { return starting_ == 0; });
+  if (registered_ > 0) return true;
+  auto refused = std::move(threads_);
+  lock.unlock();
+  refused.clear();
+  DsLogWrite(platform::EventType::kError, "All worker threads have failed to register, terminate the worker");
+  platform::SetLastError(SystemError::kOperationAborted);
+  return false;
+}
+
+// With the lock held, which the new thread waits for.
+bool UrqWorkerPool::AddWorker() {
+  auto thread = platform::Thread::Start(options_.stack_size, [this] { RunWorker(); });
+  if (thread == nullptr) {
+    DsLogCallFailure("CreateThread");
+    return false;
+  }
+  ++starting_;
+  ++live_;
+  ++present_;
+  threads_.push_back(std::move(thread));
+  return true;
+}
+
+void UrqWorkerPool::GrowWhenBusy() {
+  auto has_enough = [this] {
+    return live_ >= options_.minimum && (busy_ < live_ || live_ >= options_.maximum);
+  };
+  if (has_enough()) return;
+  std::lock_guard lock(mutex_);
+  if (!stopping_ && !has_enough()) AddWorker();
+}
+
+void UrqWorkerPool::RunWorker() {
+  UrqWorker worker(*this);
+  platform::DeviceHandle device;
+  {
+    std::lock_guard lock(mutex_);
+    device = device_;
+  }
+  bool registered = worker.Register(device, platform::GetCurrentThreadId());
+  if (!registered && !IsQuietEnd(platform::GetLastError())) DsLogCallFailure("DeviceIoControl");
+  {
+    std::lock_guard lock(mutex_);
+    --starting_;
+    registered_ += registered;
+  }
+  changed_.notify_all();
+  SetCurrentWorker(&worker);
+  if (registered) ServeRequests(worker);
+  EndWorker(worker, registered);
+  SetCurrentWorker(nullptr);
+}
+
+void UrqWorkerPool::ServeRequests(UrqWorker& worker) {
+  {
+    Serving serving(worker);
+    if (int error = service_->ThreadInitializing()) return DsLogCallFailure("pfnThreadInitializing", error);
+  }
+  while (Fetch(worker, UrqBlock::kSize)) {
+    ++busy_;
+    GrowWhenBusy();
+    bool goes_on = Serve(worker);
+    --busy_;
+    if (!goes_on) return;
+  }
+}
+
+bool UrqWorkerPool::Fetch(UrqWorker& worker, size_t block_size) {
+  if (worker.Fetch(block_size)) return true;
+  int error = platform::GetLastError();
+  if (!IsQuietEnd(error) && !(IsCallerDriven() && IsNothingInTime(error)))
+    DsLogCallFailure("DeviceIoControl");
+  return false;
+}
+
+// Leaves the status for the next fetch. False when the worker must not go on.
+bool UrqWorkerPool::Serve(UrqWorker& worker) {
+  Serving serving(worker);
+  int status;
+  try {
+    status = service_->HandleRequest(worker.Record());
+  } catch (...) {
+    status = RequestStatus::kHandlerThrew;
+  }
+  worker.SetStatus(status);
+  if (status != SystemError::kInternalError && status != RequestStatus::kHandlerThrew) return true;
+  uint16_t type = LoadLittle<uint16_t>(worker.Record()), subtype = LoadLittle<uint16_t>(worker.Record() + 2);
+  DsLogWrite(platform::EventType::kError, DsLogFormat("%d, %d, %d", status, type, subtype));
+  platform::SetLastError(status);
+  return status != RequestStatus::kHandlerThrew;
+}
+
+void UrqWorkerPool::EndWorker(UrqWorker& worker, bool was_registered) {
+  Serving serving(worker);
+  std::unique_lock lock(mutex_);
+  bool is_last = --live_ == 0;
+  if (is_last) changed_.wait(lock, [this] { return present_ == 1; });  // until the others are through
+  bool served_ever = registered_ > 0;
+  lock.unlock();
+  if (is_last && served_ever)
+    service_->LastThreadTerminating();
+  else if (was_registered)
+    service_->ThreadTerminating();
+  lock.lock();
+  --present_;
+  changed_.notify_all();
+}
+
+void UrqWorkerPool::CloseDevice() {
+  platform::DeviceHandle device;
+  {
+    std::lock_guard lock(mutex_);
+    device = std::exchange(device_, platform::kNoDevice);
+  }
+  platform::CloseDevice(device);
+}
+
+void UrqWorkerPool::Stop() {
+  bool was_started = IsStarted();
+  {
+    std::lock_guard lock(mutex_);
+    stopping_ = true;  // no thread is added from here on
+  }
+  CloseDevice();  // every fetch fails now
+  threads_.clear();
+  if (!IsCallerDriven() || !was_started) return;
+  if (platform::GetCurrentThreadId() == options_.owner_thread_id) return EndOwner();
+  std::unique_lock lock(mutex_);  // the owner serves its requests while it waits for us, and notices
+  changed_.wait(lock, [this] { return owner_has_ended_; });
+}
+
+bool UrqWorkerPool::InitializeOwner() {
+  if (owner_is_initialized_) return true;
+  SetCurrentWorker(owner_worker_.get());
+  Serving serving(*owner_worker_);
+  int error = service_->ThreadInitializing();
+  owner_is_initialized_ = error == 0;
+  if (error != 0) DsLogCallFailure("pfnThreadInitializing", error);
+  platform::SetLastError(error);
+  return owner_is_initialized_;
+}
+
+void UrqWorkerPool::EndOwner() {
+  if (owner_worker_ == nullptr) return;
+  {
+    Serving serving(*owner_worker_);
+    service_->LastThreadTerminating();
+  }
+  SetCurrentWorker(nullptr);
+  owner_worker_.reset();
+  std::lock_guard lock(mutex_);
+  owner_has_ended_ = true;
+  changed_.notify_all();
+}
+
+bool UrqWorkerPool::Dispatch(uint32_t milliseconds, uint32_t count) {
+  if (!IsCallerDriven() || platform::GetCurrentThreadId() != options_.owner_thread_id ||
+      UrqIsServing(*this)) {
+    platform::SetLastError(DriverError::kNotOwnerThread);
+    return false;
+  }
+  if (owner_worker_ == nullptr) {
+    platform::SetLastError(SystemError::kOperationAborted);
+    return false;
+  }
+  if (InitializeOwner() && DispatchLoop(milliseconds, count)) return true;
+  int error = platform::GetLastError();
+  EndOwner();
+  platform::SetLastError(error);
+  return false;
+}
+
+bool UrqWorkerPool::DispatchLoop(uint32_t milliseconds, uint32_t count) {
+  const uint64_t deadline = platform::GetTickCount64() + milliseconds;
+  uint8_t* block = owner_worker_->block.data();
+  int64_t left = milliseconds;
+  for (bool is_last_call = false;;) {
+    block[UrqBlock::kLastCall] = is_last_call;
+    StoreLittle(block + UrqBlock::kTimeLeft, is_last_call ? uint64_t{0} : static_cast<uint64_t>(left));
+    if (!Fetch(*owner_worker_, UrqBlock::kCallerDrivenSize)) {
+      if (!IsNothingInTime(platform::GetLastError())) return false;
+      platform::SetLastError(DriverError::kRequestTimedOut);
+      return true;
+    }
+    if (is_last_call) return true;  // the driver has taken the last status and given nothing
+    if (!Serve(*owner_worker_)) return false;
+    left = static_cast<int64_t>(deadline - platform::GetTickCount64());
+    is_last_call = left < 0 || (count > 0 && --count == 0);
+  }
+}
+
+void UrqWorkerPoolDeleter::operator()(UrqWorkerPool* pool) const {
+  pool->Stop();
+  delete pool;
+}
+
+UrqWorkerPoolPtr UrqCreateWorkerPool(const UrqPoolOptions& options) {
+  if (options.mode == UrqMode::kOwnThreads || options.mode == UrqMode::kCallerDriven)
+    return UrqWorkerPoolPtr(new UrqWorkerPool(options));
+  platform::SetLastError(SystemError::kInvalidParameter);
+  return nullptr;
+}
+
+bool UrqStartWorker(UrqWorkerPool& pool, platform::DeviceHandle device, UrqService& service) {
+  return pool.Start(device, service);
+}
+
+void UrqStopWorkerPool(UrqWorkerPoolPtr pool) {
+  pool.reset();
+}
+
+bool UrqIsCurrentThreadWorker(const UrqWorkerPool& pool) {
+  const UrqWorker* worker = CurrentWorker();
+  return worker != nullptr && &worker->pool == &pool;
+}
+
+bool UrqIsServing(const UrqWorkerPool& pool) {
+  return UrqIsCurrentThreadWorker(pool) && CurrentWorker()->is_serving;
+}
+
+bool UrqLibDispatchRequests(UrqWorkerPool& pool, uint32_t milliseconds, uint32_t count) {
+  return pool.Dispatch(milliseconds, count);
+}
+
+}  // namespace tarn

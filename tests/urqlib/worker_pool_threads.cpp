@@ -1,0 +1,198 @@
+#include <doctest/doctest.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include "drvsuplib/errors.h"
+#include "netlib/base/bytes/endian.h"
+#include "platform/device.h"
+#include "platform/errors.h"
+#include "platform/thread_slots.h"
+#include "urqlib/current_request.h"
+#include "urqlib/pool.h"
+
+using namespace tarn;
+using platform::SystemError;
+
+namespace {
+
+constexpr int kTimeIsOver = 121;
+
+// A driver that hands out numbered requests and notes the status of each.
+class Driver : public platform::Device, public std::enable_shared_from_this<Driver> {
+ public:
+  void Send(int count) {
+    std::lock_guard lock(mutex_);
+    for (int i = 0; i < count; ++i) waiting_.push_back(next_++);
+    changed_.notify_all();
+  }
+  void AwaitAnswers(int count) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return answered_ >= count; });
+  }
+  int Threads() {
+    std::lock_guard lock(mutex_);
+    return static_cast<int>(threads_.size());
+  }
+  int LastStatus() {
+    std::lock_guard lock(mutex_);
+    return last_status_;
+  }
+
+  int Control(uint32_t code, std::span<uint8_t> input, std::span<uint8_t> output, uint32_t*) override {
+    if (code == 0x222018) return 0;
+    if (code != 0x222000) return SystemError::kInvalidFunction;
+    std::lock_guard lock(mutex_);
+    if (refuses_ || closed_) return SystemError::kOperationAborted;
+    threads_.insert(LoadLittle<uint32_t>(input.data()));
+    StoreLittle(output.data(), platform::AddDevice(std::make_shared<Worker>(shared_from_this())));
+    return 0;
+  }
+  void OnClose() override {
+    std::lock_guard lock(mutex_);
+    closed_ = true;
+    changed_.notify_all();
+  }
+
+  bool refuses_ = false;
+
+ private:
+  struct Worker : platform::Device {
+    explicit Worker(std::shared_ptr<Driver> of) : driver(std::move(of)) {}
+    int Control(uint32_t code, std::span<uint8_t> block, std::span<uint8_t>, uint32_t*) override {
+      return code == 0x222007 ? driver->Fetch(*this, block) : SystemError::kInvalidFunction;
+    }
+    std::shared_ptr<Driver> driver;
+    bool has_request = false;
+  };
+
+  int Fetch(Worker& worker, std::span<uint8_t> block) {
+    std::unique_lock lock(mutex_);
+    if (worker.has_request) {
+      worker.has_request = false;
+      last_status_ = LoadLittle<int32_t>(block.data());
+      ++answered_;
+      changed_.notify_all();
+    }
+    bool is_caller_driven = block.size() == 176;
+    if (is_caller_driven && block[160]) return 0;
+    if (is_caller_driven && waiting_.empty() && !closed_) return kTimeIsOver;
+    changed_.wait(lock, [&] { return closed_ || !waiting_.empty(); });
+    if (closed_) return SystemError::kOperationAborted;
+    StoreLittle(block.data() + 8, uint16_t{3});
+    StoreLittle(block.data() + 16, uint64_t{static_cast<uint64_t>(waiting_.front())});
+    waiting_.pop_front();
+    worker.has_request = true;
+    return 0;
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::deque<int> waiting_;
+  std::set<uint32_t> threads_;
+  int next_ = 0, answered_ = 0, last_status_ = 0;
+  bool closed_ = false;
+};
+
+struct Service : UrqService {
+  int ThreadInitializing() override { return ++initialized, initialize_result; }
+  int HandleRequest(uint8_t* record) override { return handle ? handle(record) : 0; }
+  void ThreadTerminating() override { ++terminated; }
+  void LastThreadTerminating() override {
+    ++last_terminated;
+    CHECK(terminated == initialized - 1);
+  }
+
+  std::function<int(uint8_t*)> handle;
+  int initialize_result = 0;
+  std::atomic<int> initialized{0}, terminated{0}, last_terminated{0};
+};
+
+}  // namespace
+
+TEST_CASE("a pool grows while all its threads are busy, and ends clean") {
+  auto driver = std::make_shared<Driver>();
+  Service service;
+  std::mutex mutex;
+  std::condition_variable changed;
+  int inside = 0;
+  service.handle = [&](uint8_t*) {  // the first eight wait for each other
+    std::unique_lock lock(mutex);
+    ++inside;
+    changed.notify_all();
+    changed.wait(lock, [&] { return inside >= 8; });
+    return 0;
+  };
+  auto pool = UrqCreateWorkerPool({.minimum = 2, .maximum = 8});
+  REQUIRE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  driver->Send(2000);
+  driver->AwaitAnswers(2000);
+  CHECK(driver->Threads() == 8);
+  UrqStopWorkerPool(std::move(pool));
+  CHECK(service.initialized == 8);
+  CHECK(service.last_terminated == 1);
+}
+
+TEST_CASE("a handler that throws loses its thread, not the pool") {
+  auto driver = std::make_shared<Driver>();
+  Service service;
+  std::atomic<int> calls{0};
+  service.handle = [&](uint8_t*) -> int {
+    if (++calls == 1) throw 1;
+    CHECK(UrqThreadBufferAlloc(100) != nullptr);
+    return 5;
+  };
+  auto pool = UrqCreateWorkerPool({.minimum = 2, .maximum = 2});
+  REQUIRE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  driver->Send(50);
+  driver->AwaitAnswers(49);
+  CHECK(driver->LastStatus() == 5);
+  UrqStopWorkerPool(std::move(pool));
+  CHECK(service.last_terminated == 1);
+}
+
+TEST_CASE("a pool that the driver refuses calls nothing") {
+  auto driver = std::make_shared<Driver>();
+  driver->refuses_ = true;
+  Service service;
+  auto pool = UrqCreateWorkerPool({.minimum = 3});
+  CHECK_FALSE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  UrqStopWorkerPool(std::move(pool));
+  CHECK(service.initialized + service.last_terminated == 0);
+  UrqStopWorkerPool(UrqCreateWorkerPool({}));  // one that never started
+}
+
+TEST_CASE("a caller-driven pool serves on its owner's thread alone") {
+  auto driver = std::make_shared<Driver>();
+  Service service;
+  auto pool = UrqCreateWorkerPool(
+      {.mode = UrqMode::kCallerDriven, .owner_thread_id = platform::GetCurrentThreadId()});
+  REQUIRE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  int served = 0;
+  service.handle = [&](uint8_t*) {
+    ++served;
+    CHECK_FALSE(UrqLibDispatchRequests(*pool, 0, 0));  // from inside a request
+    CHECK(platform::GetLastError() == DriverError::kNotOwnerThread);
+    return 7;
+  };
+  driver->Send(3);
+  CHECK(UrqLibDispatchRequests(*pool, 60000, 1));
+  CHECK(served == 1);
+  CHECK(driver->LastStatus() == 7);
+  CHECK(UrqLibDispatchRequests(*pool, 60000, 0));
+  CHECK(served == 3);
+  std::thread([&] { CHECK_FALSE(UrqLibDispatchRequests(*pool, 0, 0)); }).join();
+
+  // Another thread ends the pool while the owner goes on serving.
+  UrqWorkerPool& owned = *pool;
+  std::thread stopping([&] { UrqStopWorkerPool(std::move(pool)); });
+  while (UrqLibDispatchRequests(owned, 20, 0)) {
+  }
+  stopping.join();
+  CHECK(service.last_terminated == 1);
+}
