@@ -12,6 +12,7 @@
 #include "netlib/base/component/thread_data_registry.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/files/exported_stream.h"
+#include "netlib/crypto/cng/entry_points.h"
 #include "tarnconnect.h"
 
 using namespace tarn;
@@ -163,6 +164,7 @@ void LibraryDetach() {
   TarnConnect_TARN_StaticDestroy();
   TarnConnect_FUSE_StaticDestroy();
   TarnConnect_NFS_StaticDestroy();
+  crypto::CngUnloadAll();
   ThreadDataRegistry::TearDown();
 }
 

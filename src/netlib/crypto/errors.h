@@ -6,8 +6,7 @@ namespace tarn::crypto {
 
 struct CryptoError {
   enum : int {
-    kNotOnPlatform =
-        600,  // the platform doesn't serve the algorithm, lacks the function, has no random bytes
+    kNotOnPlatform = 600,  // it lacks the algorithm or the function, or has no random bytes
     kPlatformKeyLength = 601,
     kPlatformDataLength = 602,  // of the data or the initialisation vector
     kPlatformMode = 604,

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <optional>
 
+#include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/cipher/options.h"
 #include "netlib/crypto/cipher/padding.h"
 #include "netlib/crypto/errors.h"
@@ -20,14 +21,10 @@ struct CipherRow {
   int mode;   // unless the setup says another
 };
 
-constexpr int kAes = 0;
-constexpr int kTripleDes = 2;
-constexpr int kAesGcm = 15;
-
 constexpr CipherRow kCiphers[] = {
-    {kAes, u"AES", 16, CipherMode::kCbc},
-    {kTripleDes, u"3DES", 8, CipherMode::kCbc},
-    {kAesGcm, u"AES", 16, CipherMode::kGcm},
+    {AlgorithmId::kAes, u"AES", 16, CipherMode::kCbc},
+    {AlgorithmId::kTripleDes, u"3DES", 8, CipherMode::kCbc},
+    {AlgorithmId::kAesGcm, u"AES", 16, CipherMode::kGcm},
 };
 
 struct ModeRow {
@@ -48,8 +45,9 @@ constexpr size_t kMaxNonce = 16;
 // The key as the platform wants it: two keys of Triple DES are used as K1, K2, K1.
 int TakeKey(int algorithm, ByteView given, ByteString& key) {
   const size_t length = given.size();
-  const bool is_double = algorithm == kTripleDes && length == 16;
-  const bool is_known = length == 24 || (algorithm != kTripleDes && (length == 16 || length == 32));
+  const bool is_double = algorithm == AlgorithmId::kTripleDes && length == 16;
+  const bool is_known =
+      length == 24 || (algorithm != AlgorithmId::kTripleDes && (length == 16 || length == 32));
   if (!is_double && !is_known) return CryptoError::kPlatformKeyLength;
   if (int error = key.Assign(given)) return error;
   return is_double ? key.AppendBytes(given.first(8)) : 0;
@@ -98,7 +96,7 @@ int CngCipher::Init(int algorithm, const CipherSetup& setup) {
   Options options;
   options.feedback_bits = block_ * 8;
   if (int error = options.Parse(setup.options)) return error;
-  if (mode_ == CipherMode::kXts && algorithm == kAes) return InitXts(setup, options);
+  if (mode_ == CipherMode::kXts && algorithm == AlgorithmId::kAes) return InitXts(setup, options);
 
   String key;
   key.MakeSecure();

@@ -13,7 +13,7 @@ namespace tarn::crypto {
 
 class CngCipher : public Cipher {
  public:
-  // The algorithm is the holder's id: 0 AES, 2 Triple DES, 15 AES-GCM.
+  // The algorithm is an AlgorithmId.
   int Init(int algorithm, const CipherSetup& setup) override;
   int Encrypt(ByteView data, bool final, ByteString& output, int* done) override;
   int Decrypt(ByteView data, bool final, ByteString& output, int* done) override;

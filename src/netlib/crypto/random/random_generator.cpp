@@ -1,8 +1,10 @@
 #include "netlib/crypto/random/random_generator.h"
 
+#include <algorithm>
 #include <cstdint>
 
 #include "netlib/crypto/cng/entry_points.h"
+#include "netlib/crypto/random/hash_drbg.h"
 
 namespace tarn::crypto {
 
@@ -20,13 +22,37 @@ platform::CryptoHandle OpenContainer(CngRandomSet::Advapi32& advapi32) {
 
 }  // namespace
 
+RandomGenerator::RandomGenerator() = default;
+
+RandomGenerator::~RandomGenerator() {
+  Release();
+}
+
 RandomGenerator& RandomGenerator::Process() {
   static auto* generator = new RandomGenerator;  // threads may draw while the process ends
   return *generator;
 }
 
 int RandomGenerator::GetBytes(void* buffer, size_t count) {
-  return PlatformBytes(platform_, buffer, count);
+  if (RandomSource::current == RandomSource::kPlatform) return PlatformBytes(platform_, buffer, count);
+  return DrbgBytes(static_cast<uint8_t*>(buffer), count);
+}
+
+int RandomGenerator::DrbgBytes(uint8_t* bytes, size_t count) {
+  if (bytes == nullptr) return 0;
+  std::lock_guard lock(drbg_mutex_);
+  if (drbg_ == nullptr) {
+    auto drbg = std::make_unique<HashDrbg>();
+    if (int error = drbg->Instantiate({})) return error;
+    drbg_ = std::move(drbg);
+  }
+  while (count > 0) {
+    const size_t piece = std::min(count, HashDrbg::kMaxRequest);
+    if (int error = drbg_->Generate({bytes, piece})) return error;
+    bytes += piece;
+    count -= piece;
+  }
+  return 0;
 }
 
 int RandomGenerator::GetNonZeroBytes(void* buffer, size_t count) {
@@ -47,6 +73,8 @@ int RandomGenerator::FillString(int count, ByteString& string) {
 
 void RandomGenerator::Release() {
   ReleasePlatformContext(platform_);
+  std::lock_guard lock(drbg_mutex_);
+  drbg_.reset();
 }
 
 int RandomGenerator::PlatformBytes(PlatformContext& context, void* buffer, size_t count) {

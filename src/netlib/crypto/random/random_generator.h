@@ -7,13 +7,23 @@
 // Any thread may draw from one generator.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
+#include <memory>
 #include <mutex>
 
 #include "netlib/base/text/string.h"
 #include "platform/crypto/handles.h"
 
 namespace tarn::crypto {
+
+class HashDrbg;
+
+// Where all generators draw from.
+struct RandomSource {
+  enum : int { kHashDrbg = 0, kPlatform = 1 };
+  static inline std::atomic<int> current = kPlatform;
+};
 
 class RandomGenerator {
  public:
@@ -23,8 +33,8 @@ class RandomGenerator {
     platform::CryptoHandle handle = 0;
   };
 
-  RandomGenerator() = default;
-  ~RandomGenerator() { Release(); }
+  RandomGenerator();
+  ~RandomGenerator();
   RandomGenerator(const RandomGenerator&) = delete;
   RandomGenerator& operator=(const RandomGenerator&) = delete;
 
@@ -44,7 +54,11 @@ class RandomGenerator {
   static void ReleasePlatformContext(PlatformContext& context);
 
  private:
+  int DrbgBytes(uint8_t* bytes, size_t count);
+
   PlatformContext platform_;
+  std::mutex drbg_mutex_;  // guards drbg_
+  std::unique_ptr<HashDrbg> drbg_;
 };
 
 }  // namespace tarn::crypto

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/cng/entry_points.h"
 
 using namespace tarn;
@@ -16,9 +17,9 @@ using namespace tarn::platform;
 
 namespace {
 
-constexpr int kAes = 0;
-constexpr int kTripleDes = 2;
-constexpr int kAesGcm = 15;
+constexpr int kAes = AlgorithmId::kAes;
+constexpr int kTripleDes = AlgorithmId::kTripleDes;
+constexpr int kAesGcm = AlgorithmId::kAesGcm;
 
 std::string Sequence(int length) {
   std::string bytes(static_cast<size_t>(length), 0);

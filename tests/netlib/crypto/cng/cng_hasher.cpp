@@ -6,8 +6,8 @@
 #include <string>
 
 #include "netlib/base/errors.h"
-#include "netlib/base/text/hex.h"
 #include "netlib/crypto/cng/entry_points.h"
+#include "netlib/crypto/hex_of.h"
 
 using namespace tarn;
 using namespace tarn::crypto;
@@ -22,9 +22,7 @@ constexpr int kSha256 = 1;
 constexpr char kAbc[] = "a9993e364706816aba3e25717850c26c9cd0d89d";
 
 std::string Digest(const Hasher& hasher) {
-  String hex;
-  REQUIRE(BytesAppendHex(hex, hasher.GetDigest().data(), hasher.GetDigestSize()) == 0);
-  return hex.Data();
+  return HexOf(hasher.GetDigest());
 }
 
 }  // namespace

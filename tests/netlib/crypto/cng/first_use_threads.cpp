@@ -15,6 +15,8 @@ using namespace tarn::platform;
 TEST_CASE("what is opened at the first use is opened once, however many threads come first") {
   CngUnloadAll();
   ForcedResult no_cng("Bcrypt.dll", "BCryptGenRandom", CryptoStatus::kFailed);
+  uint8_t byte;
+  REQUIRE(RandomGenerator().GetBytes(&byte, 1) == 0);  // makes the key container, which stays
   const int providers = CallCount("Bcrypt.dll", "BCryptOpenAlgorithmProvider");
   const int contexts = CallCount("Advapi32.dll", "CryptAcquireContextA");
   RandomGenerator generator;
@@ -30,5 +32,5 @@ TEST_CASE("what is opened at the first use is opened once, however many threads 
   for (std::thread& thread : threads) thread.join();
   CHECK(succeeded == 8);
   CHECK(CallCount("Bcrypt.dll", "BCryptOpenAlgorithmProvider") == providers + 1);
-  CHECK(CallCount("Advapi32.dll", "CryptAcquireContextA") == contexts + 2);  // the container is new
+  CHECK(CallCount("Advapi32.dll", "CryptAcquireContextA") == contexts + 1);
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "netlib/crypto/cng/entry_points.h"
+#include "netlib/crypto/random/hash_drbg.h"
 #include "platform/random.h"
 
 using namespace tarn;
@@ -15,30 +16,37 @@ using namespace tarn::platform;
 
 TEST_CASE("a draw takes the first source that works, and only that") {
   struct {
-    const char* failing;
-    int opened;  // contexts by the first draw, one call failing since the container is new
+    bool has_cng;
+    bool has_capi;
+    int opened;  // contexts, by the first draw
     int error;
   } cases[] = {
-      {nullptr, 0, 0},
-      {"BCryptGenRandom", 2, 0},
-      {"CryptGenRandom", 1, CryptoError::kNotOnPlatform},  // and BCryptGenRandom: its module is hidden
+      {false, true, 1, 0},
+      {true, true, 0, 0},
+      {false, false, 1, CryptoError::kNotOnPlatform},
   };
   auto opened = [] { return CallCount("Advapi32.dll", "CryptAcquireContextA"); };
+  {
+    ForcedResult no_cng("Bcrypt.dll", "BCryptGenRandom", CryptoStatus::kFailed);
+    uint8_t byte;
+    REQUIRE(RandomGenerator().GetBytes(&byte, 1) == 0);  // makes the key container, which stays
+  }
   for (auto& c : cases) {
-    CAPTURE(c.failing);
-    std::optional<HiddenModule> no_bcrypt;
+    CAPTURE(c.has_cng);
+    CAPTURE(c.has_capi);
+    std::optional<HiddenModule> no_cng;
     std::optional<ForcedResult> no_capi;
-    if (c.failing != nullptr) no_bcrypt.emplace("Bcrypt.dll");
-    if (c.error != 0) no_capi.emplace("Advapi32.dll", c.failing, 0);
+    if (!c.has_cng) no_cng.emplace("Bcrypt.dll");
+    if (!c.has_capi) no_capi.emplace("Advapi32.dll", "CryptGenRandom", 0);
     CngUnloadAll();
 
     RandomGenerator generator;
     std::vector<uint8_t> bytes(64);
     const int before = opened();
-    CHECK(generator.GetBytes(bytes.data(), bytes.size()) == c.error);
-    CHECK(opened() == before + c.opened);
-    CHECK(generator.GetBytes(bytes.data(), bytes.size()) == c.error);
-    CHECK(opened() == before + c.opened);
+    for (int draw = 0; draw < 2; ++draw) {
+      CHECK(generator.GetBytes(bytes.data(), bytes.size()) == c.error);
+      CHECK(opened() == before + c.opened);
+    }
     CHECK(std::all_of(bytes.begin(), bytes.end(), [](uint8_t b) { return b == 0; }) == (c.error != 0));
   }
   CngUnloadAll();
@@ -62,4 +70,19 @@ TEST_CASE("zero bytes are drawn again") {
   CHECK(bytes[1] == 5);
   CHECK(generator.GetNonZeroBytes(bytes, 1) == CryptoError::kNotOnPlatform);
   CHECK(generator.GetBytes(nullptr, 3) == 0);
+}
+
+TEST_CASE("bytes of the library's own generator need a seed of the platform's, once") {
+  RandomSource::current = RandomSource::kHashDrbg;
+  const std::vector<uint8_t> seed(32, 5);
+  std::vector<uint8_t> bytes(HashDrbg::kMaxRequest + 9);
+  {
+    ScriptedRandom scripted(seed);
+    RandomGenerator generator;
+    CHECK(generator.GetBytes(bytes.data(), bytes.size()) == 0);
+    CHECK(bytes.back() != 0);
+    RandomGenerator second;
+    CHECK(second.GetBytes(bytes.data(), 1) == CryptoError::kNotOnPlatform);
+  }
+  RandomSource::current = RandomSource::kPlatform;
 }
