@@ -114,3 +114,25 @@ TEST_CASE("on every curve, keys, signatures and secrets go both ways with libcry
     }
   });
 }
+
+TEST_CASE("explicit parameters are recognised whatever their seed, cofactor and leading zeros") {
+  EcCurveParams explicit_curve = *EcCurveOf(EcCurveId::kSecp256r1), predefined;
+  EcCurveParams unknown;
+  unknown.p = explicit_curve.p;
+  CHECK(unknown.GetId() == EcTableId::kUnknown);
+
+  REQUIRE(unknown.Load(EcTableId::kUnknown) == 0);
+  CHECK_FALSE(unknown.IsValid());
+  CHECK(predefined.Load(33) == PubkeyError::kEcUnsupported);
+
+  EcCurveParams read;  // as a certificate's parameters are
+  read.p = explicit_curve.p;
+  read.a = explicit_curve.a;
+  read.b = explicit_curve.b;
+  read.gx = explicit_curve.gx;
+  read.gy = explicit_curve.gy;
+  REQUIRE(read.n.Concat(String(std::string_view("\0", 1)), explicit_curve.n) == 0);
+  read.h = 7;
+  CHECK(read.GetId() == EcTableId::kSecp256r1);
+  CHECK(read.h == 1);
+}

@@ -94,9 +94,13 @@ void BnShiftRight(FixedNumber<N>* a, int count) {  // by less than a word
   }
 }
 
+// `count` bits from a position on, less than a word; above the number they are zeros.
 template <int N>
-uint64_t BnBits(const FixedNumber<N>& a, int position, int count) {  // all of them in one word
-  return a.words[position / 64] >> (position % 64) & ((uint64_t{1} << count) - 1);
+uint64_t BnBits(const FixedNumber<N>& a, int position, int count) {
+  const int word = position / 64, shift = position % 64;
+  uint64_t bits = a.words[word] >> shift;
+  if (shift + count > 64 && word + 1 < N) bits |= a.words[word + 1] << (64 - shift);
+  return bits & ((uint64_t{1} << count) - 1);
 }
 
 // a where the mask is 0, b where it is all ones.

@@ -22,8 +22,8 @@ class MontgomeryMultiplier {
     return BnSelect(reduced, a, 0 - (borrow & (carry ^ 1)));
   }
 
-  // a · b / 2^(64N) modulo the modulus; one of the two must be below the modulus. Out of line, since a curve's formulas would
-  // otherwise outgrow the processor's cache.
+  // a · b / 2^(64N) modulo the modulus, below which one of the two must be. Out of line, since a curve's formulas
+  // would otherwise outgrow the processor's cache.
   [[gnu::noinline]] Number Multiply(const Number& a, const Number& b) const {
     uint64_t product[2 * N] = {};
 #pragma GCC unroll 9

@@ -20,7 +20,9 @@ class EcGroup {
  public:
   using Element = EcElement<N>;
   using Point = EcPoint<N>;
-  using Multiples = std::array<Point, 16>;  // 0 to 15 times a point
+  // Scalars are taken in windows of five bits, each of which stands for a digit from -16 to 16.
+  static constexpr int kWindowBits = 5;
+  using Multiples = std::array<Point, 17>;  // 0 to 16 times a point
 
   EcGroup(const EcField<N>& field, const Element& a, const Element& b)
       : field_(field), a_(a), three_b_(Three(b)), a_kind_(KindOf(a)) {}
@@ -38,10 +40,10 @@ class EcGroup {
             Add(Mul(yz, terms.plus), Mul(xy, terms.w))};
   }
 
-  // Doublings in a row are cheaper in Jacobian coordinates: x = X/Z², y = Y/Z³.
-  Point SixteenTimes(const Point& p) const {
+  // 32 times the point. Doublings in a row are cheaper in Jacobian coordinates: x = X/Z², y = Y/Z³.
+  Point NextWindow(const Point& p) const {
     Element x = Mul(p.x, p.z), y = Mul(p.y, field_.Square(p.z)), z = p.z;
-    for (int i = 0; i < 4; ++i) {
+    for (int i = 0; i < kWindowBits; ++i) {
       const Element slope = Slope(x, field_.Square(z));
       const Element y2 = Twice(y), y2_squared = field_.Square(y2);
       const Element t = Mul(y2_squared, x);
@@ -60,23 +62,30 @@ class EcGroup {
     return multiples;
   }
 
-  // Reads every entry, whatever the digit is.
-  static Point Select(const Multiples& multiples, uint64_t digit) {
+  // What a window of the scalar stands for. Every entry is read, whatever that is.
+  Point Select(const Multiples& multiples, const FixedNumber<N>& scalar, int window) const {
+    // With the bit below the window as a carry, its own top bit counts as minus 32 for the next one (Booth, 1951).
+    const int position = kWindowBits * window;
+    const uint64_t bits =
+        window == 0 ? BnBits(scalar, 0, kWindowBits) << 1 : BnBits(scalar, position - 1, kWindowBits + 1);
+    const uint64_t negative = 0 - (bits >> kWindowBits);
+    const uint64_t digit = ((bits + 1) >> 1) - (negative & (uint64_t{1} << kWindowBits));
+    const uint64_t magnitude = (digit ^ negative) - negative;
     Point chosen = multiples[0];
     for (uint64_t i = 1; i < multiples.size(); ++i) {
-      const uint64_t mask = 0 - (((digit ^ i) - 1) >> 63);
+      const uint64_t mask = 0 - (((magnitude ^ i) - 1) >> 63);
       chosen.x.residue = BnSelect(chosen.x.residue, multiples[i].x.residue, mask);
       chosen.y.residue = BnSelect(chosen.y.residue, multiples[i].y.residue, mask);
       chosen.z.residue = BnSelect(chosen.z.residue, multiples[i].z.residue, mask);
     }
+    chosen.y.residue = BnSelect(chosen.y.residue, field_.Neg(chosen.y).residue, negative);
     return chosen;
   }
 
-  Point Multiply(const FixedNumber<N>& scalar, const Point& p) const {
+  Point Multiply(const FixedNumber<N>& scalar, int windows, const Point& p) const {
     const Multiples multiples = MultiplesOf(p);
     Point sum = Infinity();
-    for (int i = 16 * N - 1; i >= 0; --i)
-      sum = Add(SixteenTimes(sum), Select(multiples, BnBits(scalar, 4 * i, 4)));
+    for (int i = windows - 1; i >= 0; --i) sum = Add(NextWindow(sum), Select(multiples, scalar, i));
     return sum;
   }
 

@@ -22,16 +22,17 @@ class PrimeCurve final : public EcPrimeCurve {
   explicit PrimeCurve(const EcCurveParams& params)
       : field_bytes_(params.FieldByteLength()),
         order_bits_(BytesBitLength(params.n)),
+        windows_(order_bits_ / EcGroup<N>::kWindowBits + 1),
         field_(NumberOf(params.p)),
         order_(NumberOf(params.n)),
         a_(field_.FromNumber(NumberOf(params.a))),
         b_(field_.FromNumber(NumberOf(params.b))),
         group_(field_, a_, b_) {
     Point p = {field_.FromNumber(NumberOf(params.gx)), field_.FromNumber(NumberOf(params.gy)), field_.One()};
-    base_.resize(kDigits / 2);
+    base_.resize(static_cast<size_t>(windows_ + 1) / 2);
     for (Multiples& row : base_) {
       row = group_.MultiplesOf(p);
-      p = group_.SixteenTimes(group_.SixteenTimes(p));
+      p = group_.NextWindow(group_.NextWindow(p));
     }
   }
 
@@ -56,7 +57,7 @@ class PrimeCurve final : public EcPrimeCurve {
 
   int PublicFromPrivate(ByteView d, String& x, String& y) const override {
     Number scalar;
-    if (!BnFromBytes(d, &scalar)) return PubkeyError::kEcInvalidKey;
+    if (!SecretFromBytes(d, &scalar)) return PubkeyError::kEcInvalidKey;
     return PointToBytes(MultiplyBase(scalar), x, y);
   }
 
@@ -69,7 +70,7 @@ class PrimeCurve final : public EcPrimeCurve {
 
   int Sign(ByteView digest, ByteView d, ByteString& signature) const override {
     Number secret;
-    if (!BnFromBytes(d, &secret) || BnIsZero(secret)) return PubkeyError::kEcInvalidKey;
+    if (!SecretFromBytes(d, &secret)) return PubkeyError::kEcInvalidKey;
     Element r = {}, s = {};
     while (r == Element{} || s == Element{}) {
       Number k;
@@ -92,18 +93,16 @@ class PrimeCurve final : public EcPrimeCurve {
     const Element w = order_.Inverse(order_.FromNumber(s));
     const Number u1 = order_.ToNumber(order_.Mul(ScalarFromDigest(digest), w));
     const Number u2 = order_.ToNumber(order_.Mul(order_.FromNumber(r), w));
-    const Point sum = group_.Add(MultiplyBase(u1), group_.Multiply(u2, q));
+    const Point sum = group_.Add(MultiplyBase(u1), group_.Multiply(u2, windows_, q));
     return !IsInfinity(sum) && XModuloOrder(sum) == order_.FromNumber(r);
   }
 
   int SharedSecret(ByteView d, ByteView x, ByteView y, ByteString& secret) const override {
     Number scalar;
     Point peer;
-    if (!BnFromBytes(d, &scalar)) return PubkeyError::kEcInvalidKey;
+    if (!SecretFromBytes(d, &scalar)) return PubkeyError::kEcInvalidKey;
     if (!PointFromBytes(x, y, &peer)) return PubkeyError::kEcNoPublicKey;
-    const Point shared = group_.Multiply(scalar, peer);
-    if (IsInfinity(shared)) return PubkeyError::kEcInvalidKey;
-    return ToBytes(AffineX(shared), field_bytes_, secret);
+    return ToBytes(AffineX(group_.Multiply(scalar, windows_, peer)), field_bytes_, secret);
   }
 
  private:
@@ -111,8 +110,6 @@ class PrimeCurve final : public EcPrimeCurve {
   using Element = EcElement<N>;
   using Point = EcPoint<N>;
   using Multiples = typename EcGroup<N>::Multiples;
-
-  static constexpr int kDigits = 16 * N;  // of four bits, in a scalar
 
   static Number NumberOf(const String& bytes) {
     Number number;
@@ -142,7 +139,6 @@ class PrimeCurve final : public EcPrimeCurve {
   static bool IsInfinity(const Point& p) { return p.z == Element{}; }
 
   int PointToBytes(const Point& p, String& x, String& y) const {
-    if (IsInfinity(p)) return PubkeyError::kEcInvalidKey;
     const Element inverse = field_.Inverse(p.z);
     if (int error = ToBytes(field_.ToNumber(field_.Mul(p.x, inverse)), field_bytes_, x)) return error;
     return ToBytes(field_.ToNumber(field_.Mul(p.y, inverse)), field_bytes_, y);
@@ -153,16 +149,22 @@ class PrimeCurve final : public EcPrimeCurve {
 
   Point MultiplyBase(const Number& scalar) const {
     const auto add_every_second = [&](Point sum, int first) {
-      for (int i = first; i < kDigits; i += 2)
-        sum = group_.Add(sum, group_.Select(base_[i / 2], BnBits(scalar, 4 * i, 4)));
+      for (int i = first; i < windows_; i += 2) sum = group_.Add(sum, group_.Select(base_[i / 2], scalar, i));
       return sum;
     };
-    return add_every_second(group_.SixteenTimes(add_every_second(group_.Infinity(), 1)), 0);
+    return add_every_second(group_.NextWindow(add_every_second(group_.Infinity(), 1)), 0);
   }
 
   // True for 1 to n - 1, which is all that a signature may hold.
   bool ScalarFromBytes(ByteView bytes, Number* out) const {
     return BnFromBytes(bytes, out) && !BnIsZero(*out) && BnLess(*out, order_.Modulus());
+  }
+
+  // A private value, which may come from a file and be above the order. False for a multiple of it.
+  bool SecretFromBytes(ByteView bytes, Number* out) const {
+    if (!BnFromBytes(bytes, out)) return false;
+    *out = order_.ToNumber(order_.FromNumber(*out));
+    return !BnIsZero(*out);
   }
 
   // Evenly from 1 to n - 1: some leaning, over many signatures, would give the private key away.
@@ -186,10 +188,11 @@ class PrimeCurve final : public EcPrimeCurve {
 
   int field_bytes_;
   int order_bits_;
+  int windows_;  // in a scalar below the order
   EcField<N> field_, order_;
   Element a_, b_;
   EcGroup<N> group_;
-  std::vector<Multiples> base_;  // row i holds 0 to 15 times 256^i · G
+  std::vector<Multiples> base_;  // row i holds 0 to 16 times 1024^i · G
 };
 
 std::unique_ptr<const EcPrimeCurve> MakeCurve(const EcCurveParams& params) {
