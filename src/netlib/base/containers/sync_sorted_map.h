@@ -4,32 +4,25 @@
 //   SyncSortedMap<int64_t, std::unique_ptr<CacheBlock>> blocks{Locking::kOwn};
 //   blocks.InsertPair(start, std::move(block));
 //   CacheBlock* found = blocks.Lookup(start).get();
-//   for (auto hold = blocks.Lock(); auto& [key, value] : blocks.Pairs()) (*value)->Flush();
+//   for (auto hold = blocks.Lock(); auto& [key, block] : blocks.Pairs()) block->Flush();
 //
 // The map owns its values as far as their type does. A removed one is destroyed after the operation
 // released the lock.
 #pragma once
 
 #include <functional>
-#include <memory>
-#include <span>
+#include <map>
 #include <utility>
 
-#include "netlib/base/containers/sync_ptr_list.h"
+#include "netlib/base/containers/optional_lock.h"
 
 namespace tarn {
 
 template <class K, class V, class Less = std::less<>>
 class SyncSortedMap {
  public:
-  // The value stays at its address while other pairs come and go.
-  struct Pair {
-    K key;
-    std::unique_ptr<V> value;
-  };
-
   explicit SyncSortedMap(Locking locking = Locking::kNone, Less less = {})
-      : pairs_(locking, Order::kSorted, ByKey{std::move(less)}) {}
+      : lock_(locking), pairs_(std::move(less)) {}
 
   // False, and the old value stays, when the key is present.
   bool InsertPair(K key, V value);
@@ -37,82 +30,77 @@ class SyncSortedMap {
   // Inserts the value, or replaces the old one in place. True when the key is new.
   bool Store(K key, V value);
 
-  // The key's value, or an empty one (0, null) when it has none. The reference stays valid until the key
-  // is removed; whether the value may still be read without the lock is the callers' agreement.
+  // The key's value, or an empty one (0, null) when it has none. It stays at its address until the key is
+  // removed; whether it may be read without the lock is the callers' agreement.
   template <class Key>
   const V& Lookup(const Key& key) const;
 
-  // Removing what is not there does nothing.
+  // Remove the key, if it is there. TakeKey hands its value over, an empty one when it had none.
   template <class Key>
   void RemoveKey(const Key& key) {
-    pairs_.RemoveKey(key);
+    TakeKey(key);
   }
-  void RemoveAt(int index) { pairs_.RemoveAt(index); }
-  void RemoveAll() { pairs_.RemoveAll(); }
-
-  // Removes the key and hands its value over; an empty one when it has none.
   template <class Key>
   V TakeKey(const Key& key);
+  void RemoveAll();
 
-  // The place of the key in Pairs(), or -1.
-  template <class Key>
-  int IndexOf(const Key& key) const {
-    return pairs_.Find(key);
-  }
-  int Count() const { return pairs_.Count(); }
+  int Count() const;
 
-  [[nodiscard]] OptionalLock::Hold Lock() const { return pairs_.Lock(); }
+  [[nodiscard]] OptionalLock::Hold Lock() const { return lock_.Take(); }
 
-  // In the order of their keys; for use under Lock(), until a pair is inserted or removed.
-  std::span<const Pair> Pairs() const { return pairs_.Elements(); }
+  // For use under Lock().
+  const std::map<K, V, Less>& Pairs() const { return pairs_; }
 
  private:
-  struct ByKey {
-    Less less;
-
-    static const K& KeyOf(const Pair& pair) { return pair.key; }
-    template <class Key>
-    static const Key& KeyOf(const Key& key) {
-      return key;
-    }
-    template <class A, class B>
-    bool operator()(const A& a, const B& b) const {
-      return less(KeyOf(a), KeyOf(b));
-    }
-  };
-
-  SyncPtrList<Pair, ByKey> pairs_;
+  OptionalLock lock_;
+  std::map<K, V, Less> pairs_;
   const V none_{};
 };
 
 template <class K, class V, class Less>
 bool SyncSortedMap<K, V, Less>::InsertPair(K key, V value) {
-  return pairs_.Add({std::move(key), std::make_unique<V>(std::move(value))});
+  auto hold = Lock();
+  return pairs_.try_emplace(std::move(key), std::move(value)).second;
 }
 
 template <class K, class V, class Less>
 bool SyncSortedMap<K, V, Less>::Store(K key, V value) {
   auto hold = Lock();
-  int index = IndexOf(key);
-  if (index < 0) return InsertPair(std::move(key), std::move(value));
-  std::swap(*Pairs()[index].value, value);
-  hold = {};  // the old value is destroyed without the lock
-  return false;
+  auto [pair, is_new] = pairs_.try_emplace(std::move(key));
+  std::swap(pair->second, value);  // the old value outlives the hold
+  return is_new;
 }
 
 template <class K, class V, class Less>
 template <class Key>
 const V& SyncSortedMap<K, V, Less>::Lookup(const Key& key) const {
   auto hold = Lock();
-  int index = IndexOf(key);
-  return index < 0 ? none_ : *Pairs()[index].value;
+  auto found = pairs_.find(key);
+  return found == pairs_.end() ? none_ : found->second;
 }
 
 template <class K, class V, class Less>
 template <class Key>
 V SyncSortedMap<K, V, Less>::TakeKey(const Key& key) {
-  Pair taken = pairs_.TakeKey(key);
-  return taken.value ? std::move(*taken.value) : V{};
+  auto hold = Lock();
+  auto found = pairs_.find(key);
+  if (found == pairs_.end()) return V{};
+  V taken = std::move(found->second);
+  pairs_.erase(found);
+  return taken;
+}
+
+template <class K, class V, class Less>
+void SyncSortedMap<K, V, Less>::RemoveAll() {
+  std::map<K, V, Less> removed(pairs_.key_comp());  // outlives the hold
+  auto hold = Lock();
+  removed.swap(pairs_);
+}
+
+template <class K, class V, class Less>
+int SyncSortedMap<K, V, Less>::Count() const {
+  auto hold = Lock();
+  return static_cast<int>(pairs_.size());
 }
 
 }  // namespace tarn

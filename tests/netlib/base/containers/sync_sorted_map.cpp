@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <map>
 #include <random>
 #include <string>
@@ -27,7 +28,7 @@ TEST_CASE("a map does what std::map does, with an empty value for absent keys") 
         expected.erase(key);
         break;
       case 3:
-        map.RemoveAt(map.IndexOf(key));
+        map.RemoveKey(key);
         expected.erase(key);
         break;
     }
@@ -35,11 +36,7 @@ TEST_CASE("a map does what std::map does, with an empty value for absent keys") 
     CHECK(map.Lookup(key) == (found == expected.end() ? "" : found->second));
     REQUIRE(map.Count() == static_cast<int>(expected.size()));
   }
-  auto next = expected.begin();
-  for (auto& [key, value] : map.Pairs()) {
-    CHECK(key == next->first);
-    CHECK(*value == (next++)->second);
-  }
+  CHECK(std::ranges::equal(map.Pairs(), expected));
 }
 
 TEST_CASE("a value stays where it is while other keys come and go") {
@@ -60,5 +57,5 @@ TEST_CASE("keys that the chosen order finds equal are one") {
   map.InsertPair("a", 2);
   CHECK_FALSE(map.InsertPair("ccc", 3));
   CHECK(map.Lookup("xyz") == 1);
-  CHECK(map.Pairs()[0].key == "a");
+  CHECK(map.Pairs().begin()->first == "a");
 }
