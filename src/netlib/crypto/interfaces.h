@@ -93,8 +93,8 @@ class Cipher {
 
   [[nodiscard]] virtual int Init(int algorithm, const CipherSetup& setup) = 0;
 
-  // Both append to the output; the direction is the one of Init. `done` may be null, else it gets the number of
-  // bytes that the call took or made, see the implementing classes.
+  // Both append to the output; Decrypt is for a setup that says so. `done` may be null, else it gets the number
+  // of bytes that the call took or made, see the implementing classes.
   [[nodiscard]] virtual int Encrypt(ByteView data, bool final, ByteString& output, int* done) = 0;
   [[nodiscard]] virtual int Decrypt(ByteView data, bool final, ByteString& output, int* done) = 0;
 

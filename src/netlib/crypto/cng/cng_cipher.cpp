@@ -144,10 +144,12 @@ int CngCipher::Decrypt(ByteView data, bool final, ByteString& output, int* done)
   if (mode_ == CipherMode::kXts) return CryptXts(false, data, final, output, done);
   if (data.size() % static_cast<size_t>(segment_) > 0 && !TakesAnyLength(final))
     return CryptoError::kPlatformDataLength;
+  const int start = output.Length();
   if (int error = AppendAndCrypt(false, data, 0, MissingInSegment(data, final), output, done)) return error;
   if (!final) return 0;
   int unpadded = output.Length();
-  if (int error = RemoveBlockPadding(output.Bytes(), &unpadded, padding_)) return error;
+  if (int error = RemoveBlockPadding(output.Bytes(), &unpadded, padding_))
+    return Finish(output, start, 0, error);
   return output.Assign(unpadded, nullptr);
 }
 

@@ -8,8 +8,10 @@
 #include <string>
 #include <vector>
 
+#include "netlib/base/errors.h"
 #include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/cng/entry_points.h"
+#include "platform/random.h"
 
 using namespace tarn;
 using namespace tarn::crypto;
@@ -184,4 +186,24 @@ TEST_CASE("a function that the platform lacks ends a cipher's setup") {
     CHECK(cipher.Init(kAes, Setup(16, CipherMode::kCbc)) == CryptoError::kNotOnPlatform);
   }
   CngUnloadAll();
+}
+
+TEST_CASE("padding that can't be made or isn't one leaves the output as it was") {
+  CipherSetup setup = Setup(16, CipherMode::kCbc);
+  setup.padding = CipherPadding::kIso10126;
+  String output("kept");
+  {
+    ScriptedRandom nothing({});
+    CngCipher cipher;
+    REQUIRE(cipher.Init(kAes, setup) == 0);
+    CHECK(cipher.Encrypt(First(5), true, output, nullptr) == CryptoError::kNotOnPlatform);
+  }
+  setup.padding = CipherPadding::kNone;
+  const std::string sealed = Run(setup, std::string(16, '\x80'), {16});
+  setup.padding = CipherPadding::kPkcs7;
+  setup.decrypt = true;
+  CngCipher cipher;
+  REQUIRE(cipher.Init(kAes, setup) == 0);
+  CHECK(cipher.Decrypt(BytesOf(sealed), true, output, nullptr) == Error::kRefused);
+  CHECK(output == "kept");
 }
