@@ -1,10 +1,15 @@
 #include "netlib/crypto/kerberos_ntlm.h"
 
+#include <algorithm>
 #include <bit>
 #include <numeric>
 
 #include "netlib/base/bytes/endian.h"
 #include "netlib/base/errors.h"
+#include "netlib/base/process_settings.h"
+#include "netlib/crypto/errors.h"
+#include "netlib/crypto/primitives/des.h"
+#include "platform/memory.h"
 
 namespace tarn::crypto {
 
@@ -70,6 +75,30 @@ void DesExpandKey56(uint8_t* key) {
     const auto seven = static_cast<uint8_t>(bits << 1);
     key[i] = seven | (std::popcount(seven) % 2 == 0 ? 1 : 0);
   }
+}
+
+int DesEcbEncrypt7ByteKey(ByteView key, ByteView block, ByteString& out) {
+  if (ProcessSettings::use_fips_compliant_api) return CryptoError::kRefusedInFips;
+  if (key.size() < 7 || block.size() < kDesBlock) return Error::kBadRange;
+  uint8_t des_key[kDesKey], encrypted[kDesBlock];
+  std::copy_n(key.begin(), 7, des_key);
+  DesExpandKey56(des_key);
+  DesKeySchedule schedule;
+  DesSetupKey(schedule, des_key, DesDirection::kEncrypt);
+  DesCryptBlock(schedule, block.data(), encrypted);
+  platform::WipeMemory(des_key, sizeof des_key);
+  platform::WipeMemory(&schedule, sizeof schedule);
+  return out.AppendBytes(encrypted);
+}
+
+int NtlmDesResponse(ByteView key, ByteView challenge, ByteString& out) {
+  String padded, response;
+  if (int error = padded.Assign(key)) return error;
+  if (int error = padded.SetLength(21)) return error;
+  for (size_t third = 0; third < 3; ++third)
+    if (int error = DesEcbEncrypt7ByteKey(ByteView(padded).subspan(7 * third, 7), challenge, response))
+      return error;
+  return out.AppendBytes(response);
 }
 
 }  // namespace tarn::crypto

@@ -2,8 +2,11 @@
 
 #include <doctest/doctest.h>
 
+#include "fips_mode.h"
 #include "hex_of.h"
 #include "netlib/base/errors.h"
+#include "netlib/crypto/errors.h"
+#include "netlib/crypto/one_shot.h"
 
 using namespace tarn;
 using namespace tarn::crypto;
@@ -47,4 +50,21 @@ TEST_CASE("numbers in both orders, and short ones") {
   CHECK(ReadUInt32BigEndian(ByteView(out).first(2)) == 0x01020000);
   REQUIRE(WriteUInt32BigEndian(0x01020304, false, out) == 0);
   CHECK(HexOf(out) == "04030201");
+}
+
+TEST_CASE("the answers to an NTLM challenge in the example of MS-NLMP") {
+  String ntlm_hash, lm_hash, response;
+  REQUIRE(HashBufferByName(BytesOf({"P\0a\0s\0s\0w\0o\0r\0d\0", 16}), "MD4", ntlm_hash) == 0);
+  for (const char* half : {"PASSWOR", "D\0\0\0\0\0\0"})
+    REQUIRE(DesEcbEncrypt7ByteKey(BytesOf({half, 7}), BytesOf("KGS!@#$%"), lm_hash) == 0);
+  const uint8_t challenge[] = {0x01, 0x23, 0x45, 0x67, 0x89, 0xAB, 0xCD, 0xEF};
+  REQUIRE(NtlmDesResponse(ntlm_hash, challenge, response) == 0);
+  CHECK(HexOf(response) == "67c43011f30298a2ad35ece64f16331c44bdbed927841f94");
+  response.Clear();
+  REQUIRE(NtlmDesResponse(lm_hash, challenge, response) == 0);
+  CHECK(HexOf(response) == "98def7b87f88aa5dafe2df779688a172def11c7d5ccdef13");
+
+  FipsMode fips;
+  CHECK(NtlmDesResponse(ntlm_hash, challenge, response) == CryptoError::kRefusedInFips);
+  CHECK(response.Length() == 24);
 }

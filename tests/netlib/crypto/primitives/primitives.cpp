@@ -13,6 +13,7 @@
 #include "netlib/crypto/primitives/aes.h"
 #include "netlib/crypto/primitives/blake2b.h"
 #include "netlib/crypto/primitives/crc32.h"
+#include "netlib/crypto/primitives/des.h"
 #include "netlib/crypto/primitives/hmac.h"
 #include "netlib/crypto/primitives/keccak.h"
 #include "netlib/crypto/primitives/md2.h"
@@ -188,6 +189,54 @@ TEST_CASE("AES gives libcrypto's blocks and takes them back") {
   }
   AesKeySchedule schedule;
   CHECK_FALSE(AesSetupEncryptKey(schedule, RandomBytes(20)));
+}
+
+TEST_CASE("DES and Triple DES give libcrypto's blocks and take them back") {
+  constexpr size_t kBlocks = 200;
+  for (bool is_single : {false, true}) {
+    Bytes key = RandomBytes(24), message = RandomBytes(kDesBlock * kBlocks), expected(message.size()),
+          ours(message.size());
+    if (is_single)
+      for (size_t i = 0; i < 16; ++i) key[8 + i] = key[i] ^ 1;  // only the parity differs
+    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                            &EVP_CIPHER_CTX_free);
+    int length;
+    EVP_EncryptInit(context.get(), EVP_des_ede3_ecb(), key.data(), nullptr);
+    EVP_EncryptUpdate(context.get(), expected.data(), &length, message.data(),
+                      static_cast<int>(message.size()));
+    DesKeySchedule single, single_back;
+    TripleDesKeySchedule triple, triple_back;
+    DesSetupKey(single, key.data(), DesDirection::kEncrypt);
+    DesSetupKey(single_back, key.data(), DesDirection::kDecrypt);
+    TripleDesSetupKey(triple, key.data(), DesDirection::kEncrypt);
+    TripleDesSetupKey(triple_back, key.data(), DesDirection::kDecrypt);
+    for (auto [crypt, compared] : {std::pair{true, &expected}, std::pair{false, &message}}) {
+      const uint8_t* from = crypt ? message.data() : ours.data();
+      for (size_t at = 0; at < message.size(); at += kDesBlock)
+        if (is_single)
+          DesCryptBlock(crypt ? single : single_back, from + at, &ours[at]);
+        else
+          TripleDesCryptBlock(crypt ? triple : triple_back, from + at, &ours[at]);
+      CHECK(ours == *compared);
+    }
+  }
+}
+
+TEST_CASE("Triple DES in CBC takes keys of any length") {
+  Bytes message = RandomBytes(5 * kDesBlock), iv = RandomBytes(kDesBlock), key = RandomBytes(24);
+  for (size_t key_length : {8, 12, 16, 20, 24}) {
+    Bytes full(key.begin(), key.begin() + static_cast<ptrdiff_t>(key_length)), encrypted(message.size());
+    full.resize((key_length + 7) / 8 * 8);
+    while (full.size() < 24) full.insert(full.end(), full.begin(), full.begin() + 8);
+    std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                            &EVP_CIPHER_CTX_free);
+    int length;
+    EVP_EncryptInit(context.get(), EVP_des_ede3_cbc(), full.data(), iv.data());
+    EVP_EncryptUpdate(context.get(), encrypted.data(), &length, message.data(),
+                      static_cast<int>(message.size()));
+    TripleDesCbcDecrypt(encrypted.data(), 5, {key.data(), key_length}, iv.data());
+    CHECK(encrypted == message);
+  }
 }
 
 TEST_CASE("CRC-32 gives zlib's results") {
