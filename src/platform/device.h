@@ -25,10 +25,8 @@ class Device {
 DeviceHandle AddDevice(std::shared_ptr<Device> device);
 std::shared_ptr<Device> DeviceOfHandle(DeviceHandle handle);  // null when it is none
 
-DeviceHandle AddEventHandle(std::shared_ptr<Event> event);
-
-// Answers OpenDevice for the paths that it knows: null, with the last error set, for others. The latest one is asked
-// first; it is asked no more once this is gone.
+// Answers OpenDevice for the paths that it knows, ahead of the machine's own devices: null for others. The latest one
+// is asked first; it is asked no more once this is gone.
 class DeviceNamespace {
  public:
   using Open = std::function<std::shared_ptr<Device>(std::u16string_view path)>;

@@ -1,88 +1,118 @@
 #include "platform/devices.h"
 
-#include <algorithm>
+#include <array>
+#include <atomic>
 #include <mutex>
-#include <shared_mutex>
 #include <unordered_map>
 #include <vector>
 
 #include "platform/device.h"
+#include "platform/driver/device_names.h"
 #include "platform/errors.h"
 
 namespace tarn::platform {
 
 namespace {
 
-class EventHandle final : public Device {
+// Something that answers no control code and only travels as a handle.
+template <typename Object>
+class ObjectHandle final : public Device {
  public:
-  explicit EventHandle(std::shared_ptr<Event> behind) : event(std::move(behind)) {}
+  explicit ObjectHandle(std::shared_ptr<Object> behind) : object(std::move(behind)) {}
   int Control(uint32_t, std::span<uint8_t>, std::span<uint8_t>, uint32_t*) override {
     return SystemError::kInvalidFunction;
   }
 
-  const std::shared_ptr<Event> event;
+  const std::shared_ptr<Object> object;
 };
+
+template <typename Object>
+std::shared_ptr<Object> ObjectOfHandle(DeviceHandle handle) {
+  auto device = std::dynamic_pointer_cast<ObjectHandle<Object>>(DeviceOfHandle(handle));
+  return device ? device->object : nullptr;
+}
+
+// Handles that follow each other lie in different shards, so that busy workers don't wait for one lock.
+struct Shard {
+  std::mutex mutex;  // guards devices
+  std::unordered_map<DeviceHandle, std::shared_ptr<Device>> devices;
+};
+
+constexpr DeviceHandle kStep = 4;
+constexpr size_t kShards = 64;
 
 // Leaky, like all that other threads may still use while the process ends.
-struct Table {
-  std::shared_mutex mutex;  // guards all below
-  std::unordered_map<DeviceHandle, std::shared_ptr<Device>> devices;
-  DeviceHandle next = 4;
-  std::vector<DeviceNamespace*> namespaces;
+Shard& ShardOf(DeviceHandle handle) {
+  static auto& shards = *new std::array<Shard, kShards>;
+  return shards[handle / kStep % kShards];
+}
+
+struct Namespaces {
+  std::mutex mutex;  // guards list
+  std::vector<DeviceNamespace*> list;
 };
 
-Table& Handles() {
-  static auto* const table = new Table;
-  return *table;
+Namespaces& AllNamespaces() {
+  static auto& namespaces = *new Namespaces;
+  return namespaces;
 }
 
 }  // namespace
 
 DeviceHandle AddDevice(std::shared_ptr<Device> device) {
-  Table& table = Handles();
-  std::unique_lock lock(table.mutex);
-  DeviceHandle handle = table.next;
-  table.next += 4;
-  table.devices.emplace(handle, std::move(device));
+  static std::atomic<DeviceHandle> last{0};
+  DeviceHandle handle = last += kStep;
+  Shard& shard = ShardOf(handle);
+  std::lock_guard lock(shard.mutex);
+  shard.devices.emplace(handle, std::move(device));
   return handle;
 }
 
 std::shared_ptr<Device> DeviceOfHandle(DeviceHandle handle) {
-  Table& table = Handles();
-  std::shared_lock lock(table.mutex);
-  auto found = table.devices.find(handle);
-  return found == table.devices.end() ? nullptr : found->second;
+  Shard& shard = ShardOf(handle);
+  std::lock_guard lock(shard.mutex);
+  auto found = shard.devices.find(handle);
+  return found == shard.devices.end() ? nullptr : found->second;
 }
 
 DeviceHandle AddEventHandle(std::shared_ptr<Event> event) {
-  return AddDevice(std::make_shared<EventHandle>(std::move(event)));
+  return AddDevice(std::make_shared<ObjectHandle<Event>>(std::move(event)));
 }
 
 std::shared_ptr<Event> EventOfHandle(DeviceHandle handle) {
-  auto device = std::dynamic_pointer_cast<EventHandle>(DeviceOfHandle(handle));
-  return device ? device->event : nullptr;
+  return ObjectOfHandle<Event>(handle);
+}
+
+DeviceHandle AddFileHandle(File file) {
+  return AddDevice(std::make_shared<ObjectHandle<File>>(std::make_shared<File>(std::move(file))));
+}
+
+std::shared_ptr<File> FileOfHandle(DeviceHandle handle) {
+  return ObjectOfHandle<File>(handle);
 }
 
 DeviceNamespace::DeviceNamespace(Open open) : open_(std::move(open)) {
-  std::unique_lock lock(Handles().mutex);
-  Handles().namespaces.push_back(this);
+  std::lock_guard lock(AllNamespaces().mutex);
+  AllNamespaces().list.push_back(this);
 }
 
 DeviceNamespace::~DeviceNamespace() {
-  std::unique_lock lock(Handles().mutex);
-  std::erase(Handles().namespaces, this);
+  std::lock_guard lock(AllNamespaces().mutex);
+  std::erase(AllNamespaces().list, this);
 }
 
 DeviceHandle OpenDevice(const char16_t* path) {
   std::vector<DeviceNamespace::Open> openers;
   {
-    std::shared_lock lock(Handles().mutex);
-    for (DeviceNamespace* names : Handles().namespaces) openers.push_back(names->open_);
+    std::lock_guard lock(AllNamespaces().mutex);
+    for (DeviceNamespace* names : AllNamespaces().list) openers.push_back(names->open_);
   }
-  SetLastError(SystemError::kFileNotFound);
-  for (size_t i = openers.size(); i > 0; --i)
-    if (auto device = openers[i - 1](path)) return AddDevice(std::move(device));
-  return kNoDevice;
+  int last_error = GetLastError();
+  std::shared_ptr<Device> device;
+  for (size_t i = openers.size(); i > 0 && device == nullptr; --i) device = openers[i - 1](path);
+  int error = device ? 0 : driver::OpenByPath(path, &device);
+  SetLastError(error ? error : last_error);
+  return error ? kNoDevice : AddDevice(std::move(device));
 }
 
 bool DeviceIoControl(DeviceHandle handle, uint32_t code, void* input, uint32_t input_size, void* output,
@@ -98,15 +128,14 @@ bool DeviceIoControl(DeviceHandle handle, uint32_t code, void* input, uint32_t i
 }
 
 void CloseDevice(DeviceHandle handle) {
-  if (handle == kNoDevice || handle == 0) return;
   std::shared_ptr<Device> device;
   {
-    Table& table = Handles();
-    std::unique_lock lock(table.mutex);
-    auto found = table.devices.find(handle);
-    if (found == table.devices.end()) return;
+    Shard& shard = ShardOf(handle);
+    std::lock_guard lock(shard.mutex);
+    auto found = shard.devices.find(handle);
+    if (found == shard.devices.end()) return;
     device = std::move(found->second);
-    table.devices.erase(found);
+    shard.devices.erase(found);
   }
   int error = GetLastError();
   device->OnClose();

@@ -13,13 +13,16 @@
 #include <memory>
 
 #include "platform/events.h"
+#include "platform/files.h"
 
 namespace tarn::platform {
 
 using DeviceHandle = uint64_t;
 constexpr DeviceHandle kNoDevice = ~DeviceHandle{0};
 
-DeviceHandle OpenDevice(const char16_t* path);  // kNoDevice on failure
+// kNoDevice on failure: kFileNotFound for a device that isn't there. A mounting point opens its storage, also in the
+// native form "\\??\\Z:"; other files and folders open too, and answer each code with kInvalidFunction.
+DeviceHandle OpenDevice(const char16_t* path);
 
 // Returns when the device has answered, which may take until another thread closes the handle. `returned` may be null.
 // A code that works in place gets its block as input and no output.
@@ -29,7 +32,11 @@ bool DeviceIoControl(DeviceHandle device, uint32_t code, void* input, uint32_t i
 // What is pending on the handle ends. Leaves the last error as it was. kNoDevice and 0 are passed over.
 void CloseDevice(DeviceHandle device);
 
-// The event behind a handle that a device handed out for one; null when it is none. Wait for it as for any other.
+// Events and open files behind handles, so that control codes can carry them. CloseDevice drops the handle's share in
+// what is behind it; a look-up answers null for every other handle. Wait for an event as for any other.
+DeviceHandle AddEventHandle(std::shared_ptr<Event> event);
 std::shared_ptr<Event> EventOfHandle(DeviceHandle handle);
+DeviceHandle AddFileHandle(File file);
+std::shared_ptr<File> FileOfHandle(DeviceHandle handle);
 
 }  // namespace tarn::platform

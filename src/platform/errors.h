@@ -44,6 +44,7 @@ struct SystemError {
     kWaitTimeout = 258,
     kNoMoreItems = 259,
     kDirectoryNameInvalid = 267,
+    kNoSuchDevice = 433,
     kOperationAborted = 995,
     kIoPending = 997,
     kFileInvalid = 1006,
@@ -55,6 +56,7 @@ struct SystemError {
     kInternalError = 1359,
     kTooManyLinks = 1142,
     kCannotResolveName = 1921,
+    kPastTheLast = static_cast<int>(0xC000008C),  // how the storage bus ends a list
   };
 };
 

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/ascii.h"
 #include "platform/random.h"
 
 namespace tarn::platform {
@@ -15,8 +16,10 @@ Guid CoCreateGuid() {
   return guid;
 }
 
+// The bytes in the order of their digits; -1 is a hyphen.
+constexpr int kOrder[] = {3, 2, 1, 0, -1, 5, 4, -1, 7, 6, -1, 8, 9, -1, 10, 11, 12, 13, 14, 15};
+
 std::u16string StringFromGUID2(const Guid& guid) {
-  constexpr int kOrder[] = {3, 2, 1, 0, -1, 5, 4, -1, 7, 6, -1, 8, 9, -1, 10, 11, 12, 13, 14, 15};
   std::u16string text = u"{";
   for (int i : kOrder) {
     if (i < 0) {
@@ -27,6 +30,31 @@ std::u16string StringFromGUID2(const Guid& guid) {
     text += u"0123456789ABCDEF"[guid[i] & 15];
   }
   return text += u'}';
+}
+
+static int ValueOfDigit(char16_t digit) {
+  if (digit >= u'0' && digit <= u'9') return digit - u'0';
+  char16_t letter = ToLowerAscii(digit);
+  return letter >= u'a' && letter <= u'f' ? letter - u'a' + 10 : -1;
+}
+
+bool CLSIDFromString(std::u16string_view text, Guid* guid) {
+  constexpr size_t kLength = 38;
+  if (text.size() != kLength || text.front() != u'{' || text.back() != u'}') return false;
+  Guid read;
+  const char16_t* next = text.data() + 1;
+  for (int i : kOrder) {
+    if (i < 0) {
+      if (*next++ != u'-') return false;
+      continue;
+    }
+    int high = ValueOfDigit(next[0]), low = ValueOfDigit(next[1]);
+    if (high < 0 || low < 0) return false;
+    read[i] = static_cast<uint8_t>(high << 4 | low);
+    next += 2;
+  }
+  *guid = read;
+  return true;
 }
 
 }  // namespace tarn::platform

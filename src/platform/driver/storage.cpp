@@ -1,0 +1,138 @@
+#include "platform/driver/storage.h"
+
+#include "platform/driver/bus.h"
+#include "platform/driver/links.h"
+#include "platform/errors.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+struct Code {
+  enum : uint32_t {
+    kGetEjectionEvent = 0x242014,
+    kGetType = 0x242018,
+    kGetCharacteristics = 0x24201C,
+    kGetSectorSize = 0x242020,
+    kGetGuid = 0x242024,
+    kCreateMountingPoint = 0x242030,
+    kCreateLink = 0x242034,
+    kDeleteLink = 0x242038,
+    kCountLinks = 0x24203C,
+    kGetLink = 0x242040,
+    kGetIndex = 0x242044,
+    kGetBusGuid = 0x242048,
+    kGetBusNumber = 0x24204C,
+    kKeep = 0x242054,
+    kGetVolumeName = 0x242088,
+  };
+};
+
+// A link query: the logon session, the silo, and, for one link, its place.
+struct LinkQuery {
+  enum : uint32_t { kSession = 0, kSilo = 8, kIndex = 24, kCountSize = 24, kSize = 28 };
+};
+
+class StorageDevice : public DriverDevice {
+ public:
+  explicit StorageDevice(std::shared_ptr<Storage> storage) : storage_(std::move(storage)) {}
+
+  int Control(ControlCall& call) override {
+    if (storage_->HasVanished()) return SystemError::kNoSuchDevice;
+    const StorageProperties& properties = storage_->properties();
+    switch (call.code) {
+      case Code::kGetEjectionEvent:
+        return call.Answer(AddEventHandle(storage_->ejection()));
+      case Code::kGetType:
+        return call.Answer(static_cast<uint16_t>(properties.device_type));
+      case Code::kGetCharacteristics:
+        return call.Answer(uint32_t{properties.characteristics} | uint32_t{properties.more_characteristics}
+                                                                      << 16);
+      case Code::kGetSectorSize:
+        return call.Answer(static_cast<uint16_t>(properties.sector_size));
+      case Code::kGetGuid:
+        return call.Answer(properties.guid);
+      case Code::kGetIndex:
+        return call.Answer(storage_->index());
+      case Code::kGetBusGuid:
+        return AnswerBusGuid(call);
+      case Code::kGetBusNumber:
+        return call.Answer(uint32_t{0});
+      case Code::kKeep:
+        return Keep(call);
+      case Code::kGetVolumeName:
+        return AnswerLink(call, {.name = u"Volume" + StringFromGUID2(volume_guid())});
+      case Code::kCreateMountingPoint:
+      case Code::kCreateLink:
+        return CreateLink(call);
+      case Code::kDeleteLink:
+        return DeleteLink(call);
+      case Code::kCountLinks:
+      case Code::kGetLink:
+        return QueryLinks(call);
+    }
+    return SystemError::kInvalidFunction;
+  }
+
+ private:
+  static int AnswerBusGuid(ControlCall& call) {
+    Guid guid = {};
+    CLSIDFromString(BusGuidText(), &guid);
+    return call.Answer(guid);
+  }
+
+  const Guid& volume_guid() const { return storage_->volume_guid(); }
+
+  int Keep(ControlCall& call) {
+    if (call.input.size() < sizeof(uint32_t)) return SystemError::kInvalidParameter;
+    return call.Answer(call.Input<uint32_t>() ? AddDevice(storage_->Open()) : DeviceHandle{0});
+  }
+
+  int CreateLink(const ControlCall& call) {
+    Link link;
+    if (int error = ReadLink(call, &link)) return error;
+    if (call.code == Code::kCreateMountingPoint) link.flags = LinkFlag::kMountManager;
+    return AddLink(storage_->index(), link);
+  }
+
+  int DeleteLink(ControlCall& call) {
+    Link link;
+    if (int error = ReadLink(call, &link)) return error;
+    uint32_t flags;
+    if (int error = RemoveLink(storage_->index(), link, &flags)) return error;
+    call.Answer(flags);  // the link is gone, whether or not the caller wants to know
+    return 0;
+  }
+
+  int QueryLinks(ControlCall& call) {
+    bool is_count = call.code == Code::kCountLinks;
+    if (call.input.size() < (is_count ? LinkQuery::kCountSize : LinkQuery::kSize))
+      return SystemError::kInvalidParameter;
+    std::vector<Link> links = VisibleLinksOf(storage_->index(), call.Input<uint64_t>(LinkQuery::kSession),
+                                             call.Input<Guid>(LinkQuery::kSilo));
+    if (is_count) return call.Answer(static_cast<uint32_t>(links.size()));
+    auto index = call.Input<uint32_t>(LinkQuery::kIndex);
+    if (index >= links.size()) return SystemError::kPastTheLast;
+    return AnswerLink(call, links[index]);
+  }
+
+  const std::shared_ptr<Storage> storage_;
+};
+
+}  // namespace
+
+Storage::Storage(uint32_t index, StorageProperties properties)
+    : index_(index),
+      properties_(std::move(properties)),
+      volume_guid_(properties_.guid == Guid{} ? CoCreateGuid() : properties_.guid) {}
+
+std::shared_ptr<Device> Storage::Open() {
+  return std::make_shared<StorageDevice>(shared_from_this());
+}
+
+void Storage::Vanish() {
+  has_vanished_ = true;
+  RemoveLinksOf(index_);
+}
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,56 @@
+// One device of the storage bus: what it was created with, its links, and the volume on its medium. It exists until the
+// bus deletes it; handles that are still open then answer kNoSuchDevice.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/driver/control_call.h"
+#include "platform/events.h"
+#include "platform/guid.h"
+
+namespace tarn::platform::driver {
+
+struct StorageProperties {
+  uint32_t device_type = 0;
+  uint16_t characteristics = 0;
+  uint16_t more_characteristics = 0;
+  uint32_t sector_size = 0;
+  Guid guid = {};
+  std::vector<uint8_t> data;
+  std::u16string name;
+};
+
+class Storage : public std::enable_shared_from_this<Storage> {
+ public:
+  Storage(uint32_t index, StorageProperties properties);
+
+  std::shared_ptr<Device> Open();
+
+  uint32_t index() const { return index_; }
+  const StorageProperties& properties() const { return properties_; }
+  const Guid& volume_guid() const { return volume_guid_; }  // the storage's own, or one made for it
+
+  // Its user has taken it out: the event tells the library, which removes medium and storage.
+  void Eject() { ejection_->Set(); }
+  const std::shared_ptr<Event>& ejection() const { return ejection_; }
+
+  // The device is no more, before or without its deletion.
+  void Vanish();
+  bool HasVanished() const { return has_vanished_; }
+
+  bool HasMedium() const { return false; }
+
+ private:
+  const uint32_t index_;
+  const StorageProperties properties_;
+  const Guid volume_guid_;
+  const std::shared_ptr<Event> ejection_ = std::make_shared<Event>(EventReset::kManual);
+  std::atomic<bool> has_vanished_{false};
+};
+
+}  // namespace tarn::platform::driver
