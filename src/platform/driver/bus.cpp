@@ -55,7 +55,7 @@ class Bus : public DriverDevice {
       case Code::kDeleteStorage:
         return Delete(call);
       case Code::kCountStorages:
-        return call.Answer(static_cast<uint32_t>(All().size()));
+        return call.Answer(static_cast<uint32_t>(AllStorages().size()));
       case Code::kStorageAtPlace:
         return AnswerStorageAt(call);
       case Code::kOpenStorage:
@@ -67,14 +67,6 @@ class Bus : public DriverDevice {
   }
 
  private:
-  static std::vector<uint32_t> All() {
-    std::lock_guard lock(mutex);
-    std::vector<uint32_t> indexes;
-    for (const auto& storage : storages)
-      if (storage) indexes.push_back(storage->index());
-    return indexes;
-  }
-
   static int Create(ControlCall& call) {
     if (call.input.size() < CreationRecord::kData) return SystemError::kInvalidParameter;
     StorageProperties properties = {
@@ -121,9 +113,9 @@ class Bus : public DriverDevice {
 
   static int AnswerStorageAt(ControlCall& call) {
     if (call.input.size() < sizeof(uint32_t)) return SystemError::kInvalidParameter;
-    std::vector<uint32_t> indexes = All();
+    std::vector<std::shared_ptr<Storage>> all = AllStorages();
     auto place = call.Input<uint32_t>();
-    return place < indexes.size() ? call.Answer(indexes[place]) : SystemError::kPastTheLast;
+    return place < all.size() ? call.Answer(all[place]->index()) : SystemError::kPastTheLast;
   }
 
   static int Open(ControlCall& call) {
@@ -165,9 +157,12 @@ std::shared_ptr<Storage> FindStorage(uint32_t index) {
   return index < kMostStorages ? storages[index] : nullptr;
 }
 
-bool HasMedia() {
+std::vector<std::shared_ptr<Storage>> AllStorages() {
   std::lock_guard lock(mutex);
-  return std::ranges::any_of(storages, [](const auto& storage) { return storage && storage->HasMedium(); });
+  std::vector<std::shared_ptr<Storage>> all;
+  std::ranges::copy_if(storages, std::back_inserter(all),
+                       [](const auto& storage) { return storage != nullptr; });
+  return all;
 }
 
 }  // namespace tarn::platform::driver

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
+#include <vector>
 
 #include "platform/driver/control_call.h"
 #include "platform/guid.h"
@@ -17,6 +19,6 @@ std::shared_ptr<Device> OpenBus();
 std::u16string BusGuidText();
 
 std::shared_ptr<Storage> FindStorage(uint32_t index);  // null when there is none
-bool HasMedia();                                       // whether any storage has a medium
+std::vector<std::shared_ptr<Storage>> AllStorages();
 
 }  // namespace tarn::platform::driver

@@ -1,8 +1,10 @@
 #include "platform/driver/control_device.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "platform/driver/bus.h"
+#include "platform/driver/storage.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -24,6 +26,11 @@ struct Code {
     kCurrentSilo = 0x22200C,
   };
 };
+
+bool HasMedia() {
+  auto has_medium = [](const std::shared_ptr<Storage>& storage) { return storage->HasMedium(); };
+  return std::ranges::any_of(AllStorages(), has_medium);
+}
 
 std::mutex mutex;  // guards state
 DriverState state;

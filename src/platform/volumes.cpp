@@ -1,0 +1,81 @@
+#include "platform/volumes.h"
+
+#include <limits.h>
+#include <unistd.h>
+
+#include "platform/ascii.h"
+#include "platform/driver/bus.h"
+#include "platform/driver/links.h"
+#include "platform/driver/storage.h"
+#include "platform/machine.h"
+
+namespace tarn::platform {
+
+namespace {
+
+std::u16string Decimal(uint32_t number) {
+  std::string digits = std::to_string(number);
+  return {digits.begin(), digits.end()};
+}
+
+int DriveOf(std::u16string_view name) {
+  if (name.size() != 2 || name[1] != u':') return -1;
+  int index = ToLowerAscii(name[0]) - u'a';
+  return index >= 0 && index < 26 ? index : -1;
+}
+
+// The machine's own drives are one volume each, with an identifier made of the letter.
+VolumeNames NamesOfDrive(int index) {
+  Guid guid = {};
+  guid[0] = static_cast<uint8_t>(index + 1);
+  std::u16string drive = {static_cast<char16_t>(u'A' + index), u':', u'\\'};
+  return {u"\\\\?\\Volume" + StringFromGUID2(guid) + u"\\",
+          u"\\Device\\HarddiskVolume" + Decimal(index + 1),
+          {drive}};
+}
+
+VolumeNames NamesOfStorage(const driver::Storage& storage) {
+  VolumeNames names = {u"\\\\?\\Volume" + StringFromGUID2(storage.volume_guid()) + u"\\",
+                       u"\\Device\\TarnVolume" + Decimal(storage.index()),
+                       {}};
+  for (const driver::Link& link : driver::LinksOf(storage.index()))
+    if (!(link.flags & driver::LinkFlag::kNetwork)) names.mount_paths.push_back(link.name + u"\\");
+  return names;
+}
+
+bool IsOwnDrive(int index) {
+  return !Machine::Current().DriveFolder(static_cast<char>('A' + index)).empty();
+}
+
+}  // namespace
+
+uint32_t GetLogicalDrives() {
+  uint32_t drives = 0;
+  for (int index = 0; index < 26; ++index)
+    if (IsOwnDrive(index)) drives |= 1u << index;
+  for (const auto& storage : driver::AllStorages())
+    for (const driver::Link& link : driver::LinksOf(storage->index()))
+      if (int index = DriveOf(link.name); index >= 0) drives |= 1u << index;
+  return drives;
+}
+
+std::u16string GetComputerName() {
+  constexpr size_t kLongest = 15;
+  char host[HOST_NAME_MAX + 1] = {};
+  if (gethostname(host, HOST_NAME_MAX) != 0) return u"LOCALHOST";
+  std::string_view name = host;
+  name = name.substr(0, std::min(name.find('.'), kLongest));
+  std::u16string upper;
+  for (char c : name) upper += static_cast<unsigned char>(ToUpperAscii(c));
+  return upper;
+}
+
+std::vector<VolumeNames> FindVolumes() {
+  std::vector<VolumeNames> volumes;
+  for (int index = 0; index < 26; ++index)
+    if (IsOwnDrive(index)) volumes.push_back(NamesOfDrive(index));
+  for (const auto& storage : driver::AllStorages()) volumes.push_back(NamesOfStorage(*storage));
+  return volumes;
+}
+
+}  // namespace tarn::platform
