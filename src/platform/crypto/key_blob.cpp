@@ -1,5 +1,7 @@
 #include "platform/crypto/key_blob.h"
 
+#include <algorithm>
+
 namespace tarn::platform {
 
 uint32_t KeyBlobReader::TakeUInt32() {
@@ -30,6 +32,10 @@ void KeyBlobWriter::Add(uint32_t number) {
 
 void KeyBlobWriter::AddCounter(uint32_t counter) {
   Add(__builtin_bswap32(counter));
+}
+
+void KeyBlobWriter::Add(std::span<const uint8_t> bytes) {
+  std::ranges::copy(bytes, AddSpace(bytes.size()));
 }
 
 uint8_t* KeyBlobWriter::AddSpace(size_t length) {

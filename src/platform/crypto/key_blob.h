@@ -60,7 +60,7 @@ class KeyBlobWriter {
  public:
   void Add(uint32_t number);
   void AddCounter(uint32_t counter);
-  void Add(std::span<const uint8_t> bytes) { blob_.insert(blob_.end(), bytes.begin(), bytes.end()); }
+  void Add(std::span<const uint8_t> bytes);
   uint8_t* AddSpace(size_t length);  // zeros, to be filled before the next addition
   std::vector<uint8_t>& Blob() { return blob_; }
 

@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 #include <openssl/bn.h>
 
+#include "netlib/base/errors.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/pubkey/dh/dh_groups.h"
 #include "netlib/pubkey/dh/dh_key.h"
@@ -71,6 +72,46 @@ TEST_CASE("both sides compute one secret, also in a group that only the peer kno
     REQUIRE(DhComputeSharedSecretCng(client.own_public, server.x, p, server.z) == 0);
     CHECK(client.z == server.z);
     CHECK(client.z > 1);
+  }
+}
+
+TEST_CASE("an exchange on a curve keeps the peer's point, or refuses what is none") {
+  for (int curve_id : {EcCurveId::kSecp521r1, EcCurveId::kX25519}) {
+    CAPTURE(curve_id);
+    DhKey server, client;
+    server.own_key.curve_id = client.peer_key.curve_id = curve_id;
+    REQUIRE(TlsPrepareEcdheKey(server) == 0);
+    String point = server.own_key.encoded_public_key;
+    if (point.IsEmpty()) REQUIRE(server.own_key.GetEncodedPoint(false, point) == 0);
+    client.is_ecdh = true;
+    REQUIRE(client.SetPeerPublic(point) == 0);
+    CHECK(client.bits == server.bits);
+    CHECK(client.peer_key.x == server.own_key.x);
+    REQUIRE(client.GenerateEphemeral() == 0);
+    CHECK(client.own_key.curve_id == curve_id);
+    if (curve_id == EcCurveId::kX25519) continue;
+    point.Bytes()[0] = 5;
+    CHECK(client.SetPeerPublic(point) == PubkeyError::kEcInvalidKey);
+  }
+}
+
+TEST_CASE("a group is chosen by TLS's number or by its exact size") {
+  struct {
+    DhGroupChoice choice;
+    int error, bits, named_group;
+  } cases[] = {
+      {{TlsNamedGroup::kFfdhe3072, true}, 0, 3072, TlsNamedGroup::kFfdhe3072},
+      {{1536, false}, 0, 1536, 0},
+      {{1600, false}, 0, 1024, 0},
+      {{2048, false, true}, 0, 512, 0},
+      {{30, true}, Error::kRefused, 0, 30},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.choice.number_or_bits);
+    DhKey exchange;
+    CHECK(TlsPrepareEphemeralKey(exchange, c.choice) == c.error);
+    CHECK(exchange.bits == c.bits);
+    CHECK(exchange.named_group == c.named_group);
   }
 }
 

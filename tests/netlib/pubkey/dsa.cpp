@@ -17,16 +17,18 @@ namespace {
 
 struct SizedKey {
   int bits, q_length;
+  bool is_seeded;
   DsaKeyData key;
 };
 
 // One for each length of q; made once, since that takes a while.
 const std::vector<SizedKey>& Keys() {
   static const std::vector<SizedKey> keys = [] {
-    std::vector<SizedKey> made = {{512, 20, {}}, {2048, 32, {}}};
+    std::vector<SizedKey> made = {{512, 20, false, {}}, {2048, 32, false, {}}, {576, 20, true, {}}};
     for (SizedKey& sized : made) {
       SoftDsa dsa;
-      REQUIRE(dsa.SetKeySize(sized.bits, sized.key) == 0);
+      REQUIRE((sized.is_seeded ? DsaGenerateParameters(sized.bits, sized.key)
+                               : dsa.SetKeySize(sized.bits, sized.key)) == 0);
     }
     return made;
   }();
@@ -48,7 +50,7 @@ bool Verifies(SoftDsa& dsa, ByteView digest, ByteView signature) {
 }  // namespace
 
 TEST_CASE("a new DSA key has a domain and a public value that belong together") {
-  for (const auto& [bits, q_length, key] : Keys()) {
+  for (const auto& [bits, q_length, is_seeded, key] : Keys()) {
     CAPTURE(bits);
     const BigInteger p = BigInteger::FromBytes(key.p), q = BigInteger::FromBytes(key.q);
     BigInteger power;
@@ -70,7 +72,7 @@ TEST_CASE("a new DSA key has a domain and a public value that belong together") 
 }
 
 TEST_CASE("DSA signatures pass between us and libcrypto, whatever the digest's length") {
-  for (const auto& [bits, q_length, key] : Keys()) {
+  for (const auto& [bits, q_length, is_seeded, key] : Keys()) {
     const Libcrypto<EVP_PKEY> other = ToLibcrypto(key);
     SoftDsa dsa;
     REQUIRE(dsa.ImportKey(key) == 0);
