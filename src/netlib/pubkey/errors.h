@@ -50,6 +50,10 @@ struct PubkeyError {
     kEcNoPartyUInfo = 1412,
     kEcNoPartyVInfo = 1413,
     kEcCurvesDiffer = 1414,
+    kIesKdfHash = 1415,
+    kIesMacHash = 1416,
+    kIesScheme = 1417,
+    kIesBadMessage = 1418,
 
     kDivisionByZero = 2001,
     kNotInvertible = 2002,
