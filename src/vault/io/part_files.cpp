@@ -1,5 +1,6 @@
 #include "vault/io/part_files.h"
 
+#include <algorithm>
 #include <mutex>
 #include <shared_mutex>
 
@@ -152,28 +153,35 @@ int VaultPartFileSet::SetSize(uint64_t size) {
   return 0;
 }
 
-int VaultPartFileSet::FindPart(uint64_t offset, uint32_t length, Part** part) {
-  const uint64_t number = offset / part_size_;
-  if (number >= parts_.size() || offset % part_size_ + length > part_size_)
-    return VaultError::kInvalidParameter;
-  *part = parts_[number].get();
+template <typename Bytes, typename Move>
+int VaultPartFileSet::ForEachPart(uint64_t offset, Bytes* bytes, uint32_t length, const Move& move) {
+  std::shared_lock lock(lock_);
+  if (offset + length > parts_.size() * uint64_t{part_size_}) return VaultError::kInvalidParameter;
+  while (length > 0) {
+    const uint32_t place = static_cast<uint32_t>(offset % part_size_);
+    const uint32_t here = std::min(length, part_size_ - place);
+    if (int error = move(*parts_[offset / part_size_], place, bytes, here)) return error;
+    offset += here;
+    bytes += here;
+    length -= here;
+  }
   return 0;
 }
 
 int VaultPartFileSet::Read(uint64_t offset, void* buffer, uint32_t length) {
-  std::shared_lock lock(lock_);
-  Part* part = nullptr;
-  if (int error = FindPart(offset, length, &part)) return error;
-  return part->file->Read(offset % part_size_, buffer, length);
+  return ForEachPart(offset, static_cast<uint8_t*>(buffer), length,
+                     [](Part& part, uint32_t place, uint8_t* bytes, uint32_t count) {
+                       return part.file->Read(place, bytes, count);
+                     });
 }
 
 int VaultPartFileSet::Write(uint64_t offset, const void* data, uint32_t length) {
-  std::shared_lock lock(lock_);
-  Part* part = nullptr;
-  if (int error = FindPart(offset, length, &part)) return error;
-  int error = part->file->Write(offset % part_size_, data, length);
-  part->written = true;
-  return error;
+  return ForEachPart(offset, static_cast<const uint8_t*>(data), length,
+                     [](Part& part, uint32_t place, const uint8_t* bytes, uint32_t count) {
+                       int error = part.file->Write(place, bytes, count);
+                       part.written = true;
+                       return error;
+                     });
 }
 
 }  // namespace tarn::vault

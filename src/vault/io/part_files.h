@@ -42,7 +42,9 @@ class VaultPartFileSet : public VaultIo {
   [[nodiscard]] int DropLastPart();
   [[nodiscard]] int Resize(Part& part, uint64_t size);
   [[nodiscard]] int PartName(uint32_t number, std::u16string* name) const;
-  [[nodiscard]] int FindPart(uint64_t offset, uint32_t length, Part** part);
+  // Moves the bytes part by part.
+  template <typename Bytes, typename Move>
+  [[nodiscard]] int ForEachPart(uint64_t offset, Bytes* bytes, uint32_t length, const Move& move);
 
   const uint32_t part_size_;
   const PartNamer namer_;

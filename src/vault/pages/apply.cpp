@@ -50,7 +50,7 @@ class Apply {
     copy->SetState(PageState::kCopy);
     copy->SetLink(copy_link);
     copy.SetHome(copy.number());
-    return error != 0 ? error : work_.WriteNow(home);
+    return error != 0 ? error : work_.Write(home);
   }
 
   // Everything that names the old place names the new one, and what the page refers to has the new owner.
@@ -75,7 +75,7 @@ class Apply {
     if (type == nullptr) return VaultError::kCorrupted;
     type->ReplaceReference(*owner, page.Get<uint16_t>(PageOffset::kPosition) - 1u, from, to);
     if (int error = VaultCacheMarkDirty(owner)) return error;
-    return work_.WriteNow(owner);
+    return work_.Write(owner);
   }
 
   [[nodiscard]] int SetOwner(const PageReference& reference, uint32_t owner) {
@@ -84,7 +84,7 @@ class Apply {
     if (!IsOfKind(page->Type(), reference.kind)) return VaultError::kCorrupted;
     page->SetOwner(owner);
     if (int error = VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize)) return error;
-    return work_.WriteNow(page);
+    return work_.Write(page);
   }
 
   [[nodiscard]] int RunHandler(const JournaledPage& journaled) {
@@ -93,7 +93,7 @@ class Apply {
     PageHold page;
     if (int error = VaultCacheGetPage(work_.cache, journaled.number, &page)) return error;
     if (int error = type->Commit(work_, page, journaled.state)) return error;
-    return work_.WriteNow(page);
+    return work_.Write(page);
   }
 
   uint32_t CurrentPlace(uint32_t number) const {

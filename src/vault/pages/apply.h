@@ -20,7 +20,7 @@ struct JournaledPage {
 // Tells the layers that keep page numbers in memory that a page has moved.
 using PageMovedHook = std::function<void(uint8_t type, uint32_t from, uint32_t to)>;
 
-// Writes every page it changes but for the bitmap pages, which the caller finds in `work` and writes last.
+// The pages that it changes are in `work`, for the caller to write.
 [[nodiscard]] int ApplyJournal(CommitWork& work, const PageTypes& types,
                                const std::vector<JournaledPage>& pages, const PageMovedHook& moved);
 

@@ -553,9 +553,7 @@ uint32_t VaultBitmapPageFor(const VaultBitmap& bitmap, uint32_t number) {
 
 int VaultBitmapWritePages(VaultBitmap& bitmap, const std::vector<uint32_t>& bitmap_pages) {
   Lock lock(bitmap.lock);
-  for (uint32_t number : bitmap_pages)
-    if (int error = VaultCacheFlushPage(*bitmap.cache, number)) return error;
-  return 0;
+  return VaultCacheFlushPages(*bitmap.cache, bitmap_pages);
 }
 
 }  // namespace tarn::vault

@@ -1,5 +1,7 @@
 #include "vault/pages/container.h"
 
+#include <algorithm>
+
 #include "vault/base/os.h"
 #include "vault/errors.h"
 
@@ -14,6 +16,7 @@ struct Damage {
 };
 constexpr uint8_t kThisModule = 20;
 constexpr uint16_t kBeyondEnd = 1;
+constexpr uint32_t kLargestWrite = 64 << 10;
 
 }  // namespace
 
@@ -26,10 +29,31 @@ int VaultContainer::ReadPage(uint32_t number, uint8_t* bytes) {
   return io_->Read(uint64_t{number} * page_size_, bytes, page_size_);
 }
 
-int VaultContainer::WritePage(uint32_t number, const uint8_t* bytes, uint32_t first, uint32_t length) {
+int VaultContainer::WriteParts(const std::vector<PagePart>& parts) {
   if (read_only_) return VaultError::kReadOnly;
-  if (failure_ != 0) return failure_;
-  return io_->Write(uint64_t{number} * page_size_ + first, bytes + first, length);
+  auto place = [this](const PagePart& part) { return uint64_t{part.number} * page_size_ + part.first; };
+  for (size_t first = 0, end = 0; first < parts.size(); first = end) {
+    uint32_t length = 0;
+    do {
+      length += parts[end++].length;
+    } while (!io_->WholePagesOnly() && end < parts.size() &&
+             place(parts[first]) + length == place(parts[end]) &&
+             length + parts[end].length <= kLargestWrite);
+    if (failure_ != 0) return failure_;
+    if (int error = WriteRun(&parts[first], end - first, length)) return error;
+  }
+  return 0;
+}
+
+// Neighbours go in one call: for small pages the calls cost more than the copying.
+int VaultContainer::WriteRun(const PagePart* parts, size_t count, uint32_t length) {
+  const uint64_t offset = uint64_t{parts->number} * page_size_ + parts->first;
+  if (count == 1) return io_->Write(offset, parts->page + parts->first, length);
+  std::vector<uint8_t> bytes;
+  bytes.reserve(length);
+  for (const PagePart* part = parts; part < parts + count; ++part)
+    bytes.insert(bytes.end(), part->page + part->first, part->page + part->first + part->length);
+  return io_->Write(offset, bytes.data(), length);
 }
 
 int VaultContainer::SetPageCount(uint32_t count) {
@@ -89,12 +113,12 @@ bool VaultContainer::IsCovered(uint64_t ticket, BarrierPoint point) {
   return barriers_done_ >= ticket;
 }
 
-int VaultContainer::WaitForBarrier(uint64_t ticket, BarrierPoint point) {
-  if (point == dropped_point) return failure_;
+int VaultContainer::Wait(uint64_t ticket, BarrierPoint point, bool will_write) {
   std::unique_lock lock(barrier_lock_);
-  while (failure_ == 0 && barriers_done_ < ticket) {
-    if (barrier_running_) {
-      barrier_ended_.wait(lock);
+  if (will_write) will_write_.push_back(ticket);
+  while (failure_ == 0 && barriers_done_ < ticket && point != dropped_point) {
+    if (barrier_running_ || writing_ > 0) {
+      barrier_changed_.wait(lock);
       continue;
     }
     barrier_running_ = true;
@@ -107,12 +131,26 @@ int VaultContainer::WaitForBarrier(uint64_t ticket, BarrierPoint point) {
       barriers_done_ = number;
     else
       Latch(error);  // before the others wake: they would flush again, and succeed
-    barrier_ended_.notify_all();
+    writing_ += static_cast<uint32_t>(
+        std::erase_if(will_write_, [number](uint64_t waits_for) { return waits_for <= number; }));
+    barrier_changed_.notify_all();
     if (error == 0) continue;
     lock.unlock();
     return Fail(error);
   }
+  // Nobody's flush has counted it yet: it came too late for one, or for a failed container.
+  if (auto place = std::find(will_write_.begin(), will_write_.end(), ticket);
+      will_write && place != will_write_.end()) {
+    will_write_.erase(place);
+    ++writing_;
+  }
   return failure_;
+}
+
+void VaultContainer::EndWriteAfterBarrier() {
+  std::lock_guard lock(barrier_lock_);
+  --writing_;
+  barrier_changed_.notify_all();
 }
 
 void VaultContainer::Latch(int error) {

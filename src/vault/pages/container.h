@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <vector>
 
 #include "vault/io/vault_io.h"
 #include "vault/pages/header_page.h"
@@ -51,7 +52,7 @@ class VaultContainer : public PageStore {
 
   // A page beyond the end is damage: something refers to it.
   int ReadPage(uint32_t number, uint8_t* bytes) override;
-  int WritePage(uint32_t number, const uint8_t* bytes, uint32_t first, uint32_t length) override;
+  int WriteParts(const std::vector<PagePart>& parts) override;
 
   // Makes the container longer or shorter.
   [[nodiscard]] int SetPageCount(uint32_t count);
@@ -73,8 +74,13 @@ class VaultContainer : public PageStore {
   bool IsCovered(uint64_t ticket, BarrierPoint point);
   // Returns when that flush has ended, and runs it if nobody does. Its failure is final for the container:
   // nobody knows what it dropped, and the next one would succeed without it.
-  [[nodiscard]] int WaitForBarrier(uint64_t ticket, BarrierPoint point);
+  [[nodiscard]] int WaitForBarrier(uint64_t ticket, BarrierPoint point) { return Wait(ticket, point, false); }
   [[nodiscard]] int Barrier(BarrierPoint point) { return WaitForBarrier(BarrierTicket(), point); }
+
+  // For who will write a little at once and then need another barrier: the next flush waits for that. Without it
+  // each of several threads would come just too late for the flush that the others begin.
+  [[nodiscard]] int BarrierBeforeWrite(BarrierPoint point) { return Wait(BarrierTicket(), point, true); }
+  void EndWriteAfterBarrier();
 
   // The error after which the container is left as it is on the disk, for the next open to recover. 0 = none.
   int failure() const { return failure_; }
@@ -83,7 +89,9 @@ class VaultContainer : public PageStore {
   void SetFailureHook(std::function<void()> hook) { failure_hook_ = std::move(hook); }
 
  private:
+  [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
   void Latch(int error);
+  [[nodiscard]] int Wait(uint64_t ticket, BarrierPoint point, bool will_write);
 
   VaultIo* const io_;
 
@@ -98,11 +106,13 @@ class VaultContainer : public PageStore {
   std::atomic<int> failure_ = 0;
   std::function<void()> failure_hook_;
 
-  std::mutex barrier_lock_;  // guards the three below
-  std::condition_variable barrier_ended_;
+  std::mutex barrier_lock_;  // guards all below
+  std::condition_variable barrier_changed_;
   uint64_t barriers_begun_ = 0;
   uint64_t barriers_done_ = 0;
   bool barrier_running_ = false;
+  std::vector<uint64_t> will_write_;  // tickets of those who wait and will write at once
+  uint32_t writing_ = 0;              // those of them whose barrier has ended
 };
 
 }  // namespace tarn::vault

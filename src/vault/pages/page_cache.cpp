@@ -6,7 +6,7 @@
 #include <list>
 #include <mutex>
 #include <unordered_map>
-#include <vector>
+#include <utility>
 
 #include "vault/errors.h"
 
@@ -95,42 +95,45 @@ uint32_t AgedWeight(const VaultPageCache& cache, const VaultCachedPage& page) {
   return quarters >= 2 ? page.weight / quarters : page.weight;
 }
 
-// Writes the pieces that differ, one run after the other.
-int WritePieces(VaultPageCache& cache, const VaultCachedPage& page, uint32_t differs) {
-  uint32_t size = cache.settings.page_size;
-  if (cache.settings.whole_pages) return cache.store->WritePage(page.number, page.bytes.get(), 0, size);
-  uint32_t first = 0;
-  while (first < size) {
-    auto is_due = [&](uint32_t offset) {
-      return offset < size && (differs >> (offset / kPieceSize) & 1) != 0;
-    };
-    uint32_t end = first;
-    while (is_due(end)) end += std::min(kPieceSize, size);
-    if (end > first)
-      if (int error = cache.store->WritePage(page.number, page.bytes.get(), first, end - first)) return error;
-    first = end + std::min(kPieceSize, size);
+// Adds the pieces that differ, one part for each run of them.
+void AddParts(const VaultPageCache& cache, const VaultCachedPage& page, uint32_t differs,
+              std::vector<PagePart>* parts) {
+  const uint32_t size = cache.settings.page_size;
+  const uint32_t piece = std::min(kPieceSize, size);
+  if (cache.settings.whole_pages) differs = kAllPieces;
+  for (uint32_t first = 0, end = 0; first < size; first = end + piece) {
+    end = first;
+    while (end < size && (differs >> (end / kPieceSize) & 1) != 0) end += piece;
+    if (end > first) parts->push_back({page.number, page.bytes.get(), first, end - first});
   }
-  return 0;
 }
 
-// The page is neither busy nor being changed by anyone else. The lock is open while the store works.
-int Write(VaultPageCache& cache, Lock& lock, VaultCachedPage& page) {
-  if (!page.dirty) return 0;
-  Unlist(cache, page);
-  page.busy = true;
-  page.dirty = false;
-  uint32_t differs = page.differs | kHeaderPiece;
-  page.differs = 0;
-  lock.unlock();
-  cache.check->BeforeWrite(PageView(page.bytes.get()));
-  int error = WritePieces(cache, page, differs);
-  lock.lock();
-  page.busy = false;
-  if (error != 0) {
-    page.dirty = true;
-    page.differs |= differs;
+// Writes dirty pages that nobody else reads, writes or changes. The lock is open while the store works.
+int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>& pages) {
+  if (pages.empty()) return 0;
+  std::vector<uint32_t> differs;
+  for (VaultCachedPage* page : pages) {
+    Unlist(cache, *page);
+    page->busy = true;
+    page->dirty = false;
+    differs.push_back(std::exchange(page->differs, 0) | kHeaderPiece);
   }
-  ListIfUnused(cache, page);
+  lock.unlock();
+  std::vector<PagePart> parts;
+  for (size_t i = 0; i < pages.size(); ++i) {
+    cache.check->BeforeWrite(PageView(pages[i]->bytes.get()));
+    AddParts(cache, *pages[i], differs[i], &parts);
+  }
+  int error = cache.store->WriteParts(parts);
+  lock.lock();
+  for (size_t i = 0; i < pages.size(); ++i) {
+    pages[i]->busy = false;
+    if (error != 0) {
+      pages[i]->dirty = true;
+      pages[i]->differs |= differs[i];
+    }
+    ListIfUnused(cache, *pages[i]);
+  }
   cache.changed.notify_all();
   return error;
 }
@@ -167,7 +170,7 @@ void EvictOne(VaultPageCache& cache, Lock& lock) {
   if (victim == nullptr) return;
   ++cache.tick;
   uint32_t number = victim->number;
-  if (Write(cache, lock, *victim) != 0) return;
+  if (victim->dirty && Write(cache, lock, {victim}) != 0) return;
   // While it was written somebody may have taken it, or dropped it altogether.
   auto found = cache.pages.find(number);
   if (found != cache.pages.end() && found->second.listed && !found->second.dirty)
@@ -299,26 +302,40 @@ int VaultCacheOverwrite(const PageHold& page, const uint8_t* bytes) {
   return MarkPieces(page, pieces);
 }
 
-int VaultCacheFlushPage(VaultPageCache& cache, uint32_t number) {
+int VaultCacheFlushPages(VaultPageCache& cache, std::vector<uint32_t> numbers) {
+  std::sort(numbers.begin(), numbers.end());
+  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+  std::vector<VaultCachedPage*> dirty;
   Lock lock(cache.lock);
-  for (;;) {
-    auto found = cache.pages.find(number);
-    if (found == cache.pages.end()) return 0;
-    if (!found->second.busy) return found->second.loaded ? Write(cache, lock, found->second) : 0;
-    cache.changed.wait(lock);
+  for (size_t next = 0; next < numbers.size(); ++next) {
+    auto found = cache.pages.find(numbers[next]);
+    if (found == cache.pages.end()) continue;
+    if (found->second.busy) {
+      cache.changed.wait(lock);
+      dirty.clear();  // what was found before may have left meanwhile
+      next = SIZE_MAX;
+    } else if (found->second.dirty) {
+      dirty.push_back(&found->second);
+    }
   }
+  return Write(cache, lock, dirty);
 }
 
 int VaultCacheFlushAll(VaultPageCache& cache) {
+  constexpr size_t kPagesAtOnce = 64;
   Lock lock(cache.lock);
-  std::vector<uint32_t> dirty;
+  std::vector<uint32_t> numbers;
   for (const VaultCachedPage* page : cache.unused)
-    if (page->dirty) dirty.push_back(page->number);
-  std::sort(dirty.begin(), dirty.end());
-  for (uint32_t number : dirty) {
-    auto found = cache.pages.find(number);
-    if (found == cache.pages.end() || !found->second.listed) continue;
-    if (int error = Write(cache, lock, found->second)) return error;
+    if (page->dirty) numbers.push_back(page->number);
+  std::sort(numbers.begin(), numbers.end());
+  for (size_t next = 0; next < numbers.size();) {
+    std::vector<VaultCachedPage*> dirty;
+    for (; next < numbers.size() && dirty.size() < kPagesAtOnce; ++next) {
+      auto found = cache.pages.find(numbers[next]);
+      if (found != cache.pages.end() && found->second.listed && found->second.dirty)
+        dirty.push_back(&found->second);
+    }
+    if (int error = Write(cache, lock, dirty)) return error;
   }
   return 0;
 }

@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "vault/pages/page.h"
 
@@ -18,14 +19,21 @@ namespace tarn::vault {
 class VaultPageCache;
 struct VaultCachedPage;
 
+// What has to be written of a page; the rest is on the disk already.
+struct PagePart {
+  uint32_t number = 0;
+  const uint8_t* page = nullptr;  // all its bytes
+  uint32_t first = 0;
+  uint32_t length = 0;
+};
+
 // Where pages come from and go to. Called without any lock of the cache.
 class PageStore {
  public:
   virtual ~PageStore() = default;
   [[nodiscard]] virtual int ReadPage(uint32_t number, uint8_t* bytes) = 0;
-  // Stores `length` bytes of the page from `first` on; the rest is on the disk already.
-  [[nodiscard]] virtual int WritePage(uint32_t number, const uint8_t* bytes, uint32_t first,
-                                      uint32_t length) = 0;
+  // In the order of their numbers.
+  [[nodiscard]] virtual int WriteParts(const std::vector<PagePart>& parts) = 0;
 };
 
 // Looks at each page after it was read and before it is written.
@@ -102,8 +110,8 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 // Puts new bytes into the page and marks what they change in it.
 [[nodiscard]] int VaultCacheOverwrite(const PageHold& page, const uint8_t* bytes);
 
-// Writes the page if it is here and dirty, held or not. The caller is the one who may change it.
-[[nodiscard]] int VaultCacheFlushPage(VaultPageCache& cache, uint32_t number);
+// Writes those of the pages that are here and dirty, held or not. The caller is the one who may change them.
+[[nodiscard]] int VaultCacheFlushPages(VaultPageCache& cache, std::vector<uint32_t> numbers);
 
 // Writes every dirty page that nobody holds; stops at the first error.
 [[nodiscard]] int VaultCacheFlushAll(VaultPageCache& cache);

@@ -17,12 +17,10 @@ int CommitWork::SetUse(uint32_t number, PageUse use) {
   return 0;
 }
 
-int CommitWork::WriteNow(const PageHold& page) {
-  if (is_lazy) return 0;
+int CommitWork::Write(const PageHold& page) {
+  changed_pages.push_back(page.number());
   // What can be read may differ from what the disk holds, so a replay writes all of it.
-  if (is_replay)
-    if (int error = VaultCacheMarkDirty(page)) return error;
-  return VaultCacheFlushPage(cache, page.number());
+  return is_replay ? VaultCacheMarkDirty(page) : 0;
 }
 
 int FixStalePage(const PageTypes& types, uint32_t page_size, PageView page, PageCheck::Change* change) {

@@ -27,16 +27,16 @@ struct CommitWork {
   VaultPageCache& cache;
   VaultBitmap& bitmap;
   bool is_replay = false;
-  bool is_lazy = false;  // without a journal pages reach the disk when they leave the cache
   // Whether a running transaction has changed the page itself and will see to it.
   std::function<bool(uint32_t number)> is_held = {};
-  std::set<uint32_t> bitmap_pages = {};    // have to be written with the applied pages
-  std::vector<uint32_t> free_at_end = {};  // given back once no slot names the commit any more
+  std::vector<uint32_t> changed_pages = {};  // have to be written before the slot is cleared
+  std::set<uint32_t> bitmap_pages = {};      // have to be written with the applied pages
+  std::vector<uint32_t> free_at_end = {};    // given back once no slot names the commit any more
 
   // Changes the use of a page, and remembers its bitmap page if the disk has to know.
   [[nodiscard]] int SetUse(uint32_t number, PageUse use);
-  // Writes the page with the applied ones, though others may hold it.
-  [[nodiscard]] int WriteNow(const PageHold& page);
+  // Has the page written with the applied ones, before the slot is cleared.
+  [[nodiscard]] int Write(const PageHold& page);
 };
 
 class VaultPageTypeDescriptor {

@@ -54,7 +54,6 @@ std::vector<JournaledPage> JournaledPages(VaultTx& tx) {
 
 CommitWork MakeWork(VaultTxManager& manager) {
   CommitWork work{manager.cache, manager.bitmap};
-  work.is_lazy = !manager.settings.journaling;
   work.is_held = [&manager](uint32_t number) {
     uint8_t state = PageState::kNone;
     return VaultIsPageLocked(manager, number, &state) && state != PageState::kNone;
@@ -82,9 +81,9 @@ int WriteJournal(VaultTxManager& manager, CommitWork& work, const std::vector<Jo
                               &VaultPageTypeDescriptor::PreCommit))
     return error;
   if (!manager.settings.journaling) return 0;
-  for (const JournaledPage& page : pages)
-    if (int error = VaultCacheFlushPage(manager.cache, page.number)) return error;
-  return 0;
+  std::vector<uint32_t> numbers;
+  for (const JournaledPage& page : pages) numbers.push_back(page.number);
+  return VaultCacheFlushPages(manager.cache, std::move(numbers));
 }
 
 int ApplyCommit(VaultTx& tx, CommitWork& work, const std::vector<JournaledPage>& pages) {
@@ -94,7 +93,8 @@ int ApplyCommit(VaultTx& tx, CommitWork& work, const std::vector<JournaledPage>&
   if (int error = ApplyJournal(work, manager.settings.types, pages, manager.settings.page_moved))
     return error;
   tx.free_at_end = std::move(work.free_at_end);
-  if (work.is_lazy) return 0;
+  if (!manager.settings.journaling) return 0;  // pages reach the disk when they leave the cache
+  if (int error = VaultCacheFlushPages(manager.cache, std::move(work.changed_pages))) return error;
   return VaultBitmapWritePages(manager.bitmap, {work.bitmap_pages.begin(), work.bitmap_pages.end()});
 }
 
@@ -239,11 +239,7 @@ int VaultTxCommit(TxOwner owner) {
     RollBack(tx);
     return error;
   }
-  int error = 0;
-  if (manager.settings.journaling) {
-    error = container.Barrier(BarrierPoint::kJournal);
-    if (error == 0) error = manager.RegisterCommit(*tx);
-  }
+  int error = manager.settings.journaling ? manager.RegisterCommit(*tx) : 0;
   if (error == 0) error = ApplyCommit(*tx, work, pages);
   if (error != 0) {
     manager.Abandon(tx);

@@ -63,9 +63,25 @@ bool VaultTxManager::CanClear(const VaultTx& commit) {
 }
 
 int VaultTxManager::RegisterCommit(VaultTx& tx) {
+  int error = container.BarrierBeforeWrite(BarrierPoint::kJournal);
   Lock lock(mutex);
-  auto may_be_taken = [this](const VaultTx* commit) { return commit == nullptr || CanClear(*commit); };
-  while (std::none_of(slots.begin(), slots.end(), may_be_taken)) {
+  uint64_t ticket = 0;
+  const bool has_slot = HasSlot();
+  if (error == 0 && has_slot) error = WriteSlots(&tx, &ticket, lock);
+  container.EndWriteAfterBarrier();
+  if (error == 0 && !has_slot) error = WaitForSlot(lock);
+  if (error == 0 && !has_slot) error = WriteSlots(&tx, &ticket, lock);
+  lock.unlock();
+  return error != 0 ? error : container.WaitForBarrier(ticket, BarrierPoint::kSlot);
+}
+
+bool VaultTxManager::HasSlot() {
+  return std::any_of(slots.begin(), slots.end(),
+                     [this](const VaultTx* commit) { return commit == nullptr || CanClear(*commit); });
+}
+
+int VaultTxManager::WaitForSlot(Lock& lock) {
+  while (!HasSlot()) {
     if (int error = container.failure()) return error;
     auto waiting = std::find_if(slots.begin(), slots.end(), [](const VaultTx* commit) {
       return commit->stage == VaultTx::Stage::kApplied;
@@ -76,10 +92,7 @@ int VaultTxManager::RegisterCommit(VaultTx& tx) {
       return error;
     }
   }
-  uint64_t ticket = 0;
-  int error = WriteSlots(&tx, &ticket, lock);
-  lock.unlock();
-  return error != 0 ? error : container.WaitForBarrier(ticket, BarrierPoint::kSlot);
+  return 0;
 }
 
 // One header write takes out the slots whose commits are safe without them and puts in the new one. A slot may

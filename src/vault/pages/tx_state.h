@@ -64,7 +64,7 @@ class VaultTxManager {
   // Waits until nobody else changes the page; to change it, until no slot needs it either.
   [[nodiscard]] int WaitForPage(VaultTx& tx, uint32_t number, PageAccess access, Lock& lock);
 
-  // Names the journal chain in a slot. The commit counts when this returns 0.
+  // Makes the written journal safe and names it in a slot. The commit counts when this returns 0.
   [[nodiscard]] int RegisterCommit(VaultTx& tx);
 
   // Brings an applied commit one step nearer to its end. Opens the lock; the commit may be gone afterwards.
@@ -105,6 +105,8 @@ class VaultTxManager {
   void ReleaseLocks(VaultTx& tx);
   [[nodiscard]] int WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock);
   bool CanClear(const VaultTx& commit);
+  bool HasSlot();
+  [[nodiscard]] int WaitForSlot(Lock& lock);
 };
 
 }  // namespace tarn::vault
