@@ -2,7 +2,7 @@
 # _threads.cpp exercises threads: it runs under both sanitizers, all others under the first alone. One that ends
 # in _long.cpp takes minutes or more: `ctest --test-dir build-sanitize -L long` runs it, ./test does not.
 
-add_library(tarn_inside STATIC $<TARGET_OBJECTS:tarn_objects>)
+add_library(tarn_inside SHARED $<TARGET_OBJECTS:tarn_objects>)  # the programs link in no time
 target_link_libraries(tarn_inside PUBLIC tarn_objects)
 add_library(test_main OBJECT tests/main.cpp)
 target_link_libraries(test_main PUBLIC nettle gcrypt)  # for comparison, as libcrypto

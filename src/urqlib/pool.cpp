@@ -78,7 +78,7 @@ class UrqWorkerPool {
   void ServeRequests(UrqWorker& worker);
   bool Fetch(UrqWorker& worker, size_t block_size);
   bool Serve(UrqWorker& worker);
-  void EndWorker(UrqWorker& worker, bool was_registered);
+  void EndWorker(UrqWorker& worker);
 
   bool InitializeOwner();
   bool DispatchLoop(uint32_t milliseconds, uint32_t count);
@@ -97,7 +97,9 @@ class UrqWorkerPool {
   bool stopping_ = false;
   uint32_t starting_ = 0;    // workers that the driver has not answered yet
   uint32_t registered_ = 0;  // workers that it has taken, ever
-  uint32_t present_ = 0;     // workers that are not through with their end
+  uint32_t serving_ = 0;     // of these, the ones that have not begun to end
+  uint32_t present_ = 0;     // … and the ones that are not through with their end
+  bool last_is_ending_ = false;
 
   // Of a caller-driven pool; the owner's thread alone touches the worker.
   std::unique_ptr<UrqWorker> owner_worker_;
@@ -155,7 +157,6 @@ bool UrqWorkerPool::AddWorker() {
   }
   ++starting_;
   ++live_;
-  ++present_;
   threads_.push_back(std::move(thread));
   return true;
 }
@@ -181,12 +182,16 @@ void UrqWorkerPool::RunWorker() {
   {
     std::lock_guard lock(mutex_);
     --starting_;
-    registered_ += registered;
+    if (registered)
+      ++registered_, ++serving_, ++present_;
+    else
+      --live_;
   }
   changed_.notify_all();
+  if (!registered) return;
   SetCurrentWorker(&worker);
-  if (registered) ServeRequests(worker);
-  EndWorker(worker, registered);
+  ServeRequests(worker);
+  EndWorker(worker);
   SetCurrentWorker(nullptr);
 }
 
@@ -229,16 +234,22 @@ bool UrqWorkerPool::Serve(UrqWorker& worker) {
   return status != RequestStatus::kHandlerThrew;
 }
 
-void UrqWorkerPool::EndWorker(UrqWorker& worker, bool was_registered) {
+void UrqWorkerPool::EndWorker(UrqWorker& worker) {
   Serving serving(worker);
   std::unique_lock lock(mutex_);
-  bool is_last = --live_ == 0;
-  if (is_last) changed_.wait(lock, [this] { return present_ == 1; });  // until the others are through
-  bool served_ever = registered_ > 0;
+  --live_;
+  --serving_;
+  changed_.notify_all();
+  changed_.wait(lock, [this] { return serving_ > 0 || starting_ == 0; });  // a new one may still come
+  bool is_last = serving_ == 0 && !last_is_ending_;
+  if (is_last) {
+    last_is_ending_ = true;
+    changed_.wait(lock, [this] { return present_ == 1; });  // until the others are through
+  }
   lock.unlock();
-  if (is_last && served_ever)
+  if (is_last)
     service_->LastThreadTerminating();
-  else if (was_registered)
+  else
     service_->ThreadTerminating();
   lock.lock();
   --present_;
