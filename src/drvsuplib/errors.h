@@ -15,6 +15,9 @@ struct DriverError {
     kStorageOfOlderBus = 1237,
     kRequestTimedOut = 1460,
     kNoBusConfigured = 575,
+    kNotOurVolume = 1005,
+    kNoRequestContext = 1164,
+    kStorageNotActive = 614,
   };
 };
 

@@ -1,0 +1,133 @@
+#include "storlib/bus.h"
+
+#include <mutex>
+
+#include "drvsuplib/errors.h"
+#include "drvsuplib/misc/log.h"
+#include "netlib/base/bytes/endian.h"
+#include "platform/errors.h"
+#include "platform/registry.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+constexpr uint32_t kSynchronous = 0x20;
+constexpr int kNoMoreLinks = static_cast<int>(0xC000008C);  // the end of an enumeration, no failure
+constexpr size_t kGuidTextBytes = 78;
+
+std::mutex bus_mutex;  // guards bus_guid
+platform::Guid bus_guid = {};
+
+// The text that a registry value holds for another bus than the configured one.
+std::u16string OtherBusGuidText(uint16_t bus) {
+  constexpr std::u16string_view kKey = u"SOFTWARE\\StorLib\\Bus Enumerator";
+  std::string digits = std::to_string(bus);
+  platform::RegistryValue value;
+  if (platform::RegistryRead(kKey, std::u16string(digits.begin(), digits.end()), &value) != 0) {
+    platform::SetLastError(SystemError::kNotFound);
+    return {};
+  }
+  if (value.data.size() != kGuidTextBytes) {
+    platform::SetLastError(13);
+    return {};
+  }
+  std::u16string text;
+  for (size_t i = 0; i + sizeof(char16_t) < value.data.size(); i += sizeof(char16_t))
+    text.push_back(LoadLittle<uint16_t>(value.data.data() + i));
+  return text;
+}
+
+std::u16string BusGuidText(uint16_t bus) {
+  if (bus != 0) return OtherBusGuidText(bus);
+  platform::Guid guid = StorLibGetBusGuid();
+  if (guid != platform::Guid{}) return StorLibGuidToString(guid);
+  platform::SetLastError(DriverError::kNoBusConfigured);
+  return {};
+}
+
+platform::DeviceHandle OpenBus(uint16_t bus) {
+  std::u16string guid = BusGuidText(bus);
+  if (guid.empty()) return DsLogCallFailure("StorLibGetBusGuidString"), platform::kNoDevice;
+  platform::DeviceHandle device = platform::OpenDevice((u"\\\\.\\" + guid).c_str());
+  if (device == platform::kNoDevice) DsLogCallFailure("CreateFile");
+  return device;
+}
+
+// Sends the code and closes the handle.
+bool SendAndClose(platform::DeviceHandle device, uint32_t code, void* input, uint32_t input_size,
+                  void* output, uint32_t output_size, uint32_t* returned) {
+  if (device == platform::kNoDevice) return false;
+  bool sent = platform::DeviceIoControl(device, code, input, input_size, output, output_size, returned);
+  if (!sent && platform::GetLastError() != kNoMoreLinks) {
+    DsLogCallFailure("DeviceIoControl");
+    DsLogWrite(platform::EventType::kError, DsLogFormat("Request code for DeviceIoControl = %d", code));
+  }
+  platform::CloseDevice(device);
+  return sent;
+}
+
+}  // namespace
+
+void StorLibSetBusGuid(const platform::Guid& guid) {
+  std::lock_guard lock(bus_mutex);
+  bus_guid = guid;
+}
+
+platform::Guid StorLibGetBusGuid() {
+  std::lock_guard lock(bus_mutex);
+  return bus_guid;
+}
+
+std::u16string StorLibGuidToString(const platform::Guid& guid) {
+  return platform::StringFromGUID2(guid);
+}
+
+bool StorLibBusDeviceIoControl(uint16_t bus, uint32_t code, void* input, uint32_t input_size, void* output,
+                               uint32_t output_size, uint32_t* returned) {
+  return SendAndClose(OpenBus(bus), code, input, input_size, output, output_size, returned);
+}
+
+platform::DeviceHandle StorLibOpenStorageDevice(uint32_t storage, uint32_t access) {
+  uint32_t index = storage & 0xFFFF;
+  if (index >= kMostStorages) {
+    platform::SetLastError(SystemError::kInvalidParameter);
+    return platform::kNoDevice;
+  }
+  uint32_t request[] = {access, kSynchronous, index};
+  platform::DeviceHandle device = platform::kNoDevice;
+  uint16_t bus = static_cast<uint16_t>(storage >> 16);
+  if (!StorLibBusDeviceIoControl(bus, StorLibControl::kOpenStorage, request, sizeof request, &device,
+                                 sizeof device))
+    return platform::kNoDevice;
+  return device;
+}
+
+bool StorLibStorageDeviceIoControl(uint32_t storage, uint32_t code, void* input, uint32_t input_size,
+                                   void* output, uint32_t output_size, uint32_t* returned) {
+  return SendAndClose(StorLibOpenStorageDevice(storage), code, input, input_size, output, output_size,
+                      returned);
+}
+
+bool StorLibGetStorageIdByIndex(uint32_t index, uint32_t* storage) {
+  return StorLibBusDeviceIoControl(0, StorLibControl::kStorageIdAt, &index, sizeof index, storage,
+                                   sizeof *storage);
+}
+
+std::u16string StorLibMakeNtPath(std::u16string_view path) {
+  for (std::u16string_view prefix : {u"\\\\.\\", u"\\\\?\\", u"\\?\\"})
+    if (path.starts_with(prefix)) {
+      path.remove_prefix(prefix.size());
+      break;
+    }
+  if (path.empty()) {
+    platform::SetLastError(SystemError::kInvalidParameter);
+    return {};
+  }
+  if (path.starts_with(u"\\\\")) return u"\\Device\\Mup" + std::u16string(path.substr(1));
+  return path.starts_with(u'\\') ? std::u16string(path) : u"\\??\\" + std::u16string(path);
+}
+
+}  // namespace tarn

@@ -1,0 +1,106 @@
+#include "tarnapi/notifications.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "netlib/base/bytes/endian.h"
+#include "platform/errors.h"
+#include "tarnapi/control.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+// Leaky, like all that other threads may still use while the process ends.
+struct Queue {
+  std::mutex mutex;  // guards all below
+  std::condition_variable changed;
+  std::deque<std::function<void()>> calls;
+  bool is_running = false;  // a helper thread, which ends when there is nothing left
+};
+
+Queue& Deferred() {
+  static auto* const queue = new Queue;
+  return *queue;
+}
+
+void RunCalls() {
+  Queue& queue = Deferred();
+  std::unique_lock lock(queue.mutex);
+  while (!queue.calls.empty()) {
+    std::function<void()> call = std::move(queue.calls.front());
+    lock.unlock();
+    call();
+    call = nullptr;
+    lock.lock();
+    queue.calls.pop_front();  // only now: whoever waits for an empty queue waits for this call too
+  }
+  queue.is_running = false;
+  queue.changed.notify_all();
+}
+
+bool SendOrDefer(uint32_t storage, uint32_t code, std::vector<uint8_t> record, bool synchronous) {
+  if (synchronous) {
+    if (StorLibStorageDeviceIoControl(storage, code, record.data(), static_cast<uint32_t>(record.size())))
+      return true;
+    if (platform::GetLastError() != SystemError::kAccessDenied) return false;
+  }
+  TarnQueueDeferredCall([storage, code, record = std::move(record)]() mutable {
+    (void)StorLibStorageDeviceIoControl(storage, code, record.data(), static_cast<uint32_t>(record.size()));
+  });
+  platform::SetLastError(SystemError::kIoPending);
+  return true;
+}
+
+void AppendPath(std::vector<uint8_t>* record, std::u16string_view path) {
+  size_t start = record->size();
+  record->resize(start + sizeof(uint32_t) + path.size() * sizeof(char16_t));
+  StoreLittle(record->data() + start, static_cast<uint32_t>(path.size() * sizeof(char16_t)));
+  for (size_t i = 0; i < path.size(); ++i)
+    StoreLittle(record->data() + start + sizeof(uint32_t) + i * sizeof(char16_t),
+                static_cast<uint16_t>(path[i]));
+}
+
+}  // namespace
+
+void TarnQueueDeferredCall(std::function<void()> call) {
+  Queue& queue = Deferred();
+  std::lock_guard lock(queue.mutex);
+  queue.calls.push_back(std::move(call));
+  if (queue.is_running) return;
+  std::thread(RunCalls).detach();
+  queue.is_running = true;
+}
+
+void TarnAwaitDeferredCalls() {
+  Queue& queue = Deferred();
+  std::unique_lock lock(queue.mutex);
+  queue.changed.wait(lock, [&] { return !queue.is_running; });
+}
+
+bool TarnStorageNameIoctl(uint32_t storage, uint32_t action, std::u16string_view path, bool synchronous) {
+  std::vector<uint8_t> record(sizeof action);
+  StoreLittle(record.data(), action);
+  AppendPath(&record, path);
+  return SendOrDefer(storage, TarnControl::kNotifyPath, std::move(record), synchronous);
+}
+
+bool TarnNotifyFileRange(uint32_t storage, uint64_t first, uint64_t second, std::u16string_view path,
+                         bool synchronous) {
+  std::vector<uint8_t> record(sizeof first + sizeof second);
+  StoreLittle(record.data(), first);
+  StoreLittle(record.data() + sizeof first, second);
+  AppendPath(&record, path);
+  return SendOrDefer(storage, TarnControl::kNotifyFileRange, std::move(record), synchronous);
+}
+
+bool TarnSignalStorage(uint32_t storage) {
+  return SendOrDefer(storage, TarnControl::kSignal, {}, true);
+}
+
+}  // namespace tarn
