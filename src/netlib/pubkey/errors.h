@@ -1,5 +1,5 @@
-// The result codes of big numbers, RSA, DSA, Diffie–Hellman and elliptic curves. Statuses of the platform's pass
-// through as they are; no random bytes is CryptoError::kNotOnPlatform.
+// The result codes of big numbers, RSA, DSA, Diffie–Hellman and elliptic curves. Statuses of the platform's
+// pass through as they are; no random bytes is CryptoError::kNotOnPlatform.
 #pragma once
 
 namespace tarn::pubkey {
@@ -7,8 +7,10 @@ namespace tarn::pubkey {
 struct PubkeyError {
   enum : int {
     kNoKeyHandle = -2,  // a platform object was given no key
-    kDhGroupRefused = 278,
     kNoSigningKey = 272,
+    kDhGroupRefused = 278,
+    kNoPrivatePart = 290,
+    kKeyKindRefused = 1424,  // by the form or the store that a key was to go to
 
     kRsaNoModulus = 1101,
     kRsaZeroModulus = 1102,

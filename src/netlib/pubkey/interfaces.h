@@ -5,8 +5,9 @@
 //   if (int error = rsa->ImportKey(key)) return error;
 //   if (int error = rsa->Sign(digest, "SHA256", RsaSignaturePadding::Pss(), signature)) return error;
 //
-// Every operation returns 0 or one of PubkeyError's codes, CryptoError's codes or the platform's statuses. What it
-// makes replaces what the output held. A signature that does not fit is no error: `valid` is then false. Names of hashes may be null.
+// Every operation returns 0 or one of PubkeyError's codes, CryptoError's codes or the platform's statuses.
+// What it makes replaces what the output held. A signature that does not fit is no error: `valid` is then
+// false. Names of hashes may be null.
 #pragma once
 
 #include "netlib/pubkey/records/dsa_key_data.h"
@@ -63,7 +64,8 @@ class DsaAlgorithm {
   [[nodiscard]] virtual int Reset() = 0;
 };
 
-// How a shared secret becomes a key. The numbers up to kHmacMd5 stand for a hash of prepend, secret and append.
+// How a shared secret becomes a key. The numbers up to kHmacMd5 stand for a hash of prepend, secret and
+// append.
 struct EcdhKdf {
   enum : int {
     kSha1 = 0,

@@ -1,7 +1,8 @@
-// Making keys by name or size, completing and exporting them. With UseFIPSCompliantAPI the platform does the work, else
-// the library's own code; where a path can be chosen, it is one of CryptoPath's.
+// Making keys by name or size, completing and exporting them. With UseFIPSCompliantAPI the platform does the
+// work, else the library's own code; where a path can be chosen, it is one of CryptoPath's.
 //
-// Results are codes of PubkeyError and CryptoError or the platform's statuses; outputs are written on success only.
+// Results are codes of PubkeyError and CryptoError or the platform's statuses; outputs are written on success
+// only.
 #pragma once
 
 #include "netlib/crypto/algorithm.h"
@@ -16,16 +17,16 @@ namespace tarn::pubkey {
 [[nodiscard]] int EcGenerateKeyForCurve(int curve_id, EcKeyData& key, int path = crypto::CryptoPath::kDefault,
                                         ByteString* error_text = nullptr);
 
-// "RSA", "DSA", "ECDSA_P256", "ECDSA_SECP256K1", "ECDSA_BRAINPOOLP256R1", "ED25519" and the like, in any case. The size
-// counts for the first two. CryptoError::kUnknownAlgorithm.
+// "RSA", "DSA", "ECDSA_P256", "ECDSA_SECP256K1", "ECDSA_BRAINPOOLP256R1", "ED25519" and the like, in any
+// case. The size counts for the first two. CryptoError::kUnknownAlgorithm.
 [[nodiscard]] int CreateKeyByAlgorithmName(const char* name, int bits, KeyContainer& key);
 
 // Computes the numbers that speed up the private operation, and the public point.
 [[nodiscard]] int RsaKeyComplete(RsaKeyData& key, int path = crypto::CryptoPath::kDefault);
 [[nodiscard]] int EccKeyComplete(EcKeyData& key);
 
-// A named key out of one of the platform's key stores, as a blob of the given type. Without a password none is set.
-// -1 when the platform lacks a function for it.
+// A named key out of one of the platform's key stores, as a blob of the given type. Without a password none
+// is set. -1 when the platform lacks a function for it.
 struct CngStoredKey {
   const char* name;
   const char16_t* store;
@@ -33,7 +34,8 @@ struct CngStoredKey {
 };
 [[nodiscard]] int CngExportKeyByName(const CngStoredKey& key, const char16_t* blob_type, ByteString& blob);
 
-// Appends the key as CryptoAPI takes it (PRIVATEKEYBLOB): little-endian, every number as long as the modulus wants.
+// Appends the key as CryptoAPI takes it (PRIVATEKEYBLOB): little-endian, every number as long as the modulus
+// wants.
 [[nodiscard]] int CapiRsaKeyBlob(const RsaKeyData& key, ByteString& out);
 
 }  // namespace tarn::pubkey

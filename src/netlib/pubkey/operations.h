@@ -4,8 +4,8 @@
 //   if (int error = rsa.SelectRsa(key)) return error;
 //   if (int error = RsaSign(rsa, digest, "SHA256", {}, signature)) return error;
 //
-// With UseFIPSCompliantAPI some sizes and hashes are refused: kRefusedInFips, and the holder's last error says why. All
-// other codes are those of the object behind the holder, which must be of the operation's kind.
+// With UseFIPSCompliantAPI some sizes and hashes are refused: kRefusedInFips, and the holder's last error
+// says why. All other codes are those of the object behind the holder, which must be of the operation's kind.
 #pragma once
 
 #include "netlib/crypto/algorithm.h"

@@ -1,5 +1,5 @@
-// The byte form in which the platform takes and gives key pairs: a header of 32-bit numbers, the least significant
-// byte first, then the key's own numbers, the most significant byte first.
+// The byte form in which the platform takes and gives key pairs: a header of 32-bit numbers, the least
+// significant byte first, then the key's own numbers, the most significant byte first.
 //
 //   RSA   magic, bits, lengths of e, n, p, q;  e, n, for private keys p, q, for full ones dp, dq, 1 / q, d
 //   ECC   magic, length of a coordinate;  x, y, for private keys d
@@ -7,7 +7,8 @@
 //   DSA 2 magic, length of p, hash, standard, lengths of seed and q, counter;  seed, q, p, g, y, for private keys x
 //   DH    magic, length of p;  p, g, y, for private keys x
 //
-// Counters have the most significant byte first; one that is all ones stands for "unknown", as the seed beside it.
+// Counters have the most significant byte first; one that is all ones stands for "unknown", as the seed
+// beside it.
 #pragma once
 
 #include <cstdint>

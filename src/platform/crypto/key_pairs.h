@@ -1,5 +1,6 @@
-// What stands behind the handles of key pairs, of Bcrypt and Ncrypt alike: each algorithm is a KeyPair, and a row in
-// a table that says how one is made. Operations return a CryptoStatus; what an algorithm can't do is kNotSupported.
+// What stands behind the handles of key pairs, of Bcrypt and Ncrypt alike: each algorithm is a KeyPair, and a
+// row in a table that says how one is made. Operations return a CryptoStatus; what an algorithm can't do is
+// kNotSupported.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
-// The functions of "Ncrypt.dll": keys of RSA and of the NIST curves in key stores, the work done by libcrypto. The
-// library reaches them only through the module table. All return a CryptoStatus.
+// The functions of "Ncrypt.dll": keys of RSA and of the NIST curves in key stores, the work done by
+// libcrypto. The library reaches them only through the module table. All return a CryptoStatus.
 //
 //   NCryptOpenStorageProvider(&store, kSoftwareKeyStore);
 //   NCryptImportKey(store, u"RSAPUBLICBLOB", nullptr, &key, blob, length, 0);
@@ -33,8 +33,8 @@ struct NCryptExportPolicy {
 int NCryptOpenStorageProvider(CryptoHandle* provider, const char16_t* name);
 int NCryptFreeObject(CryptoHandle object);  // a provider, a key or a secret
 
-// A named key stays in its store; one without a name lives as long as its handle. Algorithms: RSA, ECDSA_P256,
-// ECDSA_P384, ECDSA_P521. The key can be used after NCryptFinalizeKey.
+// A named key stays in its store; one without a name lives as long as its handle. Algorithms: RSA,
+// ECDSA_P256, ECDSA_P384, ECDSA_P521. The key can be used after NCryptFinalizeKey.
 int NCryptCreatePersistedKey(CryptoHandle provider, CryptoHandle* key, const char16_t* algorithm,
                              const char16_t* name);
 int NCryptFinalizeKey(CryptoHandle key);
@@ -49,13 +49,15 @@ int NCryptSetProperty(CryptoHandle object, const char16_t* name, const void* val
 int NCryptGetProperty(CryptoHandle object, const char16_t* name, uint8_t* value, uint32_t size,
                       uint32_t* length);
 
-// Blobs are those of key_blob.h: RSAPUBLICBLOB, RSAPRIVATEBLOB, RSAFULLPRIVATEBLOB, ECCPUBLICBLOB, ECCPRIVATEBLOB.
-// Numbers that a private key's blob lacks are computed, and so is the point of a curve when it is all zeros.
+// Blobs are those of key_blob.h: RSAPUBLICBLOB, RSAPRIVATEBLOB, RSAFULLPRIVATEBLOB, ECCPUBLICBLOB,
+// ECCPRIVATEBLOB. Numbers that a private key's blob lacks are computed, and so is the point of a curve when
+// it is all zeros.
 int NCryptImportKey(CryptoHandle provider, const char16_t* type, const char16_t* name, CryptoHandle* key,
                     const uint8_t* blob, uint32_t length, uint32_t flags);
 int NCryptExportKey(CryptoHandle key, const char16_t* type, uint8_t* output, uint32_t size, uint32_t* result);
 
-// How RSA wraps what it signs or encrypts; curves take none. Without a hash a PKCS #1 signature has no DigestInfo.
+// How RSA wraps what it signs or encrypts; curves take none. Without a hash a PKCS #1 signature has no
+// DigestInfo.
 struct NCryptPadding {
   const char16_t* hash = nullptr;
   const uint8_t* label = nullptr;  // of OAEP

@@ -34,8 +34,8 @@ struct KdfBufferList {
   const KdfBuffer* buffers;
 };
 
-// Functions: HASH and HMAC (with SHA-1 unless told otherwise), TLS_PRF of TLS 1.0, SP800_56A_CONCAT (with SHA-256), and
-// TRUNCATE, the secret itself, the least significant byte first. The list may be null.
+// Functions: HASH and HMAC (with SHA-1 unless told otherwise), TLS_PRF of TLS 1.0, SP800_56A_CONCAT (with
+// SHA-256), and TRUNCATE, the secret itself, the least significant byte first. The list may be null.
 int DeriveFromSecret(std::span<const uint8_t> secret, std::u16string_view function,
                      const KdfBufferList* parameters, std::vector<uint8_t>& key);
 

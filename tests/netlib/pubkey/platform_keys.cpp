@@ -1,11 +1,10 @@
 #include <doctest/doctest.h>
 
-#include <functional>
-
 #include "netlib/crypto/cng/entry_points.h"
 #include "netlib/pubkey/cng/cng_dh.h"
 #include "netlib/pubkey/cng/cng_dsa.h"
 #include "netlib/pubkey/cng/cng_rsa.h"
+#include "netlib/pubkey/cng/container_blob.h"
 #include "netlib/pubkey/dh/dh_groups.h"
 #include "netlib/pubkey/dh/dh_key.h"
 #include "netlib/pubkey/dsa/soft_dsa.h"
@@ -88,6 +87,31 @@ TEST_CASE("RSA on the platform refuses what nobody could verify, and works only 
   CHECK(key.dp == RsaKey().dp);
   CHECK(key.q_inverse == RsaKey().q_inverse);
   CHECK(rsa.Sign(RandomBytes(20), "SHA1", kPkcs1, signature) == PubkeyError::kNoKeyHandle);
+}
+
+TEST_CASE("a container's key comes back out of its blob") {
+  KeyContainer rsa, ec, copy;
+  rsa.kind = KeyContainer::kRsa;
+  rsa.rsa = RsaKey();
+  ec.kind = KeyContainer::kEllipticCurve;
+  REQUIRE(ec.ec.GenerateKey(EcCurveId::kSecp384r1) == 0);
+  String blob;
+  REQUIRE(KeyToCngPrivateBlob(rsa, blob) == 0);
+  CHECK(blob.Length() == 24 + 3 + 128 + 2 * 64);
+  REQUIRE(KeyFromCngBlob(blob, copy) == 0);
+  CHECK(copy.rsa.q_inverse == RsaKey().q_inverse);
+  CHECK(KeyFromCngBlob(ByteView(blob).first(100), copy) != 0);
+  REQUIRE(KeyToCngPrivateBlob(ec, blob) == 0);
+  REQUIRE(KeyFromCngBlob(blob, copy) == 0);
+  CHECK(copy.kind == KeyContainer::kEllipticCurve);
+  CHECK(copy.ec.d == ec.ec.d);
+
+  ec.ec.d.Clear();
+  CHECK(KeyToCngPrivateBlob(ec, blob) == PubkeyError::kNoPrivatePart);
+  KeyContainer dsa;
+  dsa.kind = KeyContainer::kDsa;
+  dsa.dsa.p = dsa.dsa.q = dsa.dsa.g = dsa.dsa.x = RandomBytes(20);
+  CHECK(KeyToCngPrivateBlob(dsa, blob) == PubkeyError::kKeyKindRefused);
 }
 
 TEST_CASE("DSA on the platform and our own understand each other") {

@@ -1,5 +1,5 @@
-// The signed whole number of any size with which RSA, DSA and Diffie–Hellman compute. It behaves like a built-in
-// type: operations return new values, and only those that can fail have a result code.
+// The signed whole number of any size with which RSA, DSA and Diffie–Hellman compute. It behaves like a
+// built-in type: operations return new values, and only those that can fail have a result code.
 //
 //   const BigInteger m = BigInteger::FromBytes(message), n = BigInteger::FromBytes(key.n);
 //   BigInteger c;
@@ -31,7 +31,8 @@ class BigInteger {
   // Two's complement, the most significant byte first, and always with a sign bit: 255 takes two bytes.
   [[nodiscard]] int ToBytes(ByteString& out) const;
   void ToBytesBE(uint8_t* buffer, size_t length) const;  // sign-extended, or cut to its low bytes
-  // A value that isn't negative without any leading zero; zero has no bytes. With a length, zeros are put in front.
+  // A value that isn't negative without any leading zero; zero has no bytes. With a length, zeros are put in
+  // front.
   [[nodiscard]] int ToUnsignedBytes(ByteString& out, int length = 0) const;
   // "-ff" in radix 16, capital letters in all others; an impossible radix counts as 10.
   [[nodiscard]] int ToRadixText(ByteString& out, int radix) const;
@@ -61,8 +62,8 @@ class BigInteger {
   BigInteger Rem(const BigInteger& divisor) const;
   void DivRem(const BigInteger& divisor, BigInteger& quotient, BigInteger& remainder) const;
 
-  // From here on: 0 or one of PubkeyError's codes. An output is written last, so it may be an operand; when the
-  // operation fails it stays as it is.
+  // From here on: 0 or one of PubkeyError's codes. An output is written last, so it may be an operand; when
+  // the operation fails it stays as it is.
 
   [[nodiscard]] int PowWord(int exponent, BigInteger& result) const;  // kNegativeExponent
   // All results lie in 0 to modulus - 1. kModulusNotPositive, kNotInvertible.
@@ -70,8 +71,8 @@ class BigInteger {
   [[nodiscard]] int ModInverse(const BigInteger& modulus, BigInteger& result) const;
   [[nodiscard]] int ModPow(const BigInteger& exponent, const BigInteger& modulus, BigInteger& result) const;
 
-  // A random number of exactly that many bits, at least 1; one from 0 to limit - 1, each as likely as the others.
-  // CryptoError::kNotOnPlatform when there are no random bytes.
+  // A random number of exactly that many bits, at least 1; one from 0 to limit - 1, each as likely as the
+  // others. CryptoError::kNotOnPlatform when there are no random bytes.
   [[nodiscard]] static int RandomBits(int bits, BigInteger& result);
   [[nodiscard]] static int RandomBelow(const BigInteger& limit, BigInteger& result);
 

@@ -21,8 +21,8 @@ Word DivideStep(Word& remainder, Word next, Word divisor) {
   return static_cast<Word>(value / divisor);
 }
 
-// One digit of the quotient, at most one too large (Knuth, The Art of Computer Programming 2, 4.3.1, algorithm D).
-// `rest` is the top of what is still to be divided; the divisor's top bit is set.
+// One digit of the quotient, at most one too large (Knuth, The Art of Computer Programming 2, 4.3.1,
+// algorithm D). `rest` is the top of what is still to be divided; the divisor's top bit is set.
 Word EstimateDigit(const Word* rest, const Word* divisor_top) {
   const Word high = divisor_top[0], low = divisor_top[-1];
   const DoubleWord value = Join(rest[0], rest[-1]);

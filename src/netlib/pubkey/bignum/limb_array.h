@@ -1,5 +1,5 @@
-// An unsigned number of any size that is changed in place: the magnitude of a BigInteger, and what long division
-// works on. It is always as short as its value allows; zero has no words.
+// An unsigned number of any size that is changed in place: the magnitude of a BigInteger, and what long
+// division works on. It is always as short as its value allows; zero has no words.
 #pragma once
 
 #include <vector>

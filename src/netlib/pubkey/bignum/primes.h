@@ -1,7 +1,8 @@
-// Probable primes for keys. Only numbers that were drawn here are ever tested, never somebody else's: the test is
-// Fermat's, which a crafted number could pass.
+// Probable primes for keys. Only numbers that were drawn here are ever tested, never somebody else's: the
+// test is Fermat's, which a crafted number could pass.
 //
-// Every function returns 0 or CryptoError::kNotOnPlatform, when there are no random bytes; it then writes nothing.
+// Every function returns 0 or CryptoError::kNotOnPlatform, when there are no random bytes; it then writes
+// nothing.
 #pragma once
 
 #include "netlib/pubkey/bignum/big_integer.h"

@@ -1,5 +1,6 @@
-// Arithmetic on bare arrays of machine words, the least significant one first. Nothing is allocated and nothing
-// checked: the caller brings room enough. An output may be one of the inputs unless it says otherwise.
+// Arithmetic on bare arrays of machine words, the least significant one first. Nothing is allocated and
+// nothing checked: the caller brings room enough. An output may be one of the inputs unless it says
+// otherwise.
 #pragma once
 
 #include <cstddef>
@@ -22,7 +23,8 @@ Word WordsSubtract(Word* out, const Word* a, const Word* b, size_t count);
 Word WordsMulAddWord(Word* out, const Word* a, size_t count, Word factor);
 Word WordsMulSub(Word* out, const Word* a, size_t count, Word factor);
 
-// The product has a_count + b_count words, the square twice as many as its root. The output must be neither input.
+// The product has a_count + b_count words, the square twice as many as its root. The output must be neither
+// input.
 void WordsMultiply(Word* out, const Word* a, size_t a_count, const Word* b, size_t b_count);
 void WordsSquare(Word* out, const Word* a, size_t count);
 

@@ -1,5 +1,5 @@
-// Diffie-Hellman by the platform, for primes of up to 4096 bits; larger ones are kDhGroupRefused. Codes are that,
-// CryptoError::kNotOnPlatform and the platform's statuses; outputs are written last.
+// Diffie-Hellman by the platform, for primes of up to 4096 bits; larger ones are kDhGroupRefused. Codes are
+// that, CryptoError::kNotOnPlatform and the platform's statuses; outputs are written last.
 #pragma once
 
 #include "netlib/pubkey/bignum/big_integer.h"

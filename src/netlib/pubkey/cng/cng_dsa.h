@@ -1,5 +1,5 @@
-// DsaAlgorithm by the platform. Keys have up to 1024 bits, or up to 3072 with a q of 256 bits; without a key the
-// operations return kNoKeyHandle.
+// DsaAlgorithm by the platform. Keys have up to 1024 bits, or up to 3072 with a q of 256 bits; without a key
+// the operations return kNoKeyHandle.
 #pragma once
 
 #include "netlib/pubkey/interfaces.h"

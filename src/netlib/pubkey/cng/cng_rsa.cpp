@@ -3,49 +3,19 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/cng/entry_points.h"
 #include "netlib/crypto/hash_names.h"
+#include "netlib/pubkey/cng/rsa_key_blob.h"
 #include "netlib/pubkey/errors.h"
-#include "platform/crypto/key_blob.h"
 
 namespace tarn::pubkey {
 
 namespace {
 
 using crypto::Cng;
-using platform::KeyBlobMagic;
 using platform::NCryptFlag;
 using platform::NCryptPadding;
 
-struct KeyBlob {
-  const char16_t* type;
-  uint32_t magic;
-  std::vector<const String*> numbers;
-};
-
-KeyBlob BlobFor(const RsaKeyData& key) {
-  const bool has_primes = !key.p.IsEmpty() && !key.q.IsEmpty();
-  const bool is_full =
-      has_primes && !key.dp.IsEmpty() && !key.dq.IsEmpty() && !key.q_inverse.IsEmpty() && !key.d.IsEmpty();
-  if (is_full)
-    return {u"RSAFULLPRIVATEBLOB",
-            KeyBlobMagic::kRsaFullPrivate,
-            {&key.e, &key.n, &key.p, &key.q, &key.dp, &key.dq, &key.q_inverse, &key.d}};
-  if (has_primes) return {u"RSAPRIVATEBLOB", KeyBlobMagic::kRsaPrivate, {&key.e, &key.n, &key.p, &key.q}};
-  return {u"RSAPUBLICBLOB", KeyBlobMagic::kRsaPublic, {&key.e, &key.n}};
-}
-
-std::vector<uint8_t> Write(const KeyBlob& blob, const RsaKeyData& key) {
-  const bool is_public = blob.magic == KeyBlobMagic::kRsaPublic;
-  platform::KeyBlobWriter writer;
-  writer.Add(blob.magic);
-  writer.Add(static_cast<uint32_t>(key.n.Length() * 8));
-  for (const String* number : {&key.e, &key.n, &key.p, &key.q})
-    writer.Add(is_public && (number == &key.p || number == &key.q) ? 0
-                                                                   : static_cast<uint32_t>(number->Length()));
-  for (const String* number : blob.numbers) writer.Add(ByteView(*number));
-  return std::move(writer.Blob());
-}
-
-// Without the platform's name for its hash a signature gets no DigestInfo, which only these two are meant to lack.
+// Without the platform's name for its hash a signature gets no DigestInfo, which only these two are meant to
+// lack.
 bool SignsBareDigest(const char* hash_name) {
   return EqualsIgnoreCase(hash_name, "RAW") || EqualsIgnoreCase(hash_name, "MD5SHA1");
 }
@@ -88,8 +58,8 @@ uint32_t FlagFor(const RsaSignaturePadding& padding) {
 int CngRsa::ImportKey(const RsaKeyData& key) {
   data_ = key;
   if (int error = data_.AllocateParts()) return error;
-  const KeyBlob blob = BlobFor(data_);
-  return key_.ImportKey(blob.type, Write(blob, data_));
+  const CngKeyBlob blob = RsaKeyToCngBlob(data_);
+  return key_.ImportKey(blob.type, blob.bytes);
 }
 
 int CngRsa::SetKeySize(int bits, RsaKeyData& key) {
@@ -98,23 +68,10 @@ int CngRsa::SetKeySize(int bits, RsaKeyData& key) {
   return ExportFullKey(key);
 }
 
-int CngRsa::ExportFullKey(RsaKeyData& out) const {
+int CngRsa::ExportFullKey(RsaKeyData& key) const {
   String blob;
   if (int error = key_.ExportKey(u"RSAFULLPRIVATEBLOB", blob)) return error;
-  platform::KeyBlobReader reader(blob);
-  reader.Take(8);  // magic and size
-  const uint32_t e = reader.TakeUInt32(), n = reader.TakeUInt32(), p = reader.TakeUInt32(),
-                 q = reader.TakeUInt32();
-  RsaKeyData key;
-  const std::pair<String*, uint32_t> parts[] = {{&key.e, e},  {&key.n, n},  {&key.p, p},         {&key.q, q},
-                                                {&key.dp, p}, {&key.dq, q}, {&key.q_inverse, p}, {&key.d, n}};
-  for (const auto& [number, length] : parts) {
-    const ByteView bytes = reader.Take(length);
-    if (int error = number->Assign(static_cast<int>(bytes.size()), bytes.data())) return error;
-  }
-  if (!reader.IsComplete()) return PubkeyError::kNoKeyHandle;
-  out = std::move(key);
-  return 0;
+  return RsaKeyFromCngBlob(blob, key);
 }
 
 int CngRsa::Verify(ByteView digest, ByteView signature, const char* hash_name,

@@ -1,5 +1,5 @@
-// RsaAlgorithm by the platform's key store. Without a key its operations return kNoKeyHandle. It can't tell apart the
-// hashes of OAEP and its mask, and knows no DigestInfo for SHA-224.
+// RsaAlgorithm by the platform's key store. Without a key its operations return kNoKeyHandle. It can't tell
+// apart the hashes of OAEP and its mask, and knows no DigestInfo for SHA-224.
 #pragma once
 
 #include "netlib/pubkey/cng/ncrypt_handle.h"

@@ -25,7 +25,8 @@ class NcryptHandle {
   uint64_t* Receive();  // closes what is held
   void Close();
 
-  // Keys in the software key store that live as long as this object. The first one's private part can be exported.
+  // Keys in the software key store that live as long as this object. The first one's private part can be
+  // exported.
   [[nodiscard]] int CreateKey(const char16_t* algorithm, int bits);  // 0 bits: the algorithm says it
   [[nodiscard]] int ImportKey(const char16_t* type, ByteView blob);
 

@@ -7,8 +7,8 @@ namespace tarn::pubkey {
 
 namespace {
 
-// The RFCs give their primes by a formula, so that nobody could have chosen them: between 64 set bits at either end
-// stand the digits of pi or of e, plus the first number that makes a safe prime of it.
+// The RFCs give their primes by a formula, so that nobody could have chosen them: between 64 set bits at
+// either end stand the digits of pi or of e, plus the first number that makes a safe prime of it.
 struct Group {
   int bits;
   int offset;

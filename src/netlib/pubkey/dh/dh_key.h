@@ -25,9 +25,8 @@ struct DhKey {
 
   void Reset() { *this = DhKey(); }
 
-  // Draws x and computes the public value. kDhGroupRefused for a prime that would take minutes, or that the platform
-  // refuses while it has to do the work.
-  // On a curve: makes the own key on that of the peer's.
+  // Draws x and computes the public value. kDhGroupRefused for a prime that would take minutes, or that the
+  // platform refuses while it has to do the work. On a curve: makes the own key on that of the peer's.
   [[nodiscard]] int GenerateEphemeral();
   // On a curve the value is an encoded point; kEcInvalidKey when it is none.
   [[nodiscard]] int SetPeerPublic(ByteView value);
@@ -36,8 +35,8 @@ struct DhKey {
 // Makes the own key on the curve that it names, and the exchange one on curves.
 [[nodiscard]] int TlsPrepareEcdheKey(DhKey& exchange);
 
-// What a key is made in: a group by TLS's number for it, or one of a size in bits; where there is none of exactly that
-// size, the smallest. -1 for an unknown number.
+// What a key is made in: a group by TLS's number for it, or one of a size in bits; where there is none of
+// exactly that size, the smallest. -1 for an unknown number.
 struct DhGroupChoice {
   int number_or_bits;
   bool is_number;
@@ -46,8 +45,8 @@ struct DhGroupChoice {
 // Takes the group and makes the own key; an exchange on curves gets a key as from TlsPrepareEcdheKey.
 [[nodiscard]] int TlsPrepareEphemeralKey(DhKey& exchange, const DhGroupChoice& choice);
 
-// z = peer ^ x modulo p. PubkeyError::kEcNoPublicKey for 0, 1, p - 1 and whatever isn't below p: with those anybody
-// knows the secret.
+// z = peer ^ x modulo p. PubkeyError::kEcNoPublicKey for 0, 1, p - 1 and whatever isn't below p: with those
+// anybody knows the secret.
 [[nodiscard]] int DhComputeSharedSecretCng(const BigInteger& peer_public, const BigInteger& x,
                                            const BigInteger& p, BigInteger& z);
 

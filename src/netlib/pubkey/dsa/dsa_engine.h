@@ -1,5 +1,5 @@
-// The library's own DSA (FIPS 186-4, 4.6 and 4.7): one key, and what is done with it. Only digests are signed; of a
-// long one the leftmost bits count, as many as q has. The result codes stand in PubkeyError.
+// The library's own DSA (FIPS 186-4, 4.6 and 4.7): one key, and what is done with it. Only digests are
+// signed; of a long one the leftmost bits count, as many as q has. The result codes stand in PubkeyError.
 #pragma once
 
 #include "netlib/pubkey/records/dsa_key_data.h"

@@ -1,7 +1,7 @@
 // New DSA keys with a domain of their own, whose prime p has exactly `bits` bits.
 //
-// Both functions return 0, PubkeyError::kKeySize, CryptoError::kNotOnPlatform or Error::kOutOfMemory, and then
-// leave the key alone.
+// Both functions return 0, PubkeyError::kKeySize, CryptoError::kNotOnPlatform or Error::kOutOfMemory, and
+// then leave the key alone.
 #pragma once
 
 #include "netlib/pubkey/records/dsa_key_data.h"

@@ -1,5 +1,5 @@
-// The two forms of a DSA or ECDSA signature: r and s back to back, each as long as the group's order, and the DER
-// SEQUENCE of two INTEGERs that certificates and TLS hold.
+// The two forms of a DSA or ECDSA signature: r and s back to back, each as long as the group's order, and the
+// DER SEQUENCE of two INTEGERs that certificates and TLS hold.
 #pragma once
 
 #include "netlib/base/text/string.h"
@@ -16,8 +16,8 @@ struct DsaSignatureParts {
 // Replaces the output with r and s of `size` bytes each. What isn't DER is copied as it is.
 [[nodiscard]] int DerDecodeDsaSignature(ByteView signature, int size, ByteString& out);
 
-// True for two INTEGERs in a SEQUENCE, all with lengths of one byte; the parts lie inside the signature. Bytes may
-// follow, and the SEQUENCE's own length is not compared with what is in it.
+// True for two INTEGERs in a SEQUENCE, all with lengths of one byte; the parts lie inside the signature.
+// Bytes may follow, and the SEQUENCE's own length is not compared with what is in it.
 bool IsDerDsaSignature(ByteView signature, DsaSignatureParts* parts);
 
 }  // namespace tarn::pubkey

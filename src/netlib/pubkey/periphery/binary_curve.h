@@ -1,5 +1,5 @@
-// Points of y * y + x * y = x ^ 3 + a * x ^ 2 + b over GF(2^m). No key can be on such a curve: this serves parameters
-// with a binary field.
+// Points of y * y + x * y = x ^ 3 + a * x ^ 2 + b over GF(2^m). No key can be on such a curve: this serves
+// parameters with a binary field.
 //
 //   const BinaryCurve curve(params);
 //   const BinaryPoint point = curve.Multiply(curve.Base(), scalar);

@@ -1,5 +1,5 @@
-// The field GF(2^m): polynomials over GF(2) modulo one of degree m. A word's lowest bit belongs to the lowest power of
-// x, as everywhere; adding is XOR.
+// The field GF(2^m): polynomials over GF(2) modulo one of degree m. A word's lowest bit belongs to the lowest
+// power of x, as everywhere; adding is XOR.
 //
 //   const BinaryField field(curve.p);
 //   const BinaryElement z = field.Multiply(x, field.Invert(y));

@@ -1,5 +1,5 @@
-// What a certificate, a request or a key file says about an algorithm (RFC 5280, 4.1.1.2), and the parameters of
-// an RSASSA-PSS signature (RFC 4055). Copies are deep.
+// What a certificate, a request or a key file says about an algorithm (RFC 5280, 4.1.1.2), and the parameters
+// of an RSASSA-PSS signature (RFC 4055). Copies are deep.
 #pragma once
 
 #include <memory>

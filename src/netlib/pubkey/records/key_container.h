@@ -1,5 +1,5 @@
-// A key of any kind with its attributes, names and values such as "Comment"; `kind` says which of the records is in
-// use.
+// A key of any kind with its attributes, names and values such as "Comment"; `kind` says which of the records
+// is in use.
 #pragma once
 
 #include "netlib/base/text/packed_string_list.h"
@@ -28,7 +28,8 @@ struct KeyContainer {
 
   void Assign(const KeyContainer& source);  // all but the saved attributes
 
-  // The key with its public part computed if need be, or that part alone. Error::kRefused for another kind of key.
+  // The key with its public part computed if need be, or that part alone. Error::kRefused for another kind of
+  // key.
   [[nodiscard]] int CopyEcKey(EcKeyData& key, bool public_only) const;
   [[nodiscard]] int CopyDsaKey(DsaKeyData& key, bool public_only) const;
 

@@ -10,8 +10,8 @@ struct BigNumber {
   // taken from a longer one. Without bytes the output stays as it is.
   [[nodiscard]] static int ToBytes(ByteView bytes, int minimum, ByteString& out);
 
-  // Brings a number to exactly `length` bytes; an empty one stays empty. kIndexOutOfBounds when a byte other than
-  // zero would have to go: the number would silently be another one.
+  // Brings a number to exactly `length` bytes; an empty one stays empty. kIndexOutOfBounds when a byte other
+  // than zero would have to go: the number would silently be another one.
   [[nodiscard]] static int FitToLength(int length, ByteString& number);
 };
 

@@ -1,5 +1,5 @@
-// The object identifiers of curves and of the hashes inside signatures, as dotted text ("1.2.840.10045.4.3.2").
-// No argument may be null.
+// The object identifiers of curves and of the hashes inside signatures, as dotted text
+// ("1.2.840.10045.4.3.2"). No argument may be null.
 #pragma once
 
 #include "netlib/pubkey/records/ec_key_data.h"

@@ -1,5 +1,5 @@
-// The library's own RSA: one key, and what is done with it. Formats and messages are those of RFC 8017; the result
-// codes stand in PubkeyError, and arguments are those of RsaAlgorithm.
+// The library's own RSA: one key, and what is done with it. Formats and messages are those of RFC 8017; the
+// result codes stand in PubkeyError, and arguments are those of RsaAlgorithm.
 //
 // Nothing here is constant in time.
 #pragma once
@@ -10,8 +10,8 @@ namespace tarn::pubkey {
 
 class RsaEngine {
  public:
-  // Takes a public or a private key; missing numbers of a private one are computed. After a failure the engine's
-  // key is incomplete.
+  // Takes a public or a private key; missing numbers of a private one are computed. After a failure the
+  // engine's key is incomplete.
   [[nodiscard]] int ImportKey(const RsaKeyData& key);
   // Makes a key of the current size unless there is one, and copies it out.
   [[nodiscard]] int GenerateKey(RsaKeyData& key);

@@ -46,9 +46,14 @@ int Export(const PrivateNumbers& numbers, RsaKeyData& out) {
   BigInteger q_inverse;
   if (int error = q.ModInverse(p, q_inverse)) return error;
   RsaKeyData key;
-  const std::pair<BigInteger, String*> parts[] = {
-      {kPublicExponent, &key.e},     {n, &key.n}, {p, &key.p}, {q, &key.q}, {d, &key.d}, {d.Rem(p.Sub(1)), &key.dp},
-      {d.Rem(q.Sub(1)), &key.dq}, {q_inverse, &key.q_inverse}};
+  const std::pair<BigInteger, String*> parts[] = {{kPublicExponent, &key.e},
+                                                  {n, &key.n},
+                                                  {p, &key.p},
+                                                  {q, &key.q},
+                                                  {d, &key.d},
+                                                  {d.Rem(p.Sub(1)), &key.dp},
+                                                  {d.Rem(q.Sub(1)), &key.dq},
+                                                  {q_inverse, &key.q_inverse}};
   for (const auto& [number, bytes] : parts)
     if (int error = number.ToUnsignedBytes(*bytes)) return error;
   out = std::move(key);
@@ -65,7 +70,9 @@ int RsaGenerateKeyRanged(int bits, RsaKeyData& key) {
     return RandomPrimeInRange(range, prime, &found);
   };
   PrivateNumbers numbers;
-  if (int error = DrawNumbers(bits, draw, [](const PrivateNumbers&) { return true; }, numbers)) return error;
+  if (int error = DrawNumbers(
+          bits, draw, [](const PrivateNumbers&) { return true; }, numbers))
+    return error;
   return Export(numbers, key);
 }
 

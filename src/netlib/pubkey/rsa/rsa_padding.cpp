@@ -45,7 +45,8 @@ int ApplyMask(ByteView seed, const char* hash_name, std::span<uint8_t> bytes) {
   return 0;
 }
 
-// The DigestInfo as some signers write it: SEQUENCE { SEQUENCE { OID, NULL }, OCTET STRING } without the NULL.
+// The DigestInfo as some signers write it: SEQUENCE { SEQUENCE { OID, NULL }, OCTET STRING } without the
+// NULL.
 int WithoutNull(ByteView digest_info, ByteString& shorter) {
   constexpr size_t kNullAndOctetHeader = 4;
   const size_t head = digest_info.size() - kNullAndOctetHeader;

@@ -1,4 +1,5 @@
-// How RSA wraps digests and messages into blocks as long as the modulus (RFC 8017). The result codes stand in PubkeyError; hashes that are unknown have CryptoError's.
+// How RSA wraps digests and messages into blocks as long as the modulus (RFC 8017). The result codes stand in
+// PubkeyError; hashes that are unknown have CryptoError's.
 #pragma once
 
 #include "netlib/pubkey/interfaces.h"
@@ -7,7 +8,8 @@ namespace tarn::pubkey {
 
 // EMSA-PKCS1-v1_5. `digest_info` is what stands before the digest, see HashDigestInfoPrefix.
 [[nodiscard]] int EncodePkcs1Signature(ByteView digest, ByteView digest_info, int length, ByteString& block);
-// Also takes a digest_info without the NULL that belongs into it. Unless it is to be checked, anything may stand there.
+// Also takes a digest_info without the NULL that belongs into it. Unless it is to be checked, anything may
+// stand there.
 [[nodiscard]] int CheckPkcs1Signature(ByteView block, ByteView digest, ByteView digest_info,
                                       bool check_digest_info, bool* valid);
 
