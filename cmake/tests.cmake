@@ -5,7 +5,7 @@
 add_library(tarn_inside SHARED $<TARGET_OBJECTS:tarn_objects>)  # the programs link in no time
 target_link_libraries(tarn_inside PUBLIC tarn_objects)
 add_library(test_main OBJECT tests/main.cpp)
-target_link_libraries(test_main PUBLIC nettle gcrypt)  # for comparison, as libcrypto
+target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt)  # for comparison, as libcrypto
 
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/tests tests/*.cpp)
 list(REMOVE_ITEM test_sources main.cpp)

@@ -2,6 +2,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
+#include "netlib/crypto/cipher/soft_cipher.h"
 #include "netlib/crypto/cng/cng_cipher.h"
 #include "netlib/crypto/cng/cng_hasher.h"
 #include "netlib/crypto/errors.h"
@@ -85,7 +86,12 @@ int CryptoAlgorithm::SelectCipher(int id, const CipherSetup& setup, int path) {
       return error;
     return SetError(CryptoError::kRefusedInFips, text.Data());
   }
-  if (!Hold(id, path)) return CryptoError::kUnavailable;
+  if (!Hold(id, path)) {
+    const int index = CipherLocalIndex(id);
+    if (index < 0) return CryptoError::kUnavailable;
+    cipher_ = std::make_unique<SoftCipher>();
+    return cipher_->Init(index, setup);
+  }
   if (setup.mode == CipherMode::kOfb || setup.mode == CipherMode::kCbcStealing)
     return SetError(CryptoError::kUnavailable,
                     "The cipher mode is not supported in Windows CNG implementation.");

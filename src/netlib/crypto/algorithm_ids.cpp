@@ -7,6 +7,7 @@
 #include "netlib/base/process_settings.h"
 #include "netlib/base/text/string.h"
 #include "netlib/base/text/text_helpers.h"
+#include "netlib/crypto/cipher/local_cipher.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/hash/digest_state.h"
 
@@ -78,24 +79,24 @@ struct CipherRow {
 };
 
 constexpr CipherRow kCiphers[] = {
-    {AlgorithmId::kAes, 0, 128, {"aes"}},
-    {AlgorithmId::kDes, 1, 64, {"des"}},
-    {AlgorithmId::kTripleDes, 2, 64, {"3des", "tripledes"}},
-    {AlgorithmId::kCast5, 3, 64, {"cast5", "cast128"}},
-    {AlgorithmId::kBlowfish, 4, 64, {"blowfish"}},
-    {AlgorithmId::kTwofish, 5, 128, {"twofish"}},
-    {AlgorithmId::kIdea, 6, 64, {"idea"}},
-    {AlgorithmId::kRc4, 7, 64, {"rc4", "arcfour"}},
-    {AlgorithmId::kRc2, 8, 64, {"rc2"}},
-    {AlgorithmId::kTea, 9, 64, {"tea"}},
-    {AlgorithmId::kXtea, 10, 64, {"xtea", "blocktea"}},
-    {AlgorithmId::kXxtea, 11, 64, {"xxtea", "correctedblocktea"}},
-    {AlgorithmId::kRijndael, 13, 128, {"rijndael"}},
-    {AlgorithmId::kChaCha20, 14, 512, {"chacha20"}},
-    {AlgorithmId::kSalsa20, 16, 512, {"salsa20"}},
-    {AlgorithmId::kAesGcm, 12, 128, {"aes-gcm"}},
-    {AlgorithmId::kAesOcb, 17, 128, {"aes-ocb"}},
-    {AlgorithmId::kChaCha20Poly1305, 15, 128, {"chacha20-poly1305"}},
+    {AlgorithmId::kAes, LocalCipher::kAes, 128, {"aes"}},
+    {AlgorithmId::kDes, LocalCipher::kDes, 64, {"des"}},
+    {AlgorithmId::kTripleDes, LocalCipher::kTripleDes, 64, {"3des", "tripledes"}},
+    {AlgorithmId::kCast5, LocalCipher::kCast5, 64, {"cast5", "cast128"}},
+    {AlgorithmId::kBlowfish, LocalCipher::kBlowfish, 64, {"blowfish"}},
+    {AlgorithmId::kTwofish, LocalCipher::kTwofish, 128, {"twofish"}},
+    {AlgorithmId::kIdea, LocalCipher::kIdea, 64, {"idea"}},
+    {AlgorithmId::kRc4, LocalCipher::kRc4, 64, {"rc4", "arcfour"}},
+    {AlgorithmId::kRc2, LocalCipher::kRc2, 64, {"rc2"}},
+    {AlgorithmId::kTea, LocalCipher::kTea, 64, {"tea"}},
+    {AlgorithmId::kXtea, LocalCipher::kXtea, 64, {"xtea", "blocktea"}},
+    {AlgorithmId::kXxtea, LocalCipher::kXxtea, 64, {"xxtea", "correctedblocktea"}},
+    {AlgorithmId::kRijndael, LocalCipher::kRijndael, 128, {"rijndael"}},
+    {AlgorithmId::kChaCha20, LocalCipher::kChaCha20, 512, {"chacha20"}},
+    {AlgorithmId::kSalsa20, LocalCipher::kSalsa20, 512, {"salsa20"}},
+    {AlgorithmId::kAesGcm, LocalCipher::kAesGcm, 128, {"aes-gcm"}},
+    {AlgorithmId::kAesOcb, LocalCipher::kAesOcb, 128, {"aes-ocb"}},
+    {AlgorithmId::kChaCha20Poly1305, LocalCipher::kChaCha20Poly1305, 128, {"chacha20-poly1305"}},
 };
 
 // Null when no row has the number.

@@ -1,7 +1,6 @@
 #include "netlib/crypto/cng/cng_cipher.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <optional>
 
@@ -9,6 +8,7 @@
 #include "netlib/crypto/cipher/options.h"
 #include "netlib/crypto/cipher/padding.h"
 #include "netlib/crypto/errors.h"
+#include "netlib/crypto/primitives/counter_blocks.h"
 
 namespace tarn::crypto {
 
@@ -196,13 +196,9 @@ int CngCipher::CtrCrypt(std::span<uint8_t> data) {
   uint8_t stream[1024];
   while (!data.empty()) {
     const auto part = data.first(std::min(data.size(), sizeof stream));
-    size_t filled = 0;
-    for (; filled < part.size(); filled += block) {
-      std::memcpy(stream + filled, iv_.Bytes(), block);
-      for (size_t i = block; i > 0 && ++iv_.Bytes()[i - 1] == 0; --i) {
-      }
-    }
-    if (int error = key_.Crypt(true, {stream, filled}, {})) return error;
+    const size_t blocks = (part.size() - 1) / block + 1;
+    CounterBlocks(From(iv_, 0), stream, blocks);
+    if (int error = key_.Crypt(true, {stream, blocks * block}, {})) return error;
     for (size_t i = 0; i < part.size(); ++i) part[i] ^= stream[i];
     data = data.subspan(part.size());
   }

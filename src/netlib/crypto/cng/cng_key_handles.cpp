@@ -61,16 +61,9 @@ int CngKeyHandles::CryptOverBlocks(bool encrypt, std::span<uint8_t> data) {
   const auto crypt = [&](uint8_t* blocks, size_t length) {
     return data_key_.Crypt(encrypt, {blocks, length}, {});
   };
+  const auto encrypt_tweak = [&](XtsTweak& tweak) { return tweak_key_.Crypt(true, tweak, {}); };
   uint64_t unit = unit_;
-  while (!data.empty()) {
-    XtsTweak tweak = XtsUnitNumber(unit++);
-    if (int error = tweak_key_.Crypt(true, tweak, {})) return error;
-    const auto part = data.first(std::min(unit_length_, data.size()));
-    if (int error = crypto::XtsCryptUnit(encrypt, tweak, part.data(), part.size(), part.data(), crypt))
-      return error;
-    data = data.subspan(part.size());
-  }
-  return 0;
+  return XtsCryptUnits(encrypt, unit, unit_length_, data, encrypt_tweak, crypt);
 }
 
 void CngKeyHandles::Close() {

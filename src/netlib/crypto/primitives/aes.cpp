@@ -1,28 +1,14 @@
 #include "netlib/crypto/primitives/aes.h"
 
-#include <algorithm>
-
 #include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/primitives/aes_tables.h"
+#include "netlib/crypto/primitives/rijndael.h"
 
 namespace tarn::crypto {
 
 namespace {
 
 constexpr size_t kColumns = 4;
-
-uint32_t SubstituteWord(uint32_t word) {
-  const AesBytes& box = kAesTables.substitute;
-  return uint32_t{box[word >> 24]} << 24 | uint32_t{box[word >> 16 & 0xFF]} << 16 |
-         uint32_t{box[word >> 8 & 0xFF]} << 8 | box[word & 0xFF];
-}
-
-uint32_t UnmixColumn(uint32_t word) {
-  const auto part = [&](size_t row) {
-    return kAesTables.decrypt[row][kAesTables.substitute[word >> (24 - 8 * row) & 0xFF]];
-  };
-  return part(0) ^ part(1) ^ part(2) ^ part(3);
-}
 
 // One byte of each of four columns, through the four tables. The rows of the state are turned: the bytes come from
 // following columns, when decrypting from preceding ones.
@@ -57,37 +43,22 @@ template <bool Encrypts>
   StoreBig(out, a), StoreBig(out + 4, b), StoreBig(out + 8, c), StoreBig(out + 12, d);
 }
 
+std::span<uint32_t> RoundKeys(AesKeySchedule& schedule) {
+  return std::span(schedule.words).first(kColumns * (static_cast<size_t>(schedule.rounds) + 1));
+}
+
 }  // namespace
 
 bool AesSetupEncryptKey(AesKeySchedule& schedule, ByteView key) {
   if (key.size() != 16 && key.size() != 24 && key.size() != 32) return false;
-  const size_t key_words = key.size() / 4;
-  schedule.rounds = static_cast<int>(key_words) + 6;
-  uint32_t* words = schedule.words.data();
-  for (size_t i = 0; i < key_words; ++i) words[i] = LoadBig<uint32_t>(&key[4 * i]);
-  uint8_t round_constant = 1;
-  for (size_t i = key_words; i < kColumns * (key_words + 7); ++i) {
-    uint32_t change = words[i - 1];
-    if (i % key_words == 0) {
-      change = SubstituteWord(std::rotl(change, 8)) ^ static_cast<uint32_t>(round_constant) << 24;
-      round_constant = AesDouble(round_constant);
-    } else if (key_words == 8 && i % key_words == 4) {
-      change = SubstituteWord(change);
-    }
-    words[i] = words[i - key_words] ^ change;
-  }
+  schedule.rounds = static_cast<int>(key.size() / 4) + 6;
+  RijndaelExpandKey(RoundKeys(schedule), key);
   return true;
 }
 
-// The equivalent inverse cipher: its round keys run backwards and, but for the outer two, through the mixing.
 bool AesSetupDecryptKey(AesKeySchedule& schedule, ByteView key) {
   if (!AesSetupEncryptKey(schedule, key)) return false;
-  const auto at = [&](int round) {
-    return schedule.words.begin() + static_cast<ptrdiff_t>(kColumns) * round;
-  };
-  for (int first = 0, last = schedule.rounds; first < last; ++first, --last)
-    std::swap_ranges(at(first), at(first + 1), at(last));
-  std::transform(at(1), at(schedule.rounds), at(1), UnmixColumn);
+  RijndaelInvertKey(RoundKeys(schedule), kColumns);
   return true;
 }
 

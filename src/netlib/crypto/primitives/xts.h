@@ -5,6 +5,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <utility>
 
 #include "netlib/base/bytes/endian.h"
@@ -74,6 +75,22 @@ template <typename CryptBlocks>
   std::copy_n(block.begin(), rest, output + kXtsBlock);
   if (int error = crypt_block(stolen, last_tweak)) return error;
   std::copy_n(stolen.begin(), kXtsBlock, output);
+  return 0;
+}
+
+// Any number of data units of `unit_length` bytes, in place. The last one may be shorter; `unit` moves on with each whole
+// one. `encrypt_tweak` runs a block through the second key.
+template <typename EncryptTweak, typename CryptBlocks>
+[[nodiscard]] int XtsCryptUnits(bool encrypt, uint64_t& unit, size_t unit_length, std::span<uint8_t> data,
+                                EncryptTweak encrypt_tweak, CryptBlocks crypt) {
+  while (!data.empty()) {
+    XtsTweak tweak = XtsUnitNumber(unit);
+    if (int error = encrypt_tweak(tweak)) return error;
+    const auto part = data.first(std::min(unit_length, data.size()));
+    if (int error = XtsCryptUnit(encrypt, tweak, part.data(), part.size(), part.data(), crypt)) return error;
+    if (part.size() == unit_length) ++unit;
+    data = data.subspan(part.size());
+  }
   return 0;
 }
 
