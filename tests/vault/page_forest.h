@@ -62,6 +62,7 @@ class PageForest {
   int WriteIn(VaultTx& tx, uint32_t group, uint32_t first, uint32_t count, uint32_t value) {
     std::vector<uint32_t> pages;
     if (int error = ListGroup(tx, group, &pages)) return error;
+    if (first + count > pages.size()) return VaultError::kCorrupted;
     for (uint32_t i = first; i < first + count; ++i) {
       PageHold page;
       if (int error = Change(tx, pages.at(i), &page)) return error;
@@ -167,13 +168,13 @@ class PageForest {
   int ChangeGroup(VaultTx& tx, uint32_t group, PageHold* page) {
     std::vector<uint32_t> groups;
     if (int error = List(tx, RootPage(handle_), &groups)) return error;
-    return Change(tx, groups.at(group), page);
+    return group < groups.size() ? Change(tx, groups[group], page) : int{VaultError::kCorrupted};
   }
 
   int ListGroup(VaultTx& tx, uint32_t group, std::vector<uint32_t>* pages) {
     std::vector<uint32_t> groups;
     if (int error = List(tx, RootPage(handle_), &groups)) return error;
-    return List(tx, groups.at(group), pages);
+    return group < groups.size() ? List(tx, groups[group], pages) : int{VaultError::kCorrupted};
   }
 
   int List(VaultTx& tx, uint32_t number, std::vector<uint32_t>* entries) {

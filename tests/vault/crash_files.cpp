@@ -1,0 +1,104 @@
+// Power cuts while files are made, replaced, split and deleted.
+
+#include <doctest/doctest.h>
+
+#include "vault/crash_folder.h"
+#include "vault/io/file_io.h"
+#include "vault/io/part_files.h"
+#include "vault/page_forest.h"
+
+namespace tarn::vault::test {
+
+namespace {
+
+constexpr uint32_t kPartSize = 8 * 512;
+
+HandleOwner MakeHandle(CrashFolder& folder, bool in_parts) {
+  HandleOwner handle = VaultCreateHandle({});
+  if (in_parts)
+    VaultUseIo(*handle, std::make_unique<VaultPartFileSet>(kPartSize, NumberedPartName, folder));
+  else
+    VaultUseIo(*handle, std::make_unique<FileIo>(folder));
+  return handle;
+}
+
+}  // namespace
+
+TEST_CASE("a container in parts grows and shrinks between power cuts") {
+  CrashFolder folder;
+  HandleOwner handle = MakeHandle(folder, true);
+  REQUIRE(VaultFormat(*handle, {.name = u"box", .page_size = 512}) == 0);
+  struct {
+    size_t events;
+    Forest forest;
+  } steps[6];
+  PageForest forest(*handle);
+  REQUIRE(forest.AddGroup() == 0);
+  REQUIRE(VaultTxManagerFinishCommits(*handle->mount->transactions) == 0);
+  folder.StartLog();
+  steps[0] = {0, {{}}};
+  REQUIRE(forest.Add(0, 1, 20) == 0);
+  steps[1] = {folder.EventCount(), {Forest::value_type(20, 1)}};
+  CHECK(folder.Has(u"box3"));
+  REQUIRE(forest.Remove(0, 18) == 0);
+  steps[2] = {folder.EventCount(), {Forest::value_type(2, 1)}};
+  REQUIRE(VaultTxManagerFinishCommits(*handle->mount->transactions) == 0);
+  uint32_t last = 0;
+  REQUIRE(VaultBitmapFindLastUsed(*handle->mount->bitmap, &last) == 0);
+  REQUIRE(VaultBitmapResize(*handle->mount->bitmap, last + 1) == 0);
+  steps[3] = {folder.EventCount(), steps[2].forest};
+  CHECK_FALSE(folder.Has(u"box3"));
+  REQUIRE(forest.Write(0, 0, 2, 2) == 0);
+  steps[4] = {folder.EventCount(), {Forest::value_type(2, 2)}};
+  REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+  steps[5] = {folder.EventCount(), steps[4].forest};
+
+  size_t step = 0;
+  for (size_t events = 0; events <= folder.EventCount(); ++events) {
+    while (step < 5 && steps[step + 1].events <= events) ++step;
+    for (uint64_t seed = 0; seed < 4; ++seed) {
+      CAPTURE(events);
+      CAPTURE(seed);
+      CrashFolder left(folder.Image(events, seed));
+      HandleOwner opened = MakeHandle(left, true);
+      REQUIRE(VaultOpenHandle(*opened, {.name = u"box"}) == 0);
+      PageForest again(*opened);
+      Forest found;
+      std::string fault;
+      REQUIRE(again.Read(&found, &fault) == 0);
+      REQUIRE(again.CheckBitmap(&fault) == 0);
+      CHECK(fault == "");
+      CHECK((found == steps[step].forest || found == steps[std::min<size_t>(step + 1, 5)].forest));
+      REQUIRE(again.Add(0, 3, 25) == 0);  // no part that was left behind is in the way
+      REQUIRE(VaultCloseAndFree(std::move(opened)) == 0);
+    }
+  }
+}
+
+TEST_CASE("a container that replaces another is the old one or the new one") {
+  for (bool in_parts : {false, true}) {
+    CAPTURE(in_parts);
+    CrashFolder folder;
+    HandleOwner handle = MakeHandle(folder, in_parts);
+    REQUIRE(VaultFormat(*handle, {.name = u"box", .page_size = 512}) == 0);
+    REQUIRE(PageForest(*handle).AddGroup() == 0);
+    REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+    folder.StartLog();
+    handle = MakeHandle(folder, in_parts);
+    REQUIRE(VaultFormat(*handle, {.name = u"box", .overwrite = true, .page_size = 512}) == 0);
+    const size_t done = folder.EventCount();
+    REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+    for (size_t events = 0; events <= folder.EventCount(); ++events) {
+      CAPTURE(events);
+      CrashFolder left(folder.Image(events, events));
+      HandleOwner opened = MakeHandle(left, in_parts);
+      REQUIRE(VaultOpenHandle(*opened, {.name = u"box"}) == 0);
+      Forest found;
+      std::string fault;
+      REQUIRE(PageForest(*opened).Read(&found, &fault) == 0);
+      CHECK((found == Forest{} || (events < done && found == Forest{{}})));
+    }
+  }
+}
+
+}  // namespace tarn::vault::test
