@@ -11,9 +11,10 @@
 #include "fips_mode.h"
 #include "hex_of.h"
 #include "netlib/base/errors.h"
-#include "netlib/crypto/algorithm_ids.h"
+#include "netlib/crypto/algorithm.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/kdf/argon2.h"
+#include "netlib/crypto/kdf/bcrypt_keys.h"
 #include "netlib/crypto/kdf/key_expansion.h"
 #include "netlib/crypto/kdf/password_keys.h"
 #include "netlib/crypto/kdf/pkcs12_keys.h"
@@ -228,4 +229,28 @@ TEST_CASE("zip keys are cut from one PBKDF2, and a kept salt gives the same ones
   keys.KeepSalt(false);
   REQUIRE(keys.DeriveWithNewSalt("password", 8) == 0);
   CHECK_FALSE(keys.Key() == key);
+}
+
+TEST_CASE("a key file of ssh-keygen opens with its password") {
+  // From a file with "aes256-ctr" and three rounds: what a right key makes of the beginning is one random number twice,
+  // and the name of the key's type behind it.
+  const uint8_t salt[] = {0x01, 0x3A, 0xE4, 0xC5, 0xBF, 0x17, 0xED, 0x37,
+                          0x41, 0x66, 0xE1, 0xAC, 0xDB, 0x5F, 0xEC, 0x51};
+  const uint8_t encrypted[] = {0x60, 0x40, 0x02, 0x44, 0x98, 0x3C, 0xB8, 0xC2, 0xC7, 0x9F, 0x20,
+                               0x9E, 0x48, 0x8A, 0xFC, 0x0A, 0x92, 0x0D, 0x85, 0xD1, 0x79, 0xF9,
+                               0xCF, 0xB3, 0xB4, 0xEE, 0xA5, 0xE4, 0x03, 0x25, 0x52, 0x6F};
+  String key("kept"), iv, plain;
+  CHECK(BcryptPbkdf("correct horse", "none", salt, 3, key, iv) == 0);
+  CHECK(key == "kept");
+  {
+    FipsMode fips;
+    CHECK(BcryptPbkdf("correct horse", "bcrypt", salt, 3, key, iv) == CryptoError::kRefusedInFips);
+  }
+  REQUIRE(BcryptPbkdf("correct horse", "Bcrypt", salt, 3, key, iv) == 0);
+  CryptoAlgorithm cipher;
+  REQUIRE(cipher.SelectCipherByName("aes",
+                                    {.key = key, .iv = iv, .decrypt = true, .mode = CipherMode::kCtr}) == 0);
+  REQUIRE(cipher.GetCipher()->Decrypt(encrypted, true, plain, nullptr) == 0);
+  CHECK(plain.View().substr(0, 4) == plain.View().substr(4, 4));
+  CHECK(plain.View().substr(12, 11) == "ssh-ed25519");
 }

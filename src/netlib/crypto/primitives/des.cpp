@@ -87,18 +87,33 @@ void StorePermuted(Halves halves, uint8_t* block) {
   StoreBig(block + 4, right);
 }
 
-uint32_t Mix(uint32_t half, const uint32_t* key) {
-  const uint32_t odd = std::rotr(half, 4) ^ key[0], even = half ^ key[1];
-  return kBoxWords[0][odd >> 24 & 63] ^ kBoxWords[2][odd >> 16 & 63] ^ kBoxWords[4][odd >> 8 & 63] ^
-         kBoxWords[6][odd & 63] ^ kBoxWords[1][even >> 24 & 63] ^ kBoxWords[3][even >> 16 & 63] ^
-         kBoxWords[5][even >> 8 & 63] ^ kBoxWords[7][even & 63];
+// Of the eight groups of six bits that a round expands a half to, the odd ones in one word and the even ones in the
+// other, each in the low bits of a byte.
+struct Expanded {
+  uint32_t odd, even;
+};
+
+uint32_t Substitute(Expanded bits) {
+  return kBoxWords[0][bits.odd >> 24 & 63] ^ kBoxWords[2][bits.odd >> 16 & 63] ^
+         kBoxWords[4][bits.odd >> 8 & 63] ^ kBoxWords[6][bits.odd & 63] ^ kBoxWords[1][bits.even >> 24 & 63] ^
+         kBoxWords[3][bits.even >> 16 & 63] ^ kBoxWords[5][bits.even >> 8 & 63] ^
+         kBoxWords[7][bits.even & 63];
 }
 
+struct Unsalted {
+  Expanded operator()(Expanded bits) const { return bits; }
+};
+
 // The halves come out exchanged, as the standard has them.
-Halves RunRounds(const DesKeySchedule& schedule, Halves halves) {
+template <typename Salt = Unsalted>
+Halves RunRounds(const DesKeySchedule& schedule, Halves halves, Salt salt = {}) {
+  const auto mix = [&](uint32_t half, const uint32_t* key) {
+    const Expanded bits = salt({std::rotr(half, 4), half});
+    return Substitute({bits.odd ^ key[0], bits.even ^ key[1]});
+  };
   for (size_t i = 0; i < schedule.size(); i += 4) {
-    halves.left ^= Mix(halves.right, &schedule[i]);
-    halves.right ^= Mix(halves.left, &schedule[i + 2]);
+    halves.left ^= mix(halves.right, &schedule[i]);
+    halves.right ^= mix(halves.left, &schedule[i + 2]);
   }
   return {halves.right, halves.left};
 }
@@ -126,6 +141,25 @@ void DesSetupKey(DesKeySchedule& schedule, const uint8_t* key, DesDirection dire
 
 void DesCryptBlock(const DesKeySchedule& schedule, const uint8_t* in, uint8_t* out) {
   StorePermuted(RunRounds(schedule, LoadPermuted(in)), out);
+}
+
+void DesCryptSalted(const DesKeySchedule& schedule, uint32_t salt, int times, const uint8_t* in,
+                    uint8_t* out) {
+  // Bit by bit behind the first four groups, whose partners lie two bytes lower in the same word.
+  Expanded exchanged = {0, 0};
+  for (uint32_t bit = 0; bit < 24; ++bit) {
+    const uint32_t group = bit / 6, place = uint32_t{1} << (24 - 8 * (group / 2) + 5 - bit % 6);
+    if (salt >> bit & 1) (group % 2 == 0 ? exchanged.odd : exchanged.even) |= place | place >> 16;
+  }
+  const auto exchange = [](uint32_t bits, uint32_t which) {
+    return bits ^ ((bits ^ std::rotl(bits, 16)) & which);
+  };
+  Halves halves = LoadPermuted(in);
+  for (; times > 0; --times)
+    halves = RunRounds(schedule, halves, [&](Expanded bits) {
+      return Expanded{exchange(bits.odd, exchanged.odd), exchange(bits.even, exchanged.even)};
+    });
+  StorePermuted(halves, out);
 }
 
 void TripleDesSetupKey(TripleDesKeySchedule& schedule, const uint8_t* key, DesDirection direction) {

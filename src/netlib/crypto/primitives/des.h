@@ -24,6 +24,11 @@ using TripleDesKeySchedule = std::array<DesKeySchedule, 3>;
 void DesSetupKey(DesKeySchedule& schedule, const uint8_t* key, DesDirection direction);
 void DesCryptBlock(const DesKeySchedule& schedule, const uint8_t* in, uint8_t* out);
 
+// `times` over, each round with bits exchanged between the halves of its expanded word: that of the salt's bit 0 with the
+// 25th, and so on. This is the cipher of crypt(3), which no DES hardware can run.
+void DesCryptSalted(const DesKeySchedule& schedule, uint32_t salt, int times, const uint8_t* in,
+                    uint8_t* out);
+
 void TripleDesSetupKey(TripleDesKeySchedule& schedule, const uint8_t* key, DesDirection direction);
 void TripleDesCryptBlock(const TripleDesKeySchedule& schedule, const uint8_t* in, uint8_t* out);
 
