@@ -5,7 +5,21 @@ namespace tarn::formats {
 
 struct FormatError {
   enum : int {
-    kNothingSelected = 207,
+    kUnbalancedTag = 201,
+    kUnknownElementPrefix = 202,
+    kUnknownAttributePrefix = 203,
+    kInvalidXml = 204,
+    kInvalidEndState = 205,
+    kUnbalancedDocument = 206,
+    kNothingSelected = 207,  // also a path that is none
+    kNoSuchChild = 208,
+    kOtherTopElement = 209,
+    kNoDomTree = 210,
+    kSeveralRoots = 211,
+    kTextOutsideRoot = 212,
+    kNoOriginalText = 214,
+    kCannotOpenFile = 302,
+    kNotSupported = 306,
     kInvalidJson = 10232,
     kInvalidPath = 10233,
     kNoDocument = 10234,
