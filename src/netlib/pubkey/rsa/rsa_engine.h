@@ -11,7 +11,7 @@ namespace tarn::pubkey {
 class RsaEngine {
  public:
   // Takes a public or a private key; missing numbers of a private one are computed. After a failure the
-  // engine's key is incomplete.
+  // engine has no key.
   [[nodiscard]] int ImportKey(const RsaKeyData& key);
   // Makes a key of the current size unless there is one, and copies it out.
   [[nodiscard]] int GenerateKey(RsaKeyData& key);
