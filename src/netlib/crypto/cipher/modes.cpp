@@ -136,19 +136,19 @@ class FeedbackRun : public BlockRun {
 
   int Crypt(Bytes data, bool) override {
     while (!data.empty()) {
-      const Bytes part = data.first(std::min(data.size(), unit_));
-      stream_ = chain_;
-      CryptBlock(stream_.data());
-      if (unit_ < block_)
+      if (used_ == 0) {
+        stream_ = chain_;
+        CryptBlock(stream_.data());
         std::shift_left(chain_.begin(), chain_.end(), static_cast<ptrdiff_t>(unit_));
-      else
-        chain_ = stream_;  // stays behind a last part that is shorter
-      uint8_t* fed_back = &chain_[block_ - unit_];
+      }
+      const Bytes part = data.first(std::min(data.size(), unit_ - used_));
+      uint8_t* fed_back = &chain_[block_ - unit_ + used_];
       for (size_t i = 0; i < part.size(); ++i) {
         const uint8_t before = part[i];
-        part[i] ^= stream_[i];
-        fed_back[i] = is_ofb_ ? stream_[i] : decrypts_ ? before : part[i];
+        part[i] ^= stream_[used_ + i];
+        fed_back[i] = is_ofb_ ? stream_[used_ + i] : decrypts_ ? before : part[i];
       }
+      used_ = (used_ + part.size()) % unit_;
       data = data.subspan(part.size());
     }
     return 0;
@@ -159,6 +159,7 @@ class FeedbackRun : public BlockRun {
   const bool decrypts_;
   const size_t unit_;
   std::vector<uint8_t> stream_;
+  size_t used_ = 0;  // bytes of the unit
 };
 
 class CtrRun : public BlockRun {

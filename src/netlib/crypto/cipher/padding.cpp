@@ -50,4 +50,11 @@ int RemoveBlockPadding(const uint8_t* buffer, int* length, int padding) {
   }
 }
 
+int RemoveOutputPadding(ByteString& output, int64_t ours, int padding) {
+  int length = static_cast<int>(std::min<int64_t>(ours, output.Length()));
+  const int before = output.Length() - length;
+  if (int error = RemoveBlockPadding(output.Bytes() + before, &length, padding)) return error;
+  return output.Assign(before + length, nullptr);
+}
+
 }  // namespace tarn::crypto

@@ -55,6 +55,7 @@ int SoftCipher::Options::Parse(const char* text, const LocalCipherRow& cipher) {
 int SoftCipher::Init(int algorithm, const CipherSetup& setup) {
   run_.reset();
   aead_ = nullptr;
+  produced_ = 0;
   options_ = {};
   iv_.Clear();
   auth_data_.Clear();
@@ -191,8 +192,10 @@ int SoftCipher::Decrypt(ByteView data, bool final, ByteString& output, int* done
 
 int SoftCipher::Transform(ByteView data, ByteString& output, int* done) {
   if (run_ == nullptr) return CryptoError::kBlockLength;  // no nonce
-  const bool is_padded_ctr = mode_ == CipherMode::kCtr && padding_ != CipherPadding::kNone;
-  const size_t unit = is_padded_ctr && cipher_->kind == CipherKind::kBlocks ? BlockLength() : run_->Unit();
+  // A padding fills up the last block, so nothing before it may end inside one.
+  const bool is_padded = cipher_->kind == CipherKind::kBlocks && padding_ != CipherPadding::kNone &&
+                         (mode_ == CipherMode::kCtr || mode_ == CipherMode::kCfb);
+  const size_t unit = is_padded ? BlockLength() : run_->Unit();
   const ByteView taken = data.first(data.size() - data.size() % unit);
   if (int error = Run(taken, 0, false, output)) return error;
   if (done != nullptr) *done = static_cast<int>(taken.size());
@@ -215,10 +218,9 @@ int SoftCipher::TransformFinal(ByteView data, ByteString& output) {
 
   const int start = output.Length();
   if (int error = Run(data, 0, true, output)) return error;
-  int unpadded = output.Length();
-  const bool is_padding = RemoveBlockPadding(output.Bytes(), &unpadded, padding_) == 0;
-  const int cut = output.Assign(is_padding ? unpadded : start, nullptr);
-  return is_padding ? cut : CryptoError::kBadPadding;
+  if (RemoveOutputPadding(output, produced_, padding_) == 0) return 0;
+  const int cut = output.Assign(start, nullptr);
+  return cut != 0 ? cut : CryptoError::kBadPadding;
 }
 
 // Appends what was held back, the data and the padding, and runs it in place.
@@ -233,7 +235,10 @@ int SoftCipher::Run(ByteView data, int pad, bool final, ByteString& output) {
     const size_t held = final ? 0 : run_->HeldBack(appended.size());
     error = held_.Assign(appended.last(held));
     if (error == 0) error = run_->Crypt(appended.first(appended.size() - held), final);
-    if (error == 0) return output.Assign(output.Length() - static_cast<int>(held), nullptr);
+    if (error == 0) {
+      produced_ += static_cast<int64_t>(appended.size() - held);
+      return output.Assign(output.Length() - static_cast<int>(held), nullptr);
+    }
   }
   const int cut = output.Assign(start, nullptr);
   return cut != 0 ? cut : error;

@@ -83,6 +83,7 @@ class SoftCipher : public Cipher {
 
   std::unique_ptr<CipherRun> run_;  // null when there is nothing to go on with
   String held_;                     // back by the run, until the next piece
+  int64_t produced_ = 0;            // bytes of the message so far
 
   AeadRun* aead_ = nullptr;  // the run, when it has a tag
   String auth_data_;

@@ -85,6 +85,7 @@ struct CngCipher::Options {
 int CngCipher::Init(int algorithm, const CipherSetup& setup) {
   key_.Close();
   xts_.Close();
+  produced_ = 0;
   EndMessage();
   const auto* cipher = std::ranges::find(kCiphers, algorithm, &CipherRow::algorithm);
   if (cipher == std::end(kCiphers)) return CryptoError::kNotOnPlatform;
@@ -147,10 +148,8 @@ int CngCipher::Decrypt(ByteView data, bool final, ByteString& output, int* done)
   const int start = output.Length();
   if (int error = AppendAndCrypt(false, data, 0, MissingInSegment(data, final), output, done)) return error;
   if (!final) return 0;
-  int unpadded = output.Length();
-  if (int error = RemoveBlockPadding(output.Bytes(), &unpadded, padding_))
-    return Finish(output, start, 0, error);
-  return output.Assign(unpadded, nullptr);
+  const int error = RemoveOutputPadding(output, produced_, padding_);
+  return error != 0 ? Finish(output, start, 0, error) : 0;
 }
 
 // Only without padding: with feedback of one byte always, in CFB and CTR at the end.
@@ -177,6 +176,7 @@ int CngCipher::AppendAndCrypt(bool encrypt, ByteView data, int pad, int fill, By
                                       : key_.Crypt(encrypt, From(output, start), From(iv_, 0));
   const int length = output.Length() - start - fill;
   if (done != nullptr) *done = error == 0 ? length : 0;
+  if (error == 0) produced_ += length;
   return Finish(output, start, length, error);
 }
 

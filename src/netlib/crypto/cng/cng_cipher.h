@@ -39,9 +39,10 @@ class CngCipher : public Cipher {
 
   int mode_ = CipherMode::kCbc;
   int padding_ = CipherPadding::kNone;
-  int block_ = 16;      // in bytes
-  int segment_ = 16;    // what the data must be a multiple of: CFB's feedback unit, else the block
-  BasicString<16> iv_;  // as the chaining goes on, the next one
+  int block_ = 16;        // in bytes
+  int segment_ = 16;      // what the data must be a multiple of: CFB's feedback unit, else the block
+  BasicString<16> iv_;    // as the chaining goes on, the next one
+  int64_t produced_ = 0;  // bytes of the message so far
   CngKey key_;
   CngKeyHandles xts_;
 

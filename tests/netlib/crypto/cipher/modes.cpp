@@ -19,15 +19,15 @@ TEST_CASE("every mode gives libcrypto's results, in pieces, and takes them back"
       {AlgorithmId::kAes, CipherMode::kEcb, 1, nullptr, "AES-192-ECB", 24, 16, 16, 1},
       {AlgorithmId::kAes, CipherMode::kCbc, 1, nullptr, "AES-128-CBC", 16, 16, 16, 1},
       {AlgorithmId::kAes, 0, CipherPadding::kPkcs7, nullptr, "AES-256-CBC", 32, 16, 1, 1},
-      {AlgorithmId::kAes, CipherMode::kOfb, 1, nullptr, "AES-256-OFB", 32, 16, 1, 16},
-      {AlgorithmId::kAes, CipherMode::kOfb, CipherPadding::kPkcs7, nullptr, "AES-256-OFB", 32, 16, 1, 16},
-      {AlgorithmId::kAes, CipherMode::kCfb, 1, nullptr, "AES-128-CFB", 16, 16, 1, 16},
+      {AlgorithmId::kAes, CipherMode::kOfb, 1, nullptr, "AES-256-OFB", 32, 16, 1, 1},
+      {AlgorithmId::kAes, CipherMode::kOfb, CipherPadding::kPkcs7, nullptr, "AES-256-OFB", 32, 16, 1, 1},
+      {AlgorithmId::kAes, CipherMode::kCfb, 1, nullptr, "AES-128-CFB", 16, 16, 1, 1},
       {AlgorithmId::kAes, CipherMode::kCfb, 1, "FeedbackSize=8", "AES-128-CFB8", 16, 16, 1, 1},
       {AlgorithmId::kAes, CipherMode::kCtr, 1, nullptr, "AES-256-CTR", 32, 16, 1, 1},
       {AlgorithmId::kAes, CipherMode::kCbcStealing, 1, nullptr, "AES-128-CBC-CTS", 16, 16, 1, 1},
       {AlgorithmId::kTripleDes, CipherMode::kCbc, 1, nullptr, "DES-EDE-CBC", 16, 8, 8, 1},
       {AlgorithmId::kTripleDes, 0, CipherPadding::kPkcs7, nullptr, "DES-EDE3-CBC", 24, 8, 1, 1},
-      {AlgorithmId::kTripleDes, CipherMode::kCfb, 1, nullptr, "DES-EDE3-CFB", 24, 8, 1, 8},
+      {AlgorithmId::kTripleDes, CipherMode::kCfb, 1, nullptr, "DES-EDE3-CFB", 24, 8, 1, 1},
   };
   char stealing[] = "CS3";
   OSSL_PARAM parameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_CIPHER_PARAM_CTS_MODE, stealing, 0),
@@ -171,5 +171,28 @@ TEST_CASE("the last byte alone tells how much padding goes") {
     String output;
     CHECK(algorithm.GetCipher()->Decrypt(encrypted, true, output, nullptr) == c.error);
     CHECK(output.Length() == c.length);
+  }
+}
+
+TEST_CASE("a padding is the message's own, whatever the pieces and whatever the output held before") {
+  const Bytes key = RandomBytes(16), message = RandomBytes(45);
+  for (int mode : {CipherMode::kCbc, CipherMode::kCfb, CipherMode::kCtr}) {
+    CAPTURE(mode);
+    CipherSetup setup = {.key = key, .iv = key, .mode = mode, .padding = CipherPadding::kPkcs7};
+    const Bytes encrypted = RunInPieces(AlgorithmId::kAes, setup, message, 1);
+    CHECK(encrypted.size() == 48);
+    setup.decrypt = true;
+    for (int path : {CryptoPath::kOwn, CryptoPath::kPlatform}) {
+      CryptoAlgorithm algorithm;
+      REQUIRE(algorithm.SelectCipher(AlgorithmId::kAes, setup, path) == 0);
+      String output("head\x04");
+      REQUIRE(algorithm.GetCipher()->Decrypt(encrypted, false, output, nullptr) == 0);
+      REQUIRE(algorithm.GetCipher()->Decrypt({}, true, output, nullptr) == 0);
+      CHECK(output.Length() == 5 + 45);
+      REQUIRE(algorithm.SelectCipher(AlgorithmId::kAes, setup, path) == 0);
+      String untouched("head\x04");
+      CHECK(algorithm.GetCipher()->Decrypt({}, true, untouched, nullptr) == 0);
+      CHECK(untouched == "head\x04");
+    }
   }
 }
