@@ -25,16 +25,15 @@ void Events() {
   NFS nfs({&OnEvent, 0, 0});
   (void)nfs.Core().ConfigText("CodePage=65001", &answer);
   int32_t length = 0, result = 0;
-  int64_t read = 0, context = 0;
+  int64_t read = 0;
+  TarnEventFile file = {u"\\folder\\file.txt", 0, 0, 0, 0};
   char buffer[16];
   Tarn wide({&OnEvent, 0, TarnConnect_Utf16Events});
   PrintRow("event, text passed as it is", NanosecondsPer(100000, [&] {
-             wide.Core().Events().FireReadFile(u"\\folder\\file.txt", 0, buffer, 16, &read, 0, &context,
-                                               &context, &result);
+             wide.Core().Events().FireReadFile(&file, 0, buffer, 16, &read, &result);
            }));
   PrintRow("event, one text converted", NanosecondsPer(100000, [&] {
-             tarn.Core().Events().FireReadFile(u"\\folder\\file.txt", 0, buffer, 16, &read, 0, &context,
-                                               &context, &result);
+             tarn.Core().Events().FireReadFile(&file, 0, buffer, 16, &read, &result);
            }));
   PrintRow("event, two texts converted", NanosecondsPer(100000, [&] {
              nfs.Core().Events().FireLookup(1, u"file.txt", u"/folder/another/file.txt", &result);

@@ -18,6 +18,8 @@ struct DriverError {
     kNotOurVolume = 1005,
     kNoRequestContext = 1164,
     kStorageNotActive = 614,
+    kHandleClosedByRename = 811,
+    kNoOpenHandle = 1235,
   };
 };
 

@@ -88,7 +88,7 @@ class ExportedObject {
 template <typename... Parameters>
 int ExportedObject::RaiseEvent(const char* name, int32_t id, Parameters... parameters) {
   if (options_.callback == nullptr) return 0;
-  event::Encoding encoding = EventEncoding();
+  [[maybe_unused]] event::Encoding encoding = EventEncoding();
   constexpr int32_t kCount = sizeof...(parameters);
   int64_t values[kCount + 1] = {};
   int32_t lengths[kCount + 1] = {};

@@ -1,4 +1,4 @@
-// The object behind the functions TarnConnect_TARN_…
+// The object behind the functions TarnConnect_TARN_…: it passes the core's events on to the application.
 #pragma once
 
 #include "ctlclass/frame/exported_object.h"
@@ -16,11 +16,42 @@ class Tarn final : public ExportedObject, private TarnEvents {
   void RaiseError(int32_t code, const char* text) override { FireError(code, text); }
 
   void FireError(int32_t code, const char* description) override;
-  void FireGetVolumeLabel(char16_t* label, int32_t capacity, int32_t* length, int32_t* result_code) override;
-  void FireReadFile(const char16_t* file_name, int64_t position, void* buffer, int64_t bytes_to_read,
-                    int64_t* bytes_read, int64_t handle_ref, int64_t* file_context, int64_t* handle_context,
-                    int32_t* result_code) override;
+  void FireMount(int32_t* result_code) override;
+  void FireUnmount(int32_t* result_code) override;
+  void FireEjected(int32_t* result_code) override;
+  void FireWorkerThreadCreation(int32_t* result_code) override;
+  void FireWorkerThreadTermination() override;
   void FirePlatformRequest(int32_t request, int32_t count, int64_t* values, int32_t* lengths) override;
+
+  void FireGetVolumeSize(int64_t* total_sectors, int64_t* available_sectors, int32_t* result_code) override;
+  void FireGetVolumeLabel(TarnEventText* label, int32_t* result_code) override;
+  void FireGetVolumeId(int32_t* id, int32_t* result_code) override;
+  void FireSetVolumeLabel(const char16_t* label, int32_t* result_code) override;
+  void FireFlushFile(const TarnEventFile& file, int32_t* result_code) override;
+
+  void FireCreateFile(TarnEventFile* file, Open* open, int32_t* result_code) override;
+  void FireOpenFile(TarnEventFile* file, Open* open, int32_t* result_code) override;
+  void FireCleanupFile(TarnEventFile* file, int32_t* result_code) override;
+  void FireCloseFile(TarnEventFile* file, int32_t pending_deletion, int32_t* result_code) override;
+  void FireDeleteFile(TarnEventFile* file, int32_t* result_code) override;
+  void FireReadFile(TarnEventFile* file, int64_t position, void* buffer, int64_t bytes_to_read,
+                    int64_t* bytes_read, int32_t* result_code) override;
+  void FireWriteFile(TarnEventFile* file, int64_t position, const void* data, int64_t bytes_to_write,
+                     int64_t* bytes_written, int32_t* result_code) override;
+  void FireGetFileInfo(const char16_t* name, int32_t requested_info, Information* information,
+                       int32_t* result_code) override;
+  void FireSetFileAttributes(TarnEventFile* file, const Times& times, int64_t attributes,
+                             int32_t update_origin, int32_t* result_code) override;
+  void FireSetAllocationSize(TarnEventFile* file, int64_t size, int32_t* result_code) override;
+  void FireSetFileSize(TarnEventFile* file, int64_t size, int32_t* result_code) override;
+  void FireSetValidDataLength(TarnEventFile* file, int64_t length, int32_t* result_code) override;
+  void FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, int32_t* result_code) override;
+  void FireCanFileBeDeleted(TarnEventFile* file, int32_t* can_be_deleted, int32_t* result_code) override;
+  void FireIsDirectoryEmpty(TarnEventFile* directory, int32_t* is_empty, int32_t* result_code) override;
+  void FireEnumerateDirectory(TarnEventFile* directory, Enumeration* enumeration, Information* found,
+                              int32_t* result_code) override;
+  void FireCloseDirectoryEnumeration(TarnEventFile* directory, int64_t enumeration_context,
+                                     int32_t* result_code) override;
 
   TarnCore core_{*this};
 };

@@ -1,19 +1,99 @@
-// The core of the virtual volume. So far it has the settings that all components share and its events.
+// The core of the virtual volume: it answers the driver interface by raising events (TarnCallbacks on one side,
+// TarnEvents on the other). The handlers stand in handlers/, one file for each family of requests.
+//
+// They run on the storage's worker threads, several at once. What they all do alike is HandleEvent's.
 #pragma once
 
+#include <initializer_list>
+
+#include "ctlclass/tarn/open_objects.h"
+#include "ctlclass/tarn/settings.h"
 #include "ctlclass/tarn/tarn_events.h"
 #include "netlib/base/component/component_base.h"
+#include "netlib/base/function_ref.h"
+#include "tarnapi/callbacks.h"
 
 namespace tarn {
 
-class TarnCore : public ComponentBase {
+class TarnCore : public ComponentBase, public TarnCallbacks {
  public:
   explicit TarnCore(TarnEvents& events) : events_(events) {}
 
   TarnEvents& Events() { return events_; }
+  TarnSettings& Settings() { return settings_; }
+
+  // The path of the file whose event the calling thread runs; null outside of one.
+  const char16_t* GetCurrentFileName() const;
+
+  // TarnCallbacks, for the driver interface.
+  int Mount() override;
+  void Unmount() override;
+  int WorkerThreadCreation() override;
+  void WorkerThreadTermination() override;
+  int GetVolumeSize(uint64_t* total_sectors, uint64_t* free_sectors) override;
+  int GetVolumeLabel(std::u16string* label) override;
+  int SetVolumeLabel(std::u16string_view label) override;
+  int GetVolumeId(uint32_t* id) override;
+  int FlushFile(TarnFileRecord* file) override;
+  int CreateFile(TarnHandleRecord& handle, const TarnOpenRequest& request, uint32_t* open_flags) override;
+  int OpenFile(TarnHandleRecord& handle, const TarnOpenRequest& request, uint32_t* open_flags) override;
+  int CleanupFile(TarnHandleRecord& handle) override;
+  int CloseFile(TarnHandleRecord& handle, bool delete_file) override;
+  int ReadFile(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t position, void* buffer,
+               uint32_t count, uint64_t* read) override;
+  int WriteFile(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t position, const void* data,
+                uint32_t count, uint64_t* written) override;
+  int SetFileSize(TarnFileRecord& file, TarnHandleRecord* handle, const uint64_t* allocation_size,
+                  const uint64_t* end_of_file) override;
+  int SetValidDataLength(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t length) override;
+  int SetFileAttributes(TarnFileRecord& file, TarnHandleRecord* handle, const int64_t (&times)[4],
+                        uint32_t attributes, uint32_t origin) override;
+  int GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) override;
+  int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name) override;
+  int CanFileBeDeleted(TarnHandleRecord& handle) override;
+  int IsDirectoryEmpty(TarnHandleRecord& handle) override;
+  int EnumerateDirectory(TarnHandleRecord& handle, DirectoryRequest* request) override;
+
+ protected:
+  struct Outcome {
+    int status;
+    bool has_answers;  // no exception came: what the event answered counts
+  };
+  // Around every event: the thread's current file, its event error, what the handler threw, and which of the three says
+  // how it ended. A failure becomes the thread's last error, unless it is one of two codes that only end a listing.
+  Outcome HandleEvent(const TarnFile* file, FunctionRef<void(int32_t* result_code)> raise,
+                      std::initializer_list<int> not_errors = {});
+
+  // An event about an open file: its name and the application's values, which are stored back if the handler changed
+  // them. The handle may be null.
+  Outcome HandleFileEvent(TarnFile& file, TarnHandle* handle,
+                          FunctionRef<void(TarnEventFile* file, int32_t* result_code)> raise,
+                          std::initializer_list<int> not_errors = {});
+
+  // What the driver may still do with a file: kFileInvalid, or `no_open_handle`, or 811 for a handle that a rename closed.
+  static int CheckOpen(const TarnFile* file, const TarnHandle* handle, int no_open_handle);
+
+  // The application said that the file is gone (kFileInvalid): look, and tell the driver what is true.
+  void CheckStaleFile(const std::u16string& name);
+  // Sent to the driver behind the request's back.
+  virtual void NotifyDriver(uint32_t /*action*/, const std::u16string& /*name*/) {}
+
+  const char16_t* EventName(const std::u16string& name) const {
+    return settings_.omit_event_filenames ? u"" : name.c_str();
+  }
 
  private:
+  int RaiseOpen(void (TarnEvents::*fire)(TarnEventFile*, TarnEvents::Open*, int32_t*), TarnFile& file,
+                TarnHandle& handle, uint32_t* open_flags);
+  int RaiseClose(TarnFile& file, TarnHandle& handle, bool pending_deletion);
+  int SupplyInformation(TarnFile& file, TarnHandle& handle);
+  int CloseEnumeration(TarnFile& file, TarnHandle& handle);
+  void CloseForRename(TarnFile& file);
+  void ReopenAfterRename(TarnFile& file);
+
   TarnEvents& events_;
+  TarnSettings settings_;
+  ThreadLocalMap<const TarnFile*> current_file_;
 };
 
 }  // namespace tarn

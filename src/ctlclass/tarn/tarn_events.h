@@ -1,23 +1,118 @@
-// What the virtual volume's core asks of the application, one operation for each event. TARN passes them on as they
-// are; FUSE will answer them with operations of its own. Without an application nothing happens: the values that come
-// back stay as the caller set them.
+// What the virtual volume's core asks of the application, one operation for each event. TARN passes them on as they are;
+// FUSE answers them with operations of its own. Without an application nothing happens: what comes back stays as the
+// caller set it.
+//
+// Pointers to numbers are answers, and start with what the application sees. `result_code` is a platform error. A
+// handler may throw what tarnconnect.h says.
 #pragma once
 
 #include <cstdint>
 
+#include "tarnapi/file_information.h"
+
 namespace tarn {
+
+// The file and the handle that an event is about, with the application's own values for them.
+struct TarnEventFile {
+  const char16_t* name = u"";
+  int64_t file_ref = 0;
+  int64_t handle_ref = 0;
+  int64_t file_context = 0;
+  int64_t handle_context = 0;
+};
+
+// A text that the application writes into the core's buffer.
+struct TarnEventText {
+  char16_t* buffer = nullptr;
+  int32_t capacity = 0;
+  int32_t length = 0;
+};
 
 class TarnEvents {
  public:
+  struct Open {
+    int32_t desired_access;
+    int32_t attributes;
+    int32_t share_mode;
+    int32_t create_disposition;
+    int32_t effective_access;
+    int32_t open_flags = 0;
+  };
+  struct Times {
+    int64_t creation = 0;
+    int64_t last_access = 0;
+    int64_t last_write = 0;
+    int64_t change = 0;
+  };
+  struct Information {
+    int32_t exists = 0;
+    Times times;
+    int64_t size = 0;
+    int64_t allocation_size = 0;
+    int64_t file_id = 0;
+    int64_t attributes = 0;
+    int64_t reparse_tag = 0;
+    int32_t hard_link_count = 1;
+    int32_t ea_size = 0;
+    TarnEventText short_name;
+    TarnEventText name;  // the real one, or the found one
+  };
+  struct Enumeration {
+    const char16_t* mask = u"";
+    int32_t on_disk_only = 0;
+    int32_t restart = 0;
+    int32_t requested_info = 0;
+    int64_t context = 0;
+  };
+
+  // The component
   virtual void FireError(int32_t /*code*/, const char* /*description*/) {}
-  virtual void FireGetVolumeLabel(char16_t* /*label*/, int32_t /*capacity*/, int32_t* /*length*/,
-                                  int32_t* /*result_code*/) {}
-  virtual void FireReadFile(const char16_t* /*file_name*/, int64_t /*position*/, void* /*buffer*/,
-                            int64_t /*bytes_to_read*/, int64_t* /*bytes_read*/, int64_t /*handle_ref*/,
-                            int64_t* /*file_context*/, int64_t* /*handle_context*/,
-                            int32_t* /*result_code*/) {}
+  virtual void FireMount(int32_t* /*result_code*/) {}
+  virtual void FireUnmount(int32_t* /*result_code*/) {}
+  virtual void FireEjected(int32_t* /*result_code*/) {}
+  virtual void FireWorkerThreadCreation(int32_t* /*result_code*/) {}
+  virtual void FireWorkerThreadTermination() {}
   virtual void FirePlatformRequest(int32_t /*request*/, int32_t /*count*/, int64_t* /*values*/,
                                    int32_t* /*lengths*/) {}
+
+  // The volume
+  virtual void FireGetVolumeSize(int64_t* /*total_sectors*/, int64_t* /*available_sectors*/,
+                                 int32_t* /*result_code*/) {}
+  virtual void FireGetVolumeLabel(TarnEventText* /*label*/, int32_t* /*result_code*/) {}
+  virtual void FireGetVolumeId(int32_t* /*id*/, int32_t* /*result_code*/) {}
+  virtual void FireSetVolumeLabel(const char16_t* /*label*/, int32_t* /*result_code*/) {}
+  virtual void FireFlushFile(const TarnEventFile& /*file*/, int32_t* /*result_code*/) {}
+
+  // Files
+  virtual void FireCreateFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
+  virtual void FireOpenFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
+  virtual void FireCleanupFile(TarnEventFile* /*file*/, int32_t* /*result_code*/) {}
+  virtual void FireCloseFile(TarnEventFile* /*file*/, int32_t /*pending_deletion*/,
+                             int32_t* /*result_code*/) {}
+  virtual void FireDeleteFile(TarnEventFile* /*file*/, int32_t* /*result_code*/) {}
+  virtual void FireReadFile(TarnEventFile* /*file*/, int64_t /*position*/, void* /*buffer*/,
+                            int64_t /*bytes_to_read*/, int64_t* /*bytes_read*/, int32_t* /*result_code*/) {}
+  virtual void FireWriteFile(TarnEventFile* /*file*/, int64_t /*position*/, const void* /*data*/,
+                             int64_t /*bytes_to_write*/, int64_t* /*bytes_written*/,
+                             int32_t* /*result_code*/) {}
+  virtual void FireGetFileInfo(const char16_t* /*name*/, int32_t /*requested_info*/,
+                               Information* /*information*/, int32_t* /*result_code*/) {}
+  virtual void FireSetFileAttributes(TarnEventFile* /*file*/, const Times& /*times*/, int64_t /*attributes*/,
+                                     int32_t /*update_origin*/, int32_t* /*result_code*/) {}
+  virtual void FireSetAllocationSize(TarnEventFile* /*file*/, int64_t /*size*/, int32_t* /*result_code*/) {}
+  virtual void FireSetFileSize(TarnEventFile* /*file*/, int64_t /*size*/, int32_t* /*result_code*/) {}
+  virtual void FireSetValidDataLength(TarnEventFile* /*file*/, int64_t /*length*/, int32_t* /*result_code*/) {
+  }
+  virtual void FireRenameOrMoveFile(TarnEventFile* /*file*/, const char16_t* /*new_name*/,
+                                    int32_t* /*result_code*/) {}
+  virtual void FireCanFileBeDeleted(TarnEventFile* /*file*/, int32_t* /*can_be_deleted*/,
+                                    int32_t* /*result_code*/) {}
+  virtual void FireIsDirectoryEmpty(TarnEventFile* /*directory*/, int32_t* /*is_empty*/,
+                                    int32_t* /*result_code*/) {}
+  virtual void FireEnumerateDirectory(TarnEventFile* /*directory*/, Enumeration* /*enumeration*/,
+                                      Information* /*found*/, int32_t* /*result_code*/) {}
+  virtual void FireCloseDirectoryEnumeration(TarnEventFile* /*directory*/, int64_t /*enumeration_context*/,
+                                             int32_t* /*result_code*/) {}
 
  protected:
   ~TarnEvents() = default;

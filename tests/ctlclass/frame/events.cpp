@@ -14,6 +14,10 @@ using namespace tarn;
 
 namespace {
 
+constexpr char16_t kName[] =
+    u"\\\xDC"
+    u"bung";
+
 // An application that notes its events and answers each with the test's function.
 struct Application {
   struct Event {
@@ -73,16 +77,14 @@ TEST_CASE("a read travels to the application and back") {
     };
     auto tarn = Make<Tarn>(application.Options(options));
     char buffer[16] = {};
-    int64_t read = 0, file_context = 11, handle_context = 0;
+    int64_t read = 0;
     int32_t result = 0;
-    tarn->Core().Events().FireReadFile(
-        u"\\\xDC"
-        u"bung",
-        int64_t{5} << 32, buffer, 16, &read, 99, &file_context, &handle_context, &result);
+    TarnEventFile file = {kName, 0, 99, 11, 0};
+    tarn->Core().Events().FireReadFile(&file, int64_t{5} << 32, buffer, 16, &read, &result);
     CHECK(std::string(buffer) == "data");
     CHECK(read == 4);
-    CHECK(file_context == 12);
-    CHECK(handle_context == -13);
+    CHECK(file.file_context == 12);
+    CHECK(file.handle_context == -13);
     CHECK(result == 38);
     CHECK(application.events.size() == 1);
     CHECK(application.events[0].count == 9);
@@ -125,9 +127,10 @@ TEST_CASE("a text that the application writes keeps to its buffer") {
     };
     auto tarn = Make<Tarn>(application.Options(c.options));
     char16_t label[4] = u"old";
-    int32_t length = -1, result = 0;
-    tarn->Core().Events().FireGetVolumeLabel(label, 4, &length, &result);
-    CHECK(std::u16string(label, length) == c.expected);
+    int32_t result = 0;
+    TarnEventText text = {label, 4, -1};
+    tarn->Core().Events().FireGetVolumeLabel(&text, &result);
+    CHECK(std::u16string(label, text.length) == c.expected);
   }
 }
 
@@ -158,7 +161,8 @@ TEST_CASE("a failing handler is reported once") {
     };
     int64_t number = 0;
     int32_t result = 0;
-    tarn->Core().Events().FireReadFile(u"a", 0, nullptr, 0, &number, 0, &number, &number, &result);
+    TarnEventFile file;
+    tarn->Core().Events().FireReadFile(&file, 0, nullptr, 0, &number, &result);
     CHECK(application.events.size() == c.events);
     CHECK(tarn->Core().EventErrorCode() == c.code);
     CHECK(std::string(tarn->Core().EventErrorText()) == c.text);
@@ -171,7 +175,8 @@ TEST_CASE("a name that the code page cannot hold never reaches the application u
   auto tarn = Make<Tarn>(application.Options());
   int64_t number = 0;
   int32_t result = 0;
-  tarn->Core().Events().FireReadFile(u"\xD800", 0, nullptr, 0, &number, 0, &number, &number, &result);
+  TarnEventFile file = {u"\xD800", 0, 0, 0, 0};
+  tarn->Core().Events().FireReadFile(&file, 0, nullptr, 0, &number, &result);
   REQUIRE(application.events.size() == 1);
   CHECK(application.events[0].id == TARN_Event_Error);
   CHECK(tarn->Core().EventErrorCode() == 434);

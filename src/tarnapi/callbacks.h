@@ -1,0 +1,138 @@
+// What a component answers for its volume. The request thunks (tarnsup) call these, on worker threads, several at once.
+// Each returns a platform error, 0 for success. Entries that a component may leave out are called only when the set names
+// them; the driver is told at the mount which there are.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "tarnapi/file_information.h"
+#include "tarnapi/open_files.h"
+
+namespace tarn {
+
+// The optional entries, as bits of TarnCallbackSet::entries.
+struct TarnEntry {
+  enum : uint64_t {
+    kCleanupFile = 1ull << 0,
+    kIsDirectoryEmpty = 1ull << 1,
+    kNamedStreams = 1ull << 2,
+    kSetFileSecurity = 1ull << 3,
+    kGetFileSecurity = 1ull << 4,
+    kFileNameByFileId = 1ull << 5,
+    kFlushFile = 1ull << 6,
+    kSetValidDataLength = 1ull << 7,
+    kEnumerateHardLinks = 1ull << 8,
+    kCreateHardLink = 1ull << 9,
+    kFsctl = 1ull << 10,
+    kIoctl = 1ull << 11,
+    kQuotas = 1ull << 12,
+    kGetObjectId = 1ull << 13,
+    kSetObjectId = 1ull << 14,
+    kReparsePoints = 1ull << 15,
+    kLocks = 1ull << 16,
+    kOffload = 1ull << 17,
+    kExtendedAttributes = 1ull << 18,
+    kAllocatedRanges = 1ull << 19,
+    kCompressionInfo = 1ull << 20,
+    kZeroizeFileRange = 1ull << 21,
+  };
+};
+
+// Capability bits of the set that the request layer itself reads; the mount hands all of them to the driver.
+struct TarnCapability {
+  enum : uint32_t {
+    kProcessRestrictions = 0x1,
+    kShortNames = 0x2,
+    kOpenFlags = 0x10,
+    kNoSizeEventOnWrite = 0x800,
+    kReparsePoints = 0x1000,
+    kExtendedAttributes = 0x20000000,
+  };
+};
+
+struct TarnOpenRequest {
+  std::u16string_view name;  // the path on the volume
+  uint32_t desired_access = 0;
+  uint32_t attributes = 0;  // the file's, with the open flags above them
+  uint32_t share_access = 0;
+  uint32_t disposition = 0;
+  uint32_t effective_access = 0;
+};
+
+class TarnCallbacks {
+ public:
+  virtual ~TarnCallbacks() = default;
+
+  virtual int Mount() = 0;
+  virtual void Unmount() = 0;
+  virtual int WorkerThreadCreation() = 0;
+  virtual void WorkerThreadTermination() = 0;
+
+  virtual int GetVolumeSize(uint64_t* total_sectors, uint64_t* free_sectors) = 0;
+  virtual int GetVolumeLabel(std::u16string* label) = 0;
+  virtual int SetVolumeLabel(std::u16string_view label) = 0;
+  virtual int GetVolumeId(uint32_t* id) = 0;
+  virtual int FlushFile(TarnFileRecord* file) = 0;  // null: the whole volume
+
+  // `open_flags` go to the driver. The file's and the handle's context are set when the open succeeds.
+  virtual int CreateFile(TarnHandleRecord& handle, const TarnOpenRequest& request, uint32_t* open_flags) = 0;
+  virtual int OpenFile(TarnHandleRecord& handle, const TarnOpenRequest& request, uint32_t* open_flags) = 0;
+  virtual int CleanupFile(TarnHandleRecord& handle) = 0;
+  virtual int CloseFile(TarnHandleRecord& handle, bool delete_file) = 0;
+
+  // Requests on an open file may come without a handle: the driver's own.
+  virtual int ReadFile(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t position, void* buffer,
+                       uint32_t count, uint64_t* read) = 0;
+  virtual int WriteFile(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t position, const void* data,
+                        uint32_t count, uint64_t* written) = 0;
+  virtual int SetFileSize(TarnFileRecord& file, TarnHandleRecord* handle, const uint64_t* allocation_size,
+                          const uint64_t* end_of_file) = 0;
+  virtual int SetValidDataLength(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t length) = 0;
+  // Times of 0 and attributes of 0 stay as they are.
+  virtual int SetFileAttributes(TarnFileRecord& file, TarnHandleRecord* handle, const int64_t (&times)[4],
+                                uint32_t attributes, uint32_t origin) = 0;
+
+  struct NameRequest {
+    bool wants_real_name = false;
+    bool wants_short_name = false;
+    bool wants_ea_size = true;
+    uint32_t real_name_capacity = 0;  // in characters
+    std::u16string real_name;
+    std::u16string short_name;
+  };
+  virtual int GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) = 0;
+
+  virtual int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name) = 0;
+  virtual int CanFileBeDeleted(TarnHandleRecord& handle) = 0;
+  virtual int IsDirectoryEmpty(TarnHandleRecord& handle) = 0;
+
+  struct DirectoryRequest {
+    std::u16string_view mask;
+    bool restart = false;
+    bool by_index = false;  // `index` counts
+    uint32_t index = 0;
+    bool on_disk_only = false;
+    uint32_t requested_info = 0;
+    uint32_t name_capacity = 0;  // in bytes
+    bool wants_short_name = false;
+    // The answer. With kMoreData the name is the one that did not fit; it comes again with the next request.
+    std::u16string name;
+    std::u16string short_name;
+    TarnFileInformation information;
+  };
+  virtual int EnumerateDirectory(TarnHandleRecord& handle, DirectoryRequest* request) = 0;
+};
+
+struct TarnCallbackSet {
+  TarnCallbacks* callbacks = nullptr;
+  uint64_t entries = 0;              // TarnEntry
+  uint32_t capabilities = 0;         // TarnCapability and others that only the driver reads
+  uint32_t max_read_block_size = 0;  // 0: no limit
+  uint32_t max_write_block_size = 0;
+  uint32_t cluster_size = 0;  // 0: the sector size
+
+  bool Has(uint64_t entry) const { return (entries & entry) == entry; }
+};
+
+}  // namespace tarn

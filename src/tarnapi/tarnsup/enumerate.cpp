@@ -1,0 +1,271 @@
+// A directory's entries, in the layout that the driver asks for. What one request returned stays with the handle, so that
+// the next may go on behind any of its names without asking the application again.
+#include <algorithm>
+#include <utility>
+
+#include "tarnapi/tarnsup/record.h"
+#include "tarnapi/tarnsup/thunks.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+using Entry = TarnListing::Entry;
+
+// Offsets of one class's fields; 0 for a field that it lacks.
+struct Layout {
+  uint32_t number;
+  uint32_t fixed_size;  // where the name begins
+  uint32_t name_length;
+  uint32_t ea_size;
+  uint32_t short_name;  // its length stands two bytes before it
+  uint32_t file_id;
+  uint32_t requested_info;
+};
+constexpr uint32_t kUsual = RequestedInfo::kTimes | RequestedInfo::kSizes | RequestedInfo::kAttributes;
+constexpr Layout kLayouts[] = {
+    {1, 64, 60, 0, 0, 0, kUsual},
+    {2, 68, 60, 64, 0, 0, kUsual | RequestedInfo::kReparseTag},
+    {3, 94, 60, 64, 70, 0, kUsual | RequestedInfo::kReparseTag},
+    {12, 12, 8, 0, 0, 0, 0},
+    {37, 104, 60, 64, 70, 96, kUsual | RequestedInfo::kReparseTag | RequestedInfo::kFileId},
+    {38, 80, 60, 64, 0, 72, kUsual | RequestedInfo::kReparseTag | RequestedInfo::kFileId},
+};
+
+struct Flag {
+  enum : uint8_t { kRestart = 0x1, kSingleEntry = 0x2, kResume = 0x4, kOnDiskOnly = 0x8 };
+};
+constexpr uint16_t kLibraryBuffer = 4;
+constexpr int kInvalidData = 13;
+
+size_t AlignEntry(size_t size) {
+  return (size + 7) & ~size_t{7};
+}
+
+// The entries of one answer, each linked to the next.
+class Output {
+ public:
+  Output(const Layout& layout, uint8_t* buffer, uint32_t capacity)
+      : layout_(layout), buffer_(buffer), capacity_(capacity) {}
+
+  // What is left for a name; negative when not even the fixed part fits.
+  int64_t NameRoom() const { return int64_t{capacity_} - static_cast<int64_t>(next_) - layout_.fixed_size; }
+  bool IsEmpty() const { return last_ == kNowhere; }
+  uint32_t Size() const { return IsEmpty() ? 0 : end_; }
+
+  void Put(const Entry& entry) {
+    uint8_t* at = buffer_ + next_;
+    WriteFixedPart(entry, at);
+    std::copy(entry.name.begin(), entry.name.end(), reinterpret_cast<char16_t*>(at + layout_.fixed_size));
+    if (last_ != kNowhere) StoreLittle(buffer_ + last_, static_cast<uint32_t>(next_ - last_));
+    last_ = next_;
+    end_ = static_cast<uint32_t>(next_ + layout_.fixed_size + entry.name.size() * sizeof(char16_t));
+    next_ = AlignEntry(end_);
+  }
+
+  // The first entry does not fit: the caller learns how much room it needs.
+  void PutFixedPartOnly(const Entry& entry) { WriteFixedPart(entry, buffer_); }
+
+ private:
+  static constexpr size_t kNowhere = ~size_t{0};
+
+  void WriteFixedPart(const Entry& entry, uint8_t* at) const {
+    const TarnFileInformation& i = entry.information;
+    std::fill_n(at, layout_.fixed_size, uint8_t{0});
+    StoreLittle(at + layout_.name_length, static_cast<uint32_t>(entry.name.size() * sizeof(char16_t)));
+    if (layout_.requested_info == 0) return;
+    const int64_t numbers[] = {i.creation_time, i.last_access_time, i.last_write_time, i.change_time,
+                               i.size,          i.allocation_size};
+    for (size_t k = 0; k < std::size(numbers); ++k) StoreLittle(at + 8 + k * sizeof(int64_t), numbers[k]);
+    StoreLittle(at + 56, i.attributes);
+    if (layout_.ea_size != 0)
+      StoreLittle(at + layout_.ea_size,
+                  i.attributes & FileAttribute::kReparsePoint ? i.reparse_tag : i.ea_size);
+    if (layout_.file_id != 0) StoreLittle(at + layout_.file_id, i.file_id);
+    if (layout_.short_name != 0) {
+      at[layout_.short_name - 2] = static_cast<uint8_t>(entry.short_name.size() * sizeof(char16_t));
+      for (size_t k = 0; k < entry.short_name.size(); ++k)
+        StoreLittle(at + layout_.short_name + k * sizeof(char16_t),
+                    static_cast<uint16_t>(entry.short_name[k]));
+    }
+  }
+
+  const Layout& layout_;
+  uint8_t* buffer_;
+  uint32_t capacity_;
+  size_t next_ = 0, last_ = kNowhere;
+  uint32_t end_ = 0;
+};
+
+// One request for entries.
+class Listing {
+ public:
+  Listing(TarnStorage& storage, RequestRecord record, const Layout& layout)
+      : storage_(storage),
+        record_(record),
+        layout_(layout),
+        handle_(*record.Pointer<TarnHandleRecord>(8)),
+        kept_(handle_.listing),
+        flags_(record.Get<uint8_t>(24)) {
+    if (record.Version() >= 2) text_ = record.Text(76, 80);
+  }
+
+  int Run() {
+    Begin();
+    uint32_t capacity = record_.Get<uint32_t>(60);
+    if (record_.Get<uint16_t>(56) == kLibraryBuffer) {
+      kept_.buffer.resize(AlignEntry(capacity));
+      record_.SetPointer(64, kept_.buffer.data());
+    }
+    Output output(layout_, record_.Pointer<uint8_t>(64), capacity);
+    int status = Fill(&output);
+    record_.Set(60, status == SystemError::kMoreData ? layout_.fixed_size : status == 0 ? output.Size() : 0);
+    return status;
+  }
+
+ private:
+  // Where to go on: behind the last entry, behind a named one, or from the start.
+  void Begin() {
+    bool restart = (flags_ & Flag::kRestart) != 0 || !kept_.has_mask;
+    if (!restart && (flags_ & Flag::kResume)) restart = !ResumeInKept();
+    if (!restart) return;
+    is_restart_ = began_here_ = true;
+    if ((flags_ & Flag::kRestart) || !kept_.has_mask) {
+      kept_.mask = text_.empty() || (flags_ & Flag::kResume) ? std::u16string(u"*") : std::u16string(text_);
+      kept_.has_mask = true;
+    }
+    kept_.entries.clear();
+    kept_.taken = 0;
+    kept_.final_status = 0;
+    bool shows_dots = !handle_.file.is_root && !resumes_by_name_ && record_.Get<uint32_t>(16) == 0 &&
+                      kept_.mask.find_first_not_of(u"*?.<>\"") == kept_.mask.npos;
+    kept_.dot_pending = kept_.dot_dot_pending = shows_dots;
+  }
+
+  bool ResumeInKept() {
+    auto found = std::find_if(kept_.entries.begin(), kept_.entries.end(),
+                              [&](const Entry& entry) { return entry.name == text_; });
+    skip_ = record_.Get<uint32_t>(16);
+    resumes_by_name_ = !text_.empty();
+    if (found == kept_.entries.end()) return false;
+    resumes_by_name_ = false;
+    kept_.taken = found - kept_.entries.begin() + 1;
+    return true;
+  }
+
+  int Fill(Output* output) {
+    if (kept_.taken == kept_.entries.size()) {
+      kept_.entries.clear();
+      kept_.taken = 0;
+    }
+    while (output->NameRoom() > 0) {
+      Entry entry;
+      int status = Next(output->NameRoom(), &entry);
+      if (status == SystemError::kMoreData || (status == 0 && NameBytes(entry) > output->NameRoom())) {
+        if (output->IsEmpty()) return output->PutFixedPartOnly(entry), SystemError::kMoreData;
+        return 0;
+      }
+      if (status != 0) return End(status, output->IsEmpty());
+      if (entry.name.empty()) return kInvalidData;
+      Take(entry);
+      if (skip_ > 0) {
+        --skip_;
+        continue;
+      }
+      output->Put(entry);
+      if (flags_ & Flag::kSingleEntry) break;
+    }
+    return output->IsEmpty() ? SystemError::kMoreData : 0;
+  }
+
+  static int64_t NameBytes(const Entry& entry) {
+    return static_cast<int64_t>(entry.name.size() * sizeof(char16_t));
+  }
+
+  // The next entry that is to be shown. It stays the next one until it is taken.
+  int Next(int64_t room, Entry* entry) {
+    if (kept_.taken < kept_.entries.size()) {
+      *entry = kept_.entries[kept_.taken];
+      return 0;
+    }
+    if (kept_.dot_pending || kept_.dot_dot_pending) {
+      entry->name = kept_.dot_pending ? u"." : u"..";
+      entry->information.attributes = FileAttribute::kDirectory;
+      return 0;
+    }
+    if (kept_.final_status != 0) return kept_.final_status;
+    return Ask(room, entry);
+  }
+
+  int Ask(int64_t room, Entry* entry) {
+    TarnCallbacks::DirectoryRequest request;
+    request.mask = kept_.mask;
+    request.on_disk_only = (flags_ & Flag::kOnDiskOnly) != 0;
+    request.requested_info = layout_.requested_info;
+    if (layout_.ea_size != 0 && (storage_.Set().capabilities & TarnCapability::kExtendedAttributes))
+      request.requested_info |= RequestedInfo::kEaSize;
+    request.name_capacity = static_cast<uint32_t>(room);
+    request.wants_short_name =
+        layout_.short_name != 0 && (storage_.Set().capabilities & TarnCapability::kShortNames);
+    ServingRequest serving({&handle_.file, &handle_});
+    for (;;) {
+      request.restart = std::exchange(is_restart_, false);
+      int status = storage_.Callbacks().EnumerateDirectory(handle_, &request);
+      *entry = {request.name, request.short_name, request.information};
+      if (status != 0) return status;
+      if (entry->name == u"." || entry->name == u"..") continue;  // these come from here
+      if (!resumes_by_name_) return 0;
+      if (entry->name == text_) resumes_by_name_ = false;
+    }
+  }
+
+  void Take(const Entry& entry) {
+    if (kept_.taken < kept_.entries.size()) {
+      ++kept_.taken;
+      return;
+    }
+    if (kept_.dot_pending)
+      kept_.dot_pending = false;
+    else
+      kept_.dot_dot_pending = false;
+    kept_.entries.push_back(entry);
+    kept_.taken = kept_.entries.size();
+  }
+
+  // The end of the list stays until it begins anew; another error is told once.
+  int End(int status, bool is_empty) {
+    bool is_end = status == SystemError::kFileNotFound || status == SystemError::kNoMoreFiles;
+    bool found_nothing =
+        is_end && is_empty && kept_.entries.empty() && kept_.final_status == 0 && began_here_;
+    kept_.final_status = is_end ? SystemError::kNoMoreFiles : is_empty ? 0 : status;
+    if (!is_empty) return 0;
+    return found_nothing ? SystemError::kFileNotFound : is_end ? SystemError::kNoMoreFiles : status;
+  }
+
+  TarnStorage& storage_;
+  RequestRecord record_;
+  const Layout& layout_;
+  TarnHandleRecord& handle_;
+  TarnListing& kept_;
+  const uint8_t flags_;
+  std::u16string_view text_;  // the mask, or the name to go on behind
+  bool is_restart_ = false;
+  bool began_here_ = false;
+  bool resumes_by_name_ = false;
+  uint32_t skip_ = 0;
+};
+
+}  // namespace
+
+int TarnSupEnumerateDirectory(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  if (record.Pointer<TarnHandleRecord>(8)->is_closed_early) return SystemError::kOperationAborted;
+  const uint32_t number = record.Get<uint32_t>(20);
+  for (const Layout& layout : kLayouts)
+    if (layout.number == number) return Listing(storage, record, layout).Run();
+  return SystemError::kInvalidParameter;
+}
+
+}  // namespace tarn

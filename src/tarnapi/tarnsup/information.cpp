@@ -1,0 +1,141 @@
+// What a name leads to, and what an open file is told to change of itself.
+#include <algorithm>
+
+#include "tarnapi/tarnsup/record.h"
+#include "tarnapi/tarnsup/thunks.h"
+#include "urqlib/current_request.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+constexpr uint64_t kUnchanged = ~uint64_t{0};
+constexpr uint16_t kLibraryBuffer = 4;  // the answer lies in memory of ours
+
+struct InformationFlag {
+  enum : uint32_t { kStartsAsDirectory = 0x2, kStartsAsFile = 0x4, kNoEaSize = 0x8 };
+};
+
+// A name that comes back: mode, capacity in bytes and buffer stand at fixed distances. Cut to what fits.
+int ReturnName(RequestRecord* record, size_t mode_offset, const std::u16string& name) {
+  const size_t length_offset = mode_offset + 4, buffer_offset = mode_offset + 8;
+  uint16_t capacity = record->Get<uint16_t>(length_offset);
+  if (capacity == 0) return 0;
+  if (record->Get<uint16_t>(mode_offset) == kLibraryBuffer) {
+    uint8_t* buffer = UrqThreadBufferAlloc(capacity);
+    if (buffer == nullptr) return platform::GetLastError();
+    record->SetPointer(buffer_offset, buffer);
+  }
+  char16_t* buffer = record->Pointer<char16_t>(buffer_offset);
+  size_t count = std::min<size_t>(name.size(), capacity / sizeof(char16_t));
+  std::copy_n(name.begin(), count, buffer);
+  if (count < capacity / sizeof(char16_t)) buffer[count] = 0;
+  record->Set(length_offset, static_cast<uint16_t>(count * sizeof(char16_t)));
+  return 0;
+}
+
+}  // namespace
+
+int TarnSupGetInformation(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  ServingRequest serving({});
+  const uint32_t flags = record.Get<uint32_t>(8);
+  TarnCallbacks::NameRequest names;
+  names.wants_ea_size = !(flags & InformationFlag::kNoEaSize);
+  if (record.Version() >= 3) {
+    names.real_name_capacity = record.Get<uint16_t>(92) / sizeof(char16_t);
+    names.wants_real_name = names.real_name_capacity > 0;
+  }
+  names.wants_short_name = record.Version() >= 4 && record.Get<uint16_t>(108) > 0;
+
+  TarnFileInformation information;
+  if (flags & InformationFlag::kStartsAsDirectory)
+    information.attributes = FileAttribute::kDirectory;
+  else if (flags & InformationFlag::kStartsAsFile)
+    information.attributes = FileAttribute::kNormal;
+  information.link_count = 1;
+  if (int error = storage.Callbacks().GetFileInfo(record.Name(), &names, &information)) return error;
+  if (record.Version() >= 3)
+    if (int error = ReturnName(&record, 88, names.real_name)) return error;
+  if (record.Version() >= 4)
+    if (int error = ReturnName(&record, 104, names.short_name)) return error;
+
+  information.attributes &= ~FileAttribute::kReparsePoint;
+  information.reparse_tag = 0;
+  if (record.Version() >= 5) record.Set(124, uint32_t{0});
+  *record.Pointer<TarnFileInformation>(80) = information;
+  return 0;
+}
+
+int TarnSupSetAttributes(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnFileRecord* file = record.File();
+  TarnHandleRecord* handle = record.Handle();
+  if (file == nullptr) return 0;
+  if (handle != nullptr && handle->is_closed_early) return SystemError::kOperationAborted;
+  const uint8_t* basic = record.Pointer<const uint8_t>(64);
+  int64_t times[4];
+  bool sets_time = false;
+  for (int i = 0; i < 4; ++i) {
+    times[i] = std::max<int64_t>(LoadLittle<int64_t>(basic + i * sizeof(int64_t)), 0);
+    sets_time = sets_time || times[i] > 0;
+  }
+  const uint32_t attributes = LoadLittle<uint32_t>(basic + sizeof times);
+  if (!sets_time && (attributes == 0 || attributes == file->attributes)) return 0;
+  ServingRequest serving({file, handle});
+  int status =
+      storage.Callbacks().SetFileAttributes(*file, handle, times, attributes, record.Get<uint32_t>(24));
+  if (status == 0 && attributes != 0) file->attributes = static_cast<uint16_t>(attributes);
+  return status;
+}
+
+int TarnSupSetSize(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnFileRecord* file = record.File();
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckRecords(file, handle)) return error;
+  const uint64_t size = record.Get<uint64_t>(24), allocation = record.Get<uint64_t>(32);
+  ServingRequest serving({file, handle});
+  return storage.Callbacks().SetFileSize(*file, handle, allocation == kUnchanged ? nullptr : &allocation,
+                                         size == kUnchanged ? nullptr : &size);
+}
+
+int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnFileRecord* file = record.File();
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckRecords(file, handle)) return error;
+  if (!storage.Set().Has(TarnEntry::kSetValidDataLength)) return SystemError::kNotSupported;
+  ServingRequest serving({file, handle});
+  return storage.Callbacks().SetValidDataLength(*file, handle, record.Get<uint64_t>(24));
+}
+
+int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnHandleRecord* handle = record.Handle();
+  if (handle->is_closed_early) return SystemError::kOperationAborted;
+  ServingRequest serving({&handle->file, handle});
+  return storage.Callbacks().RenameOrMoveFile(*handle, record.Name());
+}
+
+int TarnSupCanBeDeleted(TarnStorage& storage, uint8_t* bytes) {
+  TarnHandleRecord* handle = RequestRecord(bytes).Handle();
+  if (handle->is_closed_early) return SystemError::kOperationAborted;
+  ServingRequest serving({&handle->file, handle});
+  return storage.Callbacks().CanFileBeDeleted(*handle);
+}
+
+int TarnSupIsDirectoryEmpty(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnHandleRecord* handle = record.Handle();
+  if (handle->is_closed_early) return SystemError::kOperationAborted;
+  const bool is_about_to_go = record.Get<uint64_t>(24) != 0;
+  ServingRequest serving({&handle->file, handle});
+  int status =
+      storage.Set().Has(TarnEntry::kIsDirectoryEmpty) ? storage.Callbacks().IsDirectoryEmpty(*handle) : 0;
+  return status == 0 && is_about_to_go ? storage.Callbacks().CanFileBeDeleted(*handle) : status;
+}
+
+}  // namespace tarn

@@ -1,0 +1,107 @@
+// Data travels in blocks of at most the component's size. Once something has moved, an error of a later block is not told:
+// the driver hears how far it came.
+#include <algorithm>
+
+#include "drvsuplib/misc/log.h"
+#include "tarnapi/tarnsup/record.h"
+#include "tarnapi/tarnsup/thunks.h"
+#include "urqlib/current_request.h"
+
+namespace tarn {
+
+using platform::EventType;
+using platform::SystemError;
+
+namespace {
+
+constexpr int kGeneralFailure = 31;
+
+struct Moved {
+  uint32_t count = 0;
+  int status = 0;
+};
+
+void RestartClock(const TarnStorage& storage) {
+  if (storage.Timeout() != 0) (void)UrqResetTimeout(storage.Timeout());
+}
+
+// `move` handles one block: position, offset in the buffer, length; it answers how much of it went through.
+template <typename Move>
+Moved MoveInBlocks(const TarnStorage& storage, uint64_t position, uint32_t count, uint32_t block_size,
+                   Move move) {
+  Moved moved;
+  if (block_size == 0) block_size = ~0u;
+  while (moved.count < count) {
+    if (moved.count > 0) RestartClock(storage);
+    const uint32_t block = std::min(count - moved.count, block_size);
+    uint64_t done = 0;
+    int status = move(position + moved.count, moved.count, block, &done);
+    if (status == 0 && done > block) status = kGeneralFailure;
+    if (status != 0) {
+      DsLogWrite(EventType::kError, DsLogFormat("%d", status));
+      if (moved.count == 0) moved.status = status;
+      return moved;
+    }
+    moved.count += static_cast<uint32_t>(done);
+    if (done < block) {
+      DsLogWrite(EventType::kInformation, DsLogFormat("%d, %d", block, static_cast<uint32_t>(done)));
+      return moved;
+    }
+  }
+  return moved;
+}
+
+// With the write, the file grows to hold it first.
+int ExtendFor(TarnStorage& storage, const RequestRecord& record, uint64_t end) {
+  bool sets_allocation = record.Get<uint8_t>(33) != 0;
+  uint32_t unit = record.Get<uint32_t>(36);
+  uint64_t allocation = unit == 0 ? end : (end + unit - 1) & ~uint64_t{unit - 1};
+  int status = storage.Callbacks().SetFileSize(*record.File(), record.Handle(),
+                                               sets_allocation ? &allocation : nullptr, &end);
+  if (status == 0) RestartClock(storage);
+  return status;
+}
+
+}  // namespace
+
+int TarnSupRead(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnFileRecord* file = record.File();
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckRecords(file, handle)) return error;
+  ServingRequest serving({file, handle});
+  uint8_t* buffer = record.Pointer<uint8_t>(64);
+  Moved moved = MoveInBlocks(
+      storage, record.Get<uint64_t>(24), record.Get<uint32_t>(32), storage.Set().max_read_block_size,
+      [&](uint64_t position, uint32_t offset, uint32_t count, uint64_t* read) {
+        return storage.Callbacks().ReadFile(*file, handle, position, buffer + offset, count, read);
+      });
+  record.Set(60, moved.count);
+  return moved.status;
+}
+
+int TarnSupWrite(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnFileRecord* file = record.File();
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckRecords(file, handle)) return error;
+  ServingRequest serving({file, handle});
+  const uint64_t position = record.Get<uint64_t>(24);
+  const uint32_t count = record.Get<uint32_t>(60);
+  const uint8_t* data = record.Pointer<const uint8_t>(64);
+  const bool extends =
+      record.Get<uint8_t>(32) != 0 && !(storage.Set().capabilities & TarnCapability::kNoSizeEventOnWrite);
+  if (extends)
+    if (int error = ExtendFor(storage, record, position + count)) return error;
+  Moved moved =
+      MoveInBlocks(storage, position, count, storage.Set().max_write_block_size,
+                   [&](uint64_t at, uint32_t offset, uint32_t length, uint64_t* written) {
+                     return storage.Callbacks().WriteFile(*file, handle, at, data + offset, length, written);
+                   });
+  record.Set(8, moved.count);  // over the file's address: the driver knows
+  record.Set(12, uint32_t{extends});
+  record.Set(20, static_cast<uint32_t>(moved.status));
+  return 0;
+}
+
+}  // namespace tarn

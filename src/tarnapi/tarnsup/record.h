@@ -1,0 +1,69 @@
+// The driver's record of a request, read and written at its offsets.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "netlib/base/bytes/endian.h"
+#include "platform/errors.h"
+#include "tarnapi/storage.h"
+
+namespace tarn {
+
+class RequestRecord {
+ public:
+  explicit RequestRecord(uint8_t* bytes) : bytes_(bytes) {}
+
+  template <typename Value>
+  Value Get(size_t offset) const {
+    return LoadLittle<Value>(bytes_ + offset);
+  }
+  template <typename Value>
+  void Set(size_t offset, Value value) {
+    StoreLittle(bytes_ + offset, value);
+  }
+  template <typename T>
+  T* Pointer(size_t offset) const {
+    return reinterpret_cast<T*>(static_cast<uintptr_t>(Get<uint64_t>(offset)));
+  }
+  void SetPointer(size_t offset, const void* pointer) {
+    Set(offset, static_cast<uint64_t>(reinterpret_cast<uintptr_t>(pointer)));
+  }
+
+  uint16_t Subtype() const { return Get<uint16_t>(2); }
+  uint32_t Version() const { return Get<uint32_t>(4); }
+  TarnFileRecord* File() const { return Pointer<TarnFileRecord>(8); }
+  TarnHandleRecord* Handle() const { return Pointer<TarnHandleRecord>(16); }
+
+  // The name that most requests carry, without its terminator.
+  std::u16string_view Name() const {
+    std::u16string_view name = Text(60, 64);
+    if (name.ends_with(u'\0')) name.remove_suffix(1);
+    return name;
+  }
+  std::u16string_view Text(size_t length_offset, size_t pointer_offset) const {
+    const char16_t* text = Pointer<const char16_t>(pointer_offset);
+    return text ? std::u16string_view(text, Get<uint32_t>(length_offset) / sizeof(char16_t))
+                : std::u16string_view();
+  }
+
+ private:
+  uint8_t* bytes_;
+};
+
+// Says which request the calling thread serves, for as long as a callback runs.
+class ServingRequest {
+ public:
+  explicit ServingRequest(TarnCurrentRequest request) { TarnCurrent() = request; }
+  ~ServingRequest() { TarnCurrent() = {}; }
+  ServingRequest(const ServingRequest&) = delete;
+  ServingRequest& operator=(const ServingRequest&) = delete;
+};
+
+// Requests on an open file end here when it is closed already.
+inline int CheckRecords(const TarnFileRecord* file, const TarnHandleRecord* handle) {
+  if (file == nullptr || file->open_count == 0) return platform::SystemError::kFileInvalid;
+  return handle != nullptr && handle->is_closed_early ? platform::SystemError::kOperationAborted : 0;
+}
+
+}  // namespace tarn
