@@ -77,6 +77,15 @@ int GetFileAttributesEx(const char16_t* name, FileAttributeData* data) {
   return QueryStatusOfName(path, data) ? 0 : FailWithErrno(errno, path);
 }
 
+int GetFileId(const char16_t* name, FileId* id) {
+  std::string path;
+  if (int error = HostPath(name, &path)) return error;
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return FailWithErrno(errno, path);
+  *id = {.device = status.st_dev, .number = status.st_ino};
+  return 0;
+}
+
 int SetFileAttributes(const char16_t* name, unsigned attributes) {
   std::string path;
   if (int error = HostPath(name, &path)) return error;

@@ -3,6 +3,7 @@
 // for a name that is missing, kPathNotFound when its folder is.
 #pragma once
 
+#include <compare>
 #include <cstdint>
 
 #include "platform/times.h"
@@ -30,6 +31,15 @@ struct FileAttributeData {
 
 [[nodiscard]] int GetFileAttributes(const char16_t* name, unsigned* attributes);
 [[nodiscard]] int GetFileAttributesEx(const char16_t* name, FileAttributeData* data);
+
+// What tells a file from all others, whatever the name that led to it.
+struct FileId {
+  uint64_t device = 0;
+  uint64_t number = 0;
+  friend auto operator<=>(const FileId&, const FileId&) = default;
+};
+[[nodiscard]] int GetFileId(const char16_t* name, FileId* id);
+
 // Only kReadOnly can be changed, and only that of a folder be taken away: a folder is never closed by it.
 [[nodiscard]] int SetFileAttributes(const char16_t* name, unsigned attributes);
 
