@@ -26,4 +26,24 @@ struct FormatError {
   };
 };
 
+struct ArchiveError {
+  enum : int {
+    kDecodingFailed = 101,
+    kInvalidHeader = 102,
+    kReadFailed = 111,
+    kWriteFailed = 112,
+    kCannotCreateFolder = 113,
+    kNothingToCompress = 115,
+    kNoArchive = 119,
+    kCannotAppendInMemory = 121,
+    kWrongChecksum = 127,
+    kLeavesFolder = 136,
+    kTrailingGarbage = 154,
+    kInflaterFailed = 203,
+    kInvalidCodecHeader = 204,
+    kInterrupted = 301,
+    kNotImplemented = 306,
+  };
+};
+
 }  // namespace tarn::formats

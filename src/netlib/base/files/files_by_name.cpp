@@ -65,6 +65,13 @@ unsigned GetFileDosAttributes(const char* name, int code_page) {
   return data.attributes & kReported;
 }
 
+std::optional<platform::FileId> GetFileIdByName(const char* name, int code_page) {
+  platform::FileId id;
+  int error =
+      WithWideName(name, code_page, [&](const char16_t* wide) { return platform::GetFileId(wide, &id); });
+  return error ? std::nullopt : std::optional(id);
+}
+
 void ClearReadOnlyByName(const char* name, int code_page) {
   (void)WithWideName(name, code_page,
                      [](const char16_t* wide) { return platform::SetFileAttributes(wide, 0); });

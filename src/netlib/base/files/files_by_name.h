@@ -5,8 +5,10 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "netlib/base/text/string.h"
+#include "platform/names.h"
 
 namespace tarn {
 
@@ -14,6 +16,7 @@ bool PathExists(const char* name, int code_page);  // also what exists but can't
 bool IsDirectoryByName(const char* name, int code_page);
 // The sum of 1 read-only, 16 folder or device, 32 file; 0 when there is none.
 unsigned GetFileDosAttributes(const char* name, int code_page);
+std::optional<platform::FileId> GetFileIdByName(const char* name, int code_page);  // none when it is missing
 void ClearReadOnlyByName(const char* name, int code_page);
 
 [[nodiscard]] int DeleteFileByName(const char* name, int code_page);
