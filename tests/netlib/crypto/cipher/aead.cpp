@@ -74,7 +74,7 @@ TEST_CASE("authenticated ciphers give libcrypto's results in pieces, and let not
                                .auth_data = RandomBytes(UpTo(3) > 0 ? UpTo(70) : 0),
                                .text = RandomBytes(round == 0 ? 0 : UpTo(2500)),
                                .tag_length = c.least_tag + UpTo(16 - c.least_tag)};
-      CAPTURE(c.reference);
+      CAPTURE(std::string(c.reference));
       CAPTURE(message.nonce.size());
       CAPTURE(message.tag_length);
       CAPTURE(message.text.size());

@@ -16,10 +16,11 @@ inline Bytes BytesFrom(const tarn::ByteString& string) {
 }
 
 // In pieces of random length, which are multiples of `unit`. What a call leaves comes again in the next one.
-inline Bytes RunInPieces(int id, const tarn::crypto::CipherSetup& setup, const Bytes& message, size_t unit) {
+inline Bytes RunInPieces(int id, const tarn::crypto::CipherSetup& setup, const Bytes& message, size_t unit,
+                         int path = tarn::crypto::CryptoPath::kDefault) {
   using namespace tarn;
   crypto::CryptoAlgorithm algorithm;
-  REQUIRE(algorithm.SelectCipher(id, setup) == 0);
+  REQUIRE(algorithm.SelectCipher(id, setup, path) == 0);
   crypto::Cipher& cipher = *algorithm.GetCipher();
   String output;
   ByteView rest = message;
@@ -27,7 +28,7 @@ inline Bytes RunInPieces(int id, const tarn::crypto::CipherSetup& setup, const B
     int done = -1;
     REQUIRE((setup.decrypt ? cipher.Decrypt(piece, final, output, &done)
                            : cipher.Encrypt(piece, final, output, &done)) == 0);
-    rest = rest.subspan(static_cast<size_t>(done));
+    if (!final) rest = rest.subspan(static_cast<size_t>(done));
   };
   while (rest.size() > 4 * unit && UpTo(9) > 0) run(rest.first(UpTo(rest.size() / unit / 2) * unit), false);
   run(rest, true);

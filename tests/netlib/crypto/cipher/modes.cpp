@@ -3,6 +3,7 @@
 #include "../hex_of.h"
 #include "cipher_runs.h"
 #include "netlib/crypto/errors.h"
+#include "platform/random.h"
 
 using namespace tarn;
 using namespace tarn::crypto;
@@ -35,7 +36,7 @@ TEST_CASE("every mode gives libcrypto's results, in pieces, and takes them back"
   for (auto& c : cases)
     for (size_t round = 0; round < 60; ++round) {
       const size_t length = c.message_unit > 1 ? round * c.message_unit : 17 + round + UpTo(2000);
-      CAPTURE(c.reference);
+      CAPTURE(std::string(c.reference));
       CAPTURE(length);
       const Bytes key = RandomBytes(c.key_length), message = RandomBytes(length);
       Bytes iv = RandomBytes(c.iv_length);
@@ -143,6 +144,16 @@ TEST_CASE("what is no whole number of blocks, or no padding, leaves the output a
     CHECK(algorithm.GetCipher()->Encrypt(ByteView(bytes).first(c.length), true, output, nullptr) == c.error);
     CHECK(output == "before");
   }
+}
+
+TEST_CASE("without random bytes nothing is padded with them") {
+  const Bytes key = RandomBytes(16);
+  CryptoAlgorithm algorithm;
+  REQUIRE(algorithm.SelectCipher(AlgorithmId::kAes, {.key = key, .padding = CipherPadding::kIso10126}) == 0);
+  platform::ScriptedRandom nothing({});
+  String output;
+  CHECK(algorithm.GetCipher()->Encrypt(key, true, output, nullptr) == CryptoError::kNotOnPlatform);
+  CHECK(output.IsEmpty());
 }
 
 TEST_CASE("the last byte alone tells how much padding goes") {
