@@ -74,7 +74,8 @@ int XmlDomCursor::ChildAt(int position, XmlDomCursor* child) const {
   if (position < 1 || position > ChildCount()) return FormatError::kNothingSelected;
   const XmlRecords& records = dom_->Records();
   XmlDomCursor found(*dom_, records.ElementAt(records.BehindAttributes(element_)));
-  if (found.element_ == 0) return FormatError::kNothingSelected;
+  if (found.element_ == 0 || records.Get(found.element_, Record::kParent) != element_)
+    return FormatError::kNothingSelected;
   while (--position > 0)
     if (int error = found.NextElement(&found)) return error;
   *child = found;
