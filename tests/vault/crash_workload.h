@@ -35,12 +35,7 @@ inline int Operate(PageForest& forest, VaultHandle& handle, Forest* model, uint3
     });
     return result == VaultError::kInterrupted ? 0 : result;
   }
-  if (kind == 4) {  // cuts the free end off
-    if (int error = VaultTxManagerFinishCommits(*handle.mount->transactions)) return error;
-    uint32_t last = 0;
-    if (int error = VaultBitmapFindLastUsed(*handle.mount->bitmap, &last)) return error;
-    return VaultBitmapResize(*handle.mount->bitmap, last + 1);
-  }
+  if (kind == 4) return forest.Compact(dice.Roll(5));
   if (kind == 5) {  // one commit in all groups
     return VaultRunInTransaction(handle, [&](VaultTx& tx) {
       for (uint32_t i = 0; i < model->size(); ++i) {

@@ -17,6 +17,49 @@ namespace tarn::vault::test {
 // What the data pages of each group hold.
 using Forest = std::vector<std::vector<uint32_t>>;
 
+struct ListOffset {
+  enum : uint32_t { kCount = kPageHeaderSize, kEntries = kPageHeaderSize + 4 };
+};
+
+// What the transactions must know of the lists to move the pages in them.
+class ListPages : public VaultPageTypeDescriptor {
+ public:
+  explicit ListPages(uint8_t entry_type) : entry_type_(entry_type) {}
+
+  std::vector<PageReference> ListReferences(PageView page) const override {
+    std::vector<PageReference> references;
+    for (uint32_t i = 0; i < Count(page); ++i)
+      references.push_back({page.Get<uint32_t>(ListOffset::kEntries + 4 * i), entry_type_});
+    return references;
+  }
+  bool FindReference(PageView page, uint32_t number, uint8_t, uint32_t* position) const override {
+    for (*position = 0; *position < Count(page); ++*position)
+      if (page.Get<uint32_t>(ListOffset::kEntries + 4 * *position) == number) return true;
+    return false;
+  }
+  void ReplaceReference(PageView page, uint32_t position, uint32_t, uint32_t to) const override {
+    page.Set(ListOffset::kEntries + 4 * position, to);
+  }
+
+ private:
+  // What any page can hold, should the count be wrong.
+  static uint32_t Count(PageView page) {
+    constexpr uint32_t kMost = (kSmallestPage - ListOffset::kEntries) / 4;
+    return std::min(page.Get<uint32_t>(ListOffset::kCount), kMost);
+  }
+
+  const uint8_t entry_type_;
+};
+
+inline PageTypes ForestPageTypes() {
+  static ListPages root(PageType::kValueChain);
+  static ListPages group(PageType::kData);
+  PageTypes types = {};
+  types[PageType::kRecords] = &root;
+  types[PageType::kValueChain] = &group;
+  return types;
+}
+
 class PageForest {
  public:
   explicit PageForest(VaultHandle& handle)
@@ -100,6 +143,16 @@ class PageForest {
     return 0;
   }
 
+  // Moves the highest pages into the free ones below, and cuts off what is then free at the end.
+  int Compact(uint32_t most_pages) {
+    VaultMount& mount = *handle_.mount;
+    if (int error = VaultTxManagerFinishCommits(*mount.transactions)) return error;
+    if (int error = Run([&](VaultTx& tx) { return MoveDown(tx, most_pages); })) return error;
+    uint32_t last = 0;
+    if (int error = VaultBitmapFindLastUsed(*mount.bitmap, &last)) return error;
+    return VaultBitmapResize(*mount.bitmap, last + 1);
+  }
+
   // Reads everything and checks that the bitmap agrees with it: no page lost, none in use that nothing names.
   int Read(Forest* forest, std::string* fault) {
     std::set<uint32_t> used{RootPage(handle_)};
@@ -155,8 +208,43 @@ class PageForest {
   }
 
  private:
-  static constexpr uint32_t kCount = kPageHeaderSize;
-  static constexpr uint32_t kEntries = kPageHeaderSize + 4;
+  static constexpr uint32_t kCount = ListOffset::kCount;
+  static constexpr uint32_t kEntries = ListOffset::kEntries;
+
+  int MoveDown(VaultTx& tx, uint32_t most_pages) {
+    VaultBitmap& bitmap = *handle_.mount->bitmap;
+    const uint32_t total = VaultBitmapCounts(bitmap).total;
+    uint32_t free_place = RootPage(handle_);
+    for (uint32_t number = total - 1; most_pages > 0 && number > free_place; --number) {
+      PageUse use;
+      if (VaultBitmapPageFor(bitmap, number) == number) continue;
+      if (int error = VaultBitmapGetPageState(bitmap, number, &use)) return error;
+      if (use != PageUse{.committed = true}) continue;
+      for (use = {true, true}; use != PageUse{} && ++free_place < number;) {
+        if (VaultBitmapPageFor(bitmap, free_place) == free_place) continue;
+        if (int error = VaultBitmapGetPageState(bitmap, free_place, &use)) return error;
+      }
+      if (free_place >= number) return 0;
+      if (int error = Move(tx, number)) return error;
+      --most_pages;
+    }
+    return 0;
+  }
+
+  int Move(VaultTx& tx, uint32_t number) {
+    PageHold page;
+    if (int error = VaultTxGetPage(tx, number, &page)) return error;
+    PageHold owner;
+    if (int error = VaultTxGetPage(tx, page->Owner(), &owner)) return error;
+    uint32_t position = 0;
+    const VaultPageTypeDescriptor* type = handle_.page_types[owner->Type()];
+    if (type == nullptr || !type->FindReference(*owner, number, page->Type(), &position))
+      return VaultError::kCorrupted;
+    page.Release();
+    owner.Release();
+    uint32_t place = 0;
+    return VaultTxMovePage(tx, number, position, &place);
+  }
 
   int Run(const std::function<int(VaultTx&)>& work) { return VaultRunInTransaction(handle_, work); }
 

@@ -15,12 +15,14 @@ using DiskPtr = std::shared_ptr<CrashDisk>;
 
 inline int OpenDisk(const DiskPtr& disk, HandleOwner* handle, bool read_only = false) {
   *handle = VaultCreateHandle({});
+  (*handle)->page_types = ForestPageTypes();
   VaultUseIo(**handle, std::make_unique<CrashStore>(disk));
   return VaultOpenHandle(**handle, {.read_only = read_only});
 }
 
 inline int FormatDisk(const DiskPtr& disk, uint32_t page_size, HandleOwner* handle) {
   *handle = VaultCreateHandle({});
+  (*handle)->page_types = ForestPageTypes();
   VaultUseIo(**handle, std::make_unique<CrashStore>(disk));
   return VaultFormat(**handle, {.page_size = page_size});
 }

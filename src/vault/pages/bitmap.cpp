@@ -1,13 +1,12 @@
 #include "vault/pages/bitmap.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 #include <atomic>
 #include <bit>
 #include <cstring>
 #include <mutex>
 
+#include "netlib/crypto/primitives/crc32.h"
 #include "vault/errors.h"
 
 namespace tarn::vault {
@@ -25,7 +24,7 @@ constexpr uint16_t kBadChecksum = 353;
 constexpr uint16_t kNotABitmapPage = 354;
 
 uint32_t Checksum(const uint8_t* bytes, size_t length) {
-  return static_cast<uint32_t>(crc32_z(0, bytes, length));
+  return ~crypto::Crc32(~0u, bytes, length);
 }
 
 bool IsZero(const uint8_t* bytes, uint32_t length) {

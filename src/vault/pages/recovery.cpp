@@ -1,5 +1,6 @@
 #include "vault/pages/recovery.h"
 
+#include <unordered_map>
 #include <unordered_set>
 
 #include "vault/base/os.h"
@@ -33,10 +34,12 @@ class ChainReader {
                  : state == PageState::kMovedFrom      ? PageState::kMovedTo
                                                        : PageState::kNone;
       if (MayBeTorn(page)) torn_.insert(number);
-      if (state == PageState::kMovedTo) torn_.insert(page.Owner());
+      if (state == PageState::kMovedTo) owners_.push_back(page.Owner());
+      if (state == PageState::kMovedFrom) new_places_[number] = page.Link();
       pages->push_back({number, state, page.TypeByte(), page.Link()});
       number = page.Link();
     }
+    for (uint32_t owner : owners_) torn_.insert(new_places_.contains(owner) ? new_places_[owner] : owner);
     return expected == PageState::kNone ? 0 : VaultError::kCorrupted;
   }
 
@@ -62,6 +65,8 @@ class ChainReader {
   std::vector<uint8_t> bytes_;
   std::unordered_set<uint32_t> seen_;
   std::unordered_set<uint32_t> torn_;
+  std::vector<uint32_t> owners_;  // of moved pages: their references are replaced in place
+  std::unordered_map<uint32_t, uint32_t> new_places_;
 };
 
 PageCacheOwner StartCache(VaultContainer& container, VaultBitmap& bitmap) {

@@ -379,6 +379,30 @@ int VaultTxDiscardNewPage(VaultTx& tx, PageHold page) {
   return manager.FreePages({number});
 }
 
+int VaultTxMovePage(VaultTx& tx, uint32_t number, uint32_t position, uint32_t* new_number) {
+  VaultTxManager& manager = tx.manager;
+  if (int error = CheckWritable(manager)) return error;
+  PageHold old_page;
+  if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &old_page)) return error;
+  uint32_t place = 0;
+  if (int error = Allocate(manager, false, &place)) return error;
+  PageHold new_page;
+  if (int error = VaultCacheNewPage(manager.cache, place, &new_page)) return GiveBack(manager, place, error);
+  std::memcpy(new_page->bytes(), old_page->bytes(), manager.container.page_size());
+  new_page->Set(PageOffset::kPosition, static_cast<uint16_t>(position + 1));
+  {
+    Lock lock(manager.mutex);
+    VaultPageLock& left = *manager.LockOf(tx, number);
+    left.state = PageState::kMovedFrom;
+    left.link = place;
+    manager.Take(tx, place, left.type, PageState::kMovedTo).link = number;
+  }
+  Journal(tx, new_page, PageState::kMovedTo);
+  Journal(tx, old_page, PageState::kMovedFrom);
+  *new_number = place;
+  return VaultCacheMarkRangeDirty(old_page, 0, kPageHeaderSize);
+}
+
 int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner) {
   PageHold page;
   if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &page)) return error;

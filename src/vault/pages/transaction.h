@@ -63,6 +63,11 @@ enum class PageAccess { kRead, kChange };
 // Takes back the page that was made last.
 [[nodiscard]] int VaultTxDiscardNewPage(VaultTx& tx, PageHold page);
 
+// Takes a committed page to a free place. `position` is where its owner refers to it, by the owner's descriptor.
+// The commit redirects that reference, and the owner fields of the pages that the moved one refers to; until then
+// readers are sent on. Only while no other transaction runs and all commits are finished.
+[[nodiscard]] int VaultTxMovePage(VaultTx& tx, uint32_t number, uint32_t position, uint32_t* new_number);
+
 // Names the page that refers to this one.
 [[nodiscard]] int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner);
 

@@ -241,7 +241,7 @@ TEST_CASE("Triple DES in CBC takes keys of any length") {
 
 TEST_CASE("CRC-32 gives zlib's results") {
   CHECK(~Crc32(~0u, "123456789", 9) == 0xCBF43926);
-  for (size_t length = 0; length < 200; ++length) {
+  for (size_t length = 0; length < 400; ++length) {
     Bytes message = RandomBytes(length);
     size_t half = length / 2;
     uint32_t first = Crc32(~0u, message.data(), half);

@@ -1,0 +1,257 @@
+// The page store layer by layer: the header, the page cache, the bitmap, transactions.
+
+#include <doctest/doctest.h>
+
+#include <map>
+
+#include "vault/power_cuts.h"
+
+namespace tarn::vault::test {
+
+TEST_CASE("the first pages of a container stand where others look for them") {
+  auto disk = std::make_shared<CrashDisk>();
+  HandleOwner handle = VaultCreateHandle({});
+  VaultUseIo(*handle, std::make_unique<CrashStore>(disk));
+  FormatRequest request{.page_size = 4096, .label = std::u16string(130, u'x')};
+  request.recognition = true;
+  REQUIRE(VaultFormat(*handle, request) == 0);
+  REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+  const uint8_t* bytes = disk->now().data();
+  CHECK(std::string(bytes + 3, bytes + 9) == "Vrask6");
+  CHECK(std::string(bytes + 16, bytes + 20) == "FSRS");
+  CHECK(std::string(bytes + 4096, bytes + 4104) == "-Vrask6-");
+  CHECK(std::string(bytes + 8184, bytes + 8192) == "-Vrask6-");
+  struct {
+    uint32_t offset;
+    uint32_t value;
+  } cases[] = {
+      {24, 4096},  // where the header is
+      {4096 + 8, 0x06000017},
+      {4096 + 12, 0x06000000},
+      {4096 + 16, 4096},
+      {4096 + 24, 1},
+      {4096 + 28, 2},  // free pages: the reserve
+      {4096 + 32, 6},  // pages in all: record, header, bitmap, root directory, and those two
+      {4096 + 56, 0},
+      {4096 + 116, 64},
+      {4096 + 160 + 254, 'x'},  // all 128 units of the label's field
+      {8192 + 8, 0x0C81},
+      {8192 + 24, 2},
+      {8192 + 32, 1},  // the root directory's page is in use
+      {12288 + 8, 0x0182},
+  };
+  for (const auto& row : cases) {
+    CAPTURE(row.offset);
+    CHECK(LoadLittle<uint32_t>(bytes + row.offset) == row.value);
+  }
+}
+
+TEST_CASE("a header is read by engines that know enough") {
+  HeaderPage header;
+  REQUIRE(VaultWriteHeader({.page_size = 512}, &header) == 0);
+  struct {
+    uint32_t offset;
+    uint32_t value;
+    int result;
+  } cases[] = {
+      {HeaderOffset::kFormatVersion, 0xFFFFFFFF, 0},
+      {HeaderOffset::kVersionNeeded, 0x06000017, 0},
+      {HeaderOffset::kVersionNeeded, 0x06000018, VaultError::kNewerFormat},
+      {HeaderOffset::kPageSize, 1024, VaultError::kNotAVault},
+      {HeaderOffset::kPageSize, 0, VaultError::kNotAVault},
+      {HeaderOffset::kBitmapDistance, 0, VaultError::kNotAVault},
+      {HeaderOffset::kMagic, 0, VaultError::kNotAVault},
+  };
+  for (const auto& row : cases) {
+    CAPTURE(row.offset);
+    HeaderPage changed = header;
+    changed.Set32(row.offset, row.value);
+    CHECK(VaultCheckHeader(changed, true) == row.result);
+  }
+  struct {
+    uint32_t page_size;
+    uint32_t wanted;
+    int result;
+    uint32_t units;
+  } names[] = {
+      {512, 0, 0, 28},   {1024, 0, 0, 32},   {2048, 0, 0, 44},   {65536, 0, 0, 64},
+      {4096, 3, -24, 0}, {512, 200, -24, 0}, {65536, 16, 0, 16},
+  };
+  for (const auto& row : names) {
+    CAPTURE(row.page_size);
+    uint32_t units = row.wanted;
+    CHECK(VaultNameLengthForPageSize(row.page_size, &units) == row.result);
+    if (row.result == 0) CHECK(units == row.units);
+  }
+  for (uint32_t page_size : {256u, 1536u, 131072u}) CHECK(VaultCheckPageSize(page_size) == -24);
+}
+
+// Pages in memory, with reads and writes that fail on demand.
+struct FakeStore : PageStore, PageCheck {
+  std::map<uint32_t, std::vector<uint8_t>> pages;
+  int read_error = 0;
+  int write_error = 0;
+  int reads = 0;
+
+  int ReadPage(uint32_t number, uint8_t* bytes) override {
+    ++reads;
+    if (pages.contains(number)) std::copy(pages[number].begin(), pages[number].end(), bytes);
+    return read_error;
+  }
+  int WriteParts(const std::vector<PagePart>& parts) override {
+    if (write_error != 0) return write_error;
+    for (const PagePart& part : parts) {
+      pages[part.number].resize(512);
+      std::copy_n(part.page + part.first, part.length, pages[part.number].begin() + part.first);
+    }
+    return 0;
+  }
+  int AfterLoad(uint32_t, PageView, Change*) override { return 0; }
+  void BeforeWrite(PageView) override {}
+};
+
+TEST_CASE("the page cache neither shows what it could not read nor drops what it could not write") {
+  FakeStore store;
+  PageCacheOwner cache = VaultCacheStart({.page_size = 512, .capacity = 2}, &store, &store);
+  PageHold page;
+  store.read_error = 5;
+  CHECK(VaultCacheGetPage(*cache, 1, &page) == 5);
+  CHECK(VaultCacheGetPage(*cache, 1, &page) == 5);
+  store.read_error = 0;
+  REQUIRE(VaultCacheGetPage(*cache, 1, &page) == 0);
+  page->SetOwner(77);
+  REQUIRE(VaultCacheMarkDirty(page) == 0);
+  page.Release();
+
+  store.write_error = 112;
+  CHECK(VaultCacheFlushAll(*cache) == 112);
+  for (uint32_t number = 2; number < 6; ++number) REQUIRE(VaultCacheGetPage(*cache, number, &page) == 0);
+  page.Release();
+  REQUIRE(VaultCacheGetPage(*cache, 1, &page) == 0);
+  CHECK(page->Owner() == 77);  // could not leave, though there was no room for it
+  page.Release();
+  store.write_error = 0;
+  REQUIRE(VaultCacheFlushAll(*cache) == 0);
+  CHECK(PageView(store.pages[1].data()).Owner() == 77);
+}
+
+TEST_CASE("pages that are asked for often stay in the cache") {
+  FakeStore store;
+  PageCacheOwner cache = VaultCacheStart({.page_size = 512, .capacity = 4}, &store, &store);
+  PageHold page;
+  for (int i = 0; i < 3; ++i) REQUIRE(VaultCacheGetPage(*cache, 1, &page) == 0);
+  for (uint32_t number = 2; number < 7; ++number) REQUIRE(VaultCacheGetPage(*cache, number, &page) == 0);
+  store.reads = 0;
+  REQUIRE(VaultCacheGetPage(*cache, 1, &page) == 0);
+  CHECK(store.reads == 0);
+  REQUIRE(VaultCacheGetPage(*cache, 2, &page) == 0);
+  CHECK(store.reads == 1);
+  CHECK(VaultCacheUse(*cache).pages == 4);
+}
+
+TEST_CASE("the bitmap keeps to the bounds of a container") {
+  constexpr uint32_t kGroup = 4 * (512 - kPageHeaderSize) + 1;
+  HandleOwner handle;
+  REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);
+  VaultBitmap& bitmap = *handle->mount->bitmap;
+  CHECK(VaultBitmapPageFor(bitmap, kGroup) == 1);
+  CHECK(VaultBitmapPageFor(bitmap, kGroup + 1) == kGroup + 1);
+  CHECK(VaultBitmapSetPageState(bitmap, 1, {}) == VaultError::kCorrupted);
+  CHECK(VaultBitmapResize(bitmap, 1) == VaultError::kInvalidParameter);
+  REQUIRE(VaultBitmapResize(bitmap, kGroup + 2) == 0);
+  CHECK(VaultBitmapCounts(bitmap).total == kGroup + 1);  // no bitmap page at the end
+  REQUIRE(VaultBitmapResize(bitmap, 12) == 0);
+
+  VaultBitmapSetBounds(bitmap, 0, 12);
+  uint32_t taken = 0;
+  auto take = [&taken](uint32_t) {
+    ++taken;
+    return 0;
+  };
+  REQUIRE(VaultBitmapAllocateMany(bitmap, 0, take) == 0);
+  CHECK(VaultBitmapAllocateMany(bitmap, 8, take) == VaultError::kVaultFull);
+  CHECK(taken == 0);
+  REQUIRE(VaultBitmapAllocateMany(bitmap, 7, take) == 0);  // two are the reserve
+  uint32_t number = 0;
+  CHECK(VaultBitmapAllocate(bitmap, false, &number) == VaultError::kVaultFull);
+  REQUIRE(VaultBitmapAllocate(bitmap, true, &number) == 0);
+  CHECK(number == 10);
+  CHECK(VaultBitmapResize(bitmap, 10) == VaultError::kVaultFull);  // would cut it off
+}
+
+TEST_CASE("a full container finds the room that finished commits still hold") {
+  HandleOwner handle;
+  REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);
+  PageForest forest(*handle);
+  REQUIRE(forest.AddGroup() == 0);
+  REQUIRE(forest.Add(0, 1, 4) == 0);
+  REQUIRE(VaultTxManagerFinishCommits(*handle->mount->transactions) == 0);
+  const uint32_t total = VaultBitmapCounts(*handle->mount->bitmap).total;
+  VaultBitmapSetBounds(*handle->mount->bitmap, 0, total);
+  for (uint32_t round = 0; round < 20; ++round) REQUIRE(forest.Write(0, round % 4, 1, round) == 0);
+  CHECK(VaultBitmapCounts(*handle->mount->bitmap).total == total);
+}
+
+TEST_CASE("a transaction pays only for what it changes") {
+  auto disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatDisk(disk, 65536, &handle) == 0);
+  VaultMount& mount = *handle->mount;
+  std::vector<uint32_t> pages(8);
+  REQUIRE(VaultRunInTransaction(*handle, [&](VaultTx& tx) {
+            for (uint32_t& number : pages) {
+              PageHold page;
+              if (int error = VaultTxNewPage(tx, PageType::kData, &page)) return error;
+              number = page.number();
+            }
+            return 0;
+          }) == 0);
+  REQUIRE(VaultTxManagerFinishCommits(*mount.transactions) == 0);
+  auto change = [&](uint32_t index, uint32_t offset) {
+    return VaultRunInTransaction(*handle, [&](VaultTx& tx) {
+      PageHold page;
+      if (int error = VaultTxAcquirePage(tx, pages[index], PageAccess::kChange, &page)) return error;
+      if (int error = VaultTxMakeWritable(tx, &page)) return error;
+      const uint32_t copy = page.number();
+      page->Set(offset, page->Get<uint32_t>(offset) + 1);
+      if (int error = VaultTxMakeWritable(tx, &page)) return error;
+      CHECK(page.number() == copy);
+      return 0;
+    });
+  };
+  struct {
+    std::string what;
+    std::function<int(uint32_t round)> commit;
+    size_t flushes;  // for each commit
+    double pages_written;
+  } cases[] = {
+      {"nothing",
+       [&](uint32_t) {
+         return VaultRunInTransaction(*handle, [&](VaultTx& tx) {
+           PageHold page;
+           return VaultTxAcquirePage(tx, pages[0], PageAccess::kRead, &page);
+         });
+       },
+       0, 0},
+      {"other pages than the commit before", [&](uint32_t round) { return change(round % 8, 5000); }, 2,
+       1.25},
+      {"the same page again", [&](uint32_t) { return change(0, 40000); }, 4, 1.25},
+  };
+  constexpr uint32_t kRounds = 16;
+  for (const auto& row : cases) {
+    CAPTURE(row.what);
+    REQUIRE(row.commit(7) == 0);
+    disk->StartLog();
+    for (uint32_t round = 0; round < kRounds; ++round) REQUIRE(row.commit(round) == 0);
+    size_t flushes = 0;
+    size_t bytes = 0;
+    for (const DiskEvent& event : disk->log()) {
+      flushes += event.kind == DiskEvent::kFlush;
+      bytes += event.bytes.size();
+    }
+    CHECK(flushes == row.flushes * kRounds);
+    CHECK(static_cast<double>(bytes) <= row.pages_written * 65536 * kRounds);
+  }
+}
+
+}  // namespace tarn::vault::test
