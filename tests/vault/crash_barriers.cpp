@@ -24,9 +24,8 @@ TEST_CASE("the cuts notice every barrier that is left out") {
   for (const auto& row : cases) {
     CAPTURE(row.name);
     DropBarriersForTest(row.point);
-    CutCheck check({.seeds = 3, .stride = row.depth == 0 ? 3u : 5u, .depth = row.depth});
-    std::string loss;
-    for (uint64_t seed = 2; loss.empty() && seed < 8; ++seed) loss = check.FirstLoss(Record(512, 40, seed));
+    CutCheck check({.seeds = 3, .stride = row.depth == 0 ? 1u : 5u, .depth = row.depth});
+    const std::string loss = check.FirstLoss(Record(512, 40, 2));
     DropBarriersForTest(BarrierPoint::kNone);
     CHECK(loss != "");
   }

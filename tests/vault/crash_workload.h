@@ -51,6 +51,20 @@ inline int Operate(PageForest& forest, VaultHandle& handle, Forest* model, uint3
   return forest.Write(group, first, count, value);
 }
 
+// Makes the container longer without committing anything.
+inline void GrowInVain(VaultHandle& handle) {
+  REQUIRE(VaultTxManagerFinishCommits(*handle.mount->transactions) == 0);
+  int result = VaultRunInTransaction(handle, [&handle](VaultTx& tx) {
+    const uint32_t free = VaultBitmapCounts(*handle.mount->bitmap).free;
+    for (uint32_t i = 0; i <= free; ++i) {
+      PageHold page;
+      if (int error = VaultTxNewPage(tx, PageType::kData, &page)) return error;
+    }
+    return int{VaultError::kInterrupted};
+  });
+  REQUIRE(result == VaultError::kInterrupted);
+}
+
 // Formats a container, runs that many operations on it, closes and opens it now and then, and closes it.
 inline Recording Record(uint32_t page_size, uint32_t operations, uint64_t seed) {
   constexpr uint32_t kOperationsPerOpen = 9;
@@ -64,8 +78,10 @@ inline Recording Record(uint32_t page_size, uint32_t operations, uint64_t seed) 
   for (uint32_t i = 0; i < operations; ++i) {
     CAPTURE(i);
     if (i % kOperationsPerOpen == kOperationsPerOpen - 1) {
+      GrowInVain(*handle);
       REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
       REQUIRE(OpenDisk(recording.disk, &handle) == 0);
+      GrowInVain(*handle);
     }
     PageForest forest(*handle);
     REQUIRE(Operate(forest, *handle, &model, i + 1, dice) == 0);
