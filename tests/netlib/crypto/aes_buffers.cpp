@@ -1,7 +1,9 @@
 #include "netlib/crypto/periphery/aes_buffers.h"
 
 #include <doctest/doctest.h>
+#include <openssl/evp.h>
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -30,4 +32,23 @@ TEST_CASE("padded AES blocks in one call come back in their old length") {
   REQUIRE(AesCfbEncryptBuffer(data, key, no_padding.data()));
   REQUIRE(AesCfbDecryptBuffer(data, key, no_padding.data()));
   CHECK(data == std::vector<uint8_t>(20, 'x'));
+}
+
+TEST_CASE("zip's counter goes on from its first byte") {
+  const ByteView key = BytesOf("a key of 16 byte");
+  std::vector<uint8_t> counters(3 * 16), expected(3 * 16), data(3 * 16);
+  counters[0] = 0xFE, counters[16] = 0xFF, counters[33] = 1;
+  std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
+                                                                          &EVP_CIPHER_CTX_free);
+  int length;
+  EVP_EncryptInit(context.get(), EVP_aes_128_ecb(), key.data(), nullptr);
+  EVP_EncryptUpdate(context.get(), expected.data(), &length, counters.data(), 48);
+
+  uint8_t counter[16] = {0xFE};
+  REQUIRE(AesZipCryptBuffer(std::span(data).first(16), key, counter));
+  REQUIRE(AesZipCryptBuffer(std::span(data).subspan(16, 20), key, counter));
+  std::fill(expected.begin() + 36, expected.end(), uint8_t{0});
+  CHECK(data == expected);
+  CHECK(counter[0] == 1);
+  CHECK(counter[1] == 1);
 }

@@ -250,6 +250,7 @@ int SoftCipher::EncryptAead(ByteView data, bool final, ByteString& output) {
     if (data.size() % run_->Unit() > 0) return CryptoError::kNotWholeBlocks;
     return Transform(data, output, nullptr);
   }
+  if (decrypts_) return DecryptAead(data, true, output);
   if (int error = TransformFinal(data, output)) return error;
   uint8_t tag[AeadRun::kTag];
   const bool has_whole_tag = cipher_->algorithm == LocalCipher::kChaCha20Poly1305;

@@ -6,6 +6,7 @@
 #include "netlib/crypto/cipher/modes.h"
 #include "netlib/crypto/interfaces.h"
 #include "netlib/crypto/primitives/aes.h"
+#include "platform/memory.h"
 
 namespace tarn::crypto {
 
@@ -41,6 +42,23 @@ bool AesDecryptEcbPadded(uint8_t* data, size_t* length, ByteView key) {
   if (!Run(CipherMode::kEcb, true, {data, whole}, key, {})) return false;
   const size_t padding = whole > 0 ? data[whole - 1] : 0;
   *length = padding > 0 && padding <= kAesBlock ? whole - padding : 0;
+  return true;
+}
+
+bool AesZipCryptBuffer(std::span<uint8_t> data, ByteView key, uint8_t* counter) {
+  AesKeySchedule schedule;
+  if (!AesSetupEncryptKey(schedule, key)) return false;
+  uint8_t stream[kAesBlock];
+  while (!data.empty()) {
+    AesEncryptBlocks(schedule, counter, stream, 1);
+    for (size_t i = 0; i < kAesBlock && ++counter[i] == 0; ++i) {
+    }
+    const auto part = data.first(std::min(data.size(), kAesBlock));
+    for (size_t i = 0; i < part.size(); ++i) part[i] ^= stream[i];
+    data = data.subspan(part.size());
+  }
+  platform::WipeMemory(&schedule, sizeof schedule);
+  platform::WipeMemory(stream, sizeof stream);
   return true;
 }
 

@@ -17,4 +17,8 @@ namespace tarn::crypto {
 [[nodiscard]] bool AesEncryptEcbPadded(uint8_t* data, size_t* length, ByteView key);
 [[nodiscard]] bool AesDecryptEcbPadded(uint8_t* data, size_t* length, ByteView key);
 
+// The key stream of zip's AES members, whose counter is little-endian and begins with 1. The 16 bytes of the counter go on
+// for the next call; a part of a block uses up a whole one.
+[[nodiscard]] bool AesZipCryptBuffer(std::span<uint8_t> data, ByteView key, uint8_t* counter);
+
 }  // namespace tarn::crypto

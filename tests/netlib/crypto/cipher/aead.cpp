@@ -135,6 +135,10 @@ TEST_CASE("authenticated messages need a fresh nonce and a whole tag") {
     CHECK(algorithm.GetCipher()->DecryptAead(ByteView(output).first(5), true, opened) ==
           (id == AlgorithmId::kChaCha20Poly1305 ? CryptoError::kNoTag : CryptoError::kBadTag));
     CHECK(opened.IsEmpty());
+
+    REQUIRE(algorithm.InitAead({.nonce = nonce, .tag_length = 16}) == 0);
+    CHECK(algorithm.GetCipher()->EncryptAead(RandomBytes(40), true, opened) == CryptoError::kBadTag);
+    CHECK(opened.IsEmpty());
   }
 }
 
