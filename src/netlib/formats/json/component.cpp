@@ -33,10 +33,11 @@ int JsonComponent::GetValueType() {
 
 std::string JsonComponent::GetValue() const {
   if (selected_ == nullptr) return {};
-  bool has_own_text = !selected_->value.empty() || selected_->value_start < selected_->start_position;
-  if (!options.value_from_input || has_own_text || selected_->end_position > buffer_.size())
-    return selected_->value;
-  return std::string(Text(selected_->value_start, std::max(selected_->value_start, selected_->end_position)));
+  const JsonNode& node = *selected_;
+  const bool is_container = node.type == JsonType::kObject || node.type == JsonType::kArray;
+  const bool is_kept = dropped_ == 0 && node.value_start <= node.end_position;
+  if (!options.value_from_input || !is_container || !is_kept) return node.value;
+  return std::string(Text(node.value_start, node.end_position));
 }
 
 }  // namespace tarn::formats

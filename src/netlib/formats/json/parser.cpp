@@ -56,8 +56,9 @@ size_t AppendEscape(std::string_view text, int code_page, std::string* out) {
     char bytes[16];
     int length = platform::WideCharToMultiByte(code_page, units, count, bytes, sizeof bytes,
                                                platform::ConvertOption::kReplaceInvalid);
-    out->append(bytes, length);
-    return kUnicodeEscape * count;
+    const size_t escape_length = kUnicodeEscape * count;
+    *out += length > 0 ? std::string_view(bytes, length) : text.substr(0, escape_length);
+    return escape_length;
   }
   constexpr std::string_view kEscapes = "\"\\/bfnrt", kMeanings = "\"\\/\b\f\n\r\t";
   size_t found = text.size() < 2 ? kEscapes.npos : kEscapes.find(text[1]);
@@ -348,6 +349,7 @@ int JsonComponent::CloseContainer(char bracket, bool is_empty) {
     if (type == JsonType::kArray) EndElement("");
     if (options.build_dom) {
       JsonNode* parent = current_->Parent();
+      if (selected_ == current_) selected_ = parent;
       parent->RemoveChild(current_);
       current_ = parent;
     }
@@ -382,10 +384,7 @@ void JsonComponent::FlushText(size_t end) {
   std::string_view text = Text(mark_, end);
   if (options.string_options != 0) text = processed = ProcessString(text, false);
   FireCharacters(text);
-  if (options.build_dom) {
-    current_->value = text;
-    if (options.value_from_input && text.empty()) current_->value_start = 0;  // it stays empty
-  }
+  if (options.build_dom) current_->value = text;
   mark_ = end;
 }
 

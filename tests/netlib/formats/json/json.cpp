@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 
+#include <random>
 #include <string>
 
 #include "netlib/formats/errors.h"
@@ -107,6 +108,44 @@ TEST_CASE("events without a tree") {
   json.options.build_dom = true;
   json.Reset();
   CHECK(json.GetValueType() == FormatError::kNothingSelected);
+}
+
+TEST_CASE("values of what is empty, or gone") {
+  JsonComponent json;
+  json.options = kTree;
+  for (const char* text : {"\"\"", "[\"\"]"}) {
+    json.Reset();
+    REQUIRE(json.Input(text) == 0);
+    REQUIRE(json.SetXPath(*text == '[' ? "$[0]" : "$") == 0);
+    CHECK(json.GetValue() == "");
+  }
+  json.Reset();
+  REQUIRE(json.Input("[1,") == 0);
+  REQUIRE(json.SetXPath("$[1]") == 0);
+  REQUIRE(json.Input("]") == 0);  // there is no second element
+  CHECK(json.GetValue() == "[1,]");
+}
+
+TEST_CASE("documents cut short or changed at random") {
+  constexpr std::string_view kDocument =
+      "{\"a\\u0041\\\"\":[1,-2.5e3,true,NULL,\"x\\n\\ud83d\\ude00\\\\\"],/* c **/\"b\":{\"c\":{},} , // d\n "
+      "\"e\" : [ ] }";
+  auto outcome = [](const std::string& text, size_t piece) {
+    Recorder json;
+    json.options = kTree;
+    int result = 0;
+    for (size_t at = 0; at < text.size() && result == 0; at += piece)
+      result = json.Input(text.substr(at, piece).c_str());
+    return std::to_string(result) + json.events + (json.Root() ? Show(*json.Root()) : "");
+  };
+  std::mt19937 random(1);
+  for (size_t round = 0; round < kDocument.size() + 5000; ++round) {
+    std::string text(kDocument.substr(0, round));
+    if (round > kDocument.size())
+      for (int changes = 1 + random() % 3; changes > 0; --changes)
+        text[1 + random() % (text.size() - 1)] = static_cast<char>(1 + random() % 255);
+    if (outcome(text, text.size() + 1) != outcome(text, 1)) FAIL_CHECK(text);
+  }
 }
 
 TEST_CASE("deep nesting costs no stack") {
