@@ -24,6 +24,16 @@ foreach(source ${samples})
   target_link_libraries(${name} PRIVATE tarnconnect)
 endforeach()
 
+# Larger ones have a folder each.
+file(GLOB folders CONFIGURE_DEPENDS samples/*/main.cpp)
+foreach(main ${folders})
+  get_filename_component(folder ${main} DIRECTORY)
+  get_filename_component(name ${folder} NAME)
+  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE tarnconnect)
+endforeach()
+
 # Benchmarks look inside, as the tests do.
 add_library(tarn_inside STATIC $<TARGET_OBJECTS:tarn_objects>)
 target_link_libraries(tarn_inside PUBLIC tarn_objects)

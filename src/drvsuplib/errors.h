@@ -6,6 +6,7 @@ namespace tarn {
 
 struct DriverError {
   enum : int {
+    kBufferOverflow = 111,
     kDriverNotInstalled = 588,
     kNotInitialized = 5023,
     kNotOwnerThread = 4320,

@@ -10,6 +10,8 @@
 #include "drvsuplib/misc/log.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
+#include "storlib/drives.h"
+#include "storlib/links.h"
 
 namespace tarn {
 
@@ -91,6 +93,21 @@ void WatchEjection(uint32_t id, std::shared_ptr<platform::Event> ejection,
   if (was_ejected) ejected(id);
 }
 
+// Of the drives whose end is news to other programs.
+std::u16string DriveLettersOf(uint32_t id) {
+  constexpr uint16_t kSilentType = 5;
+  std::u16string letters;
+  StorLibScope scope;
+  uint32_t count = 0;
+  if (StorLibGetStorageType(id) == kSilentType || !StorLibGetCurrentAuthenticationId(&scope.session) ||
+      !StorLibGetSymLinkCountFull(id, scope, &count))
+    return letters;
+  StorLibLink link;
+  for (uint32_t i = 0; i < count && StorLibGetSymLinkFull(id, i, scope, &link); ++i)
+    if (StorLibIsDriveName(link.name)) letters += link.name[0];
+  return letters;
+}
+
 }  // namespace
 
 bool StorLibCreateStorage(const StorLibStorage& storage, uint32_t* id) {
@@ -106,11 +123,15 @@ bool StorLibCreateStorage(const StorLibStorage& storage, uint32_t* id) {
                                    static_cast<uint32_t>(record.size()), id, sizeof *id);
 }
 
-bool StorLibDeleteStorage(uint32_t id) {
+bool StorLibDeleteStorage(uint32_t id, bool asynchronous) {
   if (WatchedOf(id) == nullptr) return Fail(SystemError::kInvalidParameter);
+  std::u16string letters = DriveLettersOf(id);
+  for (char16_t letter : letters) StorLibShellNotifyDrive(letter, false);
   (void)StorLibNotifyStorage(id, false);
   StorLibStopNotificationThread(id);
-  return StorLibBusDeviceIoControl(0, StorLibControl::kDeleteStorage, &id, sizeof id);
+  if (!StorLibBusDeviceIoControl(0, StorLibControl::kDeleteStorage, &id, sizeof id)) return false;
+  for (char16_t letter : letters) StorLibSendSymLinkBroadcastNotification(letter, false, asynchronous);
+  return true;
 }
 
 uint16_t StorLibGetStorageType(uint32_t id) {

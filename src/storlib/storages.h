@@ -23,7 +23,8 @@ struct StorLibStorage {
 };
 
 [[nodiscard]] bool StorLibCreateStorage(const StorLibStorage& storage, uint32_t* id);
-[[nodiscard]] bool StorLibDeleteStorage(uint32_t id);
+// Programs are told that its drives are gone; an asynchronous deletion doesn't wait for them.
+[[nodiscard]] bool StorLibDeleteStorage(uint32_t id, bool asynchronous);
 
 constexpr uint16_t kNoShortValue = 0xFFFF;
 constexpr uint32_t kNoStorageFlags = 0xFFFFFFFF;

@@ -137,7 +137,7 @@ bool CreateAgain(uint32_t* id, std::u16string_view name_prefix) {
   platform::Guid guid = StorLibGetStorageGuid(*id);
   if (guid != platform::Guid{}) options.guid = guid;
   options.name_prefix = name_prefix;
-  if (!TarnDeleteStorage(*id)) DsLogCallFailure("TarnDeleteStorage");
+  if (!TarnDeleteStorage(*id, true)) DsLogCallFailure("TarnDeleteStorage");
   *id = kNoStorage;
   return TarnCreateStorage(options, id);
 }

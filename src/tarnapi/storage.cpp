@@ -5,10 +5,12 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/registry.h"
 #include "tarnapi/control.h"
+#include "tarnapi/installed.h"
 #include "tarnapi/tarnsup/thunks.h"
 
 namespace tarn {
@@ -17,46 +19,19 @@ using platform::SystemError;
 
 namespace {
 
-constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Services";
-constexpr std::u16string_view kServiceBaseName = u"tarn24";
-constexpr std::u16string_view kProductPrefix = u"tarn24-";
-constexpr size_t kMostProductCharacters = 199;
+constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Services\\";
 
 bool Fail(int error) {
   platform::SetLastError(error);
   return false;
 }
 
-// The first service of ours that belongs to the product.
-std::u16string FindService(const std::u16string& product) {
-  std::u16string name;
-  platform::RegistryValue value;
-  for (int i = 0; platform::RegistryEnumKey(kServicesKey, i, &name) == 0; ++i) {
-    std::u16string key = std::u16string(kServicesKey) + u"\\" + name;
-    if (name.starts_with(kServiceBaseName) && platform::RegistryRead(key, u"Guid-" + product, &value) == 0)
-      return name;
-  }
-  return {};
-}
-
-// "{00000000-0000-0000-0000-000000000000}"
-bool ParseGuid(const std::vector<uint8_t>& text, platform::Guid* guid) {
-  constexpr size_t kGuidBytes = 78;
-  if (text.size() != kGuidBytes) return false;
-  constexpr int kOrder[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
-  int digits = 0;
-  for (size_t i = 0; i < text.size(); i += sizeof(char16_t)) {
-    char16_t c = LoadLittle<uint16_t>(&text[i]);
-    int value = c >= u'0' && c <= u'9'                 ? c - u'0'
-                : (c | 32) >= u'a' && (c | 32) <= u'f' ? (c | 32) - u'a' + 10
-                                                       : -1;
-    if (value < 0) continue;
-    if (digits == 32) return false;
-    uint8_t& byte = (*guid)[kOrder[digits / 2]];
-    byte = static_cast<uint8_t>(digits % 2 == 0 ? value << 4 : byte | value);
-    ++digits;
-  }
-  return digits == 32;
+// As the registry holds it, with its end.
+bool ReadGuid(const std::vector<uint8_t>& bytes, platform::Guid* guid) {
+  std::u16string text;
+  for (size_t i = 0; i + 1 < bytes.size(); i += sizeof(char16_t)) text += LoadLittle<uint16_t>(&bytes[i]);
+  if (text.ends_with(u'\0')) text.pop_back();
+  return platform::CLSIDFromString(text, guid);
 }
 
 constexpr uint16_t kBusTypes[] = {1, 2, 4, 5};  // by the component's number
@@ -76,23 +51,18 @@ Pools& Registry() {
 }  // namespace
 
 bool TarnInitialize(const char16_t* product_guid) {
-  std::u16string product = product_guid ? product_guid : u"";
-  if (product.empty() || product.size() + kProductPrefix.size() > kMostProductCharacters) {
-    Fail(SystemError::kInvalidParameter);
-    DsLogCallFailure("TarnMangleProductGuid");
-    return false;
-  }
-  std::u16string service = FindService(std::u16string(kProductPrefix) + product);
-  if (service.empty()) return Fail(DriverError::kDriverNotInstalled);
+  std::u16string service = TarnFindService(product_guid ? product_guid : u"");
+  if (service.empty()) return false;
   platform::RegistryValue bus;
-  std::u16string parameters = std::u16string(kServicesKey) + u"\\" + service + u"\\Parameters";
+  std::u16string parameters = std::u16string(kServicesKey) + service + u"\\Parameters";
   if (platform::RegistryRead(parameters, u"StorLibBusGuid", &bus) != 0) {
     DsLogCallFailure("DsGetServiceParameter");
     return false;
   }
   constexpr int kInvalidData = 13;
   platform::Guid guid = {};
-  if (!ParseGuid(bus.data, &guid)) return Fail(kInvalidData);
+  if (!ReadGuid(bus.data, &guid)) return Fail(kInvalidData);
+  if (!SiloLibOpenControlDevice(service)) return false;
   TarnSetServiceName(service);
   StorLibSetBusGuid(guid);
   return true;
@@ -112,9 +82,9 @@ bool TarnCreateStorage(const TarnStorageOptions& options, uint32_t* id) {
   return StorLibCreateStorage(storage, id);
 }
 
-bool TarnDeleteStorage(uint32_t id) {
+bool TarnDeleteStorage(uint32_t id, bool asynchronous) {
   TarnStopPool(id);
-  return StorLibDeleteStorage(id);
+  return StorLibDeleteStorage(id, asynchronous);
 }
 
 uint32_t TarnGetStorageType(uint32_t id) {

@@ -26,7 +26,7 @@ struct TarnStorageOptions {
 };
 [[nodiscard]] bool TarnCreateStorage(const TarnStorageOptions& options, uint32_t* id);
 // Stops a pool that still serves the storage, then takes it off the bus.
-[[nodiscard]] bool TarnDeleteStorage(uint32_t id);
+[[nodiscard]] bool TarnDeleteStorage(uint32_t id, bool asynchronous);
 uint32_t TarnGetStorageType(uint32_t id);             // 65535 on failure
 uint32_t TarnGetStorageCharacteristics(uint32_t id);  // kNoStorageFlags on failure
 

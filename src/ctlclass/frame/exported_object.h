@@ -32,7 +32,7 @@ struct ObjectOptions {
 
 class ExportedObject {
  public:
-  virtual ~ExportedObject() = default;
+  virtual ~ExportedObject() { destroyed_here_ = this; }
   ExportedObject(const ExportedObject&) = delete;
   ExportedObject& operator=(const ExportedObject&) = delete;
 
@@ -45,7 +45,9 @@ class ExportedObject {
 
  protected:
   ExportedObject(const FamilyTables& tables, const ObjectOptions& options)
-      : tables_(tables), options_(options) {}
+      : tables_(tables), options_(options) {
+    destroyed_here_ = nullptr;
+  }
   void NameCore();  // product and build; for the family's constructor, once its core is there
 
   // Calls the application. The result is 0, the handler's, or that of a text which could not be converted; one that
@@ -79,6 +81,9 @@ class ExportedObject {
   int ConvertToUnicode(int32_t count, int64_t* values, const int32_t* lengths);
   int FinishCall(int result);
 
+  // The thread's last destroyed object: a handler may destroy the very one whose event it answers.
+  static inline thread_local const void* destroyed_here_ = nullptr;
+
   const FamilyTables& tables_;
   const ObjectOptions options_;
   ThreadLocalMap<ThreadTexts> thread_texts_;
@@ -99,7 +104,7 @@ int ExportedObject::RaiseEvent(const char* name, int32_t id, Parameters... param
     i = 0;
     ((result = parameters.Unpack(encoding, event::Slot{values[i], lengths[i]}, result), ++i), ...);
   }
-  return result == 0 ? 0 : ReportEventError(name, result);
+  return result == 0 || destroyed_here_ == this ? 0 : ReportEventError(name, result);
 }
 
 }  // namespace tarn

@@ -1,5 +1,5 @@
-// The virtual volume's properties and settings with their defaults. tarn_settings.cpp and tarn_properties.cpp say how the
-// application reaches each and when it may change.
+// The virtual volume's properties and settings with their defaults. config.cpp and properties.cpp say how the application
+// reaches each and when it may change.
 #pragma once
 
 #include <cstdint>
@@ -47,13 +47,50 @@ struct TarnSettings {
   bool capability_bit23 = false;
   bool capability_bit30 = false;
 
-  // Settings of `Config` that the request handlers read; the others stand beside their table.
+  // Settings of `Config`
+  bool allow_originator_buffer_mapping = true;
+  bool allow_read_outside_eof = false;
+  bool always_fire_is_directory_empty = false;
+  bool async_delete_storage_notifications = true;
+  int cache_during_lock_purge = 0;  // 0 to 3
+  int cache_during_lock_get_size = 0;
+  int cluster_size = 0;  // 0: the sector size
+  bool correct_allocation_sizes = true;
   bool fast_rename_move = false;
+  bool file_cache_policy_purge_on_close = false;
+  bool file_cache_policy_write_through = false;
   bool fire_set_file_size_on_write = true;
-  bool implicit_attribute_updates = true;
+  bool update_last_write_time_on_contents_change = true;
+  bool force_file_close = true;
+  int force_file_close_delay = 3000;  // in milliseconds
+  bool flush_file_before_unlock = false;
+  bool flush_file_before_unlock_is_explicit = false;
+  int lock_retry_interval = 500;  // in milliseconds
+  int max_read_block_size = 0;
+  int max_write_block_size = 0;
+  int max_worker_thread_count = 0;
+  int min_worker_thread_count = 0;
   bool omit_event_filenames = false;
+  int sector_size = 512;
+  std::u16string storage_name_prefix;
+  bool support_search_indexer = false;
   bool translate_dos_chars_in_enum_masks = true;
+  int unused_metadata_lifetime = 600000;  // in milliseconds
+  bool use_protective_fs_filter = false;
+  bool implicit_attribute_updates = true;
+  bool skip_driver_version_check = false;
+  bool support_posix_style_deletion = false;
+  bool support_unlock_all_requests = true;
+  bool synchronous_cleanup_file = false;
+  int update_metadata_of_open_files = 0;
   bool update_file_metadata_on_open = false;
+  int64_t user_mode_file_cache_size = 0;
+  bool user_mode_lock_first = false;
+  int usn_journal_policy = 0;  // 0 to 2
+  int worker_initial_stack_size = 0;
+  bool zero_originator_buffer_before_mapping = false;
+  std::u16string docker_container_id;
+  bool docker_container_id_is_explicit = false;
 };
 
 }  // namespace tarn

@@ -1,5 +1,7 @@
 #include "ctlclass/tarn/tarn.h"
 
+#include "ctlclass/tarn/tables.h"
+
 namespace tarn {
 
 using event::Buffer;
@@ -13,7 +15,7 @@ using event::Text;
 
 namespace {
 
-constexpr FamilyTables kTables = {TARN_Method_Config, {}, {}};
+const FamilyTables kTables = {TARN_Method_Config, TarnPropertyRows(), TarnMethodRows()};
 
 OutText Out(TarnEventText* text) {
   return OutText(text->buffer, text->capacity, &text->length);
@@ -23,6 +25,10 @@ OutText Out(TarnEventText* text) {
 
 Tarn::Tarn(const ObjectOptions& options) : ExportedObject(kTables, options) {
   NameCore();
+}
+
+Tarn::~Tarn() {
+  core_.Close();  // events may come until it returns
 }
 
 // The component

@@ -9,6 +9,7 @@ namespace tarn {
 class Tarn final : public ExportedObject, private TarnEvents {
  public:
   explicit Tarn(const ObjectOptions& options);
+  ~Tarn() override;
 
   TarnCore& Core() override { return core_; }
 

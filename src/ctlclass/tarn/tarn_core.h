@@ -1,19 +1,24 @@
 // The core of the virtual volume: it answers the driver interface by raising events (TarnCallbacks on one side,
 // TarnEvents on the other). The handlers stand in handlers/, one file for each family of requests.
 //
-// They run on the storage's worker threads, several at once. What they all do alike is HandleEvent's.
+// They run on the storage's worker threads, several at once. What they all do alike is HandleEvent's. The storage itself
+// is TarnVolume's.
 #pragma once
 
 #include <initializer_list>
 
 #include "ctlclass/tarn/open_objects.h"
-#include "ctlclass/tarn/settings.h"
+#include "ctlclass/tarn/setting_sends.h"
 #include "ctlclass/tarn/tarn_events.h"
+#include "ctlclass/tarn/volume.h"
 #include "netlib/base/component/component_base.h"
 #include "netlib/base/function_ref.h"
 #include "tarnapi/callbacks.h"
 
 namespace tarn {
+
+// Until when a setting may change.
+enum class TarnGuard { kNone, kUntilStorage, kUntilMount };
 
 class TarnCore : public ComponentBase, public TarnCallbacks {
  public:
@@ -21,6 +26,28 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
 
   TarnEvents& Events() { return events_; }
   TarnSettings& Settings() { return settings_; }
+  TarnVolume& Volume() { return volume_; }
+  // Ends the storage. For the owner's destructor, while it can still answer events.
+  void Close() { volume_.Close(); }
+
+  int Config(ConfigSetting& setting, const char** result) override;
+  int GetAllInMainThread() const override { return volume_.Owner().IsOn(); }
+  int SetAllInMainThread(bool on) override;
+
+  // While the volume is mounted the driver learns of it first; when it refuses, nothing changes.
+  int ChangeSetting(TarnGuard guard, TarnSettingSend send, FunctionRef<void(TarnSettings&)> change);
+  int CheckGuard(TarnGuard guard);
+  int RefuseActive();    // kActiveConnections, with its text
+  int RefuseInactive();  // DriverError::kStorageNotActive, with its text
+
+  // Whether the calling thread runs one of this component's events. It must not wait for the storage then.
+  bool IsInEvent() const;
+  void RaiseEjected(int32_t* result, FunctionRef<bool()> is_destroyed);
+
+  // Questions of the component's own, outside of any request.
+  int CheckDirectory(const std::u16string& path);
+  int ForEachEntry(const std::u16string& directory, const std::u16string& mask,
+                   FunctionRef<int(const std::u16string& name)> take);
 
   // The path of the file whose event the calling thread runs; null outside of one.
   const char16_t* GetCurrentFileName() const;
@@ -75,8 +102,7 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
 
   // The application said that the file is gone (kFileInvalid): look, and tell the driver what is true.
   void CheckStaleFile(const std::u16string& name);
-  // Sent to the driver behind the request's back.
-  virtual void NotifyDriver(uint32_t /*action*/, const std::u16string& /*name*/) {}
+  void NotifyDriver(uint32_t action, const std::u16string& name);  // behind the request's back
 
   const char16_t* EventName(const std::u16string& name) const {
     return settings_.omit_event_filenames ? u"" : name.c_str();
@@ -94,6 +120,7 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   TarnEvents& events_;
   TarnSettings settings_;
   ThreadLocalMap<const TarnFile*> current_file_;
+  TarnVolume volume_{*this};
 };
 
 }  // namespace tarn

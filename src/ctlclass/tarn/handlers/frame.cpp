@@ -1,4 +1,6 @@
 // TarnCore: what every request handler does around its event.
+#include <utility>
+
 #include "ctlclass/tarn/tarn_core.h"
 #include "drvsuplib/errors.h"
 #include "platform/errors.h"
@@ -8,6 +10,32 @@
 namespace tarn {
 
 using platform::SystemError;
+
+namespace {
+
+// Whose event the calling thread runs.
+thread_local const TarnCore* event_of = nullptr;
+
+class EventMark {
+ public:
+  explicit EventMark(const TarnCore& core) : outer_(std::exchange(event_of, &core)) {}
+  ~EventMark() { event_of = outer_; }
+  EventMark(const EventMark&) = delete;
+  EventMark& operator=(const EventMark&) = delete;
+
+ private:
+  const TarnCore* const outer_;
+};
+
+}  // namespace
+
+bool TarnCore::IsInEvent() const {
+  return event_of == this;
+}
+
+void TarnCore::NotifyDriver(uint32_t action, const std::u16string& name) {
+  (void)TarnStorageNameIoctl(volume_.StorageId(), action, name, false);
+}
 
 const char16_t* TarnCore::GetCurrentFileName() const {
   const TarnFile* file = current_file_.Get();
@@ -20,6 +48,7 @@ TarnCore::Outcome TarnCore::HandleEvent(const TarnFile* file, FunctionRef<void(i
   ClearEventError();
   Outcome outcome = {0, true};
   try {
+    EventMark mark(*this);
     int32_t result_code = 0;
     raise(&result_code);
     int event_error = EventErrorCode();

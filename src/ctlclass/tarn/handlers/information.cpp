@@ -2,6 +2,7 @@
 #include "ctlclass/tarn/handlers/information.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "ctlclass/tarn/tarn_core.h"
 #include "platform/errors.h"
@@ -29,10 +30,12 @@ TarnFileInformation InformationFromEvent(const TarnEvents::Information& from, bo
 int TarnCore::GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) {
   constexpr int kMostNameCharacters = 32767, kMostShortNameCharacters = 12;
   int capacity = names->wants_real_name ? static_cast<int>(names->real_name_capacity) : kMostNameCharacters;
-  std::u16string path(name), real_name(capacity + 1, 0);
+  std::u16string path(name);
+  auto real_name = std::make_unique_for_overwrite<char16_t[]>(capacity + 1);  // large, and seldom written
+  real_name[0] = 0;
   char16_t short_name[kMostShortNameCharacters + 1] = {};
   TarnEvents::Information found;
-  found.name = {real_name.data(), capacity, 0};
+  found.name = {real_name.get(), capacity, 0};
   found.short_name = {short_name, kMostShortNameCharacters, 0};
 
   int32_t wanted = RequestedInfo::kTimes | RequestedInfo::kSizes | RequestedInfo::kAttributes;
@@ -49,7 +52,7 @@ int TarnCore::GetFileInfo(std::u16string_view name, NameRequest* names, TarnFile
   if (outcome.status != 0) return outcome.status;
   if (found.exists == 0) return SystemError::kFileNotFound;
   *information = InformationFromEvent(found, settings_.use_reparse_points);
-  names->real_name.assign(real_name, 0, std::clamp(found.name.length, 0, capacity));
+  names->real_name.assign(real_name.get(), std::clamp(found.name.length, 0, capacity));
   names->short_name.assign(short_name, std::clamp(found.short_name.length, 0, kMostShortNameCharacters));
   return 0;
 }

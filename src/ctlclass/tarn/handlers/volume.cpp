@@ -11,11 +11,15 @@ namespace tarn {
 using platform::SystemError;
 
 int TarnCore::Mount() {
-  return HandleEvent(nullptr, [&](int32_t* result_code) { events_.FireMount(result_code); }).status;
+  volume_.SetMounted(true);
+  int status = HandleEvent(nullptr, [&](int32_t* result_code) { events_.FireMount(result_code); }).status;
+  if (status != 0) volume_.SetMounted(false);
+  return status;
 }
 
 void TarnCore::Unmount() {
   int status = HandleEvent(nullptr, [&](int32_t* result_code) { events_.FireUnmount(result_code); }).status;
+  volume_.SetMounted(false);
   platform::SetLastError(status);
 }
 

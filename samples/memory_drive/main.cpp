@@ -1,0 +1,50 @@
+// A drive that keeps its files in memory, for every program of the machine:
+//
+//   memory_drive FOLDER
+//
+// It is unmounted when the program is interrupted, and its files are gone then.
+#include <csignal>
+#include <cstdio>
+
+#include "memory_files.h"
+
+namespace {
+
+constexpr const char* kProduct = "{7D1A5C2E-93F4-4B0B-8C61-52E0A6D3B914}";
+
+struct Drive {
+  MemoryFiles files{volume};
+  Volume volume{&OnEvent, this};  // goes first: it still has files to close
+
+  static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
+                         int32_t* lengths) {
+    auto* drive = reinterpret_cast<Drive*>(static_cast<intptr_t>(user_data));
+    return drive->files.Handle(event_id, Event(count, values, lengths));
+  }
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc != 2) {
+    std::fprintf(stderr, "usage: memory_drive FOLDER\n");
+    return 2;
+  }
+  // Before any thread is there, so that only this one gets them.
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGINT);
+  sigaddset(&signals, SIGTERM);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+  Drive drive;
+  if (int error = drive.volume.Mount(kProduct, argv[1])) {
+    std::fprintf(stderr, "cannot mount at %s: %s (%d)\n", argv[1], drive.volume.ErrorText(), error);
+    return 1;
+  }
+  std::printf("A drive in memory is mounted at %s. Ctrl+C unmounts it.\n", argv[1]);
+  std::fflush(stdout);
+  int signal = 0;
+  sigwait(&signals, &signal);
+  return 0;
+}

@@ -1,0 +1,137 @@
+#include "tree.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <mutex>
+#include <new>
+
+namespace {
+
+int64_t Now() {
+  constexpr int64_t kFrom1601To1970 = 116444736000000000;
+  auto since_1970 = std::chrono::system_clock::now().time_since_epoch();
+  return kFrom1601To1970 + std::chrono::duration_cast<std::chrono::nanoseconds>(since_1970).count() / 100;
+}
+
+// "\a\b" is "\a" and "b".
+std::string_view FolderOf(std::string_view path) {
+  return path.substr(0, path.rfind('\\'));
+}
+std::string NameOf(std::string_view path) {
+  return std::string(path.substr(path.rfind('\\') + 1));
+}
+
+}  // namespace
+
+Tree::Tree() : root_(std::make_shared<Node>()) {
+  root_->id = ++last_id_;
+  root_->attributes = Node::kFolder;
+  int64_t now = Now();
+  root_->times = {now, now, now, now};
+}
+
+NodePtr Tree::FindLocked(std::string_view path) const {
+  NodePtr node = root_;
+  while (!path.empty()) {
+    size_t end = path.find('\\');
+    std::string_view name = path.substr(0, end);
+    path.remove_prefix(end == path.npos ? path.size() : end + 1);
+    if (name.empty()) continue;
+    auto child = node->children.find(std::string(name));
+    if (child == node->children.end()) return nullptr;
+    node = child->second;
+  }
+  return node;
+}
+
+NodePtr Tree::Find(std::string_view path) const {
+  std::shared_lock lock(mutex_);
+  return FindLocked(path);
+}
+
+int Tree::Create(std::string_view path, int64_t attributes, NodePtr* node) {
+  std::unique_lock lock(mutex_);
+  NodePtr folder = FindLocked(FolderOf(path));
+  if (folder == nullptr || !folder->IsFolder()) return kPathNotFound;
+  auto [entry, is_new] = folder->children.try_emplace(NameOf(path), nullptr);
+  if (!is_new) return kAlreadyExists;
+  entry->second = std::make_shared<Node>();
+  *node = entry->second;
+  int64_t now = Now();
+  (*node)->id = ++last_id_;
+  (*node)->attributes = attributes;
+  (*node)->times = {now, now, now, now};
+  return 0;
+}
+
+int Tree::Remove(std::string_view path) {
+  std::unique_lock lock(mutex_);
+  NodePtr node = FindLocked(path);
+  if (node == nullptr || node == root_) return kFileNotFound;
+  if (!node->children.empty()) return kNotEmpty;
+  FindLocked(FolderOf(path))->children.erase(NameOf(path));
+  return 0;
+}
+
+int Tree::Move(std::string_view from, std::string_view to) {
+  std::unique_lock lock(mutex_);
+  NodePtr node = FindLocked(from), folder = FindLocked(FolderOf(to));
+  if (node == nullptr || node == root_) return kFileNotFound;
+  if (folder == nullptr || !folder->IsFolder()) return kPathNotFound;
+  NodePtr& target = folder->children[NameOf(to)];
+  if (target != nullptr && !target->children.empty()) return kNotEmpty;
+  if (target == node) return 0;
+  target = node;
+  FindLocked(FolderOf(from))->children.erase(NameOf(from));
+  return 0;
+}
+
+NodePtr Tree::Next(const Node& folder, std::string* name) const {
+  std::shared_lock lock(mutex_);
+  auto next = folder.children.upper_bound(*name);
+  if (next == folder.children.end()) return nullptr;
+  *name = next->first;
+  return next->second;
+}
+
+bool Tree::IsEmpty(const Node& folder) const {
+  std::shared_lock lock(mutex_);
+  return folder.children.empty();
+}
+
+uint64_t Tree::Size(Node& file) {
+  std::shared_lock lock(file.mutex);
+  return file.content.size();
+}
+
+int Tree::Resize(Node& file, uint64_t size) {
+  std::unique_lock lock(file.mutex);
+  try {
+    file.content.resize(size);
+  } catch (const std::exception&) {
+    return kOutOfMemory;
+  }
+  file.times.last_write = Now();
+  return 0;
+}
+
+size_t Tree::Read(Node& file, uint64_t position, char* bytes, size_t count) {
+  std::shared_lock lock(file.mutex);
+  if (position >= file.content.size()) return 0;
+  count = std::min<size_t>(count, file.content.size() - position);
+  std::memcpy(bytes, file.content.data() + position, count);
+  return count;
+}
+
+int Tree::Write(Node& file, uint64_t position, const char* bytes, size_t count) {
+  std::unique_lock lock(file.mutex);
+  try {
+    if (file.content.size() < position + count) file.content.resize(position + count);
+  } catch (const std::exception&) {
+    return kOutOfMemory;
+  }
+  std::memcpy(file.content.data() + position, bytes, count);
+  file.times.last_write = Now();
+  return 0;
+}

@@ -1,0 +1,62 @@
+// Files and folders in memory. Results are the error numbers that the volume's events answer with. Any thread may call.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum Error {
+  kFileNotFound = 2,
+  kPathNotFound = 3,
+  kOutOfMemory = 8,
+  kNotEmpty = 145,
+  kAlreadyExists = 183,
+};
+
+struct Times {  // in units of 100 ns since 1601
+  int64_t creation = 0, last_access = 0, last_write = 0, change = 0;
+};
+
+struct Node {
+  static constexpr int64_t kFolder = 0x10;
+
+  bool IsFolder() const { return attributes & kFolder; }
+
+  int64_t id = 0;
+  std::shared_mutex mutex;  // guards all below but the children, which the tree's mutex guards
+  int64_t attributes = 0;
+  Times times;
+  std::vector<char> content;
+  std::map<std::string, std::shared_ptr<Node>> children;
+};
+using NodePtr = std::shared_ptr<Node>;
+
+class Tree {
+ public:
+  Tree();
+
+  NodePtr Find(std::string_view path) const;  // null for none
+  int Create(std::string_view path, int64_t attributes, NodePtr* node);
+  int Remove(std::string_view path);  // who has the file open keeps it
+  int Move(std::string_view from, std::string_view to);
+
+  // The first entry behind a name; an empty one begins. Null at the end.
+  NodePtr Next(const Node& folder, std::string* name) const;
+  bool IsEmpty(const Node& folder) const;
+
+  static uint64_t Size(Node& file);
+  static int Resize(Node& file, uint64_t size);
+  static size_t Read(Node& file, uint64_t position, char* bytes, size_t count);
+  static int Write(Node& file, uint64_t position, const char* bytes, size_t count);
+
+ private:
+  NodePtr FindLocked(std::string_view path) const;
+
+  mutable std::shared_mutex mutex_;  // guards every node's children and last_id_
+  int64_t last_id_ = 0;
+  NodePtr root_;
+};

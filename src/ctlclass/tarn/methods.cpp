@@ -1,0 +1,320 @@
+#include "ctlclass/tarn/tables.h"
+#include "ctlclass/tarn/tarn_core.h"
+#include "netlib/base/files/path_text.h"
+#include "netlib/base/text/wildcard.h"
+#include "platform/errors.h"
+#include "platform/notices.h"
+#include "storlib/bus.h"
+#include "tarnapi/control.h"
+#include "tarnapi/installed.h"
+#include "tarnapi/notifications.h"
+#include "tarnapi/routing.h"
+#include "tarnconnect.h"
+#include "urqlib/current_request.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+using Call = MethodCall;
+
+TarnCore& CoreOf(ComponentBase& core) {
+  return static_cast<TarnCore&>(core);
+}
+TarnVolume& VolumeOf(ComponentBase& core) {
+  return CoreOf(core).Volume();
+}
+
+int FromDriver(bool done) {
+  return done ? 0 : platform::GetLastError();
+}
+
+// Paths on the volume are the driver's, with "\". One that begins with "/" is the machine's where a method takes those.
+std::u16string VolumePath(const char16_t* path) {
+  std::u16string copy;
+  const char16_t* normal = NormalizeLongPath(path, copy);
+  return normal ? normal : u"";
+}
+std::u16string MachinePath(const char16_t* path) {
+  return *path == u'/' ? path : VolumePath(path);
+}
+
+template <TarnRuleList kList>
+int AddProcess(ComponentBase& core, Call& call) {
+  TarnProcessRule rule;
+  rule.process_name = VolumePath(call.Text(0));
+  rule.process_id = static_cast<uint32_t>(call.Int(1));
+  rule.effect = {call.Int(2) != 0, static_cast<uint32_t>(call.Int(3))};
+  return VolumeOf(core).AddProcessRule(kList, rule);
+}
+
+template <TarnRuleList kList>
+int RemoveProcess(ComponentBase& core, Call& call) {
+  return VolumeOf(core).RemoveProcessRule(kList, VolumePath(call.Text(0)),
+                                          static_cast<uint32_t>(call.Int(1)));
+}
+
+// Mounting points and the mount
+
+uint64_t Session(const Call& call, int i) {
+  const auto* session = call.Address<const uint64_t>(i);
+  return session ? *session : 0;
+}
+
+int AddMountingPoint(ComponentBase& core, Call& call) {
+  return VolumeOf(core).AddMountingPoint(MachinePath(call.Text(0)), static_cast<uint32_t>(call.Int(1)),
+                                         Session(call, 2));
+}
+
+int RemoveMountingPoint(ComponentBase& core, Call& call) {
+  return VolumeOf(core).RemoveMountingPoint(call.Int(0), MachinePath(call.Text(1)),
+                                            static_cast<uint32_t>(call.Int(2)), Session(call, 3));
+}
+
+int Initialize(ComponentBase& core, Call& call) {
+  return VolumeOf(core).Initialize(call.Text(0));
+}
+int CreateStorage(ComponentBase& core, Call&) {
+  return VolumeOf(core).CreateStorage();
+}
+int DeleteStorage(ComponentBase& core, Call& call) {
+  return VolumeOf(core).DeleteStorage(call.Int(0) != 0);
+}
+int MountMedia(ComponentBase& core, Call& call) {
+  return VolumeOf(core).MountMedia(static_cast<uint32_t>(call.Int(0)));
+}
+int UnmountMedia(ComponentBase& core, Call& call) {
+  return VolumeOf(core).UnmountMedia(call.Int(0) != 0);
+}
+
+int DispatchDriverRequests(ComponentBase& core, Call&) {
+  constexpr int kNotOwnerMode = 400;
+  OwnerThread& owner = VolumeOf(core).Owner();
+  if (!owner.IsOn()) return kNotOwnerMode;
+  owner.Dispatch();
+  return 0;
+}
+
+// The storage
+
+int SetStorageSwitch(ComponentBase& core, Call& call) {
+  if (!VolumeOf(core).HasStorage()) return CoreOf(core).RefuseInactive();
+  return FromDriver(StorLibSend(VolumeOf(core).StorageId(), TarnControl::kStorageSwitch,
+                                static_cast<uint32_t>(call.Int(0) != 0)));
+}
+
+int PassFileHandle(ComponentBase& core, Call& call) {
+  if (!VolumeOf(core).HasStorage()) return CoreOf(core).RefuseInactive();
+  return FromDriver(TarnPassFileHandle(VolumeOf(core).StorageId(), MachinePath(call.Text(0)), call.Int(1)));
+}
+
+int RouteToFile(ComponentBase& core, Call& call) {
+  if (!VolumeOf(core).HasStorage()) return CoreOf(core).RefuseInactive();
+  const auto* file_ref = call.Address<const int64_t>(0);
+  const auto* file = reinterpret_cast<const TarnFile*>(static_cast<intptr_t>(file_ref ? *file_ref : 0));
+  if (file == nullptr) return SystemError::kInvalidParameter;
+  bool routed = TarnRouteToFile(file->record, MachinePath(call.Text(1)), call.Int(2));
+  call.SetInt(3, routed);
+  return FromDriver(routed);
+}
+
+int SignalStorage(ComponentBase& core, Call& call) {
+  TarnVolume& volume = VolumeOf(core);
+  if (!volume.IsMounted()) return CoreOf(core).RefuseInactive();
+  int error = volume.Owner().Run([&] { return FromDriver(TarnSignalStorage(volume.StorageId())); });
+  call.SetInt(0, error == 0);
+  return error;
+}
+
+int NotifyFileRange(ComponentBase& core, Call& call) {
+  const auto* first = call.Address<const int64_t>(1);
+  const auto* second = call.Address<const int64_t>(2);
+  if (first == nullptr || second == nullptr) return SystemError::kInvalidParameter;
+  return VolumeOf(core).NotifyFileRange(VolumePath(call.Text(0)), *first, *second, call.Int(3) != 0);
+}
+
+int NotifyDirectoryChange(ComponentBase& core, Call& call) {
+  bool sent = false;
+  int result =
+      VolumeOf(core).NotifyDirectoryChange(VolumePath(call.Text(0)), static_cast<uint32_t>(call.Int(1)),
+                                           VolumePath(call.Text(2)), call.Int(3) != 0, &sent);
+  call.SetInt(4, sent);
+  return result;
+}
+
+int CreateOpenedFilesSnapshot(ComponentBase& core, Call&) {
+  return VolumeOf(core).CreateOpenedFilesSnapshot();
+}
+int CloseOpenedFilesSnapshot(ComponentBase& core, Call&) {
+  return VolumeOf(core).CloseOpenedFilesSnapshot();
+}
+
+// The request that the calling thread serves
+
+int GetCurrentFileName(ComponentBase& core, Call& call) {
+  return call.SetText(0, CoreOf(core).GetCurrentFileName());
+}
+
+template <bool (*kGet)(uint32_t*)>
+int GetOriginatorId(ComponentBase& core, Call& call) {
+  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  uint32_t id = 0;
+  bool got = kGet(&id);
+  call.SetInt(0, id);
+  return FromDriver(got);
+}
+
+int GetOriginatorProcessName(ComponentBase& core, Call& call) {
+  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  std::u16string name;
+  int error = FromDriver(UrqGetOriginatorProcessName(&name));
+  int conversion = call.SetText(0, name.c_str());
+  return error ? error : conversion;
+}
+
+int GetOriginatorToken(ComponentBase& core, Call& call) {
+  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  uint64_t token = UrqGetOriginatorToken();
+  if (token == kNoToken) return platform::GetLastError();
+  int error = call.SetResult(static_cast<int64_t>(token));
+  if (error != 0) platform::CloseDevice(token);
+  return error;
+}
+
+int ResetTimeout(ComponentBase& core, Call& call) {
+  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  bool reset = UrqResetTimeout(static_cast<uint32_t>(call.Int(0)));
+  call.SetInt(1, reset);
+  return FromDriver(reset);
+}
+
+// Who opened a handle. Null, with the error, for a missing one.
+const TarnHandle* HandleOf(ComponentBase& core, const Call& call, int* error) {
+  const auto* handle_ref = call.Address<const int64_t>(0);
+  const auto* handle =
+      reinterpret_cast<const TarnHandle*>(static_cast<intptr_t>(handle_ref ? *handle_ref : 0));
+  *error = 0;
+  if (!VolumeOf(core).HasStorage()) return *error = CoreOf(core).RefuseInactive(), nullptr;
+  if (handle == nullptr) *error = SystemError::kInvalidParameter;
+  return handle;
+}
+
+template <uint32_t TarnHandle::*kId>
+int GetHandleCreatorId(ComponentBase& core, Call& call) {
+  int error;
+  if (const TarnHandle* handle = HandleOf(core, call, &error)) call.SetInt(1, handle->*kId);
+  return error;
+}
+
+int GetHandleCreatorProcessName(ComponentBase& core, Call& call) {
+  int error;
+  std::u16string name;
+  if (const TarnHandle* handle = HandleOf(core, call, &error))
+    error = FromDriver(UrqGetProcessNameByPid(handle->creator_process_id, &name));
+  int conversion = call.SetText(1, name.c_str());
+  return error ? error : conversion;
+}
+
+int GetHandleCreatorToken(ComponentBase& core, Call& call) {
+  int error;
+  const TarnHandle* handle = HandleOf(core, call, &error);
+  if (handle == nullptr) return error;
+  uint64_t token = UrqGetTokenByTid(handle->creator_thread_id);
+  if (token == kNoToken) return platform::GetLastError();
+  error = call.SetResult(static_cast<int64_t>(token));
+  if (error != 0) platform::CloseDevice(token);
+  return error;
+}
+
+// The machine
+
+int FileMatchesMask(ComponentBase&, Call& call) {
+  call.SetInt(3, WideWildcardMatch(call.Text(1), call.Text(0), call.Int(2) != 0));
+  return 0;
+}
+
+int IsTarnVolume(ComponentBase&, Call& call) {
+  call.SetInt(1, TarnIsTarnVolume(MachinePath(call.Text(0))));
+  return 0;
+}
+
+int GetModuleStatus(ComponentBase&, Call& call) {
+  TarnModuleStatus status;
+  int error = FromDriver(TarnGetModuleStatus(call.Text(0), static_cast<uint32_t>(call.Int(1)), &status));
+  call.SetInt(2, status.is_installed ? status.state : 0);
+  return error;
+}
+
+int GetModuleVersion(ComponentBase&, Call& call) {
+  TarnModuleStatus status;
+  if (!TarnGetModuleStatus(call.Text(0), static_cast<uint32_t>(call.Int(1)), &status))
+    return platform::GetLastError();
+  return call.SetResult(static_cast<int64_t>(status.version));
+}
+
+int ShutdownSystem(ComponentBase&, Call& call) {
+  platform::InitiateSystemShutdown(call.Int(3) != 0);
+  call.SetInt(4, true);
+  return 0;
+}
+
+int NotHere(ComponentBase& core, Call&) {
+  return core.SetErrorW(SystemError::kNotSupported, u"There is nothing to install on this system");
+}
+
+constexpr uint32_t kText0 = 1, kText1 = 2, kText2 = 4;  // which parameters are texts
+
+constexpr MethodRow kRows[] = {
+    {TARN_Method_AddDeniedProcess, kText0, &AddProcess<TarnRuleList::kDenied>},
+    {TARN_Method_AddGrantedProcess, kText0, &AddProcess<TarnRuleList::kGranted>},
+    {TARN_Method_AddMountingPoint, kText0, &AddMountingPoint},
+    {TARN_Method_CloseOpenedFilesSnapshot, 0, &CloseOpenedFilesSnapshot},
+    {TARN_Method_CreateOpenedFilesSnapshot, 0, &CreateOpenedFilesSnapshot},
+    {TARN_Method_CreateStorage, 0, &CreateStorage},
+    {TARN_Method_DeleteStorage, 0, &DeleteStorage},
+    {TARN_Method_SetStorageSwitch, 0, &SetStorageSwitch},
+    {TARN_Method_DispatchDriverRequests, 0, &DispatchDriverRequests},
+    {TARN_Method_PassFileHandle, kText0, &PassFileHandle},
+    {TARN_Method_FileMatchesMask, kText0 | kText1, &FileMatchesMask},
+    {TARN_Method_NotifyFileRange, kText0, &NotifyFileRange},
+    {TARN_Method_GetModuleStatus, kText0, &GetModuleStatus},
+    {TARN_Method_GetCurrentFileName, 0, &GetCurrentFileName},
+    {TARN_Method_GetHandleCreatorProcessId, 0, &GetHandleCreatorId<&TarnHandle::creator_process_id>},
+    {TARN_Method_GetHandleCreatorProcessName, 0, &GetHandleCreatorProcessName},
+    {TARN_Method_GetHandleCreatorThreadId, 0, &GetHandleCreatorId<&TarnHandle::creator_thread_id>},
+    {TARN_Method_GetHandleCreatorToken, 0, &GetHandleCreatorToken},
+    {TARN_Method_GetModuleVersion, kText0, &GetModuleVersion},
+    {TARN_Method_GetOriginatorProcessId, 0, &GetOriginatorId<&UrqGetOriginatorProcessId>},
+    {TARN_Method_GetOriginatorProcessName, 0, &GetOriginatorProcessName},
+    {TARN_Method_GetOriginatorThreadId, 0, &GetOriginatorId<&UrqGetOriginatorThreadId>},
+    {TARN_Method_GetOriginatorToken, 0, &GetOriginatorToken},
+    {TARN_Method_Initialize, kText0, &Initialize},
+    {TARN_Method_Install, kText0 | kText1 | kText2, &NotHere},
+    {TARN_Method_IsTarnVolume, kText0, &IsTarnVolume},
+    {TARN_Method_IsIconInstalled, kText0, &NotHere},
+    {TARN_Method_MountMedia, 0, &MountMedia},
+    {TARN_Method_NotifyDirectoryChange, kText0 | kText2, &NotifyDirectoryChange},
+    {TARN_Method_InstallIcon, kText0 | kText1 | kText2, &NotHere},
+    {TARN_Method_SignalStorage, 0, &SignalStorage},
+    {TARN_Method_RemoveDeniedProcess, kText0, &RemoveProcess<TarnRuleList::kDenied>},
+    {TARN_Method_RemoveGrantedProcess, kText0, &RemoveProcess<TarnRuleList::kGranted>},
+    {TARN_Method_RemoveMountingPoint, kText1, &RemoveMountingPoint},
+    {TARN_Method_ResetIcon, 0, &NotHere},
+    {TARN_Method_ResetTimeout, 0, &ResetTimeout},
+    {TARN_Method_RouteToFile, kText1, &RouteToFile},
+    {TARN_Method_SetIcon, kText0, &NotHere},
+    {TARN_Method_ShutdownSystem, kText0, &ShutdownSystem},
+    {TARN_Method_Uninstall, kText0 | kText1 | kText2, &NotHere},
+    {TARN_Method_UnmountMedia, 0, &UnmountMedia},
+    {TARN_Method_UninstallIcon, kText0 | kText1, &NotHere},
+};
+
+}  // namespace
+
+std::span<const MethodRow> TarnMethodRows() {
+  return kRows;
+}
+
+}  // namespace tarn

@@ -1,0 +1,103 @@
+// TarnVolume: the names that lead to the storage, and the rules for processes.
+#include "storlib/mounting_points.h"
+
+#include "ctlclass/tarn/tarn_core.h"
+#include "ctlclass/tarn/volume.h"
+#include "drvsuplib/errors.h"
+#include "drvsuplib/silolib.h"
+#include "platform/errors.h"
+#include "tarnapi/containers.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+int TarnVolume::ResolveScope(uint64_t session, StorLibScope* scope) {
+  *scope = {std::nullopt, session};
+  const std::u16string& id = core_.Settings().docker_container_id;
+  if (id.empty()) return 0;
+  TarnContainer container;
+  if (!TarnFindSiloByContainerId(id, &container)) return platform::GetLastError();
+  scope->silo = container.silo;
+  return 0;
+}
+
+int TarnVolume::AddMountingPoint(std::u16string_view name, uint32_t flags, uint64_t session) {
+  TarnSettings& settings = core_.Settings();
+  StorLibScope scope;
+  if (int error = ResolveScope(session, &scope)) return error;
+  if (!HasStorage()) return core_.RefuseInactive();
+  if (scope.silo && SiloLibIsAvailable()) {
+    if ((flags & StorLibMounting::kSession) && session == 0) return SystemError::kInvalidParameter;
+    if (flags & StorLibMounting::kNetwork) return SystemError::kNotSupported;
+  }
+  if (!settings.flush_file_before_unlock_is_explicit && !IsMounted()) {
+    settings.flush_file_before_unlock = flags & StorLibMounting::kNetwork;
+    settings.flush_file_before_unlock_is_explicit = true;
+  }
+  return owner_.Run([&] {
+    std::u16string used;
+    if (!StorLibAddMountingPoint(storage_, flags, scope, name, &used)) return platform::GetLastError();
+    mounting_points_.Add({session, flags, std::move(used)});
+    return 0;
+  });
+}
+
+int TarnVolume::RemoveMountingPoint(int32_t index, std::u16string_view name, uint32_t flags,
+                                    uint64_t session) {
+  if (!HasStorage()) return core_.RefuseInactive();
+  TarnMountingPoint point;
+  if (!mounting_points_.Get(index, &point)) {
+    if (name.empty()) return SystemError::kInvalidParameter;
+    point = {session, flags, std::u16string(name)};
+  }
+  StorLibScope scope;
+  if (int error = ResolveScope(point.session, &scope)) return error;
+  return owner_.Run([&] {
+    if (!StorLibDeleteMountingPoint(storage_, point.flags, scope, point.name))
+      return platform::GetLastError();
+    mounting_points_.RemoveFirst([&](const TarnMountingPoint& each) {
+      return each.name == point.name && each.flags == point.flags && each.session == point.session;
+    });
+    return 0;
+  });
+}
+
+int TarnVolume::ApplyRule(TarnRuleList list, const TarnProcessRule& rule) {
+  bool has_name = !rule.process_name.empty();
+  if (has_name && rule.process_id != 0) return SystemError::kInvalidParameter;
+  bool by_id = !has_name && rule.process_id != 0;
+  bool sent = by_id ? TarnApplyProcessRuleById(storage_, list, rule.process_id, rule.effect)
+                    : TarnApplyProcessRuleByName(storage_, list, rule.process_name, rule.effect);
+  return sent ? 0 : platform::GetLastError();
+}
+
+int TarnVolume::AddProcessRule(TarnRuleList list, const TarnProcessRule& rule) {
+  if (IsMounted() && core_.Settings().process_restrictions_enabled)
+    if (int error = ApplyRule(list, rule)) return error;
+  rules_[ListIndex(list)].Add(rule);
+  return 0;
+}
+
+int TarnVolume::RemoveProcessRule(TarnRuleList list, std::u16string_view process_name, uint32_t process_id) {
+  if (IsMounted() && core_.Settings().process_restrictions_enabled) {
+    if (!process_name.empty() && process_id != 0) return SystemError::kInvalidParameter;
+    bool by_id = process_name.empty() && process_id != 0;
+    bool removed = by_id ? TarnRemoveProcessRuleById(storage_, list, process_id)
+                         : TarnRemoveProcessRuleByName(storage_, list, process_name);
+    if (!removed) return platform::GetLastError();
+  }
+  rules_[ListIndex(list)].RemoveFirst([&](const TarnProcessRule& rule) {
+    return rule.process_name == process_name && rule.process_id == process_id;
+  });
+  return 0;
+}
+
+int TarnVolume::SendAllProcessRules() {
+  for (TarnRuleList list : {TarnRuleList::kGranted, TarnRuleList::kDenied})
+    for (const TarnProcessRule& rule : rules_[ListIndex(list)].All())
+      if (int error = ApplyRule(list, rule)) return error;
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,29 @@
+// The mode in which the application's own thread serves the volume's requests. What may have to wait for an answer to one
+// of them then runs beside that thread, which goes on serving until it is done.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "netlib/base/function_ref.h"
+#include "urqlib/pool.h"
+
+namespace tarn {
+
+class OwnerThread {
+ public:
+  bool IsOn() const { return id_ != 0; }
+  uint32_t id() const { return id_; }
+  void Set(bool on);  // the calling thread becomes the owner
+  void SetPool(UrqWorkerPool* pool) { pool_ = pool; }
+
+  // The operation's result. Without the mode it runs right here.
+  int Run(FunctionRef<int()> operation);
+  void Dispatch();  // serves what is pending, for a short while
+
+ private:
+  std::atomic<uint32_t> id_{0};
+  std::atomic<UrqWorkerPool*> pool_{nullptr};  // until a dispatch finds it ended
+};
+
+}  // namespace tarn
