@@ -132,6 +132,11 @@ int64_t LocalFile::Length() const {
   return platform::GetFileSize(file_, &size) == 0 ? static_cast<int64_t>(size) : -1;
 }
 
+int LocalFile::SetLength(int64_t length) {
+  return platform::SetEndOfFile(file_, static_cast<uint64_t>(length)) == 0 ? FileError::kNone
+                                                                           : FileError::kWriteFailed;
+}
+
 void LocalFile::SetTimesLocal(int64_t local_millis) {
   platform::FileTime time = 0;
   if (platform::LocalFileTimeToFileTime(platform::FileTimeFromUnixMillis(local_millis), &time) == 0)

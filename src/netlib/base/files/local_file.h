@@ -49,6 +49,7 @@ class LocalFile {
   int64_t SeekCurrent(int64_t distance);
   int64_t Seek(int64_t distance, platform::SeekFrom from);
   int64_t Length() const;
+  [[nodiscard]] int SetLength(int64_t length);  // kWriteFailed; the position stays
 
   // Local time in milliseconds since 1970; a failure shows nowhere.
   void SetTimesLocal(int64_t local_millis);

@@ -1,9 +1,10 @@
 #include "netlib/formats/archive/archive_component.h"
 
+#include <algorithm>
+
 #include "netlib/base/errors.h"
 #include "netlib/base/files/files_by_name.h"
 #include "netlib/base/files/folders.h"
-#include "netlib/base/files/path_text.h"
 #include "netlib/base/files/wide_name.h"
 #include "netlib/formats/errors.h"
 #include "platform/messages.h"
@@ -14,6 +15,10 @@ namespace {
 
 std::string TextOf(const char* text) {
   return text ? text : "";
+}
+
+bool IsOnDrive(const std::string& path) {
+  return path.size() > 1 && path[1] == ':';
 }
 
 struct FlagSetting {
@@ -100,12 +105,16 @@ int ArchiveComponent::SetFileHashAlgorithm(const char* name) {
   return 0;
 }
 
-int ArchiveComponent::SetExtractToPath(const char* folder) {
-  String path;
-  if (int error = PathSlashesToBackslashes(folder, path)) return error;
-  if (int error = Path::AddTrailingSeparator(path.Data(), path)) return error;
-  extract_to_path_ = path.View();
-  return 0;
+void ArchiveComponent::SetExtractToPath(const char* folder) {
+  extract_to_path_ = InItsForm(folder);
+  if (extract_to_path_.empty() || extract_to_path_.find_last_of("/\\") == extract_to_path_.size() - 1) return;
+  extract_to_path_ += IsOnDrive(extract_to_path_) ? '\\' : '/';
+}
+
+std::string ArchiveComponent::InItsForm(const char* path) {
+  std::string whole = TextOf(path);
+  if (IsOnDrive(whole)) std::replace(whole.begin(), whole.end(), '/', '\\');
+  return whole;
 }
 
 int ArchiveComponent::NotImplemented() {
@@ -188,14 +197,14 @@ bool ArchiveComponent::ReportError(const std::string& text, int code, int index,
 
 int ArchiveComponent::FireProgress(const std::string& file_name, int64_t processed, int index,
                                    ByteView block) {
-  if (total_bytes_ == 0) total_bytes_ = 1;
   if (options.write_to_properties) {
     int error = first_property_hook_ ? events->FireFirstProperty(block, index)
                                      : events->FireSecondProperty(index, block);
     if (error) return error;
   }
   return events->FireProgress(options.write_to_progress_event ? block : ByteView(), file_name.c_str(),
-                              processed, static_cast<int>(processed * 100 / total_bytes_));
+                              processed,
+                              static_cast<int>(processed * 100 / std::max<int64_t>(total_bytes_, 1)));
 }
 
 int ArchiveComponent::FailWithFileName(int code, const char* text, const std::string& file_name) {

@@ -87,11 +87,10 @@ class ArchiveComponent : public ComponentBase {
   [[nodiscard]] int SetArchiveFile(const char* name);
   const std::string& ArchiveFile() const { return archive_file_; }
   [[nodiscard]] int SetFileHashAlgorithm(const char* name);
-  [[nodiscard]] int SetExtractToPath(const char* folder);
+  void SetExtractToPath(const char* folder);
   int NotImplemented();
 
   void Abort() { aborted_ = true; }  // the running operation ends with kInterrupted
-  virtual void ReleaseInput() = 0;   // closes the archive
   void SelectFirstPropertyHook() { first_property_hook_ = true; }
   void SelectSecondPropertyHook() { first_property_hook_ = false; }
 
@@ -116,7 +115,20 @@ class ArchiveComponent : public ComponentBase {
                                       const PackedStringList& exclude_list, bool recurse,
                                       const FileInfo& info);
 
+  // For the codecs and streams that work for the archive. Between two blocks they ask whether to go on, which handles
+  // one message of the thread: kInterrupted after an abort.
+  [[nodiscard]] int CheckInterrupted() { return !aborted_ && DoEvents() ? 0 : Interrupted(); }
+  [[nodiscard]] int ReportProgress(const std::string& file_name, int64_t processed, int index,
+                                   ByteView block) {
+    return events ? FireProgress(file_name, processed, index, block) : 0;
+  }
+  // The text with the file's name and the thread's last system error.
+  int FailWithFileName(int code, const char* text, const std::string& file_name);
+  int64_t ProcessedBytes() const { return processed_bytes_; }
+
  protected:
+  virtual void ReleaseInput() = 0;  // closes the archive
+
   // Runs an operation unless one is running already: then kComponentBusy. An abort of an earlier one is forgotten.
   template <typename Work>
   [[nodiscard]] int RunOperation(Work work) {
@@ -130,8 +142,6 @@ class ArchiveComponent : public ComponentBase {
     return CatchOutOfMemory(work);
   }
   [[nodiscard]] int RefuseWhileBusy();
-  // To be asked between two blocks: handles one message of the thread, kInterrupted after an abort.
-  [[nodiscard]] int CheckInterrupted() { return !aborted_ && DoEvents() ? 0 : Interrupted(); }
   bool DoEvents();
 
   // Whether the archive may be written, after asking about a file that is in the way.
@@ -141,12 +151,9 @@ class ArchiveComponent : public ComponentBase {
 
   bool ReportError(const std::string& text, int code, int index,
                    const std::string& file_name);  // whether to go on
-  [[nodiscard]] int ReportProgress(const std::string& file_name, int64_t processed, int index,
-                                   ByteView block) {
-    return events ? FireProgress(file_name, processed, index, block) : 0;
-  }
-  // The text with the file's name and the thread's last system error.
-  int FailWithFileName(int code, const char* text, const std::string& file_name);
+
+  // With "\" for "/" on a drive; the host's paths stay as they are.
+  static std::string InItsForm(const char* path);
 
   // One for a format that holds folders.
   virtual int AddEntry(bool is_directory, const char* path, const char* relative_name, const FileInfo& info);
@@ -157,8 +164,6 @@ class ArchiveComponent : public ComponentBase {
   int64_t total_bytes_ = 0;
 
  private:
-  friend class ProgressStream;
-
   int Interrupted();
   int FireProgress(const std::string& file_name, int64_t processed, int index, ByteView block);
   bool IsCaseSensitive() const { return options.filenames_case_sensitive == 1; }

@@ -38,7 +38,7 @@ void ZlibDeflater::End() {
 
 int ZlibDeflater::Compress(ByteView bytes, bool final, const std::function<int(ByteView)>& emit) {
   if (bytes.empty() && (!final || has_ended_)) return 0;  // zlib takes it for an error
-  if (!bytes.empty()) {  // without bytes zlib starts the sum again
+  if (!bytes.empty()) {                                   // without bytes zlib starts the sum again
     crc_ = ~crypto::Crc32(~crc_, bytes.data(), bytes.size());
     adler_ = static_cast<uint32_t>(adler32_z(adler_, bytes.data(), bytes.size()));
   }

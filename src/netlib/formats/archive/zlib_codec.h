@@ -90,6 +90,7 @@ class ArchiveZlibCodec : public ArchiveComponent {
   // All behind the deflate data is dropped, its checksum too: whoever needs that compares for himself.
   [[nodiscard]] int DecompressChunk(ByteView piece, ByteString& output);
 
+ protected:
   void ReleaseInput() override {}
 
  private:
