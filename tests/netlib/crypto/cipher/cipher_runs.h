@@ -16,11 +16,10 @@ inline Bytes BytesFrom(const tarn::ByteString& string) {
 }
 
 // In pieces of random length, which are multiples of `unit`. What a call leaves comes again in the next one.
-inline Bytes RunInPieces(int id, const tarn::crypto::CipherSetup& setup, const Bytes& message, size_t unit,
-                         int path = tarn::crypto::CryptoPath::kDefault) {
+inline Bytes RunInPieces(int id, const tarn::crypto::CipherSetup& setup, const Bytes& message, size_t unit) {
   using namespace tarn;
   crypto::CryptoAlgorithm algorithm;
-  REQUIRE(algorithm.SelectCipher(id, setup, path) == 0);
+  REQUIRE(algorithm.SelectCipher(id, setup) == 0);
   crypto::Cipher& cipher = *algorithm.GetCipher();
   String output;
   ByteView rest = message;
