@@ -56,6 +56,7 @@ int SoftCipher::Init(int algorithm, const CipherSetup& setup) {
   run_.reset();
   aead_ = nullptr;
   produced_ = 0;
+  held_.Clear();
   options_ = {};
   iv_.Clear();
   auth_data_.Clear();

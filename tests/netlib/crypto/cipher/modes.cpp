@@ -2,6 +2,7 @@
 
 #include "../hex_of.h"
 #include "cipher_runs.h"
+#include "netlib/crypto/cipher/soft_cipher.h"
 #include "netlib/crypto/errors.h"
 #include "platform/random.h"
 
@@ -144,6 +145,18 @@ TEST_CASE("what is no whole number of blocks, or no padding, leaves the output a
     CHECK(algorithm.GetCipher()->Encrypt(ByteView(bytes).first(c.length), true, output, nullptr) == c.error);
     CHECK(output == "before");
   }
+}
+
+TEST_CASE("a new message takes nothing over from one that was left unfinished") {
+  const Bytes key = RandomBytes(16), message = RandomBytes(40);
+  const CipherSetup setup = {.key = key, .iv = key, .mode = CipherMode::kCbcStealing};
+  SoftCipher cipher;
+  String dropped, output;
+  REQUIRE(cipher.Init(LocalCipher::kAes, setup) == 0);
+  REQUIRE(cipher.Encrypt(message, false, dropped, nullptr) == 0);
+  REQUIRE(cipher.Init(LocalCipher::kAes, setup) == 0);
+  REQUIRE(cipher.Encrypt(message, true, output, nullptr) == 0);
+  CHECK(BytesFrom(output) == RunInPieces(AlgorithmId::kAes, setup, message, 40));
 }
 
 TEST_CASE("without random bytes nothing is padded with them") {
