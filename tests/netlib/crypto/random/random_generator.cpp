@@ -6,7 +6,9 @@
 #include <optional>
 #include <vector>
 
+#include "netlib/crypto/algorithm.h"
 #include "netlib/crypto/cng/entry_points.h"
+#include "netlib/crypto/kdf/zip_aes_keys.h"
 #include "netlib/crypto/random/hash_drbg.h"
 #include "platform/random.h"
 
@@ -85,4 +87,18 @@ TEST_CASE("bytes of the library's own generator need a seed of the platform's, o
     CHECK(second.GetBytes(bytes.data(), 1) == CryptoError::kNotOnPlatform);
   }
   RandomSource::current = RandomSource::kPlatform;
+}
+
+TEST_CASE("without random bytes there is neither a salt nor random padding") {
+  ScriptedRandom nothing({});
+  ZipAesKeys keys;
+  CHECK(keys.DeriveWithNewSalt("password", 8) == CryptoError::kNotOnPlatform);
+  CHECK(keys.Key().IsEmpty());
+  CryptoAlgorithm aes;
+  const ByteView key = BytesOf("0123456789abcdef");
+  REQUIRE(aes.SelectCipher(AlgorithmId::kAes, {.key = key, .iv = key, .padding = CipherPadding::kIso10126}) ==
+          0);
+  String output;
+  CHECK(aes.GetCipher()->Encrypt(BytesOf("text"), true, output, nullptr) == CryptoError::kNotOnPlatform);
+  CHECK(output.IsEmpty());
 }
