@@ -122,6 +122,7 @@ bool GzipArchive::HasArchive() const {
 
 int GzipArchive::OpenArchiveFile() {
   ReleaseInput();
+  decompressed_size_ = -1;
   if (!archive_data_.IsEmpty())
     input_ = std::make_unique<MemoryStream>(archive_data_);
   else if (options.archive_stream)

@@ -24,7 +24,9 @@ int BuildGzipHeader(std::string_view name, std::string_view comment, int64_t mod
   std::copy(std::begin(kGzipMagic), std::end(kGzipMagic), fixed);
   if (!name.empty()) fixed[kFlagsAt] |= GzipFlag::kName;
   if (!comment.empty()) fixed[kFlagsAt] |= GzipFlag::kComment;
-  StoreLittle(fixed + 4, static_cast<uint32_t>(modified_time / 1000));
+  const int64_t seconds = modified_time / 1000;
+  const bool fits = seconds == static_cast<uint32_t>(seconds);
+  StoreLittle(fixed + 4, fits ? static_cast<uint32_t>(seconds) : 0);  // 0: not recorded
   fixed[9] = kUnknownSystem;
   if (int error = out.AppendBytes(fixed)) return error;
   for (std::string_view text : {name, comment}) {

@@ -17,6 +17,24 @@ namespace {
 constexpr int kInputBlock = 16384;
 constexpr int kOutputBlock = 32768;
 
+// Cuts an archive back to the length that it had when this was opened, unless what was appended is whole.
+class AppendUndo {
+ public:
+  ~AppendUndo() {
+    if (archive_.IsOpen()) (void)archive_.SetLength(length_);
+  }
+  [[nodiscard]] int Open(const std::string& path, int code_page) {
+    if (int error = archive_.OpenEx(path.c_str(), 0, code_page, false)) return error;
+    length_ = archive_.Length();
+    return length_ < 0 ? archive_.Close(), +FileError::kReadFailed : 0;
+  }
+  void Keep() { archive_.Close(); }
+
+ private:
+  LocalFile archive_;
+  int64_t length_ = 0;
+};
+
 }  // namespace
 
 int GzipArchive::Compress() {
@@ -107,24 +125,22 @@ int GzipArchive::WriteArchive(StreamBase* output, bool append, const OpenErrors&
                               const std::function<int(StreamBase& source)>& write) {
   std::unique_ptr<StreamBase> source = MakeSource();  // before the archive that it may replace is touched
   if (source->OpenRead() != 0) return FailWithFileName(errors.source_error, errors.source_text, file_name_);
-  total_bytes_ = source->GetLength();
+  const int64_t length = source->GetLength(), position = source->GetPosition();
+  if (length < 0 || position < 0)
+    return SetError(ArchiveError::kReadFailed, "Could not read file for compression.");
+  total_bytes_ = length - position;
   processed_bytes_ = 0;
-  if (total_bytes_ < 0) return SetError(ArchiveError::kReadFailed, "Could not read file for compression.");
-
   if (int error = CheckInterrupted()) return error;
 
-  LocalFile former_archive;  // to undo with, whatever becomes of the output
-  int64_t former_length = 0;
-  if (append && former_archive.OpenEx(archive_file_.c_str(), 0, GetCodePage(), false) == 0)
-    former_length = former_archive.Length();
-  if ((output && output->OpenWrite() != 0) || (append && output->SeekEnd(0) != former_length))
-    return FailWithFileName(ArchiveError::kWriteFailed, errors.archive_text, archive_file_);
+  AppendUndo undo;
+  bool is_open = !append || undo.Open(archive_file_, GetCodePage()) == 0;
+  if (is_open && output) is_open = output->OpenWrite() == 0 && (!append || output->SeekEnd(0) >= 0);
+  if (!is_open) return FailWithFileName(ArchiveError::kWriteFailed, errors.archive_text, archive_file_);
 
   int error = write(*source);
-  if (output)
-    if (int lost = output->Close(); lost && !error)
-      error = SetError(lost, "Could not write compressed file chunk.");
-  if (error && append) (void)former_archive.SetLength(former_length);
+  int lost = output ? output->Close() : 0;
+  if (lost && !error) error = SetError(lost, "Could not write compressed file chunk.");
+  if (!error) undo.Keep();
   const bool is_new_file = !append && dynamic_cast<ArchiveFileStream*>(output);
   if (error == ArchiveError::kInterrupted && is_new_file && options.delete_on_abort)
     (void)DeleteFileByName(archive_file_.c_str(), GetCodePage());

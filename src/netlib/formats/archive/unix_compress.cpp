@@ -279,7 +279,7 @@ int UnixCompressEncode(StreamBase& source, StreamBase* output, ArchiveComponent&
     return archive.FailWithFileName(ArchiveError::kWriteFailed, "Unable to write to output file", "");
   auto encoder = std::make_unique<Encoder>(output, archive);
   std::vector<uint8_t> block(kBufferSize);
-  for (int64_t left = source.GetLength(); left > 0;) {
+  for (int64_t left = source.GetLength() - source.GetPosition(); left > 0;) {
     int count = static_cast<int>(std::min<int64_t>(left, kBufferSize));
     if (int error = source.Read(block.data(), count))
       return archive.SetError(error, "Could not read file for compression.");

@@ -219,6 +219,9 @@ TEST_CASE_FIXTURE(Fixture, "an abort ends every operation and leaves nothing hal
         if (name == std::string("a.gz")) {
           aborted([&] { return Append("large", name); });
           CHECK((Read(name) == packed));
+          on_progress = [] { throw 1; };
+          CHECK_THROWS((void)Append("large", name));
+          CHECK((Read(name) == packed));
         }
         aborted([&] { return ExtractAll(name); });
         CHECK(std::filesystem::is_empty(Path("out")));
@@ -368,7 +371,8 @@ TEST_CASE_FIXTURE(Fixture, "applications' streams are read, written and closed")
   const std::string plain = MixedContents(100'000);
   for (Method method : {Method::kGzip, Method::kUnixCompress}) {
     Stream source, packed;
-    source.bytes = plain;
+    source.bytes = "before " + plain;
+    source.position = 7;
     REQUIRE(archive.ResetState() == 0);
     archive.method = method;
     archive.SetExtractToPath(Path("out").c_str());
