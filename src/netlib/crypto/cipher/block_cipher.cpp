@@ -1,6 +1,7 @@
 #include "netlib/crypto/cipher/block_cipher.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "netlib/crypto/cipher/local_cipher.h"
 #include "netlib/crypto/primitives/aes.h"

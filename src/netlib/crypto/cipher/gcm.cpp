@@ -1,5 +1,7 @@
 #include "netlib/crypto/cipher/gcm.h"
 
+#include <cstdlib>
+
 #include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/counter_blocks.h"

@@ -14,7 +14,7 @@ class GcmRun : public AeadRun {
   GcmRun(ByteView key, ByteView nonce, ByteView auth_data, bool decrypts);
   ~GcmRun() override;
 
-  // When a message is longer than its counter reaches, CryptoError::kKeyStreamEnds or, decrypting, kDecryptionStreamEnds.
+  // For a message that is longer than the counter reaches CryptoError::kKeyStreamEnds, or kDecryptionStreamEnds.
   int Crypt(std::span<uint8_t> data, bool final) override;
   void GetTag(uint8_t* tag) override;
 

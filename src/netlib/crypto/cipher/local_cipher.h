@@ -1,6 +1,8 @@
 // The library's own ciphers by the numbers that they have here, and the sizes that each one takes.
 #pragma once
 
+#include <cstdint>
+
 namespace tarn::crypto {
 
 struct LocalCipher {
@@ -31,7 +33,7 @@ enum class CipherKind { kBlocks, kStream, kAead };
 struct BitRange {
   int least, most, step;
 
-  bool Holds(long long bits) const { return bits >= least && bits <= most && (bits - least) % step == 0; }
+  bool Holds(int64_t bits) const { return bits >= least && bits <= most && (bits - least) % step == 0; }
 };
 
 struct LocalCipherRow {

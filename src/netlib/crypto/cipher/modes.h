@@ -19,7 +19,7 @@ struct ModeSetup {
 // Whether the mode decrypts by the block cipher's inverse; the others only ever encrypt blocks.
 bool RunsInverse(int mode);
 
-// `inverse_cipher` when it decrypts and RunsInverse says so. Null for another mode.
+// To decrypt in a mode that RunsInverse, the cipher must be the one for decryption. Null for another mode.
 std::unique_ptr<CipherRun> MakeModeRun(std::unique_ptr<BlockCipher> cipher, const ModeSetup& setup);
 
 }  // namespace tarn::crypto

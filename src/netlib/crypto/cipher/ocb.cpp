@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 
 #include "netlib/base/bytes/endian.h"
 #include "platform/memory.h"

@@ -68,11 +68,11 @@ int SoftCipher::Init(int algorithm, const CipherSetup& setup) {
   mode_ = setup.mode > 0 ? setup.mode : usual_mode;
   tag_length_ = algorithm == LocalCipher::kChaCha20Poly1305 ? 0 : kShortTag;
 
-  if (!cipher_->keys.Holds(static_cast<long long>(setup.key.size()) * 8)) return CryptoError::kKeyLength;
+  if (!cipher_->keys.Holds(static_cast<int64_t>(setup.key.size()) * 8)) return CryptoError::kKeyLength;
   key_.MakeSecure();
   if (int error = key_.Assign(setup.key)) return error;
   if (!setup.iv.empty() && mode_ != CipherMode::kEcb) {
-    const bool is_block = cipher_->blocks.Holds(static_cast<long long>(setup.iv.size()) * 8);
+    const bool is_block = cipher_->blocks.Holds(static_cast<int64_t>(setup.iv.size()) * 8);
     if (!is_block && cipher_->kind != CipherKind::kAead) return CryptoError::kBlockLength;
     if (int error = iv_.Assign(setup.iv)) return error;
   }

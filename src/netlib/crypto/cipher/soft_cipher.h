@@ -5,8 +5,8 @@
 //     return error;
 //   if (int error = cipher.Encrypt(data, true, output, nullptr)) return error;
 //
-// A message may come in pieces. One before the last may be taken in part, in whole blocks where the mode has them: `done`
-// gets the number of bytes taken, and the rest has to come again in front of the next piece. XTS wants every piece to
+// A message may come in pieces. Where the mode has whole blocks, one before the last may be taken in part: `done` gets
+// the number of bytes taken, and the rest has to come again in front of the next piece. XTS wants every piece to
 // begin a data unit. After the last piece a new message needs Init, an authenticated one Init or InitAead.
 //
 // An error leaves the output as it was; only a wrong tag clears it, earlier pieces included.

@@ -1,5 +1,7 @@
 #include "netlib/crypto/cipher/xts_run.h"
 
+#include <cstdlib>
+
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/xts.h"
 #include "platform/memory.h"

@@ -1,4 +1,5 @@
-// XTS-AES (IEEE 1619) with a key for the data and another one for the tweaks. Every piece of a message begins a data unit.
+// XTS-AES (IEEE 1619) with a key for the data and another one for the tweaks. Every piece of a message begins a data
+// unit.
 #pragma once
 
 #include "netlib/base/bytes/byte_view.h"

@@ -78,8 +78,8 @@ template <typename CryptBlocks>
   return 0;
 }
 
-// Any number of data units of `unit_length` bytes, in place. The last one may be shorter; `unit` moves on with each whole
-// one. `encrypt_tweak` runs a block through the second key.
+// Any number of data units of `unit_length` bytes, in place. The last one may be shorter; `unit` moves on with each
+// whole one. `encrypt_tweak` runs a block through the second key.
 template <typename EncryptTweak, typename CryptBlocks>
 [[nodiscard]] int XtsCryptUnits(bool encrypt, uint64_t& unit, size_t unit_length, std::span<uint8_t> data,
                                 EncryptTweak encrypt_tweak, CryptBlocks crypt) {
