@@ -1,10 +1,9 @@
 // XmlReader: character data and entity references.
-#include "platform/text.h"
-
 #include <charconv>
 
 #include "netlib/formats/errors.h"
 #include "netlib/formats/xml/reader.h"
+#include "platform/text.h"
 
 namespace tarn::formats {
 
@@ -124,7 +123,7 @@ int XmlReader::ResolveEntity(size_t name_end, std::string* value) {
   return options.disable_eval_entity_event ? 0 : Events().FireEvalEntity(name, value);
 }
 
-// What is no character of the code page's first 65535 stays a reference.
+// Characters above U+FFFF stay references, and so does a number that is none.
 bool XmlReader::DecodeEntity(std::string_view name, std::string* value) const {
   struct {
     std::string_view name;
