@@ -1,11 +1,11 @@
-// What all archives have in common: where they are, how files are chosen, read and replaced, who hears of the progress,
-// and that one operation runs at a time. GzipArchive and ArchiveZlibCodec are built on it.
+// What all archives have in common: where they are, how files are chosen and replaced, who hears of the progress, and
+// that one operation runs at a time. GzipArchive and ArchiveZlibCodec are built on it.
 //
 //   archive.options.exclusion_list = "*.tmp|/data/cache/";
 //   if (int error = archive.SetArchiveFile("/backup/data.gz")) return error;
 //
-// Results are 0 or error codes, whose text is the component's last error. Paths are narrow texts in its code page. One
-// thread at a time; only Abort may come from others.
+// Results are 0 or error codes, whose text is the component's last error. Paths are narrow texts in its code page.
+// One thread at a time; only Abort may come from others.
 #pragma once
 
 #include <atomic>
@@ -99,9 +99,9 @@ class ArchiveComponent : public ComponentBase {
   unsigned ExcludedAttributeMask() const;
   bool MatchesFileList(const char* path, const std::string& list) const;
   bool PathsEqual(const std::string& a, const std::string& b) const;  // with "\" and "/" alike
-  bool IsPathUnder(const std::string& path,
-                   const std::string& directory) const;  // by its first characters alone
-  bool IsArchiveFile(const char* path) const;            // also through a link
+  // Looks at the first characters alone: "/database" is under "/data".
+  bool IsPathUnder(const std::string& path, const std::string& directory) const;
+  bool IsArchiveFile(const char* path) const;  // also through a link
   bool IsInsideDirectory(const char* directory, const char* path) const;
   int CheckEntryPathStaysInside(const char* name) const;  // kLeavesFolder for one like "../x"
   [[nodiscard]] int CheckFileReadable(const char* path, int index, bool* skip);
@@ -149,8 +149,8 @@ class ArchiveComponent : public ComponentBase {
   [[nodiscard]] int PrepareOutputFile(std::string* path, int index, bool* proceed);
   [[nodiscard]] int MakeDirectories(const std::string& path);  // up to the last separator
 
-  bool ReportError(const std::string& text, int code, int index,
-                   const std::string& file_name);  // whether to go on
+  // Whether to go on after an error.
+  bool ReportError(const std::string& text, int code, int index, const std::string& file_name);
 
   // With "\" for "/" on a drive; the host's paths stay as they are.
   static std::string InItsForm(const char* path);

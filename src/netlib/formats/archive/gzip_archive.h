@@ -8,9 +8,9 @@
 //   (void)archive.SetExtractToPath("/restored");
 //   if (int error = archive.ExtractAll()) return error;                    // /restored/report.txt
 //
-// What is compressed are the given bytes, else the source stream, else the named file. An archive is read from the given
-// bytes, else the archive stream, else its file. Operations return when they are done, with 0 or an error code, whose
-// text is the last error; what they do meanwhile the events tell. An aborted one leaves no output behind, unless
+// What is compressed are the given bytes, else the source stream, else the named file. An archive is read from the
+// given bytes, else the archive stream, else its file. Operations return when they are done, with 0 or an error code,
+// whose text is the last error; the events tell what they do meanwhile. An aborted one leaves no output, unless
 // DeleteOnAbort is off, and an archive that could not be appended to is as it was.
 #pragma once
 

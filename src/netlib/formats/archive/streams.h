@@ -5,8 +5,8 @@
 //   if (int error = file.OpenWrite()) return error;
 //   DeflateWriteStream stream(file, level);            // `file` must outlive it
 //
-// Reading and writing are all or nothing. Results are 0 or error codes, mostly those of FileError; a length or position
-// that can't be told, or reached, is -1. One thread at a time.
+// Reading and writing are all or nothing. Results are 0 or error codes, mostly those of FileError; a length or
+// position that can't be told, or reached, is -1. One thread at a time.
 #pragma once
 
 #include <memory>

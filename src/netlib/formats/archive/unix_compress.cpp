@@ -162,11 +162,9 @@ class Decoder {
 
   int ReadHeader() {
     auto fail = [this](const char* text) { return archive_.SetError(ArchiveError::kInvalidHeader, text); };
-    for (uint8_t expected : kMagic) {
-      int byte = input_.ReadByte();
-      if (byte < 0) return fail("Unable to read magic number.");
-      if (byte != expected) return fail("Invalid input magic number.");
-    }
+    const int first = input_.ReadByte(), second = input_.ReadByte();
+    if (first < 0 || second < 0) return fail("Unable to read magic number.");
+    if (first != kMagic[0] || second != kMagic[1]) return fail("Invalid input magic number.");
     int flags = input_.ReadByte();
     if (flags < 0) return fail("Unable to read header.");
     int max_bits = flags & kMaxBitsMask;

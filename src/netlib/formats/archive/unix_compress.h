@@ -1,4 +1,4 @@
-// The format of the Unix compress utility, whose files end in .Z: LZW codes of 9 to 16 bits behind a header of 3 bytes.
+// The format of the Unix compress utility, whose files end in .Z: LZW codes of 9 to 16 bits behind 3 bytes of header.
 // Results are 0 or error codes with their text on the archive, which also hears of the progress and may be aborted.
 #pragma once
 

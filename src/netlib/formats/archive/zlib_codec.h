@@ -1,4 +1,4 @@
-// Deflate data (RFC 1951) made and read with zlib, and the codec that compresses or decompresses what is pushed to it.
+// Deflate data (RFC 1951) made and read with zlib, and a codec that compresses or decompresses what is pushed to it.
 //
 //   ArchiveZlibCodec codec;
 //   codec.framing = ArchiveZlibCodec::Framing::kGzip;
@@ -27,8 +27,8 @@ class ZlibDeflater {
   [[nodiscard]] int Init(int level);  // a new stream; kWriteFailed for a level that zlib refuses
   void End();
 
-  // Hands on what is ready, in blocks of up to 16 KiB; with `final` all that is left. kWriteFailed, or the first error
-  // of `emit`.
+  // Hands on what is ready, in blocks of up to 16 KiB; with `final` all that is left. kWriteFailed, or the first
+  // error of `emit`.
   [[nodiscard]] int Compress(ByteView bytes, bool final, const std::function<int(ByteView)>& emit);
 
   uint32_t Crc() const { return crc_; }
