@@ -179,6 +179,22 @@ TEST_CASE("the bitmap keeps to the bounds of a container") {
   CHECK(VaultBitmapResize(bitmap, 10) == VaultError::kVaultFull);  // would cut it off
 }
 
+TEST_CASE("an encrypted container that crashed waits for its key as it is") {
+  auto disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatDisk(disk, 512, &handle) == 0);
+  REQUIRE(PageForest(*handle).AddGroup() == 0);
+  DiskBytes crashed = disk->now();
+  REQUIRE(LoadLittle<uint32_t>(&crashed[HeaderOffset::kSlots]) != 0);
+  crashed[HeaderOffset::kEncryptionMode] = 2;
+  auto left = std::make_shared<CrashDisk>(crashed);
+  REQUIRE(OpenDisk(left, &handle) == 0);
+  CHECK((VaultGetStateFlags(*handle) & VaultState::kAccessible) == 0);
+  CHECK(PageForest(*handle).AddGroup() == VaultError::kInvalidPassword);
+  REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+  CHECK(left->now() == crashed);
+}
+
 TEST_CASE("a full container finds the room that finished commits still hold") {
   HandleOwner handle;
   REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);

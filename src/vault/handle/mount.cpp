@@ -30,7 +30,8 @@ int VaultMount::Start(VaultIo& io, const MountRequest& request) {
   const uint64_t first_bitmap_page =
       uint64_t{request.header_page} + header.Get32(HeaderOffset::kBitmapDistance);
   const uint64_t pages_on_disk = size / header.size();
-  if (pages_on_disk > UINT32_MAX || first_bitmap_page > pages_on_disk) return VaultError::kNotAVault;
+  if (pages_on_disk > MostPages(header.size()) || first_bitmap_page > pages_on_disk)
+    return VaultError::kNotAVault;
   const uint32_t page_count =
       WithoutLoneBitmapPage(pages_on_disk, static_cast<uint32_t>(first_bitmap_page), header.size());
 

@@ -25,6 +25,11 @@ struct DeleteBitmap {
 };
 using BitmapOwner = std::unique_ptr<VaultBitmap, DeleteBitmap>;
 
+// A container has no more pages, so that no walk over its groups runs past the highest number.
+constexpr uint32_t MostPages(uint32_t page_size) {
+  return UINT32_MAX - 4 * page_size;
+}
+
 // Takes its counts from the container's header. The generation is the mount's open marker; 0 when read-only.
 BitmapOwner VaultBitmapStart(VaultContainer& container, uint32_t generation);
 

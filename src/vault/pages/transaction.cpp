@@ -42,122 +42,6 @@ int CheckWritable(const VaultTxManager& manager) {
   return manager.container.read_only() ? VaultError::kReadOnly : manager.container.failure();
 }
 
-std::vector<JournaledPage> JournaledPages(VaultTx& tx) {
-  Lock lock(tx.manager.mutex);
-  std::vector<JournaledPage> pages;
-  for (uint32_t number : tx.pages) {
-    const VaultPageLock& page = tx.manager.locks.at(number);
-    if (page.state != PageState::kNone) pages.push_back({number, page.state, page.type, page.link});
-  }
-  return pages;
-}
-
-CommitWork MakeWork(VaultTxManager& manager) {
-  CommitWork work{manager.cache, manager.bitmap};
-  work.is_held = [&manager](uint32_t number) {
-    uint8_t state = PageState::kNone;
-    return VaultIsPageLocked(manager, number, &state) && state != PageState::kNone;
-  };
-  return work;
-}
-
-using Handler = int (VaultPageTypeDescriptor::*)(CommitWork&, const PageHold&);
-using HandlerMask = uint32_t VaultPageTypeDescriptor::Masks::*;
-
-int RunHandlers(VaultTxManager& manager, CommitWork& work, const std::vector<JournaledPage>& pages,
-                HandlerMask mask, Handler handler) {
-  for (const JournaledPage& journaled : pages) {
-    VaultPageTypeDescriptor* type = manager.settings.types[journaled.type & PageType::kMask];
-    if (type == nullptr || (type->masks().*mask >> journaled.state & 1) == 0) continue;
-    PageHold page;
-    if (int error = VaultCacheGetPage(manager.cache, journaled.number, &page)) return error;
-    if (int error = (type->*handler)(work, page)) return error;
-  }
-  return 0;
-}
-
-int WriteJournal(VaultTxManager& manager, CommitWork& work, const std::vector<JournaledPage>& pages) {
-  if (int error = RunHandlers(manager, work, pages, &VaultPageTypeDescriptor::Masks::pre_commit,
-                              &VaultPageTypeDescriptor::PreCommit))
-    return error;
-  if (!manager.settings.journaling) return 0;
-  std::vector<uint32_t> numbers;
-  for (const JournaledPage& page : pages) numbers.push_back(page.number);
-  return VaultCacheFlushPages(manager.cache, std::move(numbers));
-}
-
-int ApplyCommit(VaultTx& tx, CommitWork& work, const std::vector<JournaledPage>& pages) {
-  VaultTxManager& manager = tx.manager;
-  for (const auto& hook : tx.commit_hooks)
-    if (int error = hook()) return error;
-  if (int error = ApplyJournal(work, manager.settings.types, pages, manager.settings.page_moved))
-    return error;
-  tx.free_at_end = std::move(work.free_at_end);
-  if (!manager.settings.journaling) return 0;  // pages reach the disk when they leave the cache
-  if (int error = VaultCacheFlushPages(manager.cache, std::move(work.changed_pages))) return error;
-  return VaultBitmapWritePages(manager.bitmap, {work.bitmap_pages.begin(), work.bitmap_pages.end()});
-}
-
-// From here on others can read the pages. The slot stays until somebody's barriers make it unnecessary.
-int LeaveApplied(VaultTx* tx) {
-  VaultTxManager& manager = tx->manager;
-  const bool ends_now = tx->moves_pages;  // changed pages that it has not locked
-  bool is_idle = false;
-  {
-    Lock lock(manager.mutex);
-    tx->stage = VaultTx::Stage::kApplied;
-    tx->applied_barrier = manager.container.BarrierTicket();
-    manager.running.erase(tx);
-    manager.applied.push_back(tx);
-    is_idle = manager.running.empty();
-  }
-  manager.changed.notify_all();
-  if (int error = ends_now ? VaultTxManagerFinishCommits(manager) : manager.EndCleared()) return error;
-  if (is_idle && manager.settings.idle) manager.settings.idle();
-  return 0;
-}
-
-int EndUnjournaled(VaultTx* tx, const std::vector<JournaledPage>& pages) {
-  std::vector<uint32_t> freed = tx->free_at_end;
-  for (const JournaledPage& page : pages)
-    if (IsFreedByCommit(page.state)) freed.push_back(page.number);
-  int error = tx->manager.FreePages(*tx, freed);
-  tx->manager.End(tx);
-  return error;
-}
-
-// Readers must not take a page that stays for one that a transaction has changed.
-int ForgetState(VaultTxManager& manager, const JournaledPage& journaled) {
-  PageHold page;
-  if (int error = VaultCacheGetPage(manager.cache, journaled.number, &page)) return error;
-  page->SetState(PageState::kNone);
-  return VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize);
-}
-
-void RollBack(VaultTx* tx) {
-  VaultTxManager& manager = tx->manager;
-  if (manager.container.failure() != 0) return manager.Abandon(tx);
-  for (const auto& hook : tx->rollback_hooks) hook();
-  std::vector<JournaledPage> pages = JournaledPages(*tx);
-  CommitWork work = MakeWork(manager);
-  int error = RunHandlers(manager, work, pages, &VaultPageTypeDescriptor::Masks::rollback,
-                          &VaultPageTypeDescriptor::Rollback);
-  std::vector<uint32_t> freed = std::move(work.free_at_end);
-  for (const JournaledPage& page : pages) {
-    if (IsFreedByRollback(page.state))
-      freed.push_back(page.number);
-    else if (int failed = ForgetState(manager, page); failed != 0 && page.state == PageState::kMovedFrom)
-      error = failed;  // would send readers to a page that is gone
-  }
-  if (error != 0) {
-    manager.Abandon(tx);
-    manager.Fail(error);
-    return;
-  }
-  (void)manager.FreePages(*tx, freed);  // a failure is the container's from now on
-  manager.End(tx);
-}
-
 // The page that a number stands for inside the transaction.
 uint32_t OwnPage(VaultTxManager& manager, const VaultTx& tx, uint32_t number) {
   const VaultPageLock* page = manager.LockOf(tx, number);
@@ -207,10 +91,6 @@ int LockPage(VaultTx& tx, uint32_t number, PageHold* page) {
 
 }  // namespace
 
-void RollBackTx::operator()(VaultTx* tx) const {
-  RollBack(tx);
-}
-
 int VaultTxBegin(VaultTxManager& manager, TxOwner* tx) {
   if (int error = manager.container.failure()) return error;
   auto begun = std::make_unique<VaultTx>(manager);
@@ -219,48 +99,6 @@ int VaultTxBegin(VaultTxManager& manager, TxOwner* tx) {
   lock.unlock();
   tx->reset(begun.release());
   return 0;
-}
-
-int VaultTxCommit(TxOwner owner) {
-  VaultTx* tx = owner.release();
-  VaultTxManager& manager = tx->manager;
-  VaultContainer& container = manager.container;
-  if (int error = container.failure()) {
-    manager.Abandon(tx);
-    return error;
-  }
-  if (tx->journaled == 0) {
-    manager.End(tx);
-    return 0;
-  }
-  const std::vector<JournaledPage> pages = JournaledPages(*tx);
-  CommitWork work = MakeWork(manager);
-  if (int error = WriteJournal(manager, work, pages)) {
-    RollBack(tx);
-    return error;
-  }
-  int error = manager.settings.journaling ? manager.RegisterCommit(*tx) : 0;
-  if (error == 0) error = ApplyCommit(*tx, work, pages);
-  if (error != 0) {
-    manager.Abandon(tx);
-    return manager.Fail(error);
-  }
-  return manager.settings.journaling ? LeaveApplied(tx) : EndUnjournaled(tx, pages);
-}
-
-void VaultTxRollback(TxOwner tx) {
-  tx.reset();
-}
-
-int VaultTxEnd(TxOwner tx, int result) {
-  return result == 0 ? VaultTxCommit(std::move(tx)) : result;
-}
-
-int VaultRunInTransaction(VaultTxManager& manager, const std::function<int(VaultTx&)>& work) {
-  TxOwner tx;
-  if (int error = VaultTxBegin(manager, &tx)) return error;
-  int error = work(*tx);
-  return VaultTxEnd(std::move(tx), error);
 }
 
 int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page) {

@@ -39,4 +39,9 @@ int ByteWriter::WriteSecurityBuffer(ByteView contents, int field_position) {
   return AppendBytes(contents.data(), static_cast<int>(contents.size()));
 }
 
+int ByteWriter::AddSecurityBuffer(ByteView contents, int field_position, uint32_t* flags, uint32_t mask) {
+  if (!contents.empty()) *flags |= mask;
+  return WriteSecurityBuffer(contents, field_position);
+}
+
 }  // namespace tarn

@@ -21,6 +21,9 @@ class ByteWriter : public String {
   // field's position. Empty contents leave the field as it is.
   [[nodiscard]] int WriteSecurityBuffer(ByteView contents, int field_position);
 
+  // The same for a message whose flags tell its fields: they gain the mask for a field that is not empty.
+  [[nodiscard]] int AddSecurityBuffer(ByteView contents, int field_position, uint32_t* flags, uint32_t mask);
+
   const char* ErrorText() const { return error_text_; }
 
  private:

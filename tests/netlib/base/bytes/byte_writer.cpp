@@ -34,7 +34,9 @@ TEST_CASE("numbers are written with the least significant byte first, in any wid
 TEST_CASE("a field points to its contents behind the message") {
   ByteWriter writer;
   REQUIRE(writer.SetLength(16) == 0);
-  CHECK(writer.WriteSecurityBuffer({}, 4) == 0);
-  CHECK(writer.WriteSecurityBuffer(BytesOf("realm"), 4) == 0);
+  uint32_t flags = 1;
+  CHECK(writer.AddSecurityBuffer({}, 4, &flags, 2) == 0);
+  CHECK(writer.AddSecurityBuffer(BytesOf("realm"), 4, &flags, 4) == 0);
+  CHECK(flags == 5);
   CHECK(writer == std::string("\0\0\0\0\5\0\5\0\x10\0\0\0\0\0\0\0realm", 21));
 }
