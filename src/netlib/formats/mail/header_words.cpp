@@ -20,7 +20,7 @@ struct Word {
   std::string_view text;
   size_t end;  // in the header
 
-  std::string Bytes() const { return encoding == 'B' ? FromBase64(text) : DecodeQuoted(text); }
+  std::string Bytes() const { return encoding == 'B' ? FromBase64(text) : FromQuoted(text); }
 };
 
 // Reads the word at a position. `last_end` is the last "?=" of the header.
@@ -70,26 +70,6 @@ size_t ChunkLength(std::string_view text, size_t chunk, bool is_utf8) {
 }
 
 }  // namespace
-
-std::string DecodeQuoted(std::string_view text) {
-  std::string bytes;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const char c = text[i] == '_' ? ' ' : text[i];
-    if (c != '=') {
-      bytes += c;
-      continue;
-    }
-    std::string_view next = text.substr(i + 1, 2);
-    if (next.size() == 2 && IsHexDigit(next[0]) && IsHexDigit(next[1])) {
-      bytes += static_cast<char>(HexDigitValue(next[0]) << 4 | HexDigitValue(next[1]));
-      i += 2;
-    } else if (!next.empty()) {
-      bytes.append("=") += next[0];
-      ++i;
-    }
-  }
-  return bytes;
-}
 
 std::string DecodeHeaderWords(std::string_view text, int target_code_page) {
   const size_t last_end = text.rfind(kEnd);

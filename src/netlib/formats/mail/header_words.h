@@ -14,15 +14,12 @@ std::string DecodeHeaderWords(std::string_view text, int target_code_page);
 // The same for a value as it came, on several lines.
 std::string UnfoldAndDecodeHeader(std::string_view text, int target_code_page);
 
-// "_" is a blank, and "=E9" a byte.
-std::string DecodeQuoted(std::string_view text);
-
-// Appends the text in words of at most `chunk` bytes each, on lines of their own; for 0 they fit lines of 76
-// characters. Without a charset the text stays.
+// The text in words of at most `chunk` bytes each, on lines of their own; for 0 they fit lines of 76 characters.
+// Without a charset the text stays.
 std::string EncodeBWords(std::string_view text, const std::string& charset, int chunk);
 
-// Breaks the line at blanks, where at least `line_length` characters stand on it; 0 leaves it whole. Line breaks that
-// were in the text become blanks.
+// Breaks each line at its first blank from character `line_length` on; 0 leaves the text as it is. Line breaks that
+// were in it become blanks.
 std::string FoldHeader(std::string_view text, int line_length);
 // The same, with what is not ASCII in encoded words; `chunk` holds for the last of them.
 std::string FoldAndEncodeHeader(std::string_view text, int line_length, const std::string& charset,

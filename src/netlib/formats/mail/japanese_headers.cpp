@@ -63,7 +63,7 @@ std::string DecodeJisHeaderWords(std::string_view text) {
     }
     const size_t start = i + kPrefix, end = text.find(kWordEnd, start);
     std::string_view word = text.substr(start, end - start);
-    decoded += Converted(encoding == 'B' ? FromBase64(word) : DecodeQuoted(word), JisToSjis);
+    decoded += Converted(encoding == 'B' ? FromBase64(word) : FromQuoted(word), JisToSjis);
     i = end + kWordEnd.size();
     const size_t next = text.find_first_not_of(" \t\r\n", i);
     if (next != text.npos && text.substr(next).starts_with("=?")) i = next;

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "netlib/base/encoding/base64.h"
+#include "netlib/base/encoding/equals_escapes.h"
 
 namespace tarn::formats {
 
@@ -19,6 +20,14 @@ inline std::string ToBase64(std::string_view bytes) {
 inline std::string FromBase64(std::string_view text) {
   String bytes(text);
   if (Base64Decode(bytes) != 0) throw std::bad_alloc();
+  return std::string(bytes.View());
+}
+
+// A word's text where "_" is a blank and "=E9" a byte.
+inline std::string FromQuoted(std::string_view text) {
+  String bytes(text);
+  std::replace(bytes.Data(), bytes.Data() + bytes.Length(), '_', ' ');
+  if (UnescapeEqualsSigns(bytes) != 0) throw std::bad_alloc();
   return std::string(bytes.View());
 }
 
