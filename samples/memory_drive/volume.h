@@ -4,24 +4,29 @@
 #include <tarnconnect.h>
 
 #include <initializer_list>
+#include <utility>
 
 class Volume {
  public:
   Volume(TarnConnect_EventCallback callback, void* user_data)
       : object_(TarnConnect_TARN_Create(callback, reinterpret_cast<intptr_t>(user_data), nullptr, 0)) {}
-  ~Volume() { TarnConnect_TARN_Destroy(object_); }  // unmounts
+  ~Volume() { Destroy(); }
   Volume(const Volume&) = delete;
   Volume& operator=(const Volume&) = delete;
+
+  void Destroy() {  // unmounts first
+    if (object_ != nullptr) TarnConnect_TARN_Destroy(std::exchange(object_, nullptr));
+  }
 
   // Mounts at a folder of the machine, which has to be empty.
   int Mount(const char* product, const char* folder) {
     constexpr int64_t kNoTimeout = 0, kSymbolicLink = 0x10000;
     int64_t session = 0;
-    int error = Do(TARN_Method_Initialize, {Address(product)});
-    if (error == 0) error = Do(TARN_Method_CreateStorage, {});
-    if (error == 0) error = Do(TARN_Method_MountMedia, {kNoTimeout});
+    int error = Call(TARN_Method_Initialize, {Address(product)});
+    if (error == 0) error = Call(TARN_Method_CreateStorage, {});
+    if (error == 0) error = Call(TARN_Method_MountMedia, {kNoTimeout});
     if (error == 0)
-      error = Do(TARN_Method_AddMountingPoint, {Address(folder), kSymbolicLink, Address(&session)});
+      error = Call(TARN_Method_AddMountingPoint, {Address(folder), kSymbolicLink, Address(&session)});
     return error;
   }
 
@@ -32,18 +37,19 @@ class Volume {
     return values[3] != 0;
   }
 
-  const char* ErrorText() { return TarnConnect_TARN_GetLastError(object_); }
-
- private:
-  static int64_t Address(const void* value) { return reinterpret_cast<intptr_t>(value); }
-
-  int Do(int32_t method, std::initializer_list<int64_t> parameters) {
+  int Call(int32_t method, std::initializer_list<int64_t> parameters) {
     constexpr int kMost = 8;
     int64_t values[kMost] = {};
     int32_t lengths[kMost] = {}, count = 0;
     for (int64_t parameter : parameters) values[count++] = parameter;
     return TarnConnect_TARN_Do(object_, method, count, values, lengths, nullptr);
   }
+
+  void* Object() { return object_; }
+  const char* ErrorText() { return TarnConnect_TARN_GetLastError(object_); }
+
+ private:
+  static int64_t Address(const void* value) { return reinterpret_cast<intptr_t>(value); }
 
   void* object_;
 };

@@ -57,7 +57,8 @@ Registry FreshMachine() {
                  {u"ImagePath", Text(u"system32\\drivers\\tarn24.sys", RegistryType::kExpandableText)}}};
   Key parameters = {std::u16string(kDriverKey) + u"\\Parameters",
                     {{u"StorLibBusGuid", Text(u"{5D1B7A5E-3C0F-4E62-9A83-7F2E61C4B0D9}")}}};
-  return {{std::move(driver), std::move(parameters)}, true};
+  Key services = {std::u16string(kDriverKey.substr(0, kDriverKey.rfind(u'\\'))), {}};
+  return {{std::move(services), std::move(driver), std::move(parameters)}, true};
 }
 
 std::mutex mutex;  // guards machine

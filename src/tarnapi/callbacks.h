@@ -4,7 +4,9 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "tarnapi/file_information.h"
 #include "tarnapi/open_files.h"
@@ -49,6 +51,51 @@ struct TarnCapability {
     kReparsePoints = 0x1000,
     kExtendedAttributes = 0x20000000,
   };
+};
+
+struct TarnLock {
+  bool is_whole = false;  // an unlock of everything that the key, or with key 0 anybody, has locked
+  int64_t offset = 0;
+  int64_t length = 0;
+  uint32_t key = 0;
+  bool is_exclusive = false;
+  bool fails_immediately = false;
+};
+
+struct TarnStream {
+  std::u16string name;
+  int64_t size = 0;
+  int64_t allocation_size = 0;
+};
+
+struct TarnHardLink {
+  int64_t parent_id = 0;  // the folder's
+  std::u16string name;
+};
+
+// A control code's buffers, which the library only passes on.
+struct TarnControlCall {
+  uint32_t code = 0;
+  const void* input = nullptr;
+  uint32_t input_size = 0;
+  void* output = nullptr;
+  uint32_t output_size = 0;
+  uint32_t returned = 0;
+};
+
+// A copy that the application makes itself: the source's read answers a token, which the target's write brings.
+struct TarnOffload {
+  static constexpr size_t kTokenSize = 512, kMostIdBytes = 504;
+
+  int64_t file_offset = 0;
+  int64_t copy_length = 0;
+  int64_t transfer_offset = 0;
+  int64_t transfer_length = 0;
+  uint32_t time_to_live = 0;
+  uint32_t flags = 0;
+  uint32_t token_type = 0;
+  uint32_t id_length = 0;
+  uint8_t id[kMostIdBytes] = {};
 };
 
 struct TarnOpenRequest {
@@ -122,6 +169,34 @@ class TarnCallbacks {
     TarnFileInformation information;
   };
   virtual int EnumerateDirectory(TarnHandleRecord& handle, DirectoryRequest* request) = 0;
+
+  // The next one: kFileNotFound or kNoMoreFiles after the last. kInsufficientBuffer when the name, with a colon ahead,
+  // needs more than `room` bytes; the list begins again then.
+  virtual int EnumerateNamedStreams(TarnHandleRecord& handle, uint32_t room, TarnStream* stream) = 0;
+  virtual int EnumerateHardLinks(TarnHandleRecord& handle, std::vector<TarnHardLink>* links) = 0;
+  virtual int CreateHardLink(TarnHandleRecord& handle, std::u16string_view link_name) = 0;
+  virtual int GetFileNameByFileId(uint64_t file_id, std::u16string* path) = 0;
+  virtual int LockFile(TarnFileRecord& file, TarnHandleRecord* handle, const TarnLock& lock) = 0;
+  virtual int UnlockFile(TarnFileRecord& file, TarnHandleRecord* handle, const TarnLock& lock) = 0;
+  virtual int Fsctl(TarnFileRecord* file, TarnHandleRecord* handle, TarnControlCall* call) = 0;
+  virtual int Ioctl(const std::u16string& name, TarnControlCall* call) = 0;
+  virtual int SetObjectId(uint8_t* id, uint8_t* extended) = 0;
+  virtual int GetObjectId(uint8_t* id, uint8_t* extended) = 0;
+  // `length` is the buffer's size and becomes that of the data, also with kMoreData.
+  virtual int GetReparsePoint(TarnFileRecord& file, TarnHandleRecord* handle, void* buffer,
+                              uint32_t* length) = 0;
+  virtual int GetReparsePointByName(std::u16string_view name, void* buffer, uint32_t* length) = 0;
+  virtual int SetReparsePoint(TarnFileRecord& file, TarnHandleRecord* handle, uint32_t tag, const void* data,
+                              uint32_t length) = 0;
+  virtual int DeleteReparsePoint(TarnFileRecord& file, TarnHandleRecord* handle, const void* data,
+                                 uint32_t length) = 0;
+  virtual int OffloadReadFile(TarnFileRecord& file, TarnHandleRecord* handle, TarnOffload* offload) = 0;
+  virtual int OffloadWriteFile(TarnFileRecord& file, TarnHandleRecord* handle, TarnOffload* offload) = 0;
+  virtual int QueryAllocatedRanges(TarnFileRecord& file, TarnHandleRecord* handle, int64_t offset,
+                                   int64_t length, TarnControlCall* ranges) = 0;
+  virtual int QueryCompressionInfo(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t* information) = 0;
+  virtual int ZeroizeFileRange(TarnFileRecord& file, TarnHandleRecord* handle, int64_t offset,
+                               int64_t length) = 0;
 };
 
 struct TarnCallbackSet {

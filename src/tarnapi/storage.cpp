@@ -129,7 +129,11 @@ TarnCurrentRequest& TarnCurrent() {
   return current;
 }
 
-TarnStorage::TarnStorage(const TarnCallbackSet& set, uint32_t timeout) : set_(set), timeout_(timeout) {}
+TarnStorage::TarnStorage(const TarnCallbackSet& set, uint32_t timeout)
+    : max_read_block(set.max_read_block_size),
+      max_write_block(set.max_write_block_size),
+      set_(set),
+      timeout_(timeout) {}
 
 TarnStorage::~TarnStorage() {
   TarnCurrent() = {};

@@ -2,6 +2,7 @@
 // served.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -81,6 +82,10 @@ class TarnStorage final : public UrqService {
   void LastThreadTerminating() override;
 
   std::mutex& Mutex() { return mutex_; }
+
+  // The component may change them while the volume is mounted. 0: no limit.
+  std::atomic<uint32_t> max_read_block;
+  std::atomic<uint32_t> max_write_block;
 
  private:
   void CloseAllFiles();

@@ -37,6 +37,11 @@ struct TarnHandle {
   uint32_t creator_process_id = 0;  // the record may be gone when somebody asks
   uint32_t creator_thread_id = 0;
   TarnHandleListing listing;
+  struct Streams {
+    int64_t context = 0;  // the application's
+    bool is_open = false;
+    bool found_any = false;
+  } streams;
 
   bool is_invalidated = false;  // a rename has closed it for the application
   bool is_deferred = false;     // its CloseFile waits for the file's other handles

@@ -54,6 +54,35 @@ class Tarn final : public ExportedObject, private TarnEvents {
   void FireCloseDirectoryEnumeration(TarnEventFile* directory, int64_t enumeration_context,
                                      int32_t* result_code) override;
 
+  // feature_events.cpp
+  void FireEnumerateNamedStreams(TarnEventFile* file, Stream* stream, int64_t* context,
+                                 int32_t* result_code) override;
+  void FireCloseNamedStreamsEnumeration(TarnEventFile* file, int64_t context, int32_t* result_code) override;
+  void FireEnumerateHardLinks(TarnEventFile* file, Link* link, int64_t* context,
+                              int32_t* result_code) override;
+  void FireCloseHardLinksEnumeration(TarnEventFile* file, int64_t context, int32_t* result_code) override;
+  void FireCreateHardLink(TarnEventFile* file, const char16_t* link_name, int32_t* result_code) override;
+  void FireGetFileNameByFileId(int64_t file_id, TarnEventText* path, int32_t* result_code) override;
+  void FireLockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) override;
+  void FireUnlockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) override;
+  void FireFsctl(const TarnEventFile& file, Control* control, int32_t* result_code) override;
+  void FireIoctl(const char16_t* name, Control* control, int32_t* result_code) override;
+  void FireSetObjectId(void* id, void* extended, int32_t* result_code) override;
+  void FireGetObjectId(void* id, void* extended, int32_t* result_code) override;
+  void FireDeleteObjectId(int32_t* result_code) override;
+  void FireGetReparsePoint(TarnEventFile* file, void* buffer, int32_t* length, int32_t* result_code) override;
+  void FireSetReparsePoint(TarnEventFile* file, int64_t tag, const void* data, int32_t length,
+                           int32_t* result_code) override;
+  void FireDeleteReparsePoint(TarnEventFile* file, const void* data, int32_t length,
+                              int32_t* result_code) override;
+  void FireOffloadReadFile(TarnEventFile* file, Offload* offload, int32_t* result_code) override;
+  void FireOffloadWriteFile(TarnEventFile* file, Offload* offload, int32_t* result_code) override;
+  void FireQueryAllocatedRanges(TarnEventFile* file, int64_t offset, int64_t length, Control* ranges,
+                                int32_t* result_code) override;
+  void FireQueryCompressionInfo(TarnEventFile* file, int64_t* information, int32_t* result_code) override;
+  void FireZeroizeFileRange(TarnEventFile* file, int64_t offset, int64_t length,
+                            int32_t* result_code) override;
+
   TarnCore core_{*this};
 };
 

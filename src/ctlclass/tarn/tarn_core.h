@@ -80,6 +80,30 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   int CanFileBeDeleted(TarnHandleRecord& handle) override;
   int IsDirectoryEmpty(TarnHandleRecord& handle) override;
   int EnumerateDirectory(TarnHandleRecord& handle, DirectoryRequest* request) override;
+  int EnumerateNamedStreams(TarnHandleRecord& handle, uint32_t room, TarnStream* stream) override;
+  int EnumerateHardLinks(TarnHandleRecord& handle, std::vector<TarnHardLink>* links) override;
+  int CreateHardLink(TarnHandleRecord& handle, std::u16string_view link_name) override;
+  int GetFileNameByFileId(uint64_t file_id, std::u16string* path) override;
+  int LockFile(TarnFileRecord& file, TarnHandleRecord* handle, const TarnLock& lock) override;
+  int UnlockFile(TarnFileRecord& file, TarnHandleRecord* handle, const TarnLock& lock) override;
+  int Fsctl(TarnFileRecord* file, TarnHandleRecord* handle, TarnControlCall* call) override;
+  int Ioctl(const std::u16string& name, TarnControlCall* call) override;
+  int SetObjectId(uint8_t* id, uint8_t* extended) override;
+  int GetObjectId(uint8_t* id, uint8_t* extended) override;
+  int GetReparsePoint(TarnFileRecord& file, TarnHandleRecord* handle, void* buffer,
+                      uint32_t* length) override;
+  int GetReparsePointByName(std::u16string_view name, void* buffer, uint32_t* length) override;
+  int SetReparsePoint(TarnFileRecord& file, TarnHandleRecord* handle, uint32_t tag, const void* data,
+                      uint32_t length) override;
+  int DeleteReparsePoint(TarnFileRecord& file, TarnHandleRecord* handle, const void* data,
+                         uint32_t length) override;
+  int OffloadReadFile(TarnFileRecord& file, TarnHandleRecord* handle, TarnOffload* offload) override;
+  int OffloadWriteFile(TarnFileRecord& file, TarnHandleRecord* handle, TarnOffload* offload) override;
+  int QueryAllocatedRanges(TarnFileRecord& file, TarnHandleRecord* handle, int64_t offset, int64_t length,
+                           TarnControlCall* ranges) override;
+  int QueryCompressionInfo(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t* information) override;
+  int ZeroizeFileRange(TarnFileRecord& file, TarnHandleRecord* handle, int64_t offset,
+                       int64_t length) override;
 
  protected:
   struct Outcome {
@@ -96,6 +120,10 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   Outcome HandleFileEvent(TarnFile& file, TarnHandle* handle,
                           FunctionRef<void(TarnEventFile* file, int32_t* result_code)> raise,
                           std::initializer_list<int> not_errors = {});
+
+  // What most requests on an open file come to: the event, and a look at the file when it is said to be gone.
+  int RaiseOnFile(TarnFileRecord& file, TarnHandleRecord* handle, int no_open_handle,
+                  FunctionRef<void(TarnEventFile* file, int32_t* result_code)> raise);
 
   // What the driver may still do with a file: kFileInvalid, or `no_open_handle`, or 811 for a handle that a rename closed.
   static int CheckOpen(const TarnFile* file, const TarnHandle* handle, int no_open_handle);
@@ -114,12 +142,16 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   int RaiseClose(TarnFile& file, TarnHandle& handle, bool pending_deletion);
   int SupplyInformation(TarnFile& file, TarnHandle& handle);
   int CloseEnumeration(TarnFile& file, TarnHandle& handle);
+  void CloseStreams(TarnFile& file, TarnHandle& handle);
+  bool FiresRanges() const { return settings_.capability_bit23 || settings_.capability_bit30; }
   void CloseForRename(TarnFile& file);
   void ReopenAfterRename(TarnFile& file);
 
   TarnEvents& events_;
   TarnSettings settings_;
   ThreadLocalMap<const TarnFile*> current_file_;
+  std::atomic<uint64_t> object_id_{0};  // the volume's, until the application answers for itself
+  std::atomic<uint64_t> extended_object_id_{0};
   TarnVolume volume_{*this};
 };
 

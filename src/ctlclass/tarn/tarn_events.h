@@ -65,6 +65,45 @@ class TarnEvents {
     int64_t context = 0;
   };
 
+  struct Stream {
+    int32_t found = 0;
+    TarnEventText name;
+    int64_t size = 0;
+    int64_t allocation_size = 0;
+  };
+  struct Link {
+    int32_t found = 0;
+    TarnEventText name;
+    int64_t parent_id = 0;
+  };
+  struct Lock {
+    int64_t offset = -1;  // with the length: everything
+    int64_t length = -1;
+    int32_t key = 0;
+    int32_t is_exclusive = 0;
+    int32_t fails_immediately = 0;
+  };
+  struct Control {
+    int32_t code = 0;
+    const void* input = nullptr;
+    int32_t input_length = 0;
+    void* output = nullptr;
+    int32_t output_length = 0;
+    int32_t bytes_returned = 0;
+  };
+  struct Offload {  // a copy that the application makes itself, by a token for its source
+    int64_t file_offset = 0;
+    int64_t copy_length = 0;
+    int64_t transfer_offset = 0;
+    int64_t transfer_length = 0;  // the answer
+    int32_t time_to_live = 0;
+    int32_t token_type = 0;
+    void* token_id = nullptr;
+    int64_t token_id_capacity = 0;
+    int32_t token_id_length = 0;
+    int32_t flags = 0;
+  };
+
   // The component
   virtual void FireError(int32_t /*code*/, const char* /*description*/) {}
   virtual void FireMount(int32_t* /*result_code*/) {}
@@ -113,6 +152,42 @@ class TarnEvents {
                                       Information* /*found*/, int32_t* /*result_code*/) {}
   virtual void FireCloseDirectoryEnumeration(TarnEventFile* /*directory*/, int64_t /*enumeration_context*/,
                                              int32_t* /*result_code*/) {}
+
+  // Features that a volume may leave out
+  virtual void FireEnumerateNamedStreams(TarnEventFile* /*file*/, Stream* /*stream*/, int64_t* /*context*/,
+                                         int32_t* /*result_code*/) {}
+  virtual void FireCloseNamedStreamsEnumeration(TarnEventFile* /*file*/, int64_t /*context*/,
+                                                int32_t* /*result_code*/) {}
+  virtual void FireEnumerateHardLinks(TarnEventFile* /*file*/, Link* /*link*/, int64_t* /*context*/,
+                                      int32_t* /*result_code*/) {}
+  virtual void FireCloseHardLinksEnumeration(TarnEventFile* /*file*/, int64_t /*context*/,
+                                             int32_t* /*result_code*/) {}
+  virtual void FireCreateHardLink(TarnEventFile* /*file*/, const char16_t* /*link_name*/,
+                                  int32_t* /*result_code*/) {}
+  virtual void FireGetFileNameByFileId(int64_t /*file_id*/, TarnEventText* /*path*/,
+                                       int32_t* /*result_code*/) {}
+  virtual void FireLockFile(TarnEventFile* /*file*/, const Lock& /*lock*/, int32_t* /*result_code*/) {}
+  virtual void FireUnlockFile(TarnEventFile* /*file*/, const Lock& /*lock*/, int32_t* /*result_code*/) {}
+  virtual void FireFsctl(const TarnEventFile& /*file*/, Control* /*control*/, int32_t* /*result_code*/) {}
+  virtual void FireIoctl(const char16_t* /*name*/, Control* /*control*/, int32_t* /*result_code*/) {}
+  virtual void FireSetObjectId(void* /*id*/, void* /*extended*/, int32_t* /*result_code*/) {}
+  virtual void FireGetObjectId(void* /*id*/, void* /*extended*/, int32_t* /*result_code*/) {}
+  virtual void FireDeleteObjectId(int32_t* /*result_code*/) {}
+  virtual void FireGetReparsePoint(TarnEventFile* /*file*/, void* /*buffer*/, int32_t* /*length*/,
+                                   int32_t* /*result_code*/) {}
+  virtual void FireSetReparsePoint(TarnEventFile* /*file*/, int64_t /*tag*/, const void* /*data*/,
+                                   int32_t /*length*/, int32_t* /*result_code*/) {}
+  virtual void FireDeleteReparsePoint(TarnEventFile* /*file*/, const void* /*data*/, int32_t /*length*/,
+                                      int32_t* /*result_code*/) {}
+  virtual void FireOffloadReadFile(TarnEventFile* /*file*/, Offload* /*offload*/, int32_t* /*result_code*/) {}
+  virtual void FireOffloadWriteFile(TarnEventFile* /*file*/, Offload* /*offload*/, int32_t* /*result_code*/) {
+  }
+  virtual void FireQueryAllocatedRanges(TarnEventFile* /*file*/, int64_t /*offset*/, int64_t /*length*/,
+                                        Control* /*ranges*/, int32_t* /*result_code*/) {}
+  virtual void FireQueryCompressionInfo(TarnEventFile* /*file*/, int64_t* /*information*/,
+                                        int32_t* /*result_code*/) {}
+  virtual void FireZeroizeFileRange(TarnEventFile* /*file*/, int64_t /*offset*/, int64_t /*length*/,
+                                    int32_t* /*result_code*/) {}
 
  protected:
   ~TarnEvents() = default;

@@ -36,6 +36,30 @@ int ReturnName(RequestRecord* record, size_t mode_offset, const std::u16string& 
   return 0;
 }
 
+constexpr uint32_t kWithReparseData = 5;  // the record's version
+
+// Older drivers only want the tag, and that when the component has not given it.
+int ReturnReparseData(TarnStorage& storage, RequestRecord* record, TarnFileInformation* information) {
+  const bool wants_data = record->Version() >= kWithReparseData;
+  if (!wants_data && information->reparse_tag != 0) return 0;
+  uint8_t tag_only[32] = {};
+  uint32_t length = wants_data ? record->Get<uint32_t>(124) : uint32_t{sizeof tag_only};
+  const uint32_t size = length;
+  uint8_t* buffer = wants_data ? UrqThreadBufferAlloc(std::max<size_t>(length, sizeof tag_only)) : tag_only;
+  if (buffer == nullptr) return platform::GetLastError();
+  if (wants_data) record->SetPointer(128, buffer);
+  if (!storage.Set().Has(TarnEntry::kReparsePoints)) return SystemError::kNotSupported;
+  int status = storage.Callbacks().GetReparsePointByName(record->Name(), buffer, &length);
+  if (status == 0 && length > size) status = SystemError::kMoreData;
+  if (status != 0 && status != SystemError::kMoreData) return status;
+  length = std::min(length, size);
+  if (information->reparse_tag == 0 && length >= sizeof(uint32_t))
+    information->reparse_tag = LoadLittle<uint32_t>(buffer);
+  if (!wants_data) return 0;
+  record->Set(124, length);
+  return status;
+}
+
 }  // namespace
 
 int TarnSupGetInformation(TarnStorage& storage, uint8_t* bytes) {
@@ -62,11 +86,16 @@ int TarnSupGetInformation(TarnStorage& storage, uint8_t* bytes) {
   if (record.Version() >= 4)
     if (int error = ReturnName(&record, 104, names.short_name)) return error;
 
-  information.attributes &= ~FileAttribute::kReparsePoint;
-  information.reparse_tag = 0;
-  if (record.Version() >= 5) record.Set(124, uint32_t{0});
+  bool is_reparse_point = (information.attributes & FileAttribute::kReparsePoint) &&
+                          (storage.Set().capabilities & TarnCapability::kReparsePoints);
+  int status = is_reparse_point ? ReturnReparseData(storage, &record, &information) : 0;
+  if (!is_reparse_point) {
+    information.attributes &= ~FileAttribute::kReparsePoint;
+    information.reparse_tag = 0;
+    if (record.Version() >= kWithReparseData) record.Set(124, uint32_t{0});
+  }
   *record.Pointer<TarnFileInformation>(80) = information;
-  return 0;
+  return status;
 }
 
 int TarnSupSetAttributes(TarnStorage& storage, uint8_t* bytes) {

@@ -72,7 +72,7 @@ int TarnSupRead(TarnStorage& storage, uint8_t* bytes) {
   ServingRequest serving({file, handle});
   uint8_t* buffer = record.Pointer<uint8_t>(64);
   Moved moved = MoveInBlocks(
-      storage, record.Get<uint64_t>(24), record.Get<uint32_t>(32), storage.Set().max_read_block_size,
+      storage, record.Get<uint64_t>(24), record.Get<uint32_t>(32), storage.max_read_block,
       [&](uint64_t position, uint32_t offset, uint32_t count, uint64_t* read) {
         return storage.Callbacks().ReadFile(*file, handle, position, buffer + offset, count, read);
       });
@@ -94,7 +94,7 @@ int TarnSupWrite(TarnStorage& storage, uint8_t* bytes) {
   if (extends)
     if (int error = ExtendFor(storage, record, position + count)) return error;
   Moved moved =
-      MoveInBlocks(storage, position, count, storage.Set().max_write_block_size,
+      MoveInBlocks(storage, position, count, storage.max_write_block,
                    [&](uint64_t at, uint32_t offset, uint32_t length, uint64_t* written) {
                      return storage.Callbacks().WriteFile(*file, handle, at, data + offset, length, written);
                    });

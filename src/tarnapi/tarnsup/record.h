@@ -66,4 +66,13 @@ inline int CheckRecords(const TarnFileRecord* file, const TarnHandleRecord* hand
   return handle != nullptr && handle->is_closed_early ? platform::SystemError::kOperationAborted : 0;
 }
 
+// The same for requests that the component checks itself.
+inline int CheckHandle(const TarnHandleRecord* handle) {
+  return handle == nullptr || handle->is_closed_early ? platform::SystemError::kOperationAborted : 0;
+}
+inline int CheckFile(const TarnFileRecord* file, const TarnHandleRecord* handle) {
+  if (file == nullptr) return platform::SystemError::kFileInvalid;
+  return handle != nullptr && handle->is_closed_early ? platform::SystemError::kOperationAborted : 0;
+}
+
 }  // namespace tarn

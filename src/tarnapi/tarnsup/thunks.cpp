@@ -27,6 +27,23 @@ constexpr auto kThunks = [] {
   thunks[Type::kVolumeLabel] = &TarnSupVolumeLabel;
   thunks[Type::kSetVolumeLabel] = &TarnSupSetVolumeLabel;
   thunks[Type::kIsDirectoryEmpty] = &TarnSupIsDirectoryEmpty;
+  thunks[Type::kEnumerateStreams] = &TarnSupEnumerateStreams;
+  thunks[Type::kEnumerateHardLinks] = &TarnSupEnumerateHardLinks;
+  thunks[Type::kCreateHardLink] = &TarnSupCreateHardLink;
+  thunks[Type::kNameByFileId] = &TarnSupGetFileNameByFileId;
+  thunks[Type::kLock] = &TarnSupLockControl;
+  thunks[Type::kFsctl] = &TarnSupFsctl;
+  thunks[Type::kIoctl] = &TarnSupIoctl;
+  thunks[Type::kSetObjectId] = &TarnSupSetObjectId;
+  thunks[Type::kGetObjectId] = &TarnSupGetObjectId;
+  thunks[Type::kGetReparsePoint] = &TarnSupGetReparsePoint;
+  thunks[Type::kSetReparsePoint] = &TarnSupSetReparsePoint;
+  thunks[Type::kDeleteReparsePoint] = &TarnSupDeleteReparsePoint;
+  thunks[Type::kOffloadRead] = &TarnSupOffloadReadFile;
+  thunks[Type::kOffloadWrite] = &TarnSupOffloadWriteFile;
+  thunks[Type::kAllocatedRanges] = &TarnSupQueryAllocatedRanges;
+  thunks[Type::kCompressionInfo] = &TarnSupQueryCompressionInfo;
+  thunks[Type::kZeroizeRange] = &TarnSupZeroizeFileRange;
   return thunks;
 }();
 

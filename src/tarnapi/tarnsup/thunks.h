@@ -77,6 +77,23 @@ int TarnSupFlush(TarnStorage& storage, uint8_t* record);
 int TarnSupVolumeSize(TarnStorage& storage, uint8_t* record);
 int TarnSupVolumeLabel(TarnStorage& storage, uint8_t* record);
 int TarnSupSetVolumeLabel(TarnStorage& storage, uint8_t* record);
+int TarnSupEnumerateStreams(TarnStorage& storage, uint8_t* record);
+int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* record);
+int TarnSupCreateHardLink(TarnStorage& storage, uint8_t* record);
+int TarnSupGetFileNameByFileId(TarnStorage& storage, uint8_t* record);
+int TarnSupLockControl(TarnStorage& storage, uint8_t* record);
+int TarnSupFsctl(TarnStorage& storage, uint8_t* record);
+int TarnSupIoctl(TarnStorage& storage, uint8_t* record);
+int TarnSupSetObjectId(TarnStorage& storage, uint8_t* record);
+int TarnSupGetObjectId(TarnStorage& storage, uint8_t* record);
+int TarnSupGetReparsePoint(TarnStorage& storage, uint8_t* record);
+int TarnSupSetReparsePoint(TarnStorage& storage, uint8_t* record);
+int TarnSupDeleteReparsePoint(TarnStorage& storage, uint8_t* record);
+int TarnSupOffloadReadFile(TarnStorage& storage, uint8_t* record);
+int TarnSupOffloadWriteFile(TarnStorage& storage, uint8_t* record);
+int TarnSupQueryAllocatedRanges(TarnStorage& storage, uint8_t* record);
+int TarnSupQueryCompressionInfo(TarnStorage& storage, uint8_t* record);
+int TarnSupZeroizeFileRange(TarnStorage& storage, uint8_t* record);
 
 // Also for what is still open when the storage goes.
 void TarnCleanUpHandle(TarnStorage& storage, TarnHandleRecord& handle);

@@ -86,6 +86,16 @@ TarnCore::Outcome TarnCore::HandleFileEvent(TarnFile& file, TarnHandle* handle,
   return outcome;
 }
 
+int TarnCore::RaiseOnFile(TarnFileRecord& record, TarnHandleRecord* handle_record, int no_open_handle,
+                          FunctionRef<void(TarnEventFile*, int32_t*)> raise) {
+  TarnFile* file = FileOf(record);
+  TarnHandle* handle = HandleOf(handle_record);
+  if (int error = CheckOpen(file, handle, no_open_handle)) return error;
+  int status = HandleFileEvent(*file, handle, raise).status;
+  if (status == SystemError::kFileInvalid) CheckStaleFile(file->name);
+  return status;
+}
+
 int TarnCore::CheckOpen(const TarnFile* file, const TarnHandle* handle, int no_open_handle) {
   if (file == nullptr || file->open_count == 0) return no_open_handle;
   return handle != nullptr && handle->is_invalidated ? DriverError::kHandleClosedByRename : 0;

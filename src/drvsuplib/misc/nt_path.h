@@ -1,0 +1,12 @@
+// Paths as the kernel names them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace tarn {
+
+// "\Device\HarddiskVolume1\x" as "C:\x"; empty when no volume has the device, or it is mounted nowhere.
+std::u16string DsGetDosFilePathFromNtPath(std::u16string_view path);
+
+}  // namespace tarn

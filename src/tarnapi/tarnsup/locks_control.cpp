@@ -1,0 +1,80 @@
+// Locks on ranges of bytes, and control codes that the driver leaves to the application.
+#include "drvsuplib/misc/nt_path.h"
+#include "tarnapi/control.h"
+#include "tarnapi/tarnsup/record.h"
+#include "tarnapi/tarnsup/thunks.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+constexpr int kGeneralFailure = 31;
+
+struct LockOperation {
+  enum : uint32_t { kLock = 1, kUnlock = 2, kUnlockAll = 3, kUnlockAllOfKey = 4 };
+};
+
+TarnControlCall ControlCallOf(const RequestRecord& record) {
+  return {record.Get<uint32_t>(24), record.Pointer<const void>(64), record.Get<uint32_t>(60),
+          record.Pointer<void>(80), record.Get<uint32_t>(76),       0};
+}
+
+int AnswerControl(RequestRecord* record, const TarnControlCall& call, int status) {
+  if (status != 0 && status != SystemError::kMoreData) return status;
+  if (call.returned > call.output_size) return kGeneralFailure;
+  record->Set(76, call.returned);
+  return status;
+}
+
+}  // namespace
+
+int TarnSupLockControl(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnFileRecord* file = record.File();
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckFile(file, handle)) return error;
+  const uint32_t operation = record.Get<uint32_t>(24);
+  TarnLock lock;
+  lock.is_whole = operation != LockOperation::kLock && operation != LockOperation::kUnlock;
+  if (!lock.is_whole) {
+    lock.offset = *record.Pointer<const int64_t>(80);
+    lock.length = *record.Pointer<const int64_t>(64);
+  }
+  lock.key = operation == LockOperation::kUnlockAll ? 0 : record.Get<uint32_t>(28);
+  ServingRequest serving({file, handle});
+  if (operation != LockOperation::kLock) return storage.Callbacks().UnlockFile(*file, handle, lock);
+  lock.fails_immediately = record.Get<uint8_t>(32) != 0;
+  lock.is_exclusive = record.Get<uint8_t>(33) != 0;
+  return storage.Callbacks().LockFile(*file, handle, lock);
+}
+
+int TarnSupFsctl(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnHandleRecord* handle = record.Handle();
+  if (handle != nullptr && handle->is_closed_early) return SystemError::kOperationAborted;
+  TarnControlCall call = ControlCallOf(record);
+  // What the library told the driver comes back to it here.
+  if (call.code == TarnControl::kMaxReadBlockSize || call.code == TarnControl::kMaxWriteBlockSize) {
+    if (call.input_size < sizeof(uint32_t)) return SystemError::kInvalidParameter;
+    auto size = LoadLittle<uint32_t>(static_cast<const uint8_t*>(call.input));
+    (call.code == TarnControl::kMaxReadBlockSize ? storage.max_read_block : storage.max_write_block) = size;
+    return 0;
+  }
+  ServingRequest serving({record.File(), handle});
+  int status = storage.Callbacks().Fsctl(record.File(), handle, &call);
+  return AnswerControl(&record, call, status);
+}
+
+int TarnSupIoctl(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  ServingRequest serving({});
+  TarnControlCall call = ControlCallOf(record);
+  std::u16string name(record.Text(92, 96));
+  std::u16string path = DsGetDosFilePathFromNtPath(name);
+  int status = storage.Callbacks().Ioctl(path.empty() ? name : path, &call);
+  return AnswerControl(&record, call, status);
+}
+
+}  // namespace tarn

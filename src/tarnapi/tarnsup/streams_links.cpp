@@ -1,0 +1,111 @@
+// A file's streams and hard links, in the layouts that the driver hands on to programs, and its path by its id.
+#include <algorithm>
+
+#include "tarnapi/tarnsup/record.h"
+#include "tarnapi/tarnsup/thunks.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+constexpr size_t kStreamHeader = 24, kLinksHeader = 8, kLinkHeader = 20;
+
+void WriteText(uint8_t* to, std::u16string_view text) {
+  for (size_t i = 0; i < text.size(); ++i)
+    StoreLittle(to + i * sizeof(char16_t), static_cast<uint16_t>(text[i]));
+}
+
+void WriteStream(uint8_t* entry, const TarnStream& stream) {
+  StoreLittle(entry, uint32_t{0});
+  StoreLittle(entry + 4, static_cast<uint32_t>(stream.name.size() * sizeof(char16_t)));
+  StoreLittle(entry + 8, stream.size);
+  StoreLittle(entry + 16, stream.allocation_size);
+  WriteText(entry + kStreamHeader, stream.name);
+}
+
+}  // namespace
+
+int TarnSupEnumerateStreams(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckHandle(handle)) return error;
+  ServingRequest serving({&handle->file, handle});
+  const size_t size = record.Get<uint32_t>(60);
+  uint8_t* const answer = record.Pointer<uint8_t>(64);
+  size_t at = 0, end = 0, previous = 0;
+  int status = 0;
+  while (status == 0) {
+    size_t room = size > at + kStreamHeader ? size - at - kStreamHeader : 0;
+    TarnStream stream;
+    status = storage.Callbacks().EnumerateNamedStreams(*handle, static_cast<uint32_t>(room), &stream);
+    if (status != 0) break;
+    WriteStream(answer + at, stream);
+    if (at > 0) StoreLittle(answer + previous, static_cast<uint32_t>(at - previous));
+    previous = at;
+    end = at + kStreamHeader + stream.name.size() * sizeof(char16_t);
+    at = (end + 7) & ~size_t{7};
+  }
+  if (status == SystemError::kInsufficientBuffer) status = SystemError::kMoreData;
+  if (status == SystemError::kFileNotFound || status == SystemError::kNoMoreFiles) status = 0;
+  bool has_answer = status == 0 || status == SystemError::kMoreData;
+  record.Set(60, static_cast<uint32_t>(has_answer ? end : 0));
+  return status;
+}
+
+// Those that don't fit are only counted, and shorter ones behind them still come.
+int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckHandle(handle)) return error;
+  const size_t size = record.Get<uint32_t>(60);
+  if (size < kLinksHeader) {
+    record.Set(60, uint32_t{0});
+    return SystemError::kMoreData;
+  }
+  ServingRequest serving({&handle->file, handle});
+  std::vector<TarnHardLink> links;
+  if (int error = storage.Callbacks().EnumerateHardLinks(*handle, &links)) return error;
+  uint8_t* const answer = record.Pointer<uint8_t>(64);
+  size_t needed = kLinksHeader, at = kLinksHeader, previous = 0;
+  uint32_t count = 0;
+  for (const TarnHardLink& link : links) {
+    size_t entry_size = kLinkHeader + (link.name.size() + 1) * sizeof(char16_t);
+    needed += entry_size;
+    if (entry_size > size - at) continue;
+    StoreLittle(answer + at, uint32_t{0});
+    StoreLittle(answer + at + 8, link.parent_id);
+    StoreLittle(answer + at + 16, static_cast<uint32_t>(link.name.size()));
+    WriteText(answer + at + kLinkHeader, std::u16string_view(link.name.c_str(), link.name.size() + 1));
+    if (count++ > 0) StoreLittle(answer + previous, static_cast<uint32_t>(at - previous));
+    previous = at;
+    at += entry_size;
+  }
+  StoreLittle(answer, static_cast<uint32_t>(needed));
+  StoreLittle(answer + 4, count);
+  record.Set(60, static_cast<uint32_t>(at));
+  return 0;
+}
+
+int TarnSupCreateHardLink(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  TarnHandleRecord* handle = record.Handle();
+  if (int error = CheckHandle(handle)) return error;
+  ServingRequest serving({&handle->file, handle});
+  return storage.Callbacks().CreateHardLink(*handle, record.Name());
+}
+
+int TarnSupGetFileNameByFileId(TarnStorage& storage, uint8_t* bytes) {
+  RequestRecord record(bytes);
+  ServingRequest serving({});
+  std::u16string path;
+  if (int error = storage.Callbacks().GetFileNameByFileId(record.Get<uint64_t>(8), &path)) return error;
+  size_t path_bytes = path.size() * sizeof(char16_t);
+  if (path_bytes > record.Get<uint16_t>(60)) return SystemError::kMoreData;
+  WriteText(record.Pointer<uint8_t>(64), path);
+  record.Set(60, static_cast<uint32_t>(path_bytes));
+  return 0;
+}
+
+}  // namespace tarn
