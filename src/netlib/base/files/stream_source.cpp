@@ -6,7 +6,7 @@ int StreamSource::Read(void* buffer, int count, int* read) {
   if (file) return file->ReadSome(buffer, count, read);
   if (!stream) return FileError::kNotOpen;
   *read = stream->Read(buffer, count);
-  return *read < 0 ? FileError::kReadFailed : FileError::kNone;
+  return *read < 0 || *read > count ? FileError::kReadFailed : FileError::kNone;
 }
 
 int StreamSource::ReadExact(void* buffer, int count) {

@@ -50,3 +50,14 @@ TEST_CASE("an application's stream is read and written until all is done") {
   CHECK(stream.released == 1);
   CHECK(source.ReadExact(buffer, 1) == FileError::kNotOpen);
 }
+
+TEST_CASE("a stream that claims to have read more than it could is not believed") {
+  struct : TextStream {
+    int Read(void*, int count) override { return count + 1; }
+  } stream;
+  StreamSource source{.stream = &stream};
+  char buffer[4];
+  int read = 0;
+  CHECK(source.Read(buffer, sizeof buffer, &read) == FileError::kReadFailed);
+  CHECK(source.ReadExact(buffer, sizeof buffer) == FileError::kTooShort);
+}
