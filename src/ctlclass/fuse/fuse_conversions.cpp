@@ -1,0 +1,86 @@
+#include "ctlclass/fuse/fuse_conversions.h"
+
+#include "platform/errors.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+struct ResultRow {
+  int result;
+  int error;
+};
+constexpr ResultRow kResults[] = {
+    {-1, SystemError::kPrivilegeNotHeld},
+    {-2, SystemError::kFileNotFound},
+    {-6, SystemError::kInvalidDrive},
+    {-12, SystemError::kOutOfMemory},
+    {-13, SystemError::kAccessDenied},
+    {-16, SystemError::kBusy},
+    {-17, SystemError::kAlreadyExists},
+    {-19, SystemError::kInvalidDrive},
+    {-20, SystemError::kInvalidParameter},
+    {-21, SystemError::kInvalidParameter},
+    {-29, SystemError::kSeek},
+    {-30, SystemError::kWriteProtected},
+    {-79, SystemError::kInvalidImage},
+};
+
+constexpr int32_t kPermissions = FuseMode::kReadable | FuseMode::kWritable;
+
+constexpr bool HasAll(int32_t value, int32_t bits) {
+  return (value & bits) == bits;
+}
+
+}  // namespace
+
+int SystemErrorFromFuse(int result) {
+  for (const ResultRow& row : kResults)
+    if (row.result == result) return row.error;
+  return result;
+}
+
+int32_t FuseFlagsFromAccess(int32_t desired_access) {
+  constexpr int32_t kRead = 0x120089, kWrite = 0x120116;
+  if (HasAll(desired_access, kRead | kWrite)) return FuseOpenFlag::kReadWrite;
+  return HasAll(desired_access, kWrite) ? FuseOpenFlag::kWriteOnly : 0;
+}
+
+int32_t FuseFlagsFromHints(int32_t attributes) {
+  constexpr int32_t kTemporary = 0x100, kRandomAccess = 0x10000000, kSequentialScan = 0x08000000;
+  return (attributes & kTemporary ? FuseOpenFlag::kTemporary : 0) |
+         (attributes & kRandomAccess ? FuseOpenFlag::kRandomAccess : 0) |
+         (attributes & kSequentialScan ? FuseOpenFlag::kSequentialScan : 0);
+}
+
+int32_t FuseModeForCreation(int32_t attributes) {
+  return FuseMode::kReadable | (attributes & FileAttribute::kReadOnly ? 0 : FuseMode::kWritable) |
+         (attributes & FileAttribute::kDirectory ? FuseMode::kDirectory : FuseMode::kFile);
+}
+
+int32_t FuseModeFromAttributes(int64_t attributes) {
+  const bool is_normal = attributes & FileAttribute::kNormal;
+  const bool is_directory = attributes & FileAttribute::kDirectory;
+  return (is_normal ? FuseMode::kFile : 0) | (is_directory ? FuseMode::kDirectory : 0) | FuseMode::kReadable |
+         (attributes & FileAttribute::kReadOnly ? 0 : FuseMode::kWritable);
+}
+
+uint32_t AttributesFromFuseMode(int32_t mode) {
+  uint32_t attributes = 0;
+  if (mode & FuseMode::kDirectory) attributes |= FileAttribute::kDirectory;
+  if ((mode & kPermissions) == FuseMode::kReadable) attributes |= FileAttribute::kReadOnly;
+  return attributes ? attributes : uint32_t{FileAttribute::kNormal};
+}
+
+void InformationFromFuse(const FuseStat& stat, TarnEvents::Information* information) {
+  information->exists = 1;
+  information->times = {stat.change_time, stat.access_time, stat.modification_time, stat.modification_time};
+  information->size = information->allocation_size = stat.size;
+  information->file_id = static_cast<uint16_t>(stat.inode);
+  information->attributes = AttributesFromFuseMode(stat.mode);
+  information->hard_link_count = 1;
+}
+
+}  // namespace tarn

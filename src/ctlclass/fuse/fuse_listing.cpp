@@ -1,0 +1,64 @@
+#include "ctlclass/fuse/fuse_listing.h"
+
+#include <string_view>
+
+#include "ctlclass/fuse/fuse_conversions.h"
+#include "ctlclass/fuse/fuse_paths.h"
+#include "netlib/base/text/wildcard.h"
+#include "platform/errors.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+constexpr int kNoContext = 1, kOutOfMemory = -12;
+
+int ReadEntries(FuseEnumContext* into) {
+  return into->operations.ReadDir(into->directory, reinterpret_cast<intptr_t>(into));
+}
+
+}  // namespace
+
+int FuseFillDirEntry(FuseEnumContext* context, const char16_t* name, const FuseStat* stat) try {
+  if (context == nullptr) return kNoContext;
+  FuseDirEntry entry = {name, {}};
+  if (entry.name == u"." || entry.name == u"..") return 0;
+  if (stat != nullptr)
+    entry.stat = *stat;
+  else if (int error = context->operations.GetAttr(FusePathJoin(context->directory, entry.name), &entry.stat))
+    return error;
+  context->entries.push_back(std::move(entry));
+  return 0;
+} catch (const std::bad_alloc&) {
+  return kOutOfMemory;
+}
+
+int FuseListing::Read() {
+  if (mask_.find_first_of(u"*?") == mask_.npos) return ReadSingle();
+  return SystemErrorFromFuse(ReadEntries(&found_));
+}
+
+int FuseListing::ReadSingle() {
+  FuseStat stat;
+  int error = SystemErrorFromFuse(found_.operations.GetAttr(FusePathJoin(found_.directory, mask_), &stat));
+  if (error == SystemError::kFileNotFound) return 0;
+  if (error == 0) found_.entries.push_back({mask_, stat});
+  return error;
+}
+
+const FuseDirEntry* FuseListing::Next() {
+  while (next_ < found_.entries.size()) {
+    const FuseDirEntry& entry = found_.entries[next_++];
+    if (entry.name == mask_ || WideWildcardMatch(entry.name, mask_, false)) return &entry;
+  }
+  return nullptr;
+}
+
+bool IsEmptyFolder(FuseOperations& operations, const std::u16string& directory) {
+  FuseEnumContext found = {operations, directory, {}};
+  return ReadEntries(&found) == 0 && found.entries.empty();
+}
+
+}  // namespace tarn

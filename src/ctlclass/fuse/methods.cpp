@@ -1,0 +1,114 @@
+#include "ctlclass/fuse/fuse_component.h"
+#include "ctlclass/fuse/fuse_listing.h"
+#include "ctlclass/fuse/tables.h"
+#include "ctlclass/tarn/tables.h"
+#include "platform/errors.h"
+#include "platform/times.h"
+#include "tarnapi/installed.h"
+#include "tarnconnect.h"
+
+namespace tarn {
+
+using platform::SystemError;
+
+namespace {
+
+using Call = MethodCall;
+
+constexpr int64_t kNanosecondsPerTick = 100;
+constexpr int64_t kTicksPerSecond = platform::kFileTimePerSecond;
+constexpr int64_t kUnixEpochSeconds = platform::kUnixEpoch / platform::kFileTimePerSecond;
+
+FuseComponent& ComponentOf(ComponentBase& core) {
+  return static_cast<FuseComponent&>(core);
+}
+
+// A 64-bit parameter; missing ones count as 0.
+int64_t Int64(const Call& call, int i) {
+  const auto* value = call.Address<const int64_t>(i);
+  return value ? *value : 0;
+}
+
+// A method of the volume's core, with the same parameters.
+template <int32_t kMethod>
+int InCore(ComponentBase& core, Call& call) {
+  return ComponentOf(core).RunInCore(
+      [&call](FuseTarnCore& volume) { return TarnMethodRow(kMethod).run(volume, call); });
+}
+
+int Mount(ComponentBase& core, Call& call) {
+  return ComponentOf(core).Mount(call.Text(0));
+}
+int Unmount(ComponentBase& core, Call&) {
+  return ComponentOf(core).Unmount();
+}
+
+int GetModuleVersion(ComponentBase& core, Call& call) {
+  TarnModuleStatus status;
+  if (!TarnGetModuleStatus(call.Text(0), kDriverModule, &status))
+    return core.SetErrorFromSystem(platform::GetLastError());
+  return call.SetResult(static_cast<int64_t>(status.version));
+}
+
+int FillDir(ComponentBase& core, Call& call) {
+  constexpr int kInvalidArgument = 22, kResult = 11;
+  auto* listing = reinterpret_cast<FuseEnumContext*>(static_cast<intptr_t>(Int64(call, 0)));
+  if (listing == nullptr)
+    return core.SetError(kInvalidArgument, platform::ErrorMessage(SystemError::kInvalidParameter).c_str());
+  FuseStat stat;
+  stat.inode = Int64(call, 2);
+  stat.mode = call.Int(3);
+  stat.size = Int64(call, 7);
+  stat.access_time = Int64(call, 8);
+  stat.modification_time = Int64(call, 9);
+  stat.change_time = Int64(call, 10);
+  int result = FuseFillDirEntry(listing, call.Text(1), &stat);
+  call.SetInt(kResult, result);
+  return result;
+}
+
+// Times
+
+int FileTimeToNanoseconds(ComponentBase&, Call& call) {
+  call.SetInt(1, Int64(call, 0) % kTicksPerSecond * kNanosecondsPerTick);
+  return 0;
+}
+int FileTimeToUnixTime(ComponentBase&, Call& call) {
+  return call.SetResult(Int64(call, 0) / kTicksPerSecond - kUnixEpochSeconds);
+}
+int UnixTimeToFileTime(ComponentBase&, Call& call) {
+  uint64_t seconds = static_cast<uint64_t>(Int64(call, 0)) + kUnixEpochSeconds;
+  return call.SetResult(static_cast<int64_t>(seconds * kTicksPerSecond) + call.Int(1) / kNanosecondsPerTick);
+}
+
+constexpr uint32_t kText0 = 1, kText1 = 2, kText2 = 4;  // which parameters are texts
+
+constexpr MethodRow kRows[] = {
+    {FUSE_Method_AddDeniedProcess, kText0, &InCore<TARN_Method_AddDeniedProcess>},
+    {FUSE_Method_AddGrantedProcess, kText0, &InCore<TARN_Method_AddGrantedProcess>},
+    {FUSE_Method_FileTimeToNanoseconds, 0, &FileTimeToNanoseconds},
+    {FUSE_Method_FileTimeToUnixTime, 0, &FileTimeToUnixTime},
+    {FUSE_Method_FillDir, kText1, &FillDir},
+    {FUSE_Method_GetModuleStatus, kText0, &InCore<TARN_Method_GetModuleStatus>},
+    {FUSE_Method_GetModuleVersion, kText0, &GetModuleVersion},
+    {FUSE_Method_GetOriginatorProcessId, 0, &InCore<TARN_Method_GetOriginatorProcessId>},
+    {FUSE_Method_GetOriginatorProcessName, 0, &InCore<TARN_Method_GetOriginatorProcessName>},
+    {FUSE_Method_GetOriginatorThreadId, 0, &InCore<TARN_Method_GetOriginatorThreadId>},
+    {FUSE_Method_GetOriginatorToken, 0, &InCore<TARN_Method_GetOriginatorToken>},
+    {FUSE_Method_Initialize, kText0, &InCore<TARN_Method_Initialize>},
+    {FUSE_Method_Install, kText0 | kText1 | kText2, &InCore<TARN_Method_Install>},
+    {FUSE_Method_Mount, kText0, &Mount},
+    {FUSE_Method_RemoveDeniedProcess, kText0, &InCore<TARN_Method_RemoveDeniedProcess>},
+    {FUSE_Method_RemoveGrantedProcess, kText0, &InCore<TARN_Method_RemoveGrantedProcess>},
+    {FUSE_Method_Uninstall, kText0 | kText1 | kText2, &InCore<TARN_Method_Uninstall>},
+    {FUSE_Method_UnixTimeToFileTime, 0, &UnixTimeToFileTime},
+    {FUSE_Method_Unmount, 0, &Unmount},
+};
+
+}  // namespace
+
+std::span<const MethodRow> FuseMethodRows() {
+  return kRows;
+}
+
+}  // namespace tarn
