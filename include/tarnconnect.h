@@ -293,28 +293,33 @@ enum {
   FUSE_Property_StorageCharacteristics = 13,         // int
   FUSE_Property_UserValue64 = 14,                    // int64
 };
+// After "->" stands what comes back: in the next slot, an int64 through `result`.
 enum {
-  FUSE_Method_AddDeniedProcess = 2,
-  FUSE_Method_AddGrantedProcess = 3,
-  FUSE_Method_Config = 4,
-  FUSE_Method_FileTimeToNanoseconds = 5,
-  FUSE_Method_FileTimeToUnixTime = 6,
+  FUSE_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
+  FUSE_Method_AddGrantedProcess = 3,      // the same
+  FUSE_Method_Config = 4,                 // text Setting -> text
+  FUSE_Method_FileTimeToNanoseconds = 5,  // int64* FileTime -> int, the part below a second
+  FUSE_Method_FileTimeToUnixTime = 6,     // int64* FileTime -> int64
+  // For the handler of ReadDir: int64* FillerInfo, text Name, int64* Ino, int Mode, int Uid, int Gid, int LinkCount,
+  // int64* Size, int64* ATime, int64* MTime, int64* CTime -> int
   FUSE_Method_FillDir = 7,
-  FUSE_Method_GetModuleStatus = 8,
-  FUSE_Method_GetModuleVersion = 9,
-  FUSE_Method_GetOriginatorProcessId = 11,
-  FUSE_Method_GetOriginatorProcessName = 12,
-  FUSE_Method_GetOriginatorThreadId = 13,
-  FUSE_Method_GetOriginatorToken = 14,
-  FUSE_Method_Initialize = 16,
-  FUSE_Method_Install = 17,
-  FUSE_Method_Mount = 18,
-  FUSE_Method_RemoveDeniedProcess = 19,
-  FUSE_Method_RemoveGrantedProcess = 20,
-  FUSE_Method_Uninstall = 21,
-  FUSE_Method_UnixTimeToFileTime = 22,
-  FUSE_Method_Unmount = 23,
+  FUSE_Method_GetModuleStatus = 8,            // text ProductGuid, int Module (2) -> int
+  FUSE_Method_GetModuleVersion = 9,           // text ProductGuid -> int64
+  FUSE_Method_GetOriginatorProcessId = 11,    // -> int
+  FUSE_Method_GetOriginatorProcessName = 12,  // -> text
+  FUSE_Method_GetOriginatorThreadId = 13,     // -> int
+  FUSE_Method_GetOriginatorToken = 14,        // -> int64, a file descriptor for you to close
+  FUSE_Method_Initialize = 16,                // text ProductGuid; before the first Mount
+  FUSE_Method_Install = 17,  // text Cabinet, text ProductGuid, text Path, int Flags, int Modules -> int
+  FUSE_Method_Mount = 18,    // text MountingPoint: "X:" or an empty folder
+  FUSE_Method_RemoveDeniedProcess = 19,   // text ProcessName, int ProcessId
+  FUSE_Method_RemoveGrantedProcess = 20,  // the same
+  FUSE_Method_Uninstall = 21,             // text Cabinet, text ProductGuid, text Path, int Flags -> int
+  FUSE_Method_UnixTimeToFileTime = 22,    // int64* Seconds, int Nanoseconds -> int64
+  FUSE_Method_Unmount = 23,               // nothing
 };
+// Paths have "/" between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes;
+// times are file times.
 enum {
   FUSE_Event_Access = 1,  // text Path, int Mask, int& Result
   FUSE_Event_Chmod = 2,   // text Path, int64* FileHandle, int Mode, int& Result
