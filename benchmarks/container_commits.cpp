@@ -69,6 +69,12 @@ uint64_t CountCommits(uint32_t threads, const std::function<void(uint32_t thread
   return commits;
 }
 
+// Another byte for each commit: what is there already would cost nothing.
+char NextByte() {
+  static std::atomic<uint32_t> count = 0;
+  return static_cast<char>(++count);
+}
+
 struct Job {
   uint32_t page_size;
   uint32_t pages;
@@ -128,13 +134,13 @@ class Container {
   }
 
   void Commit(uint32_t thread, uint32_t round) {
+    const char byte = NextByte();
     Check("commit", VaultRunInTransaction(*handle_, [&](VaultTx& tx) {
             for (uint32_t number : sets_[thread * kSets + round % kSets]) {
               PageHold page;
               if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &page)) return error;
               if (int error = VaultTxMakeWritable(tx, &page)) return error;
-              std::memset(page->bytes() + kPageHeaderSize, static_cast<int>(round),
-                          job_.page_size - kPageHeaderSize);
+              std::memset(page->bytes() + kPageHeaderSize, byte, job_.page_size - kPageHeaderSize);
             }
             return 0;
           }));
@@ -202,7 +208,7 @@ class DatabaseRows {
   void Commit(uint32_t thread, uint32_t round) {
     Database& database = *databases_[thread];
     database.Run("BEGIN IMMEDIATE");
-    std::fill(rows_[thread].begin(), rows_[thread].end(), static_cast<char>(round));
+    std::fill(rows_[thread].begin(), rows_[thread].end(), NextByte());
     for (uint32_t i = 0; i < job_.pages; ++i)
       database.Store((thread * kSets + round % kSets) * job_.pages + i, rows_[thread]);
     database.Run("COMMIT");

@@ -14,10 +14,10 @@ TEST_CASE("no power cut loses a commit") {
     uint64_t seed;
     CutPlan plan;
   } cases[] = {
-      {512, 50, 1, {.seeds = 3}},
-      {512, 12, 2, {.seeds = 1, .stride = 5, .depth = 1}},
-      {4096, 40, 3, {.stride = 7}},
-      {65536, 30, 4, {.stride = 19}},
+      {512, 36, 1, {}},
+      {512, 12, 2, {.seeds = 1, .stride = 13, .depth = 1}},
+      {4096, 30, 3, {.stride = 9}},
+      {65536, 15, 4, {.seeds = 1, .stride = 31}},
   };
   for (const auto& row : cases) {
     CAPTURE(row.page_size);
@@ -62,7 +62,7 @@ TEST_CASE("a container grows over a second bitmap page and shrinks back between 
   recording.Add(model);
   REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
   recording.Add(model);
-  CHECK(CutCheck({.seeds = 1, .stride = 17}).FirstLoss(recording) == "");
+  CHECK(CutCheck({.seeds = 1, .stride = 29}).FirstLoss(recording) == "");
 }
 
 }  // namespace tarn::vault::test

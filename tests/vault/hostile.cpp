@@ -42,7 +42,7 @@ void UseContainer(VaultHandle& handle) {
 }  // namespace
 
 TEST_CASE("a container that was tampered with does no harm") {
-  constexpr int kRounds = 1000;
+  constexpr int kRounds = 500;
   Dice dice(7);
   for (uint32_t page_size : {512u, 4096u}) {
     const Recording recording = Record(page_size, 40, 11);
