@@ -178,6 +178,33 @@ void FuseTarnCore::FireSetFileAttributes(TarnEventFile* file, const Times& times
   });
 }
 
+int FuseTarnCore::LockRange(const TarnEventFile& file, int32_t type, int32_t command, const Lock& lock) {
+  return OnFile(file.name, SystemError::kUnsupportedType, [&](const std::u16string& path) {
+    return operations_.Lock(path, FuseFileOf(file), {type, command, lock.offset, lock.length});
+  });
+}
+
+void FuseTarnCore::FireLockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) {
+  *result_code = LockRange(*file, lock.is_exclusive ? FuseLock::kExclusive : FuseLock::kShared,
+                           lock.fails_immediately ? FuseLock::kTryOnce : FuseLock::kWait, lock);
+}
+
+void FuseTarnCore::FireUnlockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) {
+  *result_code = LockRange(*file, FuseLock::kUnlock, FuseLock::kWait, lock);
+}
+
+void FuseTarnCore::FireFsctl(const TarnEventFile&, Control*, int32_t* result_code) {
+  *result_code = SystemError::kInvalidFunction;
+}
+
+void FuseTarnCore::FireIoctl(const char16_t*, Control*, int32_t* result_code) {
+  *result_code = SystemError::kInvalidFunction;
+}
+
+void FuseTarnCore::FireZeroizeFileRange(TarnEventFile*, int64_t, int64_t, int32_t* result_code) {
+  *result_code = SystemError::kInvalidFunction;
+}
+
 // Names
 
 void FuseTarnCore::FireGetFileInfo(const char16_t* name, int32_t, Information* information,

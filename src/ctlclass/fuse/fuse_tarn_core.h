@@ -51,6 +51,17 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
   void FireCloseDirectoryEnumeration(TarnEventFile* directory, int64_t enumeration_context,
                                      int32_t* result_code) override;
 
+  void FireLockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) override;
+  void FireUnlockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) override;
+
+  // There are no operations for these; what nobody does must not seem done.
+  void FireFsctl(const TarnEventFile& file, Control* control, int32_t* result_code) override;
+  void FireIoctl(const char16_t* name, Control* control, int32_t* result_code) override;
+  void FireZeroizeFileRange(TarnEventFile* file, int64_t offset, int64_t length,
+                            int32_t* result_code) override;
+
+  int LockRange(const TarnEventFile& file, int32_t type, int32_t command, const Lock& lock);
+
   FuseOperations& operations_;
   std::u16string volume_label_;
 };

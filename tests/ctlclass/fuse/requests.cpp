@@ -282,3 +282,43 @@ TEST_CASE("the volume answers for its size and label, and refuses a new one") {
   requests.FireSetVolumeLabel(u"other", &result);
   CHECK(result == SystemError::kNotSupported);
 }
+
+TEST_CASE("ranges are locked and unlocked") {
+  struct {
+    bool unlocks;
+    int32_t exclusive, at_once;
+    int32_t type, command;
+  } cases[] = {{false, 1, 0, 1, 7}, {false, 0, 1, 0, 6}, {true, 0, 0, 2, 7}};
+  for (auto& c : cases) {
+    CAPTURE(c.type);
+    FuseApplication application;
+    application.answer = [&](int32_t id, int64_t* v) {
+      CHECK(id == FUSE_Event_Lock);
+      CHECK(v[2] == c.type);
+      CHECK(*At<int64_t>(v[3]) == 100);
+      CHECK(*At<int64_t>(v[4]) == 8);
+      CHECK(v[5] == c.command);
+      v[8] = -16;
+      return 0;
+    };
+    TarnEventFile file = File(u"\\a");
+    TarnEvents::Lock lock = {100, 8, 0, c.exclusive, c.at_once};
+    int32_t result = 0;
+    if (c.unlocks)
+      application.Requests().FireUnlockFile(&file, lock, &result);
+    else
+      application.Requests().FireLockFile(&file, lock, &result);
+    CHECK(result == SystemError::kBusy);
+  }
+}
+
+TEST_CASE("what has no operation does not seem done") {
+  FuseApplication application;
+  TarnEventFile file = File(u"\\a");
+  TarnEvents::Control control;
+  int32_t zeroed = 0, controlled = 0;
+  application.Requests().FireZeroizeFileRange(&file, 0, 10, &zeroed);
+  application.Requests().FireFsctl(file, &control, &controlled);
+  CHECK(zeroed == SystemError::kInvalidFunction);
+  CHECK(controlled == SystemError::kInvalidFunction);
+}

@@ -1,0 +1,68 @@
+// A folder of the machine, served a second time through FUSE-style operations:
+//
+//   folder_drive SOURCE FOLDER
+//
+// What programs do below FOLDER happens in SOURCE. It is unmounted when the program is interrupted.
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+#include "served_folder.h"
+
+namespace {
+
+constexpr const char* kProduct = "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E053}";
+
+int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
+  auto* folder = reinterpret_cast<ServedFolder*>(static_cast<intptr_t>(user_data));
+  folder->Handle(event_id, Event(count, values, lengths));
+  return 0;
+}
+
+int Call(void* volume, int32_t method, const char* text) {
+  int64_t values[2] = {reinterpret_cast<intptr_t>(text)};
+  int32_t lengths[2] = {};
+  return TarnConnect_FUSE_Do(volume, method, text ? 1 : 0, values, lengths, nullptr);
+}
+
+int Mount(void* volume, const char* folder) {
+  int error = Call(volume, FUSE_Method_Initialize, kProduct);
+  // The folder can change without our knowing, so nothing about it is kept.
+  if (error == 0) error = Call(volume, FUSE_Method_Config, "MetadataCacheEnabled=False");
+  if (error == 0) error = Call(volume, FUSE_Method_Config, "NonExistentFilesCacheEnabled=False");
+  if (error == 0) error = Call(volume, FUSE_Method_Mount, folder);
+  return error;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  char* source = argc == 3 ? realpath(argv[1], nullptr) : nullptr;
+  if (source == nullptr) {
+    std::fprintf(stderr, "usage: folder_drive SOURCE FOLDER, both of which exist\n");
+    return 2;
+  }
+  // Before any thread is there, so that only this one gets them.
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGINT);
+  sigaddset(&signals, SIGTERM);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+  ServedFolder served(source);
+  free(source);
+  void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
+  served.SetVolume(volume);
+  int error = Mount(volume, argv[2]);
+  if (error == 0) {
+    std::printf("%s is mounted at %s. Ctrl+C unmounts it.\n", argv[1], argv[2]);
+    std::fflush(stdout);
+    int signal = 0;
+    sigwait(&signals, &signal);
+    error = Call(volume, FUSE_Method_Unmount, nullptr);
+  }
+  if (error != 0)
+    std::fprintf(stderr, "%s: %s (%d)\n", argv[2], TarnConnect_FUSE_GetLastError(volume), error);
+  TarnConnect_FUSE_Destroy(volume);
+  return error != 0;
+}

@@ -1,0 +1,183 @@
+#include "served_folder.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <memory>
+
+namespace {
+
+constexpr int64_t kTicksPerSecond = 10'000'000, kNanosecondsPerTick = 100;
+constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;  // in file times
+
+int Result(int64_t returned) {
+  return returned < 0 ? -errno : static_cast<int>(returned);
+}
+
+int64_t FileTime(const timespec& time) {
+  return kUnixEpoch + time.tv_sec * kTicksPerSecond + time.tv_nsec / kNanosecondsPerTick;
+}
+timespec SystemTime(int64_t file_time) {
+  if (file_time == 0) return {0, UTIME_OMIT};
+  int64_t seconds = file_time / kTicksPerSecond - kUnixEpoch / kTicksPerSecond;
+  return {seconds, file_time % kTicksPerSecond * kNanosecondsPerTick};
+}
+
+// The library takes 0 for a file that is not open.
+int64_t HandleOf(int descriptor) {
+  return int64_t{descriptor} + 1;
+}
+int DescriptorOf(int64_t handle) {
+  return static_cast<int>(handle - 1);
+}
+
+bool IsShown(const struct stat& status) {
+  return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
+}
+
+int Open(const std::string& path, int flags, mode_t mode, int64_t* handle) {
+  int descriptor = open(path.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, mode);
+  if (descriptor >= 0) *handle = HandleOf(descriptor);
+  return descriptor < 0 ? -errno : 0;
+}
+
+// What is written is on the disk afterwards. A folder has no handle.
+int Sync(const std::string& path, int64_t handle) {
+  if (handle != 0) return Result(fsync(DescriptorOf(handle)));
+  if (int error = Open(path, O_RDONLY, 0, &handle)) return error;
+  int result = Result(fsync(DescriptorOf(handle)));
+  close(DescriptorOf(handle));
+  return result;
+}
+
+// The library knows files that may be written, and others.
+int ChangeMode(const std::string& path, int64_t mode) {
+  struct stat status;
+  if (lstat(path.c_str(), &status) != 0) return -errno;
+  constexpr mode_t kAllWrite = S_IWUSR | S_IWGRP | S_IWOTH;
+  mode_t permissions = status.st_mode & ALLPERMS;
+  permissions = mode & S_IWUSR ? permissions | S_IWUSR : permissions & ~kAllWrite;
+  return Result(chmod(path.c_str(), permissions));
+}
+
+// Asked before a deletion, which needs the right to change the folder, not the file.
+int MayDelete(const std::string& path) {
+  return Result(access(path.substr(0, path.rfind('/') + 1).c_str(), W_OK));
+}
+
+int Allocate(int64_t handle, int64_t mode, int64_t offset, int64_t length) {
+  int result = Result(fallocate(DescriptorOf(handle), static_cast<int>(mode), offset, length));
+  return result == -EOPNOTSUPP ? 0 : result;  // only a wish
+}
+
+int SetTimes(const std::string& path, int64_t access_time, int64_t modification_time) {
+  timespec times[] = {SystemTime(access_time), SystemTime(modification_time)};
+  return Result(utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW));
+}
+
+}  // namespace
+
+void ServedFolder::Handle(int32_t event_id, Event event) {
+  if (event_id == FUSE_Event_Destroy || event_id == FUSE_Event_Error) return;
+  event.Answer(Answer(event_id, event));
+}
+
+int ServedFolder::Answer(int32_t event_id, Event& event) {
+  if (event_id == FUSE_Event_Init) return 0;
+  const std::string path = PathOf(event, 0);
+  switch (event_id) {
+    case FUSE_Event_Access:
+      return MayDelete(path);
+    case FUSE_Event_Chmod:
+      return ChangeMode(path, event.Int(2));
+    case FUSE_Event_Create:
+      return Open(path, O_RDWR | O_CREAT | O_EXCL, event.Int(1) & S_IWUSR ? 0666 : 0444, &event.Int64(2));
+    case FUSE_Event_FAllocate:
+      return Allocate(event.Int64(1), event.Int(2), event.Int64(3), event.Int64(4));
+    case FUSE_Event_Flush:  // some file systems tell only now that a write failed
+      return Result(close(dup(DescriptorOf(event.Int64(1)))));
+    case FUSE_Event_FSync:
+      return Sync(path, event.Int64(1));
+    case FUSE_Event_GetAttr:
+      return GetAttr(path, event);
+    case FUSE_Event_MkDir:
+      return Result(mkdir(path.c_str(), 0777));
+    case FUSE_Event_Open:
+      return Open(path, static_cast<int>(event.Int(1) & O_ACCMODE), 0, &event.Int64(5));
+    case FUSE_Event_Read:
+      return Result(pread(DescriptorOf(event.Int64(1)), event.Buffer(2), event.Int64(3), event.Int64(4)));
+    case FUSE_Event_ReadDir:
+      return ReadDir(path, event.Int64(1));
+    case FUSE_Event_Release:
+      return Result(close(DescriptorOf(event.Int64(1))));
+    case FUSE_Event_Rename:
+      return Result(rename(path.c_str(), PathOf(event, 1).c_str()));
+    case FUSE_Event_RmDir:
+      return Result(rmdir(path.c_str()));
+    case FUSE_Event_StatFS:
+      return StatFS(event);
+    case FUSE_Event_Truncate:
+      return Result(ftruncate(DescriptorOf(event.Int64(1)), event.Int64(2)));
+    case FUSE_Event_Unlink:
+      return Result(unlink(path.c_str()));
+    case FUSE_Event_UTime:
+      return SetTimes(path, event.Int64(2), event.Int64(3));
+    case FUSE_Event_Write:
+      return Result(pwrite(DescriptorOf(event.Int64(1)), event.Buffer(4), event.Int64(5), event.Int64(3)));
+    default:
+      return -ENOSYS;
+  }
+}
+
+int ServedFolder::GetAttr(const std::string& path, Event& event) {
+  struct stat status;
+  if (lstat(path.c_str(), &status) != 0) return -errno;
+  if (!IsShown(status)) return -ENOENT;
+  event.Int64(2) = static_cast<int64_t>(status.st_ino);
+  event.Set(3, status.st_mode);
+  event.Set(4, status.st_uid);
+  event.Set(5, status.st_gid);
+  event.Int64(7) = status.st_size;
+  event.Int64(8) = FileTime(status.st_atim);
+  event.Int64(9) = FileTime(status.st_mtim);
+  event.Int64(10) = FileTime(status.st_ctim);
+  return 0;
+}
+
+int ServedFolder::ReadDir(const std::string& path, int64_t& filler_info) {
+  std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path.c_str()), &closedir);
+  if (folder == nullptr) return -errno;
+  for (errno = 0; const dirent* entry = readdir(folder.get()); errno = 0) {
+    struct stat status;
+    if (fstatat(dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0)
+      continue;  // just gone
+    if (!IsShown(status)) continue;
+    int64_t inode = static_cast<int64_t>(status.st_ino), size = status.st_size;
+    int64_t times[] = {FileTime(status.st_atim), FileTime(status.st_mtim), FileTime(status.st_ctim)};
+    auto address = [](const auto* value) { return static_cast<int64_t>(reinterpret_cast<intptr_t>(value)); };
+    int64_t values[] = {address(&filler_info), address(entry->d_name), address(&inode),    status.st_mode,
+                        status.st_uid,         status.st_gid,          /* links */ 1,      address(&size),
+                        address(&times[0]),    address(&times[1]),     address(&times[2]), /* result */ 0};
+    int32_t lengths[12] = {};
+    if (int error = TarnConnect_FUSE_Do(volume_, FUSE_Method_FillDir, 11, values, lengths, nullptr))
+      return error;
+  }
+  return -errno;
+}
+
+int ServedFolder::StatFS(Event& event) {
+  struct statvfs size;
+  if (statvfs(root_.c_str(), &size) != 0) return -errno;
+  event.Int64(1) = static_cast<int64_t>(size.f_frsize);
+  event.Int64(2) = static_cast<int64_t>(size.f_blocks);
+  event.Int64(3) = static_cast<int64_t>(size.f_bfree);
+  event.Int64(4) = static_cast<int64_t>(size.f_bavail);
+  event.Int64(5) = static_cast<int64_t>(size.f_files);
+  event.Int64(6) = static_cast<int64_t>(size.f_ffree);
+  event.Set(7, static_cast<int64_t>(size.f_namemax));
+  return 0;
+}
