@@ -217,7 +217,7 @@ enum {
   TARN_Event_CloseFile = 4,
   TARN_Event_CloseHardLinksEnumeration = 5,
   TARN_Event_CloseNamedStreamsEnumeration = 6,
-  TARN_Event_CloseQuotasEnumeration = 7,
+  TARN_Event_CloseQuotasEnumeration = 7,  // context EnumerationContext, int& ResultCode
   TARN_Event_CreateFile = 8,
   TARN_Event_CreateHardLink = 9,
   TARN_Event_DeleteFile = 10,
@@ -230,9 +230,12 @@ enum {
   TARN_Event_Error = 17,  // int ErrorCode, text Description
   TARN_Event_FlushFile = 18,
   TARN_Event_Fsctl = 19,
+  // int64* DefaultQuotaThreshold, int64* DefaultQuotaLimit, int64* QuotaControlFlags, int& ResultCode
   TARN_Event_GetDefaultQuotaInfo = 20,
   TARN_Event_GetFileInfo = 21,
   TARN_Event_GetFileNameByFileId = 22,
+  // text FileName, int SecurityInformation, buffer SecurityDescriptor, int BufferLength,
+  // int& DescriptorLength, int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_GetFileSecurity = 23,
   TARN_Event_GetObjectId = 24,
   TARN_Event_GetReparsePoint = 25,
@@ -248,19 +251,31 @@ enum {
   TARN_Event_OpenFile = 35,
   TARN_Event_QueryAllocatedRanges = 36,
   TARN_Event_QueryCompressionInfo = 37,
+  // text FileName, buffer EaBuffer, int EaBufferLength, bool ReturnSingleEntry, buffer EaList, int EaListLength,
+  // int EaIndex, bool RestartScan, int& BytesReturned, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_QueryEa = 38,
+  // buffer Sid, int SidLength, int Index, bool& QuotaFound, int64* QuotaUsed, int64* QuotaThreshold,
+  // int64* QuotaLimit, buffer SidOut, int SidOutLength, context& EnumerationContext, int& ResultCode
   TARN_Event_QueryQuotas = 39,
   // text FileName, int64* Position, buffer, int64* BytesToRead, int64* BytesRead, int64* HandleRef,
   // context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_ReadFile = 40,
   TARN_Event_RenameOrMoveFile = 41,
   TARN_Event_SetAllocationSize = 42,
+  // int64* DefaultQuotaThreshold, int64* DefaultQuotaLimit, int64* QuotaControlFlags, int& ResultCode
   TARN_Event_SetDefaultQuotaInfo = 43,
+  // text FileName, buffer EaBuffer, int EaBufferLength, int64* HandleRef, context& FileContext,
+  // context& HandleContext, int& ResultCode
   TARN_Event_SetEa = 44,
   TARN_Event_SetFileAttributes = 45,
+  // text FileName, int SecurityInformation, buffer SecurityDescriptor, int DescriptorLength,
+  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_SetFileSecurity = 46,
   TARN_Event_SetFileSize = 47,
   TARN_Event_SetObjectId = 48,
+  // buffer Sid, int SidLength, bool RemoveQuota, bool& QuotaFound, int64* QuotaUsed, int64* QuotaThreshold,
+  // int64* QuotaLimit, context& EnumerationContext, int& ResultCode
   TARN_Event_SetQuotas = 49,
   TARN_Event_SetReparsePoint = 50,
   TARN_Event_SetValidDataLength = 51,

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -107,6 +108,41 @@ struct TarnOpenRequest {
   uint32_t effective_access = 0;
 };
 
+// Extended attributes that a program wants to read; their layout is its own.
+struct TarnEaQuery {
+  void* buffer = nullptr;
+  uint32_t size = 0;
+  bool single = false;
+  const void* list = nullptr;  // the names, or null for all
+  uint32_t list_size = 0;
+  uint32_t index = 0;  // of the first
+  bool restart = false;
+};
+
+// What a user may store on the volume.
+struct TarnQuota {
+  int64_t used = 0;
+  int64_t threshold = 0;
+  int64_t limit = 0;
+};
+
+struct TarnDefaultQuota {
+  int64_t threshold = 0;
+  int64_t limit = 0;
+  uint32_t flags = 0;
+};
+
+// Asks for the quota of a user, or for the one at a place in the list, which also answers whose it is.
+struct TarnQuotaQuery {
+  static constexpr int kMostSidBytes = 68;
+
+  std::span<const uint8_t> sid;  // empty: by index
+  uint32_t index = 0xFFFFFFFF;
+  int32_t found = 0;
+  TarnQuota quota;
+  uint8_t found_sid[kMostSidBytes] = {};
+};
+
 class TarnCallbacks {
  public:
   virtual ~TarnCallbacks() = default;
@@ -139,6 +175,21 @@ class TarnCallbacks {
   // Times of 0 and attributes of 0 stay as they are.
   virtual int SetFileAttributes(TarnFileRecord& file, TarnHandleRecord* handle, const int64_t (&times)[4],
                                 uint32_t attributes, uint32_t origin) = 0;
+
+  // `length` is that of the whole descriptor, also with kInsufficientBuffer. `parts` says which are meant.
+  virtual int GetFileSecurity(TarnFileRecord& file, TarnHandleRecord* handle, uint32_t parts, void* buffer,
+                              uint32_t size, uint32_t* length) = 0;
+  virtual int SetFileSecurity(TarnFileRecord& file, TarnHandleRecord* handle, uint32_t parts,
+                              const void* descriptor, uint32_t length) = 0;
+  virtual int SetEa(TarnFileRecord& file, TarnHandleRecord* handle, const void* eas, uint32_t length) = 0;
+  virtual int QueryEa(TarnFileRecord& file, TarnHandleRecord* handle, const TarnEaQuery& query,
+                      uint32_t* returned) = 0;
+
+  virtual int QueryQuotas(TarnHandleRecord& handle, TarnQuotaQuery* query) = 0;
+  virtual int SetQuotas(TarnHandleRecord& handle, std::span<const uint8_t> sid, const TarnQuota& quota,
+                        bool removes, bool* found) = 0;
+  virtual int SetDefaultQuotaInfo(const TarnDefaultQuota& quota) = 0;
+  virtual int GetDefaultQuotaInfo(TarnDefaultQuota* quota) = 0;
 
   struct NameRequest {
     bool wants_real_name = false;

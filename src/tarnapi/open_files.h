@@ -5,6 +5,7 @@
 // a record needs no lock of its own; the counts and lists below are guarded by the storage's mutex.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -43,7 +44,7 @@ struct TarnHandleRecord {
   TarnListing listing;
   uint32_t creator_process_id = 0;
   uint32_t creator_thread_id = 0;
-  int64_t next_quota = -1;
+  std::atomic<uint32_t> next_quota{0};  // where the next listing of quotas goes on
   bool is_cleaned_up = false;
   bool is_closed_early = false;  // a final close comes for it
 };

@@ -37,6 +37,10 @@ struct TarnHandle {
   uint32_t creator_process_id = 0;  // the record may be gone when somebody asks
   uint32_t creator_thread_id = 0;
   TarnHandleListing listing;
+  struct Quotas {
+    std::atomic<int64_t> context{0};  // the application's
+    std::atomic<bool> is_open{false};
+  } quotas;
   struct Streams {
     int64_t context = 0;  // the application's
     bool is_open = false;

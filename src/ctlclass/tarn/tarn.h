@@ -46,6 +46,21 @@ class Tarn final : public ExportedObject, private TarnEvents {
   void FireSetAllocationSize(TarnEventFile* file, int64_t size, int32_t* result_code) override;
   void FireSetFileSize(TarnEventFile* file, int64_t size, int32_t* result_code) override;
   void FireSetValidDataLength(TarnEventFile* file, int64_t length, int32_t* result_code) override;
+  // security_events.cpp
+  void FireGetFileSecurity(TarnEventFile* file, int32_t parts, void* buffer, int32_t size, int32_t* length,
+                           int32_t* result_code) override;
+  void FireSetFileSecurity(TarnEventFile* file, int32_t parts, const void* descriptor, int32_t length,
+                           int32_t* result_code) override;
+  void FireSetEa(TarnEventFile* file, const void* eas, int32_t length, int32_t* result_code) override;
+  void FireQueryEa(TarnEventFile* file, const TarnEaQuery& query, int32_t* returned,
+                   int32_t* result_code) override;
+  void FireQueryQuotas(TarnQuotaQuery* query, int64_t* context, int32_t* result_code) override;
+  void FireSetQuotas(std::span<const uint8_t> sid, const TarnQuota& quota, int32_t removes, int32_t* found,
+                     int64_t* context, int32_t* result_code) override;
+  void FireCloseQuotasEnumeration(int64_t context, int32_t* result_code) override;
+  void FireSetDefaultQuotaInfo(const TarnDefaultQuota& quota, int32_t* result_code) override;
+  void FireGetDefaultQuotaInfo(TarnDefaultQuota* quota, int32_t* result_code) override;
+
   void FireRenameOrMoveFile(TarnEventFile* file, const char16_t* new_name, int32_t* result_code) override;
   void FireCanFileBeDeleted(TarnEventFile* file, int32_t* can_be_deleted, int32_t* result_code) override;
   void FireIsDirectoryEmpty(TarnEventFile* directory, int32_t* is_empty, int32_t* result_code) override;

@@ -75,6 +75,18 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   int SetValidDataLength(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t length) override;
   int SetFileAttributes(TarnFileRecord& file, TarnHandleRecord* handle, const int64_t (&times)[4],
                         uint32_t attributes, uint32_t origin) override;
+  int GetFileSecurity(TarnFileRecord& file, TarnHandleRecord* handle, uint32_t parts, void* buffer,
+                      uint32_t size, uint32_t* length) override;
+  int SetFileSecurity(TarnFileRecord& file, TarnHandleRecord* handle, uint32_t parts, const void* descriptor,
+                      uint32_t length) override;
+  int SetEa(TarnFileRecord& file, TarnHandleRecord* handle, const void* eas, uint32_t length) override;
+  int QueryEa(TarnFileRecord& file, TarnHandleRecord* handle, const TarnEaQuery& query,
+              uint32_t* returned) override;
+  int QueryQuotas(TarnHandleRecord& handle, TarnQuotaQuery* query) override;
+  int SetQuotas(TarnHandleRecord& handle, std::span<const uint8_t> sid, const TarnQuota& quota, bool removes,
+                bool* found) override;
+  int SetDefaultQuotaInfo(const TarnDefaultQuota& quota) override;
+  int GetDefaultQuotaInfo(TarnDefaultQuota* quota) override;
   int GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) override;
   int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name) override;
   int CanFileBeDeleted(TarnHandleRecord& handle) override;
@@ -125,6 +137,10 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   int RaiseOnFile(TarnFileRecord& file, TarnHandleRecord* handle, int no_open_handle,
                   FunctionRef<void(TarnEventFile* file, int32_t* result_code)> raise);
 
+  // The length that a handler says it has written into a buffer of `size` bytes. When that is more than fits, the buffer
+  // is full and success becomes kMoreData.
+  int CutAnswer(int status, int32_t written, uint32_t size, uint32_t* returned);
+
   // What the driver may still do with a file: kFileInvalid, or `no_open_handle`, or 811 for a handle that a rename closed.
   static int CheckOpen(const TarnFile* file, const TarnHandle* handle, int no_open_handle);
 
@@ -142,6 +158,9 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   int RaiseClose(TarnFile& file, TarnHandle& handle, bool pending_deletion);
   int SupplyInformation(TarnFile& file, TarnHandle& handle);
   int CloseEnumeration(TarnFile& file, TarnHandle& handle);
+  int RaiseOnQuotas(TarnHandleRecord& handle,
+                    FunctionRef<void(int64_t* context, int32_t* result_code)> raise);
+  int CloseQuotas(const TarnFile& file, TarnHandle& handle);
   void CloseStreams(TarnFile& file, TarnHandle& handle);
   bool FiresRanges() const { return settings_.capability_bit23 || settings_.capability_bit30; }
   void CloseForRename(TarnFile& file);

@@ -7,10 +7,16 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "tarnapi/file_information.h"
 
 namespace tarn {
+
+struct TarnEaQuery;
+struct TarnQuota;
+struct TarnDefaultQuota;
+struct TarnQuotaQuery;
 
 // The file and the handle that an event is about, with the application's own values for them.
 struct TarnEventFile {
@@ -122,6 +128,14 @@ class TarnEvents {
   virtual void FireSetVolumeLabel(const char16_t* /*label*/, int32_t* /*result_code*/) {}
   virtual void FireFlushFile(const TarnEventFile& /*file*/, int32_t* /*result_code*/) {}
 
+  virtual void FireQueryQuotas(TarnQuotaQuery* /*query*/, int64_t* /*context*/, int32_t* /*result_code*/) {}
+  virtual void FireSetQuotas(std::span<const uint8_t> /*sid*/, const TarnQuota& /*quota*/,
+                             int32_t /*removes*/, int32_t* /*found*/, int64_t* /*context*/,
+                             int32_t* /*result_code*/) {}
+  virtual void FireCloseQuotasEnumeration(int64_t /*context*/, int32_t* /*result_code*/) {}
+  virtual void FireSetDefaultQuotaInfo(const TarnDefaultQuota& /*quota*/, int32_t* /*result_code*/) {}
+  virtual void FireGetDefaultQuotaInfo(TarnDefaultQuota* /*quota*/, int32_t* /*result_code*/) {}
+
   // Files
   virtual void FireCreateFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
   virtual void FireOpenFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
@@ -142,6 +156,14 @@ class TarnEvents {
   virtual void FireSetFileSize(TarnEventFile* /*file*/, int64_t /*size*/, int32_t* /*result_code*/) {}
   virtual void FireSetValidDataLength(TarnEventFile* /*file*/, int64_t /*length*/, int32_t* /*result_code*/) {
   }
+  virtual void FireGetFileSecurity(TarnEventFile* /*file*/, int32_t /*parts*/, void* /*buffer*/,
+                                   int32_t /*size*/, int32_t* /*length*/, int32_t* /*result_code*/) {}
+  virtual void FireSetFileSecurity(TarnEventFile* /*file*/, int32_t /*parts*/, const void* /*descriptor*/,
+                                   int32_t /*length*/, int32_t* /*result_code*/) {}
+  virtual void FireSetEa(TarnEventFile* /*file*/, const void* /*eas*/, int32_t /*length*/,
+                         int32_t* /*result_code*/) {}
+  virtual void FireQueryEa(TarnEventFile* /*file*/, const TarnEaQuery& /*query*/, int32_t* /*returned*/,
+                           int32_t* /*result_code*/) {}
   virtual void FireRenameOrMoveFile(TarnEventFile* /*file*/, const char16_t* /*new_name*/,
                                     int32_t* /*result_code*/) {}
   virtual void FireCanFileBeDeleted(TarnEventFile* /*file*/, int32_t* /*can_be_deleted*/,

@@ -28,7 +28,13 @@ bool Empties(uint16_t disposition) {
 
 // Requests of a routed file that stay with the application.
 struct RoutingFlag {
-  enum : uint32_t { kSetAttributes = 0x2000, kSetSize = 0x4000, kIsRouted = 0x80000000 };
+  enum : uint32_t {
+    kSetSecurity = 0x400,
+    kSetAttributes = 0x2000,
+    kSetSize = 0x4000,
+    kSetEa = 0x1000000,
+    kIsRouted = 0x80000000
+  };
 };
 
 // The creation options that the application sees above the attributes.
@@ -92,6 +98,18 @@ int ApplySize(TarnStorage& storage, TarnHandleRecord& handle, uint16_t dispositi
   if (!grows) return 0;
   if (has_information) information.allocation_size = static_cast<int64_t>(allocation);
   return storage.Callbacks().SetFileSize(handle.file, &handle, &allocation, nullptr);
+}
+
+int ApplySecurity(TarnStorage& storage, TarnHandleRecord& handle, const RequestRecord& record) {
+  const uint32_t length = record.Version() >= 2 ? record.Get<uint32_t>(76) : 0;
+  if (length == 0 || !storage.Set().Has(TarnEntry::kSetFileSecurity)) return 0;
+  return TarnSetWholeSecurity(storage, handle, {record.Pointer<const uint8_t>(80), length});
+}
+
+int ApplyEa(TarnStorage& storage, TarnHandleRecord& handle, const RequestRecord& record) {
+  const uint32_t length = record.Version() >= 5 ? record.Get<uint32_t>(124) : 0;
+  if (length == 0) return 0;
+  return storage.Callbacks().SetEa(handle.file, &handle, record.Pointer<const void>(128), length);
 }
 
 int ApplyAttributes(TarnStorage& storage, TarnHandleRecord& handle, uint32_t attributes,
@@ -161,6 +179,8 @@ int OpenFile(TarnStorage& storage, RequestRecord record) {
   auto stays_here = [&](uint32_t flag) { return !created.IsRouted() || (created.routing_flags & flag); };
   if (stays_here(RoutingFlag::kSetSize))
     status = ApplySize(storage, handle, disposition, allocation, &created);
+  if (status == 0 && stays_here(RoutingFlag::kSetSecurity)) status = ApplySecurity(storage, handle, record);
+  if (status == 0 && stays_here(RoutingFlag::kSetEa)) status = ApplyEa(storage, handle, record);
   if (status == 0 && Empties(disposition) && stays_here(RoutingFlag::kSetAttributes))
     status = ApplyAttributes(storage, handle, request.attributes, &created);
   if (status == 0) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "tarnapi/storage.h"
 
@@ -69,6 +70,14 @@ int TarnSupGetInformation(TarnStorage& storage, uint8_t* record);
 int TarnSupSetAttributes(TarnStorage& storage, uint8_t* record);
 int TarnSupSetSize(TarnStorage& storage, uint8_t* record);
 int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* record);
+int TarnSupGetFileSecurity(TarnStorage& storage, uint8_t* record);
+int TarnSupSetFileSecurity(TarnStorage& storage, uint8_t* record);
+int TarnSupSetEa(TarnStorage& storage, uint8_t* record);
+int TarnSupQueryEa(TarnStorage& storage, uint8_t* record);
+int TarnSupQueryQuotas(TarnStorage& storage, uint8_t* record);
+int TarnSupSetQuotas(TarnStorage& storage, uint8_t* record);
+int TarnSupSetDefaultQuotaInfo(TarnStorage& storage, uint8_t* record);
+int TarnSupGetDefaultQuotaInfo(TarnStorage& storage, uint8_t* record);
 int TarnSupRename(TarnStorage& storage, uint8_t* record);
 int TarnSupCanBeDeleted(TarnStorage& storage, uint8_t* record);
 int TarnSupIsDirectoryEmpty(TarnStorage& storage, uint8_t* record);
@@ -94,6 +103,9 @@ int TarnSupOffloadWriteFile(TarnStorage& storage, uint8_t* record);
 int TarnSupQueryAllocatedRanges(TarnStorage& storage, uint8_t* record);
 int TarnSupQueryCompressionInfo(TarnStorage& storage, uint8_t* record);
 int TarnSupZeroizeFileRange(TarnStorage& storage, uint8_t* record);
+
+// Sets all that a descriptor has, for a file that is being made.
+int TarnSetWholeSecurity(TarnStorage& storage, TarnHandleRecord& handle, std::span<const uint8_t> descriptor);
 
 // Also for what is still open when the storage goes.
 void TarnCleanUpHandle(TarnStorage& storage, TarnHandleRecord& handle);

@@ -1,4 +1,5 @@
 // TarnCore: what every request handler does around its event.
+#include <algorithm>
 #include <utility>
 
 #include "ctlclass/tarn/tarn_core.h"
@@ -93,6 +94,13 @@ int TarnCore::RaiseOnFile(TarnFileRecord& record, TarnHandleRecord* handle_recor
   if (int error = CheckOpen(file, handle, no_open_handle)) return error;
   int status = HandleFileEvent(*file, handle, raise).status;
   if (status == SystemError::kFileInvalid) CheckStaleFile(file->name);
+  return status;
+}
+
+int TarnCore::CutAnswer(int status, int32_t written, uint32_t size, uint32_t* returned) {
+  const auto length = static_cast<uint32_t>(written);
+  if (status == 0 && length > size) status = SetErrorFromSystem(SystemError::kMoreData);
+  if (status == 0 || status == SystemError::kMoreData) *returned = std::min(length, size);
   return status;
 }
 

@@ -180,6 +180,7 @@ int TarnCore::CloseFile(TarnHandleRecord& record, bool delete_file) {
   const bool fires_all = settings_.fire_all_open_close_events;
   int status = CloseEnumeration(*file, *handle);
   if (settings_.use_named_streams && handle->streams.is_open) CloseStreams(*file, *handle);
+  KeepFirst(&status, CloseQuotas(*file, *handle));
 
   // While a rename has other handles closed for the application, it keeps this one, the last that it sees.
   HandleCounts counts = Count(*file);

@@ -1,11 +1,8 @@
 // TarnCore: ranges of a file's data that are copied, listed or zeroed without passing through.
 #include "ctlclass/tarn/tarn_core.h"
 #include "drvsuplib/errors.h"
-#include "platform/errors.h"
 
 namespace tarn {
-
-using platform::SystemError;
 
 namespace {
 
@@ -62,12 +59,7 @@ int TarnCore::QueryAllocatedRanges(TarnFileRecord& file, TarnHandleRecord* handl
       RaiseOnFile(file, handle, DriverError::kNoOpenHandle, [&](TarnEventFile* about, int32_t* result_code) {
         events_.FireQueryAllocatedRanges(about, offset, length, &event, result_code);
       });
-  auto returned = static_cast<uint32_t>(event.bytes_returned);
-  bool is_cut = returned > ranges->output_size;
-  if (is_cut && status == 0) status = SetErrorFromSystem(SystemError::kMoreData);
-  if (status == 0 || status == SystemError::kMoreData)
-    ranges->returned = is_cut ? ranges->output_size : returned;
-  return status;
+  return CutAnswer(status, event.bytes_returned, ranges->output_size, &ranges->returned);
 }
 
 int TarnCore::QueryCompressionInfo(TarnFileRecord& file, TarnHandleRecord* handle, uint64_t* information) {
