@@ -24,6 +24,7 @@ struct SystemError {
     kWriteProtected = 19,
     kNotReady = 21,
     kSeek = 25,
+    kBadCommand = 22,
     kSharingViolation = 32,
     kLockViolation = 33,
     kEndOfFile = 38,
@@ -59,6 +60,7 @@ struct SystemError {
     kNoSystemResources = 1450,
     kInternalError = 1359,
     kUnsupportedType = 1630,
+    kTimeout = 1460,
     kTooManyLinks = 1142,
     kCannotResolveName = 1921,
     kPastTheLast = static_cast<int>(0xC000008C),  // how the storage bus ends a list

@@ -2,6 +2,7 @@
 
 #include "platform/driver/bus.h"
 #include "platform/driver/links.h"
+#include "platform/driver/medium_codes.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -71,7 +72,9 @@ class StorageDevice : public DriverDevice {
       case Code::kGetLink:
         return QueryLinks(call);
     }
-    return SystemError::kInvalidFunction;
+    int error;
+    if (ControlMedium(call, *storage_, &error)) return error;
+    return ControlVolume(call, storage_->volume().get(), storage_->settings, snapshot_);
   }
 
  private:
@@ -117,6 +120,7 @@ class StorageDevice : public DriverDevice {
   }
 
   const std::shared_ptr<Storage> storage_;
+  Snapshot snapshot_;
 };
 
 }  // namespace
@@ -133,6 +137,30 @@ std::shared_ptr<Device> Storage::Open() {
 void Storage::Vanish() {
   has_vanished_ = true;
   RemoveLinksOf(index_);
+  static_cast<void>(RemoveMedium());  // there may be none
+}
+
+std::shared_ptr<Volume> Storage::volume() const {
+  std::lock_guard lock(mutex_);
+  return volume_;
+}
+
+int Storage::CreateMedium(Media media) {
+  std::lock_guard lock(mutex_);
+  if (volume_ != nullptr) return SystemError::kBusy;
+  volume_ = std::make_shared<Volume>(index_, properties_.sector_size, std::move(media));
+  return 0;
+}
+
+int Storage::RemoveMedium() {
+  std::shared_ptr<Volume> volume;
+  {
+    std::lock_guard lock(mutex_);
+    volume = std::exchange(volume_, nullptr);
+  }
+  if (volume == nullptr) return SystemError::kBadCommand;
+  volume->End();
+  return 0;
 }
 
 }  // namespace tarn::platform::driver

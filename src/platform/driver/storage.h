@@ -10,6 +10,8 @@
 #include <vector>
 
 #include "platform/driver/control_call.h"
+#include "platform/driver/volume.h"
+#include "platform/driver/volume_codes.h"
 #include "platform/events.h"
 #include "platform/guid.h"
 
@@ -43,7 +45,13 @@ class Storage : public std::enable_shared_from_this<Storage> {
   void Vanish();
   bool HasVanished() const { return has_vanished_; }
 
-  bool HasMedium() const { return false; }
+  // The volume on the medium; null without one.
+  std::shared_ptr<Volume> volume() const;
+  bool HasMedium() const { return volume() != nullptr; }
+  [[nodiscard]] int CreateMedium(Media media);  // kBusy when there is one
+  [[nodiscard]] int RemoveMedium();             // kBadCommand when there is none
+
+  StorageSettings settings;
 
  private:
   const uint32_t index_;
@@ -51,6 +59,9 @@ class Storage : public std::enable_shared_from_this<Storage> {
   const Guid volume_guid_;
   const std::shared_ptr<Event> ejection_ = std::make_shared<Event>(EventReset::kManual);
   std::atomic<bool> has_vanished_{false};
+
+  mutable std::mutex mutex_;  // guards volume_
+  std::shared_ptr<Volume> volume_;
 };
 
 }  // namespace tarn::platform::driver

@@ -1,0 +1,34 @@
+// Bytes that a task owns. They start out uninitialised, since a worker fills them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <span>
+
+namespace tarn::platform::driver {
+
+class Buffer {
+ public:
+  Buffer() = default;
+  explicit Buffer(size_t size) : bytes_(new uint8_t[size]), size_(size) {}
+  explicit Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
+    if (!bytes.empty()) std::memcpy(data(), bytes.data(), bytes.size());
+  }
+
+  uint8_t* data() const { return bytes_.get(); }
+  size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  std::span<const uint8_t> span() const { return {data(), size_}; }
+
+  void Shorten(size_t size) {
+    if (size < size_) size_ = size;
+  }
+
+ private:
+  std::unique_ptr<uint8_t[]> bytes_;
+  size_t size_ = 0;
+};
+
+}  // namespace tarn::platform::driver
