@@ -118,6 +118,8 @@ Task<Outcome<std::vector<DirectoryEntry>>> List(HandlePtr handle,
                                                 std::u16string mask);  // without "." and ".."
 Task<int> Rename(HandlePtr handle, std::u16string path, bool replace);
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
+// As other systems delete: the name is free at once, also while others have the file open.
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder);
 Task<int> CreateLink(HandlePtr handle, std::u16string path);
 
 Task<Outcome<ByteCount>> GetVolumeSize(VolumePtr volume);  // in bytes

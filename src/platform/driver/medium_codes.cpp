@@ -1,6 +1,8 @@
 #include "platform/driver/medium_codes.h"
 
 #include "platform/driver/file_calls.h"
+#include "platform/driver/kernel_mount.h"
+#include "platform/driver/links.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -39,7 +41,11 @@ class MediumDevice : public DriverDevice {
     auto answer = std::make_shared<BlockingCall<int>>();
     Start(AskFirstQuestions(volume_), answer);
     std::chrono::milliseconds limit = volume_->media.time_limit;
-    return answer->WaitFor(limit.count() > 0 ? limit : kLongest, SystemError::kTimeout);
+    int error = answer->WaitFor(limit.count() > 0 ? limit : kLongest, SystemError::kTimeout);
+    if (error != 0) return error;
+    for (const Link& link : LinksOf(volume_->storage))
+      if (IsFolderLink(link.name) && error == 0) error = KernelMount::Create(volume_, link.name);
+    return error;
   }
 
  private:
@@ -53,7 +59,7 @@ int CreateMedium(ControlCall& call, Storage& storage) {
   if (int error = storage.CreateMedium(std::move(media))) return error;
   VolumePtr volume = storage.volume();
   volume->rules.SetEnabled(volume->media.Has(Feature::kProcessRestrictions));
-  call.Answer(AddDevice(volume->channel->OpenPoolDevice()));
+  call.Answer(AddDevice(volume->channel->OpenPoolDevice([volume] { volume->End(); })));
   return call.Answer(AddDevice(std::make_shared<MediumDevice>(volume)));
 }
 

@@ -238,6 +238,28 @@ Task<int> Delete(HandlePtr handle) {
   co_return error;
 }
 
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder) {
+  OpenParameters parameters;
+  parameters.path = path;
+  parameters.access = Access::kDelete;
+  parameters.options = is_folder ? CreateOption::kDirectory : CreateOption::kNotDirectory;
+  Outcome<HandlePtr> opened = co_await Open(volume, std::move(parameters));
+  if (opened.error != 0) co_return opened.error;
+  HandlePtr handle = opened.value;
+  int error = co_await Delete(handle);
+  bool is_used = handle->file->HandleCount() > 1;
+  if (error == 0 && is_used) {
+    Turn::Hold alone = co_await handle->file->turn.Alone();
+    error = co_await SendRename(*handle, volume->NewHiddenName());
+    if (error != 0) handle->file->is_deleted = false;
+  }
+  co_await Close(handle);
+  if (error != 0 || is_used) co_return error;
+  // A close reports no failure.
+  Outcome<NamedInformation> left = co_await LookUp(volume, path);
+  co_return left.error == SystemError::kFileNotFound ? 0 : int{SystemError::kAccessDenied};
+}
+
 Task<int> CreateLink(HandlePtr handle, std::u16string path) {
   if (int error = CheckHandle(*handle)) co_return error;
   if (!handle->volume->media.Has(Feature::kCreateHardLink)) co_return SystemError::kNotSupported;

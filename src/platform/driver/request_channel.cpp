@@ -1,6 +1,11 @@
 #include "platform/driver/request_channel.h"
 
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <climits>
 
 #include "platform/driver/request_log.h"
 #include "platform/driver/task.h"
@@ -32,21 +37,24 @@ thread_local const RequestChannel* fetching = nullptr;  // this thread looks at 
 
 class PoolDevice : public DriverDevice {
  public:
-  explicit PoolDevice(std::shared_ptr<RequestChannel> channel) : channel_(std::move(channel)) {}
+  PoolDevice(std::shared_ptr<RequestChannel> channel, std::function<void()> closed)
+      : channel_(std::move(channel)), closed_(std::move(closed)) {}
 
-  void OnClose() override { channel_->End(); }
+  void OnClose() override { closed_(); }
 
  protected:
   int Control(ControlCall& call) override;
 
  private:
   const std::shared_ptr<RequestChannel> channel_;
+  const std::function<void()> closed_;
 };
 
-int64_t TimeLeft(std::span<const uint8_t> block) {
+std::chrono::milliseconds TimeLeft(std::span<const uint8_t> block) {
+  constexpr int64_t kLongest = 1000LL * 3600 * 24 * 365;
   int64_t milliseconds;
   std::memcpy(&milliseconds, &block[Block::kTimeLeft], sizeof milliseconds);
-  return std::max<int64_t>(milliseconds, 0);
+  return std::chrono::milliseconds(std::clamp<int64_t>(milliseconds, 0, kLongest));
 }
 
 }  // namespace
@@ -66,10 +74,11 @@ RequestChannel::RequestChannel(std::chrono::milliseconds time_limit) : time_limi
 RequestChannel::~RequestChannel() {
   End();
   if (clock_.joinable()) clock_.join();
+  if (wake_up_ >= 0) close(wake_up_);
 }
 
-std::shared_ptr<Device> RequestChannel::OpenPoolDevice() {
-  return std::make_shared<PoolDevice>(shared_from_this());
+std::shared_ptr<Device> RequestChannel::OpenPoolDevice(std::function<void()> closed) {
+  return std::make_shared<PoolDevice>(shared_from_this(), std::move(closed));
 }
 
 std::shared_ptr<Worker> RequestChannel::Register() {
@@ -95,7 +104,7 @@ bool RequestChannel::Push(Request& request) {
   *end_ = &request;
   end_ = &request.next_;
   // A worker that sends takes the request itself, and wakes another when there are more.
-  if (idle_workers_ > 0 && fetching != this) has_work_.notify_one();
+  if (fetching != this) WakeOne();
   return true;
 }
 
@@ -122,27 +131,133 @@ int RequestChannel::Fetch(Worker& worker, std::span<uint8_t> block) {
 
 int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   constexpr int kNothingCame = 121;
+  bool has_deadline = block.size() >= Block::kLongSize;
+  TimePoint deadline = has_deadline ? std::chrono::steady_clock::now() + TimeLeft(block) : TimePoint();
   std::unique_lock lock(mutex_);
-  auto can_go_on = [&] { return first_ != nullptr || has_ended_ || worker.has_left_; };
-  if (!can_go_on()) {
-    ++idle_workers_;
-    if (block.size() >= Block::kLongSize)
-      has_work_.wait_for(lock, std::chrono::milliseconds(TimeLeft(block)), can_go_on);
-    else
-      has_work_.wait(lock, can_go_on);
-    --idle_workers_;
+  while (first_ == nullptr && !has_ended_ && !worker.has_left_) {
+    bool somebody_is_at_queue = idle_workers_ > 0;
+    if (!sources_.empty() && somebody_is_at_queue && !has_deadline)
+      WaitAtSource(lock);
+    else if (!WaitAtQueue(lock, has_deadline ? &deadline : nullptr))
+      return kNothingCame;
   }
   if (has_ended_ || worker.has_left_) return SystemError::kOperationAborted;
-  if (first_ == nullptr) return kNothingCame;
   Request* request = std::exchange(first_, first_->next_);
   if (first_ == nullptr)
     end_ = &first_;
-  else if (idle_workers_ > 0)
-    has_work_.notify_one();
+  else
+    WakeOne();
   worker.request_ = request;
   std::memcpy(&block[Block::kRecord], request->bytes().data(), Field::kRecordSize);
   served_by_this_thread = this;
   return 0;
+}
+
+bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimePoint* deadline) {
+  // A source where nobody waits is this worker's as well.
+  std::vector<pollfd> lonely;
+  std::vector<std::shared_ptr<RequestSource>> lonely_sources;
+  for (const Source& source : sources_) {
+    if (source.readers > 0) continue;
+    lonely.push_back({source.source->descriptor(), POLLIN, 0});
+    lonely_sources.push_back(source.source);
+  }
+  ++idle_workers_;
+  bool in_time = true;
+  if (lonely.empty()) {
+    auto is_over = [&, seen = source_changes_] {
+      return first_ != nullptr || has_ended_ || source_changes_ != seen;
+    };
+    if (deadline != nullptr)
+      in_time = has_work_.wait_until(lock, *deadline, is_over);
+    else
+      has_work_.wait(lock, is_over);
+    --idle_workers_;
+    return in_time;
+  }
+
+  lonely.push_back({wake_up_, POLLIN, 0});
+  is_polling_ = true;
+  lock.unlock();
+  int limit = -1;
+  if (deadline != nullptr) {
+    auto left =
+        std::chrono::ceil<std::chrono::milliseconds>(*deadline - std::chrono::steady_clock::now()).count();
+    limit = static_cast<int>(std::clamp<int64_t>(left, 0, INT_MAX));
+  }
+  int ready = poll(lonely.data(), lonely.size(), limit);
+  eventfd_t wake_ups;
+  if (lonely.back().revents != 0) eventfd_read(wake_up_, &wake_ups);
+  lock.lock();
+  is_polling_ = false;
+  --idle_workers_;
+  if (ready == 0 && first_ == nullptr) return false;
+  for (size_t i = 0; i < lonely_sources.size(); ++i) {
+    // Another worker may wait there by now; this one would then be missed at the queue.
+    auto found = std::ranges::find(sources_, lonely_sources[i], &Source::source);
+    bool is_lonely = found != sources_.end() && found->readers == 0;
+    if (lonely[i].revents != 0 && is_lonely && first_ == nullptr && !has_ended_)
+      ServeSource(lonely_sources[i], lock);
+  }
+  return true;
+}
+
+void RequestChannel::WaitAtSource(std::unique_lock<std::mutex>& lock) {
+  ServeSource(std::ranges::min_element(sources_, {}, &Source::readers)->source, lock);
+}
+
+void RequestChannel::ServeSource(std::shared_ptr<RequestSource> source, std::unique_lock<std::mutex>& lock) {
+  auto find = [&] { return std::ranges::find(sources_, source, &Source::source); };
+  auto found = find();
+  if (found == sources_.end()) return;
+  bool was_lonely = found->readers++ == 0;
+  if (was_lonely && idle_workers_ > 0) WakeAll();  // the one at the queue need not watch this source any more
+  lock.unlock();
+  bool goes_on = source->ServeOne();
+  lock.lock();
+  found = find();
+  if (found == sources_.end()) return;
+  --found->readers;
+  if (!goes_on) sources_.erase(found);
+}
+
+void RequestChannel::AddSource(std::shared_ptr<RequestSource> source) {
+  std::lock_guard lock(mutex_);
+  if (wake_up_ < 0) wake_up_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  sources_.push_back({std::move(source), 0});
+  WakeAll();
+}
+
+void RequestChannel::RemoveSource(const RequestSource& source) {
+  std::shared_ptr<RequestSource> removed;  // ends when nobody holds the lock
+  std::lock_guard lock(mutex_);
+  auto found =
+      std::ranges::find_if(sources_, [&](const Source& other) { return other.source.get() == &source; });
+  if (found == sources_.end()) return;
+  removed = std::move(found->source);
+  sources_.erase(found);
+  WakeAll();
+}
+
+int RequestChannel::ReadersOf(const RequestSource& source) {
+  std::lock_guard lock(mutex_);
+  for (const Source& other : sources_)
+    if (other.source.get() == &source) return other.readers;
+  return 0;
+}
+
+void RequestChannel::WakeOne() {
+  if (idle_workers_ == 0) return;
+  if (is_polling_)
+    eventfd_write(wake_up_, 1);
+  else
+    has_work_.notify_one();
+}
+
+void RequestChannel::WakeAll() {
+  ++source_changes_;
+  if (is_polling_) eventfd_write(wake_up_, 1);
+  has_work_.notify_all();
 }
 
 void RequestChannel::Leave(Worker& worker) {
@@ -154,7 +269,7 @@ void RequestChannel::Leave(Worker& worker) {
     in_hand = std::exchange(worker.request_, nullptr);
     std::erase(workers_, &worker);
     if (workers_.empty()) waiting = TakeQueue();
-    has_work_.notify_all();
+    WakeAll();
   }
   if (served_by_this_thread == this) served_by_this_thread = nullptr;
   if (in_hand != nullptr) {
@@ -173,7 +288,7 @@ void RequestChannel::End() {
     for (Worker* worker : workers_)
       if (worker->request_ != nullptr && worker->request_->call_ != nullptr)
         worker->request_->call_->Abandon(SystemError::kOperationAborted);
-    has_work_.notify_all();
+    WakeAll();
     is_over_.notify_all();
   }
   Fail(waiting, SystemError::kOperationAborted);

@@ -11,6 +11,7 @@
 #include <condition_variable>
 #include <coroutine>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -18,6 +19,7 @@
 
 #include "platform/driver/control_call.h"
 #include "platform/driver/request.h"
+#include "platform/driver/request_source.h"
 
 namespace tarn::platform::driver {
 
@@ -47,23 +49,35 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   };
   Sending Send(Request& request) { return Sending(*this, request); }
 
-  // The device that the library's pool gets: workers register there. Closing it ends the channel.
-  std::shared_ptr<Device> OpenPoolDevice();
+  // The device that the library's pool gets: workers register there. `closed` is told when the library closes it.
+  std::shared_ptr<Device> OpenPoolDevice(std::function<void()> closed);
   std::shared_ptr<Worker> Register();  // null once the channel has ended
 
   // Nothing more is handed out. Programs that wait get kOperationAborted at once; requests in workers' hands live on
   // until those come back.
   void End();
 
+  // Most idle workers then wait at the source itself; one stays with the queue.
+  void AddSource(std::shared_ptr<RequestSource> source);
+  void RemoveSource(const RequestSource& source);
+  int ReadersOf(const RequestSource& source);  // workers that wait there, or are just starting a task
+
   // Whether the calling thread is serving one of this channel's requests: waiting for another would be waiting for itself.
   bool IsServedByThisThread() const;
 
  private:
   friend class Worker;
+  using TimePoint = std::chrono::steady_clock::time_point;
 
   bool Push(Request& request);  // false when it can't be served: the status says why
   int Fetch(Worker& worker, std::span<uint8_t> block);
   int AwaitRequest(Worker& worker, std::span<uint8_t> block);
+  bool WaitAtQueue(std::unique_lock<std::mutex>& lock,
+                   const TimePoint* deadline);  // false when the time is over
+  void WaitAtSource(std::unique_lock<std::mutex>& lock);
+  void ServeSource(std::shared_ptr<RequestSource> source, std::unique_lock<std::mutex>& lock);
+  void WakeOne();
+  void WakeAll();
   void Leave(Worker& worker);
   Request* TakeQueue();
   static void Fail(Request* requests, int error);  // the first of a queue
@@ -71,12 +85,21 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
 
   const std::chrono::milliseconds time_limit_;
 
+  struct Source {
+    std::shared_ptr<RequestSource> source;
+    int readers;
+  };
+
   std::mutex mutex_;  // guards all below, and the workers' requests
   std::condition_variable has_work_;
   std::condition_variable is_over_;  // for the thread that watches the time
   Request* first_ = nullptr;
   Request** end_ = &first_;
-  int idle_workers_ = 0;
+  int idle_workers_ = 0;  // at the queue
+  std::vector<Source> sources_;
+  uint32_t source_changes_ = 0;
+  int wake_up_ = -1;  // an event that wakes the worker which waits for the queue and for sources
+  bool is_polling_ = false;
   std::vector<Worker*> workers_;
   bool has_ended_ = false;
   std::thread clock_;

@@ -1,6 +1,7 @@
 #include "platform/driver/storage.h"
 
 #include "platform/driver/bus.h"
+#include "platform/driver/kernel_mount.h"
 #include "platform/driver/links.h"
 #include "platform/driver/medium_codes.h"
 #include "platform/errors.h"
@@ -95,7 +96,13 @@ class StorageDevice : public DriverDevice {
     Link link;
     if (int error = ReadLink(call, &link)) return error;
     if (call.code == Code::kCreateMountingPoint) link.flags = LinkFlag::kMountManager;
-    return AddLink(storage_->index(), link);
+    if (int error = AddLink(storage_->index(), link)) return error;
+    std::shared_ptr<Volume> volume = storage_->volume();
+    bool shows = volume != nullptr && volume->is_mounted && IsFolderLink(link.name);
+    int error = shows ? KernelMount::Create(volume, link.name) : 0;
+    uint32_t unused;
+    if (error != 0) static_cast<void>(RemoveLink(storage_->index(), link, &unused));
+    return error;
   }
 
   int DeleteLink(ControlCall& call) {
@@ -103,6 +110,8 @@ class StorageDevice : public DriverDevice {
     if (int error = ReadLink(call, &link)) return error;
     uint32_t flags;
     if (int error = RemoveLink(storage_->index(), link, &flags)) return error;
+    std::shared_ptr<Volume> volume = storage_->volume();
+    if (std::shared_ptr<Mount> mount = volume ? volume->FindMount(link.name) : nullptr) mount->Detach();
     call.Answer(flags);  // the link is gone, whether or not the caller wants to know
     return 0;
   }

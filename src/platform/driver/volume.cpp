@@ -10,6 +10,28 @@ Volume::Volume(uint32_t its_storage, uint32_t its_sector_size, Media its_media)
       media(std::move(its_media)),
       channel(std::make_shared<RequestChannel>(media.time_limit)) {}
 
+void Volume::End() {
+  channel->End();
+  std::vector<std::shared_ptr<Mount>> mounts;
+  {
+    std::lock_guard lock(mutex_);
+    mounts.swap(mounts_);
+  }
+  for (const auto& mount : mounts) mount->End();
+}
+
+void Volume::AddMount(std::shared_ptr<Mount> mount) {
+  std::lock_guard lock(mutex_);
+  mounts_.push_back(std::move(mount));
+}
+
+std::shared_ptr<Mount> Volume::FindMount(std::u16string_view link) {
+  std::lock_guard lock(mutex_);
+  for (const auto& mount : mounts_)
+    if (mount->link() == link) return mount;
+  return nullptr;
+}
+
 size_t Volume::PlaceOf(std::u16string_view path) {
   size_t hash =
       14695981039346656037u;  // FNV-1a; without case, as the application may not tell names apart by it

@@ -34,12 +34,24 @@ struct Change {
   std::u16string new_path;  // of a renamed file
 };
 
+class Mount {
+ public:
+  virtual ~Mount() = default;
+  virtual const std::u16string& link() const = 0;
+  virtual void Detach() = 0;  // out of sight; what is open goes on. Never waits for the volume
+  virtual void End() = 0;     // waits until no worker is there any more
+};
+
 class Volume : public std::enable_shared_from_this<Volume> {
  public:
   Volume(uint32_t storage, uint32_t sector_size, Media media);
 
   // From its end on nothing reaches the library any more, and every call answers kOperationAborted.
-  void End() { channel->End(); }
+  void End();
+
+  // A place where the kernel shows the volume; kept until the end, as programs may still use it when it is taken away.
+  void AddMount(std::shared_ptr<Mount> mount);
+  std::shared_ptr<Mount> FindMount(std::u16string_view link);
 
   const uint32_t storage;
   const uint32_t sector_size;
@@ -49,6 +61,12 @@ class Volume : public std::enable_shared_from_this<Volume> {
   std::atomic<bool> is_mounted{false};     // the library has answered the first questions
   std::atomic<bool> is_dismounted{false};  // nothing new can be opened
   std::atomic<uint32_t> lock_retry_milliseconds{100};
+
+  // What the kernel may keep, as the library has set it.
+  std::atomic<uint32_t> cache_mode{0};            // 0: no data
+  std::atomic<uint32_t> names_lifetime{600'000};  // milliseconds
+  std::atomic<bool> keeps_names{true};
+  std::atomic<bool> keeps_missing_names{true};
 
   OpenFiles files;
   NameGate gate;
@@ -86,6 +104,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   uint64_t last_hidden_ = 0;
   std::map<std::u16string, std::u16string, std::less<>> spellings_;
   bool has_other_spellings_ = false;  // than those that were asked for
+  std::vector<std::shared_ptr<Mount>> mounts_;
   std::map<uint64_t, std::shared_ptr<Watcher>> watchers_;
   uint64_t last_watcher_ = 0;
 };

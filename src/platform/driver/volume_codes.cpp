@@ -15,6 +15,9 @@ struct Code {
     kSignal = 0x920D0,
     kNotifyPath = 0x920E4,
     kRestrictions = 0x920F8,
+    kNamesOff = 0x92148,
+    kNamesLifetime = 0x92150,
+    kMissingNamesOff = 0x92164,
     kTakeSnapshot = 0x92170,
     kCountSnapshot = 0x92304,
     kNextInSnapshot = 0x92308,
@@ -33,7 +36,7 @@ struct Code {
   };
 };
 
-// Kept, and otherwise without effect here: this driver caches nothing.
+// Kept. What isn't about the kernel's caches has no effect here: this driver has none of its own.
 constexpr uint32_t kStored[] = {0x92148, 0x9214C, 0x92150, 0x92164, 0x92168, 0x92320,
                                 0x92324, 0x92378, 0x923A0, 0x923C8, 0x923CC, 0x923D0};
 
@@ -111,11 +114,20 @@ int PassFile(const ControlCall& call, StorageSettings& settings) {
   return 0;
 }
 
+// How long the kernel may keep names and attributes.
+void SetKeeping(const ControlCall& call, Volume& volume) {
+  auto value = call.Input<uint32_t>();
+  if (call.code == Code::kNamesOff) volume.keeps_names = value == 0;
+  if (call.code == Code::kNamesLifetime) volume.names_lifetime = value;
+  if (call.code == Code::kMissingNamesOff) volume.keeps_missing_names = value == 0;
+}
+
 int ControlMounted(ControlCall& call, Volume& volume, StorageSettings& settings, Snapshot& snapshot) {
   int error;
   if (volume.rules.Control(call, &error)) return error;
   if (std::ranges::find(kStored, call.code) != std::end(kStored)) {
     settings.Store(call.code, call.input);
+    if (call.input.size() >= sizeof(uint32_t)) SetKeeping(call, volume);
     return 0;
   }
   switch (call.code) {
@@ -136,7 +148,9 @@ int ControlMounted(ControlCall& call, Volume& volume, StorageSettings& settings,
     case Code::kCacheInLibrary:
     case Code::kCacheMode1:
     case Code::kCacheMode2:
-      return SetCacheMode(call, settings);
+      if (int failure = SetCacheMode(call, settings)) return failure;
+      volume.cache_mode = settings.cache_mode();
+      return 0;
   }
   if (call.input.size() < sizeof(uint32_t)) return SystemError::kInvalidFunction;
   switch (call.code) {
