@@ -112,4 +112,34 @@ TEST_CASE("eight commits at once survive a power cut") {
   }
 }
 
+TEST_CASE("a failed flush stops all threads, and none of their commits is lost") {
+  for (size_t flush = 1; flush < 30; flush += 4) {
+    CAPTURE(flush);
+    auto disk = std::make_shared<CrashDisk>();
+    HandleOwner handle = MakeGroups(disk, 2);
+    disk->SetFlushTime(std::chrono::microseconds(100));
+    disk->SetFault({.call = flush, .writes = false, .sizes = false});
+    uint32_t last[kThreads] = {};
+    RunThreads([&](uint32_t thread) {
+      PageForest forest(*handle);
+      const uint32_t shared = kThreads;  // every other commit needs a page that all need
+      while (forest.Write(last[thread] % 2 == 0 ? thread : shared, 0, 1, last[thread] + 1) == 0)
+        ++last[thread];
+    });
+    CHECK(VaultCloseAndFree(std::move(handle)) != 0);
+    disk->SetFault({});
+    REQUIRE(OpenDisk(disk, &handle) == 0);
+    Forest found;
+    std::string fault;
+    REQUIRE(PageForest(*handle).Read(&found, &fault) == 0);
+    REQUIRE(PageForest(*handle).CheckBitmap(&fault) == 0);
+    CHECK(fault == "");
+    for (uint32_t thread = 0; thread < kThreads; ++thread) {
+      const uint32_t own =
+          last[thread] - (last[thread] % 2 == 0 && last[thread] > 0);  // its odd numbers are there
+      CHECK((found.at(thread).at(0) == own || found[thread][0] == last[thread] + 1));
+    }
+  }
+}
+
 }  // namespace tarn::vault::test

@@ -149,8 +149,7 @@ int VaultContainer::Wait(uint64_t ticket, BarrierPoint point, bool will_write) {
 
 void VaultContainer::EndWriteAfterBarrier() {
   std::lock_guard lock(barrier_lock_);
-  --writing_;
-  barrier_changed_.notify_all();
+  if (--writing_ == 0) barrier_changed_.notify_one();  // to begin the flush that all who wait need
 }
 
 void VaultContainer::Latch(int error) {
@@ -160,6 +159,10 @@ void VaultContainer::Latch(int error) {
 
 int VaultContainer::Fail(int error) {
   Latch(error);
+  {
+    std::lock_guard lock(barrier_lock_);
+    barrier_changed_.notify_all();
+  }
   if (failure_hook_) failure_hook_();
   return failure_;
 }
