@@ -12,18 +12,20 @@ TEST_CASE("no power cut loses a commit") {
     uint32_t page_size;
     uint32_t operations;
     uint64_t seed;
+    uint32_t cached_pages;
     CutPlan plan;
   } cases[] = {
-      {512, 36, 1, {}},
-      {512, 12, 2, {.seeds = 1, .stride = 13, .depth = 1}},
-      {4096, 30, 3, {.stride = 9}},
-      {65536, 15, 4, {.seeds = 1, .stride = 31}},
+      {512, 36, 1, 0, {}},
+      {512, 30, 5, 3, {.stride = 3}},
+      {512, 12, 2, 0, {.seeds = 1, .stride = 13, .depth = 1}},
+      {4096, 30, 3, 0, {.stride = 9}},
+      {65536, 15, 4, 0, {.seeds = 1, .stride = 31}},
   };
   for (const auto& row : cases) {
     CAPTURE(row.page_size);
     CAPTURE(row.seed);
     CutCheck check(row.plan);
-    CHECK(check.FirstLoss(Record(row.page_size, row.operations, row.seed)) == "");
+    CHECK(check.FirstLoss(Record(row.page_size, row.operations, row.seed, row.cached_pages)) == "");
   }
 }
 

@@ -17,6 +17,7 @@ TEST_CASE("no power cut loses a commit, on the long way") {
     CHECK(CutCheck({.seeds = 4}).FirstLoss(Record(512, 60, seed)) == "");
     CHECK(CutCheck({.seeds = 2, .stride = 41, .offset = shift % 41, .depth = 1})
               .FirstLoss(Record(512, 60, seed)) == "");
+    CHECK(CutCheck({.seeds = 2, .stride = 3}).FirstLoss(Record(512, 60, seed, 1 + shift % 5)) == "");
     CHECK(CutCheck({.seeds = 2, .stride = 5, .offset = shift % 5}).FirstLoss(Record(4096, 60, seed)) == "");
     CHECK(CutCheck({.seeds = 2, .stride = 31, .offset = shift % 31}).FirstLoss(Record(65536, 40, seed)) ==
           "");

@@ -66,7 +66,8 @@ inline void GrowInVain(VaultHandle& handle) {
 }
 
 // Formats a container, runs that many operations on it, closes and opens it now and then, and closes it.
-inline Recording Record(uint32_t page_size, uint32_t operations, uint64_t seed) {
+// With few cached pages, transactions write much of what they do before they end.
+inline Recording Record(uint32_t page_size, uint32_t operations, uint64_t seed, uint32_t cached_pages = 0) {
   constexpr uint32_t kOperationsPerOpen = 9;
   Recording recording{std::make_shared<CrashDisk>(), {}};
   HandleOwner handle;
@@ -83,6 +84,7 @@ inline Recording Record(uint32_t page_size, uint32_t operations, uint64_t seed) 
       REQUIRE(OpenDisk(recording.disk, &handle) == 0);
       GrowInVain(*handle);
     }
+    if (cached_pages != 0) REQUIRE(VaultCacheSetCapacity(*handle->mount->cache, cached_pages) == 0);
     PageForest forest(*handle);
     REQUIRE(Operate(forest, *handle, &model, i + 1, dice) == 0);
     recording.Add(model);

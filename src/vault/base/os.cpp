@@ -50,13 +50,14 @@ int OpenForAny(const std::u16string& name, bool* read_only, platform::File* file
 class Disk : public VaultOsFiles {
  public:
   int Open(const std::u16string& name, bool* read_only, FileOwner* owner) override {
-    for (;;) {
+    constexpr int kAttempts = 8;  // some file systems count no names, then the last one holds
+    for (int attempt = 1;; ++attempt) {
       platform::File file;
       bool only_reads = *read_only;
       if (int error = OpenForAny(name, &only_reads, &file)) return error;
       if (int error = platform::LockFile(file)) return error;
       // A container that replaced this one while it was being locked is the one that was meant.
-      if (!platform::HasName(file)) continue;
+      if (!platform::HasName(file) && attempt < kAttempts) continue;
       *read_only = only_reads;
       *owner = std::make_unique<DiskFile>(std::move(file));
       return 0;

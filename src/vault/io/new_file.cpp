@@ -70,15 +70,13 @@ int NewFile::Begin(const std::u16string& name, bool replace) {
   GiveUp();
   bool read_only = false;
   int error = files_.Open(name, &read_only, &replaced_);
-  if (error == SystemError::kPathNotFound) return error;
-  if (error != SystemError::kFileNotFound) {
-    if (!replace) {
-      replaced_.reset();
-      return SystemError::kFileExists;
-    }
-    if (error == 0 && read_only) error = SystemError::kAccessDenied;
-    if (error != 0) return error;
+  const bool is_in_use = error == SystemError::kLockViolation || error == SystemError::kSharingViolation;
+  if (!replace && (error == 0 || is_in_use)) {
+    replaced_.reset();
+    return SystemError::kFileExists;
   }
+  if (error == 0 && read_only) error = SystemError::kAccessDenied;
+  if (error != 0 && error != SystemError::kFileNotFound) return error;
   name_ = name;
   replaces_ = replace;
   if (replaced_ != nullptr)

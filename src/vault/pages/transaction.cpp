@@ -42,12 +42,20 @@ int CheckWritable(const VaultTxManager& manager) {
   return manager.container.read_only() ? VaultError::kReadOnly : manager.container.failure();
 }
 
-// The page that a number stands for inside the transaction.
-uint32_t OwnPage(VaultTxManager& manager, const VaultTx& tx, uint32_t number) {
-  const VaultPageLock* page = manager.LockOf(tx, number);
-  bool is_replaced =
-      page != nullptr && (page->state == PageState::kCopied || page->state == PageState::kMovedFrom);
-  return is_replaced ? page->link : number;
+// The page that a number stands for inside the transaction, and the one that its bytes are meant for.
+struct OwnPage {
+  uint32_t number;
+  uint32_t home;
+};
+
+OwnPage FindOwnPage(VaultTx& tx, uint32_t number) {
+  Lock lock(tx.manager.mutex);
+  const VaultPageLock* page = tx.manager.LockOf(tx, number);
+  const uint8_t state = page != nullptr ? page->state : uint8_t{PageState::kNone};
+  if (state == PageState::kCopied) return {page->link, number};
+  if (state == PageState::kCopy) return {number, page->link};
+  if (state == PageState::kMovedFrom) return {page->link, page->link};
+  return {number, number};
 }
 
 int ReadPage(VaultTx& tx, uint32_t number, PageHold* page) {
@@ -102,15 +110,12 @@ int VaultTxBegin(VaultTxManager& manager, TxOwner* tx) {
 }
 
 int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page) {
-  VaultTxManager& manager = tx.manager;
-  uint32_t place = 0;
-  {
-    Lock lock(manager.mutex);
-    place = OwnPage(manager, tx, number);
-  }
-  if (int error = VaultCacheGetPage(manager.cache, place, page)) return error;
+  VaultPageCache& cache = tx.manager.cache;
+  const OwnPage own = FindOwnPage(tx, number);
+  if (int error = VaultCacheGetPage(cache, own.number, page)) return error;
+  if (own.home != own.number) page->SetHome(own.home);  // a copy that left the cache has forgotten it
   if ((*page)->State() != PageState::kMovedFrom) return 0;
-  return VaultCacheGetPage(manager.cache, (*page)->Link(), page);
+  return VaultCacheGetPage(cache, (*page)->Link(), page);
 }
 
 int VaultTxAcquirePage(VaultTx& tx, uint32_t number, PageAccess access, PageHold* page) {
