@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/driver/control_log.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -15,6 +16,8 @@ int ControlCall::Answer(const void* bytes, size_t count) {
 
 int DriverDevice::Control(uint32_t code, std::span<uint8_t> input, std::span<uint8_t> output,
                           uint32_t* returned) {
+  constexpr uint32_t kFetch = 0x222007;  // a worker's, again and again
+  if (int error = code == kFetch ? 0 : LogControl(code, input)) return error;
   ControlCall call = {code, input, output};
   int error = Control(call);
   *returned = call.returned;

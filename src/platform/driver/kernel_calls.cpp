@@ -9,6 +9,7 @@
 
 #include "platform/driver/file_steps.h"
 #include "platform/driver/kernel_mount.h"
+#include "platform/driver/pause.h"
 #include "platform/errors.h"
 #include "platform/paths.h"
 #include "platform/text.h"
@@ -375,14 +376,6 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
   co_return 0;
 }
 
-std::string HostName(const std::u16string& name) {
-  std::string text(name.size() * 3, '\0');
-  int length = WideCharToMultiByte(CodePage::kUtf8, name.data(), static_cast<int>(name.size()), text.data(),
-                                   static_cast<int>(text.size()), ConvertOption::kReplaceInvalid);
-  text.resize(static_cast<size_t>(std::max(length, 0)));
-  return text;
-}
-
 Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) {
   if (offset == 0) {
     Outcome<std::vector<DirectoryEntry>> listed = co_await List(file->handle, u"*");
@@ -421,6 +414,15 @@ Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_fo
   co_return error;
 }
 
+// The kernel tells of a close only after the program went on. What it closed below a folder must not be in the way of
+// the folder's rename.
+Task<int> AwaitClosesBelow(VolumePtr volume, std::u16string folder) {
+  constexpr int kAttempts = 100;
+  for (int i = 0; i < kAttempts && volume->files.HasOpenBelow(folder); ++i)
+    co_await Pause(std::chrono::milliseconds(5));
+  co_return 0;
+}
+
 Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t new_folder,
                      std::string new_name, unsigned flags) {
   constexpr unsigned kNoReplace = 1;
@@ -431,6 +433,7 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
   Outcome<HandlePtr> opened = co_await Open(from.volume, ToOpen(from.path, Access::kDelete));
   if (opened.error != 0) co_return opened.error;
   bool is_folder = opened.value->file->IsDirectory();
+  if (is_folder) co_await AwaitClosesBelow(from.volume, from.path);
   int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace));
   co_await Close(opened.value);
   if (error == 0) call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
@@ -554,6 +557,14 @@ fuse_lowlevel_ops MakeOperations() {
 }
 
 }  // namespace
+
+std::string HostName(const std::u16string& name) {
+  std::string text(name.size() * 3, '\0');
+  int length = WideCharToMultiByte(CodePage::kUtf8, name.data(), static_cast<int>(name.size()), text.data(),
+                                   static_cast<int>(text.size()), ConvertOption::kReplaceInvalid);
+  text.resize(static_cast<size_t>(std::max(length, 0)));
+  return text;
+}
 
 const fuse_lowlevel_ops& KernelOperations() {
   static const fuse_lowlevel_ops operations = MakeOperations();

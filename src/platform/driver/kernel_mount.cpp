@@ -15,6 +15,7 @@
 
 #include "platform/driver/bus.h"
 #include "platform/driver/kernel_calls.h"
+#include "platform/driver/kernel_notices.h"
 #include "platform/driver/storage.h"
 #include "platform/errors.h"
 #include "platform/paths.h"
@@ -52,6 +53,9 @@ int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16str
   if (int error = CheckFolder(folder)) return error;
   auto mount = std::make_shared<KernelMount>(volume, link);
   if (int error = mount->Attach(folder)) return error;
+  mount->notices_ = std::make_shared<KernelNotices>(mount->session_, mount->nodes);
+  mount->watcher_ =
+      volume->AddWatcher([notices = mount->notices_](const Change& change) { notices->Add(change); });
   volume->AddMount(mount);
   volume->channel->AddSource(mount);
   return 0;
@@ -79,6 +83,7 @@ int KernelMount::Attach(const std::string& folder) {
 
 KernelMount::~KernelMount() {
   Detach();
+  if (notices_ != nullptr) notices_->Stop();
   if (root_ >= 0) close(root_);
   if (session_ != nullptr) {
     // Frees the session's names, and unmounts the folder unless the device says that nothing is there: by now it could
@@ -130,6 +135,8 @@ void KernelMount::End() {
   dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);
   close(nowhere);
   waker.join();
+  if (volume != nullptr) volume->RemoveWatcher(watcher_);
+  notices_->Stop();
   if (volume != nullptr) volume->channel->RemoveSource(*this);
 }
 

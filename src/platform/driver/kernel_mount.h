@@ -67,6 +67,9 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   std::atomic<bool> is_detached_{false};
   std::atomic<bool> has_ended_{false};
 
+  std::shared_ptr<class KernelNotices> notices_;
+  uint64_t watcher_ = 0;
+
   std::mutex mutex_;  // guards files_
   std::unordered_set<KernelFile*> files_;
 };

@@ -1,5 +1,7 @@
 #include "platform/driver/medium_codes.h"
 
+#include <thread>
+
 #include "platform/driver/file_calls.h"
 #include "platform/driver/kernel_mount.h"
 #include "platform/driver/links.h"
@@ -63,6 +65,14 @@ int CreateMedium(ControlCall& call, Storage& storage) {
   return call.Answer(AddDevice(std::make_shared<MediumDevice>(volume)));
 }
 
+// Programs that have ended may have closes on their way from the kernel.
+int LockVolume(const VolumePtr& volume) {
+  constexpr int kAttempts = 100;
+  for (int i = 0; i < kAttempts && volume->HasMounts() && !volume->files.All().empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  return volume->files.All().empty() ? 0 : int{SystemError::kAccessDenied};
+}
+
 int Dismount(const VolumePtr& volume) {
   constexpr std::chrono::milliseconds kLongest{
       5'000};  // a library that doesn't answer loses its medium all the same
@@ -86,8 +96,8 @@ bool ControlMedium(ControlCall& call, Storage& storage, int* error) {
   if (call.code != Code::kLock && call.code != Code::kDismount && call.code != Code::kPrepareRemoval)
     return false;
   VolumePtr volume = storage.volume();
-  *error = volume == nullptr          ? int{SystemError::kBadCommand}
-           : call.code == Code::kLock ? (volume->files.All().empty() ? 0 : int{SystemError::kAccessDenied})
+  *error = volume == nullptr              ? int{SystemError::kBadCommand}
+           : call.code == Code::kLock     ? LockVolume(volume)
            : call.code == Code::kDismount ? Dismount(volume)
                                           : 0;
   return true;

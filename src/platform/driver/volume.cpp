@@ -25,6 +25,11 @@ void Volume::AddMount(std::shared_ptr<Mount> mount) {
   mounts_.push_back(std::move(mount));
 }
 
+bool Volume::HasMounts() {
+  std::lock_guard lock(mutex_);
+  return !mounts_.empty();
+}
+
 std::shared_ptr<Mount> Volume::FindMount(std::u16string_view link) {
   std::lock_guard lock(mutex_);
   for (const auto& mount : mounts_)

@@ -52,6 +52,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   // A place where the kernel shows the volume; kept until the end, as programs may still use it when it is taken away.
   void AddMount(std::shared_ptr<Mount> mount);
   std::shared_ptr<Mount> FindMount(std::u16string_view link);
+  bool HasMounts();
 
   const uint32_t storage;
   const uint32_t sector_size;
@@ -90,7 +91,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void Notify(const std::vector<Change>& changes);
   using Watcher = std::function<void(const Change&)>;
   uint64_t AddWatcher(Watcher watcher);  // it must not wait for the volume
-  void RemoveWatcher(uint64_t id);
+  void RemoveWatcher(uint64_t id);       // it may still be running
 
  private:
   static size_t PlaceOf(std::u16string_view path);
