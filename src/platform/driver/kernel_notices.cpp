@@ -1,7 +1,6 @@
 #include "platform/driver/kernel_notices.h"
 
-#include "platform/driver/kernel_calls.h"
-#include "platform/driver/kernel_mount.h"
+#include "platform/driver/kernel_call.h"
 
 namespace tarn::platform::driver {
 
