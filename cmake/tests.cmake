@@ -7,10 +7,11 @@ target_link_libraries(tarn_inside PUBLIC tarn_objects)
 add_library(test_main OBJECT tests/main.cpp)
 target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt)  # for comparison, as libcrypto
 
-# The sample's files in memory, for tests that mount a volume.
-add_library(memory_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp)
-target_include_directories(memory_files PUBLIC include samples)
-target_link_libraries(memory_files PUBLIC tarn_inside)
+# The samples' files, for tests that mount a volume.
+add_library(sample_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp
+  samples/folder_drive/served_folder.cpp)
+target_include_directories(sample_files PUBLIC include samples)
+target_link_libraries(sample_files PUBLIC tarn_inside)
 
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/tests tests/*.cpp)
 list(REMOVE_ITEM test_sources main.cpp)
@@ -25,7 +26,7 @@ foreach(source ${test_sources})
   if(NOT TARGET ${program})
     add_executable(${program})
     target_include_directories(${program} PRIVATE tests)
-    target_link_libraries(${program} PRIVATE test_main tarn_inside memory_files)
+    target_link_libraries(${program} PRIVATE test_main tarn_inside sample_files)
   endif()
   target_sources(${program} PRIVATE tests/${source})
   add_test(NAME ${folder}/${name} COMMAND ${program} "--source-file=*tests/${source}")

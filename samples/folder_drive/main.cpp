@@ -38,7 +38,8 @@ int Mount(void* volume, const char* folder) {
 
 int main(int argc, char** argv) {
   char* source = argc == 3 ? realpath(argv[1], nullptr) : nullptr;
-  if (source == nullptr) {
+  char* folder = source ? realpath(argv[2], nullptr) : nullptr;
+  if (folder == nullptr) {
     std::fprintf(stderr, "usage: folder_drive SOURCE FOLDER, both of which exist\n");
     return 2;
   }
@@ -50,10 +51,9 @@ int main(int argc, char** argv) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
   ServedFolder served(source);
-  free(source);
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
   served.SetVolume(volume);
-  int error = Mount(volume, argv[2]);
+  int error = Mount(volume, folder);
   if (error == 0) {
     std::printf("%s is mounted at %s. Ctrl+C unmounts it.\n", argv[1], argv[2]);
     std::fflush(stdout);

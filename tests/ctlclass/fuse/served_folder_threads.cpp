@@ -1,0 +1,219 @@
+// A mounted volume whose application serves a folder of the machine: the whole road, in both directions.
+#include <doctest/doctest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "folder_drive/served_folder.h"
+#include "netlib/base/function_ref.h"
+#include "platform/driver/volume_client.h"
+#include "platform/errors.h"
+#include "platform/temp_folder.h"
+
+using namespace tarn::platform;
+using namespace tarn::platform::driver;
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Mounted {
+  static constexpr const char* kProduct = "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E053}";
+
+  TempFolder folder;
+  ServedFolder served{folder.Host("served")};
+  void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
+  VolumeClient client;
+
+  Mounted() {
+    fs::create_directory(folder.Host("served"));
+    served.SetVolume(volume);
+    REQUIRE(Call(FUSE_Method_Initialize, kProduct) == 0);
+    REQUIRE_MESSAGE(Call(FUSE_Method_Mount, "Q:") == 0, std::string(TarnConnect_FUSE_GetLastError(volume)));
+    REQUIRE(client.Connect(u"Q:") == 0);
+  }
+  ~Mounted() { TarnConnect_FUSE_Destroy(volume); }
+
+  int Call(int32_t method, const char* text = nullptr) {
+    int64_t values[2] = {reinterpret_cast<intptr_t>(text)};
+    int32_t lengths[2] = {};
+    return TarnConnect_FUSE_Do(volume, method, 1, values, lengths, nullptr);
+  }
+
+  static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
+                         int32_t* lengths) {
+    auto* to = reinterpret_cast<ServedFolder*>(static_cast<intptr_t>(user_data));
+    return to->Handle(event_id, ::Event(count, values, lengths)), 0;
+  }
+
+  int Open(const std::string& path, uint16_t disposition, VolumeFile* file, uint32_t options = 0) {
+    OpenParameters parameters;
+    parameters.path = fs::path("\\" + path).u16string();
+    parameters.access = Access::kReadWrite | Access::kDelete;
+    parameters.disposition = disposition;
+    parameters.options = options;
+    return client.Open(std::move(parameters), file);
+  }
+};
+
+std::map<std::string, std::string> Contents(const fs::path& root) {
+  std::map<std::string, std::string> contents;
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(root)) {
+    std::string& text = contents[fs::relative(entry.path(), root).string()];
+    if (entry.is_directory()) {
+      text = "(folder)";
+      continue;
+    }
+    std::ifstream file(entry.path());
+    text.assign(std::istreambuf_iterator<char>(file), {});
+  }
+  return contents;
+}
+
+// The same change on the volume and, where it succeeded there, on an ordinary folder.
+class Twins {
+ public:
+  explicit Twins(unsigned seed) : random_(seed) { fs::create_directory(other_); }
+
+  void Step() {
+    const std::string name = Name();
+    switch (kind_ = Below(kKinds)) {
+      case 0:
+        return Agree(mounted_.Open(name, CreateDisposition::kCreate, &file_, CreateOption::kDirectory),
+                     [&] { return fs::create_directory(other_ / name); });
+      case 1:
+        return Write(name);
+      case 2:
+        return Resize(name);
+      case 3:
+        return Rename(name, Name());
+      default:
+        return Delete(name);
+    }
+  }
+
+  // Whether every kind of change came about.
+  bool HasDoneAll() const { return done_.size() == kKinds; }
+
+  void Compare() { CHECK(Contents(mounted_.folder.Host("served")) == Contents(other_)); }
+
+ private:
+  static constexpr int kKinds = 5;
+
+  int Below(int limit) { return static_cast<int>(random_() % limit); }
+  std::string Name() { return std::string(1, static_cast<char>('a' + Below(5))); }
+
+  void Agree(int error, tarn::FunctionRef<bool()> change) {
+    file_.Close();
+    if (error != 0) return;
+    CHECK(change());
+    done_.insert(kind_);
+  }
+
+  void Write(const std::string& name) {
+    const bool empties = Below(2);
+    if (mounted_.Open(name, empties ? CreateDisposition::kOverwriteIf : CreateDisposition::kOpenIf, &file_,
+                      CreateOption::kNotDirectory) != 0)
+      return;
+    const std::string text(1 + Below(5000), static_cast<char>('0' + Below(10)));
+    const int position = Below(6000);
+    uint32_t count = 0;
+    Agree(file_.Write(position, {reinterpret_cast<const uint8_t*>(text.data()), text.size()}, &count), [&] {
+      std::ofstream(other_ / name, empties ? std::ios::trunc : std::ios::app).close();
+      std::fstream other(other_ / name, std::ios::in | std::ios::out);
+      other.seekp(position).write(text.data(), static_cast<std::streamsize>(text.size()));
+      return count == text.size() && other.good();
+    });
+  }
+
+  void Resize(const std::string& name) {
+    if (mounted_.Open(name, CreateDisposition::kOpen, &file_, CreateOption::kNotDirectory) != 0) return;
+    const int size = Below(8000);
+    Agree(file_.SetSize(size), [&] { return fs::resize_file(other_ / name, size), true; });
+  }
+
+  void Rename(const std::string& from, const std::string& to) {
+    if (from == to || mounted_.Open(from, CreateDisposition::kOpen, &file_) != 0) return;
+    const bool replace = Below(2);
+    const std::string target = Below(3) ? to : to + "\\" + from;
+    std::string host_target = target;
+    std::replace(host_target.begin(), host_target.end(), '\\', '/');
+    Agree(file_.Rename(fs::path("\\" + target).u16string(), replace), [&] {
+      fs::remove(other_ / host_target);  // of the other kind, too
+      return fs::rename(other_ / from, other_ / host_target), true;
+    });
+  }
+
+  void Delete(const std::string& name) {
+    if (mounted_.Open(name, CreateDisposition::kOpen, &file_) != 0) return;
+    Agree(file_.Delete(), [&] { return fs::remove(other_ / name); });
+  }
+
+  Mounted mounted_;
+  const fs::path other_ = mounted_.folder.Host("other");
+  VolumeFile file_;
+  std::mt19937 random_;
+  int kind_ = 0;
+  std::set<int> done_;
+};
+
+}  // namespace
+
+TEST_CASE("what happens on the volume happens in the folder") {
+  for (unsigned seed : {1u, 2u, 3u}) {
+    CAPTURE(seed);
+    Twins twins(seed);
+    for (int i = 0; i < 400; ++i) {
+      CAPTURE(i);
+      twins.Step();
+      if (i % 20 == 0) twins.Compare();
+    }
+    twins.Compare();
+    CHECK(twins.HasDoneAll());
+  }
+}
+
+TEST_CASE("a mounted volume keeps its settings, and goes with files still open") {
+  Mounted mounted;
+  CHECK(mounted.Call(FUSE_Method_Mount, "R:") != 0);
+  for (const char* setting : {"Timeout=5", "MetadataCacheEnabled=False", "StorageType=1"}) {
+    CAPTURE(setting);
+    CHECK(mounted.Call(FUSE_Method_Config, setting) == SystemError::kActiveConnections);
+    CHECK(std::string(TarnConnect_FUSE_GetLastError(mounted.volume)) == "Storage is Active");
+  }
+  VolumeFile file, directory;
+  REQUIRE(mounted.Open("a", CreateDisposition::kCreate, &file) == 0);
+  REQUIRE(mounted.Open("", CreateDisposition::kOpen, &directory, CreateOption::kDirectory) == 0);
+  CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
+  CHECK(mounted.client.Connect(u"Q:") != 0);
+  CHECK(mounted.Call(FUSE_Method_Unmount) != 0);
+  CHECK(mounted.Call(FUSE_Method_Mount, "R:") == 0);
+  CHECK(mounted.client.Connect(u"R:") == 0);
+}
+
+TEST_CASE("many programs at once") {
+  Mounted mounted;
+  std::vector<std::thread> programs;
+  for (int i = 0; i < 6; ++i)
+    programs.emplace_back([&mounted, name = std::to_string(i)] {
+      for (int round = 0; round < 20; ++round) {
+        VolumeFile file;
+        std::vector<uint8_t> bytes(5000, static_cast<uint8_t>(round)), read(bytes.size());
+        uint32_t count = 0;
+        CHECK(mounted.Open(name, CreateDisposition::kCreate, &file) == 0);
+        CHECK(file.Write(0, bytes, &count) == 0);
+        CHECK(file.Read(0, read, &count) == 0);
+        CHECK(read == bytes);
+        std::vector<DirectoryEntry> entries;
+        VolumeFile root;
+        CHECK(mounted.Open("", CreateDisposition::kOpen, &root, CreateOption::kDirectory) == 0);
+        CHECK(root.List(u"*", &entries) == 0);
+        CHECK(file.Delete() == 0);
+      }
+    });
+  for (std::thread& program : programs) program.join();
+  CHECK(fs::is_empty(mounted.folder.Host("served")));
+}
