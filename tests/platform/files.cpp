@@ -118,6 +118,18 @@ TEST_CASE("byte 0 is locked against every other handle, shared by readers") {
   CHECK(LockFile(writer) == 0);
 }
 
+TEST_CASE("an open file notices that another one has taken its name") {
+  TempFolder folder;
+  const FileOptions options{.access = FileAccess::kWrite, .disposition = Disposition::kCreateNew};
+  File file, other;
+  REQUIRE(CreateFile(kName, options, &file) == 0);
+  REQUIRE(CreateFile(u"C:\\other", options, &other) == 0);
+  CHECK(HasName(file));
+  REQUIRE(MoveFile(u"C:\\other", kName, MoveOption::kReplaceExisting) == 0);
+  CHECK_FALSE(HasName(file));
+  CHECK(HasName(other));
+}
+
 TEST_CASE("data is read and written at the pointer and at offsets") {
   TempFolder folder;
   File file;

@@ -56,9 +56,10 @@ TEST_CASE("threads that need each other's pages take turns") {
         return keeps ? 0 : int{VaultError::kInterrupted};
       });
       if (result == VaultError::kSharingViolation) continue;  // the other one goes first
-      if (result != (keeps ? 0 : int{VaultError::kInterrupted}))
-        ++failures, fprintf(stderr, "result %d\n", result);
+      if (result != (keeps ? 0 : int{VaultError::kInterrupted})) ++failures;
       if (keeps) ++sums[first], ++sums[second];
+      // Its own group comes and goes, so that pages pass from one thread to the other.
+      if (forest.Add(thread, round, 1 + first) != 0 || forest.Remove(thread, 1 + first) != 0) ++failures;
       ++round;
     }
   });
@@ -68,6 +69,9 @@ TEST_CASE("threads that need each other's pages take turns") {
   REQUIRE(PageForest(*handle).Read(&found, &fault) == 0);
   CHECK(fault == "");
   for (uint32_t page = 0; page < kPages; ++page) CHECK(found.at(kThreads).at(page) == sums[page]);
+  REQUIRE(VaultTxManagerFinishCommits(*handle->mount->transactions) == 0);
+  REQUIRE(PageForest(*handle).CheckBitmap(&fault) == 0);
+  CHECK(fault == "");
   CHECK(VaultCloseAndFree(std::move(handle)) == 0);
 }
 

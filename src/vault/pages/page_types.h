@@ -65,7 +65,8 @@ class VaultPageTypeDescriptor {
   }
   virtual void ReplaceReference(PageView, uint32_t /*position*/, uint32_t /*from*/, uint32_t /*to*/) const {}
 
-  // A page that an earlier mount left: makes it look committed.
+  // A page that an earlier mount left. What was committed has to stay as it is: a change made here is written in
+  // place later, where a power cut can tear it.
   virtual void FixStale(PageView) const {}
 };
 
