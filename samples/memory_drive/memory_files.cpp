@@ -1,11 +1,13 @@
 #include "memory_files.h"
 
+#include <cstring>
 #include <mutex>
 
 namespace {
 
 constexpr int64_t kVolumeSectors = int64_t{64} * 1024 * 1024 * 2;  // 64 GiB
 constexpr int64_t kAttributeMask = 0xFFFF & ~0x80;                 // "normal" stands for none
+constexpr int64_t kFixed = Node::kFolder | Node::kReparsePoint;    // nobody sets these
 
 // An open file keeps its node: it may be deleted meanwhile.
 int64_t Keep(NodePtr node) {
@@ -28,6 +30,9 @@ void Describe(Event& event, int first, Node& node) {
   event.Int64(first + 4) = event.Int64(first + 5) = static_cast<int64_t>(node.content.size());
   event.Int64(first + 6) = node.id;
   event.Int64(first + 7) = node.attributes;
+  uint32_t tag = 0;
+  if (!node.reparse_data.empty()) std::memcpy(&tag, node.reparse_data.data(), sizeof tag);
+  event.Int64(first + 8) = tag;
 }
 
 }  // namespace
@@ -88,6 +93,21 @@ int32_t MemoryFiles::Handle(int32_t event_id, Event event) {
     case TARN_Event_CloseDirectoryEnumeration:
       CloseEnumeration(event);
       break;
+    case TARN_Event_CreateHardLink:
+      CreateLink(event);
+      break;
+    case TARN_Event_EnumerateHardLinks:
+      EnumerateLinks(event);
+      break;
+    case TARN_Event_GetReparsePoint:
+      GetReparsePoint(event);
+      break;
+    case TARN_Event_SetReparsePoint:
+      SetReparsePoint(event);
+      break;
+    case TARN_Event_DeleteReparsePoint:
+      DeleteReparsePoint(event);
+      break;
   }
   return 0;
 }
@@ -137,6 +157,7 @@ void MemoryFiles::GetInfo(Event& event) {
   if (node == nullptr) return;
   Describe(event, 3, *node);
   std::string_view path = event.Text(0);
+  event.Set(12, node->links);
   event.SetText(13, path.substr(path.rfind('\\') + 1));
 }
 
@@ -148,7 +169,7 @@ void MemoryFiles::SetAttributes(Event& event) {
   for (int i = 0; i < 4; ++i)
     if (event.Int64(i + 1) != 0) *times[i] = event.Int64(i + 1);
   if (int64_t attributes = event.Int(5))
-    node.attributes = (attributes & kAttributeMask & ~Node::kFolder) | (node.attributes & Node::kFolder);
+    node.attributes = (attributes & kAttributeMask & ~kFixed) | (node.attributes & kFixed);
 }
 
 // Less room than the file needs shortens it; there is nothing to reserve.
@@ -188,4 +209,45 @@ void MemoryFiles::Enumerate(Event& event) {
 
 void MemoryFiles::CloseEnumeration(Event& event) {
   delete reinterpret_cast<std::string*>(static_cast<intptr_t>(event.Int(2)));
+}
+
+void MemoryFiles::CreateLink(Event& event) {
+  event.Answer(tree_.Link(Kept(event.Int(3)), event.Text(1)));
+}
+
+// The context counts the names that were handed out.
+void MemoryFiles::EnumerateLinks(Event& event) {
+  std::vector<Tree::Name> names = tree_.NamesOf(Kept(event.Int(5)));
+  auto next = static_cast<size_t>(event.Int(7));
+  event.Set(1, next < names.size());
+  if (next >= names.size()) return;
+  event.SetText(2, names[next].name);
+  event.Int64(3) = names[next].folder_id;
+  event.Set(7, static_cast<int64_t>(next + 1));
+}
+
+void MemoryFiles::GetReparsePoint(Event& event) {
+  constexpr int kMoreData = 234, kNotAReparsePoint = 4390;
+  NodePtr node = tree_.Find(event.Text(0));
+  if (node == nullptr) return event.Answer(kFileNotFound);
+  std::shared_lock lock(node->mutex);
+  if (node->reparse_data.empty()) return event.Answer(kNotAReparsePoint);
+  size_t size = node->reparse_data.size(), room = event.Int(2);
+  std::memcpy(event.Buffer(1), node->reparse_data.data(), std::min(size, room));
+  event.Set(2, static_cast<int64_t>(size));
+  if (size > room) event.Answer(kMoreData);
+}
+
+void MemoryFiles::SetReparsePoint(Event& event) {
+  Node& node = Kept(event.Int(5));
+  std::unique_lock lock(node.mutex);
+  node.reparse_data.assign(event.Buffer(2), event.Buffer(2) + event.Int(3));
+  node.attributes |= Node::kReparsePoint;
+}
+
+void MemoryFiles::DeleteReparsePoint(Event& event) {
+  Node& node = Kept(event.Int(4));
+  std::unique_lock lock(node.mutex);
+  node.reparse_data.clear();
+  node.attributes &= ~Node::kReparsePoint;
 }

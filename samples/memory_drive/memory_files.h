@@ -28,6 +28,11 @@ class MemoryFiles {
   void IsEmpty(Event& event);
   void Enumerate(Event& event);
   void CloseEnumeration(Event& event);
+  void CreateLink(Event& event);
+  void EnumerateLinks(Event& event);
+  void GetReparsePoint(Event& event);
+  void SetReparsePoint(Event& event);
+  void DeleteReparsePoint(Event& event);
 
   Volume& volume_;
   Tree tree_;

@@ -71,7 +71,34 @@ int Tree::Remove(std::string_view path) {
   if (node == nullptr || node == root_) return kFileNotFound;
   if (!node->children.empty()) return kNotEmpty;
   FindLocked(FolderOf(path))->children.erase(NameOf(path));
+  --node->links;
   return 0;
+}
+
+int Tree::Link(Node& node, std::string_view path) {
+  std::unique_lock lock(mutex_);
+  NodePtr folder = FindLocked(FolderOf(path));
+  if (folder == nullptr || !folder->IsFolder()) return kPathNotFound;
+  auto [entry, is_new] = folder->children.try_emplace(NameOf(path), nullptr);
+  if (!is_new) return kAlreadyExists;
+  entry->second = node.shared_from_this();
+  ++node.links;
+  return 0;
+}
+
+std::vector<Tree::Name> Tree::NamesOf(const Node& node) const {
+  std::shared_lock lock(mutex_);
+  std::vector<Name> names;
+  std::vector<const Node*> folders = {root_.get()};
+  while (!folders.empty()) {
+    const Node* folder = folders.back();
+    folders.pop_back();
+    for (const auto& [name, child] : folder->children) {
+      if (child.get() == &node) names.push_back({folder->id, name});
+      if (child->IsFolder()) folders.push_back(child.get());
+    }
+  }
+  return names;
 }
 
 int Tree::Move(std::string_view from, std::string_view to) {
@@ -82,6 +109,7 @@ int Tree::Move(std::string_view from, std::string_view to) {
   NodePtr& target = folder->children[NameOf(to)];
   if (target != nullptr && !target->children.empty()) return kNotEmpty;
   if (target == node) return 0;
+  if (target != nullptr) --target->links;
   target = node;
   FindLocked(FolderOf(from))->children.erase(NameOf(from));
   return 0;

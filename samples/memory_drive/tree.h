@@ -1,6 +1,7 @@
 // Files and folders in memory. Results are the error numbers that the volume's events answer with. Any thread may call.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -21,8 +22,8 @@ struct Times {  // in units of 100 ns since 1601
   int64_t creation = 0, last_access = 0, last_write = 0, change = 0;
 };
 
-struct Node {
-  static constexpr int64_t kFolder = 0x10;
+struct Node : std::enable_shared_from_this<Node> {
+  static constexpr int64_t kFolder = 0x10, kReparsePoint = 0x400;
 
   bool IsFolder() const { return attributes & kFolder; }
 
@@ -31,7 +32,9 @@ struct Node {
   int64_t attributes = 0;
   Times times;
   std::vector<char> content;
+  std::vector<char> reparse_data;  // of a symbolic link, which the volume's driver reads
   std::map<std::string, std::shared_ptr<Node>> children;
+  std::atomic<int> links{1};
 };
 using NodePtr = std::shared_ptr<Node>;
 
@@ -43,6 +46,13 @@ class Tree {
   int Create(std::string_view path, int64_t attributes, NodePtr* node);
   int Remove(std::string_view path);  // who has the file open keeps it
   int Move(std::string_view from, std::string_view to);
+
+  int Link(Node& node, std::string_view path);  // a second name
+  struct Name {
+    int64_t folder_id;
+    std::string name;
+  };
+  std::vector<Name> NamesOf(const Node& node) const;
 
   // The first entry behind a name; an empty one begins. Null at the end.
   NodePtr Next(const Node& folder, std::string* name) const;

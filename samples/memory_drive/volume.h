@@ -23,6 +23,8 @@ class Volume {
     constexpr int64_t kNoTimeout = 0, kSymbolicLink = 0x10000;
     int64_t session = 0;
     int error = Call(TARN_Method_Initialize, {Address(product)});
+    for (int feature : {TARN_Property_UseReparsePoints, TARN_Property_UseHardLinks})
+      TarnConnect_TARN_Set(object_, feature, 0, 1, 0);
     if (error == 0) error = Call(TARN_Method_CreateStorage, {});
     if (error == 0) error = Call(TARN_Method_MountMedia, {kNoTimeout});
     if (error == 0)

@@ -55,8 +55,10 @@ constexpr EntryRow kEntries[] = {
     {TarnEntry::kReparsePoints, &TarnSettings::use_reparse_points},
     {TarnEntry::kOffload, &TarnSettings::use_offload},
 };
-constexpr uint64_t kAlwaysThere =
-    TarnEntry::kCleanupFile | TarnEntry::kFlushFile | TarnEntry::kSetValidDataLength;
+constexpr uint64_t kAlwaysThere = TarnEntry::kCleanupFile | TarnEntry::kFlushFile |
+                                  TarnEntry::kSetValidDataLength | TarnEntry::kFsctl | TarnEntry::kIoctl |
+                                  TarnEntry::kLocks | TarnEntry::kSetObjectId | TarnEntry::kAllocatedRanges |
+                                  TarnEntry::kCompressionInfo | TarnEntry::kZeroizeFileRange;
 
 }  // namespace
 
