@@ -94,11 +94,11 @@ void* TarnConnect_EvtStr(void* record, int32_t operation, void* value, int32_t e
 enum {
   TarnConnect_Stream_Read = 500,   // buffer, count; int32 result: bytes read
   TarnConnect_Stream_Write = 501,  // buffer, count; int32 result: bytes written
-  TarnConnect_Stream_Seek = 502,  // int64* offset, origin (0 begin, 1 current, 2 end); int64 result: position
+  TarnConnect_Stream_Seek = 502,   // int64* offset, origin (0 begin, 1 current, 2 end) -> int64: position
   TarnConnect_Stream_Flush = 503,
   TarnConnect_Stream_Close = 504,
   TarnConnect_Stream_Can = 505,           // 0 read, 1 write, 2 seek; result: one byte
-  TarnConnect_Stream_Length = 506,        // int64 result
+  TarnConnect_Stream_Length = 506,        // -> int64
   TarnConnect_Stream_SetLength = 507,     // int64* length
   TarnConnect_Stream_LastError = 508,     // result: address of the text
   TarnConnect_Stream_LastErrorCode = 509  // int32 result
@@ -165,95 +165,156 @@ enum {
   TARN_Property_UseShortFileNames = 56,              // bool
   TARN_Property_UseFileSecurity = 57,                // bool
 };
+// After "->" stands what comes back: in the next slot, an int64 through `result`.
 enum {
-  TARN_Method_AddDeniedProcess = 2,
-  TARN_Method_AddGrantedProcess = 3,
+  TARN_Method_AddDeniedProcess = 2,   // text ProcessName, int ProcessId, bool Switch, int AccessMask
+  TARN_Method_AddGrantedProcess = 3,  // text ProcessName, int ProcessId, bool Switch, int AccessMask
+  // text MountingPoint, int Flags, int64* AuthenticationId; a folder or "Z:" with flags 0x10000
   TARN_Method_AddMountingPoint = 4,
-  TARN_Method_CloseOpenedFilesSnapshot = 5,
-  TARN_Method_Config = 6,
-  TARN_Method_CreateOpenedFilesSnapshot = 7,
-  TARN_Method_CreateStorage = 8,
-  TARN_Method_DeleteStorage = 9,
-  TARN_Method_SetStorageSwitch = 10,
-  TARN_Method_DispatchDriverRequests = 11,
-  TARN_Method_PassFileHandle = 12,
-  TARN_Method_FileMatchesMask = 13,
-  TARN_Method_NotifyFileRange = 14,
-  TARN_Method_GetModuleStatus = 15,
-  TARN_Method_GetCurrentFileName = 16,
-  TARN_Method_GetHandleCreatorProcessId = 17,
-  TARN_Method_GetHandleCreatorProcessName = 18,
-  TARN_Method_GetHandleCreatorThreadId = 19,
-  TARN_Method_GetHandleCreatorToken = 20,
-  TARN_Method_GetModuleVersion = 21,
-  TARN_Method_GetOriginatorProcessId = 22,
-  TARN_Method_GetOriginatorProcessName = 23,
-  TARN_Method_GetOriginatorThreadId = 24,
-  TARN_Method_GetOriginatorToken = 25,
-  TARN_Method_Initialize = 26,
-  TARN_Method_Install = 27,
-  TARN_Method_IsTarnVolume = 28,
-  TARN_Method_IsIconInstalled = 29,
-  TARN_Method_MountMedia = 30,
+  TARN_Method_CloseOpenedFilesSnapshot = 5,    // nothing
+  TARN_Method_Config = 6,                      // text "Name=value" to set, "Name" to ask -> text
+  TARN_Method_CreateOpenedFilesSnapshot = 7,   // nothing
+  TARN_Method_CreateStorage = 8,               // nothing
+  TARN_Method_DeleteStorage = 9,               // bool ForceUnmount
+  TARN_Method_SetStorageSwitch = 10,           // bool Value
+  TARN_Method_DispatchDriverRequests = 11,     // nothing
+  TARN_Method_PassFileHandle = 12,             // text FileName, int Flags
+  TARN_Method_FileMatchesMask = 13,            // text Mask, text FileName, bool CaseSensitive -> bool
+  TARN_Method_NotifyFileRange = 14,            // text FileName, int64* First, int64* Second, bool Synchronous
+  TARN_Method_GetModuleStatus = 15,            // text ProductGuid, int Module -> int
+  TARN_Method_GetCurrentFileName = 16,         // -> text
+  TARN_Method_GetHandleCreatorProcessId = 17,  // int64* HandleRef -> int
+  TARN_Method_GetHandleCreatorProcessName = 18,  // int64* HandleRef -> text
+  TARN_Method_GetHandleCreatorThreadId = 19,     // int64* HandleRef -> int
+  TARN_Method_GetHandleCreatorToken = 20,        // int64* HandleRef -> int64
+  TARN_Method_GetModuleVersion = 21,             // text ProductGuid, int Module -> int64
+  TARN_Method_GetOriginatorProcessId = 22,       // -> int
+  TARN_Method_GetOriginatorProcessName = 23,     // -> text
+  TARN_Method_GetOriginatorThreadId = 24,        // -> int
+  TARN_Method_GetOriginatorToken = 25,           // -> int64
+  TARN_Method_Initialize = 26,                   // text ProductGuid, any of your own
+  TARN_Method_Install = 27,  // text CabFileName, text ProductGuid, text InstallPath, int Modules, int Flags
+  TARN_Method_IsTarnVolume = 28,     // text VolumePath -> bool
+  TARN_Method_IsIconInstalled = 29,  // text IconId -> bool
+  TARN_Method_MountMedia = 30,       // int Timeout of a request in ms: 0 for none, or 3000 and more
+  // text FileName, int Action, text NewFileName, bool Synchronous -> bool
   TARN_Method_NotifyDirectoryChange = 31,
-  TARN_Method_InstallIcon = 32,
-  TARN_Method_SignalStorage = 33,
-  TARN_Method_RemoveDeniedProcess = 34,
-  TARN_Method_RemoveGrantedProcess = 35,
+  TARN_Method_InstallIcon = 32,           // text IconPath, text ProductGuid, text IconId
+  TARN_Method_SignalStorage = 33,         // -> bool
+  TARN_Method_RemoveDeniedProcess = 34,   // text ProcessName, int ProcessId
+  TARN_Method_RemoveGrantedProcess = 35,  // text ProcessName, int ProcessId
+  // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
   TARN_Method_RemoveMountingPoint = 36,
-  TARN_Method_ResetIcon = 37,
-  TARN_Method_ResetTimeout = 38,
-  TARN_Method_RouteToFile = 39,
-  TARN_Method_SetIcon = 40,
+  TARN_Method_ResetIcon = 37,     // nothing
+  TARN_Method_ResetTimeout = 38,  // int Timeout -> bool
+  TARN_Method_RouteToFile = 39,   // int64* FileRef, text FileName, int Flags -> bool
+  TARN_Method_SetIcon = 40,       // text IconId
+  // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool
   TARN_Method_ShutdownSystem = 41,
-  TARN_Method_Uninstall = 42,
-  TARN_Method_UnmountMedia = 43,
-  TARN_Method_UninstallIcon = 44,
+  TARN_Method_Uninstall = 42,      // text CabFileName, text ProductGuid, text InstallPath, int Flags
+  TARN_Method_UnmountMedia = 43,   // bool ForceUnmount
+  TARN_Method_UninstallIcon = 44,  // text ProductGuid, text IconId
 };
 enum {
+  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext, bool& CanBeDeleted,
+  // int& ResultCode
   TARN_Event_CanFileBeDeleted = 1,
+  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_CleanupFile = 2,
+  // text DirectoryName, context& FileContext, context EnumerationContext, int& ResultCode
   TARN_Event_CloseDirectoryEnumeration = 3,
+  // text FileName, bool PendingDeletion, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_CloseFile = 4,
+  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext,
+  // context EnumerationContext, int& ResultCode
   TARN_Event_CloseHardLinksEnumeration = 5,
+  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext,
+  // context EnumerationContext, int& ResultCode
   TARN_Event_CloseNamedStreamsEnumeration = 6,
   TARN_Event_CloseQuotasEnumeration = 7,  // context EnumerationContext, int& ResultCode
+  // text FileName, int DesiredAccess, int Attributes, int ShareMode, int CreateDisposition,
+  // int EffectiveAccess, int64* FileRef, int64* HandleRef, int& OpenFlags, context& FileContext,
+  // context& HandleContext, int& ResultCode
   TARN_Event_CreateFile = 8,
+  // text FileName, text LinkName, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_CreateHardLink = 9,
-  TARN_Event_DeleteFile = 10,
-  TARN_Event_DeleteObjectId = 11,
+  TARN_Event_DeleteFile = 10,      // text FileName, context& FileContext, int& ResultCode
+  TARN_Event_DeleteObjectId = 11,  // text FileName, int& ResultCode
+  // text FileName, buffer, int BufferLength, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_DeleteReparsePoint = 12,
-  TARN_Event_Ejected = 13,
+  TARN_Event_Ejected = 13,  // int& ResultCode
+  // text DirectoryName, text Mask, bool OnDiskEntriesOnly, bool Restart, int RequestedInfo, bool& FileFound,
+  // text& FileName, text& ShortFileName, int64* CreationTime, int64* LastAccessTime, int64* LastWriteTime,
+  // int64* ChangeTime, int64* Size, int64* AllocationSize, int64* FileId, int64* Attributes,
+  // int64* ReparseTag, int& EaSize, int64* HandleRef, context& FileContext, context& HandleContext,
+  // context& EnumerationContext, int& ResultCode
   TARN_Event_EnumerateDirectory = 14,
+  // text FileName, bool& LinkFound, text& LinkName, int64* ParentId, int64* HandleRef, context& FileContext,
+  // context& HandleContext, context& EnumerationContext, int& ResultCode
   TARN_Event_EnumerateHardLinks = 15,
+  // text FileName, bool& NamedStreamFound, text& StreamName, int64* StreamSize, int64* StreamAllocationSize,
+  // int64* HandleRef, context& FileContext, context& HandleContext, context& EnumerationContext,
+  // int& ResultCode
   TARN_Event_EnumerateNamedStreams = 16,
   TARN_Event_Error = 17,  // int ErrorCode, text Description
+  // text FileName, context FileContext, int& ResultCode; the whole volume without a name
   TARN_Event_FlushFile = 18,
+  // text FileName, int ControlCode, buffer Input, int InputLength, buffer Output, int OutputLength,
+  // int& BytesReturned, context FileContext, int& ResultCode, which starts at 1: not known
   TARN_Event_Fsctl = 19,
   // int64* DefaultQuotaThreshold, int64* DefaultQuotaLimit, int64* QuotaControlFlags, int& ResultCode
   TARN_Event_GetDefaultQuotaInfo = 20,
+  // text FileName, int RequestedInfo, bool& FileExists, int64* CreationTime, int64* LastAccessTime,
+  // int64* LastWriteTime, int64* ChangeTime, int64* Size, int64* AllocationSize, int64* FileId,
+  // int64* Attributes, int64* ReparseTag, int& HardLinkCount, text& ShortFileName, text& RealFileName,
+  // int& EaSize, int& ResultCode
   TARN_Event_GetFileInfo = 21,
-  TARN_Event_GetFileNameByFileId = 22,
+  TARN_Event_GetFileNameByFileId = 22,  // int64* FileId, text& FilePath, int& ResultCode
   // text FileName, int SecurityInformation, buffer SecurityDescriptor, int BufferLength,
   // int& DescriptorLength, int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_GetFileSecurity = 23,
-  TARN_Event_GetObjectId = 24,
-  TARN_Event_GetReparsePoint = 25,
-  TARN_Event_GetVolumeId = 26,
-  TARN_Event_GetVolumeLabel = 27,  // text& VolumeLabel, int& ResultCode
-  TARN_Event_GetVolumeSize = 28,
-  TARN_Event_Ioctl = 29,
-  TARN_Event_IsDirectoryEmpty = 30,
-  TARN_Event_LockFile = 31,
-  TARN_Event_Mount = 32,
-  TARN_Event_OffloadReadFile = 33,
-  TARN_Event_OffloadWriteFile = 34,
-  TARN_Event_OpenFile = 35,
-  TARN_Event_QueryAllocatedRanges = 36,
-  TARN_Event_QueryCompressionInfo = 37,
-  // text FileName, buffer EaBuffer, int EaBufferLength, bool ReturnSingleEntry, buffer EaList, int EaListLength,
-  // int EaIndex, bool RestartScan, int& BytesReturned, int64* HandleRef, context& FileContext, context& HandleContext,
+  // text FileName, int Reserved, buffer ObjectId, int Length, buffer Extended, int ExtendedLength,
   // int& ResultCode
+  TARN_Event_GetObjectId = 24,
+  // text FileName, buffer, int& BufferLength, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode; 234 when it needs more
+  TARN_Event_GetReparsePoint = 25,
+  TARN_Event_GetVolumeId = 26,     // int& VolumeId, int& ResultCode
+  TARN_Event_GetVolumeLabel = 27,  // text& VolumeLabel, int& ResultCode
+  TARN_Event_GetVolumeSize = 28,   // int64* TotalSectors, int64* AvailableSectors, int& ResultCode
+  // text FileName, int ControlCode, buffer Input, int InputLength, buffer Output, int OutputLength,
+  // int& BytesReturned, int& ResultCode, which starts at 1: not known
+  TARN_Event_Ioctl = 29,
+  // text DirectoryName, bool& IsEmpty, context& FileContext, int& ResultCode
+  TARN_Event_IsDirectoryEmpty = 30,
+  // text FileName, int64* ByteOffset, int64* Length, int Key, bool ExclusiveLock, bool FailImmediately,
+  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
+  TARN_Event_LockFile = 31,
+  TARN_Event_Mount = 32,  // int& ResultCode
+  // text FileName, int TokenTimeToLive, int64* FileOffset, int64* CopyLength, int64* TransferLength,
+  // int& TokenType, buffer TokenId, int64* TokenIdCapacity, int& TokenIdLength, int& OffloadFlags,
+  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
+  TARN_Event_OffloadReadFile = 33,
+  // text FileName, int64* FileOffset, int64* CopyLength, int64* TransferOffset, int64* TransferLength,
+  // int TokenType, buffer TokenId, int64* TokenIdLength, int& OffloadFlags, int64* HandleRef,
+  // context& FileContext, context& HandleContext, int& ResultCode
+  TARN_Event_OffloadWriteFile = 34,
+  // text FileName, int DesiredAccess, int Attributes, int ShareMode, int CreateDisposition,
+  // int EffectiveAccess, int64* FileRef, int64* HandleRef, int& OpenFlags, context& FileContext,
+  // context& HandleContext, int& ResultCode
+  TARN_Event_OpenFile = 35,
+  // text FileName, int64* FileOffset, int64* Length, buffer Ranges, int BufferLength, int& BytesReturned,
+  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
+  TARN_Event_QueryAllocatedRanges = 36,
+  // text FileName, int64* CompressionInfo, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
+  TARN_Event_QueryCompressionInfo = 37,
+  // text FileName, buffer EaBuffer, int EaBufferLength, bool ReturnSingleEntry, buffer EaList,
+  // int EaListLength, int EaIndex, bool RestartScan, int& BytesReturned, int64* HandleRef,
+  // context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_QueryEa = 38,
   // buffer Sid, int SidLength, int Index, bool& QuotaFound, int64* QuotaUsed, int64* QuotaThreshold,
   // int64* QuotaLimit, buffer SidOut, int SidOutLength, context& EnumerationContext, int& ResultCode
@@ -261,32 +322,51 @@ enum {
   // text FileName, int64* Position, buffer, int64* BytesToRead, int64* BytesRead, int64* HandleRef,
   // context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_ReadFile = 40,
+  // text FileName, text NewFileName, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_RenameOrMoveFile = 41,
+  // text FileName, int64* AllocationSize, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_SetAllocationSize = 42,
   // int64* DefaultQuotaThreshold, int64* DefaultQuotaLimit, int64* QuotaControlFlags, int& ResultCode
   TARN_Event_SetDefaultQuotaInfo = 43,
   // text FileName, buffer EaBuffer, int EaBufferLength, int64* HandleRef, context& FileContext,
   // context& HandleContext, int& ResultCode
   TARN_Event_SetEa = 44,
+  // text FileName, int64* CreationTime, int64* LastAccessTime, int64* LastWriteTime, int64* ChangeTime,
+  // int Attributes, int UpdateOrigin, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode; what is 0 stays as it is
   TARN_Event_SetFileAttributes = 45,
   // text FileName, int SecurityInformation, buffer SecurityDescriptor, int DescriptorLength,
   // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_SetFileSecurity = 46,
+  // text FileName, int64* Size, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_SetFileSize = 47,
+  // text FileName, int Reserved, buffer ObjectId, int Length, buffer Extended, int ExtendedLength,
+  // int& ResultCode
   TARN_Event_SetObjectId = 48,
   // buffer Sid, int SidLength, bool RemoveQuota, bool& QuotaFound, int64* QuotaUsed, int64* QuotaThreshold,
   // int64* QuotaLimit, context& EnumerationContext, int& ResultCode
   TARN_Event_SetQuotas = 49,
+  // text FileName, int64* ReparseTag, buffer, int BufferLength, int64* HandleRef, context& FileContext,
+  // context& HandleContext, int& ResultCode
   TARN_Event_SetReparsePoint = 50,
+  // text FileName, int64* ValidDataLength, int64* HandleRef, context& FileContext, context& HandleContext,
+  // int& ResultCode
   TARN_Event_SetValidDataLength = 51,
-  TARN_Event_SetVolumeLabel = 52,
+  TARN_Event_SetVolumeLabel = 52,  // text VolumeLabel, int& ResultCode
+  // text FileName, int64* ByteOffset, int64* Length, int Key, int64* HandleRef, context& FileContext,
+  // context& HandleContext, int& ResultCode; offset and length are -1 for all locks
   TARN_Event_UnlockFile = 53,
-  TARN_Event_Unmount = 54,
-  TARN_Event_WorkerThreadCreation = 55,
-  TARN_Event_WorkerThreadTermination = 56,
+  TARN_Event_Unmount = 54,                  // int& ResultCode
+  TARN_Event_WorkerThreadCreation = 55,     // int& ResultCode
+  TARN_Event_WorkerThreadTermination = 56,  // nothing
   // text FileName, int64* Position, buffer, int64* BytesToWrite, int64* BytesWritten, int64* HandleRef,
   // context& FileContext, context& HandleContext, int& ResultCode
   TARN_Event_WriteFile = 57,
+  // text FileName, int64* ByteOffset, int64* Length, int64* HandleRef, context& FileContext,
+  // context& HandleContext, int& ResultCode
   TARN_Event_ZeroizeFileRange = 58,
   TARN_Event_PlatformRequest = 2004,  // int RequestCode, int64 array Values, int array Lengths
 };
@@ -308,7 +388,6 @@ enum {
   FUSE_Property_StorageCharacteristics = 13,         // int
   FUSE_Property_UserValue64 = 14,                    // int64
 };
-// After "->" stands what comes back: in the next slot, an int64 through `result`.
 enum {
   FUSE_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
   FUSE_Method_AddGrantedProcess = 3,      // the same

@@ -1,0 +1,45 @@
+// The memory drive's volume, reached as programs reach it.
+#pragma once
+
+#include <doctest/doctest.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "memory_drive/memory_files.h"
+#include "platform/driver/volume_client.h"
+
+struct Mounted {
+  static constexpr const char* kProduct = "{7D1A5C2E-93F4-4B0B-8C61-52E0A6D3B914}";
+
+  // Sees each event first; what it returns true for it has answered itself.
+  std::function<bool(int32_t event_id, Event& event)> on_event;
+  MemoryFiles files{volume};
+  Volume volume{&OnEvent, this};  // goes first: it still has files to close
+  tarn::platform::driver::VolumeClient client;
+
+  void Mount(const char* at = "Q:") {
+    REQUIRE_MESSAGE(volume.Mount(kProduct, at) == 0, std::string(volume.ErrorText()));
+    REQUIRE(client.Connect(std::u16string(at, at + 2)) == 0);
+  }
+
+  static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
+                         int32_t* lengths) {
+    auto* mounted = reinterpret_cast<Mounted*>(static_cast<intptr_t>(user_data));
+    Event event(count, values, lengths);
+    if (mounted->on_event && mounted->on_event(event_id, event)) return 0;
+    return mounted->files.Handle(event_id, event);
+  }
+};
+
+inline tarn::platform::driver::OpenParameters At(std::u16string path, uint16_t disposition,
+                                                 uint32_t options = 0) {
+  using tarn::platform::driver::Access;
+  tarn::platform::driver::OpenParameters parameters;
+  parameters.path = std::move(path);
+  parameters.access = Access::kReadWrite | Access::kDelete;
+  parameters.disposition = disposition;
+  parameters.options = options;
+  return parameters;
+}
