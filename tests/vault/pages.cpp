@@ -195,6 +195,55 @@ TEST_CASE("an encrypted container that crashed waits for its key as it is") {
   CHECK(left->now() == crashed);
 }
 
+TEST_CASE("what a transaction has begun ends with it") {
+  HandleOwner handle;
+  REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);
+  VaultTxManager& manager = *handle->mount->transactions;
+  uint32_t page_number = 0;
+  REQUIRE(VaultRunInTransaction(manager, [&](VaultTx& tx) {
+            PageHold page;
+            if (int error = VaultTxNewPage(tx, PageType::kData, &page)) return error;
+            page_number = page.number();
+            return 0;
+          }) == 0);
+  REQUIRE(VaultTxManagerFinishCommits(manager) == 0);
+
+  for (bool commits : {false, true}) {
+    CAPTURE(commits);
+    int committed = 0;
+    int rolled_back = 0;
+    TxOwner tx;
+    REQUIRE(VaultTxBegin(manager, &tx) == 0);
+    REQUIRE(VaultTxAddHook(
+                *tx, [&] { return ++committed, 0; }, [&] { ++rolled_back; }) == 0);
+    REQUIRE(VaultTxSetPageOwner(*tx, page_number, 99) == 0);
+    PageHold page;
+    REQUIRE(VaultTxNewPage(*tx, PageType::kData, &page) == 0);
+    REQUIRE(VaultTxDiscardNewPage(*tx, std::move(page)) == 0);
+    REQUIRE(VaultTxNewPage(*tx, PageType::kData, &page) == 0);
+    REQUIRE(VaultTxFreePage(*tx, std::move(page)) == 0);
+
+    // Pages that were only looked at are others' again.
+    const uint32_t root = RootPage(*handle);
+    REQUIRE(VaultTxAcquirePage(*tx, root, PageAccess::kChange, &page) == 0);
+    CHECK(VaultTxUpdatePage(*tx, page) == VaultError::kPageNotLocked);
+    VaultTxReleasePage(*tx, std::move(page));
+    CHECK(VaultRunInTransaction(manager, [root](VaultTx& other) {
+            PageHold taken;
+            return VaultTxAcquirePage(other, root, PageAccess::kChange, &taken);
+          }) == 0);
+
+    CHECK(VaultTxEnd(std::move(tx), commits ? 0 : -26) == (commits ? 0 : -26));
+    CHECK(committed == (commits ? 1 : 0));
+    CHECK(rolled_back == (commits ? 0 : 1));
+    REQUIRE(VaultTxManagerFinishCommits(manager) == 0);
+    const BitmapCounts counts = VaultBitmapCounts(*handle->mount->bitmap);
+    CHECK(counts.free == counts.total - 4);  // but for header, bitmap, root directory and the page
+    REQUIRE(VaultCacheGetPage(*handle->mount->cache, page_number, &page) == 0);
+    CHECK(page->Owner() == (commits ? 99 : 0));
+  }
+}
+
 TEST_CASE("a full container finds the room that finished commits still hold") {
   HandleOwner handle;
   REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);

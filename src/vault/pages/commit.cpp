@@ -103,8 +103,8 @@ int ForgetState(VaultTxManager& manager, const JournaledPage& journaled) {
 
 void RollBack(VaultTx* tx) {
   VaultTxManager& manager = tx->manager;
-  if (manager.container.failure() != 0) return manager.Abandon(tx);
   for (const auto& hook : tx->rollback_hooks) hook();
+  if (manager.container.failure() != 0) return manager.Abandon(tx);
   std::vector<JournaledPage> pages = JournaledPages(*tx);
   CommitWork work = MakeWork(manager);
   int error = RunHandlers(manager, work, pages, &VaultPageTypeDescriptor::Masks::rollback,
@@ -136,7 +136,7 @@ int VaultTxCommit(TxOwner owner) {
   VaultTxManager& manager = tx->manager;
   VaultContainer& container = manager.container;
   if (int error = container.failure()) {
-    manager.Abandon(tx);
+    RollBack(tx);
     return error;
   }
   if (tx->journaled == 0) {
