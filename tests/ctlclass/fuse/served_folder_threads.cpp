@@ -1,5 +1,6 @@
 // A mounted volume whose application serves a folder of the machine: the whole road, in both directions.
 #include <doctest/doctest.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -194,6 +195,23 @@ TEST_CASE("a mounted volume keeps its settings, and goes with files still open")
   CHECK(mounted.client.Connect(u"R:") == 0);
 }
 
+TEST_CASE("a folder of the machine shows the volume") {
+  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  Mounted mounted;
+  REQUIRE(mounted.Call(FUSE_Method_Unmount) == 0);
+  const fs::path at = mounted.folder.Host("at");
+  fs::create_directory(at);
+  if (int error = mounted.Call(FUSE_Method_Mount, at.c_str())) {
+    MESSAGE("no mount here: " << error);
+    return;
+  }
+  std::ofstream(at / "a") << "text";
+  CHECK(Contents(mounted.folder.Host("served")) == Contents(at));
+  CHECK(fs::file_size(at / "a") == 4);
+  CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
+  CHECK(fs::is_empty(at));
+}
+
 TEST_CASE("many programs at once") {
   Mounted mounted;
   std::vector<std::thread> programs;
@@ -216,4 +234,26 @@ TEST_CASE("many programs at once") {
     });
   for (std::thread& program : programs) program.join();
   CHECK(fs::is_empty(mounted.folder.Host("served")));
+}
+
+TEST_CASE("the volume goes while programs use it") {
+  for (int milliseconds : {0, 3, 10, 30}) {
+    Mounted mounted;
+    std::vector<std::thread> programs;
+    for (int i = 0; i < 4; ++i)
+      programs.emplace_back([&mounted, name = std::to_string(i)] {
+        for (int error = 0; error == 0;) {
+          VolumeFile file, root;
+          std::vector<DirectoryEntry> entries;
+          uint32_t count = 0;
+          error = mounted.Open(name, CreateDisposition::kOpenIf, &file);
+          if (error == 0) error = file.Write(0, std::vector<uint8_t>(100), &count);
+          if (error == 0) error = mounted.Open("", CreateDisposition::kOpen, &root, CreateOption::kDirectory);
+          if (error == 0) error = root.List(u"*", &entries);
+        }
+      });
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
+    for (std::thread& program : programs) program.join();
+  }
 }
