@@ -2,11 +2,13 @@
 // before the work has ended, when that takes too long or the volume goes; only the first one counts.
 #pragma once
 
+#include <semaphore.h>
+
 #include <atomic>
+#include <cerrno>
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
-#include <mutex>
+#include <ctime>
 #include <utility>
 
 namespace tarn::platform::driver {
@@ -37,17 +39,17 @@ struct Outcome {
   Value value{};
 };
 
-// A call whose thread waits for the answer.
+// A call whose thread waits for the answer. The semaphore costs one wake-up; a condition variable's mutex can cost two.
 template <typename Result>
 class BlockingCall : public Call {
  public:
-  BlockingCall() : Call(CurrentOriginator()) {}
+  BlockingCall() : Call(CurrentOriginator()) { sem_init(&answered_, 0, 0); }
+  ~BlockingCall() override { sem_destroy(&answered_); }
 
   bool Complete(Result* result) {
-    std::lock_guard lock(mutex_);
-    if (std::exchange(is_answered_, true)) return false;
+    if (is_taken_.exchange(true)) return false;
     result_ = std::move(*result);
-    answered_.notify_one();
+    sem_post(&answered_);
     return true;
   }
   void Abandon(int error) override {
@@ -57,16 +59,21 @@ class BlockingCall : public Call {
   }
 
   Result Wait() {
-    std::unique_lock lock(mutex_);
-    answered_.wait(lock, [this] { return is_answered_; });
+    while (sem_wait(&answered_) != 0) continue;  // a signal came
     return std::move(result_);
   }
   // Gives up after the time: the answer is then the error.
   Result WaitFor(std::chrono::milliseconds time, int error) {
-    {
-      std::unique_lock lock(mutex_);
-      if (answered_.wait_for(lock, time, [this] { return is_answered_; })) return std::move(result_);
-    }
+    timespec end;
+    clock_gettime(CLOCK_MONOTONIC, &end);
+    auto nanoseconds = end.tv_nsec + std::chrono::nanoseconds(time % std::chrono::seconds(1)).count();
+    constexpr int64_t kSecond = 1'000'000'000;
+    end.tv_sec += time / std::chrono::seconds(1) + nanoseconds / kSecond;
+    end.tv_nsec = nanoseconds % kSecond;
+    int waited;
+    do waited = sem_clockwait(&answered_, CLOCK_MONOTONIC, &end);
+    while (waited != 0 && errno == EINTR);
+    if (waited == 0) return std::move(result_);
     Abandon(error);
     return Wait();
   }
@@ -78,9 +85,8 @@ class BlockingCall : public Call {
     result->error = error;
   }
 
-  std::mutex mutex_;  // guards all below
-  std::condition_variable answered_;
-  bool is_answered_ = false;
+  sem_t answered_;
+  std::atomic<bool> is_taken_{false};  // by who may write the result
   Result result_{};
 };
 

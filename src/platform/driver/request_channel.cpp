@@ -94,7 +94,7 @@ bool RequestChannel::IsServedByThisThread() const {
 }
 
 bool RequestChannel::Push(Request& request) {
-  std::lock_guard lock(mutex_);
+  std::unique_lock lock(mutex_);
   if (has_ended_ || workers_.empty()) {
     request.status_ = SystemError::kOperationAborted;
     return false;
@@ -104,7 +104,16 @@ bool RequestChannel::Push(Request& request) {
   *end_ = &request;
   end_ = &request.next_;
   // A worker that sends takes the request itself, and wakes another when there are more.
-  if (fetching != this) WakeOne();
+  if (fetching == this || idle_workers_ == 0) return true;
+  if (is_polling_) {
+    WakeOne();
+    return true;
+  }
+  // Woken without the lock, or the worker would have to wait once more. The request may be served before that, and the
+  // volume be gone.
+  std::shared_ptr<RequestChannel> self = shared_from_this();
+  lock.unlock();
+  has_work_.notify_one();
   return true;
 }
 

@@ -4,7 +4,9 @@
 //   Turn::Hold alone = co_await file->turn.Alone();     // until the end of the scope
 #pragma once
 
+#include <atomic>
 #include <coroutine>
+#include <cstdint>
 #include <deque>
 #include <mutex>
 #include <utility>
@@ -51,13 +53,16 @@ class Turn {
     bool alone;
   };
 
-  bool Begin(std::coroutine_handle<> task, bool alone);  // false when the task has to wait
-  void End();
-  bool IsFree(bool alone) const { return alone ? running_ == 0 : !is_alone_; }
+  // How many run; whether one runs alone; whether somebody waits, so that nobody may begin without the mutex.
+  enum : uint32_t { kOne = 1, kAlone = 1u << 31, kWaited = 1u << 30, kRunning = kWaited - 1 };
 
-  std::mutex mutex_;  // guards all below
-  int running_ = 0;
-  bool is_alone_ = false;
+  bool Begin(std::coroutine_handle<> task, bool alone);  // false when the task has to wait
+  bool BeginAtOnce(bool alone);
+  bool TakeIfFree(bool alone);  // with the mutex, and kWaited set
+  void End();
+
+  std::atomic<uint32_t> state_{0};
+  std::mutex mutex_;  // guards waiters_
   std::deque<Waiter> waiters_;
 };
 
