@@ -244,6 +244,31 @@ TEST_CASE("what a transaction has begun ends with it") {
   }
 }
 
+TEST_CASE("a container with many free pages is worth compacting once nobody works in it") {
+  HandleOwner handle;
+  REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);
+  VaultTxManager& manager = *handle->mount->transactions;
+  VaultBitmap& bitmap = *handle->mount->bitmap;
+  REQUIRE(VaultBitmapResize(bitmap, 1001) == 0);  // 1000 pages from the first bitmap page on
+  uint32_t last = 0;
+  const uint32_t taken = VaultBitmapCounts(bitmap).free - 250 - VaultBitmapCounts(bitmap).reserve;
+  REQUIRE(VaultBitmapAllocateMany(bitmap, taken, [&last](uint32_t number) { return last = number, 0; }) == 0);
+  int woken = 0;
+  int begun = 0;
+  VaultTxManagerSetWakeEvent(manager, [&woken] { ++woken; });
+  VaultTxManagerSetActivityEvent(manager, [&begun] { ++begun; });
+  auto work = [&manager] { REQUIRE(VaultRunInTransaction(manager, [](VaultTx&) { return 0; }) == 0); };
+  work();
+  CHECK(woken == 0);  // exactly 25 percent
+  REQUIRE(VaultBitmapFreePage(bitmap, last) == 0);
+  work();
+  CHECK(woken == 1);
+  VaultTxManagerSetCompaction(manager, 25, [] { return false; });
+  work();
+  CHECK(woken == 1);
+  CHECK(begun == 3);
+}
+
 TEST_CASE("a full container finds the room that finished commits still hold") {
   HandleOwner handle;
   REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);

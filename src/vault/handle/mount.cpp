@@ -14,6 +14,12 @@ bool HasCommits(const HeaderPage& header) {
   return false;
 }
 
+// Percent of free pages from which on a container is worth compacting; one of a fixed size never is.
+uint32_t CompactionThreshold(const BitmapCounts& counts, bool read_only) {
+  const bool has_bounds = counts.minimum != 0 || counts.maximum != 0;
+  return read_only || (has_bounds && counts.maximum <= counts.minimum) ? 0 : 25;
+}
+
 // The last page describes nothing when it is a bitmap page: a crash can leave a container so.
 uint32_t WithoutLoneBitmapPage(uint64_t page_count, uint32_t first_bitmap_page, uint32_t page_size) {
   uint64_t group = 4 * (uint64_t{page_size} - kPageHeaderSize) + 1;
@@ -60,7 +66,10 @@ int VaultMount::Start(VaultIo& io, const MountRequest& request) {
   VaultBitmapSetCache(*bitmap, cache.get());
   transactions = VaultTxManagerStart(
       *container, *bitmap, *cache,
-      {.journaling = request.journaling, .types = page_types, .page_moved = {}, .idle = {}});
+      {.journaling = request.journaling,
+       .types = page_types,
+       .page_moved = {},
+       .compaction_threshold = CompactionThreshold(VaultBitmapCounts(*bitmap), request.read_only)});
   return 0;
 }
 

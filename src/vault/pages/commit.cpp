@@ -80,7 +80,7 @@ int LeaveApplied(VaultTx* tx) {
   }
   manager.changed.notify_all();
   if (int error = ends_now ? VaultTxManagerFinishCommits(manager) : manager.EndCleared()) return error;
-  if (is_idle && manager.settings.idle) manager.settings.idle();
+  if (is_idle) manager.ConsiderCompaction();
   return 0;
 }
 

@@ -99,7 +99,8 @@ int LockPage(VaultTx& tx, uint32_t number, PageHold* page) {
 
 }  // namespace
 
-int VaultTxBegin(VaultTxManager& manager, TxOwner* tx) {
+int VaultTxBegin(VaultTxManager& manager, TxOwner* tx, bool internal) {
+  if (!internal) manager.TellActivity();
   if (int error = manager.container.failure()) return error;
   auto begun = std::make_unique<VaultTx>(manager);
   Lock lock(manager.mutex);

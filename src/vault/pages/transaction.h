@@ -30,7 +30,8 @@ struct RollBackTx {
 // A transaction that is dropped is rolled back.
 using TxOwner = std::unique_ptr<VaultTx, RollBackTx>;
 
-[[nodiscard]] int VaultTxBegin(VaultTxManager& manager, TxOwner* tx);
+// `internal` ones are the engine's own and disturb no compaction.
+[[nodiscard]] int VaultTxBegin(VaultTxManager& manager, TxOwner* tx, bool internal = false);
 
 // When this returns 0 the changes survive a power cut, if the container journals. No page of the transaction is
 // held any more.

@@ -9,7 +9,11 @@ namespace tarn::vault {
 
 VaultTxManager::VaultTxManager(VaultContainer& of, VaultBitmap& its_bitmap, VaultPageCache& its_cache,
                                TxManagerSettings given)
-    : container(of), bitmap(its_bitmap), cache(its_cache), settings(std::move(given)) {}
+    : container(of),
+      bitmap(its_bitmap),
+      cache(its_cache),
+      settings(std::move(given)),
+      compaction_threshold(settings.compaction_threshold) {}
 
 VaultTxManager::~VaultTxManager() {
   container.SetFailureHook(nullptr);
@@ -199,13 +203,32 @@ void VaultTxManager::End(VaultTx* tx) {
     delete tx;
   }
   changed.notify_all();
-  if (is_idle && settings.idle) settings.idle();
+  if (is_idle) ConsiderCompaction();
 }
 
 void VaultTxManager::Abandon(VaultTx* tx) {
   Lock lock(mutex);
   running.erase(tx);
   abandoned.push_back(tx);
+}
+
+void VaultTxManager::ConsiderCompaction() {
+  std::unique_lock lock(compaction_mutex);
+  const uint64_t threshold = compaction_threshold;
+  const auto ask = may_compact;
+  const auto tell = wake;
+  lock.unlock();
+  if (threshold == 0 || !tell) return;
+  const BitmapCounts counts = VaultBitmapCounts(bitmap);
+  const uint64_t free = counts.free - std::min(counts.reserve, counts.free);
+  if (free > (counts.total - counts.first_page) * threshold / 100 && (!ask || ask())) tell();
+}
+
+void VaultTxManager::TellActivity() {
+  std::unique_lock lock(compaction_mutex);
+  const auto tell = activity;
+  lock.unlock();
+  if (tell) tell();
 }
 
 int VaultTxManager::Fail(int error) {
@@ -241,6 +264,23 @@ int VaultTxManagerFinishCommits(VaultTxManager& manager) {
 uint32_t VaultTxManagerActive(VaultTxManager& manager) {
   VaultTxManager::Lock lock(manager.mutex);
   return static_cast<uint32_t>(manager.running.size());
+}
+
+void VaultTxManagerSetCompaction(VaultTxManager& manager, uint32_t threshold,
+                                 std::function<bool()> may_compact) {
+  std::lock_guard lock(manager.compaction_mutex);
+  manager.compaction_threshold = threshold;
+  manager.may_compact = std::move(may_compact);
+}
+
+void VaultTxManagerSetWakeEvent(VaultTxManager& manager, std::function<void()> wake) {
+  std::lock_guard lock(manager.compaction_mutex);
+  manager.wake = std::move(wake);
+}
+
+void VaultTxManagerSetActivityEvent(VaultTxManager& manager, std::function<void()> begun) {
+  std::lock_guard lock(manager.compaction_mutex);
+  manager.activity = std::move(begun);
 }
 
 bool VaultIsPageLocked(VaultTxManager& manager, uint32_t number, uint8_t* state) {

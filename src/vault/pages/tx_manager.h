@@ -31,7 +31,7 @@ struct TxManagerSettings {
   bool journaling = true;  // off: commits happen in memory, and a crash may lose or tear them
   PageTypes types = {};
   PageMovedHook page_moved;
-  std::function<void()> idle;  // the last running transaction has ended
+  uint32_t compaction_threshold = 0;
 };
 
 TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitmap, VaultPageCache& cache,
@@ -42,6 +42,15 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 
 // Transactions that were begun and neither committed nor rolled back.
 uint32_t VaultTxManagerActive(VaultTxManager& manager);
+
+// When the last running transaction ends and more than this percentage of the container's pages is free beyond
+// the reserve, it is worth compacting: `wake` hears of it unless `may_compact` says no. 0 = never.
+void VaultTxManagerSetCompaction(VaultTxManager& manager, uint32_t threshold,
+                                 std::function<bool()> may_compact = {});
+void VaultTxManagerSetWakeEvent(VaultTxManager& manager, std::function<void()> wake);
+
+// Called whenever a user's transaction begins, for what has to make way.
+void VaultTxManagerSetActivityEvent(VaultTxManager& manager, std::function<void()> begun);
 
 // Whether a running transaction has the page, and what it has done to it.
 bool VaultIsPageLocked(VaultTxManager& manager, uint32_t number, uint8_t* state = nullptr);

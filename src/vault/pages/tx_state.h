@@ -87,6 +87,10 @@ class VaultTxManager {
 
   int Fail(int error);
 
+  // The last running transaction has ended.
+  void ConsiderCompaction();
+  void TellActivity();
+
   VaultContainer& container;
   VaultBitmap& bitmap;
   VaultPageCache& cache;
@@ -100,6 +104,12 @@ class VaultTxManager {
   std::vector<VaultTx*> applied;    // commits that count and still have a slot or pages
   std::vector<VaultTx*> abandoned;  // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
+
+  std::mutex compaction_mutex;  // guards the four below; taken alone
+  uint32_t compaction_threshold;
+  std::function<bool()> may_compact;
+  std::function<void()> wake;
+  std::function<void()> activity;
 
  private:
   void ReleaseLocks(VaultTx& tx);
