@@ -10,8 +10,8 @@
 
 class ServedFolder {
  public:
-  // `volume` is the library's object whose events come here; it may be set later, before it mounts.
   explicit ServedFolder(std::string root) : root_(std::move(root)) {}
+  // The library's object whose events come here; before it mounts.
   void SetVolume(void* volume) { volume_ = volume; }
 
   void Handle(int32_t event_id, Event event);

@@ -50,6 +50,16 @@ int FuseTarnCore::SetAllInMainThread(bool on) {
   return on ? SystemError::kInvalidParameter : 0;
 }
 
+std::u16string FuseTarnCore::VolumeLabel() const {
+  std::lock_guard lock(label_mutex_);
+  return volume_label_;
+}
+
+void FuseTarnCore::ChangeVolumeLabel(std::u16string label) {
+  std::lock_guard lock(label_mutex_);
+  volume_label_ = std::move(label);
+}
+
 // The volume
 
 void FuseTarnCore::FireMount(int32_t* result_code) {
@@ -79,7 +89,7 @@ void FuseTarnCore::FireGetVolumeId(int32_t*, int32_t* result_code) {
 }
 
 void FuseTarnCore::FireGetVolumeLabel(TarnEventText* label, int32_t*) {
-  CopyText(volume_label_, label);
+  CopyText(VolumeLabel(), label);
 }
 
 void FuseTarnCore::FireSetVolumeLabel(const char16_t*, int32_t* result_code) {

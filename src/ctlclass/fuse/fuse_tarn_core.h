@@ -2,6 +2,7 @@
 // FuseOperations. A file's context is its FuseFile, a listing's context its FuseListing.
 #pragma once
 
+#include <mutex>
 #include <string>
 
 #include "ctlclass/fuse/fuse_operations.h"
@@ -14,8 +15,8 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
  public:
   explicit FuseTarnCore(FuseOperations& operations);
 
-  const std::u16string& VolumeLabel() const { return volume_label_; }
-  void ChangeVolumeLabel(std::u16string label) { volume_label_ = std::move(label); }
+  std::u16string VolumeLabel() const;
+  void ChangeVolumeLabel(std::u16string label);  // at any time
 
   // The component has no method that would serve requests on the owner's thread.
   int SetAllInMainThread(bool on) override;
@@ -63,6 +64,7 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
   int LockRange(const TarnEventFile& file, int32_t type, int32_t command, const Lock& lock);
 
   FuseOperations& operations_;
+  mutable std::mutex label_mutex_;  // guards volume_label_
   std::u16string volume_label_;
 };
 
