@@ -49,6 +49,7 @@ class BlockingCall : public Call {
   bool Complete(Result* result) {
     if (is_taken_.exchange(true)) return false;
     result_ = std::move(*result);
+    is_there_ = true;
     sem_post(&answered_);
     return true;
   }
@@ -73,7 +74,7 @@ class BlockingCall : public Call {
     int waited;
     do waited = sem_clockwait(&answered_, CLOCK_MONOTONIC, &end);
     while (waited != 0 && errno == EINTR);
-    if (waited == 0) return std::move(result_);
+    if (waited == 0 && is_there_) return std::move(result_);
     Abandon(error);
     return Wait();
   }
@@ -87,6 +88,7 @@ class BlockingCall : public Call {
 
   sem_t answered_;
   std::atomic<bool> is_taken_{false};  // by who may write the result
+  std::atomic<bool> is_there_{false};  // says the same as the semaphore, to tools that don't know all its functions
   Result result_{};
 };
 
