@@ -88,7 +88,8 @@ class BlockingCall : public Call {
 
   sem_t answered_;
   std::atomic<bool> is_taken_{false};  // by who may write the result
-  std::atomic<bool> is_there_{false};  // says the same as the semaphore, to tools that don't know all its functions
+  std::atomic<bool> is_there_{
+      false};  // says the same as the semaphore, to tools that don't know all its functions
   Result result_{};
 };
 

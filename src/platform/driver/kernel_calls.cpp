@@ -75,6 +75,14 @@ fuse_lowlevel_ops MakeOperations() {
   ops.fallocate = [](fuse_req_t r, fuse_ino_t, int mode, off_t offset, off_t length, fuse_file_info* info) {
     Run(r, Allocate, FileOf(info).handle, mode, offset, length);
   };
+  ops.lseek = [](fuse_req_t r, fuse_ino_t, off_t offset, int whence, fuse_file_info* info) {
+    Run(r, SeekData, FileOf(info).handle, offset, whence);
+  };
+  ops.ioctl = [](fuse_req_t r, fuse_ino_t, unsigned code, void*, fuse_file_info* info, unsigned,
+                 const void* input, size_t input_size, size_t answer_size) {
+    Run(r, ControlFile, FileOf(info).handle, uint32_t{code},
+        Buffer({static_cast<const uint8_t*>(input), input_size}), answer_size);
+  };
   ops.getxattr = [](fuse_req_t r, fuse_ino_t node, const char* name, size_t size) {
     Run(r, GetAttribute, node, std::string(name), size);
   };

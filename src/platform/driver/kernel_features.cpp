@@ -1,6 +1,7 @@
 // What not every volume offers: links, extended attributes, holes.
 #include <fcntl.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -114,6 +115,45 @@ Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
   std::string target = TargetOf(found.value.reparse_data);
   if (target.empty()) co_return SystemError::kInvalidParameter;
   if (fuse_req_t request = call->Take()) fuse_reply_readlink(request, target.c_str());
+  co_return 0;
+}
+
+Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence) {
+  auto size = static_cast<int64_t>(handle->file->size.load());
+  if (offset < 0 || offset >= size) co_return -ENXIO;
+  ByteRange rest = {offset, size - offset};
+  Query query{RequestType::kRanges};
+  query.input = Buffer({reinterpret_cast<const uint8_t*>(&rest), sizeof rest});
+  query.answer_size = 1024 * sizeof(ByteRange);
+  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
+  if (answer.error == SystemError::kNotSupported) co_return -ENOSYS;  // the kernel then takes all for data
+  if (answer.error != 0 && answer.error != SystemError::kMoreData) co_return answer.error;
+
+  bool wants_hole = whence == SEEK_HOLE;
+  int64_t found = wants_hole ? offset : -1;
+  const Buffer& ranges = answer.value.bytes;
+  for (size_t at = 0; at + sizeof(ByteRange) <= ranges.size(); at += sizeof(ByteRange)) {
+    auto range = Load<ByteRange>(ranges, at);
+    if (wants_hole && range.offset <= found) found = std::max(found, range.offset + range.length);
+    if (!wants_hole && found < 0 && range.offset + range.length > offset)
+      found = std::max<int64_t>(range.offset, offset);
+  }
+  if (found < 0) co_return -ENXIO;
+  if (fuse_req_t request = call->Take()) fuse_reply_lseek(request, std::min(found, size));
+  co_return 0;
+}
+
+Task<int> ControlFile(CallPtr call, HandlePtr handle, uint32_t code, Buffer input, size_t answer_size) {
+  if (!handle->volume->media.Has(Feature::kFsControl)) co_return -ENOTTY;
+  Query query{RequestType::kFsControl};
+  query.code = code;
+  query.input = std::move(input);
+  query.answer_size = static_cast<uint32_t>(answer_size);
+  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
+  if (answer.error == SystemError::kInvalidFunction) co_return -ENOTTY;
+  if (answer.error != 0) co_return answer.error;
+  const Buffer& bytes = answer.value.bytes;
+  if (fuse_req_t request = call->Take()) fuse_reply_ioctl(request, 0, bytes.data(), bytes.size());
   co_return 0;
 }
 

@@ -24,6 +24,8 @@ Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string
 Task<int> CreateSymbolicLink(CallPtr call, std::string target, uint64_t folder, std::string name);
 Task<int> ReadSymbolicLink(CallPtr call, uint64_t node);
 Task<int> Allocate(CallPtr call, HandlePtr handle, int mode, off_t offset, off_t length);
+Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence);
+Task<int> ControlFile(CallPtr call, HandlePtr handle, uint32_t code, Buffer input, size_t answer_size);
 Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t size);
 Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size);
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags);
