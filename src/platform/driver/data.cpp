@@ -64,7 +64,8 @@ Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count) 
   Outcome<Buffer> result(CheckHandle(*handle));
   if (result.error != 0) co_return result;
   Turn::Hold hold = co_await handle->file->turn.Together();
-  if (handle->file->is_stale) co_await Refresh(*handle->file, *handle->volume);
+  if (handle->file->is_stale || handle->file->has_other_names)
+    co_await Refresh(*handle->file, *handle->volume);
   if (!handle->volume->media.Has(Feature::kReadPastEnd)) {
     uint64_t size = handle->file->size;
     if (position >= size) result.error = count > 0 ? SystemError::kEndOfFile : 0;
@@ -103,7 +104,7 @@ Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) 
     hold.Release();
     hold = co_await file.turn.Alone();
   }
-  if (file.is_stale) co_await Refresh(file, *handle->volume);
+  if (file.is_stale || file.has_other_names) co_await Refresh(file, *handle->volume);
   uint64_t old_size = file.size;
   bool extends = end > old_size;
   Outcome<Written> written = co_await SendWrite(*handle, position, data, extends);

@@ -83,7 +83,7 @@ Task<Outcome<NamedInformation>> LookUp(VolumePtr volume, std::u16string path) {
 }
 
 Task<int> Refresh(OpenFile& file, Volume& volume) {
-  if (!file.is_stale.exchange(false)) co_return 0;
+  if (!file.is_stale.exchange(false) && !file.has_other_names) co_return 0;
   Outcome<NamedInformation> found = co_await LookUp(volume.shared_from_this(), file.path);
   if (found.error != 0) co_return found.error;
   file.size = found.value.information.size;

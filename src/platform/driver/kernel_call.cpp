@@ -158,11 +158,18 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t
   return entry;
 }
 
+uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
+                      const FileInformation& information) {
+  bool has_id = child.volume->media.Has(Feature::kFileIds) && !information.IsDirectory();
+  return mount->nodes.Remember(folder, child.name, has_id ? information.id : 0,
+                               has_id && information.id != 0 && information.links > 1);
+}
+
 void ReplyEntry(const CallPtr& call, const Child& child, uint64_t folder,
                 const FileInformation& information) {
   fuse_req_t request = call->Take();
   if (request == nullptr) return;
-  uint64_t node = call->mount->nodes.Remember(folder, child.name);
+  uint64_t node = RememberNode(call->mount, child, folder, information);
   fuse_entry_param entry = MakeEntry(call->mount, *child.volume, node, information);
   if (fuse_reply_entry(request, &entry) != 0) call->mount->nodes.Forget(node, 1);
 }

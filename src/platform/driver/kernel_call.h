@@ -61,6 +61,8 @@ struct Child {
 Task<Outcome<FileInformation>> Inform(VolumePtr volume, std::u16string path);
 mode_t ModeOf(const FileInformation& information);
 uint64_t FromTimespec(const timespec& time);
+uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
+                      const FileInformation& information);
 fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t node,
                            const FileInformation& information);
 void ReplyEntry(const CallPtr& call, const Child& child, uint64_t folder, const FileInformation& information);

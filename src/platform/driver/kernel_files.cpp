@@ -82,7 +82,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   }
   fuse_req_t request = call->Take();
   if (request == nullptr) co_return co_await Close(created.value);
-  uint64_t node = call->mount->nodes.Remember(folder, child.name);
+  uint64_t node = RememberNode(call->mount, child, folder, found.value);
   call->mount->nodes.SetFile(node, created.value->file);
   auto file = std::make_unique<KernelFile>();
   file->handle = created.value;

@@ -1,22 +1,41 @@
 #include "platform/driver/kernel_nodes.h"
 
-#include <vector>
-
 namespace tarn::platform::driver {
 
 KernelNodes::KernelNodes() {
   nodes_[kRoot].times = 1;
 }
 
-uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name) {
+uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names) {
   std::lock_guard lock(mutex_);
-  auto [found, is_new] = places_.try_emplace({folder, std::u16string(name)}, last_ + 1);
-  if (is_new) {
-    nodes_[++last_].place = found->first;
-    ++nodes_[folder].children;
+  Place place = {folder, std::u16string(name)};
+  auto found = places_.find(place);
+  uint64_t node = found == places_.end() ? 0 : found->second;
+  if (node == 0) {
+    auto same_file = has_other_names ? ids_.find(id) : ids_.end();
+    node = same_file == ids_.end() ? ++last_ : same_file->second;
+    Attach(node, std::move(place));
   }
-  ++nodes_[found->second].times;
-  return found->second;
+  Node& remembered = nodes_[node];
+  if (id != 0 && remembered.id == 0) {
+    remembered.id = id;
+    ids_[id] = node;
+  }
+  ++remembered.times;
+  return node;
+}
+
+void KernelNodes::Attach(uint64_t node, Place place) {
+  ++nodes_[place.folder].children;
+  places_[place] = node;
+  nodes_[node].places.push_back(std::move(place));
+}
+
+void KernelNodes::Detach(uint64_t node, Place place) {
+  std::erase(nodes_[node].places, place);
+  places_.erase(place);
+  --nodes_[place.folder].children;
+  LetGo(place.folder);
 }
 
 void KernelNodes::Forget(uint64_t node, uint64_t times) {
@@ -29,22 +48,11 @@ void KernelNodes::Forget(uint64_t node, uint64_t times) {
 
 // A folder stays while names below it are known.
 void KernelNodes::LetGo(uint64_t node) {
-  while (node != kRoot) {
-    auto found = nodes_.find(node);
-    if (found == nodes_.end() || found->second.times > 0 || found->second.children > 0) return;
-    uint64_t folder = found->second.place.folder;
-    Detach(found->second);
-    nodes_.erase(found);
-    if (folder == 0) return;
-    node = folder;
-  }
-}
-
-void KernelNodes::Detach(Node& node) {
-  if (node.place.folder == 0) return;
-  --nodes_[node.place.folder].children;
-  places_.erase(node.place);
-  node.place = {};
+  auto found = nodes_.find(node);
+  if (node == kRoot || found == nodes_.end() || found->second.times > 0 || found->second.children > 0) return;
+  while (!found->second.places.empty()) Detach(node, found->second.places.back());
+  if (auto same = ids_.find(found->second.id); same != ids_.end() && same->second == node) ids_.erase(same);
+  nodes_.erase(node);
 }
 
 bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {
@@ -52,9 +60,9 @@ bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {
   std::vector<const std::u16string*> names;
   while (node != kRoot) {
     auto found = nodes_.find(node);
-    if (found == nodes_.end() || found->second.place.folder == 0) return false;
-    names.push_back(&found->second.place.name);
-    node = found->second.place.folder;
+    if (found == nodes_.end() || found->second.places.empty()) return false;
+    names.push_back(&found->second.places.front().name);
+    node = found->second.places.front().folder;
   }
   path->clear();
   for (size_t i = names.size(); i > 0; --i) (*path += u'\\') += *names[i - 1];
@@ -79,27 +87,22 @@ uint64_t KernelNodes::FindNode(std::u16string_view path) {
 
 void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder,
                          std::u16string_view new_name) {
-  Remove(new_folder, new_name);
+  Remove(new_folder, new_name);  // what was replaced has lost its name
   std::lock_guard lock(mutex_);
   auto found = places_.find({folder, std::u16string(name)});
   if (found == places_.end()) return;
-  uint64_t id = found->second;
-  Node& node = nodes_[id];
-  Detach(node);
-  node.place = {new_folder, std::u16string(new_name)};
-  places_[node.place] = id;
-  ++nodes_[new_folder].children;
-  LetGo(folder);
+  uint64_t node = found->second;
+  Attach(node, {new_folder, std::u16string(new_name)});
+  Detach(node, {folder, std::u16string(name)});
 }
 
 void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
   std::lock_guard lock(mutex_);
   auto found = places_.find({folder, std::u16string(name)});
   if (found == places_.end()) return;
-  uint64_t id = found->second;
-  Detach(nodes_[id]);
-  LetGo(id);
-  LetGo(folder);
+  uint64_t node = found->second;
+  Detach(node, {folder, std::u16string(name)});
+  LetGo(node);
 }
 
 void KernelNodes::SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {

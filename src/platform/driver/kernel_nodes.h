@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <vector>
 
 #include "platform/driver/open_files.h"
 
@@ -19,8 +20,9 @@ class KernelNodes {
 
   KernelNodes();
 
-  // The node of a name that the kernel is about to be told; Forget() takes that back.
-  uint64_t Remember(uint64_t folder, std::u16string_view name);
+  // The node of a name that the kernel is about to be told; Forget() takes that back. All names of a file with several
+  // are one node, found by the file's id: the kernel keeps data and size for each node.
+  uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names);
   void Forget(uint64_t node, uint64_t times);
 
   bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
@@ -44,19 +46,22 @@ class KernelNodes {
     }
   };
   struct Node {
-    Place place;  // without a folder once the name is gone
+    std::vector<Place> places;  // empty once its names are gone
+    uint64_t id = 0;
     uint64_t times = 0;
     uint64_t children = 0;
     std::weak_ptr<OpenFile> file;
   };
 
   void LetGo(uint64_t node);
-  void Detach(Node& node);
+  void Attach(uint64_t node, Place place);
+  void Detach(uint64_t node, Place place);
 
   std::mutex mutex_;  // guards all below
   uint64_t last_ = kRoot;
   std::unordered_map<uint64_t, Node> nodes_;
   std::unordered_map<Place, uint64_t, PlaceHash> places_;
+  std::unordered_map<uint64_t, uint64_t> ids_;
 };
 
 }  // namespace tarn::platform::driver

@@ -267,7 +267,10 @@ Task<int> CreateLink(HandlePtr handle, std::u16string path) {
   Request request(RequestType::kLink, handle->file->record, handle->record);
   request.SetName(path);
   int error = co_await handle->volume->channel->Send(request);
-  if (error == 0) handle->volume->CountChangeAt(path);
+  if (error == 0) {
+    handle->file->has_other_names = true;
+    handle->volume->CountChangeAt(path);
+  }
   co_return error;
 }
 

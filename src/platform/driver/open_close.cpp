@@ -121,6 +121,7 @@ Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, F
   handle->record = request.Get<uint64_t>(Field::kHandle);
   if (request.Get<uint32_t>(CreateRequest::kRoutingFlags) != 0)
     handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
+  if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;
   if (file.HandleCount() == 0 || !exists) {
     bool has_answer = request.Get<uint32_t>(CreateRequest::kInformationBytes) == sizeof answered;
     file.attributes = has_answer ? answered.attributes : attributes;
