@@ -198,8 +198,9 @@ void MemoryFiles::Enumerate(Event& event) {
   if (last == nullptr) last = new std::string;
   event.Set(21, reinterpret_cast<intptr_t>(last));
   if (event.Int(3) != 0) last->clear();
-  NodePtr node;
-  do node = tree_.Next(Kept(event.Int(19)), last);
+  NodePtr folder = tree_.Find(event.Text(0)), node;  // it may be listed without having been opened
+  if (folder == nullptr) return event.Answer(kFileNotFound);
+  do node = tree_.Next(*folder, last);
   while (node != nullptr && !volume_.Matches(last->c_str(), event.Text(1)));
   event.Set(5, node != nullptr);
   if (node == nullptr) return;

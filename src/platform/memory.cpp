@@ -1,5 +1,8 @@
 #include "platform/memory.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <cstring>
 #include <fstream>
 #include <string>
@@ -19,6 +22,28 @@ uint64_t AvailableMemory() {
     std::getline(lines, unit);
   }
   return 0;
+}
+
+size_t PageSize() {
+  return static_cast<size_t>(sysconf(_SC_PAGESIZE));
+}
+
+ReservedMemory::ReservedMemory(size_t size) : size_(size) {
+  void* base = mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+  if (base != MAP_FAILED) base_ = static_cast<uint8_t*>(base);
+}
+
+ReservedMemory::~ReservedMemory() {
+  if (base_ != nullptr) munmap(base_, size_);
+}
+
+bool ReservedMemory::Commit(size_t offset, size_t size) {
+  return mprotect(base_ + offset, size, PROT_READ | PROT_WRITE) == 0;
+}
+
+void ReservedMemory::Decommit(size_t offset, size_t size) {
+  madvise(base_ + offset, size, MADV_DONTNEED);
+  mprotect(base_ + offset, size, PROT_NONE);
 }
 
 }  // namespace tarn::platform

@@ -8,6 +8,7 @@
 #include "platform/errors.h"
 #include "platform/sleep.h"
 #include "tarnapi/control.h"
+#include "tarnapi/mcache.h"
 
 namespace tarn {
 
@@ -161,7 +162,10 @@ bool TarnMountMedia(uint32_t* id, const TarnMountOptions& options) {
 }
 
 bool TarnRemoveMedia(uint32_t id, bool force) {
+  uint32_t mode = 0;
+  if (!TarnGetFileCacheMode(id, &mode)) DsLogCallFailure("TarnGetFileCacheMode");
   if (!StorLibRemoveMediaEx(id, force)) return false;
+  if (mode == kUserModeFileCache) TarnMemoryServiceRelease();
   TarnStopPool(id);
   return true;
 }

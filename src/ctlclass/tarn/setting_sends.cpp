@@ -1,12 +1,10 @@
 #include "ctlclass/tarn/setting_sends.h"
 
-#include "platform/errors.h"
 #include "platform/sleep.h"
 #include "tarnapi/control.h"
+#include "tarnapi/mcache.h"
 
 namespace tarn {
-
-using platform::SystemError;
 
 namespace {
 
@@ -66,9 +64,11 @@ bool SendFileCacheMode(uint32_t storage, const TarnSettings& settings) {
   auto wanted = static_cast<uint32_t>(settings.file_cache_mode);
   if (!TarnGetFileCacheMode(storage, &current)) return false;
   if (current == wanted) return true;
-  if (wanted < std::size(kCodes)) return StorLibStorageDeviceIoControl(storage, kCodes[wanted]);
-  platform::SetLastError(SystemError::kNotSupported);
-  return false;
+  if (wanted == kUserModeFileCache)
+    return TarnEnableUserModeFileCache(storage, settings.user_mode_file_cache_size);
+  if (!StorLibStorageDeviceIoControl(storage, kCodes[wanted])) return false;
+  if (current == kUserModeFileCache) TarnMemoryServiceRelease();
+  return true;
 }
 
 bool SendMetadataCacheEnabled(uint32_t storage, const TarnSettings& settings) {
