@@ -154,8 +154,9 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, int* err
   NamedInformation known;
   known.path = parameters->path;
   std::shared_ptr<OpenFile> file = volume->files.Find(parameters->path);
-  bool exists = file != nullptr && file->HandleCount() > 0;
-  if (!exists) {
+  bool was_open = file != nullptr && file->HandleCount() > 0;
+  bool exists = was_open;
+  if (!was_open) {
     Outcome<NamedInformation> found = co_await LookUp(volume, parameters->path);
     exists = found.error == 0;
     if (exists) known = std::move(found.value);
@@ -173,7 +174,8 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, int* err
   Turn::Hold alone = co_await file->turn.Alone();
   if (!volume->files.IsAt(*file, known.path)) co_return false;
   bool is_open = file->HandleCount() > 0;
-  if (!is_open && volume->ChangesAt(parameters->path) != changes) co_return false;
+  // Closed meanwhile, nothing is known of it.
+  if (!is_open && (was_open || volume->ChangesAt(parameters->path) != changes)) co_return false;
   if (is_open) {
     exists = true;
     known.information.attributes = file->attributes;

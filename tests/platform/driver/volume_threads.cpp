@@ -68,6 +68,29 @@ TEST_CASE("the library sees each file in order, whatever many programs do at onc
   CHECK(library.open_records == 0);
 }
 
+TEST_CASE("a file keeps its size for who opens it while the last other program closes it") {
+  MemoryLibrary library;
+  const std::vector<uint8_t> text(10);
+  uint32_t count;
+  VolumeFile file;
+  REQUIRE(library.client.Open(At(u"\\a", CreateDisposition::kCreate), &file) == 0);
+  REQUIRE(file.Write(0, text, &count) == 0);
+  file.Close();
+  std::atomic<int> wrong{0};
+  std::vector<std::thread> programs;
+  for (int i = 0; i < 4; ++i)
+    programs.emplace_back([&] {
+      for (int n = 0; n < 2000; ++n) {
+        VolumeFile mine;
+        if (library.client.Open(At(u"\\a", CreateDisposition::kOpen), &mine) != 0 ||
+            mine.size() != text.size())
+          ++wrong;
+      }
+    });
+  for (std::thread& program : programs) program.join();
+  CHECK(wrong == 0);
+}
+
 TEST_CASE("the medium can go at any moment, and workers can come and go") {
   for (unsigned round = 0; round < 20; ++round) {
     MemoryLibrary library;
