@@ -11,6 +11,7 @@
 
 #include <cerrno>
 #include <cstdlib>
+#include <fstream>
 #include <thread>
 
 #include "platform/driver/bus.h"
@@ -32,6 +33,15 @@ int CheckFolder(const std::string& folder) {
   closedir(names);
   constexpr int kItselfAndParent = 2;
   return count > kItselfAndParent ? SystemError::kDirectoryNotEmpty : 0;
+}
+
+// Every user but the superuser needs the machine's permission to show others a file system of his own.
+bool MayLetOthersIn() {
+  if (geteuid() == 0) return true;
+  std::ifstream settings("/etc/fuse.conf");
+  for (std::string line; std::getline(settings, line);)
+    if (line == "user_allow_other") return true;
+  return false;
 }
 
 // A worker's room for the kernel's next request.
@@ -65,20 +75,20 @@ KernelMount::KernelMount(const std::shared_ptr<Volume>& volume, std::u16string l
     : volume_(volume), link_(std::move(link)), owner_(geteuid()), group_(getegid()) {}
 
 int KernelMount::Attach(const std::string& folder) {
-  const char* shared[] = {"tarn", "-odefault_permissions,fsname=tarnconnect,subtype=tarn,allow_other"};
-  const char* own[] = {"tarn", "-odefault_permissions,fsname=tarnconnect,subtype=tarn"};
-  for (const char** options : {shared, own}) {  // not every user may let others in
-    fuse_args arguments = FUSE_ARGS_INIT(2, const_cast<char**>(options));
-    session_ = fuse_session_new(&arguments, &KernelOperations(), sizeof(fuse_lowlevel_ops), this);
-    fuse_opt_free_args(&arguments);
-    if (session_ == nullptr) return SystemError::kNotSupported;
-    if (fuse_session_mount(session_, folder.c_str()) == 0) {
-      folder_ = folder;
-      return 0;
-    }
+  std::string options = "-odefault_permissions,fsname=tarnconnect,subtype=tarn";
+  if (MayLetOthersIn()) options += ",allow_other";
+  char program[] = "tarn";
+  char* all[] = {program, options.data()};
+  fuse_args arguments = FUSE_ARGS_INIT(2, all);
+  session_ = fuse_session_new(&arguments, &KernelOperations(), sizeof(fuse_lowlevel_ops), this);
+  fuse_opt_free_args(&arguments);
+  if (session_ == nullptr) return SystemError::kNotSupported;
+  if (fuse_session_mount(session_, folder.c_str()) != 0) {
     fuse_session_destroy(std::exchange(session_, nullptr));
+    return SystemError::kAccessDenied;
   }
-  return SystemError::kAccessDenied;
+  folder_ = folder;
+  return 0;
 }
 
 KernelMount::~KernelMount() {
