@@ -9,10 +9,14 @@
 
 namespace tarn::platform::driver {
 
+// Large blocks are kept for the next buffer: new pages cost more than the copying. Any thread may call.
+uint8_t* TakeBytes(size_t size);
+void GiveBackBytes(uint8_t* bytes, size_t size);  // the size that was taken
+
 class Buffer {
  public:
   Buffer() = default;
-  explicit Buffer(size_t size) : bytes_(new uint8_t[size]), size_(size) {}
+  explicit Buffer(size_t size) : bytes_(TakeBytes(size), {size}), size_(size) {}
   explicit Buffer(std::span<const uint8_t> bytes) : Buffer(bytes.size()) {
     if (!bytes.empty()) std::memcpy(data(), bytes.data(), bytes.size());
   }
@@ -27,7 +31,12 @@ class Buffer {
   }
 
  private:
-  std::unique_ptr<uint8_t[]> bytes_;
+  struct GiveBack {
+    size_t size;
+    void operator()(uint8_t* bytes) const { GiveBackBytes(bytes, size); }
+  };
+
+  std::unique_ptr<uint8_t[], GiveBack> bytes_;
   size_t size_ = 0;
 };
 
