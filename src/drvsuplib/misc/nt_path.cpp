@@ -2,17 +2,23 @@
 
 #include <algorithm>
 
+#include "drvsuplib/misc/log.h"
 #include "platform/ascii.h"
+#include "platform/errors.h"
+#include "platform/names.h"
 #include "platform/volumes.h"
 
 namespace tarn {
 
 namespace {
 
-bool IsOn(std::u16string_view path, std::u16string_view device) {
+bool StartsWith(std::u16string_view path, std::u16string_view start) {
   auto same = [](char16_t a, char16_t b) { return platform::ToLowerAscii(a) == platform::ToLowerAscii(b); };
-  return path.size() >= device.size() && std::equal(device.begin(), device.end(), path.begin(), same) &&
-         (path.size() == device.size() || path[device.size()] == u'\\');
+  return path.size() >= start.size() && std::equal(start.begin(), start.end(), path.begin(), same);
+}
+
+bool IsOn(std::u16string_view path, std::u16string_view device) {
+  return StartsWith(path, device) && (path.size() == device.size() || path[device.size()] == u'\\');
 }
 
 }  // namespace
@@ -24,6 +30,20 @@ std::u16string DsGetDosFilePathFromNtPath(std::u16string_view path) {
     if (rest.starts_with(u'\\')) rest.remove_prefix(1);
     return volume.mount_paths.front() + std::u16string(rest);
   }
+  return {};
+}
+
+std::u16string StorLibResolveFileName(const std::u16string& name) {
+  unsigned attributes;
+  if (int error = platform::GetFileAttributes(name.c_str(), &attributes)) {
+    platform::SetLastError(error);
+    DsLogCallFailure("CreateFile");
+    return {};
+  }
+  for (const platform::VolumeNames& volume : platform::FindVolumes())
+    for (std::u16string_view mount : volume.mount_paths)
+      if (StartsWith(name, mount)) return volume.device + u"\\" + name.substr(mount.size());
+  platform::SetLastError(platform::SystemError::kPathNotFound);
   return {};
 }
 

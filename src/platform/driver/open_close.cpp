@@ -107,6 +107,9 @@ Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, F
   request.Set(CreateRequest::kAttributes, AttributesToSend(parameters, exists, known.attributes));
   request.Set(CreateRequest::kAllocationSize, parameters.allocation_size);
   request.SetName(file.path);
+  // What was there before keeps its owner, and its attributes unless it begins anew.
+  if (exists) parameters.security = {};
+  if (exists && !Overwrites(parameters.disposition)) parameters.eas = {};
   if (!parameters.security.empty())
     request.SetMoreBuffer(parameters.security.data(), parameters.security.size());
   request.SetPointer(CreateRequest::kCreator, &creator);
