@@ -108,15 +108,16 @@ Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, F
   request.Set(CreateRequest::kAllocationSize, parameters.allocation_size);
   request.SetName(file.path);
   // What was there before keeps its owner, and its attributes unless it begins anew.
-  if (exists) parameters.security = {};
-  if (exists && !Overwrites(parameters.disposition)) parameters.eas = {};
-  if (!parameters.security.empty())
+  const bool begins_anew = !exists || Overwrites(parameters.disposition);
+  if (!exists && !parameters.security.empty())
     request.SetMoreBuffer(parameters.security.data(), parameters.security.size());
   request.SetPointer(CreateRequest::kCreator, &creator);
   request.Set(CreateRequest::kInformationBytes, static_cast<uint32_t>(sizeof answered));
   request.SetPointer(CreateRequest::kInformation, &answered);
-  request.Set(CreateRequest::kEaBytes, static_cast<uint32_t>(parameters.eas.size()));
-  request.SetPointer(CreateRequest::kEas, parameters.eas.data());
+  if (begins_anew) {
+    request.Set(CreateRequest::kEaBytes, static_cast<uint32_t>(parameters.eas.size()));
+    request.SetPointer(CreateRequest::kEas, parameters.eas.data());
+  }
   uint16_t attributes = request.Get<uint16_t>(CreateRequest::kAttributes);
 
   if (int error = co_await handle->volume->channel->Send(request)) co_return error;
