@@ -2,7 +2,19 @@
 // unchanged.
 #pragma once
 
+#include "platform/errors.h"
+
 namespace tarn {
+
+// For functions that return whether they succeeded: return Fail(SystemError::kInvalidParameter);
+inline bool Fail(int error) {
+  platform::SetLastError(error);
+  return false;
+}
+// The other way round.
+inline int ErrorUnless(bool done) {
+  return done ? 0 : platform::GetLastError();
+}
 
 struct DriverError {
   enum : int {

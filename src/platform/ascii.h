@@ -16,9 +16,19 @@ constexpr char16_t ToLowerAscii(char16_t c) {
   return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c + 32) : c;
 }
 
-constexpr bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
+template <typename Unit>
+constexpr bool EqualsIgnoreCase(std::basic_string_view<Unit> a, std::basic_string_view<Unit> b) {
   return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](char x, char y) { return ToLowerAscii(x) == ToLowerAscii(y); });
+                    [](Unit x, Unit y) { return ToLowerAscii(x) == ToLowerAscii(y); });
+}
+constexpr bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
+  return EqualsIgnoreCase<char>(a, b);
+}
+constexpr bool EqualsIgnoreCase(std::u16string_view a, std::u16string_view b) {
+  return EqualsIgnoreCase<char16_t>(a, b);
+}
+constexpr bool StartsWithIgnoreCase(std::u16string_view text, std::u16string_view start) {
+  return EqualsIgnoreCase(text.substr(0, start.size()), start);
 }
 
 }  // namespace tarn::platform

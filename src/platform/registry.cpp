@@ -28,13 +28,6 @@ struct Registry {
   bool has_every_product = false;
 };
 
-bool SameName(std::u16string_view a, std::u16string_view b) {
-  if (a.size() != b.size()) return false;
-  for (size_t i = 0; i < a.size(); ++i)
-    if (ToLowerAscii(a[i]) != ToLowerAscii(b[i])) return false;
-  return true;
-}
-
 RegistryValue Number(uint32_t number) {
   RegistryValue value = {RegistryType::kNumber, {}};
   for (int shift = 0; shift < 32; shift += 8) value.data.push_back(static_cast<uint8_t>(number >> shift));
@@ -71,7 +64,7 @@ Registry& Machine() {
 
 Key* FindKey(std::u16string_view path) {
   for (Key& key : Machine().keys)
-    if (SameName(key.path, path)) return &key;
+    if (EqualsIgnoreCase(key.path, path)) return &key;
   return nullptr;
 }
 
@@ -85,14 +78,14 @@ Key& CreateKey(std::u16string_view path) {
 Value* FindValue(Key* key, std::u16string_view name) {
   if (key == nullptr) return nullptr;
   for (Value& value : key->values)
-    if (SameName(value.name, name)) return &value;
+    if (EqualsIgnoreCase(value.name, name)) return &value;
   return nullptr;
 }
 
 // The name of a key directly below another; empty for every other key.
 std::u16string_view NameBelow(std::u16string_view parent, std::u16string_view path) {
   if (path.size() <= parent.size() + 1 || path[parent.size()] != u'\\') return {};
-  if (!SameName(path.substr(0, parent.size()), parent)) return {};
+  if (!EqualsIgnoreCase(path.substr(0, parent.size()), parent)) return {};
   std::u16string_view name = path.substr(parent.size() + 1);
   return name.find(u'\\') == name.npos ? name : std::u16string_view();
 }
@@ -110,8 +103,8 @@ int RegistryRead(std::u16string_view path, std::u16string_view name, RegistryVal
     *value = found->value;
     return 0;
   }
-  bool asks_for_product =
-      SameName(path, kDriverKey) && SameName(name.substr(0, kProductPrefix.size()), kProductPrefix);
+  bool asks_for_product = EqualsIgnoreCase(path, kDriverKey) &&
+                          EqualsIgnoreCase(name.substr(0, kProductPrefix.size()), kProductPrefix);
   if (!Machine().has_every_product || !asks_for_product) return Result(SystemError::kFileNotFound);
   *value = Number(1);
   return 0;

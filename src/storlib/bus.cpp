@@ -4,6 +4,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/registry.h"
@@ -34,10 +35,7 @@ std::u16string OtherBusGuidText(uint16_t bus) {
     platform::SetLastError(13);
     return {};
   }
-  std::u16string text;
-  for (size_t i = 0; i + sizeof(char16_t) < value.data.size(); i += sizeof(char16_t))
-    text.push_back(LoadLittle<uint16_t>(value.data.data() + i));
-  return text;
+  return LoadText(value.data.data(), value.data.size() - sizeof(char16_t));  // without its end
 }
 
 std::u16string BusGuidText(uint16_t bus) {

@@ -4,7 +4,9 @@
 #include <cstring>
 #include <vector>
 
+#include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/record_text.h"
 #include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/ascii.h"
@@ -26,11 +28,6 @@ struct LinkRecord {
   enum : size_t { kFlags = 0, kNameBytes = 4, kSilo = 8, kCaller = 24, kSession = 32, kName = 40 };
 };
 
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
-
 std::vector<uint8_t> MakeRecord(const StorLibLink& link, uint64_t caller) {
   std::vector<uint8_t> record(LinkRecord::kName + link.name.size() * sizeof(char16_t));
   StoreLittle(&record[LinkRecord::kFlags], link.flags);
@@ -38,8 +35,7 @@ std::vector<uint8_t> MakeRecord(const StorLibLink& link, uint64_t caller) {
   std::memcpy(&record[LinkRecord::kSilo], link.silo.data(), link.silo.size());
   StoreLittle(&record[LinkRecord::kCaller], caller);
   StoreLittle(&record[LinkRecord::kSession], link.session);
-  for (size_t i = 0; i < link.name.size(); ++i)
-    StoreLittle(&record[LinkRecord::kName + i * sizeof(char16_t)], static_cast<uint16_t>(link.name[i]));
+  StoreText(record.data() + LinkRecord::kName, link.name);
   return record;
 }
 
@@ -74,12 +70,6 @@ std::vector<uint8_t> MakeQuery(const StorLibScope& scope) {
   StoreLittle(query.data(), scope.session);
   std::memcpy(&query[sizeof scope.session], silo.data(), silo.size());
   return query;
-}
-
-bool SameDrive(std::u16string_view a, std::u16string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char16_t x, char16_t y) {
-    return platform::ToLowerAscii(x) == platform::ToLowerAscii(y);
-  });
 }
 
 }  // namespace
@@ -169,9 +159,7 @@ bool StorLibGetSymLinkFull(uint32_t storage, uint32_t index, const StorLibScope&
     link->flags = LoadLittle<uint32_t>(&record[LinkRecord::kFlags]);
     std::memcpy(link->silo.data(), &record[LinkRecord::kSilo], link->silo.size());
     link->session = LoadLittle<uint64_t>(&record[LinkRecord::kSession]);
-    link->name.clear();
-    for (size_t i = 0; i + 1 < name_bytes; i += sizeof(char16_t))
-      link->name.push_back(LoadLittle<uint16_t>(&record[LinkRecord::kName + i]));
+    link->name = LoadText(record.data() + LinkRecord::kName, name_bytes);
     return true;
   }
 }
@@ -186,7 +174,7 @@ bool StorLibFindNetworkLink(uint32_t storage, const StorLibScope& scope, bool se
     bool is_session_local = link->flags & StorLibLinkFlag::kSession;
     std::u16string_view name = link->name;
     if ((link->flags & StorLibLinkFlag::kNetwork) && is_session_local == session_local &&
-        SameDrive(name.substr(0, name.find(u';')), drive))
+        platform::EqualsIgnoreCase(name.substr(0, name.find(u';')), drive))
       return true;
   }
   return Fail(SystemError::kFileNotFound);

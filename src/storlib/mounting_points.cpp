@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
 #include "platform/ascii.h"
 #include "platform/errors.h"
@@ -23,17 +24,6 @@ struct FlagRow {
   uint32_t mounting;
 };
 constexpr FlagRow kNetworkFlags[] = {{0x4, 0x1}, {0x8, 0x2}, {0x10, 0x4}, {0x20, 0x8}, {0x400, 0x10}};
-
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
-
-bool SameServer(std::u16string_view a, std::u16string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char16_t x, char16_t y) {
-    return platform::ToLowerAscii(x) == platform::ToLowerAscii(y);
-  });
-}
 
 std::u16string BehindShare(const std::u16string& share) {
   return share + std::u16string(kBehindShareSuffix);
@@ -77,7 +67,7 @@ bool StorLibCreateNetworkSymLink(uint32_t storage, const StorLibScope& scope, ui
   bool needs_server = flags & StorLibMounting::kOtherServer;
   std::u16string computer = platform::GetComputerName();
   if (needs_server && (is_shared || parts.server.empty())) return Fail(SystemError::kInvalidParameter);
-  if (is_shared && !parts.server.empty() && !SameServer(parts.server, computer))
+  if (is_shared && !parts.server.empty() && !platform::EqualsIgnoreCase(parts.server, computer))
     return Fail(SystemError::kInvalidParameter);
   if (parts.server.empty()) parts.server = computer;
   *name = parts.Join();

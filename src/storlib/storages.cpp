@@ -8,6 +8,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "storlib/drives.h"
@@ -46,11 +47,6 @@ constexpr FlagRow kFlags[] = {
     {0x2000, 0x4 * kSecondWord},
 };
 
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
-
 std::vector<uint8_t> CreationRecord(const StorLibStorage& storage, uint16_t device_type) {
   constexpr uint16_t kDataBlock = 4;
   uint16_t data_size = storage.has_data_block ? kDataBlock : 0;
@@ -64,9 +60,7 @@ std::vector<uint8_t> CreationRecord(const StorLibStorage& storage, uint16_t devi
   StoreLittle(&record[12], data_size);
   StoreLittle(&record[14], static_cast<uint16_t>(storage.name.size() * sizeof(char16_t)));
   if (storage.guid) std::copy(storage.guid->begin(), storage.guid->end(), &record[16]);
-  for (size_t i = 0; i < storage.name.size(); ++i)
-    StoreLittle(&record[kCreationRecordSize + data_size + i * sizeof(char16_t)],
-                static_cast<uint16_t>(storage.name[i]));
+  StoreText(record.data() + kCreationRecordSize + data_size, storage.name);
   return record;
 }
 
@@ -167,9 +161,7 @@ bool StorLibGetVolumeGuidName(uint32_t id, std::u16string* name) {
   if (!StorLibStorageDeviceIoControl(id, StorLibControl::kVolumeGuidName, nullptr, 0, record, sizeof record))
     return false;
   size_t length = std::min<size_t>(LoadLittle<uint32_t>(record + 4), kMostBytes);
-  name->clear();
-  for (size_t i = 0; i + 1 < length; i += sizeof(char16_t))
-    name->push_back(LoadLittle<uint16_t>(record + kHeader + i));
+  *name = LoadText(record + kHeader, length);
   return true;
 }
 

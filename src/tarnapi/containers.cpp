@@ -1,5 +1,6 @@
 #include "tarnapi/containers.h"
 
+#include "drvsuplib/errors.h"
 #include "drvsuplib/silolib.h"
 #include "netlib/base/function_ref.h"
 #include "platform/ascii.h"
@@ -13,11 +14,6 @@ namespace {
 
 constexpr size_t kShortId = 12, kFullId = 64;
 constexpr std::u16string_view kNamePrefix = u"\\Container_";
-
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
 
 bool Find(FunctionRef<bool(const TarnContainer&)> matches, TarnContainer* container) {
   std::vector<TarnContainer> all;

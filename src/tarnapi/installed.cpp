@@ -17,11 +17,6 @@ constexpr std::u16string_view kServiceBaseName = u"tarn24";
 constexpr std::u16string_view kProductPrefix = u"tarn24-";
 constexpr size_t kMostProductCharacters = 199;
 
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
-
 }  // namespace
 
 std::u16string TarnFindService(const std::u16string& product_guid) {

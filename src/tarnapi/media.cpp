@@ -4,6 +4,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/sleep.h"
@@ -20,11 +21,6 @@ constexpr uint32_t kShortestTimeout = 3000;
 constexpr size_t kMostNameCharacters = 10;
 constexpr int kReadyTries = 10;
 constexpr uint32_t kBetweenTries = 500;
-
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
 
 // The driver's two words of features: from the entries that are there …
 struct EntryRow {
@@ -79,8 +75,7 @@ void FillMediaRecord(const TarnMountOptions& options, uint8_t (&record)[kMediaRe
   StoreLittle(record + 12, feature1);
   StoreLittle(record + 16, feature2);
   StoreLittle(record + 20, static_cast<uint16_t>(options.file_system_name.size() * sizeof(char16_t)));
-  for (size_t i = 0; i < options.file_system_name.size(); ++i)
-    StoreLittle(record + 22 + i * sizeof(char16_t), static_cast<uint16_t>(options.file_system_name[i]));
+  StoreText(record + 22, options.file_system_name);
 }
 
 bool WaitUntilReady(uint32_t id) {

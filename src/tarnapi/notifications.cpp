@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "tarnapi/control.h"
@@ -61,9 +62,7 @@ void AppendPath(std::vector<uint8_t>* record, std::u16string_view path) {
   size_t start = record->size();
   record->resize(start + sizeof(uint32_t) + path.size() * sizeof(char16_t));
   StoreLittle(record->data() + start, static_cast<uint32_t>(path.size() * sizeof(char16_t)));
-  for (size_t i = 0; i < path.size(); ++i)
-    StoreLittle(record->data() + start + sizeof(uint32_t) + i * sizeof(char16_t),
-                static_cast<uint16_t>(path[i]));
+  StoreText(record->data() + start + sizeof(uint32_t), path);
 }
 
 }  // namespace

@@ -14,11 +14,6 @@ using platform::SystemError;
 
 namespace {
 
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
-
 // The driver writes to the file too, where that is allowed.
 platform::DeviceHandle OpenRealFile(const std::u16string& path, platform::Disposition disposition) {
   platform::File real;

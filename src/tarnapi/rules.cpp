@@ -2,6 +2,8 @@
 
 #include <vector>
 
+#include "drvsuplib/errors.h"
+#include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "storlib/bus.h"
@@ -33,11 +35,6 @@ uint32_t CodeFor(TarnRuleList list, uint32_t code) {
   return list == TarnRuleList::kDenied ? code + RuleControl::kToDenied : code;
 }
 
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
-
 uint32_t Pack(const TarnRuleEffect& effect) {
   return (effect.on ? 1 : 0) | (effect.access_mask & 3) << 1;
 }
@@ -51,8 +48,7 @@ bool SendName(uint32_t storage, uint32_t code, uint32_t flags, std::u16string_vi
   std::vector<uint8_t> record(kHeader + name.size() * sizeof(char16_t));
   StoreLittle(&record[0], flags);
   StoreLittle(&record[4], static_cast<uint32_t>(name.size() * sizeof(char16_t)));
-  for (size_t i = 0; i < name.size(); ++i)
-    StoreLittle(&record[kHeader + i * sizeof(char16_t)], static_cast<uint16_t>(name[i]));
+  StoreText(&record[kHeader], name);
   return StorLibStorageDeviceIoControl(storage, code, record.data(), static_cast<uint32_t>(record.size()));
 }
 
@@ -98,9 +94,7 @@ bool TarnGetProcessRuleByName(uint32_t storage, TarnRuleList list, uint32_t inde
       continue;
     }
     *effect = Unpack(LoadLittle<uint32_t>(&answer[0]));
-    name->clear();
-    for (size_t i = 0; i + 1 < bytes && kHeader + i + 1 < answer.size(); i += sizeof(char16_t))
-      name->push_back(LoadLittle<uint16_t>(&answer[kHeader + i]));
+    *name = LoadText(&answer[kHeader], std::min(bytes, answer.size() - kHeader));
     return true;
   }
 }

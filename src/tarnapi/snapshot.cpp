@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "storlib/bus.h"
@@ -19,12 +20,6 @@ constexpr uint32_t kMostNameBytes = 0xFFF8;  // the driver counts them in 16 bit
 
 uint32_t RoundUp(uint32_t bytes) {
   return (bytes + 7) & ~7u;
-}
-
-std::u16string ReadName(const uint8_t* bytes, uint32_t length) {
-  std::u16string name;
-  for (uint32_t i = 0; i + 1 < length; i += sizeof(char16_t)) name.push_back(LoadLittle<uint16_t>(bytes + i));
-  return name;
 }
 
 }  // namespace
@@ -62,8 +57,8 @@ bool TarnGetNextOpenedFileInformation(platform::DeviceHandle snapshot, TarnOpene
     if (sent && fits) {
       file->value = LoadLittle<uint32_t>(&answer[0]);
       file->flag = LoadLittle<uint32_t>(&answer[4]) != 0;
-      file->name = ReadName(&answer[kHeader], first_bytes);
-      file->second_name = ReadName(&answer[kHeader + RoundUp(first_bytes)], second_bytes);
+      file->name = LoadText(&answer[kHeader], first_bytes);
+      file->second_name = LoadText(&answer[kHeader + RoundUp(first_bytes)], second_bytes);
       return true;
     }
     int error = sent ? int{SystemError::kMoreData} : platform::GetLastError();

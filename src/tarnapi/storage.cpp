@@ -5,6 +5,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/record_text.h"
 #include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
@@ -21,15 +22,9 @@ namespace {
 
 constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Services\\";
 
-bool Fail(int error) {
-  platform::SetLastError(error);
-  return false;
-}
-
 // As the registry holds it, with its end.
 bool ReadGuid(const std::vector<uint8_t>& bytes, platform::Guid* guid) {
-  std::u16string text;
-  for (size_t i = 0; i + 1 < bytes.size(); i += sizeof(char16_t)) text += LoadLittle<uint16_t>(&bytes[i]);
+  std::u16string text = LoadText(bytes.data(), bytes.size());
   if (text.ends_with(u'\0')) text.pop_back();
   return platform::CLSIDFromString(text, guid);
 }

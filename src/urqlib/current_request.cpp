@@ -1,6 +1,7 @@
 #include "urqlib/current_request.h"
 
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "urqlib/worker.h"
@@ -36,11 +37,8 @@ bool AskForName(uint32_t code, uint32_t* input, std::u16string* name) {
     answered = Ask(code, input, input_size, answer.data(), static_cast<uint32_t>(answer.size()));
   }
   if (!answered) return false;
-  size_t units =
-      std::min<size_t>(LoadLittle<uint32_t>(answer.data()), answer.size() - kLengthBytes) / sizeof(char16_t);
-  name->clear();
-  for (size_t i = 0; i < units; ++i)
-    name->push_back(LoadLittle<uint16_t>(answer.data() + kLengthBytes + i * sizeof(char16_t)));
+  size_t bytes = std::min<size_t>(LoadLittle<uint32_t>(answer.data()), answer.size() - kLengthBytes);
+  *name = LoadText(answer.data() + kLengthBytes, bytes);
   return true;
 }
 

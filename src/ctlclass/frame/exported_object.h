@@ -46,7 +46,7 @@ class ExportedObject {
  protected:
   ExportedObject(const FamilyTables& tables, const ObjectOptions& options)
       : tables_(tables), options_(options) {
-    destroyed_here_ = nullptr;
+    if (destroyed_here_ == this) destroyed_here_ = nullptr;  // a new one in the same place
   }
   void NameCore();  // product and build; for the family's constructor, once its core is there
 

@@ -51,10 +51,6 @@ int Ignore(TarnCore&, ConfigSetting&) {
   return 0;
 }
 
-int FromDriver(bool done) {
-  return done ? 0 : platform::GetLastError();
-}
-
 // The three limits live in the driver: setting one leaves the others.
 template <uint32_t TarnWriteMemoryLimits::*kLimit>
 constexpr ConfigRow MemoryLimit(const char* name) {
@@ -62,7 +58,7 @@ constexpr ConfigRow MemoryLimit(const char* name) {
           [](TarnCore&, ConfigSetting& setting) {
             TarnWriteMemoryLimits limits;
             limits.*kLimit = static_cast<uint32_t>(setting.GetInt());
-            return FromDriver(TarnSetWriteMemoryLimits(limits));
+            return ErrorUnless(TarnSetWriteMemoryLimits(limits));
           },
           [](TarnCore& core, const char** result) {
             TarnWriteMemoryLimits limits;
@@ -226,7 +222,7 @@ constexpr ConfigRow kRows[] = {
     MemoryLimit<&TarnWriteMemoryLimits::requests_percent>("WriteRequestsMemoryLimitPercent"),
     Field<&S::zero_originator_buffer_before_mapping, kMount>("ZeroOriginatorBufferBeforeMapping"),
     {"LoggingEnabled",
-     [](TarnCore&, ConfigSetting& setting) { return FromDriver(TarnSetLoggingEnabled(setting.GetBool())); },
+     [](TarnCore&, ConfigSetting& setting) { return ErrorUnless(TarnSetLoggingEnabled(setting.GetBool())); },
      [](TarnCore& core, const char** result) { return AnswerBool(core, result, EvtLogIsEnabled()); }},
 };
 

@@ -8,16 +8,7 @@ using event::Context;
 using event::In;
 using event::InOut;
 using event::Int64;
-using event::OutText;
 using event::Text;
-
-namespace {
-
-OutText Out(TarnEventText* text) {
-  return OutText(text->buffer, text->capacity, &text->length);
-}
-
-}  // namespace
 
 void Tarn::FireEnumerateNamedStreams(TarnEventFile* file, Stream* stream, int64_t* context,
                                      int32_t* result_code) {

@@ -1,5 +1,6 @@
 #include "ctlclass/tarn/tables.h"
 #include "ctlclass/tarn/tarn_core.h"
+#include "drvsuplib/errors.h"
 #include "netlib/base/files/path_text.h"
 #include "netlib/base/text/wildcard.h"
 #include "platform/errors.h"
@@ -20,15 +21,8 @@ namespace {
 
 using Call = MethodCall;
 
-TarnCore& CoreOf(ComponentBase& core) {
-  return static_cast<TarnCore&>(core);
-}
 TarnVolume& VolumeOf(ComponentBase& core) {
-  return CoreOf(core).Volume();
-}
-
-int FromDriver(bool done) {
-  return done ? 0 : platform::GetLastError();
+  return TarnCoreOf(core).Volume();
 }
 
 // Paths on the volume are the driver's, with "\". One that begins with "/" is the machine's where a method takes those.
@@ -100,30 +94,30 @@ int DispatchDriverRequests(ComponentBase& core, Call&) {
 // The storage
 
 int SetStorageSwitch(ComponentBase& core, Call& call) {
-  if (!VolumeOf(core).HasStorage()) return CoreOf(core).RefuseInactive();
-  return FromDriver(StorLibSend(VolumeOf(core).StorageId(), TarnControl::kStorageSwitch,
-                                static_cast<uint32_t>(call.Int(0) != 0)));
+  if (!VolumeOf(core).HasStorage()) return TarnCoreOf(core).RefuseInactive();
+  return ErrorUnless(StorLibSend(VolumeOf(core).StorageId(), TarnControl::kStorageSwitch,
+                                 static_cast<uint32_t>(call.Int(0) != 0)));
 }
 
 int PassFileHandle(ComponentBase& core, Call& call) {
-  if (!VolumeOf(core).HasStorage()) return CoreOf(core).RefuseInactive();
-  return FromDriver(TarnPassFileHandle(VolumeOf(core).StorageId(), MachinePath(call.Text(0)), call.Int(1)));
+  if (!VolumeOf(core).HasStorage()) return TarnCoreOf(core).RefuseInactive();
+  return ErrorUnless(TarnPassFileHandle(VolumeOf(core).StorageId(), MachinePath(call.Text(0)), call.Int(1)));
 }
 
 int RouteToFile(ComponentBase& core, Call& call) {
-  if (!VolumeOf(core).HasStorage()) return CoreOf(core).RefuseInactive();
+  if (!VolumeOf(core).HasStorage()) return TarnCoreOf(core).RefuseInactive();
   const auto* file_ref = call.Address<const int64_t>(0);
   const auto* file = reinterpret_cast<const TarnFile*>(static_cast<intptr_t>(file_ref ? *file_ref : 0));
   if (file == nullptr) return SystemError::kInvalidParameter;
   bool routed = TarnRouteToFile(file->record, MachinePath(call.Text(1)), call.Int(2));
   call.SetInt(3, routed);
-  return FromDriver(routed);
+  return ErrorUnless(routed);
 }
 
 int SignalStorage(ComponentBase& core, Call& call) {
   TarnVolume& volume = VolumeOf(core);
-  if (!volume.IsMounted()) return CoreOf(core).RefuseInactive();
-  int error = volume.Owner().Run([&] { return FromDriver(TarnSignalStorage(volume.StorageId())); });
+  if (!volume.IsMounted()) return TarnCoreOf(core).RefuseInactive();
+  int error = volume.Owner().Run([&] { return ErrorUnless(TarnSignalStorage(volume.StorageId())); });
   call.SetInt(0, error == 0);
   return error;
 }
@@ -154,28 +148,28 @@ int CloseOpenedFilesSnapshot(ComponentBase& core, Call&) {
 // The request that the calling thread serves
 
 int GetCurrentFileName(ComponentBase& core, Call& call) {
-  return call.SetText(0, CoreOf(core).GetCurrentFileName());
+  return call.SetText(0, TarnCoreOf(core).GetCurrentFileName());
 }
 
 template <bool (*kGet)(uint32_t*)>
 int GetOriginatorId(ComponentBase& core, Call& call) {
-  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  if (!VolumeOf(core).IsMounted()) return TarnCoreOf(core).RefuseInactive();
   uint32_t id = 0;
   bool got = kGet(&id);
   call.SetInt(0, id);
-  return FromDriver(got);
+  return ErrorUnless(got);
 }
 
 int GetOriginatorProcessName(ComponentBase& core, Call& call) {
-  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  if (!VolumeOf(core).IsMounted()) return TarnCoreOf(core).RefuseInactive();
   std::u16string name;
-  int error = FromDriver(UrqGetOriginatorProcessName(&name));
+  int error = ErrorUnless(UrqGetOriginatorProcessName(&name));
   int conversion = call.SetText(0, name.c_str());
   return error ? error : conversion;
 }
 
 int GetOriginatorToken(ComponentBase& core, Call& call) {
-  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  if (!VolumeOf(core).IsMounted()) return TarnCoreOf(core).RefuseInactive();
   uint64_t token = UrqGetOriginatorToken();
   if (token == kNoToken) return platform::GetLastError();
   int error = call.SetResult(static_cast<int64_t>(token));
@@ -184,10 +178,10 @@ int GetOriginatorToken(ComponentBase& core, Call& call) {
 }
 
 int ResetTimeout(ComponentBase& core, Call& call) {
-  if (!VolumeOf(core).IsMounted()) return CoreOf(core).RefuseInactive();
+  if (!VolumeOf(core).IsMounted()) return TarnCoreOf(core).RefuseInactive();
   bool reset = UrqResetTimeout(static_cast<uint32_t>(call.Int(0)));
   call.SetInt(1, reset);
-  return FromDriver(reset);
+  return ErrorUnless(reset);
 }
 
 // Who opened a handle. Null, with the error, for a missing one.
@@ -196,7 +190,7 @@ const TarnHandle* HandleOf(ComponentBase& core, const Call& call, int* error) {
   const auto* handle =
       reinterpret_cast<const TarnHandle*>(static_cast<intptr_t>(handle_ref ? *handle_ref : 0));
   *error = 0;
-  if (!VolumeOf(core).HasStorage()) return *error = CoreOf(core).RefuseInactive(), nullptr;
+  if (!VolumeOf(core).HasStorage()) return *error = TarnCoreOf(core).RefuseInactive(), nullptr;
   if (handle == nullptr) *error = SystemError::kInvalidParameter;
   return handle;
 }
@@ -212,7 +206,7 @@ int GetHandleCreatorProcessName(ComponentBase& core, Call& call) {
   int error;
   std::u16string name;
   if (const TarnHandle* handle = HandleOf(core, call, &error))
-    error = FromDriver(UrqGetProcessNameByPid(handle->creator_process_id, &name));
+    error = ErrorUnless(UrqGetProcessNameByPid(handle->creator_process_id, &name));
   int conversion = call.SetText(1, name.c_str());
   return error ? error : conversion;
 }
@@ -242,7 +236,7 @@ int IsTarnVolume(ComponentBase&, Call& call) {
 
 int GetModuleStatus(ComponentBase&, Call& call) {
   TarnModuleStatus status;
-  int error = FromDriver(TarnGetModuleStatus(call.Text(0), static_cast<uint32_t>(call.Int(1)), &status));
+  int error = ErrorUnless(TarnGetModuleStatus(call.Text(0), static_cast<uint32_t>(call.Int(1)), &status));
   call.SetInt(2, status.is_installed ? status.state : 0);
   return error;
 }

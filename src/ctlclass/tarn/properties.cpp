@@ -11,18 +11,14 @@ using S = TarnSettings;
 
 namespace {
 
-TarnCore& CoreOf(ComponentBase& core) {
-  return static_cast<TarnCore&>(core);
-}
-
 template <auto kMember, TarnGuard kGuard = TarnGuard::kNone, TarnSettingSend kSend = nullptr,
           TarnAccepts kAccepts = nullptr>
 constexpr PropertyRow Field(int32_t number) {
   using Rule = TarnField<kMember, kGuard, kSend, kAccepts>;
   constexpr bool kIs64 = std::is_same_v<typename Rule::Value, int64_t>;
   return {number, kIs64 ? PropertyKind::kInt64 : PropertyKind::kNumber,
-          [](ComponentBase& core, int32_t) { return static_cast<int64_t>(Rule::Get(CoreOf(core))); },
-          [](ComponentBase& core, int64_t value) { return Rule::Set(CoreOf(core), value); }};
+          [](ComponentBase& core, int32_t) { return static_cast<int64_t>(Rule::Get(TarnCoreOf(core))); },
+          [](ComponentBase& core, int64_t value) { return Rule::Set(TarnCoreOf(core), value); }};
 }
 
 // Texts that the application may still read when the volume has gone on.
@@ -34,16 +30,16 @@ int64_t Keep(std::u16string text) {
 // Lists
 
 const GuardedList<TarnProcessRule>& Denied(ComponentBase& core) {
-  return CoreOf(core).Volume().Rules(TarnRuleList::kDenied);
+  return TarnCoreOf(core).Volume().Rules(TarnRuleList::kDenied);
 }
 const GuardedList<TarnProcessRule>& Granted(ComponentBase& core) {
-  return CoreOf(core).Volume().Rules(TarnRuleList::kGranted);
+  return TarnCoreOf(core).Volume().Rules(TarnRuleList::kGranted);
 }
 const GuardedList<TarnMountingPoint>& Points(ComponentBase& core) {
-  return CoreOf(core).Volume().MountingPoints();
+  return TarnCoreOf(core).Volume().MountingPoints();
 }
 const GuardedList<TarnOpenedFile>& Opened(ComponentBase& core) {
-  return CoreOf(core).Volume().OpenFiles();
+  return TarnCoreOf(core).Volume().OpenFiles();
 }
 
 template <auto kList>
@@ -106,7 +102,7 @@ int64_t OpenedSecondName(TarnOpenedFile file) {
 template <uint32_t TarnSnapshotSize::*kPart>
 int64_t Snapshot(ComponentBase& core, int32_t) {
   TarnSnapshotSize size;
-  int error = CoreOf(core).Volume().GetSnapshotSize(&size);
+  int error = TarnCoreOf(core).Volume().GetSnapshotSize(&size);
   if (error == 0) return static_cast<int32_t>(size.*kPart);
   core.SetErrorFromSystem(error);
   return -1;
@@ -115,37 +111,37 @@ int64_t Snapshot(ComponentBase& core, int32_t) {
 // Properties with rules of their own
 
 int64_t IsActive(ComponentBase& core, int32_t) {
-  return CoreOf(core).Volume().IsMounted();
+  return TarnCoreOf(core).Volume().IsMounted();
 }
 int64_t IsStoragePresent(ComponentBase& core, int32_t) {
-  return CoreOf(core).Volume().HasStorage();
+  return TarnCoreOf(core).Volume().HasStorage();
 }
 
 int64_t FileSystemName(ComponentBase& core, int32_t) {
-  return Keep(CoreOf(core).Settings().file_system_name);
+  return Keep(TarnCoreOf(core).Settings().file_system_name);
 }
 int SetFileSystemName(ComponentBase& core, int64_t value) {
   constexpr size_t kMostCharacters = 10;
   std::u16string name = reinterpret_cast<const char16_t*>(static_cast<intptr_t>(value));
-  if (CoreOf(core).Volume().IsMounted())
+  if (TarnCoreOf(core).Volume().IsMounted())
     return core.SetErrorW(SystemError::kAccessDenied, u"Storage is Active");
   if (name.size() > kMostCharacters)
     return core.SetErrorW(SystemError::kInvalidParameter,
                           u"The passed value exceeds the filesystem name limit of 10 characters");
-  CoreOf(core).Settings().file_system_name = std::move(name);
+  TarnCoreOf(core).Settings().file_system_name = std::move(name);
   return 0;
 }
 
 int64_t StorageGuid(ComponentBase& core, int32_t) {
-  return Keep(CoreOf(core).Settings().storage_guid_text);
+  return Keep(TarnCoreOf(core).Settings().storage_guid_text);
 }
 int SetStorageGuid(ComponentBase& core, int64_t value) {
-  if (int error = CoreOf(core).CheckGuard(TarnGuard::kUntilStorage)) return error;
+  if (int error = TarnCoreOf(core).CheckGuard(TarnGuard::kUntilStorage)) return error;
   std::u16string text = reinterpret_cast<const char16_t*>(static_cast<intptr_t>(value));
   platform::Guid guid = {};
   if (!text.empty() && !platform::CLSIDFromString(text, &guid)) return SystemError::kInvalidParameter;
-  CoreOf(core).Settings().storage_guid = guid;
-  CoreOf(core).Settings().storage_guid_text = std::move(text);
+  TarnCoreOf(core).Settings().storage_guid = guid;
+  TarnCoreOf(core).Settings().storage_guid_text = std::move(text);
   return 0;
 }
 
@@ -154,8 +150,8 @@ template <auto kMember>
 constexpr PropertyRow Limit(int32_t number) {
   PropertyRow row = Field<kMember, TarnGuard::kUntilStorage>(number);
   row.write = [](ComponentBase& core, int64_t value) {
-    if (int error = CoreOf(core).CheckGuard(TarnGuard::kUntilStorage)) return error;
-    if (value > 0) CoreOf(core).Settings().*kMember = static_cast<int>(value);
+    if (int error = TarnCoreOf(core).CheckGuard(TarnGuard::kUntilStorage)) return error;
+    if (value > 0) TarnCoreOf(core).Settings().*kMember = static_cast<int>(value);
     return 0;
   };
   return row;
@@ -163,14 +159,14 @@ constexpr PropertyRow Limit(int32_t number) {
 
 int SetSerializeEvents(ComponentBase& core, int64_t value) {
   constexpr int64_t kOnOwnerThread = 2;
-  if (int error = TarnField<&S::serialize_events, TarnGuard::kUntilMount>::Set(CoreOf(core), value))
+  if (int error = TarnField<&S::serialize_events, TarnGuard::kUntilMount>::Set(TarnCoreOf(core), value))
     return error;
-  if (!CoreOf(core).Volume().HasStorage()) (void)core.SetAllInMainThread(value == kOnOwnerThread);
+  if (!TarnCoreOf(core).Volume().HasStorage()) (void)core.SetAllInMainThread(value == kOnOwnerThread);
   return 0;
 }
 
 int SetProcessRestrictions(ComponentBase& core, int64_t value) {
-  TarnCore& tarn_core = CoreOf(core);
+  TarnCore& tarn_core = TarnCoreOf(core);
   int error = TarnField<&S::process_restrictions_enabled, TarnGuard::kNone, SendProcessRestrictions>::Set(
       tarn_core, value);
   if (error != 0 || value == 0 || !tarn_core.Volume().IsMounted()) return error;

@@ -10,16 +10,11 @@ using event::In;
 using event::InOut;
 using event::Int64;
 using event::Message;
-using event::OutText;
 using event::Text;
 
 namespace {
 
 const FamilyTables kTables = {TARN_Method_Config, TarnPropertyRows(), TarnMethodRows()};
-
-OutText Out(TarnEventText* text) {
-  return OutText(text->buffer, text->capacity, &text->length);
-}
 
 }  // namespace
 

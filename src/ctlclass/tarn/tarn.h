@@ -6,6 +6,10 @@
 
 namespace tarn {
 
+inline event::OutText Out(TarnEventText* text) {
+  return event::OutText(text->buffer, text->capacity, &text->length);
+}
+
 class Tarn final : public ExportedObject, private TarnEvents {
  public:
   explicit Tarn(const ObjectOptions& options);

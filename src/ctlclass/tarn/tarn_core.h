@@ -174,4 +174,9 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   TarnVolume volume_{*this};
 };
 
+// For the rows of the tables, which know only the base.
+inline TarnCore& TarnCoreOf(ComponentBase& core) {
+  return static_cast<TarnCore&>(core);
+}
+
 }  // namespace tarn

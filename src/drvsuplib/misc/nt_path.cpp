@@ -12,13 +12,9 @@ namespace tarn {
 
 namespace {
 
-bool StartsWith(std::u16string_view path, std::u16string_view start) {
-  auto same = [](char16_t a, char16_t b) { return platform::ToLowerAscii(a) == platform::ToLowerAscii(b); };
-  return path.size() >= start.size() && std::equal(start.begin(), start.end(), path.begin(), same);
-}
-
 bool IsOn(std::u16string_view path, std::u16string_view device) {
-  return StartsWith(path, device) && (path.size() == device.size() || path[device.size()] == u'\\');
+  return platform::StartsWithIgnoreCase(path, device) &&
+         (path.size() == device.size() || path[device.size()] == u'\\');
 }
 
 }  // namespace
@@ -42,7 +38,8 @@ std::u16string StorLibResolveFileName(const std::u16string& name) {
   }
   for (const platform::VolumeNames& volume : platform::FindVolumes())
     for (std::u16string_view mount : volume.mount_paths)
-      if (StartsWith(name, mount)) return volume.device + u"\\" + name.substr(mount.size());
+      if (platform::StartsWithIgnoreCase(name, mount))
+        return volume.device + u"\\" + name.substr(mount.size());
   platform::SetLastError(platform::SystemError::kPathNotFound);
   return {};
 }

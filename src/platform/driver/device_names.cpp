@@ -23,12 +23,6 @@ class OtherFile : public DriverDevice {
   int Control(ControlCall&) override { return SystemError::kInvalidFunction; }
 };
 
-bool StartsWith(std::u16string_view text, std::u16string_view start) {
-  return text.size() >= start.size() &&
-         std::equal(start.begin(), start.end(), text.begin(),
-                    [](char16_t a, char16_t b) { return ToLowerAscii(a) == ToLowerAscii(b); });
-}
-
 std::u16string_view WithoutPrefix(std::u16string_view path) {
   for (std::u16string_view prefix : {u"\\\\.\\", u"\\\\?\\", u"\\??\\"})
     if (path.starts_with(prefix)) return path.substr(prefix.size());
@@ -37,12 +31,12 @@ std::u16string_view WithoutPrefix(std::u16string_view path) {
 
 bool IsDriverService(std::u16string_view name) {
   RegistryValue value;
-  return StartsWith(name, u"tarn24") &&
+  return StartsWithIgnoreCase(name, u"tarn24") &&
          RegistryRead(std::u16string(kServices) + std::u16string(name), u"ImagePath", &value) == 0;
 }
 
 bool IsNetworkLink(std::u16string_view path) {
-  if (!StartsWith(path, kRedirector)) return false;
+  if (!StartsWithIgnoreCase(path, kRedirector)) return false;
   path.remove_prefix(kRedirector.size());
   size_t separator = path.find(u'\\');
   return separator != path.npos && HasNetworkLink(path.substr(0, separator), path.substr(separator + 1));
@@ -56,8 +50,8 @@ std::shared_ptr<Device> FindDevice(std::u16string_view path) {
     return storage ? storage->Open() : nullptr;
   }
   std::u16string bus = BusGuidText();
-  if (!bus.empty() && name.size() == bus.size() && StartsWith(name, bus)) return OpenBus();
-  if (StartsWith(name, kSiloPrefix) && IsDriverService(name.substr(kSiloPrefix.size())))
+  if (!bus.empty() && name.size() == bus.size() && StartsWithIgnoreCase(name, bus)) return OpenBus();
+  if (StartsWithIgnoreCase(name, kSiloPrefix) && IsDriverService(name.substr(kSiloPrefix.size())))
     return OpenSiloDevice();
   if (IsDriverService(name)) return OpenControlDevice();
   if (IsNetworkLink(path)) return std::make_shared<OtherFile>();

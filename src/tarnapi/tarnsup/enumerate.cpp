@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "drvsuplib/record_text.h"
 #include "tarnapi/tarnsup/record.h"
 #include "tarnapi/tarnsup/thunks.h"
 
@@ -86,9 +87,7 @@ class Output {
     if (layout_.file_id != 0) StoreLittle(at + layout_.file_id, i.file_id);
     if (layout_.short_name != 0) {
       at[layout_.short_name - 2] = static_cast<uint8_t>(entry.short_name.size() * sizeof(char16_t));
-      for (size_t k = 0; k < entry.short_name.size(); ++k)
-        StoreLittle(at + layout_.short_name + k * sizeof(char16_t),
-                    static_cast<uint16_t>(entry.short_name[k]));
+      StoreText(at + layout_.short_name, entry.short_name);
     }
   }
 

@@ -1,6 +1,7 @@
 // A file's streams and hard links, in the layouts that the driver hands on to programs, and its path by its id.
 #include <algorithm>
 
+#include "drvsuplib/record_text.h"
 #include "tarnapi/tarnsup/record.h"
 #include "tarnapi/tarnsup/thunks.h"
 
@@ -12,17 +13,12 @@ namespace {
 
 constexpr size_t kStreamHeader = 24, kLinksHeader = 8, kLinkHeader = 20;
 
-void WriteText(uint8_t* to, std::u16string_view text) {
-  for (size_t i = 0; i < text.size(); ++i)
-    StoreLittle(to + i * sizeof(char16_t), static_cast<uint16_t>(text[i]));
-}
-
 void WriteStream(uint8_t* entry, const TarnStream& stream) {
   StoreLittle(entry, uint32_t{0});
   StoreLittle(entry + 4, static_cast<uint32_t>(stream.name.size() * sizeof(char16_t)));
   StoreLittle(entry + 8, stream.size);
   StoreLittle(entry + 16, stream.allocation_size);
-  WriteText(entry + kStreamHeader, stream.name);
+  StoreText(entry + kStreamHeader, stream.name);
 }
 
 }  // namespace
@@ -77,7 +73,7 @@ int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
     StoreLittle(answer + at, uint32_t{0});
     StoreLittle(answer + at + 8, link.parent_id);
     StoreLittle(answer + at + 16, static_cast<uint32_t>(link.name.size()));
-    WriteText(answer + at + kLinkHeader, std::u16string_view(link.name.c_str(), link.name.size() + 1));
+    StoreText(answer + at + kLinkHeader, std::u16string_view(link.name.c_str(), link.name.size() + 1));
     if (count++ > 0) StoreLittle(answer + previous, static_cast<uint32_t>(at - previous));
     previous = at;
     at += entry_size;
@@ -103,7 +99,7 @@ int TarnSupGetFileNameByFileId(TarnStorage& storage, uint8_t* bytes) {
   if (int error = storage.Callbacks().GetFileNameByFileId(record.Get<uint64_t>(8), &path)) return error;
   size_t path_bytes = path.size() * sizeof(char16_t);
   if (path_bytes > record.Get<uint16_t>(60)) return SystemError::kMoreData;
-  WriteText(record.Pointer<uint8_t>(64), path);
+  StoreText(record.Pointer<uint8_t>(64), path);
   record.Set(60, static_cast<uint32_t>(path_bytes));
   return 0;
 }
