@@ -15,6 +15,12 @@ inline bool Fail(int error) {
 inline int ErrorUnless(bool done) {
   return done ? 0 : platform::GetLastError();
 }
+// An error that a component's result code stands for; false for results of another kind.
+[[nodiscard]] inline bool HResultToWin32(uint32_t result, int* error) {
+  if (result != 0 && result >> 16 != 0x8007) return false;
+  *error = static_cast<int>(result & 0xFFFF);
+  return true;
+}
 
 struct DriverError {
   enum : int {

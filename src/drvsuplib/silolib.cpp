@@ -1,5 +1,6 @@
 #include "drvsuplib/silolib.h"
 
+#include <charconv>
 #include <cstring>
 #include <mutex>
 
@@ -19,7 +20,7 @@ constexpr std::u16string_view kDevicePrefix = u"\\\\?\\{4AADC6C1-6064-436D-8DD1-
 constexpr size_t kMostPathCharacters = 263;
 
 struct SiloControl {
-  enum : uint32_t { kAll = 0x222000, kCurrent = 0x22200C };
+  enum : uint32_t { kAll = 0x222000, kNumberOf = 0x222004, kWithNumber = 0x222008, kCurrent = 0x22200C };
 };
 
 std::mutex path_mutex;  // guards the path
@@ -28,7 +29,8 @@ std::u16string& DevicePath() {
   return path;
 }
 
-bool Control(uint32_t code, void* output, uint32_t output_size, uint32_t* returned = nullptr) {
+bool SiloLibControlDeviceIoctl(uint32_t code, void* input, uint32_t input_size, void* output,
+                               uint32_t output_size, uint32_t* returned = nullptr) {
   std::u16string path;
   {
     std::lock_guard lock(path_mutex);
@@ -45,12 +47,28 @@ bool Control(uint32_t code, void* output, uint32_t output_size, uint32_t* return
     DsLogCallFailure("CreateFile");
     return false;
   }
-  bool sent = platform::DeviceIoControl(device, code, nullptr, 0, output, output_size, returned);
+  bool sent = platform::DeviceIoControl(device, code, input, input_size, output, output_size, returned);
   int error = platform::GetLastError();
   if (!sent && error != SystemError::kInvalidFunction && error != SystemError::kMoreData)
     DsLogCallFailure("DeviceIoControl");
   platform::CloseDevice(device);
   return sent;
+}
+
+// One question with an answer of known size.
+template <typename Answer>
+bool Ask(uint32_t code, void* question, uint32_t question_size, Answer* answer) {
+  if (SiloLibControlDeviceIoctl(code, question, question_size, answer, sizeof *answer)) return true;
+  if (platform::GetLastError() == SystemError::kInvalidFunction) platform::SetLastError(0);
+  return false;
+}
+
+// 0 for anything but a decimal number.
+uint32_t NumberOf(std::u16string_view text) {
+  std::string digits(text.begin(), text.end());
+  uint32_t number = 0;
+  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+  return error == std::errc{} && end == digits.data() + digits.size() ? number : 0;
 }
 
 // Records follow one another: the distance to the next one, the id, the name with its end.
@@ -88,9 +106,21 @@ bool SiloLibOpenControlDevice(std::u16string_view service) {
 }
 
 bool SiloLibIoctl22200C(platform::Guid* current) {
-  if (Control(SiloControl::kCurrent, current->data(), static_cast<uint32_t>(current->size()))) return true;
-  if (platform::GetLastError() == SystemError::kInvalidFunction) platform::SetLastError(0);
-  return false;
+  return Ask(SiloControl::kCurrent, nullptr, 0, current);
+}
+
+bool SiloLibIoctl222004(platform::Guid silo, uint32_t* number) {
+  return Ask(SiloControl::kNumberOf, &silo, sizeof silo, number);
+}
+
+bool SiloLibIoctl222008(uint32_t number, platform::Guid* silo) {
+  return Ask(SiloControl::kWithNumber, &number, sizeof number, silo);
+}
+
+bool SiloLibGetSiloIdFromText(std::u16string_view text, platform::Guid* silo) {
+  if (platform::CLSIDFromString(text, silo)) return true;
+  uint32_t number = NumberOf(text);
+  return number != 0 ? SiloLibIoctl222008(number, silo) : Fail(SystemError::kInvalidParameter);
 }
 
 bool SiloLibIsCurrentSilo(const platform::Guid& silo) {
@@ -113,7 +143,8 @@ bool SiloLibIoctl222000(std::vector<SiloLibSilo>* silos) {
   constexpr uint32_t kFirstSize = 4096;
   std::vector<uint8_t> records(kFirstSize);
   uint32_t returned = 0;
-  while (!Control(SiloControl::kAll, records.data(), static_cast<uint32_t>(records.size()), &returned)) {
+  while (!SiloLibControlDeviceIoctl(SiloControl::kAll, nullptr, 0, records.data(),
+                                    static_cast<uint32_t>(records.size()), &returned)) {
     int error = platform::GetLastError();
     auto needed = LoadLittle<uint32_t>(records.data());
     if (error != SystemError::kMoreData || needed <= records.size()) return false;

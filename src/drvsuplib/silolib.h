@@ -16,6 +16,9 @@ constexpr platform::Guid kHostSilo = {};
 
 // Before anything else, with the name under which the driver is installed.
 [[nodiscard]] bool SiloLibOpenControlDevice(std::u16string_view service);
+[[nodiscard]] inline bool SiloLibInit(std::u16string_view service) {
+  return SiloLibOpenControlDevice(service);
+}
 
 bool SiloLibIoctl22200C(platform::Guid* current);  // the calling thread's
 bool SiloLibIsCurrentSilo(const platform::Guid& silo);
@@ -27,5 +30,11 @@ struct SiloLibSilo {
   std::u16string name;
 };
 [[nodiscard]] bool SiloLibIoctl222000(std::vector<SiloLibSilo>* silos);  // all of them
+
+// The driver also numbers them.
+[[nodiscard]] bool SiloLibIoctl222004(platform::Guid silo, uint32_t* number);
+[[nodiscard]] bool SiloLibIoctl222008(uint32_t number, platform::Guid* silo);
+// From an id in its text form or from a number.
+[[nodiscard]] bool SiloLibGetSiloIdFromText(std::u16string_view text, platform::Guid* silo);
 
 }  // namespace tarn

@@ -8,6 +8,8 @@
 #include "platform/crypto/entry_points.h"
 #include "platform/entry_point.h"
 #include "platform/errors.h"
+#include "platform/kernel32.h"
+#include "platform/ntdll.h"
 
 namespace tarn::platform {
 
@@ -22,9 +24,9 @@ namespace {
 
 std::span<Module> Modules() {
   static Module modules[] = {
-      {"Advapi32.dll", Advapi32EntryPoints()},
-      {"Bcrypt.dll", BcryptEntryPoints()},
-      {"Ncrypt.dll", NcryptEntryPoints()},
+      {"Advapi32.dll", Advapi32EntryPoints()}, {"Bcrypt.dll", BcryptEntryPoints()},
+      {"Kernel32.dll", Kernel32EntryPoints()}, {"Ncrypt.dll", NcryptEntryPoints()},
+      {"ntdll.dll", NtdllEntryPoints()},
   };
   return modules;
 }
@@ -81,6 +83,11 @@ bool FreeModule(Module* module) {
   while (loads > 0)
     if (module->loads.compare_exchange_weak(loads, loads - 1)) return true;
   return false;
+}
+
+AnyFunction* FindSystemFunction(std::string_view module, std::string_view name) {
+  const EntryPoint* row = FindRow(KnownModule(module), name);
+  return row != nullptr && !row->state->hidden ? row->function() : nullptr;
 }
 
 HiddenModule::HiddenModule(std::string_view name) : module_(KnownModule(name)) {

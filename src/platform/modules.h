@@ -23,6 +23,9 @@ AnyFunction* FindEntryPoint(Module* module, std::string_view name);
 // False for a module that is not loaded.
 bool FreeModule(Module* module);
 
+// Of a library that every process has loaded. Null when the machine lacks it; leaves the last error as it was.
+AnyFunction* FindSystemFunction(std::string_view module, std::string_view name);
+
 // For tests. Each of the first three lasts as long as its object; what was found before a module or a
 // function was hidden keeps working. Names that the table doesn't know end the test.
 

@@ -28,28 +28,15 @@ struct Registry {
   bool has_every_product = false;
 };
 
-RegistryValue Number(uint32_t number) {
-  RegistryValue value = {RegistryType::kNumber, {}};
-  for (int shift = 0; shift < 32; shift += 8) value.data.push_back(static_cast<uint8_t>(number >> shift));
-  return value;
-}
-
-RegistryValue Text(std::u16string_view text, RegistryType type = RegistryType::kText) {
-  RegistryValue value = {type, {}};
-  for (char16_t unit : text)
-    value.data.insert(value.data.end(), {static_cast<uint8_t>(unit), static_cast<uint8_t>(unit >> 8)});
-  value.data.insert(value.data.end(), {0, 0});
-  return value;
-}
-
 // What the installer leaves behind, so that an application runs at once.
 Registry FreshMachine() {
   constexpr uint32_t kStartAtBoot = 1;
-  Key driver = {std::u16string(kDriverKey),
-                {{u"Start", Number(kStartAtBoot)},
-                 {u"ImagePath", Text(u"system32\\drivers\\tarn24.sys", RegistryType::kExpandableText)}}};
+  Key driver = {
+      std::u16string(kDriverKey),
+      {{u"Start", RegistryNumber(kStartAtBoot)},
+       {u"ImagePath", RegistryText(u"system32\\drivers\\tarn24.sys", RegistryType::kExpandableText)}}};
   Key parameters = {std::u16string(kDriverKey) + u"\\Parameters",
-                    {{u"StorLibBusGuid", Text(u"{5D1B7A5E-3C0F-4E62-9A83-7F2E61C4B0D9}")}}};
+                    {{u"StorLibBusGuid", RegistryText(u"{5D1B7A5E-3C0F-4E62-9A83-7F2E61C4B0D9}")}}};
   Key services = {std::u16string(kDriverKey.substr(0, kDriverKey.rfind(u'\\'))), {}};
   return {{std::move(services), std::move(driver), std::move(parameters)}, true};
 }
@@ -97,6 +84,20 @@ int Result(int error) {
 
 }  // namespace
 
+RegistryValue RegistryNumber(uint32_t number) {
+  RegistryValue value = {RegistryType::kNumber, {}};
+  for (int shift = 0; shift < 32; shift += 8) value.data.push_back(static_cast<uint8_t>(number >> shift));
+  return value;
+}
+
+RegistryValue RegistryText(std::u16string_view text, RegistryType type) {
+  RegistryValue value = {type, {}};
+  for (char16_t unit : text)
+    value.data.insert(value.data.end(), {static_cast<uint8_t>(unit), static_cast<uint8_t>(unit >> 8)});
+  value.data.insert(value.data.end(), {0, 0});
+  return value;
+}
+
 int RegistryRead(std::u16string_view path, std::u16string_view name, RegistryValue* value) {
   std::lock_guard lock(mutex);
   if (Value* found = FindValue(FindKey(path), name)) {
@@ -106,7 +107,7 @@ int RegistryRead(std::u16string_view path, std::u16string_view name, RegistryVal
   bool asks_for_product = EqualsIgnoreCase(path, kDriverKey) &&
                           EqualsIgnoreCase(name.substr(0, kProductPrefix.size()), kProductPrefix);
   if (!Machine().has_every_product || !asks_for_product) return Result(SystemError::kFileNotFound);
-  *value = Number(1);
+  *value = RegistryNumber(1);
   return 0;
 }
 

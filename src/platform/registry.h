@@ -24,6 +24,8 @@ struct RegistryValue {
   RegistryType type = RegistryType::kNone;
   std::vector<uint8_t> data;  // texts are UTF-16 with their terminator
 };
+RegistryValue RegistryNumber(uint32_t number);
+RegistryValue RegistryText(std::u16string_view text, RegistryType type = RegistryType::kText);
 
 [[nodiscard]] int RegistryRead(std::u16string_view key, std::u16string_view name, RegistryValue* value);
 [[nodiscard]] int RegistryWrite(std::u16string_view key, std::u16string_view name,

@@ -1,6 +1,7 @@
 #include "storlib/bus.h"
 
 #include <mutex>
+#include <vector>
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
@@ -46,7 +47,7 @@ std::u16string BusGuidText(uint16_t bus) {
   return {};
 }
 
-platform::DeviceHandle OpenBus(uint16_t bus) {
+platform::DeviceHandle StorLibBusDeviceOpen(uint16_t bus) {
   std::u16string guid = BusGuidText(bus);
   if (guid.empty()) return DsLogCallFailure("StorLibGetBusGuidString"), platform::kNoDevice;
   platform::DeviceHandle device = platform::OpenDevice((u"\\\\.\\" + guid).c_str());
@@ -85,22 +86,43 @@ std::u16string StorLibGuidToString(const platform::Guid& guid) {
 
 bool StorLibBusDeviceIoControl(uint16_t bus, uint32_t code, void* input, uint32_t input_size, void* output,
                                uint32_t output_size, uint32_t* returned) {
-  return SendAndClose(OpenBus(bus), code, input, input_size, output, output_size, returned);
+  return SendAndClose(StorLibBusDeviceOpen(bus), code, input, input_size, output, output_size, returned);
 }
 
-platform::DeviceHandle StorLibOpenStorageDevice(uint32_t storage, uint32_t access) {
+platform::DeviceHandle StorLibOpenStorageDevice(uint32_t storage, uint32_t access, bool overlapped) {
   uint32_t index = storage & 0xFFFF;
   if (index >= kMostStorages) {
     platform::SetLastError(SystemError::kInvalidParameter);
     return platform::kNoDevice;
   }
-  uint32_t request[] = {access, kSynchronous, index};
+  uint32_t request[] = {access, overlapped ? 0 : kSynchronous, index};
   platform::DeviceHandle device = platform::kNoDevice;
   uint16_t bus = static_cast<uint16_t>(storage >> 16);
   if (!StorLibBusDeviceIoControl(bus, StorLibControl::kOpenStorage, request, sizeof request, &device,
                                  sizeof device))
     return platform::kNoDevice;
   return device;
+}
+
+platform::DeviceHandle StorLibOpenDeviceByName(std::u16string_view path, uint32_t access, bool overlapped) {
+  struct Record {
+    enum : size_t { kAccess = 0, kOptions = 4, kNameBytes = 8, kName = 10 };
+  };
+  std::u16string name = StorLibMakeNtPath(path);
+  size_t name_bytes = name.size() * sizeof(char16_t);
+  if (name.empty() || name_bytes > UINT16_MAX) {
+    platform::SetLastError(SystemError::kInvalidParameter);
+    return platform::kNoDevice;
+  }
+  std::vector<uint8_t> record(Record::kName + name_bytes);
+  StoreLittle(&record[Record::kAccess], access);
+  StoreLittle(&record[Record::kOptions], overlapped ? 0 : kSynchronous);
+  StoreLittle(&record[Record::kNameBytes], static_cast<uint16_t>(name_bytes));
+  StoreText(&record[Record::kName], name);
+  platform::DeviceHandle device = platform::kNoDevice;
+  bool opened = StorLibBusDeviceIoControl(0, StorLibControl::kOpenByName, record.data(),
+                                          static_cast<uint32_t>(record.size()), &device, sizeof device);
+  return opened ? device : platform::kNoDevice;
 }
 
 bool StorLibStorageDeviceIoControl(uint32_t storage, uint32_t code, void* input, uint32_t input_size,

@@ -22,6 +22,7 @@ struct StorLibControl {
     kStorageCount = 0x2A200C,
     kStorageIdAt = 0x2A2010,
     kOpenStorage = 0x2A2014,
+    kOpenByName = 0x2A2018,
     kCreateMedia = 0x242004,  // to a storage
     kInsertMedia = 0x242008,
     kRemoveMedia = 0x24200C,
@@ -39,6 +40,8 @@ struct StorLibControl {
     kBusGuid = 0x242048,
     kBusNumber = 0x24204C,
     kKeepStorage = 0x242054,
+    kAddFileName = 0x24206C,
+    kRemoveFileName = 0x242070,
     kVolumeGuidName = 0x242088,
     kLockVolume = 0x90018,
     kDismountVolume = 0x90020,
@@ -69,7 +72,9 @@ template <typename Value>
 }
 
 constexpr uint32_t kStorageAccess = 0x1200A0;  // execute, read attributes, read control, synchronize
-platform::DeviceHandle StorLibOpenStorageDevice(uint32_t storage, uint32_t access = kStorageAccess);
+platform::DeviceHandle StorLibOpenStorageDevice(uint32_t storage, uint32_t access = kStorageAccess,
+                                                bool overlapped = false);
+platform::DeviceHandle StorLibOpenDeviceByName(std::u16string_view path, uint32_t access, bool overlapped);
 
 [[nodiscard]] bool StorLibGetStorageIdByIndex(uint32_t index, uint32_t* storage);
 

@@ -22,8 +22,6 @@ using platform::SystemError;
 
 namespace {
 
-constexpr uint16_t kSilentType = 5;  // its drives are nobody's news
-
 struct LinkRecord {
   enum : size_t { kFlags = 0, kNameBytes = 4, kSilo = 8, kCaller = 24, kSession = 32, kName = 40 };
 };
@@ -162,6 +160,18 @@ bool StorLibGetSymLinkFull(uint32_t storage, uint32_t index, const StorLibScope&
     link->name = LoadText(record.data() + LinkRecord::kName, name_bytes);
     return true;
   }
+}
+
+bool StorLibGetSymLinkCount(uint32_t storage, uint32_t* count) {
+  StorLibScope scope;
+  return StorLibGetCurrentAuthenticationId(&scope.session) &&
+         StorLibGetSymLinkCountFull(storage, scope, count);
+}
+
+bool StorLibGetSymLink(uint32_t storage, uint32_t index, StorLibLink* link) {
+  StorLibScope scope;
+  return StorLibGetCurrentAuthenticationId(&scope.session) &&
+         StorLibGetSymLinkFull(storage, index, scope, link);
 }
 
 bool StorLibFindNetworkLink(uint32_t storage, const StorLibScope& scope, bool session_local,

@@ -56,6 +56,9 @@ struct StorLibNetworkName {
 [[nodiscard]] bool StorLibGetSymLinkCountFull(uint32_t storage, const StorLibScope& scope, uint32_t* count);
 [[nodiscard]] bool StorLibGetSymLinkFull(uint32_t storage, uint32_t index, const StorLibScope& scope,
                                          StorLibLink* link);
+// The same for what the calling thread sees.
+[[nodiscard]] bool StorLibGetSymLinkCount(uint32_t storage, uint32_t* count);
+[[nodiscard]] bool StorLibGetSymLink(uint32_t storage, uint32_t index, StorLibLink* link);
 // The network name of a drive; kFileNotFound.
 [[nodiscard]] bool StorLibFindNetworkLink(uint32_t storage, const StorLibScope& scope, bool session_local,
                                           std::u16string_view drive, StorLibLink* link);

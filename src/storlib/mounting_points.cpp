@@ -73,8 +73,7 @@ bool StorLibCreateNetworkSymLink(uint32_t storage, const StorLibScope& scope, ui
   *name = parts.Join();
 
   // An older link first: its share has the same name and would go with it.
-  uint32_t deletion = (flags & StorLibMounting::kSession) | StorLibMounting::kAsynchronous;
-  (void)StorLibDeleteMountingPoint(storage, deletion, scope, *name);
+  (void)StorLibDeleteLink(storage, scope, *name, flags & StorLibMounting::kSession, true);
   bool read_only = !(flags & StorLibMounting::kFullShare);
   if (is_shared && !CreateShare(storage, scope, parts.share, read_only)) return false;
 
@@ -167,6 +166,13 @@ bool StorLibDeleteMountingPoint(uint32_t storage, uint32_t flags, const StorLibS
   if (removed & (StorLibLinkFlag::kReadOnlyShare | StorLibLinkFlag::kFullShare))
     RemoveShare(storage, scope, parts.share);
   return true;
+}
+
+bool StorLibDeleteLink(uint32_t storage, const StorLibScope& scope, std::u16string_view name,
+                       bool session_local, bool asynchronous) {
+  uint32_t flags = (session_local ? uint32_t{StorLibMounting::kSession} : 0) |
+                   (asynchronous ? uint32_t{StorLibMounting::kAsynchronous} : 0);
+  return StorLibDeleteMountingPoint(storage, flags, scope, name);
 }
 
 }  // namespace tarn

@@ -40,6 +40,9 @@ struct StorLibMounting {
 [[nodiscard]] bool StorLibDeleteMountingPoint(uint32_t storage, uint32_t flags, const StorLibScope& scope,
                                               std::u16string_view name);
 
+[[nodiscard]] bool StorLibDeleteLink(uint32_t storage, const StorLibScope& scope, std::u16string_view name,
+                                     bool session_local, bool asynchronous);
+
 // What a link's flags were as a mounting point's.
 uint32_t StorLibMountingFlagsOf(uint32_t link_flags);
 

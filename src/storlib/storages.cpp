@@ -10,7 +10,9 @@
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
+#include "netlib/base/text/numbers.h"
 #include "platform/errors.h"
+#include "platform/registry.h"
 #include "storlib/drives.h"
 #include "storlib/links.h"
 
@@ -36,6 +38,7 @@ struct FlagRow {
   uint32_t bit;
 };
 constexpr uint32_t kSecondWord = 0x10000;
+constexpr uint32_t kAnnouncedDrives = 0x2000;
 constexpr FlagRow kFlags[] = {
     {0x1, 0x4},
     {0x2, 0x2},
@@ -44,8 +47,21 @@ constexpr FlagRow kFlags[] = {
     {0x10000, 0x10},
     {0x4000, 0x1 * kSecondWord},
     {0x8000, 0x2 * kSecondWord},
-    {0x2000, 0x4 * kSecondWord},
+    {kAnnouncedDrives, 0x4 * kSecondWord},
 };
+
+// One more, for the silent type on newer systems; storages aren't asked for it.
+constexpr FlagRow kNewerFlag = {0x100, 0x8 * kSecondWord};
+
+bool IsNewerSystem() {
+  constexpr int kFirstNewer = 2004;
+  constexpr std::u16string_view kVersion = u"SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion";
+  platform::RegistryValue release;
+  if (platform::RegistryRead(kVersion, u"ReleaseId", &release) != 0) return false;
+  if (release.type != platform::RegistryType::kText) return false;
+  std::u16string text = LoadText(release.data.data(), release.data.size());
+  return StrToInt(std::string(text.begin(), text.end()).c_str()) >= kFirstNewer;
+}
 
 std::vector<uint8_t> CreationRecord(const StorLibStorage& storage, uint16_t device_type) {
   constexpr uint16_t kDataBlock = 4;
@@ -53,6 +69,8 @@ std::vector<uint8_t> CreationRecord(const StorLibStorage& storage, uint16_t devi
   uint32_t words = 0;
   for (const FlagRow& row : kFlags)
     if (storage.flags & row.flag) words |= row.bit;
+  if (storage.type == kSilentType && (storage.flags & kNewerFlag.flag) && IsNewerSystem())
+    words |= kNewerFlag.bit;
   std::vector<uint8_t> record(kCreationRecordSize + data_size + storage.name.size() * sizeof(char16_t));
   StoreLittle(&record[0], uint32_t{device_type});
   StoreLittle(&record[4], words);
@@ -89,17 +107,21 @@ void WatchEjection(uint32_t id, std::shared_ptr<platform::Event> ejection,
 
 // Of the drives whose end is news to other programs.
 std::u16string DriveLettersOf(uint32_t id) {
-  constexpr uint16_t kSilentType = 5;
   std::u16string letters;
-  StorLibScope scope;
   uint32_t count = 0;
-  if (StorLibGetStorageType(id) == kSilentType || !StorLibGetCurrentAuthenticationId(&scope.session) ||
-      !StorLibGetSymLinkCountFull(id, scope, &count))
-    return letters;
+  if (StorLibGetStorageType(id) == kSilentType || !StorLibGetSymLinkCount(id, &count)) return letters;
   StorLibLink link;
-  for (uint32_t i = 0; i < count && StorLibGetSymLinkFull(id, i, scope, &link); ++i)
+  for (uint32_t i = 0; i < count && StorLibGetSymLink(id, i, &link); ++i)
     if (StorLibIsDriveName(link.name)) letters += link.name[0];
   return letters;
+}
+
+void ReportMissingBus() {
+  platform::Guid bus = StorLibGetBusGuid();
+  DsLogWrite(platform::EventType::kError,
+             DsLogFormat("{%04x-%02x-%02x-%01x%01x-%01x%01x%01x%01x%01x%01x}", LoadLittle<uint32_t>(&bus[0]),
+                         LoadLittle<uint16_t>(&bus[4]), LoadLittle<uint16_t>(&bus[6]), bus[8], bus[9],
+                         bus[10], bus[11], bus[12], bus[13], bus[14], bus[15]));
 }
 
 }  // namespace
@@ -113,8 +135,14 @@ bool StorLibCreateStorage(const StorLibStorage& storage, uint32_t* id) {
   if (type == nullptr || !sector_fits || storage.name.size() * sizeof(char16_t) > kMostNameBytes)
     return Fail(SystemError::kInvalidParameter);
   std::vector<uint8_t> record = CreationRecord(storage, type->device_type);
-  return StorLibBusDeviceIoControl(0, StorLibControl::kCreateStorage, record.data(),
-                                   static_cast<uint32_t>(record.size()), id, sizeof *id);
+  if (!StorLibBusDeviceIoControl(0, StorLibControl::kCreateStorage, record.data(),
+                                 static_cast<uint32_t>(record.size()), id, sizeof *id)) {
+    if (platform::GetLastError() == SystemError::kFileNotFound) ReportMissingBus();
+    return false;
+  }
+  if (storage.flags & kAnnouncedDrives)
+    for (char16_t letter : DriveLettersOf(*id)) StorLibSendSymLinkBroadcastNotification(letter, true, false);
+  return true;
 }
 
 bool StorLibDeleteStorage(uint32_t id, bool asynchronous) {

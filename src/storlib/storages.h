@@ -13,6 +13,8 @@
 
 namespace tarn {
 
+constexpr uint16_t kSilentType = 5;  // its drives are nobody's news
+
 struct StorLibStorage {
   uint16_t type = 1;           // 1 disk, 2 CD-ROM, 3, 4 virtual disk, 5
   uint32_t flags = 0;          // see StorLibGetStorageFlags

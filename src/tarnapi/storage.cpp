@@ -5,6 +5,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/misc/text.h"
 #include "drvsuplib/record_text.h"
 #include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
@@ -26,7 +27,7 @@ constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Servic
 bool ReadGuid(const std::vector<uint8_t>& bytes, platform::Guid* guid) {
   std::u16string text = LoadText(bytes.data(), bytes.size());
   if (text.ends_with(u'\0')) text.pop_back();
-  return platform::CLSIDFromString(text, guid);
+  return StringToGuidW(text, guid);
 }
 
 constexpr uint16_t kBusTypes[] = {1, 2, 4, 5};  // by the component's number

@@ -32,3 +32,13 @@ TEST_CASE("failures reach the event log while its switch is on") {
   std::string data(entries[0].data.begin(), entries[0].data.end());
   CHECK(data.find(std::string("\0log.cpp\0", 9)) != data.npos);
 }
+
+TEST_CASE("the log finds the texts of its entries in a module of the system's folder") {
+  platform::TestRegistry registry;
+  constexpr std::u16string_view kSource = u"SYSTEM\\CurrentControlSet\\Services\\EventLog\\Application\\TARN";
+  REQUIRE(EvtLogRegisterMsgDll(u"tarnevtmsg.dll"));
+  platform::RegistryValue file;
+  REQUIRE(platform::RegistryRead(kSource, u"EventMessageFile", &file) == 0);
+  CHECK(file.type == platform::RegistryType::kExpandableText);
+  CHECK(file.data == platform::RegistryText(u"%SystemRoot%\\System32\\tarnevtmsg.dll").data);
+}

@@ -4,7 +4,7 @@
 
 #include "ctlclass/fuse/fuse_conversions.h"
 #include "ctlclass/fuse/fuse_paths.h"
-#include "netlib/base/text/wildcard.h"
+#include "drvsuplib/misc/text.h"
 #include "platform/errors.h"
 
 namespace tarn {
@@ -51,7 +51,7 @@ int FuseListing::ReadSingle() {
 const FuseDirEntry* FuseListing::Next() {
   while (next_ < found_.entries.size()) {
     const FuseDirEntry& entry = found_.entries[next_++];
-    if (entry.name == mask_ || WideWildcardMatch(entry.name, mask_, false)) return &entry;
+    if (entry.name == mask_ || DsMatchWildcard(entry.name, mask_, false)) return &entry;
   }
   return nullptr;
 }

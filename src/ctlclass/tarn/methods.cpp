@@ -1,10 +1,10 @@
 #include "ctlclass/tarn/tables.h"
 #include "ctlclass/tarn/tarn_core.h"
 #include "drvsuplib/errors.h"
+#include "drvsuplib/misc/privileges.h"
+#include "drvsuplib/misc/text.h"
 #include "netlib/base/files/path_text.h"
-#include "netlib/base/text/wildcard.h"
 #include "platform/errors.h"
-#include "platform/notices.h"
 #include "storlib/bus.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"
@@ -225,7 +225,7 @@ int GetHandleCreatorToken(ComponentBase& core, Call& call) {
 // The machine
 
 int FileMatchesMask(ComponentBase&, Call& call) {
-  call.SetInt(3, WideWildcardMatch(call.Text(1), call.Text(0), call.Int(2) != 0));
+  call.SetInt(3, DsMatchWildcard(call.Text(1), call.Text(0), call.Int(2) != 0));
   return 0;
 }
 
@@ -249,8 +249,8 @@ int GetModuleVersion(ComponentBase&, Call& call) {
 }
 
 int ShutdownSystem(ComponentBase&, Call& call) {
-  platform::InitiateSystemShutdown(call.Int(3) != 0);
-  call.SetInt(4, true);
+  call.SetInt(4, DsShutdownSystem(call.Text(0), static_cast<uint32_t>(call.Int(1)), call.Int(2) != 0,
+                                  call.Int(3) != 0));
   return 0;
 }
 

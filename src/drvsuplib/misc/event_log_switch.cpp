@@ -75,10 +75,19 @@ int EvtLogSetEnabled(bool enable) {
   std::u16string key = SwitchKey();
   if (key.empty()) return DriverError::kNotInitialized;
   if (EvtLogIsEnabled() == enable) return 0;
-  RegistryValue value = {RegistryType::kNumber, {enable, 0, 0, 0}};
-  if (int error = platform::RegistryWrite(key, u"Enabled", value)) return error;
+  if (int error = platform::RegistryWrite(key, u"Enabled", platform::RegistryNumber(enable))) return error;
   state = enable ? Switch::kOn : Switch::kOff;
   return 0;
+}
+
+bool EvtLogRegisterMsgDll(const std::u16string& module) {
+  constexpr std::u16string_view kSource = u"SYSTEM\\CurrentControlSet\\Services\\EventLog\\Application\\TARN";
+  constexpr uint32_t kErrorsWarningsNotices = 7;
+  std::u16string file = u"%SystemRoot%\\System32\\" + module;
+  return platform::RegistryWrite(kSource, u"EventMessageFile",
+                                 platform::RegistryText(file, RegistryType::kExpandableText)) == 0 &&
+         platform::RegistryWrite(kSource, u"TypesSupported",
+                                 platform::RegistryNumber(kErrorsWarningsNotices)) == 0;
 }
 
 }  // namespace tarn

@@ -2,6 +2,8 @@
 // after the product.
 #pragma once
 
+#include <string>
+
 namespace tarn {
 
 // Both take at most 29 characters; a component names the source when it is made.
@@ -10,5 +12,8 @@ bool EvtLogSetSourceName(const char16_t* name);  // the switch's state
 bool EvtLogIsEnabled();
 [[nodiscard]] int EvtLogSetEnabled(bool enable);
 void EvtLogForgetSwitch();  // it is read again when next asked for
+
+// The module of the system's folder that has the texts of the log's entries.
+[[nodiscard]] bool EvtLogRegisterMsgDll(const std::u16string& module);
 
 }  // namespace tarn

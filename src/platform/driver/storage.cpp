@@ -26,6 +26,11 @@ struct Code {
     kGetBusGuid = 0x242048,
     kGetBusNumber = 0x24204C,
     kKeep = 0x242054,
+    kGetFileNames = 0x242060,
+    kGetMoreFileNames = 0x242068,
+    kAddFileName = 0x24206C,
+    kRemoveFileName = 0x242070,
+    kGetAllFileNames = 0x242078,
     kGetVolumeName = 0x242088,
   };
 };
@@ -64,6 +69,13 @@ class StorageDevice : public DriverDevice {
         return Keep(call);
       case Code::kGetVolumeName:
         return AnswerLink(call, {.name = u"Volume" + StringFromGUID2(volume_guid())});
+      case Code::kAddFileName:
+      case Code::kRemoveFileName:
+        return ChangeFileNames(call);
+      case Code::kGetFileNames:
+      case Code::kGetMoreFileNames:
+      case Code::kGetAllFileNames:
+        return AnswerFileNames(call);
       case Code::kCreateMountingPoint:
       case Code::kCreateLink:
         return CreateLink(call);
@@ -90,6 +102,21 @@ class StorageDevice : public DriverDevice {
   int Keep(ControlCall& call) {
     if (call.input.size() < sizeof(uint32_t)) return SystemError::kInvalidParameter;
     return call.Answer(call.Input<uint32_t>() ? AddDevice(storage_->Open()) : DeviceHandle{0});
+  }
+
+  int ChangeFileNames(const ControlCall& call) {
+    std::u16string name(call.input.size() / sizeof(char16_t), u'\0');
+    std::memcpy(name.data(), call.input.data(), name.size() * sizeof(char16_t));
+    if (name.empty()) return SystemError::kInvalidParameter;
+    return storage_->ChangeFileNames(name, call.code == Code::kAddFileName);
+  }
+
+  // The size of everything, then the names, each with its terminator.
+  int AnswerFileNames(ControlCall& call) {
+    std::u16string names = storage_->FileNames();
+    auto size = static_cast<uint32_t>(sizeof(uint32_t) + names.size() * sizeof(char16_t));
+    int error = call.Answer(size);
+    return error ? error : call.Answer(names.data(), names.size() * sizeof(char16_t));
   }
 
   int CreateLink(const ControlCall& call) {
@@ -147,6 +174,19 @@ void Storage::Vanish() {
   has_vanished_ = true;
   RemoveLinksOf(index_);
   static_cast<void>(RemoveMedium());  // there may be none
+}
+
+int Storage::ChangeFileNames(const std::u16string& name, bool add) {
+  std::lock_guard lock(mutex_);
+  if (add) file_names_.insert(name);
+  return add || file_names_.erase(name) ? 0 : SystemError::kFileNotFound;
+}
+
+std::u16string Storage::FileNames() const {
+  std::lock_guard lock(mutex_);
+  std::u16string all;
+  for (const std::u16string& name : file_names_) all.append(name).push_back(u'\0');
+  return all;
 }
 
 std::shared_ptr<Volume> Storage::volume() const {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -51,6 +52,10 @@ class Storage : public std::enable_shared_from_this<Storage> {
   [[nodiscard]] int CreateMedium(Media media);  // kBusy when there is one
   [[nodiscard]] int RemoveMedium();             // kBadCommand when there is none
 
+  // Files that somebody has named to the storage; they change nothing.
+  [[nodiscard]] int ChangeFileNames(const std::u16string& name, bool add);
+  std::u16string FileNames() const;  // each with its terminator
+
   StorageSettings settings;
 
  private:
@@ -60,8 +65,9 @@ class Storage : public std::enable_shared_from_this<Storage> {
   const std::shared_ptr<Event> ejection_ = std::make_shared<Event>(EventReset::kManual);
   std::atomic<bool> has_vanished_{false};
 
-  mutable std::mutex mutex_;  // guards volume_
+  mutable std::mutex mutex_;  // guards what follows
   std::shared_ptr<Volume> volume_;
+  std::set<std::u16string> file_names_;
 };
 
 }  // namespace tarn::platform::driver
