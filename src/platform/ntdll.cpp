@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <string>
-#include <thread>
 
 #include "platform/ascii.h"
 #include "platform/errors.h"
+#include "platform/thread.h"
 
 namespace tarn::platform {
 
@@ -80,15 +80,15 @@ NtStatus NtDeviceIoControlFile(DeviceHandle file, DeviceHandle event, IoCompleti
                                void* output, uint32_t output_size) {
   std::shared_ptr<Event> answered = EventOfHandle(event);
   status->status = NativeStatus::kPending;
-  std::thread([=] {
+  bool started = RunOnThreadOfItsOwn([=] {
     uint32_t returned = 0;
     bool done = DeviceIoControl(file, code, input, input_size, output, output_size, &returned);
     status->returned = returned;
     status->status = done ? 0 : StatusOfLastError();
     if (answered != nullptr) answered->Set();
     if (completed != nullptr) completed(context, status, 0);
-  }).detach();
-  return NativeStatus::kPending;
+  });
+  return started ? NtStatus{NativeStatus::kPending} : StatusOfLastError();
 }
 
 std::span<const EntryPoint> NtdllEntryPoints() {

@@ -61,7 +61,7 @@ void NtQuerySystemTime(FileTime* now);
 NtStatus NtOpenFile(DeviceHandle* file, uint32_t access, const ObjectAttributes* object, IoStatus* status,
                     uint32_t share, uint32_t options);
 NtStatus NtClose(DeviceHandle file);
-// Returns kPending. Once the device has answered, the status is filled in, the event is set, and `completed` runs on a
+// Returns kPending, if nothing fails. Once the device has answered, the status is filled in, the event is set, and `completed` runs on a
 // thread of its own; until then the buffers have to stay.
 NtStatus NtDeviceIoControlFile(DeviceHandle file, DeviceHandle event, IoCompletion* completed, void* context,
                                IoStatus* status, uint32_t code, void* input, uint32_t input_size,

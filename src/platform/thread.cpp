@@ -4,10 +4,22 @@
 
 #include <algorithm>
 #include <climits>
+#include <system_error>
+#include <thread>
 
 #include "platform/errors.h"
 
 namespace tarn::platform {
+
+bool RunOnThreadOfItsOwn(std::function<void()> run) {
+  try {
+    std::thread(std::move(run)).detach();
+    return true;
+  } catch (const std::system_error& refused) {
+    SetLastError(ErrorFromErrno(refused.code().value()));
+    return false;
+  }
+}
 
 struct Thread::State {
   std::function<void()> run;

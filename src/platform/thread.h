@@ -1,4 +1,4 @@
-// A thread with a stack of a given size, which the standard one does not offer.
+// Threads, where the system may refuse one: the last error then says why.
 #pragma once
 
 #include <cstddef>
@@ -7,9 +7,13 @@
 
 namespace tarn::platform {
 
+// Nobody waits for its end. False when there is none.
+[[nodiscard]] bool RunOnThreadOfItsOwn(std::function<void()> run);
+
+// With a stack of a given size.
 class Thread {
  public:
-  // Null when the system refuses one: the last error says why. A size of 0 is the system's own.
+  // Null when there is none. A size of 0 is the system's own.
   static std::unique_ptr<Thread> Start(size_t stack_size, std::function<void()> run);
 
   ~Thread();  // waits for the thread's end

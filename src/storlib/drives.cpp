@@ -1,12 +1,13 @@
 #include "storlib/drives.h"
 
-#include <chrono>
-#include <future>
-#include <thread>
+#include <memory>
 
+#include "drvsuplib/misc/log.h"
 #include "platform/ascii.h"
 #include "platform/errors.h"
+#include "platform/events.h"
 #include "platform/notices.h"
+#include "platform/thread.h"
 #include "platform/volumes.h"
 
 namespace tarn {
@@ -55,15 +56,19 @@ void StorLibShellNotifyDrive(char16_t letter, bool arrival) {
 
 void StorLibSendSymLinkBroadcastNotification(char16_t letter, bool arrival, bool asynchronous) {
   constexpr uint32_t kArrived = 0x8000, kRemoved = 0x8004;
-  constexpr auto kPatience = std::chrono::seconds(12);
+  constexpr uint32_t kPatience = 12'000;  // milliseconds
   int index = LetterIndex(letter);
   if (!kStorLibBroadcasts || index == kNoLetter) return;
   // A program that doesn't answer holds up this thread and no other.
-  std::packaged_task<void()> broadcast(
-      [=] { platform::BroadcastDeviceChange(arrival ? kArrived : kRemoved, 1u << index); });
-  std::future<void> done = broadcast.get_future();
-  std::thread(std::move(broadcast)).detach();
-  if (!asynchronous) done.wait_for(kPatience);
+  auto done = std::make_shared<platform::Event>(platform::EventReset::kManual);
+  bool started = platform::RunOnThreadOfItsOwn([=] {
+    platform::BroadcastDeviceChange(arrival ? kArrived : kRemoved, 1u << index);
+    done->Set();
+  });
+  if (!started)
+    DsLogCallFailure("CreateThread");
+  else if (!asynchronous)
+    done->Wait(kPatience);
 }
 
 }  // namespace tarn

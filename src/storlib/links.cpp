@@ -106,8 +106,13 @@ bool StorLibpCreateSymLink(uint32_t storage, const StorLibScope& scope, uint32_t
   if (name.empty()) return Fail(SystemError::kInvalidParameter);
   StorLibLink link = {link_flags, StorLibResolveSiloId(scope.silo), scope.session ? scope.session : caller,
                       std::u16string(name)};
-  if (!Send(storage, StorLibControl::kCreateLink, MakeRecord(link, caller), SystemError::kAlreadyExists))
+  if (!Send(storage, StorLibControl::kCreateLink, MakeRecord(link, caller), SystemError::kAlreadyExists)) {
+    if (platform::GetLastError() != SystemError::kAlreadyExists)
+      DsLogWrite(platform::EventType::kError, DsLogFormat("%S, %08x%08x, %08x", link.name.c_str(),
+                                                          static_cast<uint32_t>(link.session >> 32),
+                                                          static_cast<uint32_t>(link.session), link_flags));
     return false;
+  }
   bool is_plain_network = (link_flags & StorLibLinkFlag::kNetwork) && StorLibIsDriveName(name);
   char16_t letter = is_plain_network ? u'\0' : LetterOf(name);
   if (letter != 0 && IsCallers(link_flags, link, caller))

@@ -151,7 +151,8 @@ bool StorLibDeleteMountingPoint(uint32_t storage, uint32_t flags, const StorLibS
     if (StorLibFindNetworkLink(storage, scope, is_session_local, name, &network))
       full = network.name;
     else if (platform::GetLastError() != SystemError::kFileNotFound)
-      DsLogError(platform::GetLastError());
+      DsLogWrite(platform::EventType::kError,
+                 DsLogFormat("\"%S\", %d", full.c_str(), platform::GetLastError()));
   }
   StorLibNetworkName parts;
   if (full.find(u';') != full.npos) {

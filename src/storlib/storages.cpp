@@ -2,7 +2,6 @@
 
 #include <array>
 #include <mutex>
-#include <thread>
 #include <utility>
 #include <vector>
 
@@ -13,6 +12,7 @@
 #include "netlib/base/text/numbers.h"
 #include "platform/errors.h"
 #include "platform/registry.h"
+#include "platform/thread.h"
 #include "storlib/drives.h"
 #include "storlib/links.h"
 
@@ -215,7 +215,9 @@ bool StorLibRemoveMediaEx(uint32_t id, bool force) {
   if (device == platform::kNoDevice) return false;
   auto send = [&](uint32_t code, void* input, uint32_t size) {
     bool sent = platform::DeviceIoControl(device, code, input, size);
-    if (!sent && platform::GetLastError() != SystemError::kAccessDenied) DsLogCallFailure("DeviceIoControl");
+    bool is_expected =
+        code == StorLibControl::kLockVolume && platform::GetLastError() == SystemError::kAccessDenied;
+    if (!sent && !is_expected) DsLogCallFailure("DeviceIoControl");
     return sent;
   };
   bool locked = send(StorLibControl::kLockVolume, nullptr, 0);
@@ -245,7 +247,10 @@ bool StorLibStartNotificationThread(uint32_t id, std::function<void(uint32_t)> e
   std::lock_guard lock(watched_mutex);
   if (slot->stop != nullptr) return Fail(SystemError::kAlreadyExists);
   // Nobody waits for the thread: the callback may delete the very storage on it.
-  std::thread(WatchEjection, id, std::move(ejection), stop, std::move(ejected)).detach();
+  if (!platform::RunOnThreadOfItsOwn([=] { WatchEjection(id, ejection, stop, ejected); })) {
+    DsLogCallFailure("CreateThread");
+    return false;
+  }
   slot->stop = std::move(stop);
   return true;
 }
