@@ -4,8 +4,10 @@
 #include <string>
 
 #include "platform/ascii.h"
+#include "platform/device.h"
 #include "platform/errors.h"
 #include "platform/thread.h"
+#include "platform/volumes.h"
 
 namespace tarn::platform {
 
@@ -13,13 +15,26 @@ namespace {
 
 constexpr uint32_t kMajorVersion = 10, kMinorVersion = 0, kBuild = 19045, kPlatform = 2;
 
+NtStatus StatusOf(int error) {
+  return NativeStatus::kOfError | static_cast<uint16_t>(error);
+}
+
 NtStatus StatusOfLastError() {
-  return NativeStatus::kOfError | static_cast<uint16_t>(GetLastError());
+  return StatusOf(GetLastError());
 }
 
 std::u16string_view ViewOf(const UnicodeString& text) {
   return {text.text, text.length / sizeof(char16_t)};
 }
+
+class SymbolicLink final : public Device {
+ public:
+  int Control(uint32_t, std::span<uint8_t>, std::span<uint8_t>, uint32_t*) override {
+    return SystemError::kInvalidFunction;
+  }
+
+  std::u16string target;
+};
 
 }  // namespace
 
@@ -75,6 +90,27 @@ NtStatus NtClose(DeviceHandle file) {
   return 0;
 }
 
+NtStatus NtOpenSymbolicLinkObject(DeviceHandle* link, uint32_t, const ObjectAttributes* object) {
+  constexpr std::u16string_view kDrives = u"\\DosDevices\\";
+  std::u16string_view name = ViewOf(*object->name);
+  if (!name.starts_with(kDrives)) return StatusOf(SystemError::kFileNotFound);
+  auto opened = std::make_shared<SymbolicLink>();
+  if (int error = QueryDosDevice(name.substr(kDrives.size()), &opened->target)) return StatusOf(error);
+  *link = AddDevice(std::move(opened));
+  return 0;
+}
+
+NtStatus NtQuerySymbolicLinkObject(DeviceHandle link, UnicodeString* target, uint32_t* needed) {
+  auto opened = std::dynamic_pointer_cast<SymbolicLink>(DeviceOfHandle(link));
+  if (opened == nullptr) return StatusOf(SystemError::kInvalidHandle);
+  size_t size = opened->target.size() * sizeof(char16_t);
+  if (needed != nullptr) *needed = static_cast<uint32_t>(size);
+  if (size > target->capacity) return StatusOf(SystemError::kInsufficientBuffer);
+  std::ranges::copy(opened->target, target->text);
+  target->length = static_cast<uint16_t>(size);
+  return 0;
+}
+
 NtStatus NtDeviceIoControlFile(DeviceHandle file, DeviceHandle event, IoCompletion* completed, void* context,
                                IoStatus* status, uint32_t code, void* input, uint32_t input_size,
                                void* output, uint32_t output_size) {
@@ -101,6 +137,8 @@ std::span<const EntryPoint> NtdllEntryPoints() {
       EntryPointOf<NtQuerySystemTime>("NtQuerySystemTime"),
       EntryPointOf<NtOpenFile>("NtOpenFile"),
       EntryPointOf<NtClose>("NtClose"),
+      EntryPointOf<NtOpenSymbolicLinkObject>("NtOpenSymbolicLinkObject"),
+      EntryPointOf<NtQuerySymbolicLinkObject>("NtQuerySymbolicLinkObject"),
       EntryPointOf<NtDeviceIoControlFile>("NtDeviceIoControlFile"),
   };
   return kEntryPoints;

@@ -61,6 +61,11 @@ void NtQuerySystemTime(FileTime* now);
 NtStatus NtOpenFile(DeviceHandle* file, uint32_t access, const ObjectAttributes* object, IoStatus* status,
                     uint32_t share, uint32_t options);
 NtStatus NtClose(DeviceHandle file);
+
+// Of the links, those of drives: "\DosDevices\Z:". `needed` may be null.
+NtStatus NtOpenSymbolicLinkObject(DeviceHandle* link, uint32_t access, const ObjectAttributes* object);
+NtStatus NtQuerySymbolicLinkObject(DeviceHandle link, UnicodeString* target, uint32_t* needed);
+
 // Returns kPending, if nothing fails. Once the device has answered, the status is filled in, the event is set, and `completed` runs on a
 // thread of its own; until then the buffers have to stay.
 NtStatus NtDeviceIoControlFile(DeviceHandle file, DeviceHandle event, IoCompletion* completed, void* context,

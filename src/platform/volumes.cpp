@@ -6,7 +6,9 @@
 #include "platform/ascii.h"
 #include "platform/driver/bus.h"
 #include "platform/driver/links.h"
+#include "platform/driver/redirector.h"
 #include "platform/driver/storage.h"
+#include "platform/errors.h"
 #include "platform/machine.h"
 
 namespace tarn::platform {
@@ -35,9 +37,7 @@ VolumeNames NamesOfDrive(int index) {
 }
 
 VolumeNames NamesOfStorage(const driver::Storage& storage) {
-  VolumeNames names = {u"\\\\?\\Volume" + StringFromGUID2(storage.volume_guid()) + u"\\",
-                       u"\\Device\\TarnVolume" + Decimal(storage.index()),
-                       {}};
+  VolumeNames names = {u"\\\\?\\" + storage.VolumeName() + u"\\", storage.DeviceName(), {}};
   for (const driver::Link& link : driver::LinksOf(storage.index()))
     if (!(link.flags & driver::LinkFlag::kNetwork)) names.mount_paths.push_back(link.name + u"\\");
   return names;
@@ -55,8 +55,22 @@ uint32_t GetLogicalDrives() {
     if (IsOwnDrive(index)) drives |= 1u << index;
   for (const auto& storage : driver::AllStorages())
     for (const driver::Link& link : driver::LinksOf(storage->index()))
-      if (int index = DriveOf(link.name); index >= 0) drives |= 1u << index;
+      if (int index = DriveOf(driver::DriveOfLink(link.name)); index >= 0) drives |= 1u << index;
   return drives;
+}
+
+int QueryDosDevice(std::u16string_view drive, std::u16string* target) {
+  int index = DriveOf(drive);
+  if (index < 0) return FailWith(SystemError::kFileNotFound);
+  if (IsOwnDrive(index)) return *target = NamesOfDrive(index).device, 0;
+  for (const auto& storage : driver::AllStorages())
+    for (const driver::Link& link : driver::LinksOf(storage->index())) {
+      if (DriveOf(driver::DriveOfLink(link.name)) != index) continue;
+      bool is_network = link.flags & driver::LinkFlag::kNetwork;
+      *target = is_network ? driver::RedirectedPath(link.name) : storage->DeviceName();
+      return 0;
+    }
+  return FailWith(SystemError::kFileNotFound);
 }
 
 std::u16string GetComputerName() {

@@ -3,12 +3,16 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace tarn::platform {
 
 uint32_t GetLogicalDrives();       // bit 0 is drive A
 std::u16string GetComputerName();  // at most 15 characters, upper case
+
+// What "Z:" stands for: "\Device\…", which for a network drive is its redirector's. kFileNotFound for a free drive.
+[[nodiscard]] int QueryDosDevice(std::u16string_view drive, std::u16string* target);
 
 struct VolumeNames {
   std::u16string guid_path;                 // \\?\Volume{…}\, with its last separator

@@ -1,92 +1,17 @@
 #include "storlib/mounting_points.h"
 
-#include <algorithm>
-
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
-#include "platform/ascii.h"
 #include "platform/errors.h"
-#include "platform/notices.h"
 #include "platform/volumes.h"
 #include "storlib/drives.h"
+#include "storlib/network_links.h"
 
 namespace tarn {
 
 using platform::SystemError;
 
 namespace {
-
-constexpr std::u16string_view kBehindShareSuffix = u"-{A84C667F-1E8C-462d-9C14-CA999087A4FC}";
-constexpr uint32_t kEitherShare = StorLibMounting::kReadOnlyShare | StorLibMounting::kFullShare;
-
-struct FlagRow {
-  uint32_t link;
-  uint32_t mounting;
-};
-constexpr FlagRow kNetworkFlags[] = {{0x4, 0x1}, {0x8, 0x2}, {0x10, 0x4}, {0x20, 0x8}, {0x400, 0x10}};
-
-std::u16string BehindShare(const std::u16string& share) {
-  return share + std::u16string(kBehindShareSuffix);
-}
-
-bool AddShare(const std::u16string& name, bool read_only) {
-  platform::Share share = {name, u"\\\\.\\" + BehindShare(name) + u"\\", read_only};
-  int error = platform::NetShareAdd(share);
-  if (error == platform::kShareExists) {
-    (void)platform::NetShareDel(name);
-    error = platform::NetShareAdd(share);
-  }
-  if (error == 0) return true;
-  DsLogCallFailure("NetShareAdd", error);
-  return Fail(error);
-}
-
-void RemoveShare(uint32_t storage, const StorLibScope& scope, const std::u16string& name) {
-  if (int error = platform::NetShareDel(name)) DsLogCallFailure("NetShareDel", error);
-  uint32_t removed = 0;
-  if (!StorLibpRemoveLink(storage, scope, false, BehindShare(name), true, &removed))
-    DsLogCallFailure("StorLibpRemoveLink");
-}
-
-bool CreateShare(uint32_t storage, const StorLibScope& scope, const std::u16string& name, bool read_only) {
-  if (!StorLibpCreateSymLink(storage, scope, StorLibLinkFlag::kBehindShare, BehindShare(name), true))
-    return false;
-  if (AddShare(name, read_only)) return true;
-  int error = platform::GetLastError();
-  uint32_t removed = 0;
-  (void)StorLibpRemoveLink(storage, scope, false, BehindShare(name), true, &removed);
-  return Fail(error);
-}
-
-bool StorLibCreateNetworkSymLink(uint32_t storage, const StorLibScope& scope, uint32_t flags,
-                                 std::u16string* name) {
-  StorLibNetworkName parts;
-  if (!StorLibSplitNetworkName(*name, &parts) || parts.share.empty())
-    return Fail(SystemError::kInvalidParameter);
-  bool is_shared = flags & kEitherShare;
-  bool needs_server = flags & StorLibMounting::kOtherServer;
-  std::u16string computer = platform::GetComputerName();
-  if (needs_server && (is_shared || parts.server.empty())) return Fail(SystemError::kInvalidParameter);
-  if (is_shared && !parts.server.empty() && !platform::EqualsIgnoreCase(parts.server, computer))
-    return Fail(SystemError::kInvalidParameter);
-  if (parts.server.empty()) parts.server = computer;
-  *name = parts.Join();
-
-  // An older link first: its share has the same name and would go with it.
-  (void)StorLibDeleteLink(storage, scope, *name, flags & StorLibMounting::kSession, true);
-  bool read_only = !(flags & StorLibMounting::kFullShare);
-  if (is_shared && !CreateShare(storage, scope, parts.share, read_only)) return false;
-
-  uint32_t link_flags = StorLibLinkFlag::kNetwork;
-  if (flags & StorLibMounting::kSession) link_flags |= StorLibLinkFlag::kSession;
-  for (const FlagRow& row : kNetworkFlags)
-    if (flags & row.mounting) link_flags |= row.link;
-  if (StorLibpCreateSymLink(storage, scope, link_flags, *name, flags & StorLibMounting::kAsynchronous))
-    return true;
-  int error = platform::GetLastError();
-  if (is_shared) RemoveShare(storage, scope, parts.share);
-  return Fail(error);
-}
 
 // A free letter where the application leaves the choice.
 bool ChooseName(uint32_t kind, std::u16string* name) {
@@ -108,9 +33,7 @@ uint32_t StorLibMountingFlagsOf(uint32_t link_flags) {
   uint32_t flags = link_flags & StorLibLinkFlag::kSession ? uint32_t{StorLibMounting::kSession} : 0;
   if (link_flags & StorLibLinkFlag::kMountManager) return flags | StorLibMounting::kMountManager;
   if (!(link_flags & StorLibLinkFlag::kNetwork)) return flags | StorLibMounting::kSymbolicLink;
-  for (const FlagRow& row : kNetworkFlags)
-    if (link_flags & row.link) flags |= row.mounting;
-  return flags | StorLibMounting::kNetwork;
+  return flags | StorLibMounting::kNetwork | StorLibNetworkOptionsOf(link_flags);
 }
 
 bool StorLibAddMountingPoint(uint32_t storage, uint32_t flags, const StorLibScope& scope,
@@ -142,8 +65,10 @@ bool StorLibAddMountingPoint(uint32_t storage, uint32_t flags, const StorLibScop
   return is_added;
 }
 
-bool StorLibDeleteMountingPoint(uint32_t storage, uint32_t flags, const StorLibScope& scope,
+bool StorLibDeleteMountingPoint(uint32_t storage, uint32_t flags, const StorLibScope& given,
                                 std::u16string_view name) {
+  StorLibScope scope = given;  // a look-up without a session would miss the caller's own links
+  if (scope.session == 0 && !StorLibGetCurrentAuthenticationId(&scope.session)) return false;
   bool is_session_local = flags & StorLibMounting::kSession;
   std::u16string full(name);
   StorLibLink network;
@@ -165,7 +90,7 @@ bool StorLibDeleteMountingPoint(uint32_t storage, uint32_t flags, const StorLibS
                           &removed))
     return false;
   if (removed & (StorLibLinkFlag::kReadOnlyShare | StorLibLinkFlag::kFullShare))
-    RemoveShare(storage, scope, parts.share);
+    StorLibRemoveShare(storage, scope, parts.share);
   return true;
 }
 

@@ -4,8 +4,8 @@
 
 #include "drvsuplib/misc/log.h"
 #include "platform/ascii.h"
+#include "platform/devices.h"
 #include "platform/errors.h"
-#include "platform/names.h"
 #include "platform/volumes.h"
 
 namespace tarn {
@@ -30,18 +30,21 @@ std::u16string DsGetDosFilePathFromNtPath(std::u16string_view path) {
 }
 
 std::u16string StorLibResolveFileName(const std::u16string& name) {
-  unsigned attributes;
-  if (int error = platform::GetFileAttributes(name.c_str(), &attributes)) {
-    platform::SetLastError(error);
-    DsLogCallFailure("CreateFile");
-    return {};
-  }
+  platform::DeviceHandle file = platform::OpenDevice(name.c_str());
+  if (file == platform::kNoDevice) return DsLogCallFailure("CreateFile"), std::u16string();
+  platform::CloseDevice(file);
+  if (platform::StartsWithIgnoreCase(name, u"\\Device\\")) return name;
+  std::u16string path = name, resolved;
+  if (path.starts_with(u"\\??\\") || path.starts_with(u"\\\\?\\")) path.erase(0, 4);
+  size_t longest = 0;  // a volume may be mounted in a folder of another one
   for (const platform::VolumeNames& volume : platform::FindVolumes())
-    for (std::u16string_view mount : volume.mount_paths)
-      if (platform::StartsWithIgnoreCase(name, mount))
-        return volume.device + u"\\" + name.substr(mount.size());
-  platform::SetLastError(platform::SystemError::kPathNotFound);
-  return {};
+    for (const std::u16string& mount : volume.mount_paths) {
+      if (mount.size() <= longest || !platform::StartsWithIgnoreCase(path + u"\\", mount)) continue;
+      longest = mount.size();
+      resolved = volume.device + path.substr(longest - 1);
+    }
+  if (resolved.empty()) platform::SetLastError(platform::SystemError::kPathNotFound);
+  return resolved;
 }
 
 }  // namespace tarn

@@ -4,6 +4,7 @@
 #include "platform/driver/bus.h"
 #include "platform/driver/control_device.h"
 #include "platform/driver/links.h"
+#include "platform/driver/redirector.h"
 #include "platform/driver/storage.h"
 #include "platform/errors.h"
 #include "platform/names.h"
@@ -16,6 +17,7 @@ namespace {
 constexpr std::u16string_view kServices = u"SYSTEM\\CurrentControlSet\\Services\\";
 constexpr std::u16string_view kSiloPrefix = u"{4AADC6C1-6064-436D-8DD1-287536212007}#";
 constexpr std::u16string_view kRedirector = u"\\Device\\Mup\\";
+constexpr std::u16string_view kRedirectorControl = u"NrIoctl";
 
 // A file that is none of ours, and the redirector's side of a network link.
 class OtherFile : public DriverDevice {
@@ -42,6 +44,15 @@ bool IsNetworkLink(std::u16string_view path) {
   return separator != path.npos && HasNetworkLink(path.substr(0, separator), path.substr(separator + 1));
 }
 
+// By the names that the kernel and the machine's list of volumes have for it; a path on the volume may follow.
+std::shared_ptr<Storage> FindVolume(std::u16string_view path) {
+  for (const std::shared_ptr<Storage>& storage : AllStorages())
+    for (const std::u16string& name : {storage->DeviceName(), storage->VolumeName()})
+      if (StartsWithIgnoreCase(path, name) && (path.size() == name.size() || path[name.size()] == u'\\'))
+        return storage;
+  return nullptr;
+}
+
 std::shared_ptr<Device> FindDevice(std::u16string_view path) {
   std::u16string_view name = WithoutPrefix(path);
   uint32_t index;
@@ -53,8 +64,12 @@ std::shared_ptr<Device> FindDevice(std::u16string_view path) {
   if (!bus.empty() && name.size() == bus.size() && StartsWithIgnoreCase(name, bus)) return OpenBus();
   if (StartsWithIgnoreCase(name, kSiloPrefix) && IsDriverService(name.substr(kSiloPrefix.size())))
     return OpenSiloDevice();
+  if (name.ends_with(kRedirectorControl) &&
+      IsDriverService(name.substr(0, name.size() - kRedirectorControl.size())))
+    return OpenRedirector();
   if (IsDriverService(name)) return OpenControlDevice();
   if (IsNetworkLink(path)) return std::make_shared<OtherFile>();
+  if (std::shared_ptr<Storage> storage = FindVolume(name)) return storage->Open();
   return nullptr;
 }
 

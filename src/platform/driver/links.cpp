@@ -36,6 +36,11 @@ bool SameName(std::u16string_view a, std::u16string_view b) {
   return ToLowerAscii(a[0]) == ToLowerAscii(b[0]) && a.substr(1) == b.substr(1);
 }
 
+// Two names with the same drive can't both lead somewhere.
+bool SameDrive(std::u16string_view a, std::u16string_view b) {
+  return !DriveOfLink(a).empty() && SameName(DriveOfLink(a), DriveOfLink(b));
+}
+
 bool SameScope(const Link& a, const Link& b) {
   uint32_t session_bit = (a.flags ^ b.flags) & LinkFlag::kSession;
   return a.silo == b.silo && session_bit == 0 && (!(a.flags & LinkFlag::kSession) || a.session == b.session);
@@ -43,12 +48,19 @@ bool SameScope(const Link& a, const Link& b) {
 
 bool IsTaken(const Link& link) {
   for (const Entry& entry : Entries())
-    if (SameScope(entry.link, link) && SameName(entry.link.name, link.name)) return true;
-  bool is_drive = IsDriveName(link.name) && link.name.size() == 2;
-  return is_drive && !Machine::Current().DriveFolder(static_cast<char>(link.name[0])).empty();
+    if (SameScope(entry.link, link) &&
+        (SameName(entry.link.name, link.name) || SameDrive(entry.link.name, link.name)))
+      return true;
+  return !DriveOfLink(link.name).empty() &&
+         !Machine::Current().DriveFolder(static_cast<char>(link.name[0])).empty();
 }
 
 }  // namespace
+
+std::u16string_view DriveOfLink(std::u16string_view name) {
+  bool is_drive = IsDriveName(name) && (name.size() == 2 || name[2] == u';');
+  return is_drive ? name.substr(0, 2) : std::u16string_view{};
+}
 
 int ReadLink(const ControlCall& call, Link* link) {
   if (call.input.size() < LinkRecord::kName) return SystemError::kInvalidParameter;
@@ -121,7 +133,8 @@ std::vector<Link> VisibleLinksOf(uint32_t storage, uint64_t session, const Guid&
 bool FindLink(std::u16string_view path, uint32_t* storage, std::u16string_view* rest) {
   std::lock_guard lock(mutex);
   for (const Entry& entry : Entries()) {
-    std::u16string_view name = entry.link.name;
+    std::u16string_view drive = DriveOfLink(entry.link.name);
+    std::u16string_view name = drive.empty() ? entry.link.name : drive;
     if (path.size() < name.size() || !SameName(path.substr(0, name.size()), name)) continue;
     std::u16string_view after = path.substr(name.size());
     if (!after.empty() && after[0] != u'\\' && after[0] != u'/') continue;

@@ -23,6 +23,9 @@ struct Link {
   std::u16string name;
 };
 
+// The drive that a name stands for, "Z:" for "Z:" and "Z:;server;share"; empty for none.
+std::u16string_view DriveOfLink(std::u16string_view name);
+
 // Link records, as control codes carry them.
 [[nodiscard]] int ReadLink(const ControlCall& call, Link* link);
 int AnswerLink(ControlCall& call,

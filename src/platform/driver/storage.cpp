@@ -68,7 +68,7 @@ class StorageDevice : public DriverDevice {
       case Code::kKeep:
         return Keep(call);
       case Code::kGetVolumeName:
-        return AnswerLink(call, {.name = u"Volume" + StringFromGUID2(volume_guid())});
+        return AnswerLink(call, {.name = storage_->VolumeName()});
       case Code::kAddFileName:
       case Code::kRemoveFileName:
         return ChangeFileNames(call);
@@ -96,8 +96,6 @@ class StorageDevice : public DriverDevice {
     CLSIDFromString(BusGuidText(), &guid);
     return call.Answer(guid);
   }
-
-  const Guid& volume_guid() const { return storage_->volume_guid(); }
 
   int Keep(ControlCall& call) {
     if (call.input.size() < sizeof(uint32_t)) return SystemError::kInvalidParameter;
@@ -165,6 +163,11 @@ Storage::Storage(uint32_t index, StorageProperties properties)
     : index_(index),
       properties_(std::move(properties)),
       volume_guid_(properties_.guid == Guid{} ? CoCreateGuid() : properties_.guid) {}
+
+std::u16string Storage::DeviceName() const {
+  std::string digits = std::to_string(index_);
+  return u"\\Device\\TarnVolume" + std::u16string(digits.begin(), digits.end());
+}
 
 std::shared_ptr<Device> Storage::Open() {
   return std::make_shared<StorageDevice>(shared_from_this());

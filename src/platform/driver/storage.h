@@ -36,7 +36,8 @@ class Storage : public std::enable_shared_from_this<Storage> {
 
   uint32_t index() const { return index_; }
   const StorageProperties& properties() const { return properties_; }
-  const Guid& volume_guid() const { return volume_guid_; }  // the storage's own, or one made for it
+  std::u16string VolumeName() const { return u"Volume" + StringFromGUID2(volume_guid_); }
+  std::u16string DeviceName() const;  // as the kernel has it
 
   // Its user has taken it out: the event tells the library, which removes medium and storage.
   void Eject() { ejection_->Set(); }
@@ -61,7 +62,7 @@ class Storage : public std::enable_shared_from_this<Storage> {
  private:
   const uint32_t index_;
   const StorageProperties properties_;
-  const Guid volume_guid_;
+  const Guid volume_guid_;  // the storage's own, or one made for it
   const std::shared_ptr<Event> ejection_ = std::make_shared<Event>(EventReset::kManual);
   std::atomic<bool> has_vanished_{false};
 
