@@ -42,4 +42,17 @@ struct DriverError {
   };
 };
 
+// What network providers answer.
+struct NetworkError {
+  enum : int {
+    kBadNetworkName = 67,
+    kAlreadyAssigned = 85,
+    kBadDevice = 1200,
+    kNotAContainer = 1207,
+    kNoNetwork = 1222,
+    kCancelled = 1223,
+    kNotConnected = 2250,
+  };
+};
+
 }  // namespace tarn

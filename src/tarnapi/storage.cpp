@@ -11,6 +11,7 @@
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/registry.h"
+#include "storlib/network_provider/redirector.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"
 #include "tarnapi/tarnsup/thunks.h"
@@ -61,6 +62,7 @@ bool TarnInitialize(const char16_t* product_guid) {
   if (!SiloLibOpenControlDevice(service)) return false;
   TarnSetServiceName(service);
   StorLibSetBusGuid(guid);
+  StorLibNpSetServiceName(service);
   return true;
 }
 
