@@ -8,6 +8,7 @@
 #include "storlib/bus.h"
 #include "storlib/drives.h"
 #include "storlib/links.h"
+#include "storlib/mounting_points.h"
 
 using namespace tarn;
 
@@ -24,6 +25,20 @@ TEST_CASE("what may name a mounting point") {
     CHECK(StorLibIsValidMountingPointName(row.name, true) == row.strict);
     CHECK(StorLibIsValidMountingPointName(row.name, false) == row.lenient);
   }
+}
+
+TEST_CASE("a listed name has the flags that it was added with") {
+  using Mounting = StorLibMounting;
+  struct Row {
+    uint32_t link, mounting;
+  };
+  constexpr Row kRows[] = {
+      {0, Mounting::kSymbolicLink},
+      {0x1, Mounting::kSymbolicLink | Mounting::kSession},
+      {0x100, Mounting::kMountManager},
+      {0x412, Mounting::kNetwork | Mounting::kReadOnlyShare | Mounting::kOtherServer},
+  };
+  for (const Row& row : kRows) CHECK(StorLibMountingFlagsOf(row.link) == row.mounting);
 }
 
 TEST_CASE("a network name has three parts") {
