@@ -27,9 +27,8 @@ int Call(void* volume, int32_t method, const char* text) {
 
 int Mount(void* volume, const char* folder) {
   int error = Call(volume, FUSE_Method_Initialize, kProduct);
-  // The folder can change without our knowing, so nothing about it is kept.
-  if (error == 0) error = Call(volume, FUSE_Method_Config, "MetadataCacheEnabled=False");
-  if (error == 0) error = Call(volume, FUSE_Method_Config, "NonExistentFilesCacheEnabled=False");
+  for (const char* setting : ServedFolder::kSettings)
+    if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
   if (error == 0) error = Call(volume, FUSE_Method_Mount, folder);
   return error;
 }

@@ -6,12 +6,14 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <memory>
 
 namespace {
 
 constexpr int64_t kTicksPerSecond = 10'000'000, kNanosecondsPerTick = 100;
+constexpr int kNoText = 434;                             // the library's answer to a name that isn't UTF-8
 constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;  // in file times
 
 int Result(int64_t returned) {
@@ -74,6 +76,13 @@ int Allocate(int64_t handle, int64_t mode, int64_t offset, int64_t length) {
   return result == -EOPNOTSUPP ? 0 : result;  // only a wish
 }
 
+// What is not shown must not be replaced unseen.
+int Rename(const std::string& from, const std::string& to) {
+  struct stat status;
+  if (lstat(to.c_str(), &status) == 0 && !IsShown(status)) return -EEXIST;
+  return Result(rename(from.c_str(), to.c_str()));
+}
+
 int SetTimes(const std::string& path, int64_t access_time, int64_t modification_time) {
   timespec times[] = {SystemTime(access_time), SystemTime(modification_time)};
   return Result(utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW));
@@ -115,7 +124,7 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Release:
       return Result(close(DescriptorOf(event.Int64(1))));
     case FUSE_Event_Rename:
-      return Result(rename(path.c_str(), PathOf(event, 1).c_str()));
+      return Rename(path, PathOf(event, 1));
     case FUSE_Event_RmDir:
       return Result(rmdir(path.c_str()));
     case FUSE_Event_StatFS:
@@ -156,17 +165,28 @@ int ServedFolder::ReadDir(const std::string& path, int64_t& filler_info) {
     if (fstatat(dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0)
       continue;  // just gone
     if (!IsShown(status)) continue;
-    int64_t inode = static_cast<int64_t>(status.st_ino), size = status.st_size;
-    int64_t times[] = {FileTime(status.st_atim), FileTime(status.st_mtim), FileTime(status.st_ctim)};
-    auto address = [](const auto* value) { return static_cast<int64_t>(reinterpret_cast<intptr_t>(value)); };
-    int64_t values[] = {address(&filler_info), address(entry->d_name), address(&inode),    status.st_mode,
-                        status.st_uid,         status.st_gid,          /* links */ 1,      address(&size),
-                        address(&times[0]),    address(&times[1]),     address(&times[2]), /* result */ 0};
-    int32_t lengths[12] = {};
-    if (int error = TarnConnect_FUSE_Do(volume_, FUSE_Method_FillDir, 11, values, lengths, nullptr))
-      return error;
+    int error = FillDir(filler_info, entry->d_name, status);
+    if (error == kNoText) {
+      // Listed under a name that leads nowhere: whoever copies the folder hears that this one is missing.
+      std::string name = entry->d_name;
+      std::replace_if(
+          name.begin(), name.end(), [](char c) { return c & 0x80; }, '?');
+      error = FillDir(filler_info, name.c_str(), status);
+    }
+    if (error != 0) return error;
   }
   return -errno;
+}
+
+int ServedFolder::FillDir(int64_t& filler_info, const char* name, const struct stat& status) {
+  int64_t inode = static_cast<int64_t>(status.st_ino), size = status.st_size;
+  int64_t times[] = {FileTime(status.st_atim), FileTime(status.st_mtim), FileTime(status.st_ctim)};
+  auto address = [](const auto* value) { return static_cast<int64_t>(reinterpret_cast<intptr_t>(value)); };
+  int64_t values[] = {address(&filler_info), address(name),      address(&inode),    status.st_mode,
+                      status.st_uid,         status.st_gid,      /* links */ 1,      address(&size),
+                      address(&times[0]),    address(&times[1]), address(&times[2]), /* result */ 0};
+  int32_t lengths[12] = {};
+  return TarnConnect_FUSE_Do(volume_, FUSE_Method_FillDir, 11, values, lengths, nullptr);
 }
 
 int ServedFolder::StatFS(Event& event) {

@@ -98,6 +98,11 @@ constexpr ConfigRow kRows[] = {
      [](FuseComponent& component, const char** result) {
        return component.SetConfigResultW(result, component.Volume().VolumeLabel().c_str(), kUtf8);
      }},
+    {"OmitEventFilenames",  // the operations know files by their names
+     [](FuseComponent& component, ConfigSetting& setting) {
+       return setting.GetBool() ? component.SetErrorFromSystem(SystemError::kInvalidParameter) : 0;
+     },
+     [](FuseComponent& component, const char** result) { return AnswerBool(component, result, false); }},
     {"LastError", [](FuseComponent&, ConfigSetting&) { return 0; },
      [](FuseComponent& component, const char** result) {
        return component.SetConfigResult(result, component.LastErrorText());

@@ -119,6 +119,8 @@ Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
 }
 
 Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence) {
+  if (!handle->volume->media.HasMore(MoreFeature::kRanges | MoreFeature::kMoreRanges))
+    co_return -ENOSYS;  // the kernel then takes all for data
   auto size = static_cast<int64_t>(handle->file->size.load());
   if (offset < 0 || offset >= size) co_return -ENXIO;
   ByteRange rest = {offset, size - offset};
@@ -126,7 +128,7 @@ Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence) {
   query.input = Buffer({reinterpret_cast<const uint8_t*>(&rest), sizeof rest});
   query.answer_size = 1024 * sizeof(ByteRange);
   Outcome<Answer> answer = co_await Ask(handle, std::move(query));
-  if (answer.error == SystemError::kNotSupported) co_return -ENOSYS;  // the kernel then takes all for data
+  if (answer.error == SystemError::kNotSupported) co_return -ENOSYS;
   if (answer.error != 0 && answer.error != SystemError::kMoreData) co_return answer.error;
 
   bool wants_hole = whence == SEEK_HOLE;
@@ -161,6 +163,9 @@ Task<int> Allocate(CallPtr, HandlePtr handle, int mode, off_t offset, off_t leng
   ByteRange range = {offset, length};
   if (mode & (FALLOC_FL_PUNCH_HOLE | FALLOC_FL_ZERO_RANGE)) co_return co_await ZeroRange(handle, range);
   if (mode & ~FALLOC_FL_KEEP_SIZE) co_return SystemError::kNotSupported;
+  // The file may have grown behind our back, and must not be cut.
+  handle->file->is_stale = true;
+  if (int error = co_await Refresh(*handle->file, *handle->volume)) co_return error;
   auto end = static_cast<uint64_t>(offset + length);
   if ((mode & FALLOC_FL_KEEP_SIZE) || end <= handle->file->size) co_return 0;
   co_return co_await SetSize(handle, end);

@@ -37,6 +37,7 @@ TEST_CASE("settings start as documented and reach the volume") {
   CHECK(application.Set("Colour=red") == Error::kRefused);
   CHECK(application.Ask("LastError") == "Unknown config setting.");
   CHECK(application.Set("AllInMainThread=True") == SystemError::kInvalidParameter);
+  CHECK(application.Set("OmitEventFilenames=True") == SystemError::kInvalidParameter);
 }
 
 TEST_CASE("properties") {

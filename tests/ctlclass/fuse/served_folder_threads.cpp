@@ -1,5 +1,6 @@
 // A mounted volume whose application serves a folder of the machine: the whole road, in both directions.
 #include <doctest/doctest.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -33,6 +34,7 @@ struct Mounted {
     fs::create_directory(folder.Host("served"));
     served.SetVolume(volume);
     REQUIRE(Call(FUSE_Method_Initialize, kProduct) == 0);
+    for (const char* setting : ServedFolder::kSettings) REQUIRE(Call(FUSE_Method_Config, setting) == 0);
     REQUIRE_MESSAGE(Call(FUSE_Method_Mount, "Q:") == 0, std::string(TarnConnect_FUSE_GetLastError(volume)));
     REQUIRE(client.Connect(u"Q:") == 0);
   }
@@ -177,6 +179,30 @@ TEST_CASE("what happens on the volume happens in the folder") {
   }
 }
 
+TEST_CASE("a folder that changes beside the volume") {
+  Mounted mounted;
+  const fs::path served = mounted.folder.Host("served");
+  VolumeFile file, root;
+  std::ofstream(served / "log") << "one";
+  REQUIRE(mounted.Open("log", CreateDisposition::kOpen, &file) == 0);
+  std::ofstream(served / "log", std::ios::app) << " two";
+  std::vector<uint8_t> read(20);
+  uint32_t count = 0;
+  CHECK(file.Read(0, read, &count) == 0);
+  CHECK(std::string(read.begin(), read.begin() + count) == "one two");
+
+  // What the volume doesn't show can't be replaced through it.
+  fs::create_symlink("elsewhere", served / "link");
+  CHECK(file.Rename(u"\\link", true) == SystemError::kAlreadyExists);
+  CHECK(fs::is_symlink(served / "link"));
+
+  std::ofstream(served / "not UTF-8 \xE9").close();
+  std::vector<DirectoryEntry> entries;
+  REQUIRE(mounted.Open("", CreateDisposition::kOpen, &root, CreateOption::kDirectory) == 0);
+  CHECK(root.List(u"*", &entries) == 0);
+  CHECK(entries.size() == 2);
+}
+
 TEST_CASE("a mounted volume keeps its settings, and goes with files still open") {
   Mounted mounted;
   CHECK(mounted.Call(FUSE_Method_Mount, "R:") != 0);
@@ -208,6 +234,11 @@ TEST_CASE("a folder of the machine shows the volume") {
   std::ofstream(at / "a") << "text";
   CHECK(Contents(mounted.folder.Host("served")) == Contents(at));
   CHECK(fs::file_size(at / "a") == 4);
+  const int open_file = open((at / "a").c_str(), O_RDWR);
+  std::ofstream(mounted.folder.Host("served/a"), std::ios::app) << " and more";
+  CHECK(posix_fallocate(open_file, 0, 6) == 0);
+  CHECK(fs::file_size(mounted.folder.Host("served/a")) == 13);
+  close(open_file);
   CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
   CHECK(fs::is_empty(at));
 }
