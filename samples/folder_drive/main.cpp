@@ -2,7 +2,10 @@
 //
 //   folder_drive SOURCE FOLDER
 //
-// What programs do below FOLDER happens in SOURCE. It is unmounted when the program is interrupted.
+// What programs do below FOLDER happens in SOURCE. The program ends when FOLDER is unmounted, and unmounts it when it is
+// interrupted.
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -16,6 +19,7 @@ constexpr const char* kProduct = "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E053}";
 int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
   auto* folder = reinterpret_cast<ServedFolder*>(static_cast<intptr_t>(user_data));
   folder->Handle(event_id, Event(count, values, lengths));
+  if (event_id == FUSE_Event_Destroy) kill(getpid(), SIGTERM);  // unmounted, perhaps by another program
   return 0;
 }
 
@@ -58,10 +62,9 @@ int main(int argc, char** argv) {
     std::fflush(stdout);
     int signal = 0;
     sigwait(&signals, &signal);
-    error = Call(volume, FUSE_Method_Unmount, nullptr);
-  }
-  if (error != 0)
+  } else {
     std::fprintf(stderr, "%s: %s (%d)\n", argv[2], TarnConnect_FUSE_GetLastError(volume), error);
+  }
   TarnConnect_FUSE_Destroy(volume);
   return error != 0;
 }

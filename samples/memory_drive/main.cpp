@@ -2,9 +2,12 @@
 //
 //   memory_drive FOLDER
 //
-// It is unmounted when the program is interrupted, and its files are gone then.
+// The program ends when FOLDER is unmounted, and unmounts it when it is interrupted. Its files are gone then.
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 
 #include "memory_files.h"
 
@@ -19,6 +22,7 @@ struct Drive {
   static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
                          int32_t* lengths) {
     auto* drive = reinterpret_cast<Drive*>(static_cast<intptr_t>(user_data));
+    if (event_id == TARN_Event_Unmount) kill(getpid(), SIGTERM);  // perhaps by another program
     return drive->files.Handle(event_id, Event(count, values, lengths));
   }
 };
@@ -26,8 +30,9 @@ struct Drive {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 2) {
-    std::fprintf(stderr, "usage: memory_drive FOLDER\n");
+  char* folder = argc == 2 ? realpath(argv[1], nullptr) : nullptr;
+  if (folder == nullptr) {
+    std::fprintf(stderr, "usage: memory_drive FOLDER, which exists\n");
     return 2;
   }
   // Before any thread is there, so that only this one gets them.
@@ -38,7 +43,7 @@ int main(int argc, char** argv) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
   Drive drive;
-  if (int error = drive.volume.Mount(kProduct, argv[1])) {
+  if (int error = drive.volume.Mount(kProduct, folder)) {
     std::fprintf(stderr, "cannot mount at %s: %s (%d)\n", argv[1], drive.volume.ErrorText(), error);
     return 1;
   }
