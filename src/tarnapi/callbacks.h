@@ -208,8 +208,6 @@ class TarnCallbacks {
   struct DirectoryRequest {
     std::u16string_view mask;
     bool restart = false;
-    bool by_index = false;  // `index` counts
-    uint32_t index = 0;
     bool on_disk_only = false;
     uint32_t requested_info = 0;
     uint32_t name_capacity = 0;  // in bytes

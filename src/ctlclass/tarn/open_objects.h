@@ -23,7 +23,6 @@ struct TarnHandleListing {
   std::u16string mask;  // as the application sees it
   // A found entry whose name did not fit.
   bool has_pending = false;
-  uint32_t pending_index = 0;
   TarnCallbacks::DirectoryRequest pending;
 };
 

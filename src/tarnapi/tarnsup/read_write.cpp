@@ -21,14 +21,23 @@ struct Moved {
   int status = 0;
 };
 
+// What the event log says of a handler that failed, and of one that claims more bytes than it was given.
+struct Complaints {
+  const char* failed;
+  const char* too_many;  // the count claimed, the block's size
+};
+constexpr Complaints kOfReads = {"%d", "%d, %d"};
+constexpr Complaints kOfWrites = {"WriteCB callback returned error code %d",
+                                  "WriteCB callback returned BytesWritten %d more than BytesToWrite %d"};
+
 void RestartClock(const TarnStorage& storage) {
   if (storage.Timeout() != 0) (void)UrqResetTimeout(storage.Timeout());
 }
 
 // `move` handles one block: position, offset in the buffer, length; it answers how much of it went through.
 template <typename Move>
-Moved MoveInBlocks(const TarnStorage& storage, uint64_t position, uint32_t count, uint32_t block_size,
-                   Move move) {
+Moved MoveInBlocks(const TarnStorage& storage, const Complaints& complaints, uint64_t position,
+                   uint32_t count, uint32_t block_size, Move move) {
   Moved moved;
   if (block_size == 0) block_size = ~0u;
   while (moved.count < count) {
@@ -36,10 +45,12 @@ Moved MoveInBlocks(const TarnStorage& storage, uint64_t position, uint32_t count
     const uint32_t block = std::min(count - moved.count, block_size);
     uint64_t done = 0;
     int status = move(position + moved.count, moved.count, block, &done);
-    if (status == 0 && done > block) status = kGeneralFailure;
-    if (status != 0) {
-      DsLogWrite(EventType::kError, DsLogFormat("%d", status));
-      if (moved.count == 0) moved.status = status;
+    const bool is_too_many = status == 0 && done > block;
+    if (status != 0 || is_too_many) {
+      DsLogWrite(EventType::kError, is_too_many
+                                        ? DsLogFormat(complaints.too_many, static_cast<uint32_t>(done), block)
+                                        : DsLogFormat(complaints.failed, status));
+      if (moved.count == 0) moved.status = is_too_many ? kGeneralFailure : status;
       return moved;
     }
     moved.count += static_cast<uint32_t>(done);
@@ -72,7 +83,7 @@ int TarnSupRead(TarnStorage& storage, uint8_t* bytes) {
   ServingRequest serving({file, handle});
   uint8_t* buffer = record.Pointer<uint8_t>(64);
   Moved moved = MoveInBlocks(
-      storage, record.Get<uint64_t>(24), record.Get<uint32_t>(32), storage.max_read_block,
+      storage, kOfReads, record.Get<uint64_t>(24), record.Get<uint32_t>(32), storage.max_read_block,
       [&](uint64_t position, uint32_t offset, uint32_t count, uint64_t* read) {
         return storage.Callbacks().ReadFile(*file, handle, position, buffer + offset, count, read);
       });
@@ -94,7 +105,7 @@ int TarnSupWrite(TarnStorage& storage, uint8_t* bytes) {
   if (extends)
     if (int error = ExtendFor(storage, record, position + count)) return error;
   Moved moved =
-      MoveInBlocks(storage, position, count, storage.max_write_block,
+      MoveInBlocks(storage, kOfWrites, position, count, storage.max_write_block,
                    [&](uint64_t at, uint32_t offset, uint32_t length, uint64_t* written) {
                      return storage.Callbacks().WriteFile(*file, handle, at, data + offset, length, written);
                    });

@@ -26,7 +26,6 @@ std::u16string TranslateMask(std::u16string_view mask) {
 // Whether the entry that did not fit answers this request too.
 bool AnswersAgain(const TarnHandleListing& listing, const TarnCallbacks::DirectoryRequest& request) {
   return request.mask == listing.request_mask && !request.restart &&
-         (!request.by_index || request.index == listing.pending_index) &&
          request.name_capacity >= listing.pending.name.size() * sizeof(char16_t);
 }
 
@@ -91,7 +90,6 @@ int TarnCore::EnumerateDirectory(TarnHandleRecord& record, DirectoryRequest* req
   Answer(answer, request);
   if (answer.name.size() * sizeof(char16_t) <= request->name_capacity) return 0;
   listing.pending = std::move(answer);
-  listing.pending_index = request->index;
   listing.has_pending = true;
   return SystemError::kMoreData;
 }
