@@ -162,13 +162,15 @@ Task<int> ControlFile(CallPtr call, HandlePtr handle, uint32_t code, Buffer inpu
 Task<int> Allocate(CallPtr, HandlePtr handle, int mode, off_t offset, off_t length) {
   ByteRange range = {offset, length};
   if (mode & (FALLOC_FL_PUNCH_HOLE | FALLOC_FL_ZERO_RANGE)) co_return co_await ZeroRange(handle, range);
-  if (mode & ~FALLOC_FL_KEEP_SIZE) co_return SystemError::kNotSupported;
-  // The file may have grown behind our back, and must not be cut.
-  handle->file->is_stale = true;
-  if (int error = co_await Refresh(*handle->file, *handle->volume)) co_return error;
-  auto end = static_cast<uint64_t>(offset + length);
-  if ((mode & FALLOC_FL_KEEP_SIZE) || end <= handle->file->size) co_return 0;
-  co_return co_await SetSize(handle, end);
+  if ((mode & ~FALLOC_FL_KEEP_SIZE) || handle->routed_file) co_return SystemError::kNotSupported;
+  if (int error = CheckHandle(*handle)) co_return error;
+  OpenFile& file = *handle->file;
+  Turn::Hold alone = co_await file.turn.Alone();
+  file.is_stale = true;  // it may have grown behind our back, and must not be cut
+  if (int error = co_await Refresh(file, *handle->volume)) co_return error;
+  const auto end = static_cast<uint64_t>(offset + length);
+  const bool grows = !(mode & FALLOC_FL_KEEP_SIZE) && end > file.size;
+  co_return co_await SendSize(*handle, grows ? end : kUnchanged, std::max<uint64_t>(end, file.size));
 }
 
 namespace {

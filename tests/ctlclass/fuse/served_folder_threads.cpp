@@ -1,6 +1,7 @@
 // A mounted volume whose application serves a folder of the machine: the whole road, in both directions.
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -238,6 +239,12 @@ TEST_CASE("a folder of the machine shows the volume") {
   std::ofstream(mounted.folder.Host("served/a"), std::ios::app) << " and more";
   CHECK(posix_fallocate(open_file, 0, 6) == 0);
   CHECK(fs::file_size(mounted.folder.Host("served/a")) == 13);
+  constexpr off_t kRoom = 1 << 20;
+  struct stat status = {};
+  CHECK(posix_fallocate(open_file, 0, kRoom) == 0);
+  CHECK(stat(mounted.folder.Host("served/a").c_str(), &status) == 0);
+  CHECK(status.st_size == kRoom);
+  CHECK(status.st_blocks * 512 >= kRoom);  // there, not a hole
   close(open_file);
   CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
   CHECK(fs::is_empty(at));
