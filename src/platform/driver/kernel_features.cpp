@@ -216,14 +216,17 @@ Buffer MakeEa(std::string_view name, const Buffer& value) {
   return ea;
 }
 
+bool HasAttributes(const Volume& volume) {
+  return volume.media.Has(Feature::kSecurity) || volume.media.HasMore(MoreFeature::kEas);
+}
+
 // Opens the node's file for one question.
 Task<Outcome<Answer>> AskNode(CallPtr call, uint64_t node, Query query) {
   VolumePtr volume;
   std::u16string path;
   if (int error = FindPath(call->mount, node, &volume, &path)) co_return Outcome<Answer>(error);
   // Told so, the kernel doesn't ask again; otherwise it does before every write.
-  if (!volume->media.Has(Feature::kSecurity) && !volume->media.HasMore(MoreFeature::kEas))
-    co_return Outcome<Answer>(-ENOSYS);
+  if (!HasAttributes(*volume)) co_return Outcome<Answer>(-ENOSYS);
   Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, Access::kRead));
   if (opened.error != 0) co_return Outcome<Answer>(opened.error);
   Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
@@ -282,6 +285,8 @@ Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
 }
 
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
+  VolumePtr volume = call->mount->volume();
+  if (volume != nullptr && !HasAttributes(*volume)) co_return -ENOSYS;
   if (!name.starts_with(kUserNames)) co_return SystemError::kNotSupported;
   std::string_view own_name = std::string_view(name).substr(kUserNames.size());
   if (own_name.size() > UINT8_MAX || value.size() > UINT16_MAX) co_return -ERANGE;

@@ -146,7 +146,7 @@ TEST_CASE("a DSA key of 2048 bits takes the second form of blob") {
   REQUIRE(own.SetKeySize(2048, key) == 0);
   REQUIRE(platform.ImportKey(key) == 0);
   REQUIRE(platform.SetKeySize(512, exported) == 0);  // the held one
-  CHECK(exported.x == key.x);
+  CHECK(BigInteger::FromBytes(exported.x) == BigInteger::FromBytes(key.x));  // its zeros in front may differ
   CHECK(exported.seed.IsEmpty());
   key.q = key.x = RandomBytes(28);
   CHECK(platform.ImportKey(key) == PubkeyError::kNoKeyHandle);
