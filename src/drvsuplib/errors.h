@@ -24,6 +24,8 @@ inline int ErrorUnless(bool done) {
 
 struct DriverError {
   enum : int {
+    kInvalidData = 13,
+    kGeneralFailure = 31,
     kBufferOverflow = 111,
     kDriverNotInstalled = 588,
     kNotInitialized = 5023,
@@ -36,6 +38,7 @@ struct DriverError {
     kNoBusConfigured = 575,
     kNotOurVolume = 1005,
     kNoRequestContext = 1164,
+    kNoMatch = 1169,
     kStorageNotActive = 614,
     kHandleClosedByRename = 811,
     kNoOpenHandle = 1235,

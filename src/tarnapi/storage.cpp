@@ -56,9 +56,8 @@ bool TarnInitialize(const char16_t* product_guid) {
     DsLogCallFailure("DsGetServiceParameter");
     return false;
   }
-  constexpr int kInvalidData = 13;
   platform::Guid guid = {};
-  if (!ReadGuid(bus.data, &guid)) return Fail(kInvalidData);
+  if (!ReadGuid(bus.data, &guid)) return Fail(DriverError::kInvalidData);
   if (!SiloLibOpenControlDevice(service)) return false;
   TarnSetServiceName(service);
   StorLibSetBusGuid(guid);

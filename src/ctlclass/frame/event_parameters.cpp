@@ -67,13 +67,15 @@ int OutText::Pack(const Encoding& encoding, Slot slot) {
 int OutText::Unpack(const Encoding& encoding, Slot slot, int result) {
   if (result != 0) return result;
   if (encoding.utf16) {  // a handler that left the length alone has written a terminated text, or nothing
-    *length = slot.length >= capacity ? LengthWithin(buffer, capacity) : std::max(slot.length, 0);
+    *length = slot.length > capacity && excess ? capacity + excess
+              : slot.length >= capacity        ? LengthWithin(buffer, capacity)
+                                               : std::max(slot.length, 0);
     return 0;
   }
   *length = 0;
   if (slot.length <= 0 || slot.length >= capacity * kMostBytesPerCharacter + 1) return 0;
   int converted = platform::MultiByteToWideChar(encoding.code_page, narrow.get(), slot.length, buffer,
-                                                capacity, platform::ConvertOption::kCutToFit);
+                                                capacity + excess, platform::ConvertOption::kCutToFit);
   if (converted == 0) return platform::GetLastError();
   *length = converted;
   return 0;

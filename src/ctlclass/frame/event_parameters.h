@@ -90,15 +90,17 @@ struct Message : OneWay {
   String converted;
 };
 
-// A text that the handler writes into the core's buffer, which may hold one already.
+// A text that the handler writes into the core's buffer, which may hold one already. A longer one is cut, unless the core
+// has to know: its length is then one more than the capacity, and the buffer has room for that.
 struct OutText {
-  OutText(char16_t* to, int32_t characters, int32_t* out_length)
-      : buffer(to), capacity(characters), length(out_length) {}
+  OutText(char16_t* to, int32_t characters, int32_t* out_length, bool tells_excess = false)
+      : buffer(to), capacity(characters), length(out_length), excess(tells_excess) {}
   int Pack(const Encoding& encoding, Slot slot);
   int Unpack(const Encoding& encoding, Slot slot, int result);
   char16_t* buffer;
   int32_t capacity;
   int32_t* length;
+  int32_t excess;
   std::unique_ptr<char[]> narrow;
 };
 

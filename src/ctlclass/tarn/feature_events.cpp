@@ -26,7 +26,7 @@ void Tarn::FireCloseNamedStreamsEnumeration(TarnEventFile* file, int64_t context
 
 void Tarn::FireEnumerateHardLinks(TarnEventFile* file, Link* link, int64_t* context, int32_t* result_code) {
   RaiseEvent("EnumerateHardLinks", TARN_Event_EnumerateHardLinks, Text(file->name), InOut(&link->found),
-             Out(&link->name), Int64(&link->parent_id), Int64(&file->handle_ref),
+             OutWhole(&link->name), Int64(&link->parent_id), Int64(&file->handle_ref),
              Context(&file->file_context), Context(&file->handle_context), Context(context),
              InOut(result_code));
 }
@@ -44,7 +44,7 @@ void Tarn::FireCreateHardLink(TarnEventFile* file, const char16_t* link_name, in
 }
 
 void Tarn::FireGetFileNameByFileId(int64_t file_id, TarnEventText* path, int32_t* result_code) {
-  RaiseEvent("GetFileNameByFileId", TARN_Event_GetFileNameByFileId, Int64(&file_id), Out(path),
+  RaiseEvent("GetFileNameByFileId", TARN_Event_GetFileNameByFileId, Int64(&file_id), OutWhole(path),
              InOut(result_code));
 }
 

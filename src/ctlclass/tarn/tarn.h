@@ -9,6 +9,10 @@ namespace tarn {
 inline event::OutText Out(TarnEventText* text) {
   return event::OutText(text->buffer, text->capacity, &text->length);
 }
+// For a name that would be another one when it was cut.
+inline event::OutText OutWhole(TarnEventText* text) {
+  return event::OutText(text->buffer, text->capacity, &text->length, true);
+}
 
 class Tarn final : public ExportedObject, private TarnEvents {
  public:

@@ -39,7 +39,6 @@ struct Flag {
   enum : uint8_t { kRestart = 0x1, kSingleEntry = 0x2, kResume = 0x4, kOnDiskOnly = 0x8 };
 };
 constexpr uint16_t kLibraryBuffer = 4;
-constexpr int kInvalidData = 13;
 
 size_t AlignEntry(size_t size) {
   return (size + 7) & ~size_t{7};
@@ -167,7 +166,7 @@ class Listing {
         return 0;
       }
       if (status != 0) return End(status, output->IsEmpty());
-      if (entry.name.empty()) return kInvalidData;
+      if (entry.name.empty()) return DriverError::kInvalidData;
       Take(entry);
       if (skip_ > 0) {
         --skip_;

@@ -10,8 +10,6 @@ using platform::SystemError;
 
 namespace {
 
-constexpr int kGeneralFailure = 31;
-
 struct LockOperation {
   enum : uint32_t { kLock = 1, kUnlock = 2, kUnlockAll = 3, kUnlockAllOfKey = 4 };
 };
@@ -23,7 +21,7 @@ TarnControlCall ControlCallOf(const RequestRecord& record) {
 
 int AnswerControl(RequestRecord* record, const TarnControlCall& call, int status) {
   if (status != 0 && status != SystemError::kMoreData) return status;
-  if (call.returned > call.output_size) return kGeneralFailure;
+  if (call.returned > call.output_size) return DriverError::kGeneralFailure;
   record->Set(76, call.returned);
   return status;
 }
@@ -39,8 +37,8 @@ int TarnSupLockControl(TarnStorage& storage, uint8_t* bytes) {
   TarnLock lock;
   lock.is_whole = operation != LockOperation::kLock && operation != LockOperation::kUnlock;
   if (!lock.is_whole) {
-    lock.offset = *record.Pointer<const int64_t>(80);
-    lock.length = *record.Pointer<const int64_t>(64);
+    lock.offset = LoadLittle<int64_t>(record.Pointer<const uint8_t>(80));
+    lock.length = LoadLittle<int64_t>(record.Pointer<const uint8_t>(64));
   }
   lock.key = operation == LockOperation::kUnlockAll ? 0 : record.Get<uint32_t>(28);
   ServingRequest serving({file, handle});

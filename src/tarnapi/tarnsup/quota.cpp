@@ -12,7 +12,6 @@ using platform::SystemError;
 
 namespace {
 
-constexpr int kInvalidData = 13, kNoMatch = 1169;
 constexpr int64_t kRemoves = -2;  // in place of the quota used
 
 struct Question {
@@ -93,13 +92,14 @@ class QuotaListing {
       TarnQuotaQuery query;
       query.index = *index;
       int status = Ask(&query);
-      if (!query.found) return kInvalidData;
+      if (!query.found) return DriverError::kInvalidData;
       if (status != 0) return status;
       if (platform::EqualSid(query.found_sid, sid)) return 0;
     }
   }
 
   int ListFrom(uint32_t index) {
+    handle_.next_quota = index;
     while (!answer_.IsFull()) {
       TarnQuotaQuery query;
       query.index = index;
@@ -138,7 +138,7 @@ int Answer(QuotaListing* listing, const TarnHandleRecord& handle, const uint8_t*
 // Both kinds of question about users are there or neither.
 int CheckQuotas(const TarnStorage& storage, const TarnHandleRecord* handle) {
   if (int error = CheckHandle(handle)) return error;
-  return storage.Set().Has(TarnEntry::kQuotas) ? 0 : int{SystemError::kNotSupported};
+  return CheckEntry(storage, TarnEntry::kQuotas);
 }
 
 }  // namespace
@@ -162,7 +162,7 @@ int TarnSupSetQuotas(TarnStorage& storage, uint8_t* bytes) {
   auto* handle = record.Pointer<TarnHandleRecord>(8);
   if (int error = CheckQuotas(storage, handle)) return error;
   const uint8_t* entry = record.Pointer<const uint8_t>(64);
-  for (uint32_t next = 1; next != 0; entry += next) {
+  for (;;) {
     const TarnQuota quota = {LoadLittle<int64_t>(entry + QuotaEntry::kUsed),
                              LoadLittle<int64_t>(entry + QuotaEntry::kThreshold),
                              LoadLittle<int64_t>(entry + QuotaEntry::kLimit)};
@@ -172,10 +172,11 @@ int TarnSupSetQuotas(TarnStorage& storage, uint8_t* bytes) {
     ServingRequest serving({});
     bool found = false;
     if (int status = storage.Callbacks().SetQuotas(*handle, sid, quota, removes, &found)) return status;
-    if (removes && !found) return kNoMatch;
-    next = LoadLittle<uint32_t>(entry + QuotaEntry::kNext);
+    if (removes && !found) return DriverError::kNoMatch;
+    const uint32_t next = LoadLittle<uint32_t>(entry + QuotaEntry::kNext);
+    if (next == 0) return 0;
+    entry += next;
   }
-  return 0;
 }
 
 int TarnSupSetDefaultQuotaInfo(TarnStorage& storage, uint8_t* bytes) {

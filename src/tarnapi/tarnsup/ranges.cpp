@@ -10,8 +10,6 @@ using platform::SystemError;
 
 namespace {
 
-constexpr int kGeneralFailure = 31;
-
 // The token in a copy's block: its type, the length of its id, the id.
 struct Token {
   static constexpr size_t kIdLength = 6, kId = 8;
@@ -26,16 +24,17 @@ struct OffloadAnswer {
 int TarnSupOffloadReadFile(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
+  if (int error = CheckEntry(storage, TarnEntry::kOffload)) return error;
+  record.Set(60, uint32_t{0});
   uint8_t* block = record.Pointer<uint8_t>(64);
   TarnOffload offload;
   offload.time_to_live = LoadLittle<uint32_t>(block + 8);
   offload.file_offset = LoadLittle<int64_t>(block + 16);
   offload.copy_length = LoadLittle<int64_t>(block + 24);
-  record.Set(60, uint32_t{0});
   ServingRequest serving({record.File(), record.Handle()});
   if (int error = storage.Callbacks().OffloadReadFile(*record.File(), record.Handle(), &offload))
     return error;
-  if (offload.id_length > TarnOffload::kMostIdBytes) return kGeneralFailure;
+  if (offload.id_length > TarnOffload::kMostIdBytes) return DriverError::kGeneralFailure;
   uint8_t* token = block + OffloadAnswer::kToken;
   std::fill_n(token, TarnOffload::kTokenSize, uint8_t{0});
   StoreLittle(block, OffloadAnswer::kReadSize);
@@ -51,6 +50,8 @@ int TarnSupOffloadReadFile(TarnStorage& storage, uint8_t* bytes) {
 int TarnSupOffloadWriteFile(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
+  if (int error = CheckEntry(storage, TarnEntry::kOffload)) return error;
+  record.Set(60, uint32_t{0});
   uint8_t* block = record.Pointer<uint8_t>(64);
   const uint8_t* token = block + 32;
   TarnOffload offload;
@@ -61,7 +62,6 @@ int TarnSupOffloadWriteFile(TarnStorage& storage, uint8_t* bytes) {
   offload.id_length = LoadLittle<uint16_t>(token + Token::kIdLength);
   if (offload.id_length > TarnOffload::kMostIdBytes) return SystemError::kInvalidParameter;
   std::copy_n(token + Token::kId, offload.id_length, offload.id);
-  record.Set(60, uint32_t{0});
   ServingRequest serving({record.File(), record.Handle()});
   if (int error = storage.Callbacks().OffloadWriteFile(*record.File(), record.Handle(), &offload))
     return error;

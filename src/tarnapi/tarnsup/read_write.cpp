@@ -14,8 +14,6 @@ using platform::SystemError;
 
 namespace {
 
-constexpr int kGeneralFailure = 31;
-
 struct Moved {
   uint32_t count = 0;
   int status = 0;
@@ -50,7 +48,7 @@ Moved MoveInBlocks(const TarnStorage& storage, const Complaints& complaints, uin
       DsLogWrite(EventType::kError, is_too_many
                                         ? DsLogFormat(complaints.too_many, static_cast<uint32_t>(done), block)
                                         : DsLogFormat(complaints.failed, status));
-      if (moved.count == 0) moved.status = is_too_many ? kGeneralFailure : status;
+      if (moved.count == 0) moved.status = is_too_many ? int{DriverError::kGeneralFailure} : status;
       return moved;
     }
     moved.count += static_cast<uint32_t>(done);

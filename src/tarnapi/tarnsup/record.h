@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "drvsuplib/errors.h"
 #include "netlib/base/bytes/endian.h"
-#include "platform/errors.h"
 #include "tarnapi/storage.h"
 
 namespace tarn {
@@ -73,6 +73,10 @@ inline int CheckHandle(const TarnHandleRecord* handle) {
 inline int CheckFile(const TarnFileRecord* file, const TarnHandleRecord* handle) {
   if (file == nullptr) return platform::SystemError::kFileInvalid;
   return handle != nullptr && handle->is_closed_early ? platform::SystemError::kOperationAborted : 0;
+}
+// For requests of what a component may leave out.
+inline int CheckEntry(const TarnStorage& storage, uint64_t entry) {
+  return storage.Set().Has(entry) ? 0 : int{platform::SystemError::kNotSupported};
 }
 
 }  // namespace tarn

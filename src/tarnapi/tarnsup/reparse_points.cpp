@@ -13,7 +13,13 @@ namespace {
 // What all three requests on a reparse point check first.
 int CheckReparse(const TarnStorage& storage, const RequestRecord& record) {
   if (int error = CheckFile(record.File(), record.Handle())) return error;
-  return storage.Set().Has(TarnEntry::kReparsePoints) ? 0 : int{SystemError::kNotSupported};
+  return CheckEntry(storage, TarnEntry::kReparsePoints);
+}
+
+// The volume's requests may come without a handle.
+int CheckVolumeHandle(const RequestRecord& record) {
+  const auto* handle = record.Pointer<const TarnHandleRecord>(8);
+  return handle != nullptr && handle->is_closed_early ? SystemError::kOperationAborted : 0;
 }
 
 // The block of an object id: the id itself, then what else belongs to it. Of each the first eight bytes are kept.
@@ -59,8 +65,7 @@ int TarnSupDeleteReparsePoint(TarnStorage& storage, uint8_t* bytes) {
 
 int TarnSupSetObjectId(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  const auto* handle = record.Pointer<const TarnHandleRecord>(8);
-  if (handle != nullptr && handle->is_closed_early) return SystemError::kOperationAborted;
+  if (int error = CheckVolumeHandle(record)) return error;
   ServingRequest serving({});
   uint8_t* block = record.Pointer<uint8_t>(64);
   return storage.Callbacks().SetObjectId(block, block + ObjectId::kExtended);
@@ -68,8 +73,8 @@ int TarnSupSetObjectId(TarnStorage& storage, uint8_t* bytes) {
 
 int TarnSupGetObjectId(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  const auto* handle = record.Pointer<const TarnHandleRecord>(8);
-  if (handle != nullptr && handle->is_closed_early) return SystemError::kOperationAborted;
+  if (int error = CheckVolumeHandle(record)) return error;
+  if (int error = CheckEntry(storage, TarnEntry::kGetObjectId)) return error;
   ServingRequest serving({});
   uint8_t* block = record.Pointer<uint8_t>(64);
   std::fill_n(block, ObjectId::kSize, uint8_t{0});

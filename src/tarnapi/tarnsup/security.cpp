@@ -11,7 +11,7 @@ using platform::SystemError;
 int TarnSupGetFileSecurity(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
-  if (!storage.Set().Has(TarnEntry::kGetFileSecurity)) return SystemError::kNotSupported;
+  if (int error = CheckEntry(storage, TarnEntry::kGetFileSecurity)) return error;
   ServingRequest serving({record.File(), record.Handle()});
   uint32_t length = 0;
   int status =
@@ -26,7 +26,7 @@ int TarnSupGetFileSecurity(TarnStorage& storage, uint8_t* bytes) {
 int TarnSupSetFileSecurity(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
-  if (!storage.Set().Has(TarnEntry::kSetFileSecurity)) return SystemError::kNotSupported;
+  if (int error = CheckEntry(storage, TarnEntry::kSetFileSecurity)) return error;
   ServingRequest serving({record.File(), record.Handle()});
   return storage.Callbacks().SetFileSecurity(*record.File(), record.Handle(), record.Get<uint32_t>(24),
                                              record.Pointer<const void>(64), record.Get<uint32_t>(60));

@@ -27,6 +27,7 @@ int TarnSupEnumerateStreams(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
+  if (int error = CheckEntry(storage, TarnEntry::kNamedStreams)) return error;
   ServingRequest serving({&handle->file, handle});
   const size_t size = record.Get<uint32_t>(60);
   uint8_t* const answer = record.Pointer<uint8_t>(64);
@@ -55,6 +56,7 @@ int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
+  if (int error = CheckEntry(storage, TarnEntry::kEnumerateHardLinks)) return error;
   const size_t size = record.Get<uint32_t>(60);
   if (size < kLinksHeader) {
     record.Set(60, uint32_t{0});
@@ -62,7 +64,11 @@ int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
   }
   ServingRequest serving({&handle->file, handle});
   std::vector<TarnHardLink> links;
-  if (int error = storage.Callbacks().EnumerateHardLinks(*handle, &links)) return error;
+  if (int error = storage.Callbacks().EnumerateHardLinks(*handle, &links)) {
+    // There was room for every name: the program can't help with a larger buffer.
+    const bool wants_room = error == SystemError::kInsufficientBuffer || error == SystemError::kMoreData;
+    return wants_room ? int{DriverError::kInvalidData} : error;
+  }
   uint8_t* const answer = record.Pointer<uint8_t>(64);
   size_t needed = kLinksHeader, at = kLinksHeader, previous = 0;
   uint32_t count = 0;
@@ -88,18 +94,23 @@ int TarnSupCreateHardLink(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
+  if (int error = CheckEntry(storage, TarnEntry::kCreateHardLink)) return error;
   ServingRequest serving({&handle->file, handle});
   return storage.Callbacks().CreateHardLink(*handle, record.Name());
 }
 
 int TarnSupGetFileNameByFileId(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
+  if (int error = CheckEntry(storage, TarnEntry::kFileNameByFileId)) return error;
+  uint8_t* const answer = record.Pointer<uint8_t>(64);
+  const size_t room = record.Get<uint16_t>(60);
+  if (room >= sizeof(char16_t)) StoreLittle(answer, char16_t{0});  // until there is a path
   ServingRequest serving({});
   std::u16string path;
   if (int error = storage.Callbacks().GetFileNameByFileId(record.Get<uint64_t>(8), &path)) return error;
-  size_t path_bytes = path.size() * sizeof(char16_t);
-  if (path_bytes > record.Get<uint16_t>(60)) return SystemError::kMoreData;
-  StoreText(record.Pointer<uint8_t>(64), path);
+  const size_t path_bytes = path.size() * sizeof(char16_t);
+  if (path_bytes > room) return SystemError::kMoreData;
+  StoreText(answer, path);
   record.Set(60, static_cast<uint32_t>(path_bytes));
   return 0;
 }

@@ -1,8 +1,13 @@
 // What a volume's files can do beyond reading and writing.
+#include "drvsuplib/errors.h"
 #include "mounted.h"
+#include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 
 using namespace tarn::platform::driver;
+using tarn::DriverError;
+using tarn::LoadLittle;
+using tarn::StoreLittle;
 using tarn::platform::SystemError;
 
 namespace {
@@ -61,6 +66,142 @@ TEST_CASE("a file has several names, which are listed") {
   CHECK(header[1] == 1);
 }
 
+TEST_CASE("a failed list of links ends once, with a code of its own") {
+  constexpr int kUsualLongestName = 260;
+  struct {
+    std::string name;
+    size_t length;  // of the second link's name
+    int error;      // when it is asked for
+    bool hides;     // the end of the list says that all is well
+    int status;
+  } cases[] = {
+      {"as long as it may be", kUsualLongestName, 0, false, 0},
+      {"too long", kUsualLongestName + 1, 0, true, SystemError::kInvalidParameter},
+      {"no name", 0, 0, false, SystemError::kInvalidParameter},
+      {"refused", 1, SystemError::kAccessDenied, false, SystemError::kAccessDenied},
+      {"refused, hidden", 1, SystemError::kAccessDenied, true, SystemError::kAccessDenied},
+      {"wants more room", 1, SystemError::kMoreData, false, DriverError::kInvalidData},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.name);
+    Mounted mounted;
+    std::vector<int64_t> ends;  // how each found the list
+    mounted.on_event = [&](int32_t id, Event& event) {
+      if (id == TARN_Event_CloseHardLinksEnumeration) {
+        ends.push_back(event.Int(5));
+        if (c.hides) event.Answer(0);
+      }
+      if (id != TARN_Event_EnumerateHardLinks) return id == TARN_Event_CloseHardLinksEnumeration;
+      const int64_t next = event.Int(7);
+      event.Set(1, next < 2);
+      if (next < 2) event.SetText(2, std::string(next == 0 ? 1 : c.length, 'a'));
+      if (next == 1) event.Answer(c.error);
+      event.Set(7, next + 1);
+      return true;
+    };
+    mounted.Mount();
+    VolumeFile file = Make(mounted, u"\\a");
+    Answer answer;
+    CHECK(file.Ask({RequestType::kLinks, 0, {}, 1000}, &answer) == c.status);
+    CHECK(ends == std::vector<int64_t>{c.error ? c.error : c.status});
+  }
+}
+
+TEST_CASE("a path is found by a file's id") {
+  constexpr size_t kLongest = 32766;
+  Mounted mounted;
+  std::string path;
+  mounted.on_event = [&](int32_t id, Event& event) {
+    if (id != TARN_Event_GetFileNameByFileId) return false;
+    CHECK(event.Int64(0) == 7);
+    event.SetText(1, path);
+    return true;
+  };
+  TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_UseFileIds, 0, 1, 0);
+  mounted.Mount();
+  for (size_t length : {size_t{2}, kLongest, kLongest + 1, kLongest + 2, size_t{0}}) {
+    CAPTURE(length);
+    path.assign(length, 'a');
+    const bool is_path = length > 0 && length <= kLongest;
+    std::u16string found;
+    CHECK(mounted.client.GetNameById(7, &found) == (is_path ? 0 : SystemError::kFileNotFound));
+    CHECK(found == std::u16string(is_path ? length : 0, u'a'));
+  }
+}
+
+TEST_CASE("the volume's object id is kept for an application that keeps none") {
+  Mounted mounted;
+  TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_UseObjectIds, 0, 1, 0);
+  mounted.Mount();
+  VolumeFile file = Make(mounted, u"\\a");
+  const std::string id = "identity........extended" + std::string(40, '.');
+  Answer answer;
+  CHECK(file.Ask({RequestType::kSetObjectId, 0, Bytes(id)}, &answer) == 0);
+  REQUIRE(file.Ask({RequestType::kGetObjectId, 0, Bytes(id)}, &answer) == 0);
+  CHECK(Text(answer.bytes) == "identity" + std::string(8, '\0') + "extended" + std::string(40, '\0'));
+}
+
+TEST_CASE("an application copies by itself, from a token to a file") {
+  constexpr uint32_t kMostIdBytes = 504;
+  Mounted mounted;
+  int64_t id_length = 0, writes = 0;
+  mounted.on_event = [&](int32_t id, Event& event) {
+    if (id == TARN_Event_OffloadReadFile) {
+      CHECK(event.Int(1) == 60);
+      CHECK(event.Int64(2) == 4096);
+      CHECK(event.Int64(3) == 512);
+      CHECK(event.Int64(7) == kMostIdBytes);
+      event.Int64(4) = 500;
+      event.Set(5, 0x11223344);
+      std::memcpy(event.Buffer(6), "token", 5);
+      event.Set(8, id_length);
+      event.Set(9, 2);
+      return true;
+    }
+    if (id != TARN_Event_OffloadWriteFile) return false;
+    ++writes;
+    CHECK(event.Int64(1) == 4096);
+    CHECK(event.Int64(2) == 512);
+    CHECK(event.Int64(3) == 8);
+    CHECK(event.Int(5) == 0x11223344);
+    CHECK(std::string(event.Buffer(6), event.Int64(7)) == "token");
+    event.Int64(4) = 400;
+    return true;
+  };
+  TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_UseOffload, 0, 1, 0);
+  mounted.Mount();
+  VolumeFile file = Make(mounted, u"\\a");
+
+  uint8_t read[544] = {};
+  StoreLittle(read + 8, uint32_t{60});
+  StoreLittle(read + 16, int64_t{4096});
+  StoreLittle(read + 24, int64_t{512});
+  Answer answer;
+  id_length = kMostIdBytes + 1;
+  CHECK(file.Ask({RequestType::kOffloadRead, 0, Buffer(read)}, &answer) == DriverError::kGeneralFailure);
+  id_length = 5;
+  REQUIRE(file.Ask({RequestType::kOffloadRead, 0, Buffer(read)}, &answer) == 0);
+  CHECK(answer.number == 528);
+  const uint8_t* block = answer.bytes.data();
+  CHECK(LoadLittle<uint32_t>(block) == 528);
+  CHECK(LoadLittle<uint32_t>(block + 4) == 2);
+  CHECK(LoadLittle<int64_t>(block + 8) == 500);
+  const std::string_view token(reinterpret_cast<const char*>(block + 16), 512);
+  CHECK(token.substr(0, 14) == std::string_view("\x44\x33\x22\x11\0\0\5\0token\0", 14));
+
+  uint8_t write[544] = {};
+  StoreLittle(write + 8, int64_t{4096});
+  StoreLittle(write + 16, int64_t{512});
+  StoreLittle(write + 24, int64_t{8});
+  token.copy(reinterpret_cast<char*>(write + 32), token.size());
+  REQUIRE(file.Ask({RequestType::kOffloadWrite, 0, Buffer(write)}, &answer) == 0);
+  CHECK(answer.number == 16);
+  CHECK(LoadLittle<int64_t>(answer.bytes.data() + 8) == 400);
+  StoreLittle(write + 38, static_cast<uint16_t>(kMostIdBytes + 1));
+  CHECK(file.Ask({RequestType::kOffloadWrite, 0, Buffer(write)}, &answer) == SystemError::kInvalidParameter);
+  CHECK(writes == 1);
+}
+
 TEST_CASE("the application hears of locks, control codes and ranges as programs ask for them") {
   Mounted mounted;
   std::vector<int64_t> seen;
@@ -74,6 +215,18 @@ TEST_CASE("the application hears of locks, control codes and ranges as programs 
         return true;
       case TARN_Event_ZeroizeFileRange:
         seen = {event.Int64(1), event.Int64(2)};
+        return true;
+      case TARN_Event_QueryAllocatedRanges:
+        seen = {event.Int64(1), event.Int64(2), event.Int(4)};
+        event.Set(5, 16);
+        return true;
+      case TARN_Event_QueryCompressionInfo:
+        event.Int64(1) = int64_t{3} << 32;
+        return true;
+      case TARN_Event_Ioctl:
+        CHECK(event.Text(0) == std::string_view("\\Device\\Unknown"));
+        event.Set(6, event.Int(1));
+        event.Answer(0);
         return true;
       case TARN_Event_Fsctl:
         if (event.Int(1) != 0x90F00) return true;  // not known: the result starts so
@@ -101,6 +254,19 @@ TEST_CASE("the application hears of locks, control codes and ranges as programs 
   CHECK(seen == Seen{3, 10});
   CHECK(Text(answer.bytes) == "ab");
   CHECK(file.Ask({RequestType::kFsControl, 0x90F04, Bytes("abc"), 10}, &answer) == 1);
+  for (uint32_t returned : {10, 11}) {
+    CAPTURE(returned);
+    CHECK(mounted.client.Ask({RequestType::kDeviceControl, returned, {}, 10}, u"\\Device\\Unknown",
+                             &answer) == (returned > 10 ? DriverError::kGeneralFailure : 0));
+    CHECK(answer.number == 10);
+  }
+  const int64_t range[] = {3, 4};
+  const Buffer asked(std::span(reinterpret_cast<const uint8_t*>(range), sizeof range));
+  CHECK(file.Ask({RequestType::kRanges, 0, Bytes(Text(asked)), 32}, &answer) == 0);
+  CHECK(seen == Seen{3, 4, 32});
+  CHECK(answer.bytes.size() == 16);
+  CHECK(file.Ask({RequestType::kCompression}, &answer) == 0);
+  CHECK(answer.number == uint64_t{3} << 32);
   file.Close();
   CHECK(seen == Seen{-1, -1, 0});  // the lock that was left
 }

@@ -1,4 +1,5 @@
 // Users' quotas, asked for and answered in the layouts of the platform's programs.
+#include "drvsuplib/errors.h"
 #include "mounted.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
@@ -9,8 +10,6 @@ using namespace tarn::platform::driver;
 using Bytes = std::vector<uint8_t>;
 
 namespace {
-
-constexpr int kInvalidData = 13, kNoMatch = 1169;
 
 Bytes Sid(uint8_t user) {  // S-1-5-21-10-20-30-user
   return {1, 5, 0, 0, 0, 0, 0, 5, 21, 0, 0, 0, 10, 0, 0, 0, 20, 0, 0, 0, 30, 0, 0, 0, user, 0, 0, 0};
@@ -155,7 +154,9 @@ TEST_CASE("quotas are listed by place, from a user on, or for the users that are
       {"what has room", {.restart = true}, 2 * 72 + 60, 0, {all[0], all[1]}},
       {"what had none", {}, 1000, 0, {all[2]}},
       {"from the second", {.start = Sid(2)}, 1000, 0, {all[1], all[2]}},
-      {"from a stranger", {.start = Sid(9)}, 1000, kInvalidData, {}},
+      {"from the second, no room", {.start = Sid(2)}, 39, SystemError::kNoMoreFiles, {}},
+      {"with room", {}, 1000, 0, {all[1], all[2]}},
+      {"from a stranger", {.start = Sid(9)}, 1000, DriverError::kInvalidData, {}},
       {"named", {.sids = {Sid(3), Sid(9), Sid(1)}}, 1000, 0, {all[2], {Sid(9), 0, 0, 0}, all[0]}},
       {"named, one", {.single = true, .sids = {Sid(3), Sid(1)}}, 1000, 0, {all[2]}},
       {"named, no room", {.sids = {Sid(3)}}, 67, SystemError::kNoMoreFiles, {}},
@@ -178,7 +179,7 @@ TEST_CASE("quotas are set one after the other, and removed when there are some")
   Answer answer;
   CHECK(volume.root.Ask({RequestType::kQuotaSet, 0, Buffer(Write(added))}, &answer) == 0);
   const Quotas gone = {{Sid(1), kRemoves, 0, 0}, {Sid(9), kRemoves, 0, 0}, {Sid(2), kRemoves, 0, 0}};
-  CHECK(volume.root.Ask({RequestType::kQuotaSet, 0, Buffer(Write(gone))}, &answer) == kNoMatch);
+  CHECK(volume.root.Ask({RequestType::kQuotaSet, 0, Buffer(Write(gone))}, &answer) == DriverError::kNoMatch);
   CHECK(volume.kept == Quotas{old[1], old[2], added[0], added[1]});
 }
 

@@ -43,6 +43,7 @@ int TarnCore::UnlockFile(TarnFileRecord& file, TarnHandleRecord* handle, const T
 // A code that the application doesn't answer is unknown: its result starts so.
 int TarnCore::Fsctl(TarnFileRecord* record, TarnHandleRecord* handle_record, TarnControlCall* call) {
   TarnFile* file = record ? FileOf(*record) : nullptr;
+  if (record != nullptr && file == nullptr) return DriverError::kNoOpenHandle;  // not the volume's business
   TarnHandle* handle = HandleOf(handle_record);
   if (handle != nullptr && handle->is_invalidated) return DriverError::kHandleClosedByRename;
   TarnEventFile about;

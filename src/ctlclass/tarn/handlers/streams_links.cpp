@@ -34,15 +34,13 @@ int TarnCore::EnumerateNamedStreams(TarnHandleRecord& record, uint32_t room, Tar
   name[0] = 0;
   TarnEvents::Stream found;
   found.name = {name.get(), kMostPathCharacters, 0};
-  int status = 0;
-  if (settings_.use_named_streams)
-    status = HandleFileEvent(*file, handle,
-                             [&](TarnEventFile* about, int32_t* result_code) {
-                               events_.FireEnumerateNamedStreams(about, &found, &handle->streams.context,
-                                                                 result_code);
-                             },
-                             {SystemError::kFileNotFound, SystemError::kNoMoreFiles})
-                 .status;
+  int status = HandleFileEvent(
+                   *file, handle,
+                   [&](TarnEventFile* about, int32_t* result_code) {
+                     events_.FireEnumerateNamedStreams(about, &found, &handle->streams.context, result_code);
+                   },
+                   {SystemError::kFileNotFound, SystemError::kNoMoreFiles, SystemError::kInsufficientBuffer})
+                   .status;
   if (status == 0 && found.found == 0)
     status = handle->streams.found_any ? SystemError::kNoMoreFiles : SystemError::kFileNotFound;
   if (status != 0) {
@@ -66,7 +64,6 @@ int TarnCore::EnumerateHardLinks(TarnHandleRecord& record, std::vector<TarnHardL
   TarnHandle* handle = HandleOf(&record);
   if (file == nullptr || handle == nullptr) return SystemError::kOperationAborted;
   if (handle->is_invalidated) return DriverError::kHandleClosedByRename;
-  if (!settings_.use_hard_links) return 0;
   std::u16string name(settings_.max_file_name_length + 1, 0);
   int64_t context = 0;
   int status = 0;
@@ -82,13 +79,14 @@ int TarnCore::EnumerateHardLinks(TarnHandleRecord& record, std::vector<TarnHardL
     is_open = true;
     if (found.found == 0) break;
     if (found.name.length < 1 || found.name.length > settings_.max_file_name_length) {
-      status = SystemError::kInvalidParameter;
+      status = SetErrorFromSystem(SystemError::kInvalidParameter);
       break;
     }
     links->push_back({found.parent_id, name.substr(0, found.name.length)});
   }
   if (is_open) {
     int closed = HandleFileEvent(*file, handle, [&](TarnEventFile* about, int32_t* result_code) {
+                   *result_code = status;
                    events_.FireCloseHardLinksEnumeration(about, context, result_code);
                  }).status;
     if (closed != 0) status = closed;
@@ -98,7 +96,6 @@ int TarnCore::EnumerateHardLinks(TarnHandleRecord& record, std::vector<TarnHardL
 }
 
 int TarnCore::CreateHardLink(TarnHandleRecord& handle, std::u16string_view link_name) {
-  if (!settings_.use_hard_links) return 0;
   std::u16string name(link_name);
   return RaiseOnFile(handle.file, &handle, DriverError::kNoOpenHandle,
                      [&](TarnEventFile* about, int32_t* result_code) {
