@@ -161,15 +161,21 @@ Task<int> ControlFile(CallPtr call, HandlePtr handle, uint32_t code, Buffer inpu
 
 Task<int> Allocate(CallPtr, HandlePtr handle, int mode, off_t offset, off_t length) {
   ByteRange range = {offset, length};
-  if (mode & (FALLOC_FL_PUNCH_HOLE | FALLOC_FL_ZERO_RANGE)) co_return co_await ZeroRange(handle, range);
-  if ((mode & ~FALLOC_FL_KEEP_SIZE) || handle->routed_file) co_return SystemError::kNotSupported;
+  const bool keeps_size = mode & FALLOC_FL_KEEP_SIZE;
+  if (mode & (FALLOC_FL_PUNCH_HOLE | FALLOC_FL_ZERO_RANGE)) {
+    int error = co_await ZeroRange(handle, range);
+    if (error != 0 || keeps_size) co_return error;
+  } else if (mode & ~FALLOC_FL_KEEP_SIZE) {
+    co_return SystemError::kNotSupported;
+  }
+  if (handle->routed_file) co_return SystemError::kNotSupported;
   if (int error = CheckHandle(*handle)) co_return error;
   OpenFile& file = *handle->file;
   Turn::Hold alone = co_await file.turn.Alone();
   file.is_stale = true;  // it may have grown behind our back, and must not be cut
   if (int error = co_await Refresh(file, *handle->volume)) co_return error;
   const auto end = static_cast<uint64_t>(offset + length);
-  const bool grows = !(mode & FALLOC_FL_KEEP_SIZE) && end > file.size;
+  const bool grows = !keeps_size && end > file.size;
   co_return co_await SendSize(*handle, grows ? end : kUnchanged, std::max<uint64_t>(end, file.size));
 }
 
@@ -235,10 +241,15 @@ Task<Outcome<Answer>> AskNode(CallPtr call, uint64_t node, Query query) {
 }
 
 Task<Outcome<std::vector<NamedValue>>> ReadAttributes(CallPtr call, uint64_t node) {
+  constexpr uint32_t kMostRoom = 1 << 24;
   Outcome<std::vector<NamedValue>> result;
-  Query query{RequestType::kQueryEa};
-  query.answer_size = kMostBytes;
-  Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
+  Outcome<Answer> answer;
+  uint32_t room = kMostBytes;
+  do {  // nobody says how much there is
+    Query query{RequestType::kQueryEa};
+    query.answer_size = room *= 2;
+    answer = co_await AskNode(call, node, std::move(query));
+  } while (answer.error == SystemError::kMoreData && room < kMostRoom);
   result.error = answer.error == SystemError::kNotSupported ? 0 : answer.error;
   if (answer.error == 0) result.value = ReadValues(answer.value.bytes);
   co_return result;
@@ -289,6 +300,7 @@ Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer val
   if (volume != nullptr && !HasAttributes(*volume)) co_return -ENOSYS;
   if (!name.starts_with(kUserNames)) co_return SystemError::kNotSupported;
   std::string_view own_name = std::string_view(name).substr(kUserNames.size());
+  if (own_name.empty()) co_return SystemError::kInvalidParameter;
   if (own_name.size() > UINT8_MAX || value.size() > UINT16_MAX) co_return -ERANGE;
   if (flags != 0) {
     Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);

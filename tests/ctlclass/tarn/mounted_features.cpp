@@ -1,0 +1,111 @@
+// What programs of the machine reach of a mounted volume's features.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <fstream>
+
+#include "mounted.h"
+#include "netlib/base/bytes/endian.h"
+#include "platform/temp_folder.h"
+
+using namespace tarn;
+
+namespace {
+
+struct Place {
+  platform::TempFolder folder;
+  std::string at = folder.Host("at");
+  std::string file = folder.Host("at/file");
+};
+
+// Keeps the extended attributes of one file, each as it came, and notes what is zeroed.
+struct KernelVolume : Place, Mounted {
+  std::map<std::string, std::string> attributes;
+  std::vector<int64_t> zeroed;
+
+  bool Mount() {
+    for (int feature : {TARN_Property_UseExtendedAttributes, TARN_Property_CapabilityBit23})
+      TarnConnect_TARN_Set(volume.Object(), feature, 0, 1, 0);
+    on_event = [this](int32_t event_id, Event& event) { return Answer(event_id, event); };
+    std::filesystem::create_directory(at);
+    int error = volume.Mount(kProduct, at.c_str());
+    if (error != 0) MESSAGE("no mount here: " << error);
+    if (error == 0) std::ofstream(file) << "text";
+    return error == 0;
+  }
+
+  bool Answer(int32_t event_id, Event& event) {
+    constexpr size_t kNameBytes = 5, kValueBytes = 6, kName = 8;
+    if (event_id == TARN_Event_ZeroizeFileRange) {
+      zeroed = {event.Int64(1), event.Int64(2)};
+      return true;
+    }
+    if (event_id == TARN_Event_SetEa) {
+      const std::string ea(event.Buffer(1), event.Int(2));
+      const std::string name = ea.substr(kName, static_cast<uint8_t>(ea[kNameBytes]));
+      attributes[name] = ea;
+      if (LoadLittle<uint16_t>(&ea[kValueBytes]) == 0) attributes.erase(name);
+      return true;
+    }
+    if (event_id != TARN_Event_QueryEa) return false;
+    std::string all;
+    for (const auto& [name, ea] : attributes) {
+      const size_t start = all.size();
+      all += ea;
+      all.resize((all.size() + 3) & ~size_t{3});
+      if (name != attributes.rbegin()->first)
+        StoreLittle(&all[start], static_cast<uint32_t>(all.size() - start));
+    }
+    all.copy(event.Buffer(1), event.Int(2));
+    event.Set(8, std::ssize(all));
+    return true;
+  }
+};
+
+}  // namespace
+
+TEST_CASE("a mounted file's attributes may be many and long") {
+  constexpr size_t kLongest = 65535;
+  KernelVolume volume;
+  if (!volume.Mount()) return;
+  const char* file = volume.file.c_str();
+  const std::string value(kLongest, 'v');
+  for (const char* name : {"user.a", "user.b", "user.c"})
+    CHECK(setxattr(file, name, value.data(), value.size(), XATTR_CREATE) == 0);
+  std::string read(kLongest, ' ');
+  CHECK(getxattr(file, "user.c", read.data(), read.size()) == std::ssize(value));
+  CHECK((read == value));  // too long to be printed
+  CHECK(removexattr(file, "user.b") == 0);
+  char names[100];
+  const ssize_t length = listxattr(file, names, sizeof names);
+  CHECK(std::string(names, std::max<ssize_t>(length, 0)) == std::string("user.a\0user.c\0", 14));
+  CHECK(setxattr(file, "user.", "x", 1, 0) == -1);
+  CHECK(errno == EINVAL);
+}
+
+TEST_CASE("zeroing behind a mounted file's end makes it longer, unless it is to keep its size") {
+  KernelVolume volume;
+  if (!volume.Mount()) return;
+  const int file = open(volume.file.c_str(), O_RDWR);
+  struct {
+    int mode;
+    off_t size;
+  } cases[] = {
+      {FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 4},
+      {FALLOC_FL_ZERO_RANGE | FALLOC_FL_KEEP_SIZE, 4},
+      {FALLOC_FL_ZERO_RANGE, 12},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.mode);
+    volume.zeroed.clear();
+    CHECK(fallocate(file, c.mode, 2, 10) == 0);
+    CHECK(volume.zeroed == std::vector<int64_t>{2, 10});
+    struct stat status = {};
+    CHECK(fstat(file, &status) == 0);
+    CHECK(status.st_size == c.size);
+  }
+  close(file);
+}
