@@ -1,6 +1,7 @@
 // The core's side of an open file and of a handle on it; TarnFileRecord and TarnHandleRecord point here.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -62,6 +63,12 @@ struct TarnFile {
   uint32_t open_count = 0;  // opens that the application has seen and not yet seen closed
   std::vector<std::unique_ptr<TarnHandle>> handles;
 };
+
+// Whether the application has the file open. It has not after a rename that couldn't open it again.
+inline bool IsOpenThere(const TarnFile& file) {
+  return std::ranges::any_of(
+      file.handles, [](const auto& handle) { return handle->is_deferred || !handle->is_invalidated; });
+}
 
 inline TarnFile* FileOf(const TarnFileRecord& record) {
   return static_cast<TarnFile*>(record.context);

@@ -91,6 +91,21 @@ size_t Leave(OpenHandle& handle) {
   return handle.file->handles.size();
 }
 
+// Whether the library has the file open through none but this handle.
+bool IsLastServed(const OpenHandle& handle) {
+  std::lock_guard lock(handle.file->mutex);
+  return std::ranges::none_of(handle.file->handles, [&](const OpenHandle* other) {
+    return other != &handle && other->record != 0 && !other->was_closed_early;
+  });
+}
+
+// The library frees its record with the last handle that it knows, whoever else has the file open.
+void ForgetRecord(OpenFile& file) {
+  std::lock_guard lock(file.mutex);
+  if (std::ranges::all_of(file.handles, [](const OpenHandle* other) { return other->record == 0; }))
+    file.record = 0;
+}
+
 // Sends the open, with the file's turn taken alone.
 Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, FileInformation known) {
   const OpenParameters& parameters = *asked;
@@ -232,18 +247,21 @@ Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile>
 
 namespace {
 
-Task<int> SendClose(OpenHandle& handle, uint16_t subtype, bool deletes) {
+Task<int> SendClose(OpenHandle& handle, uint16_t subtype) {
   Request request(RequestType::kClose, handle.file->record, handle.record);
   request.Set(Field::kSubtype, subtype);
   request.Set(CloseRequest::kAllocationSize, kUnchanged);
-  request.Set(CloseRequest::kDelete, uint32_t{deletes});
+  request.Set(CloseRequest::kDelete, uint32_t{handle.file->is_deleted && IsLastServed(handle)});
   co_return co_await handle.volume->channel->Send(request);
 }
 
-Task<int> SendCleanup(OpenHandle& handle) {
-  Request request(RequestType::kCleanup, handle.file->record, handle.record);
+Task<int> CleanUp(HandlePtr handle) {
+  if (handle->record == 0) co_return 0;  // the open was routed away from the library
+  OpenFile& file = *handle->file;
+  if (handle->deletes_on_close && !file.is_deleted) file.is_deleted = co_await CheckDeletion(handle) == 0;
+  Request request(RequestType::kCleanup, file.record, handle->record);
   request.Set(Field::kSubtype, uint16_t{2});
-  co_return co_await handle.volume->channel->Send(request);
+  co_return co_await handle->volume->channel->Send(request);
 }
 
 }  // namespace
@@ -253,15 +271,13 @@ Task<int> Close(HandlePtr handle) {
   co_await UnlockAll(handle);
   std::shared_ptr<OpenFile> file = handle->file;
   Turn::Hold alone = co_await file->turn.Alone();
-  if (handle->deletes_on_close && !file->is_deleted) file->is_deleted = co_await CheckDeletion(handle) == 0;
-  bool is_served = handle->record != 0;  // else the open was routed away from the library
-  if (is_served && !handle->was_closed_early) co_await SendCleanup(*handle);
+  if (!handle->was_closed_early) co_await CleanUp(handle);
   bool is_last = Leave(*handle) == 0;
-  bool deletes = is_last && file->is_deleted;
-  if (is_served) co_await SendClose(*handle, CloseRequest::kFinal, deletes);
+  if (handle->record != 0) co_await SendClose(*handle, CloseRequest::kFinal);
+  ForgetRecord(*file);
   if (is_last) {
     handle->volume->files.Forget(*file);
-    if (deletes) {
+    if (file->is_deleted) {
       handle->volume->CountChangeAt(file->path);
       handle->volume->ForgetHidden(file->path);
       if (file->IsDirectory()) handle->volume->ForgetSpellings(file->path);
@@ -292,9 +308,9 @@ Task<int> CloseEarly(HandlePtr handle) {
   if (!handle->volume->media.HasMore(MoreFeature::kEarlyClose)) co_return SystemError::kNotSupported;
   Turn::Hold alone = co_await handle->file->turn.Alone();
   if (handle->was_closed_early) co_return 0;
-  co_await SendCleanup(*handle);
+  co_await CleanUp(handle);
   handle->was_closed_early = true;
-  co_return co_await SendClose(*handle, CloseRequest::kEarly, false);
+  co_return co_await SendClose(*handle, CloseRequest::kEarly);
 }
 
 }  // namespace tarn::platform::driver

@@ -27,12 +27,9 @@ struct Layout {
 };
 constexpr uint32_t kUsual = RequestedInfo::kTimes | RequestedInfo::kSizes | RequestedInfo::kAttributes;
 constexpr Layout kLayouts[] = {
-    {1, 64, 60, 0, 0, 0, kUsual},
-    {2, 68, 60, 64, 0, 0, kUsual | RequestedInfo::kReparseTag},
-    {3, 94, 60, 64, 70, 0, kUsual | RequestedInfo::kReparseTag},
-    {12, 12, 8, 0, 0, 0, 0},
-    {37, 104, 60, 64, 70, 96, kUsual | RequestedInfo::kReparseTag | RequestedInfo::kFileId},
-    {38, 80, 60, 64, 0, 72, kUsual | RequestedInfo::kReparseTag | RequestedInfo::kFileId},
+    {1, 64, 60, 0, 0, 0, kUsual},      {2, 68, 60, 64, 0, 0, kUsual},
+    {3, 94, 60, 64, 70, 0, kUsual},    {12, 12, 8, 0, 0, 0, 0},  // names only
+    {37, 104, 60, 64, 70, 96, kUsual}, {38, 80, 60, 64, 0, 72, kUsual},
 };
 
 struct Flag {
@@ -137,26 +134,31 @@ class Listing {
     kept_.entries.clear();
     kept_.taken = 0;
     kept_.final_status = 0;
-    bool shows_dots = !handle_.file.is_root && !resumes_by_name_ && record_.Get<uint32_t>(16) == 0 &&
+    bool shows_dots = !handle_.file.is_root && (is_searching_ || skip_ == 0) &&
                       kept_.mask.find_first_not_of(u"*?.<>\"") == kept_.mask.npos;
     kept_.dot_pending = kept_.dot_dot_pending = shows_dots;
   }
 
   bool ResumeInKept() {
-    auto found = std::find_if(kept_.entries.begin(), kept_.entries.end(),
-                              [&](const Entry& entry) { return entry.name == text_; });
     skip_ = record_.Get<uint32_t>(16);
-    resumes_by_name_ = !text_.empty();
-    if (found == kept_.entries.end()) return false;
-    resumes_by_name_ = false;
-    kept_.taken = found - kept_.entries.begin() + 1;
-    return true;
+    auto found = std::ranges::find(kept_.entries, text_, &Entry::name);
+    const bool is_kept = found != kept_.entries.end() && kept_.entries_class == layout_.number;
+    if (is_kept) kept_.taken = found - kept_.entries.begin() + 1;
+    is_searching_ = !is_kept && !text_.empty();
+    return is_kept;
+  }
+
+  // Entries up to the one to go on behind, and those to pass over after it.
+  bool IsPassedOver(const Entry& entry) {
+    if (std::exchange(is_searching_, is_searching_ && entry.name != text_)) return true;
+    return skip_ > 0 && skip_-- > 0;
   }
 
   int Fill(Output* output) {
     if (kept_.taken == kept_.entries.size()) {
       kept_.entries.clear();
       kept_.taken = 0;
+      kept_.entries_class = layout_.number;
     }
     while (output->NameRoom() > 0) {
       Entry entry;
@@ -168,10 +170,7 @@ class Listing {
       if (status != 0) return End(status, output->IsEmpty());
       if (entry.name.empty()) return DriverError::kInvalidData;
       Take(entry);
-      if (skip_ > 0) {
-        --skip_;
-        continue;
-      }
+      if (IsPassedOver(entry)) continue;
       output->Put(entry);
       if (flags_ & Flag::kSingleEntry) break;
     }
@@ -213,9 +212,7 @@ class Listing {
       int status = storage_.Callbacks().EnumerateDirectory(handle_, &request);
       *entry = {request.name, request.short_name, request.information};
       if (status != 0) return status;
-      if (entry->name == u"." || entry->name == u"..") continue;  // these come from here
-      if (!resumes_by_name_) return 0;
-      if (entry->name == text_) resumes_by_name_ = false;
+      if (entry->name != u"." && entry->name != u"..") return 0;  // these come from here
     }
   }
 
@@ -251,7 +248,7 @@ class Listing {
   std::u16string_view text_;  // the mask, or the name to go on behind
   bool is_restart_ = false;
   bool began_here_ = false;
-  bool resumes_by_name_ = false;
+  bool is_searching_ = false;  // for the entry to go on behind
   uint32_t skip_ = 0;
 };
 

@@ -144,14 +144,14 @@ int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* bytes) {
 int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
-  if (handle->is_closed_early) return SystemError::kOperationAborted;
+  if (int error = CheckHandle(handle)) return error;
   ServingRequest serving({&handle->file, handle});
   return storage.Callbacks().RenameOrMoveFile(*handle, record.Name());
 }
 
 int TarnSupCanBeDeleted(TarnStorage& storage, uint8_t* bytes) {
   TarnHandleRecord* handle = RequestRecord(bytes).Handle();
-  if (handle->is_closed_early) return SystemError::kOperationAborted;
+  if (int error = CheckHandle(handle)) return error;
   ServingRequest serving({&handle->file, handle});
   return storage.Callbacks().CanFileBeDeleted(*handle);
 }
@@ -159,7 +159,7 @@ int TarnSupCanBeDeleted(TarnStorage& storage, uint8_t* bytes) {
 int TarnSupIsDirectoryEmpty(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
-  if (handle->is_closed_early) return SystemError::kOperationAborted;
+  if (int error = CheckHandle(handle)) return error;
   const bool is_about_to_go = record.Get<uint64_t>(24) != 0;
   ServingRequest serving({&handle->file, handle});
   int status =

@@ -62,8 +62,8 @@ class ServingRequest {
 
 // Requests on an open file end here when it is closed already.
 inline int CheckRecords(const TarnFileRecord* file, const TarnHandleRecord* handle) {
-  if (file == nullptr || file->open_count == 0) return platform::SystemError::kFileInvalid;
-  return handle != nullptr && handle->is_closed_early ? platform::SystemError::kOperationAborted : 0;
+  if (handle != nullptr && handle->is_closed_early) return platform::SystemError::kOperationAborted;
+  return file == nullptr || file->open_count == 0 ? platform::SystemError::kFileInvalid : 0;
 }
 
 // The same for requests that the component checks itself.

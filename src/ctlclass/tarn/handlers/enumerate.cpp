@@ -23,16 +23,12 @@ std::u16string TranslateMask(std::u16string_view mask) {
   return translated;
 }
 
-// Whether the entry that did not fit answers this request too.
-bool AnswersAgain(const TarnHandleListing& listing, const TarnCallbacks::DirectoryRequest& request) {
-  return request.mask == listing.request_mask && !request.restart &&
-         request.name_capacity >= listing.pending.name.size() * sizeof(char16_t);
-}
-
-void Answer(const TarnCallbacks::DirectoryRequest& found, TarnCallbacks::DirectoryRequest* request) {
+// kMoreData when there is no room for the name.
+int Answer(const TarnCallbacks::DirectoryRequest& found, TarnCallbacks::DirectoryRequest* request) {
   request->name = found.name;
   request->short_name = found.short_name;
   request->information = found.information;
+  return found.name.size() * sizeof(char16_t) <= request->name_capacity ? 0 : int{SystemError::kMoreData};
 }
 
 }  // namespace
@@ -44,10 +40,12 @@ int TarnCore::EnumerateDirectory(TarnHandleRecord& record, DirectoryRequest* req
   if (handle->is_invalidated) return DriverError::kHandleClosedByRename;
   TarnHandleListing& listing = handle->listing;
 
-  if (std::exchange(listing.has_pending, false) && AnswersAgain(listing, *request)) {
-    Answer(listing.pending, request);
-    return 0;
+  if (listing.has_pending && !request->restart && request->mask == listing.request_mask) {
+    int status = Answer(listing.pending, request);
+    listing.has_pending = status != 0;
+    return status;
   }
+  listing.has_pending = false;
   if (request->mask != listing.request_mask || listing.mask.empty()) {
     listing.request_mask = request->mask;
     listing.mask =
@@ -75,7 +73,7 @@ int TarnCore::EnumerateDirectory(TarnHandleRecord& record, DirectoryRequest* req
                       },
                       {SystemError::kFileNotFound, SystemError::kNoMoreFiles});
   if (outcome.has_answers) listing.context = enumeration.context;
-  if (outcome.status == 0) listing.is_open = true;
+  listing.is_open = true;  // also one that failed may have left something in its context
   if (outcome.status != 0 || found.exists == 0) {
     int ended = listing.found_any ? SystemError::kNoMoreFiles : SystemError::kFileNotFound;
     CloseEnumeration(*directory, *handle);
@@ -87,11 +85,10 @@ int TarnCore::EnumerateDirectory(TarnHandleRecord& record, DirectoryRequest* req
   answer.name.assign(name, 0, std::clamp(found.name.length, 0, settings_.max_file_name_length));
   answer.short_name.assign(short_name, std::clamp(found.short_name.length, 0, kMostShortNameCharacters));
   answer.information = InformationFromEvent(found, settings_.use_reparse_points);
-  Answer(answer, request);
-  if (answer.name.size() * sizeof(char16_t) <= request->name_capacity) return 0;
-  listing.pending = std::move(answer);
-  listing.has_pending = true;
-  return SystemError::kMoreData;
+  int status = Answer(answer, request);
+  listing.has_pending = status != 0;
+  if (listing.has_pending) listing.pending = std::move(answer);
+  return status;
 }
 
 }  // namespace tarn

@@ -57,7 +57,7 @@ TarnCore::Outcome TarnCore::HandleEvent(const TarnFile* file, FunctionRef<void(i
                      : event_error     ? event_error
                                        : result_code;
   } catch (ETarnConnectError* error) {
-    outcome = {error->code, false};
+    outcome = {error->code ? error->code : int{SystemError::kInternalError}, false};  // it did fail
     delete error;
   } catch (...) {
     outcome = {SystemError::kInternalError, false};

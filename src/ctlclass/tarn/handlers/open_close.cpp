@@ -90,7 +90,7 @@ int TarnCore::OpenFile(TarnHandleRecord& record, const TarnOpenRequest& request,
   }
   TarnFile& file = *FileOf(at);
   std::unique_ptr<TarnHandle> handle = MakeHandle(file, record, request);
-  const bool is_seen = !was_open || settings_.fire_all_open_close_events;
+  const bool is_seen = !IsOpenThere(file) || settings_.fire_all_open_close_events;
   int status = 0;
   if (is_seen) status = RaiseOpen(&TarnEvents::FireOpenFile, file, *handle, open_flags);
   if (is_seen && status == 0 && !was_open && settings_.update_file_metadata_on_open)

@@ -1,6 +1,4 @@
 // TarnCore: names change and files go.
-#include <algorithm>
-
 #include "ctlclass/tarn/tarn_core.h"
 #include "drvsuplib/errors.h"
 #include "platform/errors.h"
@@ -86,9 +84,7 @@ int TarnCore::RenameOrMoveFile(TarnHandleRecord& record, std::u16string_view new
   if (status == 0) file->name = name;
   if (!settings_.fast_rename_move) {
     ReopenAfterRename(*file);
-    bool is_seen = std::any_of(file->handles.begin(), file->handles.end(),
-                               [](const auto& each) { return each->is_deferred || !each->is_invalidated; });
-    if (!is_seen) {  // every open failed
+    if (!IsOpenThere(*file)) {
       NotifyDriver(TarnChange::kModified, file->name);
       return status;
     }
