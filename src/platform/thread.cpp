@@ -3,6 +3,8 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cerrno>
 #include <climits>
 #include <system_error>
 #include <thread>
@@ -11,12 +13,26 @@
 
 namespace tarn::platform {
 
+static std::atomic<int> shortages{0};
+
+ThreadShortage::ThreadShortage() {
+  ++shortages;
+}
+ThreadShortage::~ThreadShortage() {
+  --shortages;
+}
+
+static void SetRefusal(int error) {
+  SetLastError(error == EAGAIN ? int{SystemError::kNoSystemResources} : ErrorFromErrno(error));
+}
+
 bool RunOnThreadOfItsOwn(std::function<void()> run) {
   try {
+    if (shortages > 0) throw std::system_error(EAGAIN, std::generic_category());
     std::thread(std::move(run)).detach();
     return true;
   } catch (const std::system_error& refused) {
-    SetLastError(ErrorFromErrno(refused.code().value()));
+    SetRefusal(refused.code().value());
     return false;
   }
 }
@@ -41,10 +57,10 @@ std::unique_ptr<Thread> Thread::Start(size_t stack_size, std::function<void()> r
   constexpr size_t kPage = 4096;
   stack_size = (stack_size + kPage - 1) / kPage * kPage;
   if (stack_size > 0) pthread_attr_setstacksize(&attributes, std::max<size_t>(stack_size, PTHREAD_STACK_MIN));
-  int error = pthread_create(&state->thread, &attributes, &State::Run, state.get());
+  int error = shortages > 0 ? EAGAIN : pthread_create(&state->thread, &attributes, &State::Run, state.get());
   pthread_attr_destroy(&attributes);
   if (error == 0) return std::unique_ptr<Thread>(new Thread(std::move(state)));
-  SetLastError(ErrorFromErrno(error));
+  SetRefusal(error);
   return nullptr;
 }
 

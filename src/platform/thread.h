@@ -27,4 +27,13 @@ class Thread {
   std::unique_ptr<State> state_;
 };
 
+// While it lives, the system refuses every further thread.
+class ThreadShortage {
+ public:
+  ThreadShortage();
+  ~ThreadShortage();
+  ThreadShortage(const ThreadShortage&) = delete;
+  ThreadShortage& operator=(const ThreadShortage&) = delete;
+};
+
 }  // namespace tarn::platform

@@ -1,6 +1,7 @@
 #include "platform/thread_slots.h"
 
 #include <pthread.h>
+#include <signal.h>
 #include <unistd.h>
 
 namespace tarn::platform {
@@ -8,6 +9,11 @@ namespace tarn::platform {
 uint32_t GetCurrentThreadId() {
   thread_local const uint32_t id = static_cast<uint32_t>(gettid());
   return id;
+}
+
+bool IsThreadRunning(uint32_t id) {
+  constexpr int kOnlyAsk = 0;
+  return id != 0 && tgkill(getpid(), static_cast<pid_t>(id), kOnlyAsk) == 0;
 }
 
 uint32_t FlsAlloc(void (*callback)(void*)) {

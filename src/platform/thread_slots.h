@@ -7,6 +7,7 @@ namespace tarn::platform {
 
 // Never 0, and unique among the living threads.
 uint32_t GetCurrentThreadId();
+bool IsThreadRunning(uint32_t id);  // one of this process
 
 constexpr uint32_t kNoSlot = 0xFFFFFFFF;
 

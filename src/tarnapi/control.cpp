@@ -53,16 +53,21 @@ bool TarnDriverControlIoctl(const std::u16string& service, uint32_t code, void* 
     return false;
   }
   if (service.size() > kMostNameCharacters) {
-    platform::SetLastError(SystemError::kMoreData);
-    return false;
+    constexpr int kError = SystemError::kMoreData;
+    DsLogWrite(platform::EventType::kError,
+               DsLogFormat("Failed to compose control device name, error=%d", kError));
+    return Fail(kError);
   }
-  platform::DeviceHandle device = platform::OpenDevice((u"\\\\.\\" + service).c_str());
+  const std::u16string path = u"\\\\.\\" + service;
+  platform::DeviceHandle device = platform::OpenDevice(path.c_str());
   if (device == platform::kNoDevice) {
-    DsLogCallFailure("CreateFile");
+    DsLogWrite(platform::EventType::kError, DsLogFormat("Failed to open driver device '%S', error=%d",
+                                                        path.c_str(), platform::GetLastError()));
     return false;
   }
   bool sent = platform::DeviceIoControl(device, code, input, input_size, output, output_size);
-  if (!sent) DsLogCallFailure("DeviceIoControl");
+  if (!sent)
+    DsLogCallFailure("DeviceIoControl", kLastError, platform::ErrorMessage(platform::GetLastError()));
   platform::CloseDevice(device);
   return sent;
 }
@@ -88,6 +93,15 @@ bool TarnSetLoggingEnabled(bool enabled) {
   bool sent = TarnDriverControlIoctl(TarnServiceName(), TarnControl::kDriverLogging, &value, sizeof value);
   if (sent || platform::GetLastError() == DriverError::kNotInitialized) EvtLogForgetSwitch();
   return sent;
+}
+
+bool TarnReadyToUninstall(const std::u16string& service) {
+  return TarnDriverControlIoctl(service, TarnControl::kReadyToUninstall);
+}
+
+bool TarnNotifyInstallationCompleted() {
+  return TarnDriverControlIoctl(TarnServiceName(), TarnControl::kInstallationCompleted) ||
+         platform::GetLastError() == SystemError::kFileNotFound;
 }
 
 bool TarnSetStorageFeature(uint32_t storage, TarnFeature feature, bool on) {

@@ -79,6 +79,11 @@ struct TarnWriteMemoryLimits {
 
 [[nodiscard]] bool TarnSetLoggingEnabled(bool enabled);
 
+// For an installer: asks the driver whether its files may be replaced, and tells it when they have been. One that isn't
+// there yet needs no telling.
+[[nodiscard]] bool TarnReadyToUninstall(const std::u16string& service);
+[[nodiscard]] bool TarnNotifyInstallationCompleted();
+
 enum class TarnFeature : uint32_t { kPurgeOnClose = 1, kWriteThrough = 2 };
 [[nodiscard]] bool TarnSetStorageFeature(uint32_t storage, TarnFeature feature, bool on);
 

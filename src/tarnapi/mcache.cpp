@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
-#include <thread>
+#include <set>
 #include <vector>
 
 #include "drvsuplib/misc/log.h"
 #include "platform/devices.h"
 #include "platform/errors.h"
 #include "platform/memory.h"
+#include "platform/thread.h"
 #include "storlib/bus.h"
 #include "tarnapi/control.h"
 
@@ -49,6 +50,7 @@ class MemoryService {
     uint64_t address;
   };
 
+  static std::unique_ptr<platform::ReservedMemory> Reserve(uint64_t size);
   void Run();
   uint64_t Commit(size_t pages);
   void Release(uint64_t address, size_t pages);
@@ -67,7 +69,7 @@ class MemoryService {
   platform::Event stop_{platform::EventReset::kManual};
   const platform::DeviceHandle request_handle_ = platform::AddEventHandle(wanted_);
   const platform::DeviceHandle done_handle_ = platform::AddEventHandle(done_);
-  std::thread thread_;
+  std::unique_ptr<platform::Thread> thread_;
 };
 
 std::unique_ptr<MemoryService> MemoryService::Start(int64_t size) {
@@ -75,23 +77,43 @@ std::unique_ptr<MemoryService> MemoryService::Start(int64_t size) {
     platform::SetLastError(SystemError::kInvalidParameter);
     return nullptr;
   }
-  size_t region_size = (static_cast<size_t>(size) + kGranularity - 1) / kGranularity * kGranularity;
-  for (; region_size >= kGranularity; region_size = region_size / 2 / kGranularity * kGranularity) {
-    auto region = std::make_unique<platform::ReservedMemory>(region_size);
-    if (region->is_valid()) return std::make_unique<MemoryService>(std::move(region));
+  std::unique_ptr<platform::ReservedMemory> region = Reserve(static_cast<uint64_t>(size));
+  if (region == nullptr) {
+    platform::SetLastError(SystemError::kNotEnoughMemory);
+    return nullptr;
   }
-  platform::SetLastError(SystemError::kNotEnoughMemory);
-  return nullptr;
+  constexpr size_t kUsualStack = 0;
+  auto service = std::make_unique<MemoryService>(std::move(region));
+  service->thread_ = platform::Thread::Start(kUsualStack, [its = service.get()] { its->Run(); });
+  return service->thread_ ? std::move(service) : nullptr;
+}
+
+// As much as the system gives, up to the wanted size; null for none.
+std::unique_ptr<platform::ReservedMemory> MemoryService::Reserve(uint64_t size) {
+  constexpr uint64_t kMostPages = 0xFFFFFFFF;
+  auto reserve = [](uint64_t blocks) {
+    return std::make_unique<platform::ReservedMemory>(blocks * kGranularity);
+  };
+  size = std::min(size, kMostPages * platform::PageSize());
+  uint64_t refused = (size + kGranularity - 1) / kGranularity, given = 0;
+  auto region = reserve(refused);
+  if (region->is_valid()) return region;
+  while (refused - given > 1) {
+    const uint64_t blocks = given + (refused - given) / 2;
+    region.reset();
+    region = reserve(blocks);
+    (region->is_valid() ? given : refused) = blocks;
+  }
+  if (!region->is_valid()) region = reserve(given);
+  return region->is_valid() ? std::move(region) : nullptr;
 }
 
 MemoryService::MemoryService(std::unique_ptr<platform::ReservedMemory> region)
-    : region_(std::move(region)), used_(region_->size() / page_size_) {
-  thread_ = std::thread([this] { Run(); });
-}
+    : region_(std::move(region)), used_(region_->size() / page_size_) {}
 
 MemoryService::~MemoryService() {
   stop_.Set();
-  thread_.join();
+  thread_.reset();
   platform::CloseDevice(request_handle_);
   platform::CloseDevice(done_handle_);
 }
@@ -138,10 +160,13 @@ void MemoryService::Release(uint64_t address, size_t pages) {
 }
 
 std::mutex mutex;  // guards all below
-int users = 0;
-std::unique_ptr<MemoryService>& Service() {
-  static auto& service = *new std::unique_ptr<MemoryService>;  // a thread runs in it to the process's end
-  return service;
+struct Lent {
+  std::set<uint32_t> storages;
+  std::unique_ptr<MemoryService> service;  // while there are any
+};
+Lent& Memory() {
+  static auto& memory = *new Lent;  // a thread runs in it to the process's end
+  return memory;
 }
 
 }  // namespace
@@ -149,25 +174,27 @@ std::unique_ptr<MemoryService>& Service() {
 bool TarnEnableUserModeFileCache(uint32_t storage, int64_t size) {
   constexpr int64_t kUsualSize = 314572800;
   std::lock_guard lock(mutex);
-  if (users == 0) Service() = MemoryService::Start(size ? size : kUsualSize);
-  if (Service() == nullptr) {
+  Lent& memory = Memory();
+  if (memory.service == nullptr) memory.service = MemoryService::Start(size ? size : kUsualSize);
+  if (memory.service == nullptr) {
     DsLogCallFailure("TarnMemoryServiceAcquire");
     return false;
   }
-  ServiceRecord record = Service()->Record();
+  ServiceRecord record = memory.service->Record();
   if (StorLibSend(storage, TarnControl::kFileCacheMode3, uint64_t{reinterpret_cast<uintptr_t>(&record)})) {
-    ++users;
+    memory.storages.insert(storage);
     return true;
   }
   int error = platform::GetLastError();
-  if (users == 0) Service().reset();
+  if (memory.storages.empty()) memory.service.reset();
   platform::SetLastError(error);
   return false;
 }
 
-void TarnMemoryServiceRelease() {
+void TarnMemoryServiceRelease(uint32_t storage) {
   std::lock_guard lock(mutex);
-  if (users > 0 && --users == 0) Service().reset();
+  Lent& memory = Memory();
+  if (memory.storages.erase(storage) > 0 && memory.storages.empty()) memory.service.reset();
 }
 
 }  // namespace tarn

@@ -8,6 +8,6 @@ namespace tarn {
 
 // A size of 0 stands for 300 MiB. Only the first storage's counts. False with the last error set.
 [[nodiscard]] bool TarnEnableUserModeFileCache(uint32_t storage, int64_t size);
-void TarnMemoryServiceRelease();  // for a storage that was enabled
+void TarnMemoryServiceRelease(uint32_t storage);  // nothing happens when it has none of the memory
 
 }  // namespace tarn

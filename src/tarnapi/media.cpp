@@ -141,7 +141,10 @@ bool CreateAgain(uint32_t* id, std::u16string_view name_prefix) {
 }  // namespace
 
 bool TarnMountMedia(uint32_t* id, const TarnMountOptions& options) {
-  if (options.timeout > 0 && options.timeout < kShortestTimeout) return Fail(DriverError::kTimeoutTooShort);
+  if (options.timeout > 0 && options.timeout < kShortestTimeout) {
+    DsLogError(DriverError::kTimeoutTooShort);
+    return Fail(DriverError::kTimeoutTooShort);
+  }
   const TarnCallbackSet& set = options.set;
   bool links_need_names = set.Has(TarnEntry::kEnumerateHardLinks) && !set.Has(TarnEntry::kFileNameByFileId);
   if (set.callbacks == nullptr || options.file_system_name.size() > kMostNameCharacters || links_need_names)
@@ -157,10 +160,10 @@ bool TarnMountMedia(uint32_t* id, const TarnMountOptions& options) {
 }
 
 bool TarnRemoveMedia(uint32_t id, bool force) {
-  uint32_t mode = 0;
+  uint32_t mode = kUserModeFileCache;
   if (!TarnGetFileCacheMode(id, &mode)) DsLogCallFailure("TarnGetFileCacheMode");
   if (!StorLibRemoveMediaEx(id, force)) return false;
-  if (mode == kUserModeFileCache) TarnMemoryServiceRelease();
+  if (mode == kUserModeFileCache) TarnMemoryServiceRelease(id);
   TarnStopPool(id);
   return true;
 }

@@ -1,14 +1,13 @@
 #include "tarnapi/notifications.h"
 
-#include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
+#include "platform/thread.h"
 #include "tarnapi/control.h"
 
 namespace tarn {
@@ -20,9 +19,8 @@ namespace {
 // Leaky, like all that other threads may still use while the process ends.
 struct Queue {
   std::mutex mutex;  // guards all below
-  std::condition_variable changed;
   std::deque<std::function<void()>> calls;
-  bool is_running = false;  // a helper thread, which ends when there is nothing left
+  bool is_running = false;  // the helper, which ends when there is nothing left
 };
 
 Queue& Deferred() {
@@ -35,14 +33,12 @@ void RunCalls() {
   std::unique_lock lock(queue.mutex);
   while (!queue.calls.empty()) {
     std::function<void()> call = std::move(queue.calls.front());
+    queue.calls.pop_front();
     lock.unlock();
     call();
-    call = nullptr;
     lock.lock();
-    queue.calls.pop_front();  // only now: whoever waits for an empty queue waits for this call too
   }
   queue.is_running = false;
-  queue.changed.notify_all();
 }
 
 bool SendOrDefer(uint32_t storage, uint32_t code, std::vector<uint8_t> record, bool synchronous) {
@@ -51,11 +47,11 @@ bool SendOrDefer(uint32_t storage, uint32_t code, std::vector<uint8_t> record, b
       return true;
     if (platform::GetLastError() != SystemError::kAccessDenied) return false;
   }
-  TarnQueueDeferredCall([storage, code, record = std::move(record)]() mutable {
+  bool queued = TarnQueueDeferredCall([storage, code, record = std::move(record)]() mutable {
     (void)StorLibStorageDeviceIoControl(storage, code, record.data(), static_cast<uint32_t>(record.size()));
   });
-  platform::SetLastError(SystemError::kIoPending);
-  return true;
+  if (queued) platform::SetLastError(SystemError::kIoPending);
+  return queued;
 }
 
 void AppendPath(std::vector<uint8_t>* record, std::u16string_view path) {
@@ -67,19 +63,15 @@ void AppendPath(std::vector<uint8_t>* record, std::u16string_view path) {
 
 }  // namespace
 
-void TarnQueueDeferredCall(std::function<void()> call) {
+bool TarnQueueDeferredCall(std::function<void()> call) {
   Queue& queue = Deferred();
   std::lock_guard lock(queue.mutex);
+  if (!queue.is_running) {
+    if (!platform::RunOnThreadOfItsOwn(RunCalls)) return false;
+    queue.is_running = true;
+  }
   queue.calls.push_back(std::move(call));
-  if (queue.is_running) return;
-  std::thread(RunCalls).detach();
-  queue.is_running = true;
-}
-
-void TarnAwaitDeferredCalls() {
-  Queue& queue = Deferred();
-  std::unique_lock lock(queue.mutex);
-  queue.changed.wait(lock, [&] { return !queue.is_running; });
+  return true;
 }
 
 bool TarnStorageNameIoctl(uint32_t storage, uint32_t action, std::u16string_view path, bool synchronous) {

@@ -20,8 +20,8 @@ struct TarnChange {
                                        std::u16string_view path, bool synchronous);
 [[nodiscard]] bool TarnSignalStorage(uint32_t storage);
 
-// Runs a call on the helper thread that also sends the above, in the order in which they came.
-void TarnQueueDeferredCall(std::function<void()> call);
-void TarnAwaitDeferredCalls();  // until the queue is empty
+// Runs a call on the helper thread that also sends the above, in the order in which they came. False when there is no
+// such thread and none can be started: the call is dropped.
+[[nodiscard]] bool TarnQueueDeferredCall(std::function<void()> call);
 
 }  // namespace tarn

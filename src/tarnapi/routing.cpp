@@ -14,18 +14,21 @@ using platform::SystemError;
 
 namespace {
 
-// The driver writes to the file too, where that is allowed.
-platform::DeviceHandle OpenRealFile(const std::u16string& path, platform::Disposition disposition) {
+// For reading alone: a driver that has to write opens the file again.
+platform::DeviceHandle OpenRealFile(const std::u16string& path, const platform::FileOptions& options,
+                                    const char* caller = __builtin_FUNCTION()) {
   platform::File real;
-  int error = 0;
-  for (unsigned access : {platform::FileAccess::kReadWrite, platform::FileAccess::kRead}) {
-    error = platform::CreateFile(path.c_str(), {.access = access, .disposition = disposition}, &real);
-    if (error != SystemError::kAccessDenied) break;
-  }
+  int error = platform::CreateFile(path.c_str(), options, &real);
   if (error == 0) return platform::AddFileHandle(std::move(real));
-  DsLogCallFailure("CreateFile", error);
+  DsLogCallFailure("CreateFile", error, {}, caller);
   platform::SetLastError(error);
   return platform::kNoDevice;
+}
+
+// The open that the calling thread serves; null when it was routed already.
+TarnCreateResult* UnroutedOpen() {
+  TarnCreateResult* creating = TarnCurrent().creating;
+  return creating && !creating->IsRouted() ? creating : nullptr;
 }
 
 // Some requests that stay with the application bring others with them.
@@ -38,21 +41,37 @@ uint32_t RoutingFlags(int32_t flags) {
 }  // namespace
 
 bool TarnRouteToFile(const TarnFileRecord& file, const std::u16string& path, int32_t flags) {
-  TarnCreateResult* creating = TarnCurrent().creating;
   if (file.open_count != 0) return Fail(SystemError::kBusy);
   if (flags < 0) return Fail(SystemError::kInvalidParameter);
   if (file.attributes & FileAttribute::kDirectory) return Fail(SystemError::kNotSupported);
-  if (creating == nullptr || creating->IsRouted()) return Fail(DriverError::kNotInitialized);
-  platform::DeviceHandle handle = OpenRealFile(path, platform::Disposition::kOpenAlways);
+  TarnCreateResult* creating = UnroutedOpen();
+  if (creating == nullptr) return Fail(DriverError::kNotInitialized);
+  platform::DeviceHandle handle = OpenRealFile(path, {.disposition = platform::Disposition::kOpenAlways});
   if (handle == platform::kNoDevice) return false;
   creating->routed_handle = handle;
   creating->routing_flags = RoutingFlags(flags);
   return true;
 }
 
+bool TarnGetRoutingFlags(uint32_t* flags) {
+  const TarnCreateResult* creating = TarnCurrent().creating;
+  if (creating == nullptr || !creating->IsRouted()) return false;
+  *flags = creating->routing_flags;
+  return true;
+}
+
+bool TarnSetRouteData(const TarnFileRecord& file, const TarnFileInformation& information) {
+  if (file.is_root) return Fail(SystemError::kInvalidParameter);
+  if (file.open_count != 0) return Fail(SystemError::kBusy);
+  TarnCreateResult* creating = UnroutedOpen();
+  if (creating == nullptr) return Fail(DriverError::kNotInitialized);
+  creating->information = information;
+  return true;
+}
+
 bool TarnPassFileHandle(uint32_t storage, const std::u16string& path, int32_t flags) {
   if (flags < 0) return Fail(SystemError::kInvalidParameter);
-  platform::DeviceHandle handle = OpenRealFile(path, platform::Disposition::kOpenExisting);
+  platform::DeviceHandle handle = OpenRealFile(path, {.folders_too = true});
   if (handle == platform::kNoDevice) return false;
   uint8_t record[16] = {};
   StoreLittle(record, handle);

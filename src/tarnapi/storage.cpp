@@ -14,6 +14,7 @@
 #include "storlib/network_provider/redirector.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"
+#include "tarnapi/mcache.h"
 #include "tarnapi/tarnsup/thunks.h"
 
 namespace tarn {
@@ -52,9 +53,9 @@ bool TarnInitialize(const char16_t* product_guid) {
   if (service.empty()) return false;
   platform::RegistryValue bus;
   std::u16string parameters = std::u16string(kServicesKey) + service + u"\\Parameters";
-  if (platform::RegistryRead(parameters, u"StorLibBusGuid", &bus) != 0) {
-    DsLogCallFailure("DsGetServiceParameter");
-    return false;
+  if (int error = platform::RegistryRead(parameters, u"StorLibBusGuid", &bus)) {
+    DsLogCallFailure("DsGetServiceParameter", error);
+    return Fail(error);
   }
   platform::Guid guid = {};
   if (!ReadGuid(bus.data, &guid)) return Fail(DriverError::kInvalidData);
@@ -66,7 +67,11 @@ bool TarnInitialize(const char16_t* product_guid) {
 }
 
 bool TarnCreateStorage(const TarnStorageOptions& options, uint32_t* id) {
-  if (options.type >= std::size(kBusTypes)) return Fail(SystemError::kInvalidParameter);
+  if (options.type >= std::size(kBusTypes)) {
+    constexpr int kError = SystemError::kInvalidParameter;
+    DsLogWrite(platform::EventType::kError, DsLogFormat("%d - %d", options.type, kError));
+    return Fail(kError);
+  }
   StorLibStorage storage = {.type = kBusTypes[options.type],
                             .flags = options.characteristics & kSameCharacteristics,
                             .sector_size = options.sector_size,
@@ -81,6 +86,7 @@ bool TarnCreateStorage(const TarnStorageOptions& options, uint32_t* id) {
 
 bool TarnDeleteStorage(uint32_t id, bool asynchronous) {
   TarnStopPool(id);
+  TarnMemoryServiceRelease(id);  // a storage that is gone could not be asked to give it back
   return StorLibDeleteStorage(id, asynchronous);
 }
 
@@ -101,12 +107,6 @@ uint32_t TarnGetStorageCharacteristics(uint32_t id) {
 void TarnRememberPool(uint32_t id, UrqWorkerPoolPtr pool) {
   std::lock_guard lock(Registry().mutex);
   Registry().pools[id] = std::move(pool);
-}
-
-UrqWorkerPool* TarnPoolOf(uint32_t id) {
-  std::lock_guard lock(Registry().mutex);
-  auto found = Registry().pools.find(id);
-  return found == Registry().pools.end() ? nullptr : found->second.get();
 }
 
 void TarnStopPool(uint32_t id) {

@@ -33,7 +33,6 @@ uint32_t TarnGetStorageCharacteristics(uint32_t id);  // kNoStorageFlags on fail
 
 // Which pool serves a storage.
 void TarnRememberPool(uint32_t id, UrqWorkerPoolPtr pool);
-UrqWorkerPool* TarnPoolOf(uint32_t id);
 void TarnStopPool(uint32_t id);
 
 // An open that is being served: the application may answer more than the callback does.

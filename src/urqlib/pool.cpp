@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <new>
 #include <thread>
 #include <utility>
 
@@ -33,19 +34,22 @@ struct RequestStatus {
 bool IsQuietEnd(int error) {
   return error == SystemError::kOperationAborted || error == 565 || error == 554;
 }
+bool IsQuietRefusal(int error) {
+  return error == 1223 || error == 565;
+}
 // … and that there was no request in time.
 bool IsNothingInTime(int error) {
   return error == 3050 || error == 121;
 }
 
-// While it lives, the thread runs the service's code.
-class Serving {
+// One thread may own several pools: the worker is the current one only while its own pool runs something.
+class AsCurrentWorker {
  public:
-  explicit Serving(UrqWorker& worker) : worker_(worker) { worker_.is_serving = true; }
-  ~Serving() { worker_.is_serving = false; }
+  explicit AsCurrentWorker(UrqWorker* worker) : outer_(CurrentWorker()) { SetCurrentWorker(worker); }
+  ~AsCurrentWorker() { SetCurrentWorker(outer_); }
 
  private:
-  UrqWorker& worker_;
+  UrqWorker* const outer_;
 };
 
 uint32_t CountOr(uint32_t count, uint32_t otherwise) {
@@ -78,7 +82,7 @@ class UrqWorkerPool {
   void ServeRequests(UrqWorker& worker);
   bool Fetch(UrqWorker& worker, size_t block_size);
   bool Serve(UrqWorker& worker);
-  void EndWorker(UrqWorker& worker);
+  void EndWorker();
 
   bool InitializeOwner();
   bool DispatchLoop(uint32_t milliseconds, uint32_t count);
@@ -97,6 +101,7 @@ class UrqWorkerPool {
   bool stopping_ = false;
   uint32_t starting_ = 0;    // workers that the driver has not answered yet
   uint32_t registered_ = 0;  // workers that it has taken, ever
+  int refusal_ = 0;          // why the last one didn't start
   uint32_t serving_ = 0;     // of these, the ones that have not begun to end
   uint32_t present_ = 0;     // … and the ones that are not through with their end
   bool last_is_ending_ = false;
@@ -141,17 +146,18 @@ bool UrqWorkerPool::StartOwnThreads() {
   changed_.wait(lock, [this] { return starting_ == 0; });
   if (registered_ > 0) return true;
   auto refused = std::move(threads_);
+  const int refusal = refusal_;
   lock.unlock();
   refused.clear();
   DsLogWrite(platform::EventType::kError, "All worker threads have failed to register, terminate the worker");
-  platform::SetLastError(SystemError::kOperationAborted);
-  return false;
+  return Fail(refusal);
 }
 
 // With the lock held, which the new thread waits for.
 bool UrqWorkerPool::AddWorker() {
   auto thread = platform::Thread::Start(options_.stack_size, [this] { RunWorker(); });
   if (thread == nullptr) {
+    refusal_ = platform::GetLastError();
     DsLogCallFailure("CreateThread");
     return false;
   }
@@ -177,29 +183,25 @@ void UrqWorkerPool::RunWorker() {
     std::lock_guard lock(mutex_);
     device = device_;
   }
-  bool registered = worker.Register(device, platform::GetCurrentThreadId());
-  if (!registered && !IsQuietEnd(platform::GetLastError())) DsLogCallFailure("DeviceIoControl");
+  const int refusal = worker.Register(device, platform::GetCurrentThreadId()) ? 0 : platform::GetLastError();
+  if (refusal != 0 && !IsQuietRefusal(refusal)) DsLogCallFailure("DeviceIoControl", refusal);
   {
     std::lock_guard lock(mutex_);
     --starting_;
-    if (registered)
+    if (refusal == 0)
       ++registered_, ++serving_, ++present_;
     else
-      --live_;
+      --live_, refusal_ = refusal;
+    changed_.notify_all();
   }
-  changed_.notify_all();
-  if (!registered) return;
-  SetCurrentWorker(&worker);
+  if (refusal != 0) return;
+  AsCurrentWorker current(&worker);
   ServeRequests(worker);
-  EndWorker(worker);
-  SetCurrentWorker(nullptr);
+  EndWorker();
 }
 
 void UrqWorkerPool::ServeRequests(UrqWorker& worker) {
-  {
-    Serving serving(worker);
-    if (int error = service_->ThreadInitializing()) return DsLogCallFailure("pfnThreadInitializing", error);
-  }
+  if (int error = service_->ThreadInitializing()) return DsLogCallFailure("pfnThreadInitializing", error);
   while (Fetch(worker, UrqBlock::kSize)) {
     ++busy_;
     GrowWhenBusy();
@@ -219,10 +221,11 @@ bool UrqWorkerPool::Fetch(UrqWorker& worker, size_t block_size) {
 
 // Leaves the status for the next fetch. False when the worker must not go on.
 bool UrqWorkerPool::Serve(UrqWorker& worker) {
-  Serving serving(worker);
   int status;
   try {
     status = service_->HandleRequest(worker.Record());
+  } catch (const std::bad_alloc&) {  // costs the request, not its thread: there may be no other
+    status = SystemError::kNotEnoughMemory;
   } catch (...) {
     status = RequestStatus::kHandlerThrew;
   }
@@ -234,8 +237,7 @@ bool UrqWorkerPool::Serve(UrqWorker& worker) {
   return status != RequestStatus::kHandlerThrew;
 }
 
-void UrqWorkerPool::EndWorker(UrqWorker& worker) {
-  Serving serving(worker);
+void UrqWorkerPool::EndWorker() {
   std::unique_lock lock(mutex_);
   --live_;
   --serving_;
@@ -275,14 +277,17 @@ void UrqWorkerPool::Stop() {
   threads_.clear();
   if (!IsCallerDriven() || !was_started) return;
   if (platform::GetCurrentThreadId() == options_.owner_thread_id) return EndOwner();
+  constexpr auto kBetweenLooks = std::chrono::milliseconds(100);
   std::unique_lock lock(mutex_);  // the owner serves its requests while it waits for us, and notices
-  changed_.wait(lock, [this] { return owner_has_ended_; });
+  while (!changed_.wait_for(lock, kBetweenLooks, [this] { return owner_has_ended_; })) {
+    if (platform::IsThreadRunning(options_.owner_thread_id)) continue;
+    lock.unlock();
+    return EndOwner();
+  }
 }
 
 bool UrqWorkerPool::InitializeOwner() {
   if (owner_is_initialized_) return true;
-  SetCurrentWorker(owner_worker_.get());
-  Serving serving(*owner_worker_);
   int error = service_->ThreadInitializing();
   owner_is_initialized_ = error == 0;
   if (error != 0) DsLogCallFailure("pfnThreadInitializing", error);
@@ -293,10 +298,10 @@ bool UrqWorkerPool::InitializeOwner() {
 void UrqWorkerPool::EndOwner() {
   if (owner_worker_ == nullptr) return;
   {
-    Serving serving(*owner_worker_);
+    AsCurrentWorker current(owner_worker_.get());
+    owner_worker_->is_dispatching = true;
     service_->LastThreadTerminating();
   }
-  SetCurrentWorker(nullptr);
   owner_worker_.reset();
   std::lock_guard lock(mutex_);
   owner_has_ended_ = true;
@@ -304,16 +309,15 @@ void UrqWorkerPool::EndOwner() {
 }
 
 bool UrqWorkerPool::Dispatch(uint32_t milliseconds, uint32_t count) {
-  if (!IsCallerDriven() || platform::GetCurrentThreadId() != options_.owner_thread_id ||
-      UrqIsServing(*this)) {
-    platform::SetLastError(DriverError::kNotOwnerThread);
-    return false;
+  if (!IsCallerDriven() || platform::GetCurrentThreadId() != options_.owner_thread_id)
+    return Fail(DriverError::kNotOwnerThread);
+  if (owner_worker_ == nullptr) return Fail(SystemError::kOperationAborted);
+  if (std::exchange(owner_worker_->is_dispatching, true)) return Fail(DriverError::kNotOwnerThread);
+  AsCurrentWorker current(owner_worker_.get());
+  if (InitializeOwner() && DispatchLoop(milliseconds, count)) {
+    owner_worker_->is_dispatching = false;
+    return true;
   }
-  if (owner_worker_ == nullptr) {
-    platform::SetLastError(SystemError::kOperationAborted);
-    return false;
-  }
-  if (InitializeOwner() && DispatchLoop(milliseconds, count)) return true;
   int error = platform::GetLastError();
   EndOwner();
   platform::SetLastError(error);
@@ -345,8 +349,10 @@ void UrqWorkerPoolDeleter::operator()(UrqWorkerPool* pool) const {
 }
 
 UrqWorkerPoolPtr UrqCreateWorkerPool(const UrqPoolOptions& options) {
-  if (options.mode == UrqMode::kOwnThreads || options.mode == UrqMode::kCallerDriven)
-    return UrqWorkerPoolPtr(new UrqWorkerPool(options));
+  bool is_possible =
+      options.mode == UrqMode::kOwnThreads ||
+      (options.mode == UrqMode::kCallerDriven && platform::IsThreadRunning(options.owner_thread_id));
+  if (is_possible) return UrqWorkerPoolPtr(new UrqWorkerPool(options));
   platform::SetLastError(SystemError::kInvalidParameter);
   return nullptr;
 }
@@ -362,10 +368,6 @@ void UrqStopWorkerPool(UrqWorkerPoolPtr pool) {
 bool UrqIsCurrentThreadWorker(const UrqWorkerPool& pool) {
   const UrqWorker* worker = CurrentWorker();
   return worker != nullptr && &worker->pool == &pool;
-}
-
-bool UrqIsServing(const UrqWorkerPool& pool) {
-  return UrqIsCurrentThreadWorker(pool) && CurrentWorker()->is_serving;
 }
 
 bool UrqLibDispatchRequests(UrqWorkerPool& pool, uint32_t milliseconds, uint32_t count) {

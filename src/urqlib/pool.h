@@ -52,14 +52,14 @@ UrqWorkerPoolPtr UrqCreateWorkerPool(const UrqPoolOptions& options);
 // service has to live until its LastThreadTerminating.
 [[nodiscard]] bool UrqStartWorker(UrqWorkerPool& pool, platform::DeviceHandle device, UrqService& service);
 
-// Ends the workers and waits for them. Not from inside a request: see UrqIsServing.
+// Ends the workers and waits for them, so not from anything that the pool calls. A caller-driven pool's owner has to
+// go on serving until it notices; when that thread has ended already, the calling one closes what it left.
 void UrqStopWorkerPool(UrqWorkerPoolPtr pool);
 
-// Whether the calling thread runs anything of the service's now, and so must not wait for the pool.
-bool UrqIsServing(const UrqWorkerPool& pool);
 bool UrqIsCurrentThreadWorker(const UrqWorkerPool& pool);
 
-// Serves the owner thread's requests for at most the given time, at most `count` of them (0: any number).
+// Serves the owner thread's requests for at most the given time, at most `count` of them (0: any number). Inside a
+// request of the same pool, and on any other thread: kNotOwnerThread.
 [[nodiscard]] bool UrqLibDispatchRequests(UrqWorkerPool& pool, uint32_t milliseconds, uint32_t count);
 
 }  // namespace tarn

@@ -53,7 +53,7 @@ struct UrqWorker {
 
   UrqWorkerPool& pool;
   platform::DeviceHandle device = platform::kNoDevice;
-  bool is_serving = false;  // runs something of the service's
+  bool is_dispatching = false;  // of an owner: it is serving requests, or ending
   alignas(8) std::array<uint8_t, UrqBlock::kCallerDrivenSize> block = {};
   // Of the request whose result the driver has not taken yet.
   std::vector<std::unique_ptr<uint8_t[]>> result_buffers;

@@ -12,6 +12,7 @@
 #include "netlib/base/bytes/endian.h"
 #include "platform/device.h"
 #include "platform/errors.h"
+#include "platform/thread.h"
 #include "platform/thread_slots.h"
 #include "urqlib/current_request.h"
 #include "urqlib/pool.h"
@@ -156,6 +157,21 @@ TEST_CASE("a handler that throws loses its thread, not the pool") {
   CHECK(service.last_terminated == 1);
 }
 
+TEST_CASE("a request for which there is no memory fails alone") {
+  auto driver = std::make_shared<Driver>();
+  Service service;
+  std::atomic<int> calls{0};
+  service.handle = [&](uint8_t*) -> int {
+    if (++calls == 2) throw std::bad_alloc();
+    return 0;
+  };
+  auto pool = UrqCreateWorkerPool({.minimum = 1, .maximum = 1});
+  REQUIRE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  driver->Send(2);
+  driver->AwaitAnswers(2);
+  CHECK(driver->LastStatus() == SystemError::kNotEnoughMemory);
+}
+
 TEST_CASE("a pool that the driver refuses calls nothing") {
   auto driver = std::make_shared<Driver>();
   driver->refuses_ = true;
@@ -165,6 +181,14 @@ TEST_CASE("a pool that the driver refuses calls nothing") {
   UrqStopWorkerPool(std::move(pool));
   CHECK(service.initialized + service.last_terminated == 0);
   UrqStopWorkerPool(UrqCreateWorkerPool({}));  // one that never started
+}
+
+TEST_CASE("a pool that gets no thread says so") {
+  platform::ThreadShortage shortage;
+  Service service;
+  auto pool = UrqCreateWorkerPool({.minimum = 3});
+  CHECK_FALSE(UrqStartWorker(*pool, platform::AddDevice(std::make_shared<Driver>()), service));
+  CHECK(platform::GetLastError() == SystemError::kNoSystemResources);
 }
 
 TEST_CASE("a caller-driven pool serves on its owner's thread alone") {
@@ -194,5 +218,43 @@ TEST_CASE("a caller-driven pool serves on its owner's thread alone") {
   while (UrqLibDispatchRequests(owned, 20, 0)) {
   }
   stopping.join();
+  CHECK(service.last_terminated == 1);
+}
+
+TEST_CASE("one thread may own several pools") {
+  constexpr int kRequests = 10;  // each with a buffer, of which one request may have six
+  std::shared_ptr<Driver> drivers[] = {std::make_shared<Driver>(), std::make_shared<Driver>()};
+  Service services[2];
+  UrqWorkerPoolPtr pools[2];
+  for (int i = 0; i < 2; ++i) {
+    pools[i] = UrqCreateWorkerPool(
+        {.mode = UrqMode::kCallerDriven, .owner_thread_id = platform::GetCurrentThreadId()});
+    REQUIRE(UrqStartWorker(*pools[i], platform::AddDevice(drivers[i]), services[i]));
+    services[i].handle = [&pools, i](uint8_t*) {
+      CHECK(UrqIsCurrentThreadWorker(*pools[i]));
+      return UrqThreadBufferAlloc(100) ? 0 : SystemError::kMoreData;
+    };
+    CHECK(UrqLibDispatchRequests(*pools[i], 0, 0));
+  }
+  for (int i = 0; i < 2; ++i) {
+    drivers[i]->Send(kRequests);
+    CHECK(UrqLibDispatchRequests(*pools[i], 60000, 0));
+    CHECK(drivers[i]->LastStatus() == 0);
+  }
+}
+
+TEST_CASE("a caller-driven pool outlives its owner's thread only until it is stopped") {
+  Service service;
+  UrqWorkerPoolPtr pool;
+  uint32_t owner = 0;
+  std::thread([&] {
+    owner = platform::GetCurrentThreadId();
+    pool = UrqCreateWorkerPool({.mode = UrqMode::kCallerDriven, .owner_thread_id = owner});
+    CHECK(UrqStartWorker(*pool, platform::AddDevice(std::make_shared<Driver>()), service));
+    CHECK(UrqLibDispatchRequests(*pool, 0, 0));
+  }).join();
+  CHECK(UrqCreateWorkerPool({.mode = UrqMode::kCallerDriven, .owner_thread_id = owner}) == nullptr);
+  CHECK(platform::GetLastError() == SystemError::kInvalidParameter);
+  UrqStopWorkerPool(std::move(pool));
   CHECK(service.last_terminated == 1);
 }

@@ -38,7 +38,7 @@ std::u16string MachinePath(const char16_t* path) {
 template <TarnRuleList kList>
 int AddProcess(ComponentBase& core, Call& call) {
   TarnProcessRule rule;
-  rule.process_name = VolumePath(call.Text(0));
+  rule.process_name = MachinePath(call.Text(0));
   rule.process_id = static_cast<uint32_t>(call.Int(1));
   rule.effect = {call.Int(2) != 0, static_cast<uint32_t>(call.Int(3))};
   return VolumeOf(core).AddProcessRule(kList, rule);
@@ -46,7 +46,7 @@ int AddProcess(ComponentBase& core, Call& call) {
 
 template <TarnRuleList kList>
 int RemoveProcess(ComponentBase& core, Call& call) {
-  return VolumeOf(core).RemoveProcessRule(kList, VolumePath(call.Text(0)),
+  return VolumeOf(core).RemoveProcessRule(kList, MachinePath(call.Text(0)),
                                           static_cast<uint32_t>(call.Int(1)));
 }
 

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <future>
 
-#include "drvsuplib/errors.h"
 #include "platform/errors.h"
 #include "platform/thread.h"
 #include "platform/thread_slots.h"
@@ -12,6 +11,7 @@ namespace tarn {
 
 void OwnerThread::Set(bool on) {
   id_ = on ? platform::GetCurrentThreadId() : 0;
+  pool_ = nullptr;
 }
 
 int OwnerThread::Run(FunctionRef<int()> operation) {
@@ -28,10 +28,10 @@ int OwnerThread::Run(FunctionRef<int()> operation) {
 
 void OwnerThread::Dispatch() {
   constexpr uint32_t kMilliseconds = 100;
-  UrqWorkerPool* pool = pool_;
-  if (pool == nullptr || UrqLibDispatchRequests(*pool, kMilliseconds, 0)) return;
-  // Another thread's call, or one inside a request, says nothing about the pool.
-  if (platform::GetLastError() != DriverError::kNotOwnerThread) pool_ = nullptr;
+  if (platform::GetCurrentThreadId() != id_) return;
+  // Taken out meanwhile: a pool that ends here is gone at once, and the next one may be in its place before we return.
+  UrqWorkerPool* pool = pool_.exchange(nullptr);
+  if (pool != nullptr && UrqLibDispatchRequests(*pool, kMilliseconds, 0)) pool_ = pool;
 }
 
 }  // namespace tarn

@@ -67,7 +67,7 @@ bool SendFileCacheMode(uint32_t storage, const TarnSettings& settings) {
   if (wanted == kUserModeFileCache)
     return TarnEnableUserModeFileCache(storage, settings.user_mode_file_cache_size);
   if (!StorLibStorageDeviceIoControl(storage, kCodes[wanted])) return false;
-  if (current == kUserModeFileCache) TarnMemoryServiceRelease();
+  if (current == kUserModeFileCache) TarnMemoryServiceRelease(storage);
   return true;
 }
 

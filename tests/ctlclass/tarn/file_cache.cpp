@@ -27,3 +27,19 @@ TEST_CASE("the driver borrows memory while the volume's cache is in the applicat
   CHECK(*reinterpret_cast<uint8_t*>(first) == 0);
   CHECK(TarnConnect_TARN_Set(volume, TARN_Property_FileCacheMode, 0, 1, 0) == 0);
 }
+
+TEST_CASE("a volume whose device is gone leaves the memory to the next one") {
+  struct {
+    const char* setting;
+    uint32_t bytes;
+  } rows[] = {{"UserModeFileCacheSize=0x10000", 0x10000}, {"UserModeFileCacheSize=0x20000", 0x20000}};
+  for (auto& row : rows) {
+    Mounted mounted;
+    CHECK(mounted.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(row.setting)}) == 0);
+    mounted.Mount();
+    CHECK(TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_FileCacheMode, 0, 3, 0) == 0);
+    const std::shared_ptr<Storage> storage = AllStorages().front();
+    CHECK(storage->settings.cache_memory.Borrow(row.bytes) != 0);
+    storage->Vanish();
+  }
+}

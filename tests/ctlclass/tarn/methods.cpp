@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
@@ -193,9 +194,17 @@ TEST_CASE("processes are granted and denied the volume") {
   mounted.Mount();
   VolumeFile file;
   CHECK(deny("someone", getpid()) == SystemError::kInvalidParameter);
-  CHECK(deny("", getpid()) == 0);
-  CHECK(Get(mounted, TARN_Property_AccessDeniedProcessId) == getpid());
-  CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kCreate), &file) == SystemError::kAccessDenied);
-  CHECK(mounted.volume.Call(TARN_Method_RemoveDeniedProcess, {Address(""), getpid()}) == 0);
-  CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kCreate), &file) == 0);
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  struct {
+    std::string name;
+    int64_t id;
+  } rows[] = {{"", getpid()}, {program, 0}, {program.substr(program.rfind('/') + 1), 0}};
+  for (auto& row : rows) {
+    CAPTURE(row.name);
+    CHECK(deny(row.name.c_str(), row.id) == 0);
+    CHECK(Get(mounted, TARN_Property_AccessDeniedProcessId) == row.id);
+    CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kOpenIf), &file) == SystemError::kAccessDenied);
+    CHECK(mounted.volume.Call(TARN_Method_RemoveDeniedProcess, {Address(row.name.c_str()), row.id}) == 0);
+    CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kOpenIf), &file) == 0);
+  }
 }

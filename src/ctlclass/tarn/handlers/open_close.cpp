@@ -4,6 +4,7 @@
 #include "ctlclass/tarn/handlers/information.h"
 #include "ctlclass/tarn/tarn_core.h"
 #include "platform/errors.h"
+#include "tarnapi/routing.h"
 #include "tarnapi/storage.h"
 
 namespace tarn {
@@ -126,7 +127,7 @@ int TarnCore::SupplyInformation(TarnFile& file, TarnHandle& handle) {
     TarnFileInformation information = InformationFromEvent(found, settings_.use_reparse_points);
     information.link_count = 1;
     information.ea_size = TarnFileInformation::kNoEaSize;
-    if (TarnCurrent().creating != nullptr) TarnCurrent().creating->information = information;
+    (void)TarnSetRouteData(file.record, information);  // a refusal leaves the driver to ask
     return 0;
   }
   HandleFileEvent(file, &handle, [&](TarnEventFile* about, int32_t* result_code) {
