@@ -107,6 +107,14 @@ constexpr MessageRow kMessages[] = {
     {SystemError::kUnsupportedType, "Data of this type is not supported."},
     {SystemError::kNoSystemResources, "The system has no resources left for this."},
     {SystemError::kCannotResolveName, "The name leads in a circle."},
+    {SystemError::kBadCommand, "The device does not know this command, or not now."},
+    {SystemError::kNoSuchDevice, "The device is gone."},
+    {SystemError::kTimeout, "The answer did not come in time."},
+    // Of the road to the driver: drvsuplib/errors.h names these.
+    {340, "The installed driver is too old."},
+    {588, "The driver is not installed."},
+    {1292, "The time-out is too short."},
+    {5023, "The object is not in the state for this."},
 };
 
 }  // namespace

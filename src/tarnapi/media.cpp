@@ -94,7 +94,7 @@ bool MountOnce(uint32_t id, const TarnMountOptions& options, const std::shared_p
   UrqWorkerPoolPtr pool = UrqCreateWorkerPool(options.pool);
   if (pool == nullptr) return false;
   platform::DeviceHandle worker = platform::kNoDevice, media = platform::kNoDevice;
-  if (!StorLibCreateMedia(id, record, &worker, &media)) return false;
+  if (!StorLibCreateMedia(id, record, &worker, &media)) return false;  // media in it are another mount's
 
   int error = is_first ? options.set.callbacks->Mount() : 0;
   bool started = false, mounted = false;
@@ -115,7 +115,6 @@ bool MountOnce(uint32_t id, const TarnMountOptions& options, const std::shared_p
   platform::CloseDevice(worker);
   platform::CloseDevice(media);
   if (mounted) return true;
-  DsLogError(error);
   (void)StorLibRemoveMediaEx(id, true);
   TarnStopPool(id);
   return Fail(error);
@@ -130,7 +129,9 @@ bool CreateAgain(uint32_t* id, std::u16string_view name_prefix) {
   if (options.type == kNoShortValue || options.characteristics == kNoStorageFlags ||
       options.sector_size == kNoShortValue)
     return false;
+  platform::SetLastError(0);
   platform::Guid guid = StorLibGetStorageGuid(*id);
+  if (platform::GetLastError() != 0) return false;  // zeros alone say that it has none
   if (guid != platform::Guid{}) options.guid = guid;
   options.name_prefix = name_prefix;
   if (!TarnDeleteStorage(*id, true)) DsLogCallFailure("TarnDeleteStorage");
@@ -138,25 +139,34 @@ bool CreateAgain(uint32_t* id, std::u16string_view name_prefix) {
   return TarnCreateStorage(options, id);
 }
 
+int CheckOptions(const TarnMountOptions& options) {
+  if (options.timeout > 0 && options.timeout < kShortestTimeout) return DriverError::kTimeoutTooShort;
+  const TarnCallbackSet& set = options.set;
+  bool links_need_names = set.Has(TarnEntry::kEnumerateHardLinks) && !set.Has(TarnEntry::kFileNameByFileId);
+  bool is_valid = set.callbacks != nullptr && options.file_system_name.size() <= kMostNameCharacters;
+  return is_valid && !links_need_names ? 0 : int{SystemError::kInvalidParameter};
+}
+
+// An error code and not the last error: that is the application's when the storage object goes, which tells it of the
+// unmount.
+int Mount(uint32_t* id, const TarnMountOptions& options) {
+  auto storage = std::make_shared<TarnStorage>(options.set, options.timeout);
+  if (MountOnce(*id, options, storage, true)) return 0;
+  if (platform::GetLastError() != DriverError::kStorageOfOlderBus) return platform::GetLastError();
+  if (!CreateAgain(id, options.storage_name_prefix)) return platform::GetLastError();
+  if (MountOnce(*id, options, storage, false)) return 0;
+  int error = platform::GetLastError();
+  return error == DriverError::kStorageOfOlderBus ? int{SystemError::kInternalError} : error;
+}
+
 }  // namespace
 
 bool TarnMountMedia(uint32_t* id, const TarnMountOptions& options) {
-  if (options.timeout > 0 && options.timeout < kShortestTimeout) {
-    DsLogError(DriverError::kTimeoutTooShort);
-    return Fail(DriverError::kTimeoutTooShort);
-  }
-  const TarnCallbackSet& set = options.set;
-  bool links_need_names = set.Has(TarnEntry::kEnumerateHardLinks) && !set.Has(TarnEntry::kFileNameByFileId);
-  if (set.callbacks == nullptr || options.file_system_name.size() > kMostNameCharacters || links_need_names)
-    return Fail(SystemError::kInvalidParameter);
-
-  auto storage = std::make_shared<TarnStorage>(set, options.timeout);
-  if (MountOnce(*id, options, storage, true)) return true;
-  if (platform::GetLastError() != DriverError::kStorageOfOlderBus) return false;
-  if (!CreateAgain(id, options.storage_name_prefix)) return false;
-  if (MountOnce(*id, options, storage, false)) return true;
-  int error = platform::GetLastError();
-  return Fail(error == DriverError::kStorageOfOlderBus ? SystemError::kInternalError : error);
+  int error = CheckOptions(options);
+  if (error == 0) error = Mount(id, options);
+  if (error == 0) return true;
+  DsLogError(error);
+  return Fail(error);
 }
 
 bool TarnRemoveMedia(uint32_t id, bool force) {

@@ -125,7 +125,7 @@ int64_t ExportedObject::Get(int32_t number, int32_t index, int64_t* result) {
     return is_outside ? event::AddressOf(u"") : ReadText(*row, index, item.utf16);
   if (is_outside) return 0;
   int64_t value = row->read(core, index);
-  if (row->kind == PropertyKind::kNumber) return value;
+  if (row->kind == PropertyKind::kNumber) return static_cast<int32_t>(value);
   if (result != nullptr) *result = value;
   return 0;
 }

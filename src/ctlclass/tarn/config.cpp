@@ -55,10 +55,10 @@ int Ignore(TarnCore&, ConfigSetting&) {
 template <uint32_t TarnWriteMemoryLimits::*kLimit>
 constexpr ConfigRow MemoryLimit(const char* name) {
   return {name,
-          [](TarnCore&, ConfigSetting& setting) {
+          [](TarnCore& core, ConfigSetting& setting) {
             TarnWriteMemoryLimits limits;
             limits.*kLimit = static_cast<uint32_t>(setting.GetInt());
-            return ErrorUnless(TarnSetWriteMemoryLimits(limits));
+            return core.SetErrorFromSystem(ErrorUnless(TarnSetWriteMemoryLimits(limits)));
           },
           [](TarnCore& core, const char** result) {
             TarnWriteMemoryLimits limits;
@@ -70,11 +70,11 @@ constexpr ConfigRow MemoryLimit(const char* name) {
 // Its value goes to the driver as a whole, which keeps it.
 std::atomic<bool> query_info_handling{false};
 
-int SetQueryInfoHandling(TarnCore&, ConfigSetting& setting) {
+int SetQueryInfoHandling(TarnCore& core, ConfigSetting& setting) {
   uint32_t value = setting.GetBool();
   if (!TarnDriverControlIoctl(TarnServiceName(), TarnControl::kNrDeviceQueryInfoHandling, &value,
                               sizeof value))
-    return platform::GetLastError();
+    return core.SetErrorFromSystem(platform::GetLastError());
   query_info_handling = value != 0;
   return 0;
 }
@@ -96,7 +96,8 @@ int SetFlushBeforeUnlock(TarnCore& core, ConfigSetting& setting) {
 }
 
 int SetUserModeCacheSize(TarnCore& core, ConfigSetting& setting) {
-  if (core.Volume().IsMounted() && core.Settings().file_cache_mode != 0) return SystemError::kAccessDenied;
+  if (core.Volume().IsMounted() && core.Settings().file_cache_mode != 0)
+    return core.SetErrorFromSystem(SystemError::kAccessDenied);
   bool hexadecimal = setting.value.StartsWith("0x") || setting.value.StartsWith("0X");
   const char* digits = setting.value.Data();
   core.Settings().user_mode_file_cache_size =
@@ -114,7 +115,7 @@ int SetContainer(TarnCore& core, ConfigSetting& setting) {
                             u"Cannot set a non-empty DockerContainerId when running in a container");
     const char16_t* text = setting.GetValueUtf16(kSystemCodePage);
     id = TarnNormalizeContainerId(text ? text : u"");
-    if (id.empty()) return SystemError::kInvalidParameter;
+    if (id.empty()) return core.SetErrorFromSystem(SystemError::kInvalidParameter);
   }
   core.Settings().docker_container_id = std::move(id);
   core.Settings().docker_container_id_is_explicit = true;
@@ -136,9 +137,10 @@ int PrefixCodePage(const TarnCore& core) {
 int SetNamePrefix(TarnCore& core, ConfigSetting& setting) {
   if (int error = core.CheckGuard(TarnGuard::kUntilStorage)) return error;
   const char16_t* text = setting.GetValueUtf16(PrefixCodePage(core));
-  if (text == nullptr) return SystemError::kNoUnicodeTranslation;
+  if (text == nullptr) return core.SetErrorFromSystem(SystemError::kNoUnicodeTranslation);
   std::u16string prefix = text;
-  if (prefix.find_first_of(u"\\/") != prefix.npos) return SystemError::kInvalidParameter;
+  if (prefix.find_first_of(u"\\/") != prefix.npos)
+    return core.SetErrorFromSystem(SystemError::kInvalidParameter);
   core.Settings().storage_name_prefix = std::move(prefix);
   return 0;
 }
@@ -146,7 +148,8 @@ int SetNamePrefix(TarnCore& core, ConfigSetting& setting) {
 int QueryVolumeGuidName(TarnCore& core, const char** result) {
   if (!core.Volume().HasStorage()) return core.RefuseInactive();
   std::u16string name;
-  if (!StorLibGetVolumeGuidName(core.Volume().StorageId(), &name)) return platform::GetLastError();
+  if (!StorLibGetVolumeGuidName(core.Volume().StorageId(), &name))
+    return core.SetErrorFromSystem(platform::GetLastError());
   return core.SetConfigResultW(result, name.c_str(), kUtf8);
 }
 
@@ -222,11 +225,17 @@ constexpr ConfigRow kRows[] = {
     MemoryLimit<&TarnWriteMemoryLimits::requests_percent>("WriteRequestsMemoryLimitPercent"),
     Field<&S::zero_originator_buffer_before_mapping, kMount>("ZeroOriginatorBufferBeforeMapping"),
     {"LoggingEnabled",
-     [](TarnCore&, ConfigSetting& setting) { return ErrorUnless(TarnSetLoggingEnabled(setting.GetBool())); },
+     [](TarnCore& core, ConfigSetting& setting) {
+       return core.SetErrorFromSystem(ErrorUnless(TarnSetLoggingEnabled(setting.GetBool())));
+     },
      [](TarnCore& core, const char** result) { return AnswerBool(core, result, EvtLogIsEnabled()); }},
 };
 
 }  // namespace
+
+TarnCore::TarnCore(TarnEvents& events) : events_(events) {
+  EvtLogSetSourceName(u"TARN");  // whose switch `LoggingEnabled` turns
+}
 
 int TarnCore::Config(ConfigSetting& setting, const char** result) {
   for (const ConfigRow& row : kRows)

@@ -5,6 +5,7 @@
 #include "drvsuplib/misc/text.h"
 #include "netlib/base/files/path_text.h"
 #include "platform/errors.h"
+#include "platform/sleep.h"
 #include "storlib/bus.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"
@@ -85,9 +86,10 @@ int UnmountMedia(ComponentBase& core, Call& call) {
 
 int DispatchDriverRequests(ComponentBase& core, Call&) {
   constexpr int kNotOwnerMode = 400;
+  constexpr uint32_t kBetweenLooks = 50;
   OwnerThread& owner = VolumeOf(core).Owner();
   if (!owner.IsOn()) return kNotOwnerMode;
-  owner.Dispatch();
+  if (!owner.Dispatch()) platform::Sleep(kBetweenLooks);  // applications call this in a loop
   return 0;
 }
 
@@ -258,51 +260,61 @@ int NotHere(ComponentBase& core, Call&) {
   return core.SetErrorW(SystemError::kNotSupported, u"There is nothing to install on this system");
 }
 
+// A failure that the method has not described gets the system's text, else an older one would stand for it.
+template <int (*kRun)(ComponentBase&, Call&)>
+constexpr MethodRow Method(int32_t number, uint32_t texts = 0) {
+  return {number, texts, [](ComponentBase& core, Call& call) {
+            core.SetLastErrorCode(0);
+            int error = kRun(core, call);
+            return core.LastErrorCode() == error ? error : core.SetErrorFromSystem(error);
+          }};
+}
+
 constexpr uint32_t kText0 = 1, kText1 = 2, kText2 = 4;  // which parameters are texts
 
 constexpr MethodRow kRows[] = {
-    {TARN_Method_AddDeniedProcess, kText0, &AddProcess<TarnRuleList::kDenied>},
-    {TARN_Method_AddGrantedProcess, kText0, &AddProcess<TarnRuleList::kGranted>},
-    {TARN_Method_AddMountingPoint, kText0, &AddMountingPoint},
-    {TARN_Method_CloseOpenedFilesSnapshot, 0, &CloseOpenedFilesSnapshot},
-    {TARN_Method_CreateOpenedFilesSnapshot, 0, &CreateOpenedFilesSnapshot},
-    {TARN_Method_CreateStorage, 0, &CreateStorage},
-    {TARN_Method_DeleteStorage, 0, &DeleteStorage},
-    {TARN_Method_SetStorageSwitch, 0, &SetStorageSwitch},
-    {TARN_Method_DispatchDriverRequests, 0, &DispatchDriverRequests},
-    {TARN_Method_PassFileHandle, kText0, &PassFileHandle},
-    {TARN_Method_FileMatchesMask, kText0 | kText1, &FileMatchesMask},
-    {TARN_Method_NotifyFileRange, kText0, &NotifyFileRange},
-    {TARN_Method_GetModuleStatus, kText0, &GetModuleStatus},
-    {TARN_Method_GetCurrentFileName, 0, &GetCurrentFileName},
-    {TARN_Method_GetHandleCreatorProcessId, 0, &GetHandleCreatorId<&TarnHandle::creator_process_id>},
-    {TARN_Method_GetHandleCreatorProcessName, 0, &GetHandleCreatorProcessName},
-    {TARN_Method_GetHandleCreatorThreadId, 0, &GetHandleCreatorId<&TarnHandle::creator_thread_id>},
-    {TARN_Method_GetHandleCreatorToken, 0, &GetHandleCreatorToken},
-    {TARN_Method_GetModuleVersion, kText0, &GetModuleVersion},
-    {TARN_Method_GetOriginatorProcessId, 0, &GetOriginatorId<&UrqGetOriginatorProcessId>},
-    {TARN_Method_GetOriginatorProcessName, 0, &GetOriginatorProcessName},
-    {TARN_Method_GetOriginatorThreadId, 0, &GetOriginatorId<&UrqGetOriginatorThreadId>},
-    {TARN_Method_GetOriginatorToken, 0, &GetOriginatorToken},
-    {TARN_Method_Initialize, kText0, &Initialize},
-    {TARN_Method_Install, kText0 | kText1 | kText2, &NotHere},
-    {TARN_Method_IsTarnVolume, kText0, &IsTarnVolume},
-    {TARN_Method_IsIconInstalled, kText0, &NotHere},
-    {TARN_Method_MountMedia, 0, &MountMedia},
-    {TARN_Method_NotifyDirectoryChange, kText0 | kText2, &NotifyDirectoryChange},
-    {TARN_Method_InstallIcon, kText0 | kText1 | kText2, &NotHere},
-    {TARN_Method_SignalStorage, 0, &SignalStorage},
-    {TARN_Method_RemoveDeniedProcess, kText0, &RemoveProcess<TarnRuleList::kDenied>},
-    {TARN_Method_RemoveGrantedProcess, kText0, &RemoveProcess<TarnRuleList::kGranted>},
-    {TARN_Method_RemoveMountingPoint, kText1, &RemoveMountingPoint},
-    {TARN_Method_ResetIcon, 0, &NotHere},
-    {TARN_Method_ResetTimeout, 0, &ResetTimeout},
-    {TARN_Method_RouteToFile, kText1, &RouteToFile},
-    {TARN_Method_SetIcon, kText0, &NotHere},
-    {TARN_Method_ShutdownSystem, kText0, &ShutdownSystem},
-    {TARN_Method_Uninstall, kText0 | kText1 | kText2, &NotHere},
-    {TARN_Method_UnmountMedia, 0, &UnmountMedia},
-    {TARN_Method_UninstallIcon, kText0 | kText1, &NotHere},
+    Method<&AddProcess<TarnRuleList::kDenied>>(TARN_Method_AddDeniedProcess, kText0),
+    Method<&AddProcess<TarnRuleList::kGranted>>(TARN_Method_AddGrantedProcess, kText0),
+    Method<&AddMountingPoint>(TARN_Method_AddMountingPoint, kText0),
+    Method<&CloseOpenedFilesSnapshot>(TARN_Method_CloseOpenedFilesSnapshot),
+    Method<&CreateOpenedFilesSnapshot>(TARN_Method_CreateOpenedFilesSnapshot),
+    Method<&CreateStorage>(TARN_Method_CreateStorage),
+    Method<&DeleteStorage>(TARN_Method_DeleteStorage),
+    Method<&SetStorageSwitch>(TARN_Method_SetStorageSwitch),
+    Method<&DispatchDriverRequests>(TARN_Method_DispatchDriverRequests),
+    Method<&PassFileHandle>(TARN_Method_PassFileHandle, kText0),
+    Method<&FileMatchesMask>(TARN_Method_FileMatchesMask, kText0 | kText1),
+    Method<&NotifyFileRange>(TARN_Method_NotifyFileRange, kText0),
+    Method<&GetModuleStatus>(TARN_Method_GetModuleStatus, kText0),
+    Method<&GetCurrentFileName>(TARN_Method_GetCurrentFileName),
+    Method<&GetHandleCreatorId<&TarnHandle::creator_process_id>>(TARN_Method_GetHandleCreatorProcessId),
+    Method<&GetHandleCreatorProcessName>(TARN_Method_GetHandleCreatorProcessName),
+    Method<&GetHandleCreatorId<&TarnHandle::creator_thread_id>>(TARN_Method_GetHandleCreatorThreadId),
+    Method<&GetHandleCreatorToken>(TARN_Method_GetHandleCreatorToken),
+    Method<&GetModuleVersion>(TARN_Method_GetModuleVersion, kText0),
+    Method<&GetOriginatorId<&UrqGetOriginatorProcessId>>(TARN_Method_GetOriginatorProcessId),
+    Method<&GetOriginatorProcessName>(TARN_Method_GetOriginatorProcessName),
+    Method<&GetOriginatorId<&UrqGetOriginatorThreadId>>(TARN_Method_GetOriginatorThreadId),
+    Method<&GetOriginatorToken>(TARN_Method_GetOriginatorToken),
+    Method<&Initialize>(TARN_Method_Initialize, kText0),
+    Method<&NotHere>(TARN_Method_Install, kText0 | kText1 | kText2),
+    Method<&IsTarnVolume>(TARN_Method_IsTarnVolume, kText0),
+    Method<&NotHere>(TARN_Method_IsIconInstalled, kText0),
+    Method<&MountMedia>(TARN_Method_MountMedia),
+    Method<&NotifyDirectoryChange>(TARN_Method_NotifyDirectoryChange, kText0 | kText2),
+    Method<&NotHere>(TARN_Method_InstallIcon, kText0 | kText1 | kText2),
+    Method<&SignalStorage>(TARN_Method_SignalStorage),
+    Method<&RemoveProcess<TarnRuleList::kDenied>>(TARN_Method_RemoveDeniedProcess, kText0),
+    Method<&RemoveProcess<TarnRuleList::kGranted>>(TARN_Method_RemoveGrantedProcess, kText0),
+    Method<&RemoveMountingPoint>(TARN_Method_RemoveMountingPoint, kText1),
+    Method<&NotHere>(TARN_Method_ResetIcon),
+    Method<&ResetTimeout>(TARN_Method_ResetTimeout),
+    Method<&RouteToFile>(TARN_Method_RouteToFile, kText1),
+    Method<&NotHere>(TARN_Method_SetIcon, kText0),
+    Method<&ShutdownSystem>(TARN_Method_ShutdownSystem, kText0),
+    Method<&NotHere>(TARN_Method_Uninstall, kText0 | kText1 | kText2),
+    Method<&UnmountMedia>(TARN_Method_UnmountMedia),
+    Method<&NotHere>(TARN_Method_UninstallIcon, kText0 | kText1),
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
 // TarnVolume: from the storage's creation to its end.
+#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -18,22 +19,15 @@ namespace tarn {
 
 using platform::SystemError;
 
-// What the ejection's thread holds on to: the volume may go while it is on its way.
+// What an ejection's thread holds on to: the volume may go while it is on its way.
 struct TarnVolume::EjectionWatch {
   std::mutex mutex;  // guards all below
   std::condition_variable changed;
-  TarnVolume* volume;  // null once it is going
-  bool is_running = false;
-  std::thread::id runner;
+  TarnVolume* volume;                    // null once it is going
+  std::vector<std::thread::id> runners;  // that are on their way through it
 };
 
 namespace {
-
-constexpr uint16_t kMostNameCharacters = 32767;  // the driver counts the bytes in 16 bits
-
-uint16_t NameLimit(int characters) {
-  return static_cast<uint16_t>(std::min<int>(characters, kMostNameCharacters));
-}
 
 UrqPoolOptions PoolOptions(const TarnSettings& settings, const OwnerThread& owner) {
   constexpr int kOnOwnerThread = 2;
@@ -57,8 +51,8 @@ int TarnVolume::Initialize(const std::u16string& product_guid) {
   constexpr int kDriverTooOld = 340;
   if (HasStorage()) return core_.RefuseActive();
   TarnModuleStatus status;
-  if (!TarnGetModuleStatus(product_guid, kDriverModule, &status)) return platform::GetLastError();
-  if (!status.is_installed) return DriverError::kDriverNotInstalled;
+  if (!TarnGetModuleStatus(product_guid, kDriverModule, &status) || !status.is_installed)
+    return DriverError::kDriverNotInstalled;
   if (!core_.Settings().skip_driver_version_check && status.version < kOldestDriver) return kDriverTooOld;
   return TarnInitialize(product_guid.c_str()) ? 0 : platform::GetLastError();
 }
@@ -83,6 +77,7 @@ int TarnVolume::CreateNow() {
   options.name_prefix = settings.storage_name_prefix;
   uint32_t storage = kNoStorage;
   if (!TarnCreateStorage(options, &storage)) return platform::GetLastError();
+  mounting_points_.Replace({});  // one may have come while the last storage went
   storage_ = storage;
   WatchStorage(storage);
   return 0;
@@ -94,14 +89,15 @@ void TarnVolume::WatchStorage(uint32_t storage) {
     watch_->volume = this;
   }
   // A storage that can't be watched or kept still works.
-  (void)StorLibStartNotificationThread(storage, [watch = watch_](uint32_t id) { OnEjected(*watch, id); });
+  (void)StorLibStartNotificationThread(
+      storage, [watch = watch_, serial = ++storage_serial_](uint32_t) { OnEjected(*watch, serial); });
   (void)StorLibNotifyStorage(storage, true);
 }
 
 // The mount had to make the storage anew, or lost it.
 void TarnVolume::TakeOverStorage(uint32_t storage) {
   storage_ = storage;
-  if (storage == kNoStorage) return;
+  if (storage == kNoStorage) return mounting_points_.Replace({});
   WatchStorage(storage);
   StorLibScope scope;
   for (const TarnMountingPoint& point : mounting_points_.All())
@@ -124,9 +120,11 @@ int TarnVolume::MountNow(uint32_t timeout) {
   TarnMountOptions options;
   options.set = MakeCallbackSet(core_, settings);
   options.pool = PoolOptions(settings, owner_);
+  if (options.pool.mode == UrqMode::kCallerDriven && !owner_.IsOn())
+    return SystemError::kInvalidParameter;  // nobody would answer the volume's first requests
   options.timeout = timeout;
-  options.max_name_length = NameLimit(settings.max_file_name_length);
-  options.max_path_length = NameLimit(settings.max_file_path_length);
+  options.max_name_length = static_cast<uint16_t>(settings.max_file_name_length);
+  options.max_path_length = static_cast<uint16_t>(settings.max_file_path_length);
   options.file_system_name = settings.file_system_name;
   if (options.pool.mode == UrqMode::kCallerDriven)
     options.pool_created = [this](UrqWorkerPool& pool) { owner_.SetPool(&pool); };
@@ -166,6 +164,10 @@ int TarnVolume::DeleteStorage(bool force) {
 
 int TarnVolume::DeleteNow(bool force, bool ignore_errors) {
   std::lock_guard road(road_);
+  return DeleteWithLock(force, ignore_errors);
+}
+
+int TarnVolume::DeleteWithLock(bool force, bool ignore_errors) {
   const uint32_t storage = storage_;
   if (storage == kNoStorage) return 0;
   if (!force && mounting_points_.Count() > 0) return SystemError::kAccessDenied;
@@ -191,22 +193,29 @@ int TarnVolume::DeleteNow(bool force, bool ignore_errors) {
   return 0;
 }
 
-void TarnVolume::OnEjected(EjectionWatch& watch, uint32_t storage) {
+bool TarnVolume::DeleteEjected(uint32_t serial, int32_t* result) {
+  std::lock_guard road(road_);
+  if (!HasStorage() || storage_serial_ != serial) return false;
+  *result = DeleteWithLock(true, true);
+  return true;
+}
+
+void TarnVolume::OnEjected(EjectionWatch& watch, uint32_t serial) {
   TarnVolume* volume;
   {
     std::lock_guard lock(watch.mutex);
     volume = watch.volume;
-    if (volume == nullptr || volume->storage_ != storage) return;  // deleted meanwhile
-    watch.is_running = true;
-    watch.runner = std::this_thread::get_id();
+    if (volume == nullptr) return;
+    watch.runners.push_back(std::this_thread::get_id());
   }
-  int32_t result = volume->DeleteNow(true, true);
-  volume->core_.RaiseEjected(&result, [&watch] {
-    std::lock_guard lock(watch.mutex);
-    return watch.volume == nullptr;
-  });
+  int32_t result = 0;
+  if (volume->DeleteEjected(serial, &result))
+    volume->core_.RaiseEjected(&result, [&watch] {
+      std::lock_guard lock(watch.mutex);
+      return watch.volume == nullptr;
+    });
   std::lock_guard lock(watch.mutex);
-  watch.is_running = false;
+  std::erase(watch.runners, std::this_thread::get_id());
   watch.changed.notify_all();
 }
 
@@ -215,8 +224,9 @@ void TarnVolume::EndWatch() {
   constexpr auto kBetweenDispatches = std::chrono::milliseconds(50);
   std::unique_lock lock(watch_->mutex);
   watch_->volume = nullptr;
-  if (watch_->runner == std::this_thread::get_id()) return;  // destroyed by the event's own handler
-  while (watch_->is_running) {
+  // The event's own handler may destroy the volume: nobody waits for himself.
+  auto is_other = [](std::thread::id runner) { return runner != std::this_thread::get_id(); };
+  while (std::ranges::any_of(watch_->runners, is_other)) {
     watch_->changed.wait_for(lock, kBetweenDispatches);
     if (!owner_.IsOn()) continue;
     lock.unlock();

@@ -19,11 +19,13 @@ class OwnerThread {
 
   // The operation's result. Without the mode it runs right here.
   int Run(FunctionRef<int()> operation);
-  void Dispatch();  // serves what is pending, for a short while
+  // Serves what is pending, for a short while. False when there is nothing that this thread could serve.
+  bool Dispatch();
 
  private:
   std::atomic<uint32_t> id_{0};
-  std::atomic<UrqWorkerPool*> pool_{nullptr};  // until a dispatch finds it ended
+  // Until a dispatch finds it ended. Only the owner may use it: it is there until he has seen its end.
+  std::atomic<UrqWorkerPool*> pool_{nullptr};
 };
 
 }  // namespace tarn

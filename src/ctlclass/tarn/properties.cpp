@@ -81,7 +81,7 @@ int64_t PointSession(TarnMountingPoint point) {
   return static_cast<int64_t>(point.session);
 }
 int64_t PointFlags(TarnMountingPoint point) {
-  return static_cast<int32_t>(point.flags);
+  return point.flags;
 }
 int64_t PointName(TarnMountingPoint point) {
   return Keep(std::move(point.name));
@@ -93,7 +93,7 @@ int64_t OpenedName(TarnOpenedFile file) {
   return Keep(std::move(file.name));
 }
 int64_t OpenedValue(TarnOpenedFile file) {
-  return static_cast<int32_t>(file.value);
+  return file.value;
 }
 int64_t OpenedSecondName(TarnOpenedFile file) {
   return Keep(std::move(file.second_name));
@@ -103,7 +103,7 @@ template <uint32_t TarnSnapshotSize::*kPart>
 int64_t Snapshot(ComponentBase& core, int32_t) {
   TarnSnapshotSize size;
   int error = TarnCoreOf(core).Volume().GetSnapshotSize(&size);
-  if (error == 0) return static_cast<int32_t>(size.*kPart);
+  if (error == 0) return size.*kPart;
   core.SetErrorFromSystem(error);
   return -1;
 }
@@ -139,19 +139,21 @@ int SetStorageGuid(ComponentBase& core, int64_t value) {
   if (int error = TarnCoreOf(core).CheckGuard(TarnGuard::kUntilStorage)) return error;
   std::u16string text = reinterpret_cast<const char16_t*>(static_cast<intptr_t>(value));
   platform::Guid guid = {};
-  if (!text.empty() && !platform::CLSIDFromString(text, &guid)) return SystemError::kInvalidParameter;
+  if (text.empty()) text = TarnSettings().storage_guid_text;
+  if (!platform::CLSIDFromString(text, &guid)) return core.SetErrorFromSystem(SystemError::kInvalidParameter);
   TarnCoreOf(core).Settings().storage_guid = guid;
   TarnCoreOf(core).Settings().storage_guid_text = std::move(text);
   return 0;
 }
 
-// Values of 0 or less are passed over.
+// Of a name's characters. Values of 0 or less are passed over.
 template <auto kMember>
 constexpr PropertyRow Limit(int32_t number) {
   PropertyRow row = Field<kMember, TarnGuard::kUntilStorage>(number);
   row.write = [](ComponentBase& core, int64_t value) {
     if (int error = TarnCoreOf(core).CheckGuard(TarnGuard::kUntilStorage)) return error;
-    if (value > 0) TarnCoreOf(core).Settings().*kMember = static_cast<int>(value);
+    constexpr int64_t kMost = 32767;  // the driver counts the bytes in 16 bits
+    if (value > 0) TarnCoreOf(core).Settings().*kMember = static_cast<int>(std::min(value, kMost));
     return 0;
   };
   return row;
@@ -170,7 +172,7 @@ int SetProcessRestrictions(ComponentBase& core, int64_t value) {
   int error = TarnField<&S::process_restrictions_enabled, TarnGuard::kNone, SendProcessRestrictions>::Set(
       tarn_core, value);
   if (error != 0 || value == 0 || !tarn_core.Volume().IsMounted()) return error;
-  return tarn_core.Volume().SendAllProcessRules();
+  return core.SetErrorFromSystem(tarn_core.Volume().SendAllProcessRules());
 }
 
 constexpr PropertyRow ReadOnly(int32_t number, int64_t (*read)(ComponentBase&, int32_t),

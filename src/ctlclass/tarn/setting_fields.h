@@ -33,7 +33,7 @@ struct TarnField {
   static int Set(TarnCore& core, int64_t value) {
     if (int error = core.CheckGuard(kGuard)) return error;
     if (kAccepts != nullptr && !kAccepts(core.Settings(), value))
-      return platform::SystemError::kInvalidParameter;
+      return core.SetErrorFromSystem(platform::SystemError::kInvalidParameter);
     return core.ChangeSetting(kGuard, kSend, [value](TarnSettings& settings) {
       if constexpr (std::is_same_v<Value, bool>)
         settings.*kField = value != 0;

@@ -22,7 +22,7 @@ enum class TarnGuard { kNone, kUntilStorage, kUntilMount };
 
 class TarnCore : public ComponentBase, public TarnCallbacks {
  public:
-  explicit TarnCore(TarnEvents& events) : events_(events) {}
+  explicit TarnCore(TarnEvents& events);
 
   TarnEvents& Events() { return events_; }
   TarnSettings& Settings() { return settings_; }

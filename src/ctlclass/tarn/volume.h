@@ -79,11 +79,14 @@ class TarnVolume {
   struct EjectionWatch;
 
   static size_t ListIndex(TarnRuleList list) { return list == TarnRuleList::kDenied ? 1 : 0; }
-  static void OnEjected(EjectionWatch& watch, uint32_t storage);
+  static void OnEjected(EjectionWatch& watch, uint32_t serial);
 
   int CreateNow();
   int MountNow(uint32_t timeout);
   int DeleteNow(bool force, bool ignore_errors);
+  int DeleteWithLock(bool force, bool ignore_errors);
+  // False when the storage that was ejected is gone already; another one may be there.
+  bool DeleteEjected(uint32_t serial, int32_t* result);
   void WatchStorage(uint32_t storage);
   void TakeOverStorage(uint32_t storage);
   void EndWatch();
@@ -95,7 +98,8 @@ class TarnVolume {
 
   TarnCore& core_;
   OwnerThread owner_;
-  std::mutex road_;  // one creation, mount, removal or deletion at a time
+  std::mutex road_;              // one creation, mount, removal or deletion at a time; guards storage_serial_
+  uint32_t storage_serial_ = 0;  // the driver gives a storage's id again, this counts on
   std::atomic<uint32_t> storage_{kNoStorage};
   std::atomic<bool> is_mounted_{false};
   std::shared_ptr<EjectionWatch> watch_;

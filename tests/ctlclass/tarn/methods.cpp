@@ -9,6 +9,7 @@
 
 #include "mounted.h"
 #include "platform/errors.h"
+#include "platform/event_log.h"
 #include "platform/notices.h"
 
 using namespace tarn::platform::driver;
@@ -78,6 +79,28 @@ TEST_CASE("settings take what they can hold, and stay while the volume needs the
   CHECK(Ask(mounted, "VolumeGuidName").starts_with("Volume{"));
 }
 
+TEST_CASE("properties read as they are kept") {
+  Mounted mounted;
+  CHECK(TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_StorageGUID, 0, Address(""), 0) == 0);
+  CHECK(GetText(mounted, TARN_Property_StorageGUID) == "{00000000-0000-0000-0000-000000000000}");
+  CHECK(mounted.volume.Call(TARN_Method_AddDeniedProcess, {Address("someone"), 0, 1, -1}) == 0);
+  CHECK(Get(mounted, TARN_Property_AccessDeniedProcessAccessMask) == -1);
+}
+
+TEST_CASE("failures are written to the machine's log when the application wants them there") {
+  tarn::platform::EventLogRecorder recorder;
+  Mounted mounted;
+  mounted.Mount();
+  CHECK(Ask(mounted, "LoggingEnabled") == "False");
+  CHECK(Config(mounted, "LoggingEnabled=True") == 0);
+  CHECK(Ask(mounted, "LoggingEnabled") == "True");
+  CHECK(mounted.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);
+  CHECK(mounted.volume.Call(TARN_Method_MountMedia, {2999}) == 1292);
+  CHECK(Config(mounted, "LoggingEnabled=False") == 0);
+  REQUIRE_FALSE(recorder.Entries().empty());
+  CHECK(recorder.Entries().back().message.find("1292") != std::string::npos);
+}
+
 TEST_CASE("a volume has names for programs, some of them shares") {
   NoticeRecorder recorder;
   Mounted mounted;
@@ -107,6 +130,7 @@ TEST_CASE("a volume has names for programs, some of them shares") {
 
 TEST_CASE("a change behind the volume's back reaches those who keep its names") {
   Mounted mounted;
+  CHECK(TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_MaxFileNameLength, 0, INT32_MAX, 0) == 0);
   mounted.Mount();
   std::vector<VolumeFile> files(20);
   for (size_t i = 0; i < files.size(); ++i) {

@@ -35,6 +35,7 @@ TEST_CASE("each step of the mount has its place") {
   CHECK(Do(mounted, TARN_Method_DeleteStorage) == 5);  // it still has a mounting point
   CHECK(Do(mounted, TARN_Method_UnmountMedia, 1) == 0);
   CHECK(Do(mounted, TARN_Method_MountMedia, 2999) == 1292);
+  CHECK(std::string(mounted.volume.ErrorText()) != "Storage is Active");
   CHECK(Do(mounted, TARN_Method_MountMedia) == 0);
   CHECK(Do(mounted, TARN_Method_DeleteStorage, 1) == 0);
   CHECK(AllStorages().empty());
@@ -85,6 +86,37 @@ TEST_CASE("an ejected volume tells its application, which may destroy it there a
     while (!is_over) std::this_thread::yield();
     mounted.reset();
     CHECK(AllStorages().empty());
+  }
+}
+
+TEST_CASE("a late word of an ejection leaves the next storage alone") {
+  for (int round = 0; round < 20; ++round) {
+    Mounted mounted;
+    std::atomic<bool> is_first{true};
+    mounted.on_event = [&](int32_t id, Event&) {
+      if (id != TARN_Event_Unmount || !is_first.exchange(false)) return false;
+      Eject();
+      std::this_thread::sleep_for(
+          std::chrono::milliseconds(5));  // the word arrives, and waits for the deletion
+      return false;
+    };
+    mounted.Mount();
+    CHECK(Do(mounted, TARN_Method_DeleteStorage, 1) == 0);
+    mounted.Mount();
+    VolumeFile file;
+    CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kCreate), &file) == 0);
+  }
+}
+
+TEST_CASE("a volume whose device is gone ends with its workers") {
+  for (bool is_deleted : {false, true}) {
+    auto mounted = std::make_unique<Mounted>();
+    mounted->Mount();
+    VolumeFile file;
+    CHECK(mounted->client.Open(At(u"\\a", CreateDisposition::kCreate), &file) == 0);
+    for (const auto& storage : AllStorages()) storage->Vanish();
+    if (is_deleted) CHECK(Do(*mounted, TARN_Method_DeleteStorage, 1) == 0);
+    mounted.reset();
   }
 }
 
