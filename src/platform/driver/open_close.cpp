@@ -166,10 +166,9 @@ static Task<HandlePtr> MakeHandle(VolumePtr volume, uint32_t access, uint32_t sh
   co_return handle;
 }
 
-// One attempt: false when the path changed meanwhile, and everything has to be looked up again.
-static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, int* error) {
+// One attempt: false when the path has changed since `changes` were counted, and everything has to be looked up again.
+static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t changes, int* error) {
   VolumePtr volume = handle->volume;
-  uint32_t changes = volume->ChangesAt(parameters->path);
   NamedInformation known;
   known.path = parameters->path;
   std::shared_ptr<OpenFile> file = volume->files.Find(parameters->path);
@@ -220,9 +219,11 @@ Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
   if (!volume->rules.MayOpen(handle->originator.process)) result.error = SystemError::kAccessDenied;
   if (volume->IsHidden(parameters.path)) result.error = SystemError::kFileNotFound;
   for (bool is_decided = result.error != 0; !is_decided;) {
+    // Counted before the gate: who gets past it just ahead of a rename finds other changes and comes again.
+    uint32_t changes = volume->ChangesAt(parameters.path);
     if (volume->gate.IsClosed()) co_await volume->gate.Pass(parameters.path);
     if (volume->is_dismounted) co_return Outcome<HandlePtr>(OpenError::kDismounted);
-    is_decided = co_await TryOpen(handle, &parameters, &result.error);
+    is_decided = co_await TryOpen(handle, &parameters, changes, &result.error);
   }
   if (result.error == 0) result.value = std::move(handle);
   co_return result;
@@ -275,14 +276,13 @@ Task<int> Close(HandlePtr handle) {
   bool is_last = Leave(*handle) == 0;
   if (handle->record != 0) co_await SendClose(*handle, CloseRequest::kFinal);
   ForgetRecord(*file);
-  if (is_last) {
-    handle->volume->files.Forget(*file);
-    if (file->is_deleted) {
-      handle->volume->CountChangeAt(file->path);
-      handle->volume->ForgetHidden(file->path);
-      if (file->IsDirectory()) handle->volume->ForgetSpellings(file->path);
-    }
+  if (!is_last) co_return 0;
+  if (file->is_deleted) {
+    handle->volume->CountChangeAt(file->path);  // before others can take the path for free
+    handle->volume->ForgetHidden(file->path);
+    if (file->IsDirectory()) handle->volume->ForgetSpellings(file->path);
   }
+  handle->volume->files.Forget(*file);
   co_return 0;
 }
 
