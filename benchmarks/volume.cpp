@@ -8,12 +8,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <atomic>
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -142,95 +141,130 @@ void ServeVolume(const char* folder) {
 
 // What both do
 
-using Result = std::pair<const char*, double>;  // so many in a second
-
-double PerSecond(double count, const std::function<void()>& work) {
-  auto start = std::chrono::steady_clock::now();
-  work();
-  return count / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 void Require(bool done, const char* what) {
   if (done) return;
   std::perror(what);
   std::exit(1);
 }
 
-double RandomReads(const std::string& path, int threads) {
-  constexpr size_t kBlock = 4096, kBlocks = 16384;
-  constexpr int kReads = 40000;
-  return PerSecond(kReads, [&] {
-    std::vector<std::thread> readers;
-    for (int t = 0; t < threads; ++t)
-      readers.emplace_back([&, t] {
-        int file = open(path.c_str(), O_RDONLY);
-        Require(file >= 0, "open");
-        std::minstd_rand dice(t + 1);
-        char block[kBlock];
-        for (int i = 0; i < kReads / threads; ++i)
-          Require(pread(file, block, kBlock, dice() % kBlocks * kBlock) == kBlock, "read");
-        close(file);
-      });
-    for (std::thread& reader : readers) reader.join();
-  });
-}
+constexpr size_t kMegabytes = 256, kFiles = 10000;
 
-std::vector<Result> Measure(const std::string& folder) {
-  constexpr int kMegabytes = 256, kFiles = 10000;
-  const std::string large = folder + "/large";
-  std::vector<char> block(1 << 20, 'x');
-  std::vector<Result> results;
-  int file = open(large.c_str(), O_CREAT | O_RDWR, 0600);
+template <ssize_t kMove(int, char*, size_t, off_t)>
+int MoveMegabytes(const std::string& folder) {
+  static std::vector<char> block(1 << 20, 'x');
+  int file = open((folder + "/large").c_str(), O_CREAT | O_RDWR, 0600);
   Require(file >= 0, "create");
-  auto move = [&](auto call) {
-    return PerSecond(kMegabytes, [&] {
-      for (int i = 0; i < kMegabytes; ++i)
-        Require(call(file, block.data(), block.size(), off_t{i} << 20) == ssize_t(block.size()), "move");
-    });
-  };
-  results.emplace_back("MiB written", move(pwrite));
-  results.emplace_back("MiB read", move(pread));
+  for (size_t i = 0; i < kMegabytes; ++i)
+    Require(kMove(file, block.data(), block.size(), off_t(i) << 20) == ssize_t(block.size()), "move");
   close(file);
-  results.emplace_back("4 KiB reads, 1 thread", RandomReads(large, 1));
-  results.emplace_back("4 KiB reads, 8 threads", RandomReads(large, 8));
-  auto path = [&](int i) { return folder + "/f" + std::to_string(i); };
-  results.emplace_back("files created", PerSecond(kFiles, [&] {
-                         for (int i = 0; i < kFiles; ++i)
-                           close(open(path(i).c_str(), O_CREAT | O_WRONLY, 0600));
-                       }));
-  results.emplace_back("names listed", PerSecond(kFiles, [&] {
-                         auto names = std::filesystem::directory_iterator(folder);
-                         Require(std::distance(begin(names), end(names)) == kFiles + 1, "list");
-                       }));
-  results.emplace_back("files deleted", PerSecond(kFiles, [&] {
-                         for (int i = 0; i < kFiles; ++i) unlink(path(i).c_str());
-                       }));
-  return results;
+  return kMegabytes;
 }
 
-std::vector<Result> Run(void (*serve)(const char*)) {
-  char folder[] = "/tmp/bench_volume_XXXXXX";
-  Require(mkdtemp(folder) != nullptr, "mkdtemp");
-  struct stat before, now;
-  stat(folder, &before);
-  pid_t server = fork();
-  if (server == 0) serve(folder);
-  do usleep(100000);
-  while (stat(folder, &now) == 0 && now.st_dev == before.st_dev && waitpid(server, nullptr, WNOHANG) == 0);
-  Require(now.st_dev != before.st_dev, "mount");
-  std::vector<Result> results = Measure(folder);
-  kill(server, SIGINT);
-  waitpid(server, nullptr, 0);
-  rmdir(folder);
-  return results;
+template <int kThreads>
+int ReadBlocks(const std::string& folder) {
+  constexpr size_t kBlock = 4096, kBlocks = (kMegabytes << 20) / kBlock;
+  constexpr int kReads = 40000;
+  std::vector<std::thread> readers;
+  for (int t = 0; t < kThreads; ++t)
+    readers.emplace_back([&, t] {
+      int file = open((folder + "/large").c_str(), O_RDONLY);
+      Require(file >= 0, "open");
+      std::minstd_rand dice(t + 1);
+      char block[kBlock];
+      for (int i = 0; i < kReads / kThreads; ++i)
+        Require(pread(file, block, kBlock, off_t(dice() % kBlocks * kBlock)) == kBlock, "read");
+      close(file);
+    });
+  for (std::thread& reader : readers) reader.join();
+  return kReads;
+}
+
+std::string SmallFile(const std::string& folder, size_t i) {
+  return folder + "/f" + std::to_string(i);
+}
+
+int CreateFiles(const std::string& folder) {
+  for (size_t i = 0; i < kFiles; ++i) close(open(SmallFile(folder, i).c_str(), O_CREAT | O_WRONLY, 0600));
+  return kFiles;
+}
+
+int ListFiles(const std::string& folder) {
+  auto names = std::filesystem::directory_iterator(folder);
+  Require(std::distance(begin(names), end(names)) == kFiles + 1, "list");
+  return kFiles;
+}
+
+int DeleteFiles(const std::string& folder) {
+  for (size_t i = 0; i < kFiles; ++i) unlink(SmallFile(folder, i).c_str());
+  return kFiles;
+}
+
+constexpr struct {
+  const char* what;
+  int (*work)(const std::string& folder);  // answers how many
+} kMeasures[] = {
+    {"MiB written", MoveMegabytes<[](int f, char* b, size_t n, off_t at) { return pwrite(f, b, n, at); }>},
+    {"MiB read", MoveMegabytes<[](int f, char* b, size_t n, off_t at) { return pread(f, b, n, at); }>},
+    {"4 KiB reads, 1 thread", ReadBlocks<1>},
+    {"4 KiB reads, 8 threads", ReadBlocks<8>},
+    {"files created", CreateFiles},
+    {"names listed", ListFiles},
+    {"files deleted", DeleteFiles},
+};
+
+double PerSecond(int (*work)(const std::string&), const std::string& folder) {
+  auto start = std::chrono::steady_clock::now();
+  int count = work(folder);
+  return count / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// A folder that another process serves.
+class Served {
+ public:
+  explicit Served(void (*serve)(const char*)) {
+    Require(mkdtemp(folder.data()) != nullptr, "mkdtemp");
+    struct stat before, now;
+    stat(folder.c_str(), &before);
+    server_ = fork();
+    if (server_ == 0) serve(folder.c_str());
+    do usleep(100000);
+    while (stat(folder.c_str(), &now) == 0 && now.st_dev == before.st_dev &&
+           waitpid(server_, nullptr, WNOHANG) == 0);
+    Require(now.st_dev != before.st_dev, "mount");
+  }
+  ~Served() {
+    kill(server_, SIGINT);
+    waitpid(server_, nullptr, 0);
+    rmdir(folder.c_str());
+  }
+
+  std::string folder = "/tmp/bench_volume_XXXXXX";
+
+ private:
+  pid_t server_;
+};
+
+double Median(std::vector<double> values) {
+  std::ranges::nth_element(values, values.begin() + values.size() / 2);
+  return values[values.size() / 2];
 }
 
 }  // namespace
 
+// By turns, since other programs' load comes and goes.
 int main() {
-  std::vector<Result> plain = Run(ServePlain), volume = Run(ServeVolume);
+  constexpr int kRounds = 5;
+  constexpr size_t kCount = std::size(kMeasures);
+  Served plain(ServePlain), volume(ServeVolume);
+  std::vector<double> plain_speeds[kCount], volume_speeds[kCount], ratios[kCount];
+  for (int round = 0; round < kRounds; ++round)
+    for (size_t i = 0; i < kCount; ++i) {
+      plain_speeds[i].push_back(PerSecond(kMeasures[i].work, plain.folder));
+      volume_speeds[i].push_back(PerSecond(kMeasures[i].work, volume.folder));
+      ratios[i].push_back(volume_speeds[i].back() / plain_speeds[i].back());
+    }
   std::printf("%-24s %12s %12s %8s\n", "in a second", "volume", "plain", "ratio");
-  for (size_t i = 0; i < plain.size(); ++i)
-    std::printf("%-24s %12.0f %12.0f %8.2f\n", plain[i].first, volume[i].second, plain[i].second,
-                volume[i].second / plain[i].second);
+  for (size_t i = 0; i < kCount; ++i)
+    std::printf("%-24s %12.0f %12.0f %8.2f\n", kMeasures[i].what, Median(volume_speeds[i]),
+                Median(plain_speeds[i]), Median(ratios[i]));
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <string>
 #include <vector>
@@ -114,8 +115,8 @@ Task<int> SetValidLength(HandlePtr handle, uint64_t length);
 Task<int> Flush(HandlePtr handle);
 Task<int> FlushVolume(VolumePtr volume);
 
-Task<Outcome<std::vector<DirectoryEntry>>> List(HandlePtr handle,
-                                                std::u16string mask);  // without "." and ".."
+Task<Outcome<std::deque<DirectoryEntry>>> List(HandlePtr handle,
+                                               std::u16string mask);  // without "." and ".."
 Task<int> Rename(HandlePtr handle, std::u16string path, bool replace);
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
 // As other systems delete: the name is free at once, also while others have the file open.

@@ -114,7 +114,6 @@ fuse_lowlevel_ops MakeOperations() {
   ops.release = ops.releasedir = [](fuse_req_t r, fuse_ino_t, fuse_file_info* info) {
     Run(r, ReleaseFile, static_cast<KernelMount*>(fuse_req_userdata(r))->TakeBack(&FileOf(info)));
   };
-  ops.flush = [](fuse_req_t r, fuse_ino_t, fuse_file_info*) { fuse_reply_err(r, 0); };
   ops.fsync = ops.fsyncdir = [](fuse_req_t r, fuse_ino_t, int, fuse_file_info* info) {
     Run(r, SyncFile, FileOf(info).handle);
   };

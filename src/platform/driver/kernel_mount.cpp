@@ -49,6 +49,7 @@ struct ReadBuffer {
   fuse_buf buffer{};
   ~ReadBuffer() { free(buffer.mem); }
 };
+thread_local ReadBuffer received;
 
 }  // namespace
 
@@ -150,16 +151,16 @@ void KernelMount::End() {
   if (volume != nullptr) volume->channel->RemoveSource(*this);
 }
 
-bool KernelMount::ServeOne() {
-  static thread_local ReadBuffer read;
-  int result = fuse_session_receive_buf(session_, &read.buffer);
-  if (result == -EINTR || result == -EAGAIN) return true;
-  if (result <= 0) {
-    if (!is_detached_) EjectStorage();
-    return false;
-  }
-  fuse_session_process_buf(session_, &read.buffer);
-  return true;
+bool KernelMount::Receive() {
+  int result;
+  do result = fuse_session_receive_buf(session_, &received.buffer);
+  while (result == -EINTR || result == -EAGAIN);
+  if (result <= 0 && !is_detached_) EjectStorage();
+  return result > 0;
+}
+
+void KernelMount::Serve() {
+  fuse_session_process_buf(session_, &received.buffer);
 }
 
 // Somebody has unmounted it by hand: a removable storage is out with that.

@@ -20,7 +20,7 @@ namespace tarn::platform::driver {
 // What the kernel has open.
 struct KernelFile {
   std::shared_ptr<OpenHandle> handle;
-  std::vector<DirectoryEntry> entries;  // of a folder, as they were when its listing began
+  std::deque<DirectoryEntry> entries;  // of a folder, as they were when its listing began
 };
 
 // Whether a mounting point is a folder, and not a drive's letter or a network name.
@@ -38,7 +38,8 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   void Detach() override;
   void End() override;
 
-  bool ServeOne() override;
+  bool Receive() override;
+  void Serve() override;
   int descriptor() const override;
 
   std::shared_ptr<Volume> volume() const { return volume_.lock(); }

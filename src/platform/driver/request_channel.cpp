@@ -144,9 +144,9 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   TimePoint deadline = has_deadline ? std::chrono::steady_clock::now() + TimeLeft(block) : TimePoint();
   std::unique_lock lock(mutex_);
   while (first_ == nullptr && !has_ended_ && !worker.has_left_) {
-    bool somebody_is_at_queue = idle_workers_ > 0;
-    if (!sources_.empty() && somebody_is_at_queue && !has_deadline)
-      WaitAtSource(lock);
+    const RequestSource* source = has_deadline ? nullptr : SourceInNeed();
+    if (source != nullptr)
+      ServeSource(source, lock);
     else if (!WaitAtQueue(lock, has_deadline ? &deadline : nullptr))
       return kNothingCame;
   }
@@ -165,11 +165,11 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
 bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimePoint* deadline) {
   // A source where nobody waits is this worker's as well.
   std::vector<pollfd> lonely;
-  std::vector<std::shared_ptr<RequestSource>> lonely_sources;
+  std::vector<const RequestSource*> lonely_sources;
   for (const Source& source : sources_) {
     if (source.readers > 0) continue;
     lonely.push_back({source.source->descriptor(), POLLIN, 0});
-    lonely_sources.push_back(source.source);
+    lonely_sources.push_back(source.source.get());
   }
   ++idle_workers_;
   bool in_time = true;
@@ -203,7 +203,7 @@ bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimeP
   if (ready == 0 && first_ == nullptr) return false;
   for (size_t i = 0; i < lonely_sources.size(); ++i) {
     // Another worker may wait there by now; this one would then be missed at the queue.
-    auto found = std::ranges::find(sources_, lonely_sources[i], &Source::source);
+    auto found = Find(lonely_sources[i]);
     bool is_lonely = found != sources_.end() && found->readers == 0;
     if (lonely[i].revents != 0 && is_lonely && first_ == nullptr && !has_ended_)
       ServeSource(lonely_sources[i], lock);
@@ -211,23 +211,36 @@ bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimeP
   return true;
 }
 
-void RequestChannel::WaitAtSource(std::unique_lock<std::mutex>& lock) {
-  ServeSource(std::ranges::min_element(sources_, {}, &Source::readers)->source, lock);
+const RequestSource* RequestChannel::SourceInNeed() {
+  if (sources_.empty() || idle_workers_ == 0) return nullptr;  // somebody has to be at the queue
+  auto least = std::ranges::min_element(sources_, {}, &Source::readers);
+  int readers = 0;
+  for (const Source& source : sources_) readers += source.readers;
+  bool has_half = 2 * static_cast<size_t>(readers) >= workers_.size();
+  return least->readers > 0 && has_half ? nullptr : least->source.get();
 }
 
-void RequestChannel::ServeSource(std::shared_ptr<RequestSource> source, std::unique_lock<std::mutex>& lock) {
-  auto find = [&] { return std::ranges::find(sources_, source, &Source::source); };
-  auto found = find();
+void RequestChannel::ServeSource(const RequestSource* which, std::unique_lock<std::mutex>& lock) {
+  auto found = Find(which);
   if (found == sources_.end()) return;
-  bool was_lonely = found->readers++ == 0;
-  if (was_lonely && idle_workers_ > 0) WakeAll();  // the one at the queue need not watch this source any more
+  std::shared_ptr<RequestSource> source = found->source;
+  if (found->readers++ == 0 && is_polling_) CallToSources();  // that one need not watch it any more
   lock.unlock();
-  bool goes_on = source->ServeOne();
+  bool has_request = source->Receive();
   lock.lock();
-  found = find();
-  if (found == sources_.end()) return;
-  --found->readers;
-  if (!goes_on) sources_.erase(found);
+  found = Find(which);
+  if (found != sources_.end()) {
+    if (--found->readers == 0) CallToSources();  // this worker may be away for long
+    if (!has_request) sources_.erase(found);
+  }
+  lock.unlock();
+  if (has_request) source->Serve();
+  source.reset();  // perhaps its end, which takes its time
+  lock.lock();
+}
+
+std::vector<RequestChannel::Source>::iterator RequestChannel::Find(const RequestSource* source) {
+  return std::ranges::find(sources_, source, [](const Source& other) { return other.source.get(); });
 }
 
 void RequestChannel::AddSource(std::shared_ptr<RequestSource> source) {
@@ -240,8 +253,7 @@ void RequestChannel::AddSource(std::shared_ptr<RequestSource> source) {
 void RequestChannel::RemoveSource(const RequestSource& source) {
   std::shared_ptr<RequestSource> removed;  // ends when nobody holds the lock
   std::lock_guard lock(mutex_);
-  auto found =
-      std::ranges::find_if(sources_, [&](const Source& other) { return other.source.get() == &source; });
+  auto found = Find(&source);
   if (found == sources_.end()) return;
   removed = std::move(found->source);
   sources_.erase(found);
@@ -250,9 +262,8 @@ void RequestChannel::RemoveSource(const RequestSource& source) {
 
 int RequestChannel::ReadersOf(const RequestSource& source) {
   std::lock_guard lock(mutex_);
-  for (const Source& other : sources_)
-    if (other.source.get() == &source) return other.readers;
-  return 0;
+  auto found = Find(&source);
+  return found == sources_.end() ? 0 : found->readers;
 }
 
 void RequestChannel::WakeOne() {
@@ -261,6 +272,11 @@ void RequestChannel::WakeOne() {
     eventfd_write(wake_up_, 1);
   else
     has_work_.notify_one();
+}
+
+void RequestChannel::CallToSources() {
+  ++source_changes_;
+  WakeOne();
 }
 
 void RequestChannel::WakeAll() {

@@ -57,10 +57,10 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   // until those come back.
   void End();
 
-  // Most idle workers then wait at the source itself; one stays with the queue.
+  // Half of the workers then wait at the source itself, the others at the queue; who is alone waits at both.
   void AddSource(std::shared_ptr<RequestSource> source);
   void RemoveSource(const RequestSource& source);
-  int ReadersOf(const RequestSource& source);  // workers that wait there, or are just starting a task
+  int ReadersOf(const RequestSource& source);  // workers that wait there
 
   // Whether the calling thread is serving one of this channel's requests: waiting for another would be waiting for itself.
   bool IsServedByThisThread() const;
@@ -74,8 +74,9 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   int AwaitRequest(Worker& worker, std::span<uint8_t> block);
   bool WaitAtQueue(std::unique_lock<std::mutex>& lock,
                    const TimePoint* deadline);  // false when the time is over
-  void WaitAtSource(std::unique_lock<std::mutex>& lock);
-  void ServeSource(std::shared_ptr<RequestSource> source, std::unique_lock<std::mutex>& lock);
+  const RequestSource* SourceInNeed();          // where the next idle worker should wait; null: at the queue
+  void ServeSource(const RequestSource* which, std::unique_lock<std::mutex>& lock);
+  void CallToSources();  // one who waits at the queue looks again where it is needed
   void WakeOne();
   void WakeAll();
   void Leave(Worker& worker);
@@ -89,6 +90,7 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
     std::shared_ptr<RequestSource> source;
     int readers;
   };
+  std::vector<Source>::iterator Find(const RequestSource* source);
 
   std::mutex mutex_;  // guards all below, and the workers' requests
   std::condition_variable has_work_;

@@ -8,8 +8,8 @@ class RequestSource {
  public:
   virtual ~RequestSource() = default;
 
-  // Waits for a request and starts its task. False when no more will come.
-  virtual bool ServeOne() = 0;
+  virtual bool Receive() = 0;  // waits for a request; false when no more will come
+  virtual void Serve() = 0;    // starts the task of the one that this thread received last
 
   // Becomes readable when there is a request.
   virtual int descriptor() const = 0;

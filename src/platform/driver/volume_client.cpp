@@ -66,7 +66,10 @@ int VolumeFile::Flush() {
 }
 
 int VolumeFile::List(std::u16string mask, std::vector<DirectoryEntry>* entries) {
-  return WaitFor(driver::List(handle_, std::move(mask)), entries);
+  std::deque<DirectoryEntry> listed;
+  int error = WaitFor(driver::List(handle_, std::move(mask)), &listed);
+  entries->assign(std::make_move_iterator(listed.begin()), std::make_move_iterator(listed.end()));
+  return error;
 }
 
 int VolumeFile::Rename(std::u16string path, bool replace) {

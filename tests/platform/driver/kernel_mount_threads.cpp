@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <semaphore>
 
 #include "platform/driver/memory_library.h"
 #include "platform/temp_folder.h"
@@ -17,7 +18,8 @@ namespace {
 
 // A folder in which the kernel shows the library's files; without the device there is nothing to test.
 struct Mounted {
-  explicit Mounted(int threads = 4) : library(Settings(threads)) {
+  explicit Mounted(int threads = 4, std::function<int(RequestType, Record&)> before = {})
+      : library(Settings(threads, std::move(before))) {
     folder = fs::temp_directory_path() / ("tarn-mount-" + std::to_string(getpid()));
     fs::create_directory(folder);
     std::u16string link = folder.u16string();
@@ -30,9 +32,10 @@ struct Mounted {
     fs::remove(folder, ignored);
   }
 
-  static MemoryLibrary::Settings Settings(int threads) {
+  static MemoryLibrary::Settings Settings(int threads, std::function<int(RequestType, Record&)> before) {
     MemoryLibrary::Settings settings;
     settings.threads = threads;
+    settings.before = std::move(before);
     return settings;
   }
   static Bytes LinkRecord(std::u16string_view name) {
@@ -97,4 +100,38 @@ TEST_CASE("the volume goes while programs use it") {
   CHECK(write(open_file, "a", 1) == -1);
   close(open_file);
   CHECK(mounted.library.faults == 0);
+}
+
+TEST_CASE("two programs are served at once, wherever they come from") {
+  struct {
+    int threads;
+    bool first_is_inside, second_is_inside;  // of the library's process
+  } cases[] = {{2, false, false}, {2, false, true}, {4, true, true}};
+  for (auto& c : cases) {
+    CAPTURE(c.threads);
+    CAPTURE(c.second_is_inside);
+    // Each is answered only when the other one has come too.
+    std::binary_semaphore came[2] = {std::binary_semaphore(0), std::binary_semaphore(0)};
+    std::atomic<int> count{-1}, met{0};  // the first question is the mount's own
+    Mounted mounted(c.threads, [&](RequestType type, const Record&) {
+      int index = type == RequestType::kVolumeSize ? count++ : -1;
+      if (index < 0) return -1;
+      came[index].release();
+      met += came[1 - index].try_acquire_for(std::chrono::seconds(20));
+      return -1;
+    });
+    if (!mounted.is_there) return;
+    auto ask = [&](bool is_inside) {
+      ByteCount size;
+      if (is_inside)
+        CHECK(mounted.library.client.GetSize(&size) == 0);
+      else
+        CHECK(fs::space(mounted.folder).capacity > 0);
+    };
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    std::thread other([&] { ask(c.first_is_inside); });
+    ask(c.second_is_inside);
+    other.join();
+    CHECK(met == 2);
+  }
 }

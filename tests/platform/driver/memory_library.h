@@ -36,10 +36,11 @@ class MemoryLibrary {
     uint32_t time_limit = 0;
     uint32_t features = 0x21;  // named streams, flush
     uint32_t more_features = 0;
+    std::function<int(RequestType, Record&)> before = {};
   };
 
   MemoryLibrary() : MemoryLibrary(Settings()) {}
-  explicit MemoryLibrary(Settings settings) {
+  explicit MemoryLibrary(Settings settings) : before(std::move(settings.before)) {
     files_[u"\\"] = MakeFile(0x10);
     Bytes media;
     media.Add(settings.time_limit).Add(uint16_t{520}).Add(uint16_t{65534}).Add(0u);
