@@ -1,5 +1,5 @@
 // The system's native functions, as far as something here stands behind them; drvsuplib/ntdll.h calls them. Results are
-// statuses of their own, which NtStatusToDosError turns into the usual error numbers.
+// statuses of their own, which RtlNtStatusToDosError turns into the usual error numbers.
 #pragma once
 
 #include <cstdint>
@@ -66,8 +66,8 @@ NtStatus NtClose(DeviceHandle file);
 NtStatus NtOpenSymbolicLinkObject(DeviceHandle* link, uint32_t access, const ObjectAttributes* object);
 NtStatus NtQuerySymbolicLinkObject(DeviceHandle link, UnicodeString* target, uint32_t* needed);
 
-// Returns kPending, if nothing fails. Once the device has answered, the status is filled in, the event is set, and `completed` runs on a
-// thread of its own; until then the buffers have to stay.
+// Returns kPending unless it fails. Once the device has answered, the status is filled in, the event is set, and
+// `completed` runs on a thread of its own; until then the buffers have to stay.
 NtStatus NtDeviceIoControlFile(DeviceHandle file, DeviceHandle event, IoCompletion* completed, void* context,
                                IoStatus* status, uint32_t code, void* input, uint32_t input_size,
                                void* output, uint32_t output_size);

@@ -5,6 +5,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/ntdll.h"
 #include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
@@ -134,6 +135,19 @@ bool StorLibStorageDeviceIoControl(uint32_t storage, uint32_t code, void* input,
 bool StorLibGetStorageIdByIndex(uint32_t index, uint32_t* storage) {
   return StorLibBusDeviceIoControl(0, StorLibControl::kStorageIdAt, &index, sizeof index, storage,
                                    sizeof *storage);
+}
+
+platform::DeviceHandle StorLibOpenNtPath(const std::u16string& path) {
+  constexpr uint32_t kShareAll = 3, kOptions = 8;
+  UnicodeString name;
+  NtdllInitUnicodeString(&name, path.c_str());
+  NtObject object = {.name = &name, .attributes = platform::kIgnoreCase};
+  NtHandle device = platform::kNoDevice;
+  IoStatus answer;
+  NtStatus status = NtdllOpenFile(&device, kStorageAccess, &object, &answer, kShareAll, kOptions);
+  if (status == 0) return device;
+  platform::SetLastError(static_cast<int>(NtdllNtStatusToDosError(status)));
+  return platform::kNoDevice;
 }
 
 std::u16string StorLibMakeNtPath(std::u16string_view path) {

@@ -78,6 +78,9 @@ platform::DeviceHandle StorLibOpenDeviceByName(std::u16string_view path, uint32_
 
 [[nodiscard]] bool StorLibGetStorageIdByIndex(uint32_t index, uint32_t* storage);
 
+// What a kernel's name leads to; kNoDevice with the last error set.
+platform::DeviceHandle StorLibOpenNtPath(const std::u16string& path);
+
 // "C:\x" becomes "\??\C:\x", "\\server\share" "\Device\Mup\server\share"; empty for an empty path.
 std::u16string StorLibMakeNtPath(std::u16string_view path);
 

@@ -4,6 +4,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/ntdll.h"
 #include "platform/errors.h"
 #include "storlib/bus.h"
 #include "storlib/links.h"
@@ -68,7 +69,7 @@ bool StorLibGetStorageIdByName(const std::u16string& name, uint32_t* storage) {
                DsLogFormat("\"%S\", %d", name.c_str(), platform::GetLastError()));
     return false;
   }
-  platform::DeviceHandle device = platform::OpenDevice(path.c_str());
+  platform::DeviceHandle device = StorLibOpenNtPath(path);
   if (device == platform::kNoDevice) {
     DsLogWrite(platform::EventType::kError,
                DsLogFormat("NtCreateFile called for \"%S\" (NT name \"%S\") returned error %d", name.c_str(),
@@ -76,7 +77,7 @@ bool StorLibGetStorageIdByName(const std::u16string& name, uint32_t* storage) {
     return false;
   }
   bool found = GetStorageId(device, name, storage);
-  platform::CloseDevice(device);
+  NtdllClose(device);
   return found;
 }
 

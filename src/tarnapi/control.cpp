@@ -6,6 +6,7 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/event_log_switch.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/ntdll.h"
 #include "platform/errors.h"
 #include "platform/volume_signature.h"
 
@@ -122,14 +123,15 @@ bool TarnIsStorageVolumeReady(uint32_t storage) {
 }
 
 bool TarnIsTarnVolume(std::u16string_view path) {
-  platform::DeviceHandle volume = platform::OpenDevice(StorLibMakeNtPath(path).c_str());
+  std::u16string name = StorLibMakeNtPath(path);
+  platform::DeviceHandle volume = name.empty() ? platform::kNoDevice : StorLibOpenNtPath(name);
   if (volume == platform::kNoDevice) return false;
   char answer[64];
   uint32_t length = 0;
   bool answered =
       platform::DeviceIoControl(volume, TarnControl::kSignature, nullptr, 0, answer, sizeof answer, &length);
   bool is_ours = CheckSignature(answered, answer, length);
-  platform::CloseDevice(volume);
+  NtdllClose(volume);
   return is_ours;
 }
 

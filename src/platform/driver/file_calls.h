@@ -80,6 +80,7 @@ struct DirectoryEntry {
   std::u16string short_name;
   FileInformation information;  // without links
 };
+using DirectoryEntries = std::deque<DirectoryEntry>;  // thousands of them, which never move
 
 struct ByteCount {
   uint64_t total = 0;
@@ -115,8 +116,8 @@ Task<int> SetValidLength(HandlePtr handle, uint64_t length);
 Task<int> Flush(HandlePtr handle);
 Task<int> FlushVolume(VolumePtr volume);
 
-Task<Outcome<std::deque<DirectoryEntry>>> List(HandlePtr handle,
-                                               std::u16string mask);  // without "." and ".."
+Task<Outcome<DirectoryEntries>> List(HandlePtr handle,
+                                     std::u16string mask);  // without "." and ".."
 Task<int> Rename(HandlePtr handle, std::u16string path, bool replace);
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
 // As other systems delete: the name is free at once, also while others have the file open.

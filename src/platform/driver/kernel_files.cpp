@@ -147,7 +147,7 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
 
 Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) {
   if (offset == 0) {
-    Outcome<std::deque<DirectoryEntry>> listed = co_await List(file->handle, u"*");
+    Outcome<DirectoryEntries> listed = co_await List(file->handle, u"*");
     if (listed.error != 0) co_return listed.error;
     file->entries = std::move(listed.value);
   }

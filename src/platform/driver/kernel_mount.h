@@ -20,7 +20,7 @@ namespace tarn::platform::driver {
 // What the kernel has open.
 struct KernelFile {
   std::shared_ptr<OpenHandle> handle;
-  std::deque<DirectoryEntry> entries;  // of a folder, as they were when its listing began
+  DirectoryEntries entries;  // of a folder, as they were when its listing began
 };
 
 // Whether a mounting point is a folder, and not a drive's letter or a network name.

@@ -72,7 +72,7 @@ DirectoryEntry ReadEntry(std::span<const uint8_t> bytes, size_t name_bytes) {
 }
 
 // False for a chain that leaves its bytes.
-bool ReadEntries(std::span<const uint8_t> bytes, std::deque<DirectoryEntry>* entries) {
+bool ReadEntries(std::span<const uint8_t> bytes, DirectoryEntries* entries) {
   while (!bytes.empty()) {
     if (bytes.size() < EntryRecord::kName) return false;
     auto name_bytes = Load<uint32_t>(bytes, EntryRecord::kNameBytes);
@@ -87,9 +87,8 @@ bool ReadEntries(std::span<const uint8_t> bytes, std::deque<DirectoryEntry>* ent
   return true;
 }
 
-Task<Outcome<std::deque<DirectoryEntry>>> ListEntries(HandlePtr handle, std::u16string mask,
-                                                      bool only_first) {
-  Outcome<std::deque<DirectoryEntry>> result;
+Task<Outcome<DirectoryEntries>> ListEntries(HandlePtr handle, std::u16string mask, bool only_first) {
+  Outcome<DirectoryEntries> result;
   Turn::Hold alone = co_await handle->listing.Alone();
   for (uint8_t flags = DirectoryRequest::kRestart; !only_first || result.value.empty(); flags = 0) {
     Request request(RequestType::kDirectory);
@@ -168,8 +167,8 @@ Task<int> MoveBack(HandlePtr target, std::u16string path) {
 
 }  // namespace
 
-Task<Outcome<std::deque<DirectoryEntry>>> List(HandlePtr handle, std::u16string mask) {
-  if (int error = CheckHandle(*handle)) co_return Outcome<std::deque<DirectoryEntry>>(error);
+Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask) {
+  if (int error = CheckHandle(*handle)) co_return Outcome<DirectoryEntries>(error);
   Turn::Hold hold = co_await handle->file->turn.Together();
   co_return co_await ListEntries(handle, std::move(mask), false);
 }
@@ -220,7 +219,7 @@ Task<int> CheckDeletion(HandlePtr handle) {
   bool is_folder = handle->file->IsDirectory();
   if (is_folder) {
     // The application may not care to say whether a folder is empty.
-    Outcome<std::deque<DirectoryEntry>> entries = co_await ListEntries(handle, u"*", true);
+    Outcome<DirectoryEntries> entries = co_await ListEntries(handle, u"*", true);
     if (entries.error != 0) co_return entries.error;
     if (!entries.value.empty()) co_return SystemError::kDirectoryNotEmpty;
   }

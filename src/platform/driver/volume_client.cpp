@@ -65,11 +65,8 @@ int VolumeFile::Flush() {
   return WaitFor(driver::Flush(handle_));
 }
 
-int VolumeFile::List(std::u16string mask, std::vector<DirectoryEntry>* entries) {
-  std::deque<DirectoryEntry> listed;
-  int error = WaitFor(driver::List(handle_, std::move(mask)), &listed);
-  entries->assign(std::make_move_iterator(listed.begin()), std::make_move_iterator(listed.end()));
-  return error;
+int VolumeFile::List(std::u16string mask, DirectoryEntries* entries) {
+  return WaitFor(driver::List(handle_, std::move(mask)), entries);
 }
 
 int VolumeFile::Rename(std::u16string path, bool replace) {

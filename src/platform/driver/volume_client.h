@@ -39,7 +39,7 @@ class VolumeFile {
   [[nodiscard]] int Flush();
   uint64_t size() const { return handle_->file->size; }
 
-  [[nodiscard]] int List(std::u16string mask, std::vector<DirectoryEntry>* entries);
+  [[nodiscard]] int List(std::u16string mask, DirectoryEntries* entries);
   [[nodiscard]] int Rename(std::u16string path, bool replace);
   [[nodiscard]] int Delete();
   [[nodiscard]] int CreateLink(std::u16string path);

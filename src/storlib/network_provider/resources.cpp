@@ -106,8 +106,7 @@ int ListSharesOf(std::u16string_view server, std::vector<Resource>* resources) {
 
 }  // namespace
 
-class StorLibNpEnumeration {
- public:
+struct StorLibNpEnumeration {
   std::vector<Resource> resources;
   size_t next = 0;
 };

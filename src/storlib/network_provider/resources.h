@@ -43,7 +43,7 @@ static_assert(sizeof(StorLibNetResource) == 48);
 
 // Connected drives, or all servers, or the shares of one server, as they are at this moment. Of the latter
 // only those with one of the usages, unless that is 0.
-class StorLibNpEnumeration;
+struct StorLibNpEnumeration;
 [[nodiscard]] int StorLibNpOpenEnum(uint32_t scope, uint32_t type, uint32_t usage,
                                     const StorLibNetResource* server, StorLibNpEnumeration** enumeration);
 // At most `count` of them, which becomes how many there are in the buffer; kNoMoreItems after the last one.

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "drvsuplib/errors.h"
-#include "platform/times.h"
+#include "drvsuplib/ntdll.h"
 #include "tarnapi/tarnsup/record.h"
 #include "tarnapi/tarnsup/thunks.h"
 #include "urqlib/current_request.h"
@@ -114,7 +114,9 @@ int ApplyEa(TarnStorage& storage, TarnHandleRecord& handle, const RequestRecord&
 
 int ApplyAttributes(TarnStorage& storage, TarnHandleRecord& handle, uint32_t attributes,
                     TarnCreateResult* created) {
-  int64_t now = static_cast<int64_t>(platform::GetSystemTimeAsFileTime());
+  FileTime time = 0;
+  NtdllQuerySystemTime(&time);
+  const auto now = static_cast<int64_t>(time);
   if (created->HasInformation()) created->information.last_write_time = now;
   constexpr uint32_t kByTheDriver = 0;
   return storage.Callbacks().SetFileAttributes(handle.file, &handle, {0, now, now, 0}, attributes,

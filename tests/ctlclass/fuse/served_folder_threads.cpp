@@ -198,7 +198,7 @@ TEST_CASE("a folder that changes beside the volume") {
   CHECK(fs::is_symlink(served / "link"));
 
   std::ofstream(served / "not UTF-8 \xE9").close();
-  std::vector<DirectoryEntry> entries;
+  DirectoryEntries entries;
   REQUIRE(mounted.Open("", CreateDisposition::kOpen, &root, CreateOption::kDirectory) == 0);
   CHECK(root.List(u"*", &entries) == 0);
   CHECK(entries.size() == 2);
@@ -263,7 +263,7 @@ TEST_CASE("many programs at once") {
         CHECK(file.Write(0, bytes, &count) == 0);
         CHECK(file.Read(0, read, &count) == 0);
         CHECK(read == bytes);
-        std::vector<DirectoryEntry> entries;
+        DirectoryEntries entries;
         VolumeFile root;
         CHECK(mounted.Open("", CreateDisposition::kOpen, &root, CreateOption::kDirectory) == 0);
         CHECK(root.List(u"*", &entries) == 0);
@@ -282,7 +282,7 @@ TEST_CASE("the volume goes while programs use it") {
       programs.emplace_back([&mounted, name = std::to_string(i)] {
         for (int error = 0; error == 0;) {
           VolumeFile file, root;
-          std::vector<DirectoryEntry> entries;
+          DirectoryEntries entries;
           uint32_t count = 0;
           error = mounted.Open(name, CreateDisposition::kOpenIf, &file);
           if (error == 0) error = file.Write(0, std::vector<uint8_t>(100), &count);

@@ -14,7 +14,7 @@ namespace {
 
 Names List(Mounted& mounted, std::u16string folder, std::u16string mask = u"*") {
   VolumeFile file;
-  std::vector<DirectoryEntry> entries;
+  DirectoryEntries entries;
   REQUIRE(mounted.client.Open(At(std::move(folder), CreateDisposition::kOpen, CreateOption::kDirectory),
                               &file) == 0);
   int error = file.List(std::move(mask), &entries);

@@ -25,7 +25,7 @@ int Make(MemoryLibrary& library, std::u16string path, uint32_t options = 0) {
 
 std::vector<std::u16string> NamesIn(MemoryLibrary& library, std::u16string folder) {
   VolumeFile file;
-  std::vector<DirectoryEntry> entries;
+  DirectoryEntries entries;
   CHECK(library.client.Open(At(std::move(folder)), &file) == 0);
   CHECK(file.List(u"*", &entries) == 0);
   std::vector<std::u16string> names;
