@@ -1,0 +1,26 @@
+// The socket classes' own result codes. Those of the network itself are platform::SocketError.
+#pragma once
+
+namespace tarn {
+
+struct SocketResult {
+  enum : int {
+    kRemotePortInUse = 100,
+    kRemoteHostInUse = 101,
+    kRemoteHostInvalid = 102,
+    kAlreadyOpen = 104,
+    kLocalPortInUse = 106,
+    kLocalHostInUse = 107,
+    kMaxConnectionsFixed = 108,
+    kMaxLineLengthInUse = 112,
+    kRemotePortInvalid = 116,
+    kFirewallFailed = 118,
+    kInvalidConnectionId = 126,
+    kInvalidValue = 202,
+    kWaitInterrupted = 301,
+    kRecordFileFailed = 302,
+    kSendingFile = 703,
+  };
+};
+
+}  // namespace tarn

@@ -1,0 +1,141 @@
+// What every networking class stands on: one socket, its settings and deadlines, and the wait in which its events
+// happen. Nothing runs by itself: events are delivered to OnSocketMessage, on the thread that calls WaitEvents.
+//
+//   while (!done)
+//     if (!client.WaitEvents(client.WaitSlice())) break;         // "Timeout." or "Interrupted." is the last error
+//
+// Without a setting the wait polls. One thread at a time may use an object; only Interrupt may come from another.
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "netlib/base/component/component_base.h"
+#include "platform/sockets/sockets.h"
+
+namespace tarn {
+
+using platform::kNoSocket;
+using platform::SocketHandle;
+
+// Whose event it is.
+struct SocketMessage {
+  enum : uint32_t { kConnection = 1125, kUdp = 1126, kListener = 1128 };
+};
+
+struct SocketEvent {
+  enum : uint32_t { kRead = 1, kWrite = 2, kAccept = 8, kConnect = 16, kClose = 32 };
+};
+
+// An event as it is delivered: its code in the low half, a network error in the high one.
+constexpr uint32_t EventWord(uint32_t event, int error = 0) {
+  return event | static_cast<uint32_t>(error) << 16;
+}
+constexpr uint32_t EventOf(uint32_t word) {
+  return word & 0xFFFF;
+}
+constexpr int ErrorOfEvent(uint32_t word) {
+  return static_cast<int>(word >> 16);
+}
+
+class Socket : public ComponentBase {
+ public:
+  enum class IpVersion { kFour, kSix, kTrySixFirst, kRace };
+
+  Socket();
+  ~Socket() override;
+
+  int Config(ConfigSetting& setting, const char** result) override;
+
+  // Lets events happen for at most so long, and ends as soon as one has. False when the caller has to stop waiting:
+  // the time set for the operation is over, or Interrupt was called.
+  virtual bool WaitEvents(int milliseconds);
+  void Interrupt() { interrupt_requested_ = true; }
+  int WaitSlice() const { return wait_slice_; }  // how long the waiting loops wait at once
+  void SetWaitSlice(int milliseconds) { wait_slice_ = milliseconds; }
+
+  // Handles one event; the classes below add their own messages.
+  virtual int OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t event_word);
+
+  // In seconds, or in milliseconds with the setting TimeoutInMilliseconds; 0 is no limit.
+  int GetTimeout() const;
+  int SetTimeout(int value, bool clear_deadline = true);
+
+  virtual int SetLocalHost(const char* text);
+  const char* GetLocalHostSetting() const { return local_host_.c_str(); }
+  virtual const char* GetLocalAddress();  // the set address, else the machine's name
+  int GetLocalPort() const;               // of the open socket, 0 without one
+
+  SocketHandle Handle() const { return socket_; }
+  bool IsOpen() const { return socket_ != kNoSocket; }
+
+ protected:
+  // Which events are delivered from now on, under which message. Those of connecting and writing come once each;
+  // who wants another asks again.
+  int AsyncSelect(uint32_t message, uint32_t events);
+  void AskAgainFor(uint32_t events);
+
+  // Delivers another read event soon, though nothing new may arrive: for data that was held back.
+  void ContinueReading();
+
+  // Whether a read event would be used at present. One that isn't taken is not waited for either.
+  virtual bool TakesReadEvents() const { return true; }
+  // What is watched has changed.
+  virtual void OnWatchChanged() {}
+
+  // One question to the system, and the events that follow from it. kRefused when the question itself fails.
+  virtual int PollSockets(int milliseconds);
+  unsigned WantedReadiness() const;
+  void DeliverReadiness(unsigned ready);
+  bool OwesRead() const { return owes_read_; }
+
+  void CloseSocket();
+  // The end of the running operation, and of the time in which something has to be transferred.
+  void ArmTimeout();
+  void ArmIdleTimeout();
+
+  void ClearLastError();
+  int FormatNetworkError(int code);  // becomes the last error's text; returns the code
+  std::string AddressText(const platform::SocketAddress& address) const;
+
+  struct Registration {
+    uint32_t message = 0;
+    uint32_t events = 0;
+  };
+
+  SocketHandle socket_ = kNoSocket;
+  Registration registration_;
+  int last_receive_error_ = 0;  // of the read event that is being handled
+  bool use_ipv6_ = false;       // the family in use
+  IpVersion ip_version_ = IpVersion::kFour;
+  bool use_get_addr_info_ = true;
+  bool absolute_timeout_ = false;
+  bool timeout_in_milliseconds_ = false;
+  int timeout_ = 0;        // milliseconds
+  uint64_t deadline_ = 0;  // 0: none
+  int idle_timeout_ = 0;   // milliseconds
+  uint64_t idle_deadline_ = 0;
+  std::atomic<bool> interrupt_requested_ = false;
+
+  platform::IPv4Address local_ipv4_ = platform::kAnyIPv4;
+  platform::IPv6Address local_ipv6_{};
+  std::string local_host_;
+
+  unsigned in_buffer_size_ = 0x100000;
+  unsigned out_buffer_size_ = 0x40000;
+  std::string record_file_name_;
+  bool records_to_text_ = false;
+  std::string record_text_;
+
+ private:
+  friend class SocketSettings;
+
+  int StopWaiting(const char* text);
+
+  int wait_slice_ = 20;
+  bool owes_read_ = false;
+  bool ignore_external_events_ = false;
+  std::string address_text_;  // the answer of GetLocalAddress
+};
+
+}  // namespace tarn

@@ -1,0 +1,35 @@
+// What a connection exchanged with its peer, written down as a script that plays the peer: into a file, into the
+// client's own text, and as dumps into the debug log. Each only when a setting asks for it.
+#pragma once
+
+#include <string>
+
+#include "netlib/base/bytes/byte_view.h"
+#include "netlib/base/files/local_file.h"
+
+namespace tarn {
+
+class TcpClient;
+
+class TrafficRecord {
+ public:
+  enum class Direction { kReceived, kSent };
+
+  explicit TrafficRecord(TcpClient& client) : client_(client) {}
+
+  [[nodiscard]] int Open();  // the file that RecordToFile names, made anew
+  void Close();
+
+  // `hides` are bytes of the data that nobody may read: they are recorded as asterisks.
+  int Add(Direction direction, ByteView data, ByteView hides = {});
+
+ private:
+  bool IsWanted() const;
+  int Write(std::string_view text);
+  int Dump(Direction direction, ByteView data);
+
+  TcpClient& client_;
+  LocalFile file_;
+};
+
+}  // namespace tarn

@@ -1,0 +1,64 @@
+// The way through a firewall or proxy: where it stands, and the exchange with it between the connect of the socket and
+// the moment from which the connection is the application's.
+//
+// A client hands it three things, and it calls the client's events in turn: the end of its connect, everything it
+// receives, and its end.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "netlib/base/bytes/byte_view.h"
+#include "platform/sockets/sockets.h"
+
+namespace tarn {
+
+class TcpClient;
+
+enum class FirewallType : uint8_t {
+  kNone = 0,
+  kHttp = 1,
+  kSocks4 = 2,
+  kSocks5 = 3,
+  kHttpNtlm = 4,
+  kHttpNegotiate = 5,
+  kHttpDigest = 6,
+  kSocks4a = 10,
+};
+
+class FirewallTunnel {
+ public:
+  explicit FirewallTunnel(TcpClient& client) : client_(client) {}
+
+  FirewallType type = FirewallType::kNone;  // may hold other numbers: connecting then fails
+  unsigned port = 0;
+  std::string user;
+  std::string password;
+  std::string digest_uri;
+  std::string user_agent;
+  bool auto_detect = false;
+
+  bool IsUsed() const { return type != FirewallType::kNone; }
+  bool IsNegotiating() const { return negotiating_; }
+  bool TakesRawBytes() const;  // or lines, from the client's buffer
+
+  int SetHost(const char* host);  // looks it up
+  const std::string& Host() const { return host_; }
+  platform::IPv4Address HostAddress() const { return host_address_; }
+  int SetAutoDetect(bool on);
+  void Drop();  // for a host that is reached directly
+
+  int OnConnect(int error);
+  int OnData(ByteView data, bool ends_line);
+  int OnDisconnected(int code);
+
+ private:
+  int Fail(const char* text);  // null: the client's last error has the reason
+
+  TcpClient& client_;
+  std::string host_;
+  platform::IPv4Address host_address_ = platform::kAnyIPv4;
+  bool negotiating_ = false;
+};
+
+}  // namespace tarn
