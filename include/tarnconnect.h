@@ -1,4 +1,79 @@
-/* TarnConnect: file systems of your own, implemented in your program.
+/* TarnConnect: file systems of your own, implemented in your program. This is a whole one, with a single file:
+ *
+ *    #include <stdio.h>
+ *    #include <string.h>
+ *    #include <tarnconnect.h>
+ *
+ *    static const char text[] = "Hello from a program.\n";
+ *
+ *    static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
+ *                           int32_t* lengths) {
+ *      switch (event_id) {
+ *        case TARN_Event_GetFileInfo: {
+ *          const char* name = (const char*)values[TARN_GetFileInfo_FileName];
+ *          int is_root = strcmp(name, "\\") == 0, is_hello = strcmp(name, "\\hello.txt") == 0;
+ *          values[TARN_GetFileInfo_FileExists] = is_root || is_hello;
+ *          *(int64_t*)values[TARN_GetFileInfo_Attributes] = is_root ? TARN_Attribute_Folder : TARN_Attribute_ReadOnly;
+ *          *(int64_t*)values[TARN_GetFileInfo_Size] = is_hello ? strlen(text) : 0;
+ *          return 0;
+ *        }
+ *        case TARN_Event_EnumerateDirectory:  // one entry at a time; the context counts them
+ *          if (values[TARN_EnumerateDirectory_Restart]) values[TARN_EnumerateDirectory_EnumerationContext] = 0;
+ *          if (values[TARN_EnumerateDirectory_EnumerationContext]++ > 0) return 0;  // that was all
+ *          values[TARN_EnumerateDirectory_FileFound] = 1;
+ *          strcpy((char*)values[TARN_EnumerateDirectory_FileName], "hello.txt");
+ *          lengths[TARN_EnumerateDirectory_FileName] = strlen("hello.txt");
+ *          *(int64_t*)values[TARN_EnumerateDirectory_Attributes] = TARN_Attribute_ReadOnly;
+ *          *(int64_t*)values[TARN_EnumerateDirectory_Size] = strlen(text);
+ *          return 0;
+ *        case TARN_Event_ReadFile: {
+ *          int64_t position = *(int64_t*)values[TARN_ReadFile_Position];
+ *          int64_t size = *(int64_t*)values[TARN_ReadFile_BytesToRead], rest = strlen(text) - position;
+ *          if (rest < 0) rest = 0;
+ *          if (size > rest) size = rest;
+ *          memcpy((void*)values[TARN_ReadFile_Buffer], text + position, size);
+ *          *(int64_t*)values[TARN_ReadFile_BytesRead] = size;
+ *          return 0;
+ *        }
+ *        case TARN_Event_Mount:
+ *        case TARN_Event_Unmount:
+ *        case TARN_Event_WorkerThreadCreation:
+ *        case TARN_Event_GetVolumeSize:
+ *        case TARN_Event_GetVolumeLabel:
+ *        case TARN_Event_GetVolumeId:
+ *        case TARN_Event_OpenFile:
+ *        case TARN_Event_CleanupFile:
+ *        case TARN_Event_CloseFile:
+ *        case TARN_Event_CloseDirectoryEnumeration:
+ *          return 0;  // may be left out
+ *        default:  // what would change the volume; the result is always the last
+ *          if (count > 0) values[count - 1] = TarnConnect_Error_WriteProtected;
+ *          return 0;
+ *      }
+ *    }
+ *
+ *    static int Do(void* volume, int32_t method, int32_t count, int64_t first, int64_t second) {
+ *      int64_t values[4] = {first, second, 0, 0};
+ *      int32_t lengths[4] = {0};
+ *      int error = TarnConnect_TARN_Do(volume, method, count, values, lengths, NULL);
+ *      if (error) fprintf(stderr, "%s (%d)\n", TarnConnect_TARN_GetLastError(volume), error);
+ *      return error;
+ *    }
+ *
+ *    int main(int argc, char** argv) {  // with the path of an empty folder
+ *      if (argc != 2) return 2;
+ *      void* volume = TarnConnect_TARN_Create(OnEvent, 0, NULL, 0);
+ *      int error = Do(volume, TARN_Method_Initialize, 1, (intptr_t)"{6F1D2C3B-0A59-4E78-9B46-D7C8E5F4A312}", 0);
+ *      if (!error) error = Do(volume, TARN_Method_CreateStorage, 0, 0, 0);
+ *      if (!error) error = Do(volume, TARN_Method_MountMedia, 1, 0, 0);
+ *      if (!error) error = Do(volume, TARN_Method_AddMountingPoint, 3, (intptr_t)argv[1], 0);
+ *      if (!error) {
+ *        printf("hello.txt is in %s until you press Enter.\n", argv[1]);
+ *        getchar();
+ *      }
+ *      TarnConnect_TARN_Destroy(volume);  // unmounts; without it the folder stays blocked
+ *      return error != 0;
+ *    }
  *
  * Four families of functions stand side by side, each for one kind of object:
  *   TARN       a virtual volume; every request of its users becomes an event of yours
@@ -6,18 +81,13 @@
  *   TarnCache  remote files kept in a local container, changes written back
  *   NFS        an NFS 4.0 server
  *
- *   static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths);
+ * Any thread may call any function. You own the object from Create to Destroy, and have to call Destroy: it ends the
+ * volume. In one of the object's own events it returns when the other events are through, and the object is gone when
+ * yours is. The library owns every text that it returns: it stays valid until the same thread asks for the same again.
  *
- *   void* volume = TarnConnect_TARN_Create(OnEvent, 0, NULL, 0);
- *   TarnConnect_TARN_Set(volume, TARN_Property_UseQuotas, 0, 1, 0);
- *   int64_t values[] = {(intptr_t)"LogLevel=2", 0};
- *   int32_t lengths[2] = {0};
- *   int error = TarnConnect_TARN_Do(volume, TARN_Method_Config, 1, values, lengths, NULL);
- *   if (error) puts(TarnConnect_TARN_GetLastError(volume));
- *   TarnConnect_TARN_Destroy(volume);
- *
- * Any thread may call any function; errors are kept for each thread. You own the object from Create to Destroy,
- * the library owns every text that it returns: it stays valid until the same thread asks for the same thing again.
+ * From other languages: each name below that has a number stands in a line of its own as `Name = number`, so that a few
+ * lines read them all, in Python re.findall(r"(\w+) = (\w+),", header). Functions take and return C's int32_t, int64_t
+ * and pointers, the callback too.
  */
 #ifndef TARNCONNECT_H
 #define TARNCONNECT_H
@@ -29,18 +99,61 @@ extern "C" {
 #endif
 
 /* Your program's side of an object. `values` has one slot for each of the event's parameters, `lengths` one number.
- * The lists of events below give the parameters in order, in these words:
- *   int, bool, context  the value itself; with "&" the library reads it back afterwards
- *   int64*              the address of the value, also for writing it
- *   text                a terminated text: UTF-8, or UTF-16 with TarnConnect_Utf16Events
- *   text&               a buffer of `lengths` characters for a text; put its length there
- *   buffer              bytes; their number is another parameter or stands in `lengths`
- *   record              a text for TarnConnect_EvtStr
- * Return 0. Anything else is an error: describe it with SetEventErrorAndCode, or it is reported through `Error`.
- * Events come on several threads at once.
+ * Each event below names its slots, as in values[TARN_ReadFile_Buffer], and says what they hold:
+ *   int, bool   the value itself
+ *   int64*      the address of the value: *(int64_t*)values[TARN_ReadFile_Position]
+ *   text        the address of a terminated text: UTF-8, or UTF-16 with TarnConnect_Utf16Events
+ *   buffer      the address of bytes; their number is another parameter or stands in `lengths`
+ *   context     a number of yours: what you put there comes back with the next event about the same thing, first 0
+ *   record      a text for TarnConnect_EvtStr
+ *   ->          for your answer, in the same place: the value, or what lies at the address. A text has room for as
+ *               many bytes as `lengths` says (characters in UTF-16): write it there and put its length into `lengths`
+ *
+ * Events come on several threads at once. Return 0 and put the outcome into the last slot, ResultCode or Result, which
+ * begins as 0: done. So an event that you don't know needs an error there, TarnConnect_Error_NotSupported, or programs
+ * believe that their file was renamed; only events marked "may be left out" need no answer. Anything but 0 that you
+ * return is an error too: describe it with SetEventErrorAndCode, or it is also reported through the event `Error`.
  */
 typedef int32_t (*TarnConnect_EventCallback)(int64_t user_data, int32_t event_id, int32_t count,
                                              int64_t* values, int32_t* lengths);
+
+/* Errors that your answers make of a program's call, with the errno that it gets. A negative errno does as well, in all
+ * families: -ENOSPC. A positive errno is another error's number here. Whatever is not in this list becomes EIO. */
+enum {
+  TarnConnect_Error_InvalidFunction = 1,      // EOPNOTSUPP
+  TarnConnect_Error_FileNotFound = 2,         // ENOENT
+  TarnConnect_Error_PathNotFound = 3,         // ENOENT
+  TarnConnect_Error_AccessDenied = 5,         // EACCES
+  TarnConnect_Error_NotEnoughMemory = 8,      // ENOMEM
+  TarnConnect_Error_WriteProtected = 19,      // EROFS
+  TarnConnect_Error_SharingViolation = 32,    // EBUSY
+  TarnConnect_Error_LockViolation = 33,       // EAGAIN
+  TarnConnect_Error_NotSupported = 50,        // EOPNOTSUPP
+  TarnConnect_Error_InvalidParameter = 87,    // EINVAL
+  TarnConnect_Error_DiskFull = 112,           // ENOSPC
+  TarnConnect_Error_InvalidName = 123,        // EINVAL
+  TarnConnect_Error_DirectoryNotEmpty = 145,  // ENOTEMPTY
+  TarnConnect_Error_Busy = 170,               // EBUSY
+  TarnConnect_Error_AlreadyExists = 183,      // EEXIST
+  TarnConnect_Error_NameTooLong = 206,        // ENAMETOOLONG
+  TarnConnect_Error_NotADirectory = 267,      // ENOTDIR
+  TarnConnect_Error_IoDevice = 1117,          // EIO
+  TarnConnect_Error_PrivilegeNotHeld = 1314,  // EPERM
+  TarnConnect_Error_Timeout = 1460,           // ETIMEDOUT
+  // Not for programs:
+  TarnConnect_Error_MoreData = 234,     // your answer needs more room than there is: you are asked again
+  TarnConnect_Error_FileInvalid = 1006  // the open file is gone: you are asked what is there now
+};
+
+// What functions answer when they fail, beside the above; GetLastError has a text for each.
+enum {
+  TarnConnect_Error_Unknown = -1,       // no such setting, or no place for the answer
+  TarnConnect_Error_OutOfMemory = 200,  // also a function without its object
+  TarnConnect_Error_NoSuchElement = 280,
+  TarnConnect_Error_NoText = 434,       // a text that is not what the code page says
+  TarnConnect_Error_NotActive = 614,    // too early: there is no storage, or it isn't mounted
+  TarnConnect_Error_StillActive = 1230  // too late: there is a storage, or it is mounted
+};
 
 // Options of Create.
 enum { TarnConnect_Utf16Events = 1 };
@@ -48,15 +161,21 @@ enum { TarnConnect_Utf16Events = 1 };
 // Added to a property's or method's number, it makes the texts of this call UTF-16 instead of UTF-8.
 #define TarnConnect_Utf16 10000
 
-/* The functions of a family. Results are 0 for success or an error code, whose text GetLastError has.
+/* The functions of a family. Results are 0 for success or an error code.
  *
  * Create               NULL when memory runs out; `reserved` is NULL
  * CheckIndex           whether a property that is a list has an element of this index
- * Get                  a number, or the address of a text; an int64 goes to `result` instead
- * Set                  a number or the address of a text; the address of the value for an int64
- * Do                   a method with its parameters in `values`, where it also puts what it answers; an int64
- *                      goes to `result`
- * SetEventErrorAndCode for your event handler, on its own thread
+ * Get                  a number, or the address of a text; an int64 goes to `result` instead. 0 for an unknown property
+ * Set                  a number or the address of a text; the address of the value for an int64. -1 for a property that
+ *                      is unknown or can't be set
+ * Do                   a method. `values` holds its `count` parameters, an int64* as the address of the value. After
+ *                      "->" stands what comes back: in the slot behind the parameters, for which `values` needs room,
+ *                      but an int64 through `result`. 87 for too few parameters or arrays that are missing, 50 for what
+ *                      can't be done here. A number that this version doesn't know does nothing and answers 0: a
+ *                      program that may meet an older library asks for "BuildInfo" first
+ * GetLastError, GetLastErrorCode  the calling thread's last failure with this object. A success sets the code to 0
+ *                      and leaves the text; a Set that answers -1 leaves both
+ * SetEventErrorAndCode  for your event handler, on its own thread
  * StaticInit, StaticDestroy  the library calls them itself when it is loaded and unloaded
  */
 #define TARNCONNECT_FAMILY(Family)                                                                           \
@@ -105,356 +224,1275 @@ enum {
 };
 int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, void* result);
 
-// TARN: properties, methods, events.
+/* ---- TARN: a virtual volume ----
+ *
+ * Initialize, CreateStorage, MountMedia and AddMountingPoint, in this order, bring it up; Destroy ends it. A user who
+ * is not root needs the program fusermount3, and shows the volume to others only if /etc/fuse.conf allows it.
+ *
+ * In all events: a path begins at the volume's root, "\", and has "\" between its parts. The root is asked for like any
+ * file, as a folder. A time counts 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. A folder has the
+ * attribute 0x10. Names differ by case if your answers do.
+ *
+ * What programs do, and the events that come of it:
+ *   look at a name    GetFileInfo, again and again: for a name that is not there it answers FileExists = 0
+ *   list a folder     OpenFile, EnumerateDirectory until FileFound stays 0, CloseDirectoryEnumeration, CleanupFile,
+ *                     CloseFile
+ *   read              OpenFile, ReadFile, CleanupFile, CloseFile
+ *   write anew        CreateFile (OpenFile and SetFileSize with 0 if it exists), SetFileSize to what it will need,
+ *                     WriteFile, CleanupFile, CloseFile
+ *   make a folder     CreateFile with the attribute 0x10, CleanupFile, CloseFile
+ *   delete            OpenFile, IsDirectoryEmpty for a folder, CanFileBeDeleted, CleanupFile, CloseFile, DeleteFile
+ *   rename            OpenFile, RenameOrMoveFile, CleanupFile, CloseFile. The file is closed before its renaming and
+ *                     opened under the new name after it, unless FastRenameMove is on
+ * A file that several programs have open is opened and closed once for you, unless FireAllOpenCloseEvents is on.
+ * One that is replaced or deleted while it is open may bear a hidden name until it is closed.
+ *
+ * The system keeps names, attributes and what was read. If your files also change behind the volume, tell it with
+ * NotifyDirectoryChange, or switch that off: FileCacheMode, MetadataCacheEnabled and NonExistentFilesCacheEnabled 0.
+ */
+
+/* Properties: type, default, and until when it may be set: "storage" until CreateStorage, "mount" until MountMedia,
+ * else at any time. Too late is error 1230. */
 enum {
-  TARN_Property_AccessDeniedProcessCount = 1,        // read only, int
-  TARN_Property_AccessDeniedProcessAccessMask = 2,   // read only, int
-  TARN_Property_AccessDeniedProcessSwitch = 3,       // read only, int
-  TARN_Property_AccessDeniedProcessId = 4,           // read only, int
-  TARN_Property_AccessDeniedProcessName = 5,         // read only, text
-  TARN_Property_AccessGrantedProcessCount = 6,       // read only, int
-  TARN_Property_AccessGrantedProcessAccessMask = 7,  // read only, int
-  TARN_Property_AccessGrantedProcessSwitch = 8,      // read only, int
-  TARN_Property_AccessGrantedProcessId = 9,          // read only, int
-  TARN_Property_AccessGrantedProcessName = 10,       // read only, text
-  TARN_Property_Active = 11,                         // read only, bool
-  TARN_Property_FileCacheMode = 12,                  // int
-  TARN_Property_FileSystemName = 13,                 // text
-  TARN_Property_FireAllOpenCloseEvents = 14,         // bool
-  TARN_Property_CapabilityBit06 = 15,                // bool
-  TARN_Property_MaxFileNameLength = 16,              // int
-  TARN_Property_MaxFilePathLength = 17,              // int
-  TARN_Property_StorageParameter64 = 18,             // int64
-  TARN_Property_MetadataCacheEnabled = 19,           // bool
-  TARN_Property_MetadataCacheSize = 20,              // int
-  TARN_Property_MountingPointCount = 21,             // read only, int
-  TARN_Property_MountingPointAuthenticationId = 22,  // read only, int64
-  TARN_Property_MountingPointFlags = 23,             // read only, int
-  TARN_Property_MountingPointName = 24,              // read only, text
-  TARN_Property_NonExistentFilesCacheEnabled = 25,   // bool
-  TARN_Property_NonExistentFilesCacheSize = 26,      // int
-  TARN_Property_OpenFileCount = 27,                  // read only, int
-  TARN_Property_OpenFileFlag = 28,                   // read only, int
-  TARN_Property_OpenFileName = 29,                   // read only, text
-  TARN_Property_OpenFileValue = 30,                  // read only, int
-  TARN_Property_OpenFileSecondName = 31,             // read only, text
-  TARN_Property_OpenedFilesSnapshotValue = 32,       // read only, int
-  TARN_Property_OpenedFilesSnapshotCount = 33,       // read only, int
-  TARN_Property_ProcessRestrictionsEnabled = 34,     // bool
-  TARN_Property_CapabilityBit02Disabled = 35,        // bool
-  TARN_Property_SerializeEvents = 36,                // int
-  TARN_Property_StorageCharacteristics = 37,         // int
-  TARN_Property_StorageGUID = 38,                    // text
-  TARN_Property_StoragePresent = 39,                 // read only, bool
-  TARN_Property_StorageType = 40,                    // int
-  TARN_Property_CapabilityBit07 = 41,                // bool
-  TARN_Property_CapabilityBit23 = 42,                // bool
-  TARN_Property_UseExtendedAttributes = 43,          // bool
-  TARN_Property_StorageTimeoutOption = 44,           // bool
-  TARN_Property_UseOffload = 45,                     // bool
-  TARN_Property_CapabilityBit30 = 46,                // bool
-  TARN_Property_UserValue64 = 47,                    // int64
-  TARN_Property_UseNamedStreams = 48,                // bool
-  TARN_Property_CapabilityBit03 = 49,                // bool
-  TARN_Property_UseDirectoryEmptyEvent = 50,         // bool
-  TARN_Property_UseQuotas = 51,                      // bool
-  TARN_Property_UseFileIds = 52,                     // bool
-  TARN_Property_UseHardLinks = 53,                   // bool
-  TARN_Property_UseObjectIds = 54,                   // bool
-  TARN_Property_UseReparsePoints = 55,               // bool
-  TARN_Property_UseShortFileNames = 56,              // bool
-  TARN_Property_UseFileSecurity = 57,                // bool
+  // The volume's state; read only.
+  TARN_Property_Active = 11,          // bool: mounted
+  TARN_Property_StoragePresent = 39,  // bool
+
+  // How it looks.
+  TARN_Property_FileSystemName = 13,          // text "FAT32", mount; at most 10 characters
+  TARN_Property_MaxFileNameLength = 16,       // int 260, storage; in characters
+  TARN_Property_MaxFilePathLength = 17,       // int 32767, storage
+  TARN_Property_StorageType = 40,             // int 0, storage
+  TARN_Property_StorageCharacteristics = 37,  // int 16, storage; 16: it may be ejected, as by umount
+  TARN_Property_StorageGUID = 38,             // text, storage; "{…}"
+
+  // What the system keeps.
+  TARN_Property_FileCacheMode = 12,                 // int 1; 0: every read and write of a program is an event
+  TARN_Property_MetadataCacheEnabled = 19,          // bool 1; names and attributes
+  TARN_Property_NonExistentFilesCacheEnabled = 25,  // bool 1; names that lead nowhere
+
+  // Events.
+  TARN_Property_SerializeEvents = 36,  // int 0, mount; 1: one at a time; 2: on your thread, when it calls
+                                       // DispatchDriverRequests
+  TARN_Property_FireAllOpenCloseEvents = 14,  // bool 0, storage; for every handle, not only first and last
+  TARN_Property_UserValue64 = 47,             // int64 0; yours
+
+  // Features. The events of one that is off never come, and programs hear that the volume can't do it.
+  TARN_Property_UseDirectoryEmptyEvent = 50,  // bool 1, mount; off: every folder counts as empty
+  TARN_Property_UseFileIds = 52,        // bool 1, mount; FileId tells files apart, and two names of one file
+  TARN_Property_UseHardLinks = 53,      // bool 0, mount
+  TARN_Property_UseReparsePoints = 55,  // bool 0, mount; symbolic links
+  TARN_Property_UseExtendedAttributes = 43,  // bool 0, storage
+  TARN_Property_UseFileSecurity = 57,        // bool 0, mount
+  TARN_Property_UseNamedStreams = 48,        // bool 0, mount
+  TARN_Property_UseShortFileNames = 56,      // bool 0, mount
+  TARN_Property_UseQuotas = 51,              // bool 0, mount
+  TARN_Property_UseObjectIds = 54,           // bool 1, mount
+  TARN_Property_UseOffload = 45,             // bool 0, storage
+  TARN_Property_CapabilityBit23 = 42,  // bool 0, storage; QueryAllocatedRanges and QueryCompressionInfo come
+  TARN_Property_CapabilityBit30 = 46,  // bool 0, storage; the same
+
+  // Lists. Count says how many elements there are, Get takes an element's index. Read only.
+  TARN_Property_MountingPointCount = 21,             // int
+  TARN_Property_MountingPointAuthenticationId = 22,  // int64
+  TARN_Property_MountingPointFlags = 23,             // int
+  TARN_Property_MountingPointName = 24,              // text
+  TARN_Property_OpenFileCount = 27,                  // int; as of CreateOpenedFilesSnapshot
+  TARN_Property_OpenFileFlag = 28,                   // int
+  TARN_Property_OpenFileName = 29,                   // text
+  TARN_Property_OpenFileValue = 30,                  // int
+  TARN_Property_OpenFileSecondName = 31,             // text
+  TARN_Property_OpenedFilesSnapshotValue = 32,       // int
+  TARN_Property_OpenedFilesSnapshotCount = 33,       // int
+
+  // Which programs may use the volume.
+  TARN_Property_ProcessRestrictionsEnabled = 34,     // bool 0; the two lists count
+  TARN_Property_AccessDeniedProcessCount = 1,        // int
+  TARN_Property_AccessDeniedProcessAccessMask = 2,   // int
+  TARN_Property_AccessDeniedProcessSwitch = 3,       // int
+  TARN_Property_AccessDeniedProcessId = 4,           // int
+  TARN_Property_AccessDeniedProcessName = 5,         // text
+  TARN_Property_AccessGrantedProcessCount = 6,       // int
+  TARN_Property_AccessGrantedProcessAccessMask = 7,  // int
+  TARN_Property_AccessGrantedProcessSwitch = 8,      // int
+  TARN_Property_AccessGrantedProcessId = 9,          // int
+  TARN_Property_AccessGrantedProcessName = 10,       // text
+
+  // Kept, and without effect here.
+  TARN_Property_CapabilityBit02Disabled = 35,    // bool 1, storage
+  TARN_Property_CapabilityBit03 = 49,            // bool 0, mount
+  TARN_Property_CapabilityBit06 = 15,            // bool 0, storage
+  TARN_Property_CapabilityBit07 = 41,            // bool 0, storage
+  TARN_Property_MetadataCacheSize = 20,          // int 2048
+  TARN_Property_NonExistentFilesCacheSize = 26,  // int 2048
+  TARN_Property_StorageParameter64 = 18,         // int64 0
+  TARN_Property_StorageTimeoutOption = 44,       // bool 1, storage
 };
-// After "->" stands what comes back: in the next slot, an int64 through `result`.
+
+/* Settings of Config, as "Name=value" or "Name" to ask: default, and until when it may be set.
+ *   SectorSize 512, storage                 in which GetVolumeSize counts; up to 4096
+ *   ClusterSize 0, storage                  as programs see it; 0: SectorSize
+ *   MaxReadBlockSize, MaxWriteBlockSize 0   the most bytes in one event; 0: no limit
+ *   MinWorkerThreadCount, MaxWorkerThreadCount 0, mount   threads on which events come; 0: by the number of processors
+ *   WorkerInitialStackSize 0, mount         in bytes
+ *   UnusedMetadataLifetime 600000           how long names and attributes are kept, in ms
+ *   FastRenameMove False, storage           a file stays open while it is renamed
+ *   AllowReadOutsideEof False, mount        reads go on behind the end that the file had when it was opened
+ *   FireSetFileSizeOnWrite True, storage    SetFileSize comes before a write that makes the file longer
+ *   ImplicitAttributeUpdates True           SetFileAttributes comes also when no program asked for it
+ *   UpdateFileMetadataOnOpen False, mount   GetFileInfo comes with each first open
+ *   OmitEventFilenames False                events about open files have no name, which saves a conversion: your
+ *                                           context says which file it is
+ *   TranslateDOSCharsInEnumMasks True       old wildcards become "*" and "?"
+ *   LockRetryInterval 500, mount            how often a lock is tried again, in ms
+ *   SupportUnlockAllRequests True, mount    one UnlockFile may end all locks
+ *   StorageNamePrefix, DockerContainerId, storage         of the storage's names; for whom the volume is
+ *   VolumeGuidName                          read only, once there is a storage
+ *   LoggingEnabled                          whether failures are written to the system's log
+ *   SkipDriverVersionCheck False
+ * ept, and without effect here: AllowOriginatorBufferMapping, AlwaysFireIsDirectoryEmpty,
+ * AsyncDeleteStorageNotifications, CacheDuringLockGetSize, CacheDuringLockPurge, CorrectAllocationSizes,
+ * DeviceChangeBroadcastsEnabled, FileCachePolicyPurgeOnClose, FileCachePolicyWriteThrough, FlushFileBeforeUnlock,
+ * ForceFileClose, ForceFileCloseDelay, NrDeviceQueryInfoHandling, PhysicalMemoryWriteUseLimit,
+ * SupportPosixStyleDeletion, SupportSearchIndexer, SynchronousCleanupFile, UpdateLastWriteTimeOnContentsChange,
+ * UpdateMetadataOfOpenFiles, UseProtectiveFSFilter, UserModeFileCacheSize, UserModeLockFirst, USNJournalPolicy,
+ * WriteRequestsMemoryLimitAbsolute, WriteRequestsMemoryLimitPercent, ZeroOriginatorBufferBeforeMapping.
+ * All families have these:
+ *   CodePage 65001                          of all texts that are not UTF-16
+ *   BuildInfo, MajorVersion                 read only: "24.0.9035", "24"
+ *   LastError                               read only: the text
+ *   LogLevel 1, LogDebugFile, LogDebugOption 0
+ *   UseFIPSCompliantAPI False, Allow3DESInFIPS False, ZeroMemory False   of the whole process
+ */
+
 enum {
-  TARN_Method_AddDeniedProcess = 2,   // text ProcessName, int ProcessId, bool Switch, int AccessMask
-  TARN_Method_AddGrantedProcess = 3,  // text ProcessName, int ProcessId, bool Switch, int AccessMask
-  // text MountingPoint, int Flags, int64* AuthenticationId; a folder or "Z:" with flags 0x10000
+  // The volume's life.
+  TARN_Method_Initialize = 26,    // text ProductGuid: any of your own, "{…}"
+  TARN_Method_CreateStorage = 8,  // nothing
+  TARN_Method_MountMedia = 30,    // int Timeout of an event in ms: 0 for none, or 3000 and more
+  // text MountingPoint: an absolute path of an empty folder, or for this program alone "Z:"; int Flags: 0; int64*
+  // AuthenticationId, or 0
   TARN_Method_AddMountingPoint = 4,
-  TARN_Method_CloseOpenedFilesSnapshot = 5,    // nothing
-  TARN_Method_Config = 6,                      // text "Name=value" to set, "Name" to ask -> text
-  TARN_Method_CreateOpenedFilesSnapshot = 7,   // nothing
-  TARN_Method_CreateStorage = 8,               // nothing
-  TARN_Method_DeleteStorage = 9,               // bool ForceUnmount
-  TARN_Method_SetStorageSwitch = 10,           // bool Value
-  TARN_Method_DispatchDriverRequests = 11,     // nothing
-  TARN_Method_PassFileHandle = 12,             // text FileName, int Flags
-  TARN_Method_FileMatchesMask = 13,            // text Mask, text FileName, bool CaseSensitive -> bool
-  TARN_Method_NotifyFileRange = 14,            // text FileName, int64* First, int64* Second, bool Synchronous
-  TARN_Method_GetModuleStatus = 15,            // text ProductGuid, int Module -> int
-  TARN_Method_GetCurrentFileName = 16,         // -> text
-  TARN_Method_GetHandleCreatorProcessId = 17,  // int64* HandleRef -> int
-  TARN_Method_GetHandleCreatorProcessName = 18,  // int64* HandleRef -> text
-  TARN_Method_GetHandleCreatorThreadId = 19,     // int64* HandleRef -> int
-  TARN_Method_GetHandleCreatorToken = 20,        // int64* HandleRef -> int64
-  TARN_Method_GetModuleVersion = 21,             // text ProductGuid, int Module -> int64
+  // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
+  TARN_Method_RemoveMountingPoint = 36,
+  TARN_Method_UnmountMedia = 43,            // bool ForceUnmount, also while files are open
+  TARN_Method_DeleteStorage = 9,            // bool ForceUnmount
+  TARN_Method_Config = 6,                   // text "Name=value" to set, "Name" to ask -> text
+  TARN_Method_DispatchDriverRequests = 11,  // nothing; with SerializeEvents 2, again and again
+
+  // What has changed behind the volume.
+  // text FileName, int Action (1 added, 2 removed, 3 changed, 7 renamed), text NewFileName, bool Synchronous -> bool
+  TARN_Method_NotifyDirectoryChange = 31,
+  TARN_Method_NotifyFileRange = 14,  // text FileName, int64* First, int64* Last, bool Synchronous
+
+  // In an event: who asks.
   TARN_Method_GetOriginatorProcessId = 22,       // -> int
   TARN_Method_GetOriginatorProcessName = 23,     // -> text
   TARN_Method_GetOriginatorThreadId = 24,        // -> int
-  TARN_Method_GetOriginatorToken = 25,           // -> int64
-  TARN_Method_Initialize = 26,                   // text ProductGuid, any of your own
-  TARN_Method_Install = 27,  // text CabFileName, text ProductGuid, text InstallPath, int Modules, int Flags
-  TARN_Method_IsTarnVolume = 28,     // text VolumePath -> bool
-  TARN_Method_IsIconInstalled = 29,  // text IconId -> bool
-  TARN_Method_MountMedia = 30,       // int Timeout of a request in ms: 0 for none, or 3000 and more
-  // text FileName, int Action, text NewFileName, bool Synchronous -> bool
-  TARN_Method_NotifyDirectoryChange = 31,
-  TARN_Method_InstallIcon = 32,           // text IconPath, text ProductGuid, text IconId
-  TARN_Method_SignalStorage = 33,         // -> bool
+  TARN_Method_GetOriginatorToken = 25,           // -> int64, a file descriptor for you to close
+  TARN_Method_GetHandleCreatorProcessId = 17,    // int64* HandleRef -> int
+  TARN_Method_GetHandleCreatorProcessName = 18,  // int64* HandleRef -> text
+  TARN_Method_GetHandleCreatorThreadId = 19,     // int64* HandleRef -> int
+  TARN_Method_GetHandleCreatorToken = 20,  // int64* HandleRef -> int64, a file descriptor for you to close
+  TARN_Method_GetCurrentFileName = 16,     // -> text
+  TARN_Method_ResetTimeout = 38,           // int Timeout of this event from now on -> bool
+  TARN_Method_FileMatchesMask = 13,        // text Mask, text FileName, bool CaseSensitive -> bool
+
+  // Which programs may use the volume: by name or by id, the other being "" or 0.
+  TARN_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
+  TARN_Method_AddGrantedProcess = 3,      // text ProcessName, int ProcessId, bool Switch, int AccessMask
   TARN_Method_RemoveDeniedProcess = 34,   // text ProcessName, int ProcessId
   TARN_Method_RemoveGrantedProcess = 35,  // text ProcessName, int ProcessId
-  // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
-  TARN_Method_RemoveMountingPoint = 36,
-  TARN_Method_ResetIcon = 37,     // nothing
-  TARN_Method_ResetTimeout = 38,  // int Timeout -> bool
-  TARN_Method_RouteToFile = 39,   // int64* FileRef, text FileName, int Flags -> bool
-  TARN_Method_SetIcon = 40,       // text IconId
-  // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool
-  TARN_Method_ShutdownSystem = 41,
-  TARN_Method_Uninstall = 42,      // text CabFileName, text ProductGuid, text InstallPath, int Flags
-  TARN_Method_UnmountMedia = 43,   // bool ForceUnmount
-  TARN_Method_UninstallIcon = 44,  // text ProductGuid, text IconId
-};
-enum {
-  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext, bool& CanBeDeleted,
-  // int& ResultCode
-  TARN_Event_CanFileBeDeleted = 1,
-  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_CleanupFile = 2,
-  // text DirectoryName, context& FileContext, context EnumerationContext, int& ResultCode
-  TARN_Event_CloseDirectoryEnumeration = 3,
-  // text FileName, bool PendingDeletion, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_CloseFile = 4,
-  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext,
-  // context EnumerationContext, int& ResultCode
-  TARN_Event_CloseHardLinksEnumeration = 5,
-  // text FileName, int64* HandleRef, context& FileContext, context& HandleContext,
-  // context EnumerationContext, int& ResultCode
-  TARN_Event_CloseNamedStreamsEnumeration = 6,
-  TARN_Event_CloseQuotasEnumeration = 7,  // context EnumerationContext, int& ResultCode
-  // text FileName, int DesiredAccess, int Attributes, int ShareMode, int CreateDisposition,
-  // int EffectiveAccess, int64* FileRef, int64* HandleRef, int& OpenFlags, context& FileContext,
-  // context& HandleContext, int& ResultCode
-  TARN_Event_CreateFile = 8,
-  // text FileName, text LinkName, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_CreateHardLink = 9,
-  TARN_Event_DeleteFile = 10,      // text FileName, context& FileContext, int& ResultCode
-  TARN_Event_DeleteObjectId = 11,  // text FileName, int& ResultCode
-  // text FileName, buffer, int BufferLength, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_DeleteReparsePoint = 12,
-  TARN_Event_Ejected = 13,  // int& ResultCode
-  // text DirectoryName, text Mask, bool OnDiskEntriesOnly, bool Restart, int RequestedInfo, bool& FileFound,
-  // text& FileName, text& ShortFileName, int64* CreationTime, int64* LastAccessTime, int64* LastWriteTime,
-  // int64* ChangeTime, int64* Size, int64* AllocationSize, int64* FileId, int64* Attributes,
-  // int64* ReparseTag, int& EaSize, int64* HandleRef, context& FileContext, context& HandleContext,
-  // context& EnumerationContext, int& ResultCode
-  TARN_Event_EnumerateDirectory = 14,
-  // text FileName, bool& LinkFound, text& LinkName, int64* ParentId, int64* HandleRef, context& FileContext,
-  // context& HandleContext, context& EnumerationContext, int& ResultCode
-  TARN_Event_EnumerateHardLinks = 15,
-  // text FileName, bool& NamedStreamFound, text& StreamName, int64* StreamSize, int64* StreamAllocationSize,
-  // int64* HandleRef, context& FileContext, context& HandleContext, context& EnumerationContext,
-  // int& ResultCode
-  TARN_Event_EnumerateNamedStreams = 16,
-  TARN_Event_Error = 17,  // int ErrorCode, text Description
-  // text FileName, context FileContext, int& ResultCode; the whole volume without a name
-  TARN_Event_FlushFile = 18,
-  // text FileName, int ControlCode, buffer Input, int InputLength, buffer Output, int OutputLength,
-  // int& BytesReturned, context FileContext, int& ResultCode, which starts at 1: not known
-  TARN_Event_Fsctl = 19,
-  // int64* DefaultQuotaThreshold, int64* DefaultQuotaLimit, int64* QuotaControlFlags, int& ResultCode
-  TARN_Event_GetDefaultQuotaInfo = 20,
-  // text FileName, int RequestedInfo, bool& FileExists, int64* CreationTime, int64* LastAccessTime,
-  // int64* LastWriteTime, int64* ChangeTime, int64* Size, int64* AllocationSize, int64* FileId,
-  // int64* Attributes, int64* ReparseTag, int& HardLinkCount, text& ShortFileName, text& RealFileName,
-  // int& EaSize, int& ResultCode
-  TARN_Event_GetFileInfo = 21,
-  TARN_Event_GetFileNameByFileId = 22,  // int64* FileId, text& FilePath, int& ResultCode
-  // text FileName, int SecurityInformation, buffer SecurityDescriptor, int BufferLength,
-  // int& DescriptorLength, int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_GetFileSecurity = 23,
-  // text FileName, int Reserved, buffer ObjectId, int Length, buffer Extended, int ExtendedLength,
-  // int& ResultCode
-  TARN_Event_GetObjectId = 24,
-  // text FileName, buffer, int& BufferLength, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode; 234 when it needs more
-  TARN_Event_GetReparsePoint = 25,
-  TARN_Event_GetVolumeId = 26,     // int& VolumeId, int& ResultCode
-  TARN_Event_GetVolumeLabel = 27,  // text& VolumeLabel, int& ResultCode
-  TARN_Event_GetVolumeSize = 28,   // int64* TotalSectors, int64* AvailableSectors, int& ResultCode
-  // text FileName, int ControlCode, buffer Input, int InputLength, buffer Output, int OutputLength,
-  // int& BytesReturned, int& ResultCode, which starts at 1: not known
-  TARN_Event_Ioctl = 29,
-  // text DirectoryName, bool& IsEmpty, context& FileContext, int& ResultCode
-  TARN_Event_IsDirectoryEmpty = 30,
-  // text FileName, int64* ByteOffset, int64* Length, int Key, bool ExclusiveLock, bool FailImmediately,
-  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_LockFile = 31,
-  TARN_Event_Mount = 32,  // int& ResultCode
-  // text FileName, int TokenTimeToLive, int64* FileOffset, int64* CopyLength, int64* TransferLength,
-  // int& TokenType, buffer TokenId, int64* TokenIdCapacity, int& TokenIdLength, int& OffloadFlags,
-  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_OffloadReadFile = 33,
-  // text FileName, int64* FileOffset, int64* CopyLength, int64* TransferOffset, int64* TransferLength,
-  // int TokenType, buffer TokenId, int64* TokenIdLength, int& OffloadFlags, int64* HandleRef,
-  // context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_OffloadWriteFile = 34,
-  // text FileName, int DesiredAccess, int Attributes, int ShareMode, int CreateDisposition,
-  // int EffectiveAccess, int64* FileRef, int64* HandleRef, int& OpenFlags, context& FileContext,
-  // context& HandleContext, int& ResultCode
-  TARN_Event_OpenFile = 35,
-  // text FileName, int64* FileOffset, int64* Length, buffer Ranges, int BufferLength, int& BytesReturned,
-  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_QueryAllocatedRanges = 36,
-  // text FileName, int64* CompressionInfo, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_QueryCompressionInfo = 37,
-  // text FileName, buffer EaBuffer, int EaBufferLength, bool ReturnSingleEntry, buffer EaList,
-  // int EaListLength, int EaIndex, bool RestartScan, int& BytesReturned, int64* HandleRef,
-  // context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_QueryEa = 38,
-  // buffer Sid, int SidLength, int Index, bool& QuotaFound, int64* QuotaUsed, int64* QuotaThreshold,
-  // int64* QuotaLimit, buffer SidOut, int SidOutLength, context& EnumerationContext, int& ResultCode
-  TARN_Event_QueryQuotas = 39,
-  // text FileName, int64* Position, buffer, int64* BytesToRead, int64* BytesRead, int64* HandleRef,
-  // context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_ReadFile = 40,
-  // text FileName, text NewFileName, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_RenameOrMoveFile = 41,
-  // text FileName, int64* AllocationSize, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_SetAllocationSize = 42,
-  // int64* DefaultQuotaThreshold, int64* DefaultQuotaLimit, int64* QuotaControlFlags, int& ResultCode
-  TARN_Event_SetDefaultQuotaInfo = 43,
-  // text FileName, buffer EaBuffer, int EaBufferLength, int64* HandleRef, context& FileContext,
-  // context& HandleContext, int& ResultCode
-  TARN_Event_SetEa = 44,
-  // text FileName, int64* CreationTime, int64* LastAccessTime, int64* LastWriteTime, int64* ChangeTime,
-  // int Attributes, int UpdateOrigin, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode; what is 0 stays as it is
-  TARN_Event_SetFileAttributes = 45,
-  // text FileName, int SecurityInformation, buffer SecurityDescriptor, int DescriptorLength,
-  // int64* HandleRef, context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_SetFileSecurity = 46,
-  // text FileName, int64* Size, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_SetFileSize = 47,
-  // text FileName, int Reserved, buffer ObjectId, int Length, buffer Extended, int ExtendedLength,
-  // int& ResultCode
-  TARN_Event_SetObjectId = 48,
-  // buffer Sid, int SidLength, bool RemoveQuota, bool& QuotaFound, int64* QuotaUsed, int64* QuotaThreshold,
-  // int64* QuotaLimit, context& EnumerationContext, int& ResultCode
-  TARN_Event_SetQuotas = 49,
-  // text FileName, int64* ReparseTag, buffer, int BufferLength, int64* HandleRef, context& FileContext,
-  // context& HandleContext, int& ResultCode
-  TARN_Event_SetReparsePoint = 50,
-  // text FileName, int64* ValidDataLength, int64* HandleRef, context& FileContext, context& HandleContext,
-  // int& ResultCode
-  TARN_Event_SetValidDataLength = 51,
-  TARN_Event_SetVolumeLabel = 52,  // text VolumeLabel, int& ResultCode
-  // text FileName, int64* ByteOffset, int64* Length, int Key, int64* HandleRef, context& FileContext,
-  // context& HandleContext, int& ResultCode; offset and length are -1 for all locks
-  TARN_Event_UnlockFile = 53,
-  TARN_Event_Unmount = 54,                  // int& ResultCode
-  TARN_Event_WorkerThreadCreation = 55,     // int& ResultCode
-  TARN_Event_WorkerThreadTermination = 56,  // nothing
-  // text FileName, int64* Position, buffer, int64* BytesToWrite, int64* BytesWritten, int64* HandleRef,
-  // context& FileContext, context& HandleContext, int& ResultCode
-  TARN_Event_WriteFile = 57,
-  // text FileName, int64* ByteOffset, int64* Length, int64* HandleRef, context& FileContext,
-  // context& HandleContext, int& ResultCode
-  TARN_Event_ZeroizeFileRange = 58,
-  TARN_Event_PlatformRequest = 2004,  // int RequestCode, int64 array Values, int array Lengths
+
+  // Storage and system.
+  TARN_Method_CreateOpenedFilesSnapshot = 7,  // nothing; for the list of open files
+  TARN_Method_CloseOpenedFilesSnapshot = 5,   // nothing
+  TARN_Method_SetStorageSwitch = 10,          // bool Value
+  TARN_Method_SignalStorage = 33,             // -> bool
+  TARN_Method_PassFileHandle = 12,            // text FileName, int Flags
+  TARN_Method_RouteToFile = 39,               // int64* FileRef, text FileName, int Flags -> bool
+  TARN_Method_IsTarnVolume = 28,              // text VolumePath -> bool
+  TARN_Method_GetModuleStatus = 15,           // text ProductGuid, int Module -> int
+  TARN_Method_GetModuleVersion = 21,          // text ProductGuid, int Module -> int64
+  TARN_Method_ShutdownSystem = 41,  // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool
+
+  // There is nothing to install here: these answer 50.
+  // text CabFileName, text ProductGuid, text InstallPath, int Modules, int Flags -> int
+  TARN_Method_Install = 27,
+  TARN_Method_Uninstall = 42,        // text CabFileName, text ProductGuid, text InstallPath, int Flags -> int
+  TARN_Method_InstallIcon = 32,      // text IconPath, text ProductGuid, text IconId -> int
+  TARN_Method_UninstallIcon = 44,    // text ProductGuid, text IconId -> int
+  TARN_Method_IsIconInstalled = 29,  // text IconId -> bool
+  TARN_Method_SetIcon = 40,          // text IconId
+  TARN_Method_ResetIcon = 37,        // nothing
 };
 
-// FUSE: properties, methods, events.
+// A file's attributes, the access that a program wants, and what an event would like to know.
 enum {
-  FUSE_Property_AccessDeniedProcessCount = 1,        // read only, int
-  FUSE_Property_AccessDeniedProcessAccessMask = 2,   // read only, int
-  FUSE_Property_AccessDeniedProcessSwitch = 3,       // read only, int
-  FUSE_Property_AccessDeniedProcessId = 4,           // read only, int
-  FUSE_Property_AccessDeniedProcessName = 5,         // read only, text
-  FUSE_Property_AccessGrantedProcessCount = 6,       // read only, int
-  FUSE_Property_AccessGrantedProcessAccessMask = 7,  // read only, int
-  FUSE_Property_AccessGrantedProcessSwitch = 8,      // read only, int
-  FUSE_Property_AccessGrantedProcessId = 9,          // read only, int
-  FUSE_Property_AccessGrantedProcessName = 10,       // read only, text
-  FUSE_Property_ProcessRestrictionsEnabled = 11,     // int
-  FUSE_Property_SerializeEvents = 12,                // int
-  FUSE_Property_StorageCharacteristics = 13,         // int
-  FUSE_Property_UserValue64 = 14,                    // int64
+  TARN_Attribute_ReadOnly = 0x1,
+  TARN_Attribute_Hidden = 0x2,
+  TARN_Attribute_System = 0x4,
+  TARN_Attribute_Folder = 0x10,
+  TARN_Attribute_Archive = 0x20,
+  TARN_Attribute_Normal = 0x80,  // none of the others
+  TARN_Attribute_ReparsePoint = 0x400,
 };
 enum {
-  FUSE_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
-  FUSE_Method_AddGrantedProcess = 3,      // the same
-  FUSE_Method_Config = 4,                 // text Setting -> text
-  FUSE_Method_FileTimeToNanoseconds = 5,  // int64* FileTime -> int, the part below a second
-  FUSE_Method_FileTimeToUnixTime = 6,     // int64* FileTime -> int64
-  // For the handler of ReadDir: int64* FillerInfo, text Name, int64* Ino, int Mode, int Uid, int Gid, int LinkCount,
-  // int64* Size, int64* ATime, int64* MTime, int64* CTime -> int
+  TARN_Access_Read = 0x1,
+  TARN_Access_Write = 0x2,
+  TARN_Access_Append = 0x4,
+  TARN_Access_Delete = 0x10000,  // or rename
+};
+enum {
+  TARN_Info_Times = 0x4,
+  TARN_Info_Sizes = 0x8,
+  TARN_Info_Attributes = 0x10,
+  TARN_Info_FileId = 0x20,
+  TARN_Info_RealFileName = 0x40,
+  TARN_Info_ReparseTag = 0x80,
+  TARN_Info_ShortFileName = 0x200,
+  TARN_Info_EaSize = 0x400,
+};
+
+/* Events of every volume. HandleRef stands for the program's open file in the methods that take one. */
+
+// What does a name lead to? Times that you leave at 0 are those of 1970.
+enum {
+  TARN_Event_GetFileInfo = 21,
+  TARN_GetFileInfo_FileName = 0,        // text
+  TARN_GetFileInfo_RequestedInfo = 1,   // int; what is wanted, TARN_Info_…; more does no harm
+  TARN_GetFileInfo_FileExists = 2,      // -> bool; 0 for a name that leads nowhere
+  TARN_GetFileInfo_CreationTime = 3,    // -> int64*
+  TARN_GetFileInfo_LastAccessTime = 4,  // -> int64*
+  TARN_GetFileInfo_LastWriteTime = 5,   // -> int64*
+  TARN_GetFileInfo_ChangeTime = 6,      // -> int64*
+  TARN_GetFileInfo_Size = 7,            // -> int64*
+  TARN_GetFileInfo_AllocationSize = 8,  // -> int64*
+  TARN_GetFileInfo_FileId = 9,          // -> int64*
+  TARN_GetFileInfo_Attributes = 10,     // -> int64*; TARN_Attribute_…
+  TARN_GetFileInfo_ReparseTag = 11,     // -> int64*
+  TARN_GetFileInfo_HardLinkCount = 12,  // -> int
+  TARN_GetFileInfo_ShortFileName = 13,  // -> text
+  TARN_GetFileInfo_RealFileName = 14,   // -> text; the name alone, as it is stored
+  TARN_GetFileInfo_EaSize = 15,         // -> int
+  TARN_GetFileInfo_ResultCode = 16,     // -> int
+};
+
+// One entry of a folder at a time. It is asked again until FileFound stays 0.
+enum {
+  TARN_Event_EnumerateDirectory = 14,
+  TARN_EnumerateDirectory_DirectoryName = 0,        // text
+  TARN_EnumerateDirectory_Mask = 1,                 // text; "*" for all; FileMatchesMask compares
+  TARN_EnumerateDirectory_OnDiskEntriesOnly = 2,    // bool
+  TARN_EnumerateDirectory_Restart = 3,              // bool; begin again
+  TARN_EnumerateDirectory_RequestedInfo = 4,        // int; what is wanted, TARN_Info_…; more does no harm
+  TARN_EnumerateDirectory_FileFound = 5,            // -> bool; 0 at the end
+  TARN_EnumerateDirectory_FileName = 6,             // -> text; the name alone
+  TARN_EnumerateDirectory_ShortFileName = 7,        // -> text
+  TARN_EnumerateDirectory_CreationTime = 8,         // -> int64*
+  TARN_EnumerateDirectory_LastAccessTime = 9,       // -> int64*
+  TARN_EnumerateDirectory_LastWriteTime = 10,       // -> int64*
+  TARN_EnumerateDirectory_ChangeTime = 11,          // -> int64*
+  TARN_EnumerateDirectory_Size = 12,                // -> int64*
+  TARN_EnumerateDirectory_AllocationSize = 13,      // -> int64*
+  TARN_EnumerateDirectory_FileId = 14,              // -> int64*
+  TARN_EnumerateDirectory_Attributes = 15,          // -> int64*; TARN_Attribute_…
+  TARN_EnumerateDirectory_ReparseTag = 16,          // -> int64*
+  TARN_EnumerateDirectory_EaSize = 17,              // -> int
+  TARN_EnumerateDirectory_HandleRef = 18,           // int64*
+  TARN_EnumerateDirectory_FileContext = 19,         // context
+  TARN_EnumerateDirectory_HandleContext = 20,       // context
+  TARN_EnumerateDirectory_EnumerationContext = 21,  // context; how far you are; begins at 0
+  TARN_EnumerateDirectory_ResultCode = 22,          // -> int
+};
+
+// Free what EnumerationContext stands for. May be left out.
+enum {
+  TARN_Event_CloseDirectoryEnumeration = 3,
+  TARN_CloseDirectoryEnumeration_DirectoryName = 0,       // text
+  TARN_CloseDirectoryEnumeration_FileContext = 1,         // context
+  TARN_CloseDirectoryEnumeration_EnumerationContext = 2,  // context
+  TARN_CloseDirectoryEnumeration_ResultCode = 3,          // -> int
+};
+
+// A file or folder that exists is opened. May be left out.
+enum {
+  TARN_Event_OpenFile = 35,
+  TARN_OpenFile_FileName = 0,           // text
+  TARN_OpenFile_DesiredAccess = 1,      // int; TARN_Access_…
+  TARN_OpenFile_Attributes = 2,         // int; TARN_Attribute_…, in the lower 16 bits
+  TARN_OpenFile_ShareMode = 3,          // int; what others may do meanwhile: 1 read, 2 write, 4 delete
+  TARN_OpenFile_CreateDisposition = 4,  // int; 1, or others if SetFileSize follows to empty the file
+  TARN_OpenFile_EffectiveAccess = 5,    // int
+  TARN_OpenFile_FileRef = 6,            // int64*
+  TARN_OpenFile_HandleRef = 7,          // int64*
+  TARN_OpenFile_OpenFlags = 8,          // -> int; leave it
+  TARN_OpenFile_FileContext = 9,        // context; yours, for all events of the file
+  TARN_OpenFile_HandleContext = 10,     // context; yours, for the events of this handle
+  TARN_OpenFile_ResultCode = 11,        // -> int
+};
+
+// Put what the file has from Position on into Buffer. Fewer bytes than BytesToRead are the end of the file.
+enum {
+  TARN_Event_ReadFile = 40,
+  TARN_ReadFile_FileName = 0,       // text
+  TARN_ReadFile_Position = 1,       // int64*
+  TARN_ReadFile_Buffer = 2,         // -> buffer
+  TARN_ReadFile_BytesToRead = 3,    // int64*
+  TARN_ReadFile_BytesRead = 4,      // -> int64*
+  TARN_ReadFile_HandleRef = 5,      // int64*
+  TARN_ReadFile_FileContext = 6,    // context
+  TARN_ReadFile_HandleContext = 7,  // context
+  TARN_ReadFile_ResultCode = 8,     // -> int
+};
+
+// The last program has closed the file; something may still be read or written for the system. May be left out.
+enum {
+  TARN_Event_CleanupFile = 2,
+  TARN_CleanupFile_FileName = 0,       // text
+  TARN_CleanupFile_HandleRef = 1,      // int64*
+  TARN_CleanupFile_FileContext = 2,    // context
+  TARN_CleanupFile_HandleContext = 3,  // context
+  TARN_CleanupFile_ResultCode = 4,     // -> int
+};
+
+// Free what the contexts stand for. May be left out.
+enum {
+  TARN_Event_CloseFile = 4,
+  TARN_CloseFile_FileName = 0,         // text
+  TARN_CloseFile_PendingDeletion = 1,  // bool; DeleteFile follows
+  TARN_CloseFile_HandleRef = 2,        // int64*
+  TARN_CloseFile_FileContext = 3,      // context
+  TARN_CloseFile_HandleContext = 4,    // context
+  TARN_CloseFile_ResultCode = 5,       // -> int
+};
+
+// May be left out; programs then believe the volume is full.
+enum {
+  TARN_Event_GetVolumeSize = 28,
+  TARN_GetVolumeSize_TotalSectors = 0,      // -> int64*; of 512 bytes, unless SectorSize says otherwise
+  TARN_GetVolumeSize_AvailableSectors = 1,  // -> int64*
+  TARN_GetVolumeSize_ResultCode = 2,        // -> int
+};
+
+// May be left out.
+enum {
+  TARN_Event_GetVolumeLabel = 27,
+  TARN_GetVolumeLabel_VolumeLabel = 0,  // -> text
+  TARN_GetVolumeLabel_ResultCode = 1,   // -> int
+};
+
+// May be left out.
+enum {
+  TARN_Event_GetVolumeId = 26,
+  TARN_GetVolumeId_VolumeId = 0,    // -> int
+  TARN_GetVolumeId_ResultCode = 1,  // -> int
+};
+
+/* Events of a volume that can be written to. */
+
+// Make a file, or a folder if Attributes has 0x10, and open it. If there is one already: AlreadyExists.
+enum {
+  TARN_Event_CreateFile = 8,
+  TARN_CreateFile_FileName = 0,           // text
+  TARN_CreateFile_DesiredAccess = 1,      // int; TARN_Access_…
+  TARN_CreateFile_Attributes = 2,         // int; TARN_Attribute_…, in the lower 16 bits
+  TARN_CreateFile_ShareMode = 3,          // int; what others may do meanwhile: 1 read, 2 write, 4 delete
+  TARN_CreateFile_CreateDisposition = 4,  // int; 2
+  TARN_CreateFile_EffectiveAccess = 5,    // int
+  TARN_CreateFile_FileRef = 6,            // int64*
+  TARN_CreateFile_HandleRef = 7,          // int64*
+  TARN_CreateFile_OpenFlags = 8,          // -> int; leave it
+  TARN_CreateFile_FileContext = 9,        // context; yours, for all events of the file
+  TARN_CreateFile_HandleContext = 10,     // context; yours, for the events of this handle
+  TARN_CreateFile_ResultCode = 11,        // -> int
+};
+
+// All bytes or an error: a program hears of fewer BytesWritten, and few look.
+enum {
+  TARN_Event_WriteFile = 57,
+  TARN_WriteFile_FileName = 0,       // text
+  TARN_WriteFile_Position = 1,       // int64*
+  TARN_WriteFile_Buffer = 2,         // buffer
+  TARN_WriteFile_BytesToWrite = 3,   // int64*
+  TARN_WriteFile_BytesWritten = 4,   // -> int64*
+  TARN_WriteFile_HandleRef = 5,      // int64*
+  TARN_WriteFile_FileContext = 6,    // context
+  TARN_WriteFile_HandleContext = 7,  // context
+  TARN_WriteFile_ResultCode = 8,     // -> int
+};
+
+// Cut the file, or make it longer with zeros.
+enum {
+  TARN_Event_SetFileSize = 47,
+  TARN_SetFileSize_FileName = 0,       // text
+  TARN_SetFileSize_Size = 1,           // int64*
+  TARN_SetFileSize_HandleRef = 2,      // int64*
+  TARN_SetFileSize_FileContext = 3,    // context
+  TARN_SetFileSize_HandleContext = 4,  // context
+  TARN_SetFileSize_ResultCode = 5,     // -> int
+};
+
+// A wish to have room for this many bytes; below the file's size it cuts the file. May be left out.
+enum {
+  TARN_Event_SetAllocationSize = 42,
+  TARN_SetAllocationSize_FileName = 0,        // text
+  TARN_SetAllocationSize_AllocationSize = 1,  // int64*
+  TARN_SetAllocationSize_HandleRef = 2,       // int64*
+  TARN_SetAllocationSize_FileContext = 3,     // context
+  TARN_SetAllocationSize_HandleContext = 4,   // context
+  TARN_SetAllocationSize_ResultCode = 5,      // -> int
+};
+
+// May be left out.
+enum {
+  TARN_Event_SetValidDataLength = 51,
+  TARN_SetValidDataLength_FileName = 0,         // text
+  TARN_SetValidDataLength_ValidDataLength = 1,  // int64*
+  TARN_SetValidDataLength_HandleRef = 2,        // int64*
+  TARN_SetValidDataLength_FileContext = 3,      // context
+  TARN_SetValidDataLength_HandleContext = 4,    // context
+  TARN_SetValidDataLength_ResultCode = 5,       // -> int
+};
+
+// Times and Attributes that are 0 stay as they are.
+enum {
+  TARN_Event_SetFileAttributes = 45,
+  TARN_SetFileAttributes_FileName = 0,        // text
+  TARN_SetFileAttributes_CreationTime = 1,    // int64*
+  TARN_SetFileAttributes_LastAccessTime = 2,  // int64*
+  TARN_SetFileAttributes_LastWriteTime = 3,   // int64*
+  TARN_SetFileAttributes_ChangeTime = 4,      // int64*
+  TARN_SetFileAttributes_Attributes = 5,      // int
+  TARN_SetFileAttributes_UpdateOrigin = 6,    // int; 6 when a program asked for it
+  TARN_SetFileAttributes_HandleRef = 7,       // int64*
+  TARN_SetFileAttributes_FileContext = 8,     // context
+  TARN_SetFileAttributes_HandleContext = 9,   // context
+  TARN_SetFileAttributes_ResultCode = 10,     // -> int
+};
+
+// A program wants everything to be on the disk: fsync.
+enum {
+  TARN_Event_FlushFile = 18,
+  TARN_FlushFile_FileName = 0,     // text; empty for the whole volume
+  TARN_FlushFile_FileContext = 1,  // context
+  TARN_FlushFile_ResultCode = 2,   // -> int
+};
+
+// A file of the new name is gone by then.
+enum {
+  TARN_Event_RenameOrMoveFile = 41,
+  TARN_RenameOrMoveFile_FileName = 0,       // text
+  TARN_RenameOrMoveFile_NewFileName = 1,    // text
+  TARN_RenameOrMoveFile_HandleRef = 2,      // int64*
+  TARN_RenameOrMoveFile_FileContext = 3,    // context
+  TARN_RenameOrMoveFile_HandleContext = 4,  // context
+  TARN_RenameOrMoveFile_ResultCode = 5,     // -> int
+};
+
+// Asked before a file is deleted or replaced. CanBeDeleted begins as 0.
+enum {
+  TARN_Event_CanFileBeDeleted = 1,
+  TARN_CanFileBeDeleted_FileName = 0,       // text
+  TARN_CanFileBeDeleted_HandleRef = 1,      // int64*
+  TARN_CanFileBeDeleted_FileContext = 2,    // context
+  TARN_CanFileBeDeleted_HandleContext = 3,  // context
+  TARN_CanFileBeDeleted_CanBeDeleted = 4,   // -> bool
+  TARN_CanFileBeDeleted_ResultCode = 5,     // -> int
+};
+
+// Asked before a folder is deleted. IsEmpty begins as 1.
+enum {
+  TARN_Event_IsDirectoryEmpty = 30,
+  TARN_IsDirectoryEmpty_DirectoryName = 0,  // text
+  TARN_IsDirectoryEmpty_IsEmpty = 1,        // -> bool
+  TARN_IsDirectoryEmpty_FileContext = 2,    // context
+  TARN_IsDirectoryEmpty_ResultCode = 3,     // -> int
+};
+
+// After the last CloseFile.
+enum {
+  TARN_Event_DeleteFile = 10,
+  TARN_DeleteFile_FileName = 0,     // text
+  TARN_DeleteFile_FileContext = 1,  // context
+  TARN_DeleteFile_ResultCode = 2,   // -> int
+};
+
+enum {
+  TARN_Event_SetVolumeLabel = 52,
+  TARN_SetVolumeLabel_VolumeLabel = 0,  // text
+  TARN_SetVolumeLabel_ResultCode = 1,   // -> int
+};
+
+/* The volume's life. All may be left out. */
+
+// An error refuses the mount.
+enum {
+  TARN_Event_Mount = 32,
+  TARN_Mount_ResultCode = 0,  // -> int
+};
+
+// The last event but for the end of threads: after it nobody reads or writes.
+enum {
+  TARN_Event_Unmount = 54,
+  TARN_Unmount_ResultCode = 0,  // -> int
+};
+
+// Somebody else has unmounted the volume. The storage is gone; the object may be mounted anew or destroyed.
+enum {
+  TARN_Event_Ejected = 13,
+  TARN_Ejected_ResultCode = 0,  // -> int
+};
+
+// On each thread on which events will come, before the first. An error refuses the thread.
+enum {
+  TARN_Event_WorkerThreadCreation = 55,
+  TARN_WorkerThreadCreation_ResultCode = 0,  // -> int
+};
+
+enum { TARN_Event_WorkerThreadTermination = 56 };
+
+// An event's handler has failed and not said why, or something went wrong in the background.
+enum {
+  TARN_Event_Error = 17,
+  TARN_Error_ErrorCode = 0,    // int
+  TARN_Error_Description = 1,  // text
+};
+
+/* With UseHardLinks. */
+
+// LinkName becomes a second name of the file.
+enum {
+  TARN_Event_CreateHardLink = 9,
+  TARN_CreateHardLink_FileName = 0,       // text
+  TARN_CreateHardLink_LinkName = 1,       // text
+  TARN_CreateHardLink_HandleRef = 2,      // int64*
+  TARN_CreateHardLink_FileContext = 3,    // context
+  TARN_CreateHardLink_HandleContext = 4,  // context
+  TARN_CreateHardLink_ResultCode = 5,     // -> int
+};
+
+// One name of the file at a time, until LinkFound stays 0. ParentId is the FileId of the name's folder.
+enum {
+  TARN_Event_EnumerateHardLinks = 15,
+  TARN_EnumerateHardLinks_FileName = 0,            // text
+  TARN_EnumerateHardLinks_LinkFound = 1,           // -> bool
+  TARN_EnumerateHardLinks_LinkName = 2,            // -> text
+  TARN_EnumerateHardLinks_ParentId = 3,            // -> int64*
+  TARN_EnumerateHardLinks_HandleRef = 4,           // int64*
+  TARN_EnumerateHardLinks_FileContext = 5,         // context
+  TARN_EnumerateHardLinks_HandleContext = 6,       // context
+  TARN_EnumerateHardLinks_EnumerationContext = 7,  // context
+  TARN_EnumerateHardLinks_ResultCode = 8,          // -> int
+};
+
+// May be left out.
+enum {
+  TARN_Event_CloseHardLinksEnumeration = 5,
+  TARN_CloseHardLinksEnumeration_FileName = 0,            // text
+  TARN_CloseHardLinksEnumeration_HandleRef = 1,           // int64*
+  TARN_CloseHardLinksEnumeration_FileContext = 2,         // context
+  TARN_CloseHardLinksEnumeration_HandleContext = 3,       // context
+  TARN_CloseHardLinksEnumeration_EnumerationContext = 4,  // context
+  TARN_CloseHardLinksEnumeration_ResultCode = 5,          // -> int
+};
+
+/* With UseReparsePoints. Keep the bytes as they are; they begin with the tag, 0xA000000C for a symbolic link. */
+
+enum {
+  TARN_Event_GetReparsePoint = 25,
+  TARN_GetReparsePoint_FileName = 0,       // text
+  TARN_GetReparsePoint_Buffer = 1,         // -> buffer
+  TARN_GetReparsePoint_BufferLength = 2,   // -> int; its room, then the length; MoreData if that is more
+  TARN_GetReparsePoint_HandleRef = 3,      // int64*
+  TARN_GetReparsePoint_FileContext = 4,    // context
+  TARN_GetReparsePoint_HandleContext = 5,  // context
+  TARN_GetReparsePoint_ResultCode = 6,     // -> int
+};
+
+enum {
+  TARN_Event_SetReparsePoint = 50,
+  TARN_SetReparsePoint_FileName = 0,       // text
+  TARN_SetReparsePoint_ReparseTag = 1,     // int64*
+  TARN_SetReparsePoint_Buffer = 2,         // buffer
+  TARN_SetReparsePoint_BufferLength = 3,   // int
+  TARN_SetReparsePoint_HandleRef = 4,      // int64*
+  TARN_SetReparsePoint_FileContext = 5,    // context
+  TARN_SetReparsePoint_HandleContext = 6,  // context
+  TARN_SetReparsePoint_ResultCode = 7,     // -> int
+};
+
+enum {
+  TARN_Event_DeleteReparsePoint = 12,
+  TARN_DeleteReparsePoint_FileName = 0,       // text
+  TARN_DeleteReparsePoint_Buffer = 1,         // buffer
+  TARN_DeleteReparsePoint_BufferLength = 2,   // int
+  TARN_DeleteReparsePoint_HandleRef = 3,      // int64*
+  TARN_DeleteReparsePoint_FileContext = 4,    // context
+  TARN_DeleteReparsePoint_HandleContext = 5,  // context
+  TARN_DeleteReparsePoint_ResultCode = 6,     // -> int
+};
+
+/* With UseExtendedAttributes. An entry: 4 bytes to the next one or 0, 1 of flags, 1 with the name's length, 2 with the
+ * value's; then the name, a zero and the value. Entries begin at multiples of 4. */
+
+// All attributes, or those named in EaList.
+enum {
+  TARN_Event_QueryEa = 38,
+  TARN_QueryEa_FileName = 0,           // text
+  TARN_QueryEa_EaBuffer = 1,           // -> buffer
+  TARN_QueryEa_EaBufferLength = 2,     // int
+  TARN_QueryEa_ReturnSingleEntry = 3,  // bool
+  TARN_QueryEa_EaList = 4,             // buffer
+  TARN_QueryEa_EaListLength = 5,       // int
+  TARN_QueryEa_EaIndex = 6,            // int
+  TARN_QueryEa_RestartScan = 7,        // bool
+  TARN_QueryEa_BytesReturned = 8,      // -> int
+  TARN_QueryEa_HandleRef = 9,          // int64*
+  TARN_QueryEa_FileContext = 10,       // context
+  TARN_QueryEa_HandleContext = 11,     // context
+  TARN_QueryEa_ResultCode = 12,        // -> int
+};
+
+// Those with an empty value are deleted.
+enum {
+  TARN_Event_SetEa = 44,
+  TARN_SetEa_FileName = 0,        // text
+  TARN_SetEa_EaBuffer = 1,        // buffer
+  TARN_SetEa_EaBufferLength = 2,  // int
+  TARN_SetEa_HandleRef = 3,       // int64*
+  TARN_SetEa_FileContext = 4,     // context
+  TARN_SetEa_HandleContext = 5,   // context
+  TARN_SetEa_ResultCode = 6,      // -> int
+};
+
+/* With UseFileSecurity: security descriptors, self-relative. */
+
+// A DescriptorLength above BufferLength asks for more room.
+enum {
+  TARN_Event_GetFileSecurity = 23,
+  TARN_GetFileSecurity_FileName = 0,             // text
+  TARN_GetFileSecurity_SecurityInformation = 1,  // int
+  TARN_GetFileSecurity_SecurityDescriptor = 2,   // -> buffer
+  TARN_GetFileSecurity_BufferLength = 3,         // int
+  TARN_GetFileSecurity_DescriptorLength = 4,     // -> int
+  TARN_GetFileSecurity_HandleRef = 5,            // int64*
+  TARN_GetFileSecurity_FileContext = 6,          // context
+  TARN_GetFileSecurity_HandleContext = 7,        // context
+  TARN_GetFileSecurity_ResultCode = 8,           // -> int
+};
+
+enum {
+  TARN_Event_SetFileSecurity = 46,
+  TARN_SetFileSecurity_FileName = 0,             // text
+  TARN_SetFileSecurity_SecurityInformation = 1,  // int
+  TARN_SetFileSecurity_SecurityDescriptor = 2,   // buffer
+  TARN_SetFileSecurity_DescriptorLength = 3,     // int
+  TARN_SetFileSecurity_HandleRef = 4,            // int64*
+  TARN_SetFileSecurity_FileContext = 5,          // context
+  TARN_SetFileSecurity_HandleContext = 6,        // context
+  TARN_SetFileSecurity_ResultCode = 7,           // -> int
+};
+
+/* Byte-range locks. Those of programs on a mounted folder are the system's own. */
+
+enum {
+  TARN_Event_LockFile = 31,
+  TARN_LockFile_FileName = 0,         // text
+  TARN_LockFile_ByteOffset = 1,       // int64*
+  TARN_LockFile_Length = 2,           // int64*
+  TARN_LockFile_Key = 3,              // int
+  TARN_LockFile_ExclusiveLock = 4,    // bool
+  TARN_LockFile_FailImmediately = 5,  // bool
+  TARN_LockFile_HandleRef = 6,        // int64*
+  TARN_LockFile_FileContext = 7,      // context
+  TARN_LockFile_HandleContext = 8,    // context
+  TARN_LockFile_ResultCode = 9,       // -> int
+};
+
+// ByteOffset and Length are -1 for all locks.
+enum {
+  TARN_Event_UnlockFile = 53,
+  TARN_UnlockFile_FileName = 0,       // text
+  TARN_UnlockFile_ByteOffset = 1,     // int64*
+  TARN_UnlockFile_Length = 2,         // int64*
+  TARN_UnlockFile_Key = 3,            // int
+  TARN_UnlockFile_HandleRef = 4,      // int64*
+  TARN_UnlockFile_FileContext = 5,    // context
+  TARN_UnlockFile_HandleContext = 6,  // context
+  TARN_UnlockFile_ResultCode = 7,     // -> int
+};
+
+/* With UseNamedStreams. */
+
+enum {
+  TARN_Event_EnumerateNamedStreams = 16,
+  TARN_EnumerateNamedStreams_FileName = 0,              // text
+  TARN_EnumerateNamedStreams_NamedStreamFound = 1,      // -> bool
+  TARN_EnumerateNamedStreams_StreamName = 2,            // -> text
+  TARN_EnumerateNamedStreams_StreamSize = 3,            // -> int64*
+  TARN_EnumerateNamedStreams_StreamAllocationSize = 4,  // -> int64*
+  TARN_EnumerateNamedStreams_HandleRef = 5,             // int64*
+  TARN_EnumerateNamedStreams_FileContext = 6,           // context
+  TARN_EnumerateNamedStreams_HandleContext = 7,         // context
+  TARN_EnumerateNamedStreams_EnumerationContext = 8,    // context
+  TARN_EnumerateNamedStreams_ResultCode = 9,            // -> int
+};
+
+// May be left out.
+enum {
+  TARN_Event_CloseNamedStreamsEnumeration = 6,
+  TARN_CloseNamedStreamsEnumeration_FileName = 0,            // text
+  TARN_CloseNamedStreamsEnumeration_HandleRef = 1,           // int64*
+  TARN_CloseNamedStreamsEnumeration_FileContext = 2,         // context
+  TARN_CloseNamedStreamsEnumeration_HandleContext = 3,       // context
+  TARN_CloseNamedStreamsEnumeration_EnumerationContext = 4,  // context
+  TARN_CloseNamedStreamsEnumeration_ResultCode = 5,          // -> int
+};
+
+/* With UseFileIds and UseObjectIds. */
+
+enum {
+  TARN_Event_GetFileNameByFileId = 22,
+  TARN_GetFileNameByFileId_FileId = 0,      // int64*
+  TARN_GetFileNameByFileId_FilePath = 1,    // -> text
+  TARN_GetFileNameByFileId_ResultCode = 2,  // -> int
+};
+
+// The volume's; the library remembers it, unless you answer.
+enum {
+  TARN_Event_GetObjectId = 24,
+  TARN_GetObjectId_FileName = 0,        // text
+  TARN_GetObjectId_Reserved = 1,        // int
+  TARN_GetObjectId_ObjectId = 2,        // -> buffer
+  TARN_GetObjectId_Length = 3,          // int
+  TARN_GetObjectId_Extended = 4,        // -> buffer
+  TARN_GetObjectId_ExtendedLength = 5,  // int
+  TARN_GetObjectId_ResultCode = 6,      // -> int
+};
+
+enum {
+  TARN_Event_SetObjectId = 48,
+  TARN_SetObjectId_FileName = 0,        // text
+  TARN_SetObjectId_Reserved = 1,        // int
+  TARN_SetObjectId_ObjectId = 2,        // buffer
+  TARN_SetObjectId_Length = 3,          // int
+  TARN_SetObjectId_Extended = 4,        // buffer
+  TARN_SetObjectId_ExtendedLength = 5,  // int
+  TARN_SetObjectId_ResultCode = 6,      // -> int
+};
+
+enum {
+  TARN_Event_DeleteObjectId = 11,
+  TARN_DeleteObjectId_FileName = 0,    // text
+  TARN_DeleteObjectId_ResultCode = 1,  // -> int
+};
+
+/* With UseQuotas. */
+
+enum {
+  TARN_Event_QueryQuotas = 39,
+  TARN_QueryQuotas_Sid = 0,                 // buffer
+  TARN_QueryQuotas_SidLength = 1,           // int
+  TARN_QueryQuotas_Index = 2,               // int
+  TARN_QueryQuotas_QuotaFound = 3,          // -> bool
+  TARN_QueryQuotas_QuotaUsed = 4,           // -> int64*
+  TARN_QueryQuotas_QuotaThreshold = 5,      // -> int64*
+  TARN_QueryQuotas_QuotaLimit = 6,          // -> int64*
+  TARN_QueryQuotas_SidOut = 7,              // -> buffer
+  TARN_QueryQuotas_SidOutLength = 8,        // int
+  TARN_QueryQuotas_EnumerationContext = 9,  // context
+  TARN_QueryQuotas_ResultCode = 10,         // -> int
+};
+
+enum {
+  TARN_Event_SetQuotas = 49,
+  TARN_SetQuotas_Sid = 0,                 // buffer
+  TARN_SetQuotas_SidLength = 1,           // int
+  TARN_SetQuotas_RemoveQuota = 2,         // bool
+  TARN_SetQuotas_QuotaFound = 3,          // -> bool
+  TARN_SetQuotas_QuotaUsed = 4,           // int64*
+  TARN_SetQuotas_QuotaThreshold = 5,      // int64*
+  TARN_SetQuotas_QuotaLimit = 6,          // int64*
+  TARN_SetQuotas_EnumerationContext = 7,  // context
+  TARN_SetQuotas_ResultCode = 8,          // -> int
+};
+
+// May be left out.
+enum {
+  TARN_Event_CloseQuotasEnumeration = 7,
+  TARN_CloseQuotasEnumeration_EnumerationContext = 0,  // context
+  TARN_CloseQuotasEnumeration_ResultCode = 1,          // -> int
+};
+
+enum {
+  TARN_Event_GetDefaultQuotaInfo = 20,
+  TARN_GetDefaultQuotaInfo_DefaultQuotaThreshold = 0,  // -> int64*
+  TARN_GetDefaultQuotaInfo_DefaultQuotaLimit = 1,      // -> int64*
+  TARN_GetDefaultQuotaInfo_QuotaControlFlags = 2,      // -> int64*
+  TARN_GetDefaultQuotaInfo_ResultCode = 3,             // -> int
+};
+
+enum {
+  TARN_Event_SetDefaultQuotaInfo = 43,
+  TARN_SetDefaultQuotaInfo_DefaultQuotaThreshold = 0,  // int64*
+  TARN_SetDefaultQuotaInfo_DefaultQuotaLimit = 1,      // int64*
+  TARN_SetDefaultQuotaInfo_QuotaControlFlags = 2,      // int64*
+  TARN_SetDefaultQuotaInfo_ResultCode = 3,             // -> int
+};
+
+/* Ranges of a file. */
+
+// Zeros, or a hole.
+enum {
+  TARN_Event_ZeroizeFileRange = 58,
+  TARN_ZeroizeFileRange_FileName = 0,       // text
+  TARN_ZeroizeFileRange_ByteOffset = 1,     // int64*
+  TARN_ZeroizeFileRange_Length = 2,         // int64*
+  TARN_ZeroizeFileRange_HandleRef = 3,      // int64*
+  TARN_ZeroizeFileRange_FileContext = 4,    // context
+  TARN_ZeroizeFileRange_HandleContext = 5,  // context
+  TARN_ZeroizeFileRange_ResultCode = 6,     // -> int
+};
+
+// Pairs of offset and length, 8 bytes each, of what is not a hole.
+enum {
+  TARN_Event_QueryAllocatedRanges = 36,
+  TARN_QueryAllocatedRanges_FileName = 0,       // text
+  TARN_QueryAllocatedRanges_FileOffset = 1,     // int64*
+  TARN_QueryAllocatedRanges_Length = 2,         // int64*
+  TARN_QueryAllocatedRanges_Ranges = 3,         // -> buffer
+  TARN_QueryAllocatedRanges_BufferLength = 4,   // int
+  TARN_QueryAllocatedRanges_BytesReturned = 5,  // -> int
+  TARN_QueryAllocatedRanges_HandleRef = 6,      // int64*
+  TARN_QueryAllocatedRanges_FileContext = 7,    // context
+  TARN_QueryAllocatedRanges_HandleContext = 8,  // context
+  TARN_QueryAllocatedRanges_ResultCode = 9,     // -> int
+};
+
+enum {
+  TARN_Event_QueryCompressionInfo = 37,
+  TARN_QueryCompressionInfo_FileName = 0,         // text
+  TARN_QueryCompressionInfo_CompressionInfo = 1,  // -> int64*
+  TARN_QueryCompressionInfo_HandleRef = 2,        // int64*
+  TARN_QueryCompressionInfo_FileContext = 3,      // context
+  TARN_QueryCompressionInfo_HandleContext = 4,    // context
+  TARN_QueryCompressionInfo_ResultCode = 5,       // -> int
+};
+
+/* With UseOffload: copies that you make yourself, by a token for their source. */
+
+enum {
+  TARN_Event_OffloadReadFile = 33,
+  TARN_OffloadReadFile_FileName = 0,         // text
+  TARN_OffloadReadFile_TokenTimeToLive = 1,  // int
+  TARN_OffloadReadFile_FileOffset = 2,       // int64*
+  TARN_OffloadReadFile_CopyLength = 3,       // int64*
+  TARN_OffloadReadFile_TransferLength = 4,   // -> int64*
+  TARN_OffloadReadFile_TokenType = 5,        // -> int
+  TARN_OffloadReadFile_TokenId = 6,          // -> buffer
+  TARN_OffloadReadFile_TokenIdCapacity = 7,  // int64*
+  TARN_OffloadReadFile_TokenIdLength = 8,    // -> int
+  TARN_OffloadReadFile_OffloadFlags = 9,     // -> int
+  TARN_OffloadReadFile_HandleRef = 10,       // int64*
+  TARN_OffloadReadFile_FileContext = 11,     // context
+  TARN_OffloadReadFile_HandleContext = 12,   // context
+  TARN_OffloadReadFile_ResultCode = 13,      // -> int
+};
+
+enum {
+  TARN_Event_OffloadWriteFile = 34,
+  TARN_OffloadWriteFile_FileName = 0,        // text
+  TARN_OffloadWriteFile_FileOffset = 1,      // int64*
+  TARN_OffloadWriteFile_CopyLength = 2,      // int64*
+  TARN_OffloadWriteFile_TransferOffset = 3,  // int64*
+  TARN_OffloadWriteFile_TransferLength = 4,  // -> int64*
+  TARN_OffloadWriteFile_TokenType = 5,       // int
+  TARN_OffloadWriteFile_TokenId = 6,         // buffer
+  TARN_OffloadWriteFile_TokenIdLength = 7,   // int64*
+  TARN_OffloadWriteFile_OffloadFlags = 8,    // -> int
+  TARN_OffloadWriteFile_HandleRef = 9,       // int64*
+  TARN_OffloadWriteFile_FileContext = 10,    // context
+  TARN_OffloadWriteFile_HandleContext = 11,  // context
+  TARN_OffloadWriteFile_ResultCode = 12,     // -> int
+};
+
+/* Control codes that only you know. */
+
+// Of a file or folder: ioctl.
+enum {
+  TARN_Event_Fsctl = 19,
+  TARN_Fsctl_FileName = 0,       // text
+  TARN_Fsctl_ControlCode = 1,    // int
+  TARN_Fsctl_Input = 2,          // buffer
+  TARN_Fsctl_InputLength = 3,    // int
+  TARN_Fsctl_Output = 4,         // -> buffer
+  TARN_Fsctl_OutputLength = 5,   // int
+  TARN_Fsctl_BytesReturned = 6,  // -> int
+  TARN_Fsctl_FileContext = 7,    // context
+  TARN_Fsctl_ResultCode = 8,     // -> int; begins as 1, unknown code
+};
+
+// Of the volume.
+enum {
+  TARN_Event_Ioctl = 29,
+  TARN_Ioctl_FileName = 0,       // text
+  TARN_Ioctl_ControlCode = 1,    // int
+  TARN_Ioctl_Input = 2,          // buffer
+  TARN_Ioctl_InputLength = 3,    // int
+  TARN_Ioctl_Output = 4,         // -> buffer
+  TARN_Ioctl_OutputLength = 5,   // int
+  TARN_Ioctl_BytesReturned = 6,  // -> int
+  TARN_Ioctl_ResultCode = 7,     // -> int; begins as 1, unknown code
+};
+
+// Of all families; only for who knows the codes.
+enum {
+  TarnConnect_Event_PlatformRequest = 2004,
+  TarnConnect_PlatformRequest_RequestCode = 0,  // int
+  TarnConnect_PlatformRequest_Values = 1,       // int64 array
+  TarnConnect_PlatformRequest_Lengths = 2,      // int array
+};
+
+/* ---- FUSE: a virtual volume in FUSE-style operations ----
+ *
+ * Initialize and Mount bring it up, Unmount or Destroy ends it. Paths begin with "/", which is the root, and have "/"
+ * between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes. Times count 100 ns
+ * from 1601 on, in UTC: FileTimeToUnixTime and UnixTimeToFileTime convert them.
+ *
+ * What programs do, and the events that come of it:
+ *   look at a name   GetAttr
+ *   list a folder    ReadDir, which calls FillDir for each entry
+ *   read             Open, Read, Flush, Release
+ *   write anew       Create (Open and Truncate if it exists), Write, Flush, Release
+ *   make a folder    MkDir
+ *   delete           Access with 2, GetAttr, Unlink or RmDir
+ *   rename           Rename
+ */
+enum {
+  FUSE_Property_SerializeEvents = 12,         // int 0, until Mount; 1: one at a time
+  FUSE_Property_StorageCharacteristics = 13,  // int 16, until Mount; 16: it may be ejected, as by umount
+  FUSE_Property_UserValue64 = 14,             // int64 0; yours
+
+  // Which programs may use the volume. The lists are read only.
+  FUSE_Property_ProcessRestrictionsEnabled = 11,     // int 0; the two lists count
+  FUSE_Property_AccessDeniedProcessCount = 1,        // int
+  FUSE_Property_AccessDeniedProcessAccessMask = 2,   // int
+  FUSE_Property_AccessDeniedProcessSwitch = 3,       // int
+  FUSE_Property_AccessDeniedProcessId = 4,           // int
+  FUSE_Property_AccessDeniedProcessName = 5,         // text
+  FUSE_Property_AccessGrantedProcessCount = 6,       // int
+  FUSE_Property_AccessGrantedProcessAccessMask = 7,  // int
+  FUSE_Property_AccessGrantedProcessSwitch = 8,      // int
+  FUSE_Property_AccessGrantedProcessId = 9,          // int
+  FUSE_Property_AccessGrantedProcessName = 10,       // text
+};
+
+/* Settings of Config, as "Name=value" or "Name" to ask; those of TARN, and:
+ *   Timeout 30000, until Mount              of an event, in ms; 0 for none
+ *   MetadataCacheEnabled, NonExistentFilesCacheEnabled True, until Mount   names that the system keeps
+ *   StorageCharacteristics 16, StorageType 0, until Mount
+ *   WindowsVolumeLabel                      the volume's label
+ *   AsyncMountingPointNotifications True, AuthenticationId 0
+ */
+enum {
+  FUSE_Method_Initialize = 16,  // text ProductGuid: any of your own, "{…}"; before the first Mount
+  // text MountingPoint: an absolute path of an empty folder, or for this program alone "Z:"
+  FUSE_Method_Mount = 18,
+  FUSE_Method_Unmount = 23,  // nothing
+  FUSE_Method_Config = 4,    // text "Name=value" to set, "Name" to ask -> text
+
+  // For the handler of ReadDir, once for each entry but "." and "..": the slots stand below. -> int
   FUSE_Method_FillDir = 7,
-  FUSE_Method_GetModuleStatus = 8,            // text ProductGuid, int Module (2) -> int
-  FUSE_Method_GetModuleVersion = 9,           // text ProductGuid -> int64
+
+  FUSE_Method_FileTimeToUnixTime = 6,     // int64* FileTime -> int64, seconds since 1970
+  FUSE_Method_FileTimeToNanoseconds = 5,  // int64* FileTime -> int, the part below a second
+  FUSE_Method_UnixTimeToFileTime = 22,    // int64* Seconds, int Nanoseconds -> int64
+
+  // In an event: who asks.
   FUSE_Method_GetOriginatorProcessId = 11,    // -> int
   FUSE_Method_GetOriginatorProcessName = 12,  // -> text
   FUSE_Method_GetOriginatorThreadId = 13,     // -> int
   FUSE_Method_GetOriginatorToken = 14,        // -> int64, a file descriptor for you to close
-  FUSE_Method_Initialize = 16,                // text ProductGuid; before the first Mount
-  FUSE_Method_Install = 17,  // text Cabinet, text ProductGuid, text Path, int Flags, int Modules -> int
-  FUSE_Method_Mount = 18,    // text MountingPoint: "X:" or an empty folder
+
+  // Which programs may use the volume: by name or by id, the other being "" or 0.
+  FUSE_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
+  FUSE_Method_AddGrantedProcess = 3,      // text ProcessName, int ProcessId, bool Switch, int AccessMask
   FUSE_Method_RemoveDeniedProcess = 19,   // text ProcessName, int ProcessId
-  FUSE_Method_RemoveGrantedProcess = 20,  // the same
-  FUSE_Method_Uninstall = 21,             // text Cabinet, text ProductGuid, text Path, int Flags -> int
-  FUSE_Method_UnixTimeToFileTime = 22,    // int64* Seconds, int Nanoseconds -> int64
-  FUSE_Method_Unmount = 23,               // nothing
-};
-// Paths have "/" between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes;
-// times are file times.
-enum {
-  FUSE_Event_Access = 1,  // text Path, int Mask, int& Result
-  FUSE_Event_Chmod = 2,   // text Path, int64* FileHandle, int Mode, int& Result
-  FUSE_Event_Chown = 3,   // text Path, int64* FileHandle, int Uid, int Gid, int& Result
-  // text PathIn, int64* FileHandleIn, int64* OffsetIn, text PathOut, int64* FileHandleOut, int64* OffsetOut,
-  // int64* Size, int Flags, int& Result
-  FUSE_Event_CopyFileRange = 4,
-  FUSE_Event_Create = 5,   // text Path, int Mode, int64* FileHandle, int& Result
-  FUSE_Event_Destroy = 6,  // nothing
-  FUSE_Event_Error = 7,    // int ErrorCode, text Description
-  // text Path, int64* FileHandle, int Mode, int64* Offset, int64* Length, int& Result
-  FUSE_Event_FAllocate = 8,
-  FUSE_Event_Flush = 9,   // text Path, int64* FileHandle, int& Result
-  FUSE_Event_FSync = 10,  // text Path, int64* FileHandle, int DataSync, int& Result
-  // text Path, int64* FileHandle, int64* Ino, int& Mode, int& Uid, int& Gid, int& LinkCount, int64* Size,
-  // int64* ATime, int64* MTime, int64* CTime, int& Result
-  FUSE_Event_GetAttr = 11,
-  FUSE_Event_Init = 12,  // int& Result
-  // text Path, int64* FileHandle, int LockType, int64* Start, int64* Length, int Cmd, int64* LockOwner,
-  // int& Pid, int& Result
-  FUSE_Event_Lock = 13,
-  FUSE_Event_MkDir = 14,  // text Path, int Mode, int& Result
-  // text Path, int Flags, int& OptionBit0, int& OptionBit1, int& OptionBit3, int64* FileHandle, int& Result
-  FUSE_Event_Open = 15,
-  FUSE_Event_Read = 16,     // text Path, int64* FileHandle, buffer, int64* Size, int64* Offset, int& Result
-  FUSE_Event_ReadDir = 17,  // text Path, int64* FillerInfo, int& Result
-  FUSE_Event_Release = 18,  // text Path, int64* FileHandle, int Flags, int& Result
-  FUSE_Event_Rename = 19,   // text OldPath, text NewPath, int Flags, int& Result
-  FUSE_Event_RmDir = 20,    // text Path, int& Result
-  // text Path, int64* BlockSize, int64* TotalBlocks, int64* FreeBlocks, int64* AvailableBlocks,
-  // int64* TotalFiles, int64* FreeFiles, int& MaxFilenameLength, int& Result
-  FUSE_Event_StatFS = 21,
-  FUSE_Event_Truncate = 22,  // text Path, int64* FileHandle, int64* Size, int& Result
-  FUSE_Event_Unlink = 23,    // text Path, int& Result
-  FUSE_Event_UTime = 24,     // text Path, int64* FileHandle, int64* ATime, int64* MTime, int& Result
-  // text Path, int64* FileHandle, int WritePage, int64* Offset, buffer, int64* Size, int& Result
-  FUSE_Event_Write = 25,
-  FUSE_Event_PlatformRequest = 2004,  // int RequestCode, int64 array Values, int array Lengths
+  FUSE_Method_RemoveGrantedProcess = 20,  // text ProcessName, int ProcessId
+
+  FUSE_Method_GetModuleStatus = 8,   // text ProductGuid, int Module (2) -> int
+  FUSE_Method_GetModuleVersion = 9,  // text ProductGuid -> int64
+
+  // There is nothing to install here: these answer 50.
+  FUSE_Method_Install = 17,    // text Cabinet, text ProductGuid, text Path, int Flags, int Modules -> int
+  FUSE_Method_Uninstall = 21,  // text Cabinet, text ProductGuid, text Path, int Flags -> int
 };
 
-// TarnCache: properties, methods, events.
+// The parameters of FillDir.
+enum {
+  FUSE_FillDir_FillerInfo = 0,  // int64*: the event's own slot
+  FUSE_FillDir_Name = 1,        // text
+  FUSE_FillDir_Ino = 2,         // int64*
+  FUSE_FillDir_Mode = 3,        // int, as GetAttr has it
+  FUSE_FillDir_Uid = 4,         // int: not used yet, nor are the next two
+  FUSE_FillDir_Gid = 5,         // int
+  FUSE_FillDir_LinkCount = 6,   // int
+  FUSE_FillDir_Size = 7,        // int64*
+  FUSE_FillDir_ATime = 8,       // int64*
+  FUSE_FillDir_MTime = 9,       // int64*
+  FUSE_FillDir_CTime = 10,      // int64*
+  FUSE_FillDir_Result = 11,     // -> int; `count` is 11
+};
+
+/* Events of every volume. */
+
+// What does a path lead to? -ENOENT for nothing. Mode begins as that of a folder for "/".
+enum {
+  FUSE_Event_GetAttr = 11,
+  FUSE_GetAttr_Path = 0,        // text
+  FUSE_GetAttr_FileHandle = 1,  // int64*
+  FUSE_GetAttr_Ino = 2,         // -> int64*
+  FUSE_GetAttr_Mode = 3,        // -> int; 0x4000 folder or 0x8000 file, with 0400 readable and 0200 writable
+  FUSE_GetAttr_Uid = 4,         // -> int; not used yet, nor are the next two
+  FUSE_GetAttr_Gid = 5,         // -> int
+  FUSE_GetAttr_LinkCount = 6,   // -> int
+  FUSE_GetAttr_Size = 7,        // -> int64*
+  FUSE_GetAttr_ATime = 8,       // -> int64*
+  FUSE_GetAttr_MTime = 9,       // -> int64*
+  FUSE_GetAttr_CTime = 10,      // -> int64*
+  FUSE_GetAttr_Result = 11,     // -> int
+};
+
+// List a folder: call FillDir for each entry.
+enum {
+  FUSE_Event_ReadDir = 17,
+  FUSE_ReadDir_Path = 0,        // text
+  FUSE_ReadDir_FillerInfo = 1,  // int64*; for FillDir
+  FUSE_ReadDir_Result = 2,      // -> int
+};
+
+// A file that exists is opened.
+enum {
+  FUSE_Event_Open = 15,
+  FUSE_Open_Path = 0,        // text
+  FUSE_Open_Flags = 1,       // int; 1 write only, 2 read and write
+  FUSE_Open_OptionBit0 = 2,  // -> int
+  FUSE_Open_OptionBit1 = 3,  // -> int
+  FUSE_Open_OptionBit3 = 4,  // -> int
+  FUSE_Open_FileHandle = 5,  // -> int64*; yours; not 0
+  FUSE_Open_Result = 6,      // -> int
+};
+
+// Put what the file has from Offset on into Buffer; fewer bytes than Size are its end.
+enum {
+  FUSE_Event_Read = 16,
+  FUSE_Read_Path = 0,        // text
+  FUSE_Read_FileHandle = 1,  // int64*
+  FUSE_Read_Buffer = 2,      // -> buffer
+  FUSE_Read_Size = 3,        // int64*
+  FUSE_Read_Offset = 4,      // int64*
+  FUSE_Read_Result = 5,      // -> int; the number of bytes
+};
+
+// A program closes the file: the last time to say that a write failed. May be left out.
+enum {
+  FUSE_Event_Flush = 9,
+  FUSE_Flush_Path = 0,        // text
+  FUSE_Flush_FileHandle = 1,  // int64*
+  FUSE_Flush_Result = 2,      // -> int
+};
+
+// The file is closed. May be left out.
+enum {
+  FUSE_Event_Release = 18,
+  FUSE_Release_Path = 0,        // text
+  FUSE_Release_FileHandle = 1,  // int64*
+  FUSE_Release_Flags = 2,       // int
+  FUSE_Release_Result = 3,      // -> int
+};
+
+// May be left out; programs then believe the volume is full.
+enum {
+  FUSE_Event_StatFS = 21,
+  FUSE_StatFS_Path = 0,               // text
+  FUSE_StatFS_BlockSize = 1,          // -> int64*
+  FUSE_StatFS_TotalBlocks = 2,        // -> int64*
+  FUSE_StatFS_FreeBlocks = 3,         // -> int64*
+  FUSE_StatFS_AvailableBlocks = 4,    // -> int64*
+  FUSE_StatFS_TotalFiles = 5,         // -> int64*
+  FUSE_StatFS_FreeFiles = 6,          // -> int64*
+  FUSE_StatFS_MaxFilenameLength = 7,  // -> int
+  FUSE_StatFS_Result = 8,             // -> int
+};
+
+/* Events of a volume that can be written to. */
+
+// Make a file and open it.
+enum {
+  FUSE_Event_Create = 5,
+  FUSE_Create_Path = 0,        // text
+  FUSE_Create_Mode = 1,        // int
+  FUSE_Create_FileHandle = 2,  // -> int64*; yours; not 0
+  FUSE_Create_Result = 3,      // -> int
+};
+
+enum {
+  FUSE_Event_Write = 25,
+  FUSE_Write_Path = 0,        // text
+  FUSE_Write_FileHandle = 1,  // int64*
+  FUSE_Write_WritePage = 2,   // int
+  FUSE_Write_Offset = 3,      // int64*
+  FUSE_Write_Buffer = 4,      // buffer
+  FUSE_Write_Size = 5,        // int64*
+  FUSE_Write_Result = 6,      // -> int; the number of bytes
+};
+
+// Cut the file, or make it longer with zeros.
+enum {
+  FUSE_Event_Truncate = 22,
+  FUSE_Truncate_Path = 0,        // text
+  FUSE_Truncate_FileHandle = 1,  // int64*
+  FUSE_Truncate_Size = 2,        // int64*
+  FUSE_Truncate_Result = 3,      // -> int
+};
+
+// A wish to have room for this many bytes. May be left out.
+enum {
+  FUSE_Event_FAllocate = 8,
+  FUSE_FAllocate_Path = 0,        // text
+  FUSE_FAllocate_FileHandle = 1,  // int64*
+  FUSE_FAllocate_Mode = 2,        // int
+  FUSE_FAllocate_Offset = 3,      // int64*
+  FUSE_FAllocate_Length = 4,      // int64*
+  FUSE_FAllocate_Result = 5,      // -> int
+};
+
+enum {
+  FUSE_Event_MkDir = 14,
+  FUSE_MkDir_Path = 0,    // text
+  FUSE_MkDir_Mode = 1,    // int
+  FUSE_MkDir_Result = 2,  // -> int
+};
+
+// Asked before a file or folder is deleted.
+enum {
+  FUSE_Event_Access = 1,
+  FUSE_Access_Path = 0,    // text
+  FUSE_Access_Mask = 1,    // int; 2: write
+  FUSE_Access_Result = 2,  // -> int
+};
+
+// Delete a file.
+enum {
+  FUSE_Event_Unlink = 23,
+  FUSE_Unlink_Path = 0,    // text
+  FUSE_Unlink_Result = 1,  // -> int
+};
+
+// Delete a folder, which is empty.
+enum {
+  FUSE_Event_RmDir = 20,
+  FUSE_RmDir_Path = 0,    // text
+  FUSE_RmDir_Result = 1,  // -> int
+};
+
+// A file of the new name is gone by then.
+enum {
+  FUSE_Event_Rename = 19,
+  FUSE_Rename_OldPath = 0,  // text
+  FUSE_Rename_NewPath = 1,  // text
+  FUSE_Rename_Flags = 2,    // int
+  FUSE_Rename_Result = 3,   // -> int
+};
+
+// Only whether the owner may write.
+enum {
+  FUSE_Event_Chmod = 2,
+  FUSE_Chmod_Path = 0,        // text
+  FUSE_Chmod_FileHandle = 1,  // int64*
+  FUSE_Chmod_Mode = 2,        // int
+  FUSE_Chmod_Result = 3,      // -> int
+};
+
+// Never comes.
+enum {
+  FUSE_Event_Chown = 3,
+  FUSE_Chown_Path = 0,        // text
+  FUSE_Chown_FileHandle = 1,  // int64*
+  FUSE_Chown_Uid = 2,         // int
+  FUSE_Chown_Gid = 3,         // int
+  FUSE_Chown_Result = 4,      // -> int
+};
+
+enum {
+  FUSE_Event_UTime = 24,
+  FUSE_UTime_Path = 0,        // text
+  FUSE_UTime_FileHandle = 1,  // int64*
+  FUSE_UTime_ATime = 2,       // int64*; 0 leaves it
+  FUSE_UTime_MTime = 3,       // int64*; 0 leaves it
+  FUSE_UTime_Result = 4,      // -> int
+};
+
+// A program wants everything to be on the disk.
+enum {
+  FUSE_Event_FSync = 10,
+  FUSE_FSync_Path = 0,        // text
+  FUSE_FSync_FileHandle = 1,  // int64*
+  FUSE_FSync_DataSync = 2,    // int
+  FUSE_FSync_Result = 3,      // -> int
+};
+
+// Those of programs on a mounted folder are the system's own.
+enum {
+  FUSE_Event_Lock = 13,
+  FUSE_Lock_Path = 0,        // text
+  FUSE_Lock_FileHandle = 1,  // int64*
+  FUSE_Lock_LockType = 2,    // int; 0 shared, 1 exclusive, 2 unlock
+  FUSE_Lock_Start = 3,       // int64*
+  FUSE_Lock_Length = 4,      // int64*
+  FUSE_Lock_Cmd = 5,         // int; 6 try once, 7 wait
+  FUSE_Lock_LockOwner = 6,   // int64*
+  FUSE_Lock_Pid = 7,         // -> int
+  FUSE_Lock_Result = 8,      // -> int
+};
+
+// Never comes.
+enum {
+  FUSE_Event_CopyFileRange = 4,
+  FUSE_CopyFileRange_PathIn = 0,         // text
+  FUSE_CopyFileRange_FileHandleIn = 1,   // int64*
+  FUSE_CopyFileRange_OffsetIn = 2,       // int64*
+  FUSE_CopyFileRange_PathOut = 3,        // text
+  FUSE_CopyFileRange_FileHandleOut = 4,  // int64*
+  FUSE_CopyFileRange_OffsetOut = 5,      // int64*
+  FUSE_CopyFileRange_Size = 6,           // int64*
+  FUSE_CopyFileRange_Flags = 7,          // int
+  FUSE_CopyFileRange_Result = 8,         // -> int
+};
+
+/* The volume's life. All may be left out. */
+
+// The first event. An error refuses the mount.
+enum {
+  FUSE_Event_Init = 12,
+  FUSE_Init_Result = 0,  // -> int
+};
+
+// The last one: the volume is unmounted, perhaps by somebody else.
+enum { FUSE_Event_Destroy = 6 };
+
+// An event's handler has failed and not said why, or something went wrong in the background.
+enum {
+  FUSE_Event_Error = 7,
+  FUSE_Error_ErrorCode = 0,    // int
+  FUSE_Error_Description = 1,  // text
+};
+
+/* ---- TarnCache: remote files kept in a local container ----
+ *
+ * It can only be made and configured so far: its methods answer 50.
+ */
 enum {
   TarnCache_Property_Active = 1,                 // read only, bool
   TarnCache_Property_AutoFlush = 2,              // bool
@@ -525,27 +1563,87 @@ enum {
   TarnCache_Method_ResetErrors = 36,
   TarnCache_Method_StartCleanup = 37,
 };
+
 enum {
-  TarnCache_Event_BeforeFlush = 1,  // text FileId, context FileContext, int64* LastUnloadTime, int& Postpone
-  TarnCache_Event_BeforePurge = 2,  // text FileId, context FileContext, int64* LastUnloadTime, int& Postpone
-  TarnCache_Event_EndCleanup = 3,   // nothing
-  TarnCache_Event_Error = 4,        // int ErrorCode, text Description
-  TarnCache_Event_Log = 5,          // int LogLevel, text Message
-  TarnCache_Event_Progress = 6,     // int Operation, int64* Done, int64* Total, int& Cancel
-  // text FileId, context FileContext, int64* Position, int Flags, buffer, int BytesToRead, int& BytesRead,
-  // int64 FileSize, int& ResultCode
-  TarnCache_Event_ReadData = 7,
-  TarnCache_Event_StartCleanup = 8,  // nothing
-  // int64* StorageSize, int64* CachedDataSize, int64* UnflushedDataSize, int UnflushedFileCount,
-  // int Operation, text FileId
-  TarnCache_Event_Status = 9,
-  // text FileId, context FileContext, int64* Position, int Flags, buffer, int BytesToWrite,
-  // int& BytesWritten, int64 FileSize, int& ResultCode
-  TarnCache_Event_WriteData = 10,
-  TarnCache_Event_PlatformRequest = 2004,  // int RequestCode, int64 array Values, int array Lengths
+  TarnCache_Event_BeforeFlush = 1,
+  TarnCache_BeforeFlush_FileId = 0,          // text
+  TarnCache_BeforeFlush_FileContext = 1,     // context
+  TarnCache_BeforeFlush_LastUnloadTime = 2,  // int64*
+  TarnCache_BeforeFlush_Postpone = 3,        // -> int
 };
 
-// NFS: properties, methods, events.
+enum {
+  TarnCache_Event_BeforePurge = 2,
+  TarnCache_BeforePurge_FileId = 0,          // text
+  TarnCache_BeforePurge_FileContext = 1,     // context
+  TarnCache_BeforePurge_LastUnloadTime = 2,  // int64*
+  TarnCache_BeforePurge_Postpone = 3,        // -> int
+};
+
+enum { TarnCache_Event_EndCleanup = 3 };
+
+enum {
+  TarnCache_Event_Error = 4,
+  TarnCache_Error_ErrorCode = 0,    // int
+  TarnCache_Error_Description = 1,  // text
+};
+
+enum {
+  TarnCache_Event_Log = 5,
+  TarnCache_Log_LogLevel = 0,  // int
+  TarnCache_Log_Message = 1,   // text
+};
+
+enum {
+  TarnCache_Event_Progress = 6,
+  TarnCache_Progress_Operation = 0,  // int
+  TarnCache_Progress_Done = 1,       // int64*
+  TarnCache_Progress_Total = 2,      // int64*
+  TarnCache_Progress_Cancel = 3,     // -> int
+};
+
+enum {
+  TarnCache_Event_ReadData = 7,
+  TarnCache_ReadData_FileId = 0,       // text
+  TarnCache_ReadData_FileContext = 1,  // context
+  TarnCache_ReadData_Position = 2,     // int64*
+  TarnCache_ReadData_Flags = 3,        // int
+  TarnCache_ReadData_Buffer = 4,       // -> buffer
+  TarnCache_ReadData_BytesToRead = 5,  // int
+  TarnCache_ReadData_BytesRead = 6,    // -> int
+  TarnCache_ReadData_FileSize = 7,     // int64
+  TarnCache_ReadData_ResultCode = 8,   // -> int
+};
+
+enum { TarnCache_Event_StartCleanup = 8 };
+
+enum {
+  TarnCache_Event_Status = 9,
+  TarnCache_Status_StorageSize = 0,         // int64*
+  TarnCache_Status_CachedDataSize = 1,      // int64*
+  TarnCache_Status_UnflushedDataSize = 2,   // int64*
+  TarnCache_Status_UnflushedFileCount = 3,  // int
+  TarnCache_Status_Operation = 4,           // int
+  TarnCache_Status_FileId = 5,              // text
+};
+
+enum {
+  TarnCache_Event_WriteData = 10,
+  TarnCache_WriteData_FileId = 0,        // text
+  TarnCache_WriteData_FileContext = 1,   // context
+  TarnCache_WriteData_Position = 2,      // int64*
+  TarnCache_WriteData_Flags = 3,         // int
+  TarnCache_WriteData_Buffer = 4,        // buffer
+  TarnCache_WriteData_BytesToWrite = 5,  // int
+  TarnCache_WriteData_BytesWritten = 6,  // -> int
+  TarnCache_WriteData_FileSize = 7,      // int64
+  TarnCache_WriteData_ResultCode = 8,    // -> int
+};
+
+/* ---- NFS: an NFS 4.0 server ----
+ *
+ * It can only be made and configured so far: its methods answer 50.
+ */
 enum {
   NFS_Property_ConnectionCount = 1,    // read only, int
   NFS_Property_ClientGids = 2,         // read only, text
@@ -567,52 +1665,252 @@ enum {
   NFS_Method_StartListening = 7,
   NFS_Method_StopListening = 8,
 };
+
 enum {
-  NFS_Event_Access = 1,  // int ConnectionId, text Path, int& Access, int& Supported, int& Result
-  NFS_Event_Chmod = 2,   // int ConnectionId, text Path, context FileContext, int Mode, int& Result
-  // int ConnectionId, text Path, context FileContext, text User, text Group, int& Result
+  NFS_Event_Access = 1,
+  NFS_Access_ConnectionId = 0,  // int
+  NFS_Access_Path = 1,          // text
+  NFS_Access_Access = 2,        // -> int
+  NFS_Access_Supported = 3,     // -> int
+  NFS_Access_Result = 4,        // -> int
+};
+
+enum {
+  NFS_Event_Chmod = 2,
+  NFS_Chmod_ConnectionId = 0,  // int
+  NFS_Chmod_Path = 1,          // text
+  NFS_Chmod_FileContext = 2,   // context
+  NFS_Chmod_Mode = 3,          // int
+  NFS_Chmod_Result = 4,        // -> int
+};
+
+enum {
   NFS_Event_Chown = 3,
-  NFS_Event_Close = 4,  // int ConnectionId, text Path, context& FileContext, int& Result
-  // int ConnectionId, text Path, context FileContext, int64* Offset, int Count, int& Result
+  NFS_Chown_ConnectionId = 0,  // int
+  NFS_Chown_Path = 1,          // text
+  NFS_Chown_FileContext = 2,   // context
+  NFS_Chown_User = 3,          // text
+  NFS_Chown_Group = 4,         // text
+  NFS_Chown_Result = 5,        // -> int
+};
+
+enum {
+  NFS_Event_Close = 4,
+  NFS_Close_ConnectionId = 0,  // int
+  NFS_Close_Path = 1,          // text
+  NFS_Close_FileContext = 2,   // context
+  NFS_Close_Result = 3,        // -> int
+};
+
+enum {
   NFS_Event_Commit = 5,
-  NFS_Event_Connected = 6,          // int ConnectionId, int StatusCode, text Description
-  NFS_Event_ConnectionRequest = 7,  // text Address, int Port, bool& Accept
-  // int ConnectionId, text Path, text Name, buffer Target, int HardLink, context& FileContext, int& Result
+  NFS_Commit_ConnectionId = 0,  // int
+  NFS_Commit_Path = 1,          // text
+  NFS_Commit_FileContext = 2,   // context
+  NFS_Commit_Offset = 3,        // int64*
+  NFS_Commit_Count = 4,         // int
+  NFS_Commit_Result = 5,        // -> int
+};
+
+enum {
+  NFS_Event_Connected = 6,
+  NFS_Connected_ConnectionId = 0,  // int
+  NFS_Connected_StatusCode = 1,    // int
+  NFS_Connected_Description = 2,   // text
+};
+
+enum {
+  NFS_Event_ConnectionRequest = 7,
+  NFS_ConnectionRequest_Address = 0,  // text
+  NFS_ConnectionRequest_Port = 1,     // int
+  NFS_ConnectionRequest_Accept = 2,   // -> bool
+};
+
+enum {
   NFS_Event_CreateLink = 8,
-  NFS_Event_Disconnected = 9,  // int ConnectionId, int StatusCode, text Description
-  NFS_Event_Error = 10,        // int ConnectionId, int ErrorCode, text Description
-  // int ConnectionId, text Path, context FileContext, int64* FileId, int& Mode, record User, record Group,
-  // int& LinkCount, int64* Size, int64* ATime, int64* MTime, int64* CTime, record FileHandle, int& Result
+  NFS_CreateLink_ConnectionId = 0,  // int
+  NFS_CreateLink_Path = 1,          // text
+  NFS_CreateLink_Name = 2,          // text
+  NFS_CreateLink_Target = 3,        // buffer
+  NFS_CreateLink_HardLink = 4,      // int
+  NFS_CreateLink_FileContext = 5,   // context
+  NFS_CreateLink_Result = 6,        // -> int
+};
+
+enum {
+  NFS_Event_Disconnected = 9,
+  NFS_Disconnected_ConnectionId = 0,  // int
+  NFS_Disconnected_StatusCode = 1,    // int
+  NFS_Disconnected_Description = 2,   // text
+};
+
+enum {
+  NFS_Event_Error = 10,
+  NFS_Error_ConnectionId = 0,  // int
+  NFS_Error_ErrorCode = 1,     // int
+  NFS_Error_Description = 2,   // text
+};
+
+enum {
   NFS_Event_GetAttr = 11,
-  // int ConnectionId, text Path, context FileContext, int LockType, int64* Offset, int64* Length, bool Test,
-  // int& Result
+  NFS_GetAttr_ConnectionId = 0,  // int
+  NFS_GetAttr_Path = 1,          // text
+  NFS_GetAttr_FileContext = 2,   // context
+  NFS_GetAttr_FileId = 3,        // -> int64*
+  NFS_GetAttr_Mode = 4,          // -> int
+  NFS_GetAttr_User = 5,          // record
+  NFS_GetAttr_Group = 6,         // record
+  NFS_GetAttr_LinkCount = 7,     // -> int
+  NFS_GetAttr_Size = 8,          // -> int64*
+  NFS_GetAttr_ATime = 9,         // -> int64*
+  NFS_GetAttr_MTime = 10,        // -> int64*
+  NFS_GetAttr_CTime = 11,        // -> int64*
+  NFS_GetAttr_FileHandle = 12,   // record
+  NFS_GetAttr_Result = 13,       // -> int
+};
+
+enum {
   NFS_Event_Lock = 12,
-  NFS_Event_Log = 13,     // int ConnectionId, int LogLevel, text Message, text LogType
-  NFS_Event_Lookup = 14,  // int ConnectionId, text Name, text Path, int& Result
-  NFS_Event_MkDir = 15,   // int ConnectionId, text Path, int& Result
-  // int ConnectionId, text Path, int ShareAccess, int ShareDeny, int Reserved, int OpenType,
-  // context& FileContext, int& Result
+  NFS_Lock_ConnectionId = 0,  // int
+  NFS_Lock_Path = 1,          // text
+  NFS_Lock_FileContext = 2,   // context
+  NFS_Lock_LockType = 3,      // int
+  NFS_Lock_Offset = 4,        // int64*
+  NFS_Lock_Length = 5,        // int64*
+  NFS_Lock_Test = 6,          // bool
+  NFS_Lock_Result = 7,        // -> int
+};
+
+enum {
+  NFS_Event_Log = 13,
+  NFS_Log_ConnectionId = 0,  // int
+  NFS_Log_LogLevel = 1,      // int
+  NFS_Log_Message = 2,       // text
+  NFS_Log_LogType = 3,       // text
+};
+
+enum {
+  NFS_Event_Lookup = 14,
+  NFS_Lookup_ConnectionId = 0,  // int
+  NFS_Lookup_Name = 1,          // text
+  NFS_Lookup_Path = 2,          // text
+  NFS_Lookup_Result = 3,        // -> int
+};
+
+enum {
+  NFS_Event_MkDir = 15,
+  NFS_MkDir_ConnectionId = 0,  // int
+  NFS_MkDir_Path = 1,          // text
+  NFS_MkDir_Result = 2,        // -> int
+};
+
+enum {
   NFS_Event_Open = 16,
-  // int ConnectionId, text Path, context FileContext, buffer, int& Count, int64* Offset, bool& Eof,
-  // int& Result
+  NFS_Open_ConnectionId = 0,  // int
+  NFS_Open_Path = 1,          // text
+  NFS_Open_ShareAccess = 2,   // int
+  NFS_Open_ShareDeny = 3,     // int
+  NFS_Open_Reserved = 4,      // int
+  NFS_Open_OpenType = 5,      // int
+  NFS_Open_FileContext = 6,   // context
+  NFS_Open_Result = 7,        // -> int
+};
+
+enum {
   NFS_Event_Read = 17,
-  NFS_Event_ReadDir = 18,  // int ConnectionId, context& FileContext, text Path, int64* Cookie, int& Result
-  // int ConnectionId, text Path, context FileContext, buffer, int& Count, int64* Offset, bool& Eof,
-  // int& Result
+  NFS_Read_ConnectionId = 0,  // int
+  NFS_Read_Path = 1,          // text
+  NFS_Read_FileContext = 2,   // context
+  NFS_Read_Buffer = 3,        // -> buffer
+  NFS_Read_Count = 4,         // -> int
+  NFS_Read_Offset = 5,        // int64*
+  NFS_Read_Eof = 6,           // -> bool
+  NFS_Read_Result = 7,        // -> int
+};
+
+enum {
+  NFS_Event_ReadDir = 18,
+  NFS_ReadDir_ConnectionId = 0,  // int
+  NFS_ReadDir_FileContext = 1,   // context
+  NFS_ReadDir_Path = 2,          // text
+  NFS_ReadDir_Cookie = 3,        // int64*
+  NFS_ReadDir_Result = 4,        // -> int
+};
+
+enum {
   NFS_Event_ReadLink = 19,
-  NFS_Event_Rename = 20,    // int ConnectionId, text OldPath, text NewPath, int& Result
-  NFS_Event_RmDir = 21,     // int ConnectionId, text Path, int& Result
-  NFS_Event_Truncate = 22,  // int ConnectionId, text Path, context FileContext, int64* Size, int& Result
-  NFS_Event_Unlink = 23,    // int ConnectionId, text Path, int& Result
-  // int ConnectionId, text Path, context FileContext, int LockType, int64* Offset, int64* Length,
-  // int& Result
+  NFS_ReadLink_ConnectionId = 0,  // int
+  NFS_ReadLink_Path = 1,          // text
+  NFS_ReadLink_FileContext = 2,   // context
+  NFS_ReadLink_Buffer = 3,        // -> buffer
+  NFS_ReadLink_Count = 4,         // -> int
+  NFS_ReadLink_Offset = 5,        // int64*
+  NFS_ReadLink_Eof = 6,           // -> bool
+  NFS_ReadLink_Result = 7,        // -> int
+};
+
+enum {
+  NFS_Event_Rename = 20,
+  NFS_Rename_ConnectionId = 0,  // int
+  NFS_Rename_OldPath = 1,       // text
+  NFS_Rename_NewPath = 2,       // text
+  NFS_Rename_Result = 3,        // -> int
+};
+
+enum {
+  NFS_Event_RmDir = 21,
+  NFS_RmDir_ConnectionId = 0,  // int
+  NFS_RmDir_Path = 1,          // text
+  NFS_RmDir_Result = 2,        // -> int
+};
+
+enum {
+  NFS_Event_Truncate = 22,
+  NFS_Truncate_ConnectionId = 0,  // int
+  NFS_Truncate_Path = 1,          // text
+  NFS_Truncate_FileContext = 2,   // context
+  NFS_Truncate_Size = 3,          // int64*
+  NFS_Truncate_Result = 4,        // -> int
+};
+
+enum {
+  NFS_Event_Unlink = 23,
+  NFS_Unlink_ConnectionId = 0,  // int
+  NFS_Unlink_Path = 1,          // text
+  NFS_Unlink_Result = 2,        // -> int
+};
+
+enum {
   NFS_Event_Unlock = 24,
-  // int ConnectionId, text Path, context FileContext, int64* ATime, int64* MTime, int& Result
+  NFS_Unlock_ConnectionId = 0,  // int
+  NFS_Unlock_Path = 1,          // text
+  NFS_Unlock_FileContext = 2,   // context
+  NFS_Unlock_LockType = 3,      // int
+  NFS_Unlock_Offset = 4,        // int64*
+  NFS_Unlock_Length = 5,        // int64*
+  NFS_Unlock_Result = 6,        // -> int
+};
+
+enum {
   NFS_Event_UTime = 25,
-  // int ConnectionId, text Path, context FileContext, int64* Offset, buffer, int& Count, int& Stable,
-  // int& Result
+  NFS_UTime_ConnectionId = 0,  // int
+  NFS_UTime_Path = 1,          // text
+  NFS_UTime_FileContext = 2,   // context
+  NFS_UTime_ATime = 3,         // int64*
+  NFS_UTime_MTime = 4,         // int64*
+  NFS_UTime_Result = 5,        // -> int
+};
+
+enum {
   NFS_Event_Write = 26,
-  NFS_Event_PlatformRequest = 2004,  // int RequestCode, int64 array Values, int array Lengths
+  NFS_Write_ConnectionId = 0,  // int
+  NFS_Write_Path = 1,          // text
+  NFS_Write_FileContext = 2,   // context
+  NFS_Write_Offset = 3,        // int64*
+  NFS_Write_Buffer = 4,        // buffer
+  NFS_Write_Count = 5,         // -> int
+  NFS_Write_Stable = 6,        // -> int
+  NFS_Write_Result = 7,        // -> int
 };
 
 // Of every family: the version as text, the code page, and narrow text to UTF-16 (text, buffer; answers a count).

@@ -237,14 +237,14 @@ int ExportedObject::RaisePlatformRequest(int32_t request, int32_t count, int64_t
   int64_t outer_values[] = {request, event::AddressOf(values), event::AddressOf(lengths)};
   int32_t outer_lengths[] = {0, count, count, 0};
   int result =
-      options_.callback(options_.user_data, TARN_Event_PlatformRequest, 3, outer_values, outer_lengths);
+      options_.callback(options_.user_data, TarnConnect_Event_PlatformRequest, 3, outer_values, outer_lengths);
   for (int i = 0; i < count; ++i) {
     if (lengths_before[i] != kIsText || values[i] == 0) continue;
     const char* text = Pointer<char>(values[i]);
     size_t length = lengths[i] < 1 ? std::strlen(text) : static_cast<size_t>(lengths[i]);
     int64_t release[] = {kReleaseText, values[i]};
     values[i] = event::AddressOf(platform_texts_.emplace_back(std::string_view(text, length)).Data());
-    options_.callback(options_.user_data, TARN_Event_PlatformRequest, 2, release, nullptr);
+    options_.callback(options_.user_data, TarnConnect_Event_PlatformRequest, 2, release, nullptr);
   }
   return result == 0 ? 0 : ReportEventError("PlatformRequest", result);
 }

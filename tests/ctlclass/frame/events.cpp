@@ -211,7 +211,7 @@ TEST_CASE("a platform request copies the texts that come back and lets the appli
   Application application;
   char text[] = "given";
   application.answer = [&](int32_t id, int64_t* v, int32_t* lengths) {
-    CHECK(id == TARN_Event_PlatformRequest);
+    CHECK(id == TarnConnect_Event_PlatformRequest);
     if (application.events.back().count == 2) {
       CHECK(v[0] == 2000);
       CHECK(v[1] == event::AddressOf(text));
