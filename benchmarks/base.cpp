@@ -7,7 +7,7 @@
 #include "ctlclass/tarn/tarn.h"
 #include "netlib/base/containers/sync_sorted_map.h"
 #include "netlib/base/text/string.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "timing.h"
 
 using namespace tarn;

@@ -5,10 +5,10 @@
 #include <thread>
 #include <vector>
 
-#include "platform/devices.h"
-#include "platform/driver/bus.h"
-#include "platform/driver/request.h"
-#include "platform/driver/volume_client.h"
+#include "platform/driver/bus/bus.h"
+#include "platform/driver/bus/volume_client.h"
+#include "platform/driver/channel/request.h"
+#include "platform/modules/devices.h"
 
 using namespace tarn::platform;
 using namespace tarn::platform::driver;

@@ -1,13 +1,13 @@
 // The system's native functions under the names that the modules on the road to the driver use. Machines differ in which
-// ones they have, and this one has only those that somebody calls (platform/ntdll.h). A missing one does nothing and
+// ones they have, and this one has only those that somebody calls (platform/modules/ntdll.h). A missing one does nothing and
 // fails: with kUnsuccessful, or with what stands behind its type.
 //
 //   platform::FileTime now = 0;
 //   NtdllQuerySystemTime(&now);
 #pragma once
 
-#include "platform/ntdll.h"
-#include "platform/system_function.h"
+#include "platform/modules/ntdll.h"
+#include "platform/modules/system_function.h"
 
 namespace tarn {
 

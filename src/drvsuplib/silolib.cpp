@@ -7,8 +7,8 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
 #include "netlib/base/bytes/endian.h"
-#include "platform/devices.h"
 #include "platform/errors.h"
+#include "platform/modules/devices.h"
 
 namespace tarn {
 

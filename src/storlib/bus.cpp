@@ -9,7 +9,7 @@
 #include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 
 namespace tarn {
 

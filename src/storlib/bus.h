@@ -7,8 +7,8 @@
 #include <string>
 #include <string_view>
 
-#include "platform/devices.h"
-#include "platform/guid.h"
+#include "platform/modules/devices.h"
+#include "platform/system/guid.h"
 
 namespace tarn {
 

@@ -3,12 +3,12 @@
 #include <memory>
 
 #include "drvsuplib/misc/log.h"
-#include "platform/ascii.h"
 #include "platform/errors.h"
-#include "platform/events.h"
-#include "platform/notices.h"
-#include "platform/thread.h"
-#include "platform/volumes.h"
+#include "platform/modules/volumes.h"
+#include "platform/system/notices.h"
+#include "platform/text/ascii.h"
+#include "platform/threads/events.h"
+#include "platform/threads/thread.h"
 
 namespace tarn {
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/guid.h"
+#include "platform/system/guid.h"
 
 namespace tarn {
 

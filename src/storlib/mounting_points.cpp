@@ -3,7 +3,7 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
 #include "platform/errors.h"
-#include "platform/volumes.h"
+#include "platform/modules/volumes.h"
 #include "storlib/drives.h"
 #include "storlib/network_links.h"
 

@@ -2,10 +2,10 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
-#include "platform/ascii.h"
 #include "platform/errors.h"
-#include "platform/notices.h"
-#include "platform/volumes.h"
+#include "platform/modules/volumes.h"
+#include "platform/system/notices.h"
+#include "platform/text/ascii.h"
 #include "storlib/mounting_points.h"
 #include "storlib/storage_by_name.h"
 

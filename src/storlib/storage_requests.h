@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/ntdll.h"
+#include "platform/modules/ntdll.h"
 
 namespace tarn {
 

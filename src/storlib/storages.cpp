@@ -11,8 +11,8 @@
 #include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/numbers.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
-#include "platform/thread.h"
+#include "platform/system/registry.h"
+#include "platform/threads/thread.h"
 #include "storlib/drives.h"
 #include "storlib/links.h"
 

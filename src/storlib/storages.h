@@ -7,8 +7,8 @@
 #include <optional>
 #include <string>
 
-#include "platform/devices.h"
-#include "platform/guid.h"
+#include "platform/modules/devices.h"
+#include "platform/system/guid.h"
 #include "storlib/bus.h"
 
 namespace tarn {

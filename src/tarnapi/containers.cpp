@@ -3,8 +3,8 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/silolib.h"
 #include "netlib/base/function_ref.h"
-#include "platform/ascii.h"
 #include "platform/errors.h"
+#include "platform/text/ascii.h"
 
 namespace tarn {
 

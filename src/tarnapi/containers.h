@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/guid.h"
+#include "platform/system/guid.h"
 
 namespace tarn {
 

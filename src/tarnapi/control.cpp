@@ -8,7 +8,7 @@
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/ntdll.h"
 #include "platform/errors.h"
-#include "platform/volume_signature.h"
+#include "platform/system/volume_signature.h"
 
 namespace tarn {
 

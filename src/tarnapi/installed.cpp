@@ -3,7 +3,7 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 #include "tarnapi/control.h"
 
 namespace tarn {

@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "drvsuplib/misc/log.h"
-#include "platform/devices.h"
 #include "platform/errors.h"
-#include "platform/memory.h"
-#include "platform/thread.h"
+#include "platform/modules/devices.h"
+#include "platform/system/memory.h"
+#include "platform/threads/thread.h"
 #include "storlib/bus.h"
 #include "tarnapi/control.h"
 

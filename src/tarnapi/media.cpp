@@ -7,7 +7,7 @@
 #include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
-#include "platform/sleep.h"
+#include "platform/threads/sleep.h"
 #include "tarnapi/control.h"
 #include "tarnapi/mcache.h"
 

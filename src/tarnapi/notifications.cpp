@@ -7,7 +7,7 @@
 #include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 #include "tarnapi/control.h"
 
 namespace tarn {

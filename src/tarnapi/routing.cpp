@@ -4,7 +4,7 @@
 #include "drvsuplib/misc/log.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "tarnapi/control.h"
 #include "tarnapi/storage.h"
 

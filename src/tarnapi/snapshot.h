@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/devices.h"
+#include "platform/modules/devices.h"
 
 namespace tarn {
 

@@ -10,7 +10,7 @@
 #include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 #include "storlib/network_provider/redirector.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"

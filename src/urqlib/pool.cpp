@@ -11,9 +11,9 @@
 #include "drvsuplib/misc/log.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
-#include "platform/thread.h"
-#include "platform/thread_slots.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/thread_slots.h"
 #include "urqlib/worker.h"
 
 namespace tarn {

@@ -14,7 +14,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/devices.h"
+#include "platform/modules/devices.h"
 
 namespace tarn {
 

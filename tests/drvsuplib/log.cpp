@@ -5,7 +5,7 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/event_log_switch.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 
 using namespace tarn;
 

@@ -1,7 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "drvsuplib/silolib.h"
-#include "platform/driver/control_device.h"
+#include "platform/driver/bus/control_device.h"
 #include "platform/errors.h"
 
 using namespace tarn;

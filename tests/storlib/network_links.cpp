@@ -4,7 +4,7 @@
 #include <doctest/doctest.h>
 
 #include "drvsuplib/misc/nt_path.h"
-#include "platform/volumes.h"
+#include "platform/modules/volumes.h"
 #include "storlib/mounting_points.h"
 #include "storlib/storage_by_name.h"
 #include "storlib/test_storages.h"

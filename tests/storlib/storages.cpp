@@ -4,10 +4,10 @@
 #include <doctest/doctest.h>
 
 #include "drvsuplib/misc/text.h"
-#include "platform/driver/bus.h"
+#include "platform/driver/bus/bus.h"
 #include "platform/errors.h"
-#include "platform/notices.h"
-#include "platform/registry.h"
+#include "platform/system/notices.h"
+#include "platform/system/registry.h"
 #include "storlib/mounting_points.h"
 #include "storlib/storage_requests.h"
 

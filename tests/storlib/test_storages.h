@@ -3,7 +3,7 @@
 
 #include <doctest/doctest.h>
 
-#include "platform/driver/bus.h"
+#include "platform/driver/bus/bus.h"
 #include "storlib/storages.h"
 
 namespace tarn {

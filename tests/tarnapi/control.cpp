@@ -6,10 +6,10 @@
 #include "ctlclass/tarn/mounted.h"
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/event_log_switch.h"
-#include "platform/driver/control_device.h"
+#include "platform/driver/bus/control_device.h"
 #include "platform/driver/test_storage.h"
-#include "platform/event_log.h"
-#include "platform/registry.h"
+#include "platform/system/event_log.h"
+#include "platform/system/registry.h"
 
 using namespace tarn;
 using namespace tarn::platform::driver;

@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "platform/errors.h"
-#include "platform/thread.h"
+#include "platform/threads/thread.h"
 
 using namespace tarn;
 

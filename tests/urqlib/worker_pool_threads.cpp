@@ -10,10 +10,10 @@
 
 #include "drvsuplib/errors.h"
 #include "netlib/base/bytes/endian.h"
-#include "platform/device.h"
 #include "platform/errors.h"
-#include "platform/thread.h"
-#include "platform/thread_slots.h"
+#include "platform/system/device.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/thread_slots.h"
 #include "urqlib/current_request.h"
 #include "urqlib/pool.h"
 

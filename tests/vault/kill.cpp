@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "platform/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 #include "vault/page_forest.h"
 
 namespace tarn::vault::test {

@@ -5,7 +5,7 @@
 #include <chrono>
 
 #include "platform/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 #include "vault/base/dates.h"
 #include "vault/base/os.h"
 #include "vault/base/text.h"

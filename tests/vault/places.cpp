@@ -7,7 +7,7 @@
 #include <map>
 
 #include "platform/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 #include "vault/page_forest.h"
 
 namespace tarn::vault::test {

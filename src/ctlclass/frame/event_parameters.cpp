@@ -5,7 +5,7 @@
 
 #include "netlib/base/errors.h"
 #include "platform/errors.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn::event {
 

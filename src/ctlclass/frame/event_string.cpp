@@ -3,7 +3,7 @@
 #include <functional>
 
 #include "platform/errors.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

@@ -3,7 +3,7 @@
 #include "ctlclass/fuse/tables.h"
 #include "ctlclass/tarn/tables.h"
 #include "platform/errors.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
 #include "tarnapi/installed.h"
 #include "tarnconnect.h"
 

@@ -7,7 +7,7 @@
 #include "drvsuplib/silolib.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "storlib/drives.h"
 #include "storlib/storages.h"
 #include "tarnapi/containers.h"

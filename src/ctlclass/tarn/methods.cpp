@@ -5,7 +5,7 @@
 #include "drvsuplib/misc/text.h"
 #include "netlib/base/files/path_text.h"
 #include "platform/errors.h"
-#include "platform/sleep.h"
+#include "platform/threads/sleep.h"
 #include "storlib/bus.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"

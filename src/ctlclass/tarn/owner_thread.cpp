@@ -4,8 +4,8 @@
 #include <future>
 
 #include "platform/errors.h"
-#include "platform/thread.h"
-#include "platform/thread_slots.h"
+#include "platform/threads/thread.h"
+#include "platform/threads/thread_slots.h"
 
 namespace tarn {
 

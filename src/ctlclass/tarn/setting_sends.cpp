@@ -1,6 +1,6 @@
 #include "ctlclass/tarn/setting_sends.h"
 
-#include "platform/sleep.h"
+#include "platform/threads/sleep.h"
 #include "tarnapi/control.h"
 #include "tarnapi/mcache.h"
 

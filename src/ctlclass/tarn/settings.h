@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "platform/guid.h"
+#include "platform/system/guid.h"
 
 namespace tarn {
 

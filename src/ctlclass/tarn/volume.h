@@ -15,7 +15,7 @@
 
 #include "ctlclass/tarn/guarded_list.h"
 #include "ctlclass/tarn/owner_thread.h"
-#include "platform/devices.h"
+#include "platform/modules/devices.h"
 #include "storlib/bus.h"
 #include "storlib/links.h"
 #include "tarnapi/rules.h"

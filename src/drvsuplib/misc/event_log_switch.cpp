@@ -6,7 +6,7 @@
 
 #include "drvsuplib/errors.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
+#include "platform/system/registry.h"
 
 namespace tarn {
 

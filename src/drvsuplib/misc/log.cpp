@@ -4,8 +4,8 @@
 
 #include "drvsuplib/misc/event_log_switch.h"
 #include "platform/errors.h"
-#include "platform/format.h"
-#include "platform/process.h"
+#include "platform/system/process.h"
+#include "platform/text/format.h"
 
 namespace tarn {
 

@@ -6,11 +6,11 @@
 
 #include <string>
 
-#include "platform/event_log.h"
+#include "platform/system/event_log.h"
 
 namespace tarn {
 
-// Formatted as platform/format.h says; empty, without any work, while the switch is off.
+// Formatted as platform/text/format.h says; empty, without any work, while the switch is off.
 std::string DsLogFormat(const char* format, ...);
 
 // The place of the call is filled in by itself.

@@ -1,7 +1,7 @@
 #include "drvsuplib/misc/machines.h"
 
 #include "drvsuplib/misc/log.h"
-#include "platform/system_function.h"
+#include "platform/modules/system_function.h"
 
 namespace tarn {
 

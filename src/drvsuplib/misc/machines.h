@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/kernel32.h"
+#include "platform/modules/kernel32.h"
 
 namespace tarn {
 

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "drvsuplib/misc/log.h"
-#include "platform/ascii.h"
-#include "platform/devices.h"
 #include "platform/errors.h"
-#include "platform/volumes.h"
+#include "platform/modules/devices.h"
+#include "platform/modules/volumes.h"
+#include "platform/text/ascii.h"
 
 namespace tarn {
 

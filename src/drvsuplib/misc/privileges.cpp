@@ -2,7 +2,7 @@
 
 #include "drvsuplib/misc/log.h"
 #include "platform/errors.h"
-#include "platform/notices.h"
+#include "platform/system/notices.h"
 
 namespace tarn {
 

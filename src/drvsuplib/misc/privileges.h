@@ -7,7 +7,7 @@
 #include <memory>
 #include <string_view>
 
-#include "platform/tokens.h"
+#include "platform/system/tokens.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/ntdll.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

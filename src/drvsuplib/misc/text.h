@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "platform/guid.h"
-#include "platform/mask.h"
+#include "platform/system/guid.h"
+#include "platform/text/mask.h"
 
 namespace tarn {
 

@@ -18,7 +18,7 @@
 #include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/cng/cng_key_handles.h"
 #include "netlib/crypto/interfaces.h"
-#include "netlib/crypto/periphery/umac.h"
+#include "netlib/crypto/mac/umac.h"
 #include "netlib/pubkey/interfaces.h"
 
 namespace tarn::crypto {

@@ -9,7 +9,7 @@
 #include "netlib/base/process_settings.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/des.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

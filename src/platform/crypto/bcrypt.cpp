@@ -6,7 +6,7 @@
 
 #include "platform/crypto/entry_points.h"
 #include "platform/crypto/providers.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 namespace tarn::platform {
 

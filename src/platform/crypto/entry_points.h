@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "platform/entry_point.h"
+#include "platform/system/entry_point.h"
 
 namespace tarn::platform {
 

@@ -5,7 +5,7 @@
 
 #include "platform/crypto/entry_points.h"
 #include "platform/crypto/key_pairs.h"
-#include "platform/entry_point.h"
+#include "platform/system/entry_point.h"
 
 namespace tarn::platform {
 

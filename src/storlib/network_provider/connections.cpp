@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "drvsuplib/errors.h"
-#include "platform/ascii.h"
 #include "platform/errors.h"
+#include "platform/text/ascii.h"
 #include "storlib/drives.h"
 #include "storlib/mounting_points.h"
 #include "storlib/network_provider/answer.h"

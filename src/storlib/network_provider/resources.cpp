@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "drvsuplib/errors.h"
-#include "platform/ascii.h"
 #include "platform/errors.h"
+#include "platform/text/ascii.h"
 #include "storlib/network_provider/answer.h"
 #include "storlib/network_provider/redirector.h"
 

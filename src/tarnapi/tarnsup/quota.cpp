@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/security.h"
+#include "platform/system/security.h"
 #include "tarnapi/tarnsup/record.h"
 #include "tarnapi/tarnsup/thunks.h"
 

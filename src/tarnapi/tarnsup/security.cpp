@@ -1,5 +1,5 @@
 // A file's security descriptor, which only passes through.
-#include "platform/security.h"
+#include "platform/system/security.h"
 
 #include "tarnapi/tarnsup/record.h"
 #include "tarnapi/tarnsup/thunks.h"

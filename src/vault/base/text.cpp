@@ -4,7 +4,7 @@
 
 #include "netlib/base/text/wildcard.h"
 #include "platform/errors.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "vault/errors.h"
 
 namespace tarn::vault {

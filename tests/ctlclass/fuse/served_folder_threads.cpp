@@ -13,9 +13,9 @@
 
 #include "folder_drive/served_folder.h"
 #include "netlib/base/function_ref.h"
-#include "platform/driver/volume_client.h"
+#include "platform/driver/bus/volume_client.h"
 #include "platform/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn::platform;
 using namespace tarn::platform::driver;

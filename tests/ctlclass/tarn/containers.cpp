@@ -2,7 +2,7 @@
 
 #include "ctlclass/tarn/container_entry.h"
 #include "drvsuplib/silolib.h"
-#include "platform/driver/control_device.h"
+#include "platform/driver/bus/control_device.h"
 
 using namespace tarn;
 using namespace tarn::platform::driver;

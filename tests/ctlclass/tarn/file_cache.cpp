@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "mounted.h"
-#include "platform/driver/bus.h"
-#include "platform/driver/storage.h"
+#include "platform/driver/bus/bus.h"
+#include "platform/driver/bus/storage.h"
 
 using namespace tarn::platform::driver;
 

@@ -9,8 +9,8 @@
 
 #include "mounted.h"
 #include "platform/errors.h"
-#include "platform/event_log.h"
-#include "platform/notices.h"
+#include "platform/system/event_log.h"
+#include "platform/system/notices.h"
 
 using namespace tarn::platform::driver;
 using tarn::platform::NoticeRecorder;

@@ -1,11 +1,11 @@
 // Mounts that end on their way, or have to begin again.
 #include "mounted.h"
-#include "platform/driver/bus.h"
-#include "platform/driver/control_device.h"
-#include "platform/driver/control_log.h"
-#include "platform/driver/storage.h"
+#include "platform/driver/bus/bus.h"
+#include "platform/driver/bus/control_device.h"
+#include "platform/driver/bus/storage.h"
+#include "platform/driver/tasks/control_log.h"
 #include "platform/errors.h"
-#include "platform/sleep.h"
+#include "platform/threads/sleep.h"
 #include "storlib/storages.h"
 
 using tarn::platform::ShortPauses;

@@ -3,10 +3,10 @@
 #include <thread>
 
 #include "mounted.h"
-#include "platform/driver/bus.h"
-#include "platform/driver/storage.h"
+#include "platform/driver/bus/bus.h"
+#include "platform/driver/bus/storage.h"
 #include "platform/errors.h"
-#include "platform/sleep.h"
+#include "platform/threads/sleep.h"
 
 using tarn::platform::ShortPauses;
 using tarn::platform::SystemError;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "memory_drive/memory_files.h"
-#include "platform/driver/volume_client.h"
+#include "platform/driver/bus/volume_client.h"
 
 struct Mounted {
   static constexpr const char* kProduct = "{7D1A5C2E-93F4-4B0B-8C61-52E0A6D3B914}";

@@ -9,7 +9,7 @@
 
 #include "mounted.h"
 #include "netlib/base/bytes/endian.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 

@@ -1,4 +1,4 @@
-#include "netlib/crypto/periphery/aes_buffers.h"
+#include "netlib/crypto/cipher/aes_buffers.h"
 
 #include <doctest/doctest.h>
 #include <openssl/evp.h>

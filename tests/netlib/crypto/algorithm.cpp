@@ -6,7 +6,7 @@
 #include "hex_of.h"
 #include "netlib/base/errors.h"
 #include "netlib/crypto/errors.h"
-#include "platform/modules.h"
+#include "platform/modules/modules.h"
 
 using namespace tarn;
 using namespace tarn::crypto;

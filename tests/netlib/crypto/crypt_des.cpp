@@ -1,4 +1,4 @@
-#include "netlib/crypto/periphery/crypt_des.h"
+#include "netlib/crypto/kdf/crypt_des.h"
 
 #include <doctest/doctest.h>
 

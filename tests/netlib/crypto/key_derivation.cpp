@@ -19,7 +19,7 @@
 #include "netlib/crypto/kdf/password_keys.h"
 #include "netlib/crypto/kdf/pkcs12_keys.h"
 #include "netlib/crypto/kdf/zip_aes_keys.h"
-#include "platform/modules.h"
+#include "platform/modules/modules.h"
 
 using namespace tarn;
 using namespace tarn::crypto;

@@ -1,4 +1,4 @@
-#include "netlib/crypto/periphery/umac.h"
+#include "netlib/crypto/mac/umac.h"
 
 #include <doctest/doctest.h>
 #include <nettle/umac.h>

@@ -9,7 +9,7 @@
 
 #include "netlib/crypto/errors.h"
 #include "netlib/pubkey/errors.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

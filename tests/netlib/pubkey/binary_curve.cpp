@@ -1,4 +1,4 @@
-#include "netlib/pubkey/periphery/binary_curve.h"
+#include "netlib/pubkey/ec/binary_curve.h"
 
 #include <doctest/doctest.h>
 #include <openssl/ec.h>

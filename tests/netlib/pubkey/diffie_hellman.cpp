@@ -7,7 +7,7 @@
 #include "netlib/pubkey/dh/dh_key.h"
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/libcrypto_keys.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

@@ -13,7 +13,7 @@
 #include "netlib/pubkey/edwards/eddsa.h"
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/libcrypto_key.h"
-#include "platform/modules.h"
+#include "platform/modules/modules.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

@@ -1,4 +1,4 @@
-#include "netlib/pubkey/periphery/ecies.h"
+#include "netlib/pubkey/ec/ecies.h"
 
 #include <crypto++/eccrypto.h>
 #include <crypto++/oids.h>
@@ -7,7 +7,7 @@
 
 #include "netlib/crypto/errors.h"
 #include "netlib/pubkey/errors.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

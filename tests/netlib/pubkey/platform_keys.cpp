@@ -12,7 +12,7 @@
 #include "netlib/pubkey/fips_mode.h"
 #include "netlib/pubkey/libcrypto_keys.h"
 #include "netlib/pubkey/rsa/soft_rsa.h"
-#include "platform/modules.h"
+#include "platform/modules/modules.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;
@@ -145,7 +145,7 @@ TEST_CASE("a DSA key of 2048 bits takes the second form of blob") {
   DsaKeyData key, exported;
   REQUIRE(own.SetKeySize(2048, key) == 0);
   REQUIRE(platform.ImportKey(key) == 0);
-  REQUIRE(platform.SetKeySize(512, exported) == 0);  // the held one
+  REQUIRE(platform.SetKeySize(512, exported) == 0);                          // the held one
   CHECK(BigInteger::FromBytes(exported.x) == BigInteger::FromBytes(key.x));  // its zeros in front may differ
   CHECK(exported.seed.IsEmpty());
   key.q = key.x = RandomBytes(28);

@@ -4,7 +4,7 @@
 #include <openssl/bn.h>
 
 #include "netlib/crypto/errors.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

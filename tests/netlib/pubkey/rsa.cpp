@@ -8,7 +8,7 @@
 #include "netlib/pubkey/rsa/rsa_key_generation.h"
 #include "netlib/pubkey/rsa/rsa_padding.h"
 #include "netlib/pubkey/rsa/soft_rsa.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

@@ -12,9 +12,9 @@
 #include <mutex>
 #include <thread>
 
-#include "platform/driver/request.h"
+#include "platform/driver/bus/volume_client.h"
+#include "platform/driver/channel/request.h"
 #include "platform/driver/test_storage.h"
-#include "platform/driver/volume_client.h"
 
 namespace tarn::platform::driver {
 

@@ -6,9 +6,9 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/devices.h"
-#include "platform/driver/bus.h"
+#include "platform/driver/bus/bus.h"
 #include "platform/errors.h"
+#include "platform/modules/devices.h"
 
 namespace tarn::platform::driver {
 

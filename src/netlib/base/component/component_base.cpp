@@ -3,7 +3,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
 #include "netlib/base/text/numbers.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

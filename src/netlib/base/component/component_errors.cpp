@@ -6,7 +6,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

@@ -1,6 +1,6 @@
 #include "netlib/base/component/log_stamp.h"
 
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 namespace tarn {
 

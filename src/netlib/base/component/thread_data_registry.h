@@ -7,7 +7,7 @@
 #include <mutex>
 #include <vector>
 
-#include "platform/thread_slots.h"
+#include "platform/threads/thread_slots.h"
 
 namespace tarn {
 

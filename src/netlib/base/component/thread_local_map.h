@@ -12,7 +12,7 @@
 
 #include "netlib/base/component/thread_data_registry.h"
 #include "netlib/base/errors.h"
-#include "platform/thread_slots.h"
+#include "platform/threads/thread_slots.h"
 
 namespace tarn {
 

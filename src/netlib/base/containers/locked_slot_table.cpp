@@ -1,6 +1,6 @@
 #include "netlib/base/containers/locked_slot_table.h"
 
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 namespace tarn {
 

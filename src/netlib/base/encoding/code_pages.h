@@ -1,4 +1,4 @@
-// Charset names of protocols, and text from one code page to another. platform/text.h has the numbers' meaning.
+// Charset names of protocols, and text from one code page to another. platform/text/text.h has the numbers' meaning.
 #pragma once
 
 #include "netlib/base/text/string.h"

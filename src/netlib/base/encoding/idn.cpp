@@ -6,8 +6,8 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/base/text/text_helpers.h"
-#include "platform/text.h"
-#include "platform/unicode.h"
+#include "platform/text/text.h"
+#include "platform/text/unicode.h"
 
 namespace tarn {
 

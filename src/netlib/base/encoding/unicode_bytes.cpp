@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "netlib/base/text/text_helpers.h"
-#include "platform/text.h"
-#include "platform/unicode.h"
+#include "platform/text/text.h"
+#include "platform/text/unicode.h"
 
 namespace tarn {
 

@@ -7,11 +7,11 @@
 #include "netlib/base/files/path_text.h"
 #include "netlib/base/files/wide_name.h"
 #include "netlib/base/text/text_helpers.h"
-#include "platform/accounts.h"
 #include "platform/errors.h"
-#include "platform/names.h"
-#include "platform/paths.h"
-#include "platform/text.h"
+#include "platform/files/names.h"
+#include "platform/files/paths.h"
+#include "platform/system/accounts.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "netlib/base/text/string.h"
-#include "platform/names.h"
+#include "platform/files/names.h"
 
 namespace tarn {
 

@@ -9,8 +9,8 @@
 #include "netlib/base/files/wide_name.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
-#include "platform/names.h"
-#include "platform/search.h"
+#include "platform/files/names.h"
+#include "platform/files/search.h"
 
 namespace tarn {
 

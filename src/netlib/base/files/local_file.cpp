@@ -6,9 +6,9 @@
 #include "netlib/base/encoding/unicode_bytes.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/files/wide_name.h"
-#include "platform/names.h"
-#include "platform/text.h"
-#include "platform/times.h"
+#include "platform/files/names.h"
+#include "platform/files/times.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

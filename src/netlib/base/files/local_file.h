@@ -13,7 +13,7 @@
 
 #include "netlib/base/files/errors.h"
 #include "netlib/base/text/string.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace tarn {
 

@@ -1,6 +1,6 @@
 #include "netlib/base/files/trace_file.h"
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

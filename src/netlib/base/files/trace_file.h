@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "netlib/base/text/string.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace tarn {
 

@@ -7,7 +7,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn {
 

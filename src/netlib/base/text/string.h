@@ -90,7 +90,7 @@ class ByteString {
   [[nodiscard]] int AssignMultiByteFromUtf16(const char16_t* text, int code_page);
   [[nodiscard]] int AppendUtf8(const char* text);  // from the machine's code page
 
-  // Formatted text of at most 1023 bytes; platform/format.h lists the directives, "%lld" is one more.
+  // Formatted text of at most 1023 bytes; platform/text/format.h lists the directives, "%lld" is one more.
   [[nodiscard]] int Format(const char* format, ...);
   [[nodiscard]] int AppendFormatted(const char* format, ...);
   [[nodiscard]] int AppendInt(int32_t value);

@@ -5,8 +5,8 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/base/text/string.h"
-#include "platform/format.h"
-#include "platform/text.h"
+#include "platform/text/format.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

@@ -2,7 +2,7 @@
 // A to Z only. Pure functions, for any thread.
 #pragma once
 
-#include "platform/ascii.h"
+#include "platform/text/ascii.h"
 
 namespace tarn {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "netlib/base/errors.h"
-#include "platform/guid.h"
-#include "platform/text.h"
+#include "platform/system/guid.h"
+#include "platform/text/text.h"
 
 namespace tarn {
 

@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "platform/mask.h"
+#include "platform/text/mask.h"
 
 namespace tarn {
 

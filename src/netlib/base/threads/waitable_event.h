@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/events.h"
+#include "platform/threads/events.h"
 
 namespace tarn {
 

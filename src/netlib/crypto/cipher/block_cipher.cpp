@@ -13,7 +13,7 @@
 #include "netlib/crypto/primitives/rijndael.h"
 #include "netlib/crypto/primitives/tea.h"
 #include "netlib/crypto/primitives/twofish.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

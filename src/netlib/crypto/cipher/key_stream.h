@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

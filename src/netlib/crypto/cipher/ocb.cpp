@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "netlib/base/bytes/endian.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

@@ -4,7 +4,7 @@
 
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/xts.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

@@ -10,7 +10,7 @@
 #include "platform/crypto/advapi32.h"
 #include "platform/crypto/bcrypt.h"
 #include "platform/crypto/ncrypt.h"
-#include "platform/loaded_module.h"
+#include "platform/modules/loaded_module.h"
 
 namespace tarn::crypto {
 

@@ -9,7 +9,7 @@
 #include "netlib/crypto/primitives/ripemd160.h"
 #include "netlib/crypto/primitives/sha1.h"
 #include "netlib/crypto/primitives/sha2.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

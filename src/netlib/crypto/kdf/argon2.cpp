@@ -11,7 +11,7 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/blake2b.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

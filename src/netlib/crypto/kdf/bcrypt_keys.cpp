@@ -8,7 +8,7 @@
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/blowfish.h"
 #include "netlib/crypto/primitives/sha2.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

@@ -5,7 +5,7 @@
 
 #include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/text_helpers.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "netlib/base/bytes/endian.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "netlib/base/bytes/endian.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

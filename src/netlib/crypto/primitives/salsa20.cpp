@@ -1,7 +1,7 @@
 #include "netlib/crypto/primitives/salsa20.h"
 
 #include "netlib/crypto/errors.h"
-#include "platform/memory.h"
+#include "platform/system/memory.h"
 
 namespace tarn::crypto {
 

@@ -7,7 +7,7 @@
 #include "netlib/base/files/folders.h"
 #include "netlib/base/files/wide_name.h"
 #include "netlib/formats/errors.h"
-#include "platform/messages.h"
+#include "platform/threads/messages.h"
 
 namespace tarn::formats {
 

@@ -15,7 +15,7 @@
 #include "netlib/base/files/stream_source.h"
 #include "netlib/base/out_of_memory.h"
 #include "netlib/base/text/packed_string_list.h"
-#include "platform/names.h"
+#include "platform/files/names.h"
 
 namespace tarn::formats {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 namespace tarn::formats {
 

@@ -5,7 +5,7 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/formats/errors.h"
 #include "netlib/formats/json/component.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn::formats {
 

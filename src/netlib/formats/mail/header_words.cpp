@@ -5,7 +5,7 @@
 #include "netlib/base/encoding/code_pages.h"
 #include "netlib/base/text/scan.h"
 #include "netlib/formats/mail/mail_text.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn::formats {
 

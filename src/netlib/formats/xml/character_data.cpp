@@ -3,7 +3,7 @@
 
 #include "netlib/formats/errors.h"
 #include "netlib/formats/xml/reader.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace tarn::formats {
 

@@ -5,7 +5,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
 #include "platform/errors.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 using namespace tarn;
 

@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 using namespace tarn;
 

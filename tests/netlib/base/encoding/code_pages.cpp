@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "netlib/base/errors.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 using namespace tarn;
 using namespace std::string_view_literals;

@@ -4,7 +4,7 @@
 
 #include "netlib/base/encoding/time_zones.h"
 #include "netlib/base/errors.h"
-#include "platform/time_zone.h"
+#include "platform/files/time_zone.h"
 
 using namespace tarn;
 

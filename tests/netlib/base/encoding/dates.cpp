@@ -5,7 +5,7 @@
 #include <ctime>
 
 #include "platform/errors.h"
-#include "platform/time_zone.h"
+#include "platform/files/time_zone.h"
 
 using namespace tarn;
 using platform::FileTimeFromUnixMillis;

@@ -9,8 +9,8 @@
 #include "netlib/base/files/folders.h"
 #include "netlib/base/files/local_file.h"
 #include "platform/errors.h"
-#include "platform/temp_folder.h"
-#include "platform/time_zone.h"
+#include "platform/files/temp_folder.h"
+#include "platform/files/time_zone.h"
 
 using namespace tarn;
 using platform::SystemError;

@@ -5,9 +5,9 @@
 #include <functional>
 
 #include "netlib/base/errors.h"
-#include "platform/names.h"
-#include "platform/temp_folder.h"
-#include "platform/text.h"
+#include "platform/files/names.h"
+#include "platform/files/temp_folder.h"
+#include "platform/text/text.h"
 
 using namespace tarn;
 using platform::SeekFrom;

@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "netlib/base/files/local_file.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 

@@ -4,7 +4,7 @@
 #include "cipher_runs.h"
 #include "netlib/crypto/cipher/soft_cipher.h"
 #include "netlib/crypto/errors.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::crypto;

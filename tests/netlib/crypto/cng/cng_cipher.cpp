@@ -11,7 +11,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/cng/entry_points.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::crypto;

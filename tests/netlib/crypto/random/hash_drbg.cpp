@@ -10,7 +10,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/crypto/errors.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::crypto;

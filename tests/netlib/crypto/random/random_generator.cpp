@@ -10,7 +10,7 @@
 #include "netlib/crypto/cng/entry_points.h"
 #include "netlib/crypto/kdf/zip_aes_keys.h"
 #include "netlib/crypto/random/hash_drbg.h"
-#include "platform/random.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::crypto;

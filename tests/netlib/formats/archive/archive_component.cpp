@@ -8,7 +8,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/formats/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 #include "programs.h"
 
 using namespace tarn;

@@ -12,8 +12,8 @@
 #include "netlib/base/errors.h"
 #include "netlib/formats/errors.h"
 #include "platform/errors.h"
-#include "platform/messages.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
+#include "platform/threads/messages.h"
 #include "programs.h"
 
 using namespace tarn;

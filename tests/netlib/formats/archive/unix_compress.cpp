@@ -4,7 +4,7 @@
 
 #include "netlib/formats/archive/gzip_archive.h"
 #include "netlib/formats/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 #include "programs.h"
 
 using namespace tarn;

@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "netlib/formats/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 #include "programs.h"
 
 using namespace tarn;

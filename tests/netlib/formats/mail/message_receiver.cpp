@@ -2,7 +2,7 @@
 
 #include <doctest/doctest.h>
 
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using namespace tarn::formats;

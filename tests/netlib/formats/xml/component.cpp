@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "netlib/formats/errors.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using namespace tarn::formats;

@@ -5,7 +5,7 @@
 #include "netlib/base/files/local_file.h"
 #include "netlib/formats/xml/dom_cursor.h"
 #include "netlib/formats/xml/recorder.h"
-#include "platform/temp_folder.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn::formats;
 

@@ -1,0 +1,108 @@
+#include "platform/driver/bus/medium_codes.h"
+
+#include <thread>
+
+#include "platform/driver/bus/links.h"
+#include "platform/driver/kernel/mount.h"
+#include "platform/driver/volume/file_calls.h"
+#include "platform/errors.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+struct Code {
+  enum : uint32_t {
+    kCreateMedium = 0x242004,
+    kInsertMedium = 0x242008,
+    kRemoveMedium = 0x24200C,
+    kLock = 0x90018,
+    kDismount = 0x90020,
+    kPrepareRemoval = 0x93FFC,
+  };
+};
+
+// The volume is there once the library has told its size and its label.
+Task<int> AskFirstQuestions(VolumePtr volume) {
+  Outcome<ByteCount> size = co_await GetVolumeSize(volume);
+  if (size.error != 0) co_return size.error;
+  Outcome<VolumeLabel> label = co_await GetVolumeLabel(volume);
+  if (label.error == 0) volume->is_mounted = true;
+  co_return label.error;
+}
+
+// The handle on which a medium is inserted.
+class MediumDevice : public DriverDevice {
+ public:
+  MediumDevice(std::shared_ptr<Storage> storage, VolumePtr volume)
+      : storage_(std::move(storage)), volume_(std::move(volume)) {}
+
+ protected:
+  int Control(ControlCall& call) override {
+    constexpr std::chrono::milliseconds kLongest{60'000};
+    if (call.code != Code::kInsertMedium) return SystemError::kInvalidFunction;
+    auto answer = std::make_shared<BlockingCall<int>>();
+    Start(AskFirstQuestions(volume_), answer);
+    std::chrono::milliseconds limit = volume_->media.time_limit;
+    int error = answer->WaitFor(limit.count() > 0 ? limit : kLongest, SystemError::kTimeout);
+    if (error != 0) return error;
+    for (const Link& link : LinksOf(storage_->index()))
+      if (IsFolderLink(link.name) && error == 0) error = storage_->ShowIn(link.name);
+    return error;
+  }
+
+ private:
+  const std::shared_ptr<Storage> storage_;
+  const VolumePtr volume_;
+};
+
+int CreateMedium(ControlCall& call, Storage& storage) {
+  Media media;
+  if (call.output.size() < 2 * sizeof(DeviceHandle)) return SystemError::kInvalidParameter;
+  if (int error = ReadMedia(call, &media)) return error;
+  if (int error = storage.CreateMedium(std::move(media))) return error;
+  VolumePtr volume = storage.volume();
+  volume->rules.SetEnabled(volume->media.Has(Feature::kProcessRestrictions));
+  call.Answer(AddDevice(volume->channel->OpenPoolDevice([volume] { volume->End(); })));
+  return call.Answer(AddDevice(std::make_shared<MediumDevice>(storage.shared_from_this(), volume)));
+}
+
+// Programs that have ended may have closes on their way from the kernel.
+int LockVolume(const VolumePtr& volume) {
+  constexpr int kAttempts = 100;
+  for (int i = 0; i < kAttempts && volume->HasMounts() && !volume->files.All().empty(); ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  return volume->files.All().empty() ? 0 : int{SystemError::kAccessDenied};
+}
+
+int Dismount(const VolumePtr& volume) {
+  constexpr std::chrono::milliseconds kLongest{
+      5'000};  // a library that doesn't answer loses its medium all the same
+  volume->is_dismounted = true;
+  auto closed = std::make_shared<BlockingCall<int>>();
+  Start(CloseDeleted(volume), closed);
+  return volume->channel->IsServedByThisThread() ? 0 : closed->WaitFor(kLongest, SystemError::kTimeout);
+}
+
+}  // namespace
+
+bool ControlMedium(ControlCall& call, Storage& storage, int* error) {
+  if (call.code == Code::kCreateMedium) {
+    *error = CreateMedium(call, storage);
+    return true;
+  }
+  if (call.code == Code::kRemoveMedium) {
+    *error = storage.RemoveMedium();
+    return true;
+  }
+  if (call.code != Code::kLock && call.code != Code::kDismount && call.code != Code::kPrepareRemoval)
+    return false;
+  VolumePtr volume = storage.volume();
+  *error = volume == nullptr              ? int{SystemError::kBadCommand}
+           : call.code == Code::kLock     ? LockVolume(volume)
+           : call.code == Code::kDismount ? Dismount(volume)
+                                          : 0;
+  return true;
+}
+
+}  // namespace tarn::platform::driver

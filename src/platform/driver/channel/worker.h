@@ -1,0 +1,31 @@
+// One thread of the library that serves requests: the device behind its handle. It answers what the library asks about
+// the program whose request is in hand.
+#pragma once
+
+#include "platform/driver/channel/request_channel.h"
+#include "platform/driver/tasks/control_call.h"
+
+namespace tarn::platform::driver {
+
+class Worker : public DriverDevice {
+ public:
+  explicit Worker(std::shared_ptr<RequestChannel> channel) : channel_(std::move(channel)) {}
+
+  void OnClose() override { channel_->Leave(*this); }
+
+ protected:
+  int Control(ControlCall& call) override;
+
+ private:
+  friend class RequestChannel;
+
+  int AnswerOriginator(ControlCall& call);
+  int ResetTime(const ControlCall& call);
+  bool FindOriginator(Originator* originator);
+
+  const std::shared_ptr<RequestChannel> channel_;
+  Request* request_ = nullptr;  // the one in hand; guarded by the channel's mutex, as is the flag
+  bool has_left_ = false;
+};
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,131 @@
+#include "platform/driver/kernel/calls.h"
+
+#include <fcntl.h>
+#include <sys/xattr.h>
+
+#include <cerrno>
+
+#include "platform/driver/kernel/tasks.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+KernelFile& FileOf(const fuse_file_info* info) {
+  return *reinterpret_cast<KernelFile*>(info->fh);
+}
+
+template <typename Work, typename... Arguments>
+void Run(fuse_req_t request, Work work, Arguments... arguments) {
+  auto call = std::make_shared<KernelCall>(request);
+  Start(work(call, std::move(arguments)...), call);
+}
+
+void Initialize(void*, fuse_conn_info* connection) {
+  constexpr unsigned kLargestWrite = 1024 * 1024;
+  connection->max_write = kLargestWrite;
+  connection->want &=
+      ~unsigned{FUSE_CAP_WRITEBACK_CACHE | FUSE_CAP_ATOMIC_O_TRUNC | FUSE_CAP_SPLICE_READ |
+                FUSE_CAP_SPLICE_WRITE | FUSE_CAP_SPLICE_MOVE | FUSE_CAP_POSIX_LOCKS | FUSE_CAP_FLOCK_LOCKS};
+}
+
+fuse_lowlevel_ops MakeOperations() {
+  fuse_lowlevel_ops ops = {};
+  ops.init = Initialize;
+  ops.lookup = [](fuse_req_t r, fuse_ino_t folder, const char* name) {
+    Run(r, LookUpName, folder, std::string(name));
+  };
+  ops.forget = [](fuse_req_t r, fuse_ino_t node, uint64_t times) {
+    static_cast<KernelMount*>(fuse_req_userdata(r))->nodes.Forget(node, times);
+    fuse_reply_none(r);
+  };
+  ops.getattr = [](fuse_req_t r, fuse_ino_t node, fuse_file_info*) { Run(r, ReplyStatus, node); };
+  ops.setattr = [](fuse_req_t r, fuse_ino_t node, struct stat* asked, int what, fuse_file_info* info) {
+    Run(r, SetStatus, node, *asked, what, info ? FileOf(info).handle : nullptr);
+  };
+  ops.mknod = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, dev_t) {
+    if (S_ISREG(mode))
+      Run(r, CreateName, folder, std::string(name), mode, false, fuse_file_info{});
+    else
+      fuse_reply_err(r, EPERM);
+  };
+  ops.mkdir = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode) {
+    Run(r, CreateName, folder, std::string(name), mode | S_IFDIR, false, fuse_file_info{});
+  };
+  ops.create = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, fuse_file_info* info) {
+    Run(r, CreateName, folder, std::string(name), mode | S_IFREG, true, *info);
+  };
+  ops.unlink = [](fuse_req_t r, fuse_ino_t folder, const char* name) {
+    Run(r, RemoveName, folder, std::string(name), false);
+  };
+  ops.rmdir = [](fuse_req_t r, fuse_ino_t folder, const char* name) {
+    Run(r, RemoveName, folder, std::string(name), true);
+  };
+  ops.rename = [](fuse_req_t r, fuse_ino_t folder, const char* name, fuse_ino_t new_folder,
+                  const char* new_name, unsigned flags) {
+    Run(r, RenameName, folder, std::string(name), new_folder, std::string(new_name), flags);
+  };
+  ops.link = [](fuse_req_t r, fuse_ino_t node, fuse_ino_t folder, const char* name) {
+    Run(r, LinkName, node, folder, std::string(name));
+  };
+  ops.symlink = [](fuse_req_t r, const char* target, fuse_ino_t folder, const char* name) {
+    Run(r, CreateSymbolicLink, std::string(target), folder, std::string(name));
+  };
+  ops.readlink = [](fuse_req_t r, fuse_ino_t node) { Run(r, ReadSymbolicLink, node); };
+  ops.fallocate = [](fuse_req_t r, fuse_ino_t, int mode, off_t offset, off_t length, fuse_file_info* info) {
+    Run(r, Allocate, FileOf(info).handle, mode, offset, length);
+  };
+  ops.lseek = [](fuse_req_t r, fuse_ino_t, off_t offset, int whence, fuse_file_info* info) {
+    Run(r, SeekData, FileOf(info).handle, offset, whence);
+  };
+  ops.ioctl = [](fuse_req_t r, fuse_ino_t, unsigned code, void*, fuse_file_info* info, unsigned,
+                 const void* input, size_t input_size, size_t answer_size) {
+    Run(r, ControlFile, FileOf(info).handle, uint32_t{code},
+        Buffer({static_cast<const uint8_t*>(input), input_size}), answer_size);
+  };
+  ops.getxattr = [](fuse_req_t r, fuse_ino_t node, const char* name, size_t size) {
+    Run(r, GetAttribute, node, std::string(name), size);
+  };
+  ops.listxattr = [](fuse_req_t r, fuse_ino_t node, size_t size) { Run(r, ListAttributes, node, size); };
+  ops.setxattr = [](fuse_req_t r, fuse_ino_t node, const char* name, const char* value, size_t size,
+                    int flags) {
+    Run(r, SetAttribute, node, std::string(name), Buffer({reinterpret_cast<const uint8_t*>(value), size}),
+        flags);
+  };
+  ops.removexattr = [](fuse_req_t r, fuse_ino_t node, const char* name) {
+    Run(r, SetAttribute, node, std::string(name), Buffer(), XATTR_REPLACE);
+  };
+  ops.open = [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) {
+    Run(r, OpenNode, node, *info, false);
+  };
+  ops.opendir = [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) {
+    Run(r, OpenNode, node, *info, true);
+  };
+  ops.read = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
+    Run(r, ReadFile, FileOf(info).handle, size, offset);
+  };
+  ops.write = [](fuse_req_t r, fuse_ino_t, const char* data, size_t size, off_t offset,
+                 fuse_file_info* info) {
+    Run(r, WriteFile, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}), offset);
+  };
+  ops.readdir = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
+    Run(r, ReadFolder, &FileOf(info), size, offset);
+  };
+  ops.release = ops.releasedir = [](fuse_req_t r, fuse_ino_t, fuse_file_info* info) {
+    Run(r, ReleaseFile, static_cast<KernelMount*>(fuse_req_userdata(r))->TakeBack(&FileOf(info)));
+  };
+  ops.fsync = ops.fsyncdir = [](fuse_req_t r, fuse_ino_t, int, fuse_file_info* info) {
+    Run(r, SyncFile, FileOf(info).handle);
+  };
+  ops.statfs = [](fuse_req_t r, fuse_ino_t) { Run(r, ReplyVolumeSize); };
+  return ops;
+}
+
+}  // namespace
+
+const fuse_lowlevel_ops& KernelOperations() {
+  static const fuse_lowlevel_ops operations = MakeOperations();
+  return operations;
+}
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,320 @@
+// What not every volume offers: links, extended attributes, holes.
+#include <fcntl.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "platform/driver/kernel/tasks.h"
+#include "platform/driver/volume/file_steps.h"
+#include "platform/errors.h"
+#include "platform/files/paths.h"
+#include "platform/text/ascii.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+// The published layout of a symbolic link's reparse data: the tag, the length of what follows it, two names in one
+// buffer, and whether they are relative.
+struct LinkData {
+  enum : uint32_t {
+    kLength = 4,
+    kSubstituteOffset = 8,
+    kSubstituteBytes = 10,
+    kPrintOffset = 12,
+    kPrintBytes = 14,
+    kFlags = 16,
+    kNames = 20,
+    kHeader = 8,
+  };
+  static constexpr uint32_t kTag = 0xA000000C, kRelative = 1;
+};
+
+template <typename Value>
+void Store(const Buffer& buffer, size_t offset, Value value) {
+  std::memcpy(buffer.data() + offset, &value, sizeof value);
+}
+
+template <typename Value>
+Value Load(const Buffer& buffer, size_t offset) {
+  Value value;
+  std::memcpy(&value, buffer.data() + offset, sizeof value);
+  return value;
+}
+
+// Both names are the same text.
+Buffer MakeLinkData(const std::u16string& target, bool is_relative) {
+  auto bytes = static_cast<uint16_t>(target.size() * 2);
+  Buffer data(LinkData::kNames + bytes);
+  std::memset(data.data(), 0, data.size());
+  Store(data, 0, LinkData::kTag);
+  Store(data, LinkData::kLength, static_cast<uint16_t>(data.size() - LinkData::kHeader));
+  Store(data, LinkData::kSubstituteBytes, bytes);
+  Store(data, LinkData::kPrintBytes, bytes);
+  Store(data, LinkData::kFlags, is_relative ? LinkData::kRelative : 0);
+  std::memcpy(data.data() + LinkData::kNames, target.data(), bytes);
+  return data;
+}
+
+}  // namespace
+
+std::string TargetOf(const Buffer& data) {
+  if (data.size() < LinkData::kNames || Load<uint32_t>(data, 0) != LinkData::kTag) return {};
+  size_t offset = LinkData::kNames + Load<uint16_t>(data, LinkData::kPrintOffset);
+  size_t bytes = Load<uint16_t>(data, LinkData::kPrintBytes);
+  if (offset + bytes > data.size()) return {};
+  std::u16string target(bytes / 2, u'\0');
+  std::memcpy(target.data(), data.data() + offset, target.size() * 2);
+  return HostName(target);
+}
+
+Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string new_name) {
+  VolumePtr volume;
+  std::u16string path;
+  Child child;
+  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
+  if (int error = FindChild(call->mount, new_folder, new_name, &child)) co_return error;
+  if (!volume->media.Has(Feature::kCreateHardLink)) co_return kNotPermitted;
+  Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, Access::kRead));
+  if (opened.error != 0) co_return opened.error;
+  int error = co_await CreateLink(opened.value, child.path);
+  co_await Close(opened.value);
+  if (error != 0) co_return error;
+  co_return co_await LookUpName(call, new_folder, new_name);
+}
+
+Task<int> CreateSymbolicLink(CallPtr call, std::string target, uint64_t folder, std::string name) {
+  Child child;
+  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
+  if (!child.volume->media.Has(Feature::kReparsePoints)) co_return kNotPermitted;
+  std::u16string wide;
+  constexpr size_t kLongest = 4095;
+  if (WideFromHost(target, &wide) != 0 || wide.size() > kLongest) co_return SystemError::kInvalidName;
+  OpenParameters parameters = ToOpen(child.path, Access::kReadWrite);
+  parameters.disposition = CreateDisposition::kCreate;
+  parameters.attributes = FileAttributeBit::kNormal;
+  Outcome<HandlePtr> created = co_await Open(child.volume, std::move(parameters));
+  if (created.error != 0) co_return created.error;
+  Query query{RequestType::kSetReparse};
+  query.input = MakeLinkData(wide, !target.starts_with('/'));
+  Outcome<Answer> answer = co_await Ask(created.value, std::move(query));
+  if (answer.error != 0) created.value->file->is_deleted = true;
+  co_await Close(created.value);
+  if (answer.error != 0) co_return answer.error;
+  co_return co_await LookUpName(call, folder, name);
+}
+
+Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
+  VolumePtr volume;
+  std::u16string path;
+  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
+  Outcome<NamedInformation> found = co_await LookUp(volume, path);
+  if (found.error != 0) co_return found.error;
+  std::string target = TargetOf(found.value.reparse_data);
+  if (target.empty()) co_return SystemError::kInvalidParameter;
+  if (fuse_req_t request = call->Take()) fuse_reply_readlink(request, target.c_str());
+  co_return 0;
+}
+
+Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence) {
+  if (!handle->volume->media.HasMore(MoreFeature::kRanges | MoreFeature::kMoreRanges))
+    co_return -ENOSYS;  // the kernel then takes all for data
+  auto size = static_cast<int64_t>(handle->file->size.load());
+  if (offset < 0 || offset >= size) co_return -ENXIO;
+  ByteRange rest = {offset, size - offset};
+  Query query{RequestType::kRanges};
+  query.input = Buffer({reinterpret_cast<const uint8_t*>(&rest), sizeof rest});
+  query.answer_size = 1024 * sizeof(ByteRange);
+  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
+  if (answer.error == SystemError::kNotSupported) co_return -ENOSYS;
+  if (answer.error != 0 && answer.error != SystemError::kMoreData) co_return answer.error;
+
+  bool wants_hole = whence == SEEK_HOLE;
+  int64_t found = wants_hole ? offset : -1;
+  const Buffer& ranges = answer.value.bytes;
+  for (size_t at = 0; at + sizeof(ByteRange) <= ranges.size(); at += sizeof(ByteRange)) {
+    auto range = Load<ByteRange>(ranges, at);
+    if (wants_hole && range.offset <= found) found = std::max(found, range.offset + range.length);
+    if (!wants_hole && found < 0 && range.offset + range.length > offset)
+      found = std::max<int64_t>(range.offset, offset);
+  }
+  if (found < 0) co_return -ENXIO;
+  if (fuse_req_t request = call->Take()) fuse_reply_lseek(request, std::min(found, size));
+  co_return 0;
+}
+
+Task<int> ControlFile(CallPtr call, HandlePtr handle, uint32_t code, Buffer input, size_t answer_size) {
+  if (!handle->volume->media.Has(Feature::kFsControl)) co_return -ENOTTY;
+  Query query{RequestType::kFsControl};
+  query.code = code;
+  query.input = std::move(input);
+  query.answer_size = static_cast<uint32_t>(answer_size);
+  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
+  if (answer.error == SystemError::kInvalidFunction) co_return -ENOTTY;
+  if (answer.error != 0) co_return answer.error;
+  const Buffer& bytes = answer.value.bytes;
+  if (fuse_req_t request = call->Take()) fuse_reply_ioctl(request, 0, bytes.data(), bytes.size());
+  co_return 0;
+}
+
+Task<int> Allocate(CallPtr, HandlePtr handle, int mode, off_t offset, off_t length) {
+  ByteRange range = {offset, length};
+  const bool keeps_size = mode & FALLOC_FL_KEEP_SIZE;
+  if (mode & (FALLOC_FL_PUNCH_HOLE | FALLOC_FL_ZERO_RANGE)) {
+    int error = co_await ZeroRange(handle, range);
+    if (error != 0 || keeps_size) co_return error;
+  } else if (mode & ~FALLOC_FL_KEEP_SIZE) {
+    co_return SystemError::kNotSupported;
+  }
+  if (handle->routed_file) co_return SystemError::kNotSupported;
+  if (int error = CheckHandle(*handle)) co_return error;
+  OpenFile& file = *handle->file;
+  Turn::Hold alone = co_await file.turn.Alone();
+  file.is_stale = true;  // it may have grown behind our back, and must not be cut
+  if (int error = co_await Refresh(file, *handle->volume)) co_return error;
+  const auto end = static_cast<uint64_t>(offset + length);
+  const bool grows = !keeps_size && end > file.size;
+  co_return co_await SendSize(*handle, grows ? end : kUnchanged, std::max<uint64_t>(end, file.size));
+}
+
+namespace {
+
+constexpr std::string_view kUserNames = "user.";
+constexpr std::string_view kSecurity = "user.tarn.security";
+constexpr uint32_t kOwnerGroupAndRights = 7;
+constexpr uint32_t kMostBytes = 65536;
+
+// One extended attribute in the published layout: the distance to the next one, flags, the lengths of name and value,
+// the name with its terminator, the value.
+struct EaRecord {
+  enum : uint32_t { kNext = 0, kNameBytes = 5, kValueBytes = 6, kName = 8 };
+};
+
+struct NamedValue {
+  std::string name;
+  std::string value;
+};
+
+std::vector<NamedValue> ReadValues(const Buffer& eas) {
+  std::vector<NamedValue> values;
+  for (size_t at = 0; at + EaRecord::kName <= eas.size();) {
+    size_t name_bytes = Load<uint8_t>(eas, at + EaRecord::kNameBytes);
+    size_t value_bytes = Load<uint16_t>(eas, at + EaRecord::kValueBytes);
+    if (at + EaRecord::kName + name_bytes + 1 + value_bytes > eas.size()) break;
+    const char* name = reinterpret_cast<const char*>(eas.data()) + at + EaRecord::kName;
+    values.push_back({std::string(name, name_bytes), std::string(name + name_bytes + 1, value_bytes)});
+    auto next = Load<uint32_t>(eas, at + EaRecord::kNext);
+    if (next == 0) break;
+    at += next;
+  }
+  return values;
+}
+
+Buffer MakeEa(std::string_view name, const Buffer& value) {
+  Buffer ea(EaRecord::kName + name.size() + 1 + value.size());
+  std::memset(ea.data(), 0, ea.size());
+  Store(ea, EaRecord::kNameBytes, static_cast<uint8_t>(name.size()));
+  Store(ea, EaRecord::kValueBytes, static_cast<uint16_t>(value.size()));
+  std::memcpy(ea.data() + EaRecord::kName, name.data(), name.size());
+  if (!value.empty()) std::memcpy(ea.data() + EaRecord::kName + name.size() + 1, value.data(), value.size());
+  return ea;
+}
+
+bool HasAttributes(const Volume& volume) {
+  return volume.media.Has(Feature::kSecurity) || volume.media.HasMore(MoreFeature::kEas);
+}
+
+// Opens the node's file for one question.
+Task<Outcome<Answer>> AskNode(CallPtr call, uint64_t node, Query query) {
+  VolumePtr volume;
+  std::u16string path;
+  if (int error = FindPath(call->mount, node, &volume, &path)) co_return Outcome<Answer>(error);
+  // Told so, the kernel doesn't ask again; otherwise it does before every write.
+  if (!HasAttributes(*volume)) co_return Outcome<Answer>(-ENOSYS);
+  Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, Access::kRead));
+  if (opened.error != 0) co_return Outcome<Answer>(opened.error);
+  Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
+  co_await Close(opened.value);
+  co_return answer;
+}
+
+Task<Outcome<std::vector<NamedValue>>> ReadAttributes(CallPtr call, uint64_t node) {
+  constexpr uint32_t kMostRoom = 1 << 24;
+  Outcome<std::vector<NamedValue>> result;
+  Outcome<Answer> answer;
+  uint32_t room = kMostBytes;
+  do {  // nobody says how much there is
+    Query query{RequestType::kQueryEa};
+    query.answer_size = room *= 2;
+    answer = co_await AskNode(call, node, std::move(query));
+  } while (answer.error == SystemError::kMoreData && room < kMostRoom);
+  result.error = answer.error == SystemError::kNotSupported ? 0 : answer.error;
+  if (answer.error == 0) result.value = ReadValues(answer.value.bytes);
+  co_return result;
+}
+
+// A size of 0 asks how much there is.
+int ReplyBytes(const CallPtr& call, const char* bytes, size_t count, size_t size) {
+  if (size != 0 && count > size) return -ERANGE;
+  fuse_req_t request = call->Take();
+  if (request != nullptr && size == 0)
+    fuse_reply_xattr(request, count);
+  else if (request != nullptr)
+    fuse_reply_buf(request, bytes, count);
+  return 0;
+}
+
+}  // namespace
+
+Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t size) {
+  if (name == kSecurity) {
+    Query query{RequestType::kGetSecurity};
+    query.code = kOwnerGroupAndRights;
+    query.answer_size = kMostBytes;
+    Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
+    if (answer.error != 0) co_return answer.error;
+    const Buffer& bytes = answer.value.bytes;
+    co_return ReplyBytes(call, reinterpret_cast<const char*>(bytes.data()), bytes.size(), size);
+  }
+  Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
+  if (read.error != 0) co_return read.error;
+  for (const NamedValue& value : read.value)
+    if (name.starts_with(kUserNames) &&
+        EqualsIgnoreCase(value.name, std::string_view(name).substr(kUserNames.size())))
+      co_return ReplyBytes(call, value.value.data(), value.value.size(), size);
+  co_return -ENODATA;
+}
+
+Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
+  Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
+  if (read.error != 0) co_return read.error;
+  std::string names;
+  for (const NamedValue& value : read.value) names += std::string(kUserNames) + value.name + '\0';
+  co_return ReplyBytes(call, names.data(), names.size(), size);
+}
+
+Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
+  VolumePtr volume = call->mount->volume();
+  if (volume != nullptr && !HasAttributes(*volume)) co_return -ENOSYS;
+  if (!name.starts_with(kUserNames)) co_return SystemError::kNotSupported;
+  std::string_view own_name = std::string_view(name).substr(kUserNames.size());
+  if (own_name.empty()) co_return SystemError::kInvalidParameter;
+  if (own_name.size() > UINT8_MAX || value.size() > UINT16_MAX) co_return -ERANGE;
+  if (flags != 0) {
+    Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
+    if (read.error != 0) co_return read.error;
+    bool exists = std::ranges::any_of(
+        read.value, [&](const NamedValue& other) { return EqualsIgnoreCase(other.name, own_name); });
+    if (exists && (flags & XATTR_CREATE)) co_return SystemError::kAlreadyExists;
+    if (!exists && (flags & XATTR_REPLACE)) co_return -ENODATA;
+  }
+  Query query{name == kSecurity ? RequestType::kSetSecurity : RequestType::kSetEa};
+  if (name == kSecurity) query.code = kOwnerGroupAndRights;
+  query.input = name == kSecurity ? std::move(value) : MakeEa(own_name, value);
+  Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
+  co_return answer.error;
+}
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,232 @@
+// Names and files, as the kernel asks for them.
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "platform/driver/kernel/tasks.h"
+#include "platform/driver/tasks/pause.h"
+#include "platform/errors.h"
+
+namespace tarn::platform::driver {
+
+static Task<int> ChangeAttributes(HandlePtr handle, struct stat asked, int what, FileInformation known) {
+  if (what & FUSE_SET_ATTR_SIZE)
+    if (int error = co_await SetSize(handle, static_cast<uint64_t>(asked.st_size))) co_return error;
+  Times times;
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  if (what & FUSE_SET_ATTR_ATIME)
+    times.last_access = FromTimespec(what & FUSE_SET_ATTR_ATIME_NOW ? now : asked.st_atim);
+  if (what & FUSE_SET_ATTR_MTIME)
+    times.last_write = FromTimespec(what & FUSE_SET_ATTR_MTIME_NOW ? now : asked.st_mtim);
+  uint32_t attributes = 0;
+  if (what & FUSE_SET_ATTR_MODE) {
+    attributes = known.attributes & ~uint32_t{FileAttributeBit::kReadOnly | FileAttributeBit::kNormal};
+    if (!(asked.st_mode & S_IWUSR)) attributes |= FileAttributeBit::kReadOnly;
+    if (attributes == 0) attributes = FileAttributeBit::kNormal;
+    if (attributes == known.attributes) attributes = 0;
+  }
+  bool has_change = times.last_access != 0 || times.last_write != 0 || attributes != 0;
+  if (!has_change) co_return 0;
+  co_return co_await SetAttributes(handle, times, attributes);
+}
+
+Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle) {
+  VolumePtr volume;
+  std::u16string path;
+  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
+  bool changes_owner = ((what & FUSE_SET_ATTR_UID) && asked.st_uid != call->mount->owner()) ||
+                       ((what & FUSE_SET_ATTR_GID) && asked.st_gid != call->mount->group());
+  if (changes_owner) co_return kNotPermitted;
+  Outcome<FileInformation> known = co_await Inform(volume, path);
+  if (known.error != 0) co_return known.error;
+  // The change goes through an open file.
+  bool is_own = handle == nullptr;
+  if (is_own) {
+    uint32_t access = (what & FUSE_SET_ATTR_SIZE) ? uint32_t{Access::kReadWrite} : uint32_t{Access::kRead};
+    Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, access));
+    if (opened.error != 0) co_return opened.error;
+    handle = opened.value;
+  }
+  int error = co_await ChangeAttributes(handle, asked, what, known.value);
+  if (is_own) co_await Close(handle);
+  if (error != 0) co_return error;
+  co_return co_await ReplyStatus(call, node);
+}
+
+static void SetCaching(const Volume& volume, fuse_file_info* info) {
+  info->direct_io = volume.cache_mode == 0;
+  info->keep_cache = volume.cache_mode != 0;
+}
+
+Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
+                     fuse_file_info info) {
+  Child child;
+  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
+  bool is_folder = S_ISDIR(mode);
+  OpenParameters parameters = ToOpen(child.path, is_folder ? Access::kRead : Access::kReadWrite);
+  bool may_exist = stays_open && !(info.flags & O_EXCL);
+  parameters.disposition = may_exist ? CreateDisposition::kOpenIf : CreateDisposition::kCreate;
+  parameters.options = is_folder ? CreateOption::kDirectory : CreateOption::kNotDirectory;
+  bool is_read_only = !is_folder && !(mode & S_IWUSR);
+  parameters.attributes = is_folder      ? FileAttributeBit::kDirectory
+                          : is_read_only ? FileAttributeBit::kReadOnly
+                                         : FileAttributeBit::kNormal;
+  Outcome<HandlePtr> created = co_await Open(child.volume, std::move(parameters));
+  if (created.error != 0) co_return created.error;
+  Outcome<FileInformation> found = co_await Inform(child.volume, child.path);
+  if (!stays_open || found.error != 0) {
+    co_await Close(created.value);
+    if (found.error == 0) ReplyEntry(call, child, folder, found.value);
+    co_return found.error;
+  }
+  fuse_req_t request = call->Take();
+  if (request == nullptr) co_return co_await Close(created.value);
+  uint64_t node = RememberNode(call->mount, child, folder, found.value);
+  call->mount->nodes.SetFile(node, created.value->file);
+  auto file = std::make_unique<KernelFile>();
+  file->handle = created.value;
+  info.fh = reinterpret_cast<uint64_t>(file.get());
+  SetCaching(*child.volume, &info);
+  fuse_entry_param entry = MakeEntry(call->mount, *child.volume, node, found.value);
+  KernelFile* kept = file.release();
+  call->mount->Keep(kept);
+  if (fuse_reply_create(request, &entry, &info) == 0) co_return 0;
+  call->mount->TakeBack(kept);
+  call->mount->nodes.Forget(node, 1);
+  co_return co_await Close(created.value);
+}
+
+// A later open of the same file raises no event, so the first one asks for all that programs may want.
+static Task<Outcome<HandlePtr>> OpenFor(VolumePtr volume, std::u16string path, int flags, bool is_folder) {
+  if (!is_folder) {
+    Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, Access::kReadWrite));
+    if (opened.error == 0) co_return opened;
+  }
+  int mode = flags & O_ACCMODE;
+  uint32_t access = mode == O_RDONLY   ? uint32_t{Access::kRead}
+                    : mode == O_WRONLY ? uint32_t{Access::kWrite}
+                                       : uint32_t{Access::kReadWrite};
+  co_return co_await Open(volume, ToOpen(path, access));
+}
+
+Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder) {
+  VolumePtr volume;
+  std::u16string path;
+  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
+  Outcome<HandlePtr> opened = co_await OpenFor(volume, path, info.flags, is_folder);
+  if (opened.error != 0) co_return opened.error;
+  fuse_req_t request = call->Take();
+  if (request == nullptr) co_return co_await Close(opened.value);
+  auto file = std::make_unique<KernelFile>();
+  file->handle = opened.value;
+  call->mount->nodes.SetFile(node, opened.value->file);
+  info.fh = reinterpret_cast<uint64_t>(file.get());
+  if (!is_folder) SetCaching(*volume, &info);
+  KernelFile* kept = file.release();
+  call->mount->Keep(kept);
+  if (fuse_reply_open(request, &info) == 0) co_return 0;
+  call->mount->TakeBack(kept);
+  co_return co_await Close(opened.value);
+}
+
+Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
+  Outcome<Buffer> read = co_await Read(handle, static_cast<uint64_t>(offset), static_cast<uint32_t>(size));
+  if (read.error != 0 && read.error != SystemError::kEndOfFile) co_return read.error;
+  if (fuse_req_t request = call->Take())
+    fuse_reply_buf(request, reinterpret_cast<const char*>(read.value.data()), read.value.size());
+  co_return 0;
+}
+
+Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
+  Outcome<uint32_t> written = co_await Write(handle, static_cast<uint64_t>(offset), std::move(data));
+  if (written.error != 0) co_return written.error;
+  if (fuse_req_t request = call->Take()) fuse_reply_write(request, written.value);
+  co_return 0;
+}
+
+Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) {
+  if (offset == 0) {
+    Outcome<DirectoryEntries> listed = co_await List(file->handle, u"*");
+    if (listed.error != 0) co_return listed.error;
+    file->entries = std::move(listed.value);
+  }
+  fuse_req_t request = call->Take();
+  if (request == nullptr) co_return 0;
+  Buffer buffer(size);
+  size_t used = 0;
+  constexpr size_t kDots = 2;
+  for (auto i = static_cast<size_t>(offset); i < file->entries.size() + kDots; ++i) {
+    struct stat status = {};
+    status.st_ino = ~ino_t{0};  // not known before it is looked up
+    status.st_mode = i < kDots ? S_IFDIR : ModeOf(file->entries[i - kDots].information);
+    std::string name = i == 0 ? "." : i == 1 ? ".." : HostName(file->entries[i - kDots].name);
+    char* place = reinterpret_cast<char*>(buffer.data()) + used;
+    size_t needed =
+        fuse_add_direntry(request, place, size - used, name.c_str(), &status, static_cast<off_t>(i + 1));
+    if (needed > size - used) break;
+    used += needed;
+  }
+  fuse_reply_buf(request, reinterpret_cast<const char*>(buffer.data()), used);
+  co_return 0;
+}
+
+Task<int> ReleaseFile(CallPtr, std::unique_ptr<KernelFile> file) {
+  co_return co_await Close(file->handle);
+}
+
+Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_folder) {
+  Child child;
+  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
+  int error = co_await Remove(child.volume, child.path, is_folder);
+  if (error == 0) call->mount->nodes.Remove(folder, child.name);
+  co_return error;
+}
+
+// The kernel tells of a close only after the program went on. What it closed below a folder must not be in the way of
+// the folder's rename.
+static Task<int> AwaitClosesBelow(VolumePtr volume, std::u16string folder) {
+  constexpr int kAttempts = 100;
+  for (int i = 0; i < kAttempts && volume->files.HasOpenBelow(folder); ++i)
+    co_await Pause(std::chrono::milliseconds(5));
+  co_return 0;
+}
+
+Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t new_folder,
+                     std::string new_name, unsigned flags) {
+  constexpr unsigned kNoReplace = 1;
+  if (flags & ~kNoReplace) co_return SystemError::kInvalidParameter;
+  Child from, to;
+  if (int error = FindChild(call->mount, folder, name, &from)) co_return error;
+  if (int error = FindChild(call->mount, new_folder, new_name, &to)) co_return error;
+  Outcome<HandlePtr> opened = co_await Open(from.volume, ToOpen(from.path, Access::kDelete));
+  if (opened.error != 0) co_return opened.error;
+  bool is_folder = opened.value->file->IsDirectory();
+  if (is_folder) co_await AwaitClosesBelow(from.volume, from.path);
+  int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace));
+  co_await Close(opened.value);
+  if (error == 0) call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
+  if (is_folder && error == SystemError::kAccessDenied)
+    error = SystemError::kBusy;  // something below it is open
+  co_return error;
+}
+
+Task<int> SyncFile(CallPtr, HandlePtr handle) {
+  co_return co_await Flush(handle);
+}
+
+Task<int> ReplyVolumeSize(CallPtr call) {
+  VolumePtr volume = call->mount->volume();
+  if (volume == nullptr || call->mount->has_ended()) co_return SystemError::kNotReady;
+  Outcome<ByteCount> size = co_await GetVolumeSize(volume);
+  if (size.error != 0) co_return size.error;
+  struct statvfs status = {};
+  status.f_bsize = status.f_frsize = volume->sector_size;
+  status.f_blocks = size.value.total / volume->sector_size;
+  status.f_bfree = status.f_bavail = size.value.free / volume->sector_size;
+  status.f_namemax = 255;
+  if (fuse_req_t request = call->Take()) fuse_reply_statfs(request, &status);
+  co_return 0;
+}
+
+}  // namespace tarn::platform::driver

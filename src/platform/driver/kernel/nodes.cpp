@@ -1,0 +1,119 @@
+#include "platform/driver/kernel/nodes.h"
+
+namespace tarn::platform::driver {
+
+KernelNodes::KernelNodes() {
+  nodes_[kRoot].times = 1;
+}
+
+uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names) {
+  std::lock_guard lock(mutex_);
+  Place place = {folder, std::u16string(name)};
+  auto found = places_.find(place);
+  uint64_t node = found == places_.end() ? 0 : found->second;
+  if (node == 0) {
+    auto same_file = has_other_names ? ids_.find(id) : ids_.end();
+    node = same_file == ids_.end() ? ++last_ : same_file->second;
+    Attach(node, std::move(place));
+  }
+  Node& remembered = nodes_[node];
+  if (id != 0 && remembered.id == 0) {
+    remembered.id = id;
+    ids_[id] = node;
+  }
+  ++remembered.times;
+  return node;
+}
+
+void KernelNodes::Attach(uint64_t node, Place place) {
+  ++nodes_[place.folder].children;
+  places_[place] = node;
+  nodes_[node].places.push_back(std::move(place));
+}
+
+void KernelNodes::Detach(uint64_t node, Place place) {
+  std::erase(nodes_[node].places, place);
+  places_.erase(place);
+  --nodes_[place.folder].children;
+  LetGo(place.folder);
+}
+
+void KernelNodes::Forget(uint64_t node, uint64_t times) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  if (found == nodes_.end() || node == kRoot) return;
+  found->second.times -= std::min(times, found->second.times);
+  LetGo(node);
+}
+
+// A folder stays while names below it are known.
+void KernelNodes::LetGo(uint64_t node) {
+  auto found = nodes_.find(node);
+  if (node == kRoot || found == nodes_.end() || found->second.times > 0 || found->second.children > 0) return;
+  while (!found->second.places.empty()) Detach(node, found->second.places.back());
+  if (auto same = ids_.find(found->second.id); same != ids_.end() && same->second == node) ids_.erase(same);
+  nodes_.erase(node);
+}
+
+bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {
+  std::lock_guard lock(mutex_);
+  std::vector<const std::u16string*> names;
+  while (node != kRoot) {
+    auto found = nodes_.find(node);
+    if (found == nodes_.end() || found->second.places.empty()) return false;
+    names.push_back(&found->second.places.front().name);
+    node = found->second.places.front().folder;
+  }
+  path->clear();
+  for (size_t i = names.size(); i > 0; --i) (*path += u'\\') += *names[i - 1];
+  if (path->empty()) *path = u"\\";
+  return true;
+}
+
+uint64_t KernelNodes::FindNode(std::u16string_view path) {
+  std::lock_guard lock(mutex_);
+  uint64_t node = kRoot;
+  while (!path.empty()) {
+    path.remove_prefix(1);  // the separator
+    size_t end = std::min(path.find(u'\\'), path.size());
+    if (end == 0) break;
+    auto found = places_.find({node, std::u16string(path.substr(0, end))});
+    if (found == places_.end()) return 0;
+    node = found->second;
+    path.remove_prefix(end);
+  }
+  return node;
+}
+
+void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder,
+                         std::u16string_view new_name) {
+  Remove(new_folder, new_name);  // what was replaced has lost its name
+  std::lock_guard lock(mutex_);
+  auto found = places_.find({folder, std::u16string(name)});
+  if (found == places_.end()) return;
+  uint64_t node = found->second;
+  Attach(node, {new_folder, std::u16string(new_name)});
+  Detach(node, {folder, std::u16string(name)});
+}
+
+void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
+  std::lock_guard lock(mutex_);
+  auto found = places_.find({folder, std::u16string(name)});
+  if (found == places_.end()) return;
+  uint64_t node = found->second;
+  Detach(node, {folder, std::u16string(name)});
+  LetGo(node);
+}
+
+void KernelNodes::SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
+  std::lock_guard lock(mutex_);
+  if (auto found = nodes_.find(node); found != nodes_.end()) found->second.file = file;
+}
+
+std::shared_ptr<OpenFile> KernelNodes::FindFile(uint64_t node) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  return found == nodes_.end() ? nullptr : found->second.file.lock();
+}
+
+}  // namespace tarn::platform::driver

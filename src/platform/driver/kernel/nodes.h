@@ -1,0 +1,67 @@
+// The names that the kernel knows of a volume, by the numbers that it uses for them. A node keeps its number while the
+// kernel remembers it, also when its file is renamed or deleted. Any thread may call.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/driver/volume/open_files.h"
+
+namespace tarn::platform::driver {
+
+class KernelNodes {
+ public:
+  static constexpr uint64_t kRoot = 1;
+
+  KernelNodes();
+
+  // The node of a name that the kernel is about to be told; Forget() takes that back. All names of a file with several
+  // are one node, found by the file's id: the kernel keeps data and size for each node.
+  uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names);
+  void Forget(uint64_t node, uint64_t times);
+
+  bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
+  uint64_t FindNode(std::u16string_view path);         // 0 when the kernel doesn't know it
+  void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
+  void Remove(uint64_t folder, std::u16string_view name);
+
+  // The file that a node has open: after its name is gone it still leads there.
+  void SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
+  std::shared_ptr<OpenFile> FindFile(uint64_t node);
+
+ private:
+  struct Place {
+    uint64_t folder;
+    std::u16string name;
+    bool operator==(const Place&) const = default;
+  };
+  struct PlaceHash {
+    size_t operator()(const Place& place) const {
+      return std::hash<std::u16string>()(place.name) ^ place.folder * 0x9E3779B97F4A7C15;
+    }
+  };
+  struct Node {
+    std::vector<Place> places;  // empty once its names are gone
+    uint64_t id = 0;
+    uint64_t times = 0;
+    uint64_t children = 0;
+    std::weak_ptr<OpenFile> file;
+  };
+
+  void LetGo(uint64_t node);
+  void Attach(uint64_t node, Place place);
+  void Detach(uint64_t node, Place place);
+
+  std::mutex mutex_;  // guards all below
+  uint64_t last_ = kRoot;
+  std::unordered_map<uint64_t, Node> nodes_;
+  std::unordered_map<Place, uint64_t, PlaceHash> places_;
+  std::unordered_map<uint64_t, uint64_t> ids_;
+};
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,38 @@
+// Tells the kernel to forget what it keeps about files that changed behind its back. It has a thread of its own: the
+// kernel may hold such a notice up until a request at the same folder is answered.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "platform/driver/kernel/nodes.h"
+#include "platform/driver/volume/volume.h"
+
+struct fuse_session;
+
+namespace tarn::platform::driver {
+
+class KernelNotices {
+ public:
+  KernelNotices(fuse_session* session, KernelNodes& nodes);
+  ~KernelNotices() { Stop(); }
+
+  void Add(const Change& change);
+  void Stop();  // ends only once the kernel answers, or its device is closed
+
+ private:
+  void Run();
+  void Send(const std::u16string& path);
+
+  fuse_session* const session_;
+  KernelNodes& nodes_;
+  std::mutex mutex_;  // guards paths_ and is_over_
+  std::condition_variable changed_;
+  std::deque<std::u16string> paths_;
+  bool is_over_ = false;
+  std::thread thread_;
+};
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,31 @@
+#include "platform/driver/tasks/programs.h"
+
+#include <limits.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <fstream>
+
+#include "platform/errors.h"
+#include "platform/files/paths.h"
+
+namespace tarn::platform::driver {
+
+int ProgramOf(uint32_t process, std::u16string* path) {
+  std::string link = "/proc/" + std::to_string(process) + "/exe";
+  std::string target(PATH_MAX, '\0');
+  ssize_t length = readlink(link.c_str(), target.data(), target.size());
+  if (length < 0) return errno == ENOENT ? SystemError::kInvalidParameter : ErrorFromErrno(errno);
+  target.resize(length);
+  return WideFromHost(target, path);
+}
+
+uint32_t ProcessOfThread(uint32_t thread) {
+  constexpr std::string_view kGroup = "Tgid:";
+  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
+  for (std::string line; std::getline(status, line);)
+    if (line.starts_with(kGroup)) return static_cast<uint32_t>(std::stoul(line.substr(kGroup.size())));
+  return 0;
+}
+
+}  // namespace tarn::platform::driver

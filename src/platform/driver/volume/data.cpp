@@ -1,0 +1,139 @@
+// Reading and writing.
+#include <algorithm>
+
+#include "platform/driver/volume/file_steps.h"
+#include "platform/errors.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+struct ReadRequest {
+  enum : uint32_t { kPosition = 24, kCount = 32 };
+};
+
+struct WriteRequest {
+  enum : uint32_t { kPosition = 24, kExtends = 32, kWritten = 8, kHasExtended = 12, kStatus = 20 };
+};
+
+Outcome<Buffer> ReadRouted(const File& file, uint64_t position, uint32_t count) {
+  Outcome<Buffer> result;
+  result.value = Buffer(count);
+  size_t read = 0;
+  result.error = ReadFile(file, position, result.value.data(), count, &read);
+  result.value.Shorten(read);
+  if (result.error == 0 && read == 0 && count > 0) result.error = SystemError::kEndOfFile;
+  return result;
+}
+
+struct Written {
+  uint32_t count = 0;
+  bool has_extended = false;
+};
+
+Task<Outcome<Written>> SendWrite(OpenHandle& handle, uint64_t position, const Buffer& data, bool extends) {
+  Outcome<Written> result;
+  Request request(RequestType::kWrite, handle.file->record, handle.record);
+  request.Set(WriteRequest::kPosition, position);
+  request.Set(WriteRequest::kExtends, uint8_t{extends});
+  request.SetBuffer(data.data(), data.size());
+  result.error = co_await handle.volume->channel->Send(request);
+  if (result.error != 0) co_return result;
+  result.error = request.Get<int>(WriteRequest::kStatus);
+  result.value.count =
+      std::min(request.Get<uint32_t>(WriteRequest::kWritten), static_cast<uint32_t>(data.size()));
+  result.value.has_extended = request.Get<uint32_t>(WriteRequest::kHasExtended) != 0;
+  co_return result;
+}
+
+// The library has set the new end before it wrote. What was not written must not stay behind as zeros.
+Task<int> TakeBackEnd(OpenHandle& handle, uint64_t position, uint32_t written, uint64_t old_size) {
+  uint64_t end = written > 0 ? std::max(position + written, old_size) : old_size;
+  co_return co_await SendSize(handle, end, kUnchanged);
+}
+
+}  // namespace
+
+int CheckHandle(const OpenHandle& handle) {
+  if (handle.is_closed) return SystemError::kInvalidHandle;
+  return handle.record == 0 ? SystemError::kNotSupported : 0;
+}
+
+Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count) {
+  if (handle->routed_file) co_return ReadRouted(*handle->routed_file, position, count);
+  Outcome<Buffer> result(CheckHandle(*handle));
+  if (result.error != 0) co_return result;
+  Turn::Hold hold = co_await handle->file->turn.Together();
+  if (handle->file->is_stale || handle->file->has_other_names)
+    co_await Refresh(*handle->file, *handle->volume);
+  if (!handle->volume->media.Has(Feature::kReadPastEnd)) {
+    uint64_t size = handle->file->size;
+    if (position >= size) result.error = count > 0 ? SystemError::kEndOfFile : 0;
+    count = position >= size ? 0 : static_cast<uint32_t>(std::min<uint64_t>(count, size - position));
+  }
+  if (count == 0) co_return result;
+
+  result.value = Buffer(count);
+  Request request(RequestType::kRead, handle->file->record, handle->record);
+  request.Set(ReadRequest::kPosition, position);
+  request.Set(ReadRequest::kCount, count);
+  request.SetPointer(Field::kBuffer, result.value.data());
+  result.error = co_await handle->volume->channel->Send(request);
+  result.value.Shorten(result.error == 0 ? request.Get<uint32_t>(Field::kBytes) : 0);
+  co_return result;
+}
+
+Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) {
+  Outcome<uint32_t> result;
+  if (handle->routed_file) {
+    result.error = WriteFile(*handle->routed_file, position, data.data(), data.size());
+    if (result.error == 0) result.value = static_cast<uint32_t>(data.size());
+    co_return result;
+  }
+  result.error = CheckHandle(*handle);
+  if (result.error != 0) co_return result;
+
+  OpenFile& file = *handle->file;
+  uint64_t end = position + data.size();
+  if (end < position || end > uint64_t{INT64_MAX})
+    co_return Outcome<uint32_t>(SystemError::kInvalidParameter);
+  // A write beyond the end moves it first, which would cut a longer one beside it.
+  Turn::Hold hold;
+  if (end <= file.size) hold = co_await file.turn.Together();
+  if (end > file.size) {
+    hold.Release();
+    hold = co_await file.turn.Alone();
+  }
+  if (file.is_stale || file.has_other_names) co_await Refresh(file, *handle->volume);
+  uint64_t old_size = file.size;
+  bool extends = end > old_size;
+  Outcome<Written> written = co_await SendWrite(*handle, position, data, extends);
+  result.error = written.error;
+  result.value = written.value.count;
+  if (!extends) co_return result;
+  if (written.value.has_extended) {
+    file.size = end;
+    if (written.value.count < data.size())
+      co_await TakeBackEnd(*handle, position, written.value.count, old_size);
+  } else if (written.value.count > 0) {
+    file.size = std::max(old_size, position + written.value.count);
+  }
+  co_return result;
+}
+
+Task<int> Flush(HandlePtr handle) {
+  if (handle->routed_file) co_return FlushFileBuffers(*handle->routed_file);
+  if (int error = CheckHandle(*handle)) co_return error;
+  if (!handle->volume->media.Has(Feature::kFlush)) co_return 0;
+  Turn::Hold hold = co_await handle->file->turn.Together();
+  Request request(RequestType::kFlush, handle->file->record, 0);
+  co_return co_await handle->volume->channel->Send(request);
+}
+
+Task<int> FlushVolume(VolumePtr volume) {
+  if (!volume->media.Has(Feature::kFlush)) co_return 0;
+  Request request(RequestType::kFlush);
+  co_return co_await volume->channel->Send(request);
+}
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,152 @@
+// What programs can do with the files of a volume, each call as a task that sends the requests it takes. Results are
+// the platform's error numbers. Paths begin with "\".
+//
+// A handle stays open until Close(), whoever drops it. Calls on one handle may run side by side.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/driver/channel/request.h"
+#include "platform/driver/tasks/buffer.h"
+#include "platform/driver/tasks/call.h"
+#include "platform/driver/tasks/task.h"
+#include "platform/driver/volume/open_files.h"
+#include "platform/driver/volume/volume.h"
+#include "platform/files/times.h"
+
+namespace tarn::platform::driver {
+
+using VolumePtr = std::shared_ptr<Volume>;
+using HandlePtr = std::shared_ptr<OpenHandle>;
+
+// Laid out as the library fills it.
+struct FileInformation {
+  uint64_t creation_time = 0;
+  uint64_t last_access_time = 0;
+  uint64_t last_write_time = 0;
+  uint64_t change_time = 0;
+  uint64_t size = 0;
+  uint64_t allocation_size = 0;
+  uint64_t id = 0;
+  uint32_t attributes = 0;
+  uint32_t links = 0;
+  uint32_t reparse_tag = 0;
+  uint32_t ea_size = 0;
+
+  bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }
+};
+static_assert(sizeof(FileInformation) == 72);
+
+struct NamedInformation {
+  FileInformation information;
+  std::u16string path;  // in the application's spelling
+  std::u16string short_name;
+  Buffer reparse_data;
+};
+
+struct CreateDisposition {
+  enum : uint16_t { kSupersede = 0, kOpen, kCreate, kOpenIf, kOverwrite, kOverwriteIf };
+};
+
+struct CreateOption {
+  enum : uint32_t { kDirectory = 0x1, kNotDirectory = 0x40, kDeleteOnClose = 0x1000 };
+};
+
+struct OpenParameters {
+  std::u16string path;
+  uint32_t access = Access::kRead;
+  uint32_t share = ShareMode::kAll;
+  uint16_t disposition = CreateDisposition::kOpen;
+  uint32_t options = 0;
+  uint16_t attributes = 0;  // of a new file
+  uint64_t allocation_size = 0;
+  Buffer security;  // a self-relative descriptor for a new file
+  Buffer eas;
+};
+
+struct Times {  // 0 leaves one as it is
+  uint64_t creation = 0;
+  uint64_t last_access = 0;
+  uint64_t last_write = 0;
+  uint64_t change = 0;
+};
+
+struct DirectoryEntry {
+  std::u16string name;
+  std::u16string short_name;
+  FileInformation information;  // without links
+};
+using DirectoryEntries = std::deque<DirectoryEntry>;  // thousands of them, which never move
+
+struct ByteCount {
+  uint64_t total = 0;
+  uint64_t free = 0;
+};
+
+struct VolumeLabel {
+  std::u16string label;
+  uint32_t serial_number = 0;
+};
+
+struct LockRequest {
+  ByteRange range;
+  uint32_t key = 0;
+  bool exclusive = true;
+  bool fail_at_once = true;
+};
+
+// A look-up by name; kFileNotFound for one that is missing.
+Task<Outcome<NamedInformation>> GetInformation(VolumePtr volume, std::u16string path);
+Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters);
+Task<int> Close(HandlePtr handle);
+Task<int> Undo(Outcome<HandlePtr> opened);  // the program had left before its file was open
+Task<int> CloseDeleted(VolumePtr volume);   // all handles of files that are to go with their last close
+// The program has closed it, but it stays known to the library: what the driver does with idle files.
+Task<int> CloseEarly(HandlePtr handle);
+
+Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count);  // kEndOfFile at the end
+Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data);
+Task<int> SetSize(HandlePtr handle, uint64_t size);
+Task<int> SetAttributes(HandlePtr handle, Times times, uint32_t attributes);  // 0 leaves the attributes
+Task<int> SetValidLength(HandlePtr handle, uint64_t length);
+Task<int> Flush(HandlePtr handle);
+Task<int> FlushVolume(VolumePtr volume);
+
+Task<Outcome<DirectoryEntries>> List(HandlePtr handle,
+                                     std::u16string mask);  // without "." and ".."
+Task<int> Rename(HandlePtr handle, std::u16string path, bool replace);
+Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
+// As other systems delete: the name is free at once, also while others have the file open.
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder);
+Task<int> CreateLink(HandlePtr handle, std::u16string path);
+
+Task<Outcome<ByteCount>> GetVolumeSize(VolumePtr volume);  // in bytes
+Task<Outcome<VolumeLabel>> GetVolumeLabel(VolumePtr volume);
+Task<int> SetVolumeLabel(VolumePtr volume, std::u16string label);
+Task<Outcome<std::u16string>> GetNameById(VolumePtr volume, uint64_t id);
+
+Task<int> Lock(HandlePtr handle, LockRequest lock);  // kLockViolation
+Task<int> Unlock(HandlePtr handle, ByteRange range, uint32_t key);
+
+// The requests that carry at most one buffer each way: streams, links, control codes, security, quotas, object ids,
+// reparse points, offload, EAs, ranges, compression. Buffers have the layouts of the library's records.
+struct Query {
+  RequestType type;
+  uint32_t code = 0;  // the control code, the parts of a descriptor, or the first EA's index
+  Buffer input{};
+  uint32_t answer_size = 0;  // room for the answer
+};
+struct Answer {
+  Buffer bytes;
+  uint64_t number = 0;  // the size that an answer needs which didn't fit; or all that there is to say
+};
+Task<Outcome<Answer>> Ask(HandlePtr handle, Query query);
+Task<Outcome<Answer>> AskVolume(VolumePtr volume, Query query,
+                                std::u16string device);  // control codes, without a file
+Task<int> ZeroRange(HandlePtr handle, ByteRange range);
+
+}  // namespace tarn::platform::driver

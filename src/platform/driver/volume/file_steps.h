@@ -1,0 +1,29 @@
+// Steps that several file calls share. Whoever takes one holds the file's turn.
+#pragma once
+
+#include "platform/driver/volume/file_calls.h"
+
+namespace tarn::platform::driver {
+
+constexpr uint64_t kUnchanged = ~uint64_t{0};
+
+// Why a request can't go through a handle: it is closed, or the library knows nothing of it.
+int CheckHandle(const OpenHandle& handle);
+
+// Looks a name up even while it is being moved, or is hidden.
+Task<Outcome<NamedInformation>> LookUp(VolumePtr volume, std::u16string path);
+
+// Asks for the size again after the application has said that it changed behind our back.
+Task<int> Refresh(OpenFile& file, Volume& volume);
+
+Task<int> SendSize(OpenHandle& handle, uint64_t size, uint64_t allocation_size);
+
+// For who has closed the gate to the file's name and holds its turn alone.
+Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile> file, FileInformation known);
+
+Task<int> UnlockAll(HandlePtr handle);
+
+// Whether the application lets the file go; a folder has to be empty.
+Task<int> CheckDeletion(HandlePtr handle);
+
+}  // namespace tarn::platform::driver

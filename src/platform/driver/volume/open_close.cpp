@@ -1,0 +1,316 @@
+// The life of a handle.
+#include <algorithm>
+
+#include "platform/driver/volume/file_steps.h"
+#include "platform/errors.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+struct CreateRequest {
+  enum : uint32_t {
+    kOptions = 16,
+    kAccess = 20,
+    kShare = 24,
+    kDisposition = 26,
+    kAttributes = 28,
+    kAllocationSize = 32,
+    kCreator = 96,
+    kInformationBytes = 108,
+    kInformation = 112,
+    kEaBytes = 124,
+    kEas = 128,
+    // On the way back, over some of the above.
+    kRoutedFile = 24,
+    kRoutingFlags = 32,
+  };
+  static constexpr uint16_t kFileSubtype = 2;
+};
+
+struct CloseRequest {
+  enum : uint32_t { kAllocationSize = 24, kDelete = 32 };
+  enum : uint16_t { kFinal = 2, kEarly = 3 };
+};
+
+struct OpenError {
+  enum : int { kDeletePending = 303, kDismounted = 1005 };
+};
+
+bool Overwrites(uint16_t disposition) {
+  return disposition == CreateDisposition::kSupersede || disposition >= CreateDisposition::kOverwrite;
+}
+
+bool NeedsExisting(uint16_t disposition) {
+  return disposition == CreateDisposition::kOpen || disposition == CreateDisposition::kOverwrite;
+}
+
+// Why a program may not open a file that is there.
+int CheckExisting(OpenFile& file, uint32_t attributes, const OpenParameters& parameters) {
+  bool is_folder = (attributes & FileAttributeBit::kDirectory) != 0;
+  if (file.is_deleted) return OpenError::kDeletePending;
+  if (parameters.disposition == CreateDisposition::kCreate) return SystemError::kFileExists;
+  if (is_folder && ((parameters.options & CreateOption::kNotDirectory) || Overwrites(parameters.disposition)))
+    return SystemError::kAccessDenied;
+  if (!is_folder && (parameters.options & CreateOption::kDirectory))
+    return SystemError::kDirectoryNameInvalid;
+  constexpr uint32_t kChanges = Access::kWriteData | Access::kAppendData;
+  if ((attributes & FileAttributeBit::kReadOnly) && !is_folder && (parameters.access & kChanges))
+    return SystemError::kAccessDenied;
+  return file.AllowsSharing(parameters.access, parameters.share) ? 0 : SystemError::kSharingViolation;
+}
+
+uint16_t AttributesToSend(const OpenParameters& parameters, bool exists, uint32_t attributes) {
+  if (exists && !Overwrites(parameters.disposition)) return static_cast<uint16_t>(attributes);
+  bool is_folder =
+      exists ? (attributes & FileAttributeBit::kDirectory) : (parameters.options & CreateOption::kDirectory);
+  return static_cast<uint16_t>(parameters.attributes |
+                               (is_folder ? uint32_t{FileAttributeBit::kDirectory} : 0));
+}
+
+// The handle that the application gave only reads. Where the file can't be opened for writing it stays at that.
+std::shared_ptr<File> TakeRoutedFile(uint64_t handle) {
+  std::shared_ptr<File> file = FileOfHandle(handle);
+  if (file == nullptr) return nullptr;
+  std::string digits = std::to_string(file->Descriptor());
+  std::u16string again = u"/proc/self/fd/" + std::u16string(digits.begin(), digits.end());
+  File writable;
+  if (CreateFile(again.c_str(), {.access = FileAccess::kReadWrite}, &writable) == 0)
+    return std::make_shared<File>(std::move(writable));
+  return file;
+}
+
+void Enter(const HandlePtr& handle) {
+  std::lock_guard lock(handle->file->mutex);
+  handle->file->handles.push_back(handle.get());
+}
+
+size_t Leave(OpenHandle& handle) {
+  std::lock_guard lock(handle.file->mutex);
+  std::erase(handle.file->handles, &handle);
+  return handle.file->handles.size();
+}
+
+// Whether the library has the file open through none but this handle.
+bool IsLastServed(const OpenHandle& handle) {
+  std::lock_guard lock(handle.file->mutex);
+  return std::ranges::none_of(handle.file->handles, [&](const OpenHandle* other) {
+    return other != &handle && other->record != 0 && !other->was_closed_early;
+  });
+}
+
+// The library frees its record with the last handle that it knows, whoever else has the file open.
+void ForgetRecord(OpenFile& file) {
+  std::lock_guard lock(file.mutex);
+  if (std::ranges::all_of(file.handles, [](const OpenHandle* other) { return other->record == 0; }))
+    file.record = 0;
+}
+
+// Sends the open, with the file's turn taken alone.
+Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, FileInformation known) {
+  const OpenParameters& parameters = *asked;
+  OpenFile& file = *handle->file;
+  FileInformation answered;
+  Originator creator = handle->originator;
+  Request request(RequestType::kCreate, file.record, 0);
+  request.Set(Field::kSubtype, CreateRequest::kFileSubtype);
+  request.Set(CreateRequest::kOptions, parameters.options);
+  request.Set(CreateRequest::kAccess, parameters.access);
+  request.Set(CreateRequest::kShare, static_cast<uint16_t>(parameters.share));
+  request.Set(CreateRequest::kDisposition,
+              exists ? parameters.disposition : uint16_t{CreateDisposition::kCreate});
+  request.Set(CreateRequest::kAttributes, AttributesToSend(parameters, exists, known.attributes));
+  request.Set(CreateRequest::kAllocationSize, parameters.allocation_size);
+  request.SetName(file.path);
+  // What was there before keeps its owner, and its attributes unless it begins anew.
+  const bool begins_anew = !exists || Overwrites(parameters.disposition);
+  if (!exists && !parameters.security.empty())
+    request.SetMoreBuffer(parameters.security.data(), parameters.security.size());
+  request.SetPointer(CreateRequest::kCreator, &creator);
+  request.Set(CreateRequest::kInformationBytes, static_cast<uint32_t>(sizeof answered));
+  request.SetPointer(CreateRequest::kInformation, &answered);
+  if (begins_anew) {
+    request.Set(CreateRequest::kEaBytes, static_cast<uint32_t>(parameters.eas.size()));
+    request.SetPointer(CreateRequest::kEas, parameters.eas.data());
+  }
+  uint16_t attributes = request.Get<uint16_t>(CreateRequest::kAttributes);
+
+  if (int error = co_await handle->volume->channel->Send(request)) co_return error;
+  file.record = request.Get<uint64_t>(Field::kFile);
+  handle->record = request.Get<uint64_t>(Field::kHandle);
+  if (request.Get<uint32_t>(CreateRequest::kRoutingFlags) != 0)
+    handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
+  if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;
+  if (file.HandleCount() == 0 || !exists) {
+    bool has_answer = request.Get<uint32_t>(CreateRequest::kInformationBytes) == sizeof answered;
+    file.attributes = has_answer ? answered.attributes : attributes;
+    file.size = has_answer ? answered.size : exists ? known.size : 0;
+  }
+  if (!exists || Overwrites(parameters.disposition)) {
+    file.size = 0;
+    handle->volume->CountChangeAt(file.path);
+  }
+  co_return 0;
+}
+
+}  // namespace
+
+// A handle that is not open yet.
+static Task<HandlePtr> MakeHandle(VolumePtr volume, uint32_t access, uint32_t share) {
+  auto handle = std::make_shared<OpenHandle>();
+  Call* call = co_await CurrentCall();
+  handle->originator = call != nullptr ? call->originator : CurrentOriginator();
+  handle->volume = std::move(volume);
+  handle->access = access;
+  handle->share = share;
+  co_return handle;
+}
+
+// One attempt: false when the path has changed since `changes` were counted, and everything has to be looked up again.
+static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t changes, int* error) {
+  VolumePtr volume = handle->volume;
+  NamedInformation known;
+  known.path = parameters->path;
+  std::shared_ptr<OpenFile> file = volume->files.Find(parameters->path);
+  bool was_open = file != nullptr && file->HandleCount() > 0;
+  bool exists = was_open;
+  if (!was_open) {
+    Outcome<NamedInformation> found = co_await LookUp(volume, parameters->path);
+    exists = found.error == 0;
+    if (exists) known = std::move(found.value);
+    // A new file's folder may have been asked for in another spelling.
+    std::u16string folder;
+    if (!exists && volume->FindSpelling(FolderOf(parameters->path), &folder))
+      known.path = PathIn(folder, NameOf(parameters->path));
+    if (!exists && found.error != SystemError::kFileNotFound) {
+      *error = found.error;
+      co_return true;
+    }
+  }
+
+  file = volume->files.FindOrAdd(known.path);
+  Turn::Hold alone = co_await file->turn.Alone();
+  if (!volume->files.IsAt(*file, known.path)) co_return false;
+  bool is_open = file->HandleCount() > 0;
+  // Closed meanwhile, nothing is known of it.
+  if (!is_open && (was_open || volume->ChangesAt(parameters->path) != changes)) co_return false;
+  if (is_open) {
+    exists = true;
+    known.information.attributes = file->attributes;
+    known.information.size = file->size;
+  }
+  handle->file = file;
+  if (exists)
+    *error = CheckExisting(*file, known.information.attributes, *parameters);
+  else
+    *error = NeedsExisting(parameters->disposition) ? int{SystemError::kFileNotFound} : 0;
+  if (*error == 0) *error = co_await SendOpen(handle, parameters, exists, known.information);
+  if (*error == 0)
+    Enter(handle);
+  else if (!is_open)
+    volume->files.Forget(*file);
+  co_return true;
+}
+
+Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
+  Outcome<HandlePtr> result;
+  HandlePtr handle = co_await MakeHandle(volume, parameters.access, parameters.share);
+  handle->deletes_on_close = (parameters.options & CreateOption::kDeleteOnClose) != 0;
+  if (!volume->rules.MayOpen(handle->originator.process)) result.error = SystemError::kAccessDenied;
+  if (volume->IsHidden(parameters.path)) result.error = SystemError::kFileNotFound;
+  for (bool is_decided = result.error != 0; !is_decided;) {
+    // Counted before the gate: who gets past it just ahead of a rename finds other changes and comes again.
+    uint32_t changes = volume->ChangesAt(parameters.path);
+    if (volume->gate.IsClosed()) co_await volume->gate.Pass(parameters.path);
+    if (volume->is_dismounted) co_return Outcome<HandlePtr>(OpenError::kDismounted);
+    is_decided = co_await TryOpen(handle, &parameters, changes, &result.error);
+  }
+  if (result.error == 0) result.value = std::move(handle);
+  co_return result;
+}
+
+Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile> file,
+                                     FileInformation known) {
+  Outcome<HandlePtr> result;
+  OpenParameters parameters;
+  parameters.access = Access::kDelete;
+  if (file->HandleCount() > 0) known.attributes = file->attributes;
+  result.error = CheckExisting(*file, known.attributes, parameters);
+  if (result.error != 0) co_return result;
+  HandlePtr handle = co_await MakeHandle(volume, parameters.access, parameters.share);
+  handle->file = file;
+  result.error = co_await SendOpen(handle, &parameters, true, known);
+  if (result.error != 0) co_return result;
+  Enter(handle);
+  result.value = std::move(handle);
+  co_return result;
+}
+
+namespace {
+
+Task<int> SendClose(OpenHandle& handle, uint16_t subtype) {
+  Request request(RequestType::kClose, handle.file->record, handle.record);
+  request.Set(Field::kSubtype, subtype);
+  request.Set(CloseRequest::kAllocationSize, kUnchanged);
+  request.Set(CloseRequest::kDelete, uint32_t{handle.file->is_deleted && IsLastServed(handle)});
+  co_return co_await handle.volume->channel->Send(request);
+}
+
+Task<int> CleanUp(HandlePtr handle) {
+  if (handle->record == 0) co_return 0;  // the open was routed away from the library
+  OpenFile& file = *handle->file;
+  if (handle->deletes_on_close && !file.is_deleted) file.is_deleted = co_await CheckDeletion(handle) == 0;
+  Request request(RequestType::kCleanup, file.record, handle->record);
+  request.Set(Field::kSubtype, uint16_t{2});
+  co_return co_await handle->volume->channel->Send(request);
+}
+
+}  // namespace
+
+Task<int> Close(HandlePtr handle) {
+  if (handle->is_closed.exchange(true)) co_return SystemError::kInvalidHandle;
+  co_await UnlockAll(handle);
+  std::shared_ptr<OpenFile> file = handle->file;
+  Turn::Hold alone = co_await file->turn.Alone();
+  if (!handle->was_closed_early) co_await CleanUp(handle);
+  bool is_last = Leave(*handle) == 0;
+  if (handle->record != 0) co_await SendClose(*handle, CloseRequest::kFinal);
+  ForgetRecord(*file);
+  if (!is_last) co_return 0;
+  if (file->is_deleted) {
+    handle->volume->CountChangeAt(file->path);  // before others can take the path for free
+    handle->volume->ForgetHidden(file->path);
+    if (file->IsDirectory()) handle->volume->ForgetSpellings(file->path);
+  }
+  handle->volume->files.Forget(*file);
+  co_return 0;
+}
+
+Task<int> Undo(Outcome<HandlePtr> opened) {
+  if (opened.error != 0) co_return opened.error;
+  co_return co_await Close(opened.value);
+}
+
+Task<int> CloseDeleted(VolumePtr volume) {
+  std::vector<HandlePtr> handles;
+  for (const std::shared_ptr<OpenFile>& file : volume->files.All()) {
+    std::lock_guard lock(file->mutex);
+    for (OpenHandle* handle : file->handles)
+      if (file->is_deleted) handles.push_back(handle->weak_from_this().lock());
+  }
+  for (const HandlePtr& handle : handles)
+    if (handle != nullptr) co_await Close(handle);
+  co_return 0;
+}
+
+Task<int> CloseEarly(HandlePtr handle) {
+  if (int error = CheckHandle(*handle)) co_return error;
+  if (!handle->volume->media.HasMore(MoreFeature::kEarlyClose)) co_return SystemError::kNotSupported;
+  Turn::Hold alone = co_await handle->file->turn.Alone();
+  if (handle->was_closed_early) co_return 0;
+  co_await CleanUp(handle);
+  handle->was_closed_early = true;
+  co_return co_await SendClose(*handle, CloseRequest::kEarly);
+}
+
+}  // namespace tarn::platform::driver

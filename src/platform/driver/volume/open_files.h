@@ -1,0 +1,112 @@
+// The files of a volume that programs have open. The library keeps one record for each open path, so there is one
+// OpenFile for each as well, made before the first open is sent and kept while anybody uses it.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/driver/tasks/call.h"
+#include "platform/driver/tasks/turn.h"
+#include "platform/files/files.h"
+
+namespace tarn::platform::driver {
+
+struct FileAttributeBit {
+  enum : uint32_t { kReadOnly = 0x1, kDirectory = 0x10, kNormal = 0x80, kReparsePoint = 0x400 };
+};
+
+struct Access {
+  enum : uint32_t {
+    kReadData = 0x1,
+    kWriteData = 0x2,
+    kAppendData = 0x4,
+    kDelete = 0x10000,
+    kRead = 0x120089,
+    kWrite = 0x120116,
+    kReadWrite = kRead | kWrite,
+  };
+};
+
+struct ShareMode {
+  enum : uint32_t { kRead = 1, kWrite = 2, kDelete = 4, kAll = 7 };
+};
+
+class Volume;
+struct OpenHandle;
+
+struct OpenFile {
+  explicit OpenFile(std::u16string its_path) : path(std::move(its_path)) {}
+
+  Turn turn;  // requests that change what the file is run alone
+
+  // Changed only by who has the turn alone.
+  std::u16string path;
+  uint64_t record = 0;  // the library's; 0 until the first open has succeeded
+  uint32_t attributes = 0;
+
+  std::atomic<uint64_t> size{0};
+  std::atomic<bool> is_stale{false};         // size and attributes have to be asked for again
+  std::atomic<bool> has_other_names{false};  // under which it may change: the same, always
+  std::atomic<bool> is_deleted{false};       // the last close deletes it
+
+  std::mutex mutex;  // guards handles
+  std::vector<OpenHandle*> handles;
+
+  bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }
+  size_t HandleCount();
+  // Whether what others have open allows another one like this.
+  bool AllowsSharing(uint32_t access, uint32_t share);
+};
+
+struct ByteRange {
+  int64_t offset = 0;
+  int64_t length = 0;
+};
+
+struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
+  std::shared_ptr<Volume> volume;
+  std::shared_ptr<OpenFile> file;
+  uint64_t record = 0;  // the library's; 0 when it leaves the file to a real one
+  uint32_t access = 0;
+  uint32_t share = 0;
+  Originator originator;
+  bool deletes_on_close = false;
+  std::atomic<bool> is_closed{false};
+  bool was_closed_early = false;
+  Turn listing;  // one directory request at a time
+
+  // A real file that serves reads and writes in place of the library.
+  std::shared_ptr<File> routed_file;
+
+  std::mutex mutex;  // guards locks
+  std::vector<ByteRange> locks;
+};
+
+class OpenFiles {
+ public:
+  std::shared_ptr<OpenFile> Find(std::u16string_view path);  // null when it isn't in use
+  std::shared_ptr<OpenFile> FindOrAdd(std::u16string_view path);
+  bool IsAt(const OpenFile& file, std::u16string_view path);  // false once the path means another one
+  void Rename(OpenFile& file, std::u16string path);
+  void Forget(const OpenFile& file);  // nobody has it open any more
+
+  std::vector<std::shared_ptr<OpenFile>> All();  // those with open handles
+  std::u16string PathOf(const OpenFile& file);   // for those who don't have its turn
+  bool HasOpenBelow(std::u16string_view folder);
+
+ private:
+  std::mutex mutex_;  // guards files_, and the paths in them
+  std::unordered_map<std::u16string, std::weak_ptr<OpenFile>> files_;
+};
+
+// Whether a path is another one or lies below it.
+bool IsAtOrBelow(std::u16string_view path, std::u16string_view folder);
+
+}  // namespace tarn::platform::driver

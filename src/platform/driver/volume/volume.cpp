@@ -1,0 +1,138 @@
+#include "platform/driver/volume/volume.h"
+
+#include "platform/text/ascii.h"
+
+namespace tarn::platform::driver {
+
+Volume::Volume(uint32_t its_storage, uint32_t its_sector_size, Media its_media)
+    : storage(its_storage),
+      sector_size(its_sector_size),
+      media(std::move(its_media)),
+      channel(std::make_shared<RequestChannel>(media.time_limit)) {}
+
+void Volume::End() {
+  channel->End();
+  std::vector<std::shared_ptr<Mount>> mounts;
+  {
+    std::lock_guard lock(mutex_);
+    mounts.swap(mounts_);
+  }
+  for (const auto& mount : mounts) mount->End();
+}
+
+void Volume::AddMount(std::shared_ptr<Mount> mount) {
+  std::lock_guard lock(mutex_);
+  mounts_.push_back(std::move(mount));
+}
+
+bool Volume::HasMounts() {
+  std::lock_guard lock(mutex_);
+  return !mounts_.empty();
+}
+
+std::shared_ptr<Mount> Volume::FindMount(std::u16string_view link) {
+  std::lock_guard lock(mutex_);
+  for (const auto& mount : mounts_)
+    if (mount->link() == link) return mount;
+  return nullptr;
+}
+
+size_t Volume::PlaceOf(std::u16string_view path) {
+  size_t hash =
+      14695981039346656037u;  // FNV-1a; without case, as the application may not tell names apart by it
+  for (char16_t unit : path) hash = (hash ^ ToLowerAscii(unit)) * 1099511628211u;
+  return (hash ^ hash >> 32) % kPlaces;
+}
+
+uint32_t Volume::ChangesAt(std::u16string_view path) const {
+  return changes_[PlaceOf(path)] + folder_moves_;
+}
+
+std::u16string Volume::NewHiddenName() {
+  std::lock_guard lock(mutex_);
+  std::u16string name = u"\\.tarn-deleted-";
+  for (char digit : std::to_string(++last_hidden_)) name += static_cast<char16_t>(digit);
+  return *hidden_.insert(std::move(name)).first;
+}
+
+bool Volume::IsHidden(std::u16string_view path) {
+  std::lock_guard lock(mutex_);
+  return !hidden_.empty() && hidden_.contains(path);
+}
+
+void Volume::ForgetHidden(std::u16string_view path) {
+  std::lock_guard lock(mutex_);
+  if (auto found = hidden_.find(path); found != hidden_.end()) hidden_.erase(found);
+}
+
+bool Volume::FindSpelling(std::u16string_view folder, std::u16string* spelling) {
+  if (folder == u"\\") {
+    *spelling = folder;
+    return true;
+  }
+  std::lock_guard lock(mutex_);
+  auto found = spellings_.find(folder);
+  if (found == spellings_.end()) return false;
+  *spelling = found->second;
+  return true;
+}
+
+void Volume::LearnSpelling(std::u16string_view folder, std::u16string spelling) {
+  constexpr size_t kMost = 100'000;
+  std::lock_guard lock(mutex_);
+  if (spellings_.size() >= kMost) spellings_.clear();
+  has_other_spellings_ |= folder != spelling;
+  spellings_.insert_or_assign(std::u16string(folder), std::move(spelling));
+}
+
+void Volume::ForgetSpellings(std::u16string_view folder) {
+  std::lock_guard lock(mutex_);
+  if (std::exchange(has_other_spellings_, false)) {
+    spellings_.clear();
+    return;
+  }
+  auto first = spellings_.lower_bound(folder), end = first;
+  while (end != spellings_.end() && end->first.starts_with(folder)) ++end;
+  spellings_.erase(first, end);
+}
+
+void Volume::Notify(const std::vector<Change>& changes) {
+  std::vector<std::shared_ptr<Watcher>> watchers;
+  {
+    std::lock_guard lock(mutex_);
+    for (auto& [id, watcher] : watchers_) watchers.push_back(watcher);
+  }
+  for (const Change& change : changes) {
+    if (std::shared_ptr<OpenFile> file = files.Find(change.path)) file->is_stale = true;
+    CountChangeAt(change.path);
+    for (const auto& watcher : watchers) (*watcher)(change);
+  }
+}
+
+uint64_t Volume::AddWatcher(Watcher watcher) {
+  std::lock_guard lock(mutex_);
+  watchers_.emplace(++last_watcher_, std::make_shared<Watcher>(std::move(watcher)));
+  return last_watcher_;
+}
+
+void Volume::RemoveWatcher(uint64_t id) {
+  std::lock_guard lock(mutex_);
+  watchers_.erase(id);
+}
+
+std::u16string_view FolderOf(std::u16string_view path) {
+  size_t separator = path.rfind(u'\\');
+  return separator == 0 || separator == path.npos ? std::u16string_view(u"\\") : path.substr(0, separator);
+}
+
+std::u16string_view NameOf(std::u16string_view path) {
+  return path.substr(path.rfind(u'\\') + 1);
+}
+
+std::u16string PathIn(std::u16string_view folder, std::u16string_view name) {
+  std::u16string path(folder);
+  if (!path.ends_with(u'\\')) path += u'\\';
+  return path += name;
+}
+
+}  // namespace tarn::platform::driver

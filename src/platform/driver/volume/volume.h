@@ -1,0 +1,118 @@
+// A medium while it is in its storage: the channel to the library that serves it, and what programs have open on it.
+// file_calls.h says what can be done with it.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/driver/channel/request_channel.h"
+#include "platform/driver/tasks/buffer.h"
+#include "platform/driver/volume/media.h"
+#include "platform/driver/volume/name_gate.h"
+#include "platform/driver/volume/open_files.h"
+#include "platform/driver/volume/process_rules.h"
+
+namespace tarn::platform::driver {
+
+struct ChangeAction {
+  enum : uint32_t { kMask = 0xFFF, kAdded = 1, kRemoved = 2, kModified = 3, kDataChanged = 6, kRenamed = 7 };
+};
+
+// What the library said about a path. Whoever keeps something about it learns that it is stale.
+struct Change {
+  uint32_t action = 0;
+  std::u16string path;
+  std::u16string new_path;  // of a renamed file
+};
+
+class Mount {
+ public:
+  virtual ~Mount() = default;
+  virtual const std::u16string& link() const = 0;
+  virtual void Detach() = 0;  // out of sight; what is open goes on. Never waits for the volume
+  virtual void End() = 0;     // waits until no worker is there any more
+};
+
+class Volume : public std::enable_shared_from_this<Volume> {
+ public:
+  Volume(uint32_t storage, uint32_t sector_size, Media media);
+
+  // From its end on nothing reaches the library any more, and every call answers kOperationAborted.
+  void End();
+
+  // A place where the kernel shows the volume; kept until the end, as programs may still use it when it is taken away.
+  void AddMount(std::shared_ptr<Mount> mount);
+  std::shared_ptr<Mount> FindMount(std::u16string_view link);
+  bool HasMounts();
+
+  const uint32_t storage;
+  const uint32_t sector_size;
+  const Media media;
+  const std::shared_ptr<RequestChannel> channel;
+
+  std::atomic<bool> is_mounted{false};     // the library has answered the first questions
+  std::atomic<bool> is_dismounted{false};  // nothing new can be opened
+  std::atomic<uint32_t> lock_retry_milliseconds{100};
+
+  // What the kernel may keep, as the library has set it.
+  std::atomic<uint32_t> cache_mode{0};            // 0: no data
+  std::atomic<uint32_t> names_lifetime{600'000};  // milliseconds
+  std::atomic<bool> keeps_names{true};
+  std::atomic<bool> keeps_missing_names{true};
+
+  OpenFiles files;
+  NameGate gate;
+  ProcessRules rules;
+
+  // Counts what was made, moved or deleted at a path, so that an open notices when its look-up is out of date.
+  uint32_t ChangesAt(std::u16string_view path) const;
+  void CountChangeAt(std::u16string_view path) { ++changes_[PlaceOf(path)]; }
+  void CountFolderMove() { ++folder_moves_; }
+
+  // Files that were deleted or replaced while open lie under names in the root that nobody sees.
+  std::u16string NewHiddenName();
+  bool IsHidden(std::u16string_view path);
+  void ForgetHidden(std::u16string_view path);
+
+  // How the application spells a folder that was asked for in whatever case: one file has one path.
+  bool FindSpelling(std::u16string_view folder, std::u16string* spelling);
+  void LearnSpelling(std::u16string_view folder, std::u16string spelling);
+  void ForgetSpellings(std::u16string_view folder);  // and of all below it
+
+  void Notify(const std::vector<Change>& changes);
+  using Watcher = std::function<void(const Change&)>;
+  uint64_t AddWatcher(Watcher watcher);  // it must not wait for the volume
+  void RemoveWatcher(uint64_t id);       // it may still be running
+
+ private:
+  static size_t PlaceOf(std::u16string_view path);
+
+  static constexpr size_t kPlaces = 1024;
+  std::array<std::atomic<uint32_t>, kPlaces> changes_{};
+  std::atomic<uint32_t> folder_moves_{0};
+
+  std::mutex mutex_;  // guards all below
+  std::set<std::u16string, std::less<>> hidden_;
+  uint64_t last_hidden_ = 0;
+  std::map<std::u16string, std::u16string, std::less<>> spellings_;
+  bool has_other_spellings_ = false;  // than those that were asked for
+  std::vector<std::shared_ptr<Mount>> mounts_;
+  std::map<uint64_t, std::shared_ptr<Watcher>> watchers_;
+  uint64_t last_watcher_ = 0;
+};
+
+// The folder that holds a path, and the name in it. The root's folder is the root.
+std::u16string_view FolderOf(std::u16string_view path);
+std::u16string_view NameOf(std::u16string_view path);
+std::u16string PathIn(std::u16string_view folder, std::u16string_view name);
+
+}  // namespace tarn::platform::driver

@@ -1,0 +1,70 @@
+#include "platform/modules/kernel32.h"
+
+#include <string_view>
+
+#include "platform/errors.h"
+
+namespace tarn::platform {
+
+namespace {
+
+uint32_t Answer(std::u16string_view answer, char16_t* text, uint32_t size) {
+  if (answer.size() >= size) return static_cast<uint32_t>(answer.size() + 1);
+  text[answer.copy(text, answer.size())] = 0;
+  return static_cast<uint32_t>(answer.size());
+}
+
+}  // namespace
+
+int32_t IsWow64Process2(uint64_t, uint16_t* guest, uint16_t* native) {
+  *guest = MachineType::kNone;
+  *native = kOwnMachine;
+  return 1;
+}
+
+int32_t IsWow64Process(uint64_t, int32_t* is_guest) {
+  *is_guest = 0;
+  return 1;
+}
+
+int32_t IsWow64GuestMachineSupported(uint16_t machine, int32_t* is_supported) {
+  *is_supported = machine == MachineType::kX86;
+  return 0;
+}
+
+int32_t Wow64DisableWow64FsRedirection(uint64_t*) {
+  SetLastError(SystemError::kInvalidFunction);
+  return 0;
+}
+
+int32_t Wow64RevertWow64FsRedirection(uint64_t) {
+  SetLastError(SystemError::kInvalidFunction);
+  return 0;
+}
+
+uint32_t GetSystemWow64Directory2W(char16_t* text, uint32_t size, uint16_t machine) {
+  return Answer(machine == MachineType::kX86 ? u"C:\\Windows\\SysWOW64" : u"C:\\Windows\\System32", text,
+                size);
+}
+
+uint32_t GetSystemDirectoryW(char16_t* text, uint32_t size) {
+  return Answer(u"C:\\Windows\\System32", text, size);
+}
+
+uint32_t GetWindowsDirectoryW(char16_t* text, uint32_t size) {
+  return Answer(u"C:\\Windows", text, size);
+}
+
+std::span<const EntryPoint> Kernel32EntryPoints() {
+  static constexpr EntryPoint kEntryPoints[] = {
+      EntryPointOf<IsWow64Process2>("IsWow64Process2"),
+      EntryPointOf<IsWow64Process>("IsWow64Process"),
+      EntryPointOf<IsWow64GuestMachineSupported>("IsWow64GuestMachineSupported"),
+      EntryPointOf<Wow64DisableWow64FsRedirection>("Wow64DisableWow64FsRedirection"),
+      EntryPointOf<Wow64RevertWow64FsRedirection>("Wow64RevertWow64FsRedirection"),
+      EntryPointOf<GetSystemWow64Directory2W>("GetSystemWow64Directory2W"),
+  };
+  return kEntryPoints;
+}
+
+}  // namespace tarn::platform

@@ -1,0 +1,19 @@
+#include "platform/system/process.h"
+
+#include <unistd.h>
+
+#include <climits>
+
+namespace tarn::platform {
+
+uint32_t GetCurrentProcessId() {
+  return static_cast<uint32_t>(getpid());
+}
+
+std::string ExecutablePath() {
+  char path[PATH_MAX];
+  ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+  return length < 0 ? std::string() : std::string(path, length);
+}
+
+}  // namespace tarn::platform

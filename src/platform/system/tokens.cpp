@@ -1,0 +1,58 @@
+#include "platform/system/tokens.h"
+
+#include <unistd.h>
+
+#include <utility>
+
+#include "platform/errors.h"
+
+namespace tarn::platform {
+
+static thread_local std::shared_ptr<Token> thread_token;
+
+Token::Token(uint64_t authentication_id, std::vector<Privilege> privileges)
+    : authentication_id_(authentication_id), privileges_(std::move(privileges)) {}
+
+std::vector<Privilege> Token::Privileges() const {
+  std::lock_guard lock(mutex_);
+  return privileges_;
+}
+
+int Token::EnablePrivilege(std::u16string_view name) {
+  if (!name.starts_with(u"Se") || !name.ends_with(u"Privilege"))
+    return FailWith(TokenError::kNoSuchPrivilege);
+  std::lock_guard lock(mutex_);
+  for (Privilege& privilege : privileges_) {
+    if (privilege.name != name) continue;
+    privilege.enabled = true;
+    return 0;
+  }
+  return FailWith(TokenError::kNotAllAssigned);
+}
+
+std::shared_ptr<Token> OpenProcessToken() {
+  // Every user of the machine is one logon session. Only the superuser may do what privileges stand for.
+  static auto& token = *new std::shared_ptr<Token>([] {
+    constexpr uint64_t kFirstSession = 0x10000;
+    std::vector<Privilege> privileges = {{u"SeChangeNotifyPrivilege", true}, {u"SeShutdownPrivilege"}};
+    if (geteuid() == 0)
+      for (const char16_t* name : {u"SeBackupPrivilege", u"SeRestorePrivilege", u"SeLoadDriverPrivilege"})
+        privileges.push_back({name});
+    return std::make_shared<Token>(kFirstSession + geteuid(), std::move(privileges));
+  }());
+  return token;
+}
+
+std::shared_ptr<Token> OpenThreadToken() {
+  if (thread_token == nullptr) SetLastError(TokenError::kNoToken);
+  return thread_token;
+}
+
+Impersonation::Impersonation(std::shared_ptr<Token> token)
+    : previous_(std::exchange(thread_token, std::move(token))) {}
+
+Impersonation::~Impersonation() {
+  thread_token = std::move(previous_);
+}
+
+}  // namespace tarn::platform

@@ -1,0 +1,79 @@
+#include "platform/threads/messages.h"
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+
+#include "platform/threads/thread_slots.h"
+
+namespace tarn::platform {
+
+namespace {
+
+struct Queue;
+
+std::mutex mutex;  // guards the list of all queues and what is in them
+Queue* first_queue = nullptr;
+
+struct Queue {
+  Queue() {
+    std::lock_guard lock(mutex);
+    next = first_queue;
+    first_queue = this;
+  }
+  ~Queue() {
+    std::lock_guard lock(mutex);
+    Queue** link = &first_queue;
+    while (*link != this) link = &(*link)->next;
+    *link = next;
+  }
+
+  void Add(const Message& message) {
+    messages.push_back(message);
+    has_messages.store(true, std::memory_order_release);
+  }
+
+  const uint32_t thread = GetCurrentThreadId();
+  std::atomic<bool> has_messages = false;
+  std::deque<Message> messages;
+  Queue* next = nullptr;
+};
+
+thread_local Queue* own_queue = nullptr;  // asked for every few bytes of a copy, so without a guard
+
+Queue& OwnQueue() {
+  thread_local Queue queue;
+  own_queue = &queue;
+  return queue;
+}
+
+}  // namespace
+
+bool PeekMessage(Message* message) {
+  Queue& queue = own_queue ? *own_queue : OwnQueue();
+  if (!queue.has_messages.load(std::memory_order_acquire)) return false;
+  std::lock_guard lock(mutex);
+  *message = queue.messages.front();
+  queue.messages.pop_front();
+  queue.has_messages.store(!queue.messages.empty(), std::memory_order_relaxed);
+  return true;
+}
+
+void DispatchMessage(const Message& message) {
+  if (message.window) message.window->OnMessage(message);
+}
+
+void PostQuitMessage(int exit_code) {
+  Queue& queue = OwnQueue();
+  std::lock_guard lock(mutex);
+  queue.Add({.number = MessageNumber::kQuit, .value = static_cast<uintptr_t>(exit_code)});
+}
+
+bool PostThreadMessage(uint32_t thread_id, const Message& message) {
+  std::lock_guard lock(mutex);
+  for (Queue* queue = first_queue; queue; queue = queue->next)
+    if (queue->thread == thread_id) return queue->Add(message), true;
+  return false;
+}
+
+}  // namespace tarn::platform

@@ -1,0 +1,34 @@
+#include "platform/driver/kernel/nodes.h"
+
+#include <doctest/doctest.h>
+
+using namespace tarn::platform::driver;
+
+TEST_CASE("a node follows its names, and goes when the kernel has forgotten it") {
+  constexpr uint64_t kRoot = KernelNodes::kRoot;
+  KernelNodes nodes;
+  std::u16string path;
+  uint64_t folder = nodes.Remember(kRoot, u"folder", 0, false);
+  uint64_t file = nodes.Remember(folder, u"a", 7, false);
+  CHECK(nodes.Remember(folder, u"a", 7, false) == file);
+  CHECK(nodes.Remember(folder, u"b", 7, true) == file);   // a hard link
+  CHECK(nodes.Remember(folder, u"c", 7, false) != file);  // ids alone don't make one: they may repeat
+
+  nodes.Rename(kRoot, u"folder", kRoot, u"moved");
+  nodes.Remove(folder, u"a");
+  REQUIRE(nodes.FindPath(file, &path));
+  CHECK(path == u"\\moved\\b");
+  CHECK(nodes.FindNode(path) == file);
+  nodes.Remove(folder, u"b");
+  CHECK_FALSE(nodes.FindPath(file, &path));
+
+  uint64_t replaced = nodes.Remember(kRoot, u"old", 0, false);
+  nodes.Rename(kRoot, u"moved", kRoot, u"old");
+  CHECK(nodes.FindNode(u"\\old") == folder);
+  CHECK_FALSE(nodes.FindPath(replaced, &path));
+
+  nodes.Forget(folder, 1);
+  CHECK(nodes.FindNode(u"\\old\\c") != 0);  // a known name below keeps the folder
+  nodes.Forget(nodes.FindNode(u"\\old\\c"), 1);
+  CHECK(nodes.FindNode(u"\\old") == 0);
+}

@@ -1,0 +1,40 @@
+#include "platform/system/registry.h"
+
+#include <doctest/doctest.h>
+
+#include "platform/errors.h"
+
+using namespace tarn::platform;
+
+TEST_CASE("keys and values are found whatever their case") {
+  TestRegistry registry;
+  RegistryValue value = {RegistryType::kNumber, {1, 0, 0, 0}}, read;
+  std::u16string name;
+  CHECK(RegistryRead(u"SOFTWARE\\A", u"x", &read) == SystemError::kFileNotFound);
+  CHECK(RegistryWrite(u"SOFTWARE\\A\\B", u"Number", value) == 0);
+  CHECK(RegistryWrite(u"software\\a\\b", u"second", value) == 0);
+  CHECK(RegistryRead(u"software\\A\\b", u"NUMBER", &read) == 0);
+  CHECK(read.data == value.data);
+  CHECK(RegistryEnumValue(u"SOFTWARE\\A\\B", 1, &name, &read) == 0);
+  CHECK(name == u"second");
+  CHECK(RegistryEnumValue(u"SOFTWARE\\A\\B", 2, &name, &read) == SystemError::kNoMoreItems);
+  CHECK(RegistryEnumKey(u"SOFTWARE", 0, &name) == 0);
+  CHECK(name == u"A");
+  CHECK(RegistryDeleteKey(u"SOFTWARE\\A") == SystemError::kAccessDenied);
+  CHECK(RegistryDeleteValue(u"SOFTWARE\\A\\B", u"second") == 0);
+  CHECK(RegistryDeleteKey(u"SOFTWARE\\A\\B") == 0);
+  CHECK(RegistryDeleteKey(u"SOFTWARE\\A") == 0);
+}
+
+TEST_CASE("a fresh machine has the driver for every product") {
+  constexpr std::u16string_view kDriver = u"SYSTEM\\CurrentControlSet\\Services\\tarn24";
+  RegistryValue value;
+  {
+    TestRegistry bare;
+    CHECK(RegistryRead(kDriver, u"Guid-tarn24-{any}", &value) == SystemError::kFileNotFound);
+  }
+  CHECK(RegistryRead(kDriver, u"Guid-tarn24-{any}", &value) == 0);
+  constexpr size_t kGuidTextBytes = 78;
+  CHECK(RegistryRead(std::u16string(kDriver) + u"\\Parameters", u"StorLibBusGuid", &value) == 0);
+  CHECK(value.data.size() == kGuidTextBytes);
+}
