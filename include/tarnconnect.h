@@ -959,7 +959,7 @@ enum {
   TARN_GetFileNameByFileId_ResultCode = 2,  // -> int
 };
 
-// The volume's; the library remembers it, unless you answer.
+// The volume's. May be left out, as SetObjectId: the library remembers it.
 enum {
   TARN_Event_GetObjectId = 24,
   TARN_GetObjectId_FileName = 0,        // text
@@ -1119,7 +1119,7 @@ enum {
 
 /* Control codes that only you know. */
 
-// Of a file or folder: ioctl.
+// Of a file or folder: ioctl. May be left out.
 enum {
   TARN_Event_Fsctl = 19,
   TARN_Fsctl_FileName = 0,       // text
@@ -1133,7 +1133,7 @@ enum {
   TARN_Fsctl_ResultCode = 8,     // -> int; begins as 1, unknown code
 };
 
-// Of the volume.
+// Of the volume. May be left out.
 enum {
   TARN_Event_Ioctl = 29,
   TARN_Ioctl_FileName = 0,       // text

@@ -13,7 +13,6 @@
 namespace {
 
 constexpr int64_t kTicksPerSecond = 10'000'000, kNanosecondsPerTick = 100;
-constexpr int kNoText = 434;                             // the library's answer to a name that isn't UTF-8
 constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;  // in file times
 
 int Result(int64_t returned) {
@@ -102,27 +101,31 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Access:
       return MayDelete(path);
     case FUSE_Event_Chmod:
-      return ChangeMode(path, event.Int(2));
+      return ChangeMode(path, event.Int(FUSE_Chmod_Mode));
     case FUSE_Event_Create:
-      return Open(path, O_RDWR | O_CREAT | O_EXCL, event.Int(1) & S_IWUSR ? 0666 : 0444, &event.Int64(2));
+      return Open(path, O_RDWR | O_CREAT | O_EXCL, event.Int(FUSE_Create_Mode) & S_IWUSR ? 0666 : 0444,
+                  &event.Int64(FUSE_Create_FileHandle));
     case FUSE_Event_FAllocate:
-      return Allocate(event.Int64(1), event.Int(2), event.Int64(3), event.Int64(4));
+      return Allocate(event.Int64(FUSE_FAllocate_FileHandle), event.Int(FUSE_FAllocate_Mode),
+                      event.Int64(FUSE_FAllocate_Offset), event.Int64(FUSE_FAllocate_Length));
     case FUSE_Event_Flush:  // some file systems tell only now that a write failed
-      return Result(close(dup(DescriptorOf(event.Int64(1)))));
+      return Result(close(dup(DescriptorOf(event.Int64(FUSE_Flush_FileHandle)))));
     case FUSE_Event_FSync:
-      return Sync(path, event.Int64(1));
+      return Sync(path, event.Int64(FUSE_FSync_FileHandle));
     case FUSE_Event_GetAttr:
       return GetAttr(path, event);
     case FUSE_Event_MkDir:
       return Result(mkdir(path.c_str(), 0777));
     case FUSE_Event_Open:
-      return Open(path, static_cast<int>(event.Int(1) & O_ACCMODE), 0, &event.Int64(5));
+      return Open(path, static_cast<int>(event.Int(FUSE_Open_Flags) & O_ACCMODE), 0,
+                  &event.Int64(FUSE_Open_FileHandle));
     case FUSE_Event_Read:
-      return Result(pread(DescriptorOf(event.Int64(1)), event.Buffer(2), event.Int64(3), event.Int64(4)));
+      return Result(pread(DescriptorOf(event.Int64(FUSE_Read_FileHandle)), event.Buffer(FUSE_Read_Buffer),
+                          event.Int64(FUSE_Read_Size), event.Int64(FUSE_Read_Offset)));
     case FUSE_Event_ReadDir:
-      return ReadDir(path, event.Int64(1));
+      return ReadDir(path, event.Int64(FUSE_ReadDir_FillerInfo));
     case FUSE_Event_Release:
-      return Result(close(DescriptorOf(event.Int64(1))));
+      return Result(close(DescriptorOf(event.Int64(FUSE_Release_FileHandle))));
     case FUSE_Event_Rename:
       return Rename(path, PathOf(event, 1));
     case FUSE_Event_RmDir:
@@ -130,13 +133,15 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_StatFS:
       return StatFS(event);
     case FUSE_Event_Truncate:
-      return Result(ftruncate(DescriptorOf(event.Int64(1)), event.Int64(2)));
+      return Result(
+          ftruncate(DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)), event.Int64(FUSE_Truncate_Size)));
     case FUSE_Event_Unlink:
       return Result(unlink(path.c_str()));
     case FUSE_Event_UTime:
-      return SetTimes(path, event.Int64(2), event.Int64(3));
+      return SetTimes(path, event.Int64(FUSE_UTime_ATime), event.Int64(FUSE_UTime_MTime));
     case FUSE_Event_Write:
-      return Result(pwrite(DescriptorOf(event.Int64(1)), event.Buffer(4), event.Int64(5), event.Int64(3)));
+      return Result(pwrite(DescriptorOf(event.Int64(FUSE_Write_FileHandle)), event.Buffer(FUSE_Write_Buffer),
+                           event.Int64(FUSE_Write_Size), event.Int64(FUSE_Write_Offset)));
     default:
       return -ENOSYS;
   }
@@ -146,14 +151,14 @@ int ServedFolder::GetAttr(const std::string& path, Event& event) {
   struct stat status;
   if (lstat(path.c_str(), &status) != 0) return -errno;
   if (!IsShown(status)) return -ENOENT;
-  event.Int64(2) = static_cast<int64_t>(status.st_ino);
-  event.Set(3, status.st_mode);
-  event.Set(4, status.st_uid);
-  event.Set(5, status.st_gid);
-  event.Int64(7) = status.st_size;
-  event.Int64(8) = FileTime(status.st_atim);
-  event.Int64(9) = FileTime(status.st_mtim);
-  event.Int64(10) = FileTime(status.st_ctim);
+  event.Int64(FUSE_GetAttr_Ino) = static_cast<int64_t>(status.st_ino);
+  event.Set(FUSE_GetAttr_Mode, status.st_mode);
+  event.Set(FUSE_GetAttr_Uid, status.st_uid);
+  event.Set(FUSE_GetAttr_Gid, status.st_gid);
+  event.Int64(FUSE_GetAttr_Size) = status.st_size;
+  event.Int64(FUSE_GetAttr_ATime) = FileTime(status.st_atim);
+  event.Int64(FUSE_GetAttr_MTime) = FileTime(status.st_mtim);
+  event.Int64(FUSE_GetAttr_CTime) = FileTime(status.st_ctim);
   return 0;
 }
 
@@ -166,7 +171,7 @@ int ServedFolder::ReadDir(const std::string& path, int64_t& filler_info) {
       continue;  // just gone
     if (!IsShown(status)) continue;
     int error = FillDir(filler_info, entry->d_name, status);
-    if (error == kNoText) {
+    if (error == TarnConnect_Error_NoText) {
       // Listed under a name that leads nowhere: whoever copies the folder hears that this one is missing.
       std::string name = entry->d_name;
       std::replace_if(
@@ -182,22 +187,31 @@ int ServedFolder::FillDir(int64_t& filler_info, const char* name, const struct s
   int64_t inode = static_cast<int64_t>(status.st_ino), size = status.st_size;
   int64_t times[] = {FileTime(status.st_atim), FileTime(status.st_mtim), FileTime(status.st_ctim)};
   auto address = [](const auto* value) { return static_cast<int64_t>(reinterpret_cast<intptr_t>(value)); };
-  int64_t values[] = {address(&filler_info), address(name),      address(&inode),    status.st_mode,
-                      status.st_uid,         status.st_gid,      /* links */ 1,      address(&size),
-                      address(&times[0]),    address(&times[1]), address(&times[2]), /* result */ 0};
-  int32_t lengths[12] = {};
-  return TarnConnect_FUSE_Do(volume_, FUSE_Method_FillDir, 11, values, lengths, nullptr);
+  int64_t values[FUSE_FillDir_Result + 1] = {};
+  values[FUSE_FillDir_FillerInfo] = address(&filler_info);
+  values[FUSE_FillDir_Name] = address(name);
+  values[FUSE_FillDir_Ino] = address(&inode);
+  values[FUSE_FillDir_Mode] = status.st_mode;
+  values[FUSE_FillDir_Uid] = status.st_uid;
+  values[FUSE_FillDir_Gid] = status.st_gid;
+  values[FUSE_FillDir_LinkCount] = 1;
+  values[FUSE_FillDir_Size] = address(&size);
+  values[FUSE_FillDir_ATime] = address(&times[0]);
+  values[FUSE_FillDir_MTime] = address(&times[1]);
+  values[FUSE_FillDir_CTime] = address(&times[2]);
+  int32_t lengths[FUSE_FillDir_Result + 1] = {};
+  return TarnConnect_FUSE_Do(volume_, FUSE_Method_FillDir, FUSE_FillDir_Result, values, lengths, nullptr);
 }
 
 int ServedFolder::StatFS(Event& event) {
   struct statvfs size;
   if (statvfs(root_.c_str(), &size) != 0) return -errno;
-  event.Int64(1) = static_cast<int64_t>(size.f_frsize);
-  event.Int64(2) = static_cast<int64_t>(size.f_blocks);
-  event.Int64(3) = static_cast<int64_t>(size.f_bfree);
-  event.Int64(4) = static_cast<int64_t>(size.f_bavail);
-  event.Int64(5) = static_cast<int64_t>(size.f_files);
-  event.Int64(6) = static_cast<int64_t>(size.f_ffree);
-  event.Set(7, static_cast<int64_t>(size.f_namemax));
+  event.Int64(FUSE_StatFS_BlockSize) = static_cast<int64_t>(size.f_frsize);
+  event.Int64(FUSE_StatFS_TotalBlocks) = static_cast<int64_t>(size.f_blocks);
+  event.Int64(FUSE_StatFS_FreeBlocks) = static_cast<int64_t>(size.f_bfree);
+  event.Int64(FUSE_StatFS_AvailableBlocks) = static_cast<int64_t>(size.f_bavail);
+  event.Int64(FUSE_StatFS_TotalFiles) = static_cast<int64_t>(size.f_files);
+  event.Int64(FUSE_StatFS_FreeFiles) = static_cast<int64_t>(size.f_ffree);
+  event.Set(FUSE_StatFS_MaxFilenameLength, static_cast<int64_t>(size.f_namemax));
   return 0;
 }

@@ -1,4 +1,4 @@
-// An event's parameters, by their places in tarnconnect.h.
+// An event's parameters, by the names of their slots: event.Text(TARN_ReadFile_FileName).
 #pragma once
 
 #include <tarnconnect.h>
@@ -24,7 +24,7 @@ class Event {
     lengths_[i] = static_cast<int32_t>(length);
   }
 
-  // The last parameter of nearly every event.
+  // The result: the last parameter of nearly every event.
   void Answer(int error) { values_[count_ - 1] = error; }
 
  private:

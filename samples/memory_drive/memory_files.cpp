@@ -20,19 +20,24 @@ void Release(int64_t context) {
   delete reinterpret_cast<NodePtr*>(static_cast<intptr_t>(context));
 }
 
-// Where times, sizes, id and attributes begin: they follow each other in every event that asks for them.
+// From `first` on times, sizes, id and attributes follow each other, as in GetFileInfo.
 void Describe(Event& event, int first, Node& node) {
+  auto slot = [first](int in_get_file_info) -> int {
+    return first + in_get_file_info - TARN_GetFileInfo_CreationTime;
+  };
   std::shared_lock lock(node.mutex);
-  event.Int64(first) = node.times.creation;
-  event.Int64(first + 1) = node.times.last_access;
-  event.Int64(first + 2) = node.times.last_write;
-  event.Int64(first + 3) = node.times.change;
-  event.Int64(first + 4) = event.Int64(first + 5) = static_cast<int64_t>(node.content.size());
-  event.Int64(first + 6) = node.id;
-  event.Int64(first + 7) = node.attributes;
+  const auto size = static_cast<int64_t>(node.content.size());
+  event.Int64(slot(TARN_GetFileInfo_CreationTime)) = node.times.creation;
+  event.Int64(slot(TARN_GetFileInfo_LastAccessTime)) = node.times.last_access;
+  event.Int64(slot(TARN_GetFileInfo_LastWriteTime)) = node.times.last_write;
+  event.Int64(slot(TARN_GetFileInfo_ChangeTime)) = node.times.change;
+  event.Int64(slot(TARN_GetFileInfo_Size)) = size;
+  event.Int64(slot(TARN_GetFileInfo_AllocationSize)) = size;
+  event.Int64(slot(TARN_GetFileInfo_FileId)) = node.id;
+  event.Int64(slot(TARN_GetFileInfo_Attributes)) = node.attributes;
   uint32_t tag = 0;
   if (!node.reparse_data.empty()) std::memcpy(&tag, node.reparse_data.data(), sizeof tag);
-  event.Int64(first + 8) = tag;
+  event.Int64(slot(TARN_GetFileInfo_ReparseTag)) = tag;
 }
 
 }  // namespace
@@ -43,10 +48,10 @@ int32_t MemoryFiles::Handle(int32_t event_id, Event event) {
       GetVolumeSize(event);
       break;
     case TARN_Event_GetVolumeLabel:
-      event.SetText(0, "Memory");
+      event.SetText(TARN_GetVolumeLabel_VolumeLabel, "Memory");
       break;
     case TARN_Event_GetVolumeId:
-      event.Set(0, 0x4D454D31);
+      event.Set(TARN_GetVolumeId_VolumeId, 0x4D454D31);
       break;
     case TARN_Event_CreateFile:
       Create(event);
@@ -82,7 +87,7 @@ int32_t MemoryFiles::Handle(int32_t event_id, Event event) {
       Rename(event);
       break;
     case TARN_Event_CanFileBeDeleted:
-      event.Set(4, 1);
+      event.Set(TARN_CanFileBeDeleted_CanBeDeleted, 1);
       break;
     case TARN_Event_IsDirectoryEmpty:
       IsEmpty(event);
@@ -108,146 +113,174 @@ int32_t MemoryFiles::Handle(int32_t event_id, Event event) {
     case TARN_Event_DeleteReparsePoint:
       DeleteReparsePoint(event);
       break;
+    case TARN_Event_Mount:
+    case TARN_Event_Unmount:
+    case TARN_Event_Ejected:
+    case TARN_Event_WorkerThreadCreation:
+    case TARN_Event_WorkerThreadTermination:
+    case TARN_Event_Error:
+    case TARN_Event_CleanupFile:
+    case TARN_Event_FlushFile:
+    case TARN_Event_SetValidDataLength:
+    case TARN_Event_CloseHardLinksEnumeration:
+    case TARN_Event_GetObjectId:  // the library remembers it
+    case TARN_Event_SetObjectId:
+    case TARN_Event_Fsctl:  // begins as an error
+    case TARN_Event_Ioctl:
+      break;  // nothing to do
+    default:  // 0 would mean that it is done
+      event.Answer(TarnConnect_Error_NotSupported);
   }
   return 0;
 }
 
 void MemoryFiles::GetVolumeSize(Event& event) {
-  event.Int64(0) = kVolumeSectors;
-  event.Int64(1) = kVolumeSectors / 2;
+  event.Int64(TARN_GetVolumeSize_TotalSectors) = kVolumeSectors;
+  event.Int64(TARN_GetVolumeSize_AvailableSectors) = kVolumeSectors / 2;
 }
 
 void MemoryFiles::Create(Event& event) {
   NodePtr node;
-  int error = tree_.Create(event.Text(0), event.Int(2) & kAttributeMask, &node);
-  if (error == 0) event.Set(9, Keep(std::move(node)));
+  int error = tree_.Create(event.Text(TARN_CreateFile_FileName),
+                           event.Int(TARN_CreateFile_Attributes) & kAttributeMask, &node);
+  if (error == 0) event.Set(TARN_CreateFile_FileContext, Keep(std::move(node)));
   event.Answer(error);
 }
 
 void MemoryFiles::Open(Event& event) {
-  if (event.Int(9) != 0) return;  // somebody has it open already
-  NodePtr node = tree_.Find(event.Text(0));
+  if (event.Int(TARN_OpenFile_FileContext) != 0) return;  // somebody has it open already
+  NodePtr node = tree_.Find(event.Text(TARN_OpenFile_FileName));
   if (node == nullptr) return event.Answer(kFileNotFound);
-  event.Set(9, Keep(std::move(node)));
+  event.Set(TARN_OpenFile_FileContext, Keep(std::move(node)));
 }
 
 void MemoryFiles::Close(Event& event) {
-  Release(event.Int(3));
-  event.Set(3, 0);
+  Release(event.Int(TARN_CloseFile_FileContext));
+  event.Set(TARN_CloseFile_FileContext, 0);
 }
 
 void MemoryFiles::Delete(Event& event) {
-  event.Answer(tree_.Remove(event.Text(0)));
+  event.Answer(tree_.Remove(event.Text(TARN_DeleteFile_FileName)));
 }
 
 void MemoryFiles::Read(Event& event) {
-  event.Int64(4) =
-      static_cast<int64_t>(Tree::Read(Kept(event.Int(6)), event.Int64(1), event.Buffer(2), event.Int64(3)));
+  event.Int64(TARN_ReadFile_BytesRead) = static_cast<int64_t>(
+      Tree::Read(Kept(event.Int(TARN_ReadFile_FileContext)), event.Int64(TARN_ReadFile_Position),
+                 event.Buffer(TARN_ReadFile_Buffer), event.Int64(TARN_ReadFile_BytesToRead)));
 }
 
 void MemoryFiles::Write(Event& event) {
-  int error = Tree::Write(Kept(event.Int(6)), event.Int64(1), event.Buffer(2), event.Int64(3));
-  if (error == 0) event.Int64(4) = event.Int64(3);
+  int error = Tree::Write(Kept(event.Int(TARN_WriteFile_FileContext)), event.Int64(TARN_WriteFile_Position),
+                          event.Buffer(TARN_WriteFile_Buffer), event.Int64(TARN_WriteFile_BytesToWrite));
+  if (error == 0) event.Int64(TARN_WriteFile_BytesWritten) = event.Int64(TARN_WriteFile_BytesToWrite);
   event.Answer(error);
 }
 
 void MemoryFiles::GetInfo(Event& event) {
-  NodePtr node = tree_.Find(event.Text(0));
-  event.Set(2, node != nullptr);
+  NodePtr node = tree_.Find(event.Text(TARN_GetFileInfo_FileName));
+  event.Set(TARN_GetFileInfo_FileExists, node != nullptr);
   if (node == nullptr) return;
-  Describe(event, 3, *node);
-  std::string_view path = event.Text(0);
-  event.Set(12, node->links);
-  event.SetText(13, path.substr(path.rfind('\\') + 1));
+  Describe(event, TARN_GetFileInfo_CreationTime, *node);
+  std::string_view path = event.Text(TARN_GetFileInfo_FileName);
+  event.Set(TARN_GetFileInfo_HardLinkCount, node->links);
+  event.SetText(TARN_GetFileInfo_RealFileName, path.substr(path.rfind('\\') + 1));
 }
 
 void MemoryFiles::SetAttributes(Event& event) {
-  Node& node = Kept(event.Int(8));
+  Node& node = Kept(event.Int(TARN_SetFileAttributes_FileContext));
   std::unique_lock lock(node.mutex);
   int64_t* const times[] = {&node.times.creation, &node.times.last_access, &node.times.last_write,
                             &node.times.change};
   for (int i = 0; i < 4; ++i)
-    if (event.Int64(i + 1) != 0) *times[i] = event.Int64(i + 1);
-  if (int64_t attributes = event.Int(5))
+    if (int64_t time = event.Int64(TARN_SetFileAttributes_CreationTime + i)) *times[i] = time;
+  if (int64_t attributes = event.Int(TARN_SetFileAttributes_Attributes))
     node.attributes = (attributes & kAttributeMask & ~kFixed) | (node.attributes & kFixed);
 }
 
 // Less room than the file needs shortens it; there is nothing to reserve.
 void MemoryFiles::SetAllocationSize(Event& event) {
-  Node& file = Kept(event.Int(3));
-  uint64_t size = event.Int64(1);
+  Node& file = Kept(event.Int(TARN_SetAllocationSize_FileContext));
+  uint64_t size = event.Int64(TARN_SetAllocationSize_AllocationSize);
   if (size < Tree::Size(file)) event.Answer(Tree::Resize(file, size));
 }
 
 void MemoryFiles::SetSize(Event& event) {
-  event.Answer(Tree::Resize(Kept(event.Int(3)), event.Int64(1)));
+  event.Answer(
+      Tree::Resize(Kept(event.Int(TARN_SetFileSize_FileContext)), event.Int64(TARN_SetFileSize_Size)));
 }
 
 void MemoryFiles::Rename(Event& event) {
-  event.Answer(tree_.Move(event.Text(0), event.Text(1)));
+  event.Answer(
+      tree_.Move(event.Text(TARN_RenameOrMoveFile_FileName), event.Text(TARN_RenameOrMoveFile_NewFileName)));
 }
 
 void MemoryFiles::IsEmpty(Event& event) {
-  NodePtr folder = tree_.Find(event.Text(0));
-  event.Set(1, folder == nullptr || tree_.IsEmpty(*folder));
+  NodePtr folder = tree_.Find(event.Text(TARN_IsDirectoryEmpty_DirectoryName));
+  event.Set(TARN_IsDirectoryEmpty_IsEmpty, folder == nullptr || tree_.IsEmpty(*folder));
 }
 
 // The enumeration's context is the last name, after which the next one is found even if that is gone.
 void MemoryFiles::Enumerate(Event& event) {
-  auto* last = reinterpret_cast<std::string*>(static_cast<intptr_t>(event.Int(21)));
+  auto* last = reinterpret_cast<std::string*>(
+      static_cast<intptr_t>(event.Int(TARN_EnumerateDirectory_EnumerationContext)));
   if (last == nullptr) last = new std::string;
-  event.Set(21, reinterpret_cast<intptr_t>(last));
-  if (event.Int(3) != 0) last->clear();
-  NodePtr folder = tree_.Find(event.Text(0)), node;  // it may be listed without having been opened
+  event.Set(TARN_EnumerateDirectory_EnumerationContext, reinterpret_cast<intptr_t>(last));
+  if (event.Int(TARN_EnumerateDirectory_Restart) != 0) last->clear();
+  NodePtr folder = tree_.Find(event.Text(TARN_EnumerateDirectory_DirectoryName)),
+          node;  // it may be listed without having been opened
   if (folder == nullptr) return event.Answer(kFileNotFound);
   do node = tree_.Next(*folder, last);
-  while (node != nullptr && !volume_.Matches(last->c_str(), event.Text(1)));
-  event.Set(5, node != nullptr);
+  while (node != nullptr && !volume_.Matches(last->c_str(), event.Text(TARN_EnumerateDirectory_Mask)));
+  event.Set(TARN_EnumerateDirectory_FileFound, node != nullptr);
   if (node == nullptr) return;
-  event.SetText(6, *last);
-  Describe(event, 8, *node);
+  event.SetText(TARN_EnumerateDirectory_FileName, *last);
+  Describe(event, TARN_EnumerateDirectory_CreationTime, *node);
 }
 
 void MemoryFiles::CloseEnumeration(Event& event) {
-  delete reinterpret_cast<std::string*>(static_cast<intptr_t>(event.Int(2)));
+  delete reinterpret_cast<std::string*>(
+      static_cast<intptr_t>(event.Int(TARN_CloseDirectoryEnumeration_EnumerationContext)));
 }
 
 void MemoryFiles::CreateLink(Event& event) {
-  event.Answer(tree_.Link(Kept(event.Int(3)), event.Text(1)));
+  event.Answer(
+      tree_.Link(Kept(event.Int(TARN_CreateHardLink_FileContext)), event.Text(TARN_CreateHardLink_LinkName)));
 }
 
 // The context counts the names that were handed out.
 void MemoryFiles::EnumerateLinks(Event& event) {
-  std::vector<Tree::Name> names = tree_.NamesOf(Kept(event.Int(5)));
-  auto next = static_cast<size_t>(event.Int(7));
-  event.Set(1, next < names.size());
+  std::vector<Tree::Name> names = tree_.NamesOf(Kept(event.Int(TARN_EnumerateHardLinks_FileContext)));
+  auto next = static_cast<size_t>(event.Int(TARN_EnumerateHardLinks_EnumerationContext));
+  event.Set(TARN_EnumerateHardLinks_LinkFound, next < names.size());
   if (next >= names.size()) return;
-  event.SetText(2, names[next].name);
-  event.Int64(3) = names[next].folder_id;
-  event.Set(7, static_cast<int64_t>(next + 1));
+  event.SetText(TARN_EnumerateHardLinks_LinkName, names[next].name);
+  event.Int64(TARN_EnumerateHardLinks_ParentId) = names[next].folder_id;
+  event.Set(TARN_EnumerateHardLinks_EnumerationContext, static_cast<int64_t>(next + 1));
 }
 
 void MemoryFiles::GetReparsePoint(Event& event) {
-  constexpr int kMoreData = 234, kNotAReparsePoint = 4390;
-  NodePtr node = tree_.Find(event.Text(0));
+  constexpr int kNotAReparsePoint = 4390;
+  NodePtr node = tree_.Find(event.Text(TARN_GetReparsePoint_FileName));
   if (node == nullptr) return event.Answer(kFileNotFound);
   std::shared_lock lock(node->mutex);
   if (node->reparse_data.empty()) return event.Answer(kNotAReparsePoint);
-  size_t size = node->reparse_data.size(), room = event.Int(2);
-  std::memcpy(event.Buffer(1), node->reparse_data.data(), std::min(size, room));
-  event.Set(2, static_cast<int64_t>(size));
-  if (size > room) event.Answer(kMoreData);
+  size_t size = node->reparse_data.size(), room = event.Int(TARN_GetReparsePoint_BufferLength);
+  std::memcpy(event.Buffer(TARN_GetReparsePoint_Buffer), node->reparse_data.data(), std::min(size, room));
+  event.Set(TARN_GetReparsePoint_BufferLength, static_cast<int64_t>(size));
+  if (size > room) event.Answer(TarnConnect_Error_MoreData);
 }
 
 void MemoryFiles::SetReparsePoint(Event& event) {
-  Node& node = Kept(event.Int(5));
+  Node& node = Kept(event.Int(TARN_SetReparsePoint_FileContext));
   std::unique_lock lock(node.mutex);
-  node.reparse_data.assign(event.Buffer(2), event.Buffer(2) + event.Int(3));
+  node.reparse_data.assign(
+      event.Buffer(TARN_SetReparsePoint_Buffer),
+      event.Buffer(TARN_SetReparsePoint_Buffer) + event.Int(TARN_SetReparsePoint_BufferLength));
   node.attributes |= Node::kReparsePoint;
 }
 
 void MemoryFiles::DeleteReparsePoint(Event& event) {
-  Node& node = Kept(event.Int(4));
+  Node& node = Kept(event.Int(TARN_DeleteReparsePoint_FileContext));
   std::unique_lock lock(node.mutex);
   node.reparse_data.clear();
   node.attributes &= ~Node::kReparsePoint;

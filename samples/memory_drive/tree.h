@@ -1,6 +1,8 @@
 // Files and folders in memory. Results are the error numbers that the volume's events answer with. Any thread may call.
 #pragma once
 
+#include <tarnconnect.h>
+
 #include <atomic>
 #include <cstdint>
 #include <map>
@@ -11,11 +13,11 @@
 #include <vector>
 
 enum Error {
-  kFileNotFound = 2,
-  kPathNotFound = 3,
-  kOutOfMemory = 8,
-  kNotEmpty = 145,
-  kAlreadyExists = 183,
+  kFileNotFound = TarnConnect_Error_FileNotFound,
+  kPathNotFound = TarnConnect_Error_PathNotFound,
+  kOutOfMemory = TarnConnect_Error_NotEnoughMemory,
+  kNotEmpty = TarnConnect_Error_DirectoryNotEmpty,
+  kAlreadyExists = TarnConnect_Error_AlreadyExists,
 };
 
 struct Times {  // in units of 100 ns since 1601
