@@ -1,0 +1,62 @@
+#include "nfs/session.h"
+
+#include <utility>
+
+namespace tarn::nfs {
+
+bool NfsSession::Receive(ByteView bytes) {
+  const auto length = static_cast<int64_t>(bytes.size());
+  context_.Log("feed data : ", length);
+  bool is_valid = true;
+  if (is_answering_ || IsSending())
+    held_.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+  else
+    is_valid = Process(bytes);
+  context_.Log("exit feed data : ", length);
+  return is_valid;
+}
+
+bool NfsSession::ReadyToSend() {
+  if (is_answering_) return true;
+  if (IsSending()) {
+    context_.Log("OK, wouldblock resumed");
+    Send();
+  }
+  return IsSending() || Process({});
+}
+
+bool NfsSession::Process(ByteView bytes) {
+  std::string held;
+  for (;;) {
+    while (!bytes.empty() && !IsSending()) {
+      bytes = bytes.subspan(records_.Take(bytes));
+      if (records_.IsTooLong()) return false;
+      if (!records_.IsComplete()) continue;
+      const OwnedPtrList record = records_.Next();
+      is_answering_ = true;
+      unsent_ = context_.Answer(record);
+      is_answering_ = false;
+      if (unsent_.empty()) continue;
+      context_.LogSending("begin sending response = ");
+      Send();
+    }
+    if (IsSending()) {  // what is left comes before what has arrived meanwhile
+      held_.insert(0, reinterpret_cast<const char*>(bytes.data()), bytes.size());
+      return true;
+    }
+    if (held_.empty()) return true;
+    held = std::exchange(held_, {});
+    bytes = BytesOf(held);
+  }
+}
+
+void NfsSession::Send() {
+  const size_t sent = peer_.SendReply(unsent_);
+  unsent_ = unsent_.subspan(sent);
+  if (IsSending())
+    context_.Log("sending response wouldblock bytesSent = ", static_cast<int64_t>(sent));
+  else
+    context_.LogSending("end sending response = ");
+}
+
+}  // namespace tarn::nfs

@@ -1,0 +1,333 @@
+// What operations answer, one row each; the calls and replies are libnfs'.
+#include <doctest/doctest.h>
+
+#include "nfs/application.h"
+#include "nfs/client.h"
+
+using namespace tarn;
+using namespace tarn::nfs;
+
+namespace {
+
+using Events = std::vector<std::string>;
+
+struct Server {
+  TestApplication application;
+  NfsService service{application};
+  Client client{service};
+
+  Server() {
+    service.Start(false);
+    application.files["/dir"] = {TestApplication::kFolder};
+    application.files["/dir/inner"] = {TestApplication::kFile, "inside"};
+    application.files["/file"] = {TestApplication::kFile, "text"};
+    application.files["/link"] = {TestApplication::kLink, "file"};
+    application.files["/pipe"] = {0x11A4};
+  }
+};
+
+}  // namespace
+
+TEST_CASE("each call is answered with its status, and asks what it has to") {
+  const fattr4 acl = Attributes({{FATTR4_ACL, 0, 4}});
+  struct {
+    const char* what;
+    std::vector<Op> ops;
+    Statuses statuses;
+    Events events;
+  } cases[] = {
+      {"a file that is there", {PutRoot(), Lookup("file"), GetFh()}, {0, 0, 0}, {"Lookup /file"}},
+      {"one that isn't", {PutRoot(), Lookup("no"), GetFh()}, {0, 2}, {"Lookup /no"}},
+      {"no current file", {GetFh()}, {22}, {}},
+      {"an operation that nobody serves ends the call",
+       {PutRoot(), MakeOp(OP_LOOKUPP), GetFh()},
+       {0, 10004},
+       {}},
+
+      // Names never leave the tree, whichever operation they come with.
+      {"an empty name", {PutRoot(), Lookup("")}, {0, 22}, {}},
+      {"the parent", {PutRoot(), Lookup("..")}, {0, 10041}, {}},
+      {"a path", {PutRoot(), MakeDir("a/../../x")}, {0, 10040}, {}},
+      {"a zero in a name", {PutRoot(), Remove(std::string("a\0b", 3))}, {0, 10040}, {}},
+      {"broken UTF-8", {PutRoot(), Create("\xFF")}, {0, 22}, {}},
+      {"an overlong slash", {PutRoot(), SaveFh(), Rename("file", "\xC0\xAF")}, {0, 0, 22}, {}},
+
+      // What a client may look for below which kind of file
+      {"below a link",
+       {PutRoot(), Lookup("link"), Lookup("x")},
+       {0, 0, 10029},
+       {"Lookup /link", "GetAttr /link"}},
+      {"below a file",
+       {PutRoot(), Lookup("file"), Lookup("x")},
+       {0, 0, 20},
+       {"Lookup /file", "GetAttr /file"}},
+
+      // Making
+      {"a folder that is there", {PutRoot(), MakeDir("dir")}, {0, 17}, {"Lookup /dir"}},
+      {"a folder with a mode",
+       {PutRoot(), MakeDir("new", Attributes({Mode(0700)}))},
+       {0, 0},
+       {"Lookup /new", "MkDir /new", "Chmod /new"}},
+      {"an unknown attribute, before anything is done", {PutRoot(), MakeDir("new", acl)}, {0, 10032}, {}},
+      {"a hard link over a file",
+       {PutRoot(), Lookup("file"), SaveFh(), PutRoot(), Link("dir")},
+       {0, 0, 0, 0, 17},
+       {"Lookup /file", "Lookup /dir"}},
+      {"a lock file", {PutRoot(), Create("file", GUARDED4)}, {0, 17}, {"Lookup /file", "GetAttr /file"}},
+      {"an exclusive lock file",
+       {PutRoot(), Create("file", EXCLUSIVE4, {}, "v")},
+       {0, 17},
+       {"Lookup /file", "GetAttr /file"}},
+      {"a new file gets its mode",
+       {PutRoot(), Create("new", GUARDED4, Attributes({Size(0), Mode(0600)}))},
+       {0, 0},
+       {"Lookup /new", "Open /new", "Truncate /new", "Chmod /new"}},
+      {"an existing one is only emptied",
+       {PutRoot(), Create("file", UNCHECKED4, Attributes({Size(0), Mode(0600)}))},
+       {0, 0},
+       {"Lookup /file", "GetAttr /file", "Open /file", "Truncate /file"}},
+
+      // Opening
+      {"a folder", {PutRoot(), Open("dir")}, {0, 21}, {"Lookup /dir", "GetAttr /dir"}},
+      {"a pipe, which would hang", {PutRoot(), Open("pipe")}, {0, 10029}, {"Lookup /pipe", "GetAttr /pipe"}},
+      {"without any access", {PutRoot(), Open("file", 0)}, {0, 22}, {}},
+
+      // Removing and renaming
+      {"a folder that nobody has looked up",
+       {PutRoot(), Remove("dir")},
+       {0, 0},
+       {"Lookup /dir", "GetAttr /dir", "RmDir /dir"}},
+      {"a name that isn't there", {PutRoot(), Remove("no")}, {0, 2}, {"Lookup /no"}},
+      {"to itself", {PutRoot(), SaveFh(), Rename("file", "file")}, {0, 0, 0}, {"Lookup /file"}},
+      {"below itself",
+       {PutRoot(), SaveFh(), Lookup("dir"), Rename("dir", "x")},
+       {0, 0, 0, 22},
+       {"Lookup /dir", "GetAttr /dir"}},
+      {"without a source folder", {PutRoot(), Rename("file", "x")}, {0, 10001}, {}},
+
+      // Ranges that an application would see as negative
+      {"a read", {PutRoot(), Lookup("file"), Read(1ull << 63, 1)}, {0, 0, 22}, {"Lookup /file"}},
+      {"a write", {PutRoot(), Lookup("file"), Write((1ull << 63) - 1, "ab")}, {0, 0, 22}, {"Lookup /file"}},
+      {"a size",
+       {PutRoot(), Lookup("file"), SetAttr(Attributes({Size(1ull << 63)}))},
+       {0, 0, 22},
+       {"Lookup /file"}},
+
+      // Attributes that guard what follows
+      {"the same size",
+       {PutRoot(), Lookup("file"), Verify(Attributes({Size(4)}))},
+       {0, 0, 0},
+       {"Lookup /file", "GetAttr /file"}},
+      {"another size",
+       {PutRoot(), Lookup("file"), Verify(Attributes({Size(5)}))},
+       {0, 0, 10027},
+       {"Lookup /file", "GetAttr /file"}},
+      {"no other size",
+       {PutRoot(), Lookup("file"), Verify(Attributes({Size(4)}), true)},
+       {0, 0, 10009},
+       {"Lookup /file", "GetAttr /file"}},
+      {"an unknown attribute", {PutRoot(), Lookup("file"), Verify(acl)}, {0, 0, 10032}, {"Lookup /file"}},
+
+      {"a listing that is too short for any name",
+       {PutRoot(), ReadDir(0, 20, {})},
+       {0, 10005},
+       {"ReadDir /"}},
+      {"a range of locks without a length",
+       {PutRoot(), Lookup("file"), Lock({}, true, 0, 0)},
+       {0, 0, 22},
+       {"Lookup /file"}},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.what);
+    Server server;
+    server.application.add_entry = [&](const std::string& name, int64_t cookie, const auto&) {
+      int32_t result = 0;
+      CHECK(server.client.session.Context().AddDirEntry({name, cookie}, &result));
+      return result == 0;
+    };
+    CHECK(server.client.Run(c.ops) == c.statuses);
+    CHECK(server.application.TakeEvents() == c.events);
+  }
+}
+
+TEST_CASE("a handle never comes to mean another file") {
+  Server server;
+  Client& client = server.client;
+  auto handle_of = [&](const std::string& name) {
+    REQUIRE(client.Run({PutRoot(), Lookup(name), GetFh()}) == Statuses{0, 0, 0});
+    return client.Handle();
+  };
+  auto create = [&](const std::string& name) {
+    REQUIRE(client.Run({PutRoot(), Create(name), GetFh()}) == Statuses{0, 0, 0});
+    return client.Handle();
+  };
+  auto id_of = [&](const std::string& handle) {
+    REQUIRE(client.Run({PutFh(handle), GetAttr({FATTR4_FILEID})}) == Statuses{0, 0});
+    return client.Values();
+  };
+
+  const std::string first = handle_of("file");
+  const std::string first_id = id_of(first);
+  REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("file", "file.bak")}) == Statuses{0, 0, 0});
+  const std::string second = create("file");
+  CHECK(second != first);
+  CHECK(id_of(second) != first_id);
+  CHECK(id_of(first) == first_id);
+  CHECK(client.Run({PutFh(first), Write(0, "late")}) == Statuses{0, 0});
+  CHECK(server.application.files["/file.bak"].data == "late");
+  CHECK(server.application.files["/file"].data.empty());
+
+  SUBCASE("removed by a client") {
+    REQUIRE(client.Run({PutRoot(), Remove("file")}) == Statuses{0, 0});
+  }
+  SUBCASE("replaced") {
+    REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("dir", "file")}) == Statuses{0, 0, 0});
+  }
+  SUBCASE("gone without the server") {
+    server.application.files.erase("/file");
+    CHECK(client.Run({PutRoot(), Lookup("file")}) == Statuses{0, 2});
+  }
+  CHECK(client.Run({PutFh(second), Write(0, "late")}) == Statuses{70});
+  server.application.files.erase("/file");
+  CHECK(create("file") != second);
+  CHECK(client.Run({PutFh(second)}) == Statuses{70});
+}
+
+TEST_CASE("a server that starts anew finds files by the handles of the last one") {
+  const std::string long_name(300, 'x');
+  std::string handle, long_handle;
+  {
+    Server server;
+    server.application.files["/dir/ blank "] = {};
+    server.application.files["/" + long_name +
+                             "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ-_=+"
+                             "qazwsxedcrfvtgbyhnujmikolpPLOKMIJNUHBYGVTFCRDXESZWAQ"
+                             "mnbvcxzlkjhgfdsapoiuytrewq0918273645"] = {};
+    REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup(" blank "), GetFh()}) ==
+            Statuses{0, 0, 0, 0});
+    handle = server.client.Handle();
+    REQUIRE(
+        server.client.Run({PutRoot(), Lookup(std::prev(server.application.files.end(), 1)->first.substr(1)),
+                           GetFh()}) == Statuses{0, 0, 0});
+    long_handle = server.client.Handle();
+  }
+  CHECK(handle.size() < 30);
+  CHECK(long_handle.size() == 43);
+  Server server;
+  server.application.files["/dir/ blank "] = {};
+  CHECK(server.client.Run({PutFh(handle), Write(0, "x")}) == Statuses{0, 0});
+  CHECK(server.application.TakeEvents() ==
+        Events{"Lookup /dir", "Lookup /dir/ blank ", "Write /dir/ blank "});
+  CHECK(server.client.Run({PutFh(long_handle)}) == Statuses{70});
+  CHECK(server.client.Run({PutFh(handle.substr(0, handle.size() - 5))}) ==
+        Statuses{70});  // the path of another
+  CHECK(server.application.TakeEvents().empty());
+}
+
+TEST_CASE("what a client writes arrives, no more and no less") {
+  Server server;
+  server.application.write_limit = 3;
+  REQUIRE(server.client.Run({PutRoot(), Lookup("file"), Write(1, "12345")}) == Statuses{0, 0, 0});
+  const WRITE4resok& answer = server.client.Result().nfs_resop4_u.opwrite.WRITE4res_u.resok4;
+  CHECK(answer.count == 3);
+  CHECK(server.application.files["/file"].data == "t123");
+  CHECK(LoadBig<uint64_t>(answer.writeverf) == server.service.StartTime());
+  server.application.write_limit = INT32_MAX;
+
+  // One that arrives in two pieces becomes two events.
+  server.application.TakeEvents();
+  const std::string call = MakeCall({Write(0, std::string(4000, 'a') + std::string(3001, 'b'))});
+  CHECK(server.client.session.Receive(BytesOf(call).first(4000)));
+  CHECK(server.client.session.Receive(BytesOf(call).subspan(4000)));
+  CHECK(server.application.TakeEvents() == Events{"Write /file", "Write /file"});
+  CHECK(server.application.files["/file"].data == std::string(4000, 'a') + std::string(3001, 'b'));
+
+  REQUIRE(server.client.Run({PutRoot(), Lookup("file"), Read(6999, 5000)}) == Statuses{0, 0, 0});
+  const READ4resok& read = server.client.Result().nfs_resop4_u.opread.READ4res_u.resok4;
+  CHECK(read.eof == 1);
+  CHECK(std::string(read.data.data_val, read.data.data_len) == "bb");
+}
+
+TEST_CASE("attributes are what the application says now, and times before 1970 too") {
+  Server server;
+  TestApplication::File& file = server.application.files["/file"];
+  file.modification_time = platform::kUnixEpoch - 5'000'000;  // half a second
+  file.mode = 0x8180;
+  REQUIRE(server.client.Run({PutRoot(), Lookup("file"),
+                             GetAttr({FATTR4_TYPE, FATTR4_MODE, FATTR4_TIME_MODIFY})}) == Statuses{0, 0, 0});
+  XdrReader in(server.client.Values());
+  const std::string values = server.client.Values();
+  XdrReader attributes(values);
+  CHECK(attributes.UInt32() == NF4REG);
+  CHECK(attributes.UInt32() == 0600);
+  CHECK(static_cast<int64_t>(attributes.UInt64()) == -1);
+  CHECK(attributes.UInt32() == 500'000'000);
+
+  REQUIRE(server.client.Run({GetAttr({FATTR4_CHANGE})}) == Statuses{0});
+  const std::string before = server.client.Values();
+  file.modification_time += 10'000;
+  REQUIRE(server.client.Run({GetAttr({FATTR4_CHANGE})}) == Statuses{0});
+  CHECK(server.client.Values() != before);
+}
+
+TEST_CASE("setting attributes stops at the first failure and says what was set") {
+  Server server;
+  server.application.answers["Chmod /file"] = 13;
+  CHECK(server.client.Run({PutRoot(), Lookup("file"), SetAttr(Attributes({Size(2), Mode(0600)}))}) ==
+        Statuses{0, 0, 13});
+  const bitmap4& applied = server.client.Result().nfs_resop4_u.opsetattr.attrsset;
+  REQUIRE(applied.bitmap4_len == 1);
+  CHECK(applied.bitmap4_val[0] == 1u << FATTR4_SIZE);
+  CHECK(server.application.files["/file"].data == "te");
+
+  // The epoch as a time to set would say "none" to the application.
+  const fattr4 epoch = Attributes(
+      {{FATTR4_TIME_MODIFY_SET, 1, 4}, {FATTR4_TIME_MODIFY_SET, 0, 8}, {FATTR4_TIME_MODIFY_SET, 0, 4}});
+  server.application.files["/file"].modification_time = 1;
+  CHECK(server.client.Run({SetAttr(epoch)}) == Statuses{0});
+  CHECK(server.application.files["/file"].modification_time == platform::kUnixEpoch + 1);
+}
+
+TEST_CASE("a long folder is listed in pages, without a gap") {
+  Server server;
+  for (int i = 0; i < 300; ++i)
+    server.application.files["/dir/" + std::to_string(i) + std::string(i % 50, 'x')] = {};
+  bool goes_on = false;  // as an application may that doesn't look at the result
+  SUBCASE("") {}
+  SUBCASE("the application goes on after a refusal") {
+    goes_on = true;
+  }
+  server.application.add_entry = [&](const std::string& name, int64_t cookie,
+                                     const TestApplication::File& file) {
+    int32_t result = 0;
+    server.client.session.Context().AddDirEntry({name, cookie, 0, file.mode}, &result);
+    return result == 0 || goes_on;
+  };
+  size_t count = 0;
+  uint64_t cookie = 0;
+  for (bool eof = false; !eof;) {
+    REQUIRE(server.client.Run(
+                {PutRoot(), Lookup("dir"), ReadDir(cookie, 1000, {FATTR4_TYPE, FATTR4_FILEID}, 300)}) ==
+            Statuses{0, 0, 0});
+    const dirlist4& page = server.client.Result().nfs_resop4_u.opreaddir.READDIR4res_u.resok4.reply;
+    eof = page.eof != 0;
+    REQUIRE(page.entries != nullptr);
+    for (const entry4* next = page.entries; next != nullptr; ++count) {
+      const entry4 entry = Client::Aligned(next);
+      cookie = entry.cookie;
+      next = entry.nextentry;
+    }
+  }
+  CHECK(count == 301);
+  int32_t result = 0;
+  CHECK_FALSE(server.client.session.Context().AddDirEntry({"late", 5}, &result));
+}
+
+TEST_CASE("links") {
+  Server server;
+  CHECK(server.client.Run({PutRoot(), MakeLink("new", "some/where"), ReadLink()}) == Statuses{0, 0, 0});
+  const linktext4& target = server.client.Result().nfs_resop4_u.opreadlink.READLINK4res_u.resok4.link;
+  CHECK(std::string(target.utf8string_val, target.utf8string_len) == "some/where");
+  CHECK(server.client.Run({PutRoot(), Lookup("file"), SaveFh(), PutRoot(), Link("hard"), Lookup("hard")}) ==
+        Statuses{0, 0, 0, 0, 0, 0});
+}

@@ -1,0 +1,145 @@
+// Clients, opens and locks: who keeps what, when a client restarts, vanishes or comes back.
+#include "nfs/state.h"
+
+#include <doctest/doctest.h>
+
+#include <optional>
+
+#include "nfs/application.h"
+#include "nfs/client.h"
+
+using namespace tarn;
+using namespace tarn::nfs;
+
+namespace {
+
+struct Server {
+  platform::ManualClock clock;
+  TestApplication application;
+  NfsService service{application};
+
+  Server() {
+    clock.Advance(1000);
+    service.Start(false);
+    application.files["/file"] = {TestApplication::kFile, "text"};
+  }
+  int Opens() { return application.files["/file"].opens; }
+};
+
+Statuses OpenFile(Client& client, uint32_t access = 3, uint32_t deny = 0, const char* owner = "o",
+                  uint64_t id = kClientId) {
+  Statuses statuses = client.Run({PutRoot(), Open("file", access, deny, owner, id)});
+  return {statuses.begin() + 1, statuses.end()};
+}
+
+constexpr uint64_t kOtherClient = 8;
+
+}  // namespace
+
+TEST_CASE("an open keeps out others as long as it lasts") {
+  Server server;
+  Client one(server.service, 1), two(server.service, 2);
+  REQUIRE(OpenFile(one, 3, 2) == Statuses{0});
+  const stateid4 first = one.Opened();
+  CHECK(OpenFile(two, 2, 0, "o", kOtherClient) == Statuses{10015});
+  CHECK(OpenFile(two, 1, 0, "o", kOtherClient) == Statuses{0});
+  const stateid4 second = two.Opened();
+  CHECK(OpenFile(one, 3, 0) == Statuses{0});  // its own again, which asks the application again
+  CHECK(one.Opened().seqid == first.seqid + 1);
+  CHECK(std::memcmp(one.Opened().other, first.other, sizeof first.other) == 0);
+  CHECK(server.Opens() == 3);
+
+  CHECK(one.Run({Close(first)}) == Statuses{0});
+  CHECK(server.Opens() == 1);
+  CHECK(one.Run({Close(first)}) == Statuses{0});  // repeated, it closes nobody else's
+  CHECK(server.Opens() == 1);
+  CHECK(OpenFile(two, 2, 0, "p", kOtherClient) == Statuses{0});
+  CHECK(two.Run({Close(second)}) == Statuses{0});
+  CHECK(server.Opens() == 1);
+}
+
+TEST_CASE("a client's opens end when it restarts, vanishes or is silent in another's way") {
+  Server server;
+  std::optional<Client> gone(std::in_place, server.service, 1);
+  Client other(server.service, 2);
+  REQUIRE(gone->Run({SetClientId("gone", "boot 1")}) == Statuses{0});
+  const uint64_t id = gone->Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
+  REQUIRE(OpenFile(*gone, 3, 3, "o", id) == Statuses{0});
+  REQUIRE(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{10015});
+
+  SUBCASE("it restarts") {
+    REQUIRE(gone->Run({SetClientId("gone", "boot 2")}) == Statuses{0});
+    CHECK(server.Opens() == 0);
+  }
+  SUBCASE("it vanishes") {
+    gone.reset();
+    server.clock.Advance(89'000);
+    server.service.ExpireClients();
+    CHECK(server.Opens() == 1);
+    CHECK(other.Run({Renew(id)}) == Statuses{0});  // it may come back with any connection
+    CHECK(other.Run({Renew(kOtherClient)}) == Statuses{10022});
+    REQUIRE(other.Run({SetClientId("other", "boot")}) == Statuses{0});
+    server.clock.Advance(90'000);
+    server.service.ExpireClients();
+    CHECK(other.Run({Renew(id)}) == Statuses{10022});
+  }
+  SUBCASE("it is silent") {
+    server.clock.Advance(90'000);
+  }
+  CHECK(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
+  CHECK(server.Opens() == 1);
+}
+
+TEST_CASE("opens end with their file, and the application hears of each") {
+  Server server;
+  Client client(server.service);
+  REQUIRE(OpenFile(client) == Statuses{0});
+  REQUIRE(OpenFile(client, 3, 0, "p") == Statuses{0});
+  server.application.TakeEvents();
+  REQUIRE(client.Run({PutRoot(), Remove("file")}) == Statuses{0, 0});
+  CHECK(server.application.TakeEvents() ==
+        std::vector<std::string>{"Unlink /file", "Close /file", "Close /file"});
+}
+
+TEST_CASE("a client that has lost a lock hears of it before it writes on") {
+  Server server;
+  stateid4 lock, open;
+  {
+    Client client(server.service, 1);
+    REQUIRE(OpenFile(client) == Statuses{0});
+    open = client.Opened();
+    REQUIRE(client.Run({Lock(open, true)}) == Statuses{0});
+    lock = client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
+    CHECK(lock.seqid == 1);
+    REQUIRE(client.Run({Lock(lock, false)}) == Statuses{0});
+    CHECK(client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid.seqid == 2);
+    CHECK(client.Run({Write(0, "mine", lock)}) == Statuses{0});
+    server.application.answers["Lock /file"] = 10010;
+    CHECK(client.Run({Lock(open, true, 5, 6)}) == Statuses{10010});
+    const LOCK4denied& denied = client.Result().nfs_resop4_u.oplock.LOCK4res_u.denied;
+    CHECK(denied.offset == 5);
+    CHECK(denied.owner.clientid == kClientId);
+  }
+  Client again(server.service, 2);
+  CHECK(again.Run({PutRoot(), Lookup("file"), Write(0, "over", lock)}) == Statuses{0, 0, 10025});
+  CHECK(again.Run({Unlock(lock)}) == Statuses{10025});
+  CHECK(again.Run({Write(0, "open", open)}) == Statuses{0});  // the open has survived
+
+  stateid4 ones{UINT32_MAX, {}};
+  std::memset(ones.other, 0xFF, sizeof ones.other);
+  CHECK(again.Run({Write(0, "free", ones), Write(0, "free")}) == Statuses{0, 0});
+  ones.other[0] = 1;  // of an earlier run of the server
+  CHECK(again.Run({Write(0, "late", ones)}) == Statuses{10023});
+  CHECK(server.application.files["/file"].data == "free");
+}
+
+TEST_CASE("an open can't be claimed back after a restart, and a lost answer can be asked for again") {
+  Server server;
+  Client client(server.service);
+  Op previous = Open("file");
+  previous.nfs_argop4_u.opopen.claim.claim = CLAIM_PREVIOUS;
+  CHECK(client.Run({previous}) == Statuses{10033});
+  for (int i = 0; i < 2; ++i)
+    CHECK(client.Run({PutRoot(), Create("lock", EXCLUSIVE4, {}, "mine")}) == Statuses{0, 0});
+  CHECK(client.Run({PutRoot(), Create("lock", EXCLUSIVE4, {}, "other")}) == Statuses{0, 17});
+}
