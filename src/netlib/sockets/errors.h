@@ -17,6 +17,7 @@ struct SocketResult {
     kFirewallFailed = 118,
     kInvalidConnectionId = 126,
     kInvalidValue = 202,
+    kPeerLeftHandshake = 276,
     kWaitInterrupted = 301,
     kRecordFileFailed = 302,
     kSendingFile = 703,

@@ -62,6 +62,8 @@ class TcpServerConnection : public TcpClient {
     TcpServerConnection& connection_;
   };
 
+  bool DefersDisconnect() const override { return false; }
+  int DeliverRecords(ByteView data);
   int Attach(int id, uint32_t uid, SocketHandle socket);
   int EndFile(int code, const char* text);
 
@@ -70,8 +72,10 @@ class TcpServerConnection : public TcpClient {
   uint32_t uid_ = 0;
   int users_ = 0;
   bool is_counted_ = false;  // in the server's ConnectionCount
-  bool is_mapped_ = false;   // the server knows its socket
-  unsigned watched_ = 0;     // what the server's socket set asks for it
+  bool waits_for_removal_ = false;
+  bool in_owed_reads_ = false;  // the server knows that it goes on reading
+  unsigned watched_ = 0;        // what the server's socket set asks for it
+  std::string partial_record_;
 
   LocalFile file_;
   int64_t file_sent_ = 0;

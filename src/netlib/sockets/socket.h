@@ -11,6 +11,7 @@
 #include <string>
 
 #include "netlib/base/component/component_base.h"
+#include "netlib/sockets/transport_settings.h"
 #include "platform/sockets/sockets.h"
 
 namespace tarn {
@@ -42,7 +43,7 @@ class Socket : public ComponentBase {
  public:
   enum class IpVersion { kFour, kSix, kTrySixFirst, kRace };
 
-  Socket();
+  Socket() = default;
   ~Socket() override;
 
   int Config(ConfigSetting& setting, const char** result) override;
@@ -62,6 +63,7 @@ class Socket : public ComponentBase {
   int SetTimeout(int value, bool clear_deadline = true);
 
   virtual int SetLocalHost(const char* text);
+  const char* GetLocalHostAddress();  // the same, a name as its address
   const char* GetLocalHostSetting() const { return local_host_.c_str(); }
   virtual const char* GetLocalAddress();  // the set address, else the machine's name
   int GetLocalPort() const;               // of the open socket, 0 without one
@@ -88,15 +90,25 @@ class Socket : public ComponentBase {
   unsigned WantedReadiness() const;
   void DeliverReadiness(unsigned ready);
   bool OwesRead() const { return owes_read_; }
+  bool DeliverOwedRead();
 
   void CloseSocket();
   // The end of the running operation, and of the time in which something has to be transferred.
   void ArmTimeout();
   void ArmIdleTimeout();
 
-  void ClearLastError();
   int FormatNetworkError(int code);  // becomes the last error's text; returns the code
-  std::string AddressText(const platform::SocketAddress& address) const;
+  static std::string AddressText(const platform::SocketAddress& address);
+  const char* KeepAddressText(const platform::SocketAddress& address);  // for GetLocalAddress
+
+  struct HostAddress {
+    platform::IPv4Address ipv4 = platform::kAnyIPv4;
+    platform::IPv6Address ipv6{};
+  };
+  // In the family in use, which IpVersion::kTrySixFirst chooses with it. An empty name has no address.
+  int Resolve(const char* host, HostAddress* address);
+  // An address of the family in use.
+  platform::SocketAddress Endpoint(const HostAddress& address, int port) const;
 
   struct Registration {
     uint32_t message = 0;
@@ -117,24 +129,31 @@ class Socket : public ComponentBase {
   uint64_t idle_deadline_ = 0;
   std::atomic<bool> interrupt_requested_ = false;
 
-  platform::IPv4Address local_ipv4_ = platform::kAnyIPv4;
-  platform::IPv6Address local_ipv6_{};
   std::string local_host_;
+  HostAddress local_address_;
 
   unsigned in_buffer_size_ = 0x100000;
   unsigned out_buffer_size_ = 0x40000;
+  SecuritySettings security_settings_;
   std::string record_file_name_;
   bool records_to_text_ = false;
   std::string record_text_;
 
  private:
-  friend class SocketSettings;
-
-  int StopWaiting(const char* text);
+  bool StopWaiting(const char* text);
+  bool Deliver(uint32_t event, int error = 0);
+  bool TakeRegistered(uint32_t event);
+  void DeliverReadable();
+  int SetTimeoutUnit(bool milliseconds);
+  static int SetIpVersion(Socket& socket, const ConfigSetting& setting);
 
   int wait_slice_ = 20;
   bool owes_read_ = false;
+  unsigned closed_sockets_ = 0;  // tells whether an event's handler closed the socket
   bool ignore_external_events_ = false;
+  bool ignore_other_window_events_ = false;
+  int qos_traffic_type_ = 0;
+  int qos_dscp_value_ = 0;
   std::string address_text_;  // the answer of GetLocalAddress
 };
 

@@ -75,7 +75,7 @@ class TcpClient : public Socket {
   int SetFirewallType(int type);
   FirewallTunnel& Tunnel() { return tunnel_; }
 
-  // The events. What they return goes back to who raised them; a result other than 0 stops the reading.
+  // The events. What they return goes back to who raised them.
   virtual int OnConnected(int code) = 0;  // 0 or why there is no connection
   virtual int OnDisconnected(int code) = 0;
   virtual int OnDataIn(ByteView data, bool ends_line) = 0;  // false for a part of a line
@@ -101,8 +101,13 @@ class TcpClient : public Socket {
   virtual int Receive(ReceiveMode mode);
 
   int Disconnect(uint32_t event_word);
-  bool TakesReadEvents() const override;
-  void RearmTimeout();
+  // Inside an event of reading a disconnect waits until the event has returned. A server's connections don't wait.
+  virtual bool DefersDisconnect() const { return true; }
+  bool IsReading() const { return in_receive_; }
+  bool TakesData() const { return accept_data_ || tunnel_.IsNegotiating(); }
+  bool TakesReadEvents() const override { return TakesData() && !in_receive_; }
+  bool IsIdleTooLong() const;
+  void TakeOver(SocketHandle accepted);  // of a listener
 
   FirewallTunnel tunnel_{*this};
   LineBuffer line_buffer_;
@@ -114,31 +119,49 @@ class TcpClient : public Socket {
   bool connected_ = false;
   bool connecting_ = false;
   bool accept_data_ = true;
-  bool keeps_socket_open_ = false;  // a close leaves the handle to the server
-  bool ready_to_send_ = true;       // until a send could not take everything
-  int max_receive_time_ = 50;       // milliseconds in which one socket may keep the thread
-  int record_length_ = 0;           // of records of one size; 0: data come as they are
+  bool ready_to_send_ = true;  // until a send could not take everything
+  int max_receive_time_ = 50;  // milliseconds in which one socket may keep the thread
+  int record_length_ = 0;      // of records of one size; 0: data come as they are
+  int keep_alive_time_ = 0;    // milliseconds
+  int keep_alive_interval_ = 0;
   int keep_alive_probes_ = 0;
+  int64_t max_transfer_rate_ = 0;  // bytes per second; 0: no limit
 
  private:
   friend class FirewallTunnel;
-  friend class ClientSettings;
-  friend class DualStackRace;
+  friend class TrafficRecord;
 
-  struct Target;
+  struct Target {
+    std::string host;
+    HostAddress address;
+    int port = 0;
+  };
   Target ChooseTarget();
-  int Attempt(const Target& target, bool ipv6);
+  int Attempt(const Target& target);
+  int OpenFor(const Target& target);
+  int ConnectRacing(Target target);
+  void ChooseFamily(const std::string& host);
+  int AttemptWith(bool ipv6, Target* target);
+  bool WaitUntilConnected();
+
+  int OnConnectEnded(int error);
+  int OnReadable();
+  bool StopsReceiving(ReceiveMode mode) const;
+  int ReceiveOnce(ReceiveMode mode, bool* more);
+  int OnReceiveError(int error);
   int Dispatch(ByteView data, bool ends_line);
-  int ReadOnce(ReceiveMode mode, bool* stop);
-  int DeliverRest();
+  void DeliverAll();
+  int SetBufferSize(platform::SocketOption option, unsigned size, unsigned* kept);
+  int SetKeepAliveValue(int* kept, int value);
+  int SetAuthScheme(int scheme);
 
   std::string remote_host_;
-  platform::IPv4Address remote_ipv4_ = platform::kAnyIPv4;
-  platform::IPv6Address remote_ipv6_{};
+  HostAddress remote_address_;
   int remote_port_ = 0;
   int local_port_ = 0;
   std::string proxy_exceptions_;
   int bytes_sent_ = 0;
+  ByteView secret_;  // a part of what is being sent that no record shows
 
   bool in_receive_ = false;     // the read event's own loop runs
   bool close_pending_ = false;  // until that loop ends
@@ -147,12 +170,20 @@ class TcpClient : public Socket {
   bool linger_ = true;
   int linger_time_ = 0;  // seconds
   bool keep_alive_ = false;
-  int keep_alive_time_ = 0;
-  int keep_alive_interval_ = 0;
   bool no_delay_ = false;
   bool share_local_port_ = false;
   bool bind_ipv6_address_ = true;
-  int64_t max_transfer_rate_ = 0;  // bytes per second; 0: no limit
+  bool shuts_down_tls_gracefully_ = false;
+
+  // Which family a name with addresses of both is tried with, as found out at the last connect.
+  struct Race {
+    std::string local;
+    std::string remote;
+    bool is_known = false;
+    bool ipv6_first = false;
+    bool has_second_try = false;  // a failure then is nobody's business
+  };
+  Race race_;
 };
 
 }  // namespace tarn

@@ -117,20 +117,27 @@ class TcpServer : public Socket {
 
   int Listen(bool on);
   int StartListening();
+  void AcceptWaiting();
   int AcceptOne();
-  void RefuseOne(int code, const char* text);
-  int TakeSlot();
-  void Greet(TcpServerConnection& connection);
+  void RefuseOne(const char* text);
+  void PauseAccepting();
+  void Greet(TcpServerConnection& connection, int id, SocketHandle accepted);
+  bool IsAllowed(const std::string& address) const;
   void SetUpConnection(TcpServerConnection& connection);
+  void ReportSetUp(int error, const char* text);
   int OnConnectionReady(TcpServerConnection& connection);
   int OnConnectionDisconnected(TcpServerConnection& connection, int code, const char* text);
-  int OnConnectionData(TcpServerConnection& connection, ByteView data, bool ends_line);
   bool ReleaseConnection(int id);  // false while it is in use: a later sweep destroys it
   void Sweep();
   void CheckDeadlines();
+  void HandleConnection(uint64_t tag, unsigned ready);
   void UpdateWatch(TcpServerConnection& connection);
-  bool PollsSockets() const { return true; }
   TcpServerConnection* FindOrFail(int id);  // with the last error's text
+  int TakeResult(TcpServerConnection& connection, int result);
+  int SetKeepAliveValue(int* kept, int value);
+  std::string ConnectionList() const;
+  template <typename Number>
+  std::string TextOfConnection(const ConfigSetting& setting, Number value);
 
   std::vector<std::unique_ptr<TcpServerConnection>> connections_;  // by ConnectionId - 1
   int highest_id_ = 0;                                             // no slot above it is taken
@@ -141,7 +148,9 @@ class TcpServer : public Socket {
   platform::SocketSet socket_set_;
   std::vector<uint64_t> owed_reads_;  // tags of connections that go on reading without new data
   uint64_t last_deadline_check_ = 0;
-  bool sends_pending_ = false;
+  uint64_t accepts_again_at_ = 0;  // after a lack of descriptors; 0: it accepts
+  bool sends_files_ = false;
+  bool in_pending_pass_ = false;
 
   int backlog_ = 0x7FFFFFFF;
   bool listened_ = false;  // once, which fixes the number of connections

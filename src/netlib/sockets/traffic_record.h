@@ -20,13 +20,12 @@ class TrafficRecord {
   [[nodiscard]] int Open();  // the file that RecordToFile names, made anew
   void Close();
 
-  // `hides` are bytes of the data that nobody may read: they are recorded as asterisks.
-  int Add(Direction direction, ByteView data, ByteView hides = {});
+  // The bytes of a secret, a part of the data, are recorded as asterisks.
+  int Add(Direction direction, ByteView data, ByteView secret = {});
 
  private:
-  bool IsWanted() const;
   int Write(std::string_view text);
-  int Dump(Direction direction, ByteView data);
+  int Dump(Direction direction, std::string_view data);
 
   TcpClient& client_;
   LocalFile file_;

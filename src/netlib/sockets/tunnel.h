@@ -36,7 +36,6 @@ class FirewallTunnel {
   std::string password;
   std::string digest_uri;
   std::string user_agent;
-  bool auto_detect = false;
 
   bool IsUsed() const { return type != FirewallType::kNone; }
   bool IsNegotiating() const { return negotiating_; }
@@ -45,8 +44,11 @@ class FirewallTunnel {
   int SetHost(const char* host);  // looks it up
   const std::string& Host() const { return host_; }
   platform::IPv4Address HostAddress() const { return host_address_; }
-  int SetAutoDetect(bool on);
-  void Drop();  // for a host that is reached directly
+  int SetAutoDetect(bool on);  // takes the system's proxy
+  bool AutoDetects() const { return auto_detect_; }
+  // Whether the system's settings, when they were taken, or a list of exceptions have a host reached directly.
+  bool IsBypassed(const char* host, int port, const char* exceptions) const;
+  void Drop();  // goes without it from now on
 
   int OnConnect(int error);
   int OnData(ByteView data, bool ends_line);
@@ -58,6 +60,7 @@ class FirewallTunnel {
   TcpClient& client_;
   std::string host_;
   platform::IPv4Address host_address_ = platform::kAnyIPv4;
+  bool auto_detect_ = false;
   bool negotiating_ = false;
 };
 

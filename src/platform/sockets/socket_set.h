@@ -11,6 +11,8 @@
 
 #include "platform/sockets/sockets.h"
 
+struct epoll_event;
+
 namespace tarn::platform {
 
 struct ReadySocket {
@@ -20,7 +22,7 @@ struct ReadySocket {
 
 class SocketSet {
  public:
-  SocketSet() = default;
+  SocketSet();
   ~SocketSet();
   SocketSet(const SocketSet&) = delete;
   SocketSet& operator=(const SocketSet&) = delete;
@@ -33,7 +35,10 @@ class SocketSet {
   [[nodiscard]] int Wait(int milliseconds, std::vector<ReadySocket>* ready);
 
  private:
+  int Open();
+
   int descriptor_ = -1;
+  std::vector<epoll_event> events_;
 };
 
 }  // namespace tarn::platform

@@ -10,6 +10,7 @@
 #include <array>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 namespace tarn::platform {
 
@@ -125,13 +126,16 @@ struct Readiness {
 [[nodiscard]] int PollSocket(SocketHandle socket, unsigned wanted, int milliseconds, unsigned* ready);
 
 std::string IPv4Text(IPv4Address address);
-std::string IPv6Text(const IPv6Address& address);  // with its scope; an IPv4 address in it shows as such
+std::string IPv6Text(const IPv6Address& address);  // with its scope
+// An IPv6 listener that serves both families sees IPv4 peers so.
+bool HoldsIPv4(const IPv6Address& address, IPv4Address* ipv4);
 bool ParseIPv4(const char* text, IPv4Address* address);  // in any of the old notations: 127.1, 0x7f000001
 
 int GetHostName(std::string* name);
 
 // Look-ups; a text that is an address already is read without asking anybody. The first address of the answer.
 [[nodiscard]] int LookUpIPv4(const char* host, IPv4Address* address);
+[[nodiscard]] int LookUpAll(const char* host, std::vector<SocketAddress>* addresses);  // of both families
 [[nodiscard]] int LookUpIPv6(const char* host, IPv6Address* address);  // also "fe80::1%3" and "fe80::1%eth0"
 
 }  // namespace tarn::platform

@@ -12,13 +12,18 @@ ComponentBase::ComponentBase() {
 }
 
 void ComponentBase::ResetState() {
-  if (thread_states_.Find() != nullptr) (void)ReplaceError(0, "");
+  ClearLastError();
   charset_mode_ = platform::GetACP() == platform::CodePage::kJapanese ? 1 : 0;
   running_ = true;
 }
 
 int ComponentBase::SetBuildNumber(const char* text) {
   return build_number_.AssignSz(text);
+}
+
+int ComponentBase::SetDebugLog(const char* file, unsigned option) {
+  log_debug_option_ = option;
+  return log_debug_file_.AssignSz(file);
 }
 
 struct ComponentBase::CommonSetting {

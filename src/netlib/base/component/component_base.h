@@ -51,6 +51,7 @@ class ComponentBase {
   int LastErrorCode() const;
   void SetLastErrorCode(int code);
   const char* LastErrorText();
+  void ClearLastError();
   [[nodiscard]] int AppendLastErrorText(const char* text);
 
   int EventErrorCode() const;
@@ -62,6 +63,7 @@ class ComponentBase {
   bool WritesLogFile() const { return !log_debug_file_.IsEmpty(); }
   const char* LogDebugFile() const { return log_debug_file_.Data(); }
   unsigned LogDebugOption() const { return log_debug_option_; }
+  [[nodiscard]] int SetDebugLog(const char* file, unsigned option);
   int CharsetMode() const { return charset_mode_; }
   const char* ProductName() const { return product_name_.Data(); }
   int SetProductName(const char* text) { return product_name_.AssignSz(text); }

@@ -22,6 +22,12 @@ int ComponentBase::ReplaceError(int code, const char* text) {
   return state->last_error_text.AssignSz(text);
 }
 
+void ComponentBase::ClearLastError() {
+  const ThreadState* state = thread_states_.Find();
+  if (state != nullptr && (state->last_error_code != 0 || !state->last_error_text.IsEmpty()))
+    (void)ReplaceError(0, "");
+}
+
 int ComponentBase::SetErrorW(int code, const char16_t* text) {
   SetLastErrorCode(code);
   std::u16string_view wide = text ? text : u"";

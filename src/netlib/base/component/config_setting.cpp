@@ -77,6 +77,11 @@ int ConfigSetting::GetInt() const {
   return hexadecimal ? ParseHexInt(value.Data() + 2) : StrToInt(value.Data());
 }
 
+int64_t ConfigSetting::GetInt64() const {
+  bool hexadecimal = value.StartsWith("0x") || value.StartsWith("0X");
+  return hexadecimal ? ParseHex64(value.Data() + 2) : StrToInt64(value.Data());
+}
+
 const char16_t* ConfigSetting::GetValueUtf16(int code_page) {
   if (value_utf16_.IsEmpty() && value_utf16_.AssignUtf16FromCodePage(value.Data(), code_page) != 0)
     return nullptr;

@@ -21,6 +21,7 @@ struct ConfigSetting {
   bool Is(std::string_view setting_name) const;  // ignoring case
   bool GetBool() const;                          // TRUE, yes and 1, in any case; all else is false
   int GetInt() const;                            // also TRUE, yes, FALSE, no and 0x...
+  int64_t GetInt64() const;                      // also 0x...
   // The value in UTF-16, made when first asked for; null when it is not valid in the code page.
   const char16_t* GetValueUtf16(int code_page);
 

@@ -26,5 +26,8 @@ int64_t StrToInt64(const char* text) {
 int32_t ParseHexInt(const char* text) {
   return static_cast<int32_t>(Read(text, 16));
 }
+int64_t ParseHex64(const char* text) {
+  return static_cast<int64_t>(Read(text, 16));
+}
 
 }  // namespace tarn

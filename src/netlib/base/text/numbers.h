@@ -9,5 +9,6 @@ namespace tarn {
 int32_t StrToInt(const char* text);
 int64_t StrToInt64(const char* text);
 int32_t ParseHexInt(const char* text);  // without "0x"
+int64_t ParseHex64(const char* text);
 
 }  // namespace tarn

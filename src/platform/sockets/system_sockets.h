@@ -1,0 +1,33 @@
+// What the files of this folder share: the system's own form of handles, addresses and errors.
+#pragma once
+
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include "platform/sockets/sockets.h"
+
+namespace tarn::platform {
+
+constexpr int Descriptor(SocketHandle socket) {
+  return static_cast<int>(socket);  // kNoSocket is -1
+}
+
+int SocketErrorFromErrno(int number);
+
+// Readiness of poll's and epoll's events, which have the same numbers.
+unsigned ReadinessOf(short events);
+
+struct SystemAddress {
+  SystemAddress() : any{}, length(sizeof v6) {}
+  explicit SystemAddress(const SocketAddress& address);
+  SocketAddress Portable() const;
+
+  union {
+    sockaddr any;
+    sockaddr_in v4;
+    sockaddr_in6 v6;
+  };
+  socklen_t length;
+};
+
+}  // namespace tarn::platform

@@ -1,0 +1,238 @@
+#include "netlib/sockets/tcp_server.h"
+
+#include <doctest/doctest.h>
+
+#include <functional>
+#include <vector>
+
+#include "netlib/sockets/peer.h"
+#include "platform/times.h"
+
+using namespace tarn;
+using test::Peer;
+using test::RunUntil;
+
+namespace {
+
+std::string TextOf(ByteView data) {
+  return {data.begin(), data.end()};
+}
+
+struct TestServer : TcpServer {
+  TestServer() { REQUIRE(SetLocalHost("127.0.0.1") == 0); }
+  int Start() {
+    REQUIRE(SetListening(true) == 0);
+    return GetLocalPort();
+  }
+  std::string Set(const char* text) {
+    const char* result = "";
+    int error = ConfigText(text, &result);
+    return error ? "error " + std::to_string(error) : result;
+  }
+
+  int FireConnected(int id, int, const char* text) override {
+    log += "connected " + std::to_string(id) + " " + text + "\n";
+    return 0;
+  }
+  int FireConnectionRequest(const char* address, int, bool* accept) override {
+    requests += std::string(address) + (*accept ? " allowed\n" : " refused\n");
+    if (on_request) on_request(accept);
+    return 0;
+  }
+  int FireDataIn(int id, ByteView data, bool ends_line) override {
+    received += TextOf(data) + (ends_line ? "|" : "");
+    if (on_data) on_data(id, data);
+    return 0;
+  }
+  int FireDisconnected(int id, int code, const char* text) override {
+    log += "disconnected " + std::to_string(id) + " " + std::to_string(code) + " " + text + "\n";
+    if (on_end) on_end(id);
+    return 0;
+  }
+  int FireError(int id, int code, const char* text) override {
+    log += "error " + std::to_string(id) + " " + std::to_string(code) + " " + text + "\n";
+    return 0;
+  }
+  int FireReadyToSend(int id) override {
+    if (on_ready) on_ready(id);
+    return 0;
+  }
+
+  std::string log, requests, received;
+  std::function<void(bool*)> on_request;
+  std::function<void(int, ByteView)> on_data;
+  std::function<void(int)> on_end, on_ready;
+};
+
+}  // namespace
+
+TEST_CASE("a server answers its clients and tells how they come and go") {
+  TestServer server;
+  server.on_data = [&](int id, ByteView data) { CHECK(server.SendToConnection(id, data) == 0); };
+  int port = server.Start();
+  Peer a = Peer::ConnectTo(port), b = Peer::ConnectTo(port);
+  a.Send("first");
+  RunUntil(server, [&] { return a.HasData(); });
+  CHECK(a.Receive() == "first");
+  CHECK(server.ConnectionCount() == 2);
+  CHECK(server.GetConnectionUid(1) == 0x1000000);
+  CHECK(server.Set("ConnectionList") == "1 2");
+
+  b.Send("rest");
+  b.EndData();  // and waits for the server's own end
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  CHECK(b.Receive() == "rest");
+  CHECK(b.Receive() == "");
+  a.Reset();
+  RunUntil(server, [&] { return server.ConnectionCount() == 0; });
+  CHECK(server.log ==
+        "connected 1 OK\nconnected 2 OK\ndisconnected 2 0 OK\n"
+        "disconnected 1 10054 [10054] Connection reset by peer\n");
+
+  Peer c = Peer::ConnectTo(port);
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  CHECK(server.GetConnectionUid(1) == 0x1000002);
+  CHECK(server.Shutdown() == 0);
+  CHECK(c.Receive() == "");
+  CHECK_FALSE(server.IsListening());
+}
+
+TEST_CASE("a connection may end inside any of its events") {
+  TestServer server;
+  int port = server.Start();
+  SUBCASE("while its data are handled, at once") {
+    server.on_data = [&](int id, ByteView) {
+      server.Disconnect(id);
+      CHECK(server.log.ends_with("disconnected 1 0 OK\n"));
+    };
+  }
+  SUBCASE("together with the listening") {
+    server.on_data = [&](int, ByteView) { server.Shutdown(); };
+  }
+  SUBCASE("while events go on inside the event") {
+    server.on_data = [&](int id, ByteView) {
+      server.Disconnect(id);
+      for (int i = 0; i < 3; ++i) server.DoEvents();
+    };
+  }
+  Peer peer = Peer::ConnectTo(port);
+  peer.Send("one");
+  RunUntil(server, [&] { return !server.received.empty() && server.ConnectionCount() == 0; });
+  server.DoEvents();
+  CHECK(peer.Receive() == "");
+  CHECK(server.log == "connected 1 OK\ndisconnected 1 0 OK\n");
+  CHECK(server.CheckConnectionId(1) == SocketResult::kInvalidConnectionId);
+}
+
+TEST_CASE("who is let in") {
+  struct {
+    const char* allowed;
+    const char* denied;
+    bool is_allowed;
+  } cases[] = {
+      {"*", "", true},
+      {"", "", true},
+      {"10.1.1.1, 127.0.0.?", "", true},
+      {"10.1.1.1", "", false},
+      {"localhost", "", true},
+      {"*", "10.*,127.0.0.[0-9]", false},
+      {"127.0.0.1", "localhost", false},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.allowed);
+    CAPTURE(c.denied);
+    TestServer server;
+    server.Set(("AllowedClients=" + std::string(c.allowed)).c_str());
+    server.Set(("DeniedClients=" + std::string(c.denied)).c_str());
+    Peer peer = Peer::ConnectTo(server.Start());
+    RunUntil(server, [&] { return !server.requests.empty(); });
+    CHECK(server.requests == (c.is_allowed ? "127.0.0.1 allowed\n" : "127.0.0.1 refused\n"));
+    CHECK(server.ConnectionCount() == c.is_allowed);
+    if (!c.is_allowed) CHECK(peer.Receive() == "");
+  }
+}
+
+TEST_CASE("an IPv4 client of a server for both families is known by its IPv4 address") {
+  TestServer server;
+  server.Set("UseIPv6=2");
+  REQUIRE(server.SetLocalHost("") == 0);
+  server.Set("AllowedClients=127.0.0.1");
+  Peer peer = Peer::ConnectTo(server.Start());
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  CHECK(server.requests == "127.0.0.1 allowed\n");
+}
+
+TEST_CASE("a server that is full turns a client away, and has room again") {
+  TestServer server;
+  REQUIRE(server.SetMaxConnections(1) == 0);
+  int port = server.Start();
+  CHECK(server.SetMaxConnections(5) == SocketResult::kMaxConnectionsFixed);
+  Peer first = Peer::ConnectTo(port);
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  Peer second = Peer::ConnectTo(port);
+  RunUntil(server, [&] { return second.HasData(); });
+  CHECK(second.Receive() == "");
+  CHECK(server.log == "connected 1 OK\nerror 0 200 Out of connection slots.\n");
+  first.Close();
+  RunUntil(server, [&] { return server.ConnectionCount() == 0; });
+  Peer third = Peer::ConnectTo(port);
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  CHECK(server.GetConnectionUid(1) == 0x1000001);
+}
+
+TEST_CASE("data that are not wanted yet wait in the network") {
+  TestServer server;
+  int port = server.Start();
+  Peer peer = Peer::ConnectTo(port);
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  server.DoEvents();
+  REQUIRE(server.SetConnectionAcceptData(1, false) == 0);
+  peer.Send("later");
+  peer.Reset();
+  server.SetWaitSlice(0);
+  for (int i = 0; i < 20; ++i) server.DoEvents();
+  CHECK(server.received == "");
+  REQUIRE(server.SetConnectionAcceptData(1, true) == 0);
+  RunUntil(server, [&] { return server.ConnectionCount() == 0; });
+}
+
+TEST_CASE("no byte is lost when a client is slow") {
+  TestServer server;
+  std::string sent(3'000'000, 0);
+  for (size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<char>(i * 7 + i / 251);
+  size_t position = 0;
+  auto go_on = [&](int id) {
+    while (position < sent.size()) {
+      int error = server.SendOnce(id, BytesOf(sent).subspan(position));
+      position += static_cast<size_t>(server.BytesSent(id));
+      if (error != 0) {
+        CHECK(error == platform::SocketError::kWouldBlock);
+        return;
+      }
+    }
+  };
+  server.on_ready = go_on;
+  Peer peer = Peer::ConnectTo(server.Start());
+  std::string received;
+  while (received.size() < sent.size()) {
+    server.DoEvents();
+    while (peer.HasData() && received.size() < sent.size()) received += peer.Receive(50'000);
+  }
+  CHECK(received == sent);
+}
+
+TEST_CASE("a client that stays silent too long is sent away") {
+  TestServer server;
+  server.Set("TimeoutInMilliseconds=True");
+  server.Set("DefaultIdleTimeout=1");
+  Peer peer = Peer::ConnectTo(server.Start());
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  platform::ManualClock clock(platform::kUnixEpoch, platform::GetTickCount64());
+  clock.Advance(900);
+  server.DoEvents();
+  CHECK(server.ConnectionCount() == 1);
+  clock.Advance(200);
+  server.DoEvents();
+  CHECK(server.ConnectionCount() == 0);
+  CHECK(peer.Receive() == "");
+}
