@@ -4,7 +4,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/sockets/socket.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/sockets/tcp_client.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 namespace tarn {
 

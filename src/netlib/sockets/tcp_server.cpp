@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "netlib/base/errors.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/text/wildcard.h"
 #include "netlib/sockets/tcp_server.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 namespace tarn {
 

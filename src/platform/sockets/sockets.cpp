@@ -15,8 +15,8 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/files/times.h"
 #include "platform/sockets/system_sockets.h"
-#include "platform/times.h"
 
 namespace tarn::platform {
 

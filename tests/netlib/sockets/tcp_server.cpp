@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "netlib/sockets/peer.h"
-#include "platform/times.h"
+#include "platform/files/times.h"
 
 using namespace tarn;
 using test::Peer;
