@@ -17,8 +17,9 @@ namespace tarn::vault::test {
 // What the data pages of each group hold.
 using Forest = std::vector<std::vector<uint32_t>>;
 
+// Behind what the root folder has in its page.
 struct ListOffset {
-  enum : uint32_t { kCount = kPageHeaderSize, kEntries = kPageHeaderSize + 4 };
+  enum : uint32_t { kCount = kPageHeaderSize + 128, kEntries = kCount + 4 };
 };
 
 // What the transactions must know of the lists to move the pages in them.

@@ -3,8 +3,10 @@
 
 #include <optional>
 
+#include "vault/entries/entry_table.h"
 #include "vault/handle/handle.h"
 #include "vault/handle/mount.h"
+#include "vault/handle/page_types.h"
 
 namespace tarn::vault {
 
@@ -23,11 +25,13 @@ struct VaultHandle {
   bool is_open = false;
   bool read_only = false;
   std::optional<VaultRecognitionRecord> recognition;
-  PageTypes page_types = {};  // what the layers above tell the transactions about their pages
+  PageTypes page_types = {};  // tests of the page store bring their own; empty = those of folders and files
+  PageDescriptors descriptors;
   std::unique_ptr<VaultMount> mount;
+  EntryTablePtr entries;  // everything that has to do with folders and files
 };
 
-// The page that stays free for the root directory, which nothing else refers to.
+// The root folder. Nothing refers to its page, so it never moves.
 uint32_t RootPage(const VaultHandle& handle);
 
 }  // namespace tarn::vault

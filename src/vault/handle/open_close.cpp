@@ -1,4 +1,6 @@
+#include "vault/base/dates.h"
 #include "vault/base/os.h"
+#include "vault/entries/directory.h"
 #include "vault/errors.h"
 #include "vault/handle/handle_state.h"
 
@@ -12,6 +14,8 @@ class CloseUnlessDone {
   explicit CloseUnlessDone(VaultHandle& handle) : handle_(&handle) {}
   ~CloseUnlessDone() {
     if (handle_ == nullptr) return;
+    if (handle_->entries != nullptr) (void)VaultEntryTableStop(*handle_->entries);
+    handle_->entries.reset();
     handle_->mount.reset();
     (void)handle_->io->Close();  // the error that led here is the one to report
   }
@@ -24,19 +28,46 @@ class CloseUnlessDone {
   VaultHandle* handle_;
 };
 
-MountRequest MakeMountRequest(const VaultHandle& handle, HeaderPage header, uint32_t header_page) {
-  return {.header = std::move(header),
-          .header_page = header_page,
-          .read_only = handle.read_only,
-          .journaling = handle.options.journaling || handle.options.full_journaling,
-          .page_types = handle.page_types};
+VaultTreeDescriptor DescribeNames(const HeaderPage& header) {
+  return VaultDescribeTree(header.size(), header.Get<uint16_t>(HeaderOffset::kNameLimit));
 }
 
-// The page that the root directory will be: always the one after the first bitmap page.
-int MakeRootPage(VaultMount& mount) {
+// A higher tree needs more room to change in, so more pages are kept for that.
+int NoteTreeHeight(VaultMount& mount, uint32_t height) {
+  if (height <= mount.container->Header().Get<uint16_t>(HeaderOffset::kTreeHeight)) return 0;
+  mount.container->ChangeHeader(
+      [height](HeaderPage& header) { header.Set(HeaderOffset::kTreeHeight, static_cast<uint16_t>(height)); });
+  return VaultBitmapSetReserve(*mount.bitmap, mount.container->Header().Reserve());
+}
+
+int Mount(VaultHandle& handle, HeaderPage header, uint32_t header_page) {
+  VaultTreeDescriptor names = DescribeNames(header);
+  handle.descriptors = DescribePages(names);
+  const bool has_own_types = handle.page_types != PageTypes{};
+  handle.mount = std::make_unique<VaultMount>();
+  VaultMount& mount = *handle.mount;
+  if (int error = mount.Start(*handle.io,
+                              {.header = std::move(header),
+                               .header_page = header_page,
+                               .read_only = handle.read_only,
+                               .journaling = handle.options.journaling || handle.options.full_journaling,
+                               .page_types = has_own_types ? handle.page_types : handle.descriptors.by_type}))
+    return error;
+  names.node_created = [&mount](uint32_t level) { return NoteTreeHeight(mount, level + 1); };
+  handle.entries = std::make_shared<VaultEntryTable>(
+      EntryTableSettings{.transactions = mount.transactions.get(),
+                         .names = std::move(names),
+                         .name_case = static_cast<NameCase>(handle.options.name_case),
+                         .root = RootPage(handle)});
+  return 0;
+}
+
+// Its page is always the one after the first bitmap page, and never encrypted.
+int MakeRootFolder(VaultMount& mount) {
   return VaultRunInTransaction(*mount.transactions, [](VaultTx& tx) {
-    PageHold root;
-    return VaultTxNewPage(tx, PageType::kRecords | PageType::kPlain, &root);
+    uint32_t root = 0;
+    return VaultEntryCreate(tx, {.attributes = EntryAttribute::kDirectory, .mode = 040777},
+                            PageType::kRecords | PageType::kPlain, &root);
   });
 }
 
@@ -141,10 +172,8 @@ int VaultFormat(VaultHandle& handle, const FormatRequest& request) {
   uint32_t header_page = 0;
   if (int error = WriteFirstPages(handle, request, &header, &header_page)) return error;
   const uint32_t reserve = header.Reserve();
-  handle.mount = std::make_unique<VaultMount>();
-  if (int error = handle.mount->Start(*handle.io, MakeMountRequest(handle, std::move(header), header_page)))
-    return error;
-  if (int error = MakeRootPage(*handle.mount)) return error;
+  if (int error = Mount(handle, std::move(header), header_page)) return error;
+  if (int error = MakeRootFolder(*handle.mount)) return error;
   if (int error = VaultBitmapSetReserve(*handle.mount->bitmap, reserve)) return error;
   if (int error = FlushNewContainer(*handle.mount)) return error;
   if (int error = handle.io->EndCreate()) return error;
@@ -164,17 +193,22 @@ int VaultOpenHandle(VaultHandle& handle, const OpenRequest& request) {
   uint32_t header_page = 0;
   if (int error = ReadHeader(handle, &header, &header_page)) return error;
   if (int error = UseParts(handle, header)) return error;
-  handle.mount = std::make_unique<VaultMount>();
-  if (int error = handle.mount->Start(*handle.io, MakeMountRequest(handle, std::move(header), header_page)))
-    return error;
+  if (int error = Mount(handle, std::move(header), header_page)) return error;
+  if (!handle.read_only && handle.mount->accessible)
+    if (int error = VaultPurgeUnlinked(*handle.entries)) return error;
   handle.is_open = true;
   return closer.Done();
 }
 
 int VaultClose(VaultHandle& handle) {
   int error = 0;
-  if (handle.mount != nullptr) error = handle.mount->Stop();
+  if (handle.entries != nullptr) error = VaultEntryTableStop(*handle.entries);
+  if (handle.mount != nullptr) {
+    const int stopped = handle.mount->Stop();
+    if (error == 0) error = stopped;
+  }
   handle.is_open = false;
+  handle.entries.reset();
   handle.mount.reset();
   if (handle.io != nullptr) {
     int closed = handle.io->Close();

@@ -180,6 +180,11 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   return 0;
 }
 
+int VaultTxChangePage(VaultTx& tx, uint32_t number, PageHold* page) {
+  if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, page)) return error;
+  return VaultTxMakeWritable(tx, page);
+}
+
 int VaultTxFreePage(VaultTx& tx, PageHold page) {
   VaultTxManager& manager = tx.manager;
   if (int error = CheckWritable(manager)) return error;
@@ -281,6 +286,18 @@ void VaultTxReleasePage(VaultTx& tx, PageHold page) {
     std::erase(tx.pages, number);
   }
   manager.changed.notify_all();
+}
+
+uint32_t VaultTxPageSize(const VaultTx& tx) {
+  return tx.manager.container.page_size();
+}
+
+uint32_t VaultTxPageCount(const VaultTx& tx) {
+  return tx.manager.container.page_count();
+}
+
+int VaultTxReportDamage(VaultTx& tx, uint8_t module, uint16_t location, uint32_t page) {
+  return tx.manager.container.ReportDamage(module, location, page);
 }
 
 int VaultTxAddHook(VaultTx& tx, std::function<int()> on_commit, std::function<void()> on_rollback) {

@@ -58,6 +58,9 @@ enum class PageAccess { kRead, kChange };
 // Exchanges a committed page for the transaction's working copy. A page that is writable already stays.
 [[nodiscard]] int VaultTxMakeWritable(VaultTx& tx, PageHold* page);
 
+// Both at once: the page, to be changed as the caller likes.
+[[nodiscard]] int VaultTxChangePage(VaultTx& tx, uint32_t number, PageHold* page);
+
 // The page is free once the transaction has committed.
 [[nodiscard]] int VaultTxFreePage(VaultTx& tx, PageHold page);
 
@@ -77,6 +80,12 @@ enum class PageAccess { kRead, kChange };
 
 // Gives the page up early. One that was only looked at can then be changed by others.
 void VaultTxReleasePage(VaultTx& tx, PageHold page);
+
+uint32_t VaultTxPageSize(const VaultTx& tx);
+uint32_t VaultTxPageCount(const VaultTx& tx);  // of the container: no walk over its pages is longer
+
+// Notes in the container that the page is damaged. Returns kCorrupted, for the caller to pass on.
+int VaultTxReportDamage(VaultTx& tx, uint8_t module, uint16_t location, uint32_t page);
 
 // Runs one of the two when the transaction ends. A commit hook that fails makes the container fail, since the
 // commit counts already.

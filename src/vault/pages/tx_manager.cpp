@@ -261,6 +261,18 @@ int VaultTxManagerFinishCommits(VaultTxManager& manager) {
   return manager.container.failure();
 }
 
+int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number) {
+  VaultTxManager::Lock lock(manager.mutex);
+  while (const VaultTx* owner = manager.OtherOwner(number, nullptr)) {
+    if (int error = manager.container.failure()) return error;
+    if (owner->stage == VaultTx::Stage::kRunning)
+      manager.changed.wait(lock);
+    else if (int error = manager.Advance(*owner, lock))
+      return error;
+  }
+  return 0;
+}
+
 uint32_t VaultTxManagerActive(VaultTxManager& manager) {
   VaultTxManager::Lock lock(manager.mutex);
   return static_cast<uint32_t>(manager.running.size());

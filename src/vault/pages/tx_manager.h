@@ -40,6 +40,9 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 // Finishes every commit that counts. Nothing of it is then needed for a recovery.
 [[nodiscard]] int VaultTxManagerFinishCommits(VaultTxManager& manager);
 
+// Returns when no transaction has the page, and none that has committed needs it any more.
+[[nodiscard]] int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number);
+
 // Transactions that were begun and neither committed nor rolled back.
 uint32_t VaultTxManagerActive(VaultTxManager& manager);
 

@@ -1,0 +1,56 @@
+// The names in one folder, and the entries behind them. A file can have names of its own: its alternate streams.
+//
+// Reading wants the tree lock, changing wants it alone; folders are given by their entry, names without separators.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "vault/entries/entry_table.h"
+
+namespace tarn::vault {
+
+struct FoundName {
+  uint32_t entry = 0;
+  std::u16string name;  // as it is stored
+};
+
+// kFileNotFound when there is no such name.
+[[nodiscard]] int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
+                                 std::u16string_view name, FoundName* found);
+
+// The name that follows a place in the order of the folder; kNoMoreFiles at the end. Begin with the empty name.
+[[nodiscard]] int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
+                               std::u16string_view behind, FoundName* found);
+
+// Makes an entry and takes over what the folder hands down to it; kNameExists when the name is taken.
+[[nodiscard]] int VaultDirCreateEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
+                                      std::u16string_view name, const EntryHeader& header, uint32_t* entry);
+
+// Gives an entry that has a name another one, in the same folder or elsewhere.
+[[nodiscard]] int VaultDirMoveEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
+                                    std::u16string_view name, uint32_t new_folder,
+                                    std::u16string_view new_name);
+
+// Takes the name away and the entry with all that is below it. kSharingViolation when somebody has one of them open.
+[[nodiscard]] int VaultDirDelete(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
+                                 std::u16string_view name);
+
+[[nodiscard]] int VaultDirHasEntries(VaultTx& tx, uint32_t folder, bool* has_entries);
+
+// Whether somebody has the entry open, or something below it.
+[[nodiscard]] int VaultDirTreeInUse(VaultEntryTable& table, VaultTx& tx, uint32_t entry, bool* in_use);
+
+// Where entries wait that were deleted while they were open. No path leads there. `folder` is 0 when nobody needed
+// it yet and it shall not be made.
+[[nodiscard]] int VaultUnlinkFolder(VaultEntryTable& table, VaultTx& tx, bool create, uint32_t* folder);
+std::u16string VaultUnlinkName(const EntryHeader& header);
+
+// Removes what a crash or a close left there.
+[[nodiscard]] int VaultPurgeUnlinked(VaultEntryTable& table);
+
+// A link's target. kNotALink for other entries.
+[[nodiscard]] int VaultLinkSetTarget(VaultTx& tx, uint32_t entry, std::u16string_view target);
+[[nodiscard]] int VaultLinkGetTarget(VaultTx& tx, uint32_t entry, std::u16string* target);
+
+}  // namespace tarn::vault

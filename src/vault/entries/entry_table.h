@@ -1,0 +1,174 @@
+// The entries of an open container that somebody has open, and the locks that keep its folders whole.
+//
+// The tree lock guards all folders and all records of entries. Who looks holds it shared, who changes holds it
+// alone, but only while the change is made in a transaction: the commit runs without it. So whoever has the tree
+// waits for transactions that are ending, never for one that needs the tree.
+//
+//   return VaultChangeTree(table, [&](VaultTx& tx) {
+//     EntryLock lock;                                                      // before the first change
+//     if (int error = VaultEntrySettle(table, entry, &lock)) return error;
+//     EntryRecords records;
+//     if (int error = EntryRecords::Load(tx, entry, &records)) return error;
+//     ...
+//     return records.Save(tx);
+//   });
+//
+// The data of an open file works in a transaction of its own, as long as it likes. That one may have only pages of
+// the data; it takes record pages when it writes back, with VaultChangeEntry, and then ends. Of the two locks the
+// tree's goes first: who has only a node's data lock asks neither for the tree nor for records.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+#include "vault/base/rw_lock.h"
+#include "vault/errors.h"
+#include "vault/names/name_tree.h"
+#include "vault/pages/transaction.h"
+#include "vault/records/entry_records.h"
+
+namespace tarn::vault {
+
+class VaultEntryTable;
+using EntryTablePtr = std::shared_ptr<VaultEntryTable>;
+
+// The data of an open entry, which the layer above knows. Called under the node's data lock.
+class OpenData {
+ public:
+  virtual ~OpenData() = default;
+
+  // Writes everything back in its transaction and commits it. The caller has the tree to itself.
+  [[nodiscard]] virtual int FlushAndUnbind() = 0;
+
+  // Puts what is not written back yet in place of what the records say.
+  virtual void ShowIn(EntryRecords* records) const = 0;
+};
+
+// One entry that somebody has open. Who has an alternate stream open keeps a reference to its file too.
+struct VaultEntryNode {
+  VaultEntryNode(EntryTablePtr of, uint32_t its_entry) : table(std::move(of)), entry(its_entry) {}
+
+  const EntryTablePtr table;
+  const uint32_t entry;
+
+  std::recursive_mutex data_lock;  // guards the data
+  std::unique_ptr<OpenData> data;  // gone once the container is closed
+
+  // The table's own lock guards the rest.
+  uint32_t references = 0;
+  bool is_deleted = false;  // has no name any more and goes with the last reference
+};
+using NodePtr = std::shared_ptr<VaultEntryNode>;
+
+// A reference to an open entry. The last one of a deleted entry takes it out of the container, so it must not be
+// dropped while any lock is held; VaultEntryRelease tells whether that went well.
+class EntryRef {
+ public:
+  EntryRef() = default;
+  explicit EntryRef(NodePtr node) : node_(std::move(node)) {}  // takes over a reference
+  EntryRef(EntryRef&&) = default;
+  EntryRef& operator=(EntryRef&& other) noexcept {
+    std::swap(node_, other.node_);
+    return *this;
+  }
+  ~EntryRef();
+
+  explicit operator bool() const { return node_ != nullptr; }
+  VaultEntryNode* operator->() const { return node_.get(); }
+  VaultEntryNode& operator*() const { return *node_; }
+  NodePtr Share() const { return node_; }
+  NodePtr Take() { return std::move(node_); }
+
+ private:
+  NodePtr node_;
+};
+
+enum class NameCase : int {
+  kIgnored = 0,  // names that differ only in case are the same
+  kExact = 1,
+  kPreferred = 2,  // stored as given; the exact name is looked for first, then one that differs in case
+};
+
+struct EntryTableSettings {
+  VaultTxManager* transactions = nullptr;
+  VaultTreeDescriptor names = {};
+  NameCase name_case = NameCase::kIgnored;
+  uint32_t root = 0;  // the root folder
+
+  // Frees the data pages of an entry that goes; `root` is what its record kDataRoot names.
+  std::function<int(VaultTx& tx, uint32_t root, const SizeRecord& size)> free_data = {};
+};
+
+class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
+ public:
+  explicit VaultEntryTable(EntryTableSettings given) : settings(std::move(given)) {}
+
+  const EntryTableSettings settings;
+  VaultRwLock tree_lock;
+
+  std::mutex lock;  // guards all below; taken inside all others
+  std::unordered_map<uint32_t, NodePtr> nodes;
+  uint32_t operations = 0;
+  bool is_closing = false;
+  std::condition_variable idle;  // no operation runs
+};
+
+// Everything that somebody does with the container is counted, so that closing it can wait. The functions below
+// count themselves.
+class EntryOperation {
+ public:
+  explicit EntryOperation(VaultEntryTable& table);
+  ~EntryOperation();
+  EntryOperation(const EntryOperation&) = delete;
+  EntryOperation& operator=(const EntryOperation&) = delete;
+  int error() const { return table_ != nullptr ? 0 : int{VaultError::kFileClosed}; }
+
+ private:
+  VaultEntryTable* table_ = nullptr;
+};
+
+// Waits for running operations, has all data written back and lets go of it. Later operations get kFileClosed.
+// Returns the first error.
+[[nodiscard]] int VaultEntryTableStop(VaultEntryTable& table);
+
+// Runs the work in a transaction of its own, with the tree to itself. It may run again from the start after it was
+// rolled back, so whatever it changes in memory has to bear that.
+[[nodiscard]] int VaultChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
+
+// The same for work that changes nothing.
+[[nodiscard]] int VaultReadTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
+
+// Opens the entry, or adds a reference. The caller holds the tree lock.
+EntryRef VaultEntryOpenNode(VaultEntryTable& table, uint32_t entry);
+EntryRef VaultEntryAddRef(const EntryRef& entry);
+[[nodiscard]] int VaultEntryRelease(EntryRef entry);
+bool VaultEntryIsOpen(VaultEntryTable& table, uint32_t entry);
+
+// The open entry loses its name with this transaction, and its last user takes it out of the container.
+[[nodiscard]] int VaultEntryMarkDeleted(VaultEntryTable& table, VaultTx& tx, uint32_t entry);
+
+// Keeps the data of an entry as it is.
+struct EntryLock {
+  NodePtr node;
+  std::unique_lock<std::recursive_mutex> data;
+};
+
+// Before a transaction changes an entry's records: has its open data written back, and keeps it so until the lock
+// goes. Call it before the transaction changes anything, since that ends another one.
+[[nodiscard]] int VaultEntrySettle(VaultEntryTable& table, uint32_t entry, EntryLock* lock);
+
+// For open data that is written back: runs the work that changes the records, in the transaction of the data, with
+// both locks. Afterwards only the data lock stays, for the commit. The caller holds neither before.
+[[nodiscard]] int VaultChangeEntry(const EntryRef& entry, const std::function<int()>& work, EntryLock* lock);
+
+// Reads the records as they will be once the open data is written back. The caller holds the tree lock.
+[[nodiscard]] int VaultEntryRead(VaultEntryTable& table, VaultTx& tx, uint32_t entry, EntryRecords* records);
+
+// Has all open data written back.
+[[nodiscard]] int VaultEntryTableFlushAll(VaultEntryTable& table);
+
+}  // namespace tarn::vault
