@@ -11,12 +11,14 @@ TEST_CASE("the cuts notice every barrier that is left out") {
     BarrierPoint point;
     std::string name;
     int depth;  // 1: the loss takes a second cut, after a recovery
+    bool kills = false;
   } cases[] = {
       {BarrierPoint::kJournal, "journal", 0},
       {BarrierPoint::kSlot, "slot", 0},
       {BarrierPoint::kApplied, "applied", 0},
       {BarrierPoint::kSlotCleared, "slot cleared", 0},
       {BarrierPoint::kClosedPages, "closed pages", 0},
+      {BarrierPoint::kTakenOver, "taken over", 1, true},
       {BarrierPoint::kRecoveredPages, "recovered pages", 1},
       {BarrierPoint::kRecoveredHeader, "recovered header", 1},
       {BarrierPoint::kNewMarker, "new marker", 0},
@@ -24,7 +26,7 @@ TEST_CASE("the cuts notice every barrier that is left out") {
   for (const auto& row : cases) {
     CAPTURE(row.name);
     DropBarriersForTest(row.point);
-    CutCheck check({.seeds = 3, .stride = row.depth == 0 ? 1u : 5u, .depth = row.depth});
+    CutCheck check({.seeds = 3, .stride = row.depth == 0 ? 1u : 5u, .depth = row.depth, .kills = row.kills});
     const std::string loss = check.FirstLoss(Record(512, 40, 2));
     DropBarriersForTest(BarrierPoint::kNone);
     CHECK(loss != "");

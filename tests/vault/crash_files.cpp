@@ -75,6 +75,38 @@ TEST_CASE("a container in parts grows and shrinks between power cuts") {
   }
 }
 
+TEST_CASE("what a killed process left unflushed in parts is made safe by the next one") {
+  CrashFolder folder;
+  HandleOwner handle = MakeHandle(folder, true);
+  REQUIRE(VaultFormat(*handle, {.name = u"box", .page_size = 512}) == 0);
+  REQUIRE(PageForest(*handle).AddGroup() == 0);
+  folder.StartLog();
+  REQUIRE(PageForest(*handle).Add(0, 1, 30) == 0);
+  const size_t count = folder.EventCount();
+  for (size_t events = 0; events <= count; ++events) {
+    CAPTURE(events);
+    const std::unique_ptr<CrashFolder> left = folder.AfterKill(events);
+    HandleOwner next = MakeHandle(*left, true);
+    REQUIRE(VaultOpenHandle(*next, {.name = u"box"}) == 0);
+    REQUIRE(VaultCloseAndFree(std::move(next)) == 0);
+    CrashFolder after_cut(left->Image(left->EventCount(), 0));
+    HandleOwner last = MakeHandle(after_cut, true);
+    REQUIRE(VaultOpenHandle(*last, {.name = u"box"}) == 0);
+  }
+}
+
+TEST_CASE("a part that could not be flushed when the next one was begun is not forgotten") {
+  CrashFolder folder;
+  HandleOwner handle = MakeHandle(folder, true);
+  REQUIRE(VaultFormat(*handle, {.name = u"box", .page_size = 512}) == 0);
+  REQUIRE(PageForest(*handle).AddGroup() == 0);
+  REQUIRE(VaultTxManagerFinishCommits(*handle->mount->transactions) == 0);
+  folder.Disk(u"box").SetFault({.call = 0, .writes = false, .sizes = false});
+  CHECK(PageForest(*handle).Add(0, 1, 30) != 0);
+  CHECK(PageForest(*handle).Add(0, 1, 1) != 0);
+  CHECK(VaultCloseAndFree(std::move(handle)) != 0);
+}
+
 TEST_CASE("a container that replaces another is the old one or the new one") {
   for (bool in_parts : {false, true}) {
     CAPTURE(in_parts);

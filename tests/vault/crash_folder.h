@@ -26,6 +26,29 @@ class CrashFolder : public VaultOsFiles {
     StartLog();
   }
 
+  // The process was killed after that many events. The next one finds everything, the disk perhaps nothing of it.
+  std::unique_ptr<CrashFolder> AfterKill(size_t events) const {
+    auto left = std::make_unique<CrashFolder>();
+    std::vector<size_t> file_events(files_.size());
+    left->names_ = left->safe_names_ = safe_names_;
+    for (size_t i = 0; i < events; ++i) {
+      const Event& event = log_[i];
+      if (event.kind == Event::kFile) file_events[event.file] = event.count;
+      if (event.kind == Event::kNames) left->names_ = event.names;
+      if (event.kind == Event::kNamesFlushed) left->safe_names_ = left->names_;
+    }
+    for (size_t number = 0; number < files_.size(); ++number) {
+      PowerCuts cuts(*files_[number]);
+      cuts.MoveTo(file_events[number]);
+      left->files_.push_back(cuts.AfterKill());
+      left->log_.push_back({Event::kFile, number, left->files_.back()->EventCount()});
+    }
+    left->LogNames();
+    return left;
+  }
+
+  CrashDisk& Disk(const std::u16string& name) { return *files_[names_.at(name)]; }
+
   void StartLog() {
     log_.clear();
     safe_names_ = names_;

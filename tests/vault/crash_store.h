@@ -59,6 +59,14 @@ class CrashDisk {
  public:
   explicit CrashDisk(DiskBytes bytes = {}) : now_(std::move(bytes)), at_start_(now_) {}
 
+  // What a killed process leaves: the next one reads the unflushed events too, but a power cut takes them.
+  CrashDisk(DiskBytes durable, const std::vector<DiskEvent>& unflushed) : CrashDisk(std::move(durable)) {
+    for (const DiskEvent& event : unflushed)
+      (void)(event.kind == DiskEvent::kSize
+                 ? SetSize(event.offset)
+                 : Write(event.offset, event.bytes.data(), static_cast<uint32_t>(event.bytes.size())));
+  }
+
   // Forgets the past: cuts are made from here on.
   void StartLog() {
     std::lock_guard lock(lock_);
@@ -203,6 +211,14 @@ class PowerCuts {
       count += log_[i].kind == DiskEvent::kWrite ? (log_[i].bytes.size() + kSector - 1) / kSector
                                                  : log_[i].kind == DiskEvent::kSize;
     return count;
+  }
+
+  // The process is killed, and the power stays on.
+  std::shared_ptr<CrashDisk> AfterKill() const {
+    std::vector<DiskEvent> unflushed;
+    for (size_t i = flushed_; i < next_; ++i)
+      if (log_[i].kind == DiskEvent::kWrite || log_[i].kind == DiskEvent::kSize) unflushed.push_back(log_[i]);
+    return std::make_shared<CrashDisk>(durable_, unflushed);
   }
 
   DiskBytes Image(Leftover leftover) const { return Apply(durable_, flushed_, next_, leftover); }

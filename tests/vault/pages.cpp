@@ -179,6 +179,44 @@ TEST_CASE("the bitmap keeps to the bounds of a container") {
   CHECK(VaultBitmapResize(bitmap, 10) == VaultError::kVaultFull);  // would cut it off
 }
 
+TEST_CASE("a container that grows by several bitmap pages at once has them all") {
+  constexpr uint32_t kGroup = 4 * (512 - kPageHeaderSize) + 1;
+  HandleOwner handle;
+  REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 512, &handle) == 0);
+  VaultBitmap& bitmap = *handle->mount->bitmap;
+  REQUIRE(VaultBitmapResize(bitmap, 4 * kGroup) == 0);
+  const BitmapCounts counts = VaultBitmapCounts(bitmap);
+  CHECK(counts.free == counts.total - 6);  // but for the header, four bitmap pages and the root directory
+  REQUIRE(VaultBitmapRecount(bitmap) == 0);
+  CHECK(VaultBitmapCounts(bitmap).free == counts.free);
+  uint32_t last = 0;
+  REQUIRE(VaultBitmapAllocateMany(bitmap, counts.free - counts.reserve, [&](uint32_t number) {
+            CHECK(VaultBitmapPageFor(bitmap, number) != number);
+            CHECK(number > last);
+            last = number;
+            return 0;
+          }) == 0);
+  CHECK(VaultBitmapCounts(bitmap).total == counts.total);
+}
+
+TEST_CASE("recovery refuses a journal with pages that no commit journals") {
+  auto disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatDisk(disk, 512, &handle) == 0);
+  REQUIRE(PageForest(*handle).AddGroup() == 0);
+  const uint32_t head = LoadLittle<uint32_t>(&disk->now()[HeaderOffset::kSlots]);
+  for (uint8_t type : {0, 1, 3, 8, 9, 15}) {
+    CAPTURE(type);
+    DiskBytes crashed = disk->now();
+    StoreLittle<uint32_t>(&crashed[512 * head], 4031);  // accepted as the checksum of any page
+    crashed[512 * head + PageOffset::kType] = type;
+    const bool is_journaled = type >= PageType::kRecords && type <= PageType::kDataIndex;
+    HandleOwner next;
+    CHECK(OpenDisk(std::make_shared<CrashDisk>(crashed), &next) ==
+          (is_journaled ? 0 : int{VaultError::kCorrupted}));
+  }
+}
+
 TEST_CASE("an encrypted container that crashed waits for its key as it is") {
   auto disk = std::make_shared<CrashDisk>();
   HandleOwner handle;

@@ -118,6 +118,8 @@ TEST_CASE("making a container costs no other file") {
 TEST_CASE("what is no whole container is refused") {
   TempFolder folder;
   const std::u16string name = folder.Wide("box");
+  for (uint64_t part_size : {100u, 1000u})
+    CHECK(Create(name, part_size, true) == VaultError::kInvalidParameter);
   HandleOwner handle;
   CHECK(VaultOpen({.name = name}, {}, &handle) == SystemError::kFileNotFound);
   WriteText(folder.Host("box"), "short");

@@ -44,7 +44,8 @@ struct CutPlan {
   uint32_t seeds = 2;   // images with some of the sectors, for each cut
   uint32_t stride = 1;  // every so many events
   uint32_t offset = 0;
-  int depth = 0;  // cuts while the image of a cut is recovered and used, and so on
+  int depth = 0;       // cuts while the image of a cut is recovered and used, and so on
+  bool kills = false;  // the first cut only ends the process: the next one finds what was never flushed
 };
 
 class CutCheck {
@@ -67,8 +68,14 @@ class CutCheck {
       while (step + 1 < recording.steps.size() && recording.steps[step + 1].events <= events) ++step;
       const Forest& last = recording.steps[step].forest;
       const Forest& running = recording.steps[std::min(step + 1, recording.steps.size() - 1)].forest;
+      if (plan_.kills && depth == plan_.depth) {
+        std::string loss = CheckImage(cuts.AfterKill(), last, running, depth);
+        if (!loss.empty()) return "kill after event " + std::to_string(events) + ": " + loss;
+        continue;
+      }
       for (Leftover leftover : Leftovers(events, cuts.PendingCount())) {
-        std::string loss = CheckImage(cuts.Image(leftover), last, running, depth);
+        std::string loss =
+            CheckImage(std::make_shared<CrashDisk>(cuts.Image(leftover)), last, running, depth);
         if (loss.empty()) continue;
         return "cut after event " + std::to_string(events) + ", leaving " +
                std::to_string(static_cast<int>(leftover)) + ": " + loss;
@@ -87,9 +94,10 @@ class CutCheck {
   }
 
   // Opens, reads, writes, closes and opens again; then does the same to every cut of that.
-  std::string CheckImage(DiskBytes image, const Forest& last, const Forest& running, int depth) {
+  std::string CheckImage(const DiskPtr& disk, const Forest& last, const Forest& running, int depth) {
     ++image_count_;
-    Recording next{std::make_shared<CrashDisk>(std::move(image)), {}};
+    Recording next{disk, {}};
+    const size_t unflushed = disk->EventCount();
     HandleOwner handle;
     Forest found;
     std::string fault;
@@ -100,13 +108,14 @@ class CutCheck {
         return "a look fails with " + std::to_string(error);
       if (found != last && found != running) return "a look shows half an operation";
       handle.reset();
-      if (next.disk->EventCount() != 0) return "a look writes";
+      if (next.disk->EventCount() != unflushed) return "a look writes";
     }
     if (int error = OpenDisk(next.disk, &handle)) return "open fails with " + std::to_string(error);
     fault = ReadAll(*handle, &found);
     if (!fault.empty()) return fault;
     if (found != last && found != running) return "an operation is lost or half there";
-    next.steps.push_back({0, found});
+    next.steps.push_back({0, unflushed == 0 ? found : last});
+    next.Add(found);
 
     PageForest forest(*handle);
     Forest changed = found;
@@ -123,7 +132,7 @@ class CutCheck {
     if (!fault.empty()) return "after a close: " + fault;
     if (found != changed) return "a close loses changes";
     handle.reset();
-    return depth == 0 ? "" : Check(next, depth - 1, 1, 0);
+    return depth == 0 ? "" : Check(next, depth - 1, 1, static_cast<uint32_t>(unflushed));
   }
 
   static std::string ReadAll(VaultHandle& handle, Forest* found) {

@@ -3,6 +3,7 @@
 #include "vault/entries/directory.h"
 #include "vault/errors.h"
 #include "vault/handle/handle_state.h"
+#include "vault/io/file_io.h"
 
 namespace tarn::vault {
 
@@ -124,9 +125,13 @@ int UseParts(VaultHandle& handle, const HeaderPage& header) {
   const uint64_t part_size = uint64_t{header.Get32(HeaderOffset::kPartPages)} * header.size();
   if (part_size == 0 || handle.io_mode == IoMode::kPartFiles) return 0;
   if (handle.io_mode != IoMode::kDiskFile || part_size > UINT32_MAX) return VaultError::kNotAVault;
-  if (int error = handle.io->Close()) return error;
-  VaultUseSplitIo(handle, static_cast<uint32_t>(part_size));
-  return handle.io->Open(handle.name, &handle.read_only);
+  FileOwner first = static_cast<FileIo&>(*handle.io).TakeFile();
+  auto parts = std::make_unique<VaultPartFileSet>(static_cast<uint32_t>(part_size));
+  const int error = parts->OpenRest(handle.name, std::move(first), handle.read_only);
+  handle.io = std::move(parts);
+  handle.io_mode = IoMode::kPartFiles;
+  handle.part_size = static_cast<uint32_t>(part_size);
+  return error;
 }
 
 int FlushNewContainer(VaultMount& mount) {
@@ -163,6 +168,7 @@ int VaultFormat(VaultHandle& handle, const FormatRequest& request) {
   if (handle.is_open) return VaultError::kVaultOpen;
   if (handle.io == nullptr) return VaultError::kInvalidParameter;
   if (int error = VaultCheckPageSize(request.page_size)) return error;
+  if (request.part_size % request.page_size != 0) return VaultError::kInvalidParameter;
   handle.read_only = false;
   handle.name = request.name;
   if (int error = handle.io->Create(request.name, request.overwrite)) return error;

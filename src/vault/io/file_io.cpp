@@ -13,7 +13,18 @@ int FileIo::EndCreate() {
 }
 
 int FileIo::Open(const std::u16string& name, bool* read_only) {
-  return files_.Open(name, read_only, &file_);
+  if (int error = files_.Open(name, read_only, &file_)) return error;
+  if (!*read_only) unsafe_name_ = name;
+  return 0;
+}
+
+// Who made the container may have been killed before its name was safe.
+int FileIo::Flush() {
+  if (int error = file_->Flush()) return error;
+  if (unsafe_name_.empty()) return 0;
+  if (int error = files_.FlushFolderOf(unsafe_name_)) return error;
+  unsafe_name_.clear();
+  return 0;
 }
 
 int FileIo::Close() {

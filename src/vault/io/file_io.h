@@ -14,7 +14,9 @@ class FileIo : public VaultIo {
   int EndCreate() override;
   int Open(const std::u16string& name, bool* read_only) override;
   int Close() override;
-  int Flush() override { return file_->Flush(); }
+  // For a container that turns out to be in parts: the file keeps its lock.
+  FileOwner TakeFile() { return std::move(file_); }
+  int Flush() override;
   int GetSize(uint64_t* size) override { return file_->GetSize(size); }
   int SetSize(uint64_t size) override { return file_->SetSize(size); }
   int Read(uint64_t offset, void* buffer, uint32_t length) override {
@@ -28,6 +30,7 @@ class FileIo : public VaultIo {
   VaultOsFiles& files_;
   NewFile new_file_;  // while the container is being made
   FileOwner file_;
+  std::u16string unsafe_name_;  // may not be on the disk yet; empty when it is
 };
 
 }  // namespace tarn::vault

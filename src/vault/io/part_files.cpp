@@ -60,10 +60,18 @@ int VaultPartFileSet::OpenPart(uint32_t number, bool read_only) {
 }
 
 int VaultPartFileSet::Open(const std::u16string& name, bool* read_only) {
+  FileOwner first;
+  if (int error = files_.Open(name, read_only, &first)) return error;
+  return OpenRest(name, std::move(first), *read_only);
+}
+
+int VaultPartFileSet::OpenRest(const std::u16string& name, FileOwner first, bool read_only) {
   name_ = name;
+  names_are_safe_ = read_only;
   parts_.push_back(std::make_unique<Part>());
   parts_[0]->name = name;
-  int error = files_.Open(name, read_only, &parts_[0]->file);
+  parts_[0]->file = std::move(first);
+  int error = 0;
   size_ = 0;
   while (error == 0) {
     uint64_t size = 0;
@@ -72,7 +80,7 @@ int VaultPartFileSet::Open(const std::u16string& name, bool* read_only) {
     if (error != 0) break;
     size_ += size;
     if (size < part_size_) return 0;
-    error = OpenPart(static_cast<uint32_t>(parts_.size()), *read_only);
+    error = OpenPart(static_cast<uint32_t>(parts_.size()), read_only);
     if (error == SystemError::kFileNotFound) return 0;
   }
   parts_.clear();
@@ -95,13 +103,20 @@ int VaultPartFileSet::Close() {
   return error;
 }
 
+int VaultPartFileSet::Flush(Part& part) {
+  if (lost_ != 0 || !part.written.exchange(false)) return lost_;
+  if (int error = part.file->Flush()) lost_ = error;
+  return lost_;
+}
+
 // Sizes are shared, so that flushes and reads go on side by side.
 int VaultPartFileSet::Flush() {
   std::shared_lock lock(lock_);
   for (const auto& part : parts_)
-    if (part->written.exchange(false))
-      if (int error = part->file->Flush()) return error;
-  return 0;
+    if (int error = Flush(*part)) return error;
+  if (names_are_safe_.exchange(true)) return lost_;
+  if (int error = files_.FlushFolderOf(name_)) lost_ = error;
+  return lost_;
 }
 
 int VaultPartFileSet::GetSize(uint64_t* size) {
@@ -119,7 +134,6 @@ int VaultPartFileSet::AddPart() {
   auto part = std::make_unique<Part>();
   if (int error = PartName(static_cast<uint32_t>(parts_.size()), &part->name)) return error;
   if (int error = files_.CreateNew(part->name, &part->file)) return error;
-  part->written = true;
   parts_.push_back(std::move(part));
   return 0;
 }
@@ -145,7 +159,7 @@ int VaultPartFileSet::SetSize(uint64_t size) {
   while (parts_.size() < count) {
     if (int error = Resize(*parts_.back(), part_size_)) return error;
     size_ = parts_.size() * uint64_t{part_size_};
-    if (int error = parts_.back()->file->Flush()) return error;
+    if (int error = Flush(*parts_.back())) return error;
     if (int error = AddPart()) return error;
   }
   if (int error = Resize(*parts_.back(), size - (parts_.size() - 1) * uint64_t{part_size_})) return error;

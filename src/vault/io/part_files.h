@@ -23,6 +23,8 @@ class VaultPartFileSet : public VaultIo {
   int Create(const std::u16string& name, bool overwrite) override;
   int EndCreate() override;
   int Open(const std::u16string& name, bool* read_only) override;
+  // The same with the first part open already.
+  [[nodiscard]] int OpenRest(const std::u16string& name, FileOwner first, bool read_only);
   int Close() override;
   int Flush() override;
   int GetSize(uint64_t* size) override;
@@ -34,13 +36,14 @@ class VaultPartFileSet : public VaultIo {
   struct Part {
     std::u16string name;
     FileOwner file;
-    std::atomic<bool> written = false;  // since the last flush
+    std::atomic<bool> written = true;  // since the last flush; by others too, as far as we know
   };
 
   [[nodiscard]] int OpenPart(uint32_t number, bool read_only);
   [[nodiscard]] int AddPart();
   [[nodiscard]] int DropLastPart();
   [[nodiscard]] int Resize(Part& part, uint64_t size);
+  [[nodiscard]] int Flush(Part& part);
   [[nodiscard]] int PartName(uint32_t number, std::u16string* name) const;
   // Moves the bytes part by part.
   template <typename Bytes, typename Move>
@@ -56,6 +59,9 @@ class VaultPartFileSet : public VaultIo {
   std::u16string name_;
   std::vector<std::unique_ptr<Part>> parts_;
   uint64_t size_ = 0;
+
+  std::atomic<bool> names_are_safe_ = true;  // on the disk
+  std::atomic<int> lost_ = 0;                // the first error of a flush: nobody knows what it dropped
 };
 
 }  // namespace tarn::vault

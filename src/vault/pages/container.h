@@ -25,6 +25,7 @@ enum class BarrierPoint : int {
   kSlot,             // the slot: from here on a commit counts
   kApplied,          // the applied pages, before the slot is cleared
   kSlotCleared,      // the cleared slot, before its pages are used again
+  kTakenOver,        // what a crashed process left, before recovery relies on it
   kClosedPages,      // all pages, before the header says that the container was closed
   kClosedHeader,     // that header
   kRecoveredPages,   // all that recovery wrote, before the header forgets the slots

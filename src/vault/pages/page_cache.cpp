@@ -155,18 +155,27 @@ int Load(VaultPageCache& cache, Lock& lock, VaultCachedPage& page) {
   return error;
 }
 
-// Lets one unused page leave: one hardly asked for, else the least valuable. One that can't be written stays.
-void EvictOne(VaultPageCache& cache, Lock& lock) {
+// The least valuable of the pages that nobody has wanted for longest. The others get a second chance: looked at
+// from the same end each time, the many bitmap pages of a large container would have to be walked for every page.
+VaultCachedPage* ChooseVictim(VaultPageCache& cache) {
+  constexpr int kCandidates = 8;
   VaultCachedPage* victim = nullptr;
-  uint32_t lowest = 0;
-  for (auto it = cache.unused.rbegin(); it != cache.unused.rend(); ++it) {
-    uint32_t weight = AgedWeight(cache, **it);
-    if (victim == nullptr || weight < lowest) {
-      victim = *it;
+  uint32_t lowest = UINT32_MAX;
+  for (int i = 0; i < kCandidates && !cache.unused.empty() && lowest >= 2; ++i) {
+    VaultCachedPage* page = cache.unused.back();
+    const uint32_t weight = AgedWeight(cache, *page);
+    if (weight < lowest) {
+      victim = page;
       lowest = weight;
     }
-    if (weight < 2) break;
+    cache.unused.splice(cache.unused.begin(), cache.unused, page->place);
   }
+  return victim;
+}
+
+// Lets one unused page leave. One that can't be written stays.
+void EvictOne(VaultPageCache& cache, Lock& lock) {
+  VaultCachedPage* victim = ChooseVictim(cache);
   if (victim == nullptr) return;
   ++cache.tick;
   uint32_t number = victim->number;

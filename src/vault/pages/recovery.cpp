@@ -85,6 +85,10 @@ int ApplyCommits(VaultContainer& container, VaultBitmap& bitmap, const PageTypes
   for (uint32_t i = 0; i < kSlotCount; ++i)
     if (header.Slot(i) != 0)
       if (int error = reader.Read(header.Slot(i), &commits.emplace_back())) return error;
+  // The process that crashed may have left all this in the system's memory only. What is applied now can be torn,
+  // and then the disk has to know the slots.
+  if (int error = container.WriteHeader([](HeaderPage&) {})) return error;
+  if (int error = container.Barrier(BarrierPoint::kTakenOver)) return error;
 
   VaultBitmapRecover(bitmap, [torn = reader.torn()](uint32_t number) { return torn.contains(number); });
   PageCacheOwner cache = StartCache(container, bitmap);

@@ -25,9 +25,13 @@ void Journal(VaultTx& tx, const PageHold& page, uint8_t state) {
 // A full container may only look full: commits that count still keep their working copies.
 int Allocate(VaultTxManager& manager, bool may_use_reserve, uint32_t* number) {
   for (;;) {
+    Lock lock(manager.mutex);
+    const uint64_t ended = manager.ended;
+    lock.unlock();
     int error = VaultBitmapAllocate(manager.bitmap, may_use_reserve, number);
     if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
-    Lock lock(manager.mutex);
+    lock.lock();
+    if (manager.ended != ended) continue;  // and has given its pages back since
     if (manager.applied.empty()) return error;
     if (int failed = manager.Advance(*manager.applied.front(), lock)) return failed;
   }

@@ -196,6 +196,7 @@ void VaultTxManager::End(VaultTx* tx) {
   {
     Lock lock(mutex);
     ReleaseLocks(*tx);
+    ++ended;
     for (VaultTx* other : running)
       if (other->waits_for == tx) other->waits_for = nullptr;
     std::erase(applied, tx);
