@@ -28,6 +28,26 @@ void Socket::ContinueReading() {
   OnWatchChanged();
 }
 
+void Socket::OnWatchChanged() {
+  if (!uses_messages_ || !IsOpen()) return;
+  (void)MessageWindow().Watch(socket_, WantedReadiness(), registration_.message);
+  if (owes_read_ && TakesReadEvents()) MessageWindow().Post(socket_, registration_.message);
+}
+
+platform::SocketWindow& Socket::MessageWindow() {
+  Window& receiver = *this;
+  if (window_ == nullptr) window_ = std::make_unique<platform::SocketWindow>(receiver);
+  return *window_;
+}
+
+int Socket::SetUseWindowsMessages(bool on) {
+  if (IsOpen())
+    return SetError(Error::kCannotChangeNow,
+                    "UseWindowsMessages cannot be changed at this time. A connection is in progress.");
+  uses_messages_ = on;
+  return 0;
+}
+
 unsigned Socket::WantedReadiness() const {
   unsigned wanted = 0;
   constexpr uint32_t kIncoming = SocketEvent::kRead | SocketEvent::kAccept;
@@ -106,10 +126,40 @@ void Socket::DeliverReadable() {
 
 bool Socket::WaitEvents(int milliseconds) {
   if (interrupt_requested_.exchange(false)) return StopWaiting("Interrupted.");
-  PollSockets(milliseconds);
+  if (uses_messages_ && !HandleMessage(milliseconds)) return false;
+  if (!uses_messages_) PollSockets(milliseconds);
   if (interrupt_requested_.exchange(false)) return StopWaiting("Interrupted.");
   if (deadline_ != 0 && platform::GetTickCount64() > deadline_) return StopWaiting("Timeout.");
   return true;
+}
+
+// One message of this thread, whoever it is for. False when the thread is to end.
+bool Socket::HandleMessage(int milliseconds) {
+  MessageWindow();  // brings the thread its sockets' messages
+  const Window* only = ignore_other_window_events_ ? this : nullptr;
+  platform::Message message;
+  if (!platform::PeekMessage(&message, only)) {
+    platform::WaitForMessage(milliseconds);
+    if (!platform::PeekMessage(&message, only)) return true;
+  }
+  if (message.number == platform::MessageNumber::kQuit) {
+    platform::PostQuitMessage(static_cast<int>(message.value));  // for whoever runs this thread
+    return false;
+  }
+  platform::DispatchMessage(message);
+  return message.number != platform::MessageNumber::kClose;
+}
+
+intptr_t Socket::OnMessage(const platform::Message& message) {
+  OnSocketReady(message.value, static_cast<unsigned>(message.parameter));
+  return 0;
+}
+
+void Socket::OnSocketReady(SocketHandle socket, unsigned ready) {
+  if (socket != socket_) return;
+  DeliverOwedRead();
+  DeliverReadiness(ready);
+  OnWatchChanged();  // each message ends the watch
 }
 
 bool Socket::StopWaiting(const char* text) {

@@ -4,14 +4,18 @@
 //   while (!done)
 //     if (!client.WaitEvents(client.WaitSlice())) break;         // "Timeout." or "Interrupted." is the last error
 //
-// Without a setting the wait polls. One thread at a time may use an object; only Interrupt may come from another.
+// The wait polls, unless a setting chooses another way: with UseWindowsMessages it handles the messages of its thread, and
+// with them the events of every object that was connected there. One thread at a time may use an object; only Interrupt
+// may come from another.
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <string>
 
 #include "netlib/base/component/component_base.h"
 #include "netlib/sockets/transport_settings.h"
+#include "platform/sockets/socket_window.h"
 #include "platform/sockets/sockets.h"
 
 namespace tarn {
@@ -39,7 +43,7 @@ constexpr int ErrorOfEvent(uint32_t word) {
   return static_cast<int>(word >> 16);
 }
 
-class Socket : public ComponentBase {
+class Socket : public ComponentBase, private platform::Window {
  public:
   enum class IpVersion { kFour, kSix, kTrySixFirst, kRace };
 
@@ -57,6 +61,9 @@ class Socket : public ComponentBase {
 
   // Handles one event; the classes below add their own messages.
   virtual int OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t event_word);
+
+  int SetUseWindowsMessages(bool on);  // kCannotChangeNow while a socket is open
+  bool UsesWindowsMessages() const { return uses_messages_; }
 
   // In seconds, or in milliseconds with the setting TimeoutInMilliseconds; 0 is no limit.
   int GetTimeout() const;
@@ -83,7 +90,10 @@ class Socket : public ComponentBase {
   // Whether a read event would be used at present. One that isn't taken is not waited for either.
   virtual bool TakesReadEvents() const { return true; }
   // What is watched has changed.
-  virtual void OnWatchChanged() {}
+  virtual void OnWatchChanged();
+  // A message says that one of the object's sockets is ready.
+  virtual void OnSocketReady(SocketHandle socket, unsigned ready);
+  platform::SocketWindow& MessageWindow();  // of the thread that first asks for it
 
   // One question to the system, and the events that follow from it. kRefused when the question itself fails.
   virtual int PollSockets(int milliseconds);
@@ -140,6 +150,8 @@ class Socket : public ComponentBase {
   std::string record_text_;
 
  private:
+  intptr_t OnMessage(const platform::Message& message) override;
+  bool HandleMessage(int milliseconds);
   bool StopWaiting(const char* text);
   bool Deliver(uint32_t event, int error = 0);
   bool TakeRegistered(uint32_t event);
@@ -149,6 +161,8 @@ class Socket : public ComponentBase {
 
   int wait_slice_ = 20;
   bool owes_read_ = false;
+  bool uses_messages_ = false;
+  std::unique_ptr<platform::SocketWindow> window_;
   unsigned closed_sockets_ = 0;  // tells whether an event's handler closed the socket
   bool ignore_external_events_ = false;
   bool ignore_other_window_events_ = false;

@@ -168,10 +168,19 @@ void TcpServer::UpdateWatch(TcpServerConnection& connection) {
   if (connection.id_ == 0) return;
   uint64_t tag = TagOf(connection.id_, connection.uid_);
   if (connection.OwesRead() && connection.TakesReadEvents() &&
-      !std::exchange(connection.in_owed_reads_, true))
-    owed_reads_.push_back(tag);
+      !std::exchange(connection.in_owed_reads_, true)) {
+    if (UsesWindowsMessages())
+      MessageWindow().Post(connection.Handle(), SocketMessage::kConnection);
+    else
+      owed_reads_.push_back(tag);
+  }
   unsigned wanted = connection.IsOpen() ? connection.WantedReadiness() : 0;
   if (wanted == connection.watched_) return;
+  if (UsesWindowsMessages()) {
+    (void)MessageWindow().Watch(connection.Handle(), wanted, SocketMessage::kConnection);
+    connection.watched_ = wanted;
+    return;
+  }
   // One that wants nothing leaves the set, which would tell of its failure again and again.
   if (wanted == 0)
     socket_set_.Remove(connection.Handle());
@@ -180,7 +189,19 @@ void TcpServer::UpdateWatch(TcpServerConnection& connection) {
   connection.watched_ = wanted;
 }
 
+void TcpServer::OnSocketReady(SocketHandle socket, unsigned ready) {
+  if (socket == Handle()) {
+    AcceptWaiting();
+    OnWatchChanged();
+  } else if (TcpServerConnection* connection = FindConnection(ConnectionIdOfSocket(socket))) {
+    connection->watched_ = 0;  // each message ends the watch
+    HandleConnection(TagOf(connection->ConnectionId(), connection->ConnectionUid()), ready);
+  }
+  Sweep();
+}
+
 void TcpServer::OnWatchChanged() {
+  if (UsesWindowsMessages()) return Socket::OnWatchChanged();
   if (!IsOpen()) return;
   if (WantedReadiness() != 0)
     (void)socket_set_.Watch(Handle(), Readiness::kReadable, kListenerTag);
@@ -226,6 +247,7 @@ void TcpServer::Sweep() {
 }
 
 void TcpServer::CheckDeadlines() {
+  if (!has_idle_limits_) return;
   constexpr uint64_t kPeriod = 10;  // milliseconds
   uint64_t now = platform::GetTickCount64();
   if (now - last_deadline_check_ < kPeriod) return;

@@ -98,6 +98,7 @@ class TcpServer : public Socket {
   int OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t event_word) override;
   int PollSockets(int milliseconds) override;
   void OnWatchChanged() override;
+  void OnSocketReady(SocketHandle socket, unsigned ready) override;
 
   std::string allowed_clients_ = "*";
   std::string denied_clients_;
@@ -148,6 +149,7 @@ class TcpServer : public Socket {
   platform::SocketSet socket_set_;
   std::vector<uint64_t> owed_reads_;  // tags of connections that go on reading without new data
   uint64_t last_deadline_check_ = 0;
+  bool has_idle_limits_ = false;   // a connection was once given one
   uint64_t accepts_again_at_ = 0;  // after a lack of descriptors; 0: it accepts
   bool sends_files_ = false;
   bool in_pending_pass_ = false;

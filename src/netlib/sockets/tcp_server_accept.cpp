@@ -115,6 +115,7 @@ void TcpServer::Greet(TcpServerConnection& connection, int id, SocketHandle acce
   ids_by_socket_[accepted] = id;
   ReportSetUp(connection.SetMaxLineLength(max_line_length_), "Can't allocate LineBuffer.");
   if (++last_uid_ == 0) ++last_uid_;
+  (void)connection.SetUseWindowsMessages(UsesWindowsMessages());
   connection.accept_data_ = false;  // until the application has answered
   ReportSetUp(connection.Attach(id, last_uid_, accepted), "Error attaching new connection (WSAAsyncSelect).");
 
@@ -162,6 +163,7 @@ void TcpServer::SetUpConnection(TcpServerConnection& connection) {
   connection.max_transfer_rate_ = max_transfer_rate_;
   connection.security_settings_.use_internal_engine = security_settings_.UsesInternalEngine();
   (void)connection.SetIdleTimeout(default_idle_timeout_);
+  has_idle_limits_ |= default_idle_timeout_ > 0;
 }
 
 int TcpServer::OnConnectionReady(TcpServerConnection& connection) {

@@ -83,6 +83,7 @@ int TcpServer::GetConnectionIdleTimeout(int id) {
 int TcpServer::SetConnectionIdleTimeout(int id, int value) {
   TcpServerConnection* connection = FindOrFail(id);
   if (connection == nullptr) return SocketResult::kInvalidConnectionId;
+  has_idle_limits_ |= value > 0;
   return TakeResult(*connection, connection->SetIdleTimeout(value));
 }
 

@@ -1,8 +1,10 @@
 #include "platform/threads/messages.h"
 
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <mutex>
+#include <utility>
 
 #include "platform/threads/thread_slots.h"
 
@@ -31,11 +33,19 @@ struct Queue {
   void Add(const Message& message) {
     messages.push_back(message);
     has_messages.store(true, std::memory_order_release);
+    if (source && thread != GetCurrentThreadId()) source->Wake();
+  }
+
+  void Collect(int milliseconds) {
+    std::vector<Message> collected = source->Collect(milliseconds);
+    std::lock_guard lock(mutex);
+    for (const Message& message : collected) Add(message);
   }
 
   const uint32_t thread = GetCurrentThreadId();
   std::atomic<bool> has_messages = false;
   std::deque<Message> messages;
+  std::shared_ptr<MessageSource> source;  // only the thread itself changes it, with the lock
   Queue* next = nullptr;
 };
 
@@ -49,12 +59,17 @@ Queue& OwnQueue() {
 
 }  // namespace
 
-bool PeekMessage(Message* message) {
+bool PeekMessage(Message* message, const Window* only) {
   Queue& queue = own_queue ? *own_queue : OwnQueue();
+  if (queue.source) queue.Collect(0);
   if (!queue.has_messages.load(std::memory_order_acquire)) return false;
   std::lock_guard lock(mutex);
-  *message = queue.messages.front();
-  queue.messages.pop_front();
+  auto found = std::ranges::find_if(queue.messages, [only](const Message& candidate) {
+    return only == nullptr || candidate.window == only || candidate.number == MessageNumber::kQuit;
+  });
+  if (found == queue.messages.end()) return false;
+  *message = *found;
+  queue.messages.erase(found);
   queue.has_messages.store(!queue.messages.empty(), std::memory_order_relaxed);
   return true;
 }
@@ -74,6 +89,27 @@ bool PostThreadMessage(uint32_t thread_id, const Message& message) {
   for (Queue* queue = first_queue; queue; queue = queue->next)
     if (queue->thread == thread_id) return queue->Add(message), true;
   return false;
+}
+
+void RemoveMessagesTo(const Window& window, std::optional<uintptr_t> value) {
+  std::lock_guard lock(mutex);
+  for (Queue* queue = first_queue; queue; queue = queue->next) {
+    std::erase_if(queue->messages, [&](const Message& message) {
+      return message.window == &window && (!value || message.value == *value);
+    });
+    queue->has_messages.store(!queue->messages.empty(), std::memory_order_relaxed);
+  }
+}
+
+void SetMessageSource(std::shared_ptr<MessageSource> source) {
+  Queue& queue = OwnQueue();
+  std::lock_guard lock(mutex);
+  queue.source = std::move(source);
+}
+
+void WaitForMessage(int milliseconds) {
+  Queue& queue = OwnQueue();
+  if (queue.source && !queue.has_messages.load(std::memory_order_acquire)) queue.Collect(milliseconds);
 }
 
 }  // namespace tarn::platform

@@ -7,6 +7,9 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
 
 namespace tarn::platform {
 
@@ -30,10 +33,22 @@ class Window {
   ~Window() = default;
 };
 
-[[nodiscard]] bool PeekMessage(
-    Message* message);                         // takes one from this thread's queue; false when it is empty
+// Takes one from this thread's queue; false when it is empty. Also one that is only for a given window, or kQuit.
+[[nodiscard]] bool PeekMessage(Message* message, const Window* only = nullptr);
 void DispatchMessage(const Message& message);  // nothing happens to one without a window
 void PostQuitMessage(int exit_code);           // to this thread
 [[nodiscard]] bool PostThreadMessage(uint32_t thread_id, const Message& message);  // false without a queue
+// From every queue: all, before the window ends, or those with one value.
+void RemoveMessagesTo(const Window& window, std::optional<uintptr_t> value = {});
+
+// What else brings messages to a thread. It is asked while the queue has none.
+class MessageSource {
+ public:
+  virtual ~MessageSource() = default;
+  virtual std::vector<Message> Collect(int milliseconds) = 0;  // waits for the first
+  virtual void Wake() = 0;                                     // ends that wait, from another thread
+};
+void SetMessageSource(std::shared_ptr<MessageSource> source);  // this thread's
+void WaitForMessage(int milliseconds);                         // at once over without a source
 
 }  // namespace tarn::platform

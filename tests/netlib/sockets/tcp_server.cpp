@@ -66,8 +66,12 @@ struct TestServer : TcpServer {
 
 }  // namespace
 
-TEST_CASE("a server answers its clients and tells how they come and go") {
+TEST_CASE("a server answers its clients and tells how they come and go, however its events reach it") {
   TestServer server;
+  SUBCASE("by polling") {}
+  SUBCASE("as messages") {
+    server.Set("UseWindowsMessages=True");
+  }
   server.on_data = [&](int id, ByteView data) { CHECK(server.SendToConnection(id, data) == 0); };
   int port = server.Start();
   Peer a = Peer::ConnectTo(port), b = Peer::ConnectTo(port);
@@ -198,6 +202,10 @@ TEST_CASE("data that are not wanted yet wait in the network") {
 
 TEST_CASE("no byte is lost when a client is slow") {
   TestServer server;
+  SUBCASE("by polling") {}
+  SUBCASE("as messages") {
+    server.Set("UseWindowsMessages=True");
+  }
   std::string sent(3'000'000, 0);
   for (size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<char>(i * 7 + i / 251);
   size_t position = 0;
