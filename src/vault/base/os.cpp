@@ -204,4 +204,8 @@ int VaultRandomBytes(void* out, size_t count) {
   return platform::RandomBytes(out, count) ? 0 : int{SystemError::kNotReady};
 }
 
+void VaultWipeMemory(void* bytes, size_t count) {
+  if (count != 0) platform::WipeMemory(bytes, count);
+}
+
 }  // namespace tarn::vault

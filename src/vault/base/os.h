@@ -85,4 +85,7 @@ uint64_t VaultNow();
 [[nodiscard]] int VaultRandom32(uint32_t* value);
 [[nodiscard]] int VaultRandomBytes(void* out, size_t count);
 
+// For keys and passwords that are not needed any more.
+void VaultWipeMemory(void* bytes, size_t count);
+
 }  // namespace tarn::vault

@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "vault/data/file_data.h"
 #include "vault/entries/entry_table.h"
 #include "vault/handle/handle.h"
 #include "vault/handle/mount.h"
@@ -29,9 +30,15 @@ struct VaultHandle {
   PageDescriptors descriptors;
   std::unique_ptr<VaultMount> mount;
   EntryTablePtr entries;  // everything that has to do with folders and files
+
+  VaultCryptHooks crypt;
+  VaultCompressionHooks compression;
 };
 
 // The root folder. Nothing refers to its page, so it never moves.
 uint32_t RootPage(const VaultHandle& handle);
+
+// For the data of its files.
+FileDataSettings DataSettings(const VaultHandle& handle);
 
 }  // namespace tarn::vault

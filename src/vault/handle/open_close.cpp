@@ -59,7 +59,11 @@ int Mount(VaultHandle& handle, HeaderPage header, uint32_t header_page) {
       EntryTableSettings{.transactions = mount.transactions.get(),
                          .names = std::move(names),
                          .name_case = static_cast<NameCase>(handle.options.name_case),
-                         .root = RootPage(handle)});
+                         .root = RootPage(handle),
+                         .free_data = [](VaultTx& tx, uint32_t root, const SizeRecord& size) {
+                           DataIndex data{.root = root, .pages = size.pages, .held = size.held_pages};
+                           return VaultDataSetSize(tx, &data, 0);
+                         }});
   return 0;
 }
 
@@ -148,6 +152,13 @@ int FlushNewContainer(VaultMount& mount) {
 
 uint32_t RootPage(const VaultHandle& handle) {
   return VaultBitmapCounts(*handle.mount->bitmap).first_page + 1;
+}
+
+FileDataSettings DataSettings(const VaultHandle& handle) {
+  return {.page_size = handle.mount->container->page_size(),
+          .journals_data = handle.options.full_journaling,
+          .crypt = &handle.crypt,
+          .compression = &handle.compression};
 }
 
 void DeleteHandle::operator()(VaultHandle* handle) const {

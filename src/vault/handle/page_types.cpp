@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "vault/data/data_pages.h"
 #include "vault/records/entry_records.h"
 #include "vault/records/page_chain.h"
 
@@ -137,6 +138,8 @@ PageDescriptors DescribePages(const VaultTreeDescriptor& names) {
   types.Add(PageType::kDirectory, std::make_unique<NodePages>(names));
   types.Add(PageType::kNameChain, std::make_unique<ChainPages>());
   types.Add(PageType::kValueChain, std::make_unique<ChainPages>());
+  types.Add(PageType::kDataLeaf, DescribeDataLeaves(names.page_size));
+  types.Add(PageType::kDataIndex, DescribeDataIndexes(names.page_size));
   return types;
 }
 

@@ -9,12 +9,13 @@ namespace {
 
 using Lock = VaultTxManager::Lock;
 
-std::vector<JournaledPage> JournaledPages(VaultTx& tx) {
+std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken = 0) {
   Lock lock(tx.manager.mutex);
   std::vector<JournaledPage> pages;
   for (uint32_t number : tx.pages) {
     const VaultPageLock& page = tx.manager.locks.at(number);
-    if (page.state != PageState::kNone) pages.push_back({number, page.state, page.type, page.link});
+    if (page.state != PageState::kNone && page.taken >= taken)
+      pages.push_back({number, page.state, page.type, page.link});
   }
   return pages;
 }
@@ -38,6 +39,7 @@ int RunHandlers(VaultTxManager& manager, CommitWork& work, const std::vector<Jou
     if (type == nullptr || (type->masks().*mask >> journaled.state & 1) == 0) continue;
     PageHold page;
     if (int error = VaultCacheGetPage(manager.cache, journaled.number, &page)) return error;
+    if (journaled.state == PageState::kCopy) page.SetHome(journaled.link);
     if (int error = (type->*handler)(work, page)) return error;
   }
   return 0;
@@ -101,11 +103,13 @@ int ForgetState(VaultTxManager& manager, const JournaledPage& journaled) {
   return VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize);
 }
 
-void RollBack(VaultTx* tx) {
-  VaultTxManager& manager = tx->manager;
-  for (const auto& hook : tx->rollback_hooks) hook();
-  if (manager.container.failure() != 0) return manager.Abandon(tx);
-  std::vector<JournaledPage> pages = JournaledPages(*tx);
+int Undo(VaultTx& tx, const TxMark& mark) {
+  VaultTxManager& manager = tx.manager;
+  for (size_t i = mark.rollback_hooks; i < tx.rollback_hooks.size(); ++i) tx.rollback_hooks[i]();
+  tx.rollback_hooks.resize(mark.rollback_hooks);
+  tx.commit_hooks.resize(mark.commit_hooks);
+  if (int error = manager.container.failure()) return error;
+  std::vector<JournaledPage> pages = JournaledPages(tx, mark.taken);
   CommitWork work = MakeWork(manager);
   int error = RunHandlers(manager, work, pages, &VaultPageTypeDescriptor::Masks::rollback,
                           &VaultPageTypeDescriptor::Rollback);
@@ -116,13 +120,18 @@ void RollBack(VaultTx* tx) {
     else if (int failed = ForgetState(manager, page); failed != 0 && page.state == PageState::kMovedFrom)
       error = failed;  // would send readers to a page that is gone
   }
-  if (error != 0) {
-    manager.Abandon(tx);
-    manager.Fail(error);
-    return;
-  }
-  (void)manager.FreePages(*tx, freed);  // a failure is the container's from now on
-  manager.End(tx);
+  if (error != 0) return manager.Fail(error);
+  tx.chain_head = mark.chain_head;
+  tx.journaled = mark.journaled;
+  return manager.FreePages(tx, freed, mark.taken);
+}
+
+void RollBack(VaultTx* tx) {
+  VaultTxManager& manager = tx->manager;
+  if (Undo(*tx, {}) != 0)
+    manager.Abandon(tx);  // the container has failed
+  else
+    manager.End(tx);
 }
 
 }  // namespace
@@ -131,24 +140,28 @@ void RollBackTx::operator()(VaultTx* tx) const {
   RollBack(tx);
 }
 
-int VaultTxCommit(TxOwner owner) {
-  VaultTx* tx = owner.release();
-  VaultTxManager& manager = tx->manager;
-  VaultContainer& container = manager.container;
-  if (int error = container.failure()) {
-    RollBack(tx);
+int VaultTxReturnTo(VaultTx& tx, const TxMark& mark) {
+  return Undo(tx, mark);
+}
+
+int VaultTxCommit(TxOwner tx) {
+  return VaultTxTryCommit(&tx);
+}
+
+int VaultTxTryCommit(TxOwner* owner) {
+  VaultTxManager& manager = (*owner)->manager;
+  if (int error = manager.container.failure()) {
+    owner->reset();
     return error;
   }
-  if (tx->journaled == 0) {
-    manager.End(tx);
+  if ((*owner)->journaled == 0) {
+    manager.End(owner->release());
     return 0;
   }
-  const std::vector<JournaledPage> pages = JournaledPages(*tx);
+  const std::vector<JournaledPage> pages = JournaledPages(**owner);
   CommitWork work = MakeWork(manager);
-  if (int error = WriteJournal(manager, work, pages)) {
-    RollBack(tx);
-    return error;
-  }
+  if (int error = WriteJournal(manager, work, pages)) return error;
+  VaultTx* tx = owner->release();
   int error = manager.settings.journaling ? manager.RegisterCommit(*tx) : 0;
   if (error == 0) error = ApplyCommit(*tx, work, pages);
   if (error != 0) {

@@ -23,18 +23,22 @@ void Journal(VaultTx& tx, const PageHold& page, uint8_t state) {
 }
 
 // A full container may only look full: commits that count still keep their working copies.
-int Allocate(VaultTxManager& manager, bool may_use_reserve, uint32_t* number) {
+int Allocate(VaultTxManager& manager, const std::function<int()>& allocate) {
   for (;;) {
     Lock lock(manager.mutex);
     const uint64_t ended = manager.ended;
     lock.unlock();
-    int error = VaultBitmapAllocate(manager.bitmap, may_use_reserve, number);
+    const int error = allocate();
     if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
     lock.lock();
     if (manager.ended != ended) continue;  // and has given its pages back since
     if (manager.applied.empty()) return error;
     if (int failed = manager.Advance(*manager.applied.front(), lock)) return failed;
   }
+}
+
+int Allocate(VaultTxManager& manager, bool may_use_reserve, uint32_t* number) {
+  return Allocate(manager, [&] { return VaultBitmapAllocate(manager.bitmap, may_use_reserve, number); });
 }
 
 int GiveBack(VaultTxManager& manager, uint32_t number, int error) {
@@ -254,6 +258,44 @@ int VaultTxMovePage(VaultTx& tx, uint32_t number, uint32_t position, uint32_t* n
   Journal(tx, old_page, PageState::kMovedFrom);
   *new_number = place;
   return VaultCacheMarkRangeDirty(old_page, 0, kPageHeaderSize);
+}
+
+int VaultTxAllocatePages(VaultTx& tx, uint32_t count, std::vector<uint32_t>* numbers) {
+  VaultTxManager& manager = tx.manager;
+  if (int error = CheckWritable(manager)) return error;
+  numbers->clear();
+  numbers->reserve(count);
+  const int error = Allocate(manager, [&] {
+    return VaultBitmapAllocateMany(manager.bitmap, count - static_cast<uint32_t>(numbers->size()),
+                                   [numbers](uint32_t number) { return numbers->push_back(number), 0; });
+  });
+  if (error == 0) return 0;
+  const int failed = VaultTxGiveBackPages(tx, *numbers);
+  numbers->clear();
+  return failed != 0 ? failed : error;
+}
+
+int VaultTxGiveBackPages(VaultTx& tx, const std::vector<uint32_t>& numbers) {
+  const int error = tx.manager.FreePages(numbers);
+  return error != 0 ? tx.manager.Fail(error) : 0;
+}
+
+int VaultTxFillPage(VaultTx& tx, uint32_t number, PageHold* page) {
+  return VaultCacheNewPage(tx.manager.cache, number, page);
+}
+
+int VaultTxWritePage(VaultTx& tx, uint32_t number) {
+  return VaultCacheFlushPages(tx.manager.cache, {number});
+}
+
+bool VaultTxHasChanged(const VaultTx& tx, uint32_t number) {
+  Lock lock(tx.manager.mutex);
+  const VaultPageLock* own = tx.manager.LockOf(tx, number);
+  return own != nullptr && own->state != PageState::kNone;
+}
+
+TxMark VaultTxSetMark(const VaultTx& tx) {
+  return {tx.taken, tx.chain_head, tx.journaled, tx.commit_hooks.size(), tx.rollback_hooks.size()};
 }
 
 int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner) {

@@ -18,6 +18,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "vault/pages/tx_manager.h"
 
@@ -37,6 +38,8 @@ using TxOwner = std::unique_ptr<VaultTx, RollBackTx>;
 // held any more.
 [[nodiscard]] int VaultTxCommit(TxOwner tx);
 void VaultTxRollback(TxOwner tx);
+// The same, but the transaction stays when its pages can't be written, and can be committed again.
+[[nodiscard]] int VaultTxTryCommit(TxOwner* tx);
 // Commits if the result is 0, else rolls back and returns it.
 [[nodiscard]] int VaultTxEnd(TxOwner tx, int result);
 
@@ -71,6 +74,27 @@ enum class PageAccess { kRead, kChange };
 // The commit redirects that reference, and the owner fields of the pages that the moved one refers to; until then
 // readers are sent on. Only while no other transaction runs and all commits are finished.
 [[nodiscard]] int VaultTxMovePage(VaultTx& tx, uint32_t number, uint32_t position, uint32_t* new_number);
+
+// Pages for contents that are written past the journal. They are free again after a crash unless a page's
+// descriptor takes them into the container (page_types.h), and after a rollback if it gives them back.
+[[nodiscard]] int VaultTxAllocatePages(VaultTx& tx, uint32_t count, std::vector<uint32_t>* numbers);
+[[nodiscard]] int VaultTxGiveBackPages(VaultTx& tx, const std::vector<uint32_t>& numbers);
+[[nodiscard]] int VaultTxFillPage(VaultTx& tx, uint32_t number, PageHold* page);  // with zeros, to be written
+[[nodiscard]] int VaultTxWritePage(VaultTx& tx, uint32_t number);                 // at once
+
+// Whether the transaction has made or changed the page.
+bool VaultTxHasChanged(const VaultTx& tx, uint32_t number);
+
+// What was done since a mark can be taken back alone, if it changed no page that was changed before.
+struct TxMark {
+  uint32_t taken = 0;
+  uint32_t chain_head = 0;
+  uint32_t journaled = 0;
+  size_t commit_hooks = 0;
+  size_t rollback_hooks = 0;
+};
+TxMark VaultTxSetMark(const VaultTx& tx);
+[[nodiscard]] int VaultTxReturnTo(VaultTx& tx, const TxMark& mark);
 
 // Names the page that refers to this one.
 [[nodiscard]] int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner);

@@ -37,6 +37,7 @@ VaultPageLock& VaultTxManager::Take(VaultTx& tx, uint32_t number, uint8_t type, 
   ++page.count;
   if (!is_new) return page;
   page.owner = &tx;
+  page.taken = tx.taken++;
   page.type = type;
   page.state = state;
   tx.pages.push_back(number);
@@ -168,19 +169,23 @@ int VaultTxManager::EndCleared() {
   return 0;
 }
 
-int VaultTxManager::FreePages(VaultTx& tx, const std::vector<uint32_t>& pages) {
+int VaultTxManager::FreePages(VaultTx& tx, const std::vector<uint32_t>& pages, uint32_t taken) {
   {
     Lock lock(mutex);
-    ReleaseLocks(tx);
+    ReleaseLocks(tx, taken);
   }
   changed.notify_all();
   int error = FreePages(pages);
   return error != 0 ? Fail(error) : 0;
 }
 
-void VaultTxManager::ReleaseLocks(VaultTx& tx) {
-  for (uint32_t number : tx.pages) locks.erase(number);
-  tx.pages.clear();
+void VaultTxManager::ReleaseLocks(VaultTx& tx, uint32_t taken) {
+  std::erase_if(tx.pages, [this, taken](uint32_t number) {
+    auto lock = locks.find(number);
+    if (lock->second.taken < taken) return false;
+    locks.erase(lock);
+    return true;
+  });
 }
 
 int VaultTxManager::FreePages(const std::vector<uint32_t>& pages) {

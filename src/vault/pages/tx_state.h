@@ -15,6 +15,7 @@ namespace tarn::vault {
 struct VaultPageLock {
   VaultTx* owner = nullptr;
   uint32_t count = 0;
+  uint32_t taken = 0;  // how many pages the transaction had taken before
   uint8_t type = PageType::kNone;
   uint8_t state = PageState::kNone;
   uint32_t link = 0;  // of a copied page its copy, of a copy its home, of a moved page its new location
@@ -34,6 +35,7 @@ class VaultTx {
   std::vector<uint32_t> pages;  // that it has locked, in that order
   uint32_t chain_head = 0;      // the page journaled last
   uint32_t journaled = 0;
+  uint32_t taken = 0;  // pages that it locked, ever
   bool moves_pages = false;
   std::vector<std::function<int()>> commit_hooks;
   std::vector<std::function<void()>> rollback_hooks;
@@ -77,7 +79,8 @@ class VaultTxManager {
   [[nodiscard]] int FreePages(const std::vector<uint32_t>& pages);
   // The same for what a transaction that ends leaves behind. Its locks go first: as soon as a page is free,
   // another transaction takes it and locks it.
-  [[nodiscard]] int FreePages(VaultTx& tx, const std::vector<uint32_t>& pages);
+  // Only those taken since are concerned.
+  [[nodiscard]] int FreePages(VaultTx& tx, const std::vector<uint32_t>& pages, uint32_t taken = 0);
 
   // Removes the transaction and its locks, and wakes all who wait.
   void End(VaultTx* tx);
@@ -113,7 +116,7 @@ class VaultTxManager {
   std::function<void()> activity;
 
  private:
-  void ReleaseLocks(VaultTx& tx);
+  void ReleaseLocks(VaultTx& tx, uint32_t taken = 0);
   [[nodiscard]] int WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock);
   bool CanClear(const VaultTx& commit);
   bool HasSlot();

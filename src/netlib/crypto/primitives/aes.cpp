@@ -1,5 +1,9 @@
 #include "netlib/crypto/primitives/aes.h"
 
+#if defined(__x86_64__)
+#include <immintrin.h>
+#endif
+
 #include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/primitives/aes_tables.h"
 #include "netlib/crypto/primitives/rijndael.h"
@@ -43,6 +47,68 @@ template <bool Encrypts>
   StoreBig(out, a), StoreBig(out + 4, b), StoreBig(out + 8, c), StoreBig(out + 12, d);
 }
 
+template <bool Encrypts>
+void RunBlocks(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out, size_t blocks) {
+  for (; blocks > 0; --blocks, in += kAesBlock, out += kAesBlock) RunBlock<Encrypts>(schedule, in, out);
+}
+
+#if defined(__x86_64__)
+
+// The processor's own rounds, on several blocks at once: each instruction takes a few cycles, but one can begin in
+// every cycle.
+template <bool Encrypts, size_t kCount>
+[[gnu::target("aes,sse4.1")]] void RunRow(const __m128i* keys, int rounds, const uint8_t* in, uint8_t* out) {
+  __m128i state[kCount];
+  for (size_t i = 0; i < kCount; ++i)
+    state[i] = _mm_xor_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(in) + i), keys[0]);
+  for (int round = 1; round < rounds; ++round)
+    for (__m128i& block : state)
+      block = Encrypts ? _mm_aesenc_si128(block, keys[round]) : _mm_aesdec_si128(block, keys[round]);
+  for (size_t i = 0; i < kCount; ++i) {
+    const __m128i last = Encrypts ? _mm_aesenclast_si128(state[i], keys[rounds])
+                                  : _mm_aesdeclast_si128(state[i], keys[rounds]);
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(out) + i, last);
+  }
+}
+
+template <bool Encrypts>
+[[gnu::target("aes,sse4.1")]] void RunFast(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out,
+                                           size_t blocks) {
+  constexpr size_t kAtOnce = 8;
+  const __m128i swap = _mm_setr_epi8(3, 2, 1, 0, 7, 6, 5, 4, 11, 10, 9, 8, 15, 14, 13, 12);
+  __m128i keys[15];
+  for (int i = 0; i <= schedule.rounds; ++i)
+    keys[i] =
+        _mm_shuffle_epi8(_mm_loadu_si128(reinterpret_cast<const __m128i*>(schedule.words.data()) + i), swap);
+  for (; blocks >= kAtOnce; blocks -= kAtOnce, in += kAtOnce * kAesBlock, out += kAtOnce * kAesBlock)
+    RunRow<Encrypts, kAtOnce>(keys, schedule.rounds, in, out);
+  for (; blocks > 0; --blocks, in += kAesBlock, out += kAesBlock)
+    RunRow<Encrypts, 1>(keys, schedule.rounds, in, out);
+}
+
+bool HasAesInstructions() {
+  static const bool has = __builtin_cpu_supports("aes") && __builtin_cpu_supports("sse4.1");
+  return has;
+}
+
+#else
+
+constexpr bool HasAesInstructions() {
+  return false;
+}
+template <bool Encrypts>
+void RunFast(const AesKeySchedule&, const uint8_t*, uint8_t*, size_t) {}
+
+#endif
+
+template <bool Encrypts>
+void Run(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out, size_t blocks) {
+  if (HasAesInstructions())
+    RunFast<Encrypts>(schedule, in, out, blocks);
+  else
+    RunBlocks<Encrypts>(schedule, in, out, blocks);
+}
+
 std::span<uint32_t> RoundKeys(AesKeySchedule& schedule) {
   return std::span(schedule.words).first(kColumns * (static_cast<size_t>(schedule.rounds) + 1));
 }
@@ -63,11 +129,11 @@ bool AesSetupDecryptKey(AesKeySchedule& schedule, ByteView key) {
 }
 
 void AesEncryptBlocks(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out, size_t blocks) {
-  for (; blocks > 0; --blocks, in += kAesBlock, out += kAesBlock) RunBlock<true>(schedule, in, out);
+  Run<true>(schedule, in, out, blocks);
 }
 
 void AesDecryptBlocks(const AesKeySchedule& schedule, const uint8_t* in, uint8_t* out, size_t blocks) {
-  for (; blocks > 0; --blocks, in += kAesBlock, out += kAesBlock) RunBlock<false>(schedule, in, out);
+  Run<false>(schedule, in, out, blocks);
 }
 
 }  // namespace tarn::crypto

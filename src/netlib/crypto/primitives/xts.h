@@ -23,13 +23,10 @@ inline XtsTweak XtsUnitNumber(uint64_t unit) {
 }
 
 inline void XtsNextTweak(XtsTweak& tweak) {
-  uint8_t carry = 0;
-  for (uint8_t& byte : tweak) {
-    const uint8_t next = byte >> 7;
-    byte = static_cast<uint8_t>(byte << 1 | carry);
-    carry = next;
-  }
-  tweak[0] ^= static_cast<uint8_t>(carry * 0x87);
+  const uint64_t low = LoadLittle<uint64_t>(tweak.data());
+  const uint64_t high = LoadLittle<uint64_t>(tweak.data() + 8);
+  StoreLittle<uint64_t>(tweak.data(), low << 1 ^ (high >> 63) * 0x87);
+  StoreLittle<uint64_t>(tweak.data() + 8, high << 1 | low >> 63);
 }
 
 // Input and output are `length` bytes, at least one block, and may be the same place. `crypt` runs blocks in place

@@ -1,0 +1,109 @@
+#include "vault/data/open_file.h"
+
+#include "vault/errors.h"
+
+namespace tarn::vault {
+
+int OpenFile::Enter(const EntryRef& entry, const FileDataSettings& settings,
+                    std::unique_lock<std::recursive_mutex>* lock, OpenFile** file) {
+  for (;;) {
+    *lock = std::unique_lock(entry->data_lock);
+    *file = static_cast<OpenFile*>(entry->data.get());
+    if (*file != nullptr && (*file)->is_loaded_) return (*file)->damage;
+    lock->unlock();
+    // The tree's lock goes before the data's.
+    const int error = VaultReadTree(*entry->table, [&](VaultTx& tx) {
+      EntryRecords records;
+      if (int failed = EntryRecords::Load(tx, entry->entry, &records)) return failed;
+      std::lock_guard data(entry->data_lock);
+      if (entry->data == nullptr)
+        entry->data =
+            std::make_unique<OpenFile>(*entry->table->settings.transactions, entry->entry, settings);
+      OpenFile& opened = static_cast<OpenFile&>(*entry->data);
+      if (opened.is_loaded_) return 0;
+      if (int failed = opened.data_.Load(records)) return failed;
+      opened.is_loaded_ = true;
+      return 0;
+    });
+    if (error != 0) return error;
+  }
+}
+
+int OpenFile::Change(const Work& work) {
+  if (tx_ == nullptr)
+    if (int error = VaultTxBegin(transactions_, &tx_)) return error;
+  return work(data_, *tx_);
+}
+
+int OpenFile::Look(const Work& work) {
+  if (tx_ != nullptr) return work(data_, *tx_);
+  TxOwner tx;
+  if (int error = VaultTxBegin(transactions_, &tx, true)) return error;
+  return work(data_, *tx);
+}
+
+void OpenFile::ShowIn(EntryRecords* records) const {
+  if (tx_ != nullptr) data_.ShowIn(records);
+}
+
+int OpenFile::WriteRecords(const EntryChanges& more) {
+  if (tx_ == nullptr)
+    if (int error = VaultTxBegin(transactions_, &tx_)) return error;
+  EntryRecords records;
+  if (int error = EntryRecords::Load(*tx_, entry_, &records)) return error;
+  if (int error = data_.Settle(*tx_, records)) return error;
+  mark_ = VaultTxSetMark(*tx_);
+  int error = more.below ? more.below(*tx_) : 0;
+  if (error == 0 && more.below) error = EntryRecords::Load(*tx_, entry_, &records);
+  if (error == 0) error = data_.Store(&records);
+  if (error == 0 && more.own) error = more.own(&records);
+  if (error == 0) error = records.Save(*tx_);
+  if (error == 0) return 0;
+  const int failed = VaultTxReturnTo(*tx_, mark_);
+  return failed != 0 ? failed : error;
+}
+
+int OpenFile::Commit() {
+  const int error = VaultTxTryCommit(&tx_);
+  if (error == 0) data_.ForgetChanges();
+  if (tx_ == nullptr) return error;
+  const int failed = VaultTxReturnTo(*tx_, mark_);
+  return failed != 0 ? failed : error;
+}
+
+// Whoever has the tree may change the records from now on.
+int OpenFile::FlushAndUnbind() {
+  if (tx_ != nullptr) {
+    if (int error = WriteRecords({})) return error;
+    if (int error = Commit()) return error;
+  }
+  is_loaded_ = false;
+  return 0;
+}
+
+int VaultFileFlush(const EntryRef& entry, const FileDataSettings& settings, const EntryChanges* more) {
+  EntryOperation operation(*entry->table);
+  if (int error = operation.error()) return error;
+  for (;;) {
+    OpenFile* file = nullptr;
+    {
+      std::unique_lock<std::recursive_mutex> lock;
+      if (int error = OpenFile::Enter(entry, settings, &lock, &file)) return error;
+      if (more == nullptr && !file->IsChanged()) return 0;
+    }
+    EntryLock lock;
+    bool is_loaded = false;  // somebody may have written it back meanwhile
+    const int error = VaultChangeEntry(
+        entry,
+        [&] {
+          file = static_cast<OpenFile*>(entry->data.get());
+          is_loaded = file != nullptr && file->IsLoaded();
+          return is_loaded ? file->WriteRecords(more != nullptr ? *more : EntryChanges{}) : 0;
+        },
+        &lock);
+    if (error != 0) return error;
+    if (is_loaded) return file->Commit();
+  }
+}
+
+}  // namespace tarn::vault

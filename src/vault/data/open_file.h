@@ -1,0 +1,60 @@
+// The data of an open entry, which all its handles share. It works in a transaction of its own from the first change
+// until it is written back; that one has pages of the data only, so nobody who needs the tree ever waits for it.
+#pragma once
+
+#include "vault/data/file_data.h"
+#include "vault/entries/entry_table.h"
+
+namespace tarn::vault {
+
+// What else changes of an entry when its data is written back.
+struct EntryChanges {
+  std::function<int(VaultTx& tx)> below = {};          // of what the entry has names for
+  std::function<int(EntryRecords* records)> own = {};  // of its records
+};
+
+class OpenFile : public OpenData {
+ public:
+  OpenFile(VaultTxManager& transactions, uint32_t entry, const FileDataSettings& settings)
+      : transactions_(transactions), entry_(entry), data_(settings) {}
+
+  // Of the entry with this reference, made when there is none yet. The data is locked and as the records say.
+  [[nodiscard]] static int Enter(const EntryRef& entry, const FileDataSettings& settings,
+                                 std::unique_lock<std::recursive_mutex>* lock, OpenFile** file);
+
+  // Changes begin the transaction; for the others a short one will do.
+  using Work = std::function<int(FileData& data, VaultTx& tx)>;
+  [[nodiscard]] int Change(const Work& work);
+  [[nodiscard]] int Look(const Work& work);
+  FileData& data() { return data_; }
+  bool IsLoaded() const { return is_loaded_; }
+  bool IsChanged() const { return tx_ != nullptr; }
+
+  // In two steps: the first wants the tree, the second only the data. When one fails, everything stays in memory as
+  // it was, and both can be tried again.
+  [[nodiscard]] int WriteRecords(const EntryChanges& more);
+  [[nodiscard]] int Commit();
+
+  int FlushAndUnbind() override;
+  void ShowIn(EntryRecords* records) const override;
+
+  uint32_t handles = 0;
+  uint32_t deny_reading = 0;  // handles that do
+  uint32_t deny_writing = 0;
+  int damage = 0;  // kCorrupted once any handle met it
+
+ private:
+  VaultTxManager& transactions_;
+  const uint32_t entry_;
+  FileData data_;
+  bool is_loaded_ = false;
+  TxOwner tx_;
+  TxMark mark_;  // behind it the transaction has pages of records
+};
+
+// Has the data written back together with other changes, all or nothing. They are on the disk when this returns 0;
+// else nothing is lost, and the call can be made again. The caller holds no lock.
+[[nodiscard]] int VaultFileFlush(const EntryRef& entry, const FileDataSettings& settings,
+                                 const EntryChanges* more = nullptr);
+
+}  // namespace tarn::vault

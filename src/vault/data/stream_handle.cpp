@@ -1,0 +1,262 @@
+#include "vault/data/stream_handle.h"
+
+#include <optional>
+
+#include "vault/base/dates.h"
+#include "vault/entries/directory.h"
+#include "vault/errors.h"
+
+namespace tarn::vault {
+
+class VaultStreamHandle {
+ public:
+  explicit VaultStreamHandle(StreamRequest request)
+      : file(std::move(request.file)),
+        entry(std::move(request.entry)),
+        settings(request.settings),
+        rights(request.rights) {}
+
+  EntryRef file;
+  EntryRef entry;  // goes first
+  const FileDataSettings settings;
+  const StreamRights rights;
+  uint64_t position = 0;  // the data's lock guards it
+};
+
+namespace {
+
+// Runs the work on the data of the handle, which is locked meanwhile.
+int WithData(VaultStreamHandle& handle, const std::function<int(OpenFile&)>& work) {
+  EntryOperation operation(*handle.entry->table);
+  if (int error = operation.error()) return error;
+  std::unique_lock<std::recursive_mutex> lock;
+  OpenFile* file = nullptr;
+  if (int error = OpenFile::Enter(handle.entry, handle.settings, &lock, &file)) return error;
+  const int error = work(*file);
+  if (error == VaultError::kCorrupted) file->damage = error;
+  return error;
+}
+
+int Change(VaultStreamHandle& handle, const OpenFile::Work& work) {
+  if (!handle.rights.writes) return VaultError::kAccessDenied;
+  return WithData(handle, [&](OpenFile& file) { return file.Change(work); });
+}
+
+// Without an offset at the position, which then moves.
+int ReadFrom(VaultStreamHandle& handle, std::optional<uint64_t> offset, void* buffer, size_t length,
+             size_t* count) {
+  *count = 0;
+  if (!handle.rights.reads) return VaultError::kAccessDenied;
+  return WithData(handle, [&](OpenFile& file) {
+    return file.Look([&](FileData& data, VaultTx& tx) {
+      const int error =
+          data.Read(tx, offset.value_or(handle.position), {static_cast<uint8_t*>(buffer), length}, count);
+      if (!offset) handle.position += *count;
+      return error;
+    });
+  });
+}
+
+int WriteTo(VaultStreamHandle& handle, std::optional<uint64_t> offset, const void* bytes, size_t length,
+            size_t* count) {
+  *count = 0;
+  return Change(handle, [&](FileData& data, VaultTx& tx) {
+    const std::span<const uint8_t> written(static_cast<const uint8_t*>(bytes), length);
+    if (int error = data.Write(tx, offset.value_or(handle.position), written)) return error;
+    *count = length;
+    if (!offset) handle.position += length;
+    return 0;
+  });
+}
+
+// Gives a stream that nobody has open these bytes and no others.
+int SaveStream(VaultStreamHandle& handle, VaultTx& tx, const SavedStream& stream) {
+  VaultEntryTable& table = *handle.entry->table;
+  const uint32_t file = handle.entry->entry;
+  FoundName found;
+  int error = VaultDirLookup(table, tx, file, stream.name, &found);
+  if (stream.is_deleted)
+    return error == 0                           ? VaultDirDelete(table, tx, file, found.name)
+           : error == VaultError::kFileNotFound ? 0
+                                                : error;
+  if (error == VaultError::kFileNotFound)
+    error = VaultDirCreateEntry(
+        table, tx, file, stream.name,
+        {.attributes = EntryAttribute::kFile | EntryAttribute::kStream, .mode = 0100777}, &found.entry);
+  else if (error == 0 && VaultEntryIsOpen(table, found.entry))
+    return VaultError::kSharingViolation;
+  if (error != 0) return error;
+  EntryRecords records;
+  if (int failed = EntryRecords::Load(tx, found.entry, &records)) return failed;
+  FileData data(handle.settings);
+  if (int failed = data.Load(records)) return failed;
+  if (int failed = data.SetSize(tx, stream.bytes.size())) return failed;
+  if (int failed = data.Write(tx, 0, stream.bytes)) return failed;
+  if (int failed = data.Settle(tx, records)) return failed;
+  if (int failed = data.Store(&records)) return failed;
+  return records.Save(tx);
+}
+
+int SaveTag(const SavedTag& tag, EntryRecords* records) {
+  if (tag.tag >= RecordTag::kFirstOfEngine) return VaultError::kInvalidParameter;
+  if (!tag.is_deleted) return records->Set(tag.tag, tag.bytes);
+  records->Delete(tag.tag);
+  return 0;
+}
+
+int Close(VaultStreamHandle& handle) {
+  const EntryRef& entry = handle.entry;
+  bool is_last = false;
+  {
+    std::lock_guard lock(entry->data_lock);
+    auto* file = static_cast<OpenFile*>(entry->data.get());
+    if (file == nullptr) return 0;  // the container was closed and has written it back
+    file->deny_reading -= !handle.rights.shares_reading;
+    file->deny_writing -= !handle.rights.shares_writing;
+    is_last = --file->handles == 0;
+  }
+  if (!is_last) return 0;
+  const int error = VaultFileFlush(entry, handle.settings);
+  std::lock_guard lock(entry->data_lock);
+  auto* file = static_cast<OpenFile*>(entry->data.get());
+  if (file != nullptr && file->handles == 0) entry->data.reset();
+  return error == VaultError::kFileClosed ? 0 : error;
+}
+
+}  // namespace
+
+void CloseStream::operator()(VaultStreamHandle* handle) const {
+  (void)Close(*handle);
+  delete handle;
+}
+
+int VaultStreamCreate(StreamRequest request, StreamOwner* handle) {
+  const Password passwords[] = {request.password, request.other_password};
+  auto made = std::make_unique<VaultStreamHandle>(std::move(request));
+  const StreamRights& rights = made->rights;
+  const int error = WithData(*made, [&](OpenFile& file) {
+    if ((rights.reads && file.deny_reading > 0) || (rights.writes && file.deny_writing > 0))
+      return int{VaultError::kSharingViolation};
+    int unlocked = 0;
+    for (Password password : passwords) {
+      if (!file.data().NeedsKey() || password.empty()) continue;
+      unlocked = file.data().Unlock(password);
+      if (unlocked != VaultError::kInvalidPassword) break;
+    }
+    if (unlocked != 0) return unlocked;
+    file.deny_reading += !rights.shares_reading;
+    file.deny_writing += !rights.shares_writing;
+    ++file.handles;
+    return 0;
+  });
+  if (error == 0) handle->reset(made.release());
+  return error;
+}
+
+int VaultStreamClose(StreamOwner handle) {
+  std::unique_ptr<VaultStreamHandle> closed(handle.release());
+  const int error = Close(*closed);
+  const int released = VaultEntryRelease(std::move(closed->entry));
+  return error != 0 ? error : released;
+}
+
+int VaultStreamFlush(VaultStreamHandle& handle) {
+  return VaultFileFlush(handle.entry, handle.settings);
+}
+
+int VaultStreamRead(VaultStreamHandle& handle, void* buffer, size_t length, size_t* count) {
+  return ReadFrom(handle, std::nullopt, buffer, length, count);
+}
+
+int VaultStreamWrite(VaultStreamHandle& handle, const void* data, size_t length, size_t* count) {
+  return WriteTo(handle, std::nullopt, data, length, count);
+}
+
+int VaultStreamReadAt(VaultStreamHandle& handle, uint64_t offset, void* buffer, size_t length,
+                      size_t* count) {
+  return ReadFrom(handle, offset, buffer, length, count);
+}
+
+int VaultStreamWriteAt(VaultStreamHandle& handle, uint64_t offset, const void* data, size_t length,
+                       size_t* count) {
+  return WriteTo(handle, offset, data, length, count);
+}
+
+int VaultStreamSeek(VaultStreamHandle& handle, int64_t offset, SeekFrom from, uint64_t* position) {
+  return WithData(handle, [&](OpenFile& file) {
+    const uint64_t distance = static_cast<uint64_t>(offset);
+    if (from == SeekFrom::kStart) handle.position = distance;
+    if (from == SeekFrom::kPosition) handle.position += distance;
+    if (from == SeekFrom::kEnd) handle.position = file.data().size() + distance;
+    if (position != nullptr) *position = handle.position;
+    return 0;
+  });
+}
+
+int VaultStreamGetPosition(VaultStreamHandle& handle, uint64_t* position) {
+  return VaultStreamSeek(handle, 0, SeekFrom::kPosition, position);
+}
+
+int VaultStreamAtEnd(VaultStreamHandle& handle, bool* at_end) {
+  return WithData(handle, [&](OpenFile& file) {
+    *at_end = handle.position >= file.data().size();
+    return 0;
+  });
+}
+
+int VaultStreamGetSize(VaultStreamHandle& handle, uint64_t* size) {
+  return WithData(handle, [size](OpenFile& file) {
+    *size = file.data().size();
+    return 0;
+  });
+}
+
+int VaultStreamAllocatedSize(VaultStreamHandle& handle, uint64_t* size) {
+  return WithData(handle, [size](OpenFile& file) {
+    *size = file.data().AllocatedSize();
+    return 0;
+  });
+}
+
+int VaultStreamSetSize(VaultStreamHandle& handle, uint64_t size) {
+  return Change(handle, [size](FileData& data, VaultTx& tx) { return data.SetSize(tx, size); });
+}
+
+int VaultStreamTruncate(VaultStreamHandle& handle) {
+  return Change(handle, [&](FileData& data, VaultTx& tx) { return data.SetSize(tx, handle.position); });
+}
+
+int VaultStreamSetCompression(VaultStreamHandle& handle, const CompressionRecord& compression) {
+  return WithData(handle, [&](OpenFile& file) {
+    return file.Change([&](FileData& data, VaultTx& tx) { return data.SetCompression(tx, compression); });
+  });
+}
+
+int VaultStreamSetEncryption(VaultStreamHandle& handle, uint8_t mode, Password password) {
+  return WithData(handle, [&](OpenFile& file) {
+    return file.Change([&](FileData& data, VaultTx& tx) { return data.SetEncryption(tx, mode, password); });
+  });
+}
+
+int VaultStreamUnlock(VaultStreamHandle& handle, Password password) {
+  return WithData(handle, [&](OpenFile& file) { return file.data().Unlock(password); });
+}
+
+int VaultStreamSave(VaultStreamHandle& handle, std::span<const SavedTag> tags,
+                    std::span<const SavedStream> streams) {
+  EntryChanges changes;
+  if (!streams.empty())
+    changes.below = [&](VaultTx& tx) {
+      for (const SavedStream& stream : streams)
+        if (int error = SaveStream(handle, tx, stream)) return error;
+      return 0;
+    };
+  changes.own = [&](EntryRecords* records) {
+    for (const SavedTag& tag : tags)
+      if (int error = SaveTag(tag, records)) return error;
+    return 0;
+  };
+  return VaultFileFlush(handle.entry, handle.settings, &changes);
+}
+
+}  // namespace tarn::vault

@@ -1,0 +1,87 @@
+// An open file or alternate stream: a position in data that all its handles share, and what its user may do with it.
+// Any thread may use a handle, until one closes it.
+//
+// Errors of all calls: kFileClosed when the container was closed, kCorrupted for good once any handle of the same
+// data met it.
+#pragma once
+
+#include <memory>
+
+#include "vault/data/open_file.h"
+
+namespace tarn::vault {
+
+struct StreamRights {
+  bool reads = true;
+  bool writes = false;
+  bool shares_reading = true;  // whoever opens the data later may read it
+  bool shares_writing = true;
+};
+
+class VaultStreamHandle;
+struct CloseStream {
+  void operator()(VaultStreamHandle* handle) const;
+};
+// Closes what is left open; who wants to know whether the last changes were kept calls VaultStreamClose.
+using StreamOwner = std::unique_ptr<VaultStreamHandle, CloseStream>;
+
+struct StreamRequest {
+  EntryRef entry = {};
+  EntryRef file = {};  // that an alternate stream belongs to
+  FileDataSettings settings = {};
+  StreamRights rights = {};
+  Password password = {};
+  Password other_password = {};  // tried when the first one doesn't fit
+};
+
+// kSharingViolation when another handle keeps others out. The data of an encrypted file stays closed without a
+// password, until somebody unlocks it; a wrong one is kInvalidPassword.
+[[nodiscard]] int VaultStreamCreate(StreamRequest request, StreamOwner* handle);
+
+// The last handle has the data written back. An error means that it was not, and that it is lost.
+[[nodiscard]] int VaultStreamClose(StreamOwner handle);
+
+// Everything is on the disk when this returns 0. Else it stays in memory, and the next flush tries again.
+[[nodiscard]] int VaultStreamFlush(VaultStreamHandle& handle);
+
+// From the position on, which moves by what was transferred. kSeekBeyondEnd at the end of the data; behind the end,
+// writing fills the gap with zeros.
+[[nodiscard]] int VaultStreamRead(VaultStreamHandle& handle, void* buffer, size_t length, size_t* count);
+[[nodiscard]] int VaultStreamWrite(VaultStreamHandle& handle, const void* data, size_t length, size_t* count);
+[[nodiscard]] int VaultStreamReadAt(VaultStreamHandle& handle, uint64_t offset, void* buffer, size_t length,
+                                    size_t* count);
+[[nodiscard]] int VaultStreamWriteAt(VaultStreamHandle& handle, uint64_t offset, const void* data,
+                                     size_t length, size_t* count);
+
+enum class SeekFrom : int { kStart = 0, kPosition = 1, kEnd = 2 };
+[[nodiscard]] int VaultStreamSeek(VaultStreamHandle& handle, int64_t offset, SeekFrom from,
+                                  uint64_t* position = nullptr);
+[[nodiscard]] int VaultStreamGetPosition(VaultStreamHandle& handle, uint64_t* position);
+[[nodiscard]] int VaultStreamAtEnd(VaultStreamHandle& handle, bool* at_end);
+
+[[nodiscard]] int VaultStreamGetSize(VaultStreamHandle& handle, uint64_t* size);
+[[nodiscard]] int VaultStreamAllocatedSize(VaultStreamHandle& handle, uint64_t* size);
+[[nodiscard]] int VaultStreamSetSize(VaultStreamHandle& handle, uint64_t size);
+[[nodiscard]] int VaultStreamTruncate(VaultStreamHandle& handle);  // at the position
+
+// Write all data anew.
+[[nodiscard]] int VaultStreamSetCompression(VaultStreamHandle& handle, const CompressionRecord& compression);
+[[nodiscard]] int VaultStreamSetEncryption(VaultStreamHandle& handle, uint8_t mode, Password password);
+[[nodiscard]] int VaultStreamUnlock(VaultStreamHandle& handle, Password password);
+
+// Flushes the data together with tags and whole alternate streams of its file, in one transaction: after a power cut
+// all of it is there or nothing. When it fails, the data stays in memory and the call can be made again.
+struct SavedTag {
+  uint16_t tag = 0;
+  std::span<const uint8_t> bytes = {};
+  bool is_deleted = false;
+};
+struct SavedStream {
+  std::u16string_view name = {};
+  std::span<const uint8_t> bytes = {};
+  bool is_deleted = false;
+};
+[[nodiscard]] int VaultStreamSave(VaultStreamHandle& handle, std::span<const SavedTag> tags,
+                                  std::span<const SavedStream> streams);
+
+}  // namespace tarn::vault

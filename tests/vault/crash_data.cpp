@@ -1,0 +1,135 @@
+// Cuts the power after every thing that is done to the disk while files are written: each is as one of its flushes
+// left it, and none takes pages that it doesn't have.
+
+#include <doctest/doctest.h>
+
+#include "vault/file_box.h"
+
+namespace tarn::vault::test {
+
+namespace {
+
+struct FlushedFile {
+  size_t events = 0;
+  Bytes bytes;
+  Bytes tag;
+  bool operator==(const FlushedFile& other) const { return bytes == other.bytes && tag == other.tag; }
+};
+
+constexpr uint16_t kTag = 0x8001;
+
+int ReadFile(FileBox& box, FlushedFile* found) {
+  StreamOwner stream;
+  if (int error = box.Open(u"file", &stream, {})) return error;
+  *found = {};
+  uint64_t size = 0;
+  if (int error = VaultStreamGetSize(*stream, &size)) return error;
+  if (size > 0)
+    if (int error = ReadAll(*stream, &found->bytes)) return error;
+  return VaultReadTree(*box.handle->entries, [&](VaultTx& tx) {
+    FoundName file, below;
+    EntryRecords records;
+    int error = VaultDirLookup(*box.handle->entries, tx, RootPage(*box.handle), u"file", &file);
+    if (error == 0) error = EntryRecords::Load(tx, file.entry, &records);
+    if (error != 0) return error;
+    if (const auto tag = records.Find(kTag)) found->tag.assign(tag->begin(), tag->end());
+    // The stream was saved with the tag, and has the same bytes.
+    error = VaultDirLookup(*box.handle->entries, tx, file.entry, u"mask", &below);
+    if (error == VaultError::kFileNotFound) return found->tag.empty() ? 0 : int{VaultError::kCorrupted};
+    if (error == 0) error = EntryRecords::Load(tx, below.entry, &records);
+    if (error != 0) return error;
+    FileData data(DataSettings(*box.handle));
+    Bytes mask(found->tag.size());
+    size_t count = 0;
+    error = data.Load(records);
+    if (error == 0) error = data.Read(tx, 0, mask, &count);
+    return error == 0 && mask != found->tag ? int{VaultError::kCorrupted} : error;
+  });
+}
+
+uint32_t UsedPages(FileBox& box) {
+  const BitmapCounts counts = box.Counts();
+  return counts.total - counts.free;
+}
+
+std::string CheckImage(DiskBytes image, const VaultOptions& options, const FlushedFile& last,
+                       const FlushedFile& running, uint32_t empty) {
+  FileBox box(0, std::make_shared<CrashDisk>(std::move(image)), options);
+  if (box.error != 0) return "open fails with " + std::to_string(box.error);
+  FlushedFile found;
+  if (int error = ReadFile(box, &found)) return "read fails with " + std::to_string(error);
+  if (!(found == last) && !(found == running)) return "a flush is lost or half there";
+  if (int error = box.Delete(u"file")) return "delete fails with " + std::to_string(error);
+  const uint32_t used = UsedPages(box);
+  if (used != empty) return std::to_string(used) + " pages are in use, not " + std::to_string(empty);
+  return "";
+}
+
+}  // namespace
+
+TEST_CASE("no power cut tears or loses what a file has flushed") {
+  struct {
+    uint32_t page_size;
+    uint8_t method;
+    bool full_journaling;
+    uint32_t most;
+    uint32_t flushes;
+    size_t stride;
+  } cases[] = {
+      {512, 0, false, 9000, 30, 2},  {512, 0, false, 110000, 12, 17}, {512, 0, true, 9000, 20, 5},
+      {512, 4, false, 30000, 20, 7}, {4096, 0, false, 30000, 20, 7},  {65536, 0, false, 200000, 10, 5},
+  };
+  for (const auto& row : cases) {
+    CAPTURE(row.page_size);
+    CAPTURE(row.most);
+    CAPTURE(int{row.method});
+    const VaultOptions options{.full_journaling = row.full_journaling};
+    FileBox box(row.page_size, std::make_shared<CrashDisk>(), options);
+    REQUIRE(box.error == 0);
+    const uint32_t empty = UsedPages(box);
+    StreamOwner stream;
+    REQUIRE(box.Open(u"file", &stream) == 0);
+    REQUIRE(VaultStreamSetCompression(*stream, {.method = row.method, .unit = 4}) == 0);
+    REQUIRE(VaultStreamFlush(*stream) == 0);
+    box.Counts();
+    box.disk->StartLog();
+    Dice dice(row.page_size + row.most);
+    std::vector<FlushedFile> steps(1);
+    for (uint32_t i = 0; i < row.flushes; ++i) {
+      FlushedFile next = steps.back();
+      for (uint32_t changes = 1 + dice.Roll(3); changes > 0; --changes)
+        REQUIRE(ChangeFile(*stream, &next.bytes, row.most, dice) == 0);
+      if (i % 3 == 2) {
+        next.tag.assign(1 + dice.Roll(900), static_cast<uint8_t>(i));
+        const SavedTag tags[] = {{.tag = kTag, .bytes = next.tag}};
+        const SavedStream streams[] = {{.name = u"mask", .bytes = next.tag}};
+        REQUIRE(VaultStreamSave(*stream, tags, streams) == 0);
+      } else {
+        REQUIRE(VaultStreamFlush(*stream) == 0);
+      }
+      next.events = box.disk->EventCount();
+      steps.push_back(next);
+    }
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    REQUIRE(VaultCloseAndFree(std::move(box.handle)) == 0);
+
+    PowerCuts cuts(*box.disk);
+    size_t step = 0;
+    std::string loss;
+    for (size_t events = 0; events <= box.disk->log().size() && loss.empty(); events += row.stride) {
+      cuts.MoveTo(events);
+      while (step + 1 < steps.size() && steps[step + 1].events <= events) ++step;
+      const FlushedFile& running = steps[std::min(step + 1, steps.size() - 1)];
+      for (Leftover leftover : {Leftover::kEverything, Leftover::kNothing, PowerCuts::SomeSectors(events)}) {
+        loss = CheckImage(cuts.Image(leftover), options, steps[step], running, empty);
+        if (loss.empty()) continue;
+        loss = "cut after event " + std::to_string(events) + " of step " + std::to_string(step) +
+               ", leaving " + std::to_string(static_cast<int>(leftover)) + ": " + loss;
+        break;
+      }
+    }
+    CHECK(loss == "");
+  }
+}
+
+}  // namespace tarn::vault::test

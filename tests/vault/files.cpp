@@ -1,0 +1,61 @@
+// Files in a container: what was written is read, however it is stored, and takes no more room than it should.
+
+#include <doctest/doctest.h>
+
+#include "vault/file_box.h"
+
+namespace tarn::vault::test {
+
+TEST_CASE("a file holds what was written to it, in every form") {
+  struct {
+    uint32_t page_size;
+    uint8_t method;
+    uint8_t cipher;
+    bool full_journaling;
+    uint32_t most;
+    int rounds;
+  } cases[] = {
+      {512, 0, 0, false, 120000, 150},   {512, 0, 0, true, 60000, 100},   {512, 3, 0, false, 60000, 60},
+      {512, 4, 2, false, 60000, 40},     {4096, 0, 2, false, 100000, 60}, {65536, 0, 0, false, 500000, 40},
+      {65536, 3, 6, false, 1000000, 10},
+  };
+  const uint8_t password[] = {'p', 'w'};
+  for (const auto& row : cases) {
+    CAPTURE(row.page_size);
+    CAPTURE(int{row.method});
+    CAPTURE(int{row.cipher});
+    FileBox box(row.page_size, std::make_shared<CrashDisk>(), {.full_journaling = row.full_journaling});
+    REQUIRE(box.error == 0);
+    const uint32_t free_before = box.Counts().total - box.Counts().free;
+    Dice dice(row.page_size + row.method);
+    Bytes model;
+    StreamOwner stream;
+    REQUIRE(box.Open(u"file", &stream) == 0);
+    REQUIRE(VaultStreamSetCompression(*stream, {.method = row.method, .unit = 0}) == 0);
+    REQUIRE(VaultStreamSetEncryption(*stream, row.cipher, password) == 0);
+    for (int round = 0; round < row.rounds; ++round) {
+      CAPTURE(round);
+      REQUIRE(ChangeFile(*stream, &model, row.most, dice) == 0);
+      if (dice.Roll(5) == 0) REQUIRE(VaultStreamFlush(*stream) == 0);
+      Bytes found;
+      if (!model.empty()) REQUIRE(ReadAll(*stream, &found) == 0);
+      REQUIRE((found == model));
+      if (round % 20 == 7) {
+        REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+        box.Reopen();
+        REQUIRE(box.Open(u"file", &stream) == 0);
+        if (row.cipher != 0 && !model.empty())
+          CHECK(ReadAll(*stream, &found) == VaultError::kInvalidPassword);
+        REQUIRE(VaultStreamUnlock(*stream, password) == 0);
+      }
+    }
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    REQUIRE(box.Delete(u"file") == 0);
+    const BitmapCounts counts = box.Counts();
+    CHECK(counts.total - counts.free == free_before);
+    REQUIRE(VaultBitmapRecount(*box.handle->mount->bitmap) == 0);
+    CHECK(VaultBitmapCounts(*box.handle->mount->bitmap).free == counts.free);
+  }
+}
+
+}  // namespace tarn::vault::test
