@@ -1,6 +1,7 @@
 #include "netlib/crypto/algorithm_ids.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <string_view>
 
@@ -140,8 +141,12 @@ int HashAlgorithmIdFromName(const char* name) {
 
 int HmacAlgorithmIdFromName(const char* name) {
   if (name == nullptr || StrIStrA(name, "HMAC") == nullptr) return AlgorithmId::kNone;
-  for (const HmacRow& row : kHmacs)
-    if (StrIStrA(name + 1, row.part) != nullptr) return row.id;
+  for (const HmacRow& row : kHmacs) {
+    const char* found = StrIStrA(name + 1, row.part);
+    if (found == nullptr) continue;
+    const bool is_cut = found[std::strlen(row.part)] == '/';  // SHA512/256 is another hash than SHA512
+    return is_cut ? int{AlgorithmId::kNone} : row.id;
+  }
   return AlgorithmId::kNone;
 }
 

@@ -22,7 +22,7 @@ struct PubkeyError {
     kRsaNoSignature = 1108,
     kRsaDigestLength = 1109,
     kRsaNoPublicKey = 1110,
-    kRsaNoPrivateKey = 1111,
+    kRsaNoPrivateKey = 1111,  // or one that is not the public key's
     kRsaModulusTooShort = 1112,
     kRsaNoInput = 1113,
     kRsaBadBlock = 1114,

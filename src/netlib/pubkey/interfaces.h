@@ -46,6 +46,9 @@ class RsaAlgorithm {
   [[nodiscard]] virtual int Sign(ByteView digest, const char* hash_name, const RsaSignaturePadding& padding,
                                  ByteString& signature) = 0;
   [[nodiscard]] virtual int Encrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) = 0;
+  // With PKCS #1 v1.5 the result tells whether the padding was right. Who answers a peer must not show that, neither in
+  // words nor in time: a peer that can ask often enough learns any message by it (Bleichenbacher, 1998). Go on with
+  // random bytes instead, as RFC 5246, 7.4.7.1 does.
   [[nodiscard]] virtual int Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) = 0;
   [[nodiscard]] virtual int Reset() = 0;
   // Fills the numbers that speed up the private operation, where the record lacks them.

@@ -172,7 +172,7 @@ int EcdsaSign(CryptoAlgorithm& ecc, ByteView digest, SignatureForm form, ByteStr
 int EcdsaVerify(CryptoAlgorithm& ecc, ByteView digest, ByteView signature, bool* valid) {
   *valid = false;
   String raw;
-  const int length = EcCurveFieldSize(ecc.GetEcc()->GetKeyData().curve_id);
+  const int length = EcCurveOrderSize(ecc.GetEcc()->GetKeyData().curve_id);
   if (length < 0) return CryptoError::kUnavailable;
   if (int error = DerDecodeDsaSignature(signature, length, raw)) return error;
   return ecc.GetEcc()->Verify(digest, raw, valid);

@@ -18,7 +18,7 @@ namespace tarn::pubkey {
                           const RsaSignaturePadding& padding, ByteString& signature);
 [[nodiscard]] int RsaVerify(crypto::CryptoAlgorithm& rsa, ByteView digest, ByteView signature,
                             const char* hash_name, const RsaSignaturePadding& padding, bool* valid);
-// With either padding.
+// With either padding. For PKCS #1 v1.5, see RsaAlgorithm::Decrypt: a peer must not learn whether its padding was right.
 [[nodiscard]] int RsaEncryptOaep(crypto::CryptoAlgorithm& rsa, ByteView data,
                                  const RsaEncryptionPadding& padding, ByteString& out);
 [[nodiscard]] int RsaDecryptOaep(crypto::CryptoAlgorithm& rsa, ByteView data,

@@ -28,6 +28,13 @@ const char* LibcryptoHash(std::u16string_view name) {
   return nullptr;
 }
 
+bool AreAllPrimes(const RsaNumbers& key) {
+  const NumberContext context(BN_CTX_secure_new());
+  const Number product(BN_new());
+  return BN_mul(product.get(), key.p.get(), key.q.get(), context.get()) &&
+         BN_cmp(product.get(), key.n.get()) == 0;
+}
+
 // d, dp, dq and 1 / q out of e, p and q; false when they are no key.
 bool ComputePrivateNumbers(RsaNumbers& key) {
   const NumberContext context(BN_CTX_secure_new());
@@ -106,8 +113,11 @@ class RsaPair : public KeyPair {
     const EvpContext context = ContextFor(pair_);
     if (EVP_PKEY_sign_init(context.get()) <= 0 || !Prepare(context.get(), wrapping, digest.size()))
       return CryptoStatus::kInvalidParameter;
-    signature = SignatureBy(context.get(), digest);
-    return signature.empty() ? CryptoStatus::kInvalidParameter : CryptoStatus::kSuccess;
+    Bytes made = SignatureBy(context.get(), digest);
+    // What a wrong number in the key made would let others compute the key.
+    if (made.empty() || Verify(wrapping, digest, made) != 0) return CryptoStatus::kInvalidParameter;
+    signature = std::move(made);
+    return CryptoStatus::kSuccess;
   }
 
   int Verify(const RsaWrapping& wrapping, ByteSpan digest, ByteSpan signature) const override {
@@ -197,7 +207,16 @@ std::shared_ptr<KeyPair> Import(std::u16string_view type, ByteSpan blob) {
   if (is_private) {
     key.p = NumberOf(reader.Take(p));
     key.q = NumberOf(reader.Take(q));
-    if (!ComputePrivateNumbers(key)) return nullptr;
+    if (AreAllPrimes(key)) {
+      if (!ComputePrivateNumbers(key)) return nullptr;
+    } else {
+      // One of them is wrong, or there is a third. The exponent works without them.
+      if (magic != KeyBlobMagic::kRsaFullPrivate) return nullptr;
+      reader.Take(size_t{p} + q + p);
+      key.d = NumberOf(reader.Take(n));
+      key.p.reset();
+      key.q.reset();
+    }
   }
   if (!reader.IsComplete()) return nullptr;
   EvpPair pair = MakePair("RSA", {{OSSL_PKEY_PARAM_RSA_E, key.e.get()},

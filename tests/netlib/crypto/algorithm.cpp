@@ -81,6 +81,8 @@ TEST_CASE("HMACs go by any name that holds HMAC and the hash") {
       {"hmacsha384", 50, "af45d2e376484031"},
       {"HMAC-RIPEMD160", 51, "dda6c0213a485a9e"},
       {"HMAC-SHA-256", -1, nullptr},
+      {"HMACSHA512/256", -1, nullptr},
+      {"hmacsha512/224", -1, nullptr},
       {"SHA256", -1, nullptr},
   };
   for (auto& c : cases) {

@@ -97,6 +97,8 @@ TEST_CASE("what one path encrypts the other encrypts alike and decrypts") {
       {kAes, 32, CipherMode::kCtr},
       {kAes, 32, CipherMode::kXts, CipherPadding::kNone, nullptr, 512},
       {kAes, 32, CipherMode::kXts, CipherPadding::kNone, "AESXTSInitialTweak=9,AESXTSDataUnitLength=40", 32},
+      {kAes, 32, CipherMode::kXts, CipherPadding::kNone, "AESXTSInitialTweak=9223372036854775808", 512},
+      {kAes, 32, CipherMode::kXts, CipherPadding::kNone, "AESXTSInitialTweak=18446744073709551615", 512},
       {kTripleDes, 16, CipherMode::kCbc, CipherPadding::kPkcs7, nullptr, 8},
       {kTripleDes, 24, CipherMode::kCtr, CipherPadding::kNone, nullptr, 8},
   };

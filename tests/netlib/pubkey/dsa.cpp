@@ -3,9 +3,11 @@
 #include "netlib/crypto/errors.h"
 #include "netlib/pubkey/bignum/big_integer.h"
 #include "netlib/pubkey/dsa/dsa_key_generation.h"
+#include "netlib/pubkey/dsa/nonce.h"
 #include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/dsa/soft_dsa.h"
 #include "netlib/pubkey/errors.h"
+#include "netlib/pubkey/libcrypto_key.h"
 #include "netlib/pubkey/libcrypto_keys.h"
 #include "platform/system/random.h"
 
@@ -99,6 +101,29 @@ TEST_CASE("DSA signatures pass between us and libcrypto, whatever the digest's l
   }
 }
 
+TEST_CASE("what a signature computes takes as long for a short secret number as for a long one") {
+  const DsaKeyData& key = Keys()[0].key;
+  const BigInteger p = BigInteger::FromBytes(key.p), q = BigInteger::FromBytes(key.q),
+                   g = BigInteger::FromBytes(key.g);
+  for (const BigInteger& k : {BigInteger(1), BigInteger(12345), q.Sub(1)}) {
+    BigInteger exponent, inverse, power, expected;
+    REQUIRE(DsaHideExponent(k, q, exponent) == 0);
+    CHECK(exponent.GetBitLength() > q.GetBitLength() + 63);
+    REQUIRE(g.ModPow(exponent, p, power) == 0);
+    REQUIRE(g.ModPow(k, p, expected) == 0);
+    CHECK(power == expected);
+    REQUIRE(DsaInvertHidden(k, q, inverse) == 0);
+    CHECK(k.Mul(inverse).Rem(q) == 1);
+  }
+  // Nothing is signed without what hides the number: these bytes are enough for itself alone.
+  SoftDsa dsa;
+  String signature;
+  REQUIRE(dsa.ImportKey(key) == 0);
+  const std::vector<uint8_t> number(24, 1);
+  platform::ScriptedRandom script(number);
+  CHECK(dsa.Sign(BytesOf("digest"), signature) == crypto::CryptoError::kNotOnPlatform);
+}
+
 TEST_CASE("crafted DSA signatures are refused without an error") {
   const SizedKey& sized = Keys()[0];
   SoftDsa dsa;
@@ -127,6 +152,17 @@ TEST_CASE("crafted DSA signatures are refused without an error") {
     CAPTURE(signature.size());
     CHECK(!Verifies(dsa, digest, BytesOf(signature)));
   }
+}
+
+TEST_CASE("a signature as long as a raw one is raw, also when it looks like DER") {
+  DsaKeyData key;
+  key.p = FromHex("151816f8a9598f5e85");
+  key.q = FromHex("9600a35a099950d9");
+  key.g = FromHex("1000000000");
+  key.y = FromHex("0b62952532848ddc0a");
+  SoftDsa dsa;
+  REQUIRE(dsa.ImportKey(key) == 0);
+  CHECK(Verifies(dsa, FromHex("6e63eb1c3a730015"), FromHex("300a02094e166c407374696c6c020161")));
 }
 
 TEST_CASE("an unusable DSA key is an error") {

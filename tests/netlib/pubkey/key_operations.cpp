@@ -7,6 +7,7 @@
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/fips_mode.h"
 #include "netlib/pubkey/keys.h"
+#include "netlib/pubkey/libcrypto_key.h"
 #include "netlib/pubkey/libcrypto_keys.h"
 #include "netlib/pubkey/operations.h"
 #include "netlib/pubkey/records/object_ids.h"
@@ -137,6 +138,24 @@ TEST_CASE("FIPS mode refuses small keys and other hashes, and says why") {
   ec_key.y.Clear();
   REQUIRE(EccKeyComplete(ec_key) == 0);
   CHECK(ec_key.IsValid(true));
+}
+
+TEST_CASE("an ECDSA signature as long as a raw one is raw, also when it looks like DER") {
+  EcKeyData key;
+  key.curve_id = EcCurveId::kSecp256r1;
+  key.x = FromHex("253249f08af22a5d377426af5cbee592bba4a47bee5bc1d9b749c77dbab12a37");
+  key.y = FromHex("0e9649f07c071a05c00c04042d2d57a3c8fc520536e39062c9b23d135b006a67");
+  const String signature = FromHex(
+      "303e021d6120726177207369676e6174757265206d6179200000000000000004"
+      "01021d6c6f6f6b206c696b65204445522c20616e64207374696c6c2062652072");
+  for (int path : {CryptoPath::kOwn, CryptoPath::kPlatform}) {
+    CAPTURE(path);
+    CryptoAlgorithm holder;
+    bool valid = false;
+    REQUIRE(holder.SelectEcc(key, path) == 0);
+    CHECK(EcdsaVerify(holder, BytesOf("0123456789abcdef0123456789abcdef"), signature, &valid) == 0);
+    CHECK(valid);
+  }
 }
 
 TEST_CASE("a holder works on the path that was asked for last") {

@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "netlib/crypto/cng/entry_points.h"
+#include "netlib/pubkey/bignum/primes.h"
 #include "netlib/pubkey/cng/cng_dh.h"
 #include "netlib/pubkey/cng/cng_dsa.h"
 #include "netlib/pubkey/cng/cng_rsa.h"
@@ -72,6 +73,74 @@ TEST_CASE("RSA on the platform and our own understand each other") {
       REQUIRE(receiver->Decrypt(sealed, padding, opened) == 0);
       CHECK(opened == "a secret");
     }
+}
+
+TEST_CASE("a wrong number in an RSA key gives no prime away") {
+  // What is wrong in one prime's half alone makes gcd(signature ^ e - block, n) the other prime.
+  struct {
+    const char* what;
+    String RsaKeyData::*wrong;
+    bool is_alone;  // no other number says what it should be
+  } cases[] = {
+      {"p", &RsaKeyData::p, false},
+      {"q", &RsaKeyData::q, false},
+      {"dp", &RsaKeyData::dp, false},
+      {"dq", &RsaKeyData::dq, false},
+      {"1 / q", &RsaKeyData::q_inverse, false},
+      {"d", &RsaKeyData::d, false},
+      {"n", &RsaKeyData::n, true},
+  };
+  const String digest = RandomBytes(32);
+  SoftRsa checker;
+  REQUIRE(checker.ImportKey(RsaKey()) == 0);
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    RsaKeyData key = RsaKey();
+    (key.*c.wrong).Bytes()[20] ^= 4;
+    CngRsa platform;
+    SoftRsa own;
+    for (RsaAlgorithm* signer : {static_cast<RsaAlgorithm*>(&platform), static_cast<RsaAlgorithm*>(&own)}) {
+      String signature;
+      bool valid = false;
+      REQUIRE(signer->ImportKey(key) == 0);
+      CHECK((signer->Sign(digest, "SHA256", kPkcs1, signature) != 0) == c.is_alone);
+      CHECK(signature.IsEmpty() == c.is_alone);
+      if (!c.is_alone) CHECK(checker.Verify(digest, signature, "SHA256", kPkcs1, &valid) == 0);
+      CHECK(valid == !c.is_alone);
+    }
+  }
+}
+
+TEST_CASE("an RSA key of three primes signs and decrypts") {
+  BigInteger n = 1, phi = 1, d;
+  RsaKeyData key;
+  String none;
+  for (String* prime : {&key.p, &key.q, &none}) {
+    BigInteger number;
+    REQUIRE(RandomPrime(342, 5, number) == 0);
+    REQUIRE(number.ToUnsignedBytes(*prime) == 0);
+    n = n.Mul(number);
+    phi = phi.Mul(number.Sub(1));
+  }
+  key.e = RsaKey().e;
+  REQUIRE(BigInteger::FromBytes(key.e).ModInverse(phi, d) == 0);
+  REQUIRE(n.ToUnsignedBytes(key.n) == 0);
+  REQUIRE(d.ToUnsignedBytes(key.d) == 0);
+  REQUIRE(RsaKeyCompleteCrt(key) == 0);
+  const String digest = RandomBytes(32);
+  CngRsa platform;
+  SoftRsa own;
+  for (RsaAlgorithm* rsa : {static_cast<RsaAlgorithm*>(&platform), static_cast<RsaAlgorithm*>(&own)}) {
+    String signature, sealed, opened;
+    bool valid = false;
+    REQUIRE(rsa->ImportKey(key) == 0);
+    REQUIRE(rsa->Sign(digest, "SHA256", kPkcs1, signature) == 0);
+    CHECK(rsa->Verify(digest, signature, "SHA256", kPkcs1, &valid) == 0);
+    CHECK(valid);
+    REQUIRE(rsa->Encrypt(digest, {}, sealed) == 0);
+    CHECK(rsa->Decrypt(sealed, {}, opened) == 0);
+    CHECK(opened == digest);
+  }
 }
 
 TEST_CASE("RSA on the platform refuses what nobody could verify, and works only with a key") {

@@ -1,6 +1,8 @@
 #include <doctest/doctest.h>
 #include <openssl/rsa.h>
 
+#include <climits>
+
 #include "netlib/crypto/errors.h"
 #include "netlib/pubkey/bignum/big_integer.h"
 #include "netlib/pubkey/errors.h"
@@ -181,11 +183,12 @@ TEST_CASE("a DigestInfo without NULL is taken, a forged one is not") {
 TEST_CASE("RSA encryption passes between us and libcrypto, up to the longest message") {
   const RsaEncryptionPadding oaep = {true}, pkcs1;
   RsaEncryptionPadding labelled = {true, BytesOf("label"), "SHA256", "SHA256"},
-                       mixed = {true, {}, "SHA384", "SHA1"};
+                       mixed = {true, {}, "SHA384", "SHA1"}, cut_224 = {true, {}, "SHA-512/224", "SHA1"},
+                       cut_256 = {true, {}, "SHA-512/256", "SHA1"};
   struct {
     RsaEncryptionPadding padding;
     int longest;
-  } cases[] = {{pkcs1, 117}, {oaep, 86}, {labelled, 62}, {mixed, 30}};
+  } cases[] = {{pkcs1, 117}, {oaep, 86}, {labelled, 62}, {mixed, 30}, {cut_224, 70}, {cut_256, 62}};
   const Libcrypto<EVP_PKEY> other = ToLibcrypto(Key());
   SoftRsa rsa = With(Key());
   for (const auto& [padding, longest] : cases) {
@@ -195,9 +198,9 @@ TEST_CASE("RSA encryption passes between us and libcrypto, up to the longest mes
       Libcrypto<EVP_PKEY_CTX> context = BeginWith(other, init);
       EVP_PKEY_CTX_set_rsa_padding(context.get(), used.oaep ? RSA_PKCS1_OAEP_PADDING : RSA_PKCS1_PADDING);
       if (used.hash_name != nullptr)
-        EVP_PKEY_CTX_set_rsa_oaep_md(context.get(), EVP_get_digestbyname(used.hash_name));
+        EVP_PKEY_CTX_set_rsa_oaep_md_name(context.get(), used.hash_name, nullptr);
       if (used.mgf1_hash_name != nullptr)
-        EVP_PKEY_CTX_set_rsa_mgf1_md(context.get(), EVP_get_digestbyname(used.mgf1_hash_name));
+        EVP_PKEY_CTX_set_rsa_mgf1_md_name(context.get(), used.mgf1_hash_name, nullptr);
       if (!used.label.empty())
         EVP_PKEY_CTX_set0_rsa_oaep_label(context.get(), OPENSSL_memdup(used.label.data(), used.label.size()),
                                          static_cast<int>(used.label.size()));
@@ -298,6 +301,20 @@ TEST_CASE("digests that don't fit their hash are refused, and so are unknown has
   CHECK(rsa.Sign(RandomBytes(64), "SHA512", RsaSignaturePadding::Pss(), signature) ==
         PubkeyError::kRsaModulusTooShort);
   CHECK(signature.IsEmpty());
+}
+
+TEST_CASE("a salt of any length that a certificate may name is refused when it doesn't fit") {
+  SoftRsa rsa;
+  RsaKeyData key;
+  REQUIRE(rsa.SetKeySize(512, key) == 0);
+  const String digest = RandomBytes(64);
+  String signature;
+  for (int salt_length : {0, 1, INT_MAX - 64, INT_MAX}) {
+    CAPTURE(salt_length);
+    const RsaSignaturePadding padding = RsaSignaturePadding::Pss(salt_length);
+    CHECK(rsa.Sign(digest, "SHA512", padding, signature) == PubkeyError::kRsaModulusTooShort);
+    CHECK_FALSE(Verifies(rsa, digest, RandomBytes(64), "SHA512", padding));
+  }
 }
 
 TEST_CASE("without random bytes there is neither an RSA key, a salt nor padding") {

@@ -34,8 +34,7 @@ int SoftCipher::Options::Parse(const char* text, const LocalCipherRow& cipher) {
       block_bits = number;
     }
     if (option.Is("FeedbackSize")) feedback_bits = number;
-    if (option.Is("AESXTSInitialTweak"))
-      xts_unit = static_cast<uint64_t>(std::max(option.Int64(), int64_t{0}));
+    if (option.Is("AESXTSInitialTweak")) xts_unit = static_cast<uint64_t>(option.Int64());
     if (option.Is("AESXTSDataUnitLength") && number > 0) xts_unit_length = number;
     if (option.Is("ChaChaInitialCounter")) chacha_counter = static_cast<uint64_t>(option.Int64());
     if (option.Is("Salsa20Algorithm")) is_xsalsa = number == 1;

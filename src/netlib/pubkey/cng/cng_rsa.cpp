@@ -97,8 +97,11 @@ int CngRsa::Sign(ByteView digest, const char* hash_name, const RsaSignaturePaddi
   uint32_t result = 0;
   const auto& sign = Cng().ncrypt.SignHash;
   if (int error = sign(key_.Get(), &info, digest.data(), length, nullptr, 0, &result, flags)) return error;
-  if (int error = signature.SetLength(static_cast<int>(result))) return error;
-  return sign(key_.Get(), &info, digest.data(), length, signature.Bytes(), result, &result, flags);
+  String made;
+  if (int error = made.SetLength(static_cast<int>(result))) return error;
+  if (int error = sign(key_.Get(), &info, digest.data(), length, made.Bytes(), result, &result, flags))
+    return error;
+  return made.CopyTo(signature);
 }
 
 int CngRsa::Encrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) {

@@ -2,6 +2,7 @@
 
 #include "netlib/pubkey/bignum/big_integer.h"
 #include "netlib/pubkey/dsa/dsa_key_generation.h"
+#include "netlib/pubkey/dsa/nonce.h"
 #include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/records/number_bytes.h"
@@ -26,8 +27,8 @@ BigInteger DigestNumber(ByteView digest, const BigInteger& q) {
   return BigInteger::FromBytes(digest).ShiftRight(excess > 0 ? excess : 0);
 }
 
-bool SplitSignature(ByteView signature, DsaSignatureParts* parts) {
-  if (IsDerDsaSignature(signature, parts))
+bool SplitSignature(ByteView signature, int order_length, DsaSignatureParts* parts) {
+  if (!IsRawSignature(signature, order_length) && IsDerDsaSignature(signature, parts))
     return signature[1] == parts->r.size() + parts->s.size() + 4 && !parts->s.empty();
   parts->r = signature.first(signature.size() / 2);
   parts->s = signature.subspan(signature.size() / 2);
@@ -64,12 +65,13 @@ int DsaEngine::CreateSignature(ByteView digest, ByteString& signature) {
   const BigInteger x = BigInteger::FromBytes(key_.x), hash = DigestNumber(digest, key.q);
   constexpr int kMaxRounds = 100;  // a sound key hardly ever needs a second one
   for (int round = 0; round < kMaxRounds; ++round) {
-    BigInteger k, k_inverse, r, s;
+    BigInteger k, exponent, k_inverse, r, s;
     if (int error = BigInteger::RandomBelow(key.q, k)) return error;
     if (k == 0) continue;
-    if (int error = key.g.ModPow(k, key.p, r)) return error;
+    if (int error = DsaHideExponent(k, key.q, exponent)) return error;
+    if (int error = key.g.ModPow(exponent, key.p, r)) return error;
     r = r.Rem(key.q);
-    if (int error = k.ModInverse(key.q, k_inverse)) return error;
+    if (int error = DsaInvertHidden(k, key.q, k_inverse)) return error;
     s = k_inverse.Mul(hash.Add(x.Mul(r))).Rem(key.q);
     if (r == 0 || s == 0) continue;
 
@@ -89,7 +91,7 @@ int DsaEngine::VerifySignature(ByteView digest, ByteView signature, bool* valid)
 
   const Numbers key(key_);
   DsaSignatureParts parts;
-  if (!SplitSignature(signature, &parts)) return 0;
+  if (!SplitSignature(signature, key.OrderLength(), &parts)) return 0;
   const BigInteger r = BigInteger::FromBytes(parts.r), s = BigInteger::FromBytes(parts.s);
   if (!key.IsInRange(r) || !key.IsInRange(s)) return 0;
 

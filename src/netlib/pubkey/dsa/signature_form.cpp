@@ -59,14 +59,14 @@ int DsaRawSignatureToDer(ByteView raw, ByteString& out) {
   return out.Append(integers.View());
 }
 
-int DerDecodeDsaSignature(ByteView signature, int size, ByteString& out) {
+int DerDecodeDsaSignature(ByteView signature, int order_length, ByteString& out) {
   DsaSignatureParts parts;
-  if (!ParseSignature(signature, &parts))
+  if (IsRawSignature(signature, order_length) || !ParseSignature(signature, &parts))
     return out.Assign(static_cast<int>(signature.size()), signature.data());
 
   // A number that is too long makes both halves longer: it must stay too large.
   const size_t needed = std::max(WithoutLeadingZeros(parts.r).size(), WithoutLeadingZeros(parts.s).size());
-  const int length = std::max(size, static_cast<int>(needed));
+  const int length = std::max(order_length, static_cast<int>(needed));
   String r, s;
   if (int error = BigNumber::ToBytes(parts.r, length, r)) return error;
   if (int error = BigNumber::ToBytes(parts.s, length, s)) return error;

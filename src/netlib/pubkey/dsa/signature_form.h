@@ -10,11 +10,17 @@ struct DsaSignatureParts {
   ByteView r, s;  // unsigned, the most significant byte first
 };
 
+// Whether r and s are as long as the order, in bytes. Such a signature may look like DER by chance, while one in DER is
+// longer: its numbers never lack so many bytes.
+inline bool IsRawSignature(ByteView signature, int order_length) {
+  return signature.size() == 2 * static_cast<size_t>(order_length);
+}
+
 // Replaces the output with the DER form of the two halves. The output may be the input's string.
 [[nodiscard]] int DsaRawSignatureToDer(ByteView raw, ByteString& out);
 
-// Replaces the output with r and s of `size` bytes each. What isn't DER is copied as it is.
-[[nodiscard]] int DerDecodeDsaSignature(ByteView signature, int size, ByteString& out);
+// Replaces the output with r and s, each as long as the order. What isn't DER is copied as it is.
+[[nodiscard]] int DerDecodeDsaSignature(ByteView signature, int order_length, ByteString& out);
 
 // True for two INTEGERs in a SEQUENCE, all with lengths of one byte; the parts lie inside the signature.
 // Bytes may follow, and the SEQUENCE's own length is not compared with what is in it.

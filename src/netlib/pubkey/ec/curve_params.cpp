@@ -140,6 +140,11 @@ int EcCurveFieldSize(int curve_id) {
   return curve != nullptr ? curve->field_size : -1;
 }
 
+int EcCurveOrderSize(int curve_id) {
+  const EcCurveParams* curve = EcCurveOf(curve_id);
+  return curve != nullptr ? (BytesBitLength(curve->n) + 7) / 8 : -1;
+}
+
 int EcCurveTableId(int curve_id) {
   const Curve* curve = FindCurve(curve_id);
   return curve != nullptr ? curve->table_id : EcTableId::kNone;

@@ -62,8 +62,10 @@ class EcCurveParams {
   int table_id_ = EcTableId::kNone;
 };
 
-// Both are -1 for an id that is no curve's. The size is that of private keys and of coordinates.
+// All are -1 for an id that is no curve's. The field's size, in bytes, is that of private keys and of coordinates, the
+// order's that of either half of a signature.
 int EcCurveFieldSize(int curve_id);
+int EcCurveOrderSize(int curve_id);
 int EcCurveTableId(int curve_id);
 
 const EcCurveParams* EcCurveOf(int curve_id);

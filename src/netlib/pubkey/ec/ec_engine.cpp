@@ -1,5 +1,6 @@
 #include "netlib/pubkey/ec/ec_engine.h"
 
+#include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/ec/ecdsa_signature.h"
 #include "netlib/pubkey/ec/prime_curve.h"
@@ -49,7 +50,8 @@ int EcEngine::VerifySignature(ByteView digest, ByteView signature, bool* valid) 
   if (curve == nullptr || !key_.HasPublicKey()) return PubkeyError::kEcInvalidKey;
   if (digest.empty()) return 0;  // anybody can make a signature of nothing
   ByteView r, s;
-  if (!DerDecodeEcdsaSignature(signature, &r, &s)) {
+  if (IsRawSignature(signature, EcCurveOrderSize(key_.curve_id)) ||
+      !DerDecodeEcdsaSignature(signature, &r, &s)) {
     r = signature.first(signature.size() / 2);
     s = signature.subspan(signature.size() / 2);
   }

@@ -1,5 +1,6 @@
 #include "netlib/pubkey/ec/ecdsa_signature.h"
 
+#include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/records/number_bytes.h"
 
@@ -40,7 +41,9 @@ bool DerDecodeEcdsaSignature(ByteView signature, ByteView* r, ByteView* s) {
 int EcdsaDerToRawSignature(ByteView signature, int curve_id, ByteString& out) {
   out.Clear();
   ByteView parts[2];
-  if (!DerDecodeEcdsaSignature(signature, &parts[0], &parts[1])) return 0;
+  if (IsRawSignature(signature, EcCurveOrderSize(curve_id)) ||
+      !DerDecodeEcdsaSignature(signature, &parts[0], &parts[1]))
+    return 0;
   String raw;
   for (ByteView part : parts) {
     String number;

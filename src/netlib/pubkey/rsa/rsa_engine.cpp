@@ -68,6 +68,13 @@ int CrtPower(const RsaKeyData& key, const BigInteger& input, BigInteger& result)
   return 0;
 }
 
+bool LeadsBack(const RsaKeyData& key, const BigInteger& result, const BigInteger& input) {
+  const BigInteger n = BigInteger::FromBytes(key.n);
+  BigInteger back, expected;
+  return result.ModPow(BigInteger::FromBytes(key.e), n, back) == 0 && input.Mod(n, expected) == 0 &&
+         back == expected;
+}
+
 }  // namespace
 
 int RsaKeyCompleteCrt(RsaKeyData& key) {
@@ -104,15 +111,20 @@ int RsaEngine::RawPublic(ByteView data, ByteString& out) const {
   return result.ToUnsignedBytes(out, key_bits_ / 8);
 }
 
+// With a wrong number in the key, or a third prime, the theorem's result is right modulo one prime alone, and whoever
+// sees it has that prime. So it has to lead back to the input, else the long way is taken.
 int RsaEngine::PrivateOperation(ByteView data, ByteString& out) const {
   const BigInteger input = BigInteger::FromBytes(data);
+  const bool can_check = !key_.e.IsEmpty();
   BigInteger result;
-  int error = PubkeyError::kRsaNoPrivateKey;
-  if (HasCrtNumbers(key_))
-    error = CrtPower(key_, input, result);
-  else if (!key_.d.IsEmpty() && !key_.n.IsEmpty())
-    error = input.ModPow(BigInteger::FromBytes(key_.d), BigInteger::FromBytes(key_.n), result);
-  return error != 0 ? error : result.ToUnsignedBytes(out);
+  if (can_check && HasCrtNumbers(key_) && CrtPower(key_, input, result) == 0 &&
+      LeadsBack(key_, result, input))
+    return result.ToUnsignedBytes(out);
+  if (key_.d.IsEmpty() || key_.n.IsEmpty()) return PubkeyError::kRsaNoPrivateKey;
+  if (int error = input.ModPow(BigInteger::FromBytes(key_.d), BigInteger::FromBytes(key_.n), result))
+    return error;
+  if (can_check && !LeadsBack(key_, result, input)) return PubkeyError::kRsaNoPrivateKey;
+  return result.ToUnsignedBytes(out);
 }
 
 int RsaEngine::CheckDigest(ByteView digest, ByteView digest_info) const {

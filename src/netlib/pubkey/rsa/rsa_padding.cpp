@@ -65,6 +65,11 @@ struct PssLayout {
       : length((modulus_bits - 1 + 7) / 8),
         masked_length(length - static_cast<int>(digest_length) - 1),
         top_mask(static_cast<uint8_t>(0xFF >> (8 * length - (modulus_bits - 1)))) {}
+
+  // Before the salt, which may have any length; -1 when there is no room for it.
+  int Zeros(int salt_length) const {
+    return salt_length < masked_length ? masked_length - salt_length - 1 : -1;
+  }
 };
 
 int PssHash(const char* hash_name, ByteView digest, ByteView salt, ByteString& hash) {
@@ -73,16 +78,13 @@ int PssHash(const char* hash_name, ByteView digest, ByteView salt, ByteString& h
   return hash.Length() == static_cast<int>(digest.size()) ? 0 : int{PubkeyError::kRsaDigestLength};
 }
 
-// The label's hash. Without a label it is that of the empty text by the usual hash of the same length.
+// The label's hash. Without a label, the hashes of 16 bytes take the beginning of SHA-1's.
 int LabelHash(const RsaEncryptionPadding& padding, ByteString& hash) {
-  if (!padding.label.empty()) return DigestOf(padding.hash_name, {padding.label}, hash);
+  constexpr int kMd5Length = 16;
   int length;
   if (int error = DigestLength(padding.hash_name, &length)) return error;
-  const char* name = padding.hash_name;
-  for (const auto& [usual_length, usual_name] :
-       {std::pair{16, "SHA1"}, {20, "SHA1"}, {28, "SHA224"}, {32, "SHA256"}, {48, "SHA384"}, {64, "SHA512"}})
-    if (usual_length == length) name = usual_name;
-  if (int error = DigestOf(name, {}, hash)) return error;
+  const bool takes_sha1 = padding.label.empty() && length == kMd5Length;
+  if (int error = DigestOf(takes_sha1 ? "SHA1" : padding.hash_name, {padding.label}, hash)) return error;
   return hash.SetLength(length);
 }
 
@@ -122,7 +124,7 @@ int CheckPkcs1Signature(ByteView block, ByteView digest, ByteView digest_info, b
 int EncodePss(ByteView digest, const char* hash_name, int salt_length, int modulus_bits, ByteString& block) {
   const PssLayout layout(modulus_bits, digest.size());
   if (salt_length < 0) salt_length = static_cast<int>(digest.size());
-  const int zeros = layout.masked_length - salt_length - 1;
+  const int zeros = layout.Zeros(salt_length);
   if (zeros < 0) return PubkeyError::kRsaModulusTooShort;
 
   String salt, hash;
@@ -143,7 +145,7 @@ int CheckPss(ByteView block, ByteView digest, const char* hash_name, int salt_le
   constexpr int kMismatch = PubkeyError::kRsaPssMismatch;
   const PssLayout layout(modulus_bits, digest.size());
   if (salt_length < 0) salt_length = static_cast<int>(digest.size());
-  const int zeros = layout.masked_length - salt_length - 1;
+  const int zeros = layout.Zeros(salt_length);
   if (zeros < 0) return kMismatch;
   if (block.size() > static_cast<size_t>(layout.length)) {
     if (block[0] != 0) return kMismatch;
