@@ -202,9 +202,10 @@ int ArchiveComponent::FireProgress(const std::string& file_name, int64_t process
                                      : events->FireSecondProperty(index, block);
     if (error) return error;
   }
+  const int64_t percent =
+      processed * 100 / std::max<int64_t>(total_bytes_, 1);  // more when the total was unknown
   return events->FireProgress(options.write_to_progress_event ? block : ByteView(), file_name.c_str(),
-                              processed,
-                              static_cast<int>(processed * 100 / std::max<int64_t>(total_bytes_, 1)));
+                              processed, static_cast<int>(std::min<int64_t>(percent, 100)));
 }
 
 int ArchiveComponent::FailWithFileName(int code, const char* text, const std::string& file_name) {

@@ -16,11 +16,12 @@ namespace {
 
 constexpr const char* kBadHeader = "The GZIP header is invalid.";
 
-// The last part of a path, and never one that would lead to another place: "C:x" is a path too.
+// The last part of a path, and never one that would lead to another place: "C:x" is a path too. Empty when it names no
+// file.
 std::string NamePartOf(const std::string& path) {
   std::string name = path.substr(path.find_last_of("/\\") + 1);
   while (name.size() > 1 && name[1] == ':') name.erase(0, 2);
-  return name;
+  return name == "." || name == ".." ? "" : name;
 }
 
 bool EndsInGz(const std::string& path) {
@@ -151,11 +152,9 @@ int GzipArchive::ReadArchiveInfo() {
 int GzipArchive::ReadInfo() {
   if (info_read_) return 0;
   if (method == Method::kUnixCompress) {
-    std::string name = archive_data_.IsEmpty() ? NamePartOf(archive_file_) : "temp";
-    if (name.size() > 2 && name.ends_with(".Z"))
-      name.resize(name.size() - 2);
-    else
-      name += ".uncompressed";
+    const std::string path = archive_data_.IsEmpty() ? archive_file_ : "temp";
+    std::string name = path.ends_with(".Z") ? NamePartOf(path.substr(0, path.size() - 2)) : "";
+    if (name.empty()) name = NamePartOf(path) + ".uncompressed";
     member_ = {.name = name, .comment = {}};
     file_name_ = name;
     file_name_is_given_ = false;
@@ -169,6 +168,7 @@ int GzipArchive::ReadInfo() {
   if (HasMoreData()) {
     const int64_t start = input_->GetPosition();
     if (int error = ReadHeader()) return error;
+    if (NamePartOf(member_.name).empty()) member_.name.clear();
     header_bytes_ = input_->GetPosition() - start;
     if (int error = ReadTrailerSize()) return error;
   }
@@ -231,8 +231,9 @@ std::string GzipArchive::SuggestCompressedName(const std::string& file_name) con
 std::string GzipArchive::MakeDecompressedName() const {
   const std::string index = std::to_string(member_index_);
   if (!member_.name.empty()) return NamePartOf(member_.name);
-  if (!EndsInGz(archive_file_)) return NamePartOf(archive_file_ + "." + index + ".unzipped");
-  return NamePartOf(WithoutGz(archive_file_)) + (member_index_ > 0 ? "." + index : "");
+  const std::string name = EndsInGz(archive_file_) ? NamePartOf(WithoutGz(archive_file_)) : "";
+  if (name.empty()) return NamePartOf(archive_file_ + "." + index + ".unzipped");
+  return name + (member_index_ > 0 ? "." + index : "");
 }
 
 }  // namespace tarn::formats

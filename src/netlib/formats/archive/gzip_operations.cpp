@@ -148,18 +148,16 @@ int GzipArchive::WriteArchive(StreamBase* output, bool append, const OpenErrors&
 }
 
 int GzipArchive::CopyToCompressor(StreamBase& source, StreamBase& destination) {
-  std::vector<uint8_t> block(kInputBlock);
-  for (int64_t left = total_bytes_; left > 0;) {
+  SourceBlocks blocks(source, total_bytes_, kInputBlock);
+  for (ByteView block;;) {
     if (int error = CheckInterrupted()) return error;
-    const int count = static_cast<int>(std::min<int64_t>(left, kInputBlock));
-    if (source.Read(block.data(), count) != 0)
+    if (blocks.Next(&block) != 0)
       return SetError(ArchiveError::kReadFailed, "Could not read file for compression.");
-    left -= count;
-    processed_bytes_ += count;
-    if (int error = destination.Write(block.data(), count))
+    if (block.empty()) return 0;
+    processed_bytes_ += static_cast<int64_t>(block.size());
+    if (int error = destination.Write(block.data(), static_cast<int>(block.size())))
       return SetError(error, "Could not write compressed file chunk.");
   }
-  return 0;
 }
 
 int GzipArchive::Extract() {
@@ -187,6 +185,8 @@ int GzipArchive::ExtractAll() {
 int GzipArchive::ExtractMembers() {
   if (!input_)
     if (int error = OpenArchiveFile()) return error;
+  if (member_index_ == 0 && input_->GetLength() == 0)
+    return SetError(ArchiveError::kReadFailed, "Error while reading gzip file content.");
   while (HasMoreData()) {
     if (int error = CheckInterrupted()) return error;
     int error = ReadInfo();

@@ -1,5 +1,6 @@
 #include "netlib/formats/archive/streams.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -10,6 +11,27 @@ int StreamBase::ReadByte() {
   return Read(&byte, 1) == 0 ? byte : -1;
 }
 
+int ArchiveFileStream::ReadBehind(void* buffer, int count, int* read) {
+  *read = 0;
+  for (int piece = 1; piece > 0 && *read < count; *read += piece)
+    if (int error = file_.ReadSome(static_cast<char*>(buffer) + *read, count - *read, &piece)) return error;
+  return 0;
+}
+
+int SourceBlocks::Next(ByteView* block) {
+  const int size = static_cast<int>(buffer_.size());
+  int count = static_cast<int>(std::min<int64_t>(left_, size));
+  int error = 0;
+  if (!is_measured_)
+    error = source_.ReadBehind(buffer_.data(), size, &count);
+  else if (count > 0)
+    error = source_.Read(buffer_.data(), count);
+  if (error != 0) return error;
+  left_ -= count;
+  *block = ByteView(buffer_).first(static_cast<size_t>(count));
+  return 0;
+}
+
 int64_t MemoryStream::SeekBegin(int64_t position) {
   if (position < 0 || position >= GetLength()) return -1;
   return position_ = position;
@@ -17,6 +39,7 @@ int64_t MemoryStream::SeekBegin(int64_t position) {
 
 int MemoryStream::Read(void* buffer, int count) {
   if (count < 0 || position_ + count > GetLength()) return FileError::kTooShort;
+  if (count == 0) return 0;  // there may be no buffer
   std::memcpy(buffer, bytes_.Data() + position_, static_cast<size_t>(count));
   position_ += count;
   return 0;

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "netlib/base/files/stream_source.h"
 #include "netlib/formats/archive/zlib_codec.h"
@@ -34,6 +35,11 @@ class StreamBase {
   virtual int64_t SeekBegin(int64_t position) = 0;
 
   [[nodiscard]] virtual int Read(void* buffer, int count) = 0;
+  // What stands behind the length that was told: files in /proc tell 0 and have bytes. Fewer than `count` at the end.
+  [[nodiscard]] virtual int ReadBehind(void* /*buffer*/, int /*count*/, int* read) {
+    *read = 0;
+    return 0;
+  }
   [[nodiscard]] virtual int Write(const void* bytes, int count) = 0;
   [[nodiscard]] virtual int Finish() { return 0; }
 
@@ -57,6 +63,7 @@ class ArchiveFileStream : public StreamBase {
   int64_t SeekEnd(int64_t distance) override { return file_.Seek(distance, platform::SeekFrom::kEnd); }
   int64_t SeekBegin(int64_t position) override { return file_.Seek(position, platform::SeekFrom::kBegin); }
   int Read(void* buffer, int count) override { return file_.Read(buffer, count); }
+  int ReadBehind(void* buffer, int count, int* read) override;
   int Write(const void* bytes, int count) override { return file_.Write(bytes, count); }
 
  private:
@@ -84,6 +91,21 @@ class MemoryStream : public StreamBase {
  private:
   ByteString& bytes_;
   int64_t position_ = 0;
+};
+
+// The blocks of what is to be compressed. A source that tells no length is read to its end.
+class SourceBlocks {
+ public:
+  SourceBlocks(StreamBase& source, int64_t length, int block_size)
+      : source_(source), left_(length), is_measured_(length > 0), buffer_(static_cast<size_t>(block_size)) {}
+
+  [[nodiscard]] int Next(ByteView* block);  // empty behind the last one
+
+ private:
+  StreamBase& source_;
+  int64_t left_;
+  const bool is_measured_;
+  std::vector<uint8_t> buffer_;
 };
 
 // An application's stream, or an open file.

@@ -17,6 +17,9 @@ constexpr uint8_t kMagic[] = {0x1F, 0x9D};
 constexpr int kMaxBitsMask = 31, kExtensionBit = 32, kReservedBit = 64, kBlockMode = 128;
 
 constexpr int kFirstWidth = 9, kLastWidth = 16;
+// Where a file allows 9 bits alone, all programs read 10 once the dictionary is full. Those that write such files don't
+// keep to it, and what they wrote shows as damaged.
+constexpr int kLeastLastWidth = 10;
 constexpr int kClear = 256;  // in block mode the dictionary starts again behind this code
 constexpr int kCodes = 1 << kLastWidth;
 constexpr int kBufferSize = 65536;
@@ -227,16 +230,17 @@ class Decoder {
 
   int Expand(int code) {
     const bool is_known = code < (previous_ == kNone ? kClear : next_code_);
-    if (!is_known && (previous_ == kNone || code > next_code_))
+    const bool makes_entry = previous_ != kNone && next_code_ < 1 << last_width_;
+    if (!is_known && (!makes_entry || code > next_code_))
       return archive_.SetError(ArchiveError::kDecodingFailed, "Error decoding compressed data.");
-    if (previous_ != kNone && next_code_ < 1 << last_width_) {
+    if (makes_entry) {
       // A code may be used right away, before it is known how it ends: then it ends as it begins.
       const Entry& previous = entries_[previous_];
       entries_[next_code_++] = {.prefix = static_cast<uint16_t>(previous_),
                                 .length = static_cast<uint16_t>(previous.length + 1),
                                 .first = previous.first,
                                 .last = is_known ? entries_[code].first : previous.first};
-      if (next_code_ >= 1 << width_ && width_ < last_width_) ++width_;
+      if (next_code_ >= 1 << width_ && width_ < std::max(last_width_, kLeastLastWidth)) ++width_;
     }
     previous_ = code;
 
@@ -276,15 +280,13 @@ int UnixCompressEncode(StreamBase& source, StreamBase* output, ArchiveComponent&
   if (output && output->Write(header, sizeof header) != 0)
     return archive.FailWithFileName(ArchiveError::kWriteFailed, "Unable to write to output file", "");
   auto encoder = std::make_unique<Encoder>(output, archive);
-  std::vector<uint8_t> block(kBufferSize);
-  for (int64_t left = source.GetLength() - source.GetPosition(); left > 0;) {
-    int count = static_cast<int>(std::min<int64_t>(left, kBufferSize));
-    if (int error = source.Read(block.data(), count))
+  SourceBlocks blocks(source, source.GetLength() - source.GetPosition(), kBufferSize);
+  for (ByteView block;;) {
+    if (int error = blocks.Next(&block))
       return archive.SetError(error, "Could not read file for compression.");
-    if (int error = encoder->EncodeBlock({block.data(), static_cast<size_t>(count)})) return error;
-    left -= count;
+    if (block.empty()) return encoder->Finish();
+    if (int error = encoder->EncodeBlock(block)) return error;
   }
-  return encoder->Finish();
 }
 
 int UnixCompressDecode(StreamBase& input, StreamBase* output, ArchiveComponent& archive,

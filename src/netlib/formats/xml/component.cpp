@@ -1,5 +1,7 @@
 #include "netlib/formats/xml/component.h"
 
+#include <algorithm>
+
 #include "netlib/formats/errors.h"
 
 namespace tarn::formats {
@@ -56,8 +58,8 @@ int XmlComponent::ParseFile(const char* name, CallerStream* stream, bool owns_st
   return error ? error : Finish();
 }
 
-// A mark at the start tells the encoding, else the first characters do. Without a mark the first markup is read byte by
-// byte, since it may declare another encoding for what follows.
+// A mark at the start tells the encoding, else the first characters do. Without a mark the first markup goes to
+// the reader alone, since it may declare another encoding for what follows.
 int XmlComponent::ParseSource(StreamSource& source) {
   using namespace std::string_view_literals;
   static constexpr struct {
@@ -81,16 +83,21 @@ int XmlComponent::ParseSource(StreamSource& source) {
   if (int error = reader_.Input(start)) return Report(error);
 
   const size_t unit = found->encoding == "UTF-8"sv ? 1 : 2;
-  size_t piece = found->is_mark ? sizeof block : 1;
   size_t count = kStart;
-  for (bool saw_end = false;;) {
+  for (bool saw_end = found->is_mark;;) {
     int read = 0;
-    if (int error = source.Read(block, static_cast<int>(piece), &read)) return SetError(error, kUnreadable);
+    if (int error = source.Read(block, sizeof block, &read)) return SetError(error, kUnreadable);
     if (read == 0) return 0;
-    if (int error = reader_.Input({block, static_cast<size_t>(read)})) return Report(error);
-    count += read;
-    saw_end = saw_end || block[0] == '>';
-    if (saw_end && count % unit == 0) piece = sizeof block;
+    for (std::string_view rest(block, read); !rest.empty();) {
+      size_t piece = count % unit > 0 ? 1 : rest.size();
+      if (!saw_end) {
+        piece = std::min(rest.find('>'), rest.size() - 1) + 1;
+        saw_end = rest[piece - 1] == '>';
+      }
+      if (int error = reader_.Input(rest.substr(0, piece))) return Report(error);
+      count += piece;
+      rest.remove_prefix(piece);
+    }
   }
 }
 

@@ -15,7 +15,8 @@ void XmlReader::EndMarkup(State next) {
 // Behind "<!".
 int XmlReader::DeclarationStart() {
   char c = input_.Take();
-  closing_ = 0;
+  part_end_ = {};
+  in_dtd_ = false;
   if (c == '>') {
     EndMarkup(State::kAfterTag);
   } else if (c == '-') {
@@ -66,21 +67,42 @@ int XmlReader::Comment() {
 }
 
 int XmlReader::Declaration() {
-  while (input_.Skip(
-      [this](char c) { return closing_ ? c != closing_ : c != '>' && c != '"' && c != '\'' && c != '['; })) {
-    char c = input_.Take();
-    if (closing_ != 0) {
-      closing_ = 0;
-    } else if (c != '>') {
-      closing_ = c == '[' ? ']' : c;
-    } else {
-      std::string_view text = input_.Range(token_start_, input_.position - 1);
+  constexpr std::string_view kDelimiters = ">\"'[]-?";
+  while (!input_.IsOver()) {
+    if (!part_end_.empty()) {
+      if (!input_.Skip([last = part_end_.back()](char c) { return c != last; })) return 0;
+      ++input_.position;
+      if (input_.Range(part_start_, input_.position).ends_with(part_end_)) part_end_ = {};
+      continue;
+    }
+    if (!input_.Skip([=](char c) { return kDelimiters.find(c) == kDelimiters.npos; })) return 0;
+    const char c = input_.Take();
+    const std::string_view text = input_.Range(token_start_, input_.position - 1);
+    if (c == '>' && !in_dtd_) {
       if (int stop = Events().FireMeta(text)) return stop;
       EndMarkup(State::kAfterTag);
       return 0;
     }
+    part_start_ = input_.position;
+    part_end_ = PartEnd(c, text);
   }
   return 0;
+}
+
+// What ends the part of a declaration that begins with `c`, behind `text`; empty when none begins. The brackets of a
+// DOCTYPE hold declarations, with quoted texts, comments and instructions of their own.
+std::string_view XmlReader::PartEnd(char c, std::string_view text) {
+  if (c == '"') return "\"";
+  if (c == '\'') return "'";
+  if (c == '[' && !in_dtd_) {
+    in_dtd_ = text.starts_with("DOCTYPE");
+    return in_dtd_ ? "" : "]";
+  }
+  if (!in_dtd_) return "";
+  if (c == ']') in_dtd_ = false;
+  if (c == '-' && text.ends_with("<!-")) return "-->";
+  if (c == '?' && text.ends_with('<')) return "?>";
+  return "";
 }
 
 // Behind "<![".

@@ -143,6 +143,7 @@ class XmlReader {
   int CommentStart();
   int Comment();
   int Declaration();
+  std::string_view PartEnd(char c, std::string_view text);
   int SectionKeyword();
   int Section();
   int Instruction();
@@ -169,7 +170,10 @@ class XmlReader {
   size_t reference_start_ = 0;
   size_t content_start_ = 0;  // behind a start tag, until the next tag; 0 else
   State after_reference_ = State::kText;
-  char closing_ = 0;  // what ends a quoted value, or a part of a declaration
+  char closing_ = 0;           // what ends a quoted value
+  size_t part_start_ = 0;      // of a part of a declaration that is passed over
+  std::string_view part_end_;  // what it ends with; empty outside
+  bool in_dtd_ = false;
   int repeated_ = 0;  // of the characters before the ">" that ends a comment or section
   bool in_script_ = false;
   bool saw_markup_ = false;

@@ -105,6 +105,15 @@ TEST_CASE_FIXTURE(Fixture, "files are exchanged with gzip and compress") {
     }
 }
 
+TEST_CASE_FIXTURE(Fixture, "a file that tells no length is read to its end") {
+  std::filesystem::create_symlink("/proc/version", Path("version"));
+  for (const char* name : {"a.gz", "a.Z"}) {
+    REQUIRE(Compress("version", name) == 0);
+    Run("gzip -dc " + Path(name) + " > " + Path("plain"));
+    CHECK(Read("plain") == Read("version"));
+  }
+}
+
 TEST_CASE_FIXTURE(Fixture, "members of one name become files of their own") {
   Write("a", "first");
   Write("b", "second");
@@ -258,9 +267,11 @@ TEST_CASE_FIXTURE(Fixture, "an archive that was cut or changed never passes for 
   const std::string whole = first + second;
   for (size_t end = 0; end <= whole.size(); ++end) {
     Write("a.gz", std::string_view(whole).substr(0, end));
-    bool is_whole = end == 0 || end == first.size() || end == whole.size();
+    bool is_whole = end == first.size() || end == whole.size();
     REQUIRE((ExtractAll("a.gz") == 0) == is_whole);
   }
+  Write("a.gz", "");
+  CHECK(ExtractAll("a.gz") == ArchiveError::kReadFailed);
   std::minstd_rand random(1);
   for (int round = 0; round < 500; ++round) {
     std::string damaged = whole;
@@ -295,6 +306,10 @@ TEST_CASE_FIXTURE(Fixture, "a member's header names its file, and no other place
        8, 0,
        "\xC3\xBC"
        "b"},  // Latin-1
+      {std::string("..\0", 3), 8, 0, ".0.unzipped"},
+      {std::string(".\0", 2), 8, 0, ".0.unzipped"},
+      {std::string("x/\0", 3), 8, 0, ".0.unzipped"},
+      {std::string("\0\0empty\0", 8), 0xC, 0, "empty"},
       {std::string(200, 'x') + '\0', 8, 0, nullptr},
       {std::string(499, 'x') + '\0', 8, ArchiveError::kInvalidHeader, nullptr},
       {"", 0x20, ArchiveError::kInvalidHeader, nullptr},
@@ -312,6 +327,7 @@ TEST_CASE_FIXTURE(Fixture, "a member's header names its file, and no other place
     struct stat status;
     REQUIRE(stat(Path(file).c_str(), &status) == 0);
     CHECK(status.st_mtime == kIn2040);
+    std::filesystem::remove(Path(file));
   }
   REQUIRE(archive.SetInputBuffer(BytesOf(Member(cases[0].fields, 0x1E, "text"))) == 0);
   REQUIRE(archive.ReadArchiveInfo() == 0);

@@ -66,6 +66,20 @@ TEST_CASE("compress and uncompress read and write the same files") {
   }
 }
 
+TEST_CASE("files with codes of 9 bits alone are read as far as gzip reads them") {
+  platform::TempFolder folder;
+  const std::string theirs = folder.Host("theirs.Z"), out = folder.Host("out");
+  for (size_t size : {100, 300, 600, 5000, 100'000}) {
+    CAPTURE(size);
+    WriteHostFile(folder.Host("plain"), MixedContents(size));
+    Run("compress -f -b 9 < " + folder.Host("plain") + " > " + theirs);
+    const bool is_whole = std::system(("gzip -dc " + theirs + " > " + out + " 2>/dev/null").c_str()) == 0;
+    String plain;
+    CHECK((Decode(ReadHostFile(theirs), &plain) == 0) == is_whole);
+    if (is_whole) CHECK(plain == MixedContents(size));
+  }
+}
+
 TEST_CASE("files that end around a change of width come back") {
   std::minstd_rand random(3);
   std::string noise;

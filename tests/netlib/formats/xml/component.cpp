@@ -22,12 +22,14 @@ void Write(const std::string& path, std::string_view bytes) {
   std::ofstream(path, std::ios::binary) << bytes;
 }
 
-// Gives its text three bytes at a time, and can't seek.
+// Gives its text a few bytes at a time, and can't seek.
 class TextStream : public CallerStream {
  public:
-  explicit TextStream(std::string given) : text(std::move(given)) {}
+  explicit TextStream(std::string given, int bytes_at_once = 3)
+      : text(std::move(given)), most(bytes_at_once) {}
   int Read(void* buffer, int count) override {
-    int read = static_cast<int>(text.copy(static_cast<char*>(buffer), std::min(count, 3)));
+    ++reads;
+    int read = static_cast<int>(text.copy(static_cast<char*>(buffer), std::min(count, most)));
     text.erase(0, read);
     return read;
   }
@@ -37,6 +39,8 @@ class TextStream : public CallerStream {
   int64_t Seek(int64_t, int) override { return -1; }
 
   std::string text;
+  int most;
+  int reads = 0;
   int released = 0;
 };
 
@@ -103,6 +107,13 @@ TEST_CASE("files and streams in any encoding") {
     CHECK(xml.Selected().GetText() == c.text);
     CHECK(stream.released == 1);
   }
+}
+
+TEST_CASE("a document is read in blocks, wherever its markup ends") {
+  TextStream stream("<a>" + std::string(100000, 'x') + "</a>", 100000);
+  XmlComponent xml;
+  CHECK(xml.ParseFile("", &stream, false) == 0);
+  CHECK(stream.reads < 100);
 }
 
 TEST_CASE("a document's own text, and its tree in a file") {

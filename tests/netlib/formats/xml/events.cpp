@@ -25,6 +25,10 @@ struct Case {
 const Case kCases[] = {
     {kDefault, "<?xml version=\"1.0\"?>\n<!DOCTYPE a [<!ENTITY x '>'>]>\n<a> b\n  c </a>\n",
      "pi xml version=\"1.0\"|_\n|meta DOCTYPE a [<!ENTITY x '>'>]|_\n|<a|_ |=b|=\n  c|_ |</a|_\n|"},
+    {kDefault, "<!DOCTYPE a [<!ENTITY x \"]><evil>1</evil>\">]><a/>",
+     "meta DOCTYPE a [<!ENTITY x \"]><evil>1</evil>\">]|<a/|</a|"},
+    {kDefault, "<!DOCTYPE a [<!--> don't ]> --><?p isn't ]> ?><!ELEMENT a ANY> ] ><a/>",
+     "meta DOCTYPE a [<!--> don't ]> --><?p isn't ]> ?><!ELEMENT a ANY> ] |<a/|</a|"},
     {kDefault, "<a>x &amp; &#65;&own;&no;y</a>", "<a|=x |=&amp;|= |=&#65;|=<mine>|=&no;|=y|</a|"},
     {kTree, "<a>x &amp; &#65;&#x42;&#x1F600;&no;&#0;</a>", "<a|=x |=&|= |=A|=B|=&#x1F600;|=&no;|=&#0;|</a|"},
     {kTree, "<a v=\"p&amp;q<\" w=r&amp;s x = '' y z=1/>", "<a v='p&q<' w='r&s' x='' y='' z='1'/|</a|"},
