@@ -3,7 +3,7 @@
 #include <random>
 #include <string>
 
-#include "ctlclass/nfs/nfs.h"
+#include "ctlclass/fuse/fuse.h"
 #include "ctlclass/tarn/tarn.h"
 #include "netlib/base/containers/sync_sorted_map.h"
 #include "netlib/base/text/string.h"
@@ -22,8 +22,8 @@ void Events() {
   Tarn tarn({&OnEvent, 0, 0});
   const char* answer;
   (void)tarn.Core().ConfigText("CodePage=65001", &answer);
-  NFS nfs({&OnEvent, 0, 0});
-  (void)nfs.Core().ConfigText("CodePage=65001", &answer);
+  FUSE fuse({&OnEvent, 0, 0});
+  (void)fuse.Core().ConfigText("CodePage=65001", &answer);
   int32_t length = 0, result = 0;
   int64_t read = 0;
   TarnEventFile file = {u"\\folder\\file.txt", 0, 0, 0, 0};
@@ -36,7 +36,7 @@ void Events() {
              tarn.Core().Events().FireReadFile(&file, 0, buffer, 16, &read, &result);
            }));
   PrintRow("event, two texts converted", NanosecondsPer(100000, [&] {
-             nfs.Core().Events().FireLookup(1, u"file.txt", u"/folder/another/file.txt", &result);
+             fuse.Core().Events().FireRename(u"/folder/file.txt", u"/folder/another/file.txt", 0, &result);
            }));
   Use(length);
 }

@@ -1642,192 +1642,132 @@ enum {
 
 /* ---- NFS: an NFS 4.0 server ----
  *
- * It can only be made and configured so far: its methods answer 50.
+ * Set the port, StartListening, then call DoEvents again and again: everything happens inside, on your thread. Clients
+ * mount it as `mount -t nfs4 -o vers=4.0,port=2049 127.0.0.1:/ DIRECTORY`. Only this machine's are let in, unless
+ * AllowedClients names others; who a client says to be, nobody checks.
+ *
+ * Paths begin with "/", which is the root, and have "/" between their parts; a name never is ".." or holds a "/". Times
+ * count 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. FileContext is yours: what Open, CreateLink or
+ * ReadDir puts there comes back with every later event about the file, until another puts something else there.
+ *
+ * What clients do, and the events that come of it:
+ *   look at a name    Lookup, GetAttr
+ *   list a folder     ReadDir, which calls AddDirEntry for each entry, again for each page
+ *   read              Lookup, Open, Read, Close
+ *   write anew        Lookup, Open with OpenType 1, Truncate and Chmod as they wish, Write, Commit, Close
+ *   delete, rename    Unlink or RmDir, Rename
+ * After a restart of the server, files are found again by Lookup of each part of their paths.
+ */
+
+/* What Result may be: these and all others of RFC 7530, 13. The client gets the number as it is. An event that you don't
+ * know needs NFS_Status_NotSupported, or clients believe that it was done. */
+enum {
+  NFS_Status_Ok = 0,
+  NFS_Status_NotPermitted = 1,
+  NFS_Status_NoEntry = 2,
+  NFS_Status_InputOutput = 5,
+  NFS_Status_AccessDenied = 13,
+  NFS_Status_Exists = 17,
+  NFS_Status_NotDirectory = 20,
+  NFS_Status_IsDirectory = 21,
+  NFS_Status_Invalid = 22,
+  NFS_Status_FileTooLarge = 27,
+  NFS_Status_NoSpace = 28,
+  NFS_Status_ReadOnly = 30,
+  NFS_Status_NameTooLong = 63,
+  NFS_Status_NotEmpty = 66,
+  NFS_Status_QuotaExceeded = 69,
+  NFS_Status_Stale = 70,  // the file is gone, though its name may be there again
+  NFS_Status_NotSupported = 10004,
+  NFS_Status_ServerFault = 10006,  // also when your handler failed and left 0
+  NFS_Status_LockDenied = 10010,   // for Lock
+};
+
+enum {
+  NFS_Property_LocalPort = 12,  // int 2049, until StartListening; 0: any that is free, which Get then tells
+  NFS_Property_LocalHost = 11,  // text "", until StartListening; the address to listen at, "" for all
+  NFS_Property_Listening = 10,  // read only, bool
+
+  // The clients' connections; read only. All but the first take a ConnectionId.
+  NFS_Property_ConnectionCount = 1,    // int
+  NFS_Property_ClientConnected = 3,    // bool
+  NFS_Property_ClientUid = 9,          // int; who sent the last call, as he says
+  NFS_Property_ClientGid = 6,          // int
+  NFS_Property_ClientGids = 2,         // text "10,20"
+  NFS_Property_ClientCurrentPath = 5,  // text; the file that the last call was about
+  NFS_Property_ClientRemotePort = 8,   // int
+};
+
+/* Settings of Config, as "Name=value" or "Name" to ask:
+ *   AllowedClients 127.0.0.1, DeniedClients   addresses and names, separated by ","; with "*" and "?"
+ *   ClientAuthUID                             when not empty, the only user who is served
+ *   SelectWaitMillis 1                        how long DoEvents waits when nothing happens
+ *   SpaceAvail, SpaceUsed 0                   bytes, as clients see them
+ *   FsIdMajor 0, FsIdMinor 0                  tell your file systems apart
+ *   KeepAliveTime, KeepAliveInterval          ms; the connection of a machine that is gone ends
+ *   MaxConnections 1000, until StartListening
+ *   LogLevel 1                                3: `Log` tells each step of later connections
  */
 enum {
-  NFS_Property_ConnectionCount = 1,    // read only, int
-  NFS_Property_ClientGids = 2,         // read only, text
-  NFS_Property_ClientConnected = 3,    // read only, bool
-  NFS_Property_ClientCurrentPath = 5,  // read only, text
-  NFS_Property_ClientGid = 6,          // read only, int
-  NFS_Property_ClientRemotePort = 8,   // read only, int
-  NFS_Property_ClientUid = 9,          // read only, int
-  NFS_Property_Listening = 10,         // read only, bool
-  NFS_Property_LocalHost = 11,         // text
-  NFS_Property_LocalPort = 12,         // int
-};
-enum {
-  NFS_Method_Config = 2,
-  NFS_Method_CloseConnection = 3,
-  NFS_Method_DoEvents = 4,
+  NFS_Method_Config = 2,           // text "Name=value" to set, "Name" to ask -> text
+  NFS_Method_StartListening = 7,   // nothing
+  NFS_Method_DoEvents = 4,         // nothing
+  NFS_Method_StopListening = 8,    // nothing; connections stay
+  NFS_Method_Shutdown = 6,         // nothing; ends connections too
+  NFS_Method_CloseConnection = 3,  // int ConnectionId
+  // For the handler of ReadDir, once for each entry but "." and "..": the slots stand below. -> int
   NFS_Method_AddDirEntry = 5,
-  NFS_Method_Shutdown = 6,
-  NFS_Method_StartListening = 7,
-  NFS_Method_StopListening = 8,
 };
 
+// The parameters of AddDirEntry.
 enum {
-  NFS_Event_Access = 1,
-  NFS_Access_ConnectionId = 0,  // int
-  NFS_Access_Path = 1,          // text
-  NFS_Access_Access = 2,        // -> int
-  NFS_Access_Supported = 3,     // -> int
-  NFS_Access_Result = 4,        // -> int
+  NFS_AddDirEntry_ConnectionId = 0,  // int: the event's
+  NFS_AddDirEntry_Name = 1,          // text
+  NFS_AddDirEntry_FileId = 2,        // int64*; 0: the server makes one
+  NFS_AddDirEntry_Cookie = 3,        // int64*, 3 or more; where the client goes on behind this entry
+  NFS_AddDirEntry_Mode = 4,          // int, as GetAttr has it, and so are all that follow
+  NFS_AddDirEntry_User = 5,          // text
+  NFS_AddDirEntry_Group = 6,         // text
+  NFS_AddDirEntry_LinkCount = 7,     // int
+  NFS_AddDirEntry_Size = 8,          // int64*
+  NFS_AddDirEntry_ATime = 9,         // int64*
+  NFS_AddDirEntry_MTime = 10,        // int64*
+  NFS_AddDirEntry_CTime = 11,        // int64*
+  NFS_AddDirEntry_Result = 12,  // -> int; not 0: this entry begins the next page, stop here. `count` is 12
 };
 
+/* Events of every server. */
+
+// Is there a file of this name? NFS_Status_NoEntry if not.
 enum {
-  NFS_Event_Chmod = 2,
-  NFS_Chmod_ConnectionId = 0,  // int
-  NFS_Chmod_Path = 1,          // text
-  NFS_Chmod_FileContext = 2,   // context
-  NFS_Chmod_Mode = 3,          // int
-  NFS_Chmod_Result = 4,        // -> int
+  NFS_Event_Lookup = 14,
+  NFS_Lookup_ConnectionId = 0,  // int
+  NFS_Lookup_Name = 1,          // text
+  NFS_Lookup_Path = 2,          // text; the name is its last part
+  NFS_Lookup_Result = 3,        // -> int
 };
 
-enum {
-  NFS_Event_Chown = 3,
-  NFS_Chown_ConnectionId = 0,  // int
-  NFS_Chown_Path = 1,          // text
-  NFS_Chown_FileContext = 2,   // context
-  NFS_Chown_User = 3,          // text
-  NFS_Chown_Group = 4,         // text
-  NFS_Chown_Result = 5,        // -> int
-};
-
-enum {
-  NFS_Event_Close = 4,
-  NFS_Close_ConnectionId = 0,  // int
-  NFS_Close_Path = 1,          // text
-  NFS_Close_FileContext = 2,   // context
-  NFS_Close_Result = 3,        // -> int
-};
-
-enum {
-  NFS_Event_Commit = 5,
-  NFS_Commit_ConnectionId = 0,  // int
-  NFS_Commit_Path = 1,          // text
-  NFS_Commit_FileContext = 2,   // context
-  NFS_Commit_Offset = 3,        // int64*
-  NFS_Commit_Count = 4,         // int
-  NFS_Commit_Result = 5,        // -> int
-};
-
-enum {
-  NFS_Event_Connected = 6,
-  NFS_Connected_ConnectionId = 0,  // int
-  NFS_Connected_StatusCode = 1,    // int
-  NFS_Connected_Description = 2,   // text
-};
-
-enum {
-  NFS_Event_ConnectionRequest = 7,
-  NFS_ConnectionRequest_Address = 0,  // text
-  NFS_ConnectionRequest_Port = 1,     // int
-  NFS_ConnectionRequest_Accept = 2,   // -> bool
-};
-
-enum {
-  NFS_Event_CreateLink = 8,
-  NFS_CreateLink_ConnectionId = 0,  // int
-  NFS_CreateLink_Path = 1,          // text
-  NFS_CreateLink_Name = 2,          // text
-  NFS_CreateLink_Target = 3,        // buffer
-  NFS_CreateLink_HardLink = 4,      // int
-  NFS_CreateLink_FileContext = 5,   // context
-  NFS_CreateLink_Result = 6,        // -> int
-};
-
-enum {
-  NFS_Event_Disconnected = 9,
-  NFS_Disconnected_ConnectionId = 0,  // int
-  NFS_Disconnected_StatusCode = 1,    // int
-  NFS_Disconnected_Description = 2,   // text
-};
-
-enum {
-  NFS_Event_Error = 10,
-  NFS_Error_ConnectionId = 0,  // int
-  NFS_Error_ErrorCode = 1,     // int
-  NFS_Error_Description = 2,   // text
-};
-
+// What kind of file is it? All begin as you last said.
 enum {
   NFS_Event_GetAttr = 11,
   NFS_GetAttr_ConnectionId = 0,  // int
   NFS_GetAttr_Path = 1,          // text
   NFS_GetAttr_FileContext = 2,   // context
-  NFS_GetAttr_FileId = 3,        // -> int64*
-  NFS_GetAttr_Mode = 4,          // -> int
-  NFS_GetAttr_User = 5,          // record
-  NFS_GetAttr_Group = 6,         // record
-  NFS_GetAttr_LinkCount = 7,     // -> int
-  NFS_GetAttr_Size = 8,          // -> int64*
-  NFS_GetAttr_ATime = 9,         // -> int64*
-  NFS_GetAttr_MTime = 10,        // -> int64*
-  NFS_GetAttr_CTime = 11,        // -> int64*
-  NFS_GetAttr_FileHandle = 12,   // record
-  NFS_GetAttr_Result = 13,       // -> int
+  NFS_GetAttr_FileId = 3,        // -> int64*; 0: the server makes one
+  NFS_GetAttr_Mode = 4,   // -> int, as stat has it: 0x4000 folder, 0x8000 file, 0xA000 link, with permissions
+  NFS_GetAttr_User = 5,   // -> record; a name or a number
+  NFS_GetAttr_Group = 6,  // -> record
+  NFS_GetAttr_LinkCount = 7,  // -> int
+  NFS_GetAttr_Size = 8,       // -> int64*
+  NFS_GetAttr_ATime = 9,      // -> int64*
+  NFS_GetAttr_MTime = 10,     // -> int64*; has to change with the contents: clients keep what they have read
+  NFS_GetAttr_CTime = 11,     // -> int64*; when it was made
+  NFS_GetAttr_FileHandle = 12,  // -> record; by which clients know it. Yours may have 128 bytes
+  NFS_GetAttr_Result = 13,      // -> int
 };
 
-enum {
-  NFS_Event_Lock = 12,
-  NFS_Lock_ConnectionId = 0,  // int
-  NFS_Lock_Path = 1,          // text
-  NFS_Lock_FileContext = 2,   // context
-  NFS_Lock_LockType = 3,      // int
-  NFS_Lock_Offset = 4,        // int64*
-  NFS_Lock_Length = 5,        // int64*
-  NFS_Lock_Test = 6,          // bool
-  NFS_Lock_Result = 7,        // -> int
-};
-
-enum {
-  NFS_Event_Log = 13,
-  NFS_Log_ConnectionId = 0,  // int
-  NFS_Log_LogLevel = 1,      // int
-  NFS_Log_Message = 2,       // text
-  NFS_Log_LogType = 3,       // text
-};
-
-enum {
-  NFS_Event_Lookup = 14,
-  NFS_Lookup_ConnectionId = 0,  // int
-  NFS_Lookup_Name = 1,          // text
-  NFS_Lookup_Path = 2,          // text
-  NFS_Lookup_Result = 3,        // -> int
-};
-
-enum {
-  NFS_Event_MkDir = 15,
-  NFS_MkDir_ConnectionId = 0,  // int
-  NFS_MkDir_Path = 1,          // text
-  NFS_MkDir_Result = 2,        // -> int
-};
-
-enum {
-  NFS_Event_Open = 16,
-  NFS_Open_ConnectionId = 0,  // int
-  NFS_Open_Path = 1,          // text
-  NFS_Open_ShareAccess = 2,   // int
-  NFS_Open_ShareDeny = 3,     // int
-  NFS_Open_Reserved = 4,      // int
-  NFS_Open_OpenType = 5,      // int
-  NFS_Open_FileContext = 6,   // context
-  NFS_Open_Result = 7,        // -> int
-};
-
-enum {
-  NFS_Event_Read = 17,
-  NFS_Read_ConnectionId = 0,  // int
-  NFS_Read_Path = 1,          // text
-  NFS_Read_FileContext = 2,   // context
-  NFS_Read_Buffer = 3,        // -> buffer
-  NFS_Read_Count = 4,         // -> int
-  NFS_Read_Offset = 5,        // int64*
-  NFS_Read_Eof = 6,           // -> bool
-  NFS_Read_Result = 7,        // -> int
-};
-
+// List a folder: call AddDirEntry for each entry behind Cookie, from the first for 0. Names may come and go between two
+// pages, so a cookie must not be a number that counts them.
 enum {
   NFS_Event_ReadDir = 18,
   NFS_ReadDir_ConnectionId = 0,  // int
@@ -1837,6 +1777,52 @@ enum {
   NFS_ReadDir_Result = 4,        // -> int
 };
 
+// A file is opened, or made and opened. Close comes once for each Open that you answered with 0.
+enum {
+  NFS_Event_Open = 16,
+  NFS_Open_ConnectionId = 0,  // int
+  NFS_Open_Path = 1,          // text
+  NFS_Open_ShareAccess = 2,   // int; 1 read, 2 write, 3 both
+  NFS_Open_ShareDeny = 3,     // int; what others may not do meanwhile: the server sees to that
+  NFS_Open_Reserved = 4,      // int
+  NFS_Open_OpenType = 5,      // int; 1: make it if it isn't there
+  NFS_Open_FileContext = 6,   // context
+  NFS_Open_Result = 7,        // -> int
+};
+
+// May come without a connection, for a client that has vanished. May be left out.
+enum {
+  NFS_Event_Close = 4,
+  NFS_Close_ConnectionId = 0,  // int; 0: none
+  NFS_Close_Path = 1,          // text
+  NFS_Close_FileContext = 2,   // context
+  NFS_Close_Result = 3,        // -> int
+};
+
+// Put what the file has from Offset on into Buffer. May come for a file that is not open.
+enum {
+  NFS_Event_Read = 17,
+  NFS_Read_ConnectionId = 0,  // int
+  NFS_Read_Path = 1,          // text
+  NFS_Read_FileContext = 2,   // context
+  NFS_Read_Buffer = 3,        // -> buffer
+  NFS_Read_Count = 4,         // -> int; begins as the room in Buffer
+  NFS_Read_Offset = 5,        // int64*
+  NFS_Read_Eof = 6,           // -> bool; the file ends here
+  NFS_Read_Result = 7,        // -> int
+};
+
+// Which of these rights does the client have? Both begin as all that it asks for. May be left out.
+enum {
+  NFS_Event_Access = 1,
+  NFS_Access_ConnectionId = 0,  // int
+  NFS_Access_Path = 1,          // text
+  NFS_Access_Access = 2,        // -> int; 1 read, 2 look up, 4 change, 8 extend, 16 delete, 32 run
+  NFS_Access_Supported = 3,     // -> int; those that you can tell
+  NFS_Access_Result = 4,        // -> int
+};
+
+// Where does a symbolic link lead? As Read.
 enum {
   NFS_Event_ReadLink = 19,
   NFS_ReadLink_ConnectionId = 0,  // int
@@ -1849,21 +1835,33 @@ enum {
   NFS_ReadLink_Result = 7,        // -> int
 };
 
+/* Events of a server whose files can be changed. */
+
+// One write of a client may come in several pieces.
 enum {
-  NFS_Event_Rename = 20,
-  NFS_Rename_ConnectionId = 0,  // int
-  NFS_Rename_OldPath = 1,       // text
-  NFS_Rename_NewPath = 2,       // text
-  NFS_Rename_Result = 3,        // -> int
+  NFS_Event_Write = 26,
+  NFS_Write_ConnectionId = 0,  // int
+  NFS_Write_Path = 1,          // text
+  NFS_Write_FileContext = 2,   // context
+  NFS_Write_Offset = 3,        // int64*
+  NFS_Write_Buffer = 4,        // buffer
+  NFS_Write_Count = 5,         // -> int; how much you took
+  NFS_Write_Stable = 6,  // -> int; 0: may wait for Commit, 1 or 2: has to be on the disk when you answer
+  NFS_Write_Result = 7,  // -> int
 };
 
+// All that was written has to be on the disk. A server that starts anew has clients send again what was not.
 enum {
-  NFS_Event_RmDir = 21,
-  NFS_RmDir_ConnectionId = 0,  // int
-  NFS_RmDir_Path = 1,          // text
-  NFS_RmDir_Result = 2,        // -> int
+  NFS_Event_Commit = 5,
+  NFS_Commit_ConnectionId = 0,  // int
+  NFS_Commit_Path = 1,          // text
+  NFS_Commit_FileContext = 2,   // context
+  NFS_Commit_Offset = 3,        // int64*
+  NFS_Commit_Count = 4,         // int; 0: to the end
+  NFS_Commit_Result = 5,        // -> int
 };
 
+// Cut the file, or make it longer with zeros.
 enum {
   NFS_Event_Truncate = 22,
   NFS_Truncate_ConnectionId = 0,  // int
@@ -1874,10 +1872,90 @@ enum {
 };
 
 enum {
+  NFS_Event_Chmod = 2,
+  NFS_Chmod_ConnectionId = 0,  // int
+  NFS_Chmod_Path = 1,          // text
+  NFS_Chmod_FileContext = 2,   // context
+  NFS_Chmod_Mode = 3,          // int; the nine permissions
+  NFS_Chmod_Result = 4,        // -> int
+};
+
+enum {
+  NFS_Event_Chown = 3,
+  NFS_Chown_ConnectionId = 0,  // int
+  NFS_Chown_Path = 1,          // text
+  NFS_Chown_FileContext = 2,   // context
+  NFS_Chown_User = 3,          // text; "" leaves it
+  NFS_Chown_Group = 4,         // text; "" leaves it
+  NFS_Chown_Result = 5,        // -> int
+};
+
+enum {
+  NFS_Event_UTime = 25,
+  NFS_UTime_ConnectionId = 0,  // int
+  NFS_UTime_Path = 1,          // text
+  NFS_UTime_FileContext = 2,   // context
+  NFS_UTime_ATime = 3,         // int64*; 116444736000000000 leaves it
+  NFS_UTime_MTime = 4,         // int64*; 116444736000000000 leaves it
+  NFS_UTime_Result = 5,        // -> int
+};
+
+enum {
+  NFS_Event_MkDir = 15,
+  NFS_MkDir_ConnectionId = 0,  // int
+  NFS_MkDir_Path = 1,          // text
+  NFS_MkDir_Result = 2,        // -> int
+};
+
+// Make a symbolic link, or give a file another name.
+enum {
+  NFS_Event_CreateLink = 8,
+  NFS_CreateLink_ConnectionId = 0,  // int
+  NFS_CreateLink_Path = 1,          // text; of the link
+  NFS_CreateLink_Name = 2,          // text; its last part
+  NFS_CreateLink_Target = 3,        // buffer; what the link says, or the path of the file. Not terminated
+  NFS_CreateLink_HardLink = 4,      // int; 1: another name
+  NFS_CreateLink_FileContext = 5,   // context
+  NFS_CreateLink_Result = 6,        // -> int
+};
+
+// Delete a file, or a symbolic link.
+enum {
   NFS_Event_Unlink = 23,
   NFS_Unlink_ConnectionId = 0,  // int
   NFS_Unlink_Path = 1,          // text
   NFS_Unlink_Result = 2,        // -> int
+};
+
+// Delete a folder; NFS_Status_NotEmpty for one that has entries.
+enum {
+  NFS_Event_RmDir = 21,
+  NFS_RmDir_ConnectionId = 0,  // int
+  NFS_RmDir_Path = 1,          // text
+  NFS_RmDir_Result = 2,        // -> int
+};
+
+// A file of the new name is replaced.
+enum {
+  NFS_Event_Rename = 20,
+  NFS_Rename_ConnectionId = 0,  // int
+  NFS_Rename_OldPath = 1,       // text
+  NFS_Rename_NewPath = 2,       // text
+  NFS_Rename_Result = 3,        // -> int
+};
+
+// Lock a part of the file for this connection, or only say whether it could be. NFS_Status_LockDenied, with the range
+// of the lock that is in the way. Locks end with Unlock, with the file's last Close, and with Disconnected.
+enum {
+  NFS_Event_Lock = 12,
+  NFS_Lock_ConnectionId = 0,  // int
+  NFS_Lock_Path = 1,          // text
+  NFS_Lock_FileContext = 2,   // context
+  NFS_Lock_LockType = 3,      // int; 1 and 3 shared, 2 and 4 exclusive. The client asks again: don't wait
+  NFS_Lock_Offset = 4,        // -> int64*
+  NFS_Lock_Length = 5,        // -> int64*; -1: to the end, wherever that will be
+  NFS_Lock_Test = 6,          // bool
+  NFS_Lock_Result = 7,        // -> int
 };
 
 enum {
@@ -1891,26 +1969,45 @@ enum {
   NFS_Unlock_Result = 6,        // -> int
 };
 
+/* The server's life. All may be left out. */
+
+// A client wants to connect. Accept begins as what AllowedClients and DeniedClients say.
 enum {
-  NFS_Event_UTime = 25,
-  NFS_UTime_ConnectionId = 0,  // int
-  NFS_UTime_Path = 1,          // text
-  NFS_UTime_FileContext = 2,   // context
-  NFS_UTime_ATime = 3,         // int64*
-  NFS_UTime_MTime = 4,         // int64*
-  NFS_UTime_Result = 5,        // -> int
+  NFS_Event_ConnectionRequest = 7,
+  NFS_ConnectionRequest_Address = 0,  // text
+  NFS_ConnectionRequest_Port = 1,     // int
+  NFS_ConnectionRequest_Accept = 2,   // -> bool
+};
+
+// It is connected, and once more when it has said who it is.
+enum {
+  NFS_Event_Connected = 6,
+  NFS_Connected_ConnectionId = 0,  // int
+  NFS_Connected_StatusCode = 1,    // int
+  NFS_Connected_Description = 2,   // text
 };
 
 enum {
-  NFS_Event_Write = 26,
-  NFS_Write_ConnectionId = 0,  // int
-  NFS_Write_Path = 1,          // text
-  NFS_Write_FileContext = 2,   // context
-  NFS_Write_Offset = 3,        // int64*
-  NFS_Write_Buffer = 4,        // buffer
-  NFS_Write_Count = 5,         // -> int
-  NFS_Write_Stable = 6,        // -> int
-  NFS_Write_Result = 7,        // -> int
+  NFS_Event_Disconnected = 9,
+  NFS_Disconnected_ConnectionId = 0,  // int; the next client may get it
+  NFS_Disconnected_StatusCode = 1,    // int; 0, or why the connection was lost
+  NFS_Disconnected_Description = 2,   // text
+};
+
+// An event's handler has failed and not said why, or something is wrong with a connection.
+enum {
+  NFS_Event_Error = 10,
+  NFS_Error_ConnectionId = 0,  // int; 0: the server
+  NFS_Error_ErrorCode = 1,     // int
+  NFS_Error_Description = 2,   // text
+};
+
+enum {
+  NFS_Event_Log = 13,
+  NFS_Log_ConnectionId = 0,  // int; -1: the server
+  NFS_Log_LogLevel = 1,      // int
+  NFS_Log_Message = 2,       // text
+  NFS_Log_LogType = 3,       // text "NFS"
 };
 
 // Of every family: the version as text, the code page, and narrow text to UTF-16 (text, buffer; answers a count).

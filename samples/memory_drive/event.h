@@ -17,6 +17,7 @@ class Event {
   void Set(int i, int64_t value) { values_[i] = value; }
   int64_t& Int64(int i) const { return *Address<int64_t>(i); }
   char* Buffer(int i) const { return Address<char>(i); }
+  int32_t Length(int i) const { return lengths_[i]; }
 
   void SetText(int i, std::string_view text) {  // text&
     size_t length = std::min<size_t>(text.size(), lengths_[i]);

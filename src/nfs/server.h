@@ -1,20 +1,45 @@
-// The core of the NFS server. So far it has its settings and its service, which answers the calls of sessions.
+// The NFS server: a TCP server whose connections answer NFS 4.0 calls. It has no thread of its own; everything happens
+// in DoEvents, on the thread that calls it.
+//
+//   NfsServer server(events);
+//   if (int error = server.SetListening(true)) return error;
+//   while (running) server.DoEvents();
 #pragma once
 
-#include "netlib/base/component/component_base.h"
+#include <memory>
+#include <string>
+
+#include "netlib/sockets/tcp_server.h"
+#include "nfs/compound.h"
 #include "nfs/service.h"
 
 namespace tarn {
 
-class NfsServer : public ComponentBase {
+class NfsServer final : public TcpServer {
  public:
-  explicit NfsServer(NfsEvents& events) : service_(events) {}
+  explicit NfsServer(NfsEvents& events);
 
-  NfsEvents& Events() { return service_.events; }
-  nfs::NfsService& Service() { return service_; }
+  NfsEvents& Events() { return service_->events; }
+
+  int Config(ConfigSetting& setting, const char** result) override;
+  int SetListening(bool on) override;
+  int DoEvents();
+
+  // For the application, while it is asked for a folder's entries.
+  int AddDirEntry(int32_t connection_id, const nfs::DirEntry& entry, int32_t* result);
+
+  // Of a connection's last call; null when there is no such connection.
+  const nfs::Nfs4CompoundContext* FindContext(int32_t connection_id);
 
  private:
-  nfs::NfsService service_;
+  std::unique_ptr<TcpServerConnection> CreateConnection() override;
+  int FireConnected(int id, int code, const char* text) override;
+  int FireConnectionRequest(const char* address, int port, bool* accept) override;
+  int FireDisconnected(int id, int code, const char* text) override;
+  int FireError(int id, int code, const char* text) override;
+
+  std::shared_ptr<nfs::NfsService> service_;  // also of the connections, which go last
+  uint64_t next_expiry_ = 0;
 };
 
 }  // namespace tarn

@@ -11,8 +11,10 @@
 namespace tarn::nfs {
 
 struct NfsSettings {
-  int64_t space_available = INT64_MAX;
-  int64_t space_used = 0;
+  uint64_t space_available = INT64_MAX;
+  uint64_t space_used = 0;
+  uint64_t fs_id_major = 0;  // of every file that becomes known
+  uint64_t fs_id_minor = 0;
   std::string client_auth_uid;  // when not empty, the only user who is served
 
   static constexpr uint32_t kMaxRead = 0x100000;

@@ -12,7 +12,6 @@ class NFS final : public ExportedObject, private NfsEvents {
   explicit NFS(const ObjectOptions& options);
 
   NfsServer& Core() override { return core_; }
-  NfsEvents& Events() { return *this; }
 
  private:
   using Subject = NfsSubject;

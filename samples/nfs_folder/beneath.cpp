@@ -1,0 +1,48 @@
+#include "beneath.h"
+
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+
+#include <cerrno>
+
+namespace {
+
+std::string Relative(const std::string& path) {
+  return path == "/" ? "." : path.substr(1);
+}
+
+Descriptor OpenBelow(const Descriptor& root, const std::string& path, int flags, mode_t mode) {
+  open_how how = {};
+  how.flags = static_cast<uint64_t>(flags) | O_NOFOLLOW | O_CLOEXEC;
+  how.mode = flags & O_CREAT ? mode : 0;
+  how.resolve = RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS;
+  return Descriptor(static_cast<int>(syscall(SYS_openat2, root.Get(), path.c_str(), &how, sizeof how)));
+}
+
+}  // namespace
+
+Beneath::Beneath(const char* root) : root_(open(root, O_PATH | O_DIRECTORY | O_CLOEXEC)) {}
+
+Place Beneath::Find(const std::string& path) const {
+  const std::string relative = Relative(path);
+  const size_t slash = relative.rfind('/');
+  const bool is_top = slash == std::string::npos;
+  return {OpenBelow(root_, is_top ? "." : relative.substr(0, slash), O_PATH | O_DIRECTORY, 0),
+          is_top ? relative : relative.substr(slash + 1)};
+}
+
+Descriptor Beneath::Open(const std::string& path, int flags, mode_t mode) const {
+  return OpenBelow(root_, Relative(path), flags, mode);
+}
+
+Descriptor Beneath::OpenFully(const std::string& path, int flags, mode_t mode) const {
+  Descriptor file = Open(path, O_RDWR | flags, mode);
+  const bool may_read = errno == EACCES || errno == EROFS || errno == ETXTBSY;
+  return file.IsOpen() || !may_read ? std::move(file) : Open(path, O_RDONLY);
+}
+
+Descriptor OpenAgain(const Descriptor& file, int flags) {
+  const std::string path = "/proc/self/fd/" + std::to_string(file.Get());
+  return Descriptor(open(path.c_str(), flags | O_CLOEXEC));
+}

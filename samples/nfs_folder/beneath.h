@@ -1,0 +1,52 @@
+// Files below a folder by their paths, and nothing else: no name and no link leads out of it. A symbolic link at the end
+// of a path is the link itself.
+#pragma once
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <string>
+#include <utility>
+
+class Descriptor {
+ public:
+  explicit Descriptor(int number = -1) : number_(number) {}
+  ~Descriptor() {
+    if (number_ >= 0) close(number_);
+  }
+  Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+  Descriptor& operator=(Descriptor&& other) noexcept {
+    std::swap(number_, other.number_);
+    return *this;
+  }
+
+  int Get() const { return number_; }
+  bool IsOpen() const { return number_ >= 0; }
+
+ private:
+  int number_;
+};
+
+// A name in its folder, for the system calls that end in "at". Without the folder they fail with EBADF.
+struct Place {
+  Descriptor folder;
+  std::string name;
+};
+
+class Beneath {
+ public:
+  explicit Beneath(const char* root);  // IsOpen tells whether it is there
+  bool IsOpen() const { return root_.IsOpen(); }
+
+  // Paths are the server's: "/" or "/folder/file". errno says why a result is not open.
+  Place Find(const std::string& path) const;
+  Descriptor Open(const std::string& path, int flags, mode_t mode = 0) const;
+  // For reading and writing if that is allowed, else for reading.
+  Descriptor OpenFully(const std::string& path, int flags = 0, mode_t mode = 0) const;
+
+ private:
+  Descriptor root_;
+};
+
+// The same file once more, with a position and locks of its own.
+Descriptor OpenAgain(const Descriptor& file, int flags);

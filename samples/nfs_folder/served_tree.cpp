@@ -1,0 +1,407 @@
+#include "served_tree.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <climits>
+
+namespace {
+
+constexpr int64_t kTicksPerSecond = 10'000'000, kNanosecondsPerTick = 100;
+constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;  // in file times
+
+int Result(int64_t returned) {
+  return returned < 0 ? errno : 0;
+}
+
+// Up to EMLINK the two have the same numbers. Larger ones than an errno's are NFS' already.
+int StatusOf(int error) {
+  constexpr int kFirstOwn = 10000;
+  if (error <= EMLINK || error >= kFirstOwn) return error;
+  switch (error) {
+    case ENAMETOOLONG:
+      return NFS_Status_NameTooLong;
+    case ENOTEMPTY:
+      return NFS_Status_NotEmpty;
+    case EDQUOT:
+      return NFS_Status_QuotaExceeded;
+    case ESTALE:
+      return NFS_Status_Stale;
+    case EOPNOTSUPP:
+      return NFS_Status_NotSupported;
+    default:
+      return NFS_Status_InputOutput;
+  }
+}
+
+int64_t FileTime(const timespec& time) {
+  return kUnixEpoch + time.tv_sec * kTicksPerSecond + time.tv_nsec / kNanosecondsPerTick;
+}
+timespec SystemTime(int64_t file_time) {  // 1970 says that the time stays
+  if (file_time == kUnixEpoch) return {0, UTIME_OMIT};
+  const int64_t ticks = file_time - kUnixEpoch;
+  const int64_t part = (ticks % kTicksPerSecond + kTicksPerSecond) % kTicksPerSecond;
+  return {(ticks - part) / kTicksPerSecond, part * kNanosecondsPerTick};
+}
+
+// An owner that stays has no text. -2 for one that is no number.
+int64_t OwnerId(const char* text) {
+  if (*text == '\0') return -1;
+  uint32_t id = 0;
+  const char* end = text + std::strlen(text);
+  auto [last, error] = std::from_chars(text, end, id);
+  return error == std::errc() && last == end ? int64_t{id} : -2;
+}
+
+// Names are listed in the order of a hash, which is where a client goes on: so it misses none, though others come and
+// go meanwhile.
+int64_t CookieOf(const std::string& name) {
+  constexpr uint64_t kFirst = 3;
+  uint64_t hash = 14695981039346656037u;
+  for (char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
+  return static_cast<int64_t>(std::max(hash >> 1, kFirst));
+}
+
+int ChangeMode(const Beneath& files, const std::string& path, mode_t mode) {
+  Descriptor file = files.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
+  if (S_ISLNK(status.st_mode)) return 0;  // has none of its own
+  return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
+}
+
+// Calls the system for a name in its folder.
+template <typename Call>
+int At(const Place& place, Call call) {
+  return place.folder.IsOpen() ? Result(call(place.folder.Get(), place.name.c_str())) : errno;
+}
+
+int ChangeOwner(const Place& place, const char* user, const char* group) {
+  const int64_t uid = OwnerId(user), gid = OwnerId(group);
+  if (uid == -2 || gid == -2) return EINVAL;
+  return At(place, [=](int folder, const char* name) {
+    return fchownat(folder, name, static_cast<uid_t>(uid), static_cast<gid_t>(gid), AT_SYMLINK_NOFOLLOW);
+  });
+}
+
+// For two names.
+template <typename Call>
+int Between(const Place& from, const Place& to, Call call) {
+  return At(from, [&](int folder, const char* name) {
+    return to.folder.IsOpen() ? call(folder, name, to.folder.Get(), to.name.c_str()) : -1;
+  });
+}
+
+}  // namespace
+
+void ServedTree::Handle(int32_t event_id, Event event) {
+  switch (event_id) {
+    case NFS_Event_Disconnected:
+      return EndLocks(event.Int(NFS_Disconnected_ConnectionId));
+    case NFS_Event_Connected:
+    case NFS_Event_ConnectionRequest:
+    case NFS_Event_Error:
+    case NFS_Event_Log:
+      return;
+    default:
+      event.Answer(StatusOf(Answer(event_id, event)));
+  }
+}
+
+int ServedTree::Answer(int32_t event_id, Event& event) {
+  auto place = [&](int slot) { return files_.Find(event.Text(slot)); };
+  struct stat status;
+  switch (event_id) {
+    case NFS_Event_Access:  // the answer begins as all that was asked for
+      return 0;
+    case NFS_Event_Chmod:
+      return ChangeMode(files_, event.Text(NFS_Chmod_Path), static_cast<mode_t>(event.Int(NFS_Chmod_Mode)));
+    case NFS_Event_Chown:
+      return ChangeOwner(place(NFS_Chown_Path), event.Text(NFS_Chown_User), event.Text(NFS_Chown_Group));
+    case NFS_Event_Close:
+      return Close(event);
+    case NFS_Event_Commit:
+      return WithFile(event, NFS_Commit_FileContext, O_RDONLY,
+                      [](int file) { return Result(fdatasync(file)); });
+    case NFS_Event_CreateLink:
+      return CreateLink(event);
+    case NFS_Event_GetAttr:
+      return GetAttr(event);
+    case NFS_Event_Lock:
+      return Lock(event);
+    case NFS_Event_Lookup:
+      return At(place(NFS_Lookup_Path), [&](int folder, const char* name) {
+        return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
+      });
+    case NFS_Event_MkDir:
+      return At(place(NFS_MkDir_Path),
+                [](int folder, const char* name) { return mkdirat(folder, name, 0755); });
+    case NFS_Event_Open:
+      return Open(event);
+    case NFS_Event_Read:
+      return WithFile(event, NFS_Read_FileContext, O_RDONLY, [&](int file) { return Read(event, file); });
+    case NFS_Event_ReadDir:
+      return ReadDir(event);
+    case NFS_Event_ReadLink:
+      return ReadLink(event);
+    case NFS_Event_Rename:
+      return Between(place(NFS_Rename_OldPath), place(NFS_Rename_NewPath), &renameat);
+    case NFS_Event_RmDir:
+      return At(place(NFS_RmDir_Path),
+                [](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
+    case NFS_Event_Truncate:
+      return WithFile(event, NFS_Truncate_FileContext, O_WRONLY,
+                      [&](int file) { return Result(ftruncate(file, event.Int64(NFS_Truncate_Size))); });
+    case NFS_Event_Unlink:
+      return At(place(NFS_Unlink_Path),
+                [](int folder, const char* name) { return unlinkat(folder, name, 0); });
+    case NFS_Event_Unlock:
+      return Unlock(event);
+    case NFS_Event_UTime: {
+      const timespec times[] = {SystemTime(event.Int64(NFS_UTime_ATime)),
+                                SystemTime(event.Int64(NFS_UTime_MTime))};
+      return At(place(NFS_UTime_Path), [&](int folder, const char* name) {
+        return utimensat(folder, name, times, AT_SYMLINK_NOFOLLOW);
+      });
+    }
+    case NFS_Event_Write:
+      return WithFile(event, NFS_Write_FileContext, O_WRONLY, [&](int file) { return Write(event, file); });
+    default:
+      return EOPNOTSUPP;
+  }
+}
+
+// Open files
+
+template <typename Use>
+int ServedTree::WithFile(const Event& event, int context, int flags, Use use) const {
+  constexpr int kPath = 1;  // in every event that has a context
+  if (auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(context))))
+    return use(open->file.Get());
+  const Descriptor file = files_.Open(event.Text(kPath), flags);
+  return file.IsOpen() ? use(file.Get()) : errno;
+}
+
+int ServedTree::Open(Event& event) {
+  constexpr int64_t kWrite = 2, kCreate = 1;
+  constexpr mode_t kPrivate = 0600;  // until the client says who else may
+  auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_Open_FileContext)));
+  const bool writes = (event.Int(NFS_Open_ShareAccess) & kWrite) != 0;
+  const bool is_enough = open && (!writes || (fcntl(open->file.Get(), F_GETFL) & O_ACCMODE) == O_RDWR);
+  if (!is_enough) {
+    const int flags = event.Int(NFS_Open_OpenType) == kCreate ? O_CREAT : 0;
+    Descriptor file = writes ? files_.Open(event.Text(NFS_Open_Path), O_RDWR | flags, kPrivate)
+                             : files_.OpenFully(event.Text(NFS_Open_Path), flags, kPrivate);
+    if (!file.IsOpen()) return errno;
+    if (open == nullptr) open = *open_files_.insert(new OpenFile).first;
+    open->file = std::move(file);
+  }
+  ++open->opens;
+  event.Set(NFS_Open_FileContext, reinterpret_cast<intptr_t>(open));
+  return 0;
+}
+
+int ServedTree::Close(Event& event) {
+  auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_Close_FileContext)));
+  if (open == nullptr || --open->opens > 0) return 0;
+  event.Set(NFS_Close_FileContext, 0);
+  open_files_.erase(open);
+  delete open;
+  return 0;
+}
+
+int ServedTree::Read(Event& event, int file) {
+  const int64_t size = event.Int(NFS_Read_Count);
+  int64_t done = 0;
+  while (done < size) {
+    ssize_t count = pread(file, event.Buffer(NFS_Read_Buffer) + done, static_cast<size_t>(size - done),
+                          event.Int64(NFS_Read_Offset) + done);
+    if (count < 0) return errno;
+    if (count == 0) break;
+    done += count;
+  }
+  struct stat status;
+  if (fstat(file, &status) != 0) return errno;
+  event.Set(NFS_Read_Count, done);
+  event.Set(NFS_Read_Eof, event.Int64(NFS_Read_Offset) + done >= status.st_size);
+  return 0;
+}
+
+int ServedTree::Write(Event& event, int file) {
+  ssize_t count = pwrite(file, event.Buffer(NFS_Write_Buffer),
+                         static_cast<size_t>(event.Int(NFS_Write_Count)), event.Int64(NFS_Write_Offset));
+  if (count < 0) return errno;
+  event.Set(NFS_Write_Count, count);
+  return event.Int(NFS_Write_Stable) ? Result(fdatasync(file)) : 0;
+}
+
+// Attributes
+
+int ServedTree::GetAttr(Event& event) {
+  struct stat status;
+  if (int error = At(files_.Find(event.Text(NFS_GetAttr_Path)), [&](int folder, const char* name) {
+        return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
+      }))
+    return error;
+  event.Int64(NFS_GetAttr_FileId) = static_cast<int64_t>(status.st_ino);
+  event.Set(NFS_GetAttr_Mode, status.st_mode);
+  event.Set(NFS_GetAttr_LinkCount, static_cast<int64_t>(status.st_nlink));
+  event.Int64(NFS_GetAttr_Size) = status.st_size;
+  event.Int64(NFS_GetAttr_ATime) = FileTime(status.st_atim);
+  event.Int64(NFS_GetAttr_MTime) = FileTime(status.st_mtim);
+  event.Int64(NFS_GetAttr_CTime) = FileTime(status.st_ctim);
+  auto set_text = [&](int slot, uint32_t id) {
+    std::string text = std::to_string(id);
+    TarnConnect_EvtStr(event.Buffer(slot), TarnConnect_EvtStr_SetByCopy, text.data(), TarnConnect_Narrow);
+  };
+  set_text(NFS_GetAttr_User, status.st_uid);
+  set_text(NFS_GetAttr_Group, status.st_gid);
+  return 0;
+}
+
+// Folders
+
+int ServedTree::ListNames(const std::string& path) {
+  Descriptor folder = files_.Open(path, O_RDONLY | O_DIRECTORY);
+  struct stat status;
+  if (!folder.IsOpen() || fstat(folder.Get(), &status) != 0) return errno;
+  const bool is_known = listing_.path == path && listing_.changed.tv_sec == status.st_mtim.tv_sec &&
+                        listing_.changed.tv_nsec == status.st_mtim.tv_nsec;
+  if (is_known) return 0;
+  std::unique_ptr<DIR, int (*)(DIR*)> entries(fdopendir(dup(folder.Get())), &closedir);
+  if (entries == nullptr) return errno;
+  listing_ = {path, status.st_mtim, {}};
+  while (const dirent* entry = readdir(entries.get())) {
+    const std::string name = entry->d_name;
+    if (name != "." && name != "..") listing_.names.emplace_back(CookieOf(name), name);
+  }
+  std::sort(listing_.names.begin(), listing_.names.end());
+  return 0;
+}
+
+int ServedTree::ReadDir(Event& event) {
+  const std::string path = event.Text(NFS_ReadDir_Path);
+  const int64_t cookie = event.Int64(NFS_ReadDir_Cookie);
+  if (cookie == 0) listing_ = {};
+  if (int error = ListNames(path)) return error;
+  const Descriptor folder = files_.Open(path, O_PATH | O_DIRECTORY);
+  auto next = std::upper_bound(listing_.names.begin(), listing_.names.end(), cookie,
+                               [](int64_t after, const auto& entry) { return after < entry.first; });
+  for (; next != listing_.names.end(); ++next) {
+    struct stat status;
+    if (fstatat(folder.Get(), next->second.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
+      continue;  // just gone
+    if (AddEntry(event.Int(NFS_ReadDir_ConnectionId), next->second, next->first, status) != 0) break;
+  }
+  return 0;
+}
+
+int ServedTree::AddEntry(int64_t connection, const std::string& name, int64_t cookie,
+                         const struct stat& status) {
+  auto address = [](const auto* value) { return static_cast<int64_t>(reinterpret_cast<intptr_t>(value)); };
+  const auto id = static_cast<int64_t>(status.st_ino);
+  const int64_t size = status.st_size, access_time = FileTime(status.st_atim),
+                modification_time = FileTime(status.st_mtim), change_time = FileTime(status.st_ctim);
+  const std::string user = std::to_string(status.st_uid), group = std::to_string(status.st_gid);
+  int64_t values[] = {connection,
+                      address(name.c_str()),
+                      address(&id),
+                      address(&cookie),
+                      status.st_mode,
+                      address(user.c_str()),
+                      address(group.c_str()),
+                      static_cast<int64_t>(status.st_nlink),
+                      address(&size),
+                      address(&access_time),
+                      address(&modification_time),
+                      address(&change_time),
+                      0};
+  constexpr int kCount = NFS_AddDirEntry_Result;
+  int32_t lengths[kCount + 1] = {};
+  int error = TarnConnect_NFS_Do(server_, NFS_Method_AddDirEntry, kCount, values, lengths, nullptr);
+  return error ? error : static_cast<int>(values[NFS_AddDirEntry_Result]);
+}
+
+// Links
+
+int ServedTree::ReadLink(Event& event) {
+  char target[PATH_MAX];
+  int64_t length = 0;
+  if (int error = At(files_.Find(event.Text(NFS_ReadLink_Path)), [&](int folder, const char* name) {
+        return length = readlinkat(folder, name, target, sizeof target);
+      }))
+    return error;
+  const int64_t offset = std::min(event.Int64(NFS_ReadLink_Offset), length);
+  const int64_t count = std::min(event.Int(NFS_ReadLink_Count), length - offset);
+  std::copy_n(target + offset, count, event.Buffer(NFS_ReadLink_Buffer));
+  event.Set(NFS_ReadLink_Count, count);
+  event.Set(NFS_ReadLink_Eof, offset + count == length);
+  return 0;
+}
+
+int ServedTree::CreateLink(Event& event) {
+  const Place place = files_.Find(event.Text(NFS_CreateLink_Path));
+  const std::string target(event.Buffer(NFS_CreateLink_Target), event.Length(NFS_CreateLink_Target));
+  if (!event.Int(NFS_CreateLink_HardLink))
+    return At(place, [&](int folder, const char* name) { return symlinkat(target.c_str(), folder, name); });
+  return Between(files_.Find(target), place, [](int from, const char* name, int to, const char* new_name) {
+    return linkat(from, name, to, new_name, 0);
+  });
+}
+
+// Locks are the system's, so that programs of this machine respect them too. Each connection has its own descriptor,
+// with which they end.
+
+namespace {
+
+struct flock RangeOf(const Event& event, int offset, int length, short type) {
+  constexpr int64_t kToTheEnd = -1;
+  struct flock range = {};
+  range.l_type = type;
+  range.l_whence = SEEK_SET;
+  range.l_start = event.Int64(offset);
+  range.l_len = event.Int64(length) == kToTheEnd ? 0 : event.Int64(length);
+  return range;
+}
+
+}  // namespace
+
+int ServedTree::Lock(Event& event) {
+  constexpr int64_t kWriteLock = 2, kWaitingWriteLock = 4;
+  auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_Lock_FileContext)));
+  const int64_t type = event.Int(NFS_Lock_LockType), connection = event.Int(NFS_Lock_ConnectionId);
+  if (event.Int64(NFS_Lock_Length) == 0) return EINVAL;
+  if (open == nullptr) return NFS_Status_Invalid;
+  Descriptor& own = open->locks[connection];
+  if (!own.IsOpen()) own = OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE);
+  const bool is_write = type == kWriteLock || type == kWaitingWriteLock;
+  struct flock range = RangeOf(event, NFS_Lock_Offset, NFS_Lock_Length, is_write ? F_WRLCK : F_RDLCK);
+  struct flock other = range;
+  if (fcntl(own.Get(), F_OFD_GETLK, &other) != 0) return errno;
+  if (other.l_type == F_UNLCK) {
+    if (event.Int(NFS_Lock_Test)) return 0;
+    if (fcntl(own.Get(), F_OFD_SETLK, &range) == 0) return 0;
+    if (errno != EAGAIN && errno != EACCES) return errno;
+  }
+  event.Int64(NFS_Lock_Offset) = other.l_start;
+  event.Int64(NFS_Lock_Length) = other.l_len == 0 ? -1 : other.l_len;
+  return NFS_Status_LockDenied;
+}
+
+int ServedTree::Unlock(Event& event) {
+  auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_Unlock_FileContext)));
+  if (event.Int64(NFS_Unlock_Length) == 0) return EINVAL;
+  if (open == nullptr) return 0;
+  auto own = open->locks.find(event.Int(NFS_Unlock_ConnectionId));
+  if (own == open->locks.end()) return 0;
+  struct flock range = RangeOf(event, NFS_Unlock_Offset, NFS_Unlock_Length, F_UNLCK);
+  return Result(fcntl(own->second.Get(), F_OFD_SETLK, &range));
+}
+
+void ServedTree::EndLocks(int64_t connection) {
+  for (OpenFile* open : open_files_) open->locks.erase(connection);
+}

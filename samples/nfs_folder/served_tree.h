@@ -1,0 +1,63 @@
+// A folder of the machine as the application's side of an NFS server: each event becomes the system call of its name.
+// Whoever the server lets in may do what this program may.
+#pragma once
+
+#include <tarnconnect.h>
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "../memory_drive/event.h"
+#include "beneath.h"
+
+class ServedTree {
+ public:
+  explicit ServedTree(const char* root) : files_(root) {}
+  bool IsThere() const { return files_.IsOpen(); }
+  void SetServer(void* server) { server_ = server; }
+
+  void Handle(int32_t event_id, Event event);
+
+ private:
+  // What all opens of a file share. Its address is the file's context.
+  struct OpenFile {
+    Descriptor file;
+    int opens = 0;
+    std::map<int64_t, Descriptor> locks;  // by connection: what one has locked keeps out all others
+  };
+  // One page of a folder's names, and the rest for the next pages.
+  struct Listing {
+    std::string path;
+    timespec changed = {};
+    std::vector<std::pair<int64_t, std::string>> names;  // by their cookies
+  };
+
+  // Each returns 0, an errno or an NFS status.
+  int Answer(int32_t event_id, Event& event);
+  int Open(Event& event);
+  int Close(Event& event);
+  int Read(Event& event, int file);
+  int Write(Event& event, int file);
+  int GetAttr(Event& event);
+  int ReadDir(Event& event);
+  int ReadLink(Event& event);
+  int CreateLink(Event& event);
+  int Lock(Event& event);
+  int Unlock(Event& event);
+  int ListNames(const std::string& path);
+  int AddEntry(int64_t connection, const std::string& name, int64_t cookie, const struct stat& status);
+  void EndLocks(int64_t connection);
+
+  // With the descriptor of the event's open file, or of one opened for this alone.
+  template <typename Use>
+  int WithFile(const Event& event, int context, int flags, Use use) const;
+
+  Beneath files_;
+  void* server_ = nullptr;
+  std::set<OpenFile*> open_files_;
+  Listing listing_;
+};

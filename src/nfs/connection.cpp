@@ -1,0 +1,31 @@
+#include "nfs/connection.h"
+
+namespace tarn::nfs {
+
+NfsSession& NfsConnection::Session() {
+  if (!session_) session_.emplace(static_cast<NfsPeer&>(*this), *service_, ConnectionId(), ConnectionUid(), verbose_);
+  return *session_;
+}
+
+int NfsConnection::OnDataIn(ByteView data, bool) {
+  return GoOn(Session().Receive(data));
+}
+
+int NfsConnection::OnReadyToSend() {
+  if (!session_ || !session_->IsSending()) return 0;
+  return GoOn(session_->ReadyToSend());
+}
+
+// What a client sends while its reply waits stays in the network.
+int NfsConnection::GoOn(bool is_valid) {
+  if (!is_valid) return ConnectSocket(false);
+  const bool accepts = !session_->IsSending();
+  return accepts == AcceptsData() ? 0 : SetAcceptData(accepts);
+}
+
+size_t NfsConnection::SendReply(ByteView reply) {
+  (void)Send(reply);  // a lost connection ends with an event of its own
+  return static_cast<size_t>(BytesSent());
+}
+
+}  // namespace tarn::nfs

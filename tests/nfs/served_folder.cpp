@@ -1,0 +1,156 @@
+// A served folder and programs that nobody here wrote: libnfs' tools and its file functions.
+#include <doctest/doctest.h>
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <string>
+
+// After the system's headers, which it needs.
+#include <nfsc/libnfs.h>
+
+#include "nfs_folder/served_tree.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string TextOf(const fs::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
+  reinterpret_cast<ServedTree*>(user_data)->Handle(event_id, Event(count, values, lengths));
+  return 0;
+}
+
+// A process that serves a folder until it is killed. The second one gets the port of the first.
+class Server {
+ public:
+  explicit Server(const fs::path& folder) : folder_(folder) { Start(); }
+  ~Server() { Kill(); }
+
+  void Start() {
+    int ports[2];
+    REQUIRE(pipe(ports) == 0);
+    child_ = fork();
+    REQUIRE(child_ >= 0);
+    if (child_ == 0) Serve(ports[1]);
+    close(ports[1]);
+    REQUIRE(read(ports[0], &port_, sizeof port_) == sizeof port_);
+    close(ports[0]);
+    REQUIRE(port_ > 0);
+  }
+  void Kill() {
+    if (child_ > 0) kill(child_, SIGKILL), waitpid(child_, nullptr, 0);
+    child_ = -1;
+  }
+
+  // libnfs takes the last part for a file, and what stands before it for the folder to mount.
+  std::string Url(const std::string& path) const {
+    return "nfs://127.0.0.1" + path + "?version=4&nfsport=" + std::to_string(port_);
+  }
+
+ private:
+  [[noreturn]] void Serve(int ports) {
+    auto* tree = new ServedTree(folder_.c_str());
+    void* server = TarnConnect_NFS_Create(&OnEvent, reinterpret_cast<intptr_t>(tree), nullptr, 0);
+    tree->SetServer(server);
+    TarnConnect_NFS_Set(server, NFS_Property_LocalPort, 0, port_, 0);
+    int64_t values[2] = {};
+    int32_t lengths[2] = {};
+    int port = TarnConnect_NFS_Do(server, NFS_Method_StartListening, 0, values, lengths, nullptr)
+                   ? -1
+                   : static_cast<int>(TarnConnect_NFS_Get(server, NFS_Property_LocalPort, 0, 0, nullptr));
+    if (write(ports, &port, sizeof port) != sizeof port) _exit(1);
+    for (;;) TarnConnect_NFS_Do(server, NFS_Method_DoEvents, 0, values, lengths, nullptr);
+  }
+
+  const fs::path folder_;
+  int port_ = 0;
+  pid_t child_ = -1;
+};
+
+std::string Run(const std::string& command) {
+  std::string output;
+  std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen((command + " 2>&1").c_str(), "r"), &pclose);
+  std::array<char, 4096> buffer;
+  while (size_t count = fread(buffer.data(), 1, buffer.size(), pipe.get()))
+    output.append(buffer.data(), count);
+  return output;
+}
+
+struct Folder {
+  fs::path path = fs::temp_directory_path() / ("tarn_nfs_" + std::to_string(getpid()));
+  Folder() { fs::create_directories(path / "dir"); }
+  ~Folder() { fs::remove_all(path); }
+};
+
+// A client of the file functions, with the server's folder "/dir" as its root.
+struct Mounted {
+  explicit Mounted(const Server& server) : context(nfs_init_context()) {
+    nfs_url* url = nfs_parse_url_dir(context, server.Url("/dir").c_str());
+    REQUIRE(url != nullptr);
+    REQUIRE(nfs_mount(context, url->server, url->path) == 0);
+    nfs_destroy_url(url);
+  }
+  ~Mounted() { nfs_destroy_context(context); }
+  nfs_context* context;
+};
+
+}  // namespace
+
+TEST_CASE("libnfs' tools list a folder and copy its files, which its functions write") {
+  Folder folder;
+  std::string data(100'000'000, '\0');
+  std::mt19937_64 random(1);
+  for (size_t i = 0; i + 8 <= data.size(); i += 8) {
+    const uint64_t value = random();
+    std::memcpy(&data[i], &value, sizeof value);
+  }
+  std::ofstream(folder.path / "dir" / "large") << data;
+  Server server(folder.path);
+  const std::string listing = Run("nfs-ls '" + server.Url("/dir") + "'");
+  CHECK(listing.find("100000000 large") != listing.npos);
+  const fs::path copy = folder.path / "copy";
+  CHECK(Run("nfs-cp '" + server.Url("/dir/large") + "' " + copy.string()) == "copied 100000000 bytes\n");
+  CHECK(TextOf(copy) == data);
+
+  Mounted client(server);
+  nfsfh* file = nullptr;
+  REQUIRE(nfs_creat(client.context, "/up", 0640, &file) == 0);
+  constexpr size_t kPiece = 3000;  // the longest that libnfs packs
+  data.resize(3'000'000);
+  for (size_t at = 0; at < data.size(); at += kPiece)
+    REQUIRE(nfs_write(client.context, file, kPiece, &data[at]) == kPiece);
+  CHECK(nfs_close(client.context, file) == 0);
+  CHECK(nfs_chmod(client.context, "/up", 0640) == 0);
+  CHECK(TextOf(folder.path / "dir" / "up") == data);
+  CHECK(fs::status(folder.path / "dir" / "up").permissions() == static_cast<fs::perms>(0640));
+}
+
+TEST_CASE("after a restart in the middle of writing nothing lands in another file") {
+  Folder folder;
+  Server server(folder.path);
+  Mounted client(server);
+  nfsfh* file = nullptr;
+  REQUIRE(nfs_creat(client.context, "/file", 0600, &file) == 0);
+  REQUIRE(nfs_write(client.context, file, 3, "old") == 3);
+
+  server.Kill();
+  const fs::path path = folder.path / "dir" / "file";
+  fs::rename(path, folder.path / "dir" / "moved");
+  std::ofstream(path) << "new";
+  server.Start();
+  CHECK(nfs_write(client.context, file, 4, "late") < 0);
+  nfs_close(client.context, file);
+  CHECK(TextOf(path) == "new");
+  CHECK(TextOf(folder.path / "dir" / "moved") == "old");
+}
