@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <span>
 
+#include "platform/certstore/entry_points.h"
 #include "platform/crypto/entry_points.h"
 #include "platform/errors.h"
 #include "platform/modules/kernel32.h"
@@ -25,8 +26,8 @@ namespace {
 std::span<Module> Modules() {
   static Module modules[] = {
       {"Advapi32.dll", Advapi32EntryPoints()}, {"Bcrypt.dll", BcryptEntryPoints()},
-      {"Kernel32.dll", Kernel32EntryPoints()}, {"Ncrypt.dll", NcryptEntryPoints()},
-      {"ntdll.dll", NtdllEntryPoints()},
+      {"Crypt32.dll", Crypt32EntryPoints()},   {"Kernel32.dll", Kernel32EntryPoints()},
+      {"Ncrypt.dll", NcryptEntryPoints()},     {"ntdll.dll", NtdllEntryPoints()},
   };
   return modules;
 }

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cstring>
 
+#include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/errors.h"
 
 namespace tarn {
@@ -20,10 +21,6 @@ struct BigEndian {
   }
   operator ByteView() const { return {bytes, static_cast<size_t>(width)}; }
 };
-
-std::string_view TextOf(ByteView bytes) {
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
 
 }  // namespace
 

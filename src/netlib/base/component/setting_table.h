@@ -27,8 +27,7 @@ inline std::string SettingText(const std::string& value) {
   return value;
 }
 template <typename Number>
-  requires std::is_integral_v<Number>
-std::string SettingText(Number value) {
+requires std::is_integral_v<Number> std::string SettingText(Number value) {
   return std::to_string(value);
 }
 
@@ -73,8 +72,7 @@ struct SettingRow {
 // Nothing when no row has the name, or when a setting is to be changed that can't.
 template <typename Owner, size_t kCount>
 std::optional<int> ApplySetting(const SettingRow<Owner> (&rows)[kCount], Owner& owner,
-                                ComponentBase& component, const ConfigSetting& setting,
-                                const char** result) {
+                                ComponentBase& component, const ConfigSetting& setting, const char** result) {
   for (const SettingRow<Owner>& row : rows) {
     if (!setting.Is(row.name)) continue;
     if (setting.is_query) return component.SetConfigResult(result, row.text(owner, setting).c_str());

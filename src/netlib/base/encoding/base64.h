@@ -2,8 +2,13 @@
 #pragma once
 
 #include "netlib/base/text/string.h"
+#include "netlib/base/text/text_helpers.h"
 
 namespace tarn {
+
+constexpr bool IsBase64Digit(char c) {
+  return (c >= '0' && c <= '9') || (ToLowerAscii(c) >= 'a' && ToLowerAscii(c) <= 'z') || c == '+' || c == '/';
+}
 
 struct Base64Format {
   bool line_breaks = false;

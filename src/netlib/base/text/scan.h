@@ -15,6 +15,13 @@ constexpr bool IsSpaceChar(char c) {
   return c == ' ' || c == '\t' || c == '\r' || c == '\n';
 }
 
+// Without the spaces at both ends; other white space stays.
+constexpr std::string_view TrimSpaces(std::string_view text) {
+  while (text.starts_with(' ')) text.remove_prefix(1);
+  while (text.ends_with(' ')) text.remove_suffix(1);
+  return text;
+}
+
 // Reads `width` digits, or with a width of 0 all that follow, and passes over them; a value that is too large
 // becomes the largest. -1 for fewer digits, or for a leading zero when the width is 0; 0, and nothing is
 // passed over, when there is no digit at all.

@@ -17,7 +17,9 @@ struct Purpose {
 };
 
 // Each byte behind a zero, and two zeros at the end; an empty password stays empty.
-int WidenPassword(const ByteString& password, ByteString& out) {
+int WidenPassword(const PbeParams& params, ByteString& out) {
+  const String& password = params.password;
+  if (params.is_wide_password) return password.CopyTo(out);
   for (char c : password.View()) {
     const char wide[] = {0, c};
     if (int error = out.AppendBytes(wide, sizeof wide)) return error;
@@ -48,7 +50,7 @@ int Pkcs12DeriveBytes(const PbeParams& params, char purpose, int iterations, int
   if (ProcessSettings::use_fips_compliant_api) return CryptoError::kRefusedInFips;
   const int block = params.block_length;
   String password, input, diversifier, digest, addend, result;
-  if (int error = WidenPassword(params.password, password)) return error;
+  if (int error = WidenPassword(params, password)) return error;
   if (int error = AppendFilled(params.salt, block, input)) return error;
   if (int error = AppendFilled(password, block, input)) return error;
   if (int error = diversifier.AppendRepeated(block, purpose)) return error;
@@ -82,15 +84,12 @@ int PbeParams::DeriveMacKey(int iterations, int length, ByteString& out) const {
   return Pkcs12DeriveBytes(*this, Purpose::kMacKey, iterations, length, out);
 }
 
-int Pkcs12ComputeMac(ByteView data, ByteView salt, const char* password, ByteString& out) {
-  constexpr int kKeyLength = 20;
-  PbeParams params;
-  if (int error = params.hash_name.AssignSz("SHA1")) return error;
-  if (int error = params.password.AssignSz(password)) return error;
-  if (int error = params.salt.Assign(salt)) return error;
-  String key;
-  if (int error = params.DeriveMacKey(1, kKeyLength, key)) return error;
-  return HmacBufferById(AlgorithmId::kHmacSha1, key, data, out);
+int Pkcs12ComputeMac(const PbeParams& params, int iterations, ByteView data, ByteString& out) {
+  const int hash_id = HashAlgorithmIdFromName(params.hash_name.Data());
+  String key, hmac_name;
+  if (int error = hmac_name.Format("HMAC-%s", params.hash_name.Data())) return error;
+  if (int error = params.DeriveMacKey(iterations, GetHashSize(hash_id), key)) return error;
+  return HmacBufferByName(hmac_name.Data(), key, data, out);
 }
 
 }  // namespace tarn::crypto

@@ -14,7 +14,8 @@ namespace tarn::crypto {
 
 struct PbeParams {
   String hash_name{"MD5"};
-  String password;  // narrow; each byte is widened on its own
+  String password;                // each byte is widened on its own
+  bool is_wide_password = false;  // it is big-endian UTF-16 already, with its terminator
   String salt;
   int block_length = 64;  // of the hash, in bytes
 
@@ -23,7 +24,7 @@ struct PbeParams {
   [[nodiscard]] int DeriveMacKey(int iterations, int length, ByteString& out) const;
 };
 
-// The MAC of a PKCS #12 file's contents: HMAC-SHA-1 with a key of one iteration.
-[[nodiscard]] int Pkcs12ComputeMac(ByteView data, ByteView salt, const char* password, ByteString& out);
+// The MAC of a PKCS #12 file's contents, an HMAC with the same hash.
+[[nodiscard]] int Pkcs12ComputeMac(const PbeParams& params, int iterations, ByteView data, ByteString& out);
 
 }  // namespace tarn::crypto

@@ -12,12 +12,11 @@ AlgorithmIdentifier::AlgorithmIdentifier(const AlgorithmIdentifier& other)
       parameters(other.parameters),
       pss_params(other.pss_params ? std::make_unique<PssParameters>(*other.pss_params) : nullptr) {}
 
+AlgorithmIdentifier::AlgorithmIdentifier(AlgorithmIdentifier&& other) noexcept = default;
+AlgorithmIdentifier& AlgorithmIdentifier::operator=(AlgorithmIdentifier&& other) noexcept = default;
+
 AlgorithmIdentifier& AlgorithmIdentifier::operator=(const AlgorithmIdentifier& other) {
-  AlgorithmIdentifier copy(other);
-  algorithm = std::move(copy.algorithm);
-  parameters = std::move(copy.parameters);
-  pss_params = std::move(copy.pss_params);
-  return *this;
+  return *this = AlgorithmIdentifier(other);
 }
 
 }  // namespace tarn::pubkey

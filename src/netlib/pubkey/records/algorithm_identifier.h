@@ -18,7 +18,9 @@ struct AlgorithmIdentifier {
   AlgorithmIdentifier();
   explicit AlgorithmIdentifier(const char* oid);
   AlgorithmIdentifier(const AlgorithmIdentifier& other);
+  AlgorithmIdentifier(AlgorithmIdentifier&& other) noexcept;
   AlgorithmIdentifier& operator=(const AlgorithmIdentifier& other);
+  AlgorithmIdentifier& operator=(AlgorithmIdentifier&& other) noexcept;
   ~AlgorithmIdentifier();
 };
 

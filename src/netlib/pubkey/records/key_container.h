@@ -28,8 +28,15 @@ struct KeyContainer {
 
   void Assign(const KeyContainer& source);  // all but the saved attributes
 
+  bool HasPrivateKey() const;
+  int KeyBits() const;                           // 0 without a key
+  bool Equals(const KeyContainer& other) const;  // whatever zeros stand before their numbers
+
+  // The public part alone, computed if need be, in a container without attributes; no key gives none.
+  [[nodiscard]] int CopyPublic(KeyContainer& out) const;
   // The key with its public part computed if need be, or that part alone. Error::kRefused for another kind of
   // key.
+  [[nodiscard]] int CopyRsaKey(RsaKeyData& key, bool public_only) const;
   [[nodiscard]] int CopyEcKey(EcKeyData& key, bool public_only) const;
   [[nodiscard]] int CopyDsaKey(DsaKeyData& key, bool public_only) const;
 

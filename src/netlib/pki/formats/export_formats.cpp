@@ -1,0 +1,101 @@
+#include "netlib/pki/formats/export_formats.h"
+
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/pki/errors.h"
+#include "netlib/pki/formats/encrypted_key.h"
+#include "netlib/pki/formats/pem.h"
+#include "netlib/pki/formats/pkcs7.h"
+#include "netlib/pki/keys/key_encoding.h"
+#include "netlib/pki/x509/creation.h"
+
+namespace tarn::pki {
+
+namespace {
+
+int WriteX509(const ExportInput& input, ByteString& out) {
+  if (input.certificate == nullptr) return input.Refuse("Cannot export key to X509 format.");
+  return PemEncode(input.certificate->der, PemLabel::kCertificate, out);
+}
+
+int WriteP7b(const ExportInput& input, ByteString& out) {
+  if (const auto* document = input.item.Get<Pkcs7Document>()) return document->der.CopyTo(out);
+  if (input.certificate == nullptr) return input.Refuse("Cannot export key to P7B format.");
+  return BuildP7b({input.certificate, 1}, out);
+}
+
+int WritePfx(const ExportInput& input, ByteString& out) {
+  if (input.certificate == nullptr && input.key == nullptr) return input.HasNothing();
+  X509Certificate made;
+  const X509Certificate* certificate = input.certificate;
+  if (certificate == nullptr) {
+    if (CreateSelfSignedCertForKey(*input.key, made) != 0)
+      return input.Refuse("Cannot export to PFX/PKCS#12.");
+    certificate = &made;
+  }
+  const bool has_key = input.options.with_private_key && input.HasPrivateKey();
+  const int error = Pkcs12Build(*certificate, has_key ? *input.key : KeyContainer(), input.options.password,
+                                input.options.ciphers, out);
+  return error != 0 && !has_key ? input.Refuse("Cannot export to PFX/PKCS#12.") : error;
+}
+
+int WritePkcs8(const ExportInput& input, ByteString& out) {
+  if (!input.options.with_private_key && input.key != nullptr)
+    return SubjectPublicKeyInfoExport(*input.key, KeyForm::kPem, out);
+  if (!input.HasPrivateKey()) return input.Refuse("Cannot export public key to PKCS8 private key format.");
+  return KeyToPkcs8Pem(*input.key, input.options.password, out);
+}
+
+int WritePkcs1(const ExportInput& input, ByteString& out) {
+  const bool is_private = input.options.with_private_key;
+  if (is_private && !input.HasPrivateKey())
+    return input.Refuse("Cannot export public key to PKCS1/PEM private key format.");
+  if (input.key == nullptr) return input.HasNothing();
+  const int error = is_private ? KeyToTraditionalPem(*input.key, input.options.password, out)
+                               : KeyToTraditionalPublic(*input.key, KeyForm::kPem, out);
+  return error != 0 ? input.Refuse("Cannot export to PKCS#1.") : 0;
+}
+
+int WritePem(const ExportInput& input, ByteString& out) {
+  if (!input.options.with_private_key && input.certificate != nullptr) return WriteX509(input, out);
+  if (input.key == nullptr) return input.HasNothing();
+  const bool has_old_form = input.key->kind == KeyContainer::kRsa || input.key->kind == KeyContainer::kDsa;
+  return has_old_form ? WritePkcs1(input, out) : WritePkcs8(input, out);
+}
+
+int WriteAuto(const ExportInput& input, ByteString& out) {
+  const bool is_pfx = input.item.Get<Pkcs12Pfx>() != nullptr;
+  if (is_pfx && input.options.with_private_key) return WritePfx(input, out);
+  if (is_pfx || input.item.Get<X509Certificate>() != nullptr || input.item.Get<Pkcs7Document>() != nullptr)
+    return WriteX509(input, out);
+  if (input.key == nullptr) return input.HasNothing();
+  if (!input.options.with_private_key) return WritePkcs8(input, out);
+  if (!input.HasPrivateKey()) return input.Refuse("Cannot export public key to PKCS8 private key format.");
+  return KeyToPkcs8(*input.key, KeyForm::kPem, out);
+}
+
+constexpr ExportFormat kFormats[] = {
+    {"Auto", false, WriteAuto},   {"PFX", false, WritePfx},   {"PKCS12", false, WritePfx},
+    {"P7B", false, WriteP7b},     {"X509", false, WriteX509}, {"PKCS8", false, WritePkcs8},
+    {"PKCS1", false, WritePkcs1}, {"PEM", false, WritePem},
+};
+
+}  // namespace
+
+int ExportInput::Refuse(const char* reason) const {
+  error_text = reason;
+  return PkiError::kCannotExport;
+}
+
+int ExportInput::HasNothing() const {
+  error_text = "Unsupported export format: " + std::string(options.format) + ".";
+  return PkiError::kUnknownFormat;
+}
+
+const ExportFormat* FindExportFormat(std::string_view name) {
+  for (const ExportFormat& format : kFormats)
+    if (EqualsIgnoreCase(format.is_prefix ? name.substr(0, format.name.size()) : name, format.name))
+      return &format;
+  return nullptr;
+}
+
+}  // namespace tarn::pki

@@ -1,0 +1,51 @@
+// One certificate setting: where a user's certificate is, which one it is there, and the certificate with its key once it
+// was selected. Sockets, the TLS engine and the HTTP client have one for each certificate that they use.
+//
+//   CertificateOwnerBase owner;
+//   if (int error = owner.SetStore(StoreType::kPemFile, "server.pem", "", "*")) Show(owner.LastErrorText());
+//   Use(owner.list.CurrentCertificate(), owner.list.CurrentKey());
+//
+// What a peer sends goes through SetPeerCertificate. One thread at a time.
+#pragma once
+
+#include "netlib/base/component/component_base.h"
+#include "netlib/pki/holder/cert_ref_list.h"
+#include "netlib/pki/holder/platform_form.h"
+
+namespace tarn::pki {
+
+class CertificateOwnerBase : public ComponentBase {
+ public:
+  CertRefList list;
+
+  int store_type = 0;  // StoreType
+  String store;        // a name, or the store's bytes
+  String store_password;
+  String subject;  // the selector, and after a selection the certificate's subject
+  String encoded;  // what SetEncoded was given
+  bool is_selected = false;
+
+  // Forgets what was selected, then selects anew. kNotFound, kUnsupported, or why the store couldn't be read; the last
+  // error has the text.
+  [[nodiscard]] int SetStore(int type, std::string_view its_store, std::string_view password,
+                             std::string_view its_subject);
+  [[nodiscard]] int SelectSubject(std::string_view its_subject);
+  // Selects the certificate that a user gives, in the store when there is one, else by itself: PEM, DER, or anything
+  // that a store may hold.
+  [[nodiscard]] int SetEncoded(ByteView data);
+  // Takes one certificate in DER and nothing else.
+  [[nodiscard]] int SetPeerCertificate(ByteView der);
+  void ClearSelection();
+  // A setting's copy; the platform's form is made anew where it is needed.
+  void CopySelection(const CertificateOwnerBase& other);
+
+  // The same certificate and key as the platform's functions take them.
+  PlatformForm platform_form;
+
+ private:
+  int LoadStore(int type);
+  int SelectInSystemStore(std::string_view its_subject, ByteView certificate);
+  void TakeSubject();
+};
+
+}  // namespace tarn::pki

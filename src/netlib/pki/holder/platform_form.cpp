@@ -1,0 +1,83 @@
+#include "netlib/pki/holder/platform_form.h"
+
+#include "netlib/pki/errors.h"
+#include "netlib/pki/formats/pbe.h"
+#include "netlib/pki/holder/system_store.h"
+#include "platform/errors.h"
+
+namespace tarn::pki {
+
+namespace {
+
+int AddTo(const PlatformStore& store, const X509Certificate& certificate, platform::CryptoHandle* added) {
+  return Crypt32().AddEncoded(store.Get(), certificate.der.Bytes(),
+                              static_cast<uint32_t>(certificate.der.Length()),
+                              platform::CertDisposition::kReplace, added);
+}
+
+}  // namespace
+
+int PlatformForm::Prepare(const CertRefList& list, ByteString& error_text) {
+  if (certificate_) return 0;
+  const CertRef* item = list.Current();
+  const X509Certificate* own = list.CurrentCertificate();
+  if (own == nullptr) {
+    if (int error = error_text.AssignSz("A certificate must be specified prior to this operation."))
+      return error;
+    return PkiError::kNotFound;
+  }
+  if (item->HasPrivateKey()) {
+    const Pkcs12Pfx* pfx = item->Get<Pkcs12Pfx>();
+    Pkcs12Pfx made;
+    if (pfx == nullptr) {
+      String der;
+      if (int error = Pkcs12Build(*own, *item->GetKey(), {}, {PbeOid::kAes256Cbc, PbeOid::kAes256Cbc}, der))
+        return error;
+      made.der = std::move(der);
+      pfx = &made;
+    }
+    if (int error = ImportPfx(*pfx, *own, error_text)) return error;
+  } else {
+    store_ = PlatformStore(Crypt32().OpenStore(platform::CertStoreProvider::kMemory, 0, nullptr));
+    platform::CryptoHandle added = 0;
+    if (!store_ || AddTo(store_, *own, &added) == 0) {
+      const int code = platform::GetLastError();
+      if (int error = error_text.Format("Cannot add certificate to store (error 0x%x).", code)) return error;
+      return code != 0 ? code : int{PkiError::kUnsupported};
+    }
+    certificate_ = PlatformCertificate(added);
+  }
+  for (const X509Certificate* other : list.Certificates())
+    if (!(other->der == own->der)) (void)AddTo(store_, *other, nullptr);
+  return 0;
+}
+
+int PlatformForm::ImportPfx(const Pkcs12Pfx& pfx, const X509Certificate& own, ByteString& error_text) {
+  constexpr uint32_t kExportable = 1;
+  const auto length = static_cast<uint32_t>(pfx.der.Length());
+  platform::CryptoHandle imported =
+      Crypt32().ImportPfx(pfx.der.Bytes(), length, pfx.password.Data(), kExportable);
+  if (imported == 0 && pfx.password.IsEmpty())
+    imported = Crypt32().ImportPfx(pfx.der.Bytes(), length, nullptr, kExportable);
+  store_ = PlatformStore(imported);
+  if (!store_) {
+    if (int error = error_text.Format("The certificate store could not be opened. (error 0x%x).",
+                                      platform::GetLastError()))
+      return error;
+    return PkiError::kUnsupported;
+  }
+  const SystemStoreQuery query = {.store_type = 0, .name = {}, .encoded = own.der, .needs_key = true};
+  return FindInPlatformStore(store_, query, certificate_, error_text);
+}
+
+void PlatformForm::Keep(PlatformCertificate certificate, PlatformStore system_store) {
+  certificate_ = std::move(certificate);
+  store_ = std::move(system_store);
+}
+
+void PlatformForm::Release() {
+  certificate_.Free();
+  store_.Close();
+}
+
+}  // namespace tarn::pki

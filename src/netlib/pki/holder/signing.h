@@ -1,0 +1,25 @@
+// Signatures of TLS with a selected certificate's key, and the check of a peer's.
+#pragma once
+
+#include "netlib/pki/holder/certificate_owner.h"
+
+namespace tarn::pki {
+
+// The digest's signature in the form that TLS sends; EdDSA signs the bytes themselves. kRsaNoPrivateKey or
+// kEcNoPrivateKey without a private part.
+[[nodiscard]] int SignWithCertificateKey(CertificateOwnerBase& owner, ByteView digest, const char* hash_name,
+                                         bool is_pss, ByteString& signature);
+
+// 0 for a signature that fits and 1 for one that doesn't, else why it couldn't be checked.
+[[nodiscard]] int VerifyWithCertificateKey(const CertRef& item, ByteView digest, ByteView signature,
+                                           const char* hash_name, bool is_pss);
+
+struct TlsSignatureKind {
+  int version;       // 0x0303 for TLS 1.2
+  int prf_selector;  // up to TLS 1.2: 1 for SHA-256, 2 for SHA-384
+  int scheme;        // of TLS 1.3
+};
+[[nodiscard]] int TlsSignWithPrfHash(CertificateOwnerBase& owner, const TlsSignatureKind& kind, ByteView data,
+                                     ByteString& signature);
+
+}  // namespace tarn::pki

@@ -1,0 +1,31 @@
+// Certificates in the system's stores, "MY" and others, of the current user or the machine.
+#pragma once
+
+#include "netlib/pki/holder/cert_ref_list.h"
+#include "netlib/pki/holder/crypt32_functions.h"
+
+namespace tarn::pki {
+
+struct SystemStoreQuery {
+  int store_type;                 // StoreType::kUser or kMachine
+  std::string_view name;          // "MY"
+  std::string_view subject = {};  // a selector; "*" is the first one
+  ByteView encoded = {};          // or the certificate itself, in DER
+  bool needs_key = false;         // counts for "*" and for the encoded one
+};
+
+// The store alone. kNoSuchAttribute for another type, kUnsupported and a text for one that isn't there.
+[[nodiscard]] int OpenSystemStore(int store_type, std::string_view name, PlatformStore& store,
+                                  ByteString& error_text);
+
+// The certificate that a query finds. kNotFound and a text; with nothing to look for no certificate and 0.
+[[nodiscard]] int WinCertStoreOpen(const SystemStoreQuery& query, PlatformCertificate& certificate,
+                                   ByteString& error_text);
+[[nodiscard]] int FindInPlatformStore(const PlatformStore& store, const SystemStoreQuery& query,
+                                      PlatformCertificate& certificate, ByteString& error_text);
+
+// Takes the certificate into the list, with its key when that may leave the platform.
+[[nodiscard]] int WinCertStoreExportToList(const PlatformCertificate& certificate, CertRefList& list,
+                                           ByteString& error_text);
+
+}  // namespace tarn::pki

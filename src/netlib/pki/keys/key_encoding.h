@@ -1,0 +1,27 @@
+// Keys in their DER and PEM forms.
+//
+// A private form wants a private key, whose missing parts are computed: kNoPrivateKey. kNoSuchForm for a kind of key
+// that the form can't hold, Error::kRefused for a curve that it can't.
+#pragma once
+
+#include "netlib/pki/asn1/der_writer.h"
+#include "netlib/pubkey/records/key_container.h"
+
+namespace tarn::pki {
+
+using pubkey::KeyContainer;
+
+enum class KeyForm { kDer, kPem };
+
+// SubjectPublicKeyInfo: "PUBLIC KEY". No key gives an empty SEQUENCE.
+void SubjectPublicKeyInfoWrite(const KeyContainer& key, DerWriter& writer);
+[[nodiscard]] int SubjectPublicKeyInfoExport(const KeyContainer& key, KeyForm form, ByteString& out);
+
+// PKCS #8: "PRIVATE KEY".
+[[nodiscard]] int KeyToPkcs8(const KeyContainer& key, KeyForm form, ByteString& out);
+
+// PKCS #1, and DSA's counterpart of it: "RSA PRIVATE KEY" and the like.
+[[nodiscard]] int KeyToTraditional(const KeyContainer& key, KeyForm form, ByteString& out);
+[[nodiscard]] int KeyToTraditionalPublic(const KeyContainer& key, KeyForm form, ByteString& out);
+
+}  // namespace tarn::pki

@@ -1,0 +1,70 @@
+#include "netlib/pki/trust/crl.h"
+
+#include <algorithm>
+
+#include "netlib/pki/asn1/asn1_element.h"
+#include "netlib/pki/asn1/der_reader.h"
+#include "netlib/pki/errors.h"
+#include "netlib/pki/x509/algorithm.h"
+#include "netlib/pki/x509/name_reader.h"
+#include "netlib/pki/x509/times.h"
+#include "netlib/pubkey/records/number_bytes.h"
+
+namespace tarn::pki {
+
+namespace {
+
+bool IsTime(const Asn1Element& element) {
+  return element.Tag() == DerTag::kUtcTime || element.Tag() == DerTag::kGeneralizedTime;
+}
+
+int ReadTbs(ByteView der, CrlRecord& crl) {
+  Asn1Element fields(der);
+  if (int error = fields.ParseChildren()) return error;
+  int next = 0;
+  if (fields.Child(0).Tag() == DerTag::kInteger)
+    if (int error = DerGetElement(fields.Child(next++).Der(), 0, &crl.version)) return error;
+  ++next;  // the signature's algorithm, which stands outside again
+  crl.issuer = fields.Child(next++).Der();
+  if (int error = X509NameToText(crl.issuer, crl.issuer_text)) return error;
+  const Asn1Element this_update = fields.Child(next++);
+  if (int error = X509TimeRead(this_update.Contents(), this_update.Tag(), crl.this_update)) return error;
+  if (IsTime(fields.Child(next))) {
+    const Asn1Element next_update = fields.Child(next++);
+    if (int error = X509TimeRead(next_update.Contents(), next_update.Tag(), crl.next_update)) return error;
+  }
+  if (fields.Child(next).Tag() == DerTag::kSequence) crl.revoked = fields.Child(next).Contents();
+  return 0;
+}
+
+}  // namespace
+
+int CrlParse(ByteView der, CrlRecord& crl) {
+  Asn1Element sequence(der);
+  if (int error = sequence.ParseChildren()) return error;
+  if (sequence.ChildCount() < 3) return PkiError::kMalformed;
+  crl.tbs = sequence.Child(0).Der();
+  if (int error = ReadTbs(crl.tbs, crl)) return error;
+  if (int error = AlgorithmIdentifierParse(sequence.Child(1).Der(), crl.signature_algorithm)) return error;
+  return DerGetElementBitString(sequence.Child(2).Der(), 0, &crl.signature);
+}
+
+int FindRevocation(const CrlRecord& crl, ByteView serial, bool* is_revoked, ByteString& date) {
+  *is_revoked = false;
+  for (ByteView rest = crl.revoked; !rest.empty();) {
+    const size_t length = DerTlvLength(rest);
+    ByteView entry, number, time;
+    if (length == 0) return PkiError::kMalformed;
+    if (int error = DerGetElementValue(rest.first(length), 0, &entry)) return error;
+    if (int error = DerGetElementValue(entry, 0, &number)) return error;
+    rest = rest.subspan(length);
+    if (!pubkey::SameNumber(number, serial)) continue;
+    uint8_t tag = 0;
+    *is_revoked = true;
+    if (int error = DerGetElementValue(entry, 1, &time, &tag)) return error;
+    return X509TimeRead(time, tag, date);
+  }
+  return 0;
+}
+
+}  // namespace tarn::pki

@@ -1,0 +1,44 @@
+#include "netlib/pki/trust/host_name.h"
+
+#include <algorithm>
+#include <string>
+
+#include "netlib/base/bytes/byte_text.h"
+#include "netlib/base/text/wildcard.h"
+#include "netlib/pki/x509/name_values.h"
+#include "platform/sockets/ip_octets.h"
+
+namespace tarn::pki {
+
+namespace {
+
+bool Matches(std::string_view host, std::string_view pattern) {
+  return pattern.find('\0') == pattern.npos && HostMatch(host, pattern, true);
+}
+
+bool MatchesCommonName(const X509Certificate& certificate, std::string_view host) {
+  std::vector<NameAttribute> attributes;
+  if (!ReadNameValues(certificate.tbs.subject_der, attributes)) return false;
+  const auto common_name = std::ranges::find(attributes, kCommonNameType, &NameAttribute::type);
+  return common_name != attributes.end() && Matches(host, common_name->value);
+}
+
+}  // namespace
+
+bool CertMatchHostName(const X509Certificate& certificate, std::string_view host) {
+  if (host.empty() || host.find('\0') != host.npos) return false;
+  std::vector<GeneralName> names;
+  const ByteView extension = certificate.GetExtension(ExtensionOid::kSubjectAltName);
+  if (!extension.empty() && GeneralNamesParse(extension, names) != 0) return false;
+  const std::string address = platform::IpOctetsFromText(std::string(host).c_str());
+  bool has_dns_name = false;
+  for (const GeneralName& name : names) {
+    has_dns_name = has_dns_name || name.kind == GeneralName::kDns;
+    if (name.kind == GeneralName::kDns && Matches(host, TextOf(name.value))) return true;
+    if (name.kind == GeneralName::kIpAddress && !address.empty() && TextOf(name.value) == address)
+      return true;
+  }
+  return !has_dns_name && MatchesCommonName(certificate, host);
+}
+
+}  // namespace tarn::pki

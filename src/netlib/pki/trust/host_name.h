@@ -1,0 +1,14 @@
+// Whether a certificate is for a host.
+#pragma once
+
+#include <string_view>
+
+#include "netlib/pki/x509/certificate.h"
+
+namespace tarn::pki {
+
+// Each DNS name is a pattern with "*", which also matches dots, "?" and sets; an address has to be the same. The common
+// name counts only where there is no DNS name (RFC 6125, 6.4.4). Never for an empty host, or by a name with a zero in it.
+bool CertMatchHostName(const X509Certificate& certificate, std::string_view host);
+
+}  // namespace tarn::pki

@@ -1,0 +1,101 @@
+#include "netlib/pki/trust/path_rules.h"
+
+#include <algorithm>
+
+#include "netlib/pki/asn1/asn1_element.h"
+#include "netlib/pki/asn1/der_reader.h"
+#include "netlib/pki/trust/name_constraints.h"
+
+namespace tarn::pki {
+
+namespace {
+
+// Policies are accepted as they are.
+constexpr std::string_view kUnderstood[] = {
+    ExtensionOid::kBasicConstraints,    ExtensionOid::kKeyUsage,       ExtensionOid::kExtendedKeyUsage,
+    ExtensionOid::kNameConstraints,     ExtensionOid::kSubjectAltName, ExtensionOid::kCrlDistributionPoints,
+    ExtensionOid::kCertificatePolicies, ExtensionOid::kPolicyMappings, ExtensionOid::kPolicyConstraints,
+    ExtensionOid::kInhibitAnyPolicy,
+};
+
+bool HasSoundExtensions(const X509Certificate& certificate) {
+  const ExtensionList& list = certificate.tbs.extensions;
+  for (size_t i = 0; i < list.size(); ++i) {
+    if (list[i].critical && std::ranges::find(kUnderstood, list[i].oid.View()) == std::end(kUnderstood))
+      return false;
+    for (size_t j = 0; j < i; ++j)
+      if (list[i].oid == list[j].oid) return false;
+  }
+  return true;
+}
+
+constexpr int32_t kAnyLength = INT32_MAX;
+
+// RFC 5280, 4.2.1.9
+bool ReadBasicConstraints(ByteView value, bool* is_issuer, int32_t* path_length) {
+  Asn1Element fields(value);
+  if (fields.ParseChildren() != 0) return false;
+  const ByteView flag = fields.Child(0).Contents();
+  const bool has_flag = fields.Child(0).Tag() == DerTag::kBoolean;
+  *is_issuer = has_flag && !flag.empty() && flag[0] != 0;
+  const ByteView length = fields.Child(has_flag ? 1 : 0).Der();
+  return length.empty() || (DerGetElementInt32(length, 0, path_length) == 0 && *path_length >= 0);
+}
+
+bool MayIssue(const X509Certificate& issuer, int32_t issuers_below, bool is_trusted) {
+  const ByteView constraints = issuer.GetExtension(ExtensionOid::kBasicConstraints);
+  bool is_issuer = false;
+  int32_t path_length = kAnyLength;
+  if (constraints.empty()) {
+    if (!is_trusted) return false;
+  } else if (!ReadBasicConstraints(constraints, &is_issuer, &path_length) || !is_issuer ||
+             issuers_below > path_length) {
+    return false;
+  }
+  const bool has_usage = !issuer.GetExtension(ExtensionOid::kKeyUsage).empty();
+  return !has_usage || (KeyUsageRead(issuer) & KeyUsage::kCertificateSigning) != 0;
+}
+
+}  // namespace
+
+bool ObeysPathRules(CertificatePath path) {
+  if (path.size() < 2) return true;
+  int32_t issuers_below = 0;  // without those that were issued by themselves
+  for (size_t i = 0; i < path.size(); ++i) {
+    const X509Certificate& certificate = *path[i];
+    if (!HasSoundExtensions(certificate)) return false;
+    if (i == 0) continue;
+    if (!MayIssue(certificate, issuers_below, i + 1 == path.size())) return false;
+    if (!certificate.IsSelfIssued()) ++issuers_below;
+    const ByteView constraints = certificate.GetExtension(ExtensionOid::kNameConstraints);
+    if (constraints.empty()) continue;
+    for (size_t below = 0; below < i; ++below)
+      if ((below == 0 || !path[below]->IsSelfIssued()) && !ObeysNameConstraints(*path[below], constraints))
+        return false;
+  }
+  return true;
+}
+
+bool IsWithinDates(CertificatePath path, std::string_view time) {
+  return std::ranges::all_of(path, [&](const X509Certificate* certificate) {
+    return certificate->tbs.not_before.View() <= time && time <= certificate->tbs.not_after.View();
+  });
+}
+
+bool AllowsPurpose(CertificatePath path, std::string_view purpose) {
+  for (size_t i = 0; i + 1 < path.size() || i == 0; ++i) {
+    const ByteView value = path[i]->GetExtension(ExtensionOid::kExtendedKeyUsage);
+    if (value.empty()) continue;
+    Asn1Element purposes(value);
+    if (purposes.ParseChildren() != 0) return false;
+    const bool allows = std::ranges::any_of(purposes.Children(), [&](const Asn1Element& element) {
+      String oid;
+      return DerGetElementOid(element.Der(), 0, oid) == 0 &&
+             (oid == purpose || oid == ExtendedKeyUsage::kAny);
+    });
+    if (!allows) return false;
+  }
+  return true;
+}
+
+}  // namespace tarn::pki

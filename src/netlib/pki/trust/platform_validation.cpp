@@ -1,0 +1,125 @@
+#include "netlib/pki/trust/platform_validation.h"
+
+#include <algorithm>
+
+#include "netlib/base/text/scan.h"
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/pki/errors.h"
+#include "netlib/pki/formats/pem.h"
+#include "netlib/pki/trust/revocation.h"
+#include "platform/errors.h"
+
+namespace tarn::pki {
+
+namespace {
+
+using platform::CertError;
+
+constexpr int kNoChain = 274, kNoVerdict = 275;
+
+struct PolicyText {
+  int code;
+  const char* text;
+};
+constexpr PolicyText kPolicyTexts[] = {
+    {static_cast<int>(0x80092010), "The certificate or signature has been revoked."},
+    {static_cast<int>(0x80092013),
+     "Since the revocation server was offline, the called function was not able to complete the revocation "
+     "check."},
+    {CertError::kBadSignature, "The signature of the certificate cannot be verified."},
+    {CertError::kMayNotIssue, "The certificate's basic constraints are invalid or missing."},
+    {CertError::kExpired, "A required certificate is not within its validity period."},
+    {static_cast<int>(0x800B0102), "The validity periods of the certification chain do not nest correctly."},
+    {static_cast<int>(0x800B0103),
+     "A certificate that can only be used as an end-entity is being used as a CA or visa versa."},
+    {static_cast<int>(0x800B0106), "A certificate is being used for a non permitted purpose."},
+    {CertError::kUntrustedRoot,
+     "A certification chain processed correctly but terminated in a root certificate not trusted by the "
+     "trust "
+     "provider."},
+    {CertError::kBadChain, "A chain of certificates was not correctly created."},
+    {static_cast<int>(0x800B010C), "A certificate in the chain has been explicitly revoked by its issuer."},
+    {static_cast<int>(0x800B010D),
+     "The root certificate is a testing certificate and policy settings disallow test certificates."},
+    {static_cast<int>(0x800B010E),
+     "The revocation process could not continue. The certificates could not be checked."},
+    {CertError::kWrongHost, "The certificate's CN name does not match the passed value."},
+    {CertError::kWrongUsage, "The certificate is not valid for the requested usage."},
+};
+
+int SetStatusText(int code, ByteString& text) {
+  if (code == 0) return text.AssignSz("OK");
+  const auto row = std::ranges::find(kPolicyTexts, code, &PolicyText::code);
+  return text.Format("[0x%x] %s", code, row != std::end(kPolicyTexts) ? row->text : "(unknown status code)");
+}
+
+// Fails the check with one text for the socket and the verdict.
+int Fail(ComponentBase& socket, int code, const char* format, PlatformVerdict& verdict) {
+  if (int error = verdict.status.Format(format, platform::GetLastError())) return error;
+  return socket.SetError(code, verdict.status.Data());
+}
+
+bool HoldsExcluded(const std::vector<X509Certificate>& path, std::string_view digests) {
+  return std::ranges::any_of(path, [&](const X509Certificate& certificate) {
+    const String digest = CertHashByName(certificate, "SHA256");
+    return !digests.empty() && StrIStrA(std::string(digests).c_str(), digest.Data()) != nullptr;
+  });
+}
+
+int CheckRevocation(ComponentBase& socket, const std::vector<X509Certificate>& certificates, uint32_t flags,
+                    PlatformVerdict& verdict) {
+  RevocationMeans means;
+  std::string message;
+  std::vector<const X509Certificate*> path;
+  for (const X509Certificate& certificate : certificates) path.push_back(&certificate);
+  if (int error = SystemRevocationMeans(means)) return error;
+  int error = 0;
+  if (flags & (RevocationFlag::kOcspSoft | RevocationFlag::kOcspHard))
+    error =
+        OcspCheck(*path[0], path.size() > 1 ? path[1] : nullptr, means,
+                  flags & RevocationFlag::kOcspHard ? RevocationMode::kHard : RevocationMode::kSoft, message);
+  if (error == 0 && (flags & (RevocationFlag::kCrlSoft | RevocationFlag::kCrlHard)))
+    error = CrlCheckChain(path, means,
+                          flags & RevocationFlag::kCrlHard ? RevocationMode::kHard : RevocationMode::kSoft,
+                          message);
+  if (error == 0) return 0;
+  socket.SetLastErrorCode(error);
+  if (int failure = verdict.status.Assign(std::string_view(message))) return failure;
+  return PkiError::kBadData;
+}
+
+}  // namespace
+
+int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& peer, PlatformVerdict& verdict) {
+  platform::CertChain chain;
+  if (Crypt32().GetChain(peer.certificate, &chain) == 0)
+    return Fail(socket, kNoChain, "can't get certificate chain (error %d).", verdict);
+
+  const bool compares_host = (peer.security_flags & PeerValidationEngine::kAnyHost) == 0;
+  const platform::CertPolicy policy = {
+      .flags = peer.security_flags,
+      .peer = peer.is_client ? platform::CertPolicy::kClientPeer : platform::CertPolicy::kServerPeer,
+      .host = compares_host ? peer.server_name : nullptr};
+  int status = 0;
+  if (Crypt32().VerifyPolicy(&chain, &policy, &status) == 0)
+    return Fail(socket, kNoVerdict, "Can't verify certificate chain (error %d).", verdict);
+
+  std::vector<X509Certificate> path;
+  for (const std::vector<uint8_t>& der : chain.certificates) {
+    String block;
+    if (int error = PemEncode(der, PemLabel::kCertificate, block)) return error;
+    if (!verdict.chain.IsEmpty())
+      if (int error = verdict.chain.Append("\r\n")) return error;
+    if (int error = verdict.chain.Append(block.View())) return error;
+    if (int error = X509CertificateParse(der, path.emplace_back())) return error;
+  }
+  verdict.subject = path[0].tbs.subject_text;
+  verdict.issuer = path[0].tbs.issuer_text;
+  if (status == 0 && HoldsExcluded(path, peer.excluded_ca_certificates)) status = CertError::kUntrustedRoot;
+  if (int error = SetStatusText(status, verdict.status)) return error;
+  if (peer.revocation_flags != 0)
+    if (int error = CheckRevocation(socket, path, peer.revocation_flags, verdict)) return error;
+  return status;
+}
+
+}  // namespace tarn::pki

@@ -1,0 +1,22 @@
+#include "netlib/pki/trust/revocation.h"
+
+#include "netlib/http/fetch_url.h"
+#include "netlib/pki/x509/times.h"
+
+namespace tarn::pki {
+
+int SystemRevocationMeans(RevocationMeans& means) {
+  constexpr int64_t kGraceSeconds = 5 * 60;
+  String now, later, earlier;
+  if (int error = TimeTextInSeconds(0, now)) return error;
+  if (int error = TimeTextInSeconds(kGraceSeconds, later)) return error;
+  if (int error = TimeTextInSeconds(-kGraceSeconds, earlier)) return error;
+  means = {HttpFetchUrl, std::string(now.View()), std::string(later.View()), std::string(earlier.View())};
+  return 0;
+}
+
+bool IsCurrent(const RevocationMeans& means, std::string_view this_update, std::string_view next_update) {
+  return this_update <= means.time_and_grace && (next_update.empty() || next_update >= means.time_less_grace);
+}
+
+}  // namespace tarn::pki

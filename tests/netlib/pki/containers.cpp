@@ -1,0 +1,297 @@
+// Files with certificates and keys: what openssl wrote is loaded, and what is written here it loads.
+#include <doctest/doctest.h>
+
+#include "netlib/base/process_settings.h"
+#include "netlib/crypto/errors.h"
+#include "netlib/pki/errors.h"
+#include "netlib/pki/formats/export.h"
+#include "netlib/pki/formats/import.h"
+#include "netlib/pki/formats/pbe.h"
+#include "netlib/pki/holder/certificate_owner.h"
+#include "netlib/pki/holder/store_type.h"
+#include "netlib/pki/holder/system_store.h"
+#include "netlib/pki/x509/creation.h"
+#include "netlib/pubkey/keys.h"
+#include "tests_pki.h"
+
+using namespace tarn;
+using namespace tarn::pki;
+
+namespace {
+
+// ca.pem, key.pem and cert.pem, which the first one issued.
+void MakeFiles(const WorkFolder& folder) {
+  REQUIRE(folder.Runs(
+      "openssl req -x509 -newkey rsa:2048 -nodes -keyout ca-key.pem -out ca.pem -subj '/CN=Test CA' && "
+      "openssl req -newkey rsa:2048 -nodes -keyout key.pem -out req.pem -subj '/O=Firm/CN=host' && "
+      "openssl x509 -req -in req.pem -CA ca.pem -CAkey ca-key.pem -CAcreateserial -out cert.pem"));
+}
+
+int Import(ByteView data, std::string_view password, CertRefList& list, CertKeyReport& report,
+           bool may_be_file = false) {
+  return CertKeyImport({.data = data, .may_be_file = may_be_file, .password = password}, list, report);
+}
+
+}  // namespace
+
+TEST_CASE("PKCS #12 files of every scheme open with their password, and no other") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  struct {
+    const char* options;
+    const char* password;
+  } cases[] = {
+      {"", "secret"},
+      {"", ""},
+      {"", "m\xC3\xBCller"},
+      {"-legacy", "m\xC3\xBCller"},
+      {"-legacy", ""},
+      {"-keypbe AES-128-CBC -certpbe NONE -macalg sha512", "secret"},
+      {"-keypbe PBE-SHA1-3DES -certpbe PBE-SHA1-3DES -nomac", "secret"},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.options);
+    CAPTURE(c.password);
+    REQUIRE(folder.Runs(
+        std::string("openssl pkcs12 -export -inkey key.pem -in cert.pem -certfile ca.pem -out a.p12 -passout "
+                    "'pass:") +
+        c.password + "' " + c.options));
+    const String der = folder.Read("a.p12");
+    CertRefList list;
+    CertKeyReport report;
+    REQUIRE(Import(der, c.password, list, report) == 0);
+    CHECK(report.store_type == StoreType::kPfxBytes);
+    REQUIRE(list.CurrentCertificate() != nullptr);
+    CHECK(list.CurrentCertificate()->tbs.subject_text == "O=Firm, CN=host");
+    KeyContainer public_key;
+    REQUIRE(list.HasPrivateKey());
+    REQUIRE(list.CurrentKey()->CopyPublic(public_key) == 0);
+    CHECK(public_key.Equals(list.CurrentCertificate()->PublicKey()));
+    CHECK(list.Certificates().size() == 2);
+    CHECK(Import(der, "wrong", list, report) == PkiError::kUnsupported);
+    CHECK(report.error_text == "The certificate store could not be opened (Wrong password).");
+  }
+}
+
+TEST_CASE("a PKCS #12 file that was changed doesn't open") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  REQUIRE(folder.Runs(
+      "openssl pkcs12 -export -inkey key.pem -in cert.pem -out a.p12 -passout pass:x -certpbe NONE"));
+  String der = folder.Read("a.p12");
+  const size_t name = der.View().find("Firm");
+  REQUIRE(name != std::string_view::npos);
+  der.Bytes()[name] = 'f';
+  Pkcs12Pfx pfx;
+  CHECK(pfx.Parse(der, "x") == PkiError::kWrongPassword);
+}
+
+TEST_CASE("the certificate with the key is meant, wherever it stands") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  // openssl puts the certificate with the key first, others don't.
+  REQUIRE(folder.Runs(
+      "openssl pkcs12 -export -inkey key.pem -in cert.pem -certfile ca.pem -out a.p12 -passout pass:x"));
+  Pkcs12Pfx pfx;
+  REQUIRE(pfx.Parse(folder.Read("a.p12"), "x") == 0);
+  REQUIRE(pfx.certificates.size() == 2);
+  std::swap(pfx.certificates[0], pfx.certificates[1]);
+  pfx.current = 0;
+  CHECK_FALSE(pfx.CurrentKey()->HasPrivateKey());
+  pfx.current = 1;
+  CHECK(pfx.CurrentKey()->HasPrivateKey());
+}
+
+TEST_CASE("openssl opens the PKCS #12 files that are written here") {
+  WorkFolder folder;
+  KeyContainer key;
+  X509Certificate certificate;
+  REQUIRE(pubkey::CreateKeyByAlgorithmName("ECDSA_P256", 0, key) == 0);
+  REQUIRE(CertificateCreate({.subject_key = &key, .subject = "CN=x", .serial = "1", .end_day = 1},
+                            certificate) == 0);
+  struct {
+    Pkcs12Ciphers ciphers;
+    const char* options;
+  } cases[] = {
+      {{PbeOid::kAes256Cbc, PbeOid::kAes256Cbc}, ""},
+      {{PbeOid::kAes256Cbc, PbeOid::kTripleDesCbc}, ""},
+      {{PbeOid::kPkcs12TripleDes, PbeOid::kPkcs12Rc2With40Bits}, "-legacy"},
+  };
+  for (const char* password : {"secret", "", "m\xC3\xBCller"}) {
+    for (auto& c : cases) {
+      CAPTURE(password);
+      CAPTURE(c.options);
+      String der;
+      REQUIRE(Pkcs12Build(certificate, key, password, c.ciphers, der) == 0);
+      folder.Write("a.p12", der.View());
+      CHECK(folder.Output(std::string("openssl pkcs12 -in a.p12 -nodes -passin 'pass:") + password + "' " +
+                          c.options + " | openssl x509 -noout -subject") == "subject=CN = x\n");
+      Pkcs12Pfx pfx;
+      REQUIRE(pfx.Parse(der, password) == 0);
+      CHECK(pfx.CurrentKey()->Equals(key));
+    }
+  }
+  String der;
+  CHECK(Pkcs12Build(certificate, key, "x", {"1.2.3", PbeOid::kAes256Cbc}, der) == PkiError::kUnsupported);
+}
+
+TEST_CASE("a user's files are recognised by what is in them") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  REQUIRE(folder.Runs(
+      "openssl x509 -in cert.pem -outform der -out cert.der && cat cert.pem key.pem > pair.pem && "
+      "cat cert.pem ca.pem key.pem > chain.pem && "
+      "openssl crl2pkcs7 -nocrl -certfile ca.pem -certfile cert.pem -outform der -out bundle.p7b && "
+      "openssl crl2pkcs7 -nocrl -certfile cert.pem -out bundle.pem && base64 cert.der > cert.b64 && "
+      "openssl ecparam -name secp384r1 -genkey -noout -out ec.pem && "
+      "openssl rsa -in key.pem -RSAPublicKey_out -out public.pem && "
+      "echo nothing > nothing.txt && printf -- '-----BEGIN X-----\\nQUJD\\n-----END X-----\\n' > x.pem && "
+      "{ sed 's/^MII/AAA/' cert.pem; } > damaged.pem"));
+  struct {
+    const char* file;
+    int error, store_type;
+    size_t entries;
+    const char* subject;
+    bool has_private_key;
+  } cases[] = {
+      {"cert.pem", 0, StoreType::kPemFile, 1, "O=Firm, CN=host", false},
+      {"cert.der", 0, StoreType::kPemFile, 1, "O=Firm, CN=host", false},
+      {"cert.b64", 0, StoreType::kPemFile, 1, "O=Firm, CN=host", false},
+      {"pair.pem", 0, StoreType::kPemFile, 1, "O=Firm, CN=host", true},
+      {"chain.pem", 0, StoreType::kPemFile, 3, "O=Firm, CN=host", true},
+      {"key.pem", 0, StoreType::kPemFile, 1, "", true},
+      {"ec.pem", 0, StoreType::kPemFile, 1, "", true},
+      {"public.pem", 0, StoreType::kPemFile, 1, "", false},
+      {"bundle.p7b", 0, StoreType::kP7bFile, 1, "O=Firm, CN=host", false},
+      {"bundle.pem", 0, StoreType::kP7bFile, 1, "O=Firm, CN=host", false},
+      {"x.pem", 0, 0, 0, "", false},
+      {"nothing.txt", PkiError::kUnsupported, 0, 0, "", false},
+      {"damaged.pem", PkiError::kMalformed, 0, 0, "", false},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.file);
+    CertRefList list;
+    CertKeyReport report;
+    const std::string path = folder.Path(c.file);
+    CHECK(Import(BytesOf(path), "", list, report, true) == c.error);
+    CHECK(report.store_type == c.store_type);
+    CHECK(report.was_file);
+    CHECK(list.entries.size() == c.entries);
+    const X509Certificate* certificate = list.CurrentCertificate();
+    CHECK((certificate != nullptr ? certificate->tbs.subject_text.View() : "") == c.subject);
+    CHECK(list.HasPrivateKey() == c.has_private_key);
+  }
+}
+
+TEST_CASE("everything that is exported is read again, here and by openssl") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  CertRefList list;
+  CertKeyReport report;
+  REQUIRE(Import(BytesOf(folder.Path("pair.pem")), "", list, report, true) != 0);
+  REQUIRE(folder.Runs("cat cert.pem key.pem > pair.pem"));
+  REQUIRE(Import(BytesOf(folder.Path("pair.pem")), "", list, report, true) == 0);
+  struct {
+    const char* format;
+    bool is_private;
+    const char* password;
+    const char* check;
+  } cases[] = {
+      {"X509", false, "", "openssl x509 -noout -in out.txt"},
+      {"PEM", false, "", "openssl x509 -noout -in out.txt"},
+      {"PEM", true, "s", "openssl rsa -noout -in out.txt -passin pass:s"},
+      {"pkcs8", true, "", "openssl pkey -noout -in out.txt"},
+      {"PKCS8", true, "s", "openssl pkey -noout -in out.txt -passin pass:s"},
+      {"PKCS8", false, "", "openssl pkey -pubin -noout -in out.txt"},
+      {"PKCS1", false, "", "openssl rsa -RSAPublicKey_in -noout -in out.txt"},
+      {"P7B", false, "", "openssl pkcs7 -inform der -print_certs -in out.txt | grep host"},
+      {"PFX", true, "s", "openssl pkcs12 -in out.txt -nodes -passin pass:s | openssl pkey -noout"},
+      {"pkcs12", false, "s",
+       "openssl pkcs12 -in out.txt -nodes -passin pass:s > p.pem && ! grep PRIVATE p.pem"},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.format);
+    CAPTURE(c.is_private);
+    String out, error_text;
+    const CertKeyExportOptions options = {.format = c.format,
+                                          .with_private_key = c.is_private,
+                                          .password = c.password,
+                                          .ciphers = {PbeOid::kAes256Cbc, PbeOid::kAes256Cbc}};
+    REQUIRE(CertKeyExport(*list.Current(), options, out, &error_text) == 0);
+    folder.Write("out.txt", out.View());
+    CHECK(folder.Runs(c.check));
+    CertRefList again;
+    REQUIRE(Import(out, c.password, again, report) == 0);
+    CHECK(again.HasPrivateKey() == c.is_private);
+  }
+  CertRefList alone;
+  REQUIRE(Import(folder.Read("cert.pem"), "", alone, report) == 0);
+  struct {
+    const char* format;
+    int error;
+    const char* text;
+  } refusals[] = {
+      {"PKCS8", PkiError::kCannotExport, "Cannot export public key to PKCS8 private key format."},
+      {"PKCS1", PkiError::kCannotExport, "Cannot export public key to PKCS1/PEM private key format."},
+      {"tarball", PkiError::kUnknownFormat, "Unsupported export format: tarball."},
+  };
+  for (auto& c : refusals) {
+    String out, text;
+    CHECK(CertKeyExport(*alone.Current(), {.format = c.format, .with_private_key = true}, out, &text) ==
+          c.error);
+    CHECK(text == c.text);
+  }
+}
+
+TEST_CASE("a certificate is selected by its subject, a part of it or its digest") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  REQUIRE(folder.Runs("cat ca.pem cert.pem > both.pem"));
+  std::string digest =
+      folder.Output("openssl x509 -in cert.pem -noout -fingerprint -sha1 | cut -d= -f2 | tr -d ':\\n'");
+  const std::string thumbprint = "Thumbprint = " + digest;
+  struct {
+    const char* selector;
+    int error;
+    const char* subject;
+  } cases[] = {
+      {"*", 0, "CN=Test CA"},
+      {"CN=host, O=Firm", 0, "O=Firm, CN=host"},
+      {"firm", 0, "O=Firm, CN=host"},
+      {thumbprint.c_str(), 0, "O=Firm, CN=host"},
+      {"Thumbprint=00112233445566778899aabbccddeeff00112233", PkiError::kNotFound, ""},
+      {"nobody", PkiError::kNotFound, ""},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.selector);
+    CertificateOwnerBase owner;
+    CHECK(owner.SetStore(StoreType::kPemFile, folder.Path("both.pem"), "", c.selector) == c.error);
+    CHECK(owner.subject == c.subject);
+  }
+  CertificateOwnerBase owner;
+  CHECK(owner.SetStore(StoreType::kPfxFile, folder.Path("both.pem"), "", "*") == PkiError::kUnsupported);
+  CHECK(std::string_view(owner.LastErrorText()) == "The certificate store could not be opened (0x80092002).");
+  CHECK(owner.SetStore(StoreType::kAuto, folder.Path("both.pem"), "", "*") == 0);
+}
+
+TEST_CASE("a certificate with its key goes into a system store and comes out of it") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  REQUIRE(folder.Runs("cat cert.pem key.pem > pair.pem"));
+  CertificateOwnerBase from_file;
+  REQUIRE(from_file.SetStore(StoreType::kPemFile, folder.Path("pair.pem"), "", "*") == 0);
+  String text;
+  REQUIRE(from_file.platform_form.Prepare(from_file.list, text) == 0);
+  PlatformStore store;
+  REQUIRE(OpenSystemStore(StoreType::kUser, "MY", store, text) == 0);
+  REQUIRE(Crypt32().AddContext(store.Get(), from_file.platform_form.Certificate(), 3, nullptr) == 1);
+  store.Close();
+  from_file.ClearSelection();
+
+  CertificateOwnerBase from_store;
+  REQUIRE(from_store.SetStore(StoreType::kUser, "MY", "", "CN=host") == 0);
+  CHECK(from_store.list.HasPrivateKey());
+  CHECK(from_store.subject == "O=Firm, CN=host");
+  CHECK(from_store.SetStore(StoreType::kUser, "MY", "", "CN=nobody") == PkiError::kNotFound);
+  CHECK(from_store.SetStore(StoreType::kUser, "../MY", "", "*") == PkiError::kUnsupported);
+}
