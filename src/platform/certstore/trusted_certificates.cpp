@@ -15,14 +15,14 @@ namespace {
 
 using FileTime = std::filesystem::file_time_type;
 
-void ReadFile(const std::string& path, std::set<Bytes>& known, X509_STORE* store) {
+void ReadFile(const std::string& path, std::set<std::string>& known, X509_STORE* store) {
   const std::unique_ptr<BIO, FreedBy<BIO_free>> bio(BIO_new_file(path.c_str(), "r"));
   if (bio == nullptr) return;
   for (;;) {
     const LibcryptoCertificate read(PEM_read_bio_X509(bio.get(), nullptr, nullptr, nullptr));
     if (read == nullptr) break;
     const Bytes der = DerOf(read.get());
-    if (!known.insert(der).second) continue;
+    if (!known.emplace(der.begin(), der.end()).second) continue;
     const LibcryptoCertificate ours = CertificateFromDer(der);  // with our own algorithms
     if (ours != nullptr) X509_STORE_add_cert(store, ours.get());
   }
@@ -31,7 +31,7 @@ void ReadFile(const std::string& path, std::set<Bytes>& known, X509_STORE* store
 std::shared_ptr<X509_STORE> ReadFolder(const std::string& folder) {
   std::shared_ptr<X509_STORE> store(X509_STORE_new(), X509_STORE_free);
   std::set<std::string> files;  // most certificates have several links
-  std::set<Bytes> known;
+  std::set<std::string> known;
   std::error_code failure;
   for (const auto& entry : std::filesystem::directory_iterator(folder, failure)) {
     const auto file = std::filesystem::canonical(entry.path(), failure);
