@@ -171,10 +171,14 @@ int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16s
   if (int error = place.Load(tx, folder)) return error;
   Names names(table, tx);
   TreeKey key;
-  if (int error = VaultTreeSeek(tx, table.settings.names, place.tree, names.Stored(behind), true, &key))
-    return error;
-  found->entry = key.entry();
-  return names.GetName(key, &found->name);
+  std::u16string name(behind);
+  do {
+    if (int error = VaultTreeSeek(tx, table.settings.names, place.tree, names.Stored(name), true, &key))
+      return error;
+    if (int error = names.GetName(key, &name)) return error;
+  } while (folder == table.settings.root && name == kUnlinkFolder);
+  *found = {key.entry(), std::move(name)};
+  return 0;
 }
 
 int VaultDirCreateEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view name,
@@ -229,10 +233,11 @@ int VaultDirDelete(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u1
   return place.Save(tx);
 }
 
-int VaultDirHasEntries(VaultTx& tx, uint32_t folder, bool* has_entries) {
-  Folder place;
-  if (int error = place.Load(tx, folder)) return error;
-  *has_entries = place.tree.root != 0;
+int VaultDirHasEntries(VaultEntryTable& table, VaultTx& tx, uint32_t folder, bool* has_entries) {
+  FoundName first;
+  const int error = VaultDirNext(table, tx, folder, {}, &first);
+  if (error != 0 && error != VaultError::kNoMoreFiles) return error;
+  *has_entries = error == 0;
   return 0;
 }
 

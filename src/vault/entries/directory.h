@@ -20,6 +20,7 @@ struct FoundName {
                                  std::u16string_view name, FoundName* found);
 
 // The name that follows a place in the order of the folder; kNoMoreFiles at the end. Begin with the empty name.
+// Passes over what waits hidden for its removal.
 [[nodiscard]] int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
                                std::u16string_view behind, FoundName* found);
 
@@ -36,7 +37,8 @@ struct FoundName {
 [[nodiscard]] int VaultDirDelete(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
                                  std::u16string_view name);
 
-[[nodiscard]] int VaultDirHasEntries(VaultTx& tx, uint32_t folder, bool* has_entries);
+// What waits hidden for its removal doesn't count.
+[[nodiscard]] int VaultDirHasEntries(VaultEntryTable& table, VaultTx& tx, uint32_t folder, bool* has_entries);
 
 // Whether somebody has the entry open, or something below it.
 [[nodiscard]] int VaultDirTreeInUse(VaultEntryTable& table, VaultTx& tx, uint32_t entry, bool* in_use);
