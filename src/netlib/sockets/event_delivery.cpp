@@ -13,8 +13,9 @@ using platform::SocketError;
 
 int Socket::AsyncSelect(uint32_t message, uint32_t events) {
   registration_ = {message, events};
-  int error = events != 0 ? platform::SetNonBlocking(socket_) : 0;
-  OnWatchChanged();
+  int error = events != 0 && pool_ ? pool_->Start() : 0;
+  if (error == 0 && events != 0) error = platform::SetNonBlocking(socket_);
+  if (error == 0) OnWatchChanged();
   return error;
 }
 
@@ -29,9 +30,27 @@ void Socket::ContinueReading() {
 }
 
 void Socket::OnWatchChanged() {
-  if (!uses_messages_ || !IsOpen()) return;
-  (void)MessageWindow().Watch(socket_, WantedReadiness(), registration_.message);
-  if (owes_read_ && TakesReadEvents()) MessageWindow().Post(socket_, registration_.message);
+  if (IsOpen())
+    WatchSocket(socket_, WantedReadiness(), registration_.message, owes_read_ && TakesReadEvents());
+}
+
+void Socket::WatchSocket(SocketHandle socket, unsigned wanted, uint32_t message, bool owes_read) {
+  if (pool_) {
+    (void)pool_->Watch(socket, wanted, message == SocketMessage::kListener);
+    if (owes_read) pool_->Post(socket);
+  } else if (uses_messages_) {
+    (void)MessageWindow().Watch(socket, wanted, message);
+    if (owes_read) MessageWindow().Post(socket, message);
+  }
+}
+
+int Socket::ReceiveBytes(void* buffer, int size, int* received) {
+  return pool_ ? pool_->Receive(socket_, buffer, size, received)
+               : platform::Receive(socket_, buffer, size, received);
+}
+
+int Socket::AcceptSocket(SocketHandle* accepted) {
+  return pool_ ? pool_->Accept(socket_, accepted) : platform::Accept(socket_, accepted);
 }
 
 platform::SocketWindow& Socket::MessageWindow() {
@@ -45,6 +64,16 @@ int Socket::SetUseWindowsMessages(bool on) {
     return SetError(Error::kCannotChangeNow,
                     "UseWindowsMessages cannot be changed at this time. A connection is in progress.");
   uses_messages_ = on;
+  return 0;
+}
+
+int Socket::SetIocpMode(bool on) {
+  if (on == (pool_ != nullptr)) return 0;
+  if (IsOpen())
+    return SetError(Error::kCannotChangeNow,
+                    "UseIOCP cannot be changed at this time. A connection is in progress.");
+  pool_ = on ? std::make_shared<IocpPool>() : nullptr;
+  uses_messages_ = !on;
   return 0;
 }
 
@@ -126,10 +155,20 @@ void Socket::DeliverReadable() {
 
 bool Socket::WaitEvents(int milliseconds) {
   if (interrupt_requested_.exchange(false)) return StopWaiting("Interrupted.");
-  if (uses_messages_ && !HandleMessage(milliseconds)) return false;
-  if (!uses_messages_) PollSockets(milliseconds);
+  if (!HandleEvents(milliseconds)) return false;
   if (interrupt_requested_.exchange(false)) return StopWaiting("Interrupted.");
   if (deadline_ != 0 && platform::GetTickCount64() > deadline_) return StopWaiting("Timeout.");
+  return true;
+}
+
+bool Socket::HandleEvents(int milliseconds) {
+  if (uses_messages_) return HandleMessage(milliseconds);
+  if (Polls()) {
+    PollSockets(milliseconds);
+    return true;
+  }
+  std::shared_ptr<IocpPool> pool = pool_;
+  for (const platform::ReadySocket& event : pool->Wait(milliseconds)) OnSocketReady(event.tag, event.ready);
   return true;
 }
 

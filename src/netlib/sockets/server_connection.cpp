@@ -36,6 +36,11 @@ void TcpServerConnection::OnWatchChanged() {
   server_.UpdateWatch(*this);
 }
 
+// While it waits for its own socket, the events of the others come too.
+void TcpServerConnection::OnSocketReady(SocketHandle socket, unsigned ready) {
+  server_.OnSocketReady(socket, ready);
+}
+
 int TcpServerConnection::OnDisconnected(int code) {
   InUse in_use(*this);
   if (code != 0) FormatNetworkError(code);

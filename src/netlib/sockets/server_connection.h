@@ -46,6 +46,7 @@ class TcpServerConnection : public TcpClient {
 
  protected:
   void OnWatchChanged() override;
+  void OnSocketReady(SocketHandle socket, unsigned ready) override;
 
  private:
   friend class TcpServer;

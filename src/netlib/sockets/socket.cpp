@@ -13,6 +13,7 @@ using platform::AddressFamily;
 using platform::SocketAddress;
 
 Socket::~Socket() {
+  if (IsOpen() && pool_) pool_->Remove(socket_);
   if (IsOpen()) platform::CloseSocket(socket_);
 }
 
@@ -94,6 +95,7 @@ std::string Socket::AddressText(const SocketAddress& address) {
 void Socket::CloseSocket() {
   if (!IsOpen()) return;
   AsyncSelect(0, 0);
+  if (pool_) pool_->Remove(socket_);
   platform::CloseSocket(std::exchange(socket_, kNoSocket));
   ++closed_sockets_;
 }

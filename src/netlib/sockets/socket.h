@@ -5,8 +5,8 @@
 //     if (!client.WaitEvents(client.WaitSlice())) break;         // "Timeout." or "Interrupted." is the last error
 //
 // The wait polls, unless a setting chooses another way: with UseWindowsMessages it handles the messages of its thread, and
-// with them the events of every object that was connected there. One thread at a time may use an object; only Interrupt
-// may come from another.
+// with them the events of every object that was connected there; with UseIOCP other threads read ahead meanwhile. One thread
+// at a time may use an object; only Interrupt may come from another.
 #pragma once
 
 #include <atomic>
@@ -14,6 +14,7 @@
 #include <string>
 
 #include "netlib/base/component/component_base.h"
+#include "netlib/sockets/iocp_pool.h"
 #include "netlib/sockets/transport_settings.h"
 #include "platform/sockets/socket_window.h"
 #include "platform/sockets/sockets.h"
@@ -64,6 +65,7 @@ class Socket : public ComponentBase, private platform::Window {
 
   int SetUseWindowsMessages(bool on);  // kCannotChangeNow while a socket is open
   bool UsesWindowsMessages() const { return uses_messages_; }
+  int SetIocpMode(bool on);
 
   // In seconds, or in milliseconds with the setting TimeoutInMilliseconds; 0 is no limit.
   int GetTimeout() const;
@@ -91,9 +93,12 @@ class Socket : public ComponentBase, private platform::Window {
   virtual bool TakesReadEvents() const { return true; }
   // What is watched has changed.
   virtual void OnWatchChanged();
-  // A message says that one of the object's sockets is ready.
+  // Unless the object polls, a message or the pool says that one of its sockets is ready. Then it has to be watched again.
   virtual void OnSocketReady(SocketHandle socket, unsigned ready);
-  platform::SocketWindow& MessageWindow();  // of the thread that first asks for it
+  bool Polls() const { return !uses_messages_ && pool_ == nullptr; }
+  void WatchSocket(SocketHandle socket, unsigned wanted, uint32_t message, bool owes_read);
+  int ReceiveBytes(void* buffer, int size, int* received);
+  int AcceptSocket(SocketHandle* accepted);
 
   // One question to the system, and the events that follow from it. kRefused when the question itself fails.
   virtual int PollSockets(int milliseconds);
@@ -125,6 +130,7 @@ class Socket : public ComponentBase, private platform::Window {
     uint32_t events = 0;
   };
 
+  std::shared_ptr<IocpPool> pool_;  // with UseIOCP; a server's connections have its own
   SocketHandle socket_ = kNoSocket;
   Registration registration_;
   int last_receive_error_ = 0;  // of the read event that is being handled
@@ -152,6 +158,8 @@ class Socket : public ComponentBase, private platform::Window {
  private:
   intptr_t OnMessage(const platform::Message& message) override;
   bool HandleMessage(int milliseconds);
+  bool HandleEvents(int milliseconds);
+  platform::SocketWindow& MessageWindow();  // of the thread that first asks for it
   bool StopWaiting(const char* text);
   bool Deliver(uint32_t event, int error = 0);
   bool TakeRegistered(uint32_t event);

@@ -64,6 +64,8 @@ int Socket::Config(ConfigSetting& setting, const char** result) {
        [](Socket& socket, Setting&) { return SettingText(socket.timeout_in_milliseconds_); }},
       {"WinsockStatus", Ignore, [](Socket&, Setting&) { return std::string("0"); }},
       {"WinsockVersion", Ignore, [](Socket&, Setting&) { return std::string("2.2"); }},
+      {"UseIOCP", [](Socket& socket, Setting& s) { return socket.SetIocpMode(s.GetBool()); },
+       [](Socket& socket, Setting&) { return std::to_string(int{socket.pool_ != nullptr}); }},
       {"UseWindowsMessages",
        [](Socket& socket, Setting& s) { return socket.SetUseWindowsMessages(s.GetBool()); },
        [](Socket& socket, Setting&) { return SettingText(socket.uses_messages_); }},

@@ -53,7 +53,7 @@ int TcpClient::ReceiveOnce(ReceiveMode mode, bool* more) {
     return line_buffer_.TakeAll(&part) ? Dispatch(part, false) : 0;
   }
   int received = 0;
-  if (int error = platform::Receive(socket_, room.data(), static_cast<int>(room.size()), &received))
+  if (int error = ReceiveBytes(room.data(), static_cast<int>(room.size()), &received))
     return OnReceiveError(error);
   // Less than there was room for: nothing more has arrived, and the next event tells when it has.
   *more = mode == ReceiveMode::kNormal && static_cast<size_t>(received) == room.size();

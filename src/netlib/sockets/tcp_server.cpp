@@ -167,20 +167,17 @@ void TcpServer::HandleConnection(uint64_t tag, unsigned ready) {
 void TcpServer::UpdateWatch(TcpServerConnection& connection) {
   if (connection.id_ == 0) return;
   uint64_t tag = TagOf(connection.id_, connection.uid_);
-  if (connection.OwesRead() && connection.TakesReadEvents() &&
-      !std::exchange(connection.in_owed_reads_, true)) {
-    if (UsesWindowsMessages())
-      MessageWindow().Post(connection.Handle(), SocketMessage::kConnection);
-    else
-      owed_reads_.push_back(tag);
-  }
+  bool owes_read = connection.OwesRead() && connection.TakesReadEvents() &&
+                   !std::exchange(connection.in_owed_reads_, true);
   unsigned wanted = connection.IsOpen() ? connection.WantedReadiness() : 0;
-  if (wanted == connection.watched_) return;
-  if (UsesWindowsMessages()) {
-    (void)MessageWindow().Watch(connection.Handle(), wanted, SocketMessage::kConnection);
+  if (!Polls()) {
+    if (wanted != connection.watched_ || owes_read)
+      WatchSocket(connection.Handle(), wanted, SocketMessage::kConnection, owes_read);
     connection.watched_ = wanted;
     return;
   }
+  if (owes_read) owed_reads_.push_back(tag);
+  if (wanted == connection.watched_) return;
   // One that wants nothing leaves the set, which would tell of its failure again and again.
   if (wanted == 0)
     socket_set_.Remove(connection.Handle());
@@ -201,7 +198,7 @@ void TcpServer::OnSocketReady(SocketHandle socket, unsigned ready) {
 }
 
 void TcpServer::OnWatchChanged() {
-  if (UsesWindowsMessages()) return Socket::OnWatchChanged();
+  if (!Polls()) return Socket::OnWatchChanged();
   if (!IsOpen()) return;
   if (WantedReadiness() != 0)
     (void)socket_set_.Watch(Handle(), Readiness::kReadable, kListenerTag);

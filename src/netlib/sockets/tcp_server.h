@@ -120,7 +120,6 @@ class TcpServer : public Socket {
   int StartListening();
   void AcceptWaiting();
   int AcceptOne();
-  void RefuseOne(const char* text);
   void PauseAccepting();
   void Greet(TcpServerConnection& connection, int id, SocketHandle accepted);
   bool IsAllowed(const std::string& address) const;

@@ -61,19 +61,8 @@ std::unique_ptr<TcpServerConnection> TcpServer::CreateConnection() {
 // Several may have come since the last round.
 void TcpServer::AcceptWaiting() {
   constexpr int kMostAtOnce = 64;
-  for (int i = 0; i < kMostAtOnce && IsOpen(); ++i) {
+  for (int i = 0; i < kMostAtOnce && IsOpen(); ++i)
     if (OnSocketMessage(SocketMessage::kListener, Handle(), EventWord(SocketEvent::kAccept)) != 0) return;
-    unsigned ready = 0;
-    bool is_more = IsOpen() && platform::PollSocket(Handle(), platform::Readiness::kReadable, 0, &ready) == 0;
-    if (!is_more || ready == 0) return;
-  }
-}
-
-// The waiting client is let in and sent away: it would wait for ever.
-void TcpServer::RefuseOne(const char* text) {
-  FireError(0, Error::kOutOfMemory, text);
-  SocketHandle refused;
-  if (IsOpen() && platform::Accept(Handle(), &refused) == 0) platform::CloseSocket(refused);
 }
 
 // The waiting client would be told of again at once, and can't be let in before another has gone.
@@ -83,30 +72,29 @@ void TcpServer::PauseAccepting() {
   AsyncSelect(SocketMessage::kListener, 0);
 }
 
+// What it returns ends a row of them.
 int TcpServer::AcceptOne() {
-  auto free = std::ranges::find_if(connections_, [](auto& slot) { return slot == nullptr; });
-  if (free == connections_.end()) {
-    RefuseOne("Out of connection slots.");
-    return 0;
-  }
-  std::unique_ptr<TcpServerConnection> made = CreateConnection();
-  if (made == nullptr) {
-    RefuseOne("Can't allocate new connection.");
-    return 0;
-  }
   SocketHandle accepted;
-  if (int error = platform::Accept(Handle(), &accepted)) {
-    if (error == SocketError::kWouldBlock || error == SocketError::kInterrupted) return error;  // it has gone
+  if (int error = AcceptSocket(&accepted)) {
+    if (error == SocketError::kWouldBlock || error == SocketError::kInterrupted) return error;
     if (error == SocketError::kTooManyOpen || error == SocketError::kNoBuffers) PauseAccepting();
     FormatNetworkError(error);
     FireError(0, error, ("ACCEPT: " + std::string(LastErrorText())).c_str());
     return error;
   }
-  int id = static_cast<int>(free - connections_.begin()) + 1;
+  auto slot = std::ranges::find_if(connections_, [](auto& candidate) { return candidate == nullptr; });
+  bool has_room = slot != connections_.end();
+  std::unique_ptr<TcpServerConnection> made = has_room ? CreateConnection() : nullptr;
+  if (made == nullptr) {  // the client would wait for ever
+    FireError(0, Error::kOutOfMemory,
+              has_room ? "Can't allocate new connection." : "Out of connection slots.");
+    platform::CloseSocket(accepted);
+    return 0;
+  }
+  int id = static_cast<int>(slot - connections_.begin()) + 1;
   highest_id_ = std::max(highest_id_, id);
-  TcpServerConnection& connection = *made;
-  *free = std::move(made);
-  Greet(connection, id, accepted);
+  *slot = std::move(made);
+  Greet(**slot, id, accepted);
   return 0;
 }
 
@@ -116,6 +104,7 @@ void TcpServer::Greet(TcpServerConnection& connection, int id, SocketHandle acce
   ReportSetUp(connection.SetMaxLineLength(max_line_length_), "Can't allocate LineBuffer.");
   if (++last_uid_ == 0) ++last_uid_;
   (void)connection.SetUseWindowsMessages(UsesWindowsMessages());
+  connection.pool_ = pool_;
   connection.accept_data_ = false;  // until the application has answered
   ReportSetUp(connection.Attach(id, last_uid_, accepted), "Error attaching new connection (WSAAsyncSelect).");
 

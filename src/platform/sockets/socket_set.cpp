@@ -11,6 +11,20 @@
 
 namespace tarn::platform {
 
+epoll_event EpollEvent(unsigned wanted, uint64_t tag) {
+  epoll_event event{};
+  if (wanted & Readiness::kReadable) event.events |= EPOLLIN;
+  if (wanted & Readiness::kWritable) event.events |= EPOLLOUT;
+  event.data.u64 = tag;
+  return event;
+}
+
+int ChangeEpoll(int epoll, SocketHandle socket, epoll_event* event) {
+  if (epoll_ctl(epoll, EPOLL_CTL_MOD, Descriptor(socket), event) == 0) return 0;
+  if (errno != ENOENT) return SocketErrorFromErrno(errno);
+  return epoll_ctl(epoll, EPOLL_CTL_ADD, Descriptor(socket), event) == 0 ? 0 : SocketErrorFromErrno(errno);
+}
+
 SocketSet::SocketSet() = default;
 
 SocketSet::~SocketSet() {
@@ -24,14 +38,8 @@ int SocketSet::Open() {
 
 int SocketSet::Watch(SocketHandle socket, unsigned wanted, uint64_t tag) {
   if (int error = Open()) return error;
-  epoll_event event{};
-  if (wanted & Readiness::kReadable) event.events |= EPOLLIN;
-  if (wanted & Readiness::kWritable) event.events |= EPOLLOUT;
-  event.data.u64 = tag;
-  if (epoll_ctl(descriptor_, EPOLL_CTL_MOD, Descriptor(socket), &event) == 0) return 0;
-  if (errno != ENOENT) return SocketErrorFromErrno(errno);
-  if (epoll_ctl(descriptor_, EPOLL_CTL_ADD, Descriptor(socket), &event) == 0) return 0;
-  return SocketErrorFromErrno(errno);
+  epoll_event event = EpollEvent(wanted, tag);
+  return ChangeEpoll(descriptor_, socket, &event);
 }
 
 void SocketSet::Remove(SocketHandle socket) {

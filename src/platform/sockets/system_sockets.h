@@ -2,6 +2,7 @@
 #pragma once
 
 #include <netinet/in.h>
+#include <sys/epoll.h>
 #include <sys/socket.h>
 
 #include "platform/sockets/sockets.h"
@@ -16,6 +17,9 @@ int SocketErrorFromErrno(int number);
 
 // Readiness of poll's and epoll's events, which have the same numbers.
 unsigned ReadinessOf(short events);
+
+epoll_event EpollEvent(unsigned wanted, uint64_t tag);
+int ChangeEpoll(int epoll, SocketHandle socket, epoll_event* event);  // adds a socket that isn't there
 
 struct SystemAddress {
   SystemAddress() : any{}, length(sizeof v6) {}
