@@ -26,6 +26,8 @@ class PathWalk {
       if (component.is_stream && (!component.is_last || (attributes & (EntryAttribute::kDirectory |
                                                                        EntryAttribute::kSymbolicLink)) != 0))
         return VaultError::kInvalidName;
+      if (!component.is_stream && (attributes & EntryAttribute::kDirectory) == 0)
+        return VaultError::kPathNotFound;
       resolved->above.push_back(entry);
       resolved->folder = path->substr(0, start);
       resolved->name = component.name;

@@ -1,0 +1,37 @@
+// Files and alternate streams of an open container, by path. What is opened here is used through
+// data/stream_handle.h.
+#pragma once
+
+#include <string_view>
+
+#include "vault/data/stream_handle.h"
+#include "vault/handle/paths.h"
+
+namespace tarn::vault {
+
+struct FileToMake {
+  EntryRights entry = {};
+  StreamRights rights = {.writes = true};
+  bool overwrite = false;  // a file of this name; what it was for the outside it stays
+  uint8_t encryption_mode = 0;
+  Password password = {};
+  CompressionRecord compression = {};
+};
+
+// Makes a file or stream and opens it; kNameExists when there is something else, or anything without `overwrite`.
+[[nodiscard]] int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const FileToMake& file,
+                                      StreamOwner* stream);
+
+// Opens one that exists. Links are followed.
+[[nodiscard]] int VaultOpenFileEx(VaultHandle& handle, std::u16string_view path, const StreamRights& rights,
+                                  Password password, StreamOwner* stream);
+
+// The data of the root folder itself.
+[[nodiscard]] int VaultOpenRootData(VaultHandle& handle, StreamOwner* stream);
+
+// Two files, or two streams, change their data and how it is encrypted and compressed. Nobody may have them open.
+[[nodiscard]] int VaultExchangeFileData(VaultHandle& handle, std::u16string_view first,
+                                        Password first_password, std::u16string_view second,
+                                        Password second_password);
+
+}  // namespace tarn::vault
