@@ -114,6 +114,14 @@ int TcpServer::DoEvents() {
   return 0;
 }
 
+bool TcpServer::WaitEvents(int milliseconds) {
+  if (accepts_again_at_ != 0 && platform::GetTickCount64() >= accepts_again_at_) {
+    accepts_again_at_ = 0;
+    if (IsOpen()) AskAgainFor(SocketEvent::kAccept);
+  }
+  return Socket::WaitEvents(milliseconds);
+}
+
 int TcpServer::FlushConnections() {
   WaitEvents(WaitSlice());
   Sweep();
@@ -137,10 +145,6 @@ int TcpServer::SendPendingAll() {
 // Every connection's socket and the listening one are asked for together, and the wait ends with the first that has
 // something. Each then handles its own events, which may end any of the others.
 int TcpServer::PollSockets(int milliseconds) {
-  if (accepts_again_at_ != 0 && platform::GetTickCount64() >= accepts_again_at_) {
-    accepts_again_at_ = 0;
-    if (IsOpen()) AskAgainFor(SocketEvent::kAccept);
-  }
   std::vector<uint64_t> owed = std::exchange(owed_reads_, {});
   std::vector<platform::ReadySocket> ready;
   int error = socket_set_.Wait(owed.empty() ? milliseconds : 0, &ready);

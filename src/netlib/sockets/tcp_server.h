@@ -48,6 +48,8 @@ class TcpServer : public Socket {
   int FlushConnections();  // its first step: the sockets' events
   int SendPendingAll();    // its second: files that are being sent
 
+  bool WaitEvents(int milliseconds) override;
+
   int ConnectionCount() const { return connection_count_; }
 
   // Every operation on a connection: kInvalidConnectionId, or the result that means nothing, for an id that isn't one.

@@ -2,9 +2,22 @@
 
 #include "netlib/base/component/setting_table.h"
 #include "netlib/base/errors.h"
+#include "netlib/base/text/text_helpers.h"
 #include "netlib/sockets/tcp_server.h"
 
 namespace tarn {
+
+namespace {
+
+// Without an id the server answers these for itself.
+bool IsOfConnection(const ConfigSetting& setting) {
+  constexpr std::string_view kNegotiated = "SSLNegotiated";
+  return setting.Is("SSLEnabledCipherSuites") ||
+         (setting.is_query &&
+          EqualsIgnoreCase(setting.name.View().substr(0, kNegotiated.size()), kNegotiated));
+}
+
+}  // namespace
 
 int TcpServer::SetKeepAliveValue(int* kept, int value) {
   *kept = value;
@@ -33,21 +46,11 @@ int TcpServer::Config(ConfigSetting& setting, const char** result) {
   using Server = TcpServer;
   using Row = SettingRow<Server>;
   using Setting = const ConfigSetting;
-  // Of one connection. Without an id the server answers for itself.
-  static constexpr Row kOfConnection[] = {
-      {"SSLEnabledCipherSuites",
-       [](Server& server, Setting& s) {
-         if (TcpServerConnection* connection = server.FindOrFail(s.index))
-           connection->security_settings_.enabled_cipher_suites = s.value.View();
-         return 0;
-       },
-       [](Server& server, Setting& s) {
-         TcpServerConnection* connection = server.FindOrFail(s.index);
-         return connection ? connection->security_settings_.enabled_cipher_suites : std::string();
-       }},
-  };
-  if (setting.index >= 0)
-    if (auto answer = ApplySetting(kOfConnection, *this, *this, setting, result)) return *answer;
+  if (setting.index >= 0 && IsOfConnection(setting)) {
+    TcpServerConnection* connection = FindOrFail(setting.index);
+    if (connection == nullptr) return SetConfigResult(result, "");
+    return connection->security_settings_.Config(*this, setting, result).value_or(0);
+  }
 
   constexpr auto kReadOnly = [](Server&, Setting&) -> int { return Error::kRefused; };
   constexpr auto kSetProbes = [](Server& server, Setting& s) {

@@ -2,10 +2,12 @@
 
 #include <doctest/doctest.h>
 
+#include <fstream>
 #include <functional>
 #include <vector>
 
 #include "netlib/sockets/peer.h"
+#include "platform/files/temp_folder.h"
 #include "platform/files/times.h"
 
 using namespace tarn;
@@ -243,4 +245,57 @@ TEST_CASE("a client that stays silent too long is sent away") {
   server.DoEvents();
   CHECK(server.ConnectionCount() == 0);
   CHECK(peer.Receive() == "");
+}
+
+TEST_CASE("a file is sent to a client as it takes it") {
+  platform::TempFolder folder;
+  std::string content(300'000, 0);
+  for (size_t i = 0; i < content.size(); ++i) content[i] = static_cast<char>(i % 251);
+  std::ofstream(folder.Host("file"), std::ios::binary) << content;
+  TestServer server;
+  Peer peer = Peer::ConnectTo(server.Start());
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  LocalFile file;
+  REQUIRE(file.OpenRead(folder.Wide("file").c_str(), 0) == 0);
+  server.FindConnection(1)->SendFile(std::move(file));
+  CHECK(server.Send(1, BytesOf("x")) == SocketResult::kSendingFile);
+  std::string received;
+  RunUntil(server, [&] {
+    while (peer.HasData() && received.size() < content.size()) received += peer.Receive();
+    return received.size() >= content.size();
+  });
+  CHECK(received == content);
+  server.DoEvents();
+  CHECK(server.Send(1, BytesOf("x")) == 0);
+}
+
+TEST_CASE("settings of a server, and of its connections") {
+  TestServer server;
+  Peer peer = Peer::ConnectTo(server.Start());
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  struct {
+    const char* set;
+    const char* ask;
+    const char* answer;
+  } cases[] = {
+      {"", "ConnectionUID[1]", "16777216"},
+      {"ConnectionUID[1]=5", "ConnectionUID[1]", "16777216"},
+      {"", "ConnectionUID[2]", ""},
+      {"IdleTimeout[1]=7", "IdleTimeout[1]", "7"},
+      {"KeepAliveProbes=3", "KeepAlive", "1"},
+      {"ShareLocalPort=True", "BindExclusively", "False"},
+      {"MaxTransferRate=0x10", "MaxTransferRate", "16"},
+      {"SSLEnabledCipherSuites[1]=a", "SSLEnabledCipherSuites", ""},
+      {"OpenSSLCipherList=b", "SSLEnabledCipherSuites", "b"},
+      {"", "SSLEnabledCipherSuites[1]", "a"},
+      {"MaxConnections=5", "MaxConnections", "1000"},
+      {"LocalHost=x", "SelectWaitMillis", "20"},
+      {"UseIOCP=True", "UseIOCP", "0"},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.set);
+    CAPTURE(c.ask);
+    server.Set(c.set);
+    CHECK(server.Set(c.ask) == c.answer);
+  }
 }
