@@ -75,6 +75,7 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
     uint32_t most;
     uint32_t flushes;
     size_t stride;
+    uint8_t cipher = 0;  // of the container
   } cases[] = {
       {512, 0, false, 9000, 30, 2},  {512, 0, false, 110000, 12, 17}, {512, 0, true, 9000, 20, 5},
       {512, 4, false, 30000, 20, 7}, {4096, 0, false, 30000, 20, 7},  {65536, 0, false, 200000, 10, 5},
@@ -84,7 +85,7 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
     CAPTURE(row.most);
     CAPTURE(int{row.method});
     const VaultOptions options{.full_journaling = row.full_journaling};
-    FileBox box(row.page_size, std::make_shared<CrashDisk>(), options);
+    FileBox box(row.page_size, std::make_shared<CrashDisk>(), options, row.cipher);
     REQUIRE(box.error == 0);
     const uint32_t empty = UsedPages(box);
     StreamOwner stream;

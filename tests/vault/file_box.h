@@ -9,26 +9,31 @@
 #include "vault/data/stream_handle.h"
 #include "vault/entries/directory.h"
 #include "vault/handle/handle_state.h"
+#include "vault/handle/keys.h"
 
 namespace tarn::vault::test {
 
 using Bytes = std::vector<uint8_t>;
 
+inline constexpr uint8_t kPassword[] = {'p', 'w'};
+
 class FileBox {
  public:
   explicit FileBox(uint32_t page_size, std::shared_ptr<CrashDisk> on = std::make_shared<CrashDisk>(),
-                   const VaultOptions& options = {})
+                   const VaultOptions& options = {}, uint8_t cipher = 0)
       : disk(std::move(on)), options_(options) {
-    handle = VaultCreateHandle(options_);
-    VaultUseIo(*handle, std::make_unique<CrashStore>(disk));
-    error = disk->Size() == 0 ? VaultFormat(*handle, {.page_size = page_size}) : VaultOpenHandle(*handle, {});
+    if (disk->Size() != 0) {
+      error = Open();
+      return;
+    }
+    MakeHandle();
+    error = VaultFormat(*handle, {.page_size = page_size});
+    if (error == 0 && cipher != 0) error = VaultSetEncryption(*handle, cipher, kPassword);
   }
 
   void Reopen() {
     REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
-    handle = VaultCreateHandle(options_);
-    VaultUseIo(*handle, std::make_unique<CrashStore>(disk));
-    REQUIRE(VaultOpenHandle(*handle, {}) == 0);
+    REQUIRE(Open() == 0);
   }
 
   // Makes the file if there is none of that name.
@@ -62,6 +67,16 @@ class FileBox {
   int error = 0;
 
  private:
+  void MakeHandle() {
+    handle = VaultCreateHandle(options_);
+    VaultUseIo(*handle, std::make_unique<CrashStore>(disk));
+  }
+  int Open() {
+    MakeHandle();
+    if (int failed = VaultOpenHandle(*handle, {})) return failed;
+    return VaultChangePassword(*handle, kPassword);
+  }
+
   const VaultOptions options_;
 };
 

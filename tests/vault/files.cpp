@@ -19,7 +19,6 @@ TEST_CASE("a file holds what was written to it, in every form") {
       {512, 4, 2, false, 60000, 40},     {4096, 0, 2, false, 100000, 60}, {65536, 0, 0, false, 500000, 40},
       {65536, 3, 6, false, 1000000, 10},
   };
-  const uint8_t password[] = {'p', 'w'};
   for (const auto& row : cases) {
     CAPTURE(row.page_size);
     CAPTURE(int{row.method});
@@ -32,7 +31,7 @@ TEST_CASE("a file holds what was written to it, in every form") {
     StreamOwner stream;
     REQUIRE(box.Open(u"file", &stream) == 0);
     REQUIRE(VaultStreamSetCompression(*stream, {.method = row.method, .unit = 0}) == 0);
-    REQUIRE(VaultStreamSetEncryption(*stream, row.cipher, password) == 0);
+    REQUIRE(VaultStreamSetEncryption(*stream, row.cipher, kPassword) == 0);
     for (int round = 0; round < row.rounds; ++round) {
       CAPTURE(round);
       REQUIRE(ChangeFile(*stream, &model, row.most, dice) == 0);
@@ -46,7 +45,7 @@ TEST_CASE("a file holds what was written to it, in every form") {
         REQUIRE(box.Open(u"file", &stream) == 0);
         if (row.cipher != 0 && !model.empty())
           CHECK(ReadAll(*stream, &found) == VaultError::kInvalidPassword);
-        REQUIRE(VaultStreamUnlock(*stream, password) == 0);
+        REQUIRE(VaultStreamUnlock(*stream, kPassword) == 0);
       }
     }
     REQUIRE(VaultStreamClose(std::move(stream)) == 0);

@@ -115,6 +115,19 @@ int DeleteFile(const char16_t* name) {
   return Unlink(path);
 }
 
+int CopyFileAccess(const char16_t* from, const char16_t* to) {
+  std::string from_path, to_path;
+  if (int error = HostPath(from, &from_path)) return error;
+  if (int error = HostPath(to, &to_path)) return error;
+  struct stat wanted, given;
+  if (stat(from_path.c_str(), &wanted) != 0) return FailWithErrno(errno, from_path);
+  if (stat(to_path.c_str(), &given) != 0) return FailWithErrno(errno, to_path);
+  const bool is_others = wanted.st_uid != given.st_uid || wanted.st_gid != given.st_gid;
+  const bool is_done = (!is_others || chown(to_path.c_str(), wanted.st_uid, wanted.st_gid) == 0) &&
+                       chmod(to_path.c_str(), wanted.st_mode & 07777) == 0;
+  return is_done ? 0 : FailWithErrno(errno, to_path);
+}
+
 int MoveFile(const char16_t* from, const char16_t* to, unsigned options) {
   std::string from_path, to_path;
   if (int error = HostPath(from, &from_path)) return error;

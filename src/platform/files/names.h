@@ -46,6 +46,9 @@ struct FileId {
 // kSharingViolation while anybody has the file open, kAccessDenied for a folder or a read-only file.
 [[nodiscard]] int DeleteFile(const char16_t* name);
 
+// Gives the second file the owner, the group and the mode of the first.
+[[nodiscard]] int CopyFileAccess(const char16_t* from, const char16_t* to);
+
 struct MoveOption {
   enum : unsigned { kReplaceExisting = 1 };
 };

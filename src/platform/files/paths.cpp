@@ -146,6 +146,14 @@ int GetFullPathName(const char16_t* name, std::u16string* full_path) {
   return WideFromHost(full, full_path);
 }
 
+int GetFinalPathName(const char16_t* name, std::u16string* final_path) {
+  std::string path;
+  if (int error = HostPath(name, &path)) return error;
+  char real[PATH_MAX];
+  if (realpath(path.c_str(), real) == nullptr) return FailWithErrno(errno, path);
+  return WideFromHost(real, final_path);
+}
+
 int GetModuleFileName(std::u16string* path) {
   char program[PATH_MAX];
   ssize_t length = readlink("/proc/self/exe", program, sizeof program);

@@ -22,6 +22,9 @@ bool IsOnDrive(const char16_t* name);  // whether it begins with a drive letter
 // host path, the prefix, the separators of a host path; a relative name becomes a host path with "/".
 [[nodiscard]] int GetFullPathName(const char16_t* name, std::u16string* full_path);
 
+// What the name leads to, behind all links.
+[[nodiscard]] int GetFinalPathName(const char16_t* name, std::u16string* final_path);
+
 [[nodiscard]] int GetModuleFileName(std::u16string* path);  // the running program
 
 // For the platform's own files: a name of the host in UTF-16, kNoUnicodeTranslation when it isn't UTF-8; the

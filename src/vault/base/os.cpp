@@ -78,6 +78,12 @@ class Disk : public VaultOsFiles {
     int error = platform::MoveFile(from.c_str(), to.c_str(), options);
     return error == SystemError::kAlreadyExists ? int{SystemError::kFileExists} : error;
   }
+  int FindFinalName(const std::u16string& name, std::u16string* final_name) override {
+    return platform::GetFinalPathName(name.c_str(), final_name);
+  }
+  int CopyAccess(const std::u16string& from, const std::u16string& to) override {
+    return platform::CopyFileAccess(from.c_str(), to.c_str());
+  }
   int FlushFolderOf(const std::u16string& name) override { return platform::FlushFolderOf(name.c_str()); }
 };
 

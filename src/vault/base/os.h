@@ -34,6 +34,14 @@ class VaultOsFiles {
   [[nodiscard]] virtual int Delete(const std::u16string& name) = 0;
   // kFileExists when the new name is taken and must not be replaced.
   [[nodiscard]] virtual int Rename(const std::u16string& from, const std::u16string& to, bool replace) = 0;
+  // For a file that takes another's place: the name behind all links, and who may use it.
+  [[nodiscard]] virtual int FindFinalName(const std::u16string& name, std::u16string* final_name) {
+    *final_name = name;
+    return 0;
+  }
+  [[nodiscard]] virtual int CopyAccess(const std::u16string& /*from*/, const std::u16string& /*to*/) {
+    return 0;
+  }
   // Makes what happened to the names in the file's folder survive a power cut.
   [[nodiscard]] virtual int FlushFolderOf(const std::u16string& name) = 0;
 };

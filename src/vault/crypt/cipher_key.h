@@ -27,6 +27,9 @@ class VaultCipherKey {
   VaultCipherKey Copy() const;
 
   bool Encrypts() const { return cipher_ != CipherMode::kNone; }
+  bool IsApplications() const {
+    return cipher_ >= CipherMode::kApplication32 && cipher_ <= CipherMode::kApplication128;
+  }
 
   // In place; whole blocks of 16 bytes. The number gives equal bytes in different places different forms. The word
   // goes to the application's ciphers only.

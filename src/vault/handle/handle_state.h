@@ -1,8 +1,10 @@
 // What an open container consists of. For the engine's own folders.
 #pragma once
 
+#include <mutex>
 #include <optional>
 
+#include "vault/base/os.h"
 #include "vault/data/file_data.h"
 #include "vault/entries/entry_table.h"
 #include "vault/handle/handle.h"
@@ -12,6 +14,22 @@
 namespace tarn::vault {
 
 enum class IoMode { kNone, kDiskFile, kPartFiles, kMemory, kCallbacks, kOther };
+
+// For files that are made or opened without a password of their own.
+struct FileEncryptionDefaults {
+  uint8_t mode = 0;
+  std::vector<uint8_t> opens, encrypts;
+
+  FileEncryptionDefaults() = default;
+  ~FileEncryptionDefaults() { Set(0, {}, {}); }
+  void Set(uint8_t new_mode, Password new_opens, Password new_encrypts) {
+    VaultWipeMemory(opens.data(), opens.size());
+    VaultWipeMemory(encrypts.data(), encrypts.size());
+    mode = new_mode;
+    opens.assign(new_opens.begin(), new_opens.end());
+    encrypts.assign(new_encrypts.begin(), new_encrypts.end());
+  }
+};
 
 struct VaultHandle {
   VaultOptions options;
@@ -31,9 +49,14 @@ struct VaultHandle {
   std::unique_ptr<VaultMount> mount;
   EntryTablePtr entries;  // everything that has to do with folders and files
 
+  std::mutex key_lock;  // held while the container's password is checked or changed; guards the rest
   VaultCryptHooks crypt;
   VaultCompressionHooks compression;
+  FileEncryptionDefaults file_encryption;
 };
+
+// Closes what is mounted and mounts it anew, with the key that it was waiting for.
+[[nodiscard]] int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher);
 
 // The root folder. Nothing refers to its page, so it never moves.
 uint32_t RootPage(const VaultHandle& handle);

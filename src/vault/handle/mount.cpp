@@ -45,13 +45,14 @@ int VaultMount::Start(VaultIo& io, const MountRequest& request) {
   const bool is_cut = was_closed && page_count < header.Get32(HeaderOffset::kTotalPages);
   if (is_cut && !request.read_only) return VaultError::kCorrupted;
 
-  accessible = !header.IsEncrypted();
+  cipher = request.cipher;
+  accessible = !header.IsEncrypted() || cipher != nullptr;
   page_types = request.page_types;
   const bool replays_aside = request.read_only && accessible && !was_closed && HasCommits(header);
   if (!replays_aside || ReplayAside(io, request, page_count) != 0) {
     overlay.reset();
-    container =
-        std::make_unique<VaultContainer>(&io, header, request.header_page, page_count, request.read_only);
+    container = std::make_unique<VaultContainer>(&io, header, request.header_page, page_count,
+                                                 request.read_only, cipher);
   }
   if (!request.read_only && accessible)
     if (int error = was_closed ? MarkOpen() : VaultRecover(*container, page_types)) return error;
@@ -88,11 +89,11 @@ int VaultMount::MarkOpen() {
 // the file holds is shown: it may be the last way to it.
 int VaultMount::ReplayAside(VaultIo& io, const MountRequest& request, uint32_t page_count) {
   overlay = std::make_unique<OverlayIo>(&io, request.header.size());
-  VaultContainer replayed(overlay.get(), request.header, request.header_page, page_count, false);
+  VaultContainer replayed(overlay.get(), request.header, request.header_page, page_count, false, cipher);
   replayed.SilenceDamage(true);
   if (int error = VaultReplay(replayed, page_types)) return error;
-  container =
-      std::make_unique<VaultContainer>(overlay.get(), request.header, request.header_page, page_count, true);
+  container = std::make_unique<VaultContainer>(overlay.get(), request.header, request.header_page, page_count,
+                                               true, cipher);
   return 0;
 }
 

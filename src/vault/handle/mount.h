@@ -13,6 +13,7 @@ struct MountRequest {
   bool read_only = false;
   bool journaling = true;
   PageTypes page_types = {};
+  PageCipherPtr cipher = nullptr;  // an encrypted container without one waits for its key
 };
 
 // Each member uses those above it.
@@ -24,6 +25,7 @@ struct VaultMount {
   TxManagerOwner transactions;
   PageTypes page_types = {};
   bool accessible = true;  // false while an encrypted container waits for its key: nothing in it may change
+  PageCipherPtr cipher;
 
   // Recovers a container that was not closed, and marks it as open on the disk before anything else is written.
   [[nodiscard]] int Start(VaultIo& io, const MountRequest& request);

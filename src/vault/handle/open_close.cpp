@@ -41,7 +41,9 @@ int NoteTreeHeight(VaultMount& mount, uint32_t height) {
   return VaultBitmapSetReserve(*mount.bitmap, mount.container->Header().Reserve());
 }
 
-int Mount(VaultHandle& handle, HeaderPage header, uint32_t header_page) {
+int Mount(VaultHandle& handle, HeaderPage header, uint32_t header_page, PageCipherPtr cipher = nullptr) {
+  std::copy_n(header.bytes() + HeaderOffset::kIdentifier, handle.crypt.identifier.size(),
+              handle.crypt.identifier.begin());
   VaultTreeDescriptor names = DescribeNames(header);
   handle.descriptors = DescribePages(names);
   const bool has_own_types = handle.page_types != PageTypes{};
@@ -52,7 +54,8 @@ int Mount(VaultHandle& handle, HeaderPage header, uint32_t header_page) {
                                .header_page = header_page,
                                .read_only = handle.read_only,
                                .journaling = handle.options.journaling || handle.options.full_journaling,
-                               .page_types = has_own_types ? handle.page_types : handle.descriptors.by_type}))
+                               .page_types = has_own_types ? handle.page_types : handle.descriptors.by_type,
+                               .cipher = std::move(cipher)}))
     return error;
   names.node_created = [&mount](uint32_t level) { return NoteTreeHeight(mount, level + 1); };
   handle.entries = std::make_shared<VaultEntryTable>(
@@ -215,6 +218,21 @@ int VaultOpenHandle(VaultHandle& handle, const OpenRequest& request) {
     if (int error = VaultPurgeUnlinked(*handle.entries)) return error;
   handle.is_open = true;
   return closer.Done();
+}
+
+int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher) {
+  if (int error = VaultEntryTableStop(*handle.entries)) return error;
+  HeaderPage header;
+  uint32_t header_page = 0;
+  if (int error = ReadHeader(handle, &header, &header_page)) return error;
+  int error = Mount(handle, std::move(header), header_page, std::move(cipher));
+  if (error == 0 && !handle.read_only) error = VaultPurgeUnlinked(*handle.entries);
+  if (error == 0) return 0;
+  // Whatever failed, the container waits for its key as before.
+  handle.entries.reset();
+  if (int failed = ReadHeader(handle, &header, &header_page)) return failed;
+  const int failed = Mount(handle, std::move(header), header_page);
+  return failed != 0 ? failed : error;
 }
 
 int VaultClose(VaultHandle& handle) {

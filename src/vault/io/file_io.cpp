@@ -8,6 +8,21 @@ int FileIo::Create(const std::u16string& name, bool overwrite) {
   return 0;
 }
 
+int FileIo::CreateBeside(const std::u16string& name) {
+  if (int error = new_file_.BeginBeside(name)) return error;
+  file_ = new_file_.TakeFile();
+  return 0;
+}
+
+// Once it has the name, there is no way back: a folder that can't be flushed is the new file's affair.
+int FileIo::TakePlaceOf(FileIo* other) {
+  const int error = new_file_.Finish();
+  if (error != 0 && !new_file_.temporary_name().empty()) return error;
+  std::swap(file_, other->file_);
+  other->unsafe_name_ = error != 0 ? new_file_.name() : std::u16string();
+  return Close();
+}
+
 int FileIo::EndCreate() {
   return new_file_.Finish();
 }

@@ -13,6 +13,14 @@ class FileIo : public VaultIo {
   int Create(const std::u16string& name, bool overwrite) override;
   int EndCreate() override;
   int Open(const std::u16string& name, bool* read_only) override;
+
+  VaultOsFiles& files() const { return files_; }
+
+  // A copy of an open container is written to a file of its own, and takes its place and its name when it is
+  // complete. Closed before that it is gone.
+  [[nodiscard]] int CreateBeside(const std::u16string& name);
+  [[nodiscard]] int TakePlaceOf(FileIo* other);
+
   int Close() override;
   // For a container that turns out to be in parts: the file keeps its lock.
   FileOwner TakeFile() { return std::move(file_); }

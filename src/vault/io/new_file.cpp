@@ -79,12 +79,24 @@ int NewFile::Begin(const std::u16string& name, bool replace) {
   if (error != 0 && error != SystemError::kFileNotFound) return error;
   name_ = name;
   replaces_ = replace;
+  takes_access_ = false;
   if (replaced_ != nullptr)
     if (int failed = FindReplacedParts()) return failed;
+  return CreateTemporary();
+}
+
+int NewFile::BeginBeside(const std::u16string& name) {
+  GiveUp();
+  if (int error = files_.FindFinalName(name, &name_)) return error;
+  replaces_ = takes_access_ = true;
+  return CreateTemporary();
+}
+
+int NewFile::CreateTemporary() {
   uint32_t value = 0;
-  if (int failed = VaultRandom32(&value)) return failed;
-  const std::u16string temporary = name + RandomSuffix(value);
-  if (int failed = files_.CreateNew(temporary, &file_)) return failed;
+  if (int error = VaultRandom32(&value)) return error;
+  const std::u16string temporary = name_ + RandomSuffix(value);
+  if (int error = files_.CreateNew(temporary, &file_)) return error;
   temporary_name_ = temporary;
   return 0;
 }
@@ -100,6 +112,8 @@ int NewFile::DeleteReplacedParts() {
 
 int NewFile::Finish() {
   if (int error = DeleteReplacedParts()) return error;
+  if (takes_access_)
+    if (int error = files_.CopyAccess(name_, temporary_name_)) return error;
   if (int error = files_.Rename(temporary_name_, name_, replaces_)) return error;
   temporary_name_.clear();
   replaced_.reset();

@@ -28,6 +28,9 @@ class NewFile {
   // kFileExists when the name is taken and may not be replaced, kLockViolation when somebody uses that file.
   [[nodiscard]] int Begin(const std::u16string& name, bool replace);
 
+  // The same for a file that will replace one that the caller has open himself. It takes its owner and mode, too.
+  [[nodiscard]] int BeginBeside(const std::u16string& name);
+
   // Gives the flushed file its name. Finish does the first step too if the caller has not.
   [[nodiscard]] int DeleteReplacedParts();
   [[nodiscard]] int Finish();
@@ -35,18 +38,21 @@ class NewFile {
 
   // The name that it has until then.
   const std::u16string& temporary_name() const { return temporary_name_; }
+  const std::u16string& name() const { return name_; }
   VaultOsFile& file() const { return *file_; }
   // The caller keeps it open.
   FileOwner TakeFile() { return std::move(file_); }
 
  private:
   [[nodiscard]] int FindReplacedParts();
+  [[nodiscard]] int CreateTemporary();
 
   VaultOsFiles& files_;
   const PartNamer namer_;
   std::u16string name_;
   std::u16string temporary_name_;  // empty when there is nothing to delete
   bool replaces_ = false;
+  bool takes_access_ = false;
   FileOwner replaced_;                          // open for its lock
   std::vector<std::u16string> replaced_parts_;  // without the first
   FileOwner file_;

@@ -26,7 +26,10 @@ void DropBarriersForTest(BarrierPoint point) {
 
 int VaultContainer::ReadPage(uint32_t number, uint8_t* bytes) {
   if (number >= page_count_) return ReportDamage(kThisModule, kBeyondEnd, number);
-  return io_->Read(uint64_t{number} * page_size_, bytes, page_size_);
+  if (int error = io_->Read(uint64_t{number} * page_size_, bytes, page_size_)) return error;
+  if (!is_encrypted_ || VaultPageCipher::IsPlain(bytes)) return 0;
+  return cipher_ != nullptr ? cipher_->Decrypt(number, {bytes, page_size_})
+                            : int{VaultError::kInvalidPassword};
 }
 
 int VaultContainer::WriteParts(const std::vector<PagePart>& parts) {
@@ -48,12 +51,29 @@ int VaultContainer::WriteParts(const std::vector<PagePart>& parts) {
 // Neighbours go in one call: for small pages the calls cost more than the copying.
 int VaultContainer::WriteRun(const PagePart* parts, size_t count, uint32_t length) {
   const uint64_t offset = uint64_t{parts->number} * page_size_ + parts->first;
+  if (is_encrypted_) return WriteEncrypted(parts, count, length);
   if (count == 1) return io_->Write(offset, parts->page + parts->first, length);
   std::vector<uint8_t> bytes;
   bytes.reserve(length);
   for (const PagePart* part = parts; part < parts + count; ++part)
     bytes.insert(bytes.end(), part->page + part->first, part->page + part->first + part->length);
   return io_->Write(offset, bytes.data(), length);
+}
+
+int VaultContainer::WriteEncrypted(const PagePart* parts, size_t count, uint32_t length) {
+  std::vector<uint8_t> bytes;
+  bytes.reserve(length);
+  std::vector<uint8_t> page;
+  for (const PagePart* part = parts; part < parts + count; ++part) {
+    const uint32_t end = takes_whole_pages() ? page_size_ : part->first + part->length;
+    page.assign(part->page, part->page + end);
+    if (!VaultPageCipher::IsPlain(page.data())) {
+      if (cipher_ == nullptr) return VaultError::kInvalidPassword;
+      if (int error = cipher_->Encrypt(part->number, page)) return error;
+    }
+    bytes.insert(bytes.end(), page.begin() + part->first, page.begin() + part->first + part->length);
+  }
+  return io_->Write(uint64_t{parts->number} * page_size_ + parts->first, bytes.data(), length);
 }
 
 int VaultContainer::SetPageCount(uint32_t count) {

@@ -14,6 +14,7 @@
 #include "vault/io/vault_io.h"
 #include "vault/pages/header_page.h"
 #include "vault/pages/page_cache.h"
+#include "vault/pages/page_cipher.h"
 
 namespace tarn::vault {
 
@@ -35,10 +36,16 @@ enum class BarrierPoint : int {
 
 void DropBarriersForTest(BarrierPoint point);
 
+using PageCipherPtr = std::shared_ptr<const VaultPageCipher>;
+
 class VaultContainer : public PageStore {
  public:
-  VaultContainer(VaultIo* io, HeaderPage header, uint32_t header_page, uint32_t page_count, bool read_only)
+  // Without a cipher the pages of an encrypted container are kInvalidPassword.
+  VaultContainer(VaultIo* io, HeaderPage header, uint32_t header_page, uint32_t page_count, bool read_only,
+                 PageCipherPtr cipher = nullptr)
       : io_(io),
+        cipher_(std::move(cipher)),
+        is_encrypted_(header.IsEncrypted()),
         header_(std::move(header)),
         header_page_(header_page),
         page_size_(header_.size()),
@@ -49,7 +56,15 @@ class VaultContainer : public PageStore {
   uint32_t header_page() const { return header_page_; }
   uint32_t page_count() const { return page_count_; }
   bool read_only() const { return read_only_; }
-  bool takes_whole_pages() const { return io_->WholePagesOnly(); }
+  bool takes_whole_pages() const {
+    return io_->WholePagesOnly() || (cipher_ != nullptr && cipher_->WholePagesOnly());
+  }
+
+  // From now on pages are read and written so. Nobody does either meanwhile.
+  void SetCipher(PageCipherPtr cipher) {
+    is_encrypted_ = cipher != nullptr;
+    cipher_ = std::move(cipher);
+  }
 
   // A page beyond the end is damage: something refers to it.
   int ReadPage(uint32_t number, uint8_t* bytes) override;
@@ -91,10 +106,13 @@ class VaultContainer : public PageStore {
 
  private:
   [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
+  [[nodiscard]] int WriteEncrypted(const PagePart* parts, size_t count, uint32_t length);
   void Latch(int error);
   [[nodiscard]] int Wait(uint64_t ticket, BarrierPoint point, bool will_write);
 
   VaultIo* const io_;
+  PageCipherPtr cipher_;
+  bool is_encrypted_;
 
   std::mutex header_lock_;  // guards header_ and keeps its writes in order
   HeaderPage header_;

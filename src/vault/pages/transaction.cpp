@@ -112,6 +112,7 @@ int VaultTxBegin(VaultTxManager& manager, TxOwner* tx, bool internal) {
   if (int error = manager.container.failure()) return error;
   auto begun = std::make_unique<VaultTx>(manager);
   Lock lock(manager.mutex);
+  manager.changed.wait(lock, [&manager] { return !manager.is_paused || manager.container.failure() != 0; });
   manager.running.insert(begun.get());
   lock.unlock();
   tx->reset(begun.release());

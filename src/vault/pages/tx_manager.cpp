@@ -279,6 +279,20 @@ int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number) {
   return 0;
 }
 
+int VaultTxManagerPause(VaultTxManager& manager) {
+  VaultTxManager::Lock lock(manager.mutex);
+  if (manager.is_paused || !manager.running.empty()) return VaultError::kSharingViolation;
+  manager.is_paused = true;
+  return 0;
+}
+
+void VaultTxManagerResume(VaultTxManager& manager) {
+  VaultTxManager::Lock lock(manager.mutex);
+  manager.is_paused = false;
+  lock.unlock();
+  manager.changed.notify_all();
+}
+
 uint32_t VaultTxManagerActive(VaultTxManager& manager) {
   VaultTxManager::Lock lock(manager.mutex);
   return static_cast<uint32_t>(manager.running.size());

@@ -43,6 +43,10 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 // Returns when no transaction has the page, and none that has committed needs it any more.
 [[nodiscard]] int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number);
 
+// Lets nobody begin a transaction until it is resumed; kSharingViolation when some are running.
+[[nodiscard]] int VaultTxManagerPause(VaultTxManager& manager);
+void VaultTxManagerResume(VaultTxManager& manager);
+
 // Transactions that were begun and neither committed nor rolled back.
 uint32_t VaultTxManagerActive(VaultTxManager& manager);
 

@@ -107,6 +107,7 @@ class VaultTxManager {
   std::vector<VaultTx*> applied;    // commits that count and still have a slot or pages
   std::vector<VaultTx*> abandoned;  // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
+  bool is_paused = false;
   uint64_t ended = 0;  // how many have given their pages back
 
   std::mutex compaction_mutex;  // guards the four below; taken alone
