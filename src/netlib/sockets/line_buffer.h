@@ -18,7 +18,7 @@ namespace tarn {
 
 class LineBuffer {
  public:
-  [[nodiscard]] int Allocate(int capacity);  // what is in it is lost
+  [[nodiscard]] int Allocate(int capacity);  // 1 or more; what is in it is lost
   int Capacity() const { return capacity_; }
   bool IsEmpty() const { return count_ == 0; }
   void Clear();

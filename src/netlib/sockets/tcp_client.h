@@ -8,7 +8,7 @@
 //   if (int error = greeter.ConnectSocket(true)) …
 //   while (greeter.IsOpen() && greeter.WaitEvents(greeter.WaitSlice())) {}
 //
-// An event may do anything with its own connection, also end it. One thread at a time.
+// An event may do anything with its own connection, also end it, but not destroy the object. One thread at a time.
 #pragma once
 
 #include <memory>

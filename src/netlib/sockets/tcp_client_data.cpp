@@ -1,5 +1,6 @@
 // TcpClient: its data's way in and out.
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -114,6 +115,7 @@ int TcpClient::SetMaxLineLength(int length) {
   if (IsOpen())
     return SetError(SocketResult::kMaxLineLengthInUse,
                     "You cannot change MaxLineLength at this time. A connection is in progress.");
+  if (length < 1) return SetError(SocketResult::kInvalidValue, "MaxLineLength must be 1 or more.");
   return line_buffer_.Allocate(length);
 }
 
@@ -122,7 +124,9 @@ int TcpClient::Send(ByteView data, bool from_application) {
   bytes_sent_ = 0;
   if (!connected_ || (from_application && tunnel_.IsNegotiating())) return SocketError::kNotConnected;
   if (data.empty()) return 0;
-  int error = platform::Send(socket_, data.data(), static_cast<int>(data.size()), &bytes_sent_);
+  constexpr size_t kMostAtOnce = 1 << 30;
+  int count = static_cast<int>(std::min(data.size(), kMostAtOnce));
+  int error = platform::Send(socket_, data.data(), count, &bytes_sent_);
   if (error == 0) {
     if (!absolute_timeout_) ArmTimeout();
     if (security_ == nullptr || tunnel_.IsNegotiating())

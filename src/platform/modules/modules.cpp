@@ -10,6 +10,7 @@
 #include "platform/errors.h"
 #include "platform/modules/kernel32.h"
 #include "platform/modules/ntdll.h"
+#include "platform/sockets/security.h"
 #include "platform/system/entry_point.h"
 
 namespace tarn::platform {
@@ -28,6 +29,7 @@ std::span<Module> Modules() {
       {"Advapi32.dll", Advapi32EntryPoints()}, {"Bcrypt.dll", BcryptEntryPoints()},
       {"Crypt32.dll", Crypt32EntryPoints()},   {"Kernel32.dll", Kernel32EntryPoints()},
       {"Ncrypt.dll", NcryptEntryPoints()},     {"ntdll.dll", NtdllEntryPoints()},
+      {"secur32.dll", Secur32EntryPoints()},
   };
   return modules;
 }
