@@ -33,7 +33,7 @@ class TokenSource {
   virtual ~TokenSource() = default;
 
   virtual int SetCredentials(const char* scheme, const char* user, const char* password) = 0;
-  // The first token has no challenge.
+  // The first token has an empty challenge.
   virtual int GetToken(const char* scheme, const char* host, const char* challenge, std::string* token) = 0;
   virtual const char* StatusText() = 0;
 };

@@ -62,7 +62,7 @@ int TcpClient::ReceiveOnce(ReceiveMode mode, bool* more) {
   bool negotiates = tunnel_.IsNegotiating();
   if (received > 0 && (security_ == nullptr || negotiates))
     record_.Add(TrafficRecord::Direction::kReceived, data);
-  if (received > 0 && negotiates && tunnel_.TakesRawBytes()) {
+  if (received > 0 && negotiates) {
     *more = false;
     return Dispatch(data, false);
   }

@@ -2,11 +2,13 @@
 // the moment from which the connection is the application's.
 //
 // A client hands it three things, and it calls the client's events in turn: the end of its connect, everything it
-// receives, and its end.
+// receives, and its end. What to say to which kind of proxy is a TunnelExchange.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
+#include <string_view>
 
 #include "netlib/base/bytes/byte_view.h"
 #include "platform/sockets/sockets.h"
@@ -14,6 +16,8 @@
 namespace tarn {
 
 class TcpClient;
+class TunnelExchange;
+struct TunnelStep;
 
 enum class FirewallType : uint8_t {
   kNone = 0,
@@ -28,7 +32,8 @@ enum class FirewallType : uint8_t {
 
 class FirewallTunnel {
  public:
-  explicit FirewallTunnel(TcpClient& client) : client_(client) {}
+  explicit FirewallTunnel(TcpClient& client);
+  ~FirewallTunnel();
 
   FirewallType type = FirewallType::kNone;  // may hold other numbers: connecting then fails
   unsigned port = 0;
@@ -39,12 +44,11 @@ class FirewallTunnel {
 
   bool IsUsed() const { return type != FirewallType::kNone; }
   bool IsNegotiating() const { return negotiating_; }
-  bool TakesRawBytes() const;  // or lines, from the client's buffer
 
   int SetHost(const char* host);  // looks it up
   const std::string& Host() const { return host_; }
   platform::IPv4Address HostAddress() const { return host_address_; }
-  int SetAutoDetect(bool on);  // takes the system's proxy
+  int SetAutoDetect(bool on);  // takes the system's proxy, when it has one
   bool AutoDetects() const { return auto_detect_; }
   // Whether the system's settings, when they were taken, or a list of exceptions have a host reached directly.
   bool IsBypassed(const char* host, int port, const char* exceptions) const;
@@ -55,9 +59,13 @@ class FirewallTunnel {
   int OnDisconnected(int code);
 
  private:
+  int Proceed(const TunnelStep& step);
+  bool Send(const TunnelStep& step);
   int Fail(const char* text);  // null: the client's last error has the reason
+  void TakeServer(FirewallType server_type, std::string_view server);
 
   TcpClient& client_;
+  std::unique_ptr<TunnelExchange> exchange_;
   std::string host_;
   platform::IPv4Address host_address_ = platform::kAnyIPv4;
   bool auto_detect_ = false;

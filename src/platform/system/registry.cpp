@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "platform/errors.h"
+#include "platform/system/proxy_environment.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform {
@@ -41,11 +42,26 @@ Registry FreshMachine() {
   return {{std::move(services), std::move(driver), std::move(parameters)}, true};
 }
 
+// A fresh machine whose user has the proxy that the environment names.
+Registry OwnMachine() {
+  Registry registry = FreshMachine();
+  ProxyEnvironment proxy = ReadProxyEnvironment();
+  auto text = [](const std::string& value) {
+    return RegistryText(std::u16string(value.begin(), value.end()));
+  };
+  Key settings = {u"HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings", {}};
+  if (!proxy.servers.empty())
+    settings.values = {{u"ProxyEnable", RegistryNumber(1)}, {u"ProxyServer", text(proxy.servers)}};
+  if (!proxy.exceptions.empty()) settings.values.push_back({u"ProxyOverride", text(proxy.exceptions)});
+  registry.keys.push_back(std::move(settings));
+  return registry;
+}
+
 std::mutex mutex;  // guards machine
 std::unique_ptr<Registry> machine;
 
 Registry& Machine() {
-  if (machine == nullptr) machine = std::make_unique<Registry>(FreshMachine());
+  if (machine == nullptr) machine = std::make_unique<Registry>(OwnMachine());
   return *machine;
 }
 

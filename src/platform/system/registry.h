@@ -1,7 +1,7 @@
-// The machine's registry: keys below HKEY_LOCAL_MACHINE, named by their path, and typed values. Names are compared
-// without case. A machine where nothing was ever installed counts the driver as installed for every product.
-// Functions return an error number and leave it as the thread's last error; kNoMoreItems ends an enumeration. Any
-// thread may call. The registry lives as long as the process.
+// The machine's registry: keys below HKEY_LOCAL_MACHINE, named by their path, and typed values; a path that begins with
+// HKEY_CURRENT_USER leads to the user's own. Names are compared without case. A machine where nothing was ever installed
+// counts the driver as installed for every product. Functions return an error number and leave it as the thread's last
+// error; kNoMoreItems ends an enumeration. Any thread may call. The registry lives as long as the process.
 #pragma once
 
 #include <cstdint>

@@ -2,7 +2,10 @@
 
 #include <doctest/doctest.h>
 
+#include <cstdlib>
+
 #include "platform/errors.h"
+#include "platform/system/proxy_environment.h"
 
 using namespace tarn::platform;
 
@@ -37,4 +40,27 @@ TEST_CASE("a fresh machine has the driver for every product") {
   constexpr size_t kGuidTextBytes = 78;
   CHECK(RegistryRead(std::u16string(kDriver) + u"\\Parameters", u"StorLibBusGuid", &value) == 0);
   CHECK(value.data.size() == kGuidTextBytes);
+}
+
+TEST_CASE("the environment's proxy as the registry has it") {
+  struct {
+    const char* http;
+    const char* https;
+    const char* none;
+    const char* servers;
+    const char* exceptions;
+  } cases[] = {
+      {"http://ann:p@w@gate:3128/", "gate:8080", ".corp.lan, localhost", "http=gate:3128;https=gate:8080",
+       "*.corp.lan;localhost"},
+      {"gate", "socks5://gate:1080", "*", "http=gate:80;socks=gate:1080", "*"},
+      {"", "", "", "", ""},
+  };
+  for (auto& c : cases) {
+    setenv("http_proxy", c.http, 1);
+    setenv("https_proxy", c.https, 1);
+    setenv("no_proxy", c.none, 1);
+    ProxyEnvironment proxy = ReadProxyEnvironment();
+    CHECK(proxy.servers == c.servers);
+    CHECK(proxy.exceptions == c.exceptions);
+  }
 }
