@@ -46,3 +46,5 @@ foreach(source ${benchmarks})
 endforeach()
 target_sources(bench_volume PRIVATE samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp)
 target_include_directories(bench_volume PRIVATE samples)
+target_include_directories(bench_nfs PRIVATE samples tests)  # its calls are made as the tests' are
+target_link_libraries(bench_nfs PRIVATE nfs)

@@ -26,9 +26,9 @@ namespace tarn::nfs {
 using Statuses = std::vector<uint32_t>;
 using Op = nfs_argop4;
 
-// Texts that a call points to stay until the process ends: there are few.
+// Texts that a call points to stay until the thread ends: there are few.
 inline char* Keep(std::string text) {
-  static std::deque<std::string> kept;
+  thread_local std::deque<std::string> kept;
   return kept.emplace_back(std::move(text)).data();
 }
 template <class Text>
@@ -171,7 +171,7 @@ inline Op Create(const std::string& name, createmode4 mode = UNCHECKED4, fattr4 
   createhow4& how = args.openhow.openflag4_u.how;
   how.mode = mode;
   if (mode == EXCLUSIVE4)
-    std::strncpy(how.createhow4_u.createverf, verifier, sizeof how.createhow4_u.createverf);
+    std::string_view(verifier).copy(how.createhow4_u.createverf, sizeof how.createhow4_u.createverf);
   else
     how.createhow4_u.createattrs = attributes;
   return op;
@@ -212,7 +212,7 @@ inline Op Unlock(stateid4 state) {
 inline Op SetClientId(const std::string& name, const char* verifier) {
   Op op = MakeOp(OP_SETCLIENTID);
   SETCLIENTID4args& args = op.nfs_argop4_u.opsetclientid;
-  std::strncpy(args.client.verifier, verifier, sizeof args.client.verifier);
+  std::string_view(verifier).copy(args.client.verifier, sizeof args.client.verifier);
   args.client.id = {static_cast<u_int>(name.size()), Keep(name)};
   args.callback.cb_location = {Keep("tcp"), Keep("0.0.0.0.0.0")};
   return op;
