@@ -11,7 +11,7 @@ namespace tarn::vault::test {
 
 namespace {
 
-int Put(VaultHandle& handle, std::u16string_view path, std::string_view text, const FileToMake& file = {}) {
+int Put(VaultHandle& handle, std::u16string_view path, std::string_view text, const FileRequest& file = {}) {
   StreamOwner stream;
   if (int error = VaultOpenFileByPath(handle, path, file, &stream)) return error;
   size_t count = 0;
@@ -40,7 +40,7 @@ TEST_CASE("files and streams are made, opened, replaced and exchanged by their p
   REQUIRE(Put(handle, u"folder/a", "short") == 0);
   REQUIRE(Put(handle, u"folder/a:stream", long_text) == 0);
   REQUIRE(Put(handle, u"secret", long_text + "!",
-              {.encryption_mode = 2, .password = kKey, .compression = {3, 0, 0}}) == 0);
+              {.encryption = 2, .password = kKey, .compression = {3, 0, 0}}) == 0);
   REQUIRE(VaultCreateLink(handle, u"link", u"folder/a", {}) == 0);
   struct {
     const char* what;

@@ -1,5 +1,6 @@
 // What the container engine wants of the system: files, folders, the clock and dice. Nothing else of the engine
-// calls the platform. Functions return 0 or a platform error; a result of the engine's own is named.
+// calls the platform, but for the plain files of storage/. Functions return 0 or a platform error; a result of the
+// engine's own is named.
 #pragma once
 
 #include <cstddef>

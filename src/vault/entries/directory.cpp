@@ -165,18 +165,19 @@ int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u1
   return names.GetName(key, &found->name);
 }
 
-int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view behind,
-                 FoundName* found) {
-  Folder place;
-  if (int error = place.Load(tx, folder)) return error;
+int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view place,
+                 FoundName* found, bool or_at) {
+  Folder from;
+  if (int error = from.Load(tx, folder)) return error;
   Names names(table, tx);
   TreeKey key;
-  std::u16string name(behind);
-  do {
-    if (int error = VaultTreeSeek(tx, table.settings.names, place.tree, names.Stored(name), true, &key))
+  std::u16string name(place);
+  for (bool behind = !or_at;; behind = true) {
+    if (int error = VaultTreeSeek(tx, table.settings.names, from.tree, names.Stored(name), behind, &key))
       return error;
     if (int error = names.GetName(key, &name)) return error;
-  } while (folder == table.settings.root && name == kUnlinkFolder);
+    if (folder != table.settings.root || name != kUnlinkFolder) break;
+  }
   *found = {key.entry(), std::move(name)};
   return 0;
 }
@@ -246,6 +247,25 @@ int VaultDirTreeInUse(VaultEntryTable& table, VaultTx& tx, uint32_t entry, bool*
   if (int error = ListBelow(table, tx, entry, &below)) return error;
   *in_use = false;
   for (uint32_t number : below.entries) *in_use |= VaultEntryIsOpen(table, number);
+  return 0;
+}
+
+int VaultEntryCountPages(VaultEntryTable& table, VaultTx& tx, uint32_t entry, uint32_t* pages) {
+  Folder folder;
+  if (int error = folder.Load(tx, entry)) return error;
+  std::vector<uint32_t> found;
+  if (int error = VaultTreeListNodes(tx, table.settings.names, folder.tree, &found)) return error;
+  std::vector<uint8_t> bytes;
+  auto add_chain = [&](const TreeKey& key, bool*) {
+    const PageChain chain{.type = PageType::kNameChain, .owner = key.node, .first = key.chain()};
+    return VaultChainRead(tx, chain, &bytes, &found);
+  };
+  if (int error = VaultTreeWalk(tx, table.settings.names, folder.tree, nullptr, add_chain)) return error;
+  const PageChain target{.type = PageType::kValueChain,
+                         .owner = folder.records.PageOf(RecordTag::kTargetChain),
+                         .first = folder.records.FindPage(RecordTag::kTargetChain)};
+  if (int error = VaultChainRead(tx, target, &bytes, &found)) return error;
+  *pages = folder.records.PageCount() + static_cast<uint32_t>(found.size());
   return 0;
 }
 

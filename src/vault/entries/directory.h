@@ -19,10 +19,10 @@ struct FoundName {
 [[nodiscard]] int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
                                  std::u16string_view name, FoundName* found);
 
-// The name that follows a place in the order of the folder; kNoMoreFiles at the end. Begin with the empty name.
-// Passes over what waits hidden for its removal.
+// The name that follows a place in the order of the folder, or is there if `or_at`; kNoMoreFiles at the end. Begin
+// with the empty name. Passes over what waits hidden for its removal.
 [[nodiscard]] int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
-                               std::u16string_view behind, FoundName* found);
+                               std::u16string_view place, FoundName* found, bool or_at = false);
 
 // Makes an entry and takes over what the folder hands down to it; kNameExists when the name is taken.
 [[nodiscard]] int VaultDirCreateEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
@@ -42,6 +42,9 @@ struct FoundName {
 
 // Whether somebody has the entry open, or something below it.
 [[nodiscard]] int VaultDirTreeInUse(VaultEntryTable& table, VaultTx& tx, uint32_t entry, bool* in_use);
+
+// All pages of the entry's records, names and targets, without its data.
+[[nodiscard]] int VaultEntryCountPages(VaultEntryTable& table, VaultTx& tx, uint32_t entry, uint32_t* pages);
 
 // Where entries wait that were deleted while they were open. No path leads there. `folder` is 0 when nobody needed
 // it yet and it shall not be made.

@@ -23,16 +23,16 @@ uint32_t ModeOf(uint32_t wanted) {
   return (wanted & ~uint32_t{FileMode::kTypes}) | FileMode::kRegular;
 }
 
-int CheckAttributes(const FileToMake& file) {
+int CheckAttributes(const FileRequest& file) {
   const uint32_t attributes = file.entry.attributes;
   const bool is_wrong = (attributes & kNotAFile) != 0 ||
-                        ((attributes & EntryAttribute::kEncrypted) != 0 && file.encryption_mode == 0) ||
+                        ((attributes & EntryAttribute::kEncrypted) != 0 && file.encryption == 0) ||
                         ((attributes & EntryAttribute::kCompressed) != 0 && file.compression.method == 0);
   return is_wrong ? int{VaultError::kInvalidParameter} : 0;
 }
 
 // Makes room for a new file. `attributes` takes over what the old one was.
-int RemoveOld(VaultHandle& handle, VaultTx& tx, std::u16string_view path, const FileToMake& file,
+int RemoveOld(VaultHandle& handle, VaultTx& tx, std::u16string_view path, const FileRequest& file,
               uint32_t* attributes) {
   ResolvedPath place;
   if (int error = VaultResolvePath(handle, tx, path, LastName::kParent, &place)) return error;
@@ -48,14 +48,14 @@ int RemoveOld(VaultHandle& handle, VaultTx& tx, std::u16string_view path, const 
 }
 
 // How the data of a new file will be written.
-int SetCoding(VaultHandle& handle, VaultTx& tx, uint32_t entry, const FileToMake& file) {
-  if (file.encryption_mode == 0 && file.compression.method == 0) return 0;
+int SetCoding(VaultHandle& handle, VaultTx& tx, uint32_t entry, const FileRequest& file) {
+  if (file.encryption == 0 && file.compression.method == 0) return 0;
   EntryRecords records;
   if (int error = EntryRecords::Load(tx, entry, &records)) return error;
   FileData data(DataSettings(handle));
   if (int error = data.Load(records)) return error;
-  if (file.encryption_mode != 0)
-    if (int error = data.SetEncryption(tx, file.encryption_mode, file.password)) return error;
+  if (file.encryption != 0)
+    if (int error = data.SetEncryption(tx, file.encryption, file.password)) return error;
   if (file.compression.method != 0)
     if (int error = data.SetCompression(tx, file.compression)) return error;
   if (int error = data.Settle(tx, records)) return error;
@@ -109,7 +109,7 @@ int TakeData(const EntryRecords& from, EntryRecords* to) {
 
 }  // namespace
 
-int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const FileToMake& file,
+int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const FileRequest& file,
                         StreamOwner* stream) {
   if (int error = CheckAttributes(file)) return error;
   StreamRequest request{.settings = {}, .rights = file.rights, .password = file.password};

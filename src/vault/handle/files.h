@@ -9,17 +9,17 @@
 
 namespace tarn::vault {
 
-struct FileToMake {
-  EntryRights entry = {};
+struct FileRequest {
   StreamRights rights = {.writes = true};
-  bool overwrite = false;  // a file of this name; what it was for the outside it stays
-  uint8_t encryption_mode = 0;
+  bool overwrite = false;  // an old file of that name makes way; its attributes stay
+  EntryRights entry = {};
+  uint8_t encryption = 0;
   Password password = {};
   CompressionRecord compression = {};
 };
 
 // Makes a file or stream and opens it; kNameExists when there is something else, or anything without `overwrite`.
-[[nodiscard]] int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const FileToMake& file,
+[[nodiscard]] int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const FileRequest& file,
                                       StreamOwner* stream);
 
 // Opens one that exists. Links are followed.

@@ -130,4 +130,18 @@ int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& wor
   return handle.is_open ? VaultChangeTree(*handle.entries, work) : int{VaultError::kVaultNotOpen};
 }
 
+int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName last,
+                       const std::function<int(EntryRecords&)>& change) {
+  return VaultChangeTree(handle, [&](VaultTx& tx) {
+    ResolvedPath found;
+    if (int error = VaultResolvePath(handle, tx, path, last, &found)) return error;
+    EntryLock lock;
+    if (int error = VaultEntrySettle(*handle.entries, found.entry, &lock)) return error;
+    EntryRecords records;
+    if (int error = EntryRecords::Load(tx, found.entry, &records)) return error;
+    if (int error = change(records)) return error;
+    return records.Save(tx);
+  });
+}
+
 }  // namespace tarn::vault

@@ -43,4 +43,8 @@ struct DeleteRules {
 [[nodiscard]] int VaultReadTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
 [[nodiscard]] int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
 
+// Changes the records of one entry, once what its open data still holds is written back.
+[[nodiscard]] int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName last,
+                                     const std::function<int(EntryRecords&)>& change);
+
 }  // namespace tarn::vault

@@ -26,16 +26,7 @@ int Read(VaultHandle& handle, std::u16string_view path, const std::function<int(
 }
 
 int Change(VaultHandle& handle, std::u16string_view path, const std::function<int(EntryRecords&)>& change) {
-  return VaultChangeTree(handle, [&](VaultTx& tx) {
-    ResolvedPath found;
-    if (int error = VaultResolvePath(handle, tx, path, LastName::kEntry, &found)) return error;
-    EntryLock lock;
-    if (int error = VaultEntrySettle(*handle.entries, found.entry, &lock)) return error;
-    EntryRecords records;
-    if (int error = EntryRecords::Load(tx, found.entry, &records)) return error;
-    if (int error = change(records)) return error;
-    return records.Save(tx);
-  });
+  return VaultChangeRecords(handle, path, LastName::kEntry, change);
 }
 
 }  // namespace

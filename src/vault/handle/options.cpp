@@ -1,0 +1,59 @@
+#include "vault/handle/options.h"
+
+#include <algorithm>
+
+#include "vault/base/os.h"
+#include "vault/errors.h"
+#include "vault/handle/handle_state.h"
+
+namespace tarn::vault {
+
+namespace {
+
+constexpr uint32_t kLeastCachedPages = 7;
+
+int OutsideSpace(const VaultHandle& handle, uint64_t* bytes) {
+  if (handle.io_mode == IoMode::kMemory) return VaultOsMemoryFreeSpace(bytes);
+  const bool is_on_disk = handle.io_mode == IoMode::kDiskFile || handle.io_mode == IoMode::kPartFiles;
+  return is_on_disk ? VaultOsDiskFreeSpace(handle.folder, bytes) : 0;
+}
+
+}  // namespace
+
+int VaultSetPageCacheSize(VaultHandle& handle, uint32_t bytes) {
+  if (!handle.is_open) return VaultError::kVaultNotOpen;
+  const uint32_t page_size = handle.mount->container->page_size();
+  if (bytes / page_size < kLeastCachedPages + 1) return VaultError::kInvalidParameter;
+  return VaultCacheSetCapacity(*handle.mount->cache, bytes / page_size - 1);
+}
+
+int VaultSetLabel(VaultHandle& handle, std::u16string_view label) {
+  if (!handle.is_open) return VaultError::kVaultNotOpen;
+  if (handle.read_only) return VaultError::kReadOnly;
+  if (!handle.mount->accessible) return VaultError::kInvalidPassword;
+  VaultContainer& container = *handle.mount->container;
+  if (int error = container.WriteHeader(
+          [label](HeaderPage& header) { SetHeaderLabel(&header, label, kLabelUnits - 1); }))
+    return error;
+  return container.Barrier(BarrierPoint::kNone);
+}
+
+int VaultQuerySpace(VaultHandle& handle, bool may_grow, VaultSpace* space) {
+  if (!handle.is_open) return VaultError::kVaultNotOpen;
+  const BitmapCounts counts = VaultBitmapCounts(*handle.mount->bitmap);
+  const uint64_t page_size = handle.mount->container->page_size();
+  *space = {.total = counts.total * page_size,
+            .free = counts.free * page_size,
+            .minimum = counts.minimum * page_size,
+            .maximum = counts.maximum * page_size};
+  if (!may_grow || (counts.maximum != 0 && counts.minimum >= counts.maximum)) return 0;
+  uint64_t outside = 0;
+  const int error = OutsideSpace(handle, &outside);
+  if (space->maximum != 0)
+    outside = std::min(outside, space->maximum - std::min(space->maximum, space->total));
+  space->total += outside;
+  space->free += outside;
+  return error;
+}
+
+}  // namespace tarn::vault

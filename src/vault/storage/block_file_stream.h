@@ -1,0 +1,59 @@
+// A plain file as a stream, for data that the cache keeps outside its container. Small reads and writes are gathered
+// in a buffer; what can't be written stays there, and the next call that writes tries again.
+#pragma once
+
+#include <array>
+#include <string_view>
+
+#include "netlib/base/files/exported_stream.h"
+#include "platform/files/files.h"
+
+namespace tarn::vault {
+
+struct BlockFileError {
+  enum : int { kNotOpen = 0x4800000B, kNoAccess = 0x4900000B };
+};
+
+class BlockFileStream : public ExportedStream {
+ public:
+  // Opens the file folder/directory/name, or makes it with its directory. Nobody else can open it meanwhile. A
+  // failure is the stream's last error.
+  BlockFileStream(std::u16string_view folder, std::u16string_view directory, std::u16string_view name,
+                  bool reads, bool writes);
+  ~BlockFileStream() override;
+
+  int Read(void* buffer, int32_t count, int32_t* read) override;
+  int Write(const void* buffer, int32_t count, int32_t* written) override;
+  int Seek(int64_t offset, int origin, int64_t* position) override;
+  int Flush() override;  // the data is on the disk when it returns 0, and a new file's name
+  void Close() override;
+  bool Can(StreamAbility ability) const override;
+  int SetLength(int64_t length) override;
+  int64_t GetPosition() override;
+  int64_t GetLength() override;
+
+  const char* GetLastErrorText() const override { return nullptr; }
+  int GetLastErrorCode() const override { return error_; }
+  int SetLastError(int code) override {
+    error_ = code;
+    return 0;
+  }
+
+ private:
+  int Record(int error) { return error_ = error; }
+  int Check(bool has_access);
+  [[nodiscard]] int WritePending();
+
+  platform::File file_;
+  const bool reads_;
+  const bool writes_;
+  int error_ = 0;
+
+  uint64_t position_ = 0;
+  std::array<uint8_t, 4096> buffer_;
+  uint64_t buffer_at_ = 0;  // where in the file its bytes are or belong
+  uint32_t ahead_ = 0;      // bytes read ahead
+  uint32_t pending_ = 0;    // bytes to be written; only one of the two is not 0
+};
+
+}  // namespace tarn::vault

@@ -1,0 +1,85 @@
+// What a container asks of the application: ciphers and compression of its own, passwords of files, and in callback
+// mode the bytes of the container. The answers are error codes. Without an application, every request is refused:
+// success without an output would lose data.
+#pragma once
+
+#include <cstdint>
+
+#include "netlib/base/component/component_base.h"
+#include "vault/crypt/password.h"
+#include "vault/data/codecs.h"
+#include "vault/errors.h"
+#include "vault/io/callback_io.h"
+
+namespace tarn::vault {
+
+struct EventBytes {
+  const void* bytes = nullptr;
+  uint32_t length = 0;
+};
+
+class VaultEvents {
+ public:
+  virtual int FireCustomCompress(EventBytes /*data*/, void* /*out*/, uint32_t* /*length*/, int /*level*/) {
+    return VaultError::kNoCompressionHandlers;
+  }
+  virtual int FireCustomDecompress(EventBytes /*data*/, void* /*out*/, uint32_t* /*length*/) {
+    return VaultError::kNoCompressionHandlers;
+  }
+  virtual int FireCustomEncrypt(EventBytes /*key*/, EventBytes /*tweak*/, EventBytes /*salt*/, void* /*data*/,
+                                uint32_t /*length*/) {
+    return VaultError::kNoEncryptionHandlers;
+  }
+  virtual int FireCustomDecrypt(EventBytes /*key*/, EventBytes /*tweak*/, EventBytes /*salt*/, void* /*data*/,
+                                uint32_t /*length*/) {
+    return VaultError::kNoEncryptionHandlers;
+  }
+  virtual int FireCustomPasswordHash(EventBytes /*password*/, EventBytes /*salt*/, void* /*hash*/,
+                                     uint32_t /*length*/) {
+    return VaultError::kNoEncryptionHandlers;
+  }
+  virtual int FireCustomKeyDerivation(EventBytes /*password*/, EventBytes /*salt*/, void* /*key*/,
+                                      uint32_t /*length*/) {
+    return VaultError::kNoEncryptionHandlers;
+  }
+  // `length` is in units of the password's text.
+  virtual int FireFilePasswordNeeded(const char16_t* /*name*/, void* /*password*/, uint32_t* /*length*/,
+                                     uint32_t* /*cache_seconds*/) {
+    return VaultError::kInvalidPassword;
+  }
+
+  // -1 means that no file is open; the modes are those of StorageMode.
+  virtual int FireContainerOpen(const char16_t* /*name*/, int64_t* /*file*/, int32_t /*mode*/,
+                                bool* /*read_only*/) {
+    return 0;
+  }
+  virtual int FireContainerClose(int64_t /*file*/) { return 0; }
+  virtual int FireContainerFlush(int64_t /*file*/) { return 0; }
+  virtual int FireContainerGetSize(int64_t /*file*/, uint64_t* /*size*/) { return 0; }
+  virtual int FireContainerSetSize(int64_t /*file*/, uint64_t /*size*/) { return 0; }
+  virtual int FireContainerRead(int64_t /*file*/, uint64_t /*offset*/, void* /*buffer*/, uint32_t /*count*/) {
+    return 0;
+  }
+  virtual int FireContainerWrite(int64_t /*file*/, uint64_t /*offset*/, const void* /*buffer*/,
+                                 uint32_t /*count*/) {
+    return 0;
+  }
+
+ protected:
+  ~VaultEvents() = default;
+  friend class VaultStorage;
+};
+
+// Passes the engine's calls to the events. An error that the application set during the event counts as its answer.
+// The engine gets its address, so it stays where it is.
+struct EventHooks {
+  ComponentBase& component;
+  VaultEvents& events;
+  const int& open_mode;  // that the container is opened with; below 0 while none is
+
+  void Install(VaultCryptHooks* hooks);
+  void Install(VaultCompressionHooks* hooks);
+  VaultUserIoCallbacks Io();
+};
+
+}  // namespace tarn::vault

@@ -1,0 +1,157 @@
+// What a storage does with the files in its container.
+
+#include "vault/base/dates.h"
+#include "vault/handle/paths.h"
+#include "vault/storage/vault_storage.h"
+
+namespace tarn::vault {
+
+namespace {
+
+// What FindFirst looks up unless the caller says otherwise.
+constexpr uint32_t kUsualFlags = FindFlag::kName | FindFlag::kFullPath | FindFlag::kAttributes |
+                                 FindFlag::kSizes | FindFlag::kTimes | FindFlag::kLinkTarget;
+
+int TellEnd(int error, bool* found) {
+  *found = error == 0;
+  return error == VaultError::kNoMoreFiles ? 0 : error;
+}
+
+}  // namespace
+
+int VaultStorage::MakeStream(int error, StreamOwner handle, bool reads, bool writes,
+                             std::unique_ptr<VaultStream>* stream) {
+  if (error == 0) *stream = std::make_unique<VaultStream>(streams_, std::move(handle), reads, writes);
+  return Record(error);
+}
+
+int VaultStorage::FileExists(std::u16string_view path, bool* exists) {
+  return WithVault([&](VaultHandle& vault) { return VaultFileExists(vault, path, true, 0, exists); });
+}
+
+int VaultStorage::OpenFile(std::u16string_view path, const FileOpening& opening,
+                           std::unique_ptr<VaultStream>* stream) {
+  bool exists = false;
+  if (int error = FileExists(path, &exists)) return error;
+  if (exists && opening.mode == StorageMode::kCreateNew) return Record(VaultError::kNameExists);
+  if (!exists && opening.mode == StorageMode::kOpenExisting) return Record(VaultError::kFileNotFound);
+  const StreamRights rights{.reads = opening.reads, .writes = opening.writes};
+  const Password password = BytesOf(opening.password);
+  StreamOwner handle;
+  const bool is_new = !exists || opening.mode == StorageMode::kCreateAlways;
+  const int error = is_new ? VaultOpenFileByPath(*handle_, path,
+                                                 {.rights = rights,
+                                                  .overwrite = opening.mode == StorageMode::kCreateAlways,
+                                                  .encryption = opening.encryption,
+                                                  .password = password,
+                                                  .compression = opening.compression},
+                                                 &handle)
+                           : VaultOpenFileEx(*handle_, path, rights, password, &handle);
+  return MakeStream(error, std::move(handle), opening.reads, opening.writes && !settings_.read_only, stream);
+}
+
+int VaultStorage::OpenRootData(std::unique_ptr<VaultStream>* stream) {
+  StreamOwner handle;
+  const int error = WithVault([&](VaultHandle& vault) { return VaultOpenRootData(vault, &handle); });
+  return MakeStream(error, std::move(handle), true, !settings_.read_only, stream);
+}
+
+int VaultStorage::CreateDirectory(std::u16string_view path, bool with_parents) {
+  return WithVault([&](VaultHandle& vault) {
+    return with_parents ? VaultCreateDirectories(vault, path, {}) : VaultCreateDirectory(vault, path, {});
+  });
+}
+
+int VaultStorage::CreateLink(std::u16string_view path, std::u16string_view target) {
+  return WithVault([&](VaultHandle& vault) { return VaultCreateLink(vault, path, target, {}); });
+}
+
+int VaultStorage::DeleteFile(std::u16string_view path) {
+  return WithVault([&](VaultHandle& vault) { return VaultDeleteFile(vault, path); });
+}
+
+int VaultStorage::MoveFile(std::u16string_view path, std::u16string_view new_path, bool replace) {
+  return WithVault([&](VaultHandle& vault) { return VaultMoveFile(vault, path, new_path, replace, false); });
+}
+
+int VaultStorage::CheckDirectoryEntries(std::u16string_view path, bool* is_empty) {
+  return WithVault([&](VaultHandle& vault) { return VaultCheckDirectoryEntries(vault, path, is_empty); });
+}
+
+int VaultStorage::GetLinkTarget(std::u16string_view path, bool resolve, std::u16string* target) {
+  return WithVault([&](VaultHandle& vault) {
+    std::u16string text(128, u'\0');
+    for (;;) {
+      uint32_t size = static_cast<uint32_t>(text.size() * sizeof(char16_t));
+      const int error = resolve ? VaultResolveLink(vault, path, text.data(), &size)
+                                : VaultGetLinkTarget(vault, path, text.data(), &size);
+      const size_t units = size / sizeof(char16_t);
+      if (error == 0) {
+        text.resize(units - 1);
+        *target = std::move(text);
+      }
+      if (error != VaultError::kBufferTooSmall || units <= text.size()) return error;
+      text.resize(units);
+    }
+  });
+}
+
+int VaultStorage::FindFirst(std::u16string_view mask, uint32_t attributes, uint32_t flags,
+                            VaultFindState* state, bool* found) {
+  return WithVault([&](VaultHandle& vault) {
+    return TellEnd(VaultFindFirst(vault, mask, attributes, flags != 0 ? flags : kUsualFlags, state), found);
+  });
+}
+
+int VaultStorage::FindNext(VaultFindState* state, bool* found) {
+  return WithVault([&](VaultHandle& vault) { return TellEnd(VaultFindNext(vault, state), found); });
+}
+
+int VaultStorage::GetEntryInfo(std::u16string_view path, uint32_t flags, VaultSearchData* data) {
+  return WithVault([&](VaultHandle& vault) { return VaultGetEntryInfo(vault, path, flags, false, data); });
+}
+
+int VaultStorage::FileTagExists(std::u16string_view path, uint16_t tag, bool* exists) {
+  uint32_t size = 0;
+  return WithVault([&](VaultHandle& vault) { return VaultGetFileTagInfo(vault, path, tag, exists, &size); });
+}
+
+int VaultStorage::GetFileTagSize(std::u16string_view path, uint16_t tag, uint32_t* size) {
+  return WithVault([&](VaultHandle& vault) {
+    bool exists = false;
+    uint32_t found = 0;
+    if (int error = VaultGetFileTagInfo(vault, path, tag, &exists, &found)) return error;
+    if (!exists) return int{VaultError::kTagNotFound};
+    *size = found;
+    return 0;
+  });
+}
+
+int VaultStorage::GetFileTag(std::u16string_view path, uint16_t tag, std::vector<uint8_t>* value) {
+  return WithVault([&](VaultHandle& vault) {
+    std::vector<uint8_t> bytes(64);
+    uint32_t size = 0;
+    int error = 0;
+    do {  // it may grow between two calls
+      size = static_cast<uint32_t>(bytes.size());
+      error = VaultGetFileTag(vault, path, tag, bytes.data(), &size);
+      if (error == 0 || error == VaultError::kBufferTooSmall) bytes.resize(size);
+    } while (error == VaultError::kBufferTooSmall);
+    if (error == 0) *value = std::move(bytes);
+    return error;
+  });
+}
+
+int VaultStorage::SetFileTag(std::u16string_view path, uint16_t tag, TagBytes value) {
+  return WithVault([&](VaultHandle& vault) { return VaultSetFileTag(vault, path, tag, value); });
+}
+
+int VaultStorage::SetFileTags(std::u16string_view path, std::span<const FileTag> tags) {
+  return WithVault([&](VaultHandle& vault) { return VaultSetFileTags(vault, path, tags); });
+}
+
+int VaultStorage::DeleteFileTag(std::u16string_view path, uint16_t tag) {
+  return WithVault([&](VaultHandle& vault) { return VaultDeleteFileTag(vault, path, tag); });
+}
+
+}  // namespace tarn::vault

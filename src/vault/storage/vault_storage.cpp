@@ -1,0 +1,210 @@
+#include "vault/storage/vault_storage.h"
+
+#include "netlib/base/component/setting_table.h"
+#include "platform/errors.h"
+#include "vault/base/os.h"
+#include "vault/handle/entry_settings.h"
+#include "vault/handle/handle_state.h"
+#include "vault/handle/keys.h"
+#include "vault/handle/options.h"
+
+namespace tarn::vault {
+
+namespace {
+
+constexpr uint32_t kUsualCacheSize = 16u << 20;
+
+void Wipe(std::u16string* text) {
+  VaultWipeMemory(text->data(), text->size() * sizeof(char16_t));
+  text->clear();
+}
+
+}  // namespace
+
+VaultStorage::VaultStorage(VaultEvents* events)
+    : events_(events != nullptr ? *events : no_events_), hooks_{*this, events_, open_mode_} {}
+
+VaultStorage::~VaultStorage() {
+  if (IsOpen()) (void)Close();
+  Wipe(&password_);
+}
+
+int VaultStorage::Config(ConfigSetting& setting, const char** result) {
+  using Row = SettingRow<VaultStorage>;
+  static constexpr Row kRows[] = {
+      {"MaxNonPagedNameLength",
+       [](VaultStorage& storage, const ConfigSetting& value) {
+         return storage.Set<&StorageSettings::max_inline_name>(static_cast<uint32_t>(value.GetInt()));
+       },
+       [](VaultStorage& storage, const ConfigSetting&) {
+         return SettingText(storage.settings_.max_inline_name);
+       }},
+      {"PartSize",
+       [](VaultStorage& storage, const ConfigSetting& value) {
+         return storage.Set<&StorageSettings::part_size>(static_cast<uint32_t>(value.GetInt()));
+       },
+       [](VaultStorage& storage, const ConfigSetting&) { return SettingText(storage.settings_.part_size); }},
+      {"PageCacheSize",
+       [](VaultStorage& storage, const ConfigSetting& value) {
+         return storage.SetPageCacheSize(static_cast<uint32_t>(value.GetInt()));
+       },
+       [](VaultStorage& storage, const ConfigSetting&) { return SettingText(storage.page_cache_size_); }},
+      {"DefaultFileCompressionLevel",
+       [](VaultStorage& storage, const ConfigSetting& value) {
+         storage.settings_.file_compression.level = static_cast<uint8_t>(value.GetInt());
+         return 0;
+       },
+       [](VaultStorage& storage, const ConfigSetting&) {
+         return SettingText(int{storage.settings_.file_compression.level});
+       }},
+      {"AllowMoveStreamsBetweenFiles",
+       [](VaultStorage& storage, const ConfigSetting& value) {
+         storage.settings_.move_streams = value.GetBool();
+         return 0;
+       },
+       [](VaultStorage& storage, const ConfigSetting&) {
+         return SettingText(storage.settings_.move_streams);
+       }},
+  };
+  if (auto answer = ApplySetting(kRows, *this, *this, setting, result)) return *answer;
+  return ComponentBase::Config(setting, result);
+}
+
+int VaultStorage::SetPassword(std::u16string_view password) {
+  Wipe(&password_);
+  password_ = password;
+  return IsOpen() ? Record(VaultChangePassword(*handle_, BytesOf(password_))) : 0;
+}
+
+int VaultStorage::SetPageCacheSize(uint32_t bytes) {
+  if (IsOpen())
+    if (int error = Record(VaultSetPageCacheSize(*handle_, bytes))) return error;
+  page_cache_size_ = bytes;
+  return 0;
+}
+
+bool VaultStorage::Exists() {
+  if (!settings_.callback_mode) return VaultOsPathExists(settings_.file);
+  const VaultUserIoCallbacks io = hooks_.Io();
+  int64_t file = -1;
+  uint8_t read_only = 1;
+  if (io.open(io.context, settings_.file.c_str(), &file, &read_only) != 0) return false;
+  (void)io.close(io.context, &file);
+  return true;
+}
+
+int VaultStorage::Open(StorageMode mode, Journaling journaling) {
+  if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
+  open_mode_ = settings_.callback_mode ? static_cast<int>(mode) : -1;
+  bool is_new = false;
+  HandleOwner handle;
+  int error = OpenEngine(mode, journaling, &is_new, &handle);
+  if (error == 0) error = AttachEngineCallbacks(*handle, is_new);
+  if (error == 0) {
+    open_mode_ = static_cast<int>(mode);
+    handle_ = std::move(handle);
+    return 0;
+  }
+  open_mode_ = -1;
+  if (handle == nullptr) return SetErrorByCode(error);
+  (void)VaultCloseAndFree(std::move(handle));  // the error that led here is the one to report
+  // Half made, it would be taken for what was asked for the next time.
+  if (is_new && !settings_.callback_mode) (void)VaultOsDisk().Delete(settings_.file);
+  return SetErrorByCode(error);
+}
+
+int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, bool* is_new, HandleOwner* handle) {
+  const bool always_makes = mode == StorageMode::kCreateNew || mode == StorageMode::kCreateAlways;
+  const bool exists = settings_.callback_mode ? !always_makes : Exists();
+  if (!exists && mode == StorageMode::kOpenExisting) return VaultError::kVaultMissing;
+  if (exists && mode == StorageMode::kCreateNew) return VaultError::kVaultExists;
+  *is_new = !exists || mode == StorageMode::kCreateAlways;
+
+  const VaultOptions options{.name_case = settings_.name_case,
+                             .journaling = journaling != Journaling::kOff,
+                             .full_journaling = journaling == Journaling::kFull,
+                             .separator = settings_.separator,
+                             .update_access_time = settings_.update_access_time,
+                             .os_caching = settings_.os_caching,
+                             .allow_moving_streams = settings_.move_streams};
+  if (!*is_new) {
+    const OpenRequest request{.name = settings_.file, .read_only = settings_.read_only};
+    return settings_.callback_mode ? VaultOpenCallbacks(request, options, hooks_.Io(), handle)
+                                   : VaultOpen(request, options, handle);
+  }
+  const FormatRequest request{.name = settings_.file,
+                              .overwrite = mode == StorageMode::kCreateAlways,
+                              .page_size = settings_.page_size,
+                              .part_size = settings_.part_size,
+                              .name_limit = settings_.max_inline_name,
+                              .label = settings_.label};
+  return settings_.callback_mode ? VaultCreateCallbacks(request, options, hooks_.Io(), handle)
+                                 : VaultCreate(request, options, handle);
+}
+
+int VaultStorage::AttachEngineCallbacks(VaultHandle& handle, bool is_new) {
+  hooks_.Install(&handle.crypt);
+  hooks_.Install(&handle.compression);
+  if (is_new && settings_.encryption_mode != 0) {
+    if (password_.empty()) return VaultError::kInvalidPassword;
+    if (int error = VaultSetEncryption(handle, settings_.encryption_mode, BytesOf(password_))) return error;
+  } else if (!is_new && !password_.empty()) {
+    if (int error = VaultChangePassword(handle, BytesOf(password_))) return error;
+  }
+  if (is_new && settings_.file_compression.method != 0)
+    if (int error = VaultSetFileCompression(handle, u"/", settings_.file_compression, {})) return error;
+  if (page_cache_size_ != kUsualCacheSize)
+    if (int error = VaultSetPageCacheSize(handle, page_cache_size_)) return error;
+
+  VaultInfo info;
+  if (int error = VaultGetInfo(handle, &info)) return error;
+  settings_.page_size = info.page_size;
+  settings_.part_size = info.part_size;
+  settings_.max_inline_name = info.name_limit;
+  settings_.encryption_mode = info.encryption_mode;
+  settings_.read_only = (info.state & VaultState::kReadOnly) != 0;
+  settings_.label = std::move(info.label);
+  return 0;
+}
+
+int VaultStorage::Close() {
+  if (!IsOpen()) return SetErrorByCode(VaultError::kVaultNotOpen);
+  int first_error = 0;
+  {
+    std::lock_guard closing(VaultGlobalLock());
+    std::vector<VaultStream*> streams;
+    {
+      std::lock_guard lock(streams_->lock);
+      streams = streams_->list;
+    }
+    for (VaultStream* stream : streams) {
+      if (!stream->Can(StreamAbility::kSeek)) continue;
+      stream->Close();
+      if (first_error == 0) first_error = stream->GetLastErrorCode();
+    }
+  }
+  const int error = VaultCloseAndFree(std::move(handle_));
+  open_mode_ = -1;
+  return Record(first_error != 0 ? first_error : error);
+}
+
+int VaultStorage::IsValidVault(bool* is_valid) {
+  VaultInfo info;
+  const int error = settings_.callback_mode ? VaultCheckFileCallbacks(settings_.file, hooks_.Io(), &info)
+                                            : VaultCheckFile(settings_.file, &info);
+  *is_valid = error == 0;
+  return error == VaultError::kNotAVault ? 0 : Record(error);
+}
+
+int VaultStorage::CheckPassword(std::u16string_view password, bool* is_valid) {
+  uint8_t mode = 0;
+  return WithVault(
+      [&](VaultHandle& vault) { return VaultCheckPassword(vault, BytesOf(password), is_valid, &mode); });
+}
+
+bool VaultStorage::IsCorrupted() {
+  if (!IsOpen()) SetErrorByCode(VaultError::kVaultNotOpen);
+  return IsOpen() && (VaultGetStateFlags(*handle_) & kFlagDamaged) != 0;
+}
+
+}  // namespace tarn::vault

@@ -1,0 +1,148 @@
+// One container as the components use it: its settings while it is closed, its files and tags while it is open.
+//
+//   VaultStorage storage;
+//   storage.Set<&StorageSettings::file>(u"/var/cache/box");
+//   storage.Set<&StorageSettings::page_size>(65536u);
+//   if (int error = storage.Open(StorageMode::kOpenAlways, Journaling::kOn)) …       // also the last error
+//
+// Every failure is also the calling thread's last error, with its text. Calls on a closed storage give kVaultNotOpen.
+// Any thread may use an open storage; settings, opening and closing are the owner's.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "netlib/base/component/component_base.h"
+#include "vault/handle/files.h"
+#include "vault/handle/find.h"
+#include "vault/handle/tags.h"
+#include "vault/storage/vault_events.h"
+#include "vault/storage/vault_stream.h"
+
+namespace tarn::vault {
+
+enum class StorageMode : int {
+  kCreateNew = 0,     // kVaultExists when there is one
+  kCreateAlways = 1,  // instead of an old one
+  kOpenExisting = 2,  // kVaultMissing when there is none
+  kOpenAlways = 3,
+};
+
+enum class Journaling : int { kOff = 0, kOn = 1, kFull = 2 };
+
+// Once a container is open, what is stored in it stands here too.
+struct StorageSettings {
+  std::u16string file = {};
+  std::u16string label = {};
+  uint32_t page_size = 4096;
+  uint32_t part_size = 0;        // 0 = one file
+  uint32_t max_inline_name = 0;  // units of a name inside a folder's pages; 0 = by the page size
+  char16_t separator = u'\\';
+  int name_case = 0;
+  bool read_only = false;
+  bool callback_mode = false;  // the container is reached through the events
+  bool update_access_time = false;
+  bool os_caching = true;
+  bool move_streams = true;
+  uint8_t encryption_mode = 0;
+  CompressionRecord file_compression = {};  // of new containers' files
+};
+
+struct FileOpening {
+  StorageMode mode = StorageMode::kOpenAlways;
+  bool reads = true;
+  bool writes = true;
+  uint8_t encryption = 0;  // this and the compression are for new files
+  std::u16string_view password = {};
+  CompressionRecord compression = {};
+};
+
+// The engine takes a password as the bytes of its text, without a terminator.
+inline Password BytesOf(std::u16string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size() * sizeof(char16_t)};
+}
+
+class VaultStorage : public ComponentBase {
+ public:
+  // Without events, nobody does what only the application can do.
+  explicit VaultStorage(VaultEvents* events = nullptr);
+  ~VaultStorage() override;
+
+  int Config(ConfigSetting& setting, const char** result) override;
+
+  const StorageSettings& settings() const { return settings_; }
+  // kVaultOpen while it is open.
+  template <auto kField, typename Value>
+  int Set(Value value) {
+    if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
+    settings_.*kField = std::move(value);
+    return 0;
+  }
+  // Also gives it to an open container, which may wait for it.
+  int SetPassword(std::u16string_view password);
+  int SetPageCacheSize(uint32_t bytes);
+
+  int Open(StorageMode mode, Journaling journaling);
+  int Close();  // and all its streams; returns the first error
+  bool IsOpen() const { return handle_ != nullptr; }
+  bool Exists();  // whether there is something of that name
+
+  // Whether that is a container, whoever can open it.
+  int IsValidVault(bool* is_valid);
+  int CheckPassword(std::u16string_view password, bool* is_valid);
+  bool IsCorrupted();
+
+  // The streams belong to the caller, and end at the latest with the container.
+  int FileExists(std::u16string_view path, bool* exists);
+  int OpenFile(std::u16string_view path, const FileOpening& opening, std::unique_ptr<VaultStream>* stream);
+  int OpenRootData(std::unique_ptr<VaultStream>* stream);
+
+  int CreateDirectory(std::u16string_view path, bool with_parents);
+  int CreateLink(std::u16string_view path, std::u16string_view target);
+  int DeleteFile(std::u16string_view path);  // or an empty folder
+  int MoveFile(std::u16string_view path, std::u16string_view new_path, bool replace);
+  int CheckDirectoryEntries(std::u16string_view path, bool* is_empty);
+  // As it is stored, or the whole path that it leads to.
+  int GetLinkTarget(std::u16string_view path, bool resolve, std::u16string* target);
+
+  // `found` is false when there is nothing, or nothing more. 0 asks for all but the space used.
+  int FindFirst(std::u16string_view mask, uint32_t attributes, uint32_t flags, VaultFindState* state,
+                bool* found);
+  int FindNext(VaultFindState* state, bool* found);
+  int GetEntryInfo(std::u16string_view path, uint32_t flags, VaultSearchData* data);
+
+  int FileTagExists(std::u16string_view path, uint16_t tag, bool* exists);
+  int GetFileTagSize(std::u16string_view path, uint16_t tag, uint32_t* size);
+  int GetFileTag(std::u16string_view path, uint16_t tag, std::vector<uint8_t>* value);
+  int SetFileTag(std::u16string_view path, uint16_t tag, TagBytes value);
+  int SetFileTags(std::u16string_view path, std::span<const FileTag> tags);
+  int DeleteFileTag(std::u16string_view path, uint16_t tag);
+
+  // For what the engine offers beyond this; null while it is closed.
+  VaultHandle* handle() { return handle_.get(); }
+
+ private:
+  int Record(int error) { return error == 0 ? 0 : SetErrorByCode(error); }
+  template <typename Work>
+  int WithVault(Work work) {
+    return Record(IsOpen() ? work(*handle_) : int{VaultError::kVaultNotOpen});
+  }
+  [[nodiscard]] int OpenEngine(StorageMode mode, Journaling journaling, bool* is_new, HandleOwner* handle);
+  [[nodiscard]] int AttachEngineCallbacks(VaultHandle& handle, bool is_new);
+  [[nodiscard]] int MakeStream(int error, StreamOwner handle, bool reads, bool writes,
+                               std::unique_ptr<VaultStream>* stream);
+
+  VaultEvents no_events_;
+  VaultEvents& events_;
+  EventHooks hooks_;
+  StorageSettings settings_;
+  std::u16string password_;
+  uint32_t page_cache_size_ = 16u << 20;
+  int open_mode_ = -1;
+  HandleOwner handle_;
+  std::shared_ptr<OpenStreams> streams_ = std::make_shared<OpenStreams>();
+};
+
+}  // namespace tarn::vault

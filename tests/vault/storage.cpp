@@ -1,0 +1,204 @@
+// A container as the cache uses it, on the disk.
+
+#include <doctest/doctest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/errors.h"
+#include "platform/files/temp_folder.h"
+#include "vault/base/dates.h"
+#include "vault/base/os.h"
+#include "vault/storage/block_file_stream.h"
+#include "vault/storage/vault_storage.h"
+
+namespace tarn::vault::test {
+
+namespace {
+
+constexpr uint16_t kBlockSizeTag = 0x8000;
+
+void Configure(VaultStorage& storage, const std::u16string& file, std::u16string_view password) {
+  CHECK(storage.Set<&StorageSettings::file>(file) == 0);
+  CHECK(storage.Set<&StorageSettings::page_size>(65536u) == 0);
+  CHECK(storage.Set<&StorageSettings::separator>(u'/') == 0);
+  CHECK(storage.Set<&StorageSettings::max_inline_name>(16u) == 0);
+  if (!password.empty()) CHECK(storage.Set<&StorageSettings::encryption_mode>(uint8_t{2}) == 0);
+  CHECK(storage.SetPassword(password) == 0);
+}
+
+int WriteBlock(VaultStorage& storage, std::u16string_view path, uint64_t value) {
+  std::unique_ptr<VaultStream> stream;
+  if (int error = storage.OpenFile(path, {}, &stream)) return error;
+  int32_t written = 0;
+  if (int error = stream->Write(&value, sizeof value, &written)) return error;
+  const uint8_t mask[] = {1, 2, 3};
+  const SavedTag tags[] = {{kBlockSizeTag, {reinterpret_cast<const uint8_t*>(&value), sizeof value}}};
+  const SavedStream masks[] = {{u"mask", mask}};
+  return stream->Save(tags, masks);
+}
+
+// A block's data, 0 unless the tag that was saved with it agrees.
+uint64_t ReadBlock(VaultStorage& storage, std::u16string_view path) {
+  std::unique_ptr<VaultStream> stream;
+  uint64_t value = 0;
+  int32_t read = 0;
+  if (storage.OpenFile(path, {.mode = StorageMode::kOpenExisting, .writes = false}, &stream) != 0) return 0;
+  if (stream->Read(&value, sizeof value, &read) != 0 || read != sizeof value) return 0;
+  std::vector<uint8_t> tag;
+  if (storage.GetFileTag(path, kBlockSizeTag, &tag) != 0 || tag.size() != sizeof value) return 0;
+  return std::equal(tag.begin(), tag.end(), reinterpret_cast<const uint8_t*>(&value)) ? value : 0;
+}
+
+}  // namespace
+
+TEST_CASE("the cache finds its storage again, or hears why not") {
+  platform::TempFolder folder;
+  const std::u16string file = folder.Wide("cache");
+  for (const std::u16string_view password : {u"", u"key"}) {
+    CAPTURE(password.size());
+    bool is_valid = false;
+    {
+      VaultStorage storage;
+      Configure(storage, file, password);
+      CHECK(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == VaultError::kVaultMissing);
+      REQUIRE(storage.Open(StorageMode::kOpenAlways, Journaling::kOn) == 0);
+      CHECK(storage.Set<&StorageSettings::page_size>(512u) == VaultError::kVaultOpen);
+      CHECK(std::string(storage.LastErrorText()) ==
+            "This operation cannot be performed while a vault is open");
+      CHECK(storage.SetFileTag(u"/", kBlockSizeTag, {}) == 0);
+      REQUIRE(storage.CreateDirectory(u"/file", false) == 0);
+      REQUIRE(WriteBlock(storage, u"/file/0", 11) == 0);
+      VaultStorage other;
+      Configure(other, file, password);
+      CHECK(other.Open(StorageMode::kOpenExisting, Journaling::kOn) == platform::SystemError::kLockViolation);
+      CHECK(storage.Close() == 0);
+    }
+    VaultStorage storage;
+    Configure(storage, file, password);
+    CHECK(storage.IsValidVault(&is_valid) == 0);
+    CHECK(is_valid);
+    CHECK(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == VaultError::kVaultExists);
+    if (!password.empty()) {
+      VaultStorage wrong;
+      Configure(wrong, file, u"other");
+      CHECK(wrong.Open(StorageMode::kOpenExisting, Journaling::kOn) == VaultError::kInvalidPassword);
+      CHECK(!wrong.IsOpen());
+    }
+    REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+    CHECK(storage.CheckPassword(password, &is_valid) == 0);
+    CHECK(is_valid);
+    CHECK(storage.settings().page_size == 65536);
+    CHECK(storage.settings().max_inline_name == 16);
+    CHECK(ReadBlock(storage, u"/file/0") == 11);
+    VaultFindState found;
+    bool is_found = false;
+    CHECK(storage.FindFirst(u"/*", EntryAttribute::kDirectory, 0, &found, &is_found) == 0);
+    CHECK(is_found);
+    CHECK(found.data.name == u"file");
+    CHECK(storage.FindNext(&found, &is_found) == 0);
+    CHECK(!is_found);
+    bool is_empty = true;
+    CHECK(storage.CheckDirectoryEntries(u"/file", &is_empty) == 0);
+    CHECK(!is_empty);
+    CHECK(storage.DeleteFile(u"/file") == VaultError::kDirectoryNotEmpty);
+    std::unique_ptr<VaultStream> stream;
+    REQUIRE(storage.OpenFile(u"/file/0", {}, &stream) == 0);
+    int32_t count = 0;
+    CHECK(stream->Write("lasting!", 8, &count) == 0);
+    CHECK(storage.Close() == 0);  // takes the stream along
+    CHECK(stream->Write("x", 1, &count) == platform::SystemError::kInvalidHandle);
+    CHECK(storage.FileExists(u"/file", &is_valid) == VaultError::kVaultNotOpen);
+    REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+    REQUIRE(storage.OpenFile(u"/file/0", {}, &stream) == 0);
+    char text[9] = {};
+    CHECK(stream->Read(text, 8, &count) == 0);
+    CHECK(std::string(text) == "lasting!");
+    CHECK(stream->Read(text, 8, &count) == 0);
+    CHECK(count == 0);
+    stream.reset();
+    CHECK(storage.Close() == 0);
+    REQUIRE(VaultOsDisk().Delete(file) == 0);
+  }
+}
+
+TEST_CASE("a killed cache has every block that was saved, with its tag") {
+  platform::TempFolder folder;
+  const std::u16string file = folder.Wide("cache");
+  {
+    VaultStorage storage;
+    Configure(storage, file, u"key");
+    REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  }
+  uint64_t last = 0;
+  for (int round = 0; round < 4; ++round) {
+    CAPTURE(round);
+    int ends[2];
+    REQUIRE(pipe(ends) == 0);
+    const pid_t child = fork();
+    if (child == 0) {
+      VaultStorage storage;
+      Configure(storage, file, u"key");
+      if (storage.Open(StorageMode::kOpenExisting, Journaling::kOn) != 0) _exit(1);
+      for (uint64_t value = last + 1;; ++value) {
+        const char16_t path[] = {u'/', static_cast<char16_t>(u'a' + value % 5), 0};
+        if (WriteBlock(storage, path, value) != 0) _exit(2);
+        if (write(ends[1], &value, sizeof value) != sizeof value) _exit(3);
+      }
+    }
+    close(ends[1]);
+    for (int i = 0; i < 6; ++i) REQUIRE(read(ends[0], &last, sizeof last) == sizeof last);
+    REQUIRE(kill(child, SIGKILL) == 0);
+    REQUIRE(waitpid(child, nullptr, 0) == child);
+    while (read(ends[0], &last, sizeof last) == sizeof last) continue;
+    close(ends[0]);
+    VaultStorage storage;
+    Configure(storage, file, u"key");
+    bool is_valid = false;
+    CHECK(storage.IsValidVault(&is_valid) == 0);
+    CHECK(is_valid);
+    REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+    for (uint64_t value = last; value + 5 > last && value > 0; --value) {
+      const char16_t path[] = {u'/', static_cast<char16_t>(u'a' + value % 5), 0};
+      const uint64_t found = ReadBlock(storage, path);
+      CHECK((found == value || found == last + 1));
+    }
+    ++last;  // may have been saved
+  }
+}
+
+TEST_CASE("a block in a plain file is written in pieces of its buffer, and none is lost") {
+  platform::TempFolder folder;
+  const std::u16string place = folder.Wide("");
+  const std::vector<char> bytes(5000, 'b');
+  int32_t count = 0;
+  {
+    BlockFileStream stream(place, u"file", u"00", true, true);
+    REQUIRE(stream.GetLastErrorCode() == 0);
+    BlockFileStream second(place, u"file", u"00", true, false);
+    CHECK(second.GetLastErrorCode() == platform::SystemError::kSharingViolation);
+    CHECK(second.GetLength() == -1);
+    for (int length : {1000, 1000, 1000, 2000}) CHECK(stream.Write(bytes.data(), length, &count) == 0);
+    CHECK(stream.GetPosition() == 5000);
+    CHECK(stream.GetLength() == 5000);
+    int64_t position = 0;
+    CHECK(stream.Seek(10, SeekOrigin::kBegin, &position) == 0);
+    char text[10];
+    CHECK(stream.Read(text, 10, &count) == 0);
+    CHECK(stream.Write("here", 4, &count) == 0);
+    CHECK(stream.Flush() == 0);
+    CHECK(stream.SetLength(100) == 0);
+    CHECK(stream.GetPosition() == 24);
+    stream.Close();
+    CHECK(stream.GetLastErrorCode() == 0);
+    CHECK(stream.Write("x", 1, &count) == BlockFileError::kNotOpen);
+  }
+  BlockFileStream stream(place, u"file", u"00", true, false);
+  char text[200] = {};
+  CHECK(stream.Read(text, 200, &count) == 0);
+  CHECK(count == 100);
+  CHECK(std::string(text).substr(18, 8) == "bbherebb");
+  CHECK(stream.Write("x", 1, &count) == BlockFileError::kNoAccess);
+}
+
+}  // namespace tarn::vault::test
