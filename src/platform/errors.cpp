@@ -1,12 +1,21 @@
 #include "platform/errors.h"
 
 #include <cerrno>
+#include <utility>
+
+#include "platform/error_words.h"
 
 namespace tarn::platform {
 
 namespace {
 
 thread_local int last_error = SystemError::kNone;
+
+struct Words {
+  int code = SystemError::kNone;
+  std::string text;
+};
+thread_local Words last_words;
 
 struct ErrnoRow {
   int error_number;
@@ -132,6 +141,11 @@ int FailWith(int code) {
   return code;
 }
 
+int FailWithWords(int code, std::string words) {
+  last_words = {code, std::move(words)};
+  return FailWith(code);
+}
+
 int ErrorFromErrno(int error_number) {
   if (error_number == 0) return SystemError::kNone;
   for (const ErrnoRow& row : kErrnoRows)
@@ -140,9 +154,11 @@ int ErrorFromErrno(int error_number) {
 }
 
 std::string ErrorMessage(int code) {
+  std::string text;
   for (const MessageRow& row : kMessages)
-    if (row.code == code) return row.text;
-  return {};
+    if (row.code == code) text = row.text;
+  Words words = std::exchange(last_words, {});
+  return words.code == code && !words.text.empty() ? text + " " + words.text : text;
 }
 
 }  // namespace tarn::platform

@@ -3,10 +3,8 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/mount.h>
 #include <sys/statvfs.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -15,6 +13,7 @@
 #include <thread>
 
 #include "platform/driver/kernel/calls.h"
+#include "platform/driver/kernel/helper.h"
 #include "platform/driver/kernel/notices.h"
 #include "platform/errors.h"
 #include "platform/files/paths.h"
@@ -80,15 +79,22 @@ KernelMount::KernelMount(const std::shared_ptr<Volume>& volume, std::u16string l
       group_(getegid()) {}
 
 int KernelMount::Attach(const std::string& folder) {
-  std::string options = "-odefault_permissions,fsname=tarnconnect,subtype=tarn";
+  std::string options = "default_permissions,fsname=tarnconnect,subtype=tarn";
   if (MayLetOthersIn()) options += ",allow_other";
-  char program[] = "tarn";
-  char* all[] = {program, options.data()};
-  fuse_args arguments = FUSE_ARGS_INIT(2, all);
+  int device = -1;
+  if (geteuid() != 0)
+    if (int error = MountByHelper(folder, options, &device)) return error;
+  char program[] = "tarn", marker[] = "-o";
+  char* all[] = {program, marker, options.data()};
+  fuse_args arguments = FUSE_ARGS_INIT(3, all);
   session_ = fuse_session_new(&arguments, &KernelOperations(), sizeof(fuse_lowlevel_ops), this);
   fuse_opt_free_args(&arguments);
-  if (session_ == nullptr) return SystemError::kNotSupported;
-  if (fuse_session_mount(session_, folder.c_str()) != 0) {
+  if (session_ == nullptr) {
+    if (device >= 0) close(device);  // the mount is gone with it
+    return SystemError::kNotSupported;
+  }
+  const std::string at = device < 0 ? folder : "/dev/fd/" + std::to_string(device);
+  if (fuse_session_mount(session_, at.c_str()) != 0) {
     fuse_session_destroy(std::exchange(session_, nullptr));
     return SystemError::kAccessDenied;
   }
@@ -126,10 +132,7 @@ void KernelMount::Detach() {
   root_ = open(folder_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
   // Lazily, so that it never waits for a program. Only the superuser may do it without help.
   if (umount2(folder_.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 || errno != EPERM) return;
-  const char* arguments[] = {"fusermount3", "-u", "-q", "-z", "--", folder_.c_str(), nullptr};
-  pid_t helper;
-  if (posix_spawnp(&helper, arguments[0], nullptr, nullptr, const_cast<char**>(arguments), environ) == 0)
-    waitpid(helper, nullptr, 0);
+  UnmountByHelper(folder_);
 }
 
 void KernelMount::End() {

@@ -1,0 +1,12 @@
+// The program fusermount3, which mounts and unmounts folders for users who may not do it themselves.
+#pragma once
+
+#include <string>
+
+namespace tarn::platform::driver {
+
+// `device` becomes the mount's descriptor. What the program says of a failure becomes part of the error's text.
+[[nodiscard]] int MountByHelper(const std::string& folder, const std::string& options, int* device);
+void UnmountByHelper(const std::string& folder);  // lazily: it never waits for a program
+
+}  // namespace tarn::platform::driver
