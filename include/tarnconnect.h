@@ -82,8 +82,9 @@
  *   NFS        an NFS 4.0 server
  *
  * Any thread may call any function. You own the object from Create to Destroy, and have to call Destroy: it ends the
- * volume. In one of the object's own events it returns when the other events are through, and the object is gone when
- * yours is. The library owns every text that it returns: it stays valid until the same thread asks for the same again.
+ * volume. Events come until it returns; but when you call it in one of the object's own events it returns at once, and
+ * Unmount is the last event. The library owns every text that it returns: it stays valid until the same thread asks for
+ * the same again.
  *
  * From other languages: each name below that has a number stands in a line of its own as `Name = number`, so that a few
  * lines read them all, in Python re.findall(r"(\w+) = (\w+),", header). Functions take and return C's int32_t, int64_t
@@ -118,7 +119,7 @@ typedef int32_t (*TarnConnect_EventCallback)(int64_t user_data, int32_t event_id
                                              int64_t* values, int32_t* lengths);
 
 /* Errors that your answers make of a program's call, with the errno that it gets. A negative errno does as well, in all
- * families: -ENOSPC. A positive errno is another error's number here. Whatever is not in this list becomes EIO. */
+ * families: -ENOSPC. A positive errno is another error's number. Whatever is not in this list becomes EIO. */
 enum {
   TarnConnect_Error_InvalidFunction = 1,      // EOPNOTSUPP
   TarnConnect_Error_FileNotFound = 2,         // ENOENT
@@ -732,7 +733,7 @@ enum {
   TARN_Mount_ResultCode = 0,  // -> int
 };
 
-// The last event but for the end of threads: after it nobody reads or writes.
+// The last event.
 enum {
   TARN_Event_Unmount = 54,
   TARN_Unmount_ResultCode = 0,  // -> int
@@ -1157,8 +1158,9 @@ enum {
 /* ---- FUSE: a virtual volume in FUSE-style operations ----
  *
  * Initialize and Mount bring it up, Unmount or Destroy ends it. Paths begin with "/", which is the root, and have "/"
- * between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes. Times count 100 ns
- * from 1601 on, in UTC: FileTimeToUnixTime and UnixTimeToFileTime convert them.
+ * between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes; -ENOTDIR and
+ * -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. Times count 100 ns from 1601 on, in UTC:
+ * FileTimeToUnixTime and UnixTimeToFileTime convert them.
  *
  * What programs do, and the events that come of it:
  *   look at a name   GetAttr

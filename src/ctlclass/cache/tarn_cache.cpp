@@ -4,7 +4,7 @@ namespace tarn {
 
 namespace {
 
-constexpr FamilyTables kTables = {TarnCache_Method_Config, {}, {}};
+constexpr FamilyTables kTables = {TarnCache_Method_Config, {}, {}, TarnCache_Method_StartCleanup};
 
 }  // namespace
 

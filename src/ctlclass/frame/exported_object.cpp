@@ -6,6 +6,8 @@
 #include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
 #include "platform/text/text.h"
+#include "platform/threads/sleep.h"
+#include "platform/threads/thread.h"
 
 namespace tarn {
 
@@ -55,8 +57,8 @@ class ExportedObject::Call final : public MethodCall {
   Call(ExportedObject& object, bool utf16, int64_t* values, int32_t* lengths, int64_t* result)
       : MethodCall(values, lengths, result), object_(object), utf16_(utf16) {}
 
-  [[nodiscard]] int TakeTexts(uint32_t mask, int32_t count) {
-    for (int i = 0; i < count && mask >> i != 0; ++i) {
+  [[nodiscard]] int TakeTexts(uint32_t mask) {
+    for (int i = 0; mask >> i != 0; ++i) {
       if (!(mask >> i & 1) || utf16_) continue;
       String& text = texts_[i];
       if (int error = text.AssignUtf16FromCodePage(Address<const char>(i), object_.Core().GetCodePage()))
@@ -98,6 +100,25 @@ int MethodCall::SetResult(int64_t value) {
   if (result_ == nullptr) return Error::kRefused;
   *result_ = value;
   return 0;
+}
+
+int ExportedObject::Destroy(ExportedObject* object) {
+  Use* outermost = nullptr;
+  for (Use* use = Use::innermost_; use != nullptr; use = use->outer_)
+    if (&use->object_ == object) outermost = use;
+  if (outermost == nullptr) return delete object, 0;
+  if (outermost->kind_ == Use::Kind::kCall) return outermost->destroys_ = true, 0;
+  auto end = [object] {
+    while (object->calls_ > 0) platform::Sleep(1);  // a notice could come too late for the object
+    delete object;                                  // waits for the threads on which events come
+  };
+  return platform::RunOnThreadOfItsOwn(end) ? 0 : platform::GetLastError();
+}
+
+ExportedObject::Use::~Use() {
+  innermost_ = outer_;
+  if (kind_ == Kind::kCall) --object_.calls_;
+  if (destroys_) delete &object_;
 }
 
 void ExportedObject::NameCore() {
@@ -169,11 +190,19 @@ int ExportedObject::CheckIndex(int32_t number, int32_t index) {
 int ExportedObject::Do(int32_t number, int32_t count, int64_t* values, int32_t* lengths, int64_t* result) {
   Item item = MethodItem(number);
   if (item.number == TarnConnect_Method_ConvertToUnicode) return ConvertToUnicode(count, values, lengths);
+  constexpr MethodRow kConfig = {0, "text -> text", nullptr};
+  const bool is_config = item.number == tables_.config_method;
+  const MethodRow* row = is_config ? &kConfig : FindRow(tables_.methods, item.number);
+  if (row == nullptr) {
+    const bool is_missing = item.number > 1 && item.number <= tables_.last_missing;
+    return FinishCall(is_missing ? Core().SetErrorFromSystem(platform::SystemError::kNotSupported) : 0);
+  }
+  const MethodParameters& parameters = row->parameters;
+  if (count < parameters.inputs || (values == nullptr && (parameters.inputs > 0 || parameters.answers)))
+    return FinishCall(Core().SetErrorFromSystem(platform::SystemError::kInvalidParameter));
   Call call(*this, item.utf16, values, lengths, result);
-  if (item.number == tables_.config_method) return FinishCall(RunConfig(call));
-  const MethodRow* row = FindRow(tables_.methods, item.number);
-  if (row == nullptr) return FinishCall(0);
-  if (int error = call.TakeTexts(row->texts, count)) return error;
+  if (is_config) return FinishCall(RunConfig(call));
+  if (int error = call.TakeTexts(parameters.texts)) return error;
   return FinishCall(row->run(Core(), call));
 }
 
@@ -205,6 +234,7 @@ int ExportedObject::RunConfig(Call& call) {
 // Slot 0 the text, slot 1 the buffer; the count comes back in slot 2, although the caller says that there are two.
 int ExportedObject::ConvertToUnicode(int32_t count, int64_t* values, const int32_t* lengths) {
   if (count != 2) return Error::kRefused;
+  if (values == nullptr || lengths == nullptr) return platform::SystemError::kInvalidParameter;
   const char* text = Pointer<char>(values[0]);
   int32_t length = lengths[0], capacity = lengths[1];
   int code_page = Core().GetCodePage();
@@ -236,8 +266,9 @@ int ExportedObject::RaisePlatformRequest(int32_t request, int32_t count, int64_t
   std::vector<int32_t> lengths_before(lengths, lengths + count);
   int64_t outer_values[] = {request, event::AddressOf(values), event::AddressOf(lengths)};
   int32_t outer_lengths[] = {0, count, count, 0};
-  int result =
-      options_.callback(options_.user_data, TarnConnect_Event_PlatformRequest, 3, outer_values, outer_lengths);
+  Use use(*this, Use::Kind::kEvent);
+  int result = options_.callback(options_.user_data, TarnConnect_Event_PlatformRequest, 3, outer_values,
+                                 outer_lengths);
   for (int i = 0; i < count; ++i) {
     if (lengths_before[i] != kIsText || values[i] == 0) continue;
     const char* text = Pointer<char>(values[i]);

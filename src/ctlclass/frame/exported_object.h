@@ -6,8 +6,10 @@
 // Any thread may call. include/tarnconnect.h says what each function does for the application.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "ctlclass/frame/event_parameters.h"
@@ -21,6 +23,7 @@ struct FamilyTables {
   int32_t config_method;
   std::span<const PropertyRow> properties;
   std::span<const MethodRow> methods;
+  int32_t last_missing = 0;  // methods of the public header up to this one that have no row can't be done yet
 };
 
 // What Create was given.
@@ -32,9 +35,35 @@ struct ObjectOptions {
 
 class ExportedObject {
  public:
-  virtual ~ExportedObject() { destroyed_here_ = this; }
+  virtual ~ExportedObject() = default;
   ExportedObject(const ExportedObject&) = delete;
   ExportedObject& operator=(const ExportedObject&) = delete;
+
+  // Deletes the object, whose last events may still come. In one of its events the calls and threads that raised it still
+  // need the object: it then lives until they have left it.
+  static int Destroy(ExportedObject* object);
+
+  // The calling thread is in a call of the application, or in an event.
+  class Use {
+   public:
+    enum class Kind { kCall, kEvent };
+    Use(ExportedObject& object, Kind kind)
+        : object_(object), kind_(kind), outer_(std::exchange(innermost_, this)) {
+      if (kind == Kind::kCall) ++object.calls_;
+    }
+    ~Use();
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+
+   private:
+    friend ExportedObject;
+    static inline thread_local Use* innermost_ = nullptr;
+
+    ExportedObject& object_;
+    const Kind kind_;
+    Use* const outer_;
+    bool destroys_ = false;
+  };
 
   int64_t Get(int32_t number, int32_t index, int64_t* result);
   int Set(int32_t number, int64_t value);
@@ -45,9 +74,7 @@ class ExportedObject {
 
  protected:
   ExportedObject(const FamilyTables& tables, const ObjectOptions& options)
-      : tables_(tables), options_(options) {
-    if (destroyed_here_ == this) destroyed_here_ = nullptr;  // a new one in the same place
-  }
+      : tables_(tables), options_(options) {}
   void NameCore();  // product and build; for the family's constructor, once its core is there
 
   // Calls the application. The result is 0, the handler's, or that of a text which could not be converted; one that
@@ -81,11 +108,9 @@ class ExportedObject {
   int ConvertToUnicode(int32_t count, int64_t* values, const int32_t* lengths);
   int FinishCall(int result);
 
-  // The thread's last destroyed object: a handler may destroy the very one whose event it answers.
-  static inline thread_local const void* destroyed_here_ = nullptr;
-
   const FamilyTables& tables_;
   const ObjectOptions options_;
+  std::atomic<int> calls_{0};  // of the application, on all threads
   ThreadLocalMap<ThreadTexts> thread_texts_;
   std::vector<String> platform_texts_;
 };
@@ -100,11 +125,12 @@ int ExportedObject::RaiseEvent(const char* name, int32_t id, Parameters... param
   int result = 0, i = 0;
   ((result = result ? result : parameters.Pack(encoding, event::Slot{values[i], lengths[i]}), ++i), ...);
   if (result == 0) {
+    Use use(*this, Use::Kind::kEvent);
     result = options_.callback(options_.user_data, id, kCount, values, lengths);
     i = 0;
     ((result = parameters.Unpack(encoding, event::Slot{values[i], lengths[i]}, result), ++i), ...);
   }
-  return result == 0 || destroyed_here_ == this ? 0 : ReportEventError(name, result);
+  return result == 0 ? 0 : ReportEventError(name, result);
 }
 
 }  // namespace tarn

@@ -37,6 +37,7 @@ void NoteOutOfMemory(ExportedObject& object) {
 template <typename Result, typename Call>
 Result Guarded(void* object, Result without_object, Result out_of_memory, Call call) {
   if (object == nullptr) return without_object;
+  ExportedObject::Use use(*From(object), ExportedObject::Use::Kind::kCall);
   try {
     return call(*From(object));
   } catch (const std::bad_alloc&) {
@@ -79,7 +80,7 @@ ExportedObject* Create(const ObjectOptions& options, int32_t config_method) {
     return Create<Class>({callback, user_data, options}, Family##_Method_Config);                            \
   }                                                                                                          \
   int32_t TarnConnect_##Family##_Destroy(void* object) {                                                     \
-    return delete From(object), 0;                                                                           \
+    return ExportedObject::Destroy(From(object));                                                            \
   }                                                                                                          \
   int32_t TarnConnect_##Family##_CheckIndex(void* object, int32_t property, int32_t index) {                 \
     return Guarded(object, [&](ExportedObject& o) { return o.CheckIndex(property, index); });                \

@@ -5,11 +5,13 @@
 //       {TARN_Property_FileCacheMode, PropertyKind::kNumber, Reads<&TarnCore::FileCacheMode>,
 //        Writes<&TarnCore::SetFileCacheMode>},
 //   };
-//   constexpr MethodRow kMethods[] = {{TARN_Method_MountMedia, 0, &MountMedia}};
+//   constexpr MethodRow kMethods[] = {{TARN_Method_MountMedia, "int", &MountMedia}};
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 #include "ctlclass/frame/event_parameters.h"
 #include "netlib/base/component/component_base.h"
@@ -64,9 +66,31 @@ class MethodCall {
   int64_t* result_;
 };
 
+// What a method takes and answers, in the words of the public header: "text int int64* -> bool".
+struct MethodParameters {
+  int32_t inputs = 0;
+  uint32_t texts = 0;    // bit i: input i is a text
+  bool answers = false;  // in the slot behind the inputs, where an int64 never is
+
+  consteval MethodParameters(const char* list) {
+    std::string_view words = list;
+    bool are_answers = false;
+    while (!words.empty()) {
+      std::string_view word = words.substr(0, words.find(' '));
+      words.remove_prefix(std::min(words.size(), word.size() + 1));
+      if (word == "->")
+        are_answers = true;
+      else if (are_answers)
+        answers = word != "int64";
+      else
+        texts |= uint32_t{word == "text"} << inputs++;
+    }
+  }
+};
+
 struct MethodRow {
   int32_t number;
-  uint32_t texts;  // bit i: parameter i is a text
+  MethodParameters parameters;
   int (*run)(ComponentBase& core, MethodCall& call);
 };
 

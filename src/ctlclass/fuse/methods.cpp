@@ -81,28 +81,26 @@ int UnixTimeToFileTime(ComponentBase&, Call& call) {
   return call.SetResult(static_cast<int64_t>(seconds * kTicksPerSecond) + call.Int(1) / kNanosecondsPerTick);
 }
 
-constexpr uint32_t kText0 = 1, kText1 = 2, kText2 = 4;  // which parameters are texts
-
 constexpr MethodRow kRows[] = {
-    {FUSE_Method_AddDeniedProcess, kText0, &InCore<TARN_Method_AddDeniedProcess>},
-    {FUSE_Method_AddGrantedProcess, kText0, &InCore<TARN_Method_AddGrantedProcess>},
-    {FUSE_Method_FileTimeToNanoseconds, 0, &FileTimeToNanoseconds},
-    {FUSE_Method_FileTimeToUnixTime, 0, &FileTimeToUnixTime},
-    {FUSE_Method_FillDir, kText1, &FillDir},
-    {FUSE_Method_GetModuleStatus, kText0, &InCore<TARN_Method_GetModuleStatus>},
-    {FUSE_Method_GetModuleVersion, kText0, &GetModuleVersion},
-    {FUSE_Method_GetOriginatorProcessId, 0, &InCore<TARN_Method_GetOriginatorProcessId>},
-    {FUSE_Method_GetOriginatorProcessName, 0, &InCore<TARN_Method_GetOriginatorProcessName>},
-    {FUSE_Method_GetOriginatorThreadId, 0, &InCore<TARN_Method_GetOriginatorThreadId>},
-    {FUSE_Method_GetOriginatorToken, 0, &InCore<TARN_Method_GetOriginatorToken>},
-    {FUSE_Method_Initialize, kText0, &InCore<TARN_Method_Initialize>},
-    {FUSE_Method_Install, kText0 | kText1 | kText2, &InCore<TARN_Method_Install>},
-    {FUSE_Method_Mount, kText0, &Mount},
-    {FUSE_Method_RemoveDeniedProcess, kText0, &InCore<TARN_Method_RemoveDeniedProcess>},
-    {FUSE_Method_RemoveGrantedProcess, kText0, &InCore<TARN_Method_RemoveGrantedProcess>},
-    {FUSE_Method_Uninstall, kText0 | kText1 | kText2, &InCore<TARN_Method_Uninstall>},
-    {FUSE_Method_UnixTimeToFileTime, 0, &UnixTimeToFileTime},
-    {FUSE_Method_Unmount, 0, &Unmount},
+    {FUSE_Method_AddDeniedProcess, "text int bool int", &InCore<TARN_Method_AddDeniedProcess>},
+    {FUSE_Method_AddGrantedProcess, "text int bool int", &InCore<TARN_Method_AddGrantedProcess>},
+    {FUSE_Method_FileTimeToNanoseconds, "int64* -> int", &FileTimeToNanoseconds},
+    {FUSE_Method_FileTimeToUnixTime, "int64* -> int64", &FileTimeToUnixTime},
+    {FUSE_Method_FillDir, "int64* text int64* int int int int int64* int64* int64* int64* -> int", &FillDir},
+    {FUSE_Method_GetModuleStatus, "text int -> int", &InCore<TARN_Method_GetModuleStatus>},
+    {FUSE_Method_GetModuleVersion, "text -> int64", &GetModuleVersion},
+    {FUSE_Method_GetOriginatorProcessId, "-> int", &InCore<TARN_Method_GetOriginatorProcessId>},
+    {FUSE_Method_GetOriginatorProcessName, "-> text", &InCore<TARN_Method_GetOriginatorProcessName>},
+    {FUSE_Method_GetOriginatorThreadId, "-> int", &InCore<TARN_Method_GetOriginatorThreadId>},
+    {FUSE_Method_GetOriginatorToken, "-> int64", &InCore<TARN_Method_GetOriginatorToken>},
+    {FUSE_Method_Initialize, "text", &InCore<TARN_Method_Initialize>},
+    {FUSE_Method_Install, "", &InCore<TARN_Method_Install>},
+    {FUSE_Method_Mount, "text", &Mount},
+    {FUSE_Method_RemoveDeniedProcess, "text int", &InCore<TARN_Method_RemoveDeniedProcess>},
+    {FUSE_Method_RemoveGrantedProcess, "text int", &InCore<TARN_Method_RemoveGrantedProcess>},
+    {FUSE_Method_Uninstall, "", &InCore<TARN_Method_Uninstall>},
+    {FUSE_Method_UnixTimeToFileTime, "int64* int -> int64", &UnixTimeToFileTime},
+    {FUSE_Method_Unmount, "", &Unmount},
 };
 
 }  // namespace

@@ -127,17 +127,16 @@ int AddDirEntry(ComponentBase& core, MethodCall& call) {
   return 0;
 }
 
-constexpr uint32_t kEntryTexts = 1u << 1 | 1u << 5 | 1u << 6;
-
 constexpr MethodRow kMethods[] = {
-    {NFS_Method_CloseConnection, 0,
+    {NFS_Method_CloseConnection, "int",
      [](ComponentBase& core, MethodCall& call) { return ServerOf(core).Disconnect(call.Int(0)); }},
-    {NFS_Method_DoEvents, 0, [](ComponentBase& core, MethodCall&) { return ServerOf(core).DoEvents(); }},
-    {NFS_Method_AddDirEntry, kEntryTexts, &AddDirEntry},
-    {NFS_Method_Shutdown, 0, [](ComponentBase& core, MethodCall&) { return ServerOf(core).Shutdown(); }},
-    {NFS_Method_StartListening, 0,
+    {NFS_Method_DoEvents, "", [](ComponentBase& core, MethodCall&) { return ServerOf(core).DoEvents(); }},
+    {NFS_Method_AddDirEntry, "int text int64* int64* int text text int int64* int64* int64* int64* -> int",
+     &AddDirEntry},
+    {NFS_Method_Shutdown, "", [](ComponentBase& core, MethodCall&) { return ServerOf(core).Shutdown(); }},
+    {NFS_Method_StartListening, "",
      [](ComponentBase& core, MethodCall&) { return ServerOf(core).SetListening(true); }},
-    {NFS_Method_StopListening, 0,
+    {NFS_Method_StopListening, "",
      [](ComponentBase& core, MethodCall&) { return ServerOf(core).SetListening(false); }},
 };
 

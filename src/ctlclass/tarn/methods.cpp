@@ -262,59 +262,59 @@ int NotHere(ComponentBase& core, Call&) {
 
 // A failure that the method has not described gets the system's text, else an older one would stand for it.
 template <int (*kRun)(ComponentBase&, Call&)>
-constexpr MethodRow Method(int32_t number, uint32_t texts = 0) {
-  return {number, texts, [](ComponentBase& core, Call& call) {
+constexpr MethodRow Method(int32_t number, MethodParameters parameters = "") {
+  return {number, parameters, [](ComponentBase& core, Call& call) {
             core.SetLastErrorCode(0);
             int error = kRun(core, call);
             return core.LastErrorCode() == error ? error : core.SetErrorFromSystem(error);
           }};
 }
 
-constexpr uint32_t kText0 = 1, kText1 = 2, kText2 = 4;  // which parameters are texts
-
 constexpr MethodRow kRows[] = {
-    Method<&AddProcess<TarnRuleList::kDenied>>(TARN_Method_AddDeniedProcess, kText0),
-    Method<&AddProcess<TarnRuleList::kGranted>>(TARN_Method_AddGrantedProcess, kText0),
-    Method<&AddMountingPoint>(TARN_Method_AddMountingPoint, kText0),
+    Method<&AddProcess<TarnRuleList::kDenied>>(TARN_Method_AddDeniedProcess, "text int bool int"),
+    Method<&AddProcess<TarnRuleList::kGranted>>(TARN_Method_AddGrantedProcess, "text int bool int"),
+    Method<&AddMountingPoint>(TARN_Method_AddMountingPoint, "text int int64*"),
     Method<&CloseOpenedFilesSnapshot>(TARN_Method_CloseOpenedFilesSnapshot),
     Method<&CreateOpenedFilesSnapshot>(TARN_Method_CreateOpenedFilesSnapshot),
     Method<&CreateStorage>(TARN_Method_CreateStorage),
-    Method<&DeleteStorage>(TARN_Method_DeleteStorage),
-    Method<&SetStorageSwitch>(TARN_Method_SetStorageSwitch),
+    Method<&DeleteStorage>(TARN_Method_DeleteStorage, "bool"),
+    Method<&SetStorageSwitch>(TARN_Method_SetStorageSwitch, "bool"),
     Method<&DispatchDriverRequests>(TARN_Method_DispatchDriverRequests),
-    Method<&PassFileHandle>(TARN_Method_PassFileHandle, kText0),
-    Method<&FileMatchesMask>(TARN_Method_FileMatchesMask, kText0 | kText1),
-    Method<&NotifyFileRange>(TARN_Method_NotifyFileRange, kText0),
-    Method<&GetModuleStatus>(TARN_Method_GetModuleStatus, kText0),
-    Method<&GetCurrentFileName>(TARN_Method_GetCurrentFileName),
-    Method<&GetHandleCreatorId<&TarnHandle::creator_process_id>>(TARN_Method_GetHandleCreatorProcessId),
-    Method<&GetHandleCreatorProcessName>(TARN_Method_GetHandleCreatorProcessName),
-    Method<&GetHandleCreatorId<&TarnHandle::creator_thread_id>>(TARN_Method_GetHandleCreatorThreadId),
-    Method<&GetHandleCreatorToken>(TARN_Method_GetHandleCreatorToken),
-    Method<&GetModuleVersion>(TARN_Method_GetModuleVersion, kText0),
-    Method<&GetOriginatorId<&UrqGetOriginatorProcessId>>(TARN_Method_GetOriginatorProcessId),
-    Method<&GetOriginatorProcessName>(TARN_Method_GetOriginatorProcessName),
-    Method<&GetOriginatorId<&UrqGetOriginatorThreadId>>(TARN_Method_GetOriginatorThreadId),
-    Method<&GetOriginatorToken>(TARN_Method_GetOriginatorToken),
-    Method<&Initialize>(TARN_Method_Initialize, kText0),
-    Method<&NotHere>(TARN_Method_Install, kText0 | kText1 | kText2),
-    Method<&IsTarnVolume>(TARN_Method_IsTarnVolume, kText0),
-    Method<&NotHere>(TARN_Method_IsIconInstalled, kText0),
-    Method<&MountMedia>(TARN_Method_MountMedia),
-    Method<&NotifyDirectoryChange>(TARN_Method_NotifyDirectoryChange, kText0 | kText2),
-    Method<&NotHere>(TARN_Method_InstallIcon, kText0 | kText1 | kText2),
-    Method<&SignalStorage>(TARN_Method_SignalStorage),
-    Method<&RemoveProcess<TarnRuleList::kDenied>>(TARN_Method_RemoveDeniedProcess, kText0),
-    Method<&RemoveProcess<TarnRuleList::kGranted>>(TARN_Method_RemoveGrantedProcess, kText0),
-    Method<&RemoveMountingPoint>(TARN_Method_RemoveMountingPoint, kText1),
+    Method<&PassFileHandle>(TARN_Method_PassFileHandle, "text int"),
+    Method<&FileMatchesMask>(TARN_Method_FileMatchesMask, "text text bool -> bool"),
+    Method<&NotifyFileRange>(TARN_Method_NotifyFileRange, "text int64* int64* bool"),
+    Method<&GetModuleStatus>(TARN_Method_GetModuleStatus, "text int -> int"),
+    Method<&GetCurrentFileName>(TARN_Method_GetCurrentFileName, "-> text"),
+    Method<&GetHandleCreatorId<&TarnHandle::creator_process_id>>(TARN_Method_GetHandleCreatorProcessId,
+                                                                 "int64* -> int"),
+    Method<&GetHandleCreatorProcessName>(TARN_Method_GetHandleCreatorProcessName, "int64* -> text"),
+    Method<&GetHandleCreatorId<&TarnHandle::creator_thread_id>>(TARN_Method_GetHandleCreatorThreadId,
+                                                                "int64* -> int"),
+    Method<&GetHandleCreatorToken>(TARN_Method_GetHandleCreatorToken, "int64* -> int64"),
+    Method<&GetModuleVersion>(TARN_Method_GetModuleVersion, "text int -> int64"),
+    Method<&GetOriginatorId<&UrqGetOriginatorProcessId>>(TARN_Method_GetOriginatorProcessId, "-> int"),
+    Method<&GetOriginatorProcessName>(TARN_Method_GetOriginatorProcessName, "-> text"),
+    Method<&GetOriginatorId<&UrqGetOriginatorThreadId>>(TARN_Method_GetOriginatorThreadId, "-> int"),
+    Method<&GetOriginatorToken>(TARN_Method_GetOriginatorToken, "-> int64"),
+    Method<&Initialize>(TARN_Method_Initialize, "text"),
+    Method<&NotHere>(TARN_Method_Install),
+    Method<&IsTarnVolume>(TARN_Method_IsTarnVolume, "text -> bool"),
+    Method<&NotHere>(TARN_Method_IsIconInstalled),
+    Method<&MountMedia>(TARN_Method_MountMedia, "int"),
+    Method<&NotifyDirectoryChange>(TARN_Method_NotifyDirectoryChange, "text int text bool -> bool"),
+    Method<&NotHere>(TARN_Method_InstallIcon),
+    Method<&SignalStorage>(TARN_Method_SignalStorage, "-> bool"),
+    Method<&RemoveProcess<TarnRuleList::kDenied>>(TARN_Method_RemoveDeniedProcess, "text int"),
+    Method<&RemoveProcess<TarnRuleList::kGranted>>(TARN_Method_RemoveGrantedProcess, "text int"),
+    Method<&RemoveMountingPoint>(TARN_Method_RemoveMountingPoint, "int text int int64*"),
     Method<&NotHere>(TARN_Method_ResetIcon),
-    Method<&ResetTimeout>(TARN_Method_ResetTimeout),
-    Method<&RouteToFile>(TARN_Method_RouteToFile, kText1),
-    Method<&NotHere>(TARN_Method_SetIcon, kText0),
-    Method<&ShutdownSystem>(TARN_Method_ShutdownSystem, kText0),
-    Method<&NotHere>(TARN_Method_Uninstall, kText0 | kText1 | kText2),
-    Method<&UnmountMedia>(TARN_Method_UnmountMedia),
-    Method<&NotHere>(TARN_Method_UninstallIcon, kText0 | kText1),
+    Method<&ResetTimeout>(TARN_Method_ResetTimeout, "int -> bool"),
+    Method<&RouteToFile>(TARN_Method_RouteToFile, "int64* text int -> bool"),
+    Method<&NotHere>(TARN_Method_SetIcon),
+    Method<&ShutdownSystem>(TARN_Method_ShutdownSystem, "text int bool bool -> bool"),
+    Method<&NotHere>(TARN_Method_Uninstall),
+    Method<&UnmountMedia>(TARN_Method_UnmountMedia, "bool"),
+    Method<&NotHere>(TARN_Method_UninstallIcon),
 };
 
 }  // namespace

@@ -49,7 +49,7 @@ int AddBook(ComponentBase& core, MethodCall& call) {
   return call.SetResult(static_cast<int64_t>(shelf.books_.size()));
 }
 
-constexpr MethodRow kMethods[] = {{5, 1, &AddBook}};
+constexpr MethodRow kMethods[] = {{5, "text -> text", &AddBook}};
 constexpr FamilyTables kTables = {9, kProperties, kMethods};
 
 class Shelf final : public ExportedObject {

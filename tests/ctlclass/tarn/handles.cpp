@@ -1,6 +1,7 @@
 // What the application hears of a file while programs open, rename, close and delete it.
 #include <unistd.h>
 
+#include <atomic>
 #include <fstream>
 #include <stdexcept>
 
@@ -175,4 +176,26 @@ TEST_CASE("how a handler ends is what the program hears") {
     ByteCount size;
     CHECK(mounted.client.GetSize(&size) == c.expected);
   }
+}
+
+TEST_CASE("the question behind an open names its file, also when events have no names") {
+  Mounted mounted;
+  std::atomic<int> questions{0}, nameless{0};
+  std::atomic<bool> is_open{false};
+  mounted.on_event = [&](int32_t id, Event& event) {
+    if (id == TARN_Event_OpenFile) is_open = true;
+    if (id == TARN_Event_GetFileInfo) {
+      questions += is_open;
+      nameless += *event.Text(TARN_GetFileInfo_FileName) == 0;
+      event.Set(TARN_GetFileInfo_FileExists, 1);
+    }
+    return id == TARN_Event_OpenFile || id == TARN_Event_CloseFile || id == TARN_Event_GetFileInfo;
+  };
+  for (const char* setting : {"UpdateFileMetadataOnOpen=True", "OmitEventFilenames=True"})
+    CHECK(mounted.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(setting)}) == 0);
+  mounted.Mount();
+  VolumeFile file;
+  CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kOpen), &file) == 0);
+  CHECK(questions > 0);
+  CHECK(nameless == 0);
 }

@@ -89,6 +89,29 @@ TEST_CASE("an ejected volume tells its application, which may destroy it there a
   }
 }
 
+TEST_CASE("a volume that is destroyed in one of its own events ends behind it") {
+  for (int32_t destroying :
+       std::initializer_list<int32_t>{TARN_Event_CreateFile, TARN_Event_CloseFile, TARN_Event_Unmount}) {
+    CAPTURE(destroying);
+    Mounted mounted;
+    std::atomic<bool> is_destroyed{false};
+    mounted.on_event = [&](int32_t id, Event&) {
+      if (id == destroying && !is_destroyed) {
+        mounted.volume.Destroy();
+        is_destroyed = true;
+      }
+      return false;
+    };
+    mounted.Mount();
+    {
+      VolumeFile file;
+      (void)mounted.client.Open(At(u"\\a", CreateDisposition::kCreate), &file);
+    }
+    if (destroying == TARN_Event_Unmount) Eject();
+    while (!is_destroyed || !AllStorages().empty()) std::this_thread::yield();
+  }
+}
+
 TEST_CASE("a late word of an ejection leaves the next storage alone") {
   for (int round = 0; round < 20; ++round) {
     Mounted mounted;

@@ -14,6 +14,8 @@ using platform::SystemError;
 
 namespace {
 
+constexpr int kNoEntry = -2;  // an errno, as applications may answer it
+
 // Whose event the calling thread runs.
 thread_local const TarnCore* event_of = nullptr;
 
@@ -62,6 +64,7 @@ TarnCore::Outcome TarnCore::HandleEvent(const TarnFile* file, FunctionRef<void(i
   } catch (...) {
     outcome = {SystemError::kInternalError, false};
   }
+  if (outcome.status == kNoEntry) outcome.status = SystemError::kFileNotFound;  // names may be free then
   bool is_error = outcome.status != 0;
   for (int code : not_errors) is_error = is_error && outcome.status != code;
   if (is_error) SetErrorFromSystem(outcome.status);

@@ -121,7 +121,7 @@ int TarnCore::SupplyInformation(TarnFile& file, TarnHandle& handle) {
   if (settings_.use_reparse_points) wanted |= RequestedInfo::kReparseTag;
   if (settings_.use_file_ids) wanted |= RequestedInfo::kFileId;
   int status = HandleEvent(&file, [&](int32_t* result_code) {
-                 events_.FireGetFileInfo(EventName(file.name), wanted, &found, result_code);
+                 events_.FireGetFileInfo(file.name.c_str(), wanted, &found, result_code);
                }).status;
   if (status == 0 && found.exists != 0) {
     TarnFileInformation information = InformationFromEvent(found, settings_.use_reparse_points);
