@@ -1,10 +1,11 @@
-# What ./run and ./test begin with: the packages of packages.txt, and a build. Sourced, not run.
+# What ./run and ./test begin with: packages, and a build. Sourced, not run.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")"
 
+# install_missing_packages LINES: of packages.txt.
 install_missing_packages() {
   local package missing=()
-  for package in $(sed 's/#.*//' packages.txt); do
+  for package in $(sed 's/#.*//' <<<"$1"); do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
   done
   [ ${#missing[@]} -eq 0 ] && return
@@ -15,8 +16,8 @@ install_missing_packages() {
   "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -q --no-install-recommends "${missing[@]}"
 }
 
-# build PRESET: one of those in CMakePresets.json.
+# build PRESET [TARGET…]: one of those in CMakePresets.json.
 build() {
   cmake --preset "$1" >/dev/null
-  cmake --build --preset "$1"
+  cmake --build --preset "$1" --target "${@:2}"
 }

@@ -1,13 +1,19 @@
-# The shared library, the samples on its public header, and the benchmarks.
+# The shared library, how it is installed, and the samples on its public header.
 
 set(exports ${PROJECT_SOURCE_DIR}/src/ctlclass/frame/exports.map)
 add_library(tarnconnect SHARED)
 target_link_libraries(tarnconnect PRIVATE tarn_objects)
 target_include_directories(tarnconnect INTERFACE include)
-if(EXISTS ${exports})
-  target_link_options(tarnconnect PRIVATE -Wl,--version-script=${exports} -Wl,--no-undefined)
-  set_target_properties(tarnconnect PROPERTIES LINK_DEPENDS ${exports})
-endif()
+target_link_options(tarnconnect PRIVATE -Wl,--version-script=${exports} -Wl,--no-undefined)
+set_target_properties(tarnconnect PROPERTIES
+  LINK_DEPENDS ${exports} VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
+
+include(GNUInstallDirs)
+file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)  # `cmake --install` may be given another prefix
+configure_file(cmake/tarnconnect.pc.in tarnconnect.pc @ONLY)
+install(TARGETS tarnconnect)
+install(FILES include/tarnconnect.h TYPE INCLUDE)
+install(FILES ${CMAKE_BINARY_DIR}/tarnconnect.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 
 # The public header needs nothing before it, in C and in C++.
 foreach(language c cpp)
@@ -16,6 +22,13 @@ foreach(language c cpp)
   target_include_directories(header_alone_${language} PRIVATE include)
   set_target_properties(header_alone_${language} PROPERTIES CXX_STANDARD 17)
 endforeach()
+
+# The program in its first comment stays true.
+add_custom_command(OUTPUT first_volume.c DEPENDS include/tarnconnect.h VERBATIM
+  COMMAND sed -n -e "/^ \\*\\//q" -e "s/^ \\*    //p" ${PROJECT_SOURCE_DIR}/include/tarnconnect.h > first_volume.c)
+add_executable(first_volume ${CMAKE_BINARY_DIR}/first_volume.c)
+target_link_libraries(first_volume PRIVATE tarnconnect)
+target_compile_options(first_volume PRIVATE -Wno-unused-parameter)
 
 file(GLOB samples CONFIGURE_DEPENDS samples/*.c samples/*.cpp)
 foreach(source ${samples})
@@ -33,18 +46,3 @@ foreach(main ${folders})
   add_executable(${name} ${sources})
   target_link_libraries(${name} PRIVATE tarnconnect)
 endforeach()
-
-# Benchmarks look inside, as the tests do.
-add_library(tarn_inside STATIC $<TARGET_OBJECTS:tarn_objects>)
-target_link_libraries(tarn_inside PUBLIC tarn_objects)
-find_package(SQLite3 REQUIRED)
-file(GLOB benchmarks CONFIGURE_DEPENDS benchmarks/*.cpp)
-foreach(source ${benchmarks})
-  get_filename_component(name ${source} NAME_WE)
-  add_executable(bench_${name} ${source})
-  target_link_libraries(bench_${name} PRIVATE tarn_inside gcrypt SQLite::SQLite3 json-c expat event)
-endforeach()
-target_sources(bench_volume PRIVATE samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp)
-target_include_directories(bench_volume PRIVATE samples)
-target_include_directories(bench_nfs PRIVATE samples tests)  # its calls are made as the tests' are
-target_link_libraries(bench_nfs PRIVATE nfs)

@@ -83,12 +83,12 @@
  *
  * Any thread may call any function. You own the object from Create to Destroy, and have to call Destroy: it ends the
  * volume. Events come until it returns; but when you call it in one of the object's own events it returns at once, and
- * Unmount is the last event. The library owns every text that it returns: it stays valid until the same thread asks for
+ * Unmount (in FUSE: Destroy) is the last event. The library owns every text that it returns: it stays valid until the same thread asks for
  * the same again.
  *
  * From other languages: each name below that has a number stands in a line of its own as `Name = number`, so that a few
- * lines read them all, in Python re.findall(r"(\w+) = (\w+),", header). Functions take and return C's int32_t, int64_t
- * and pointers, the callback too.
+ * lines read them all, in Python: re.findall(r"(\w+) = (-?\d\w*)", header). Functions take and return C's int32_t,
+ * int64_t and pointers, the callback too.
  */
 #ifndef TARNCONNECT_H
 #define TARNCONNECT_H
@@ -100,7 +100,8 @@ extern "C" {
 #endif
 
 /* Your program's side of an object. `values` has one slot for each of the event's parameters, `lengths` one number.
- * Each event below names its slots, as in values[TARN_ReadFile_Buffer], and says what they hold:
+ * Each event below names its slots, as in values[TARN_ReadFile_Buffer], and says what they hold; `user_data` is what
+ * Create was given.
  *   int, bool   the value itself
  *   int64*      the address of the value: *(int64_t*)values[TARN_ReadFile_Position]
  *   text        the address of a terminated text: UTF-8, or UTF-16 with TarnConnect_Utf16Events
