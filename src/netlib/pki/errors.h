@@ -2,6 +2,8 @@
 // PubkeyError) and the platform's pass through as they are.
 #pragma once
 
+#include "netlib/pubkey/errors.h"
+
 namespace tarn::pki {
 
 struct PkiError {
@@ -14,14 +16,15 @@ struct PkiError {
     kBadData = 280,      // a key file that is damaged or has another password, or a failed revocation check
     kNoCertificate = 282,
     kCannotExport = 288,  // the certificate or key lacks what the format needs
-    kNoPrivateKey = 290,
+    kNoPrivateKey = pubkey::PubkeyError::kNoPrivatePart,
     kUnknownFormat = 292,
     kEncodingFailed = 445,
     kBadElement = 446,  // missing, or of another kind than it should be
     kMalformed = 447,   // not DER, or too few elements
     kWrongPassword = 500,
     kIssuerKeyRefused = 508,  // it can't check signatures
-    kNoSuchForm = 1424,       // a PEM block that isn't there, or a form that this kind of key has not
+    // A form that this kind of key hasn't, or a PEM block that isn't there.
+    kNoSuchForm = pubkey::PubkeyError::kKeyKindRefused,
   };
 };
 

@@ -8,6 +8,7 @@
 
 #include "platform/certstore/certificate_records.h"
 #include "platform/certstore/entry_points.h"
+#include "platform/crypto/ncrypt.h"
 #include "platform/errors.h"
 #include "platform/system/machine.h"
 #include "platform/text/ascii.h"
@@ -188,6 +189,15 @@ int CertSetCertificateContextProperty(CryptoHandle context, uint32_t property, c
   return 1;
 }
 
+int CryptAcquireCertificatePrivateKey(CryptoHandle context, CryptoHandle* key) {
+  const auto found = CryptoObjectOf<CertificateContext>(context);
+  if (found == nullptr) return Refuse(SystemError::kInvalidHandle);
+  const CryptoHandle adopted = found->record->key != nullptr ? AdoptNcryptKey(found->record->key) : 0;
+  if (adopted == 0) return Refuse(CertError::kNoKey);
+  *key = adopted;
+  return 1;
+}
+
 std::vector<uint8_t> CertContextBytes(CryptoHandle context) {
   const auto found = CryptoObjectOf<CertificateContext>(context);
   return found != nullptr ? found->record->der : Bytes();
@@ -211,6 +221,7 @@ std::span<const EntryPoint> Crypt32EntryPoints() {
       EntryPointOf<CertFreeCertificateContext>("CertFreeCertificateContext"),
       EntryPointOf<CertGetCertificateContextProperty>("CertGetCertificateContextProperty"),
       EntryPointOf<CertSetCertificateContextProperty>("CertSetCertificateContextProperty"),
+      EntryPointOf<CryptAcquireCertificatePrivateKey>("CryptAcquireCertificatePrivateKey"),
       EntryPointOf<CertGetCertificateChain>("CertGetCertificateChain"),
       EntryPointOf<CertVerifyCertificateChainPolicy>("CertVerifyCertificateChainPolicy"),
       EntryPointOf<PFXImportCertStore>("PFXImportCertStore"),

@@ -95,6 +95,9 @@ int CertSetCertificateContextProperty(CryptoHandle context, uint32_t property, c
 std::vector<uint8_t> CertContextBytes(CryptoHandle context);
 CryptoHandle CertContextStore(CryptoHandle context);
 
+// The certificate's key as one of Ncrypt's, which the caller gives back with NCryptFreeObject.
+int CryptAcquireCertificatePrivateKey(CryptoHandle context, CryptoHandle* key);
+
 struct CertTrustStatus {
   enum : uint32_t {
     kNotInTime = 0x1,

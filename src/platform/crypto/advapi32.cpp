@@ -1,10 +1,13 @@
 #include "platform/crypto/advapi32.h"
 
+#include <openssl/core_names.h>
+
+#include <map>
 #include <mutex>
-#include <set>
 #include <string>
 
 #include "platform/crypto/entry_points.h"
+#include "platform/crypto/evp_pairs.h"
 #include "platform/errors.h"
 #include "platform/system/random.h"
 
@@ -12,12 +15,43 @@ namespace tarn::platform {
 
 namespace {
 
-struct CapiContext : CryptoObject {};
+using KeyPtr = std::shared_ptr<EVP_PKEY>;
 
-std::mutex containers_mutex;  // guards the names of the containers
-std::set<std::string>& Containers() {
-  static auto* containers = new std::set<std::string>;
+struct CapiContext : CryptoObject {
+  std::string container;
+};
+struct CapiKey : CryptoObject {
+  KeyPtr key;
+};
+
+std::mutex containers_mutex;  // guards the containers, by name, with the key in each
+std::map<std::string, KeyPtr>& Containers() {
+  static auto* containers = new std::map<std::string, KeyPtr>;
   return *containers;
+}
+
+// RSA's blob: 8 bytes of header, "RSA2", bits, e; then n, p, q, dp, dq, 1 / q and d, the least significant byte first.
+EvpPair ReadRsaBlob(ByteSpan blob) {
+  constexpr size_t kHeader = 8;
+  if (blob.size() < kHeader) return nullptr;
+  KeyBlobReader reader(blob.subspan(kHeader));
+  if (reader.TakeUInt32() != KeyBlobMagic::kRsaPrivate) return nullptr;
+  const size_t length = reader.TakeUInt32() / 8;
+  auto take = [&](size_t count) {
+    const ByteSpan bytes = reader.Take(count);
+    return NumberOf(Bytes(bytes.rbegin(), bytes.rend()));
+  };
+  const Number e = take(4), n = take(length), p = take(length / 2), q = take(length / 2),
+               dp = take(length / 2), dq = take(length / 2), q_inverse = take(length / 2), d = take(length);
+  if (!reader.IsComplete()) return nullptr;
+  return MakePair("RSA", {{OSSL_PKEY_PARAM_RSA_E, e.get()},
+                          {OSSL_PKEY_PARAM_RSA_N, n.get()},
+                          {OSSL_PKEY_PARAM_RSA_D, d.get()},
+                          {OSSL_PKEY_PARAM_RSA_FACTOR1, p.get()},
+                          {OSSL_PKEY_PARAM_RSA_FACTOR2, q.get()},
+                          {OSSL_PKEY_PARAM_RSA_EXPONENT1, dp.get()},
+                          {OSSL_PKEY_PARAM_RSA_EXPONENT2, dq.get()},
+                          {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, q_inverse.get()}});
 }
 
 int Refuse(int error) {
@@ -29,21 +63,44 @@ int Refuse(int error) {
 
 int CryptAcquireContextA(CryptoHandle* context, const char* container, const char*, uint32_t,
                          uint32_t flags) {
-  const std::string name = container != nullptr ? container : "";
+  const std::string name = (flags & CapiFlag::kMachineKeySet ? "machine/" : "user/") +
+                           std::string(container != nullptr ? container : "");
   {
     std::lock_guard lock(containers_mutex);
+    if (flags & CapiFlag::kDeleteKeySet)
+      return Containers().erase(name) > 0 ? 1 : Refuse(CapiError::kNoContainer);
     if (flags & CapiFlag::kNewKeySet) {
-      if (!Containers().insert(name).second) return Refuse(CapiError::kContainerExists);
+      if (!Containers().try_emplace(name).second) return Refuse(CapiError::kContainerExists);
     } else if (!Containers().contains(name)) {
       return Refuse(CapiError::kNoContainer);
     }
   }
-  *context = AddCryptoObject(std::make_shared<CapiContext>());
+  auto made = std::make_shared<CapiContext>();
+  made->container = name;
+  *context = AddCryptoObject(std::move(made));
   return 1;
 }
 
 int CryptReleaseContext(CryptoHandle context, uint32_t) {
   return CloseCryptoObject<CapiContext>(context) ? 1 : Refuse(CapiError::kInvalidProvider);
+}
+
+int CryptImportKey(CryptoHandle context, const uint8_t* blob, uint32_t length, uint32_t, CryptoHandle* key) {
+  const auto owner = CryptoObjectOf<CapiContext>(context);
+  if (owner == nullptr) return Refuse(CapiError::kInvalidProvider);
+  auto made = std::make_shared<CapiKey>();
+  made->key = ReadRsaBlob({blob, length});
+  if (made->key == nullptr) return Refuse(CapiError::kInvalidKey);
+  {
+    std::lock_guard lock(containers_mutex);
+    Containers()[owner->container] = made->key;
+  }
+  *key = AddCryptoObject(std::move(made));
+  return 1;
+}
+
+int CryptDestroyKey(CryptoHandle key) {
+  return CloseCryptoObject<CapiKey>(key) ? 1 : Refuse(CapiError::kInvalidKey);
 }
 
 int CryptGenRandom(CryptoHandle context, uint32_t length, uint8_t* buffer) {
@@ -55,6 +112,8 @@ std::span<const EntryPoint> Advapi32EntryPoints() {
   static constexpr EntryPoint kEntryPoints[] = {
       EntryPointOf<CryptAcquireContextA>("CryptAcquireContextA"),
       EntryPointOf<CryptReleaseContext>("CryptReleaseContext"),
+      EntryPointOf<CryptImportKey>("CryptImportKey"),
+      EntryPointOf<CryptDestroyKey>("CryptDestroyKey"),
       EntryPointOf<CryptGenRandom>("CryptGenRandom"),
   };
   return kEntryPoints;

@@ -1,6 +1,7 @@
 #include <openssl/core_names.h>
 #include <openssl/ec.h>
 #include <openssl/obj_mac.h>
+#include <openssl/objects.h>
 
 #include <algorithm>
 
@@ -126,8 +127,20 @@ std::shared_ptr<KeyPair> Import(std::u16string_view type, ByteSpan blob) {
   return pair != nullptr ? std::make_shared<EccPair>(*curve, std::move(pair)) : nullptr;
 }
 
+std::shared_ptr<KeyPair> Adopt(const std::shared_ptr<EVP_PKEY>& pair) {
+  char group[32] = "";
+  size_t length = 0;
+  if (!EVP_PKEY_is_a(pair.get(), "EC") ||
+      EVP_PKEY_get_group_name(pair.get(), group, sizeof group, &length) != 1)
+    return nullptr;
+  for (const Curve& curve : kCurves)
+    if (OBJ_txt2nid(curve.group) == OBJ_txt2nid(group))
+      return std::make_shared<EccPair>(curve, ShareOf(pair));
+  return nullptr;
+}
+
 }  // namespace
 
-const KeyPairAlgorithm kEccAlgorithm = {u"ECDSA", Create, Import};
+const KeyPairAlgorithm kEccAlgorithm = {u"ECDSA", Create, Import, Adopt};
 
 }  // namespace tarn::platform

@@ -33,6 +33,11 @@ EvpPair MakePair(const char* type, std::initializer_list<NamedNumber> numbers, c
 Number NumberFrom(const EvpPair& pair, const char* name);
 void AddNumber(KeyBlobWriter& blob, const Number& number, size_t length);
 
+// A second holder of the same key.
+inline EvpPair ShareOf(const std::shared_ptr<EVP_PKEY>& pair) {
+  return EvpPair(EVP_PKEY_up_ref(pair.get()) == 1 ? pair.get() : nullptr);
+}
+
 EvpContext ContextFor(const EvpPair& pair);
 Bytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest);  // empty on failure
 

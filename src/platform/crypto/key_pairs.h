@@ -3,6 +3,8 @@
 // kNotSupported.
 #pragma once
 
+#include <openssl/types.h>
+
 #include <memory>
 #include <string>
 #include <string_view>
@@ -45,6 +47,8 @@ struct KeyPairAlgorithm {
   std::shared_ptr<KeyPair> (*create)(std::u16string_view name, uint32_t bits);
   // Null when the blob isn't one of this algorithm's.
   std::shared_ptr<KeyPair> (*import)(std::u16string_view type, ByteSpan blob);
+  // Null for a key of another algorithm.
+  std::shared_ptr<KeyPair> (*adopt)(const std::shared_ptr<EVP_PKEY>& pair) = nullptr;
 };
 
 extern const KeyPairAlgorithm kDsaAlgorithm, kDhAlgorithm;   // of Bcrypt

@@ -201,6 +201,14 @@ int NCryptImportKey(CryptoHandle provider, const char16_t* type, const char16_t*
   return AddKey(std::move(made), store, name, key);
 }
 
+CryptoHandle AdoptNcryptKey(const std::shared_ptr<EVP_PKEY>& pair) {
+  auto made = std::make_shared<StoredKey>();
+  for (const KeyPairAlgorithm* algorithm : kAlgorithms)
+    if (made->pair == nullptr) made->pair = algorithm->adopt(pair);
+  made->is_final = true;
+  return made->pair != nullptr ? AddCryptoObject(std::move(made)) : 0;
+}
+
 int NCryptExportKey(CryptoHandle key, const char16_t* type, uint8_t* output, uint32_t size,
                     uint32_t* result) {
   const auto found = CryptoObjectOf<StoredKey>(key);

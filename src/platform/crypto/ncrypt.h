@@ -8,6 +8,8 @@
 //   NCryptFreeObject(store);
 #pragma once
 
+#include <openssl/types.h>
+
 #include "platform/crypto/handles.h"
 #include "platform/crypto/secrets.h"
 
@@ -55,6 +57,10 @@ int NCryptGetProperty(CryptoHandle object, const char16_t* name, uint8_t* value,
 int NCryptImportKey(CryptoHandle provider, const char16_t* type, const char16_t* name, CryptoHandle* key,
                     const uint8_t* blob, uint32_t length, uint32_t flags);
 int NCryptExportKey(CryptoHandle key, const char16_t* type, uint8_t* output, uint32_t size, uint32_t* result);
+
+// A key of libcrypto's behind a handle, for certificates that bring theirs along; its private part stays inside. 0 for a
+// kind of key that the stores don't hold.
+CryptoHandle AdoptNcryptKey(const std::shared_ptr<EVP_PKEY>& pair);
 
 // How RSA wraps what it signs or encrypts; curves take none. Without a hash a PKCS #1 signature has no
 // DigestInfo.

@@ -230,8 +230,12 @@ std::shared_ptr<KeyPair> Import(std::u16string_view type, ByteSpan blob) {
   return pair != nullptr ? std::make_shared<RsaPair>(std::move(pair)) : nullptr;
 }
 
+std::shared_ptr<KeyPair> Adopt(const std::shared_ptr<EVP_PKEY>& pair) {
+  return EVP_PKEY_is_a(pair.get(), "RSA") ? std::make_shared<RsaPair>(ShareOf(pair)) : nullptr;
+}
+
 }  // namespace
 
-const KeyPairAlgorithm kRsaAlgorithm = {u"RSA", Create, Import};
+const KeyPairAlgorithm kRsaAlgorithm = {u"RSA", Create, Import, Adopt};
 
 }  // namespace tarn::platform

@@ -8,10 +8,14 @@
 #include "netlib/pki/formats/import.h"
 #include "netlib/pki/formats/pbe.h"
 #include "netlib/pki/holder/certificate_owner.h"
+#include "netlib/pki/holder/signing.h"
 #include "netlib/pki/holder/store_type.h"
 #include "netlib/pki/holder/system_store.h"
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pubkey/keys.h"
+#include "platform/crypto/advapi32.h"
+#include "platform/errors.h"
+#include "platform/modules/modules.h"
 #include "tests_pki.h"
 
 using namespace tarn;
@@ -133,6 +137,22 @@ TEST_CASE("openssl opens the PKCS #12 files that are written here") {
   }
   String der;
   CHECK(Pkcs12Build(certificate, key, "x", {"1.2.3", PbeOid::kAes256Cbc}, der) == PkiError::kUnsupported);
+}
+
+TEST_CASE("GnuTLS and NSS read the PKCS #12 files that are written here") {
+  WorkFolder folder;
+  KeyContainer key;
+  X509Certificate certificate;
+  String der;
+  REQUIRE(pubkey::CreateKeyByAlgorithmName("RSA", 1024, key) == 0);
+  REQUIRE(CertificateCreate({.subject_key = &key, .subject = "CN=host", .serial = "1", .end_day = 1},
+                            certificate) == 0);
+  REQUIRE(Pkcs12Build(certificate, key, "secret", {PbeOid::kAes256Cbc, PbeOid::kAes256Cbc}, der) == 0);
+  folder.Write("ours.p12", der.View());
+  CHECK(folder.Output("certtool --p12-info --inder --infile ours.p12 --password secret")
+            .find("BEGIN CERTIFICATE") != std::string::npos);
+  CHECK(folder.Runs(
+      "certutil -N --empty-password -d sql:. && pk12util -l ours.p12 -W secret -d sql:. | grep CN=host"));
 }
 
 TEST_CASE("a user's files are recognised by what is in them") {
@@ -294,4 +314,47 @@ TEST_CASE("a certificate with its key goes into a system store and comes out of 
   CHECK(from_store.subject == "O=Firm, CN=host");
   CHECK(from_store.SetStore(StoreType::kUser, "MY", "", "CN=nobody") == PkiError::kNotFound);
   CHECK(from_store.SetStore(StoreType::kUser, "../MY", "", "*") == PkiError::kUnsupported);
+}
+
+TEST_CASE("a key that can't leave its store signs there") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  REQUIRE(folder.Runs("cat cert.pem key.pem > pair.pem"));
+  CertificateOwnerBase from_file, from_store;
+  String text, digest, signature;
+  PlatformStore store;
+  REQUIRE(from_file.SetStore(StoreType::kPemFile, folder.Path("pair.pem"), "", "*") == 0);
+  REQUIRE(from_file.platform_form.Prepare(from_file.list, text) == 0);
+  REQUIRE(OpenSystemStore(StoreType::kMachine, "MY", store, text) == 0);
+  REQUIRE(Crypt32().AddContext(store.Get(), from_file.platform_form.Certificate(), 3, nullptr) == 1);
+
+  const platform::ForcedResult stays("Crypt32.dll", "PFXExportCertStore", 0);
+  platform::SetLastError(platform::CertError::kNoKey);
+  REQUIRE(from_store.SetStore(StoreType::kMachine, "MY", "", "CN=host") == 0);
+  CHECK_FALSE(from_store.list.HasPrivateKey());
+  REQUIRE(digest.SetLength(32) == 0);
+  for (bool is_pss : {false, true}) {
+    REQUIRE(SignWithCertificateKey(from_store, digest, "SHA256", is_pss, signature) == 0);
+    CHECK(VerifyWithCertificateKey(*from_file.list.Current(), digest, signature, "SHA256", is_pss) == 0);
+    signature.Bytes()[9] ^= 1;
+    CHECK(VerifyWithCertificateKey(*from_file.list.Current(), digest, signature, "SHA256", is_pss) != 0);
+  }
+}
+
+TEST_CASE("a key without a certificate gets a container that goes with it") {
+  KeyContainer key;
+  REQUIRE(pubkey::CreateKeyByAlgorithmName("RSA", 1024, key) == 0);
+  CertRefList list;
+  list.entries.emplace_back(key);
+  String text, name;
+  platform::CryptoHandle context = 0;
+  {
+    PlatformForm form;
+    REQUIRE(form.Prepare(list, text) == 0);
+    name = String(form.Key().Container());
+    CHECK(name.StartsWith("pem_key_"));
+    REQUIRE(platform::CryptAcquireContextA(&context, name.Data(), nullptr, 1, 0) == 1);
+    platform::CryptReleaseContext(context, 0);
+  }
+  CHECK(platform::CryptAcquireContextA(&context, name.Data(), nullptr, 1, 0) == 0);
 }

@@ -30,6 +30,8 @@ struct Crypt32Functions : platform::LoadedModule {
       this, "CertGetCertificateContextProperty"};
   Crypt32Function<platform::CertSetCertificateContextProperty> SetProperty{
       this, "CertSetCertificateContextProperty"};
+  Crypt32Function<platform::CryptAcquireCertificatePrivateKey> AcquirePrivateKey{
+      this, "CryptAcquireCertificatePrivateKey"};
   Crypt32Function<platform::CertGetCertificateChain> GetChain{this, "CertGetCertificateChain"};
   Crypt32Function<platform::CertVerifyCertificateChainPolicy> VerifyPolicy{
       this, "CertVerifyCertificateChainPolicy"};

@@ -21,6 +21,8 @@ int PlatformForm::Prepare(const CertRefList& list, ByteString& error_text) {
   if (certificate_) return 0;
   const CertRef* item = list.Current();
   const X509Certificate* own = list.CurrentCertificate();
+  if (own == nullptr && list.HasPrivateKey())
+    return key_.Provider() != 0 ? 0 : key_.Import(*list.CurrentKey(), error_text);
   if (own == nullptr) {
     if (int error = error_text.AssignSz("A certificate must be specified prior to this operation."))
       return error;
@@ -78,6 +80,7 @@ void PlatformForm::Keep(PlatformCertificate certificate, PlatformStore system_st
 void PlatformForm::Release() {
   certificate_.Free();
   store_.Close();
+  key_.Release();
 }
 
 }  // namespace tarn::pki

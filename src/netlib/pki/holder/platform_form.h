@@ -3,6 +3,7 @@
 // that came along, where the channel finds what to send.
 #pragma once
 
+#include "netlib/pki/holder/capi_key.h"
 #include "netlib/pki/holder/cert_ref_list.h"
 #include "netlib/pki/holder/crypt32_functions.h"
 
@@ -18,12 +19,14 @@ class PlatformForm {
 
   platform::CryptoHandle Certificate() const { return certificate_.Get(); }  // 0 without
   platform::CryptoHandle Store() const { return store_.Get(); }
+  const CapiKey& Key() const { return key_; }
 
  private:
   int ImportPfx(const Pkcs12Pfx& pfx, const X509Certificate& own, ByteString& error_text);
 
   PlatformStore store_;
   PlatformCertificate certificate_;
+  CapiKey key_;
 };
 
 }  // namespace tarn::pki

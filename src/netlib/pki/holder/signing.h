@@ -5,8 +5,8 @@
 
 namespace tarn::pki {
 
-// The digest's signature in the form that TLS sends; EdDSA signs the bytes themselves. kRsaNoPrivateKey or
-// kEcNoPrivateKey without a private part.
+// The digest's signature in the form that TLS sends; EdDSA signs the bytes themselves. Where the private key stays in a
+// store of the platform's, the platform signs. kRsaNoPrivateKey or kEcNoPrivateKey without any.
 [[nodiscard]] int SignWithCertificateKey(CertificateOwnerBase& owner, ByteView digest, const char* hash_name,
                                          bool is_pss, ByteString& signature);
 

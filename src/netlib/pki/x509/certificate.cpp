@@ -69,6 +69,9 @@ int AppendFullNames(ByteView distribution_point, std::string& text) {
 }  // namespace
 
 int X509CertificateParse(ByteView der, X509Certificate& certificate) {
+  DerElementPlace place;
+  if (!DerParseTlv(der, &place)) return PkiError::kMalformed;
+  der = der.first(place.end);  // files have line ends and more behind it
   Asn1Element sequence(der);
   if (int error = sequence.ParseChildren()) return error;
   if (sequence.ChildCount() < 3) return PkiError::kMalformed;
