@@ -106,15 +106,16 @@ void IocpPool::Queue(const Entry& entry, unsigned ready) {
 }
 
 void IocpPool::Work() {
-  ReadySocket ready;
-  while (port_.Wait(&ready)) {
-    std::shared_ptr<Entry> entry = Find(ready.tag);
-    if (entry == nullptr) continue;
-    std::lock_guard lock(entry->mutex);
-    if (entry->removed) continue;
-    if (ready.ready & Readiness::kReadable) Serve(*entry);
-    Queue(*entry, ready.ready);
-  }
+  std::vector<ReadySocket> ready;
+  while (port_.Wait(&ready))
+    for (const ReadySocket& socket : ready) {
+      std::shared_ptr<Entry> entry = Find(socket.tag);
+      if (entry == nullptr) continue;
+      std::lock_guard lock(entry->mutex);
+      if (entry->removed) continue;
+      if (socket.ready & Readiness::kReadable) Serve(*entry);
+      Queue(*entry, socket.ready);
+    }
 }
 
 // What can be had without waiting.

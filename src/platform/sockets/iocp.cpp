@@ -36,15 +36,19 @@ void CompletionPort::Remove(SocketHandle socket) {
   epoll_ctl(port_, EPOLL_CTL_DEL, Descriptor(socket), nullptr);
 }
 
-bool CompletionPort::Wait(ReadySocket* ready) {
-  epoll_event event;
+bool CompletionPort::Wait(std::vector<ReadySocket>* ready) {
+  constexpr int kMostAtOnce = 16;
+  epoll_event events[kMostAtOnce];
   int count;
   do {
-    count = epoll_wait(port_, &event, 1, -1);
+    count = epoll_wait(port_, events, kMostAtOnce, -1);
   } while (count < 0 && errno == EINTR);
-  if (count != 1 || event.data.u64 == kClosedTag) return false;
-  *ready = {event.data.u64, ReadinessOf(static_cast<short>(event.events))};
-  return true;
+  ready->clear();
+  for (int i = 0; i < count; ++i) {
+    if (events[i].data.u64 == kClosedTag) return false;
+    ready->push_back({events[i].data.u64, ReadinessOf(static_cast<short>(events[i].events))});
+  }
+  return count > 0;
 }
 
 void CompletionPort::Close() {

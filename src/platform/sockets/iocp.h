@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "platform/sockets/socket_set.h"
 
@@ -18,8 +19,8 @@ class CompletionPort {
   [[nodiscard]] int Arm(SocketHandle socket, unsigned wanted, uint64_t tag);
   void Remove(SocketHandle socket);
 
-  // False once the port is closed, which ends every wait.
-  [[nodiscard]] bool Wait(ReadySocket* ready);
+  // Several that are ready at the same time go to one thread. False once the port is closed, which ends every wait.
+  [[nodiscard]] bool Wait(std::vector<ReadySocket>* ready);
   void Close();
 
  private:
