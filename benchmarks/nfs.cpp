@@ -6,6 +6,7 @@
 // Both get the same calls, packed by libnfs, from clients that wait for each reply.
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <tarnconnect.h>
@@ -25,7 +26,7 @@ using namespace tarn::nfs;
 
 namespace {
 
-constexpr int kNames = 10'000;
+constexpr int kNames = 10'000, kMostConnections = 8;
 constexpr uint32_t kLarge = 0x100000, kSmall = 4096;
 
 void Require(bool holds, const char* what) {
@@ -39,6 +40,7 @@ void Require(bool holds, const char* what) {
 class MemoryServer {
  public:
   [[noreturn]] void Run(int ports) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
     files_["/mem"].mode = 0x41FF;
     files_["/"].mode = 0x41FF;
     server_ = TarnConnect_NFS_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
@@ -142,6 +144,8 @@ class MemoryServer {
 
 // The client
 
+struct NoAnswer {};
+
 class Connection {
  public:
   explicit Connection(int port) : socket_(socket(AF_INET, SOCK_STREAM, 0)) {
@@ -152,6 +156,8 @@ class Connection {
     Require(connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0, "connecting");
     int on = 1;
     setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    const timeval limit = {5, 0};
+    setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
   }
   ~Connection() { close(socket_); }
 
@@ -187,6 +193,7 @@ class Connection {
   void Receive(uint8_t* to, size_t size) {
     while (size > 0) {
       ssize_t count = read(socket_, to, size);
+      if (count < 0 && errno == EAGAIN) throw NoAnswer();
       Require(count > 0, "receiving");
       to += count;
       size -= static_cast<size_t>(count);
@@ -202,7 +209,7 @@ class Connection {
 
 struct Prepared {
   std::string folder;
-  std::string file;
+  std::vector<std::string> files;  // one for each connection
 };
 
 nfs_resop4 Last(const COMPOUND4res& reply) {
@@ -214,7 +221,7 @@ std::string HandleIn(const COMPOUND4res& reply) {
   return {handle.nfs_fh4_val, handle.nfs_fh4_len};
 }
 
-// 10,000 names and one large file.
+// 10,000 names, of which the first have contents.
 Prepared Prepare(int port) {
   Connection client(port);
   const SETCLIENTID4resok id = Last(client.Run({SetClientId("bench" + std::to_string(getpid()), "1")}))
@@ -229,9 +236,10 @@ Prepared Prepare(int port) {
     Op open = Create("a name of usual length " + std::to_string(i), UNCHECKED4, Attributes({Mode(0666)}));
     open.nfs_argop4_u.opopen.owner = {id.clientid, {8, Keep("o" + std::to_string(1000000 + i))}};
     const COMPOUND4res& reply = client.Run({PutFh(prepared.folder), open, GetFh()});
-    prepared.file = HandleIn(reply);
+    if (i < kMostConnections) prepared.files.push_back(HandleIn(reply));
   }
-  client.Run({PutFh(prepared.file), Write(0, std::string(kLarge, 'x'))});
+  for (const std::string& file : prepared.files)
+    client.Run({PutFh(file), Write(0, std::string(kLarge, 'x'))});
   return prepared;
 }
 
@@ -240,21 +248,21 @@ Prepared Prepare(int port) {
 struct Load {
   const char* name;
   int calls;
-  void (*run)(Connection& client, const Prepared& prepared, int calls);
+  void (*run)(Connection& client, const std::string& folder, const std::string& file, int calls);
 };
 
 void Repeat(Connection& client, const std::string& call, int calls) {
   for (int i = 0; i < calls; ++i) Require(tarn::LoadBig<uint32_t>(client.Call(call).data()) == 0, "a call");
 }
 
-void ListAll(Connection& client, const Prepared& prepared, int calls) {
+void ListAll(Connection& client, const std::string& folder, const std::string&, int calls) {
   constexpr uint32_t kPage = 32768;
   for (int i = 0; i < calls; ++i) {
     int names = 0;
     uint64_t cookie = 0;
     for (bool eof = false; !eof;) {
       const nfs_resop4 last = Last(client.Run(
-          {PutFh(prepared.folder),
+          {PutFh(folder),
            ReadDir(cookie, kPage, {FATTR4_TYPE, FATTR4_SIZE, FATTR4_FILEID, FATTR4_MODE, FATTR4_TIME_MODIFY},
                    kPage)}));
       const dirlist4& page = last.nfs_resop4_u.opreaddir.READDIR4res_u.resok4.reply;
@@ -271,21 +279,21 @@ void ListAll(Connection& client, const Prepared& prepared, int calls) {
 
 const Load kLoads[] = {
     {"1 MiB READ", 100,
-     [](Connection& client, const Prepared& prepared, int calls) {
-       Repeat(client, MakeCall({PutFh(prepared.file), Read(0, kLarge)}), calls);
+     [](Connection& client, const std::string&, const std::string& file, int calls) {
+       Repeat(client, MakeCall({PutFh(file), Read(0, kLarge)}), calls);
      }},
     {"1 MiB WRITE", 100,
-     [](Connection& client, const Prepared& prepared, int calls) {
-       Repeat(client, MakeCall({PutFh(prepared.file), Write(0, std::string(kLarge, 'y'))}), calls);
+     [](Connection& client, const std::string&, const std::string& file, int calls) {
+       Repeat(client, MakeCall({PutFh(file), Write(0, std::string(kLarge, 'y'))}), calls);
      }},
     {"4 KiB READ", 4000,
-     [](Connection& client, const Prepared& prepared, int calls) {
-       Repeat(client, MakeCall({PutFh(prepared.file), Read(0, kSmall)}), calls);
+     [](Connection& client, const std::string&, const std::string& file, int calls) {
+       Repeat(client, MakeCall({PutFh(file), Read(0, kSmall)}), calls);
      }},
     {"LOOKUP and GETATTR", 4000,
-     [](Connection& client, const Prepared& prepared, int calls) {
+     [](Connection& client, const std::string& folder, const std::string&, int calls) {
        Repeat(client,
-              MakeCall({PutFh(prepared.folder), Lookup("a name of usual length 77"), GetFh(),
+              MakeCall({PutFh(folder), Lookup("a name of usual length 77"), GetFh(),
                         GetAttr({FATTR4_TYPE, FATTR4_SIZE, FATTR4_MODE, FATTR4_TIME_MODIFY})}),
               calls);
      }},
@@ -297,8 +305,14 @@ double SecondsFor(const Load& load, int port, const Prepared& prepared, int conn
   for (int i = 0; i < connections; ++i) clients.push_back(std::make_unique<Connection>(port));
   const auto start = std::chrono::steady_clock::now();
   std::vector<std::thread> threads;
-  for (auto& client : clients)
-    threads.emplace_back([&] { load.run(*client, prepared, load.calls / connections + 1); });
+  for (int i = 0; i < connections; ++i)
+    threads.emplace_back([&, i] {
+      try {
+        load.run(*clients[i], prepared.folder, prepared.files[i], load.calls / connections + 1);
+      } catch (NoAnswer) {
+        std::printf("no answer for 5 s: ");  // its time says nothing
+      }
+    });
   for (std::thread& thread : threads) thread.join();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count() /
          ((load.calls / connections + 1) * connections);
@@ -316,7 +330,7 @@ int main(int argc, char** argv) {
   const int other_port = argc > 1 ? std::atoi(argv[1]) : 0;
   const Prepared ours = Prepare(port);
   const Prepared theirs = other_port ? Prepare(other_port) : Prepared();
-  for (int connections : {1, 8})
+  for (int connections : {1, kMostConnections})
     for (const Load& load : kLoads) {
       double our_best = 1e9, their_best = 1e9;
       for (int round = 0; round < 3; ++round) {  // by turns: the machine is not always equally busy

@@ -1,6 +1,7 @@
 // A served folder and programs that nobody here wrote: libnfs' tools and its file functions.
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -60,6 +61,7 @@ class Server {
 
  private:
   [[noreturn]] void Serve(int ports) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // also when the test ends by a fault
     auto* tree = new ServedTree(folder_.c_str());
     void* server = TarnConnect_NFS_Create(&OnEvent, reinterpret_cast<intptr_t>(tree), nullptr, 0);
     tree->SetServer(server);
