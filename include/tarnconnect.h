@@ -119,8 +119,8 @@ extern "C" {
 typedef int32_t (*TarnConnect_EventCallback)(int64_t user_data, int32_t event_id, int32_t count,
                                              int64_t* values, int32_t* lengths);
 
-/* Errors that your answers make of a program's call, with the errno that it gets. A negative errno does as well, in all
- * families: -ENOSPC. A positive errno is another error's number. Whatever is not in this list becomes EIO. */
+/* Errors that your answers make of a program's call, with the errno that it gets; NFS has its own. A negative errno does
+ * as well: -ENOSPC. A positive errno is another error's number. Whatever is not in this list becomes EIO. */
 enum {
   TarnConnect_Error_InvalidFunction = 1,      // EOPNOTSUPP
   TarnConnect_Error_FileNotFound = 2,         // ENOENT

@@ -33,6 +33,7 @@ class TestApplication final : public NfsEvents {
 
   std::map<std::string, File> files{{"/", {kFolder}}};
   std::vector<std::string> events;                     // "Open /a"
+  std::map<std::string, std::string> handles;          // of the application's own, by path
   std::map<std::string, uint32_t> answers;             // by event, in place of what would happen
   std::function<void(const std::string& event)> hook;  // at the begin of each
   std::function<bool(std::string name, int64_t cookie, const File& file)> add_entry;
@@ -124,6 +125,7 @@ class TestApplication final : public NfsEvents {
     info->mode = file->mode;
     info->user = file->user;
     info->size = static_cast<int64_t>(file->data.size());
+    if (auto own = handles.find(subject.path); own != handles.end()) info->handle = own->second;
     info->access_time = file->access_time;
     info->modification_time = file->modification_time;
     return 0;

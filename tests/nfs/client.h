@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "netlib/base/bytes/endian.h"
+#include "nfs/application.h"
 #include "nfs/rpc.h"
 #include "nfs/session.h"
 
@@ -238,6 +239,18 @@ inline std::string MakeCall(std::vector<Op> ops, uint32_t xid = 1, uint32_t mino
   FinishReply(head);
   return {reinterpret_cast<const char*>(head.Bytes().data()), head.size()};
 }
+
+// What clients connect to: an application's files, and a clock that stands still.
+struct TestServer {
+  explicit TestServer(std::map<std::string, TestApplication::File> files) {
+    application.files.merge(files);
+    clock.Advance(1000);
+    service.Start(false);
+  }
+  platform::ManualClock clock;
+  TestApplication application;
+  NfsService service{application};
+};
 
 class Client final : public NfsPeer {
  public:

@@ -1,7 +1,6 @@
 // What operations answer, one row each; the calls and replies are libnfs'.
 #include <doctest/doctest.h>
 
-#include "nfs/application.h"
 #include "nfs/client.h"
 
 using namespace tarn;
@@ -11,19 +10,14 @@ namespace {
 
 using Events = std::vector<std::string>;
 
-struct Server {
-  TestApplication application;
-  NfsService service{application};
+struct Server : TestServer {
+  Server()
+      : TestServer({{"/dir", {TestApplication::kFolder}},
+                    {"/dir/inner", {TestApplication::kFile, "inside"}},
+                    {"/file", {TestApplication::kFile, "text"}},
+                    {"/link", {TestApplication::kLink, "file"}},
+                    {"/pipe", {0x11A4}}}) {}
   Client client{service};
-
-  Server() {
-    service.Start(false);
-    application.files["/dir"] = {TestApplication::kFolder};
-    application.files["/dir/inner"] = {TestApplication::kFile, "inside"};
-    application.files["/file"] = {TestApplication::kFile, "text"};
-    application.files["/link"] = {TestApplication::kLink, "file"};
-    application.files["/pipe"] = {0x11A4};
-  }
 };
 
 }  // namespace
@@ -43,6 +37,8 @@ TEST_CASE("each call is answered with its status, and asks what it has to") {
        {PutRoot(), MakeOp(OP_LOOKUPP), GetFh()},
        {0, 10004},
        {}},
+
+      {"a client that has said who it is", {MakeOp(OP_SETCLIENTID_CONFIRM)}, {0}, {"Connected 0OK"}},
 
       // Names never leave the tree, whichever operation they come with.
       {"an empty name", {PutRoot(), Lookup("")}, {0, 22}, {}},
@@ -330,4 +326,17 @@ TEST_CASE("links") {
   CHECK(std::string(target.utf8string_val, target.utf8string_len) == "some/where");
   CHECK(server.client.Run({PutRoot(), Lookup("file"), SaveFh(), PutRoot(), Link("hard"), Lookup("hard")}) ==
         Statuses{0, 0, 0, 0, 0, 0});
+
+  // An application may say that two names are one file. What was known by another handle before stays known.
+  REQUIRE(server.client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string before = server.client.Handle();
+  server.application.handles = {{"/file", "inode 5"}, {"/hard", "inode 5"}};
+  for (const char* name : {"file", "hard"}) {
+    REQUIRE(server.client.Run({PutRoot(), Lookup(name), GetAttr({FATTR4_SIZE}), GetFh()}) ==
+            Statuses{0, 0, 0, 0});
+    CHECK(server.client.Handle() == "inode 5");
+  }
+  CHECK(server.client.Run({PutFh(before), Remove("x"), GetFh()}) == Statuses{0, 2});
+  CHECK(server.client.Run({PutRoot(), Remove("file"), PutFh("inode 5"), Read(0, 1)}) == Statuses{0, 0, 0, 0});
+  CHECK(server.client.Run({PutFh(before)}) == Statuses{70});
 }

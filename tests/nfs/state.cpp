@@ -5,7 +5,6 @@
 
 #include <optional>
 
-#include "nfs/application.h"
 #include "nfs/client.h"
 
 using namespace tarn;
@@ -13,16 +12,8 @@ using namespace tarn::nfs;
 
 namespace {
 
-struct Server {
-  platform::ManualClock clock;
-  TestApplication application;
-  NfsService service{application};
-
-  Server() {
-    clock.Advance(1000);
-    service.Start(false);
-    application.files["/file"] = {TestApplication::kFile, "text"};
-  }
+struct Server : TestServer {
+  Server() : TestServer({{"/file", {TestApplication::kFile, "text"}}}) {}
   int Opens() { return application.files["/file"].opens; }
 };
 

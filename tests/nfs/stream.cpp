@@ -3,7 +3,6 @@
 
 #include <random>
 
-#include "nfs/application.h"
 #include "nfs/client.h"
 
 using namespace tarn;
@@ -11,17 +10,11 @@ using namespace tarn::nfs;
 
 namespace {
 
-struct Server {
-  platform::ManualClock clock;
-  TestApplication application;
-  NfsService service{application};
+struct Server : TestServer {
+  Server()
+      : TestServer(
+            {{"/dir", {TestApplication::kFolder}}, {"/dir/file", {TestApplication::kFile, "some text"}}}) {}
   Client client{service};
-
-  Server() {
-    service.Start(false);
-    application.files["/dir"] = {TestApplication::kFolder};
-    application.files["/dir/file"] = {TestApplication::kFile, "some text"};
-  }
 };
 
 std::string Session() {

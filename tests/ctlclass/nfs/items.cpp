@@ -1,5 +1,8 @@
 // The server's properties, methods and settings as the application uses them.
 #include <doctest/doctest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -75,6 +78,34 @@ TEST_CASE("a server listens where it is told, and starts again after an end") {
     CHECK(server.Do(round == 0 ? NFS_Method_StopListening : NFS_Method_Shutdown) == 0);
     CHECK(server.Get(NFS_Property_Listening) == 0);
   }
+}
+
+TEST_CASE("a server may be destroyed in one of its own events") {
+  static int events;
+  events = 0;
+  static void* server;
+  server = TarnConnect_NFS_Create(
+      [](int64_t, int32_t id, int32_t, int64_t*, int32_t*) {
+        ++events;
+        if (id == NFS_Event_ConnectionRequest) TarnConnect_NFS_Destroy(server);
+        return 0;
+      },
+      0, nullptr, 0);
+  TarnConnect_NFS_Set(server, NFS_Property_LocalPort, 0, 0, 0);
+  int64_t values[2] = {};
+  int32_t lengths[2] = {};
+  REQUIRE(TarnConnect_NFS_Do(server, NFS_Method_StartListening, 0, values, lengths, nullptr) == 0);
+  sockaddr_in address = {};
+  address.sin_family = AF_INET;
+  address.sin_port =
+      htons(static_cast<uint16_t>(TarnConnect_NFS_Get(server, NFS_Property_LocalPort, 0, 0, nullptr)));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  const int client = socket(AF_INET, SOCK_STREAM, 0);
+  REQUIRE(connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
+  while (events == 0) TarnConnect_NFS_Do(server, NFS_Method_DoEvents, 0, values, lengths, nullptr);
+  char byte;
+  CHECK(read(client, &byte, 1) <= 0);
+  close(client);
 }
 
 TEST_CASE("a connection that isn't there has no properties, and gets no entries") {
