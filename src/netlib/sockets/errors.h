@@ -12,14 +12,21 @@ struct SocketResult {
     kLocalPortInUse = 106,
     kLocalHostInUse = 107,
     kMaxConnectionsFixed = 108,
-    kMaxLineLengthInUse = 112,
+    kNotActive = 109,
+    kMaxLineLengthInUse = 112,  // also MaxPacketSize
+    kRemoteHostConnected = 114,
+    kRemotePortConnected = 115,
     kRemotePortInvalid = 116,
+    kUseConnectionInUse = 117,
     kFirewallFailed = 118,
+    kNoPacketCapture = 118,
     kInvalidConnectionId = 126,
     kInvalidValue = 202,
     kPeerLeftHandshake = 276,
     kWaitInterrupted = 301,
     kRecordFileFailed = 302,
+    kNoQosSystem = 307,
+    kNoQosFlow = 308,
     kSendingFile = 703,
   };
 };

@@ -148,6 +148,8 @@ class Socket : public ComponentBase, private platform::Window {
   std::string local_host_;
   HostAddress local_address_;
 
+  int qos_traffic_type_ = 0;
+  int qos_dscp_value_ = 0;
   unsigned in_buffer_size_ = 0x100000;
   unsigned out_buffer_size_ = 0x40000;
   SecuritySettings security_settings_;
@@ -174,8 +176,6 @@ class Socket : public ComponentBase, private platform::Window {
   unsigned closed_sockets_ = 0;  // tells whether an event's handler closed the socket
   bool ignore_external_events_ = false;
   bool ignore_other_window_events_ = false;
-  int qos_traffic_type_ = 0;
-  int qos_dscp_value_ = 0;
   std::string address_text_;  // the answer of GetLocalAddress
 };
 

@@ -81,18 +81,12 @@ int TrafficRecord::Write(std::string_view text) {
 }
 
 int TrafficRecord::Dump(Direction direction, std::string_view data) {
-  String entry;
-  if (int error = FormatLogTimestamp(reinterpret_cast<intptr_t>(&client_), entry, true)) return error;
   const char* name = direction == Direction::kReceived ? "RECEIVE" : "SEND";
   int length = static_cast<int>(data.size());
+  String entry;
   if (int error = entry.AppendFormatted("------%s------(%d bytes)\r\n", name, length)) return error;
-  String dump;
-  if (int error = FormatHexDump(dump, data.data(), length, "    ")) return error;
-  if (int error = entry.AppendBytes(ByteView(dump))) return error;
-  if (int error = entry.Append("\r\n")) return error;
-  LocalFile log;
-  if (int error = log.OpenForWrite(client_.LogDebugFile())) return error;
-  return log.Write(entry.Data(), entry.Length());
+  if (int error = FormatHexDump(entry, data.data(), length, "    ")) return error;
+  return WriteDebugLine(client_, entry.View());
 }
 
 }  // namespace tarn

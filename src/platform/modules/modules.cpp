@@ -10,7 +10,10 @@
 #include "platform/errors.h"
 #include "platform/modules/kernel32.h"
 #include "platform/modules/ntdll.h"
+#include "platform/sockets/netinfo.h"
+#include "platform/sockets/qwave.h"
 #include "platform/sockets/security.h"
+#include "platform/sockets/wpcap.h"
 #include "platform/system/entry_point.h"
 
 namespace tarn::platform {
@@ -27,9 +30,10 @@ namespace {
 std::span<Module> Modules() {
   static Module modules[] = {
       {"Advapi32.dll", Advapi32EntryPoints()}, {"Bcrypt.dll", BcryptEntryPoints()},
-      {"Crypt32.dll", Crypt32EntryPoints()},   {"Kernel32.dll", Kernel32EntryPoints()},
-      {"Ncrypt.dll", NcryptEntryPoints()},     {"ntdll.dll", NtdllEntryPoints()},
-      {"secur32.dll", Secur32EntryPoints()},
+      {"Crypt32.dll", Crypt32EntryPoints()},   {"iphlpapi.dll", IphlpapiEntryPoints()},
+      {"Kernel32.dll", Kernel32EntryPoints()}, {"Ncrypt.dll", NcryptEntryPoints()},
+      {"ntdll.dll", NtdllEntryPoints()},       {"qwave.dll", QwaveEntryPoints()},
+      {"secur32.dll", Secur32EntryPoints()},   {"wpcap.dll", WpcapEntryPoints()},
   };
   return modules;
 }

@@ -88,16 +88,16 @@ int SetNumber(SocketHandle socket, int level, int name, int value) {
   return ResultOf(setsockopt(Descriptor(socket), level, name, &value, sizeof value));
 }
 
-bool IsAllZeros(const SocketAddress& address) {
-  return address.family == AddressFamily::kIPv4 ? address.ipv4 == kAnyIPv4
-                                                : address.ipv6.bytes == kAnyIPv6.bytes;
-}
-
 }  // namespace
 
 int SocketErrorFromErrno(int number) {
   auto row = std::ranges::find(kErrors, number, &ErrnoRow::number);
   return row != std::end(kErrors) ? row->error : SocketError::kInvalidArgument;
+}
+
+bool IsAllZeros(const SocketAddress& address) {
+  return address.family == AddressFamily::kIPv4 ? address.ipv4 == kAnyIPv4
+                                                : address.ipv6.bytes == kAnyIPv6.bytes;
 }
 
 SystemAddress::SystemAddress(const SocketAddress& address) {

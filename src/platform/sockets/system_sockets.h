@@ -15,6 +15,9 @@ constexpr int Descriptor(SocketHandle socket) {
 
 int SocketErrorFromErrno(int number);
 
+// Such a target would be this machine.
+bool IsAllZeros(const SocketAddress& address);
+
 // Readiness of poll's and epoll's events, which have the same numbers.
 unsigned ReadinessOf(short events);
 
