@@ -105,10 +105,10 @@ fuse_operations PlainOperations() {
 }
 
 void ServePlain(const char* folder) {
-  char name[] = "plain", foreground[] = "-f";
-  char* arguments[] = {name, foreground, const_cast<char*>(folder)};
+  char name[] = "plain", foreground[] = "-f", checked[] = "-odefault_permissions";
+  char* arguments[] = {name, foreground, checked, const_cast<char*>(folder)};
   fuse_operations ops = PlainOperations();
-  _exit(fuse_main(3, arguments, &ops, nullptr));
+  _exit(fuse_main(4, arguments, &ops, nullptr));
 }
 
 // The volume
@@ -218,15 +218,18 @@ double PerSecond(int (*work)(const std::string&), const std::string& folder) {
   return count / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// A folder that another process serves.
+// A folder that another program serves: this one, started again.
 class Served {
  public:
-  explicit Served(void (*serve)(const char*)) {
+  explicit Served(const char* kind) {
     Require(mkdtemp(folder.data()) != nullptr, "mkdtemp");
     struct stat before, now;
     stat(folder.c_str(), &before);
     server_ = fork();
-    if (server_ == 0) serve(folder.c_str());
+    if (server_ == 0) {
+      execl("/proc/self/exe", "bench_volume", kind, folder.c_str(), nullptr);
+      _exit(1);
+    }
     do usleep(100000);
     while (stat(folder.c_str(), &now) == 0 && now.st_dev == before.st_dev &&
            waitpid(server_, nullptr, WNOHANG) == 0);
@@ -252,10 +255,12 @@ double Median(std::vector<double> values) {
 }  // namespace
 
 // By turns, since other programs' load comes and goes.
-int main() {
+int main(int argc, char** argv) {
   constexpr int kRounds = 5;
+  constexpr int kToServe = 3;
+  if (argc == kToServe) (std::strcmp(argv[1], "plain") == 0 ? ServePlain : ServeVolume)(argv[2]);
   constexpr size_t kCount = std::size(kMeasures);
-  Served plain(ServePlain), volume(ServeVolume);
+  Served plain("plain"), volume("volume");
   std::vector<double> plain_speeds[kCount], volume_speeds[kCount], ratios[kCount];
   for (int round = 0; round < kRounds; ++round)
     for (size_t i = 0; i < kCount; ++i) {

@@ -372,7 +372,8 @@ enum {
   TARN_Method_Initialize = 26,    // text ProductGuid: any of your own, "{…}"
   TARN_Method_CreateStorage = 8,  // nothing
   TARN_Method_MountMedia = 30,    // int Timeout of an event in ms: 0 for none, or 3000 and more
-  // text MountingPoint: an absolute path of an empty folder, or for this program alone "Z:"; int Flags: 0; int64*
+  // text MountingPoint: an absolute path of an empty folder, or for this program alone "Z:"; int Flags: 0 lets other
+  // users in as far as the files' owners and permissions do, 0x10000000 your own programs alone; int64*
   // AuthenticationId, or 0
   TARN_Method_AddMountingPoint = 4,
   // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
@@ -681,7 +682,7 @@ enum {
   TARN_FlushFile_ResultCode = 2,   // -> int
 };
 
-// A file of the new name is gone by then.
+// NewFileName may be there: replace it, in one step, or answer 183, and it is moved away first.
 enum {
   TARN_Event_RenameOrMoveFile = 41,
   TARN_RenameOrMoveFile_FileName = 0,       // text
@@ -868,7 +869,10 @@ enum {
   TARN_SetEa_ResultCode = 6,      // -> int
 };
 
-/* With UseFileSecurity: security descriptors, self-relative. */
+/* With UseFileSecurity: security descriptors, self-relative. They hold the files' owners, groups and permission bits,
+ * and you may store them unread: owner S-1-22-1-UID, group S-1-22-2-GID, entries for owner, group and everybody, and
+ * the exact bits in an entry for S-1-5-88-3-MODE. A new file gets those of the program that makes it. One without a
+ * descriptor (DescriptorLength 0) belongs to who mounted. */
 
 // A DescriptorLength above BufferLength asks for more room.
 enum {
@@ -1196,7 +1200,9 @@ enum {
  *   MetadataCacheEnabled, NonExistentFilesCacheEnabled True, until Mount   names that the system keeps
  *   StorageCharacteristics 16, StorageType 0, until Mount
  *   WindowsVolumeLabel                      the volume's label
- *   AsyncMountingPointNotifications True, AuthenticationId 0
+ *   AsyncMountingPointNotifications True
+ *   AuthenticationId 0                      -1 mounts for your own programs alone; 0 lets other users in, as far as
+ *                                           the files' owners and permissions do
  */
 enum {
   FUSE_Method_Initialize = 16,  // text ProductGuid: any of your own, "{…}"; before the first Mount
@@ -1256,10 +1262,10 @@ enum {
   FUSE_GetAttr_Path = 0,        // text
   FUSE_GetAttr_FileHandle = 1,  // int64*
   FUSE_GetAttr_Ino = 2,         // -> int64*
-  FUSE_GetAttr_Mode = 3,        // -> int; 0x4000 folder or 0x8000 file, with 0400 readable and 0200 writable
-  FUSE_GetAttr_Uid = 4,         // -> int; not used yet, nor are the next two
-  FUSE_GetAttr_Gid = 5,         // -> int
-  FUSE_GetAttr_LinkCount = 6,   // -> int
+  FUSE_GetAttr_Mode = 3,        // -> int; 0x4000 folder or 0x8000 file, and the twelve permission bits
+  FUSE_GetAttr_Uid = 4,         // -> int; begins as your own user
+  FUSE_GetAttr_Gid = 5,         // -> int; and group
+  FUSE_GetAttr_LinkCount = 6,   // -> int; not used yet
   FUSE_GetAttr_Size = 7,        // -> int64*
   FUSE_GetAttr_ATime = 8,       // -> int64*
   FUSE_GetAttr_MTime = 9,       // -> int64*
@@ -1400,7 +1406,7 @@ enum {
   FUSE_RmDir_Result = 1,  // -> int
 };
 
-// A file of the new name is gone by then.
+// NewPath may be there: replace it in one step, as rename(2) does.
 enum {
   FUSE_Event_Rename = 19,
   FUSE_Rename_OldPath = 0,  // text
@@ -1409,7 +1415,7 @@ enum {
   FUSE_Rename_Result = 3,   // -> int
 };
 
-// Only whether the owner may write.
+// Change the twelve permission bits.
 enum {
   FUSE_Event_Chmod = 2,
   FUSE_Chmod_Path = 0,        // text
@@ -1418,7 +1424,7 @@ enum {
   FUSE_Chmod_Result = 3,      // -> int
 };
 
-// Never comes.
+// Change the owner and the group; also after Create and MkDir, when a program of another user makes something.
 enum {
   FUSE_Event_Chown = 3,
   FUSE_Chown_Path = 0,        // text

@@ -1,14 +1,17 @@
 // A folder of the machine, served a second time through FUSE-style operations:
 //
-//   folder_drive SOURCE FOLDER
+//   folder_drive SOURCE FOLDER               for your own programs
+//   folder_drive SOURCE FOLDER everybody     for all users, as far as the files' owners and permissions let them
 //
 // What programs do below FOLDER happens in SOURCE. The program ends when FOLDER is unmounted, and unmounts it when it is
 // interrupted.
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "served_folder.h"
 
@@ -29,10 +32,11 @@ int Call(void* volume, int32_t method, const char* text) {
   return TarnConnect_FUSE_Do(volume, method, text ? 1 : 0, values, lengths, nullptr);
 }
 
-int Mount(void* volume, const char* folder) {
+int Mount(void* volume, const char* folder, bool for_everybody) {
   int error = Call(volume, FUSE_Method_Initialize, kProduct);
   for (const char* setting : ServedFolder::kSettings)
     if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
+  if (error == 0 && !for_everybody) error = Call(volume, FUSE_Method_Config, "AuthenticationId=-1");
   if (error == 0) error = Call(volume, FUSE_Method_Mount, folder);
   return error;
 }
@@ -40,10 +44,11 @@ int Mount(void* volume, const char* folder) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  char* source = argc == 3 ? realpath(argv[1], nullptr) : nullptr;
+  const bool for_everybody = argc == 4 && std::strcmp(argv[3], "everybody") == 0;
+  char* source = argc == 3 || for_everybody ? realpath(argv[1], nullptr) : nullptr;
   char* folder = source ? realpath(argv[2], nullptr) : nullptr;
   if (folder == nullptr) {
-    std::fprintf(stderr, "usage: folder_drive SOURCE FOLDER, both of which exist\n");
+    std::fprintf(stderr, "usage: folder_drive SOURCE FOLDER [everybody]; both folders exist\n");
     return 2;
   }
   // Before any thread is there, so that only this one gets them.
@@ -53,10 +58,11 @@ int main(int argc, char** argv) {
   sigaddset(&signals, SIGTERM);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
+  umask(0);  // programs have their own
   ServedFolder served(source);
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
   served.SetVolume(volume);
-  int error = Mount(volume, folder);
+  int error = Mount(volume, folder, for_everybody);
   if (error == 0) {
     std::printf("%s is mounted at %s. Ctrl+C unmounts it.\n", argv[1], argv[2]);
     std::fflush(stdout);

@@ -42,6 +42,9 @@ bool IsShown(const struct stat& status) {
 
 int Open(const std::string& path, int flags, mode_t mode, int64_t* handle) {
   int descriptor = open(path.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, mode);
+  // Its owner may delete a file and change its permissions without being allowed to read it.
+  if (descriptor < 0 && errno == EACCES && flags == O_RDONLY)
+    descriptor = open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
   if (descriptor >= 0) *handle = HandleOf(descriptor);
   return descriptor < 0 ? -errno : 0;
 }
@@ -55,14 +58,8 @@ int Sync(const std::string& path, int64_t handle) {
   return result;
 }
 
-// The library knows files that may be written, and others.
-int ChangeMode(const std::string& path, int64_t mode) {
-  struct stat status;
-  if (lstat(path.c_str(), &status) != 0) return -errno;
-  constexpr mode_t kAllWrite = S_IWUSR | S_IWGRP | S_IWOTH;
-  mode_t permissions = status.st_mode & ALLPERMS;
-  permissions = mode & S_IWUSR ? permissions | S_IWUSR : permissions & ~kAllWrite;
-  return Result(chmod(path.c_str(), permissions));
+mode_t PermissionsOf(int64_t mode) {
+  return static_cast<mode_t>(mode) & ALLPERMS;
 }
 
 // Asked before a deletion, which needs the right to change the folder, not the file.
@@ -101,9 +98,12 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Access:
       return MayDelete(path);
     case FUSE_Event_Chmod:
-      return ChangeMode(path, event.Int(FUSE_Chmod_Mode));
+      return Result(chmod(path.c_str(), PermissionsOf(event.Int(FUSE_Chmod_Mode))));
+    case FUSE_Event_Chown:
+      return Result(lchown(path.c_str(), static_cast<uid_t>(event.Int(FUSE_Chown_Uid)),
+                           static_cast<gid_t>(event.Int(FUSE_Chown_Gid))));
     case FUSE_Event_Create:
-      return Open(path, O_RDWR | O_CREAT | O_EXCL, event.Int(FUSE_Create_Mode) & S_IWUSR ? 0666 : 0444,
+      return Open(path, O_RDWR | O_CREAT | O_EXCL, PermissionsOf(event.Int(FUSE_Create_Mode)),
                   &event.Int64(FUSE_Create_FileHandle));
     case FUSE_Event_FAllocate:
       return Allocate(event.Int64(FUSE_FAllocate_FileHandle), event.Int(FUSE_FAllocate_Mode),
@@ -115,7 +115,7 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_GetAttr:
       return GetAttr(path, event);
     case FUSE_Event_MkDir:
-      return Result(mkdir(path.c_str(), 0777));
+      return Result(mkdir(path.c_str(), PermissionsOf(event.Int(FUSE_MkDir_Mode))));
     case FUSE_Event_Open:
       return Open(path, static_cast<int>(event.Int(FUSE_Open_Flags) & O_ACCMODE), 0,
                   &event.Int64(FUSE_Open_FileHandle));

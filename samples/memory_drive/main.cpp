@@ -1,6 +1,7 @@
-// A drive that keeps its files in memory, for every program of the machine:
+// A drive that keeps its files in memory:
 //
-//   memory_drive FOLDER
+//   memory_drive FOLDER               for your own programs
+//   memory_drive FOLDER everybody     for all users, as far as the files' owners and permissions let them
 //
 // The program ends when FOLDER is unmounted, and unmounts it when it is interrupted. Its files are gone then.
 #include <unistd.h>
@@ -8,6 +9,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "memory_files.h"
 
@@ -30,9 +32,10 @@ struct Drive {
 }  // namespace
 
 int main(int argc, char** argv) {
-  char* folder = argc == 2 ? realpath(argv[1], nullptr) : nullptr;
+  const bool for_everybody = argc == 3 && std::strcmp(argv[2], "everybody") == 0;
+  char* folder = argc == 2 || for_everybody ? realpath(argv[1], nullptr) : nullptr;
   if (folder == nullptr) {
-    std::fprintf(stderr, "usage: memory_drive FOLDER, which exists\n");
+    std::fprintf(stderr, "usage: memory_drive FOLDER [everybody]; the folder exists\n");
     return 2;
   }
   // Before any thread is there, so that only this one gets them.
@@ -43,7 +46,7 @@ int main(int argc, char** argv) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
   Drive drive;
-  if (int error = drive.volume.Mount(kProduct, folder)) {
+  if (int error = drive.volume.Mount(kProduct, folder, for_everybody)) {
     std::fprintf(stderr, "cannot mount at %s: %s (%d)\n", argv[1], drive.volume.ErrorText(), error);
     return 1;
   }

@@ -113,6 +113,12 @@ int32_t MemoryFiles::Handle(int32_t event_id, Event event) {
     case TARN_Event_DeleteReparsePoint:
       DeleteReparsePoint(event);
       break;
+    case TARN_Event_GetFileSecurity:
+      GetSecurity(event);
+      break;
+    case TARN_Event_SetFileSecurity:
+      SetSecurity(event);
+      break;
     case TARN_Event_Mount:
     case TARN_Event_Unmount:
     case TARN_Event_Ejected:
@@ -189,6 +195,7 @@ void MemoryFiles::GetInfo(Event& event) {
 void MemoryFiles::SetAttributes(Event& event) {
   Node& node = Kept(event.Int(TARN_SetFileAttributes_FileContext));
   std::unique_lock lock(node.mutex);
+  node.times.change = Now();
   int64_t* const times[] = {&node.times.creation, &node.times.last_access, &node.times.last_write,
                             &node.times.change};
   for (int i = 0; i < 4; ++i)
@@ -284,4 +291,22 @@ void MemoryFiles::DeleteReparsePoint(Event& event) {
   std::unique_lock lock(node.mutex);
   node.reparse_data.clear();
   node.attributes &= ~Node::kReparsePoint;
+}
+
+void MemoryFiles::GetSecurity(Event& event) {
+  Node& node = Kept(event.Int(TARN_GetFileSecurity_FileContext));
+  std::shared_lock lock(node.mutex);
+  const size_t size = node.security.size(), room = event.Int(TARN_GetFileSecurity_BufferLength);
+  if (size <= room)
+    std::copy(node.security.begin(), node.security.end(),
+              event.Buffer(TARN_GetFileSecurity_SecurityDescriptor));
+  event.Set(TARN_GetFileSecurity_DescriptorLength, static_cast<int64_t>(size));
+}
+
+void MemoryFiles::SetSecurity(Event& event) {
+  Node& node = Kept(event.Int(TARN_SetFileSecurity_FileContext));
+  std::unique_lock lock(node.mutex);
+  const char* descriptor = event.Buffer(TARN_SetFileSecurity_SecurityDescriptor);
+  node.security.assign(descriptor, descriptor + event.Int(TARN_SetFileSecurity_DescriptorLength));
+  node.times.change = Now();
 }

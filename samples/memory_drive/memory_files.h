@@ -33,6 +33,8 @@ class MemoryFiles {
   void GetReparsePoint(Event& event);
   void SetReparsePoint(Event& event);
   void DeleteReparsePoint(Event& event);
+  void GetSecurity(Event& event);
+  void SetSecurity(Event& event);
 
   Volume& volume_;
   Tree tree_;

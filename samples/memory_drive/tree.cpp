@@ -6,12 +6,19 @@
 #include <mutex>
 #include <new>
 
-namespace {
-
 int64_t Now() {
   constexpr int64_t kFrom1601To1970 = 116444736000000000;
   auto since_1970 = std::chrono::system_clock::now().time_since_epoch();
   return kFrom1601To1970 + std::chrono::duration_cast<std::chrono::nanoseconds>(since_1970).count() / 100;
+}
+
+namespace {
+
+// Its entries or its links are others now.
+void Touch(Node& node, bool has_new_content) {
+  std::unique_lock lock(node.mutex);
+  node.times.change = Now();
+  if (has_new_content) node.times.last_write = node.times.change;
 }
 
 // "\a\b" is "\a" and "b".
@@ -62,6 +69,7 @@ int Tree::Create(std::string_view path, int64_t attributes, NodePtr* node) {
   (*node)->id = ++last_id_;
   (*node)->attributes = attributes;
   (*node)->times = {now, now, now, now};
+  Touch(*folder, true);
   return 0;
 }
 
@@ -70,8 +78,11 @@ int Tree::Remove(std::string_view path) {
   NodePtr node = FindLocked(path);
   if (node == nullptr || node == root_) return kFileNotFound;
   if (!node->children.empty()) return kNotEmpty;
-  FindLocked(FolderOf(path))->children.erase(NameOf(path));
+  NodePtr folder = FindLocked(FolderOf(path));
+  folder->children.erase(NameOf(path));
   --node->links;
+  Touch(*node, false);
+  Touch(*folder, true);
   return 0;
 }
 
@@ -83,6 +94,8 @@ int Tree::Link(Node& node, std::string_view path) {
   if (!is_new) return kAlreadyExists;
   entry->second = node.shared_from_this();
   ++node.links;
+  Touch(node, false);
+  Touch(*folder, true);
   return 0;
 }
 
@@ -111,7 +124,11 @@ int Tree::Move(std::string_view from, std::string_view to) {
   if (target == node) return 0;
   if (target != nullptr) --target->links;
   target = node;
-  FindLocked(FolderOf(from))->children.erase(NameOf(from));
+  NodePtr old_folder = FindLocked(FolderOf(from));
+  old_folder->children.erase(NameOf(from));
+  Touch(*node, false);
+  Touch(*old_folder, true);
+  Touch(*folder, true);
   return 0;
 }
 
@@ -140,7 +157,7 @@ int Tree::Resize(Node& file, uint64_t size) {
   } catch (const std::exception&) {
     return kOutOfMemory;
   }
-  file.times.last_write = Now();
+  file.times.last_write = file.times.change = Now();
   return 0;
 }
 
@@ -160,6 +177,6 @@ int Tree::Write(Node& file, uint64_t position, const char* bytes, size_t count) 
     return kOutOfMemory;
   }
   std::memcpy(file.content.data() + position, bytes, count);
-  file.times.last_write = Now();
+  file.times.last_write = file.times.change = Now();
   return 0;
 }

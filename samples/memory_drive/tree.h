@@ -35,10 +35,13 @@ struct Node : std::enable_shared_from_this<Node> {
   Times times;
   std::vector<char> content;
   std::vector<char> reparse_data;  // of a symbolic link, which the volume's driver reads
+  std::vector<char> security;      // owner and permissions, which it reads too
   std::map<std::string, std::shared_ptr<Node>> children;
   std::atomic<int> links{1};
 };
 using NodePtr = std::shared_ptr<Node>;
+
+int64_t Now();
 
 class Tree {
  public:

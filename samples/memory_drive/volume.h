@@ -3,7 +3,10 @@
 
 #include <tarnconnect.h>
 
+#include <cstring>
 #include <initializer_list>
+#include <string>
+#include <thread>
 #include <utility>
 
 class Volume {
@@ -19,20 +22,26 @@ class Volume {
   }
 
   // Mounts at a folder of the machine, which has to be empty.
-  int Mount(const char* product, const char* folder) {
-    constexpr int64_t kNoTimeout = 0, kSymbolicLink = 0x10000;
+  int Mount(const char* product, const char* folder, bool for_everybody = true) {
+    constexpr int64_t kNoTimeout = 0, kSymbolicLink = 0x10000, kOwnSession = 0x10000000;
+    const int64_t flags = kSymbolicLink | (for_everybody ? 0 : kOwnSession);
     int64_t session = 0;
     int error = Call(TARN_Method_Initialize, {Address(product)});
-    for (int feature : {TARN_Property_UseReparsePoints, TARN_Property_UseHardLinks})
+    for (int feature :
+         {TARN_Property_UseReparsePoints, TARN_Property_UseHardLinks, TARN_Property_UseFileSecurity})
       TarnConnect_TARN_Set(object_, feature, 0, 1, 0);
+    // More threads than processors: most of them wait for the kernel.
+    const std::string threads =
+        "MinWorkerThreadCount=" + std::to_string(2 * std::thread::hardware_concurrency());
+    if (error == 0) error = Call(TARN_Method_Config, {Address(threads.c_str())});
     if (error == 0) error = Call(TARN_Method_CreateStorage, {});
     if (error == 0) error = Call(TARN_Method_MountMedia, {kNoTimeout});
-    if (error == 0)
-      error = Call(TARN_Method_AddMountingPoint, {Address(folder), kSymbolicLink, Address(&session)});
+    if (error == 0) error = Call(TARN_Method_AddMountingPoint, {Address(folder), flags, Address(&session)});
     return error;
   }
 
   bool Matches(const char* name, const char* mask) {
+    if (std::strcmp(mask, "*") == 0) return true;  // nearly always
     int64_t values[] = {Address(mask), Address(name), /* case-sensitive */ 1, 0};
     int32_t lengths[4] = {};
     TarnConnect_TARN_Do(object_, TARN_Method_FileMatchesMask, 3, values, lengths, nullptr);

@@ -4,11 +4,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "platform/system/security.h"
 #include "tarnapi/file_information.h"
 #include "tarnapi/open_files.h"
 
@@ -106,6 +108,7 @@ struct TarnOpenRequest {
   uint32_t share_access = 0;
   uint32_t disposition = 0;
   uint32_t effective_access = 0;
+  std::optional<platform::FileOwner> owner = {};  // of a new file
 };
 
 // Extended attributes that a program wants to read; their layout is its own.
@@ -198,6 +201,7 @@ class TarnCallbacks {
     uint32_t real_name_capacity = 0;  // in characters
     std::u16string real_name;
     std::u16string short_name;
+    std::optional<platform::FileOwner> owner;  // told by applications that keep files with their owners
   };
   virtual int GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) = 0;
 

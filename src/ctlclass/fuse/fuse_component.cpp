@@ -13,6 +13,7 @@ namespace {
 
 constexpr int kInvalidArgument = 22;  // an errno, as the operations use them
 constexpr int kUtf8 = 65001;
+constexpr int kOwnSession = -1;
 
 struct ConfigRow {
   const char* name;
@@ -138,13 +139,15 @@ int FuseComponent::Mount(const std::u16string& mounting_point) {
     return SetError(kInvalidArgument, platform::ErrorMessage(SystemError::kInvalidParameter).c_str());
   uint32_t flags = KindOfMountingPoint(mounting_point);
   if (flags == 0) return SetErrorFromSystem(SystemError::kInvalidParameter);
+  if (authentication_id != 0) flags = StorLibMounting::kSymbolicLink | StorLibMounting::kSession;
+  const uint32_t session = authentication_id == kOwnSession ? 0 : static_cast<uint32_t>(authentication_id);
   if (async_mounting_point_notifications) flags |= StorLibMounting::kAsynchronous;
 
   if (int error = RunInCore([](FuseTarnCore& core) { return core.Volume().CreateStorage(); })) return error;
   int error = RunInCore([&](FuseTarnCore& core) {
     int failure = core.Volume().MountMedia(static_cast<uint32_t>(timeout));
     if (failure != 0) return failure;
-    return core.Volume().AddMountingPoint(mounting_point, flags, static_cast<uint32_t>(authentication_id));
+    return core.Volume().AddMountingPoint(mounting_point, flags, session);
   });
   if (error != 0) (void)core_.Volume().DeleteStorage(true);
   return error;

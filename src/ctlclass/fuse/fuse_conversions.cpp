@@ -81,6 +81,8 @@ void InformationFromFuse(const FuseStat& stat, TarnEvents::Information* informat
   information->file_id = static_cast<uint16_t>(stat.inode);
   information->attributes = AttributesFromFuseMode(stat.mode);
   information->hard_link_count = 1;
+  information->owner = {static_cast<uint32_t>(stat.mode & FuseMode::kPermissions),
+                        static_cast<uint32_t>(stat.user), static_cast<uint32_t>(stat.group)};
 }
 
 }  // namespace tarn

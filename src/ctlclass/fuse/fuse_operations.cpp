@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/errors.h"
+#include "platform/system/process.h"
 
 namespace tarn {
 
@@ -59,10 +60,18 @@ int FuseOperations::Access(const std::u16string& path, int32_t mask) {
 int FuseOperations::Chmod(const std::u16string& path, int32_t mode) {
   return Raise([&](int32_t* result) { events_.FireChmod(path.c_str(), mode, result); });
 }
+int FuseOperations::Chown(const std::u16string& path, int32_t user, int32_t group) {
+  return Raise([&](int32_t* result) { events_.FireChown(path.c_str(), user, group, result); });
+}
 int FuseOperations::GetAttr(const std::u16string& path, FuseStat* stat) {
+  const int32_t preset = path == u"/" ? int32_t{FuseMode::kDirectory} : 0;
   *stat = {};
-  if (path == u"/") stat->mode = FuseMode::kDirectory;
-  return Raise([&](int32_t* result) { events_.FireGetAttr(path.c_str(), stat, result); });
+  stat->mode = preset;
+  stat->user = static_cast<int32_t>(platform::GetCurrentUserId());
+  stat->group = static_cast<int32_t>(platform::GetCurrentGroupId());
+  int error = Raise([&](int32_t* result) { events_.FireGetAttr(path.c_str(), stat, result); });
+  if (stat->mode == preset) stat->mode |= FuseMode::kUsual;
+  return error;
 }
 int FuseOperations::MkDir(const std::u16string& path, int32_t mode) {
   return Raise([&](int32_t* result) { events_.FireMkDir(path.c_str(), mode, result); });

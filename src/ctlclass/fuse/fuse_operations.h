@@ -26,6 +26,8 @@ class FuseOperations {
   // Names
   int Access(const std::u16string& path, int32_t mask);
   int Chmod(const std::u16string& path, int32_t mode);
+  int Chown(const std::u16string& path, int32_t user, int32_t group);
+  // A file belongs to this process, with the usual permissions, unless the application says otherwise.
   int GetAttr(const std::u16string& path, FuseStat* stat);
   int MkDir(const std::u16string& path, int32_t mode);
   int ReadDir(const std::u16string& path, int64_t filler_info);

@@ -5,9 +5,15 @@
 
 namespace tarn {
 
-// Permissions count as those of the owner.
 struct FuseMode {
-  enum : int32_t { kWritable = 0x80, kReadable = 0x100, kDirectory = 0x4000, kFile = 0x8000 };
+  enum : int32_t {
+    kWritable = 0x80,  // for the owner
+    kReadable = 0x100,
+    kUsual = 0755,
+    kPermissions = 07777,
+    kDirectory = 0x4000,
+    kFile = 0x8000
+  };
 };
 
 struct FuseOpenFlag {
@@ -54,6 +60,7 @@ struct FuseFile {
   int64_t handle = 0;  // the application's
   bool is_directory = false;
   uint32_t open_count = 0;
+  bool has_owner = false;  // just made, with the owner that it is to have
 };
 
 struct FuseLock {

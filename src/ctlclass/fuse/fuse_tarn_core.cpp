@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "ctlclass/fuse/fuse_conversions.h"
 #include "ctlclass/fuse/fuse_listing.h"
 #include "ctlclass/fuse/fuse_paths.h"
 #include "platform/errors.h"
+#include "platform/system/process.h"
 
 namespace tarn {
 
@@ -44,6 +47,7 @@ FuseTarnCore::FuseTarnCore(FuseOperations& operations)
   settings.use_file_ids = settings.use_object_ids = false;
   settings.fire_set_file_size_on_write = false;
   settings.fast_rename_move = true;
+  settings.use_file_security = true;
 }
 
 int FuseTarnCore::SetAllInMainThread(bool on) {
@@ -110,13 +114,58 @@ void FuseTarnCore::FireCreateFile(TarnEventFile* file, Open* open, int32_t* resu
   made->is_directory = open->attributes & FileAttribute::kDirectory;
   made->open_flags = FuseFlagsFromAccess(open->desired_access) | FuseFlagsFromHints(open->attributes) |
                      FuseOpenFlag::kCreate | (made->is_directory ? 0 : FuseOpenFlag::kFile);
-  const int32_t mode = FuseModeForCreation(open->attributes);
+  const int32_t mode = open->owner ? static_cast<int32_t>(open->owner->mode) |
+                                         (made->is_directory ? FuseMode::kDirectory : FuseMode::kFile)
+                                   : FuseModeForCreation(open->attributes);
   *result_code = OnFile(file->name, SystemError::kInvalidParameter, [&](const std::u16string& path) {
     return made->is_directory ? operations_.MkDir(path, mode) : operations_.Create(path, mode, made.get());
   });
   if (*result_code != 0) return;
+  if (open->owner) GiveTo(file->name, *open->owner);
+  made->has_owner = open->owner.has_value();
   made->open_count = 1;
   file->file_context = reinterpret_cast<intptr_t>(made.release());
+}
+
+// What the application makes belongs to its own user. Where it can't give it away, that remains so.
+void FuseTarnCore::GiveTo(const char16_t* name, const platform::FileOwner& owner) {
+  if (owner.user == platform::GetCurrentUserId() && owner.group == platform::GetCurrentGroupId()) return;
+  OnFile(name, 0, [&](const std::u16string& path) {
+    int error = operations_.Chown(path, static_cast<int32_t>(owner.user), static_cast<int32_t>(owner.group));
+    constexpr uint32_t kLostWithOwner = 06000;
+    if (error != 0 || !(owner.mode & kLostWithOwner)) return 0;
+    return operations_.Chmod(path, static_cast<int32_t>(owner.mode));
+  });
+}
+
+void FuseTarnCore::FireGetFileSecurity(TarnEventFile* file, int32_t, void* buffer, int32_t size,
+                                       int32_t* length, int32_t* result_code) {
+  FuseStat stat;
+  *result_code = OnFile(file->name, SystemError::kUnsupportedType,
+                        [&](const std::u16string& path) { return operations_.GetAttr(path, &stat); });
+  if (*result_code != 0) return;
+  Information information;
+  InformationFromFuse(stat, &information);
+  const std::vector<uint8_t> descriptor = platform::MakeSecurityDescriptor(*information.owner);
+  *length = static_cast<int32_t>(descriptor.size());
+  if (*length <= size) std::copy(descriptor.begin(), descriptor.end(), static_cast<uint8_t*>(buffer));
+}
+
+void FuseTarnCore::FireSetFileSecurity(TarnEventFile* file, int32_t parts, const void* descriptor,
+                                       int32_t length, int32_t* result_code) {
+  enum : int32_t { kOwnerOrGroup = 3, kDacl = 4 };
+  if (FuseFile* made = FuseFileOf(*file); made != nullptr && std::exchange(made->has_owner, false)) return;
+  platform::FileOwner owner;
+  *result_code =
+      platform::ReadFileOwner({static_cast<const uint8_t*>(descriptor), static_cast<size_t>(length)}, &owner);
+  if (*result_code != 0) return;
+  *result_code = OnFile(file->name, SystemError::kUnsupportedType, [&](const std::u16string& path) {
+    int error = 0;  // the owner first: a change of it may take permissions away
+    if (parts & kOwnerOrGroup)
+      error = operations_.Chown(path, static_cast<int32_t>(owner.user), static_cast<int32_t>(owner.group));
+    if (error == 0 && (parts & kDacl)) error = operations_.Chmod(path, static_cast<int32_t>(owner.mode));
+    return error;
+  });
 }
 
 void FuseTarnCore::FireOpenFile(TarnEventFile* file, Open* open, int32_t* result_code) {
@@ -184,7 +233,12 @@ void FuseTarnCore::FireSetFileAttributes(TarnEventFile* file, const Times& times
   *result_code = OnFile(file->name, SystemError::kUnsupportedType, [&](const std::u16string& path) {
     int error = operations_.UTime(path, times.last_access, times.last_write);
     if (error != 0 || attributes == 0) return error;
-    return operations_.Chmod(path, FuseModeFromAttributes(attributes));
+    FuseStat stat;  // attributes know one bit; the others stay
+    if (int failure = operations_.GetAttr(path, &stat)) return failure;
+    constexpr int32_t kAllWrite = 0222;
+    const bool is_read_only = attributes & FileAttribute::kReadOnly;
+    const int32_t mode = is_read_only ? stat.mode & ~kAllWrite : stat.mode | FuseMode::kWritable;
+    return mode == stat.mode ? 0 : operations_.Chmod(path, mode);
   });
 }
 

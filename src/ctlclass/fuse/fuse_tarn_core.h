@@ -52,6 +52,11 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
   void FireCloseDirectoryEnumeration(TarnEventFile* directory, int64_t enumeration_context,
                                      int32_t* result_code) override;
 
+  void FireGetFileSecurity(TarnEventFile* file, int32_t parts, void* buffer, int32_t size, int32_t* length,
+                           int32_t* result_code) override;
+  void FireSetFileSecurity(TarnEventFile* file, int32_t parts, const void* descriptor, int32_t length,
+                           int32_t* result_code) override;
+
   void FireLockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) override;
   void FireUnlockFile(TarnEventFile* file, const Lock& lock, int32_t* result_code) override;
 
@@ -61,6 +66,7 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
   void FireZeroizeFileRange(TarnEventFile* file, int64_t offset, int64_t length,
                             int32_t* result_code) override;
 
+  void GiveTo(const char16_t* name, const platform::FileOwner& owner);
   int LockRange(const TarnEventFile& file, int32_t type, int32_t command, const Lock& lock);
 
   FuseOperations& operations_;

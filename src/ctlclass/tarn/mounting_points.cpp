@@ -12,6 +12,18 @@ namespace tarn {
 
 using platform::SystemError;
 
+namespace {
+
+constexpr const char* kNoMountingPoint =
+    "A mounting point is the absolute path of an empty folder, as /mnt/x, or a drive's letter, as Z:.";
+
+bool IsMountingPoint(std::u16string_view name, uint32_t flags) {
+  if (flags & (StorLibMounting::kFreeLetter | StorLibMounting::kNetwork)) return true;
+  return name.starts_with(u'/') || name.starts_with(u'\\') || (name.size() >= 2 && name[1] == u':');
+}
+
+}  // namespace
+
 int TarnVolume::ResolveScope(uint64_t session, StorLibScope* scope) {
   *scope = {std::nullopt, session};
   const std::u16string& id = core_.Settings().docker_container_id;
@@ -35,12 +47,15 @@ int TarnVolume::AddMountingPoint(std::u16string_view name, uint32_t flags, uint6
     settings.flush_file_before_unlock = flags & StorLibMounting::kNetwork;
     settings.flush_file_before_unlock_is_explicit = true;
   }
-  return owner_.Run([&] {
+  if (!IsMountingPoint(name, flags)) return core_.SetError(SystemError::kInvalidParameter, kNoMountingPoint);
+  const int error = owner_.Run([&] {
     std::u16string used;
     if (!StorLibAddMountingPoint(storage_, flags, scope, name, &used)) return platform::GetLastError();
     mounting_points_.Add({session, flags, std::move(used)});
     return 0;
   });
+  const bool is_missing = error == SystemError::kFileNotFound || error == SystemError::kPathNotFound;
+  return is_missing ? core_.SetError(SystemError::kInvalidParameter, kNoMountingPoint) : error;
 }
 
 int TarnVolume::RemoveMountingPoint(int32_t index, std::u16string_view name, uint32_t flags,

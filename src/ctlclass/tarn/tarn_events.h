@@ -7,8 +7,10 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
+#include "platform/system/security.h"
 #include "tarnapi/file_information.h"
 
 namespace tarn {
@@ -43,6 +45,7 @@ class TarnEvents {
     int32_t create_disposition;
     int32_t effective_access;
     int32_t open_flags = 0;
+    std::optional<platform::FileOwner> owner = {};  // of a new file
   };
   struct Times {
     int64_t creation = 0;
@@ -62,6 +65,7 @@ class TarnEvents {
     int32_t ea_size = 0;
     TarnEventText short_name;
     TarnEventText name;  // the real one, or the found one
+    std::optional<platform::FileOwner> owner;
   };
   struct Enumeration {
     const char16_t* mask = u"";

@@ -10,6 +10,13 @@ uint32_t GetCurrentProcessId() {
   return static_cast<uint32_t>(getpid());
 }
 
+uint32_t GetCurrentUserId() {
+  return geteuid();
+}
+uint32_t GetCurrentGroupId() {
+  return getegid();
+}
+
 std::string ExecutablePath() {
   char path[PATH_MAX];
   ssize_t length = readlink("/proc/self/exe", path, sizeof path);

@@ -15,8 +15,106 @@ struct Sid {
 };
 
 struct Header {
-  enum : size_t { kRevision = 0, kControl = 2, kOwner = 4, kGroup = 8, kSize = 20 };
+  enum : size_t { kRevision = 0, kControl = 2, kOwner = 4, kGroup = 8, kDacl = 16, kSize = 20 };
 };
+
+// Revision, a gap, the size and the number of entries, which follow.
+struct Acl {
+  enum : size_t { kRevision = 0, kBytes = 2, kCount = 4, kEntries = 8 };
+};
+
+struct Ace {
+  enum : size_t { kType = 0, kBytes = 2, kMask = 4, kSid = 8 };
+  enum : uint8_t { kAllowed = 0, kDenied = 1 };
+};
+
+template <typename Number>
+Number Load(std::span<const uint8_t> bytes, size_t offset) {
+  Number number;
+  std::memcpy(&number, &bytes[offset], sizeof number);
+  return number;
+}
+
+// The identifiers of this system's users, groups and permission bits begin so; the last part is the number.
+struct NumberedSid {
+  uint8_t authority;
+  uint8_t count;
+  uint32_t first[2];
+};
+constexpr NumberedSid kUser = {22, 2, {1}}, kGroup = {22, 2, {2}}, kMode = {5, 3, {88, 3}},
+                      kWorld = {1, 1, {}};
+
+std::vector<uint8_t> MakeSid(const NumberedSid& start, uint32_t number) {
+  std::vector<uint8_t> sid(Sid::kSubAuthorities + 4 * start.count);
+  sid[Sid::kRevision] = 1;
+  sid[Sid::kCount] = start.count;
+  sid[Sid::kSubAuthorities - 1] = start.authority;
+  std::memcpy(&sid[Sid::kSubAuthorities], start.first, 4 * (start.count - 1));
+  std::memcpy(&sid[sid.size() - 4], &number, sizeof number);
+  return sid;
+}
+
+bool ReadSid(std::span<const uint8_t> sid, const NumberedSid& start, uint32_t* number) {
+  const size_t length = GetLengthSid(sid);
+  if (length == 0 || sid[Sid::kCount] != start.count) return false;
+  auto read = Load<uint32_t>(sid, length - 4);
+  if (!EqualSid(sid, MakeSid(start, read))) return false;
+  *number = read;
+  return true;
+}
+
+// What one of owner, group and everybody may do, as three bits.
+struct Right {
+  uint32_t bit;
+  uint32_t mask;
+  uint32_t deciding;
+};
+constexpr Right kRights[] = {{4, 0x120089, 0x1}, {2, 0x120116, 0x2}, {1, 0x1200A0, 0x20}};
+constexpr uint32_t kEverything = 0x10000000;
+
+uint32_t MaskOf(uint32_t bits) {
+  uint32_t mask = 0;
+  for (const Right& right : kRights)
+    if (bits & right.bit) mask |= right.mask;
+  return mask;
+}
+uint32_t BitsOf(uint32_t mask) {
+  uint32_t bits = 0;
+  for (const Right& right : kRights)
+    if (mask & (right.deciding | kEverything)) bits |= right.bit;
+  return bits;
+}
+
+void AddAce(uint8_t type, uint32_t mask, const std::vector<uint8_t>& sid, std::vector<uint8_t>* acl) {
+  const size_t start = acl->size();
+  const auto bytes = static_cast<uint16_t>(Ace::kSid + sid.size());
+  acl->resize(start + Ace::kSid);
+  (*acl)[start + Ace::kType] = type;
+  std::memcpy(&(*acl)[start + Ace::kBytes], &bytes, sizeof bytes);
+  std::memcpy(&(*acl)[start + Ace::kMask], &mask, sizeof mask);
+  acl->insert(acl->end(), sid.begin(), sid.end());
+  const auto size = static_cast<uint16_t>(acl->size());
+  std::memcpy(&(*acl)[Acl::kBytes], &size, sizeof size);
+  ++(*acl)[Acl::kCount];
+}
+
+// The permission bits that a list of entries stands for.
+uint32_t ReadMode(const SecurityDescriptor& descriptor) {
+  uint32_t mode = 0, exact;
+  std::span<const uint8_t> rest = descriptor.dacl.subspan(Acl::kEntries);
+  for (int i = Load<uint16_t>(descriptor.dacl, Acl::kCount); i > 0 && rest.size() > Ace::kSid; --i) {
+    const size_t bytes = Load<uint16_t>(rest, Ace::kBytes);
+    if (bytes <= Ace::kSid || bytes > rest.size()) break;
+    std::span<const uint8_t> sid = rest.subspan(Ace::kSid, bytes - Ace::kSid);
+    if (ReadSid(sid, kMode, &exact)) return exact;
+    const uint32_t bits = rest[Ace::kType] == Ace::kAllowed ? BitsOf(Load<uint32_t>(rest, Ace::kMask)) : 0;
+    if (EqualSid(sid, MakeSid(kWorld, 0))) mode |= bits * 0111;
+    if (EqualSid(sid, descriptor.group)) mode |= bits << 3;
+    if (EqualSid(sid, descriptor.owner)) mode |= bits << 6;
+    rest = rest.subspan(bytes);
+  }
+  return mode;
+}
 
 bool FindSid(std::span<const uint8_t> bytes, size_t field, std::span<const uint8_t>* sid) {
   uint32_t offset;
@@ -50,7 +148,48 @@ int ReadSecurityDescriptor(std::span<const uint8_t> bytes, SecurityDescriptor* d
   if (!(read.control & DescriptorControl::kSelfRelative) || !FindSid(bytes, Header::kOwner, &read.owner) ||
       !FindSid(bytes, Header::kGroup, &read.group))
     return FailWith(kInvalidSecurityDescriptor);
+  auto dacl = Load<uint32_t>(bytes, Header::kDacl);
+  if ((read.control & DescriptorControl::kDaclPresent) && dacl != 0) {
+    if (dacl > bytes.size() || bytes.size() - dacl < Acl::kEntries)
+      return FailWith(kInvalidSecurityDescriptor);
+    read.dacl = bytes.subspan(dacl);
+  }
   *descriptor = read;
+  return 0;
+}
+
+std::vector<uint8_t> MakeSecurityDescriptor(const FileOwner& owner) {
+  const std::vector<uint8_t> user = MakeSid(kUser, owner.user), group = MakeSid(kGroup, owner.group);
+  std::vector<uint8_t> acl(Acl::kEntries);
+  acl[Acl::kRevision] = 2;
+  AddAce(Ace::kDenied, 0, MakeSid(kMode, owner.mode), &acl);
+  AddAce(Ace::kAllowed, MaskOf(owner.mode >> 6 & 7), user, &acl);
+  AddAce(Ace::kAllowed, MaskOf(owner.mode >> 3 & 7), group, &acl);
+  AddAce(Ace::kAllowed, MaskOf(owner.mode & 7), MakeSid(kWorld, 0), &acl);
+
+  std::vector<uint8_t> descriptor(Header::kSize);
+  const uint16_t control = DescriptorControl::kSelfRelative | DescriptorControl::kDaclPresent;
+  descriptor[Header::kRevision] = 1;
+  std::memcpy(&descriptor[Header::kControl], &control, sizeof control);
+  auto add = [&](size_t field, const std::vector<uint8_t>& part) {
+    const auto offset = static_cast<uint32_t>(descriptor.size());
+    std::memcpy(&descriptor[field], &offset, sizeof offset);
+    descriptor.resize(offset + part.size());
+    std::copy(part.begin(), part.end(), descriptor.begin() + offset);
+  };
+  add(Header::kOwner, user);
+  add(Header::kGroup, group);
+  add(Header::kDacl, acl);
+  return descriptor;
+}
+
+int ReadFileOwner(std::span<const uint8_t> bytes, FileOwner* owner) {
+  SecurityDescriptor descriptor;
+  if (int error = ReadSecurityDescriptor(bytes, &descriptor)) return error;
+  ReadSid(descriptor.owner, kUser, &owner->user);
+  ReadSid(descriptor.group, kGroup, &owner->group);
+  constexpr uint32_t kAllBits = 07777;
+  if (!descriptor.dacl.empty()) owner->mode = ReadMode(descriptor) & kAllBits;
   return 0;
 }
 

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace tarn::platform {
 
@@ -19,7 +20,22 @@ struct SecurityDescriptor {
   uint16_t control = 0;
   std::span<const uint8_t> owner;  // empty when there is none
   std::span<const uint8_t> group;
+  std::span<const uint8_t> dacl;  // the list of who may do what
 };
+
+// Whom a file belongs to on this system, and the twelve permission bits.
+struct FileOwner {
+  uint32_t mode = 0;
+  uint32_t user = 0;
+  uint32_t group = 0;
+  bool operator==(const FileOwner&) const = default;
+};
+
+// A descriptor holds them as others write it: the owner S-1-22-1-USER, the group S-1-22-2-GROUP, entries for owner, group
+// and everybody, and the exact bits as an entry for S-1-5-88-3-MODE that denies nothing.
+std::vector<uint8_t> MakeSecurityDescriptor(const FileOwner& owner);
+// What a descriptor doesn't tell stays as it was; without exact bits they follow from the entries.
+[[nodiscard]] int ReadFileOwner(std::span<const uint8_t> descriptor, FileOwner* owner);
 
 // kInvalidSecurityDescriptor for bytes that are no self-relative descriptor, or whose identifiers lie outside.
 constexpr int kInvalidSecurityDescriptor = 1338;

@@ -1,6 +1,7 @@
 // A directory's entries, in the layout that the driver asks for. What one request returned stays with the handle, so that
 // the next may go on behind any of its names without asking the application again.
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "drvsuplib/record_text.h"
@@ -161,6 +162,7 @@ class Listing {
       kept_.entries_class = layout_.number;
     }
     while (output->NameRoom() > 0) {
+      if (IsAbandoned()) return SystemError::kOperationAborted;
       Entry entry;
       int status = Next(output->NameRoom(), &entry);
       if (status == SystemError::kMoreData || (status == 0 && NameBytes(entry) > output->NameRoom())) {
@@ -175,6 +177,13 @@ class Listing {
       if (flags_ & Flag::kSingleEntry) break;
     }
     return output->IsEmpty() ? SystemError::kMoreData : 0;
+  }
+
+  // The driver sets a byte when nobody waits for the answer any more: a listing may never end.
+  bool IsAbandoned() const {
+    const auto* is_abandoned =
+        record_.Version() >= 5 ? record_.Pointer<const std::atomic<uint8_t>>(136) : nullptr;
+    return is_abandoned != nullptr && *is_abandoned != 0;
   }
 
   static int64_t NameBytes(const Entry& entry) {

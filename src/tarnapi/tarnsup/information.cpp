@@ -36,6 +36,17 @@ int ReturnName(RequestRecord* record, size_t mode_offset, const std::u16string& 
   return 0;
 }
 
+// Four numbers, for a driver that offers room: whether there is an owner, the permission bits, the user, the group.
+void ReturnOwner(RequestRecord* record, const std::optional<platform::FileOwner>& owner) {
+  uint8_t* answer = record->Pointer<uint8_t>(136);
+  if (answer == nullptr || !owner) return;
+  const uint32_t numbers[] = {1, owner->mode, owner->user, owner->group};
+  for (uint32_t number : numbers) {
+    StoreLittle(answer, number);
+    answer += sizeof number;
+  }
+}
+
 constexpr uint32_t kWithReparseData = 5;  // the record's version
 
 // Older drivers only want the tag, and that when the component has not given it.
@@ -95,6 +106,7 @@ int TarnSupGetInformation(TarnStorage& storage, uint8_t* bytes) {
     if (record.Version() >= kWithReparseData) record.Set(124, uint32_t{0});
   }
   *record.Pointer<TarnFileInformation>(80) = information;
+  if (record.Version() >= kWithReparseData) ReturnOwner(&record, names.owner);
   return status;
 }
 

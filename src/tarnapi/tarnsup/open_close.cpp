@@ -100,6 +100,14 @@ int ApplySize(TarnStorage& storage, TarnHandleRecord& handle, uint16_t dispositi
   return storage.Callbacks().SetFileSize(handle.file, &handle, &allocation, nullptr);
 }
 
+std::optional<platform::FileOwner> OwnerOfNewFile(const RequestRecord& record) {
+  const uint32_t length = record.Version() >= 2 ? record.Get<uint32_t>(76) : 0;
+  platform::FileOwner owner;
+  if (length == 0 || platform::ReadFileOwner({record.Pointer<const uint8_t>(80), length}, &owner) != 0)
+    return {};
+  return owner;
+}
+
 int ApplySecurity(TarnStorage& storage, TarnHandleRecord& handle, const RequestRecord& record) {
   const uint32_t length = record.Version() >= 2 ? record.Get<uint32_t>(76) : 0;
   if (length == 0 || !storage.Set().Has(TarnEntry::kSetFileSecurity)) return 0;
@@ -146,7 +154,10 @@ int OpenFile(TarnStorage& storage, RequestRecord record) {
                              record.Get<uint16_t>(24),
                              disposition,
                              record.Get<uint32_t>(20) & ~(uint32_t{record.Get<uint16_t>(30)} << 1)};
-  if (disposition == Disposition::kCreate) request.effective_access = request.desired_access;
+  if (disposition == Disposition::kCreate) {
+    request.effective_access = request.desired_access;
+    request.owner = OwnerOfNewFile(record);
+  }
 
   TarnFileRecord* open_file = record.File();
   TarnFileRecord& file = open_file ? *open_file : storage.NewFile();

@@ -194,13 +194,15 @@ TEST_CASE("attributes travel both ways") {
 
   struct {
     int64_t attributes;
+    int32_t mode_before;
     int32_t mode;  // 0: not asked for
-  } changes[] = {{0x21, 0x100}, {0x80, 0x8180}, {0x10, 0x4180}, {0, 0}};
+  } changes[] = {{0x21, 0100664, 0100444}, {0x80, 0100454, 0100654}, {0x80, 0100600, 0}, {0, 0100400, 0}};
   for (auto& c : changes) {
     CAPTURE(c.attributes);
     FuseApplication application;
     int64_t mode = 0;
     application.answer = [&](int32_t id, int64_t* v) {
+      if (id == FUSE_Event_GetAttr) v[3] = c.mode_before;
       if (id == FUSE_Event_Chmod) mode = v[2];
       if (id == FUSE_Event_UTime) CHECK(*At<int64_t>(v[2]) == 22);
       if (id == FUSE_Event_UTime) CHECK(*At<int64_t>(v[3]) == 0);

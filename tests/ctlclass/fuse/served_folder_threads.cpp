@@ -234,6 +234,14 @@ TEST_CASE("a folder of the machine shows the volume") {
   }
   std::ofstream(at / "a") << "text";
   CHECK(Contents(mounted.folder.Host("served")) == Contents(at));
+  if (geteuid() == 0) CHECK(chown((at / "a").c_str(), 12, 34) == 0);
+  CHECK(chmod((at / "a").c_str(), 02640) == 0);
+  for (const fs::path& path : {at / "a", fs::path(mounted.folder.Host("served/a"))}) {
+    struct stat owned = {};
+    CHECK(stat(path.c_str(), &owned) == 0);
+    CHECK((owned.st_mode & 07777) == 02640);
+    if (geteuid() == 0) CHECK(owned.st_gid == 34);
+  }
   CHECK(fs::file_size(at / "a") == 4);
   const int open_file = open((at / "a").c_str(), O_RDWR);
   std::ofstream(mounted.folder.Host("served/a"), std::ios::app) << " and more";
@@ -248,6 +256,62 @@ TEST_CASE("a folder of the machine shows the volume") {
   close(open_file);
   CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
   CHECK(fs::is_empty(at));
+}
+
+TEST_CASE("a file that is replaced is always there, and leaves nothing behind") {
+  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  Mounted mounted;
+  REQUIRE(mounted.Call(FUSE_Method_Unmount) == 0);
+  const fs::path at = mounted.folder.Host("at"), served = mounted.folder.Host("served");
+  fs::create_directory(at);
+  if (int error = mounted.Call(FUSE_Method_Mount, at.c_str())) {
+    MESSAGE("no mount here: " << error);
+    return;
+  }
+  auto write = [&](const char* name, int length) { std::ofstream(at / name) << std::string(length, 'x'); };
+  write("b", 10);
+  std::atomic<bool> is_over{false};
+  std::atomic<int> missing{0}, mixed{0};
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 3; ++i)
+    readers.emplace_back([&] {
+      while (!is_over) {
+        const int file = open((at / "b").c_str(), O_RDONLY);
+        struct stat status;
+        char bytes[100];
+        if (file < 0 || fstat(file, &status) != 0)
+          ++missing;
+        else if (read(file, bytes, sizeof bytes) != status.st_size)
+          ++mixed;
+        close(file);
+      }
+    });
+  for (int i = 0; i < 300; ++i) {
+    write("a", 10 + i % 50);
+    fs::rename(at / "a", at / "b");
+  }
+  is_over = true;
+  for (std::thread& reader : readers) reader.join();
+  CHECK(missing == 0);
+  CHECK(mixed == 0);
+
+  // What a killed process left is not shown, and goes with its folder; a file of the user's is no such thing.
+  fs::create_directory(at / "folder");
+  std::ofstream(served / "folder/.tarn-deleted-0123456789abcdef").close();
+  std::ofstream(served / ".tarn-deleted-1") << "mine";
+  write("folder/open", 5);
+  std::ifstream open_file(at / "folder/open");
+  fs::remove(at / "folder/open");
+  CHECK(fs::is_empty(at / "folder"));
+  CHECK(fs::remove(at / "folder"));
+  std::string text;
+  open_file >> text;
+  CHECK(text.size() == 5);
+  open_file.close();
+  CHECK(Contents(at) == std::map<std::string, std::string>{{".tarn-deleted-1", "mine"},
+                                                           {"b", "xxxxxxxxxx" + std::string(49, 'x')}});
+  CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
+  CHECK(Contents(served).size() == 2);
 }
 
 TEST_CASE("many programs at once") {

@@ -109,3 +109,32 @@ TEST_CASE("zeroing behind a mounted file's end makes it longer, unless it is to 
   }
   close(file);
 }
+
+TEST_CASE("a mounted file belongs to who made it, and keeps owner and permissions") {
+  KernelVolume volume;
+  if (geteuid() != 0 || !volume.Mount()) return;
+  const char* file = volume.file.c_str();
+  const std::string folder = volume.folder.Host("at/folder"), inner = folder + "/inner";
+  struct stat status = {};
+  auto see = [&](const std::string& path) {
+    CHECK(stat(path.c_str(), &status) == 0);
+    return std::vector<unsigned>{status.st_mode & 07777u, status.st_uid, status.st_gid};
+  };
+  const mode_t mask = umask(027);
+  CHECK(mkdir(folder.c_str(), 0777) == 0);
+  CHECK(see(folder) == std::vector<unsigned>{0750, 0, 0});
+  CHECK(chown(folder.c_str(), 12, 34) == 0);
+  CHECK(chmod(folder.c_str(), 02775) == 0);
+  close(open(inner.c_str(), O_CREAT | O_WRONLY, 0666));
+  CHECK(see(inner) == std::vector<unsigned>{0640, 0, 34});  // the folder passes its group on
+  umask(mask);
+
+  CHECK(chown(file, 5, 6) == 0);
+  CHECK(chmod(file, 0400) == 0);
+  CHECK(see(file) == std::vector<unsigned>{0400, 5, 6});
+  const int open_file = open(file, O_RDWR);  // the superuser may
+  CHECK(open_file >= 0);
+  close(open_file);
+  std::filesystem::rename(file, inner);
+  CHECK(see(inner) == std::vector<unsigned>{0400, 5, 6});
+}

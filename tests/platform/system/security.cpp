@@ -26,6 +26,25 @@ TEST_CASE("identifiers and descriptors are read only within their bytes") {
   CHECK(ReadSecurityDescriptor(bytes, &descriptor) == kInvalidSecurityDescriptor);
 }
 
+TEST_CASE("a descriptor holds a file's owner and permission bits, also one that others wrote") {
+  const FileOwner owner = {04750, 1000, 70000};
+  const std::vector<uint8_t> bytes = MakeSecurityDescriptor(owner);
+  FileOwner read;
+  CHECK(ReadFileOwner(bytes, &read) == 0);
+  CHECK(read == owner);
+
+  // Without the entry for the exact bits (28 bytes, the first one) the others say what they can.
+  constexpr size_t kDacl = 20 + 16 + 16, kEntry = 28;
+  std::vector<uint8_t> plain = bytes;
+  plain.erase(plain.begin() + kDacl + 8, plain.begin() + kDacl + 8 + kEntry);
+  plain[kDacl + 2] -= kEntry;
+  --plain[kDacl + 4];
+  CHECK(ReadFileOwner(plain, &read) == 0);
+  CHECK(read == FileOwner{0750, 1000, 70000});
+  for (size_t size = 0; size < plain.size(); ++size)
+    static_cast<void>(ReadFileOwner(std::span(plain).first(size), &read));
+}
+
 TEST_CASE("a thread acts for another session while it has a token of its own") {
   CHECK(OpenThreadToken() == nullptr);
   auto other = std::make_shared<Token>(5, std::vector<Privilege>{{u"SeShutdownPrivilege"}});

@@ -52,6 +52,7 @@ int TarnCore::GetFileInfo(std::u16string_view name, NameRequest* names, TarnFile
   if (outcome.status != 0) return outcome.status;
   if (found.exists == 0) return SystemError::kFileNotFound;
   *information = InformationFromEvent(found, settings_.use_reparse_points);
+  names->owner = found.owner;
   names->real_name.assign(real_name.get(), std::clamp(found.name.length, 0, capacity));
   names->short_name.assign(short_name, std::clamp(found.short_name.length, 0, kMostShortNameCharacters));
   return 0;

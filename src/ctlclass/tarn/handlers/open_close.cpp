@@ -18,9 +18,13 @@ constexpr int kCacheModeWithOpenFlags = 1;
 std::unique_ptr<TarnHandle> MakeHandle(TarnFile& file, TarnHandleRecord& record,
                                        const TarnOpenRequest& request) {
   auto handle = std::make_unique<TarnHandle>(file, record);
-  handle->open = {static_cast<int32_t>(request.desired_access), static_cast<int32_t>(request.attributes),
-                  static_cast<int32_t>(request.share_access), static_cast<int32_t>(request.disposition),
-                  static_cast<int32_t>(request.effective_access)};
+  handle->open = {static_cast<int32_t>(request.desired_access),
+                  static_cast<int32_t>(request.attributes),
+                  static_cast<int32_t>(request.share_access),
+                  static_cast<int32_t>(request.disposition),
+                  static_cast<int32_t>(request.effective_access),
+                  /* open flags */ 0,
+                  request.owner};
   handle->creator_process_id = record.creator_process_id;
   handle->creator_thread_id = record.creator_thread_id;
   return handle;

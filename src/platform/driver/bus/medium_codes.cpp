@@ -47,7 +47,7 @@ class MediumDevice : public DriverDevice {
     int error = answer->WaitFor(limit.count() > 0 ? limit : kLongest, SystemError::kTimeout);
     if (error != 0) return error;
     for (const Link& link : LinksOf(storage_->index()))
-      if (IsFolderLink(link.name) && error == 0) error = storage_->ShowIn(link.name);
+      if (IsFolderLink(link.name) && error == 0) error = storage_->ShowIn(link);
     return error;
   }
 
@@ -70,6 +70,7 @@ int CreateMedium(ControlCall& call, Storage& storage) {
 // Programs that have ended may have closes on their way from the kernel.
 int LockVolume(const VolumePtr& volume) {
   constexpr int kAttempts = 100;
+  if (!volume->channel->IsServedByThisThread()) volume->WriteBack();
   for (int i = 0; i < kAttempts && volume->HasMounts() && !volume->files.All().empty(); ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   return volume->files.All().empty() ? 0 : int{SystemError::kAccessDenied};

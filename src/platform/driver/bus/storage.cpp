@@ -124,7 +124,7 @@ class StorageDevice : public DriverDevice {
     if (int error = AddLink(storage_->index(), link)) return error;
     std::shared_ptr<Volume> volume = storage_->volume();
     bool shows = volume != nullptr && volume->is_mounted && IsFolderLink(link.name);
-    int error = shows ? storage_->ShowIn(link.name) : 0;
+    int error = shows ? storage_->ShowIn(link) : 0;
     uint32_t unused;
     if (error != 0) static_cast<void>(RemoveLink(storage_->index(), link, &unused));
     return error;
@@ -215,13 +215,17 @@ int Storage::RemoveMedium() {
   return 0;
 }
 
-int Storage::ShowIn(const std::u16string& folder) {
+int Storage::ShowIn(const Link& link) {
   constexpr uint16_t kRemovable = 1;
   std::shared_ptr<Volume> volume = this->volume();
   if (volume == nullptr) return SystemError::kBadCommand;
-  return KernelMount::Create(volume, folder, [weak = weak_from_this()] {
+  Visitors visitors = link.flags & LinkFlag::kSession ? Visitors::kOwnUser : Visitors::kEverybody;
+  return KernelMount::Create(volume, link.name, visitors, [weak = weak_from_this(), link] {
     std::shared_ptr<Storage> storage = weak.lock();
-    if (storage != nullptr && (storage->properties().characteristics & kRemovable)) storage->Eject();
+    if (storage == nullptr) return;
+    uint32_t unused;
+    static_cast<void>(RemoveLink(storage->index(), link, &unused));  // the folder can be added again
+    if (storage->properties().characteristics & kRemovable) storage->Eject();
   });
 }
 

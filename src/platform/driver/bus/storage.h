@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/driver/bus/links.h"
 #include "platform/driver/tasks/control_call.h"
 #include "platform/driver/volume/volume.h"
 #include "platform/driver/volume/volume_codes.h"
@@ -54,7 +55,7 @@ class Storage : public std::enable_shared_from_this<Storage> {
   [[nodiscard]] int RemoveMedium();             // kBadCommand when there is none
 
   // Lets every program see the volume in this folder. Unmounting it there by hand ejects a removable storage.
-  [[nodiscard]] int ShowIn(const std::u16string& folder);
+  [[nodiscard]] int ShowIn(const Link& link);
 
   // Files that somebody has named to the storage; they change nothing.
   [[nodiscard]] int ChangeFileNames(const std::u16string& name, bool add);

@@ -34,6 +34,8 @@ struct Code {
 
 thread_local const RequestChannel* served_by_this_thread = nullptr;
 thread_local const RequestChannel* fetching = nullptr;  // this thread looks at the queue before it sleeps
+thread_local Request* kept =
+    nullptr;  // sent while it fetches: it serves this one next, and wakes nobody for it
 
 class PoolDevice : public DriverDevice {
  public:
@@ -94,6 +96,12 @@ bool RequestChannel::IsServedByThisThread() const {
 }
 
 bool RequestChannel::Push(Request& request) {
+  if (fetching == this && kept == nullptr) {
+    if (time_limit_.count() > 0) request.deadline_ = std::chrono::steady_clock::now() + time_limit_;
+    request.next_ = nullptr;
+    kept = &request;
+    return true;
+  }
   std::unique_lock lock(mutex_);
   if (has_ended_ || workers_.empty()) {
     request.status_ = SystemError::kOperationAborted;
@@ -135,6 +143,8 @@ int RequestChannel::Fetch(Worker& worker, std::span<uint8_t> block) {
   bool is_last_call = block.size() >= Block::kLongSize && block[Block::kLastCall] != 0;
   int error = is_last_call ? 0 : AwaitRequest(worker, block);
   fetching = nullptr;
+  // This thread won't come back for it.
+  if (Request* left = std::exchange(kept, nullptr); left != nullptr && !Push(*left)) Resume(left->sender_);
   return error;
 }
 
@@ -143,7 +153,7 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   bool has_deadline = block.size() >= Block::kLongSize;
   TimePoint deadline = has_deadline ? std::chrono::steady_clock::now() + TimeLeft(block) : TimePoint();
   std::unique_lock lock(mutex_);
-  while (first_ == nullptr && !has_ended_ && !worker.has_left_) {
+  while (kept == nullptr && first_ == nullptr && !has_ended_ && !worker.has_left_) {
     const RequestSource* source = has_deadline ? nullptr : SourceInNeed();
     if (source != nullptr)
       ServeSource(source, lock);
@@ -151,7 +161,8 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
       return kNothingCame;
   }
   if (has_ended_ || worker.has_left_) return SystemError::kOperationAborted;
-  Request* request = std::exchange(first_, first_->next_);
+  Request* request = std::exchange(kept, nullptr);
+  if (request == nullptr) request = std::exchange(first_, first_->next_);
   if (first_ == nullptr)
     end_ = &first_;
   else
@@ -212,12 +223,12 @@ bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimeP
 }
 
 const RequestSource* RequestChannel::SourceInNeed() {
-  if (sources_.empty() || idle_workers_ == 0) return nullptr;  // somebody has to be at the queue
+  // Programs inside the process need somebody at the queue; two, so that one doesn't wait for the other.
+  constexpr size_t kMany = 4;
+  const int needed = workers_.size() >= kMany ? 2 : 1;
+  if (sources_.empty()) return nullptr;
   auto least = std::ranges::min_element(sources_, {}, &Source::readers);
-  int readers = 0;
-  for (const Source& source : sources_) readers += source.readers;
-  bool has_half = 2 * static_cast<size_t>(readers) >= workers_.size();
-  return least->readers > 0 && has_half ? nullptr : least->source.get();
+  return idle_workers_ >= (least->readers == 0 ? 1 : needed) ? least->source.get() : nullptr;
 }
 
 void RequestChannel::ServeSource(const RequestSource* which, std::unique_lock<std::mutex>& lock) {

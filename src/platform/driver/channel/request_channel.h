@@ -57,7 +57,7 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   // until those come back.
   void End();
 
-  // Half of the workers then wait at the source itself, the others at the queue; who is alone waits at both.
+  // All workers but one or two then wait at the source itself; who is alone waits at both.
   void AddSource(std::shared_ptr<RequestSource> source);
   void RemoveSource(const RequestSource& source);
   int ReadersOf(const RequestSource& source);  // workers that wait there

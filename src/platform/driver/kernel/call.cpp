@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include "platform/driver/volume/file_steps.h"
+#include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
 #include "platform/files/paths.h"
 #include "platform/text/text.h"
@@ -49,7 +51,8 @@ int ErrnoOf(int error) {
 }
 
 timespec ToTimespec(uint64_t time) {
-  auto ticks = static_cast<int64_t>(time) - static_cast<int64_t>(kUnixEpoch);
+  constexpr uint64_t kLatest = INT64_MAX;  // what applications count with
+  auto ticks = static_cast<int64_t>(std::min(time, kLatest)) - static_cast<int64_t>(kUnixEpoch);
   constexpr auto kPerSecond = static_cast<int64_t>(kFileTimePerSecond);
   if (time == 0) return {};
   int64_t seconds = ticks / kPerSecond - (ticks % kPerSecond < 0);
@@ -63,25 +66,27 @@ uint64_t FromTimespec(const timespec& time) {
 
 constexpr uint32_t kSymbolicLinkTag = 0xA000000C;
 
-mode_t ModeOf(const FileInformation& information) {
+mode_t ModeOf(const KernelInformation& information) {
   constexpr mode_t kEverything = 0755, kNoWriting = 0555;
   if ((information.attributes & FileAttributeBit::kReparsePoint) &&
       information.reparse_tag == kSymbolicLinkTag)
     return S_IFLNK | 0777;
+  const mode_t type = information.IsDirectory() ? S_IFDIR : S_IFREG;
+  if (information.owner) return type | information.owner->mode;
   mode_t rights = (information.attributes & FileAttributeBit::kReadOnly) ? kNoWriting : kEverything;
-  return (information.IsDirectory() ? S_IFDIR : S_IFREG) | rights;
+  return type | rights;
 }
 
 struct stat StatusOf(const KernelMount& mount, const Volume& volume, uint64_t node,
-                     const FileInformation& information) {
+                     const KernelInformation& information) {
   constexpr uint64_t kOwnNumber = uint64_t{1} << 63, kBlock = 512;
   struct stat status = {};
   bool has_id = volume.media.Has(Feature::kFileIds) && information.id != 0;
   status.st_ino = has_id ? information.id : node | kOwnNumber;
   status.st_mode = ModeOf(information);
   status.st_nlink = std::max(information.links, 1u);
-  status.st_uid = mount.owner();
-  status.st_gid = mount.group();
+  status.st_uid = information.owner ? information.owner->user : mount.owner();
+  status.st_gid = information.owner ? information.owner->group : mount.group();
   status.st_size = information.IsDirectory() ? 0 : static_cast<off_t>(information.size);
   status.st_blocks =
       static_cast<blkcnt_t>((std::max(information.size, information.allocation_size) + kBlock - 1) / kBlock);
@@ -102,12 +107,13 @@ double SecondsKept(const Volume& volume, bool exists) {
 int FindChild(const KernelMount& mount, const Volume& volume, KernelNodes& nodes, uint64_t folder,
               const char* name, std::u16string* wide, std::u16string* path) {
   if (mount.has_ended()) return SystemError::kOperationAborted;
+  if (std::strlen(name) > kMostNameBytes) return SystemError::kNameTooLong;
   if (WideFromHost(name, wide) != 0 || wide->find(u'\\') != wide->npos) return SystemError::kInvalidName;
   if (volume.media.Has(Feature::kNamedStreams) && wide->find(u':') != wide->npos)
     return SystemError::kInvalidName;
   if (volume.media.longest_name > 0 && wide->size() * 2 > volume.media.longest_name)
     return SystemError::kNameTooLong;
-  if (!nodes.FindPath(folder, path)) return SystemError::kFileNotFound;
+  if (!nodes.FindPath(folder, path)) return -ESTALE;
   *path = PathIn(*path, *wide);
   return 0;
 }
@@ -118,25 +124,29 @@ int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, C
   return FindChild(*mount, *child->volume, mount->nodes, folder, name.c_str(), &child->name, &child->path);
 }
 
-// The path under which the library knows a node's file; that of a deleted one is hidden.
-int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, std::u16string* path) {
+int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* found) {
   *volume = mount->volume();
   if (*volume == nullptr || mount->has_ended()) return SystemError::kNotReady;
-  if (mount->nodes.FindPath(node, path)) return 0;
+  found->is_successor = false;
+  if (mount->nodes.FindPath(node, &found->path)) return 0;
   std::shared_ptr<OpenFile> file = mount->nodes.FindFile(node);
-  if (file == nullptr) return SystemError::kFileNotFound;
-  *path = (*volume)->files.PathOf(*file);
-  return 0;
+  if (file != nullptr && file->HandleCount() > 0) {
+    found->path = (*volume)->files.PathOf(*file);
+    found->is_successor = !IsHidden(found->path);
+    return 0;
+  }
+  found->is_successor = mount->nodes.FindSuccessor(node, &found->path);
+  return found->is_successor ? 0 : -ESTALE;
 }
 
-static FileInformation ToldToKernel(const NamedInformation& found) {
-  FileInformation information = found.information;
+static KernelInformation ToldToKernel(const NamedInformation& found) {
+  KernelInformation information = {found.information, found.owner};
   if (S_ISLNK(ModeOf(information))) information.size = TargetOf(found.reparse_data).size();
   return information;
 }
 
-Task<Outcome<FileInformation>> Inform(VolumePtr volume, std::u16string path) {
-  Outcome<FileInformation> result;
+Task<Outcome<KernelInformation>> Inform(VolumePtr volume, std::u16string path) {
+  Outcome<KernelInformation> result;
   if (volume->gate.IsClosed()) co_await volume->gate.Pass(path);
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
   result.error = found.error;
@@ -150,7 +160,7 @@ Task<Outcome<FileInformation>> Inform(VolumePtr volume, std::u16string path) {
 }
 
 fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t node,
-                           const FileInformation& information) {
+                           const KernelInformation& information) {
   fuse_entry_param entry = {};
   entry.ino = node;
   entry.attr = StatusOf(*mount, volume, node, information);
@@ -159,45 +169,75 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t
 }
 
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
-                      const FileInformation& information) {
+                      const KernelInformation& information) {
   bool has_id = child.volume->media.Has(Feature::kFileIds) && !information.IsDirectory();
   return mount->nodes.Remember(folder, child.name, has_id ? information.id : 0,
                                has_id && information.id != 0 && information.links > 1);
 }
 
-void ReplyEntry(const CallPtr& call, const Child& child, uint64_t folder,
-                const FileInformation& information) {
+void ReplyNode(const CallPtr& call, const Volume& volume, uint64_t node,
+               const KernelInformation& information) {
+  fuse_entry_param entry = MakeEntry(call->mount, volume, node, information);
   fuse_req_t request = call->Take();
-  if (request == nullptr) return;
-  uint64_t node = RememberNode(call->mount, child, folder, information);
-  fuse_entry_param entry = MakeEntry(call->mount, *child.volume, node, information);
-  if (fuse_reply_entry(request, &entry) != 0) call->mount->nodes.Forget(node, 1);
+  if (request == nullptr || fuse_reply_entry(request, &entry) != 0) call->mount->nodes.Forget(node, 1);
+}
+
+static void ReplyMissing(const CallPtr& call, const Volume& volume) {
+  fuse_entry_param missing = {};
+  missing.entry_timeout = SecondsKept(volume, false);
+  fuse_req_t request = missing.entry_timeout > 0 ? call->Take() : nullptr;
+  if (request != nullptr) fuse_reply_entry(request, &missing);
 }
 
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
-  Child child;
-  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
-  Outcome<NamedInformation> found = co_await GetInformation(child.volume, child.path);
-  if (found.error == SystemError::kFileNotFound) {
-    fuse_entry_param missing = {};
-    missing.entry_timeout = SecondsKept(*child.volume, false);
-    fuse_req_t request = missing.entry_timeout > 0 ? call->Take() : nullptr;
-    if (request != nullptr) fuse_reply_entry(request, &missing);
+  for (;;) {
+    Child child, now;
+    if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
+    const uint32_t changes = child.volume->ChangesAt(child.path);
+    Outcome<NamedInformation> found = co_await GetInformation(child.volume, child.path);
+    const bool exists = found.error == 0;
+    KernelInformation information = ToldToKernel(found.value);
+    uint64_t node = exists ? RememberNode(call->mount, child, folder, information) : 0;
+    if (exists) co_await FindOwner(call->mount, child.volume, node, child.path, &information);
+    // A rename may have overtaken this. The answer would tell one file's size with the other's node, or miss both.
+    if (!exists && FindChild(call->mount, folder, name, &now) != 0) co_return -ESTALE;
+    if (child.volume->ChangesAt(child.path) != changes || (!exists && now.path != child.path)) {
+      if (exists) call->mount->nodes.Forget(node, 1);
+      continue;
+    }
+    if (exists) ReplyNode(call, *child.volume, node, information);
+    if (found.error == SystemError::kFileNotFound) {
+      if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
+      ReplyMissing(call, *child.volume);
+    }
+    co_return found.error;
   }
-  if (found.error != 0) co_return found.error;
-  ReplyEntry(call, child, folder, ToldToKernel(found.value));
-  co_return 0;
+}
+
+bool IsOvertaken(const MountPtr& mount, uint64_t node, const NodePath& path) {
+  VolumePtr volume;
+  NodePath now;
+  return FindPath(mount, node, &volume, &now) != 0 || now != path;
 }
 
 Task<int> ReplyStatus(CallPtr call, uint64_t node) {
-  VolumePtr volume;
-  std::u16string path;
-  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
-  Outcome<FileInformation> found = co_await Inform(volume, path);
-  if (found.error != 0) co_return found.error;
-  struct stat status = StatusOf(*call->mount, *volume, node, found.value);
-  if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, SecondsKept(*volume, true));
-  co_return 0;
+  for (;;) {
+    VolumePtr volume;
+    NodePath at;
+    if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
+    const uint32_t changes = volume->ChangesAt(at.path);
+    Outcome<KernelInformation> found = co_await Inform(volume, at.path);
+    const uint64_t keeper = at.is_successor ? 0 : node;
+    if (found.error == 0) co_await FindOwner(call->mount, volume, keeper, at.path, &found.value);
+    if (IsOvertaken(call->mount, node, at) || volume->ChangesAt(at.path) != changes) continue;
+    if (found.error == SystemError::kFileNotFound) co_return -ESTALE;
+    if (found.error != 0) co_return found.error;
+    struct stat status = StatusOf(*call->mount, *volume, node, found.value);
+    if (IsHidden(at.path)) --status.st_nlink;
+    double seconds = at.is_successor ? 0 : SecondsKept(*volume, true);  // it changes under another node
+    if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
+    co_return 0;
+  }
 }
 
 OpenParameters ToOpen(std::u16string path, uint32_t access) {
@@ -205,6 +245,47 @@ OpenParameters ToOpen(std::u16string path, uint32_t access) {
   parameters.path = std::move(path);
   parameters.access = access;
   return parameters;
+}
+
+Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16string path,
+                    KernelInformation* information) {
+  constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
+  if (!volume->media.Has(Feature::kSecurity)) co_return 0;
+  if (information->owner) {
+    mount->nodes.SetOwner(node, information->owner);
+    co_return 0;
+  }
+  information->owner = mount->nodes.FindOwner(node);
+  if (information->owner) co_return 0;
+  Outcome<HandlePtr> opened = co_await OpenKnown(volume, std::move(path), Access::kRead);
+  if (opened.error != 0) co_return opened.error;
+  Query query{RequestType::kGetSecurity};
+  query.code = kOwnerGroupAndRights;
+  query.answer_size = kRoom;
+  Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
+  FileOwner owner = {ModeOf(*information) & 0777u, mount->owner(), mount->group()};
+  if (answer.error == 0) static_cast<void>(ReadFileOwner(answer.value.bytes.span(), &owner));
+  information->owner = owner;
+  mount->nodes.SetOwner(node, owner);
+  co_return co_await Close(opened.value);
+}
+
+FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode) {
+  constexpr mode_t kPermissions = 07777;
+  FileOwner owner = {mode & kPermissions, call.user, call.group};
+  std::optional<FileOwner> above = call.mount->nodes.FindOwner(folder);
+  if (above && (above->mode & S_ISGID)) {
+    owner.group = above->group;
+    if (S_ISDIR(mode)) owner.mode |= S_ISGID;
+  }
+  return owner;
+}
+
+Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access) {
+  OpenParameters parameters = ToOpen(std::move(path), access);
+  parameters.is_by_node = true;
+  parameters.ignores_read_only = volume->media.Has(Feature::kSecurity);
+  co_return co_await Open(volume, std::move(parameters));
 }
 
 std::string HostName(const std::u16string& name) {

@@ -15,7 +15,8 @@ namespace tarn::platform::driver {
 
 using MountPtr = std::shared_ptr<KernelMount>;
 
-constexpr int kNotPermitted = 1314;  // becomes EPERM
+constexpr int kNotPermitted = 1314;     // becomes EPERM
+constexpr size_t kMostNameBytes = 255;  // as programs are told
 
 int ErrnoOf(int error);
 
@@ -27,6 +28,8 @@ class KernelCall : public Call {
       : Call({static_cast<uint32_t>(fuse_req_ctx(request)->pid),
               static_cast<uint32_t>(fuse_req_ctx(request)->pid)}),
         mount(static_cast<KernelMount*>(fuse_req_userdata(request))->shared_from_this()),
+        user(fuse_req_ctx(request)->uid),
+        group(fuse_req_ctx(request)->gid),
         request_(request) {}
 
   fuse_req_t Take() { return request_.exchange(nullptr); }
@@ -38,7 +41,8 @@ class KernelCall : public Call {
     return true;
   }
 
-  const MountPtr mount;  // and with it the session, which the answer needs
+  const MountPtr mount;        // and with it the session, which the answer needs
+  const uint32_t user, group;  // of the program
 
  private:
   std::atomic<fuse_req_t> request_;
@@ -54,23 +58,42 @@ struct Child {
 
 [[nodiscard]] int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child);
 
-// The path under which the library knows a node's file; that of a deleted one is hidden.
-[[nodiscard]] int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, std::u16string* path);
+// The path under which the library knows a node's file. One that was deleted has a hidden one while it is open; what
+// replaced another takes over its node. The kernel looks the name up again when neither is there.
+struct NodePath {
+  std::u16string path;
+  bool is_successor = false;
+  bool operator==(const NodePath&) const = default;
+};
+[[nodiscard]] int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* found);
+bool IsOvertaken(const MountPtr& mount, uint64_t node,
+                 const NodePath& path);  // the node's path is another by now
 
 // What the kernel is told about a file. The size of a symbolic link is its target's length.
-Task<Outcome<FileInformation>> Inform(VolumePtr volume, std::u16string path);
-mode_t ModeOf(const FileInformation& information);
+struct KernelInformation : FileInformation {
+  std::optional<FileOwner> owner;
+};
+Task<Outcome<KernelInformation>> Inform(VolumePtr volume, std::u16string path);
+mode_t ModeOf(const KernelInformation& information);
+// On volumes that keep owners: adds the file's, which is asked for once and then kept with the node.
+Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16string path,
+                    KernelInformation* information);
+// What a program makes is its own; a folder with the group bit passes its group on.
+FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode);
 uint64_t FromTimespec(const timespec& time);
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
-                      const FileInformation& information);
+                      const KernelInformation& information);
 fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t node,
-                           const FileInformation& information);
-void ReplyEntry(const CallPtr& call, const Child& child, uint64_t folder, const FileInformation& information);
+                           const KernelInformation& information);
+// Answers with a node that has been remembered for this.
+void ReplyNode(const CallPtr& call, const Volume& volume, uint64_t node,
+               const KernelInformation& information);
 
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
 Task<int> ReplyStatus(CallPtr call, uint64_t node);
 
 OpenParameters ToOpen(std::u16string path, uint32_t access);
+Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access);  // a node's file
 
 std::string HostName(const std::u16string& name);  // as the kernel has names: in UTF-8
 std::string TargetOf(const Buffer& reparse_data);  // of a symbolic link; empty for anything else

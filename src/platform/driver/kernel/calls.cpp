@@ -6,6 +6,7 @@
 #include <cerrno>
 
 #include "platform/driver/kernel/tasks.h"
+#include "platform/driver/tasks/programs.h"
 
 namespace tarn::platform::driver {
 
@@ -13,6 +14,12 @@ namespace {
 
 KernelFile& FileOf(const fuse_file_info* info) {
   return *reinterpret_cast<KernelFile*>(info->fh);
+}
+
+// The kernel tells of every signal; a program that lives on wants its answer.
+void StopListing(fuse_req_t request, void* file) {
+  if (IsDying(static_cast<uint32_t>(fuse_req_ctx(request)->pid)))
+    static_cast<KernelFile*>(file)->is_abandoned = 1;
 }
 
 template <typename Work, typename... Arguments>
@@ -109,6 +116,8 @@ fuse_lowlevel_ops MakeOperations() {
     Run(r, WriteFile, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}), offset);
   };
   ops.readdir = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
+    FileOf(info).is_abandoned = 0;
+    fuse_req_interrupt_func(r, &StopListing, &FileOf(info));
     Run(r, ReadFolder, &FileOf(info), size, offset);
   };
   ops.release = ops.releasedir = [](fuse_req_t r, fuse_ino_t, fuse_file_info* info) {

@@ -72,12 +72,12 @@ std::string TargetOf(const Buffer& data) {
 
 Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string new_name) {
   VolumePtr volume;
-  std::u16string path;
+  NodePath at;
   Child child;
-  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
+  if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
   if (int error = FindChild(call->mount, new_folder, new_name, &child)) co_return error;
   if (!volume->media.Has(Feature::kCreateHardLink)) co_return kNotPermitted;
-  Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, Access::kRead));
+  Outcome<HandlePtr> opened = co_await OpenKnown(volume, at.path, Access::kRead);
   if (opened.error != 0) co_return opened.error;
   int error = co_await CreateLink(opened.value, child.path);
   co_await Close(opened.value);
@@ -95,6 +95,8 @@ Task<int> CreateSymbolicLink(CallPtr call, std::string target, uint64_t folder, 
   OpenParameters parameters = ToOpen(child.path, Access::kReadWrite);
   parameters.disposition = CreateDisposition::kCreate;
   parameters.attributes = FileAttributeBit::kNormal;
+  if (child.volume->media.Has(Feature::kSecurity))
+    parameters.security = Buffer(MakeSecurityDescriptor(OwnerOfNew(*call, folder, 0777)));
   Outcome<HandlePtr> created = co_await Open(child.volume, std::move(parameters));
   if (created.error != 0) co_return created.error;
   Query query{RequestType::kSetReparse};
@@ -108,9 +110,9 @@ Task<int> CreateSymbolicLink(CallPtr call, std::string target, uint64_t folder, 
 
 Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
   VolumePtr volume;
-  std::u16string path;
-  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
-  Outcome<NamedInformation> found = co_await LookUp(volume, path);
+  NodePath at;
+  if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
+  Outcome<NamedInformation> found = co_await LookUp(volume, at.path);
   if (found.error != 0) co_return found.error;
   std::string target = TargetOf(found.value.reparse_data);
   if (target.empty()) co_return SystemError::kInvalidParameter;
@@ -222,18 +224,19 @@ Buffer MakeEa(std::string_view name, const Buffer& value) {
   return ea;
 }
 
+// Owners and permission bits are no such attributes: the kernel would ask before every write whether there are more.
 bool HasAttributes(const Volume& volume) {
-  return volume.media.Has(Feature::kSecurity) || volume.media.HasMore(MoreFeature::kEas);
+  return volume.media.HasMore(MoreFeature::kEas);
 }
 
 // Opens the node's file for one question.
 Task<Outcome<Answer>> AskNode(CallPtr call, uint64_t node, Query query) {
   VolumePtr volume;
-  std::u16string path;
-  if (int error = FindPath(call->mount, node, &volume, &path)) co_return Outcome<Answer>(error);
+  NodePath at;
+  if (int error = FindPath(call->mount, node, &volume, &at)) co_return Outcome<Answer>(error);
   // Told so, the kernel doesn't ask again; otherwise it does before every write.
   if (!HasAttributes(*volume)) co_return Outcome<Answer>(-ENOSYS);
-  Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, Access::kRead));
+  Outcome<HandlePtr> opened = co_await OpenKnown(volume, at.path, Access::kRead);
   if (opened.error != 0) co_return Outcome<Answer>(opened.error);
   Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
   co_await Close(opened.value);

@@ -31,24 +31,56 @@ static Task<int> ChangeAttributes(HandlePtr handle, struct stat asked, int what,
   co_return co_await SetAttributes(handle, times, attributes);
 }
 
+// The application gets the whole descriptor, and told which of its parts changed.
+static Task<int> ChangeOwner(CallPtr call, uint64_t node, HandlePtr handle, struct stat asked, int what,
+                             FileOwner owner) {
+  enum : uint32_t { kOwner = 1, kGroup = 2, kDacl = 4 };
+  constexpr mode_t kPermissions = 07777;
+  Query query{RequestType::kSetSecurity};
+  if (what & FUSE_SET_ATTR_UID) {
+    query.code |= kOwner;
+    owner.user = asked.st_uid;
+  }
+  if (what & FUSE_SET_ATTR_GID) {
+    query.code |= kGroup;
+    owner.group = asked.st_gid;
+  }
+  if (what & FUSE_SET_ATTR_MODE) {
+    query.code |= kDacl;
+    owner.mode = asked.st_mode & kPermissions;
+  }
+  if (query.code == 0) co_return 0;
+  query.input = Buffer(MakeSecurityDescriptor(owner));
+  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
+  if (answer.error == 0) call->mount->nodes.SetOwner(node, owner);
+  co_return answer.error;
+}
+
 Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle) {
   VolumePtr volume;
-  std::u16string path;
-  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
+  NodePath at;
+  if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
   bool changes_owner = ((what & FUSE_SET_ATTR_UID) && asked.st_uid != call->mount->owner()) ||
                        ((what & FUSE_SET_ATTR_GID) && asked.st_gid != call->mount->group());
-  if (changes_owner) co_return kNotPermitted;
-  Outcome<FileInformation> known = co_await Inform(volume, path);
+  const bool keeps_owners = volume->media.Has(Feature::kSecurity);
+  if (changes_owner && !keeps_owners) co_return kNotPermitted;
+  Outcome<KernelInformation> known = co_await Inform(volume, at.path);
   if (known.error != 0) co_return known.error;
+  co_await FindOwner(call->mount, volume, node, at.path, &known.value);
   // The change goes through an open file.
   bool is_own = handle == nullptr;
   if (is_own) {
     uint32_t access = (what & FUSE_SET_ATTR_SIZE) ? uint32_t{Access::kReadWrite} : uint32_t{Access::kRead};
-    Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, access));
+    Outcome<HandlePtr> opened = co_await OpenKnown(volume, at.path, access);
     if (opened.error != 0) co_return opened.error;
     handle = opened.value;
   }
-  int error = co_await ChangeAttributes(handle, asked, what, known.value);
+  int error = 0;
+  if (keeps_owners && known.value.owner) {
+    error = co_await ChangeOwner(call, node, handle, asked, what, *known.value.owner);
+    what &= ~FUSE_SET_ATTR_MODE;
+  }
+  if (error == 0) error = co_await ChangeAttributes(handle, asked, what, known.value);
   if (is_own) co_await Close(handle);
   if (error != 0) co_return error;
   co_return co_await ReplyStatus(call, node);
@@ -68,21 +100,30 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   bool may_exist = stays_open && !(info.flags & O_EXCL);
   parameters.disposition = may_exist ? CreateDisposition::kOpenIf : CreateDisposition::kCreate;
   parameters.options = is_folder ? CreateOption::kDirectory : CreateOption::kNotDirectory;
-  bool is_read_only = !is_folder && !(mode & S_IWUSR);
+  parameters.free_at = call->mount->FindFree(child.path);
+  const bool keeps_owners = child.volume->media.Has(Feature::kSecurity);
+  const FileOwner owner = OwnerOfNew(*call, folder, mode);
+  if (keeps_owners) parameters.security = Buffer(MakeSecurityDescriptor(owner));
+  parameters.ignores_read_only = keeps_owners;
+  bool is_read_only = !is_folder && !keeps_owners && !(mode & S_IWUSR);
   parameters.attributes = is_folder      ? FileAttributeBit::kDirectory
                           : is_read_only ? FileAttributeBit::kReadOnly
                                          : FileAttributeBit::kNormal;
   Outcome<HandlePtr> created = co_await Open(child.volume, std::move(parameters));
   if (created.error != 0) co_return created.error;
-  Outcome<FileInformation> found = co_await Inform(child.volume, child.path);
-  if (!stays_open || found.error != 0) {
+  Outcome<KernelInformation> found = co_await Inform(child.volume, child.path);
+  if (found.error != 0) {
     co_await Close(created.value);
-    if (found.error == 0) ReplyEntry(call, child, folder, found.value);
     co_return found.error;
   }
-  fuse_req_t request = call->Take();
-  if (request == nullptr) co_return co_await Close(created.value);
   uint64_t node = RememberNode(call->mount, child, folder, found.value);
+  if (keeps_owners && created.value->has_made_file && !found.value.owner) found.value.owner = owner;
+  co_await FindOwner(call->mount, child.volume, node, child.path, &found.value);
+  if (!stays_open) {
+    co_await Close(created.value);
+    ReplyNode(call, *child.volume, node, found.value);
+    co_return 0;
+  }
   call->mount->nodes.SetFile(node, created.value->file);
   auto file = std::make_unique<KernelFile>();
   file->handle = created.value;
@@ -91,7 +132,8 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   fuse_entry_param entry = MakeEntry(call->mount, *child.volume, node, found.value);
   KernelFile* kept = file.release();
   call->mount->Keep(kept);
-  if (fuse_reply_create(request, &entry, &info) == 0) co_return 0;
+  fuse_req_t request = call->Take();
+  if (request != nullptr && fuse_reply_create(request, &entry, &info) == 0) co_return 0;
   call->mount->TakeBack(kept);
   call->mount->nodes.Forget(node, 1);
   co_return co_await Close(created.value);
@@ -100,29 +142,53 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
 // A later open of the same file raises no event, so the first one asks for all that programs may want.
 static Task<Outcome<HandlePtr>> OpenFor(VolumePtr volume, std::u16string path, int flags, bool is_folder) {
   if (!is_folder) {
-    Outcome<HandlePtr> opened = co_await Open(volume, ToOpen(path, Access::kReadWrite));
+    Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kReadWrite);
     if (opened.error == 0) co_return opened;
   }
   int mode = flags & O_ACCMODE;
   uint32_t access = mode == O_RDONLY   ? uint32_t{Access::kRead}
                     : mode == O_WRONLY ? uint32_t{Access::kWrite}
                                        : uint32_t{Access::kReadWrite};
-  co_return co_await Open(volume, ToOpen(path, access));
+  co_return co_await OpenKnown(volume, path, access);
+}
+
+// Opens a node's file while others may rename or replace it.
+static Task<Outcome<HandlePtr>> OpenFileOf(MountPtr mount, uint64_t node, int flags, bool is_folder,
+                                           NodePath* at) {
+  for (;;) {
+    VolumePtr volume;
+    if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<HandlePtr>(error);
+    Outcome<HandlePtr> opened = co_await OpenFor(volume, at->path, flags, is_folder);
+    // From here on who opens the node gets the same file, whatever becomes of its name.
+    const bool is_same = opened.error != 0 || mount->nodes.SetFile(node, opened.value->file);
+    if (is_same && !IsOvertaken(mount, node, *at)) {
+      if (opened.error == SystemError::kFileNotFound) opened.error = -ESTALE;
+      co_return opened;
+    }
+    if (opened.error == 0) co_await Close(opened.value);
+  }
 }
 
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder) {
-  VolumePtr volume;
-  std::u16string path;
-  if (int error = FindPath(call->mount, node, &volume, &path)) co_return error;
-  Outcome<HandlePtr> opened = co_await OpenFor(volume, path, info.flags, is_folder);
+  NodePath at;
+  Outcome<HandlePtr> opened = co_await OpenFileOf(call->mount, node, info.flags, is_folder, &at);
   if (opened.error != 0) co_return opened.error;
   fuse_req_t request = call->Take();
   if (request == nullptr) co_return co_await Close(opened.value);
   auto file = std::make_unique<KernelFile>();
   file->handle = opened.value;
-  call->mount->nodes.SetFile(node, opened.value->file);
   info.fh = reinterpret_cast<uint64_t>(file.get());
-  if (!is_folder) SetCaching(*volume, &info);
+  if (!is_folder) SetCaching(*opened.value->volume, &info);
+  // Applications may not know a size before somebody reads, as in /proc; the kernel's cache would end at it.
+  const bool only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
+  const bool may_have_more =
+      opened.value->file->size == 0 && opened.value->volume->media.Has(Feature::kReadPastEnd);
+  if (!is_folder && only_reads && may_have_more) info.direct_io = true;
+  if (at.is_successor) {  // what the kernel keeps with this node is the old file's
+    info.direct_io = !is_folder;
+    info.keep_cache = false;
+    call->mount->ForgetStatus(node);
+  }
   KernelFile* kept = file.release();
   call->mount->Keep(kept);
   if (fuse_reply_open(request, &info) == 0) co_return 0;
@@ -139,6 +205,7 @@ Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
 }
 
 Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
+  KernelMount::Writing writing(*call->mount);
   Outcome<uint32_t> written = co_await Write(handle, static_cast<uint64_t>(offset), std::move(data));
   if (written.error != 0) co_return written.error;
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, written.value);
@@ -147,7 +214,7 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
 
 Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) {
   if (offset == 0) {
-    Outcome<DirectoryEntries> listed = co_await List(file->handle, u"*");
+    Outcome<DirectoryEntries> listed = co_await List(file->handle, u"*", &file->is_abandoned);
     if (listed.error != 0) co_return listed.error;
     file->entries = std::move(listed.value);
   }
@@ -159,7 +226,7 @@ Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) 
   for (auto i = static_cast<size_t>(offset); i < file->entries.size() + kDots; ++i) {
     struct stat status = {};
     status.st_ino = ~ino_t{0};  // not known before it is looked up
-    status.st_mode = i < kDots ? S_IFDIR : ModeOf(file->entries[i - kDots].information);
+    status.st_mode = i < kDots ? S_IFDIR : ModeOf({file->entries[i - kDots].information, {}});
     std::string name = i == 0 ? "." : i == 1 ? ".." : HostName(file->entries[i - kDots].name);
     char* place = reinterpret_cast<char*>(buffer.data()) + used;
     size_t needed =
@@ -203,9 +270,9 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
   if (opened.error != 0) co_return opened.error;
   bool is_folder = opened.value->file->IsDirectory();
   if (is_folder) co_await AwaitClosesBelow(from.volume, from.path);
-  int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace));
+  int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace),
+                              [&] { call->mount->nodes.Rename(folder, from.name, new_folder, to.name); });
   co_await Close(opened.value);
-  if (error == 0) call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
   if (is_folder && error == SystemError::kAccessDenied)
     error = SystemError::kBusy;  // something below it is open
   co_return error;
@@ -224,7 +291,7 @@ Task<int> ReplyVolumeSize(CallPtr call) {
   status.f_bsize = status.f_frsize = volume->sector_size;
   status.f_blocks = size.value.total / volume->sector_size;
   status.f_bfree = status.f_bavail = size.value.free / volume->sector_size;
-  status.f_namemax = 255;
+  status.f_namemax = kMostNameBytes;
   if (fuse_req_t request = call->Take()) fuse_reply_statfs(request, &status);
   co_return 0;
 }

@@ -1,6 +1,7 @@
 #include "platform/driver/kernel/helper.h"
 
 #include <fcntl.h>
+#include <signal.h>
 #include <spawn.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
@@ -8,6 +9,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "platform/error_words.h"
@@ -59,7 +61,7 @@ std::string ReadAll(int pipe) {
 
 }  // namespace
 
-int MountByHelper(const std::string& folder, const std::string& options, int* device) {
+int MountByHelper(const std::string& folder, const std::string& options, HelperMount* mount) {
   Descriptor ours, its, words, its_words;
   int sockets[2], pipe[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0)
@@ -72,7 +74,8 @@ int MountByHelper(const std::string& folder, const std::string& options, int* de
   std::vector<char*> environment = {const_cast<char*>(channel.c_str())};
   for (char** entry = environ; *entry != nullptr; ++entry) environment.push_back(*entry);
   environment.push_back(nullptr);
-  const char* arguments[] = {kProgram, "-o", options.c_str(), "--", folder.c_str(), nullptr};
+  const std::string all_options = options + ",auto_unmount";
+  const char* arguments[] = {kProgram, "-o", all_options.c_str(), "--", folder.c_str(), nullptr};
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   posix_spawn_file_actions_adddup2(&actions, its.number, its.number);  // stays open in the program
@@ -85,10 +88,21 @@ int MountByHelper(const std::string& folder, const std::string& options, int* de
     return FailWithWords(SystemError::kAccessDenied, std::string(kProgram) + ": " + strerror(error));
   its.Close();
   its_words.Close();
-  *device = ReceiveDevice(ours.number);
+  const int device = ReceiveDevice(ours.number);
+  if (device >= 0) {
+    *mount = {device, program, std::exchange(ours.number, -1)};
+    return 0;
+  }
   std::string said = ReadAll(words.number);
   waitpid(program, nullptr, 0);
-  return *device >= 0 ? 0 : FailWithWords(SystemError::kAccessDenied, std::move(said));
+  return FailWithWords(SystemError::kAccessDenied, std::move(said));
+}
+
+void EndHelper(HelperMount* mount) {
+  if (mount->program == 0) return;
+  kill(mount->program, SIGKILL);
+  waitpid(std::exchange(mount->program, 0), nullptr, 0);
+  close(std::exchange(mount->socket, -1));
 }
 
 void UnmountByHelper(const std::string& folder) {

@@ -1,19 +1,14 @@
 #include "platform/driver/kernel/mount.h"
 
-#include <dirent.h>
 #include <fcntl.h>
-#include <poll.h>
-#include <sys/mount.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
-#include <fstream>
 #include <thread>
 
 #include "platform/driver/kernel/calls.h"
-#include "platform/driver/kernel/helper.h"
 #include "platform/driver/kernel/notices.h"
 #include "platform/errors.h"
 #include "platform/files/paths.h"
@@ -21,25 +16,6 @@
 namespace tarn::platform::driver {
 
 namespace {
-
-int CheckFolder(const std::string& folder) {
-  DIR* names = opendir(folder.c_str());
-  if (names == nullptr) return ErrorFromErrno(errno);
-  int count = 0;
-  while (readdir(names) != nullptr) ++count;
-  closedir(names);
-  constexpr int kItselfAndParent = 2;
-  return count > kItselfAndParent ? SystemError::kDirectoryNotEmpty : 0;
-}
-
-// Every user but the superuser needs the machine's permission to show others a file system of his own.
-bool MayLetOthersIn() {
-  if (geteuid() == 0) return true;
-  std::ifstream settings("/etc/fuse.conf");
-  for (std::string line; std::getline(settings, line);)
-    if (line == "user_allow_other") return true;
-  return false;
-}
 
 // A worker's room for the kernel's next request.
 struct ReadBuffer {
@@ -55,13 +31,13 @@ bool IsFolderLink(std::u16string_view link) {
   return link.starts_with(u'/') || is_below_drive;
 }
 
-int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16string& link,
+int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16string& link, Visitors visitors,
                         std::function<void()> unmounted) {
   std::string folder;
   if (int error = HostPath(link.c_str(), &folder)) return error;
-  if (int error = CheckFolder(folder)) return error;
+  if (!folder.starts_with('/')) return SystemError::kInvalidParameter;
   auto mount = std::make_shared<KernelMount>(volume, link, std::move(unmounted));
-  if (int error = mount->Attach(folder)) return error;
+  if (int error = mount->Attach(folder, visitors)) return error;
   mount->notices_ = std::make_shared<KernelNotices>(mount->session_, mount->nodes);
   mount->watcher_ =
       volume->AddWatcher([notices = mount->notices_](const Change& change) { notices->Add(change); });
@@ -78,42 +54,42 @@ KernelMount::KernelMount(const std::shared_ptr<Volume>& volume, std::u16string l
       owner_(geteuid()),
       group_(getegid()) {}
 
-int KernelMount::Attach(const std::string& folder) {
-  std::string options = "default_permissions,fsname=tarnconnect,subtype=tarn";
-  if (MayLetOthersIn()) options += ",allow_other";
-  int device = -1;
-  if (geteuid() != 0)
-    if (int error = MountByHelper(folder, options, &device)) return error;
-  char program[] = "tarn", marker[] = "-o";
-  char* all[] = {program, marker, options.data()};
-  fuse_args arguments = FUSE_ARGS_INIT(3, all);
+int KernelMount::Attach(const std::string& folder, Visitors visitors) {
+  if (int error = folder_.Mount(folder, visitors)) return error;
+  root_ = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+  char program[] = "tarn";
+  char* all[] = {program};
+  fuse_args arguments = FUSE_ARGS_INIT(1, all);
   session_ = fuse_session_new(&arguments, &KernelOperations(), sizeof(fuse_lowlevel_ops), this);
   fuse_opt_free_args(&arguments);
-  if (session_ == nullptr) {
-    if (device >= 0) close(device);  // the mount is gone with it
-    return SystemError::kNotSupported;
-  }
-  const std::string at = device < 0 ? folder : "/dev/fd/" + std::to_string(device);
-  if (fuse_session_mount(session_, at.c_str()) != 0) {
-    fuse_session_destroy(std::exchange(session_, nullptr));
-    return SystemError::kAccessDenied;
-  }
-  folder_ = folder;
-  return 0;
+  std::string device = "/dev/fd/" + std::to_string(folder_.device());
+  return session_ != nullptr && fuse_session_mount(session_, device.c_str()) == 0
+             ? 0
+             : int{SystemError::kNotSupported};
 }
 
 KernelMount::~KernelMount() {
   Detach();
   if (notices_ != nullptr) notices_->Stop();
   if (root_ >= 0) close(root_);
-  if (session_ != nullptr) {
-    // Frees the session's names, and unmounts the folder unless the device says that nothing is there: by now it could
-    // be somebody else's.
-    pollfd device = {fuse_session_fd(session_), 0, 0};
-    if (poll(&device, 1, 0) == 1 && (device.revents & POLLERR)) fuse_session_unmount(session_);
-    fuse_session_destroy(session_);
-  }
+  if (session_ != nullptr) fuse_session_destroy(session_);
   for (KernelFile* file : files_) delete file;
+}
+
+void KernelMount::RememberFree(const std::u16string& path, uint32_t changes) {
+  std::lock_guard lock(names_mutex_);
+  free_names_[std::hash<std::u16string>()(path) % free_names_.size()] = {path, changes};
+}
+
+std::optional<uint32_t> KernelMount::FindFree(const std::u16string& path) {
+  std::lock_guard lock(names_mutex_);
+  const FreeName& name = free_names_[std::hash<std::u16string>()(path) % free_names_.size()];
+  return name.path == path ? std::optional(name.changes) : std::nullopt;
+}
+
+void KernelMount::ForgetStatus(uint64_t node) {
+  constexpr off_t kNoData = -1;  // with data, the kernel could wait for a request of ours
+  fuse_lowlevel_notify_inval_inode(session_, node, kNoData, 0);
 }
 
 void KernelMount::Keep(KernelFile* file) {
@@ -128,11 +104,24 @@ std::unique_ptr<KernelFile> KernelMount::TakeBack(KernelFile* file) {
 }
 
 void KernelMount::Detach() {
-  if (folder_.empty() || is_detached_.exchange(true)) return;
-  root_ = open(folder_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
-  // Lazily, so that it never waits for a program. Only the superuser may do it without help.
-  if (umount2(folder_.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 || errno != EPERM) return;
-  UnmountByHelper(folder_);
+  if (!is_detached_.exchange(true)) folder_.Unmount();
+}
+
+// The kernel hands over what it keeps of mapped files, but waits for no answer. So everything that was on its way has to
+// be served: a question behind it is answered last, unless the kernel held some of it back.
+void KernelMount::WriteBack() {
+  constexpr int kMostRounds = 1000;  // some program may never stop
+  int folder = openat(root_, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (folder < 0) return;
+  syncfs(folder);
+  uint64_t begun = 0;
+  for (int i = 0; i < kMostRounds && (i == 0 || begun != writes_begun_); ++i) {
+    begun = writes_begun_;
+    struct statvfs unused;
+    fstatvfs(folder, &unused);
+    while (writes_open_ > 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  close(folder);
 }
 
 void KernelMount::End() {

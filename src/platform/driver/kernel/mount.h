@@ -2,14 +2,18 @@
 // file_calls.h, on the library's own workers: they read them themselves.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
 #include "platform/driver/channel/request_source.h"
+#include "platform/driver/kernel/mounted_folder.h"
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/volume/file_calls.h"
 #include "platform/driver/volume/volume.h"
@@ -21,7 +25,8 @@ namespace tarn::platform::driver {
 // What the kernel has open.
 struct KernelFile {
   std::shared_ptr<OpenHandle> handle;
-  DirectoryEntries entries;  // of a folder, as they were when its listing began
+  DirectoryEntries entries;              // of a folder, as they were when its listing began
+  std::atomic<uint8_t> is_abandoned{0};  // the program that lists it has been killed
 };
 
 // Whether a mounting point is a folder, and not a drive's letter or a network name.
@@ -29,16 +34,16 @@ bool IsFolderLink(std::u16string_view link);
 
 class KernelMount : public Mount, public RequestSource, public std::enable_shared_from_this<KernelMount> {
  public:
-  // An error number when the folder isn't there or empty, or the user may not mount. `unmounted` is called when somebody
-  // has unmounted it by hand.
+  // An error number as MountedFolder's. `unmounted` is called when somebody has unmounted it by hand.
   [[nodiscard]] static int Create(const std::shared_ptr<Volume>& volume, const std::u16string& link,
-                                  std::function<void()> unmounted);
+                                  Visitors visitors, std::function<void()> unmounted);
 
   KernelMount(const std::shared_ptr<Volume>& volume, std::u16string link, std::function<void()> unmounted);
   ~KernelMount() override;
 
   const std::u16string& link() const override { return link_; }
   void Detach() override;
+  void WriteBack() override;
   void End() override;
 
   bool Receive() override;
@@ -52,27 +57,56 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
   KernelNodes nodes;
 
+  // The kernel looks a name up just before it is made: that it was free need not be asked twice.
+  void RememberFree(const std::u16string& path, uint32_t changes);
+  std::optional<uint32_t> FindFree(const std::u16string& path);
+
+  void ForgetStatus(uint64_t node);  // the kernel asks again for size and times
+
   // Files that the kernel will release; or not, when the volume goes first.
   void Keep(KernelFile* file);
   std::unique_ptr<KernelFile> TakeBack(KernelFile* file);
 
+  // Lives while a write of the kernel's is served.
+  class Writing {
+   public:
+    explicit Writing(KernelMount& mount) : mount_(mount) {
+      ++mount.writes_begun_;
+      ++mount.writes_open_;
+    }
+    ~Writing() { --mount_.writes_open_; }
+    Writing(const Writing&) = delete;
+    Writing& operator=(const Writing&) = delete;
+
+   private:
+    KernelMount& mount_;
+  };
+
  private:
-  int Attach(const std::string& folder);
+  int Attach(const std::string& folder, Visitors visitors);
 
   const std::weak_ptr<Volume> volume_;
   const std::u16string link_;
   const std::function<void()> unmounted_;
   const uint32_t owner_;
   const uint32_t group_;
-  std::string folder_;
+  MountedFolder folder_;
   fuse_session* session_ = nullptr;
-  int root_ =
-      -1;  // reaches the mount when it is out of sight, to wake workers that wait for its next request
+  int root_ = -1;  // reaches the mount when it is out of sight
   std::atomic<bool> is_detached_{false};
   std::atomic<bool> has_ended_{false};
+  std::atomic<uint64_t> writes_begun_{0};
+  std::atomic<int> writes_open_{0};
 
   std::shared_ptr<class KernelNotices> notices_;
   uint64_t watcher_ = 0;
+
+  struct FreeName {
+    std::u16string path;
+    uint32_t changes = 0;
+  };
+  std::mutex names_mutex_;  // guards free_names_
+  std::array<FreeName, 64> free_names_;
 
   std::mutex mutex_;  // guards files_
   std::unordered_set<KernelFile*> files_;

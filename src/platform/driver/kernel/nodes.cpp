@@ -51,22 +51,38 @@ void KernelNodes::LetGo(uint64_t node) {
   auto found = nodes_.find(node);
   if (node == kRoot || found == nodes_.end() || found->second.times > 0 || found->second.children > 0) return;
   while (!found->second.places.empty()) Detach(node, found->second.places.back());
+  if (std::optional<Place> successor = std::exchange(found->second.successor, std::nullopt)) {
+    --nodes_[successor->folder].children;
+    LetGo(successor->folder);
+  }
   if (auto same = ids_.find(found->second.id); same != ids_.end() && same->second == node) ids_.erase(same);
   nodes_.erase(node);
 }
 
 bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {
   std::lock_guard lock(mutex_);
-  std::vector<const std::u16string*> names;
-  while (node != kRoot) {
-    auto found = nodes_.find(node);
+  if (node == kRoot) return *path = u"\\", true;
+  auto found = nodes_.find(node);
+  return found != nodes_.end() && !found->second.places.empty() &&
+         FindPathOf(found->second.places.front(), path);
+}
+
+bool KernelNodes::FindSuccessor(uint64_t node, std::u16string* path) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  return found != nodes_.end() && found->second.successor && FindPathOf(*found->second.successor, path);
+}
+
+bool KernelNodes::FindPathOf(const Place& place, std::u16string* path) {
+  std::vector<const std::u16string*> names = {&place.name};
+  for (uint64_t folder = place.folder; folder != kRoot;) {
+    auto found = nodes_.find(folder);
     if (found == nodes_.end() || found->second.places.empty()) return false;
     names.push_back(&found->second.places.front().name);
-    node = found->second.places.front().folder;
+    folder = found->second.places.front().folder;
   }
   path->clear();
   for (size_t i = names.size(); i > 0; --i) (*path += u'\\') += *names[i - 1];
-  if (path->empty()) *path = u"\\";
   return true;
 }
 
@@ -87,12 +103,21 @@ uint64_t KernelNodes::FindNode(std::u16string_view path) {
 
 void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder,
                          std::u16string_view new_name) {
-  Remove(new_folder, new_name);  // what was replaced has lost its name
   std::lock_guard lock(mutex_);
+  const Place place = {new_folder, std::u16string(new_name)};
+  if (auto replaced = places_.find(place); replaced != places_.end()) {
+    const uint64_t old_node = replaced->second;
+    if (!nodes_[old_node].successor) {
+      nodes_[old_node].successor = place;
+      ++nodes_[new_folder].children;
+    }
+    Detach(old_node, place);
+    LetGo(old_node);
+  }
   auto found = places_.find({folder, std::u16string(name)});
   if (found == places_.end()) return;
   uint64_t node = found->second;
-  Attach(node, {new_folder, std::u16string(new_name)});
+  Attach(node, place);
   Detach(node, {folder, std::u16string(name)});
 }
 
@@ -105,9 +130,26 @@ void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
   LetGo(node);
 }
 
-void KernelNodes::SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
+bool KernelNodes::SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
   std::lock_guard lock(mutex_);
-  if (auto found = nodes_.find(node); found != nodes_.end()) found->second.file = file;
+  auto found = nodes_.find(node);
+  if (found == nodes_.end()) return true;
+  std::shared_ptr<OpenFile> other = found->second.file.lock();
+  const bool has_name = !found->second.places.empty();  // perhaps several, each with a file of its own
+  if (!has_name && other != nullptr && other != file && other->HandleCount() > 0) return false;
+  found->second.file = file;
+  return true;
+}
+
+void KernelNodes::SetOwner(uint64_t node, const std::optional<FileOwner>& owner) {
+  std::lock_guard lock(mutex_);
+  if (auto found = nodes_.find(node); found != nodes_.end()) found->second.owner = owner;
+}
+
+std::optional<FileOwner> KernelNodes::FindOwner(uint64_t node) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  return found == nodes_.end() ? std::nullopt : found->second.owner;
 }
 
 std::shared_ptr<OpenFile> KernelNodes::FindFile(uint64_t node) {

@@ -5,12 +5,14 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
 
 #include "platform/driver/volume/open_files.h"
+#include "platform/system/security.h"
 
 namespace tarn::platform::driver {
 
@@ -26,13 +28,21 @@ class KernelNodes {
   void Forget(uint64_t node, uint64_t times);
 
   bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
-  uint64_t FindNode(std::u16string_view path);         // 0 when the kernel doesn't know it
+  // Where another file took a node's place. A program that had looked the old one up means the new one from then on:
+  // it must not find nothing where there always was a file.
+  bool FindSuccessor(uint64_t node, std::u16string* path);
+  uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
   void Remove(uint64_t folder, std::u16string_view name);
 
   // The file that a node has open: after its name is gone it still leads there.
-  void SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
+  // False when the node has another one open: whoever has opened this one has been overtaken.
+  bool SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
   std::shared_ptr<OpenFile> FindFile(uint64_t node);
+
+  // Whom a node's file belongs to, as long as nobody has changed that behind the kernel.
+  void SetOwner(uint64_t node, const std::optional<FileOwner>& owner);
+  std::optional<FileOwner> FindOwner(uint64_t node);
 
  private:
   struct Place {
@@ -51,8 +61,11 @@ class KernelNodes {
     uint64_t times = 0;
     uint64_t children = 0;
     std::weak_ptr<OpenFile> file;
+    std::optional<Place> successor;
+    std::optional<FileOwner> owner;
   };
 
+  bool FindPathOf(const Place& place, std::u16string* path);
   void LetGo(uint64_t node);
   void Attach(uint64_t node, Place place);
   void Detach(uint64_t node, Place place);

@@ -38,7 +38,9 @@ void KernelNotices::Run() {
 
 // What the kernel doesn't know needs no notice; but it may keep that a name is missing.
 void KernelNotices::Send(const std::u16string& path) {
-  if (uint64_t node = nodes_.FindNode(path)) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
+  uint64_t node = nodes_.FindNode(path);
+  nodes_.SetOwner(node, {});
+  if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
   uint64_t folder = nodes_.FindNode(FolderOf(path));
   std::string name = HostName(std::u16string(NameOf(path)));
   if (folder == 0 || name.empty()) return;

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <fstream>
 
 #include "platform/errors.h"
@@ -18,6 +19,15 @@ int ProgramOf(uint32_t process, std::u16string* path) {
   if (length < 0) return errno == ENOENT ? SystemError::kInvalidParameter : ErrorFromErrno(errno);
   target.resize(length);
   return WideFromHost(target, path);
+}
+
+bool IsDying(uint32_t thread) {
+  constexpr std::string_view kPending = "SigPnd:";
+  constexpr uint64_t kKill = uint64_t{1} << (SIGKILL - 1);  // what any deadly signal becomes
+  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
+  for (std::string line; std::getline(status, line);)
+    if (line.starts_with(kPending)) return std::stoull(line.substr(kPending.size()), nullptr, 16) & kKill;
+  return true;
 }
 
 uint32_t ProcessOfThread(uint32_t thread) {

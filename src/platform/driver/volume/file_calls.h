@@ -4,9 +4,12 @@
 // A handle stays open until Close(), whoever drops it. Calls on one handle may run side by side.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +20,7 @@
 #include "platform/driver/volume/open_files.h"
 #include "platform/driver/volume/volume.h"
 #include "platform/files/times.h"
+#include "platform/system/security.h"
 
 namespace tarn::platform::driver {
 
@@ -46,6 +50,7 @@ struct NamedInformation {
   std::u16string path;  // in the application's spelling
   std::u16string short_name;
   Buffer reparse_data;
+  std::optional<FileOwner> owner;  // where the application tells it with the rest
 };
 
 struct CreateDisposition {
@@ -66,6 +71,9 @@ struct OpenParameters {
   uint64_t allocation_size = 0;
   Buffer security;  // a self-relative descriptor for a new file
   Buffer eas;
+  std::optional<uint32_t> free_at;  // the path was free when Volume::ChangesAt() answered this
+  bool is_by_node = false;         // the kernel means a file that it knows, even if that has no name any more
+  bool ignores_read_only = false;  // it has checked the owner's permission bits
 };
 
 struct Times {  // 0 leaves one as it is
@@ -116,9 +124,11 @@ Task<int> SetValidLength(HandlePtr handle, uint64_t length);
 Task<int> Flush(HandlePtr handle);
 Task<int> FlushVolume(VolumePtr volume);
 
-Task<Outcome<DirectoryEntries>> List(HandlePtr handle,
-                                     std::u16string mask);  // without "." and ".."
-Task<int> Rename(HandlePtr handle, std::u16string path, bool replace);
+// Without "." and "..". It stops, with kOperationAborted, once the byte is set: some folders have no end.
+Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask,
+                                     const std::atomic<uint8_t>* is_abandoned = nullptr);
+// `moved` is told before anybody can look the new name up.
+Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved = {});
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
 // As other systems delete: the name is free at once, also while others have the file open.
 Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder);

@@ -21,6 +21,16 @@ Task<int> SendSize(OpenHandle& handle, uint64_t size, uint64_t allocation_size);
 // For who has closed the gate to the file's name and holds its turn alone.
 Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile> file, FileInformation known);
 
+// The file's name alone changes: nobody else may mean the new one.
+Task<int> SendRename(OpenHandle& handle, std::u16string path);
+
+struct FolderContent {
+  DirectoryEntries entries;
+  std::vector<std::u16string> hidden_names;
+};
+Task<Outcome<FolderContent>> ListFolder(HandlePtr handle, std::u16string mask, bool only_first,
+                                        const std::atomic<uint8_t>* is_abandoned = nullptr);
+
 Task<int> UnlockAll(HandlePtr handle);
 
 // Whether the application lets the file go; a folder has to be empty.

@@ -1,5 +1,6 @@
 // Look-ups by name, and the changes of sizes, times and attributes.
 #include "platform/driver/volume/file_steps.h"
+#include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -18,6 +19,7 @@ struct InfoRequest {
     kShortNameBuffer = 112,
     kReparseBytes = 124,
     kReparseBuffer = 128,
+    kOwner = 136,
   };
   static constexpr uint32_t kNoEaSize = 0x8;
   static constexpr uint16_t kLibraryBuffer = 4;
@@ -46,7 +48,7 @@ static Task<std::u16string> FindSpelling(VolumePtr volume, std::u16string path, 
 
 Task<Outcome<NamedInformation>> GetInformation(VolumePtr volume, std::u16string path) {
   if (volume->gate.IsClosed()) co_await volume->gate.Pass(path);
-  if (volume->IsHidden(path)) co_return Outcome<NamedInformation>(SystemError::kFileNotFound);
+  if (IsHidden(path)) co_return Outcome<NamedInformation>(SystemError::kFileNotFound);
   co_return co_await LookUp(volume, path);
 }
 
@@ -65,6 +67,8 @@ Task<Outcome<NamedInformation>> LookUp(VolumePtr volume, std::u16string path) {
     request.Set(InfoRequest::kShortNameBytes, InfoRequest::kShortNameRoom);
   }
   if (media.Has(Feature::kReparsePoints)) request.Set(InfoRequest::kReparseBytes, InfoRequest::kReparseRoom);
+  uint32_t owner[4] = {};  // whether it is told, the permission bits, the user, the group
+  if (media.Has(Feature::kSecurity)) request.SetPointer(InfoRequest::kOwner, owner);
   result.error = co_await volume->channel->Send(request);
   if (result.error == SystemError::kMoreData) result.error = 0;  // only the reparse data was cut
   if (result.error != 0) co_return result;
@@ -77,6 +81,7 @@ Task<Outcome<NamedInformation>> LookUp(VolumePtr volume, std::u16string path) {
   if (auto bytes = request.Get<uint32_t>(InfoRequest::kReparseBytes);
       bytes > 0 && media.Has(Feature::kReparsePoints))
     result.value.reparse_data = Buffer(std::span(request.GetPointer(InfoRequest::kReparseBuffer), bytes));
+  if (owner[0] != 0) result.value.owner = {owner[1], owner[2], owner[3]};
   result.value.path = co_await FindSpelling(volume, path, std::move(name));
   if (result.value.information.IsDirectory()) volume->LearnSpelling(path, result.value.path);
   co_return result;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/driver/volume/file_steps.h"
+#include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -48,15 +49,15 @@ bool NeedsExisting(uint16_t disposition) {
 // Why a program may not open a file that is there.
 int CheckExisting(OpenFile& file, uint32_t attributes, const OpenParameters& parameters) {
   bool is_folder = (attributes & FileAttributeBit::kDirectory) != 0;
-  if (file.is_deleted) return OpenError::kDeletePending;
+  if (file.is_deleted && !(parameters.is_by_node && IsHidden(file.path))) return OpenError::kDeletePending;
   if (parameters.disposition == CreateDisposition::kCreate) return SystemError::kFileExists;
   if (is_folder && ((parameters.options & CreateOption::kNotDirectory) || Overwrites(parameters.disposition)))
     return SystemError::kAccessDenied;
   if (!is_folder && (parameters.options & CreateOption::kDirectory))
     return SystemError::kDirectoryNameInvalid;
   constexpr uint32_t kChanges = Access::kWriteData | Access::kAppendData;
-  if ((attributes & FileAttributeBit::kReadOnly) && !is_folder && (parameters.access & kChanges))
-    return SystemError::kAccessDenied;
+  const bool is_read_only = (attributes & FileAttributeBit::kReadOnly) && !parameters.ignores_read_only;
+  if (is_read_only && !is_folder && (parameters.access & kChanges)) return SystemError::kAccessDenied;
   return file.AllowsSharing(parameters.access, parameters.share) ? 0 : SystemError::kSharingViolation;
 }
 
@@ -138,6 +139,7 @@ Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, F
   if (int error = co_await handle->volume->channel->Send(request)) co_return error;
   file.record = request.Get<uint64_t>(Field::kFile);
   handle->record = request.Get<uint64_t>(Field::kHandle);
+  handle->has_made_file = !exists;
   if (request.Get<uint32_t>(CreateRequest::kRoutingFlags) != 0)
     handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
   if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;
@@ -175,7 +177,8 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t
   bool was_open = file != nullptr && file->HandleCount() > 0;
   bool exists = was_open;
   if (!was_open) {
-    Outcome<NamedInformation> found = co_await LookUp(volume, parameters->path);
+    Outcome<NamedInformation> found(SystemError::kFileNotFound);
+    if (parameters->free_at != changes) found = co_await LookUp(volume, parameters->path);
     exists = found.error == 0;
     if (exists) known = std::move(found.value);
     // A new file's folder may have been asked for in another spelling.
@@ -193,7 +196,10 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t
   if (!volume->files.IsAt(*file, known.path)) co_return false;
   bool is_open = file->HandleCount() > 0;
   // Closed meanwhile, nothing is known of it.
-  if (!is_open && (was_open || volume->ChangesAt(parameters->path) != changes)) co_return false;
+  if (!is_open && (was_open || volume->ChangesAt(parameters->path) != changes)) {
+    volume->files.Forget(*file);
+    co_return false;
+  }
   if (is_open) {
     exists = true;
     known.information.attributes = file->attributes;
@@ -217,7 +223,7 @@ Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
   HandlePtr handle = co_await MakeHandle(volume, parameters.access, parameters.share);
   handle->deletes_on_close = (parameters.options & CreateOption::kDeleteOnClose) != 0;
   if (!volume->rules.MayOpen(handle->originator.process)) result.error = SystemError::kAccessDenied;
-  if (volume->IsHidden(parameters.path)) result.error = SystemError::kFileNotFound;
+  if (!parameters.is_by_node && IsHidden(parameters.path)) result.error = SystemError::kFileNotFound;
   for (bool is_decided = result.error != 0; !is_decided;) {
     // Counted before the gate: who gets past it just ahead of a rename finds other changes and comes again.
     uint32_t changes = volume->ChangesAt(parameters.path);
@@ -279,7 +285,6 @@ Task<int> Close(HandlePtr handle) {
   if (!is_last) co_return 0;
   if (file->is_deleted) {
     handle->volume->CountChangeAt(file->path);  // before others can take the path for free
-    handle->volume->ForgetHidden(file->path);
     if (file->IsDirectory()) handle->volume->ForgetSpellings(file->path);
   }
   handle->volume->files.Forget(*file);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/driver/volume/hidden_names.h"
+
 namespace tarn::platform::driver {
 
 size_t OpenFile::HandleCount() {
@@ -75,7 +77,7 @@ bool OpenFiles::HasOpenBelow(std::u16string_view folder) {
   std::lock_guard lock(mutex_);
   return std::ranges::any_of(files_, [&](const auto& entry) {
     const auto& [path, weak_file] = entry;
-    if (path.size() <= folder.size() || !IsAtOrBelow(path, folder)) return false;
+    if (path.size() <= folder.size() || !IsAtOrBelow(path, folder) || IsHidden(path)) return false;
     std::shared_ptr<OpenFile> file = weak_file.lock();
     return file != nullptr && file->HandleCount() > 0;
   });

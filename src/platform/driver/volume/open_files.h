@@ -78,6 +78,7 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   uint32_t share = 0;
   Originator originator;
   bool deletes_on_close = false;
+  bool has_made_file = false;
   std::atomic<bool> is_closed{false};
   bool was_closed_early = false;
   Turn listing;  // one directory request at a time
@@ -97,9 +98,9 @@ class OpenFiles {
   void Rename(OpenFile& file, std::u16string path);
   void Forget(const OpenFile& file);  // nobody has it open any more
 
-  std::vector<std::shared_ptr<OpenFile>> All();  // those with open handles
-  std::u16string PathOf(const OpenFile& file);   // for those who don't have its turn
-  bool HasOpenBelow(std::u16string_view folder);
+  std::vector<std::shared_ptr<OpenFile>> All();   // those with open handles
+  std::u16string PathOf(const OpenFile& file);    // for those who don't have its turn
+  bool HasOpenBelow(std::u16string_view folder);  // but deleted ones
 
  private:
   std::mutex mutex_;  // guards files_, and the paths in them

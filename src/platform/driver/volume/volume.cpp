@@ -25,6 +25,15 @@ void Volume::AddMount(std::shared_ptr<Mount> mount) {
   mounts_.push_back(std::move(mount));
 }
 
+void Volume::WriteBack() {
+  std::vector<std::shared_ptr<Mount>> mounts;
+  {
+    std::lock_guard lock(mutex_);
+    mounts = mounts_;
+  }
+  for (const auto& mount : mounts) mount->WriteBack();
+}
+
 bool Volume::HasMounts() {
   std::lock_guard lock(mutex_);
   return !mounts_.empty();
@@ -32,8 +41,9 @@ bool Volume::HasMounts() {
 
 std::shared_ptr<Mount> Volume::FindMount(std::u16string_view link) {
   std::lock_guard lock(mutex_);
-  for (const auto& mount : mounts_)
-    if (mount->link() == link) return mount;
+  // The same folder may have been unmounted by hand before.
+  for (auto mount = mounts_.rbegin(); mount != mounts_.rend(); ++mount)
+    if ((*mount)->link() == link) return *mount;
   return nullptr;
 }
 
@@ -46,23 +56,6 @@ size_t Volume::PlaceOf(std::u16string_view path) {
 
 uint32_t Volume::ChangesAt(std::u16string_view path) const {
   return changes_[PlaceOf(path)] + folder_moves_;
-}
-
-std::u16string Volume::NewHiddenName() {
-  std::lock_guard lock(mutex_);
-  std::u16string name = u"\\.tarn-deleted-";
-  for (char digit : std::to_string(++last_hidden_)) name += static_cast<char16_t>(digit);
-  return *hidden_.insert(std::move(name)).first;
-}
-
-bool Volume::IsHidden(std::u16string_view path) {
-  std::lock_guard lock(mutex_);
-  return !hidden_.empty() && hidden_.contains(path);
-}
-
-void Volume::ForgetHidden(std::u16string_view path) {
-  std::lock_guard lock(mutex_);
-  if (auto found = hidden_.find(path); found != hidden_.end()) hidden_.erase(found);
 }
 
 bool Volume::FindSpelling(std::u16string_view folder, std::u16string* spelling) {

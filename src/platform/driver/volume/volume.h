@@ -9,7 +9,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,8 +37,9 @@ class Mount {
  public:
   virtual ~Mount() = default;
   virtual const std::u16string& link() const = 0;
-  virtual void Detach() = 0;  // out of sight; what is open goes on. Never waits for the volume
-  virtual void End() = 0;     // waits until no worker is there any more
+  virtual void Detach() = 0;     // out of sight; what is open goes on. Never waits for the volume
+  virtual void WriteBack() = 0;  // what the kernel still keeps of changed files; waits for the workers
+  virtual void End() = 0;        // waits until no worker is there any more
 };
 
 class Volume : public std::enable_shared_from_this<Volume> {
@@ -53,6 +53,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void AddMount(std::shared_ptr<Mount> mount);
   std::shared_ptr<Mount> FindMount(std::u16string_view link);
   bool HasMounts();
+  void WriteBack();  // see Mount
 
   const uint32_t storage;
   const uint32_t sector_size;
@@ -78,11 +79,6 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void CountChangeAt(std::u16string_view path) { ++changes_[PlaceOf(path)]; }
   void CountFolderMove() { ++folder_moves_; }
 
-  // Files that were deleted or replaced while open lie under names in the root that nobody sees.
-  std::u16string NewHiddenName();
-  bool IsHidden(std::u16string_view path);
-  void ForgetHidden(std::u16string_view path);
-
   // How the application spells a folder that was asked for in whatever case: one file has one path.
   bool FindSpelling(std::u16string_view folder, std::u16string* spelling);
   void LearnSpelling(std::u16string_view folder, std::u16string spelling);
@@ -101,8 +97,6 @@ class Volume : public std::enable_shared_from_this<Volume> {
   std::atomic<uint32_t> folder_moves_{0};
 
   std::mutex mutex_;  // guards all below
-  std::set<std::u16string, std::less<>> hidden_;
-  uint64_t last_hidden_ = 0;
   std::map<std::u16string, std::u16string, std::less<>> spellings_;
   bool has_other_spellings_ = false;  // than those that were asked for
   std::vector<std::shared_ptr<Mount>> mounts_;

@@ -1,0 +1,105 @@
+#include "platform/driver/kernel/mounted_folder.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+
+#include "platform/driver/kernel/helper.h"
+#include "platform/errors.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+constexpr const char* kType = "fuse.tarn";
+
+void UnmountLazily(const std::string& folder) {
+  // Only the superuser may do it without help.
+  if (umount2(folder.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 || errno != EPERM) return;
+  UnmountByHelper(folder);
+}
+
+// Whether a volume is mounted there, of this process or another.
+bool HasVolume(const std::string& folder) {
+  std::ifstream mounts("/proc/self/mountinfo");
+  for (std::string line; std::getline(mounts, line);) {
+    std::istringstream fields(line);
+    std::string skipped, place;
+    fields >> skipped >> skipped >> skipped >> skipped >> place;
+    for (size_t at; (at = place.find("\\040")) != place.npos;) place.replace(at, 4, " ");
+    size_t type = line.find(" - ");
+    if (place == folder && type != line.npos && line.compare(type + 3, std::strlen(kType), kType) == 0)
+      return true;
+  }
+  return false;
+}
+
+int CheckFolder(const std::string& folder) {
+  DIR* names = opendir(folder.c_str());
+  if (names == nullptr && errno == ENOTCONN) {  // its process was killed
+    UnmountLazily(folder);
+    names = opendir(folder.c_str());
+  }
+  if (names == nullptr) return errno == ENOTCONN ? int{SystemError::kBusy} : ErrorFromErrno(errno);
+  int count = 0;
+  while (readdir(names) != nullptr) ++count;
+  closedir(names);
+  constexpr int kItselfAndParent = 2;
+  if (HasVolume(folder)) return SystemError::kAlreadyExists;
+  return count > kItselfAndParent ? SystemError::kDirectoryNotEmpty : 0;
+}
+
+// Every user but the superuser needs the machine's permission to show others a file system of his own.
+bool MayLetOthersIn() {
+  if (geteuid() == 0) return true;
+  std::ifstream settings("/etc/fuse.conf");
+  for (std::string line; std::getline(settings, line);)
+    if (line == "user_allow_other") return true;
+  return false;
+}
+
+}  // namespace
+
+int MountedFolder::Mount(const std::string& folder, Visitors visitors) {
+  if (int error = CheckFolder(folder)) return error;
+  folder_ = folder;
+  std::string options = "default_permissions";
+  if (visitors == Visitors::kEverybody && MayLetOthersIn()) options += ",allow_other";
+  const int error = MountByHelper(folder, options + ",fsname=tarnconnect,subtype=tarn", &helper_);
+  device_ = helper_.device;
+  if (error != 0 && geteuid() == 0) device_ = MountByItself(options);
+  if (device_ < 0) folder_.clear();
+  return device_ < 0 ? error : 0;
+}
+
+int MountedFolder::MountByItself(const std::string& options) {
+  int device = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+  struct stat status;
+  if (device < 0 || stat(folder_.c_str(), &status) != 0) return -1;
+  std::ostringstream all;
+  all << "fd=" << device << ",rootmode=" << std::oct << (status.st_mode & S_IFMT) << std::dec
+      << ",user_id=" << getuid() << ",group_id=" << getgid() << "," << options;
+  if (mount("tarnconnect", folder_.c_str(), kType, MS_NOSUID | MS_NODEV, all.str().c_str()) == 0)
+    return device;
+  close(device);
+  return -1;
+}
+
+void MountedFolder::Unmount() {
+  if (folder_.empty()) return;
+  pollfd device = {device_, 0, 0};
+  const bool was_unmounted = poll(&device, 1, 0) == 1 && (device.revents & POLLERR);
+  if (!was_unmounted) UnmountLazily(folder_);
+  folder_.clear();
+  EndHelper(&helper_);  // by now the folder could be somebody else's, whom it must not unmount
+}
+
+}  // namespace tarn::platform::driver

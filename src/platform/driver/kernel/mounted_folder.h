@@ -1,0 +1,38 @@
+// A folder at which the kernel shows a file system of this process. A helper of the system's frees it when the process ends
+// in whatever way.
+//
+//   MountedFolder folder;
+//   if (int error = folder.Mount("/mnt/x", Visitors::kEverybody)) return error;
+//   Serve(folder.device());
+//   folder.Unmount();        // the device stays: programs may still use what they have open
+#pragma once
+
+#include <string>
+
+#include "platform/driver/kernel/helper.h"
+
+namespace tarn::platform::driver {
+
+enum class Visitors { kOwnUser, kEverybody };  // the owners and bits of the files decide all else
+
+class MountedFolder {
+ public:
+  MountedFolder() = default;
+  MountedFolder(const MountedFolder&) = delete;
+  MountedFolder& operator=(const MountedFolder&) = delete;
+
+  // kDirectoryNotEmpty, kAlreadyExists where another volume is mounted, kAccessDenied when the user may not mount.
+  [[nodiscard]] int Mount(const std::string& folder, Visitors visitors);
+  void Unmount();  // out of sight; never waits for a program
+
+  int device() const { return device_; }  // for the caller to close
+
+ private:
+  int MountByItself(const std::string& options);  // where the helper is not installed: the superuser may
+
+  std::string folder_;
+  int device_ = -1;
+  HelperMount helper_;
+};
+
+}  // namespace tarn::platform::driver

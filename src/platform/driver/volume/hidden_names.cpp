@@ -1,0 +1,76 @@
+#include "platform/driver/volume/hidden_names.h"
+
+#include <algorithm>
+
+#include "platform/driver/volume/file_steps.h"
+#include "platform/errors.h"
+#include "platform/system/random.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+constexpr std::u16string_view kStart = u".tarn-deleted-", kDigits = u"0123456789abcdef";
+constexpr size_t kDigitCount = 16;
+
+HandlePtr AnyHandle(OpenFile& file) {
+  std::lock_guard lock(file.mutex);
+  for (OpenHandle* handle : file.handles)
+    if (handle->record != 0) return handle->weak_from_this().lock();
+  return nullptr;
+}
+
+}  // namespace
+
+bool IsHidden(std::u16string_view path) {
+  std::u16string_view name = NameOf(path);
+  return name.size() == kStart.size() + kDigitCount && name.starts_with(kStart) &&
+         name.find_first_not_of(kDigits, kStart.size()) == name.npos;
+}
+
+Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string folder) {
+  Outcome<std::u16string> result;
+  for (;;) {
+    uint8_t random[kDigitCount];
+    if (!RandomBytes(random, sizeof random)) co_return Outcome<std::u16string>(SystemError::kInternalError);
+    std::u16string name(kStart);
+    for (uint8_t byte : random) name += kDigits[byte % kDigits.size()];
+    result.value = PathIn(folder, name);
+    Outcome<NamedInformation> found = co_await LookUp(volume, result.value);
+    if (found.error == 0) continue;
+    if (found.error != SystemError::kFileNotFound) result.error = found.error;
+    co_return result;
+  }
+}
+
+Task<int> Hide(OpenHandle& handle, std::u16string folder) {
+  Outcome<std::u16string> hidden = co_await FindHiddenPath(handle.volume, std::move(folder));
+  if (hidden.error != 0) co_return hidden.error;
+  co_return co_await SendRename(handle, hidden.value);
+}
+
+Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder) {
+  for (const std::shared_ptr<OpenFile>& file : volume->files.All()) {
+    std::u16string path = volume->files.PathOf(*file);
+    if (!IsHidden(path) || path.size() <= folder.size() || !IsAtOrBelow(path, folder)) continue;
+    Turn::Hold alone = co_await file->turn.Alone();
+    HandlePtr handle = AnyHandle(*file);
+    if (handle == nullptr) continue;
+    if (int error = co_await Hide(*handle, std::u16string(FolderOf(folder)))) co_return error;
+  }
+  co_return 0;
+}
+
+Task<int> RemoveLeftover(VolumePtr volume, std::u16string path) {
+  std::shared_ptr<OpenFile> file = volume->files.FindOrAdd(path);
+  Turn::Hold alone = co_await file->turn.Alone();
+  Outcome<NamedInformation> found = co_await LookUp(volume, path);
+  if (found.error != 0) co_return found.error;
+  Outcome<HandlePtr> opened = co_await OpenForMove(volume, file, found.value.information);
+  if (opened.error != 0) co_return opened.error;
+  file->is_deleted = true;
+  alone.Release();
+  co_return co_await Close(opened.value);
+}
+
+}  // namespace tarn::platform::driver

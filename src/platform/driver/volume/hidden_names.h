@@ -1,0 +1,21 @@
+// Files that were deleted or replaced while open lie beside their old place, under names that nobody sees: ".tarn-deleted-"
+// and sixteen random digits. They go with their last close; what a killed process left behind goes with its folder.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/driver/volume/file_calls.h"
+
+namespace tarn::platform::driver {
+
+bool IsHidden(std::u16string_view path);
+
+// Gives an open file such a name in the folder, one that is free. The caller holds the file's turn alone.
+Task<int> Hide(OpenHandle& handle, std::u16string folder);
+
+// Before a folder is deleted or renamed: hidden files in it that are still open go to a place beside it, others away.
+Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder);
+Task<int> RemoveLeftover(VolumePtr volume, std::u16string path);
+
+}  // namespace tarn::platform::driver
