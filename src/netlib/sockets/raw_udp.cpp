@@ -100,29 +100,31 @@ bool SendFrame(const std::string& device, ByteView frame, std::string* message) 
 
 std::vector<uint8_t> BuildUdpFrame(const RawUdpDatagram& datagram, const MacAddress& source_mac,
                                    const MacAddress& destination_mac) {
-  std::vector<uint8_t> frame(kData + datagram.data.size());
-  uint8_t* f = frame.data();
-  std::ranges::copy(destination_mac, f);
-  std::ranges::copy(source_mac, f + kSourceMac);
+  uint8_t f[kData] = {};
+  auto length = static_cast<uint16_t>(kData - kUdp + datagram.data.size());
+  std::memcpy(f, destination_mac.data(), destination_mac.size());
+  std::memcpy(f + kSourceMac, source_mac.data(), source_mac.size());
   StoreBig<uint16_t>(f + kEtherType, 0x0800);
   f[kIp] = 0x45;  // version 4, a header of 5 words
-  StoreBig(f + kIpLength, static_cast<uint16_t>(frame.size() - kIp));
+  StoreBig(f + kIpLength, static_cast<uint16_t>(kUdp - kIp + length));
   StoreBig<uint16_t>(f + kIpIdentification, 0x6AA9);
   f[kIpTimeToLive] = 128;
   f[kIpProtocol] = kUdpProtocol;
   StoreAddress(f + kIpSource, datagram.source);
   StoreAddress(f + kIpDestination, datagram.destination);
-  ByteView view = frame;
-  StoreBig(f + kIpChecksum, static_cast<uint16_t>(~Sum(view.subspan(kIp, kUdp - kIp), 0)));
+  ByteView header = f;
+  StoreBig(f + kIpChecksum, static_cast<uint16_t>(~Sum(header.subspan(kIp, kUdp - kIp), 0)));
 
-  auto length = static_cast<uint16_t>(frame.size() - kUdp);
   StoreBig(f + kUdp, static_cast<uint16_t>(datagram.source_port));
   StoreBig(f + kUdpDestinationPort, static_cast<uint16_t>(datagram.destination_port));
   StoreBig(f + kUdpLength, length);
-  std::ranges::copy(datagram.data, f + kData);
   // Also over the addresses, the protocol and the length (RFC 768); 0 would mean that there is none.
-  auto checksum = static_cast<uint16_t>(~Sum(view.subspan(kIpSource), kUdpProtocol + length));
+  uint32_t sum = Sum(datagram.data, Sum(header.subspan(kIpSource), kUdpProtocol + length));
+  auto checksum = static_cast<uint16_t>(~sum);
   StoreBig(f + kUdpChecksum, checksum == 0 ? uint16_t{0xFFFF} : checksum);
+  std::vector<uint8_t> frame;
+  frame.reserve(header.size() + datagram.data.size());
+  for (ByteView part : {header, datagram.data}) frame.insert(frame.end(), part.begin(), part.end());
   return frame;
 }
 
@@ -194,7 +196,7 @@ bool RawUdpSender::UseAdapter(const NetworkAdapter& found, std::string* message)
   adapter.device = found.name;
   adapter.address = own->address.ipv4;
   adapter.mask = platform::MaskOfPrefix(own->prefix_length);
-  std::ranges::copy(found.hardware_address, adapter.mac.begin());
+  std::copy_n(found.hardware_address.begin(), adapter.mac.size(), adapter.mac.begin());
   adapter_ = adapter;
   return true;
 }

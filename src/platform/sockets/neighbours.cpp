@@ -127,7 +127,7 @@ int SendARP(IPv4Address destination, IPv4Address source, MacAddress* mac) {
   if (int error = ResolveIpNetEntry2({.ipv4 = destination}, source != kAnyIPv4 ? &from : nullptr, &found))
     return error;
   if (found.size() != mac->size()) return SystemError::kNotFound;
-  std::ranges::copy(found, mac->begin());
+  std::copy_n(found.begin(), mac->size(), mac->begin());
   return 0;
 }
 
