@@ -12,9 +12,17 @@ namespace tarn::pki {
 
 namespace {
 
+// Names times constraints; more than that is meant to keep somebody busy.
+constexpr size_t kMostComparisons = 1 << 18;
+
 struct Name {
   uint8_t kind;
-  std::string_view value;  // text, octets or a whole Name
+  std::string_view value;              // text or octets
+  std::vector<std::string> sets = {};  // of a directory name
+
+  Name(uint8_t its_kind, std::string_view its_value) : kind(its_kind), value(its_value) {
+    if (kind == GeneralName::kDirectory) sets = ComparableSets(BytesOf(value));
+  }
 };
 
 bool EndsWithIgnoreCase(std::string_view text, std::string_view end) {
@@ -59,24 +67,22 @@ bool IsAddressIn(std::string_view address, std::string_view base) {
   return true;
 }
 
-bool IsNameIn(std::string_view name, std::string_view base) {
-  const std::vector<std::string> sets = ComparableSets(BytesOf(name)),
-                                 base_sets = ComparableSets(BytesOf(base));
-  return base_sets.size() <= sets.size() && std::equal(base_sets.begin(), base_sets.end(), sets.begin());
+bool IsNameIn(const std::vector<std::string>& sets, const std::vector<std::string>& base) {
+  return base.size() <= sets.size() && std::equal(base.begin(), base.end(), sets.begin());
 }
 
-bool IsIn(const Name& name, std::string_view base) {
+bool IsIn(const Name& name, const Name& base) {
   switch (name.kind) {
     case GeneralName::kDns:
-      return IsBelow(name.value, base);
+      return IsBelow(name.value, base.value);
     case GeneralName::kEmail:
-      return IsMailboxIn(name.value, base);
+      return IsMailboxIn(name.value, base.value);
     case GeneralName::kUri:
-      return IsHostIn(HostOf(name.value), base);
+      return IsHostIn(HostOf(name.value), base.value);
     case GeneralName::kIpAddress:
-      return IsAddressIn(name.value, base);
+      return IsAddressIn(name.value, base.value);
     default:
-      return IsNameIn(name.value, base);
+      return IsNameIn(name.sets, base.sets);
   }
 }
 
@@ -108,7 +114,7 @@ bool ReadSubtrees(const Asn1Element& field, std::vector<Name>& subtrees) {
   for (Asn1Element subtree : list.Children()) {
     if (subtree.ParseChildren() != 0 || subtree.ChildCount() != 1) return false;
     const Asn1Element base = subtree.Child(0);
-    subtrees.push_back({static_cast<uint8_t>(base.Tag() & 0x1F), TextOf(base.Contents())});
+    subtrees.emplace_back(static_cast<uint8_t>(base.Tag() & 0x1F), TextOf(base.Contents()));
   }
   return true;
 }
@@ -133,14 +139,14 @@ bool CollectNames(const X509Certificate& certificate, std::vector<NameAttribute>
   if (!ReadNameValues(certificate.tbs.subject_der, kept)) return false;
   bool has_dns_name = false;
   for (const GeneralName& name : alternatives) {
-    names.push_back({name.kind, TextOf(name.value)});
+    names.emplace_back(name.kind, TextOf(name.value));
     has_dns_name = has_dns_name || name.kind == GeneralName::kDns;
   }
-  if (!kept.empty()) names.push_back({GeneralName::kDirectory, certificate.tbs.subject_der.View()});
+  if (!kept.empty()) names.emplace_back(GeneralName::kDirectory, certificate.tbs.subject_der.View());
   for (const NameAttribute& attribute : kept) {
-    if (attribute.type == kEmailAddressType) names.push_back({GeneralName::kEmail, attribute.value});
+    if (attribute.type == kEmailAddressType) names.emplace_back(GeneralName::kEmail, attribute.value);
     if (attribute.type == kCommonNameType && !has_dns_name && LooksLikeHost(attribute.value))
-      names.push_back({GeneralName::kDns, attribute.value});
+      names.emplace_back(GeneralName::kDns, attribute.value);
   }
   return true;
 }
@@ -152,9 +158,10 @@ bool ObeysNameConstraints(const X509Certificate& certificate, ByteView constrain
   std::vector<NameAttribute> kept;
   std::vector<Name> names;
   if (!ReadConstraints(constraints, subtrees) || !CollectNames(certificate, kept, names)) return false;
+  if (names.size() * (subtrees.permitted.size() + subtrees.excluded.size()) > kMostComparisons) return false;
   return std::ranges::all_of(names, [&](const Name& name) {
     const auto is_same_kind = [&](const Name& base) { return base.kind == name.kind; };
-    const auto holds = [&](const Name& base) { return is_same_kind(base) && IsIn(name, base.value); };
+    const auto holds = [&](const Name& base) { return is_same_kind(base) && IsIn(name, base); };
     const bool has_permitted = std::ranges::any_of(subtrees.permitted, is_same_kind);
     const bool has_excluded = std::ranges::any_of(subtrees.excluded, is_same_kind);
     if (!IsUnderstood(name)) return !has_permitted && !has_excluded;

@@ -1,6 +1,7 @@
 #include "netlib/pki/trust/path_rules.h"
 
 #include <algorithm>
+#include <set>
 
 #include "netlib/pki/asn1/asn1_element.h"
 #include "netlib/pki/asn1/der_reader.h"
@@ -18,15 +19,14 @@ constexpr std::string_view kUnderstood[] = {
     ExtensionOid::kInhibitAnyPolicy,
 };
 
+// Understood where they are critical, and each there once.
 bool HasSoundExtensions(const X509Certificate& certificate) {
-  const ExtensionList& list = certificate.tbs.extensions;
-  for (size_t i = 0; i < list.size(); ++i) {
-    if (list[i].critical && std::ranges::find(kUnderstood, list[i].oid.View()) == std::end(kUnderstood))
-      return false;
-    for (size_t j = 0; j < i; ++j)
-      if (list[i].oid == list[j].oid) return false;
-  }
-  return true;
+  std::set<std::string_view> seen;
+  return std::ranges::all_of(certificate.tbs.extensions, [&](const X509Extension& extension) {
+    const std::string_view oid = extension.oid.View();
+    const bool is_understood = std::ranges::find(kUnderstood, oid) != std::end(kUnderstood);
+    return (!extension.critical || is_understood) && seen.insert(oid).second;
+  });
 }
 
 constexpr int32_t kAnyLength = INT32_MAX;
