@@ -97,6 +97,7 @@ class Socket : public ComponentBase, private platform::Window {
   virtual void OnSocketReady(SocketHandle socket, unsigned ready);
   bool Polls() const { return !uses_messages_ && pool_ == nullptr; }
   void WatchSocket(SocketHandle socket, unsigned wanted, uint32_t message, bool owes_read);
+  platform::SocketWindow& MessageWindow();  // of the thread that first asks for it
   int ReceiveBytes(void* buffer, int size, int* received);
   int AcceptSocket(SocketHandle* accepted);
 
@@ -161,7 +162,6 @@ class Socket : public ComponentBase, private platform::Window {
   intptr_t OnMessage(const platform::Message& message) override;
   bool HandleMessage(int milliseconds);
   bool HandleEvents(int milliseconds);
-  platform::SocketWindow& MessageWindow();  // of the thread that first asks for it
   bool StopWaiting(const char* text);
   bool Deliver(uint32_t event, int error = 0);
   bool TakeRegistered(uint32_t event);
