@@ -23,8 +23,18 @@ void Nfs4CompoundContext::Log(const std::string& text) {
   if (verbose_) Events().FireLog(connection_id_, NfsService::kTraceLevel, text);
 }
 
-void Nfs4CompoundContext::LogSending(const char* text) {
-  if (verbose_) Log(text + std::to_string(header_size_) + std::to_string(reply.size() - header_size_));
+void Nfs4CompoundContext::LogSending(bool is_sent) {
+  if (!verbose_) return;
+  Log((is_sent ? "end" : "begin") + std::string(" sending response = ") + std::to_string(header_size_) +
+      std::to_string(reply.size() - header_size_));
+  if (!is_sent) return;
+  LogConsumed(&last_consumed_, "feedOpArgs consumed = ");
+  LogConsumed(&consumed_, "after feedParameters, consumed = ");
+}
+
+void Nfs4CompoundContext::LogConsumed(size_t* bytes, const char* text) {
+  if (*bytes > 0) Log(text, static_cast<int64_t>(*bytes));
+  *bytes = 0;
 }
 
 ByteView Nfs4CompoundContext::Finish() {
@@ -57,7 +67,7 @@ ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
     Log("before feedParameters");
     const size_t left = in.Left();
     RunCompound(call, outcome, in);
-    Log("after feedParameters, consumed = ", static_cast<int64_t>(left - in.Left()));
+    consumed_ = left - in.Left();
   } else {
     if (call.procedure > kCompound) {
       Log("not recognized proc id: ", call.procedure);
@@ -111,6 +121,7 @@ uint32_t Nfs4CompoundContext::RunOperations(uint32_t count, XdrReader& in, uint3
   while (status == Status::kOk && *results < count) {
     uint32_t number = in.UInt32();
     if (in.HasFailed()) return Operation::kEndedEarly;
+    LogConsumed(&last_consumed_, "feedOpArgs consumed = ");
     if (verbose_) Log("start op = " + NfsOpName(number));
     reply.PutUInt32(number);
     reply.PutUInt32(0);
@@ -145,7 +156,7 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   }
   const size_t left = in.Left();
   uint32_t status = operation.run(*this, in);
-  Log("feedOpArgs consumed = ", static_cast<int64_t>(left - in.Left()));
+  last_consumed_ = left - in.Left();
   return status;
 }
 

@@ -54,7 +54,7 @@ class Nfs4CompoundContext {
   void Log(const char* text, int64_t number) {
     if (verbose_) Log(text + std::to_string(number));
   }
-  void LogSending(const char* text);  // with the sizes of the reply's head and its results
+  void LogSending(bool is_sent);  // with the sizes of the reply's head and its results
 
   // For the operations
 
@@ -103,6 +103,7 @@ class Nfs4CompoundContext {
 
  private:
   ByteView Finish();
+  void LogConsumed(size_t* bytes, const char* text);
   void RunCompound(const RpcCall& call, const RpcOutcome& outcome, XdrReader& in);
   // The status of the last operation that ran; kEndedEarly for arguments that aren't all there.
   uint32_t RunOperations(uint32_t count, XdrReader& in, uint32_t* results, uint32_t* last);
@@ -113,6 +114,8 @@ class Nfs4CompoundContext {
   const uint32_t connection_uid_;
   const bool verbose_;
   size_t header_size_ = 0;
+  size_t last_consumed_ = 0;  // by the last operation's arguments, told when what came of it is
+  size_t consumed_ = 0;       // by all
   NfsCredentials credentials_;
   NfsState::ClientPtr client_;
 };

@@ -37,7 +37,7 @@ bool NfsSession::Process(ByteView bytes) {
       unsent_ = context_.Answer(record);
       is_answering_ = false;
       if (unsent_.empty()) continue;
-      context_.LogSending("begin sending response = ");
+      context_.LogSending(false);
       Send();
     }
     if (IsSending()) {  // what is left comes before what has arrived meanwhile
@@ -56,7 +56,7 @@ void NfsSession::Send() {
   if (IsSending())
     context_.Log("sending response wouldblock bytesSent = ", static_cast<int64_t>(sent));
   else
-    context_.LogSending("end sending response = ");
+    context_.LogSending(true);
 }
 
 }  // namespace tarn::nfs

@@ -155,6 +155,19 @@ TEST_CASE("data that arrives inside an event is answered after it") {
   CHECK(server.application.events.size() == 3);
 }
 
+TEST_CASE("a traced connection tells each step") {
+  Server server;
+  Client client(server.service, 2, true);
+  REQUIRE(client.Run({PutRoot(), Lookup("no")}) == Statuses{0, 2});
+  CHECK(server.application.log ==
+        std::vector<std::string>{
+            "feed data : 76", "Procedure id: 1", "before feedParameters", "onOperationsStart",
+            "onProcedureCompStart", "start op = OP_PUTROOTFH", "end op = OP_PUTROOTFH", "onPutRootFH",
+            "start op = OP_LOOKUP", "end op = OP_LOOKUP", "onLookUp", "onProcedureCompEnd result = 2",
+            "onProcedureFinished id: 1", "begin sending response = 2832", "end sending response = 2832",
+            "feedOpArgs consumed = 8", "after feedParameters, consumed = 32", "exit feed data : 76"});
+}
+
 TEST_CASE("altered calls do no harm, and the next client is served") {
   Server server;
   std::mt19937 random(1);
