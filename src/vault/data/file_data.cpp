@@ -60,7 +60,9 @@ int FileData::Load(const EntryRecords& records) {
   loaded.size_ = records.Size();
   loaded.encryption_ = records.Encryption();
   loaded.compression_ = records.Compression();
-  loaded.key_ = std::move(key_);
+  // The data may be another's now.
+  if (loaded.size_.seed == size_.seed && loaded.encryption_.password_check == encryption_.password_check)
+    loaded.key_ = std::move(key_);
   if (!std::has_single_bit(loaded.compression_.unit) || loaded.compression_.unit > kMostPagesInGroup)
     return VaultError::kCorrupted;
   const std::optional<EntryRecords::Bytes> small = records.Find(RecordTag::kInlineData);
@@ -82,6 +84,7 @@ int FileData::Load(const EntryRecords& records) {
   } else if (loaded.size_.size != 0) {
     return VaultError::kCorrupted;
   }
+  loaded.index_.plain = settings_.plain;
   loaded.index_.journaled = settings_.journals_data || loaded.compression_.method != 0;
   *this = std::move(loaded);
   return 0;
@@ -426,6 +429,7 @@ int FileData::SetPagedSize(VaultTx& tx, uint64_t size) {
 int FileData::Recode(VaultTx& tx, FileData fresh) {
   if (NeedsKey()) return VaultError::kInvalidPassword;
   fresh.index_.owner = index_.owner;
+  fresh.index_.plain = index_.plain;
   fresh.index_.journaled = settings_.journals_data || fresh.compression_.method != 0;
   fresh.size_.seed = size_.seed;
   std::vector<uint8_t> bytes(static_cast<size_t>(std::min<uint64_t>(kCopiedAtOnce, size_.size)));
@@ -451,6 +455,8 @@ int FileData::SetCompression(VaultTx& tx, const CompressionRecord& compression) 
 }
 
 int FileData::SetEncryption(VaultTx& tx, uint8_t mode, Password password) {
+  while (size_.seed == 0)  // of a file that has no id yet
+    if (int error = VaultRandom32(&size_.seed)) return error;
   FileData fresh(settings_);
   fresh.compression_ = compression_;
   fresh.encryption_.algorithm = StoredMode(mode);

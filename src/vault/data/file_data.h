@@ -26,6 +26,7 @@ namespace tarn::vault {
 struct FileDataSettings {
   uint32_t page_size = 0;
   bool journals_data = false;
+  bool plain = false;  // the pages are never encrypted with the container
   const VaultCryptHooks* crypt = nullptr;
   const VaultCompressionHooks* compression = nullptr;
 };

@@ -16,9 +16,7 @@ int OpenFile::Enter(const EntryRef& entry, const FileDataSettings& settings,
       EntryRecords records;
       if (int failed = EntryRecords::Load(tx, entry->entry, &records)) return failed;
       std::lock_guard data(entry->data_lock);
-      if (entry->data == nullptr)
-        entry->data =
-            std::make_unique<OpenFile>(*entry->table->settings.transactions, entry->entry, settings);
+      if (entry->data == nullptr) entry->data = std::make_unique<OpenFile>(*entry, settings);
       OpenFile& opened = static_cast<OpenFile&>(*entry->data);
       if (opened.is_loaded_) return 0;
       if (int failed = opened.data_.Load(records)) return failed;
@@ -49,31 +47,50 @@ void OpenFile::ShowIn(EntryRecords* records) const {
 int OpenFile::WriteRecords(const EntryChanges& more) {
   if (tx_ == nullptr)
     if (int error = VaultTxBegin(transactions_, &tx_)) return error;
-  EntryRecords records;
-  if (int error = EntryRecords::Load(*tx_, entry_, &records)) return error;
+  EntryRecords records = EntryRecords::New(VaultTxPageSize(*tx_));
+  if (!is_awaited_)
+    if (int error = EntryRecords::Load(*tx_, node_.entry, &records)) return error;
   if (int error = data_.Settle(*tx_, records)) return error;
   mark_ = VaultTxSetMark(*tx_);
-  int error = more.below ? more.below(*tx_) : 0;
-  if (error == 0 && more.below) error = EntryRecords::Load(*tx_, entry_, &records);
-  if (error == 0) error = data_.Store(&records);
-  if (error == 0 && more.own) error = more.own(&records);
-  if (error == 0) error = records.Save(*tx_);
-  if (error == 0) return 0;
-  const int failed = VaultTxReturnTo(*tx_, mark_);
-  return failed != 0 ? failed : error;
+  const int error = ChangeRecords(more);
+  return error != 0 ? TakeBack(error) : 0;
+}
+
+int OpenFile::ChangeRecords(const EntryChanges& more) {
+  made_ = {};
+  if (is_awaited_) {
+    if (int error = VaultEntryMakeAwaited(node_, *tx_, &made_)) return error;
+    is_awaited_ = false;
+  }
+  if (more.below)
+    if (int error = more.below(*tx_)) return error;
+  EntryRecords records;
+  if (int error = EntryRecords::Load(*tx_, node_.entry, &records)) return error;
+  if (int error = data_.Store(&records)) return error;
+  if (more.own)
+    if (int error = more.own(&records)) return error;
+  return records.Save(*tx_);
+}
+
+int OpenFile::TakeBack(int error) {
+  if (tx_ != nullptr)
+    if (int failed = VaultTxReturnTo(*tx_, mark_)) error = failed;
+  if (made_.folder != 0 && !is_awaited_) {
+    VaultEntryAwaitAgain(node_, std::move(made_));
+    is_awaited_ = true;
+  }
+  return error;
 }
 
 int OpenFile::Commit() {
-  const int error = VaultTxTryCommit(&tx_);
-  if (error == 0) data_.ForgetChanges();
-  if (tx_ == nullptr) return error;
-  const int failed = VaultTxReturnTo(*tx_, mark_);
-  return failed != 0 ? failed : error;
+  if (int error = VaultTxTryCommit(&tx_)) return TakeBack(error);
+  data_.ForgetChanges();
+  return 0;
 }
 
 // Whoever has the tree may change the records from now on.
 int OpenFile::FlushAndUnbind() {
-  if (tx_ != nullptr) {
+  if (IsChanged()) {
     if (int error = WriteRecords({})) return error;
     if (int error = Commit()) return error;
   }

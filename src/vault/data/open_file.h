@@ -15,8 +15,13 @@ struct EntryChanges {
 
 class OpenFile : public OpenData {
  public:
-  OpenFile(VaultTxManager& transactions, uint32_t entry, const FileDataSettings& settings)
-      : transactions_(transactions), entry_(entry), data_(settings) {}
+  // An awaited file has no records yet, so there is nothing to load.
+  OpenFile(VaultEntryNode& node, const FileDataSettings& settings, bool is_awaited = false)
+      : node_(node),
+        transactions_(*node.table->settings.transactions),
+        data_(settings),
+        is_loaded_(is_awaited),
+        is_awaited_(is_awaited) {}
 
   // Of the entry with this reference, made when there is none yet. The data is locked and as the records say.
   [[nodiscard]] static int Enter(const EntryRef& entry, const FileDataSettings& settings,
@@ -28,7 +33,7 @@ class OpenFile : public OpenData {
   [[nodiscard]] int Look(const Work& work);
   FileData& data() { return data_; }
   bool IsLoaded() const { return is_loaded_; }
-  bool IsChanged() const { return tx_ != nullptr; }
+  bool IsChanged() const { return tx_ != nullptr || is_awaited_; }
 
   // In two steps: the first wants the tree, the second only the data. When one fails, everything stays in memory as
   // it was, and both can be tried again.
@@ -44,12 +49,17 @@ class OpenFile : public OpenData {
   int damage = 0;  // kCorrupted once any handle met it
 
  private:
+  [[nodiscard]] int ChangeRecords(const EntryChanges& more);
+  [[nodiscard]] int TakeBack(int error);
+
+  VaultEntryNode& node_;  // owns this
   VaultTxManager& transactions_;
-  const uint32_t entry_;
   FileData data_;
   bool is_loaded_ = false;
+  bool is_awaited_ = false;
   TxOwner tx_;
-  TxMark mark_;  // behind it the transaction has pages of records
+  TxMark mark_;       // behind it the transaction has pages of records
+  AwaitedFile made_;  // by the transaction, if the file was awaited
 };
 
 // Has the data written back together with other changes, all or nothing. They are on the disk when this returns 0;

@@ -102,6 +102,7 @@ int ListBelow(VaultEntryTable& table, VaultTx& tx, uint32_t entry, Below* below)
   below->entries.push_back(entry);
   for (size_t i = 0; i < below->entries.size(); ++i) {
     Folder folder;
+    if (int error = VaultCheckAwaited(table, below->entries[i])) return error;
     if (int error = folder.Load(tx, below->entries[i])) return error;
     auto add = [&](const TreeKey& key, bool*) {
       if (!seen.insert(key.entry()).second) return int{VaultError::kCorrupted};
@@ -156,6 +157,7 @@ int Inherit(VaultTx& tx, const EntryRecords& folder, uint32_t entry) {
 
 int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view name,
                    FoundName* found) {
+  if (int error = VaultCheckAwaited(table, folder, name)) return error;
   Folder place;
   if (int error = place.Load(tx, folder)) return error;
   Names names(table, tx);
@@ -167,6 +169,7 @@ int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u1
 
 int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view place,
                  FoundName* found, bool or_at) {
+  if (int error = VaultCheckAwaited(table, folder)) return error;
   Folder from;
   if (int error = from.Load(tx, folder)) return error;
   Names names(table, tx);
@@ -184,6 +187,7 @@ int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16s
 
 int VaultDirCreateEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view name,
                         const EntryHeader& header, uint32_t* entry) {
+  if (int error = VaultCheckAwaited(table, folder, name)) return error;
   if (!IsName(name)) return VaultError::kInvalidName;
   Folder place;
   if (int error = place.Load(tx, folder)) return error;
@@ -200,6 +204,7 @@ int VaultDirCreateEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder, st
 
 int VaultDirMoveEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view name,
                       uint32_t new_folder, std::u16string_view new_name) {
+  if (int error = VaultCheckAwaited(table, new_folder, new_name)) return error;
   if (!IsName(new_name)) return VaultError::kInvalidName;
   Folder from;
   if (int error = from.Load(tx, folder)) return error;

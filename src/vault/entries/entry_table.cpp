@@ -3,6 +3,7 @@
 #include <shared_mutex>
 
 #include "vault/entries/directory.h"
+#include "vault/names/name_keys.h"
 
 namespace tarn::vault {
 
@@ -23,10 +24,41 @@ void Forget(VaultEntryTable& table, uint32_t entry) {
 bool DropReference(VaultEntryTable& table, VaultEntryNode& node) {
   std::lock_guard lock(table.lock);
   if (node.references > 1 || !node.is_deleted) {
-    if (--node.references == 0) table.nodes.erase(node.entry);
+    if (--node.references == 0) {
+      table.nodes.erase(node.entry);
+      table.awaited.erase(node.entry);
+    }
     return false;
   }
   return true;
+}
+
+constexpr uint32_t kFirstAwaited = UINT32_MAX - 1024;  // no container has so many pages
+
+// Gives the node another number.
+void Renumber(VaultEntryNode& node, uint32_t entry) {
+  VaultEntryTable& table = *node.table;
+  auto found = table.nodes.extract(node.entry);
+  node.entry = entry;
+  if (found.empty()) return;
+  found.key() = entry;
+  table.nodes.insert(std::move(found));
+}
+
+// Has those files made that somebody asked for.
+int MakeWanted(VaultEntryTable& table) {
+  std::vector<uint32_t> wanted;
+  {
+    std::lock_guard lock(table.lock);
+    wanted = std::move(table.wanted);
+    table.wanted.clear();
+  }
+  std::lock_guard tree(table.tree_lock);
+  for (uint32_t number : wanted) {
+    EntryLock lock;
+    if (int error = VaultEntrySettle(table, number, &lock)) return error;
+  }
+  return 0;
 }
 
 int RemoveDeleted(VaultEntryTable& table, uint32_t entry) {
@@ -62,24 +94,85 @@ EntryRef::~EntryRef() {
 int VaultChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {
   EntryOperation operation(table);
   if (int error = operation.error()) return error;
-  TxOwner tx;
-  if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
-  std::unique_lock tree(table.tree_lock);
-  if (int error = work(*tx)) {
-    tx.reset();  // before anybody else looks
-    return error;
+  for (;;) {
+    TxOwner tx;
+    if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
+    std::unique_lock tree(table.tree_lock);
+    const int error = work(*tx);
+    if (error != 0) tx.reset();  // before anybody else looks
+    tree.unlock();
+    if (error == 0) return VaultTxCommit(std::move(tx));
+    if (error != VaultError::kFileAwaited) return error;
+    if (int failed = MakeWanted(table)) return failed;
   }
-  tree.unlock();
-  return VaultTxCommit(std::move(tx));
 }
 
 int VaultReadTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {
   EntryOperation operation(table);
   if (int error = operation.error()) return error;
-  TxOwner tx;
-  if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
-  std::shared_lock tree(table.tree_lock);
-  return work(*tx);
+  for (;;) {
+    TxOwner tx;
+    if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
+    std::shared_lock tree(table.tree_lock);
+    const int error = work(*tx);
+    tree.unlock();
+    tx.reset();
+    if (error != VaultError::kFileAwaited) return error;
+    if (int failed = MakeWanted(table)) return failed;
+  }
+}
+
+EntryRef VaultEntryAwait(VaultEntryTable& table, AwaitedFile file) {
+  std::lock_guard lock(table.lock);
+  uint32_t number = kFirstAwaited;
+  while (number < UINT32_MAX && table.nodes.contains(number)) ++number;
+  if (number == UINT32_MAX) return {};
+  const NodePtr node = std::make_shared<VaultEntryNode>(table.shared_from_this(), number);
+  node->references = 1;
+  table.nodes[number] = node;
+  table.awaited[number] = std::move(file);
+  return EntryRef(node);
+}
+
+int VaultCheckAwaited(VaultEntryTable& table, uint32_t folder, std::optional<std::u16string_view> name) {
+  std::lock_guard lock(table.lock);
+  for (const auto& [number, file] : table.awaited) {
+    const bool is_meant =
+        file.folder == folder &&
+        (!name || (name->size() == file.name.size() &&
+                   VaultCompareNames(name->data(), file.name.data(), name->size(), false) == 0));
+    if (!is_meant) continue;
+    table.wanted.push_back(number);
+    return VaultError::kFileAwaited;
+  }
+  return 0;
+}
+
+int VaultEntryMakeAwaited(VaultEntryNode& node, VaultTx& tx, AwaitedFile* made) {
+  VaultEntryTable& table = *node.table;
+  {
+    std::lock_guard lock(table.lock);
+    auto file = table.awaited.extract(node.entry);
+    if (file.empty()) return VaultError::kFileClosed;
+    *made = std::move(file.mapped());
+  }
+  uint32_t entry = 0;
+  const int error = VaultDirCreateEntry(table, tx, made->folder, made->name, made->header, &entry);
+  std::lock_guard lock(table.lock);
+  if (error != 0)
+    table.awaited[node.entry] = *made;
+  else
+    Renumber(node, entry);
+  return error;
+}
+
+void VaultEntryAwaitAgain(VaultEntryNode& node, AwaitedFile file) {
+  VaultEntryTable& table = *node.table;
+  std::lock_guard lock(table.lock);
+  uint32_t number = kFirstAwaited;
+  while (table.nodes.contains(number)) ++number;
+  Renumber(node, number);
+  table.awaited[number] = std::move(file);
 }
 
 EntryRef VaultEntryOpenNode(VaultEntryTable& table, uint32_t entry) {
@@ -128,8 +221,14 @@ int VaultEntrySettle(VaultEntryTable& table, uint32_t entry, EntryLock* lock) {
 
 int VaultChangeEntry(const EntryRef& entry, const std::function<int()>& work, EntryLock* lock) {
   VaultEntryTable& table = *entry->table;
-  // A commit that still needs the records' page would keep everybody from the tree while it ends.
-  if (int error = VaultTxManagerAwaitPage(*table.settings.transactions, entry->entry)) return error;
+  // A commit that still needs the records' page would keep everybody from the tree while it ends; to make a file,
+  // the folder's.
+  uint32_t page = entry->entry;
+  {
+    std::lock_guard awaited(table.lock);
+    if (auto file = table.awaited.find(page); file != table.awaited.end()) page = file->second.folder;
+  }
+  if (int error = VaultTxManagerAwaitPage(*table.settings.transactions, page)) return error;
   std::lock_guard tree(table.tree_lock);
   *lock = {entry.Share(), std::unique_lock(entry->data_lock)};
   return work();

@@ -18,11 +18,15 @@
 // tree's goes first: who has only a node's data lock asks neither for the tree nor for records.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
 #include <unordered_map>
 
 #include "vault/base/rw_lock.h"
@@ -53,7 +57,7 @@ struct VaultEntryNode {
   VaultEntryNode(EntryTablePtr of, uint32_t its_entry) : table(std::move(of)), entry(its_entry) {}
 
   const EntryTablePtr table;
-  const uint32_t entry;
+  std::atomic<uint32_t> entry;  // of an awaited file a number that is no page's
 
   std::recursive_mutex data_lock;  // guards the data
   std::unique_ptr<OpenData> data;  // gone once the container is closed
@@ -103,6 +107,14 @@ struct EntryTableSettings {
   std::function<int(VaultTx& tx, uint32_t root, const SizeRecord& size)> free_data = {};
 };
 
+// A file that its folder does not name yet: the first flush of its data makes it, all in one transaction. Whoever
+// asks for its name or for all names of the folder has that happen first, so nobody can tell.
+struct AwaitedFile {
+  uint32_t folder = 0;
+  std::u16string name;
+  EntryHeader header;
+};
+
 class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
  public:
   explicit VaultEntryTable(EntryTableSettings given) : settings(std::move(given)) {}
@@ -112,6 +124,8 @@ class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
 
   std::mutex lock;  // guards all below; taken inside all others
   std::unordered_map<uint32_t, NodePtr> nodes;
+  std::unordered_map<uint32_t, AwaitedFile> awaited;
+  std::vector<uint32_t> wanted;  // of those
   uint32_t operations = 0;
   bool is_closing = false;
   std::condition_variable idle;  // no operation runs
@@ -150,6 +164,18 @@ bool VaultEntryIsOpen(VaultEntryTable& table, uint32_t entry);
 
 // The open entry loses its name with this transaction, and its last user takes it out of the container.
 [[nodiscard]] int VaultEntryMarkDeleted(VaultEntryTable& table, VaultTx& tx, uint32_t entry);
+
+// Opens a file that will be made later; no reference when too many are awaited. The caller holds the tree lock and
+// knows that the name is free.
+EntryRef VaultEntryAwait(VaultEntryTable& table, AwaitedFile file);
+
+// 0, or kFileAwaited, with which the work on the tree has to end: it will be repeated. No name asks for all.
+[[nodiscard]] int VaultCheckAwaited(VaultEntryTable& table, uint32_t folder,
+                                    std::optional<std::u16string_view> name = {});
+
+// Makes the file. If the transaction fails, the file is awaited again with what this put into `made`.
+[[nodiscard]] int VaultEntryMakeAwaited(VaultEntryNode& node, VaultTx& tx, AwaitedFile* made);
+void VaultEntryAwaitAgain(VaultEntryNode& node, AwaitedFile file);
 
 // Keeps the data of an entry as it is.
 struct EntryLock {

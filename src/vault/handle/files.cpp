@@ -76,6 +76,37 @@ void TakeReferences(VaultHandle& handle, const ResolvedPath& place, uint32_t ent
   if (place.is_stream) request->file = VaultEntryOpenNode(*handle.entries, place.above.back());
 }
 
+// What the container's user has set for files without a password of their own.
+struct DefaultEncryption {
+  explicit DefaultEncryption(VaultHandle& handle) {
+    std::lock_guard lock(handle.key_lock);
+    chosen.Set(handle.file_encryption.mode, handle.file_encryption.opens, handle.file_encryption.encrypts);
+  }
+  FileEncryptionDefaults chosen;
+};
+
+// A file that will only have plain data, in a folder that hands nothing down, can wait for it.
+int AwaitFile(VaultHandle& handle, std::u16string_view path, const FileRequest& file,
+              const EntryHeader& header, StreamRequest* request) {
+  if (!file.made_at_flush || file.encryption != 0 || file.compression.method != 0 || handle.read_only)
+    return 0;
+  return VaultChangeTree(handle, [&](VaultTx& tx) {  // two may want the same name
+    ResolvedPath place;
+    if (int error = VaultResolvePath(handle, tx, path, LastName::kParent, &place)) return error;
+    if (place.is_stream) return 0;
+    FoundName found;
+    const int error = VaultDirLookup(*handle.entries, tx, place.entry, place.name, &found);
+    if (error != VaultError::kFileNotFound) return error;
+    EntryRecords folder;
+    if (int failed = EntryRecords::Load(tx, place.entry, &folder)) return failed;
+    if (!folder.List(RecordTag::kFirstInherited, RecordTag::kLastInherited).empty()) return 0;
+    request->entry = VaultEntryAwait(*handle.entries, {place.entry, place.name, header});
+    if (request->entry)
+      request->entry->data = std::make_unique<OpenFile>(*request->entry, DataSettings(handle), true);
+    return 0;
+  });
+}
+
 struct Exchanged {
   uint32_t entry = 0;
   EntryRecords records;
@@ -109,15 +140,27 @@ int TakeData(const EntryRecords& from, EntryRecords* to) {
 
 }  // namespace
 
-int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const FileRequest& file,
+int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const FileRequest& wanted,
                         StreamOwner* stream) {
-  if (int error = CheckAttributes(file)) return error;
+  if (int error = CheckAttributes(wanted)) return error;
+  const DefaultEncryption usual(handle);
+  FileRequest file = wanted;
+  if (file.encryption == 0 && file.password.empty()) {
+    file.encryption = usual.chosen.mode;
+    file.password = usual.chosen.encrypts;
+  }
   StreamRequest request{.settings = {}, .rights = file.rights, .password = file.password};
+  const EntryHeader wanted_header{.attributes = (file.entry.attributes & ~kEncoded) | EntryAttribute::kFile,
+                                  .mode = ModeOf(file.entry.mode),
+                                  .owner = file.entry.owner,
+                                  .group = file.entry.group};
+  if (int error = AwaitFile(handle, path, file, wanted_header, &request)) return error;
+  if (request.entry) {
+    request.settings = DataSettings(handle);
+    return VaultStreamCreate(std::move(request), stream);
+  }
   const int made = VaultChangeTree(handle, [&](VaultTx& tx) {
-    EntryHeader header{.attributes = (file.entry.attributes & ~kEncoded) | EntryAttribute::kFile,
-                       .mode = ModeOf(file.entry.mode),
-                       .owner = file.entry.owner,
-                       .group = file.entry.group};
+    EntryHeader header = wanted_header;
     if (int error = RemoveOld(handle, tx, path, file, &header.attributes)) return error;
     uint32_t entry = 0;
     if (int error = VaultCreateEntry(handle, tx, path, header, &entry)) return error;
@@ -136,7 +179,9 @@ int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const Fil
 
 int VaultOpenFileEx(VaultHandle& handle, std::u16string_view path, const StreamRights& rights,
                     Password password, StreamOwner* stream) {
-  StreamRequest request{.settings = {}, .rights = rights, .password = password};
+  const DefaultEncryption usual(handle);
+  StreamRequest request{
+      .settings = {}, .rights = rights, .password = password, .other_password = usual.chosen.opens};
   const int found = VaultReadTree(handle, [&](VaultTx& tx) {
     ResolvedPath place;
     if (int error = VaultResolvePath(handle, tx, path, LastName::kTarget, &place)) return error;
@@ -155,7 +200,7 @@ int VaultOpenRootData(VaultHandle& handle, StreamOwner* stream) {
   if (!handle.is_open) return VaultError::kVaultNotOpen;
   StreamRequest request{.settings = DataSettings(handle),
                         .rights = {.writes = true, .shares_reading = false, .shares_writing = false}};
-  request.settings.journals_data = true;
+  request.settings.journals_data = request.settings.plain = true;
   request.entry = VaultEntryOpenNode(*handle.entries, handle.entries->settings.root);
   return VaultStreamCreate(std::move(request), stream);
 }

@@ -13,9 +13,13 @@ struct FileRequest {
   StreamRights rights = {.writes = true};
   bool overwrite = false;  // an old file of that name makes way; its attributes stay
   EntryRights entry = {};
-  uint8_t encryption = 0;
+  uint8_t encryption = 0;  // how the password encrypts the file; without both, the container's default does
   Password password = {};
   CompressionRecord compression = {};
+
+  // The file is made with the first flush of its data, in one transaction; a crash before leaves none. Others find it
+  // all the same: whoever asks for its name has that happen.
+  bool made_at_flush = false;
 };
 
 // Makes a file or stream and opens it; kNameExists when there is something else, or anything without `overwrite`.

@@ -155,7 +155,7 @@ class VaultSearch {
     named->folder = frame.path;
     if (frame.dots > 0) {
       const bool is_self = frame.dots-- == 2;
-      named->entry = is_self ? frame.folder->entry : frame.above;
+      named->entry = is_self ? frame.folder->entry.load() : frame.above;
       named->name = is_self ? u"." : u"..";
       return 0;
     }

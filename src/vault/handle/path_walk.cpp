@@ -111,6 +111,7 @@ int VaultDeleteEntry(VaultHandle& handle, VaultTx& tx, uint32_t folder, std::u16
   if (int error = EntryRecords::Load(tx, found.entry, &records)) return error;
   const bool is_folder = (records.Header().attributes & EntryAttribute::kDirectory) != 0;
   if (!is_folder && rules.only_folders) return VaultError::kNotADirectory;
+  if (int error = VaultCheckAwaited(table, found.entry)) return error;
   if (is_folder && records.FindPage(RecordTag::kNameTree) != 0) return VaultError::kDirectoryNotEmpty;
   if (!rules.defer || !VaultEntryIsOpen(table, found.entry))
     return VaultDirDelete(table, tx, folder, found.name);

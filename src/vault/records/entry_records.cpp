@@ -68,6 +68,14 @@ size_t Next(const std::vector<uint8_t>& bytes, size_t offset) {
 
 }  // namespace
 
+EntryRecords EntryRecords::New(uint32_t page_size) {
+  EntryRecords records;
+  records.page_bytes_ = page_size - kPageHeaderSize;
+  const uint8_t empty[kHeaderData] = {};
+  (void)records.Set(RecordTag::kHeader, empty);  // fits
+  return records;
+}
+
 int EntryRecords::Load(VaultTx& tx, uint32_t entry, EntryRecords* records) {
   EntryRecords loaded;
   loaded.entry_ = entry;

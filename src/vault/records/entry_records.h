@@ -80,6 +80,9 @@ class EntryRecords {
  public:
   using Bytes = std::span<const uint8_t>;
 
+  // Of an entry that is still to be made.
+  static EntryRecords New(uint32_t page_size);
+
   // Damaged lists are refused, so that all below can rely on them.
   [[nodiscard]] static int Load(VaultTx& tx, uint32_t entry, EntryRecords* records);
 

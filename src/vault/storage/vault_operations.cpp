@@ -44,7 +44,8 @@ int VaultStorage::OpenFile(std::u16string_view path, const FileOpening& opening,
                                                   .overwrite = opening.mode == StorageMode::kCreateAlways,
                                                   .encryption = opening.encryption,
                                                   .password = password,
-                                                  .compression = opening.compression},
+                                                  .compression = opening.compression,
+                                                  .made_at_flush = true},
                                                  &handle)
                            : VaultOpenFileEx(*handle_, path, rights, password, &handle);
   return MakeStream(error, std::move(handle), opening.reads, opening.writes && !settings_.read_only, stream);

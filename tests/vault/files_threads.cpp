@@ -1,0 +1,65 @@
+// Many threads work with files of one container: each has its own, and all look at each other's.
+
+#include <doctest/doctest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "vault/file_box.h"
+#include "vault/handle/files.h"
+
+namespace tarn::vault::test {
+
+TEST_CASE("threads write, share, save and delete files at once") {
+  constexpr uint32_t kThreads = 8;
+  constexpr int kRounds = 40;
+  FileBox box(512);
+  VaultHandle& handle = *box.handle;
+  box.disk->SetFlushTime(std::chrono::microseconds(50));
+  for (const char16_t* folder : {u"0", u"1"}) REQUIRE(VaultCreateDirectory(handle, folder, {}) == 0);
+  const uint32_t empty = box.Counts().total - box.Counts().free;
+  std::atomic<int> faults = 0;
+  // Each file is full of one byte at any time that it can be seen.
+  auto work = [&](uint32_t number) {
+    Dice dice(number + 1);
+    const auto path = [](uint32_t thread) {
+      return std::u16string{char16_t(u'0' + thread % 2), u'/', char16_t(u'a' + thread)};
+    };
+    for (int round = 0; round < kRounds; ++round) {
+      StreamOwner stream;
+      size_t count = 0;
+      const Bytes bytes(1 + dice.Roll(4000), static_cast<uint8_t>(round));
+      const SavedTag tags[] = {{.tag = 0x8000, .bytes = std::span(bytes).first(1)}};
+      const SavedStream streams[] = {{.name = u"mask", .bytes = bytes}};
+      faults += VaultOpenFileByPath(
+                    handle, path(number),
+                    {.rights = {.writes = true, .shares_reading = false}, .made_at_flush = dice.Coin()},
+                    &stream) != 0;
+      faults += VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) != 0;
+      if (dice.Coin()) faults += VaultStreamSave(*stream, tags, streams) != 0;
+      faults += VaultStreamClose(std::move(stream)) != 0;
+
+      const int opened = VaultOpenFileEx(handle, path(dice.Roll(kThreads)), {}, {}, &stream);
+      if (opened == 0) {
+        Bytes found;
+        faults += ReadAll(*stream, &found) != 0;
+        for (uint8_t byte : found) faults += byte != found[0];
+        faults += VaultStreamClose(std::move(stream)) != 0;
+      } else {
+        faults += opened != VaultError::kFileNotFound && opened != VaultError::kSharingViolation;
+      }
+      int deleted = 0;
+      while ((deleted = VaultDeleteFile(handle, path(number))) == VaultError::kSharingViolation)
+        std::this_thread::yield();  // somebody reads it
+      faults += deleted != 0;
+    }
+  };
+  std::vector<std::thread> threads;
+  for (uint32_t i = 0; i < kThreads; ++i) threads.emplace_back(work, i);
+  for (std::thread& thread : threads) thread.join();
+  CHECK(faults == 0);
+  const BitmapCounts counts = box.Counts();
+  CHECK(counts.total - counts.free == empty);
+}
+
+}  // namespace tarn::vault::test

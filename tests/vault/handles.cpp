@@ -1,0 +1,186 @@
+// What handles of one file share, when their data is on the disk, and what becomes of it when there is no room.
+
+#include <doctest/doctest.h>
+
+#include "vault/file_box.h"
+#include "vault/handle/files.h"
+
+namespace tarn::vault::test {
+
+namespace {
+
+std::string Get(VaultHandle& handle, std::u16string_view path, Password password = {}) {
+  StreamOwner stream;
+  if (int error = VaultOpenFileEx(handle, path, {}, password, &stream))
+    return "error " + std::to_string(error);
+  Bytes bytes;
+  if (int error = ReadAll(*stream, &bytes)) return "error " + std::to_string(error);
+  return {bytes.begin(), bytes.end()};
+}
+
+int Write(VaultStreamHandle& stream, std::string_view text) {
+  size_t count = 0;
+  return VaultStreamWrite(stream, text.data(), text.size(), &count);
+}
+
+int Put(VaultHandle& handle, std::u16string_view path, std::string_view text, const FileRequest& file = {}) {
+  StreamOwner stream;
+  if (int error = VaultOpenFileByPath(handle, path, file, &stream)) return error;
+  if (int error = Write(*stream, text)) return error;
+  return VaultStreamClose(std::move(stream));
+}
+
+}  // namespace
+
+TEST_CASE("handles keep others out, and share what they write") {
+  FileBox box(4096);
+  VaultHandle& handle = *box.handle;
+  REQUIRE(Put(handle, u"file", "0123456789") == 0);
+  StreamOwner reader, writer;
+  REQUIRE(VaultOpenFileEx(handle, u"file", {.shares_writing = false}, {}, &reader) == 0);
+  CHECK(VaultOpenFileEx(handle, u"file", {.writes = true}, {}, &writer) == VaultError::kSharingViolation);
+  REQUIRE(VaultStreamClose(std::move(reader)) == 0);
+  REQUIRE(VaultOpenFileEx(handle, u"file", {.writes = true}, {}, &writer) == 0);
+  REQUIRE(VaultOpenFileEx(handle, u"file", {}, {}, &reader) == 0);
+  CHECK(VaultDeleteFile(handle, u"file") == VaultError::kSharingViolation);
+
+  char text[20] = {};
+  size_t count = 0;
+  uint64_t position = 0;
+  CHECK(Write(*reader, "x") == VaultError::kAccessDenied);
+  REQUIRE(VaultStreamSeek(*writer, -2, SeekFrom::kEnd) == 0);
+  REQUIRE(Write(*writer, "abcd") == 0);
+  REQUIRE(VaultStreamSeek(*reader, 7, SeekFrom::kStart) == 0);
+  REQUIRE(VaultStreamRead(*reader, text, sizeof text, &count) == 0);
+  CHECK(std::string(text, count) == "7abcd");
+  CHECK(VaultStreamRead(*reader, text, sizeof text, &count) == VaultError::kSeekBeyondEnd);
+  CHECK(VaultStreamWriteAt(*writer, ~uint64_t{0}, "x", 1, &count) == VaultError::kInvalidParameter);
+  REQUIRE(VaultStreamGetPosition(*reader, &position) == 0);
+  CHECK(position == 12);
+  REQUIRE(VaultStreamSeek(*writer, 3, SeekFrom::kStart) == 0);
+  REQUIRE(VaultStreamTruncate(*writer) == 0);
+  CHECK(Get(handle, u"file") == "012");
+
+  // Replaced while it is open, it stays until the last one closes it.
+  REQUIRE(Put(handle, u"new", "new") == 0);
+  REQUIRE(VaultMoveFile(handle, u"new", u"file", true, true) == 0);
+  REQUIRE(VaultStreamWriteAt(*writer, 0, "9", 1, &count) == 0);
+  REQUIRE(VaultStreamReadAt(*reader, 0, text, 3, &count) == 0);
+  CHECK(std::string(text, count) == "912");
+  CHECK(Get(handle, u"file") == "new");
+  REQUIRE(VaultStreamClose(std::move(writer)) == 0);
+  REQUIRE(VaultStreamClose(std::move(reader)) == 0);
+
+  REQUIRE(VaultOpenFileEx(handle, u"file", {.writes = true}, {}, &writer) == 0);
+  REQUIRE(Write(*writer, "kept") == 0);
+  REQUIRE(VaultClose(handle) == 0);
+  CHECK(Write(*writer, "x") == VaultError::kFileClosed);
+  CHECK(VaultStreamClose(std::move(writer)) == 0);
+  FileBox again(0, box.disk);
+  CHECK(Get(*again.handle, u"file") == "kept");
+}
+
+TEST_CASE("a file that is made at its first flush is there for everybody who asks") {
+  const FileRequest late{.made_at_flush = true};
+  struct {
+    const char* what;
+    std::function<int(VaultHandle&)> ask;
+    int result;
+  } cases[] = {
+      {"nobody", [](VaultHandle&) { return 0; }, 0},
+      {"who opens it", [](VaultHandle& handle) { return Get(handle, u"a/file") == "text" ? 0 : 1; }, 0},
+      {"who makes it in another case", [](VaultHandle& handle) { return Put(handle, u"a/FILE", ""); },
+       VaultError::kNameExists},
+      {"who makes it late, too", [&late](VaultHandle& handle) { return Put(handle, u"a/file", "", late); },
+       VaultError::kNameExists},
+      {"who lists the folder",
+       [](VaultHandle& handle) {
+         bool is_empty = true;
+         const int error = VaultCheckDirectoryEntries(handle, u"a", &is_empty);
+         return error != 0 ? error : int{is_empty};
+       },
+       0},
+      {"who deletes the folder", [](VaultHandle& handle) { return VaultDeleteDirectory(handle, u"a"); },
+       VaultError::kDirectoryNotEmpty},
+      {"who moves the folder",
+       [](VaultHandle& handle) { return VaultMoveFile(handle, u"a", u"b", false, false); }, 0},
+  };
+  for (const auto& row : cases) {
+    CAPTURE(row.what);
+    FileBox box(512);
+    VaultHandle& handle = *box.handle;
+    REQUIRE(VaultCreateDirectory(handle, u"a", {}) == 0);
+    box.Counts();
+    StreamOwner stream;
+    const size_t events = box.disk->EventCount();
+    REQUIRE(VaultOpenFileByPath(handle, u"a/file", late, &stream) == 0);
+    REQUIRE(Write(*stream, "text") == 0);
+    CHECK(box.disk->EventCount() == events);
+    CHECK(row.ask(handle) == row.result);
+    const SavedTag tags[] = {{.tag = 0x8000, .bytes = kPassword}};
+    REQUIRE(VaultStreamSave(*stream, tags, {}) == 0);
+    REQUIRE(Write(*stream, "+") == 0);
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    box.Reopen();
+    const bool has_moved = std::string_view(row.what) == "who moves the folder";
+    CHECK(Get(*box.handle, has_moved ? u"b/file" : u"a/file") == "text+");
+  }
+}
+
+TEST_CASE("what finds no room in a full container stays in memory until it does") {
+  for (bool is_new : {false, true}) {
+    CAPTURE(is_new);
+    FileBox box(512);
+    VaultHandle& handle = *box.handle;
+    REQUIRE(Put(handle, u"ballast", std::string(20000, 'b')) == 0);
+    if (!is_new) REQUIRE(Put(handle, u"file", "old") == 0);
+    StreamOwner stream;
+    REQUIRE((is_new ? VaultOpenFileByPath(handle, u"file", {.made_at_flush = true}, &stream)
+                    : VaultOpenFileEx(handle, u"file", {.writes = true}, {}, &stream)) == 0);
+    const BitmapCounts counts = box.Counts();
+    VaultBitmapSetBounds(*handle.mount->bitmap, 0, counts.total);
+    // Fills what is left, but for a page or two.
+    std::string text;
+    int error = 0;
+    for (char letter = 'a'; error == 0 && text.size() < 100000; letter = letter == 'z' ? 'a' : letter + 1) {
+      const std::string piece(200, letter);
+      error = Write(*stream, piece);
+      if (error == 0) text += piece;
+    }
+    REQUIRE(error == VaultError::kVaultFull);
+    const Bytes mask(3000, 7);
+    const SavedTag tags[] = {{.tag = 0x8000, .bytes = mask}};
+    const SavedStream streams[] = {{.name = u"mask", .bytes = mask}};
+    CHECK(VaultStreamSave(*stream, tags, streams) == VaultError::kVaultFull);
+    CHECK(VaultStreamSave(*stream, tags, streams) == VaultError::kVaultFull);
+    Bytes found;
+    REQUIRE(ReadAll(*stream, &found) == 0);
+    CHECK(std::string(found.begin(), found.end()) == text);
+    REQUIRE(VaultDeleteFile(handle, u"ballast") == 0);
+    REQUIRE(VaultStreamSave(*stream, tags, streams) == 0);
+    const DiskBytes killed = box.disk->now();
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    FileBox again(0, std::make_shared<CrashDisk>(killed));
+    REQUIRE(again.error == 0);
+    CHECK(Get(*again.handle, u"file") == text);
+    CHECK(Get(*again.handle, u"file:mask") == std::string(3000, 7));
+    REQUIRE(VaultBitmapRecount(*again.handle->mount->bitmap) == 0);
+  }
+}
+
+TEST_CASE("a file without a password of its own has the container's default one") {
+  const uint8_t other[] = {'?'};
+  FileBox box(512);
+  VaultHandle& handle = *box.handle;
+  REQUIRE(Put(handle, u"own", "own", {.encryption = 6, .password = kPassword}) == 0);
+  REQUIRE(VaultSetFileEncryptionDefaults(handle, 2, other, other) == 0);
+  REQUIRE(Put(handle, u"default", "default") == 0);
+  CHECK(Get(handle, u"own") == "error -16");
+  CHECK(Get(handle, u"own", kPassword) == "own");
+  CHECK(Get(handle, u"default") == "default");
+  box.Reopen();
+  CHECK(Get(*box.handle, u"default") == "error -16");
+  CHECK(Get(*box.handle, u"default", other) == "default");
+}
+
+}  // namespace tarn::vault::test
