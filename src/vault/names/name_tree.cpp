@@ -40,7 +40,7 @@ class Tree {
     if (int error = VaultTxAcquirePage(tx_, number, PageAccess::kRead, page)) return error;
     const uint32_t found_level = Level(*page);
     uint16_t fault = 0;
-    if (owner != 0 && (*page)->Owner() != owner) fault = TreeDamage::kOwner;
+    if (owner != 0 && VaultTxPageOwner(tx_, *page) != owner) fault = TreeDamage::kOwner;
     if ((*page)->Type() != PageType::kDirectory) fault = TreeDamage::kType;
     if ((*page)->Get<uint16_t>(TreeOffset::kKeySize) != tree_.key_size) fault = TreeDamage::kKeySize;
     if (Count(*page) > tree_.max_keys) fault = TreeDamage::kCount;
@@ -179,22 +179,18 @@ class Tree {
 
   // The entry of a key, and the rest of its name, belong to the node that holds it.
   [[nodiscard]] int SetKeyOwner(const uint8_t* key, uint32_t node) {
-    for (uint32_t offset : {KeyOffset::kEntry, KeyOffset::kChain}) {
-      const uint32_t page = LoadLittle<uint32_t>(key + offset);
-      if (page == 0) continue;
-      if (int error = VaultTxSetPageOwner(tx_, page, node)) return error;
-    }
-    return 0;
+    std::vector<uint32_t> pages;
+    AddPages(key, &pages);
+    return VaultTxAdoptPages(tx_, node, pages);
   }
 
   // All that a node refers to from some key and child on.
   [[nodiscard]] int SetOwners(const TreeNode& node, uint32_t number, uint32_t first_key,
                               uint32_t first_child) {
-    for (uint32_t i = first_child; node.level > 0 && i < node.children.size(); ++i)
-      if (int error = VaultTxSetPageOwner(tx_, node.children[i], number)) return error;
-    for (uint32_t i = first_key; i < CountOf(node); ++i)
-      if (int error = SetKeyOwner(KeyOf(node, i), number)) return error;
-    return 0;
+    std::vector<uint32_t> pages;
+    if (node.level > 0) pages.assign(node.children.begin() + first_child, node.children.end());
+    for (uint32_t i = first_key; i < CountOf(node); ++i) AddPages(KeyOf(node, i), &pages);
+    return VaultTxAdoptPages(tx_, number, pages);
   }
 
   [[nodiscard]] int CheckChild(const PageHold& page, uint32_t child) {
@@ -218,6 +214,11 @@ class Tree {
   const VaultTreeDescriptor& descriptor() const { return tree_; }
 
  private:
+  void AddPages(const uint8_t* key, std::vector<uint32_t>* pages) const {
+    for (uint32_t offset : {KeyOffset::kEntry, KeyOffset::kChain})
+      if (const uint32_t page = LoadLittle<uint32_t>(key + offset)) pages->push_back(page);
+  }
+
   void Put(const PageHold& page, const TreeNode& node) {
     std::memset(page->bytes() + TreeOffset::kLevel, 0, tree_.page_size - TreeOffset::kLevel);
     page->Set(TreeOffset::kLevel, static_cast<uint16_t>(node.level));
@@ -347,7 +348,7 @@ class Balance {
     if (int error = tree_.Store(up, parent)) return error;
     if (int error = tree_.Store(number, node)) return error;
     if (child != 0)
-      if (int error = VaultTxSetPageOwner(tx_, child, number)) return error;
+      if (int error = VaultTxAdoptPages(tx_, number, {&child, 1})) return error;
     if (int error = tree_.SetKeyOwner(tree_.KeyOf(parent, separator), up)) return error;
     return tree_.SetKeyOwner(tree_.KeyOf(node, key), number);
   }

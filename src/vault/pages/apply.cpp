@@ -21,6 +21,9 @@ class Apply {
   [[nodiscard]] int Run() {
     for (const JournaledPage& page : pages_)
       if (int error = ApplyPage(page)) return error;
+    for (const JournaledPage& page : pages_)
+      if (work_.is_replay && (page.state == PageState::kNew || page.state == PageState::kCopied))
+        if (int error = Adopt(page.number)) return error;
     return 0;
   }
 
@@ -78,6 +81,21 @@ class Apply {
     return work_.Write(owner);
   }
 
+  // The commit knew which of them had another owner; a replay asks all.
+  [[nodiscard]] int Adopt(uint32_t number) {
+    std::vector<PageReference> references;
+    {
+      PageHold page;
+      if (int error = VaultCacheGetPage(work_.cache, number, &page)) return error;
+      const VaultPageTypeDescriptor* type = types_[page->Type()];
+      if (type == nullptr || page->Get<uint16_t>(PageOffset::kPosition) != kAdoptsPages) return 0;
+      references = type->ListReferences(*page);
+    }
+    for (const PageReference& reference : references)
+      if (int error = NameOwner(work_, reference.number, number)) return error;
+    return 0;
+  }
+
   [[nodiscard]] int SetOwner(const PageReference& reference, uint32_t owner) {
     PageHold page;
     if (int error = VaultCacheGetPage(work_.cache, CurrentPlace(reference.number), &page)) return error;
@@ -110,6 +128,15 @@ class Apply {
 };
 
 }  // namespace
+
+int NameOwner(CommitWork& work, uint32_t number, uint32_t owner) {
+  PageHold page;
+  if (int error = VaultCacheGetPage(work.cache, number, &page)) return error;
+  if (page->Owner() == owner) return 0;
+  page->SetOwner(owner);
+  if (int error = VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize)) return error;
+  return work.Write(page);
+}
 
 int ApplyJournal(CommitWork& work, const PageTypes& types, const std::vector<JournaledPage>& pages,
                  const PageMovedHook& moved) {

@@ -20,6 +20,9 @@ struct JournaledPage {
 // Tells the layers that keep page numbers in memory that a page has moved.
 using PageMovedHook = std::function<void(uint8_t type, uint32_t from, uint32_t to)>;
 
+// Has a page name this one as its owner.
+[[nodiscard]] int NameOwner(CommitWork& work, uint32_t number, uint32_t owner);
+
 // The pages that it changes are in `work`, for the caller to write.
 [[nodiscard]] int ApplyJournal(CommitWork& work, const PageTypes& types,
                                const std::vector<JournaledPage>& pages, const PageMovedHook& moved);

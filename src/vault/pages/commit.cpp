@@ -61,6 +61,8 @@ int ApplyCommit(VaultTx& tx, CommitWork& work, const std::vector<JournaledPage>&
     if (int error = hook()) return error;
   if (int error = ApplyJournal(work, manager.settings.types, pages, manager.settings.page_moved))
     return error;
+  for (const auto& [number, owner] : tx.adopted)
+    if (int error = NameOwner(work, number, owner)) return error;
   tx.free_at_end = std::move(work.free_at_end);
   if (!manager.settings.journaling) return 0;  // pages reach the disk when they leave the cache
   if (int error = VaultCacheFlushPages(manager.cache, std::move(work.changed_pages))) return error;
@@ -121,6 +123,7 @@ int Undo(VaultTx& tx, const TxMark& mark) {
       error = failed;  // would send readers to a page that is gone
   }
   if (error != 0) return manager.Fail(error);
+  tx.adopted.clear();  // before the mark no other page had such an owner
   tx.chain_head = mark.chain_head;
   tx.journaled = mark.journaled;
   return manager.FreePages(tx, freed, mark.taken);

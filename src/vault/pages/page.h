@@ -19,12 +19,15 @@ struct PageOffset {
     kGeneration = 4,  // open marker of the mount that stamped the page
     kType = 8,
     kState = 9,
-    kPosition = 10,  // while the page moves: place of the reference in its owner, plus 1
+    kPosition = 10,  // while the page moves: place of the reference in its owner, plus 1; or kAdoptsPages
     kOwner = 12,
     kLink = 16,  // the page journaled before this one
     kNext = 24,  // in chains; the rest of the header belongs to the page's type
   };
 };
+
+// Until its commit is applied: the page becomes the owner of all that it refers to.
+inline constexpr uint16_t kAdoptsPages = 0xFFFF;
 
 struct PageType {
   enum : uint8_t {

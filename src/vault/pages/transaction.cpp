@@ -174,6 +174,9 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   PageHold copy;
   if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
   std::memcpy(copy->bytes(), (*page)->bytes(), manager.container.page_size());
+  copy->SetOwner(VaultTxPageOwner(tx, *page));
+  copy->Set(PageOffset::kPosition, uint16_t{0});
+  tx.adopted.erase(home);
   copy.SetHome(home);
   {
     Lock lock(manager.mutex);
@@ -197,6 +200,7 @@ int VaultTxChangePage(VaultTx& tx, uint32_t number, PageHold* page) {
 int VaultTxFreePage(VaultTx& tx, PageHold page) {
   VaultTxManager& manager = tx.manager;
   if (int error = CheckWritable(manager)) return error;
+  tx.adopted.erase(page.number());
   uint32_t home = 0;
   uint8_t state = PageState::kNone;
   {
@@ -302,13 +306,38 @@ TxMark VaultTxSetMark(const VaultTx& tx) {
 int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner) {
   PageHold page;
   if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &page)) return error;
-  if (page->Owner() == owner) {
+  if (VaultTxPageOwner(tx, page) == owner) {
     VaultTxReleasePage(tx, std::move(page));
     return 0;
   }
   if (int error = VaultTxMakeWritable(tx, &page)) return error;
   page->SetOwner(owner);
   return 0;
+}
+
+int VaultTxAdoptPages(VaultTx& tx, uint32_t owner, std::span<const uint32_t> pages) {
+  if (int error = CheckWritable(tx.manager)) return error;
+  bool has_adopted = false;
+  for (uint32_t number : pages) {
+    PageHold page;
+    if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &page)) return error;
+    if (VaultTxPageOwner(tx, page) == owner)
+      VaultTxReleasePage(tx, std::move(page));
+    else if (VaultTxHasChanged(tx, page.number()))
+      page->SetOwner(owner);
+    else
+      has_adopted = (tx.adopted[number] = owner) != 0;
+  }
+  if (!has_adopted) return 0;
+  PageHold page;  // tells a replay
+  if (int error = VaultTxChangePage(tx, owner, &page)) return error;
+  page->Set(PageOffset::kPosition, kAdoptsPages);
+  return 0;
+}
+
+uint32_t VaultTxPageOwner(const VaultTx& tx, const PageHold& page) {
+  const auto adopted = tx.adopted.find(page.number());
+  return adopted != tx.adopted.end() ? adopted->second : page->Owner();
 }
 
 int VaultTxUpdatePage(VaultTx& tx, const PageHold& page) {

@@ -18,6 +18,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "vault/pages/tx_manager.h"
@@ -98,6 +99,13 @@ TxMark VaultTxSetMark(const VaultTx& tx);
 
 // Names the page that refers to this one.
 [[nodiscard]] int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner);
+
+// The same for many pages without a copy of each: only their headers change, when the commit is applied. The owner is
+// a page that the transaction has made or changed, and refers to all of them.
+[[nodiscard]] int VaultTxAdoptPages(VaultTx& tx, uint32_t owner, std::span<const uint32_t> pages);
+
+// The owner of a page, as the transaction has left it.
+uint32_t VaultTxPageOwner(const VaultTx& tx, const PageHold& page);
 
 // After the type of a writable page was changed.
 [[nodiscard]] int VaultTxUpdatePage(VaultTx& tx, const PageHold& page);

@@ -37,6 +37,7 @@ class VaultTx {
   uint32_t journaled = 0;
   uint32_t taken = 0;  // pages that it locked, ever
   bool moves_pages = false;
+  std::unordered_map<uint32_t, uint32_t> adopted;  // pages, and the owners that the commit names in them
   std::vector<std::function<int()>> commit_hooks;
   std::vector<std::function<void()>> rollback_hooks;
   std::vector<uint32_t> free_at_end;

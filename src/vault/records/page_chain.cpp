@@ -60,7 +60,7 @@ int VaultChainReadPage(VaultTx& tx, uint8_t type, uint32_t before, uint32_t numb
   const uint32_t next = (*page)->Get<uint32_t>(PageOffset::kNext);
   const uint32_t most = PageBytes(tx);
   uint16_t fault = 0;
-  if (before != 0 && (*page)->Owner() != before) fault = ChainDamage::kOwner;
+  if (before != 0 && VaultTxPageOwner(tx, *page) != before) fault = ChainDamage::kOwner;
   if (fault == 0 && (*page)->Type() != (type & PageType::kMask)) fault = ChainDamage::kType;
   if (fault == 0 && used != most && (used > most || next != 0)) fault = ChainDamage::kLength;
   if (fault == 0) return 0;
