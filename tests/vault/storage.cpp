@@ -85,6 +85,7 @@ TEST_CASE("the cache finds its storage again, or hears why not") {
       CHECK(wrong.Open(StorageMode::kOpenExisting, Journaling::kOn) == VaultError::kInvalidPassword);
       CHECK(!wrong.IsOpen());
     }
+    CHECK(storage.CheckAndRepair() == 0);
     REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
     CHECK(storage.CheckPassword(password, &is_valid) == 0);
     CHECK(is_valid);

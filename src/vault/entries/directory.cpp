@@ -270,7 +270,7 @@ int VaultEntryCountPages(VaultEntryTable& table, VaultTx& tx, uint32_t entry, ui
                          .owner = folder.records.PageOf(RecordTag::kTargetChain),
                          .first = folder.records.FindPage(RecordTag::kTargetChain)};
   if (int error = VaultChainRead(tx, target, &bytes, &found)) return error;
-  *pages = folder.records.PageCount() + static_cast<uint32_t>(found.size());
+  *pages = static_cast<uint32_t>(folder.records.Pages().size() + found.size());
   return 0;
 }
 

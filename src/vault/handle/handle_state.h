@@ -43,6 +43,7 @@ struct VaultHandle {
 
   bool is_open = false;
   bool read_only = false;
+  bool purges = true;  // what a crash left of deleted files; one that is repaired may be too damaged for that
   std::optional<VaultRecognitionRecord> recognition;
   PageTypes page_types = {};  // tests of the page store bring their own; empty = those of folders and files
   PageDescriptors descriptors;
@@ -57,6 +58,10 @@ struct VaultHandle {
 
 // Closes what is mounted and mounts it anew, with the key that it was waiting for.
 [[nodiscard]] int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher);
+
+// Has a closed container forget what commits a crash left unfinished, where they can't be finished. Whatever they
+// changed is then half there, for a repair.
+[[nodiscard]] int VaultForgetCommits(VaultHandle& handle, const std::u16string& name);
 
 // The root folder. Nothing refers to its page, so it never moves.
 uint32_t RootPage(const VaultHandle& handle);

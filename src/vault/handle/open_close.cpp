@@ -4,6 +4,7 @@
 #include "vault/errors.h"
 #include "vault/handle/handle_state.h"
 #include "vault/io/file_io.h"
+#include "vault/pages/recovery.h"
 
 namespace tarn::vault {
 
@@ -214,7 +215,7 @@ int VaultOpenHandle(VaultHandle& handle, const OpenRequest& request) {
   if (int error = ReadHeader(handle, &header, &header_page)) return error;
   if (int error = UseParts(handle, header)) return error;
   if (int error = Mount(handle, std::move(header), header_page)) return error;
-  if (!handle.read_only && handle.mount->accessible)
+  if (!handle.read_only && handle.purges && handle.mount->accessible)
     if (int error = VaultPurgeUnlinked(*handle.entries)) return error;
   handle.is_open = true;
   return closer.Done();
@@ -226,13 +227,32 @@ int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher) {
   uint32_t header_page = 0;
   if (int error = ReadHeader(handle, &header, &header_page)) return error;
   int error = Mount(handle, std::move(header), header_page, std::move(cipher));
-  if (error == 0 && !handle.read_only) error = VaultPurgeUnlinked(*handle.entries);
+  if (error == 0 && !handle.read_only && handle.purges) error = VaultPurgeUnlinked(*handle.entries);
   if (error == 0) return 0;
   // Whatever failed, the container waits for its key as before.
   handle.entries.reset();
   if (int failed = ReadHeader(handle, &header, &header_page)) return failed;
   const int failed = Mount(handle, std::move(header), header_page);
   return failed != 0 ? failed : error;
+}
+
+int VaultForgetCommits(VaultHandle& handle, const std::u16string& name) {
+  bool read_only = false;
+  if (int error = handle.io->Open(name, &read_only)) return error;
+  CloseUnlessDone closer(handle);
+  if (read_only) return VaultError::kReadOnly;
+  HeaderPage header;
+  uint32_t header_page = 0;
+  if (int error = ReadHeader(handle, &header, &header_page)) return error;
+  if (int error = UseParts(handle, header)) return error;
+  for (uint32_t i = 0; i < kSlotCount; ++i) header.SetSlot(i, 0);
+  // As after a crash: the size of the file counts, whatever the header says.
+  uint32_t marker = 0;
+  if (int error = DrawOpenMarker(0, &marker)) return error;
+  if (header.Get32(HeaderOffset::kOpenMarker) == 0) header.Set32(HeaderOffset::kOpenMarker, marker);
+  if (int error = handle.io->Write(uint64_t{header_page} * header.size(), header.bytes(), header.size()))
+    return error;
+  return handle.io->Flush();
 }
 
 int VaultClose(VaultHandle& handle) {

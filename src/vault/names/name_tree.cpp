@@ -455,6 +455,37 @@ int VaultTreeListNodes(VaultTx& tx, const VaultTreeDescriptor& descriptor, const
   return 0;
 }
 
+int VaultTreeSalvage(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
+                     const std::function<bool(uint32_t node)>& claim, std::vector<TreeKey>* keys,
+                     std::vector<uint32_t>* lost) {
+  struct Place {
+    uint32_t number;
+    uint32_t owner;
+    int level;
+  };
+  std::vector<Place> waiting;
+  if (tree.root != 0) waiting.push_back({tree.root, tree.owner, kAnyLevel});
+  Tree reader(tx, descriptor);
+  while (!waiting.empty()) {
+    const Place place = waiting.back();
+    waiting.pop_back();
+    TreeNode node;
+    const int error = reader.Load(place.number, &node, place.owner, place.level);
+    if (error != 0 && error != VaultError::kCorrupted) return error;
+    if (error != 0 || !claim(place.number)) {
+      lost->push_back(place.number);
+      continue;
+    }
+    for (uint32_t child : node.children)
+      if (child != 0) waiting.push_back({child, place.number, static_cast<int>(node.level) - 1});
+    for (uint32_t i = 0; i < reader.CountOf(node); ++i) {
+      const uint8_t* key = reader.KeyOf(node, i);
+      keys->push_back({{key, key + descriptor.key_size}, place.number});
+    }
+  }
+  return 0;
+}
+
 int VaultTreeInsert(VaultTx& tx, const VaultTreeDescriptor& descriptor, VaultTree* tree,
                     const TreeOrder& order, std::span<const uint8_t> key) {
   Tree nodes(tx, descriptor);

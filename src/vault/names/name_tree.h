@@ -71,6 +71,11 @@ using TreeVisitor = std::function<int(const TreeKey& key, bool* stop)>;
 [[nodiscard]] int VaultTreeListNodes(VaultTx& tx, const VaultTreeDescriptor& descriptor,
                                      const VaultTree& tree, std::vector<uint32_t>* nodes);
 
+// All keys of a damaged tree that can still be reached, and the nodes that can't be read or that `claim` refuses.
+[[nodiscard]] int VaultTreeSalvage(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
+                                   const std::function<bool(uint32_t node)>& claim,
+                                   std::vector<TreeKey>* keys, std::vector<uint32_t>* lost);
+
 // kNameExists when there is an equal key. Whoever calls stores the root if it changed.
 [[nodiscard]] int VaultTreeInsert(VaultTx& tx, const VaultTreeDescriptor& descriptor, VaultTree* tree,
                                   const TreeOrder& order, std::span<const uint8_t> key);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "vault/base/dates.h"
 #include "vault/base/os.h"
@@ -92,6 +93,55 @@ int EntryRecords::Load(VaultTx& tx, uint32_t entry, EntryRecords* records) {
   loaded.saved_references_ = loaded.References();
   *records = std::move(loaded);
   return 0;
+}
+
+int EntryRecords::Salvage(VaultTx& tx, uint32_t entry, EntryRecords* records, bool* is_damaged) {
+  EntryRecords found;
+  found.entry_ = entry;
+  found.page_bytes_ = VaultTxPageSize(tx) - kPageHeaderSize;
+  *is_damaged = false;
+  for (uint32_t number = entry, before = 0; number != 0;) {
+    PageHold page;
+    const int error = VaultChainReadPage(tx, PageType::kRecords, before, number, &page);
+    *is_damaged = error != 0 || found.pages_.size() > VaultTxPageCount(tx);
+    if (error != 0 && error != VaultError::kCorrupted) return error;
+    if (*is_damaged) break;
+    if (before == 0) found.page_type_ = page->TypeByte();
+    const uint8_t* bytes = page->bytes() + ChainOffset::kBytes;
+    found.bytes_.insert(found.bytes_.end(), bytes, bytes + page->Get<uint16_t>(ChainOffset::kUsed));
+    found.pages_.push_back(number);
+    before = std::exchange(number, page->Get<uint32_t>(PageOffset::kNext));
+  }
+  if (found.Check() != 0) {
+    *is_damaged = true;
+    found.bytes_.resize(found.IntactLength());
+    if (found.Check() != 0) return VaultError::kCorrupted;
+  }
+  found.saved_references_ = found.References();
+  *records = std::move(found);
+  return 0;
+}
+
+// Up to the first record that can't be one.
+size_t EntryRecords::IntactLength() const {
+  EntryRecords part;
+  part.page_bytes_ = page_bytes_;
+  size_t offset = 0;
+  while (bytes_.size() - offset >= kHeadSize && HeadAt(bytes_, offset).length >= kHeadSize &&
+         Next(bytes_, offset) <= bytes_.size()) {
+    part.bytes_.assign(bytes_.begin(), bytes_.begin() + static_cast<ptrdiff_t>(Next(bytes_, offset)));
+    if (part.Check() != 0) break;
+    offset = part.bytes_.size();
+  }
+  return offset;
+}
+
+int EntryRecords::Rescue(VaultTx& tx) {
+  PageHold last;  // the page behind it may be the damaged one
+  if (int error = VaultTxChangePage(tx, pages_.back(), &last)) return error;
+  last->Set(PageOffset::kNext, uint32_t{0});
+  last.Release();
+  return Save(tx);
 }
 
 int EntryRecords::Check() const {

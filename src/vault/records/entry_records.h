@@ -86,6 +86,11 @@ class EntryRecords {
   // Damaged lists are refused, so that all below can rely on them.
   [[nodiscard]] static int Load(VaultTx& tx, uint32_t entry, EntryRecords* records);
 
+  // What can be saved of a damaged list; kCorrupted when that is nothing. `is_damaged` tells that something is lost,
+  // and then Rescue puts the rest in its place.
+  [[nodiscard]] static int Salvage(VaultTx& tx, uint32_t entry, EntryRecords* records, bool* is_damaged);
+  [[nodiscard]] int Rescue(VaultTx& tx);
+
   // Writes only the pages that change, and names the records' pages as owners of what they refer to.
   [[nodiscard]] int Save(VaultTx& tx);
 
@@ -127,7 +132,7 @@ class EntryRecords {
   // Raises the times of a change; an earlier time changes nothing.
   void Touch(uint64_t now, bool is_modified);
 
-  uint32_t PageCount() const { return static_cast<uint32_t>(pages_.size()); }
+  const std::vector<uint32_t>& Pages() const { return pages_; }
 
  private:
   friend int VaultEntryCreate(VaultTx&, const EntryHeader&, uint8_t, uint32_t*);
@@ -141,6 +146,7 @@ class EntryRecords {
   uint32_t PageAt(size_t offset) const { return pages_.at(offset / page_bytes_); }
   std::vector<Reference> References() const;
   [[nodiscard]] int Check() const;
+  size_t IntactLength() const;
 
   uint32_t entry_ = 0;
   uint8_t page_type_ = PageType::kRecords;

@@ -7,6 +7,7 @@
 #include "vault/handle/handle_state.h"
 #include "vault/handle/keys.h"
 #include "vault/handle/options.h"
+#include "vault/handle/repair.h"
 
 namespace tarn::vault {
 
@@ -200,6 +201,14 @@ int VaultStorage::CheckPassword(std::u16string_view password, bool* is_valid) {
   uint8_t mode = 0;
   return WithVault(
       [&](VaultHandle& vault) { return VaultCheckPassword(vault, BytesOf(password), is_valid, &mode); });
+}
+
+int VaultStorage::CheckAndRepair() {
+  if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
+  const VaultUserIoCallbacks io = hooks_.Io();
+  return Record(VaultCheckAndRepair({.name = settings_.file,
+                                     .password = BytesOf(password_),
+                                     .callbacks = settings_.callback_mode ? &io : nullptr}));
 }
 
 bool VaultStorage::IsCorrupted() {

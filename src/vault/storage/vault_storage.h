@@ -92,6 +92,7 @@ class VaultStorage : public ComponentBase {
   // Whether that is a container, whoever can open it.
   int IsValidVault(bool* is_valid);
   int CheckPassword(std::u16string_view password, bool* is_valid);
+  int CheckAndRepair();  // while it is closed; handle/repair.h says what becomes of it
   bool IsCorrupted();
 
   // The streams belong to the caller, and end at the latest with the container.

@@ -1,0 +1,413 @@
+#include "vault/handle/repair.h"
+
+#include <map>
+
+#include "vault/base/dates.h"
+#include "vault/data/data_pages.h"
+#include "vault/entries/directory.h"
+#include "vault/errors.h"
+#include "vault/handle/handle_state.h"
+#include "vault/handle/keys.h"
+#include "vault/names/name_keys.h"
+
+namespace tarn::vault {
+
+namespace {
+
+constexpr uint32_t kPageVisited = 1;  // operation of the progress
+
+bool IsDamage(int error) {
+  return error == VaultError::kCorrupted;
+}
+
+struct SavedName {
+  std::u16string name;
+  uint32_t entry = 0;            // 0 = a folder that is lost but for what it had
+  std::vector<SavedName> below;  // then that
+};
+
+struct Orphan {
+  uint32_t number = 0;
+  uint8_t type = PageType::kNone;
+};
+using Orphans = std::multimap<uint32_t, Orphan>;
+
+std::vector<Orphans::value_type> Between(const Orphans& orphans, uint32_t owner) {
+  const auto [first, last] = orphans.equal_range(owner);
+  return {first, last};
+}
+
+std::u16string NumberText(uint32_t number) {
+  const std::string digits = std::to_string(number);
+  return {digits.begin(), digits.end()};
+}
+
+// Visits everything that the root folder leads to. Changes nothing, but notes what has to be changed.
+class Survey {
+ public:
+  using Mend = std::function<int(VaultTx&)>;
+
+  Survey(VaultHandle& handle, VaultTx& tx, const VaultProgress& progress)
+      : handle_(handle),
+        tx_(tx),
+        names_(handle.entries->settings.names),
+        progress_(progress),
+        used_(VaultTxPageCount(tx)) {}
+
+  [[nodiscard]] int Run() {
+    const uint32_t root = RootPage(handle_);
+    EntryRecords records;
+    bool is_damaged = false;
+    if (int error = EntryRecords::Salvage(tx_, root, &records, &is_damaged)) return error;
+    entries_.push_back(root);
+    used_.at(root) = true;
+    for (size_t i = 0; i < entries_.size(); ++i)
+      if (int error = Visit(entries_[i])) return error;
+    return 0;
+  }
+
+  const std::vector<bool>& used() const { return used_; }
+  const std::vector<Mend>& mends() const { return mends_; }
+
+ private:
+  // False for a page that does not exist, or that something else has already.
+  bool Claim(uint32_t number) {
+    if (number >= used_.size() || VaultBitmapPageFor(*handle_.mount->bitmap, number) == number ||
+        used_[number])
+      return false;
+    is_cancelled_ |= !progress_.Tell(visited_++, static_cast<uint32_t>(used_.size()));
+    return used_[number] = true;
+  }
+
+  [[nodiscard]] int Visit(uint32_t entry) {
+    EntryRecords records;
+    bool is_damaged = false;
+    if (int error = EntryRecords::Salvage(tx_, entry, &records, &is_damaged)) return error;
+    for (uint32_t page : records.Pages())
+      if (page != entry) is_damaged |= !Claim(page);
+    if (is_damaged) mends_.push_back([records](VaultTx& tx) { return EntryRecords(records).Rescue(tx); });
+    if (int error = VisitNames(records)) return error;
+    if (int error = VisitTarget(records)) return error;
+    if (int error = VisitData(records)) return error;
+    return is_cancelled_ ? int{VaultError::kInterrupted} : 0;
+  }
+
+  [[nodiscard]] int VisitNames(const EntryRecords& records) {
+    std::vector<TreeKey> keys;
+    std::vector<uint32_t> lost;
+    const VaultTree tree{records.FindPage(RecordTag::kNameTree), records.PageOf(RecordTag::kNameTree)};
+    if (int error = AddKeys(tree, &keys, &lost)) return error;
+    bool is_damaged = !lost.empty();
+    if (int error = AddOrphans(std::move(lost), &keys)) return error;
+    std::vector<SavedName> saved;
+    if (int error = VisitKeys(keys, &saved, &is_damaged)) return error;
+    if (!is_damaged) return 0;
+    mends_.push_back([&names = names_, entry = records.entry(), saved = std::move(saved)](VaultTx& tx) {
+      return NameAnew(names, tx, entry, saved);
+    });
+    return 0;
+  }
+
+  // What was below a lost node still names it, and so do the entries whose names were in it.
+  [[nodiscard]] int AddOrphans(std::vector<uint32_t> lost, std::vector<TreeKey>* keys) {
+    for (size_t i = 0; i < lost.size(); ++i) {
+      if (int error = FindOrphans()) return error;
+      for (const auto& [owner, orphan] : Between(orphans_, lost[i])) {
+        if (orphan.type == PageType::kRecords)
+          keys->push_back(KeyWithoutName(orphan.number, owner));
+        else if (int error = AddKeys({orphan.number, owner}, keys, &lost))
+          return error;
+      }
+    }
+    return 0;
+  }
+
+  [[nodiscard]] int VisitKeys(const std::vector<TreeKey>& keys, std::vector<SavedName>* saved,
+                              bool* is_damaged) {
+    for (const TreeKey& key : keys) {
+      SavedName name;
+      int error = VisitKey(key, &name, is_damaged);
+      if (IsDamage(error)) {
+        *is_damaged = true;
+        name = {};
+        if (int failed = VisitName(key, &name.name, is_damaged)) return failed;
+        std::vector<TreeKey> below;
+        if (int failed = AddOrphans({key.entry()}, &below)) return failed;
+        if (below.empty()) continue;
+        error = VisitKeys(below, &name.below, is_damaged);
+      }
+      if (error != 0) return error;
+      saved->push_back(std::move(name));
+    }
+    return 0;
+  }
+
+  [[nodiscard]] int AddKeys(const VaultTree& tree, std::vector<TreeKey>* keys, std::vector<uint32_t>* lost) {
+    return VaultTreeSalvage(
+        tx_, names_, tree, [this](uint32_t node) { return Claim(node); }, keys, lost);
+  }
+
+  TreeKey KeyWithoutName(uint32_t entry, uint32_t node) const {
+    TreeKey key{std::vector<uint8_t>(names_.key_size), node};
+    StoreLittle(key.bytes.data() + KeyOffset::kEntry, entry);
+    return key;
+  }
+
+  // Nodes and entries by the page that they name as owner; read once, and only where something is lost.
+  [[nodiscard]] int FindOrphans() {
+    if (!orphans_.empty()) return 0;
+    for (uint32_t number = RootPage(handle_); number < used_.size(); ++number) {
+      VaultBitmap& bitmap = *handle_.mount->bitmap;
+      PageUse use;
+      if (VaultBitmapPageFor(bitmap, number) == number) continue;
+      if (int error = VaultBitmapGetPageState(bitmap, number, &use)) return error;
+      PageHold page;
+      if (!use.committed || VaultTxAcquirePage(tx_, number, PageAccess::kRead, &page) != 0) continue;
+      if (page->Type() == PageType::kDirectory || page->Type() == PageType::kRecords)
+        orphans_.emplace(page->Owner(), Orphan{number, page->Type()});
+    }
+    return 0;
+  }
+
+  // Damage of the entry itself is an error; a name of which only the beginning is left is not.
+  [[nodiscard]] int VisitKey(const TreeKey& key, SavedName* saved, bool* is_damaged) {
+    PageHold page;
+    if (int error = VaultChainReadPage(tx_, PageType::kRecords, key.node, key.entry(), &page)) return error;
+    page.Release();
+    EntryRecords records;
+    bool is_cut = false;
+    if (int error = EntryRecords::Salvage(tx_, key.entry(), &records, &is_cut)) return error;
+    if (!Claim(key.entry())) return VaultError::kCorrupted;
+    entries_.push_back(key.entry());
+    saved->entry = key.entry();
+    return VisitName(key, &saved->name, is_damaged);
+  }
+
+  [[nodiscard]] int VisitName(const TreeKey& key, std::u16string* name, bool* is_damaged) {
+    const PageChain chain{.type = PageType::kNameChain, .owner = key.node, .first = key.chain()};
+    int error = ClaimChain(chain);
+    if (error == 0) error = VaultKeyGetName(tx_, names_, key, name);
+    if (error != 0 && !IsDamage(error)) return error;
+    if (error == 0 && !name->empty()) return 0;
+    *is_damaged = true;
+    TreeKey beginning = key;
+    StoreLittle(beginning.bytes.data() + KeyOffset::kChain, uint32_t{0});
+    if (int failed = VaultKeyGetName(tx_, names_, beginning, name)) return failed;
+    *name += u'~' + NumberText(key.entry());
+    return 0;
+  }
+
+  [[nodiscard]] int ClaimChain(const PageChain& chain) {
+    std::vector<uint8_t> bytes;
+    std::vector<uint32_t> pages;
+    if (int error = VaultChainRead(tx_, chain, &bytes, &pages)) return error;
+    for (uint32_t page : pages)
+      if (!Claim(page)) return VaultError::kCorrupted;
+    return 0;
+  }
+
+  // How the container's users tell names apart is not known here; exact case keeps them all.
+  static int NameAnew(const VaultTreeDescriptor& names, VaultTx& tx, uint32_t entry,
+                      const std::vector<SavedName>& saved) {
+    EntryRecords records;
+    if (int error = EntryRecords::Load(tx, entry, &records)) return error;
+    VaultTree tree;
+    for (SavedName name : saved) {
+      if (name.entry == 0) {
+        if (int error = VaultEntryCreate(tx, {.attributes = EntryAttribute::kDirectory, .mode = 040777},
+                                         PageType::kRecords, &name.entry))
+          return error;
+        if (int error = NameAnew(names, tx, name.entry, name.below)) return error;
+      }
+      for (;; name.name += u'~' + NumberText(name.entry)) {
+        TreeKey key;
+        if (int error = VaultKeyFromName(tx, names, name.name, name.entry, &key)) return error;
+        const int error =
+            VaultTreeInsert(tx, names, &tree, VaultNameOrder(tx, names, name.name, true), key.bytes);
+        if (error == 0) break;
+        if (error != VaultError::kNameExists) return error;
+      }
+    }
+    records.Delete(RecordTag::kNameTree);
+    if (tree.root == 0) return records.Save(tx);
+    if (int error = records.SetPage(RecordTag::kNameTree, tree.root)) return error;
+    if (int error = records.Save(tx)) return error;
+    // The new tree may begin where the old one did, which then looks as if nothing had changed.
+    return VaultTxSetPageOwner(tx, tree.root, records.PageOf(RecordTag::kNameTree));
+  }
+
+  [[nodiscard]] int VisitTarget(const EntryRecords& records) {
+    const PageChain chain{.type = PageType::kValueChain,
+                          .owner = records.PageOf(RecordTag::kTargetChain),
+                          .first = records.FindPage(RecordTag::kTargetChain)};
+    const int error = ClaimChain(chain);
+    if (!IsDamage(error)) return error;
+    DropRecord(records.entry(), RecordTag::kTargetChain);
+    mends_.push_back([entry = records.entry()](VaultTx& tx) { return VaultLinkSetTarget(tx, entry, {}); });
+    return 0;
+  }
+
+  void DropRecord(uint32_t entry, uint16_t tag) {
+    mends_.push_back([entry, tag](VaultTx& tx) {
+      EntryRecords records;
+      if (int error = EntryRecords::Load(tx, entry, &records)) return error;
+      records.Delete(tag);
+      if (!records.Find(RecordTag::kInlineData) && !records.Find(RecordTag::kDataRoot)) {
+        SizeRecord size = records.Size();
+        size.size = size.pages = size.held_pages = size.inline_length = 0;
+        if (int error = records.SetSize(size)) return error;
+      }
+      return records.Save(tx);
+    });
+  }
+
+  [[nodiscard]] int VisitData(const EntryRecords& records) {
+    const uint32_t root = records.FindPage(RecordTag::kDataRoot);
+    if (root == 0) return 0;
+    const int error = VisitDataPage(root, records.PageOf(RecordTag::kDataRoot), kAnyDataPage, 0);
+    if (IsDamage(error)) DropRecord(records.entry(), RecordTag::kDataRoot);
+    return IsDamage(error) ? 0 : error;
+  }
+
+  // An index has few levels, or it is none.
+  [[nodiscard]] int VisitDataPage(uint32_t number, uint32_t owner, uint8_t kind, uint32_t depth) {
+    constexpr uint32_t kMostLevels = 8;
+    std::vector<uint32_t> below;
+    uint8_t child_type = PageType::kNone;
+    {
+      PageHold page;
+      if (int error = VaultTxAcquirePage(tx_, number, PageAccess::kRead, &page)) return error;
+      if (!IsOfKind(page->Type(), kind) || page->Owner() != owner || depth > kMostLevels || !Claim(number))
+        return VaultError::kCorrupted;
+      if (page->Type() == PageType::kData) return 0;
+      const IndexPage index(*page, VaultTxPageSize(tx_));
+      if (index.Used() > index.fan_out()) return VaultError::kCorrupted;
+      child_type = index.ChildType();
+      for (uint32_t i = 0; i < index.Used(); ++i) below.push_back(index.Number(i));
+    }
+    for (uint32_t i = 0; i < below.size(); ++i) {
+      if (below[i] == 0) continue;
+      const int error = VisitDataPage(below[i], number, child_type, depth + 1);
+      if (error != 0 && !IsDamage(error)) return error;
+      if (error == 0) continue;
+      if (child_type != PageType::kData)
+        return error;  // whole parts of the data are gone, and where they were
+      mends_.push_back([number, i](VaultTx& tx) { return MakeHole(tx, number, i); });
+    }
+    return 0;
+  }
+
+  static int MakeHole(VaultTx& tx, uint32_t leaf, uint32_t entry) {
+    PageHold page;
+    if (int error = VaultTxChangePage(tx, leaf, &page)) return error;
+    IndexPage(*page, VaultTxPageSize(tx)).Set(entry, 0, EntryState::kNone);
+    return 0;
+  }
+
+  VaultHandle& handle_;
+  VaultTx& tx_;
+  const VaultTreeDescriptor& names_;
+  const VaultProgress& progress_;
+  std::vector<bool> used_;  // by page
+  std::vector<uint32_t> entries_;
+  Orphans orphans_;
+  std::vector<Mend> mends_;
+  uint32_t visited_ = 0;
+  bool is_cancelled_ = false;
+};
+
+// Frees what was not reached.
+int RebuildBitmap(VaultHandle& handle, const std::vector<bool>& used, const VaultProgress& progress) {
+  VaultMount& mount = *handle.mount;
+  if (int error = VaultTxManagerFinishCommits(*mount.transactions)) return error;
+  const BitmapCounts counts = VaultBitmapCounts(*mount.bitmap);
+  const uint32_t group = 4 * (mount.container->page_size() - kPageHeaderSize);
+  BitmapTables tables((counts.total - counts.first_page + group) / (group + 1),
+                      std::vector<uint32_t>(group / 32));
+  for (uint32_t number = counts.first_page + 1; number < counts.total && number < used.size(); ++number) {
+    const uint32_t place = (number - counts.first_page) % (group + 1);
+    if (!used[number] || place == 0) continue;
+    tables[(number - counts.first_page) / (group + 1)][(place - 1) / 32] |= 1u << ((place - 1) % 32);
+  }
+  if (int error = VaultBitmapRecount(*mount.bitmap, &tables, progress)) return error;
+  if (int error = VaultCacheFlushAll(*mount.cache)) return error;
+  return mount.container->Barrier(BarrierPoint::kNone);
+}
+
+int LookAround(VaultHandle& handle, const VaultProgress& progress, std::vector<bool>* used,
+               std::vector<Survey::Mend>* mends) {
+  TxOwner tx;
+  if (int error = VaultTxBegin(*handle.mount->transactions, &tx)) return error;
+  Survey survey(handle, *tx, progress);
+  if (int error = survey.Run()) return error;
+  *used = survey.used();
+  *mends = survey.mends();
+  return 0;
+}
+
+int SetDamaged(VaultHandle& handle, bool is_damaged) {
+  VaultContainer& container = *handle.mount->container;
+  if (int error = container.WriteHeader([is_damaged](HeaderPage& header) {
+        const uint32_t flags = header.Get32(HeaderOffset::kFlags);
+        header.Set32(HeaderOffset::kFlags, is_damaged ? flags | kFlagDamaged : flags & ~kFlagDamaged);
+        if (!is_damaged) std::fill_n(header.bytes() + HeaderOffset::kDamage, 8 * kDamageCount, uint8_t{0});
+      }))
+    return error;
+  return container.Barrier(BarrierPoint::kNone);
+}
+
+int Repair(VaultHandle& handle, const RepairRequest& request) {
+  handle.mount->container->SilenceDamage(true);
+  VaultProgress progress = request.progress;
+  progress.operation = kPageVisited;
+  VaultProgress recount = request.progress;
+  recount.operation = VaultProgress::kRepairRecount;
+  std::vector<bool> used;
+  std::vector<Survey::Mend> mends;
+  if (int error = LookAround(handle, progress, &used, &mends)) return error;
+  // From here on a crash leaves a container that says that it is damaged.
+  if (int error = SetDamaged(handle, true)) return error;
+  if (int error = RebuildBitmap(handle, used, recount)) return error;
+  for (const Survey::Mend& mend : mends)
+    if (int error = VaultChangeTree(*handle.entries, mend)) return error;
+  if (!mends.empty()) {
+    if (int error = LookAround(handle, {}, &used, &mends)) return error;
+    if (!mends.empty()) return VaultError::kCorrupted;
+    if (int error = RebuildBitmap(handle, used, recount)) return error;
+  }
+  return SetDamaged(handle, false);
+}
+
+HandleOwner MakeHandle(const RepairRequest& request) {
+  HandleOwner handle = VaultCreateHandle({.full_journaling = true, .separator = u'/'});
+  handle->purges = false;
+  if (request.callbacks != nullptr)
+    VaultSetCallbacks(*handle, *request.callbacks);
+  else
+    VaultUseFileIo(*handle);
+  return handle;
+}
+
+int OpenForRepair(const RepairRequest& request, HandleOwner* handle) {
+  *handle = MakeHandle(request);
+  if (int error = VaultOpenHandle(**handle, {.name = request.name})) return error;
+  if ((*handle)->read_only) return VaultError::kReadOnly;
+  return VaultChangePassword(**handle, request.password);
+}
+
+}  // namespace
+
+int VaultCheckAndRepair(const RepairRequest& request) {
+  HandleOwner handle;
+  int error = OpenForRepair(request, &handle);
+  if (IsDamage(error)) {
+    handle = MakeHandle(request);
+    if (int failed = VaultForgetCommits(*handle, request.name)) return failed;
+    error = OpenForRepair(request, &handle);
+  }
+  if (error == 0) error = Repair(*handle, request);
+  const int closed = VaultCloseAndFree(std::move(handle));
+  return error != 0 ? error : closed;
+}
+
+}  // namespace tarn::vault
