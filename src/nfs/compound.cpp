@@ -99,13 +99,13 @@ void Nfs4CompoundContext::RunCompound(const RpcCall& call, const RpcOutcome& out
     return;
   }
 
-  uint32_t count = in.UInt32(), results = 0, last = 0, status = Operation::kEndedEarly;
+  uint32_t count = in.UInt32(), results = 0, last = 0, status = Status::kOk;
   if (!in.HasFailed()) {
     Log("onOperationsStart");
     Log("onProcedureCompStart");
     status = RunOperations(count, in, &results, &last);
   }
-  if (status == Operation::kEndedEarly) {
+  if (in.HasFailed()) {
     StartReply(reply, call, {RpcOutcome::kAccepted, RpcOutcome::kGarbageArguments});
     return;
   }
@@ -120,7 +120,7 @@ uint32_t Nfs4CompoundContext::RunOperations(uint32_t count, XdrReader& in, uint3
   uint32_t status = Status::kOk;
   while (status == Status::kOk && *results < count) {
     uint32_t number = in.UInt32();
-    if (in.HasFailed()) return Operation::kEndedEarly;
+    if (in.HasFailed()) break;
     LogConsumed(&last_consumed_, "feedOpArgs consumed = ");
     if (verbose_) Log("start op = " + NfsOpName(number));
     reply.PutUInt32(number);
@@ -132,7 +132,7 @@ uint32_t Nfs4CompoundContext::RunOperations(uint32_t count, XdrReader& in, uint3
       reply.Truncate(body);
       status = Status::kServerFault;
     }
-    if (status == Operation::kEndedEarly) return status;
+    if (in.HasFailed()) break;
     reply.SetUInt32(body - sizeof status, status);
     ++*results;
     *last = number;

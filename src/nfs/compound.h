@@ -102,10 +102,14 @@ class Nfs4CompoundContext {
   Listing listing;
 
  private:
+  // Whether the name still leads to the open file that is known by it. A program beside the server may have put another
+  // one in its place: who opens that must not get the old one's contents.
+  bool IsStillThere(const FilePtr& file);
+
   ByteView Finish();
   void LogConsumed(size_t* bytes, const char* text);
   void RunCompound(const RpcCall& call, const RpcOutcome& outcome, XdrReader& in);
-  // The status of the last operation that ran; kEndedEarly for arguments that aren't all there.
+  // The status of the last operation that ran. When the reader has failed, its arguments weren't all there.
   uint32_t RunOperations(uint32_t count, XdrReader& in, uint32_t* results, uint32_t* last);
   uint32_t RunOperation(uint32_t number, XdrReader& in);
   int32_t PackEntry(const DirEntry& entry);

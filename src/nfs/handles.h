@@ -35,7 +35,8 @@ struct NfsFileHandle {
   Verifier create_verifier{};  // of the exclusive OPEN that made it
 
   // As last reported
-  uint64_t file_id = 0;  // FileIdOf makes one
+  uint64_t file_id = 0;        // FileIdOf makes one
+  uint64_t asked_file_id = 0;  // what GetAttr answered last
   uint64_t fs_id_major = 0;
   uint64_t fs_id_minor = 0;
   int32_t mode = 0;

@@ -17,11 +17,18 @@ uint32_t Nfs4CompoundContext::FindChild(const FilePtr& directory, const std::str
   if (path.size() > NfsFhCodec::kLongestPath) return Status::kNameTooLong;
   *found = Events().FireLookup(connection_id_, name, path);
   *child = service.files.FindChildHandle(directory, name);
-  if (*found == Status::kNoEntry && *child != nullptr) {  // gone without us
+  if (*child == nullptr) return Status::kOk;
+  if (*found == Status::kNoEntry || (*found == Status::kOk && !IsStillThere(*child))) {  // gone without us
     service.RemoveFile(*child);
     *child = nullptr;
   }
   return Status::kOk;
+}
+
+bool Nfs4CompoundContext::IsStillThere(const FilePtr& file) {
+  if (!service.has_file_ids || !service.state.IsOpen(file)) return true;
+  const uint64_t known = file->asked_file_id;
+  return RefreshAttributes(*this, file) != Status::kOk || known == 0 || file->asked_file_id == known;
 }
 
 uint32_t Nfs4CompoundContext::LookupChild(const FilePtr& directory, const std::string& name, FilePtr* child) {

@@ -11,7 +11,7 @@ struct Runner<Handler> {
   static uint32_t Run(Nfs4CompoundContext& context, XdrReader& in) {
     Args args;
     Read(in, args);
-    return in.HasFailed() ? Operation::kEndedEarly : Handler(context, args);
+    return in.HasFailed() ? uint32_t{Status::kBadXdr} : Handler(context, args);
   }
 };
 

@@ -49,7 +49,6 @@ uint32_t onSetClientIDConfirm(Nfs4CompoundContext& context, const SetClientIdCon
 
 struct Operation {
   static constexpr uint32_t kSetClientIdConfirm = 36;
-  static constexpr uint32_t kEndedEarly = UINT32_MAX;  // in place of a status: the arguments aren't all there
 
   const char* handler = nullptr;  // null: nobody serves it, and its arguments are unknown
   uint32_t (*run)(Nfs4CompoundContext& context, XdrReader& in) = nullptr;

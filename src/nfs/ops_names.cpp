@@ -10,8 +10,8 @@ namespace tarn::nfs {
 namespace {
 
 // Of a directory. Nobody counts its changes, so a client can't conclude anything from it.
-void PutChangeInfo(XdrWriter& out, bool is_atomic) {
-  out.PutUInt32(is_atomic);
+void PutChangeInfo(XdrWriter& out) {
+  out.PutUInt32(0);
   out.PutUInt64(0);
   out.PutUInt64(0);
 }
@@ -106,7 +106,7 @@ uint32_t onCreate(Nfs4CompoundContext& context, const CreateArgs& args) {
   context.current = child;
   AttributeMask applied;
   if (uint32_t failure = ApplyAttributes(context, child, attributes, &applied)) return failure;
-  PutChangeInfo(context.reply, false);
+  PutChangeInfo(context.reply);
   context.reply.PutBitmap(applied);
   return Status::kOk;
 }
@@ -123,7 +123,7 @@ uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.Events().FireCreateLink(subject, args.name, context.saved->FullPath(), true))
     return status;
   ++context.saved->link_count;
-  PutChangeInfo(context.reply, false);
+  PutChangeInfo(context.reply);
   return Status::kOk;
 }
 
@@ -160,7 +160,7 @@ uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
                                                  : context.Events().FireUnlink(subject);
   if (status != Status::kOk) return status;
   context.service.RemoveFile(file);
-  PutChangeInfo(context.reply, false);
+  PutChangeInfo(context.reply);
   return Status::kOk;
 }
 
@@ -190,8 +190,8 @@ uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
     if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
     if (!source->is_removed) files.Move(source, to, args.new_name);
   }
-  PutChangeInfo(context.reply, false);
-  PutChangeInfo(context.reply, false);
+  PutChangeInfo(context.reply);
+  PutChangeInfo(context.reply);
   return Status::kOk;
 }
 

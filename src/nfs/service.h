@@ -43,6 +43,7 @@ class NfsService {
   NfsSettings settings;
   NfsFileHandles files;
   NfsState state;
+  bool has_file_ids = false;  // the application's own: another one means another file
 
  private:
   uint64_t start_time_ = 0;

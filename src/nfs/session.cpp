@@ -1,5 +1,6 @@
 #include "nfs/session.h"
 
+#include <new>
 #include <utility>
 
 namespace tarn::nfs {
@@ -34,7 +35,11 @@ bool NfsSession::Process(ByteView bytes) {
       if (!records_.IsComplete()) continue;
       const OwnedPtrList record = records_.Next();
       is_answering_ = true;
-      unsent_ = context_.Answer(record);
+      try {
+        unsent_ = context_.Answer(record);
+      } catch (const std::bad_alloc&) {
+        return false;
+      }
       is_answering_ = false;
       if (unsent_.empty()) continue;
       context_.LogSending(false);

@@ -27,7 +27,7 @@ class NfsSession {
   NfsSession(NfsPeer& peer, NfsService& service, int32_t connection_id, uint32_t connection_uid, bool verbose)
       : peer_(peer), context_(service, connection_id, connection_uid, verbose) {}
 
-  bool Receive(ByteView bytes);
+  bool Receive(ByteView bytes);  // false: the connection has to end
   bool ReadyToSend();
   bool IsSending() const { return !unsent_.empty(); }
 

@@ -65,6 +65,7 @@ class NfsState {
   StateId Downgrade(const FilePtr& file, const StateId& state, uint32_t access, uint32_t deny);
   Opens Close(const FilePtr& file, const StateId& state);  // none when it has ended before
   Opens CloseAll(const FilePtr& file);
+  bool IsOpen(const FilePtr& file) const { return opens_.contains(file.get()); }
 
   // Locks: their ids hold the connection, so that they end with it.
   StateId NewLock(uint32_t connection_uid);

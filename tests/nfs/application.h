@@ -26,6 +26,7 @@ class TestApplication final : public NfsEvents {
     int32_t mode;
     std::string data;
     std::string user = "0";
+    int64_t id = 0;
     int64_t access_time = platform::kUnixEpoch;
     int64_t modification_time = platform::kUnixEpoch;
     int opens = 0;
@@ -122,6 +123,7 @@ class TestApplication final : public NfsEvents {
     uint32_t status;
     File* file = Find("GetAttr", subject.path, &status);
     if (file == nullptr) return status;
+    if (file->id != 0) info->file_id = file->id;
     info->mode = file->mode;
     info->user = file->user;
     info->size = static_cast<int64_t>(file->data.size());

@@ -92,6 +92,26 @@ TEST_CASE("opens end with their file, and the application hears of each") {
         std::vector<std::string>{"Unlink /file", "Close /file", "Close /file"});
 }
 
+TEST_CASE("a file that was replaced beside the server is opened anew, whoever has the old one open") {
+  Server server;
+  Client client(server.service);
+  server.application.files["/file"].id = 1;
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetAttr({FATTR4_SIZE}), GetFh()}) == Statuses{0, 0, 0, 0});
+  const std::string old = client.Handle();
+  REQUIRE(OpenFile(client) == Statuses{0});
+  CHECK(client.Run({PutRoot(), Open("file", 1, 0, "p"), GetFh()}) == Statuses{0, 0, 0});
+  CHECK(client.Handle() == old);
+
+  server.application.files["/file"].id = 2;
+  server.application.TakeEvents();
+  CHECK(client.Run({PutRoot(), Open("file", 1, 0, "q"), GetFh()}) == Statuses{0, 0, 0});
+  CHECK(client.Handle() != old);
+  CHECK(server.application.TakeEvents() == std::vector<std::string>{"Lookup /file", "GetAttr /file",
+                                                                    "Close /file", "Close /file",
+                                                                    "GetAttr /file", "Open /file"});
+  CHECK(client.Run({PutFh(old)}) == Statuses{70});
+}
+
 TEST_CASE("a client that has lost a lock hears of it before it writes on") {
   Server server;
   stateid4 lock, open;
