@@ -8,6 +8,7 @@ namespace tarn::pki {
 
 struct PkiError {
   enum : int {
+    kNothingSelected = 144,
     kNoSuchAttribute = 202,
     kPlatformKeyFailed = 221,
     kUnsupported = 271,  // an algorithm, a wrong password, or a store that can't be opened

@@ -29,7 +29,8 @@ void ReadAll(ByteView bytes) {
   bool is_revoked;
   if (CrlParse(bytes, crl) == 0) (void)FindRevocation(crl, bytes.first(1), &is_revoked, text);
   for (const CertRef& item : list.entries) {
-    for (const char* format : {"Auto", "PKCS8", "P7B"}) (void)CertKeyExport(item, {.format = format}, text);
+    for (const char* format : {"Auto", "PKCS8", "P7B", "JWK", "PPK", "OpenSSH"})
+      (void)CertKeyExport(item, {.format = format}, text);
     for (const X509Certificate* certificate : item.Certificates()) {
       std::vector<AccessDescription> access;
       (void)SubjectAltNameText(*certificate, NamePrefixes::kWritten);
@@ -62,6 +63,10 @@ TEST_CASE("damaged files do no harm") {
       "openssl pkcs8 -topk8 -in ec -inform der -outform der -passout pass:x -iter 1 -out p8"));
   files.push_back(folder.Read("ec"));
   files.push_back(folder.Read("p8"));
+  const CertRef key(forge.Key("CN=a, O=\"b, c\""));
+  for (const char* format : {"OpenSSH", "PPK", "SSH2PrivateKey", "SSH2PublicKey", "JWK"})
+    REQUIRE(CertKeyExport(key, {.format = format, .with_private_key = true, .password = "x"},
+                          files.emplace_back()) == 0);
 
   std::mt19937 random(20);
   for (const String& file : files) {

@@ -1,5 +1,5 @@
 // A certificate or its key in any format, named by text: "Auto", "PFX" or "PKCS12", "P7B", "X509", "PKCS8", "PKCS1",
-// "PEM" and those of the other rows in export_formats.cpp.
+// "PEM", "XML", "JWK", "PPK" (always with the private key), "OpenSSH…", "SSH2PublicKey" and "SSH2PrivateKey".
 #pragma once
 
 #include <string_view>
@@ -11,7 +11,7 @@
 namespace tarn::pki {
 
 struct CertKeyExportOptions {
-  std::string_view format;        // in any case; some take a line width, "OpenSSHPublicKey|64"
+  std::string_view format;        // in any case; some take a line width, "SSH2PublicKey|64"
   bool with_private_key = false;  // where the format can carry one
   std::string_view password = {};
   const PackedStringList* attribute_names = nullptr;  // "Comment", and what begins with "JWK_"

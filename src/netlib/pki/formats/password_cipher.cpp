@@ -55,11 +55,14 @@ int Select(const Row& row, std::string_view password, const PasswordCipher& ciph
     iv = kZeros;
   else if (iv.empty())
     iv = row.is_old ? bytes.subspan(key_length) : cipher.salt;
+  // Other programs put anything behind the data, whose length stands in it.
+  const bool may_have_padding = !cipher.is_ssh2 || !decrypts;
   return algorithm.SelectCipher(row.algorithm, {.key = bytes.first(key_length),
                                                 .iv = iv,
                                                 .decrypt = decrypts,
                                                 .mode = row.mode,
-                                                .padding = crypto::CipherPadding::kPkcs7});
+                                                .padding = may_have_padding ? crypto::CipherPadding::kPkcs7
+                                                                            : crypto::CipherPadding::kNone});
 }
 
 }  // namespace

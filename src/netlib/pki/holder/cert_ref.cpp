@@ -1,6 +1,7 @@
 #include "netlib/pki/holder/cert_ref.h"
 
 #include "netlib/pki/errors.h"
+#include "netlib/pki/formats/security_key.h"
 
 namespace tarn::pki {
 
@@ -64,6 +65,10 @@ const KeyContainer* CertRef::GetKey() const {
 }
 
 bool CertRef::HasPrivateKey() const {
+  if (const auto* item = Get<CertificateWithKey>()) {
+    const std::string_view handle = item->key.GetAttribute(SecurityKeyAttribute::kPrivateKeyHandle);
+    return !handle.empty() && handle != "0";
+  }
   const KeyContainer* key = GetKey();
   return key != nullptr && key->HasPrivateKey();
 }

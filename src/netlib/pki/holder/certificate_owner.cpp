@@ -5,6 +5,7 @@
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/formats/import.h"
+#include "netlib/pki/formats/xml_key.h"
 #include "netlib/pki/holder/store_type.h"
 #include "netlib/pki/holder/system_store.h"
 
@@ -160,6 +161,21 @@ void CertificateOwnerBase::TakeSubject() {
     subject = certificate->tbs.subject_text;
   else
     subject.Clear();
+}
+
+int CertificateOwnerBase::GetKeyXml(bool with_private_key, ByteString& out) {
+  out.Clear();
+  const KeyContainer* key = list.CurrentKey();
+  if (key == nullptr)
+    return SetError(PkiError::kNothingSelected,
+                    "No certificate selected. Please select a certificate first.");
+  const int error = XmlKeyWrite(*key, with_private_key && list.HasPrivateKey(), out);
+  return error == PkiError::kNoSuchForm ? 0 : error;
+}
+
+int CertificateOwnerBase::GetXml(bool with_private_key, ByteString& out) {
+  const X509Certificate* certificate = list.CurrentCertificate();
+  return certificate != nullptr ? XmlCertificateWrite(*certificate, out) : GetKeyXml(with_private_key, out);
 }
 
 }  // namespace tarn::pki

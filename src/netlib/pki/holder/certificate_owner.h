@@ -39,6 +39,11 @@ class CertificateOwnerBase : public ComponentBase {
   // A setting's copy; the platform's form is made anew where it is needed.
   void CopySelection(const CertificateOwnerBase& other);
 
+  // The selected key in XML, nothing for one that has no such form; or the certificate, and without one its key.
+  // kNothingSelected.
+  [[nodiscard]] int GetKeyXml(bool with_private_key, ByteString& out);
+  [[nodiscard]] int GetXml(bool with_private_key, ByteString& out);
+
   // The same certificate and key as the platform's functions take them.
   PlatformForm platform_form;
 

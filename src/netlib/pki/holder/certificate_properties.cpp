@@ -6,7 +6,9 @@
 #include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/asn1/object_names.h"
 #include "netlib/pki/errors.h"
+#include "netlib/pki/formats/jwk.h"
 #include "netlib/pki/formats/pem.h"
+#include "netlib/pki/formats/ssh_public_key.h"
 #include "netlib/pki/keys/key_encoding.h"
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pki/x509/name_text.h"
@@ -62,10 +64,12 @@ String VersionText(const CertRef& item) {
 }
 
 String EffectiveDate(const CertRef& item) {
+  if (const auto* key = item.Get<KeyWithChain>()) return EffectiveDateText(*key, kDatePattern);
   return Of(item, [](const X509Certificate& c) { return EffectiveDateText(c, kDatePattern); });
 }
 
 String ExpirationDate(const CertRef& item) {
+  if (const auto* key = item.Get<KeyWithChain>()) return ExpirationDateText(*key, kDatePattern);
   return Of(item, [](const X509Certificate& c) { return ExpirationDateText(c, kDatePattern); });
 }
 
@@ -146,6 +150,12 @@ String PublicKeyPem(const CertRef& item) {
 int KeyBits(const CertRef& item) {
   const KeyContainer* key = item.GetKey();
   return key != nullptr ? key->KeyBits() : 0;
+}
+
+String KeyFingerprint(const CertRef& item, const char* hash_name) {
+  String text;
+  if (const KeyContainer* key = item.GetKey()) (void)SshKeyFingerprint(*key, hash_name, text);
+  return text;
 }
 
 const char* KeyAlgorithmOfItem(const CertRef& item) {

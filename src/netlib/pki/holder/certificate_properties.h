@@ -29,6 +29,7 @@ ByteView ExtensionValueAt(const CertRef& item, int index);  // inside the certif
 String PrivateKeyPem(const CertRef& item);
 String PublicKeyPem(const CertRef& item);
 int KeyBits(const CertRef& item);
+String KeyFingerprint(const CertRef& item, const char* hash_name);  // as SSH knows the key: "9f:0a:…"
 const char* KeyAlgorithmOfItem(const CertRef& item);  // "RSA_RSA", "X957_DSA", "IdEcPublicKey", "EdDSA"
 String KeyParameterName(const CertRef& item);         // of an elliptic curve its name
 // "RSA_SHA256_PSS"

@@ -118,7 +118,13 @@ void WritePublicBits(const KeyContainer& key, DerWriter& writer) {
   writer.AppendBitString(bits.Bytes());
 }
 
-// The same key with all that can be computed from its private part.
+const char* TraditionalLabel(const KeyContainer& key, bool is_private) {
+  if (key.kind == KeyContainer::kRsa) return is_private ? PemLabel::kRsaPrivateKey : PemLabel::kRsaPublicKey;
+  return is_private ? PemLabel::kDsaPrivateKey : PemLabel::kDsaPublicKey;
+}
+
+}  // namespace
+
 int CompletePrivateKey(const KeyContainer& key, KeyContainer& complete) {
   if (!key.HasPrivateKey()) return PkiError::kNoPrivateKey;
   complete.kind = key.kind;
@@ -129,13 +135,6 @@ int CompletePrivateKey(const KeyContainer& key, KeyContainer& complete) {
   if (key.kind == KeyContainer::kEdwards) error = key.CopyEcKey(complete.edwards, false);
   return error != 0 ? int{PkiError::kNoPrivateKey} : 0;
 }
-
-const char* TraditionalLabel(const KeyContainer& key, bool is_private) {
-  if (key.kind == KeyContainer::kRsa) return is_private ? PemLabel::kRsaPrivateKey : PemLabel::kRsaPublicKey;
-  return is_private ? PemLabel::kDsaPrivateKey : PemLabel::kDsaPublicKey;
-}
-
-}  // namespace
 
 void SubjectPublicKeyInfoWrite(const KeyContainer& key, DerWriter& writer) {
   if (key.kind == KeyContainer::kEdwards && key.edwards.curve_id != EcCurveId::kEd25519 &&

@@ -13,6 +13,9 @@ using pubkey::KeyContainer;
 
 enum class KeyForm { kDer, kPem };
 
+// The same key without attributes, with all that can be computed from its private part.
+[[nodiscard]] int CompletePrivateKey(const KeyContainer& key, KeyContainer& complete);
+
 // SubjectPublicKeyInfo: "PUBLIC KEY". No key gives an empty SEQUENCE.
 void SubjectPublicKeyInfoWrite(const KeyContainer& key, DerWriter& writer);
 [[nodiscard]] int SubjectPublicKeyInfoExport(const KeyContainer& key, KeyForm form, ByteString& out);
