@@ -116,6 +116,7 @@ class TcpClient : public Socket {
   std::unique_ptr<TransportSecurity> security_;
   std::unique_ptr<TokenSource> tokens_;
 
+  ByteView secret_;  // a part of what is being sent that no record shows
   bool connected_ = false;
   bool connecting_ = false;
   bool accept_data_ = true;
@@ -161,7 +162,6 @@ class TcpClient : public Socket {
   int local_port_ = 0;
   std::string proxy_exceptions_;
   int bytes_sent_ = 0;
-  ByteView secret_;  // a part of what is being sent that no record shows
 
   bool in_receive_ = false;     // the read event's own loop runs
   bool close_pending_ = false;  // until that loop ends

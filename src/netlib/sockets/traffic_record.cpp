@@ -38,11 +38,14 @@ std::string Escaped(std::string_view data, bool binary) {
   return text;
 }
 
-std::string_view TextOf(ByteView data) {
-  return {reinterpret_cast<const char*>(data.data()), data.size()};
-}
-
 }  // namespace
+
+std::string MaskedText(ByteView data, ByteView secret) {
+  std::string text(data.begin(), data.end());
+  for (size_t i = 0; i < data.size(); ++i)
+    if (&data[i] >= secret.data() && &data[i] < secret.data() + secret.size()) text[i] = '*';
+  return text;
+}
 
 int TrafficRecord::Open() {
   client_.record_text_.clear();
@@ -59,9 +62,7 @@ int TrafficRecord::Add(Direction direction, ByteView data, ByteView secret) {
   bool dumps = (client_.LogDebugOption() & kDumpsTraffic) != 0 && client_.WritesLogFile();
   bool records = file_.IsOpen() || client_.records_to_text_;
   if (!dumps && !records) return 0;
-  std::string text(TextOf(data));
-  for (size_t i = 0; i < data.size(); ++i)
-    if (&data[i] >= secret.data() && &data[i] < secret.data() + secret.size()) text[i] = '*';
+  std::string text = MaskedText(data, secret);
   if (dumps) (void)Dump(direction, text);
   if (!records) return 0;
   bool binary = HasLoneLineBreak(text);

@@ -11,6 +11,9 @@ namespace tarn {
 
 class TcpClient;
 
+// The data as text, with asterisks for a secret that is a part of them.
+std::string MaskedText(ByteView data, ByteView secret);
+
 class TrafficRecord {
  public:
   enum class Direction { kReceived, kSent };
@@ -20,7 +23,6 @@ class TrafficRecord {
   [[nodiscard]] int Open();  // the file that RecordToFile names, made anew
   void Close();
 
-  // The bytes of a secret, a part of the data, are recorded as asterisks.
   int Add(Direction direction, ByteView data, ByteView secret = {});
 
  private:

@@ -43,9 +43,10 @@ class TransferClient : public SslClient {
   int64_t CurrentSendRate();  // bytes per second; -1 without MaxTransferRate
   int CloseLocalFile();
 
-  int Log(int level, const char* text) { return LogIf(level, text, ""); }
-  int LogInfo(const char* text, const char* type) { return LogIf(1, text, type); }
-  int LogDetail(const char* text, const char* type) { return LogIf(2, text, type); }
+  int LogAt(int level, const char* text, const char* type);  // when LogLevel is as high
+  int LogInfo(const char* text, const char* type) { return LogAt(1, text, type); }
+  int LogDetail(const char* text, const char* type) { return LogAt(2, text, type); }
+  int SendRaw(ByteView data) override;  // logs what a proxy is asked
 
  protected:
   virtual bool MasksSensitiveData() const { return masks_sensitive_data_; }
@@ -68,13 +69,14 @@ class TransferClient : public SslClient {
   int WaitOnce() { return WaitEvents(WaitSlice()) ? 0 : SocketResult::kWaitInterrupted; }
   int WaitUntilConnected();
   int ThrottleSend();
-  int LogIf(int level, const char* text, const char* type);
 
   int connect_error_ = 0;
   std::string connect_error_text_;
   int end_code_ = 0;
   std::string received_;
-  std::string piece_;  // of what SendInPieces sends, for the setting TransferText
+  bool is_new_ = false;       // nobody has waited for it yet
+  bool is_complete_ = false;  // and a transfer has ended with it
+  std::string piece_;         // of what SendInPieces sends, for the setting TransferText
 
   int connection_timeout_ = 0;  // in the unit of the timeout; 0: the timeout
   std::string alpn_extension_;
