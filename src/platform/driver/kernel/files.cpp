@@ -5,6 +5,7 @@
 
 #include "platform/driver/kernel/tasks.h"
 #include "platform/driver/tasks/pause.h"
+#include "platform/driver/volume/file_steps.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -162,7 +163,9 @@ static Task<Outcome<HandlePtr>> OpenFileOf(MountPtr mount, uint64_t node, int fl
     // From here on who opens the node gets the same file, whatever becomes of its name.
     const bool is_same = opened.error != 0 || mount->nodes.SetFile(node, opened.value->file);
     if (is_same && !IsOvertaken(mount, node, *at)) {
-      if (opened.error == SystemError::kFileNotFound) opened.error = -ESTALE;
+      const bool is_missing = opened.error == SystemError::kFileNotFound;
+      if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)
+        opened.error = -ESTALE;  // the kernel looks the name up again; an application's own answer stays
       co_return opened;
     }
     if (opened.error == 0) co_await Close(opened.value);
