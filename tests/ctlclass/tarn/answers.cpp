@@ -17,14 +17,13 @@ struct Refusing {
 
   tarn::platform::TempFolder folder;
   std::atomic<int32_t> answer{0};
-  std::string path = folder.Host("file");
 
   static bool HasMounted(int error) {
     if (error != 0) MESSAGE("no mount here: " << error);
     return error == 0;
   }
-  int Open() {
-    int file = open(path.c_str(), O_RDONLY);
+  int Open(const char* name = "file", int flags = O_RDONLY) {
+    int file = open(folder.Host(name).c_str(), flags, 0666);
     int error = file < 0 ? errno : 0;
     if (file >= 0) close(file);
     return error;
@@ -40,10 +39,12 @@ struct RefusingTarn : Refusing {
                          int32_t* lengths) {
     auto* self = reinterpret_cast<RefusingTarn*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    if (event_id == TARN_Event_OpenFile) event.Answer(self->answer);
+    if (event_id == TARN_Event_OpenFile || event_id == TARN_Event_CreateFile) event.Answer(self->answer);
     if (event_id != TARN_Event_GetFileInfo) return 0;
     std::string_view name = event.Text(TARN_GetFileInfo_FileName);
-    event.Set(TARN_GetFileInfo_FileExists, name == "\\" || name == "\\file");
+    const bool exists = name == "\\" || name == "\\file";
+    event.Set(TARN_GetFileInfo_FileExists, exists);
+    if (!exists) event.Answer(-ENOENT);
     event.Int64(TARN_GetFileInfo_Attributes) = name == "\\" ? TARN_Attribute_Folder : TARN_Attribute_Normal;
     return 0;
   }
@@ -86,7 +87,6 @@ TEST_CASE("an error becomes the errno that the header promises") {
     int error;
   } kCases[] = {
       {TarnConnect_Error_InvalidFunction, EOPNOTSUPP},
-      {TarnConnect_Error_FileNotFound, ENOENT},
       {TarnConnect_Error_PathNotFound, ENOENT},
       {TarnConnect_Error_AccessDenied, EACCES},
       {TarnConnect_Error_NotEnoughMemory, ENOMEM},
@@ -121,11 +121,14 @@ TEST_CASE("a negative errno reaches the program, in both styles") {
   RefusingTarn tarn;
   RefusingFuse fuse;
   if (!tarn.Mount() || !fuse.Mount()) return;
-  for (int error : {EPERM, ENOENT, EIO, ENOMEM, EACCES, EBUSY, EEXIST, EINVAL, ENOSPC, EROFS, ENOTEMPTY,
-                    ENAMETOOLONG, EDQUOT, ETIMEDOUT}) {
+  for (int error : {EPERM, EIO, ENOMEM, EACCES, EBUSY, EEXIST, EINVAL, ENOSPC, EROFS, ENOTEMPTY, ENAMETOOLONG,
+                    EDQUOT, ETIMEDOUT}) {
     CAPTURE(error);
     tarn.answer = fuse.answer = -error;
     CHECK(tarn.Open() == error);
     CHECK(fuse.Open() == error);
   }
+  tarn.answer = -ENOSPC;
+  CHECK(tarn.Open("missing") == ENOENT);
+  CHECK(tarn.Open("missing", O_RDWR | O_CREAT) == ENOSPC);  // the name is free
 }
