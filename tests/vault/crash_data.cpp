@@ -77,8 +77,8 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
     size_t stride;
     uint8_t cipher = 0;  // of the container
   } cases[] = {
-      {512, 0, false, 9000, 30, 5},  {512, 0, false, 110000, 12, 61}, {512, 0, true, 9000, 20, 11},
-      {512, 4, false, 30000, 20, 23}, {4096, 0, false, 30000, 20, 11},  {65536, 0, false, 200000, 10, 13},
+      {512, 0, false, 9000, 30, 5},   {512, 0, false, 110000, 12, 61}, {512, 0, true, 9000, 20, 11},
+      {512, 4, false, 30000, 20, 23}, {4096, 0, false, 30000, 20, 11}, {65536, 0, false, 200000, 10, 13},
   };
   for (const auto& row : cases) {
     CAPTURE(row.page_size);

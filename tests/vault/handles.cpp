@@ -183,4 +183,53 @@ TEST_CASE("a file without a password of its own has the container's default one"
   CHECK(Get(*box.handle, u"default", other) == "default");
 }
 
+TEST_CASE("the application is asked for a file's password until it knows it, or says that it doesn't") {
+  struct Answers {
+    std::vector<std::pair<int, Bytes>> list;  // result, and the password or the size that it takes
+    uint32_t seconds = 0;
+    std::vector<uint32_t> sizes = {};  // of the buffers
+  };
+  const Bytes right(std::begin(kPassword), std::end(kPassword)), wrong{'?'};
+  struct {
+    Answers answers;
+    std::string text;
+    std::vector<uint32_t> sizes;
+    std::string again;  // what the file gives without any answer afterwards
+  } cases[] = {
+      {{{{0, right}}}, "own", {512}, "error -16"},
+      {{{{0, wrong}, {0, {}}, {0, right}}, 30}, "own", {512, 512, 512}, "own"},
+      {{{{-22, Bytes(100)}, {-22, Bytes(2000)}, {0, right}}}, "own", {512, 1024, 2000}, "error -16"},
+      {{{{-16, {}}}}, "error -16", {512}, "error -16"},
+      {{{{-19, {}}}}, "error -19", {512}, "error -16"},
+  };
+  for (auto& row : cases) {
+    CAPTURE(row.text);
+    FileBox box(512);
+    VaultHandle& handle = *box.handle;
+    REQUIRE(Put(handle, u"own", "own", {.encryption = 2, .password = kPassword}) == 0);
+    handle.crypt.context = &row.answers;
+    handle.crypt.file_password = [](void* context, const char16_t* name, void* password, uint32_t* size,
+                                    uint32_t* seconds) {
+      Answers& answers = *static_cast<Answers*>(context);
+      answers.sizes.push_back(*size);
+      if (answers.sizes.size() > answers.list.size() || std::u16string_view(name) != u"own")
+        return int{VaultError::kInvalidPassword};
+      const auto& [result, bytes] = answers.list[answers.sizes.size() - 1];
+      *size = static_cast<uint32_t>(bytes.size());
+      *seconds = answers.seconds;
+      if (result == 0) std::copy(bytes.begin(), bytes.end(), static_cast<uint8_t*>(password));
+      return result;
+    };
+    CHECK(Get(handle, u"own") == row.text);
+    CHECK(row.answers.sizes == row.sizes);
+    handle.crypt.file_password = nullptr;
+    CHECK(Get(handle, u"own") == row.again);
+    REQUIRE(VaultCacheFileKey(handle, u"own", kPassword, 0) == 0);
+    CHECK(Get(handle, u"own") == "own");
+    VaultForgetAllFileKeys(handle);
+    CHECK(Get(handle, u"own") == "error -16");
+    CHECK(VaultCacheFileKey(handle, u"own", wrong, 0) == VaultError::kInvalidPassword);
+  }
+}
+
 }  // namespace tarn::vault::test

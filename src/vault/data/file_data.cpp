@@ -103,6 +103,16 @@ int FileData::Unlock(Password password) {
   return VaultCipherKey::Make(*settings_.crypt, encryption_.algorithm, password, size_.seed, legacy, &key_);
 }
 
+void FileData::UnlockFromCache(uint32_t entry) {
+  if (NeedsKey() && settings_.keys != nullptr)
+    (void)settings_.keys->Take(entry, encryption_.password_check, &key_);
+}
+
+void FileData::KeepKey(uint32_t entry, uint32_t seconds) const {
+  if (settings_.keys != nullptr && key_.Encrypts())
+    settings_.keys->Put(entry, encryption_.password_check, key_.Copy(), seconds);
+}
+
 int FileData::DecodeSmall() {
   if (!is_small_coded_) return 0;
   std::vector<uint8_t> bytes = small_;

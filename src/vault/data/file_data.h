@@ -19,6 +19,7 @@
 #include "vault/crypt/cipher_key.h"
 #include "vault/data/codecs.h"
 #include "vault/data/data_index.h"
+#include "vault/data/file_keys.h"
 #include "vault/records/entry_records.h"
 
 namespace tarn::vault {
@@ -29,6 +30,7 @@ struct FileDataSettings {
   bool plain = false;  // the pages are never encrypted with the container
   const VaultCryptHooks* crypt = nullptr;
   const VaultCompressionHooks* compression = nullptr;
+  FileKeyCache* keys = nullptr;
 };
 
 // 0, or kInvalidParameter for what can't be; fills in what was left open.
@@ -48,8 +50,9 @@ class FileData {
   // Data that is encrypted can't be touched before it has its key: kInvalidPassword.
   bool NeedsKey() const { return encryption_.algorithm != 0 && !key_.Encrypts(); }
   [[nodiscard]] int Unlock(Password password);
-  void TakeKey(VaultCipherKey key) { key_ = std::move(key); }
-  const VaultCipherKey& key() const { return key_; }
+  // The same with a key that was kept for the entry.
+  void UnlockFromCache(uint32_t entry);
+  void KeepKey(uint32_t entry, uint32_t seconds) const;
 
   // Up to the end of the data; kSeekBeyondEnd there.
   [[nodiscard]] int Read(VaultTx& tx, uint64_t offset, std::span<uint8_t> out, size_t* count);

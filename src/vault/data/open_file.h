@@ -47,6 +47,7 @@ class OpenFile : public OpenData {
   uint32_t deny_reading = 0;  // handles that do
   uint32_t deny_writing = 0;
   int damage = 0;  // kCorrupted once any handle met it
+  bool asks_password = false;
 
  private:
   [[nodiscard]] int ChangeRecords(const EntryChanges& more);

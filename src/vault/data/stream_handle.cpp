@@ -1,8 +1,10 @@
 #include "vault/data/stream_handle.h"
 
 #include <optional>
+#include <utility>
 
 #include "vault/base/dates.h"
+#include "vault/base/os.h"
 #include "vault/entries/directory.h"
 #include "vault/errors.h"
 
@@ -14,12 +16,14 @@ class VaultStreamHandle {
       : file(std::move(request.file)),
         entry(std::move(request.entry)),
         settings(request.settings),
-        rights(request.rights) {}
+        rights(request.rights),
+        name(std::move(request.name)) {}
 
   EntryRef file;
   EntryRef entry;  // goes first
   const FileDataSettings settings;
   const StreamRights rights;
+  const std::u16string name;
   uint64_t position = 0;  // the data's lock guards it
 };
 
@@ -37,9 +41,58 @@ int WithData(VaultStreamHandle& handle, const std::function<int(OpenFile&)>& wor
   return error;
 }
 
+// Unlocks the data with what the application answers. No lock is held while it is asked; a second question about the
+// same data is kSharingViolation.
+int AskPassword(VaultStreamHandle& handle, bool* was_asked) {
+  constexpr int kMostRounds = 100;
+  const VaultCryptHooks& hooks = *handle.settings.crypt;
+  if (hooks.file_password == nullptr || handle.name.empty()) return 0;
+  if (int error = WithData(handle, [](OpenFile& file) {
+        return std::exchange(file.asks_password, true) ? int{VaultError::kSharingViolation} : 0;
+      }))
+    return error;
+  std::vector<uint8_t> answer(512);
+  int error = 0;
+  bool is_over = false;
+  for (int round = 0; round < kMostRounds && !is_over; ++round) {
+    *was_asked = true;
+    std::fill(answer.begin(), answer.end(), uint8_t{0});
+    uint32_t size = static_cast<uint32_t>(answer.size());
+    uint32_t seconds = 0;
+    error = hooks.file_password(hooks.context, handle.name.c_str(), answer.data(), &size, &seconds);
+    if (error == VaultError::kBufferTooSmall) {
+      VaultWipeMemory(answer.data(), answer.size());
+      answer.resize(size > answer.size() ? size : answer.size() + 512);
+      error = 0;
+      continue;
+    }
+    is_over = error != 0;
+    if (is_over || size == 0 || size > answer.size()) continue;
+    error = WithData(handle, [&](OpenFile& file) {
+      const int failed = file.data().Unlock(std::span(answer).first(size));
+      if (failed == 0 && seconds != 0) file.data().KeepKey(handle.entry->entry, seconds);
+      return failed;
+    });
+    is_over = error != VaultError::kInvalidPassword;
+    if (!is_over) error = 0;
+  }
+  VaultWipeMemory(answer.data(), answer.size());
+  (void)WithData(handle, [](OpenFile& file) { return file.asks_password = false, 0; });
+  return error == VaultError::kInvalidPassword ? 0 : error;  // it has none to give
+}
+
+// Runs work that needs the data's key, and asks for it if need be.
+int WithKey(VaultStreamHandle& handle, const std::function<int(OpenFile&)>& work) {
+  const int error = WithData(handle, work);
+  bool was_asked = false;
+  if (error != VaultError::kInvalidPassword) return error;
+  if (int failed = AskPassword(handle, &was_asked)) return failed;
+  return was_asked ? WithData(handle, work) : error;
+}
+
 int Change(VaultStreamHandle& handle, const OpenFile::Work& work) {
   if (!handle.rights.writes) return VaultError::kAccessDenied;
-  return WithData(handle, [&](OpenFile& file) { return file.Change(work); });
+  return WithKey(handle, [&](OpenFile& file) { return file.Change(work); });
 }
 
 // Without an offset at the position, which then moves.
@@ -47,7 +100,7 @@ int ReadFrom(VaultStreamHandle& handle, std::optional<uint64_t> offset, void* bu
              size_t* count) {
   *count = 0;
   if (!handle.rights.reads) return VaultError::kAccessDenied;
-  return WithData(handle, [&](OpenFile& file) {
+  return WithKey(handle, [&](OpenFile& file) {
     return file.Look([&](FileData& data, VaultTx& tx) {
       const int error =
           data.Read(tx, offset.value_or(handle.position), {static_cast<uint8_t*>(buffer), length}, count);
@@ -134,23 +187,33 @@ int VaultStreamCreate(StreamRequest request, StreamOwner* handle) {
   const Password passwords[] = {request.password, request.other_password};
   auto made = std::make_unique<VaultStreamHandle>(std::move(request));
   const StreamRights& rights = made->rights;
+  bool needs_key = false;
   const int error = WithData(*made, [&](OpenFile& file) {
     if ((rights.reads && file.deny_reading > 0) || (rights.writes && file.deny_writing > 0))
       return int{VaultError::kSharingViolation};
-    int unlocked = 0;
     for (Password password : passwords) {
       if (!file.data().NeedsKey() || password.empty()) continue;
-      unlocked = file.data().Unlock(password);
-      if (unlocked != VaultError::kInvalidPassword) break;
+      const int unlocked = file.data().Unlock(password);
+      if (unlocked != 0 && unlocked != VaultError::kInvalidPassword) return unlocked;
     }
-    if (unlocked != 0) return unlocked;
+    file.data().UnlockFromCache(made->entry->entry);
+    needs_key = file.data().NeedsKey();
     file.deny_reading += !rights.shares_reading;
     file.deny_writing += !rights.shares_writing;
     ++file.handles;
     return 0;
   });
-  if (error == 0) handle->reset(made.release());
-  return error;
+  if (error != 0) return error;
+  StreamOwner opened(made.release());
+  if (needs_key) {
+    bool was_asked = false;
+    if (int failed = AskPassword(*opened, &was_asked)) return failed;
+    if (int failed = WithData(*opened, [&](OpenFile& file) { return needs_key = file.data().NeedsKey(), 0; }))
+      return failed;
+    if (needs_key && (was_asked || !passwords[0].empty())) return VaultError::kInvalidPassword;
+  }
+  *handle = std::move(opened);
+  return 0;
 }
 
 int VaultStreamClose(StreamOwner handle) {
@@ -240,6 +303,14 @@ int VaultStreamSetEncryption(VaultStreamHandle& handle, uint8_t mode, Password p
 
 int VaultStreamUnlock(VaultStreamHandle& handle, Password password) {
   return WithData(handle, [&](OpenFile& file) { return file.data().Unlock(password); });
+}
+
+int VaultStreamKeepKey(VaultStreamHandle& handle, uint32_t seconds) {
+  return WithData(handle, [&](OpenFile& file) {
+    if (file.data().NeedsKey()) return int{VaultError::kInvalidPassword};
+    file.data().KeepKey(handle.entry->entry, seconds);
+    return 0;
+  });
 }
 
 int VaultStreamSave(VaultStreamHandle& handle, std::span<const SavedTag> tags,

@@ -32,10 +32,12 @@ struct StreamRequest {
   StreamRights rights = {};
   Password password = {};
   Password other_password = {};  // tried when the first one doesn't fit
+  std::u16string name = {};      // by which the application is asked for a password
 };
 
-// kSharingViolation when another handle keeps others out. The data of an encrypted file stays closed without a
-// password, until somebody unlocks it; a wrong one is kInvalidPassword.
+// kSharingViolation when another handle keeps others out. An encrypted file takes its key from the passwords, from
+// the keys that are kept, or from the application if that answers for passwords. Without one its data stays closed
+// until somebody unlocks it; a wrong password is kInvalidPassword.
 [[nodiscard]] int VaultStreamCreate(StreamRequest request, StreamOwner* handle);
 
 // The last handle has the data written back. An error means that it was not, and that it is lost.
@@ -67,7 +69,9 @@ enum class SeekFrom : int { kStart = 0, kPosition = 1, kEnd = 2 };
 // Write all data anew.
 [[nodiscard]] int VaultStreamSetCompression(VaultStreamHandle& handle, const CompressionRecord& compression);
 [[nodiscard]] int VaultStreamSetEncryption(VaultStreamHandle& handle, uint8_t mode, Password password);
+// Keeps the key for later openings, too: for the next one, or for some time.
 [[nodiscard]] int VaultStreamUnlock(VaultStreamHandle& handle, Password password);
+[[nodiscard]] int VaultStreamKeepKey(VaultStreamHandle& handle, uint32_t seconds);
 
 // Flushes the data together with tags and whole alternate streams of its file, in one transaction: after a power cut
 // all of it is there or nothing. When it fails, the data stays in memory and the call can be made again.

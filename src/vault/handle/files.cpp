@@ -149,7 +149,8 @@ int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const Fil
     file.encryption = usual.chosen.mode;
     file.password = usual.chosen.encrypts;
   }
-  StreamRequest request{.settings = {}, .rights = file.rights, .password = file.password};
+  StreamRequest request{
+      .settings = {}, .rights = file.rights, .password = file.password, .name = std::u16string(path)};
   const EntryHeader wanted_header{.attributes = (file.entry.attributes & ~kEncoded) | EntryAttribute::kFile,
                                   .mode = ModeOf(file.entry.mode),
                                   .owner = file.entry.owner,
@@ -180,8 +181,11 @@ int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const Fil
 int VaultOpenFileEx(VaultHandle& handle, std::u16string_view path, const StreamRights& rights,
                     Password password, StreamOwner* stream) {
   const DefaultEncryption usual(handle);
-  StreamRequest request{
-      .settings = {}, .rights = rights, .password = password, .other_password = usual.chosen.opens};
+  StreamRequest request{.settings = {},
+                        .rights = rights,
+                        .password = password,
+                        .other_password = usual.chosen.opens,
+                        .name = std::u16string(path)};
   const int found = VaultReadTree(handle, [&](VaultTx& tx) {
     ResolvedPath place;
     if (int error = VaultResolvePath(handle, tx, path, LastName::kTarget, &place)) return error;

@@ -53,6 +53,7 @@ struct VaultHandle {
   std::mutex key_lock;  // held while the container's password is checked or changed; guards the rest
   VaultCryptHooks crypt;
   VaultCompressionHooks compression;
+  FileKeyCache file_keys;
   FileEncryptionDefaults file_encryption;
 };
 
@@ -67,6 +68,6 @@ struct VaultHandle {
 uint32_t RootPage(const VaultHandle& handle);
 
 // For the data of its files.
-FileDataSettings DataSettings(const VaultHandle& handle);
+FileDataSettings DataSettings(VaultHandle& handle);
 
 }  // namespace tarn::vault

@@ -1,7 +1,9 @@
 #include "vault/handle/keys.h"
 
 #include "vault/errors.h"
+#include "vault/handle/files.h"
 #include "vault/handle/handle_state.h"
+#include "vault/handle/path_walk.h"
 #include "vault/handle/reencryption.h"
 
 namespace tarn::vault {
@@ -100,6 +102,44 @@ int VaultSetFileEncryptionDefaults(VaultHandle& handle, uint8_t mode, Password o
   std::lock_guard lock(handle.key_lock);
   handle.file_encryption.Set(mode, opens, encrypts);
   return 0;
+}
+
+int VaultCheckFileKey(VaultHandle& handle, std::u16string_view path, Password password, bool* is_valid) {
+  return VaultReadTree(handle, [&](VaultTx& tx) {
+    ResolvedPath place;
+    EntryRecords records;
+    if (int error = VaultResolvePath(handle, tx, path, LastName::kTarget, &place)) return error;
+    if (int error = EntryRecords::Load(tx, place.entry, &records)) return error;
+    const EncryptionRecord encryption = records.Encryption();
+    bool legacy = false;
+    const int error = VaultCheckPasswordHash(handle.crypt, encryption.algorithm, password,
+                                             records.Size().seed, encryption.password_check, &legacy);
+    *is_valid = error == 0;
+    return error == VaultError::kInvalidPassword ? 0 : error;
+  });
+}
+
+int VaultCacheFileKey(VaultHandle& handle, std::u16string_view path, Password password, uint32_t seconds) {
+  bool is_valid = false;
+  if (int error = VaultCheckFileKey(handle, path, password, &is_valid)) return error;
+  if (!is_valid) return VaultError::kInvalidPassword;
+  StreamOwner stream;
+  if (int error = VaultOpenFileEx(handle, path, {}, password, &stream)) return error;
+  if (int error = VaultStreamKeepKey(*stream, seconds)) return error;
+  return VaultStreamClose(std::move(stream));
+}
+
+int VaultForgetFileKey(VaultHandle& handle, std::u16string_view path) {
+  return VaultReadTree(handle, [&](VaultTx& tx) {
+    ResolvedPath place;
+    if (int error = VaultResolvePath(handle, tx, path, LastName::kTarget, &place)) return error;
+    handle.file_keys.Remove(place.entry);
+    return 0;
+  });
+}
+
+void VaultForgetAllFileKeys(VaultHandle& handle) {
+  handle.file_keys.Clear();
 }
 
 }  // namespace tarn::vault

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "vault/base/progress.h"
 #include "vault/crypt/password.h"
@@ -29,5 +30,13 @@ namespace tarn::vault {
 // How new files are encrypted that come without a password of their own. The first password opens files.
 [[nodiscard]] int VaultSetFileEncryptionDefaults(VaultHandle& handle, uint8_t mode, Password opens,
                                                  Password encrypts);
+
+// Keys of single files, so that they open without a password: for some time, or with 0 seconds once.
+[[nodiscard]] int VaultCheckFileKey(VaultHandle& handle, std::u16string_view path, Password password,
+                                    bool* is_valid);
+[[nodiscard]] int VaultCacheFileKey(VaultHandle& handle, std::u16string_view path, Password password,
+                                    uint32_t seconds);
+[[nodiscard]] int VaultForgetFileKey(VaultHandle& handle, std::u16string_view path);
+void VaultForgetAllFileKeys(VaultHandle& handle);
 
 }  // namespace tarn::vault

@@ -158,11 +158,12 @@ uint32_t RootPage(const VaultHandle& handle) {
   return VaultBitmapCounts(*handle.mount->bitmap).first_page + 1;
 }
 
-FileDataSettings DataSettings(const VaultHandle& handle) {
+FileDataSettings DataSettings(VaultHandle& handle) {
   return {.page_size = handle.mount->container->page_size(),
           .journals_data = handle.options.full_journaling,
           .crypt = &handle.crypt,
-          .compression = &handle.compression};
+          .compression = &handle.compression,
+          .keys = &handle.file_keys};
 }
 
 void DeleteHandle::operator()(VaultHandle* handle) const {
