@@ -85,8 +85,8 @@ const char* OrAny(const std::string& protocol) {
   return protocol.empty() ? nullptr : protocol.c_str();
 }
 
-std::mutex mutex;  // guards the two below
-std::deque<std::function<void()>> waiting;
+std::mutex mutex;                                        // guards the two below
+auto& waiting = *new std::deque<std::function<void()>>;  // the thread may outlive the program's main part
 bool is_running = false;
 
 void DoAll() {

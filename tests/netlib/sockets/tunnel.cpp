@@ -194,6 +194,22 @@ TEST_CASE("a proxy that doesn't open the tunnel") {
   }
 }
 
+TEST_CASE("a proxy that goes away in the middle") {
+  PeerListener listener;
+  TestClient client;
+  SetUp(client, listener.Port(), {"FirewallType=3"});
+  REQUIRE(client.ConnectTo(25, "127.0.0.2") == 0);
+  {
+    Peer proxy = listener.Accept();
+    RunUntil(client, [&] { return proxy.HasData(); });
+    proxy.Receive();
+    proxy.Send("\5");
+  }
+  RunUntil(client, [&] { return !client.IsOpen(); });
+  CHECK(client.log.ends_with("Firewall host disconnected. 0\ndisconnected 0\n"));
+  CHECK(client.received == "");
+}
+
 TEST_CASE("records show no password") {
   struct {
     std::vector<const char*> settings;
