@@ -20,6 +20,8 @@ struct TestTransfer : TransferClient {
     SetTimeout(10);
   }
   int OnSendProgress(int64_t sent) override { return progress = sent, 0; }
+  int WriteChunkPrefix(int length) override { return SendText((std::to_string(length) + "<").c_str()); }
+  int WriteChunkSuffix() override { return SendText(">"); }
   int64_t progress = 0;
 };
 
@@ -90,4 +92,20 @@ TEST_CASE("nothing is sent faster than the limit") {
   uint64_t start = platform::GetTickCount64();
   REQUIRE(client.SendAll(BytesOf(data)) == 0);
   CHECK(platform::GetTickCount64() - start >= 250);  // all but the last part's tenth of a second
+}
+
+TEST_CASE("data in pieces stand between what the protocol puts around each") {
+  PeerListener listener;
+  TestTransfer client(listener.Port());
+  REQUIRE(client.SetConnected(true) == 0);
+  Peer peer = listener.Accept();
+  CHECK(client.SendInPieces({}, 2, true) == 0);
+  REQUIRE(client.SendInPieces(BytesOf("abcde"), 2, true) == 0);
+  CHECK(client.progress == 5);
+  CHECK(client.SetRemotePort(listener.Port()) == 0);
+  CHECK(client.IsConnected());
+  CHECK(client.Disconnect() == 0);
+  std::string received;
+  while (received.size() < 14) received += peer.Receive();
+  CHECK(received == "2<ab>2<cd>1<e>");
 }
