@@ -83,7 +83,7 @@
  *
  * Any thread may call any function. You own the object from Create to Destroy, and have to call Destroy: it ends the
  * volume. Events come until it returns; but when you call it in one of the object's own events it returns at once,
- * and Unmount (in FUSE: Destroy) is the last event. The library owns every text that it returns: it stays valid
+ * and Unmount (in FUSE: Destroy) is the last event, or Ejected. The library owns every text that it returns: it stays valid
  * until the same thread asks for the same again.
  *
  * From other languages: each name below that has a number stands in a line of its own as `Name = number`, so that a few

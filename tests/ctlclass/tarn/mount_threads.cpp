@@ -90,8 +90,7 @@ TEST_CASE("an ejected volume tells its application, which may destroy it there a
 }
 
 TEST_CASE("a volume that is destroyed in one of its own events ends behind it") {
-  for (int32_t destroying :
-       std::initializer_list<int32_t>{TARN_Event_CreateFile, TARN_Event_CloseFile, TARN_Event_Unmount}) {
+  for (int32_t destroying : std::initializer_list<int32_t>{TARN_Event_CreateFile, TARN_Event_CloseFile}) {
     CAPTURE(destroying);
     Mounted mounted;
     std::atomic<bool> is_destroyed{false};
@@ -107,7 +106,6 @@ TEST_CASE("a volume that is destroyed in one of its own events ends behind it") 
       VolumeFile file;
       (void)mounted.client.Open(At(u"\\a", CreateDisposition::kCreate), &file);
     }
-    if (destroying == TARN_Event_Unmount) Eject();
     while (!is_destroyed || !AllStorages().empty()) std::this_thread::yield();
   }
 }
