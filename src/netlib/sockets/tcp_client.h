@@ -103,7 +103,6 @@ class TcpClient : public Socket {
   int Disconnect(uint32_t event_word);
   // Inside an event of reading a disconnect waits until the event has returned. A server's connections don't wait.
   virtual bool DefersDisconnect() const { return true; }
-  bool IsReading() const { return in_receive_; }
   bool TakesData() const { return accept_data_ || tunnel_.IsNegotiating(); }
   bool TakesReadEvents() const override { return TakesData() && !in_receive_; }
   bool IsIdleTooLong() const;

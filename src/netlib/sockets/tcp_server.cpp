@@ -145,11 +145,10 @@ int TcpServer::SendPendingAll() {
 // Every connection's socket and the listening one are asked for together, and the wait ends with the first that has
 // something. Each then handles its own events, which may end any of the others.
 int TcpServer::PollSockets(int milliseconds) {
-  std::vector<uint64_t> owed = std::exchange(owed_reads_, {});
   std::vector<platform::ReadySocket> ready;
-  int error = socket_set_.Wait(owed.empty() ? milliseconds : 0, &ready);
+  int error = socket_set_.Wait(owed_reads_.empty() ? milliseconds : 0, &ready);
   if (error != 0) return error == SocketError::kInterrupted ? 0 : Error::kRefused;
-  for (uint64_t tag : owed) ready.push_back({tag, 0});
+  for (uint64_t tag : std::exchange(owed_reads_, {})) ready.push_back({tag, 0});
   std::ranges::sort(ready, {}, &platform::ReadySocket::tag);
   for (const platform::ReadySocket& socket : ready)
     socket.tag == kListenerTag ? AcceptWaiting() : HandleConnection(socket.tag, socket.ready);
@@ -178,6 +177,7 @@ void TcpServer::UpdateWatch(TcpServerConnection& connection) {
     if (wanted != connection.watched_ || owes_read)
       WatchSocket(connection.Handle(), wanted, SocketMessage::kConnection, owes_read);
     connection.watched_ = wanted;
+    if (wanted == 0) connection.in_owed_reads_ = false;  // what was posted has gone with the watch
     return;
   }
   if (owes_read) owed_reads_.push_back(tag);
