@@ -138,6 +138,21 @@ TEST_CASE("libnfs' tools list a folder and copy its files, which its functions w
   CHECK(fs::status(folder.path / "dir" / "up").permissions() == static_cast<fs::perms>(0640));
 }
 
+TEST_CASE("no link leads out of a served folder") {
+  Folder folder;
+  fs::create_directory_symlink("/", folder.path / "dir" / "out");
+  std::ofstream(folder.path / "dir" / "file") << "x";
+  const Beneath files((folder.path / "dir").c_str());
+  CHECK(files.Open("/file", O_RDONLY).IsOpen());
+  CHECK(files.Find("/out").folder.IsOpen());  // the link itself
+  for (const char* path : {"/out", "/out/etc/passwd", "/../dir/file", "/out/../file"}) {
+    CAPTURE(path);
+    CHECK_FALSE(files.Open(path, O_RDONLY).IsOpen());
+  }
+  CHECK_FALSE(files.Find("/out/new").folder.IsOpen());
+  CHECK_FALSE(files.Find("/../new").folder.IsOpen());
+}
+
 TEST_CASE("after a restart in the middle of writing nothing lands in another file") {
   Folder folder;
   Server server(folder.path);
