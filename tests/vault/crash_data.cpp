@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
+#include "vault/whole_container.h"
 
 namespace tarn::vault::test {
 
@@ -59,6 +60,7 @@ std::string CheckImage(DiskBytes image, const VaultOptions& options, const Flush
   FlushedFile found;
   if (int error = ReadFile(box, &found)) return "read fails with " + std::to_string(error);
   if (!(found == last) && !(found == running)) return "a flush is lost or half there";
+  if (const std::string fault = FindPageFault(*box.handle); !fault.empty()) return fault;
   if (int error = box.Delete(u"file")) return "delete fails with " + std::to_string(error);
   const uint32_t used = UsedPages(box);
   if (used != empty) return std::to_string(used) + " pages are in use, not " + std::to_string(empty);

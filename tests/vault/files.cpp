@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
+#include "vault/whole_container.h"
 
 namespace tarn::vault::test {
 
@@ -35,7 +36,10 @@ TEST_CASE("a file holds what was written to it, in every form") {
     for (int round = 0; round < row.rounds; ++round) {
       CAPTURE(round);
       REQUIRE(ChangeFile(*stream, &model, row.most, dice) == 0);
-      if (dice.Roll(5) == 0) REQUIRE(VaultStreamFlush(*stream) == 0);
+      if (dice.Roll(5) == 0) {
+        REQUIRE(VaultStreamFlush(*stream) == 0);
+        REQUIRE(FindPageFault(*box.handle) == "");
+      }
       Bytes found;
       if (!model.empty()) REQUIRE(ReadAll(*stream, &found) == 0);
       REQUIRE((found == model));
