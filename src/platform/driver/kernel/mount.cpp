@@ -56,7 +56,6 @@ KernelMount::KernelMount(const std::shared_ptr<Volume>& volume, std::u16string l
 
 int KernelMount::Attach(const std::string& folder, Visitors visitors) {
   if (int error = folder_.Mount(folder, visitors)) return error;
-  root_ = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
   char program[] = "tarn";
   char* all[] = {program};
   fuse_args arguments = FUSE_ARGS_INIT(1, all);
@@ -104,14 +103,18 @@ std::unique_ptr<KernelFile> KernelMount::TakeBack(KernelFile* file) {
 }
 
 void KernelMount::Detach() {
-  if (!is_detached_.exchange(true)) folder_.Unmount();
+  if (is_detached_.exchange(true)) return;
+  root_ = folder_.Open();
+  folder_.Unmount();
 }
 
 // The kernel hands over what it keeps of mapped files, but waits for no answer. So everything that was on its way has to
 // be served: a question behind it is answered last, unless the kernel held some of it back.
 void KernelMount::WriteBack() {
   constexpr int kMostRounds = 1000;  // some program may never stop
-  int folder = openat(root_, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  const int root = is_detached_ ? dup(root_) : folder_.Open();
+  const int folder = root < 0 ? -1 : openat(root, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (root >= 0) close(root);
   if (folder < 0) return;
   syncfs(folder);
   uint64_t begun = 0;

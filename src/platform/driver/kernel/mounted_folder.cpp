@@ -93,11 +93,18 @@ int MountedFolder::MountByItself(const std::string& options) {
   return -1;
 }
 
+bool MountedFolder::IsThere() const {
+  pollfd device = {device_, 0, 0};
+  return !folder_.empty() && !(poll(&device, 1, 0) == 1 && (device.revents & POLLERR));
+}
+
+int MountedFolder::Open() const {
+  return IsThere() ? open(folder_.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC) : -1;
+}
+
 void MountedFolder::Unmount() {
   if (folder_.empty()) return;
-  pollfd device = {device_, 0, 0};
-  const bool was_unmounted = poll(&device, 1, 0) == 1 && (device.revents & POLLERR);
-  if (!was_unmounted) UnmountLazily(folder_);
+  if (IsThere()) UnmountLazily(folder_);
   folder_.clear();
   EndHelper(&helper_);  // by now the folder could be somebody else's, whom it must not unmount
 }

@@ -25,9 +25,14 @@ class MountedFolder {
   [[nodiscard]] int Mount(const std::string& folder, Visitors visitors);
   void Unmount();  // out of sight; never waits for a program
 
+  // A way to what is mounted, also once it is out of sight. Nobody can unmount the folder by hand while it is open. -1 when
+  // somebody has.
+  int Open() const;
+
   int device() const { return device_; }  // for the caller to close
 
  private:
+  bool IsThere() const;
   int MountByItself(const std::string& options);  // where the helper is not installed: the superuser may
 
   std::string folder_;

@@ -98,13 +98,18 @@ Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) 
   if (end < position || end > uint64_t{INT64_MAX})
     co_return Outcome<uint32_t>(SystemError::kInvalidParameter);
   // A write beyond the end moves it first, which would cut a longer one beside it.
+  const bool is_alone = end > file.size;
   Turn::Hold hold;
-  if (end <= file.size) hold = co_await file.turn.Together();
-  if (end > file.size) {
+  if (is_alone)
+    hold = co_await file.turn.Alone();
+  else
+    hold = co_await file.turn.Together();
+  if (file.is_stale || file.has_other_names) co_await Refresh(file, *handle->volume);
+  if (end > file.size && !is_alone) {  // it has become shorter
     hold.Release();
     hold = co_await file.turn.Alone();
+    if (file.has_other_names) co_await Refresh(file, *handle->volume);
   }
-  if (file.is_stale || file.has_other_names) co_await Refresh(file, *handle->volume);
   uint64_t old_size = file.size;
   bool extends = end > old_size;
   Outcome<Written> written = co_await SendWrite(*handle, position, data, extends);

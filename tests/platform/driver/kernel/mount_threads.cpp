@@ -1,5 +1,6 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <sys/mount.h>
 #include <sys/statfs.h>
 #include <unistd.h>
 
@@ -75,6 +76,20 @@ TEST_CASE("programs use the volume as any other folder") {
     open_file.close();
     CHECK_THROWS(fs::create_directory(folder / "a\\b"));
   }
+}
+
+TEST_CASE("a folder that was unmounted by hand can be added again") {
+  Mounted mounted;
+  if (!mounted.is_there || geteuid() != 0) return;
+  std::ofstream(mounted.folder / "a") << "text";
+  int error = 0;
+  for (int i = 0; i < 1000 && (error = umount2(mounted.folder.c_str(), 0)) != 0; ++i) usleep(1000);
+  CHECK(error == 0);
+  const Bytes link = Mounted::LinkRecord(mounted.folder.u16string());
+  for (int i = 0; i < 1000 && (error = mounted.library.storage.device.Send(0x242030, link)) != 0; ++i)
+    usleep(1000);  // the driver hears of it a little later
+  CHECK(error == 0);
+  CHECK(ReadAll(mounted.folder / "a") == "text");
 }
 
 TEST_CASE("the volume goes while programs use it") {
