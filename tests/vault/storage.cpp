@@ -103,6 +103,11 @@ TEST_CASE("the cache finds its storage again, or hears why not") {
     CHECK(storage.CheckDirectoryEntries(u"/file", &is_empty) == 0);
     CHECK(!is_empty);
     CHECK(storage.DeleteFile(u"/file") == VaultError::kDirectoryNotEmpty);
+    VaultSpace space;
+    CHECK(storage.QuerySpace(false, &space) == 0);
+    CHECK(space.free < space.total);
+    CHECK(storage.Compact(&is_empty) == 0);
+    CHECK(is_empty);
     std::unique_ptr<VaultStream> stream;
     REQUIRE(storage.OpenFile(u"/file/0", {}, &stream) == 0);
     int32_t count = 0;

@@ -22,7 +22,9 @@ inline int ListFolder(VaultHandle& handle, VaultTx& tx, uint32_t folder, const s
     const uint32_t attributes = records.Header().attributes;
     std::u16string target;
     if ((attributes & EntryAttribute::kSymbolicLink) != 0)
-      if (int failed = VaultLinkGetTarget(tx, found.entry, &target)) return failed;
+      if (int failed = VaultLinkGetTarget(tx, found.entry, &target);
+          failed != 0 && failed != VaultError::kNotALink)
+        return failed;
     const std::string whole = path + "/" + Narrow(found.name);
     (*listing)[whole] = std::to_string(attributes) + Narrow(target);
     if (int failed = ListFolder(handle, tx, found.entry, whole, listing)) return failed;

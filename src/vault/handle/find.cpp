@@ -78,8 +78,10 @@ int Fill(VaultHandle& handle, VaultTx& tx, const Named& named, uint32_t flags, V
     if (size.inline_length == 0) pages += size.pages + IndexPages(page_size, size.pages);
     filled.space_used = uint64_t{pages} * page_size;
   }
-  if ((flags & FindFlag::kLinkTarget) != 0 && (header.attributes & EntryAttribute::kSymbolicLink) != 0)
-    if (int error = VaultLinkGetTarget(tx, named.entry, &filled.link_target)) return error;
+  if ((flags & FindFlag::kLinkTarget) != 0 && (header.attributes & EntryAttribute::kSymbolicLink) != 0) {
+    const int error = VaultLinkGetTarget(tx, named.entry, &filled.link_target);
+    if (error != 0 && error != VaultError::kNotALink) return error;  // a damaged one leads nowhere
+  }
   *data = std::move(filled);
   return 0;
 }

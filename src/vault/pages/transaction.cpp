@@ -105,18 +105,32 @@ int LockPage(VaultTx& tx, uint32_t number, PageHold* page) {
   return 0;
 }
 
+// The caller holds the lock.
+int Begin(VaultTxManager& manager, TxOwner* tx) {
+  auto begun = std::make_unique<VaultTx>(manager);
+  manager.running.insert(begun.get());
+  tx->reset(begun.release());
+  return 0;
+}
+
 }  // namespace
 
 int VaultTxBegin(VaultTxManager& manager, TxOwner* tx, bool internal) {
   if (!internal) manager.TellActivity();
+  {
+    Lock lock(manager.mutex);
+    ++manager.waits_to_begin;
+    manager.changed.wait(lock, [&] { return !manager.is_paused || manager.container.failure() != 0; });
+    --manager.waits_to_begin;
+    if (manager.container.failure() == 0) return Begin(manager, tx);
+  }
+  return manager.container.failure();
+}
+
+int VaultTxBeginInPause(VaultTxManager& manager, TxOwner* tx) {
   if (int error = manager.container.failure()) return error;
-  auto begun = std::make_unique<VaultTx>(manager);
   Lock lock(manager.mutex);
-  manager.changed.wait(lock, [&manager] { return !manager.is_paused || manager.container.failure() != 0; });
-  manager.running.insert(begun.get());
-  lock.unlock();
-  tx->reset(begun.release());
-  return 0;
+  return Begin(manager, tx);
 }
 
 int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page) {

@@ -35,6 +35,9 @@ using TxOwner = std::unique_ptr<VaultTx, RollBackTx>;
 // `internal` ones are the engine's own and disturb no compaction.
 [[nodiscard]] int VaultTxBegin(VaultTxManager& manager, TxOwner* tx, bool internal = false);
 
+// For who has paused the manager: all others wait.
+[[nodiscard]] int VaultTxBeginInPause(VaultTxManager& manager, TxOwner* tx);
+
 // When this returns 0 the changes survive a power cut, if the container journals. No page of the transaction is
 // held any more.
 [[nodiscard]] int VaultTxCommit(TxOwner tx);

@@ -109,7 +109,8 @@ class VaultTxManager {
   std::vector<VaultTx*> abandoned;  // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
   bool is_paused = false;
-  uint64_t ended = 0;  // how many have given their pages back
+  uint32_t waits_to_begin = 0;  // transactions
+  uint64_t ended = 0;           // how many have given their pages back
 
   std::mutex compaction_mutex;  // guards the four below; taken alone
   uint32_t compaction_threshold;

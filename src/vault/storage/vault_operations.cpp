@@ -1,6 +1,7 @@
 // What a storage does with the files in its container.
 
 #include "vault/base/dates.h"
+#include "vault/handle/compaction.h"
 #include "vault/handle/paths.h"
 #include "vault/storage/vault_storage.h"
 
@@ -55,6 +56,18 @@ int VaultStorage::OpenRootData(std::unique_ptr<VaultStream>* stream) {
   StreamOwner handle;
   const int error = WithVault([&](VaultHandle& vault) { return VaultOpenRootData(vault, &handle); });
   return MakeStream(error, std::move(handle), true, !settings_.read_only, stream);
+}
+
+int VaultStorage::Compact(bool* is_done) {
+  return WithVault([&](VaultHandle& vault) { return VaultCompact(vault, is_done); });
+}
+
+int VaultStorage::SetSizeRange(uint64_t minimum, uint64_t maximum) {
+  return WithVault([&](VaultHandle& vault) { return VaultSetSizeRange(vault, minimum, maximum); });
+}
+
+int VaultStorage::QuerySpace(bool may_grow, VaultSpace* space) {
+  return WithVault([&](VaultHandle& vault) { return VaultQuerySpace(vault, may_grow, space); });
 }
 
 int VaultStorage::CreateDirectory(std::u16string_view path, bool with_parents) {

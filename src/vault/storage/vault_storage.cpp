@@ -6,7 +6,6 @@
 #include "vault/handle/entry_settings.h"
 #include "vault/handle/handle_state.h"
 #include "vault/handle/keys.h"
-#include "vault/handle/options.h"
 #include "vault/handle/repair.h"
 
 namespace tarn::vault {

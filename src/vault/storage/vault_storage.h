@@ -17,6 +17,7 @@
 #include "netlib/base/component/component_base.h"
 #include "vault/handle/files.h"
 #include "vault/handle/find.h"
+#include "vault/handle/options.h"
 #include "vault/handle/tags.h"
 #include "vault/storage/vault_events.h"
 #include "vault/storage/vault_stream.h"
@@ -92,6 +93,10 @@ class VaultStorage : public ComponentBase {
   // Whether that is a container, whoever can open it.
   int IsValidVault(bool* is_valid);
   int CheckPassword(std::u16string_view password, bool* is_valid);
+  // What was deleted makes the container shorter; `is_done` is false when open files are in the way.
+  int Compact(bool* is_done);
+  int SetSizeRange(uint64_t minimum, uint64_t maximum);  // bytes; 0 = no bound
+  int QuerySpace(bool may_grow, VaultSpace* space);
   int CheckAndRepair();  // while it is closed; handle/repair.h says what becomes of it
   bool IsCorrupted();
 

@@ -1,0 +1,139 @@
+#include "vault/handle/compaction.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "vault/errors.h"
+#include "vault/handle/handle_state.h"
+#include "vault/pages/compaction.h"
+
+namespace tarn::vault {
+
+namespace {
+
+// The pages of open entries that their users know by number. No transaction can begin meanwhile, so nobody else opens
+// one.
+class OpenPages {
+ public:
+  explicit OpenPages(VaultEntryTable& table) : table_(table) {}
+
+  bool Has(uint32_t number) {
+    if (!is_known_) Find();
+    return failed_ || pages_.contains(number);
+  }
+
+ private:
+  void Find() {
+    is_known_ = true;
+    std::vector<uint32_t> entries;
+    {
+      std::lock_guard lock(table_.lock);
+      for (const auto& [entry, node] : table_.nodes) entries.push_back(entry);
+    }
+    TxOwner tx;
+    failed_ = VaultTxBeginInPause(*table_.settings.transactions, &tx) != 0;
+    for (size_t i = 0; i < entries.size() && !failed_; ++i) {
+      EntryRecords records;
+      failed_ = EntryRecords::Load(*tx, entries[i], &records) != 0;
+      if (failed_) break;
+      pages_.insert(records.Pages().begin(), records.Pages().end());
+      pages_.insert(records.FindPage(RecordTag::kDataRoot));
+    }
+  }
+
+  VaultEntryTable& table_;
+  bool is_known_ = false;
+  bool failed_ = false;  // then everything stays
+  std::unordered_set<uint32_t> pages_;
+};
+
+int CompactTo(VaultHandle& handle, uint32_t target, const VaultProgress& progress) {
+  OpenPages open(*handle.entries);
+  return VaultCompactTo(*handle.mount->transactions,
+                        {.target = target,
+                         .stays = [&open](uint32_t number) { return open.Has(number); },
+                         .progress = progress});
+}
+
+int CheckOpen(const VaultHandle& handle) {
+  if (!handle.is_open) return VaultError::kVaultNotOpen;
+  if (handle.read_only) return VaultError::kReadOnly;
+  return handle.mount->accessible ? 0 : int{VaultError::kInvalidPassword};
+}
+
+int SetPageCount(VaultHandle& handle, uint32_t count, const VaultProgress& progress) {
+  if (int error = VaultEntryTableFlushAll(*handle.entries)) return error;
+  VaultBitmap& bitmap = *handle.mount->bitmap;
+  const uint32_t total = VaultBitmapCounts(bitmap).total;
+  if (count > total) return VaultBitmapResize(bitmap, count, progress);
+  if (count == total) return 0;
+  if (VaultCompactionTarget(bitmap) > count) return VaultError::kVaultFull;
+  const int error = CompactTo(handle, count, progress);
+  if (error != 0) return error;
+  return VaultBitmapCounts(bitmap).total > count ? int{VaultError::kVaultFull} : 0;
+}
+
+int WriteCounts(VaultHandle& handle) {
+  const BitmapCounts counts = VaultBitmapCounts(*handle.mount->bitmap);
+  VaultContainer& container = *handle.mount->container;
+  if (int error =
+          container.WriteHeader([&counts](HeaderPage& header) { StoreBitmapCounts(counts, &header); }))
+    return error;
+  return container.Barrier(BarrierPoint::kNone);
+}
+
+}  // namespace
+
+int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progress) {
+  *is_done = false;
+  if (int error = CheckOpen(handle)) return error;
+  EntryOperation operation(*handle.entries);
+  if (int error = operation.error()) return error;
+  if (int error = VaultEntryTableFlushAll(*handle.entries)) return error;
+  VaultBitmap& bitmap = *handle.mount->bitmap;
+  const uint32_t target = VaultCompactionTarget(bitmap);
+  if (target < VaultBitmapCounts(bitmap).total) {
+    VaultProgress compacting = progress;
+    compacting.operation = VaultProgress::kCompact;
+    const int error = CompactTo(handle, target, compacting);
+    if (error == VaultError::kSharingViolation) return 0;
+    if (error != 0) return error;
+  }
+  *is_done = VaultBitmapCounts(bitmap).total <= target;
+  return 0;
+}
+
+int VaultSetSize(VaultHandle& handle, uint64_t bytes, const VaultProgress& progress) {
+  if (int error = CheckOpen(handle)) return error;
+  EntryOperation operation(*handle.entries);
+  if (int error = operation.error()) return error;
+  const uint64_t count = bytes / handle.mount->container->page_size();
+  if (count > MostPages(handle.mount->container->page_size())) return VaultError::kInvalidParameter;
+  VaultProgress resizing = progress;
+  resizing.operation = VaultProgress::kSetSize;
+  if (int error = SetPageCount(handle, static_cast<uint32_t>(count), resizing)) return error;
+  return WriteCounts(handle);
+}
+
+int VaultSetSizeRange(VaultHandle& handle, uint64_t minimum, uint64_t maximum,
+                      const VaultProgress& progress) {
+  if (int error = CheckOpen(handle)) return error;
+  EntryOperation operation(*handle.entries);
+  if (int error = operation.error()) return error;
+  const uint32_t page_size = handle.mount->container->page_size();
+  const uint64_t least = minimum / page_size;
+  const uint64_t most = maximum / page_size;
+  if (std::max(least, most) > MostPages(page_size) || (least != 0 && most != 0 && most < least))
+    return VaultError::kInvalidParameter;
+  VaultBitmap& bitmap = *handle.mount->bitmap;
+  uint64_t count = VaultBitmapCounts(bitmap).total;
+  if (most != 0) count = std::min(count, most);
+  count = std::max(count, least);
+  VaultProgress resizing = progress;
+  resizing.operation = VaultProgress::kSetSize;
+  if (int error = SetPageCount(handle, static_cast<uint32_t>(count), resizing)) return error;
+  VaultBitmapSetBounds(bitmap, static_cast<uint32_t>(least), static_cast<uint32_t>(most));
+  return WriteCounts(handle);
+}
+
+}  // namespace tarn::vault

@@ -1,0 +1,114 @@
+// Containers with folders and files that somebody has tampered with, checksums included. Reading and repairing them
+// ends, in a result or an error.
+
+#include <doctest/doctest.h>
+
+#include "vault/content_cuts.h"
+#include "vault/handle/files.h"
+#include "vault/handle/find.h"
+#include "vault/handle/repair.h"
+
+namespace tarn::vault::test {
+
+namespace {
+
+constexpr uint32_t kPageSize = 512;
+constexpr uint32_t kAcceptedChecksum = 4031;  // on any page
+
+DiskBytes MakeVictim() {
+  const DiskPtr disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatOnDisk(disk, kPageSize, &handle) == 0);
+  FolderWork work(5, 3, 60);
+  for (int i = 0; i < 150; ++i) REQUIRE(work.Operate(*handle) == "");
+  for (size_t size : {10u, 2000u, 70000u}) {
+    StreamOwner stream;
+    const std::string text(size, 'x');
+    size_t count = 0;
+    const char16_t name[] = {u'f', static_cast<char16_t>(u'0' + size % 7), 0};
+    REQUIRE(VaultOpenFileByPath(*handle, name, {.compression = {uint8_t(size == 2000 ? 4 : 0), 0, 0}},
+                                &stream) == 0);
+    REQUIRE(VaultStreamWrite(*stream, text.data(), text.size(), &count) == 0);
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+  }
+  REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+  return disk->now();
+}
+
+void Tamper(DiskBytes* bytes, Dice& dice) {
+  const uint32_t pages = static_cast<uint32_t>(bytes->size() / kPageSize);
+  for (uint32_t changes = 1 + dice.Roll(4); changes > 0; --changes) {
+    uint8_t* page = bytes->data() + size_t{2 + dice.Roll(pages - 2)} * kPageSize;
+    StoreLittle(page, kAcceptedChecksum);
+    // Mostly where the structure is: the header of the page, and what follows it.
+    const uint32_t at = 8 + dice.Roll(dice.Coin() ? 40 : kPageSize - 12);
+    const uint32_t values[] = {0, 1, 2 + dice.Roll(pages), 0xFFFFFFFF, dice.Roll(0xFFFFFFFF)};
+    const uint32_t value = values[dice.Roll(5)];
+    if (dice.Coin())
+      StoreLittle(page + at, value);
+    else
+      page[at] = static_cast<uint8_t>(value);
+  }
+}
+
+void ReadEverything(VaultHandle& handle) {
+  VaultFindState found;
+  int error = VaultFindAll(handle, u"/", FindFlag::kRecursive | 0x7F, &found);
+  for (int i = 0; error == 0 && i < 1000; ++i, error = VaultFindNext(handle, &found)) {
+    StreamOwner stream;
+    char buffer[4096];
+    size_t count = 0;
+    if (VaultOpenFileEx(handle, found.data.full_path, {}, {}, &stream) != 0) continue;
+    for (int reads = 0; reads < 40 && VaultStreamRead(*stream, buffer, sizeof buffer, &count) == 0; ++reads)
+      continue;
+  }
+}
+
+// The disk behind the callbacks of an application.
+VaultUserIoCallbacks Behind(CrashDisk* disk) {
+  auto the = [](void* context) { return static_cast<CrashDisk*>(context); };
+  static const auto kDisk = the;
+  return {
+      .context = disk,
+      .create = [](void*, const char16_t*, int64_t* file, bool) { return *file = 1, 0; },
+      .open = [](void*, const char16_t*, int64_t* file, uint8_t*) { return *file = 1, 0; },
+      .close = [](void*, int64_t*) { return 0; },
+      .flush = [](void*, int64_t) { return 0; },
+      .get_size = [](void* context, int64_t, uint64_t* size) { return *size = kDisk(context)->Size(), 0; },
+      .set_size = [](void* context, int64_t, uint64_t size) { return kDisk(context)->SetSize(size); },
+      .read = [](void* context, int64_t, uint64_t offset, void* buffer,
+                 uint32_t count) { return kDisk(context)->Read(offset, buffer, count); },
+      .write = [](void* context, int64_t, uint64_t offset, const void* buffer,
+                  uint32_t count) { return kDisk(context)->Write(offset, buffer, count); }};
+}
+
+}  // namespace
+
+TEST_CASE("a crafted container is read and repaired without harm") {
+  const DiskBytes victim = MakeVictim();
+  Dice dice(7);
+  int repaired = 0;
+  for (int round = 0; round < 400; ++round) {
+    CAPTURE(round);
+    DiskBytes bytes = victim;
+    Tamper(&bytes, dice);
+    const DiskPtr disk = std::make_shared<CrashDisk>(bytes);
+    if (HandleOwner handle; OpenOnDisk(disk, &handle) == 0) {
+      ReadEverything(*handle);
+      (void)VaultCreateDirectory(*handle, u"/new", {});
+      (void)VaultDeleteFile(*handle, u"/folder0");
+    }
+    CrashDisk broken(bytes);
+    const VaultUserIoCallbacks io = Behind(&broken);
+    if (VaultCheckAndRepair({.name = u"box", .callbacks = &io}) != 0) continue;
+    ++repaired;
+    HandleOwner handle;
+    REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
+    Listing listing;
+    CHECK(ListContainer(*handle, &listing) == 0);
+    CHECK(FindPageFault(*handle) == "");
+  }
+  CHECK(repaired > 200);
+}
+
+}  // namespace tarn::vault::test
