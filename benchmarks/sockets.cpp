@@ -50,7 +50,8 @@ class OurEcho : public tarn::TcpServer {
     SetWaitSlice(wait);
     SetLocalHost("127.0.0.1");
     const char* result;
-    for (const char* setting : {"TcpNoDelay=True", "MaxLineLength=131072"}) (void)ConfigText(setting, &result);
+    for (const char* setting : {"TcpNoDelay=True", "MaxLineLength=131072"})
+      (void)ConfigText(setting, &result);
     Require(SetListening(true) == 0, "our server");
     rests_.resize(static_cast<size_t>(MaxConnections()) + 1);
   }
@@ -222,7 +223,9 @@ void Compare(int connections, size_t size) {
   for (int turn = 0; turn < kTurns; ++turn)
     for (int i = 0; i < 2; ++i) {
       Running server(servers[i]);
-      best[i] = std::max(best[i], Clients(server.Port(), connections).MessagesPerSecond(size, 0.3));
+      Clients clients(server.Port(), connections);
+      clients.MessagesPerSecond(size, 0.1);  // until the server has accepted them all
+      best[i] = std::max(best[i], clients.MessagesPerSecond(size, 0.3));
     }
   std::printf("%5d connections, %5zu bytes %12.0f /s  beside %12.0f /s  x%.2f\n", connections, size, best[0],
               best[1], best[0] / best[1]);

@@ -129,7 +129,8 @@ void TcpServer::ReportSetUp(int error, const char* text) {
 void TcpServer::SetUpConnection(TcpServerConnection& connection) {
   (void)connection.SetInBufferSize(in_buffer_size_);
   (void)connection.SetOutBufferSize(out_buffer_size_);
-  ReportSetUp(connection.SetLinger(linger_), "Error setting Linger option for new connection.");
+  if (!linger_)  // else a socket is as it has to be
+    ReportSetUp(connection.SetLinger(false), "Error setting Linger option for new connection.");
   ReportSetUp(connection.SetDebugLog(LogDebugFile(), LogDebugOption()),
               "Error setting LogDebugFile for new connection.");
   connection.keep_alive_probes_ = keep_alive_.probes;

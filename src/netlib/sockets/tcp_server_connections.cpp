@@ -32,8 +32,7 @@ TcpServerConnection* TcpServer::FindOrFail(int id) {
 
 // A connection's own last error is where its setters leave theirs.
 int TcpServer::TakeResult(TcpServerConnection& connection, int result) {
-  const char* text = connection.LastErrorText();
-  return *text || result ? SetError(result, text) : 0;
+  return result ? SetError(result, connection.LastErrorText()) : 0;
 }
 
 int TcpServer::ConnectionIdOfSocket(SocketHandle socket) const {
