@@ -71,7 +71,7 @@
  *        printf("hello.txt is in %s until you press Enter.\n", argv[1]);
  *        getchar();
  *      }
- *      TarnConnect_TARN_Destroy(volume);  // unmounts; without it the folder stays blocked
+ *      TarnConnect_TARN_Destroy(volume);  // unmounts
  *      return error != 0;
  *    }
  *
@@ -168,8 +168,8 @@ enum { TarnConnect_Utf16Events = 1 };
  * Create               NULL when memory runs out; `reserved` is NULL
  * CheckIndex           whether a property that is a list has an element of this index
  * Get                  a number, or the address of a text; an int64 goes to `result` instead. 0 for an unknown property
- * Set                  a number or the address of a text; the address of the value for an int64. -1 for a property that
- *                      is unknown or can't be set
+ * Set                  a number or the address of a text; the address of the value for an int64. `length` is 0. -1 for
+ *                      a property that is unknown or can't be set
  * Do                   a method. `values` holds its `count` parameters, an int64* as the address of the value. After
  *                      "->" stands what comes back: in the slot behind the parameters, for which `values` needs room,
  *                      but an int64 through `result`. 87 for too few parameters or arrays that are missing, 50 for what
@@ -229,11 +229,15 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
 /* ---- TARN: a virtual volume ----
  *
  * Initialize, CreateStorage, MountMedia and AddMountingPoint, in this order, bring it up; Destroy ends it. A user who
- * is not root needs the program fusermount3, and shows the volume to others only if /etc/fuse.conf allows it.
+ * is not root needs the program fusermount3, and shows the volume to others only if /etc/fuse.conf allows it. To end
+ * with Ctrl+C, block SIGINT before Create, wait for it with sigwait, then Destroy. With fusermount3 the folder is freed
+ * also when your program is killed; programs that have files open there get ENOTCONN.
  *
  * In all events: a path begins at the volume's root, "\", and has "\" between its parts. The root is asked for like any
  * file, as a folder. A time counts 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. A folder has the
- * attribute 0x10. Names differ by case if your answers do.
+ * attribute 0x10. Names differ by case if your answers do. They can't contain "\": don't list such names. Without
+ * UseFileSecurity all files belong to who mounted, with 0755, or 0555 if read-only: others may read them, and chmod
+ * changes the attribute ReadOnly alone.
  *
  * What programs do, and the events that come of it:
  *   look at a name    GetFileInfo, again and again: for a name that is not there it answers FileExists = 0
@@ -352,7 +356,7 @@ enum {
  *   VolumeGuidName                          read only, once there is a storage
  *   LoggingEnabled                          whether failures are written to the system's log
  *   SkipDriverVersionCheck False
- * ept, and without effect here: AllowOriginatorBufferMapping, AlwaysFireIsDirectoryEmpty,
+ * Kept, and without effect here: AllowOriginatorBufferMapping, AlwaysFireIsDirectoryEmpty,
  * AsyncDeleteStorageNotifications, CacheDuringLockGetSize, CacheDuringLockPurge, CorrectAllocationSizes,
  * DeviceChangeBroadcastsEnabled, FileCachePolicyPurgeOnClose, FileCachePolicyWriteThrough, FlushFileBeforeUnlock,
  * ForceFileClose, ForceFileCloseDelay, NrDeviceQueryInfoHandling, PhysicalMemoryWriteUseLimit,
@@ -1163,9 +1167,9 @@ enum {
 /* ---- FUSE: a virtual volume in FUSE-style operations ----
  *
  * Initialize and Mount bring it up, Unmount or Destroy ends it. Paths begin with "/", which is the root, and have "/"
- * between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes; -ENOTDIR and
- * -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. Times count 100 ns from 1601 on, in UTC:
- * FileTimeToUnixTime and UnixTimeToFileTime convert them.
+ * between their parts; no name contains ":" or "\". Result is 0 or a negative errno, for Read and Write also the number
+ * of bytes; -ENOTDIR and -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. Times count 100 ns from
+ * 1601 on, in UTC: FileTimeToUnixTime and UnixTimeToFileTime convert them.
  *
  * What programs do, and the events that come of it:
  *   look at a name   GetAttr
@@ -1251,7 +1255,7 @@ enum {
   FUSE_FillDir_ATime = 8,       // int64*
   FUSE_FillDir_MTime = 9,       // int64*
   FUSE_FillDir_CTime = 10,      // int64*
-  FUSE_FillDir_Result = 11,     // -> int; `count` is 11
+  FUSE_FillDir_Result = 11,     // -> int; not 0: it failed, answer with it; `count` is 11
 };
 
 /* Events of every volume. */
@@ -1719,7 +1723,7 @@ enum {
  */
 enum {
   NFS_Method_Config = 2,           // text "Name=value" to set, "Name" to ask -> text
-  NFS_Method_StartListening = 7,   // nothing
+  NFS_Method_StartListening = 7,   // nothing; 10048: the port is in use
   NFS_Method_DoEvents = 4,         // nothing
   NFS_Method_StopListening = 8,    // nothing; connections stay
   NFS_Method_Shutdown = 6,         // nothing; ends connections too
@@ -1786,7 +1790,8 @@ enum {
   NFS_ReadDir_Result = 4,        // -> int
 };
 
-// A file is opened, or made and opened. Close comes once for each Open that you answered with 0.
+// A file is opened, or made and opened. Close comes once for each Open that you answered with 0. A client that insists
+// on a new file, as nfs-cp does, hears without an event that it exists.
 enum {
   NFS_Event_Open = 16,
   NFS_Open_ConnectionId = 0,  // int

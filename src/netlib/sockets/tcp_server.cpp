@@ -80,9 +80,10 @@ int TcpServer::Listen(bool on) {
   ClearLastError();
   listened_ = true;
   if (IsListening()) return SetError(SocketResult::kAlreadyOpen, "Listelle is already listening.");
-  int error = StartListening();
-  if (error != 0) CloseSocket();
-  return error;
+  const int error = StartListening();
+  if (error == 0) return 0;
+  CloseSocket();
+  return FormatNetworkError(error);
 }
 
 int TcpServer::StartListening() {
