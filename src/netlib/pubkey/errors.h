@@ -9,6 +9,7 @@ struct PubkeyError {
     kNoKeyHandle = -2,  // a platform object was given no key
     kNoSigningKey = 272,
     kDhGroupRefused = 278,
+    kDamagedBlob = 280,
     kNoPrivatePart = 290,
     kKeyKindRefused = 1424,  // by the form or the store that a key was to go to
 

@@ -1,11 +1,10 @@
 #include "netlib/pubkey/keys.h"
 
-#include <algorithm>
 #include <string_view>
+#include <utility>
 
 #include "netlib/base/process_settings.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/crypto/cng/entry_points.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/pubkey/cng/cng_dsa.h"
 #include "netlib/pubkey/cng/cng_ecc.h"
@@ -54,19 +53,6 @@ int CreateEcKey(int curve_id, KeyContainer::Kind kind, EcKeyData& record, KeyCon
   if (int error = EcGenerateKeyForCurve(curve_id, record)) return error;
   key.kind = kind;
   return 0;
-}
-
-// The platform's texts are UTF-16 with a zero at the end.
-int Utf16Of(const char* text, ByteString& out) {
-  return out.AssignUtf16FromCodePage(text, 0);
-}
-
-int AppendReversed(const String& number, int size, ByteString& out) {
-  const int used = std::min(number.Length(), size);
-  String field;
-  if (int error = field.SetLength(size)) return error;
-  std::reverse_copy(number.Bytes() + number.Length() - used, number.Bytes() + number.Length(), field.Bytes());
-  return out.Append(field.View());
 }
 
 }  // namespace
@@ -128,40 +114,6 @@ int RsaKeyComplete(RsaKeyData& key, int path) {
 
 int EccKeyComplete(EcKeyData& key) {
   return IsFipsMode() ? CngEcc().ComputePublicKey(key) : key.ComputePublicKey();
-}
-
-int CngExportKeyByName(const CngStoredKey& stored, const char16_t* blob_type, ByteString& blob) {
-  NcryptHandle store, key;
-  String name, password;
-  const auto& ncrypt = crypto::Cng().ncrypt;
-  if (int error = Utf16Of(stored.name, name)) return error;
-  if (int error = ncrypt.OpenStorageProvider(store.Receive(), stored.store)) return error;
-  if (int error = ncrypt.OpenKey(store.Get(), key.Receive(), name.Utf16())) return error;
-  if (!IsNullOrEmpty(stored.migration_password)) {
-    password.MakeSecure();
-    if (int error = Utf16Of(stored.migration_password, password)) return error;
-    if (int error =
-            ncrypt.SetProperty(key.Get(), u"PCP_MIGRATIONPASSWORD", password.Bytes(),
-                               static_cast<uint32_t>(password.Length()), platform::NCryptFlag::kPersist))
-      return error;
-  }
-  return key.ExportKey(blob_type, blob);
-}
-
-int CapiRsaKeyBlob(const RsaKeyData& key, ByteString& out) {
-  constexpr uint8_t kHeader[] = {7, 2, 0,   0,   0,   0xA4,
-                                 0, 0, 'R', 'S', 'A', '2'};  // private key, RSA key exchange
-  const int length = (key.n.Length() + 1) / 8 * 8;
-  if (int error = out.AppendBytes(kHeader, sizeof kHeader)) return error;
-  const uint32_t bits = static_cast<uint32_t>(length) * 8;
-  if (int error = out.AppendBytes(&bits, sizeof bits)) return error;
-  if (int error = AppendReversed(key.e, 4, out)) return error;
-  const std::pair<const String*, int> numbers[] = {
-      {&key.n, length},      {&key.p, length / 2},         {&key.q, length / 2}, {&key.dp, length / 2},
-      {&key.dq, length / 2}, {&key.q_inverse, length / 2}, {&key.d, length}};
-  for (const auto& [number, size] : numbers)
-    if (int error = AppendReversed(*number, size, out)) return error;
-  return 0;
 }
 
 }  // namespace tarn::pubkey

@@ -25,17 +25,4 @@ namespace tarn::pubkey {
 [[nodiscard]] int RsaKeyComplete(RsaKeyData& key, int path = crypto::CryptoPath::kDefault);
 [[nodiscard]] int EccKeyComplete(EcKeyData& key);
 
-// A named key out of one of the platform's key stores, as a blob of the given type. Without a password none
-// is set. -1 when the platform lacks a function for it.
-struct CngStoredKey {
-  const char* name;
-  const char16_t* store;
-  const char* migration_password = nullptr;
-};
-[[nodiscard]] int CngExportKeyByName(const CngStoredKey& key, const char16_t* blob_type, ByteString& blob);
-
-// Appends the key as CryptoAPI takes it (PRIVATEKEYBLOB): little-endian, every number as long as the modulus
-// wants.
-[[nodiscard]] int CapiRsaKeyBlob(const RsaKeyData& key, ByteString& out);
-
 }  // namespace tarn::pubkey

@@ -25,6 +25,21 @@ std::string HexOf(ByteSpan bytes) {
   return text;
 }
 
+// Lines before the certificate say where its key lies, when that is not here.
+constexpr std::string_view kContainerLine = "Key container: ", kProviderLine = "Key store: ";
+
+CertKeyProvider ReadKeyProvider(const std::string& path) {
+  CertKeyProvider provider{};
+  std::ifstream file(path);
+  for (std::string line; std::getline(file, line) && !line.starts_with("-----");) {
+    if (line.starts_with(kContainerLine))
+      line.copy(provider.container, sizeof provider.container - 1, kContainerLine.size());
+    if (line.starts_with(kProviderLine))
+      line.copy(provider.provider, sizeof provider.provider - 1, kProviderLine.size());
+  }
+  return provider;
+}
+
 // Null for a file that holds no certificate.
 CertificateRecordPtr ReadFile(const std::string& path) {
   const Bio bio(BIO_new_file(path.c_str(), "r"));
@@ -36,7 +51,9 @@ CertificateRecordPtr ReadFile(const std::string& path) {
       PEM_read_bio_PrivateKey_ex(bio.get(), nullptr, nullptr, no_password, LibcryptoContext(), nullptr),
       EVP_PKEY_free);
   CertificateRecordPtr record = MakeRecord(DerOf(certificate.get()), key.get() != nullptr ? key : nullptr);
-  if (record != nullptr) record->file = path;
+  if (record == nullptr) return nullptr;
+  record->file = path;
+  record->provider = ReadKeyProvider(path);
   return record;
 }
 
@@ -44,6 +61,9 @@ CertificateRecordPtr ReadFile(const std::string& path) {
 int WriteFile(const CertificateRecord& record, const std::string& path) {
   const Bio bio(BIO_new(BIO_s_mem()));
   char* text = nullptr;
+  if (record.provider.container[0] != 0)
+    BIO_printf(bio.get(), "%s%s\n%s%s\n", kContainerLine.data(), record.provider.container,
+               kProviderLine.data(), record.provider.provider);
   if (PEM_write_bio_X509(bio.get(), record.x509.get()) != 1 ||
       (record.key != nullptr && PEM_write_bio_PKCS8PrivateKey(bio.get(), record.key.get(), nullptr, nullptr,
                                                               0, nullptr, nullptr) != 1))

@@ -73,6 +73,17 @@ int GiveProperty(const void* source, uint32_t size, void* value, uint32_t* lengt
   return 1;
 }
 
+// 0 when it isn't there.
+CryptoHandle OpenStoredKey(const CertKeyProvider& place) {
+  const std::string_view store_name = place.provider, key_name = place.container;
+  CryptoHandle store = 0, key = 0;
+  if (NCryptOpenStorageProvider(&store, std::u16string(store_name.begin(), store_name.end()).c_str()) != 0)
+    return 0;
+  (void)NCryptOpenKey(store, &key, std::u16string(key_name.begin(), key_name.end()).c_str());
+  NCryptFreeObject(store);
+  return key;
+}
+
 int Add(CryptoHandle store_handle, CertificateRecordPtr record, CryptoHandle* added) {
   const auto store = CryptoObjectOf<CertificateStore>(store_handle);
   if (store == nullptr) return Refuse(SystemError::kInvalidHandle);
@@ -192,9 +203,16 @@ int CertSetCertificateContextProperty(CryptoHandle context, uint32_t property, c
 int CryptAcquireCertificatePrivateKey(CryptoHandle context, CryptoHandle* key) {
   const auto found = CryptoObjectOf<CertificateContext>(context);
   if (found == nullptr) return Refuse(SystemError::kInvalidHandle);
-  const CryptoHandle adopted = found->record->key != nullptr ? AdoptNcryptKey(found->record->key) : 0;
-  if (adopted == 0) return Refuse(CertError::kNoKey);
-  *key = adopted;
+  CertificateRecord& record = *found->record;
+  CryptoHandle acquired = 0;
+  if (record.key != nullptr) {
+    acquired = AdoptNcryptKey(record.key);
+  } else {
+    std::lock_guard lock(record.mutex);
+    acquired = OpenStoredKey(record.provider);
+  }
+  if (acquired == 0) return Refuse(CertError::kNoKey);
+  *key = acquired;
   return 1;
 }
 

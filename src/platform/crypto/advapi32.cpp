@@ -30,6 +30,11 @@ std::map<std::string, KeyPtr>& Containers() {
   return *containers;
 }
 
+Number TakeReversed(KeyBlobReader& reader, size_t count) {
+  const ByteSpan bytes = reader.Take(count);
+  return NumberOf(Bytes(bytes.rbegin(), bytes.rend()));
+}
+
 // RSA's blob: 8 bytes of header, "RSA2", bits, e; then n, p, q, dp, dq, 1 / q and d, the least significant byte first.
 EvpPair ReadRsaBlob(ByteSpan blob) {
   constexpr size_t kHeader = 8;
@@ -37,10 +42,7 @@ EvpPair ReadRsaBlob(ByteSpan blob) {
   KeyBlobReader reader(blob.subspan(kHeader));
   if (reader.TakeUInt32() != KeyBlobMagic::kRsaPrivate) return nullptr;
   const size_t length = reader.TakeUInt32() / 8;
-  auto take = [&](size_t count) {
-    const ByteSpan bytes = reader.Take(count);
-    return NumberOf(Bytes(bytes.rbegin(), bytes.rend()));
-  };
+  const auto take = [&](size_t count) { return TakeReversed(reader, count); };
   const Number e = take(4), n = take(length), p = take(length / 2), q = take(length / 2),
                dp = take(length / 2), dq = take(length / 2), q_inverse = take(length / 2), d = take(length);
   if (!reader.IsComplete()) return nullptr;
@@ -52,6 +54,28 @@ EvpPair ReadRsaBlob(ByteSpan blob) {
                           {OSSL_PKEY_PARAM_RSA_EXPONENT1, dp.get()},
                           {OSSL_PKEY_PARAM_RSA_EXPONENT2, dq.get()},
                           {OSSL_PKEY_PARAM_RSA_COEFFICIENT1, q_inverse.get()}});
+}
+
+// DSA's: 8 bytes of header, "DSS4", the bits of p, q, j and x, a counter and a seed; then p, q, j, g, y and x.
+EvpPair ReadDsaBlob(ByteSpan blob) {
+  constexpr size_t kHeader = 8, kCounterAndSeed = 24;
+  constexpr uint32_t kDsaPrivate = 0x34535344;
+  if (blob.size() < kHeader) return nullptr;
+  KeyBlobReader reader(blob.subspan(kHeader));
+  if (reader.TakeUInt32() != kDsaPrivate) return nullptr;
+  const size_t p_length = reader.TakeUInt32() / 8, q_length = reader.TakeUInt32() / 8,
+               j_length = reader.TakeUInt32() / 8, x_length = reader.TakeUInt32() / 8;
+  reader.Take(kCounterAndSeed);
+  const Number p = TakeReversed(reader, p_length), q = TakeReversed(reader, q_length);
+  reader.Take(j_length);
+  const Number g = TakeReversed(reader, p_length), y = TakeReversed(reader, p_length),
+               x = TakeReversed(reader, x_length);
+  if (!reader.IsComplete()) return nullptr;
+  return MakePair("DSA", {{OSSL_PKEY_PARAM_FFC_P, p.get()},
+                          {OSSL_PKEY_PARAM_FFC_Q, q.get()},
+                          {OSSL_PKEY_PARAM_FFC_G, g.get()},
+                          {OSSL_PKEY_PARAM_PUB_KEY, y.get()},
+                          {OSSL_PKEY_PARAM_PRIV_KEY, x.get()}});
 }
 
 int Refuse(int error) {
@@ -90,6 +114,7 @@ int CryptImportKey(CryptoHandle context, const uint8_t* blob, uint32_t length, u
   if (owner == nullptr) return Refuse(CapiError::kInvalidProvider);
   auto made = std::make_shared<CapiKey>();
   made->key = ReadRsaBlob({blob, length});
+  if (made->key == nullptr) made->key = ReadDsaBlob({blob, length});
   if (made->key == nullptr) return Refuse(CapiError::kInvalidKey);
   {
     std::lock_guard lock(containers_mutex);

@@ -75,14 +75,19 @@ struct StoredKey : CryptoObject {
   }
 };
 
+// A key with a name stays in its store, once it is finalised.
+void Keep(const std::shared_ptr<StoredKey>& key) {
+  const auto store = key->store.lock();
+  if (store == nullptr || key->name.empty() || !key->is_final) return;
+  std::lock_guard lock(store->mutex);
+  store->keys[key->name] = key;
+}
+
 int AddKey(std::shared_ptr<StoredKey> key, const std::shared_ptr<KeyStore>& store, const char16_t* name,
            CryptoHandle* handle) {
   key->store = store;
-  if (name != nullptr) {
-    key->name = name;
-    std::lock_guard lock(store->mutex);
-    store->keys[name] = key;
-  }
+  if (name != nullptr) key->name = name;
+  Keep(key);
   *handle = AddCryptoObject(std::move(key));
   return CryptoStatus::kSuccess;
 }
@@ -149,6 +154,7 @@ int NCryptFinalizeKey(CryptoHandle key) {
   if (found == nullptr || found->is_final) return CryptoStatus::kInvalidHandle;
   if (int status = found->pair->Finalize()) return status;
   found->is_final = true;
+  Keep(found);
   return CryptoStatus::kSuccess;
 }
 

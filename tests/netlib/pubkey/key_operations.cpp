@@ -3,13 +3,16 @@
 #include "netlib/base/errors.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/one_shot.h"
+#include "netlib/pubkey/cng/capi_key_blob.h"
 #include "netlib/pubkey/cng/ncrypt_handle.h"
+#include "netlib/pubkey/cng/stored_key.h"
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/fips_mode.h"
 #include "netlib/pubkey/keys.h"
 #include "netlib/pubkey/libcrypto_key.h"
 #include "netlib/pubkey/libcrypto_keys.h"
 #include "netlib/pubkey/operations.h"
+#include "netlib/pubkey/records/number_bytes.h"
 #include "netlib/pubkey/records/object_ids.h"
 #include "platform/crypto/ncrypt.h"
 
@@ -184,6 +187,36 @@ TEST_CASE("an RSA key as CryptoAPI takes it") {
   CHECK(blob.View().substr(8, 12) == "RSA2\x00\x08\x00\x00\x01\x00\x01\x00"sv);
   CHECK(blob.Bytes()[20] == key.n.Bytes()[256]);
   CHECK(blob.Bytes()[20 + 256] == key.p.Bytes()[127]);
+}
+
+TEST_CASE("a DSA key as CryptoAPI takes it") {
+  DsaKeyData key = MakeKey("DSA", 1024).dsa;
+  String blob;
+  REQUIRE(BytesPadLeftZeros(key.p, 129) == 0);
+  REQUIRE(CapiDsaKeyBlob(key, blob) == 0);
+  const int q = static_cast<int>(key.q.View().size()), x = (BytesBitLength(key.x) + 7) / 8;
+  CHECK(blob.Length() == 52 + 3 * 128 + q + x);
+  CHECK(blob.View().substr(0, 16) == "\x07\x03\0\0\0\x22\0\0DSS4\0\x04\0\0"sv);
+  CHECK(blob.Bytes()[52] == key.p.Bytes()[128]);
+}
+
+TEST_CASE("a key that wasn't finalised is not in its store, and one in the chip stays there") {
+  platform::PlatformKeyChip chip;
+  const KeyContainer key = MakeKey("ECDSA_P256");
+  const CngStoredKey place = {"mine", platform::kPlatformKeyStore, "secret"};
+  String blob;
+  {
+    NcryptHandle store, unfinished;
+    REQUIRE(platform::NCryptOpenStorageProvider(store.Receive(), platform::kPlatformKeyStore) == 0);
+    REQUIRE(platform::NCryptCreatePersistedKey(store.Get(), unfinished.Receive(), u"ECDSA_P256", u"mine") ==
+            0);
+  }
+  CHECK(CngExportKeyByName(place, u"ECCPUBLICBLOB", blob) != 0);
+  CHECK(CngImportKeyByName(place, MakeKey("ED25519"), {}) == PubkeyError::kKeyKindRefused);
+  REQUIRE(CngImportKeyByName(place, key, {}) == 0);
+  CHECK(CngExportKeyByName({"mine", platform::kPlatformKeyStore}, u"ECCPRIVATEBLOB", blob) != 0);
+  REQUIRE(CngExportKeyByName(place, u"ECCPRIVATEBLOB", blob) == 0);
+  CHECK(blob.View().ends_with(key.ec.d.View()));
 }
 
 TEST_CASE("a key is exported from the machine's chip by its name and password") {

@@ -169,7 +169,7 @@ TEST_CASE("a container's key comes back out of its blob") {
   CHECK(blob.Length() == 24 + 3 + 128 + 2 * 64);
   REQUIRE(KeyFromCngBlob(blob, copy) == 0);
   CHECK(copy.rsa.q_inverse == RsaKey().q_inverse);
-  CHECK(KeyFromCngBlob(ByteView(blob).first(100), copy) != 0);
+  CHECK(KeyFromCngBlob(ByteView(blob).first(100), copy) == PubkeyError::kDamagedBlob);
   REQUIRE(KeyToCngPrivateBlob(ec, blob) == 0);
   REQUIRE(KeyFromCngBlob(blob, copy) == 0);
   CHECK(copy.kind == KeyContainer::kEllipticCurve);

@@ -9,7 +9,6 @@
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/formats/import_formats.h"
-#include "netlib/pki/formats/pbe.h"
 #include "netlib/pki/holder/store_type.h"
 #include "netlib/pki/keys/key_decoding.h"
 
@@ -141,9 +140,7 @@ class Import {
     if (blocks != 2 || pair == nullptr) return 0;
     String der;
     Pkcs12Pfx pfx;
-    if (int error = Pkcs12Build(pair->certificate, pair->key, password_,
-                                {PbeOid::kAes256Cbc, PbeOid::kAes256Cbc}, der))
-      return error;
+    if (int error = Pkcs12Build(pair->certificate, pair->key, password_, {}, der)) return error;
     if (int error = pfx.Parse(der, password_)) return error;
     list_.entries.clear();
     list_.entries.emplace_back(std::move(pfx));

@@ -5,6 +5,7 @@
 //   Use(pfx.certificates[pfx.current].certificate, pfx.CurrentKey());
 #pragma once
 
+#include "netlib/pki/formats/pbe.h"
 #include "netlib/pki/x509/certificate.h"
 
 namespace tarn::pki {
@@ -36,7 +37,7 @@ struct Pkcs12Pfx {
 
 struct Pkcs12Ciphers {
   // A cipher of PBES2 or a scheme of PKCS #12, see pbe.h.
-  std::string_view key, certificate;
+  std::string_view key = PbeOid::kAes256Cbc, certificate = PbeOid::kAes256Cbc;
 };
 // One certificate with its key, or alone with a container without one. kUnsupported for another cipher.
 [[nodiscard]] int Pkcs12Build(const X509Certificate& certificate, const KeyContainer& key,

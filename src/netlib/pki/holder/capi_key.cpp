@@ -5,7 +5,7 @@
 #include "netlib/base/text/numbers.h"
 #include "netlib/crypto/random/random_generator.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pubkey/keys.h"
+#include "netlib/pubkey/cng/capi_key_blob.h"
 #include "platform/crypto/advapi32.h"
 #include "platform/errors.h"
 #include "platform/modules/loaded_module.h"
@@ -15,6 +15,7 @@ namespace tarn::pki {
 namespace {
 
 using platform::CapiFlag;
+using pubkey::KeyContainer;
 
 template <auto kFunction>
 using Function = platform::LoadedFunction<kFunction, 0>;
@@ -29,6 +30,19 @@ struct Functions : platform::LoadedModule {
 Functions& Capi() {
   static auto* functions = new Functions;
   return *functions;
+}
+
+int BlobOf(const KeyContainer& key, ByteString& blob) {
+  if (key.kind == KeyContainer::kDsa) {
+    pubkey::DsaKeyData dsa;
+    if (int error = key.CopyDsaKey(dsa, false)) return error;
+    return pubkey::CapiDsaKeyBlob(dsa, blob);
+  }
+  if (key.kind != KeyContainer::kRsa) return PkiError::kNoSuchForm;
+  pubkey::RsaKeyData rsa;
+  if (int error = key.CopyRsaKey(rsa, false)) return error;
+  if (int error = rsa.AllocateParts()) return error;
+  return pubkey::CapiRsaKeyBlob(rsa, blob);
 }
 
 int Fail(int code, const char* format, ByteString& text) {
@@ -49,21 +63,17 @@ uint32_t CapiKey::ProviderType(std::string_view provider) {
 
 int CapiKey::Import(const pubkey::KeyContainer& key, ByteString& error_text) {
   Release();
-  if (key.kind != pubkey::KeyContainer::kRsa) return PkiError::kNoSuchForm;
-  pubkey::RsaKeyData rsa;
   String blob;
   blob.MakeSecure();
   uint32_t number = 0;
-  if (int error = key.CopyRsaKey(rsa, false)) return error;
-  if (int error = rsa.AllocateParts()) return error;
-  if (int error = pubkey::CapiRsaKeyBlob(rsa, blob)) return error;
+  if (int error = BlobOf(key, blob)) return error;
   if (int error = crypto::RandomGenerator::Process().GetBytes(&number, sizeof number)) return error;
   if (int error = container_.Format("pem_key_%u", number)) return error;
 
-  const uint32_t type = ProviderType({});
+  type_ = ProviderType(key.kind == KeyContainer::kDsa ? "DSS" : "");
   for (uint32_t place : {uint32_t{0}, uint32_t{CapiFlag::kMachineKeySet}}) {
     flags_ = place;
-    if (Capi().AcquireContext(&provider_, container_.Data(), nullptr, type, place | CapiFlag::kNewKeySet) !=
+    if (Capi().AcquireContext(&provider_, container_.Data(), nullptr, type_, place | CapiFlag::kNewKeySet) !=
         0)
       break;
   }
@@ -87,8 +97,7 @@ void CapiKey::Release() {
   if (provider_ != 0) Capi().ReleaseContext(std::exchange(provider_, 0), 0);
   platform::CryptoHandle none = 0;
   if (!container_.IsEmpty())
-    Capi().AcquireContext(&none, container_.Data(), nullptr, ProviderType({}),
-                          flags_ | CapiFlag::kDeleteKeySet);
+    Capi().AcquireContext(&none, container_.Data(), nullptr, type_, flags_ | CapiFlag::kDeleteKeySet);
   container_.Clear();
 }
 

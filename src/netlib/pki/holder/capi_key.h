@@ -16,7 +16,7 @@ class CapiKey {
   // The provider's type behind a colon, "Name:3", or by what the name says: AES 24, DSS 3, else 1.
   static uint32_t ProviderType(std::string_view provider);
 
-  // Only RSA keys: kNoSuchForm for others. kPlatformKeyFailed when no container can be made, else the platform's error.
+  // RSA and DSA keys: kNoSuchForm for others. kPlatformKeyFailed when no container can be made, else the platform's error.
   [[nodiscard]] int Import(const pubkey::KeyContainer& key, ByteString& error_text);
   void Release();
 
@@ -26,7 +26,7 @@ class CapiKey {
  private:
   platform::CryptoHandle provider_ = 0, key_ = 0;
   String container_;  // "pem_key_" and a number
-  uint32_t flags_ = 0;
+  uint32_t flags_ = 0, type_ = 0;
 };
 
 }  // namespace tarn::pki

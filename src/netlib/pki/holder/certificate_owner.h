@@ -9,10 +9,21 @@
 #pragma once
 
 #include "netlib/base/component/component_base.h"
+#include "netlib/pki/formats/export.h"
 #include "netlib/pki/holder/cert_ref_list.h"
 #include "netlib/pki/holder/platform_form.h"
 
 namespace tarn::pki {
+
+// Where a certificate and its key go in the platform.
+struct SystemStoreTarget {
+  static constexpr char kKeyChip[] = "Microsoft Platform Crypto Provider";
+
+  int store_type = 0;  // StoreType::kUser or kMachine
+  std::string_view store = "MY";
+  std::string_view key_store = {};           // kKeyChip; else the key stays with its certificate
+  const char* migration_password = nullptr;  // without one it never leaves the chip
+};
 
 class CertificateOwnerBase : public ComponentBase {
  public:
@@ -44,6 +55,13 @@ class CertificateOwnerBase : public ComponentBase {
   [[nodiscard]] int GetKeyXml(bool with_private_key, ByteString& out);
   [[nodiscard]] int GetXml(bool with_private_key, ByteString& out);
 
+  // Puts the selected certificate with its key into a store of the platform's. kUnsupported for a store that isn't there,
+  // kNotFound, kNoCertificate when it can't be added, kNoSuchForm for a key that the chip can't hold.
+  [[nodiscard]] int ExportToSystemStore(const SystemStoreTarget& target);
+  // CertKeyExport of what is selected. A password fetches a private key out of the machine's chip first.
+  [[nodiscard]] int Export(const CertKeyExportOptions& options, const char* migration_password,
+                           ByteString& out);
+
   // The same certificate and key as the platform's functions take them.
   PlatformForm platform_form;
 
@@ -51,6 +69,8 @@ class CertificateOwnerBase : public ComponentBase {
   int LoadStore(int type);
   int SelectInSystemStore(std::string_view its_subject, ByteView certificate);
   void TakeSubject();
+  int PutKeyIntoChip(const SystemStoreTarget& target, PlatformCertificate& certificate);
+  int FetchKeyFromChip(std::string_view password, const char* migration_password);
 };
 
 }  // namespace tarn::pki

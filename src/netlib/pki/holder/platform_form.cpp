@@ -1,7 +1,6 @@
 #include "netlib/pki/holder/platform_form.h"
 
 #include "netlib/pki/errors.h"
-#include "netlib/pki/formats/pbe.h"
 #include "netlib/pki/holder/system_store.h"
 #include "platform/errors.h"
 
@@ -33,8 +32,7 @@ int PlatformForm::Prepare(const CertRefList& list, ByteString& error_text) {
     Pkcs12Pfx made;
     if (pfx == nullptr) {
       String der;
-      if (int error = Pkcs12Build(*own, *item->GetKey(), {}, {PbeOid::kAes256Cbc, PbeOid::kAes256Cbc}, der))
-        return error;
+      if (int error = Pkcs12Build(*own, *item->GetKey(), {}, {}, der)) return error;
       made.der = std::move(der);
       pfx = &made;
     }

@@ -70,7 +70,7 @@ int Read(ByteView blob, DsaKeyData& out) {
                                               {&key.g, length},         {&key.y, length}, {&key.x, order}};
   for (const auto& [number, size] : parts)
     if (int error = Take(reader, size, *number)) return error;
-  if (!reader.IsComplete()) return PubkeyError::kNoKeyHandle;
+  if (!reader.IsComplete()) return PubkeyError::kDamagedBlob;
   if (key.counter == platform::kDsaUnknownCounter) {
     key.counter = 0;
     key.seed.Clear();

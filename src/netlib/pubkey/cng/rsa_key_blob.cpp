@@ -41,7 +41,7 @@ int RsaKeyFromCngBlob(ByteView blob, RsaKeyData& out) {
     const ByteView bytes = reader.Take(length);
     if (int error = number->Assign(static_cast<int>(bytes.size()), bytes.data())) return error;
   }
-  if (!reader.IsComplete()) return PubkeyError::kNoKeyHandle;
+  if (!reader.IsComplete()) return PubkeyError::kDamagedBlob;
   out = std::move(key);
   return 0;
 }

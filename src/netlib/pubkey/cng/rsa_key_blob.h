@@ -17,7 +17,7 @@ struct CngKeyBlob {
 // they are, see RsaKeyData::AllocateParts.
 CngKeyBlob RsaKeyToCngBlob(const RsaKeyData& key);
 
-// kNoKeyHandle for a blob that ends too early.
+// kDamagedBlob for a blob that ends too early.
 [[nodiscard]] int RsaKeyFromCngBlob(ByteView blob, RsaKeyData& key);
 
 }  // namespace tarn::pubkey
