@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "netlib/base/bytes/endian.h"
+#include "netlib/base/text/hex.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/primitives/md5.h"
 #include "netlib/crypto/random/random_generator.h"
@@ -16,23 +17,12 @@ constexpr std::string_view kAuth = "auth";
 constexpr std::string_view kAuthInt = "auth-int";
 constexpr std::string_view kMd5Session = "MD5-sess";
 
-template <size_t kCount>
-std::string HexOf(const uint8_t (&bytes)[kCount]) {
-  constexpr char kDigits[] = "0123456789abcdef";
-  std::string text;
-  for (uint8_t byte : bytes) {
-    text += kDigits[byte >> 4];
-    text += kDigits[byte & 15];
-  }
-  return text;
-}
-
 std::string Hash(std::string_view text) {
   crypto::Md5 md5;
   md5.Update(text.data(), text.size());
   uint8_t digest[crypto::Md5::kDigestSize];
   md5.Finish(digest);
-  return HexOf(digest);
+  return HexText(digest);
 }
 
 std::string Quoted(std::string_view text) {
@@ -104,7 +94,7 @@ int DigestAuth::ParseChallenge(std::string_view text) {
   if (challenge_.qop.empty()) return 0;
   uint8_t nonce[4];
   if (int error = crypto::RandomGenerator::Process().GetBytes(nonce, sizeof nonce)) return error;
-  client_nonce_ = HexOf(nonce);
+  client_nonce_ = HexText(nonce);
   return 0;
 }
 
@@ -137,7 +127,7 @@ int DigestAuth::BuildAuthorization(std::string* value, bool with_algorithm) {
 std::string DigestAuth::NonceCount() const {
   uint8_t bytes[4];
   StoreBig(bytes, nonce_count_);
-  return HexOf(bytes);
+  return HexText(bytes);
 }
 
 std::string DigestAuth::ComputeResponse() const {

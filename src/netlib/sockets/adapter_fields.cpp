@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "netlib/base/text/string.h"
+#include "netlib/base/text/hex.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/files/times.h"
 
@@ -46,11 +46,6 @@ const char* StateName(AdapterAddress::State state) {
   return kStates[static_cast<int>(state)];
 }
 
-std::string TextOf(const SocketAddress& address) {
-  return address.family == AddressFamily::kIPv4 ? platform::IPv4Text(address.ipv4)
-                                                : platform::IPv6Text(address.ipv6);
-}
-
 void Join(std::string* list, const std::string& text) {
   if (!list->empty()) *list += ' ';
   *list += text;
@@ -58,7 +53,7 @@ void Join(std::string* list, const std::string& text) {
 
 std::string ListOf(const std::vector<SocketAddress>& addresses) {
   std::string list;
-  for (const SocketAddress& address : addresses) Join(&list, TextOf(address));
+  for (const SocketAddress& address : addresses) Join(&list, AddressText(address));
   return list;
 }
 
@@ -81,20 +76,20 @@ AdapterFields CommonFields(const NetworkAdapter& adapter) {
   fields.has_wins = !adapter.wins_servers.empty();
   fields.name = adapter.name;
   fields.description = adapter.description;
-  fields.hardware_address = HexWithDashes(adapter.hardware_address);
+  fields.hardware_address = HexText(adapter.hardware_address, "-");
   fields.dns_servers = ListOf(adapter.dns_servers);
   if (adapter.dhcp_server != platform::kAnyIPv4) fields.dhcp_server = platform::IPv4Text(adapter.dhcp_server);
   std::string* wins[] = {&fields.primary_wins, &fields.secondary_wins};
   for (size_t i = 0; i < std::min(adapter.wins_servers.size(), std::size(wins)); ++i) {
     if (adapter.wins_servers[i].family != AddressFamily::kIPv4) break;
-    *wins[i] = TextOf(adapter.wins_servers[i]);
+    *wins[i] = AddressText(adapter.wins_servers[i]);
   }
   return fields;
 }
 
 void AddIPv4(const AdapterAddress& address, AdapterFields* fields) {
   constexpr int kWholeAddress = 32;
-  std::string text = TextOf(address.address);
+  std::string text = AddressText(address.address);
   if (fields->ipv4_mask.empty() && address.prefix_length < kWholeAddress)
     fields->ipv4_mask = platform::IPv4Text(platform::MaskOfPrefix(address.prefix_length));
   if (fields->ipv4_address.empty()) {
@@ -107,7 +102,7 @@ void AddIPv4(const AdapterAddress& address, AdapterFields* fields) {
 }
 
 void AddIPv6(const AdapterAddress& address, AdapterFields* fields) {
-  std::string text = TextOf(address.address);
+  std::string text = AddressText(address.address);
   text = text.substr(0, text.find('%'));
   const char* state = StateName(address.state);
   if (EqualsIgnoreCase(std::string_view(text).substr(0, 4), "FE80")) {
@@ -135,17 +130,6 @@ void AddLease(const AdapterAddress& address, int64_t load_time, AdapterFields* f
 }
 
 }  // namespace
-
-std::string HexWithDashes(const std::vector<uint8_t>& hardware_address) {
-  constexpr char kDigits[] = "0123456789abcdef";
-  std::string text;
-  for (uint8_t byte : hardware_address) {
-    if (!text.empty()) text += '-';
-    text += kDigits[byte >> 4];
-    text += kDigits[byte & 15];
-  }
-  return text;
-}
 
 AdapterFields DescribeAdapter(const NetworkAdapter& adapter, int64_t load_time) {
   AdapterFields fields = CommonFields(adapter);
@@ -176,7 +160,8 @@ AdapterFields DescribeAdapterOld(const NetworkAdapter& adapter) {
   fields.dad_state.clear();
   fields.other_dad_states.clear();
   for (const SocketAddress& gateway : adapter.gateways)
-    if (gateway.family == AddressFamily::kIPv4 && fields.gateway.empty()) fields.gateway = TextOf(gateway);
+    if (gateway.family == AddressFamily::kIPv4 && fields.gateway.empty())
+      fields.gateway = AddressText(gateway);
   fields.lease_obtained = LocalTime(adapter.lease_obtained);
   fields.lease_expires = LocalTime(adapter.lease_expires);
   return fields;

@@ -42,6 +42,4 @@ AdapterFields DescribeAdapter(const platform::NetworkAdapter& adapter, int64_t l
 // What the older interface tells: IPv4 only, and no states.
 AdapterFields DescribeAdapterOld(const platform::NetworkAdapter& adapter);
 
-std::string HexWithDashes(const std::vector<uint8_t>& hardware_address);
-
 }  // namespace tarn

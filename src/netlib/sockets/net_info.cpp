@@ -3,6 +3,7 @@
 #include "netlib/sockets/net_info.h"
 
 #include "netlib/base/component/setting_table.h"
+#include "netlib/base/text/hex.h"
 #include "netlib/sockets/errors.h"
 #include "platform/files/times.h"
 #include "platform/modules/system_function.h"
@@ -82,7 +83,7 @@ int NetInfo::GetMacAddressIPv6(const SocketAddress& address, std::string* mac) {
     std::string text = "Can't get MAC address (error: " + std::to_string(error) + ").";
     return SetError(SocketResult::kNoHardwareAddress, text.c_str());
   }
-  *mac = HexWithDashes(hardware_address);
+  *mac = HexText(hardware_address, "-");
   return 0;
 }
 

@@ -87,11 +87,6 @@ const char* Socket::KeepAddressText(const SocketAddress& address) {
   return address_text_.c_str();
 }
 
-std::string Socket::AddressText(const SocketAddress& address) {
-  return address.family == AddressFamily::kIPv4 ? platform::IPv4Text(address.ipv4)
-                                                : platform::IPv6Text(address.ipv6);
-}
-
 void Socket::CloseSocket() {
   if (!IsOpen()) return;
   AsyncSelect(0, 0);

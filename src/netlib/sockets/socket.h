@@ -114,7 +114,6 @@ class Socket : public ComponentBase, private platform::Window {
   void ArmIdleTimeout();
 
   int FormatNetworkError(int code);  // becomes the last error's text; returns the code
-  static std::string AddressText(const platform::SocketAddress& address);
   const char* KeepAddressText(const platform::SocketAddress& address);  // for GetLocalAddress
 
   struct HostAddress {

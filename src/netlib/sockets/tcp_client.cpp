@@ -142,9 +142,13 @@ int TcpClient::OpenFor(const Target& target) {
   if (no_delay_) (void)SetTcpNoDelay(true);
   constexpr uint32_t kAll =
       SocketEvent::kRead | SocketEvent::kWrite | SocketEvent::kConnect | SocketEvent::kClose;
-  if (int error = AsyncSelect(SocketMessage::kConnection, kAll)) return error;
+  if (int error = platform::SetNonBlocking(socket_)) return error;
   connecting_ = true;
-  return platform::Connect(socket_, Endpoint(target.address, target.port));
+  int result = platform::Connect(socket_, Endpoint(target.address, target.port));
+  if (result != 0 && result != SocketError::kWouldBlock) return result;
+  // Not before: a socket that isn't connecting looks like one that has failed to a thread that watches it.
+  if (int error = AsyncSelect(SocketMessage::kConnection, kAll)) return error;
+  return result;
 }
 
 void TcpClient::TakeOver(SocketHandle accepted) {

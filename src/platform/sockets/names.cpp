@@ -47,6 +47,10 @@ int LookUp(const char* host, int family, std::vector<SocketAddress>* addresses) 
 
 }  // namespace
 
+std::string AddressText(const SocketAddress& address) {
+  return address.family == AddressFamily::kIPv4 ? IPv4Text(address.ipv4) : IPv6Text(address.ipv6);
+}
+
 std::string IPv4Text(IPv4Address address) {
   char text[INET_ADDRSTRLEN];
   return inet_ntop(AF_INET, &address, text, sizeof text);

@@ -125,6 +125,7 @@ struct Readiness {
 // kInterrupted when a signal came first.
 [[nodiscard]] int PollSocket(SocketHandle socket, unsigned wanted, int milliseconds, unsigned* ready);
 
+std::string AddressText(const SocketAddress& address);  // without the port
 std::string IPv4Text(IPv4Address address);
 std::string IPv6Text(const IPv6Address& address);  // with its scope
 // An IPv6 listener that serves both families sees IPv4 peers so.

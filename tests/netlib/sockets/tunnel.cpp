@@ -120,19 +120,24 @@ TEST_CASE("a tunnel opens however its proxy's answers are cut, and a server that
          challenge + "NTLM abc=\r\n\r\n"},
         {connect + "Proxy-Authorization: NTLM NTLM/mail.test/abc=\r\n", "HTTP/1.0 204 Fine\r\n\r\n"}}},
   };
-  for (bool in_bytes : {false, true}) {
+  struct {
+    bool in_bytes;
+    const char* delivery;
+  } ways[] = {{false, ""}, {true, ""}, {true, "UseWindowsMessages=True"}, {false, "UseIOCP=True"}};
+  for (auto& way : ways) {
     for (auto& c : cases) {
-      CAPTURE(in_bytes);
+      CAPTURE(way.in_bytes);
       CAPTURE(c.settings[0]);
       CAPTURE(c.host);
       PeerListener listener;
       TestClient client;
       SetUp(client, listener.Port(), c.settings);
+      client.Set(way.delivery);
       REQUIRE(client.ConnectTo(25, c.host.c_str()) == 0);
       Peer proxy = listener.Accept();
       std::vector<Exchange> exchanges = c.exchanges;
       exchanges.back().reply += kGreeting;
-      Play(exchanges, in_bytes, proxy, client);
+      Play(exchanges, way.in_bytes, proxy, client);
       RunUntil(client, [&] { return client.received == "220 ready|"; });
       CHECK(client.log == "Firewall connection complete. 0\nconnected 0\n");
       REQUIRE(client.Send(BytesOf("HELO\r\n")) == 0);

@@ -60,6 +60,16 @@ int HexDecodeTo(const ByteString& source, ByteString& out) {
   return bytes.CopyTo(out);
 }
 
+std::string HexText(ByteView bytes, std::string_view separator) {
+  std::string text;
+  for (uint8_t byte : bytes) {
+    if (!text.empty()) text += separator;
+    text += kLower[byte >> 4];
+    text += kLower[byte & 15];
+  }
+  return text;
+}
+
 int FormatHexDump(ByteString& out, const void* bytes, int count, const char* prefix) {
   if (bytes == nullptr) return 0;
   const uint8_t* from = static_cast<const uint8_t*>(bytes);

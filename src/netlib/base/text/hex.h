@@ -1,12 +1,15 @@
 // Bytes as hexadecimal digits, both ways, and the dump that traffic logs show.
 #pragma once
 
+#include <string>
+
 #include "netlib/base/text/string.h"
 
 namespace tarn {
 
 [[nodiscard]] int BytesAppendHex(ByteString& string, const void* bytes, int count);       // lower case
 [[nodiscard]] int BytesToHex(const void* bytes, int count, bool upper, ByteString& out);  // appends too
+std::string HexText(ByteView bytes, std::string_view separator = "");                     // lower case
 [[nodiscard]] int BytesToHexString(const void* bytes, int count, ByteString& out);
 
 // A pair of characters that is not two digits gives 0xFF, also an odd last one.
