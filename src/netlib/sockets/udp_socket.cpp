@@ -33,6 +33,7 @@ int UdpSocket::SetActive(bool on) {
   if (!on) return Close();
   if (IsOpen()) return SetError(SocketResult::kAlreadyOpen, "Datagrove is already Active.");
   close_pending_ = false;
+  if (pool_) (void)SetIocpMode(false);  // its threads read streams
   if (use_connection_ && remote_port_ == 0)
     return SetError(SocketResult::kRemotePortInvalid,
                     "RemotePort can't be zero when UseConnection is set. Please specify a valid service port "

@@ -50,14 +50,15 @@ struct TestUdp : UdpSocket {
 }  // namespace
 
 TEST_CASE("datagrams arrive one by one, with their senders") {
-  for (const char* family : {"UseIPv6=False", "UseIPv6=True"}) {
+  for (const char* way : {"UseIPv6=False", "UseIPv6=True", "UseWindowsMessages=True", "UseIOCP=True"}) {
+    CAPTURE(std::string(way));
     TestUdp sender, receiver;
-    receiver.Set(family), sender.Set(family);
+    receiver.Set(way), sender.Set(way);
     receiver.Set("CaptureIPPacketInfo=True");
     int port = receiver.Start(), sender_port = sender.Start();
     std::string host = sender.GetLocalAddress();
     for (const char* text : {"one", "", "two", "three"}) CHECK(sender.SendTo(port, text, host.c_str()) == 0);
-    REQUIRE(receiver.WaitEvents(10'000));  // for all that are there
+    RunUntil(receiver, [&] { return receiver.received.ends_with("three|"); });
     CHECK(receiver.received == "one|two|three|");
     CHECK(receiver.from == host + " " + std::to_string(sender_port));
     CHECK(receiver.Set("DestinationAddress") == host);
