@@ -131,6 +131,17 @@ int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& wor
   return handle.is_open ? VaultChangeTree(*handle.entries, work) : int{VaultError::kVaultNotOpen};
 }
 
+int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName last,
+                     const std::function<int(const EntryRecords&)>& look) {
+  return VaultReadTree(handle, [&](VaultTx& tx) {
+    ResolvedPath found;
+    if (int error = VaultResolvePath(handle, tx, path, last, &found)) return error;
+    EntryRecords records;
+    const int error = EntryRecords::Load(tx, found.entry, &records);
+    return error != 0 ? error : look(records);
+  });
+}
+
 int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName last,
                        const std::function<int(EntryRecords&)>& change) {
   return VaultChangeTree(handle, [&](VaultTx& tx) {

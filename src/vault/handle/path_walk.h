@@ -43,6 +43,10 @@ struct DeleteRules {
 [[nodiscard]] int VaultReadTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
 [[nodiscard]] int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
 
+// The records of one entry, for a look.
+[[nodiscard]] int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName last,
+                                   const std::function<int(const EntryRecords&)>& look);
+
 // Changes the records of one entry, once what its open data still holds is written back.
 [[nodiscard]] int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName last,
                                      const std::function<int(EntryRecords&)>& change);

@@ -11,18 +11,8 @@ namespace tarn::vault {
 
 namespace {
 
-int Load(VaultHandle& handle, VaultTx& tx, std::u16string_view path, EntryRecords* records) {
-  ResolvedPath found;
-  if (int error = VaultResolvePath(handle, tx, path, LastName::kEntry, &found)) return error;
-  return EntryRecords::Load(tx, found.entry, records);
-}
-
 int Read(VaultHandle& handle, std::u16string_view path, const std::function<int(const EntryRecords&)>& look) {
-  return VaultReadTree(handle, [&](VaultTx& tx) {
-    EntryRecords records;
-    const int error = Load(handle, tx, path, &records);
-    return error != 0 ? error : look(records);
-  });
+  return VaultReadRecords(handle, path, LastName::kEntry, look);
 }
 
 int Change(VaultHandle& handle, std::u16string_view path, const std::function<int(EntryRecords&)>& change) {

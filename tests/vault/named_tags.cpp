@@ -1,0 +1,60 @@
+// Values attached to entries by name.
+
+#include "vault/handle/named_tags.h"
+
+#include <doctest/doctest.h>
+
+#include "vault/handle/paths.h"
+#include "vault/whole_container.h"
+
+namespace tarn::vault::test {
+
+TEST_CASE("a named value comes back as it was given, under its name and type") {
+  struct {
+    int name_case;
+    bool is_same;  // "Owner" and "OWNER"
+  } cases[] = {{0, true}, {1, false}, {2, true}};
+  for (const auto& row : cases) {
+    CAPTURE(row.name_case);
+    HandleOwner owner = VaultCreateHandle({.name_case = row.name_case});
+    VaultHandle& handle = *owner;
+    REQUIRE(VaultUseMemoryIo(handle, 512) == 0);
+    REQUIRE(VaultFormat(handle, {.page_size = 512}) == 0);
+    const std::u16string long_text(500, u'\u4E00');
+    CHECK(VaultSetTagString(handle, u"/", u"Owner", long_text) == 0);
+    CHECK(VaultSetTagBool(handle, u"/", u"flag", true) == 0);
+    CHECK(VaultSetTagNumber(handle, u"/", u"number", -5) == 0);
+    CHECK(VaultSetTagDateTime(handle, u"/", u"time", 77) == 0);
+    CHECK(VaultSetTagAnsiString(handle, u"/", u"narrow", "abc") == 0);
+    const uint8_t raw[] = {1, 2, 3};
+    CHECK(VaultSetNamedTag(handle, u"/", u"Owner", TagType::kRaw, raw) == 0);
+    std::u16string text;
+    std::string narrow;
+    std::vector<uint8_t> bytes;
+    int64_t number = 0;
+    uint64_t time = 0;
+    bool flag = false;
+    CHECK(VaultGetTagString(handle, u"/", u"Owner", &text) == 0);
+    CHECK(text == long_text);
+    CHECK(VaultGetTagString(handle, u"/", u"OWNER", &text) ==
+          (row.is_same ? 0 : int{VaultError::kTagNotFound}));
+    CHECK(VaultGetTagBool(handle, u"/", u"flag", &flag) == 0);
+    CHECK(flag);
+    CHECK(VaultGetTagNumber(handle, u"/", u"number", &number) == 0);
+    CHECK(number == -5);
+    CHECK(VaultGetTagNumber(handle, u"/", u"time", &number) == VaultError::kBadTagType);
+    CHECK(VaultGetTagDateTime(handle, u"/", u"time", &time) == 0);
+    CHECK(time == 77);
+    CHECK(VaultGetTagAnsiString(handle, u"/", u"narrow", &narrow) == 0);
+    CHECK(narrow == "abc");
+    CHECK(VaultGetNamedTag(handle, u"/", u"Owner", TagType::kRaw, &bytes) == 0);
+    CHECK(bytes == std::vector<uint8_t>(raw, raw + 3));
+    CHECK(VaultDeleteNamedTag(handle, u"/", u"Owner") == 0);
+    CHECK(VaultDeleteNamedTag(handle, u"/", u"Owner") == VaultError::kTagNotFound);
+    CHECK(VaultGetNamedTag(handle, u"/", u"Owner", TagType::kRaw, &bytes) == 0);
+    CHECK(VaultSetTagBool(handle, u"/", std::u16string(4095, u'n'), true) == VaultError::kInvalidParameter);
+    CHECK(FindPageFault(handle) == "");
+  }
+}
+
+}  // namespace tarn::vault::test
