@@ -185,6 +185,9 @@ TEST_CASE("a PuTTY file tells why it can't be opened") {
   folder.Write("some", "secret\n");
   REQUIRE(folder.Runs(
       "puttygen -q -O private --random-device /dev/urandom --new-passphrase some -o key -t ed25519"));
+  std::string endless(folder.Output("sed 's/^Argon2-Passes: .*/Argon2-Passes: 2000000000/' key"));
+  CHECK(CertKeyImport({.data = BytesOf(endless), .password = "secret"}, list, report) ==
+        PkiError::kUnsupported);
   ProcessSettings::use_fips_compliant_api = true;
   const int error = CertKeyImport({.data = folder.Read("key"), .password = "secret"}, list, report);
   ProcessSettings::use_fips_compliant_api = false;

@@ -20,7 +20,7 @@ using pubkey::EcCurveId;
 
 constexpr std::string_view kMagic("openssh-key-v1\0", 15);
 constexpr char kBcrypt[] = "bcrypt", kNone[] = "none", kCipher[] = "aes256-cbc";
-constexpr uint32_t kRounds = 16, kMostRounds = 100'000;  // minutes; a damaged file could ask for years
+constexpr uint32_t kRounds = 16, kMostRounds = 10'000;  // half a minute; a damaged file could ask for years
 constexpr int kBlock = 16;
 
 int SelectCipher(int mode, bool decrypts, std::string_view password, ByteView salt, uint32_t rounds,

@@ -86,9 +86,9 @@ class Lines {
   std::string_view rest_;
 };
 
-// An attacker's file could ask for all the memory there is.
+// An attacker's file could ask for all the memory there is, and for years.
 bool ReadDerivation(Lines& lines, File& file) {
-  constexpr int kMostMemory = 1 << 20;  // in KiB
+  constexpr int64_t kMostMemory = 1 << 20, kMostWork = 1 << 26;  // in KiB, the latter in all passes together
   std::string name, salt;
   int memory = 0, passes = 0, lanes = 0;
   if (!lines.Value("Key-Derivation", &name) || !lines.Number("Argon2-Memory", &memory) ||
@@ -100,7 +100,8 @@ bool ReadDerivation(Lines& lines, File& file) {
   file.derivation.memory = static_cast<uint32_t>(memory);
   file.derivation.lanes = static_cast<uint32_t>(lanes);
   return file.derivation.type >= 0 && passes >= 1 && lanes >= 1 && memory / 8 >= lanes &&
-         memory <= kMostMemory && BytesAppendFromHex(file.salt, salt.c_str()) == 0;
+         memory <= kMostMemory && int64_t{passes} * memory <= kMostWork &&
+         BytesAppendFromHex(file.salt, salt.c_str()) == 0;
 }
 
 bool ReadFile(std::string_view text, File& file) {
