@@ -5,7 +5,7 @@
 add_library(tarn_inside SHARED $<TARGET_OBJECTS:tarn_objects>)  # the programs link in no time
 target_link_libraries(tarn_inside PUBLIC tarn_objects)
 add_library(test_main OBJECT tests/main.cpp)
-target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt nfs)  # for comparison, as libcrypto
+target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt nfs sqlite3)  # for comparison, as libcrypto
 
 # The samples' files, for tests that mount a volume.
 add_library(sample_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp

@@ -230,4 +230,14 @@ int VaultWideToAnsi(const char16_t* text, char* buffer, size_t* size) {
   return 0;
 }
 
+std::u16string VaultAnsiToWide(std::string_view text) {
+  const std::string source(text.substr(0, text.find('\0')));
+  auto convert = [&source](char16_t* out, int capacity) {
+    return platform::MultiByteToWideChar(platform::CodePage::kSystem, source.c_str(), -1, out, capacity);
+  };
+  std::u16string wide(static_cast<size_t>(convert(nullptr, 0)), u'\0');
+  convert(wide.data(), static_cast<int>(wide.size()));
+  return wide.c_str();
+}
+
 }  // namespace tarn::vault

@@ -1,11 +1,14 @@
 #include "vault/handle/find.h"
 
+#include <optional>
+
 #include "vault/base/dates.h"
 #include "vault/base/text.h"
 #include "vault/data/data_pages.h"
 #include "vault/errors.h"
 #include "vault/handle/path_walk.h"
 #include "vault/names/name_keys.h"
+#include "vault/search/query.h"
 
 namespace tarn::vault {
 
@@ -113,6 +116,8 @@ class VaultSearch {
     prefix_ = mask.substr(0, length);
   }
 
+  void SetQuery(VaultQuery query) { query_ = std::move(query); }
+
   void Begin(uint32_t folder, std::u16string_view path, uint32_t above) {
     frames_.push_back({VaultEntryOpenNode(*table_, folder), std::u16string(path), above, prefix_});
     if ((flags_ & FindFlag::kDots) != 0 && folder != table_->settings.root) frames_.back().dots = 2;
@@ -137,7 +142,10 @@ class VaultSearch {
       const uint32_t folder = frames_.back().folder->entry;
       if ((flags_ & FindFlag::kRecursive) != 0 && !is_dots && (attributes & EntryAttribute::kDirectory) != 0)
         Begin(named.entry, named.folder + handle_.options.separator + named.name, folder);
-      if (Matches(named.name, attributes)) return Fill(handle_, tx, named, flags_, data);
+      bool is_selected = Matches(named.name, attributes);
+      if (is_selected && query_)
+        if (int failed = AskQuery(tx, named, &is_selected)) return failed;
+      if (is_selected) return Fill(handle_, tx, named, flags_, data);
     }
     return VaultError::kNoMoreFiles;
   }
@@ -179,6 +187,17 @@ class VaultSearch {
     return mask_.empty() || (HasAny(attributes, attributes_) && VaultMatchMask(name, mask_, exact_case_));
   }
 
+  [[nodiscard]] int AskQuery(VaultTx& tx, const Named& named, bool* is_selected) {
+    EntryRecords records;
+    if (int error = VaultEntryRead(*table_, tx, named.entry, &records)) return error;
+    const auto get_target = [&](std::u16string* target) {
+      return VaultLinkGetTarget(tx, named.entry, target);
+    };
+    *is_selected = VaultQueryMatches(
+        *query_, {named.name, named.folder, handle_.options.separator, records, get_target});
+    return 0;
+  }
+
   VaultHandle& handle_;
   const EntryTablePtr table_;
   const uint32_t flags_;
@@ -186,6 +205,7 @@ class VaultSearch {
   std::u16string prefix_;
   uint32_t attributes_ = kAnyAttributes;
   bool exact_case_ = false;
+  std::optional<VaultQuery> query_;
   std::vector<Frame> frames_;
 };
 
@@ -229,18 +249,36 @@ int VaultFindFirst(VaultHandle& handle, std::u16string_view path, uint32_t attri
   return error != 0 || state->search == nullptr ? error : Resume(handle, state);
 }
 
-int VaultFindAll(VaultHandle& handle, std::u16string_view folder, uint32_t flags, VaultFindState* state) {
+namespace {
+
+int FindIn(VaultHandle& handle, std::u16string_view folder, std::optional<VaultQuery> query, uint32_t flags,
+           VaultFindState* state) {
   *state = {};
   const int error = VaultReadTree(handle, [&](VaultTx& tx) {
     ResolvedPath place;
     if (int failed = VaultResolvePath(handle, tx, folder, LastName::kTarget, &place)) return failed;
     const bool is_root = place.above.empty();
     state->search.reset(new VaultSearch(handle, flags));
+    if (query) state->search->SetQuery(*query);
     state->search->Begin(place.entry, is_root ? u"" : place.folder + handle.options.separator + place.name,
                          is_root ? place.entry : place.above.back());
     return 0;
   });
   return error != 0 ? error : Resume(handle, state);
+}
+
+}  // namespace
+
+int VaultFindAll(VaultHandle& handle, std::u16string_view folder, uint32_t flags, VaultFindState* state) {
+  return FindIn(handle, folder, {}, flags, state);
+}
+
+int VaultFindFirstEx(VaultHandle& handle, std::u16string_view folder, std::u16string_view query,
+                     uint32_t flags, VaultFindState* state) {
+  *state = {};
+  VaultQuery parsed;
+  if (int error = VaultQueryParse(query, &parsed)) return error;
+  return FindIn(handle, folder, std::move(parsed), flags, state);
 }
 
 int VaultFindNext(VaultHandle& handle, VaultFindState* state) {

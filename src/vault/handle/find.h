@@ -77,6 +77,11 @@ struct VaultFindState {
 [[nodiscard]] int VaultFindAll(VaultHandle& handle, std::u16string_view folder, uint32_t flags,
                                VaultFindState* state);
 
+// What a query selects in a folder, such as: Size > 1000 and Owner = 'me'. search/query.h has the language, and its
+// errors.
+[[nodiscard]] int VaultFindFirstEx(VaultHandle& handle, std::u16string_view folder, std::u16string_view query,
+                                   uint32_t flags, VaultFindState* state);
+
 // kFileClosed when the container was closed since the search began.
 [[nodiscard]] int VaultFindNext(VaultHandle& handle, VaultFindState* state);
 void VaultFindClose(VaultFindState* state);
