@@ -173,6 +173,31 @@ TEST_CASE("a killed cache has every block that was saved, with its tag") {
   }
 }
 
+TEST_CASE("a new container keeps its bounds, and its files the password that is meant for all") {
+  platform::TempFolder folder;
+  VaultStorage storage;
+  storage.Set<&StorageSettings::file>(folder.Wide("box"));
+  storage.Set<&StorageSettings::maximum_size>(uint64_t{1} << 20);
+  CHECK(storage.SetDefaultFileEncryption(2, u"secret", u"secret") == 0);
+  REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  std::unique_ptr<VaultStream> stream;
+  int32_t count = 0;
+  REQUIRE(storage.OpenFile(u"file", {}, &stream) == 0);
+  CHECK(stream->Write("text", 4, &count) == 0);
+  stream->Close();
+  CHECK(stream->GetLastErrorCode() == 0);
+  VaultSearchData found;
+  CHECK(storage.GetEntryInfo(u"file", FindFlag::kAttributes, &found) == 0);
+  CHECK(found.encryption == 2);
+  REQUIRE(storage.OpenFile(u"large", {}, &stream) == 0);
+  CHECK(stream->SetLength(2 << 20) == VaultError::kVaultFull);
+  stream.reset();
+  REQUIRE(storage.SetDefaultFileEncryption(0, u"", u"") == 0);
+  char text[5] = {};
+  if (storage.OpenFile(u"file", {}, &stream) == 0)
+    CHECK(stream->Read(text, 4, &count) == VaultError::kInvalidPassword);
+}
+
 TEST_CASE("a block in a plain file is written in pieces of its buffer, and none is lost") {
   platform::TempFolder folder;
   const std::u16string place = folder.Wide("");

@@ -3,6 +3,7 @@
 #include "netlib/base/component/setting_table.h"
 #include "platform/errors.h"
 #include "vault/base/os.h"
+#include "vault/handle/compaction.h"
 #include "vault/handle/entry_settings.h"
 #include "vault/handle/handle_state.h"
 #include "vault/handle/keys.h"
@@ -26,7 +27,7 @@ VaultStorage::VaultStorage(VaultEvents* events)
 
 VaultStorage::~VaultStorage() {
   if (IsOpen()) (void)Close();
-  Wipe(&password_);
+  for (std::u16string* secret : {&password_, &file_opens_, &file_encrypts_}) Wipe(secret);
 }
 
 int VaultStorage::Config(ConfigSetting& setting, const char** result) {
@@ -74,6 +75,18 @@ int VaultStorage::SetPassword(std::u16string_view password) {
   Wipe(&password_);
   password_ = password;
   return IsOpen() ? Record(VaultChangePassword(*handle_, BytesOf(password_))) : 0;
+}
+
+int VaultStorage::SetDefaultFileEncryption(uint8_t mode, std::u16string_view opens,
+                                           std::u16string_view encrypts) {
+  Wipe(&file_opens_);
+  Wipe(&file_encrypts_);
+  file_mode_ = mode;
+  file_opens_ = opens;
+  file_encrypts_ = encrypts;
+  if (!IsOpen()) return 0;
+  return Record(
+      VaultSetFileEncryptionDefaults(*handle_, mode, BytesOf(file_opens_), BytesOf(file_encrypts_)));
 }
 
 int VaultStorage::SetPageCacheSize(uint32_t bytes) {
@@ -153,6 +166,12 @@ int VaultStorage::AttachEngineCallbacks(VaultHandle& handle, bool is_new) {
   }
   if (is_new && settings_.file_compression.method != 0)
     if (int error = VaultSetFileCompression(handle, u"/", settings_.file_compression, {})) return error;
+  if (is_new && (settings_.minimum_size != 0 || settings_.maximum_size != 0))
+    if (int error = VaultSetSizeRange(handle, settings_.minimum_size, settings_.maximum_size)) return error;
+  if (!file_opens_.empty() || !file_encrypts_.empty())
+    if (int error =
+            VaultSetFileEncryptionDefaults(handle, file_mode_, BytesOf(file_opens_), BytesOf(file_encrypts_)))
+      return error;
   if (page_cache_size_ != kUsualCacheSize)
     if (int error = VaultSetPageCacheSize(handle, page_cache_size_)) return error;
 

@@ -47,6 +47,8 @@ struct StorageSettings {
   bool update_access_time = false;
   bool os_caching = true;
   bool move_streams = true;
+  uint64_t minimum_size = 0;  // bytes that a new container never has less or more of; 0 = no bound
+  uint64_t maximum_size = 0;
   uint8_t encryption_mode = 0;
   CompressionRecord file_compression = {};  // of new containers' files
 };
@@ -84,6 +86,8 @@ class VaultStorage : public ComponentBase {
   // Also gives it to an open container, which may wait for it.
   int SetPassword(std::u16string_view password);
   int SetPageCacheSize(uint32_t bytes);
+  // Of files that are made or opened without a password: the first one is tried, the second one encrypts new ones.
+  int SetDefaultFileEncryption(uint8_t mode, std::u16string_view opens, std::u16string_view encrypts);
 
   int Open(StorageMode mode, Journaling journaling);
   int Close();  // and all its streams; returns the first error
@@ -145,6 +149,9 @@ class VaultStorage : public ComponentBase {
   EventHooks hooks_;
   StorageSettings settings_;
   std::u16string password_;
+  uint8_t file_mode_ = 0;
+  std::u16string file_opens_;
+  std::u16string file_encrypts_;
   uint32_t page_cache_size_ = 16u << 20;
   int open_mode_ = -1;
   HandleOwner handle_;
