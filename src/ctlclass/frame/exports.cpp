@@ -3,6 +3,7 @@
 #include <mutex>
 #include <new>
 
+#include "cache/task_pool.h"
 #include "ctlclass/cache/tarn_cache.h"
 #include "ctlclass/frame/event_string.h"
 #include "ctlclass/frame/library.h"
@@ -161,6 +162,7 @@ void LibraryAttach() {
 }
 
 void LibraryDetach() {
+  TaskPool::Instance().End();
   TarnConnect_TarnCache_StaticDestroy();
   TarnConnect_TARN_StaticDestroy();
   TarnConnect_FUSE_StaticDestroy();

@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "platform/errors.h"
+#include "platform/threads/timed_wait.h"
 
 namespace tarn::platform {
 
@@ -149,6 +150,10 @@ ManualClock::ManualClock(FileTime now, uint64_t ticks) {
 
 ManualClock::~ManualClock() {
   manual = false;
+}
+
+bool IsClockManual() {
+  return manual;
 }
 
 void ManualClock::SetTime(FileTime now) {
