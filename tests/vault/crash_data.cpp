@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
+#include "vault/handle/files.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {
@@ -133,6 +134,81 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
     }
     CHECK(loss == "");
   }
+}
+
+TEST_CASE("a file that is made with its data is there as a whole or not at all") {
+  FileBox box(512);
+  REQUIRE(VaultCreateDirectory(*box.handle, u"folder", {}) == 0);
+  box.Counts();
+  box.disk->StartLog();
+  const Bytes bytes(3000, 5);
+  const SavedTag tags[] = {{.tag = kTag, .bytes = std::span(bytes).first(4)}};
+  const SavedStream streams[] = {{.name = u"mask", .bytes = bytes}};
+  StreamOwner stream;
+  size_t count = 0;
+  REQUIRE(VaultOpenFileByPath(*box.handle, u"folder/file", {.made_at_flush = true}, &stream) == 0);
+  REQUIRE(VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) == 0);
+  REQUIRE(VaultStreamSave(*stream, tags, streams) == 0);
+  const size_t saved = box.disk->EventCount();
+  box.Counts();
+  PowerCuts cuts(*box.disk);
+  for (size_t events = 0; events <= box.disk->log().size(); ++events) {
+    CAPTURE(events);
+    cuts.MoveTo(events);
+    for (Leftover leftover : {Leftover::kEverything, Leftover::kNothing, PowerCuts::SomeSectors(events)}) {
+      FileBox left(0, std::make_shared<CrashDisk>(cuts.Image(leftover)));
+      REQUIRE(left.error == 0);
+      CHECK(FindPageFault(*left.handle) == "");
+      StreamOwner found, mask;
+      const int error = VaultOpenFileEx(*left.handle, u"folder/file", {}, {}, &found);
+      if (error == VaultError::kFileNotFound && events < saved) continue;
+      REQUIRE(error == 0);
+      REQUIRE(VaultOpenFileEx(*left.handle, u"folder/file:mask", {}, {}, &mask) == 0);
+      Bytes read;
+      for (VaultStreamHandle* each : {found.get(), mask.get()}) {
+        REQUIRE(ReadAll(*each, &read) == 0);
+        CHECK((read == bytes));
+      }
+    }
+  }
+}
+
+TEST_CASE("a failing disk costs a file nothing that a flush has reported") {
+  for (bool forever : {false, true})
+    for (size_t call = 0, calls = 1; call < calls; call += 3) {
+      CAPTURE(forever);
+      CAPTURE(call);
+      FileBox box(512);
+      StreamOwner stream;
+      REQUIRE(box.Open(u"file", &stream) == 0);
+      REQUIRE(VaultStreamFlush(*stream) == 0);
+      box.disk->StartLog();
+      box.disk->SetFault({.call = call, .forever = forever});
+      Dice dice(4);
+      Bytes written, flushed, perhaps;
+      for (int i = 0; i < 12; ++i) {
+        Bytes next = written;
+        if (ChangeFile(*stream, &next, 6000, dice) != 0) break;  // what it holds now is its own affair
+        written = next;
+        perhaps = written;
+        if (VaultStreamFlush(*stream) == 0) flushed = written;
+      }
+      calls = std::max(calls, box.disk->CallCount());
+      const int closed = VaultStreamClose(std::move(stream));
+      const int ended = VaultCloseAndFree(std::move(box.handle));
+      if (closed == 0 && ended == 0 && perhaps == written) flushed = written;
+      box.disk->SetFault({});
+      PowerCuts cuts(*box.disk);
+      cuts.MoveTo(box.disk->log().size());
+      for (const DiskBytes& image : {box.disk->now(), cuts.Image(Leftover::kNothing)}) {
+        FileBox left(0, std::make_shared<CrashDisk>(image));
+        REQUIRE(left.error == 0);
+        CHECK(FindPageFault(*left.handle) == "");
+        FlushedFile found;
+        REQUIRE(ReadFile(left, &found) == 0);
+        CHECK((found.bytes == flushed || found.bytes == perhaps));
+      }
+    }
 }
 
 }  // namespace tarn::vault::test

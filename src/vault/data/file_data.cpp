@@ -186,20 +186,30 @@ FileData::Window* FileData::FindWindow(uint64_t offset) {
   return &windows_.front();
 }
 
-int FileData::OpenWindow(VaultTx& tx, uint64_t offset, bool is_replaced, Window** window) {
+// Lets the one go that nobody has wanted for longest, if it needs no writing, and gives back its bytes.
+int FileData::CloseWindow(VaultTx& tx, std::vector<uint8_t>* bytes) {
+  auto unchanged = std::find_if(windows_.rbegin(), windows_.rend(),
+                                [](const Window& window) { return !window.is_changed; });
+  if (unchanged == windows_.rend()) {
+    if (int error = WriteWindow(tx, &windows_.back())) return error;
+    unchanged = windows_.rbegin();
+  }
+  *bytes = std::move(unchanged->bytes);
+  windows_.erase(std::next(unchanged).base());
+  return 0;
+}
+
+int FileData::OpenWindow(VaultTx& tx, uint64_t offset, WindowUse use, Window** window) {
   *window = FindWindow(offset);
   if (*window != nullptr) return 0;
   std::vector<uint8_t> bytes;
-  if (windows_.size() >= kMostWindows) {
-    if (windows_.back().is_changed)
-      if (int error = WriteWindow(tx, &windows_.back())) return error;
-    bytes = std::move(windows_.back().bytes);
-    windows_.pop_back();
-  }
+  // A container without room for what was changed can still be read.
+  if (windows_.size() >= kMostWindows)
+    if (int error = CloseWindow(tx, &bytes); error != 0 && use != WindowUse::kRead) return error;
   bytes.assign(GroupBytes(), 0);
   Window opened{.first_page = static_cast<uint32_t>(offset / GroupBytes() * compression_.unit),
                 .bytes = std::move(bytes)};
-  if (!is_replaced)
+  if (use != WindowUse::kReplace)
     if (int error = ReadGroups(tx, &opened)) return error;
   windows_.push_front(std::move(opened));
   *window = &windows_.front();
@@ -341,7 +351,7 @@ int FileData::ReadPaged(VaultTx& tx, uint64_t offset, std::span<uint8_t> out) {
         std::fill(part.begin(), part.end(), uint8_t{0});
     } else {
       Window* window = nullptr;
-      if (int error = OpenWindow(tx, offset, false, &window)) return error;
+      if (int error = OpenWindow(tx, offset, WindowUse::kRead, &window)) return error;
       std::copy_n(window->bytes.begin() + static_cast<ptrdiff_t>(place), part.size(), part.begin());
     }
     offset += part.size();
@@ -382,7 +392,8 @@ int FileData::WritePaged(VaultTx& tx, uint64_t offset, std::span<const uint8_t> 
       if (int error = WritePage(tx, static_cast<uint32_t>(offset / PageBytes()), {.bytes = part}))
         return error;
     } else {
-      if (int error = OpenWindow(tx, offset, is_replaced, &window)) return error;
+      const WindowUse use = is_replaced ? WindowUse::kReplace : WindowUse::kChange;
+      if (int error = OpenWindow(tx, offset, use, &window)) return error;
       std::copy(part.begin(), part.end(), window->bytes.begin() + static_cast<ptrdiff_t>(place));
       window->is_changed = true;
     }
@@ -402,7 +413,9 @@ int FileData::SetSize(VaultTx& tx, uint64_t size) {
       if (int error = MoveToPages(tx)) return error;
   }
   if (is_paged_) {
-    if (int error = SetPagedSize(tx, size)) return error;
+    const int error = SetPagedSize(tx, size);
+    if (index_.pages == 0) is_paged_ = false;  // an empty file that found no room
+    if (error != 0) return error;
   } else {
     small_.resize(static_cast<size_t>(size));
   }
@@ -424,7 +437,7 @@ int FileData::SetPagedSize(VaultTx& tx, uint64_t size) {
   const uint64_t unit = compression_.method != 0 ? GroupBytes() : PageBytes();
   Window* window = nullptr;
   if (end % unit != 0 && (size < size_.size || compression_.method != 0))
-    if (int error = OpenWindow(tx, end, false, &window)) return error;
+    if (int error = OpenWindow(tx, end, WindowUse::kChange, &window)) return error;
   const uint32_t pages = static_cast<uint32_t>((size + PageBytes() - 1) / PageBytes());
   if (int error = VaultDataSetSize(tx, &index_, pages)) return error;
   if (window != nullptr) {
@@ -494,6 +507,10 @@ int FileData::Settle(VaultTx& tx, const EntryRecords& records) {
     if (window.is_changed)
       if (int error = WriteWindow(tx, &window)) return error;
   return 0;
+}
+
+int FileData::SetOwner(VaultTx& tx, const EntryRecords& records) const {
+  return is_paged_ ? VaultTxSetPageOwner(tx, index_.root, records.PageOf(RecordTag::kDataRoot)) : 0;
 }
 
 void FileData::ShowIn(EntryRecords* records) const {

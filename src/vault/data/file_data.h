@@ -68,8 +68,9 @@ class FileData {
   // memory, and the call can be made again.
   [[nodiscard]] int Settle(VaultTx& tx, const EntryRecords& records);
   [[nodiscard]] int Store(EntryRecords* records) const;
-  void ShowIn(EntryRecords* records) const;  // only what others look at
-  void ForgetChanges() { changed_at_ = 0; }  // they are committed
+  [[nodiscard]] int SetOwner(VaultTx& tx, const EntryRecords& records) const;  // who names the first page
+  void ShowIn(EntryRecords* records) const;                                    // only what others look at
+  void ForgetChanges() { changed_at_ = 0; }                                    // they are committed
 
  private:
   // A group of pages in the clear.
@@ -88,8 +89,11 @@ class FileData {
   [[nodiscard]] int EncodeSmall(std::vector<uint8_t>* record, SizeRecord* size) const;
   [[nodiscard]] int MoveToPages(VaultTx& tx);
 
+  enum class WindowUse { kRead, kChange, kReplace };  // the last one needs nothing of the old bytes
+
   Window* FindWindow(uint64_t offset);
-  [[nodiscard]] int OpenWindow(VaultTx& tx, uint64_t offset, bool is_replaced, Window** window);
+  [[nodiscard]] int OpenWindow(VaultTx& tx, uint64_t offset, WindowUse use, Window** window);
+  [[nodiscard]] int CloseWindow(VaultTx& tx, std::vector<uint8_t>* bytes);
   [[nodiscard]] int ReadGroups(VaultTx& tx, Window* window);
   [[nodiscard]] int ReadCompressed(VaultTx& tx, Window* window, uint32_t at, PageHold page, uint32_t* pages);
   [[nodiscard]] int AppendPage(const PageHold& page, uint32_t number, std::vector<uint8_t>* bytes) const;

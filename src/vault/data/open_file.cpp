@@ -69,7 +69,10 @@ int OpenFile::ChangeRecords(const EntryChanges& more) {
   if (int error = data_.Store(&records)) return error;
   if (more.own)
     if (int error = more.own(&records)) return error;
-  return records.Save(*tx_);
+  if (int error = records.Save(*tx_)) return error;
+  // The first page may have had another owner meanwhile: an index page that is gone, or one of an attempt that was
+  // taken back.
+  return data_.SetOwner(*tx_, records);
 }
 
 int OpenFile::TakeBack(int error) {
