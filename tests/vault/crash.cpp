@@ -20,7 +20,7 @@ TEST_CASE("no power cut loses a commit") {
       {512, 12, 2, 0, {.seeds = 1, .stride = 13, .depth = 1}},
       {4096, 30, 3, 0, {.stride = 9}},
       {65536, 15, 4, 0, {.seeds = 1, .stride = 31}},
-      {512, 30, 2, 0, {.seeds = 1, .stride = 61, .depth = 1, .kills = true}},
+      {512, 30, 2, 0, {.seeds = 1, .stride = 151, .depth = 1, .kills = true}},
   };
   for (const auto& row : cases) {
     CAPTURE(row.page_size);

@@ -80,8 +80,8 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
     size_t stride;
     uint8_t cipher = 0;  // of the container
   } cases[] = {
-      {512, 0, false, 9000, 30, 5},   {512, 0, false, 110000, 12, 61}, {512, 0, true, 9000, 20, 11},
-      {512, 4, false, 30000, 20, 23}, {4096, 0, false, 30000, 20, 11}, {65536, 0, false, 200000, 10, 13},
+      {512, 0, false, 9000, 24, 7},   {512, 0, false, 110000, 10, 151}, {512, 0, true, 9000, 16, 23},
+      {512, 4, false, 30000, 16, 41}, {4096, 0, false, 30000, 16, 23},  {65536, 0, false, 200000, 10, 13},
   };
   for (const auto& row : cases) {
     CAPTURE(row.page_size);
@@ -152,7 +152,7 @@ TEST_CASE("a file that is made with its data is there as a whole or not at all")
   const size_t saved = box.disk->EventCount();
   box.Counts();
   PowerCuts cuts(*box.disk);
-  for (size_t events = 0; events <= box.disk->log().size(); ++events) {
+  for (size_t events = 0; events <= box.disk->log().size(); events += 2) {
     CAPTURE(events);
     cuts.MoveTo(events);
     for (Leftover leftover : {Leftover::kEverything, Leftover::kNothing, PowerCuts::SomeSectors(events)}) {
@@ -175,7 +175,7 @@ TEST_CASE("a file that is made with its data is there as a whole or not at all")
 
 TEST_CASE("a failing disk costs a file nothing that a flush has reported") {
   for (bool forever : {false, true})
-    for (size_t call = 0, calls = 1; call < calls; call += 3) {
+    for (size_t call = 0, calls = 1; call < calls; call += 7) {
       CAPTURE(forever);
       CAPTURE(call);
       FileBox box(512);

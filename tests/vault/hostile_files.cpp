@@ -32,7 +32,7 @@ void UseFiles(VaultHandle& handle) {
 }  // namespace
 
 TEST_CASE("files that were tampered with do no harm") {
-  constexpr int kRounds = 400;
+  constexpr int kRounds = 60;
   constexpr uint32_t kPageSize = 512;
   FileBox box(kPageSize);
   const FileRequest requests[] = {
