@@ -176,9 +176,25 @@ int VaultOsFindFirst(const std::u16string& pattern, OsFindOwner* state) {
   return 0;
 }
 
+namespace {
+
+// A folder's link could lead around in circles, and reading a pipe may never end.
+bool IsListed(const VaultOsFindState& state) {
+  const platform::FindData& entry = state.entry;
+  if (entry.name == u"." || entry.name == u"..") return false;
+  if ((entry.attributes & platform::FileAttribute::kDevice) != 0) return false;
+  if ((entry.attributes & platform::FileAttribute::kSymbolicLink) == 0) return true;
+  std::u16string path;
+  return (entry.attributes & platform::FileAttribute::kDirectory) == 0 &&
+         platform::WideFromHost(state.search.folder, &path) == 0 &&
+         platform::GetFinalPathName((path + u'/' + entry.name).c_str(), &path) == 0;
+}
+
+}  // namespace
+
 int VaultOsFindNext(VaultOsFindState& state, VaultOsEntry* entry) {
   auto advance = [&state] { state.error = platform::FindNextFile(state.search, &state.entry); };
-  while (state.error == 0 && (state.entry.name == u"." || state.entry.name == u"..")) advance();
+  while (state.error == 0 && !IsListed(state)) advance();
   *entry = {};
   if (state.error == SystemError::kNoMoreFiles) return 0;
   if (int error = state.error) {

@@ -75,7 +75,7 @@ struct VaultOsEntry {
   uint64_t size = 0;
 };
 
-// Lists what matches a pattern such as u"C:\\data\\*", without "." and "..".
+// Lists the files and folders that match a pattern such as u"C:\\data\\*", and the links to files.
 struct VaultOsFindState;
 struct CloseOsFind {
   void operator()(VaultOsFindState* state) const;

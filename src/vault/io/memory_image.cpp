@@ -70,25 +70,29 @@ int VaultMemoryImage::SetSize(uint64_t size) {
   return 0;
 }
 
-uint8_t* VaultMemoryImage::Find(uint64_t offset, uint32_t length) const {
-  const bool fits = offset + length <= size_ && offset % chunk_size_ + length <= chunk_size_;
-  return fits ? chunks_[offset / chunk_size_].get() + offset % chunk_size_ : nullptr;
+int VaultMemoryImage::Visit(uint64_t offset, uint32_t length, const Visitor& visitor) {
+  std::shared_lock lock(lock_);
+  if (offset > size_ || length > size_ - offset) return VaultError::kInvalidParameter;
+  for (uint32_t done = 0; done < length;) {
+    const uint64_t at = offset + done;
+    const uint32_t in_chunk = static_cast<uint32_t>(at % chunk_size_);
+    const uint32_t piece = std::min(length - done, chunk_size_ - in_chunk);
+    visitor(chunks_[at / chunk_size_].get() + in_chunk, done, piece);
+    done += piece;
+  }
+  return 0;
 }
 
 int VaultMemoryImage::Read(uint64_t offset, void* buffer, uint32_t length) {
-  std::shared_lock lock(lock_);
-  const uint8_t* bytes = Find(offset, length);
-  if (bytes == nullptr) return VaultError::kInvalidParameter;
-  std::memcpy(buffer, bytes, length);
-  return 0;
+  return Visit(offset, length, [buffer](const uint8_t* bytes, uint32_t done, uint32_t piece) {
+    std::memcpy(static_cast<uint8_t*>(buffer) + done, bytes, piece);
+  });
 }
 
 int VaultMemoryImage::Write(uint64_t offset, const void* data, uint32_t length) {
-  std::shared_lock lock(lock_);
-  uint8_t* bytes = Find(offset, length);
-  if (bytes == nullptr) return VaultError::kInvalidParameter;
-  std::memcpy(bytes, data, length);
-  return 0;
+  return Visit(offset, length, [data](uint8_t* bytes, uint32_t done, uint32_t piece) {
+    std::memcpy(bytes, static_cast<const uint8_t*>(data) + done, piece);
+  });
 }
 
 }  // namespace tarn::vault

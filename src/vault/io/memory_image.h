@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdlib>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -39,8 +40,9 @@ class VaultMemoryImage : public VaultIo {
 
   explicit VaultMemoryImage(uint32_t chunk_size) : chunk_size_(chunk_size) {}
 
-  // Where the bytes are; null when they don't lie in one chunk of the image.
-  uint8_t* Find(uint64_t offset, uint32_t length) const;
+  // Shows the bytes piece by piece: a run of pages can lie in more than one chunk. `done` counts those shown before.
+  using Visitor = std::function<void(uint8_t* bytes, uint32_t done, uint32_t length)>;
+  [[nodiscard]] int Visit(uint64_t offset, uint32_t length, const Visitor& visitor);
 
   const uint32_t chunk_size_;
   VaultRwLock lock_;  // guards the size and which chunks there are, not their bytes
