@@ -8,7 +8,7 @@ namespace tarn::vault::test {
 
 TEST_CASE("no power cut loses a name or half of one") {
   const FolderCuts plans[] = {
-      {512, 400, 40, 120, 7}, {512, 0, 30, 12, 5}, {4096, 200, 25, 200, 17}, {65536, 30, 8, 60, 41}};
+      {512, 400, 40, 120, 19}, {512, 0, 30, 12, 11}, {4096, 200, 25, 200, 41}, {65536, 30, 8, 60, 97}};
   for (const FolderCuts& plan : plans) {
     CAPTURE(plan.page_size);
     CAPTURE(plan.before);

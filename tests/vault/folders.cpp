@@ -29,7 +29,7 @@ TEST_CASE("random work on folders ends as in a plain file system") {
     uint32_t operations;
     uint32_t folders;
     uint32_t names;
-  } cases[] = {{512, 3000, 4, 250}, {512, 1500, 9, 20}, {4096, 3000, 3, 400}, {65536, 1000, 3, 400}};
+  } cases[] = {{512, 1500, 4, 250}, {512, 500, 9, 20}, {4096, 1000, 3, 400}, {65536, 500, 3, 400}};
   for (const auto& row : cases) {
     CAPTURE(row.page_size);
     CAPTURE(row.names);

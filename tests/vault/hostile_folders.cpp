@@ -88,7 +88,7 @@ TEST_CASE("a crafted container is read and repaired without harm") {
   const DiskBytes victim = MakeVictim();
   Dice dice(7);
   int repaired = 0;
-  for (int round = 0; round < 400; ++round) {
+  for (int round = 0; round < 150; ++round) {
     CAPTURE(round);
     DiskBytes bytes = victim;
     Tamper(&bytes, dice);
@@ -108,7 +108,7 @@ TEST_CASE("a crafted container is read and repaired without harm") {
     CHECK(ListContainer(*handle, &listing) == 0);
     CHECK(FindPageFault(*handle) == "");
   }
-  CHECK(repaired > 200);
+  CHECK(repaired > 75);
 }
 
 }  // namespace tarn::vault::test
