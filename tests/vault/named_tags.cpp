@@ -4,6 +4,7 @@
 
 #include <doctest/doctest.h>
 
+#include "vault/handle/find_tags.h"
 #include "vault/handle/paths.h"
 #include "vault/whole_container.h"
 
@@ -55,6 +56,33 @@ TEST_CASE("a named value comes back as it was given, under its name and type") {
     CHECK(VaultSetTagBool(handle, u"/", std::u16string(4095, u'n'), true) == VaultError::kInvalidParameter);
     CHECK(FindPageFault(handle) == "");
   }
+}
+
+TEST_CASE("a search shows each named value once, also when they change meanwhile") {
+  HandleOwner handle = VaultCreateHandle({});
+  REQUIRE(VaultUseMemoryIo(*handle, 512) == 0);
+  REQUIRE(VaultFormat(*handle, {.page_size = 512}) == 0);
+  for (const std::u16string_view name : {u"a", u"b", u"c"})
+    REQUIRE(VaultSetTagNumber(*handle, u"/", name, 7) == 0);
+  const uint8_t raw[] = {1};
+  REQUIRE(VaultSetNamedTag(*handle, u"/", u"raw", TagType::kRaw, raw) == 0);
+  VaultFindTagsState found;
+  std::u16string names;
+  int error = VaultFindTagsFirst(*handle, u"/", kTypedTags, true, &found);
+  for (; error == 0; error = VaultFindTagsNext(*handle, &found)) {
+    names += found.name;
+    CHECK(found.type == TagType::kNumber);
+    CHECK(found.value == std::vector<uint8_t>{7, 0, 0, 0, 0, 0, 0, 0});
+    CHECK(VaultSetTagString(*handle, u"/", found.name, std::u16string(300, u'x')) == 0);  // it moves
+  }
+  CHECK(error == VaultError::kTagNotFound);
+  CHECK(names == u"abc");
+
+  REQUIRE(VaultFindTagsFirst(*handle, u"/", kTypedTags, false, &found) == 0);
+  CHECK(found.size == 602);
+  CHECK(found.value.empty());
+  REQUIRE(VaultClose(*handle) == 0);
+  CHECK(VaultFindTagsNext(*handle, &found) == VaultError::kFileClosed);
 }
 
 }  // namespace tarn::vault::test

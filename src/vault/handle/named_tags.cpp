@@ -5,81 +5,25 @@
 #include "vault/base/os.h"
 #include "vault/errors.h"
 #include "vault/handle/path_walk.h"
-#include "vault/names/name_keys.h"
 
 namespace tarn::vault {
 
 namespace {
 
-constexpr size_t kLongestName = 4094;
-constexpr uint16_t kNameLength = 0x0FFF;  // bits of the first field; the rest is the type
-
-// The numbers that the tags of a kind use up, one after the other.
-struct Range {
-  uint16_t first;
-  uint16_t last;
-};
-constexpr Range kTyped{0xD000, 0xD3FF};
-constexpr Range kRaw{0xD400, 0xD7FF};
-
-Range RangeOf(TagType type) {
-  return type == TagType::kRaw ? kRaw : kTyped;
+TagRange RangeOf(TagType type) {
+  return type == TagType::kRaw ? kRawTags : kTypedTags;
 }
 
-struct NamedTag {
-  uint16_t tag = 0;
-  TagType type = TagType::kRaw;
-  std::u16string name;
-  TagBytes value;
-};
-
-// Texts end with a zero unit and the others have one length; a record that differs is damaged.
-bool HasItsSize(TagType type, TagBytes value) {
-  const size_t size = value.size();
-  if (type == TagType::kBool) return size == 1;
-  if (type == TagType::kTime || type == TagType::kNumber) return size == 8;
-  if (type == TagType::kText)
-    return size >= 2 && size % 2 == 0 && value[size - 1] == 0 && value[size - 2] == 0;
-  return type != TagType::kNarrowText || (size >= 1 && value[size - 1] == 0);
-}
-
-int Parse(const EntryRecords::Record& record, NamedTag* tag) {
-  if (record.bytes.size() < 2) return VaultError::kCorrupted;
-  const uint16_t head = LoadLittle<uint16_t>(record.bytes.data());
-  const size_t length = head & kNameLength;
-  if (2 + 2 * length > record.bytes.size()) return VaultError::kCorrupted;
-  *tag = {record.tag, static_cast<TagType>(head >> 12), std::u16string(length, u'\0'),
-          record.bytes.subspan(2 + 2 * length)};
-  for (size_t i = 0; i < length; ++i) tag->name[i] = LoadLittle<uint16_t>(record.bytes.data() + 2 + 2 * i);
-  return HasItsSize(tag->type, tag->value) ? 0 : int{VaultError::kCorrupted};
-}
-
-int FindExactly(const EntryRecords& records, Range range, std::u16string_view name, bool exact_case,
-                NamedTag* found) {
-  const std::u16string wanted(name);
-  for (const EntryRecords::Record& record : records.List(range.first, range.last)) {
-    NamedTag tag;
-    if (int error = Parse(record, &tag)) return error;
-    if (tag.name.size() != wanted.size() ||
-        VaultCompareNames(wanted.c_str(), tag.name.c_str(), wanted.size(), exact_case) != 0)
-      continue;
-    *found = std::move(tag);
-    return 0;
-  }
-  return VaultError::kTagNotFound;
-}
-
-int Find(const VaultHandle& handle, const EntryRecords& records, Range range, std::u16string_view name,
+int Find(const VaultHandle& handle, const EntryRecords& records, TagRange range, std::u16string_view name,
          NamedTag* found) {
-  if (name.size() > kLongestName) return VaultError::kInvalidParameter;
   const NameCase name_case = handle.entries->settings.name_case;
-  const int error = FindExactly(records, range, name, name_case != NameCase::kIgnored, found);
+  const int error = VaultNamedTagFind(records, range, name, name_case != NameCase::kIgnored, found);
   if (error != VaultError::kTagNotFound || name_case != NameCase::kPreferred) return error;
-  return FindExactly(records, range, name, false, found);
+  return VaultNamedTagFind(records, range, name, false, found);
 }
 
-int FreeNumber(const EntryRecords& records, Range range, uint16_t* number) {
-  std::array<bool, kTyped.last - kTyped.first + 1> used = {};
+int FreeNumber(const EntryRecords& records, TagRange range, uint16_t* number) {
+  std::array<bool, kTypedTags.last - kTypedTags.first + 1> used = {};
   for (const EntryRecords::Record& record : records.List(range.first, range.last))
     used.at(record.tag - range.first) = true;
   for (size_t i = 0; i < used.size(); ++i) {
@@ -90,7 +34,7 @@ int FreeNumber(const EntryRecords& records, Range range, uint16_t* number) {
   return VaultError::kTagNotFound;
 }
 
-int Delete(VaultHandle& handle, std::u16string_view path, std::u16string_view name, Range range) {
+int Delete(VaultHandle& handle, std::u16string_view path, std::u16string_view name, TagRange range) {
   return VaultChangeRecords(handle, path, LastName::kEntry, [&](EntryRecords& records) {
     NamedTag found;
     if (int error = Find(handle, records, range, name, &found)) return error;
@@ -132,7 +76,7 @@ int VaultGetNamedTag(VaultHandle& handle, std::u16string_view path, std::u16stri
 
 int VaultSetNamedTag(VaultHandle& handle, std::u16string_view path, std::u16string_view name, TagType type,
                      TagBytes value) {
-  if (!HasItsSize(type, value)) return VaultError::kInvalidParameter;
+  if (!IsTagValue(type, value)) return VaultError::kInvalidParameter;
   return VaultChangeRecords(handle, path, LastName::kEntry, [&](EntryRecords& records) {
     NamedTag found;
     int error = Find(handle, records, RangeOf(type), name, &found);
@@ -150,11 +94,11 @@ int VaultSetNamedTag(VaultHandle& handle, std::u16string_view path, std::u16stri
 }
 
 int VaultDeleteNamedTag(VaultHandle& handle, std::u16string_view path, std::u16string_view name) {
-  return Delete(handle, path, name, kTyped);
+  return Delete(handle, path, name, kTypedTags);
 }
 
 int VaultDeleteRawNamedTag(VaultHandle& handle, std::u16string_view path, std::u16string_view name) {
-  return Delete(handle, path, name, kRaw);
+  return Delete(handle, path, name, kRawTags);
 }
 
 int VaultGetTagType(VaultHandle& handle, std::u16string_view path, std::u16string_view name, bool* exists,
@@ -162,7 +106,7 @@ int VaultGetTagType(VaultHandle& handle, std::u16string_view path, std::u16strin
   *type = TagType::kRaw;
   return VaultReadRecords(handle, path, LastName::kEntry, [&](const EntryRecords& records) {
     NamedTag found;
-    const int error = Find(handle, records, kTyped, name, &found);
+    const int error = Find(handle, records, kTypedTags, name, &found);
     *exists = error == 0;
     if (error == 0) *type = found.type;
     return error == VaultError::kTagNotFound ? 0 : error;
@@ -190,8 +134,7 @@ int VaultGetTagString(VaultHandle& handle, std::u16string_view path, std::u16str
                       std::u16string* value) {
   std::vector<uint8_t> bytes;
   if (int error = VaultGetNamedTag(handle, path, name, TagType::kText, &bytes)) return error;
-  value->resize(bytes.size() / 2 - 1);
-  for (size_t i = 0; i < value->size(); ++i) (*value)[i] = LoadLittle<uint16_t>(bytes.data() + 2 * i);
+  *value = LoadTagText({bytes.data(), bytes.size() - sizeof(char16_t)});
   return 0;
 }
 

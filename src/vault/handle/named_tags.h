@@ -8,17 +8,9 @@
 
 #include "vault/handle/handle.h"
 #include "vault/handle/tags.h"
+#include "vault/records/named_tag.h"
 
 namespace tarn::vault {
-
-enum class TagType : uint8_t {
-  kRaw = 0,
-  kBool = 1,    // one byte
-  kText = 2,    // UTF-16 with its terminator
-  kTime = 3,    // 8 bytes, as in base/dates.h
-  kNumber = 4,  // 8 bytes
-  kNarrowText = 5,
-};
 
 // kTagNotFound when there is none of that name, kBadTagType when it is of another type.
 [[nodiscard]] int VaultGetNamedTag(VaultHandle& handle, std::u16string_view path, std::u16string_view name,

@@ -3,6 +3,7 @@
 #include "vault/base/os.h"
 #include "vault/base/text.h"
 #include "vault/errors.h"
+#include "vault/records/named_tag.h"
 #include "vault/search/query.h"
 
 namespace tarn::vault {
@@ -68,55 +69,32 @@ int GetToday(const QueriedEntry&, std::u16string_view, VaultValue* value) {
   return 0;
 }
 
-// Value types of the tags that have a name, which begins their record: type and length, then its units.
-enum class TagType : uint8_t { kBool = 1, kText = 2, kTime = 3, kNumber = 4, kNarrowText = 5 };
-constexpr uint16_t kFirstNamedTag = 0xD000;
-constexpr uint16_t kLastNamedTag = 0xD3FF;
-
-std::u16string LoadText(EntryRecords::Bytes bytes) {
-  std::u16string text(bytes.size() / 2, u'\0');
-  for (size_t i = 0; i < text.size(); ++i) text[i] = LoadLittle<uint16_t>(bytes.data() + 2 * i);
-  return text;
-}
-
-int ReadTagValue(TagType type, EntryRecords::Bytes bytes, VaultValue* value) {
-  const size_t size = type == TagType::kTime || type == TagType::kNumber ? 8 : 1;
-  if (bytes.size() < size) return VaultError::kCorrupted;
-  switch (type) {
+// NULL when the entry has no such tag.
+int GetTag(const QueriedEntry& entry, std::u16string_view name, VaultValue* value) {
+  NamedTag tag;
+  const int error = VaultNamedTagFind(entry.records, kTypedTags, name, false, &tag);
+  *value = QueryNull{};
+  if (error != 0) return error == VaultError::kTagNotFound ? 0 : error;
+  const uint8_t* bytes = tag.value.data();
+  switch (tag.type) {
+    case TagType::kRaw:
+      break;
     case TagType::kBool:
       *value = bytes[0] != 0;
       break;
     case TagType::kText:
-      *value = std::u16string(LoadText(bytes).c_str());
+      *value = std::u16string(LoadTagText(tag.value).c_str());
       break;
     case TagType::kTime:
-      *value = QueryTime{LoadLittle<uint64_t>(bytes.data())};
+      *value = QueryTime{LoadLittle<uint64_t>(bytes)};
       break;
     case TagType::kNumber:
-      *value = LoadLittle<int64_t>(bytes.data());
+      *value = LoadLittle<int64_t>(bytes);
       break;
     case TagType::kNarrowText:
-      *value = VaultAnsiToWide({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+      *value = VaultAnsiToWide(reinterpret_cast<const char*>(bytes));
       break;
-    default:
-      *value = QueryNull{};
   }
-  return 0;
-}
-
-// NULL when the entry has no such tag.
-int GetTag(const QueriedEntry& entry, std::u16string_view name, VaultValue* value) {
-  constexpr size_t kLongestName = 4094;
-  if (name.size() > kLongestName) return VaultError::kInvalidParameter;
-  for (const EntryRecords::Record& record : entry.records.List(kFirstNamedTag, kLastNamedTag)) {
-    if (record.bytes.size() < 2) return VaultError::kCorrupted;
-    const uint16_t head = LoadLittle<uint16_t>(record.bytes.data());
-    const size_t value_at = 2 + 2 * size_t{head & 0xFFFu};
-    if (value_at > record.bytes.size()) return VaultError::kCorrupted;
-    if (platform::EqualsIgnoreCase(LoadText(record.bytes.subspan(2, value_at - 2)), name))
-      return ReadTagValue(static_cast<TagType>(head >> 12), record.bytes.subspan(value_at), value);
-  }
-  *value = QueryNull{};
   return 0;
 }
 
