@@ -178,6 +178,7 @@ TEST_CASE("the platform's verdict comes with its text") {
       {"x.example", "", platform::CertError::kWrongHost,
        "[0x800b010f] The certificate's CN name does not match the passed value."},
       {nullptr, digest, platform::CertError::kUntrustedRoot, ""},
+      {"host\xFF.example", "", 285, "Server name does not match server certificate."},
   };
   for (auto& c : cases) {
     CAPTURE(c.text);
@@ -188,6 +189,7 @@ TEST_CASE("the platform's verdict comes with its text") {
               {.certificate = context.Get(), .server_name = c.host, .excluded_ca_certificates = c.excluded},
               verdict) == c.status);
     if (!c.text.empty()) CHECK(verdict.status == c.text);
+    if (c.status == 285) continue;
     CHECK(verdict.subject == "CN=host.example");
     CHECK(verdict.issuer == "CN=Root");
   }

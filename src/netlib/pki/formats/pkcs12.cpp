@@ -123,7 +123,10 @@ class Reader {
     String encrypted;
     if (int error = JoinOctetString(content.Child(2).Der(), encrypted))
       return error == PkiError::kBadElement ? Fail("Error on ParseMultiOctStr, wrong ASN type.") : error;
-    return PbeDecrypt(encrypted, content.Child(1).Der(), password_, bags);
+    const int error = PbeDecrypt(encrypted, content.Child(1).Der(), password_, bags);
+    return error == PkiError::kBadElement || error == PkiError::kMalformed
+               ? Fail("Failed to decode ContentEncryptionAlgorithmIdentifier.", error)
+               : error;
   }
 
   int ReadBag(Asn1Element bag) {

@@ -8,6 +8,7 @@
 #include "netlib/pki/formats/pem.h"
 #include "netlib/pki/trust/revocation.h"
 #include "platform/errors.h"
+#include "platform/text/text.h"
 
 namespace tarn::pki {
 
@@ -15,7 +16,7 @@ namespace {
 
 using platform::CertError;
 
-constexpr int kNoChain = 274, kNoVerdict = 275;
+constexpr int kNoChain = 274, kNoVerdict = 275, kHostIsNoText = 285;
 
 struct PolicyText {
   int code;
@@ -95,6 +96,12 @@ int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& pee
   if (Crypt32().GetChain(peer.certificate, &chain) == 0)
     return Fail(socket, kNoChain, "can't get certificate chain (error %d).", verdict);
 
+  String host;
+  if (peer.server_name != nullptr &&
+      host.AssignUtf16FromCodePage(peer.server_name, platform::CodePage::kUtf8) != 0) {
+    if (int error = verdict.status.AssignSz("Server name does not match server certificate.")) return error;
+    return kHostIsNoText;
+  }
   const bool compares_host = (peer.security_flags & PeerValidationEngine::kAnyHost) == 0;
   const platform::CertPolicy policy = {
       .flags = peer.security_flags,

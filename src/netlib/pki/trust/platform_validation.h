@@ -18,8 +18,8 @@ struct PlatformVerdict {
   String status, subject, issuer, chain;  // texts; the chain as PEM
 };
 
-// 0 when the peer is accepted, else the policy's code, 274 or 275 when there was none, and kBadData after a revocation
-// check. The socket's last error tells more.
+// 0 when the peer is accepted, else the policy's code, 274 or 275 when there was none, 285 for a server name that isn't
+// UTF-8, and kBadData after a revocation check. The socket's last error tells more.
 [[nodiscard]] int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& peer,
                                                 PlatformVerdict& verdict);
 
