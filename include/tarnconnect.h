@@ -1504,40 +1504,54 @@ enum {
 
 /* ---- TarnCache: remote files kept in a local container ----
  *
- * It can only be made and configured so far: its methods answer 50.
+ * It can only be made and configured so far: its methods answer 50, but for Config.
+ *
+ * Properties marked "any time" may also change while a cache is open; Location and CacheMode then count from the next
+ * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.
  */
 enum {
-  TarnCache_Property_Active = 1,                 // read only, bool
-  TarnCache_Property_AutoFlush = 2,              // bool
-  TarnCache_Property_Location = 3,               // text
-  TarnCache_Property_CacheName = 4,              // text
-  TarnCache_Property_StorageSizeLimit = 5,       // int
-  TarnCache_Property_DataCompression = 6,        // int
-  TarnCache_Property_CloseFlushDelay = 7,        // int
-  TarnCache_Property_FlushAfterSize = 8,         // int
-  TarnCache_Property_FlushAfterTime = 9,         // int
-  TarnCache_Property_FlushPolicy = 10,           // int
-  TarnCache_Property_HasUnflushedData = 11,      // read only, bool
-  TarnCache_Property_FileDataSizeLimit = 12,     // int64
-  TarnCache_Property_CacheMode = 13,             // int
-  TarnCache_Property_Offline = 14,               // bool
-  TarnCache_Property_PurgeDelay = 15,            // int
-  TarnCache_Property_PurgeUnusedAfter = 16,      // int
-  TarnCache_Property_PurgeOnClose = 17,          // int
-  TarnCache_Property_ReadBlockSize = 18,         // int
-  TarnCache_Property_ReadingCapabilities = 19,   // int
-  TarnCache_Property_ResizingCapabilities = 20,  // int
-  TarnCache_Property_SerializationMode = 21,     // int
-  TarnCache_Property_StorageSize = 22,           // read only, int64
+  TarnCache_Property_Active = 1,                 // read only, bool: a cache is open
+  TarnCache_Property_AutoFlush = 2,              // bool, any time: changes are written back by themselves
+  TarnCache_Property_Location = 3,               // text, any time: the container's folder
+  TarnCache_Property_CacheName = 4,              // text: its name there
+  TarnCache_Property_StorageSizeLimit = 5,       // int: MiB, 0 for none
+  TarnCache_Property_DataCompression = 6,        // int: anything but 0 compresses new containers
+  TarnCache_Property_CloseFlushDelay = 7,        // int: seconds until a closed file is written back
+  TarnCache_Property_FlushAfterSize = 8,         // int: MiB, for FlushPolicy
+  TarnCache_Property_FlushAfterTime = 9,         // int: seconds, for FlushPolicy
+  TarnCache_Property_FlushPolicy = 10,           // int: 0 none, 1 by size, 2 by time, 3 either, 4 both
+  TarnCache_Property_HasUnflushedData = 11,      // read only, bool: 0x48000002 without an open cache
+  TarnCache_Property_FileDataSizeLimit = 12,     // int64: bytes that an open file keeps, 0 for all
+  TarnCache_Property_CacheMode = 13,             // int, any time: one of the modes below
+  TarnCache_Property_Offline = 14,               // bool, any time: the backend can't be reached
+  TarnCache_Property_PurgeDelay = 15,            // int: seconds until a closed file's data goes
+  TarnCache_Property_PurgeUnusedAfter = 16,      // int: seconds, for PurgeOnClose 3
+  TarnCache_Property_PurgeOnClose = 17,          // int: 1 drops what was written back, 3 what is unused
+  TarnCache_Property_ReadBlockSize = 18,         // int: bytes, at most 100 MiB
+  TarnCache_Property_ReadingCapabilities = 19,   // int: bits; what excludes each other is sorted out
+  TarnCache_Property_ResizingCapabilities = 20,  // int: as above
+  TarnCache_Property_SerializationMode = 21,     // int: 1 one event at a time, 2 one for each file; 0 to 4
+  TarnCache_Property_StorageSize = 22,           // read only, int64: as last reported, like the next five
   TarnCache_Property_StatusFileId = 23,          // read only, text
-  TarnCache_Property_StatusOperation = 24,       // read only, int
+  TarnCache_Property_StatusOperation = 24,       // read only, int: 0 none, 4 reading, 5 writing
   TarnCache_Property_CachedDataSize = 25,        // read only, int64
   TarnCache_Property_UnflushedDataSize = 26,     // read only, int64
   TarnCache_Property_UnflushedFileCount = 27,    // read only, int64
-  TarnCache_Property_Tag = 28,                   // int64
-  TarnCache_Property_WriteBlockSize = 29,        // int
-  TarnCache_Property_WritingCapabilities = 30,   // int
+  TarnCache_Property_Tag = 28,                   // int64, any time: yours
+  TarnCache_Property_WriteBlockSize = 29,        // int: as ReadBlockSize
+  TarnCache_Property_WritingCapabilities = 30,   // int: as ReadingCapabilities
 };
+enum {
+  TarnCache_Mode_WriteBack = 0,
+  TarnCache_Mode_NeverFlush = 1,
+  TarnCache_Mode_PassThrough = 2,   // nothing is kept
+  TarnCache_Mode_WriteThrough = 3,  // and kept
+};
+
+/* Settings of Config beside those of every family: JournalingMode (0 to 2), MaxReaderThreadsPerFile, StatsRefreshInterval
+ * (milliseconds, 0 for no reports), StoreDataInFiles, and LogLevel, the process's: 0 nothing, 1 errors, 2 warnings, 3
+ * progress, 4 details. BlockSize tells that of the open cache.
+ */
 enum {
   TarnCache_Method_CancelCleanup = 2,
   TarnCache_Method_CheckAndRepair = 3,

@@ -2,6 +2,9 @@
 #include <doctest/doctest.h>
 
 #include <atomic>
+#include <filesystem>
+#include <functional>
+#include <iterator>
 #include <latch>
 #include <memory>
 #include <thread>
@@ -9,6 +12,7 @@
 
 #include "cache/task_pool.h"
 #include "platform/errors.h"
+#include "platform/threads/sleep.h"
 #include "platform/threads/thread.h"
 
 using namespace tarn;
@@ -70,6 +74,9 @@ TEST_CASE("tasks may start others and wait for them, however many") {
     return 1 + Start(TaskKind::kBackground, [&, depth](CancelToken&) { return nest(depth - 1); })->Wait();
   };
   CHECK(nest(40) == 40);
+  // Of the idle threads 16 stay. The program has one, perhaps one more of the sanitizer's.
+  auto count = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); };
+  while (count() > 16 + 2) platform::Sleep(1);
 }
 
 TEST_CASE("a delayed task begins when the clock says so, or when it is hastened") {

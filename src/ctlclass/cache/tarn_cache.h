@@ -1,7 +1,7 @@
 // The object behind the functions TarnConnect_TarnCache_…
 #pragma once
 
-#include "ctlclass/cache/tarn_cache_core.h"
+#include "cache/core.h"
 #include "ctlclass/frame/exported_object.h"
 
 namespace tarn {
@@ -15,12 +15,22 @@ class TarnCache final : public ExportedObject, private CacheEvents {
  private:
   void RaiseError(int32_t code, const char* text) override { FireError(code, text); }
 
+  void FireBeforeFlush(const char16_t* file_id, int64_t file_context, int64_t last_unload_time,
+                       int32_t* postpone_seconds) override;
+  void FireBeforePurge(const char16_t* file_id, int64_t file_context, int64_t last_unload_time,
+                       int32_t* postpone_seconds) override;
+  void FireStartCleanup() override;
+  void FireEndCleanup() override;
   void FireError(int32_t code, const char* description) override;
   void FireLog(int32_t level, const char16_t* message) override;
-  void FireReadData(const char16_t* file_id, int64_t file_context, int64_t position, int32_t flags,
-                    void* buffer, int32_t bytes_to_read, int32_t* bytes_read, int64_t file_size,
-                    int32_t* result_code) override;
+  void FireProgress(int32_t operation, int64_t done, int64_t total, int32_t* cancel) override;
+  void FireReadData(const BackendTransfer& transfer, int32_t* bytes_read, int32_t* result_code) override;
+  void FireWriteData(const BackendTransfer& transfer, int32_t* bytes_written, int32_t* result_code) override;
+  void FireStatus(const CacheStatistics& statistics, const CacheActivity& activity) override;
   void FirePlatformRequest(int32_t request, int32_t count, int64_t* values, int32_t* lengths) override;
+
+  void RaiseTransfer(const char* name, int32_t id, BackendTransfer transfer, int32_t* done,
+                     int32_t* result_code);
 
   TarnCacheCore core_{*this};
 };

@@ -1,6 +1,6 @@
+#include "ctlclass/frame/kept_text.h"
 #include "ctlclass/tarn/setting_fields.h"
 #include "ctlclass/tarn/tables.h"
-#include "netlib/base/containers/locked_slot_table.h"
 #include "platform/errors.h"
 #include "tarnconnect.h"
 
@@ -19,12 +19,6 @@ constexpr PropertyRow Field(int32_t number) {
   return {number, kIs64 ? PropertyKind::kInt64 : PropertyKind::kNumber,
           [](ComponentBase& core, int32_t) { return static_cast<int64_t>(Rule::Get(TarnCoreOf(core))); },
           [](ComponentBase& core, int64_t value) { return Rule::Set(TarnCoreOf(core), value); }};
-}
-
-// Texts that the application may still read when the volume has gone on.
-int64_t Keep(std::u16string text) {
-  static auto& kept = *new LockedSlotTable;
-  return event::AddressOf(kept.Add(std::move(text)).c_str());
 }
 
 // Lists
@@ -75,7 +69,7 @@ int64_t RuleProcessId(TarnProcessRule rule) {
   return rule.process_id;
 }
 int64_t RuleProcessName(TarnProcessRule rule) {
-  return Keep(std::move(rule.process_name));
+  return KeepText(std::move(rule.process_name));
 }
 int64_t PointSession(TarnMountingPoint point) {
   return static_cast<int64_t>(point.session);
@@ -84,19 +78,19 @@ int64_t PointFlags(TarnMountingPoint point) {
   return point.flags;
 }
 int64_t PointName(TarnMountingPoint point) {
-  return Keep(std::move(point.name));
+  return KeepText(std::move(point.name));
 }
 int64_t OpenedFlag(TarnOpenedFile file) {
   return file.flag;
 }
 int64_t OpenedName(TarnOpenedFile file) {
-  return Keep(std::move(file.name));
+  return KeepText(std::move(file.name));
 }
 int64_t OpenedValue(TarnOpenedFile file) {
   return file.value;
 }
 int64_t OpenedSecondName(TarnOpenedFile file) {
-  return Keep(std::move(file.second_name));
+  return KeepText(std::move(file.second_name));
 }
 
 template <uint32_t TarnSnapshotSize::*kPart>
@@ -118,7 +112,7 @@ int64_t IsStoragePresent(ComponentBase& core, int32_t) {
 }
 
 int64_t FileSystemName(ComponentBase& core, int32_t) {
-  return Keep(TarnCoreOf(core).Settings().file_system_name);
+  return KeepText(TarnCoreOf(core).Settings().file_system_name);
 }
 int SetFileSystemName(ComponentBase& core, int64_t value) {
   constexpr size_t kMostCharacters = 10;
@@ -133,7 +127,7 @@ int SetFileSystemName(ComponentBase& core, int64_t value) {
 }
 
 int64_t StorageGuid(ComponentBase& core, int32_t) {
-  return Keep(TarnCoreOf(core).Settings().storage_guid_text);
+  return KeepText(TarnCoreOf(core).Settings().storage_guid_text);
 }
 int SetStorageGuid(ComponentBase& core, int64_t value) {
   if (int error = TarnCoreOf(core).CheckGuard(TarnGuard::kUntilStorage)) return error;

@@ -1,0 +1,20 @@
+#include "cache/status.h"
+
+#include <utility>
+
+namespace tarn {
+
+void LastActivity::Record(int32_t operation, const std::u16string& file_id) {
+  std::lock_guard lock(mutex_);
+  last_ = {operation, file_id};
+}
+
+bool LastActivity::TakeReport(CacheActivity* activity) {
+  std::lock_guard lock(mutex_);
+  const bool is_idle = last_.operation == CacheActivity::kNone;
+  if (is_idle && std::exchange(is_idle_reported_, true)) return false;
+  *activity = {last_.operation, std::exchange(last_.file_id, {})};
+  return true;
+}
+
+}  // namespace tarn

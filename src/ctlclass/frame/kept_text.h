@@ -1,0 +1,18 @@
+// Texts that the application may still read when the object has gone on.
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "ctlclass/frame/event_parameters.h"
+#include "netlib/base/containers/locked_slot_table.h"
+
+namespace tarn {
+
+// The text's address, as a property's value.
+inline int64_t KeepText(std::u16string text) {
+  static auto& kept = *new LockedSlotTable;
+  return event::AddressOf(kept.Add(std::move(text)).c_str());
+}
+
+}  // namespace tarn
