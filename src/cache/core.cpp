@@ -79,10 +79,6 @@ CacheActivity TarnCacheCore::Activity() const {
   std::lock_guard lock(mutex_);
   return activity_;
 }
-void TarnCacheCore::SetStatistics(const CacheStatistics& statistics) {
-  std::lock_guard lock(mutex_);
-  statistics_ = statistics;
-}
 
 // Events
 

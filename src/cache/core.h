@@ -43,7 +43,6 @@ class TarnCacheCore : public ComponentBase, public CacheCallbacks, public CacheL
   // As they were reported last.
   CacheStatistics Statistics() const;
   CacheActivity Activity() const;
-  void SetStatistics(const CacheStatistics& statistics);
 
   int GuardedFireReadData(const BackendTransfer& transfer, int32_t* transferred,
                           int32_t* result_code) override;

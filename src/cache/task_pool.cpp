@@ -69,7 +69,7 @@ int TaskPool::Delay(const TaskPtr& task, uint64_t due) {
   delayed_.emplace(due, task);
   task->due_ = due;
   task->state_ = State::kDelayed;
-  due_changed_.notify_all();
+  if (delayed_.begin()->first == due) due_changed_.notify_all();
   return 0;
 }
 
@@ -248,6 +248,8 @@ void PoolTask::NoteEvent(bool is_in_event) {
 
 void TaskPool::End() {
   constexpr int kTries = 200, kPause = 10;
+  if (platform::GetCurrentProcessId() != process_id_)
+    return;  // a forked child, which has none of the threads
   {
     CacheLock lock(mutex_);
     is_ending_ = true;
@@ -255,7 +257,9 @@ void TaskPool::End() {
     due_changed_.notify_all();
     for (const TaskPtr& task : running_) task->token_->Signal();
   }
+  if (IsQuiet()) return;
   for (int i = 0; i < kTries && !IsQuiet(); ++i) platform::Sleep(kPause);
+  platform::Sleep(kPause);  // the last one may still be on its way out of the library
 }
 
 bool TaskPool::IsQuiet() {

@@ -24,6 +24,7 @@
 
 #include "cache/errors.h"
 #include "cache/locks.h"
+#include "platform/system/process.h"
 
 namespace tarn {
 
@@ -123,6 +124,8 @@ class TaskPool {
   TaskPtr TakeTask(bool is_new_thread);
   void Run(PoolTask& task);
   bool IsQuiet();
+
+  const uint32_t process_id_ = platform::GetCurrentProcessId();
 
   CacheMutex mutex_{LockPlace::kLast};  // guards all below
   std::condition_variable has_work_;    // for idle threads

@@ -7,6 +7,7 @@
 #include <iterator>
 #include <latch>
 #include <memory>
+#include <random>
 #include <thread>
 #include <vector>
 
@@ -150,4 +151,31 @@ TEST_CASE("a task for which the system has no thread can be started again") {
   CHECK(task->Wait() == 3);
   leave.count_down();
   for (const TaskPtr& other : busy) other->Wait();
+}
+
+TEST_CASE("whatever threads do with their tasks at once, each runs once or was cancelled") {
+  constexpr int kThreads = 8, kRounds = 300;
+  std::vector<std::thread> threads;
+  std::atomic<int> wrong{0};
+  for (int t = 0; t < kThreads; ++t)
+    threads.emplace_back([&, t] {
+      std::minstd_rand random(static_cast<unsigned>(t + 1));
+      for (int i = 0; i < kRounds; ++i) {
+        auto token = std::make_shared<CancelToken>();
+        std::atomic<int> runs{0};
+        auto work = [&](CancelToken&) { return ++runs, 0; };
+        auto kind = random() % 4 ? TaskKind::kBackground : TaskKind::kAtOnce;
+        auto task = std::make_shared<PoolTask>(kind, token, work);
+        wrong += TaskPool::Instance().StartTask(task, random() % 3) != 0;
+        if (random() % 3 == 0) TaskPool::Instance().Hasten(*task, 0);
+        std::thread canceller;
+        if (random() % 4 == 0) canceller = std::thread([token] { token->Cancel(); });
+        const int result = task->Wait();
+        wrong += runs != (result == 0) || (result != 0 && result != CacheError::kCancelled);
+        if (canceller.joinable()) canceller.join();
+        wrong += runs != (result == 0);
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  CHECK(wrong == 0);
 }

@@ -112,6 +112,20 @@ TEST_CASE("exit with tasks" * doctest::skip()) {
   std::exit(0);
 }
 
+TEST_CASE("a forked child ends without a word to its parent's tasks") {
+  static auto token = std::make_shared<CancelToken>();
+  auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, token,
+                                         [](CancelToken& t) { return t.Wait(3'600'000), 0; });
+  REQUIRE(TaskPool::Instance().StartTask(task) == 0);
+  auto end = [] {
+    TaskPool::Instance().End();
+    if (token->IsCancelled()) std::abort();
+  };
+  CHECK(SignalOf(end) == 0);
+  token->Cancel();
+  task->Wait();
+}
+
 TEST_CASE("a process ends although tasks run, wait, or hang in an event") {
   CHECK(RunAlone("exit with tasks") == 7);
 }
