@@ -301,6 +301,10 @@ int VaultStreamSetEncryption(VaultStreamHandle& handle, uint8_t mode, Password p
   });
 }
 
+VaultEntryNode& VaultStreamEntry(VaultStreamHandle& handle) {
+  return *handle.entry;
+}
+
 int VaultStreamUnlock(VaultStreamHandle& handle, Password password) {
   return WithData(handle, [&](OpenFile& file) { return file.data().Unlock(password); });
 }

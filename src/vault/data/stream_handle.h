@@ -43,6 +43,9 @@ struct StreamRequest {
 // The last handle has the data written back. An error means that it was not, and that it is lost.
 [[nodiscard]] int VaultStreamClose(StreamOwner handle);
 
+// What the stream is open on.
+VaultEntryNode& VaultStreamEntry(VaultStreamHandle& handle);
+
 // Everything is on the disk when this returns 0. Else it stays in memory, and the next flush tries again.
 [[nodiscard]] int VaultStreamFlush(VaultStreamHandle& handle);
 

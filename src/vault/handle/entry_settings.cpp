@@ -73,6 +73,21 @@ int VaultSetEntryInfo(VaultHandle& handle, std::u16string_view path, uint32_t fi
   });
 }
 
+int VaultSetStreamInfo(VaultStreamHandle& stream, uint32_t fields, const EntryHeader& values) {
+  int error = VaultStreamFlush(stream);  // also makes a file that was still awaited
+  VaultEntryNode& node = VaultStreamEntry(stream);
+  if (error == 0)
+    error = VaultChangeTree(*node.table, [&](VaultTx& tx) {
+      EntryLock lock;
+      if (int failed = VaultEntrySettle(*node.table, node.entry, &lock)) return failed;
+      EntryRecords records;
+      if (int failed = EntryRecords::Load(tx, node.entry, &records)) return failed;
+      records.SetHeader(Merge(records.Header(), fields, values));
+      return records.Save(tx);
+    });
+  return error == VaultError::kFileClosed ? int{VaultError::kVaultNotOpen} : error;
+}
+
 int VaultSetFileCompression(VaultHandle& handle, std::u16string_view path,
                             const CompressionRecord& compression, Password password) {
   CompressionRecord checked = compression;

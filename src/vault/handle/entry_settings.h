@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "vault/crypt/password.h"
+#include "vault/data/stream_handle.h"
 #include "vault/handle/handle.h"
 #include "vault/records/entry_records.h"
 
@@ -29,6 +30,9 @@ struct EntryField {
 // alone takes the other along.
 [[nodiscard]] int VaultSetEntryInfo(VaultHandle& handle, std::u16string_view path, uint32_t fields,
                                     const EntryHeader& values);
+
+// The same for what a stream is open on, once its data is on the disk.
+[[nodiscard]] int VaultSetStreamInfo(VaultStreamHandle& stream, uint32_t fields, const EntryHeader& values);
 
 // A folder hands its compression down to what is made in it.
 [[nodiscard]] int VaultSetFileCompression(VaultHandle& handle, std::u16string_view path,
