@@ -13,6 +13,7 @@
 #include "vault/errors.h"
 #include "vault/handle/find.h"
 #include "vault/handle/handle_state.h"
+#include "vault/storage/vault_storage.h"
 
 namespace tarn::vault::test {
 
@@ -212,6 +213,37 @@ TEST_CASE("hooks see each item and can leave it out or change its rights") {
   };
   CHECK(VaultImportFolder(*handle, folder.Wide("in"), u"\\", copy) == 0);
   CHECK(List(*handle, u"\\") == "a/ b/ file:1 z:1 ");
+}
+
+TEST_CASE("an application hears of what its storage copies, and decides") {
+  struct Events : VaultEvents {
+    int FireFileCopying(const char16_t*, const char16_t* target, uint32_t*, bool, bool* skip) override {
+      *skip = *skip || std::u16string_view(target).ends_with(u"secret");
+      return 0;
+    }
+    int FireFileCopied(const char16_t*, const char16_t* target, uint32_t) override {
+      calls += Narrow(target) + " ";
+      return 0;
+    }
+    void FireProgress(uint32_t operation, const char16_t*, uint32_t, uint32_t) override {
+      calls += std::to_string(operation) + " ";
+    }
+    std::string calls;
+  } events;
+  platform::TempFolder folder;
+  Write(folder.Host("in/file"), "1");
+  Write(folder.Host("in/secret"), "2");
+  VaultStorage storage(&events);
+  const FolderCopy copy{.flags = CopyFlag::kTree | CopyFlag::kCallHooks};
+  CHECK(storage.ImportFolder(folder.Wide("in"), u"\\", copy) == VaultError::kVaultNotOpen);
+  REQUIRE(storage.Set<&StorageSettings::file>(folder.Wide("box")) == 0);
+  REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  CHECK(storage.ImportFolder(folder.Wide("in"), u"\\", copy) == 0);
+  CHECK(storage.ExportFolder(u"\\", folder.Wide("out"), {}) == 0);
+  CHECK(events.calls == "17 \\file 17 17 18 17 ");
+  CHECK(Read(folder.Host("out/file")) == "1");
+  CHECK_FALSE(fs::exists(folder.Host("out/secret")));
+  CHECK(storage.Close() == 0);
 }
 
 }  // namespace tarn::vault::test

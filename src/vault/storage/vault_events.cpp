@@ -114,6 +114,26 @@ void EventHooks::Install(VaultCompressionHooks* hooks) {
   *hooks = {.context = this, .compress = Compress, .decompress = Decompress};
 }
 
+void EventHooks::Install(FolderCopy* copy) {
+  copy->hooks.before = [this](std::u16string_view source, std::u16string_view target, EntryRights* rights,
+                              bool exists, bool* skip) {
+    return Raise(this, [&](VaultEvents& to, EventHooks&) {
+      return to.FireFileCopying(std::u16string(source).c_str(), std::u16string(target).c_str(),
+                                &rights->attributes, exists, skip);
+    });
+  };
+  copy->hooks.after = [this](std::u16string_view source, std::u16string_view target,
+                             const EntryRights& rights) {
+    return Raise(this, [&](VaultEvents& to, EventHooks&) {
+      return to.FireFileCopied(std::u16string(source).c_str(), std::u16string(target).c_str(),
+                               rights.attributes);
+    });
+  };
+  copy->progress = [this](uint32_t step, std::u16string_view source, bool*) {
+    events.FireProgress(step, std::u16string(source).c_str(), 0, 0);
+  };
+}
+
 VaultUserIoCallbacks EventHooks::Io() {
   return {.context = this,
           .create = CreateIo,

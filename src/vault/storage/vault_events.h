@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "netlib/base/component/component_base.h"
+#include "vault/copy/copy_folders.h"
 #include "vault/crypt/password.h"
 #include "vault/data/codecs.h"
 #include "vault/errors.h"
@@ -48,6 +49,18 @@ class VaultEvents {
     return VaultError::kInvalidPassword;
   }
 
+  // Around each file or folder that is copied into the container or out of it. An error ends the copy.
+  virtual int FireFileCopying(const char16_t* /*source*/, const char16_t* /*target*/,
+                              uint32_t* /*attributes*/, bool /*target_exists*/, bool* /*skip*/) {
+    return 0;
+  }
+  virtual int FireFileCopied(const char16_t* /*source*/, const char16_t* /*target*/,
+                             uint32_t /*attributes*/) {
+    return 0;
+  }
+  virtual void FireProgress(uint32_t /*operation*/, const char16_t* /*text*/, uint32_t /*current*/,
+                            uint32_t /*total*/) {}
+
   // -1 means that no file is open; the modes are those of StorageMode.
   virtual int FireContainerOpen(const char16_t* /*name*/, int64_t* /*file*/, int32_t /*mode*/,
                                 bool* /*read_only*/) {
@@ -79,6 +92,7 @@ struct EventHooks {
 
   void Install(VaultCryptHooks* hooks);
   void Install(VaultCompressionHooks* hooks);
+  void Install(FolderCopy* copy);
   VaultUserIoCallbacks Io();
 };
 

@@ -110,6 +110,16 @@ int VaultStorage::GetLinkTarget(std::u16string_view path, bool resolve, std::u16
   });
 }
 
+int VaultStorage::ImportFolder(std::u16string_view disk_folder, std::u16string_view folder, FolderCopy copy) {
+  hooks_.Install(&copy);
+  return WithVault([&](VaultHandle& vault) { return VaultImportFolder(vault, disk_folder, folder, copy); });
+}
+
+int VaultStorage::ExportFolder(std::u16string_view folder, std::u16string_view disk_folder, FolderCopy copy) {
+  hooks_.Install(&copy);
+  return WithVault([&](VaultHandle& vault) { return VaultExportFolder(vault, folder, disk_folder, copy); });
+}
+
 int VaultStorage::FindFirst(std::u16string_view mask, uint32_t attributes, uint32_t flags,
                             VaultFindState* state, bool* found) {
   return WithVault([&](VaultHandle& vault) {

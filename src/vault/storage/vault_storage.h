@@ -117,6 +117,10 @@ class VaultStorage : public ComponentBase {
   // As it is stored, or the whole path that it leads to.
   int GetLinkTarget(std::u16string_view path, bool resolve, std::u16string* target);
 
+  // Whole folders, as in copy/copy_folders.h. The events take the place of its hooks and progress.
+  int ImportFolder(std::u16string_view disk_folder, std::u16string_view folder, FolderCopy copy);
+  int ExportFolder(std::u16string_view folder, std::u16string_view disk_folder, FolderCopy copy);
+
   // `found` is false when there is nothing, or nothing more. 0 asks for all but the space used.
   int FindFirst(std::u16string_view mask, uint32_t attributes, uint32_t flags, VaultFindState* state,
                 bool* found);
