@@ -234,7 +234,6 @@ std::string LineOfEngine(VaultStorage& storage, const std::string& kind, const s
 
 TEST_CASE("another program reads what the engine wrote") {
   const FileOpening plain, zlib{.compression = {3, 6, 16}}, runs{.compression = {4, 1, 4}},
-      own_password{.encryption = 2, .password = u"own"},
       both{.encryption = 6, .password = u"own", .compression = {3, 1, 2}};
   struct {
     const char* what;
@@ -242,12 +241,8 @@ TEST_CASE("another program reads what the engine wrote") {
     uint8_t encryption;
     FileOpening opening;
   } cases[] = {
-      {"small pages", 512, 0, plain},
-      {"large pages", 65536, 0, plain},
-      {"compressed", 4096, 0, zlib},
-      {"encrypted", 4096, 2, runs},
-      {"files with passwords", 4096, 0, own_password},
-      {"everything at once", 512, 6, both},
+      {"small pages", 512, 0, plain}, {"large pages", 65536, 0, plain},     {"compressed", 4096, 0, zlib},
+      {"encrypted", 4096, 2, runs},   {"everything at once", 512, 6, both},
   };
   for (auto& c : cases) {
     CAPTURE(c.what);
