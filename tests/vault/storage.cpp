@@ -198,6 +198,34 @@ TEST_CASE("a new container keeps its bounds, and its files the password that is 
     CHECK(stream->Read(text, 4, &count) == VaultError::kInvalidPassword);
 }
 
+TEST_CASE("a container gets another label and size while it is open, and its state can be asked while it is not") {
+  platform::TempFolder folder;
+  const std::u16string file = folder.Wide("box");
+  VaultStorage storage;
+  storage.Set<&StorageSettings::file>(file);
+  CHECK(storage.VaultState() == 0);
+  CHECK(storage.LastErrorCode() != 0);
+  CHECK(storage.SetSize(1 << 20) == VaultError::kVaultNotOpen);
+  CHECK(storage.SetLabel(u"first") == 0);
+  REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  CHECK(storage.settings().label == u"first");
+  CHECK(storage.SetLabel(std::u16string(200, u'x')) == 0);
+  CHECK(storage.SetSize((1 << 20) + 100) == 0);
+  CHECK((storage.VaultState() & VaultState::kJournaling) != 0);
+  CHECK(storage.Reset() == VaultError::kVaultOpen);
+  REQUIRE(storage.Close() == 0);
+  CHECK(std::filesystem::file_size(folder.Host("box")) == 1 << 20);
+  CHECK((storage.VaultState() & VaultState::kReadOnly) != 0);
+
+  CHECK(storage.SetPassword(u"forgotten") == 0);
+  CHECK(storage.Reset() == 0);
+  CHECK(storage.settings().file.empty());
+  CHECK(storage.settings().label == u"Tarn Vault");
+  storage.Set<&StorageSettings::file>(file);
+  REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+  CHECK(storage.settings().label == std::u16string(127, u'x'));
+}
+
 TEST_CASE("a block in a plain file is written in pieces of its buffer, and none is lost") {
   platform::TempFolder folder;
   const std::u16string place = folder.Wide("");

@@ -62,6 +62,10 @@ int VaultStorage::Compact(bool* is_done) {
   return WithVault([&](VaultHandle& vault) { return VaultCompact(vault, is_done); });
 }
 
+int VaultStorage::SetSize(uint64_t bytes) {
+  return WithVault([&](VaultHandle& vault) { return VaultSetSize(vault, bytes); });
+}
+
 int VaultStorage::SetSizeRange(uint64_t minimum, uint64_t maximum) {
   return WithVault([&](VaultHandle& vault) { return VaultSetSizeRange(vault, minimum, maximum); });
 }

@@ -71,6 +71,22 @@ int VaultStorage::Config(ConfigSetting& setting, const char** result) {
   return ComponentBase::Config(setting, result);
 }
 
+int VaultStorage::Reset() {
+  if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
+  settings_ = {.label = u"Tarn Vault", .move_streams = false};
+  page_cache_size_ = kUsualCacheSize;
+  (void)SetPassword({});
+  (void)SetDefaultFileEncryption(0, {}, {});
+  ResetState();
+  return 0;
+}
+
+int VaultStorage::SetLabel(std::u16string_view label) {
+  if (!IsOpen()) return Set<&StorageSettings::label>(std::u16string(label));
+  const int error = VaultSetLabel(*handle_, label);
+  return Record(error != 0 ? error : ReadSettings(*handle_));
+}
+
 int VaultStorage::SetPassword(std::u16string_view password) {
   Wipe(&password_);
   password_ = password;
@@ -174,7 +190,10 @@ int VaultStorage::AttachEngineCallbacks(VaultHandle& handle, bool is_new) {
       return error;
   if (page_cache_size_ != kUsualCacheSize)
     if (int error = VaultSetPageCacheSize(handle, page_cache_size_)) return error;
+  return ReadSettings(handle);
+}
 
+int VaultStorage::ReadSettings(VaultHandle& handle) {
   VaultInfo info;
   if (int error = VaultGetInfo(handle, &info)) return error;
   settings_.page_size = info.page_size;
@@ -207,10 +226,14 @@ int VaultStorage::Close() {
   return Record(first_error != 0 ? first_error : error);
 }
 
+int VaultStorage::CheckFile(VaultInfo* info) {
+  return settings_.callback_mode ? VaultCheckFileCallbacks(settings_.file, hooks_.Io(), info)
+                                 : VaultCheckFile(settings_.file, info);
+}
+
 int VaultStorage::IsValidVault(bool* is_valid) {
   VaultInfo info;
-  const int error = settings_.callback_mode ? VaultCheckFileCallbacks(settings_.file, hooks_.Io(), &info)
-                                            : VaultCheckFile(settings_.file, &info);
+  const int error = CheckFile(&info);
   *is_valid = error == 0;
   return error == VaultError::kNotAVault ? 0 : Record(error);
 }
@@ -232,6 +255,12 @@ int VaultStorage::CheckAndRepair() {
 bool VaultStorage::IsCorrupted() {
   if (!IsOpen()) SetErrorByCode(VaultError::kVaultNotOpen);
   return IsOpen() && (VaultGetStateFlags(*handle_) & kFlagDamaged) != 0;
+}
+
+uint32_t VaultStorage::VaultState() {
+  if (IsOpen()) return VaultGetStateFlags(*handle_);
+  VaultInfo info;
+  return Record(CheckFile(&info)) == 0 ? info.state : 0;
 }
 
 }  // namespace tarn::vault

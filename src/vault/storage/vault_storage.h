@@ -74,6 +74,7 @@ class VaultStorage : public ComponentBase {
   ~VaultStorage() override;
 
   int Config(ConfigSetting& setting, const char** result) override;
+  int Reset();  // forgets all settings and passwords of a closed storage
 
   const StorageSettings& settings() const { return settings_; }
   // kVaultOpen while it is open.
@@ -83,6 +84,7 @@ class VaultStorage : public ComponentBase {
     settings_.*kField = std::move(value);
     return 0;
   }
+  int SetLabel(std::u16string_view label);  // an open container keeps 127 units of it
   // Also gives it to an open container, which may wait for it.
   int SetPassword(std::u16string_view password);
   int SetPageCacheSize(uint32_t bytes);
@@ -99,10 +101,13 @@ class VaultStorage : public ComponentBase {
   int CheckPassword(std::u16string_view password, bool* is_valid);
   // What was deleted makes the container shorter; `is_done` is false when open files are in the way.
   int Compact(bool* is_done);
+  int SetSize(uint64_t bytes);                           // in whole pages; kVaultFull when more is in use
   int SetSizeRange(uint64_t minimum, uint64_t maximum);  // bytes; 0 = no bound
   int QuerySpace(bool may_grow, VaultSpace* space);
   int CheckAndRepair();  // while it is closed; handle/repair.h says what becomes of it
   bool IsCorrupted();
+  // Its flags, as in handle/handle.h; of a closed container, what its header says. 0 after an error.
+  uint32_t VaultState();
 
   // The streams belong to the caller, and end at the latest with the container.
   int FileExists(std::u16string_view path, bool* exists);
@@ -145,6 +150,8 @@ class VaultStorage : public ComponentBase {
   }
   [[nodiscard]] int OpenEngine(StorageMode mode, Journaling journaling, bool* is_new, HandleOwner* handle);
   [[nodiscard]] int AttachEngineCallbacks(VaultHandle& handle, bool is_new);
+  [[nodiscard]] int ReadSettings(VaultHandle& handle);
+  [[nodiscard]] int CheckFile(VaultInfo* info);
   [[nodiscard]] int MakeStream(int error, StreamOwner handle, bool reads, bool writes,
                                std::unique_ptr<VaultStream>* stream);
 
