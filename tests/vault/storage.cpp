@@ -5,6 +5,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "platform/errors.h"
 #include "platform/files/temp_folder.h"
 #include "vault/base/dates.h"
@@ -198,7 +200,8 @@ TEST_CASE("a new container keeps its bounds, and its files the password that is 
     CHECK(stream->Read(text, 4, &count) == VaultError::kInvalidPassword);
 }
 
-TEST_CASE("a container gets another label and size while it is open, and its state can be asked while it is not") {
+TEST_CASE(
+    "a container gets another label and size while it is open, and its state can be asked while it is not") {
   platform::TempFolder folder;
   const std::u16string file = folder.Wide("box");
   VaultStorage storage;
@@ -224,6 +227,120 @@ TEST_CASE("a container gets another label and size while it is open, and its sta
   storage.Set<&StorageSettings::file>(file);
   REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
   CHECK(storage.settings().label == std::u16string(127, u'x'));
+}
+
+TEST_CASE("values with a name keep their type, and queries find files by them") {
+  platform::TempFolder folder;
+  VaultStorage storage;
+  storage.Set<&StorageSettings::file>(folder.Wide("box"));
+  CHECK(storage.SetFileTagAsBool(u"/", u"a", true) == VaultError::kVaultNotOpen);
+  REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  std::unique_ptr<VaultStream> stream;
+  for (const char16_t* name : {u"/a", u"/b"}) REQUIRE(storage.OpenFile(name, {}, &stream) == 0);
+  stream.reset();
+  CHECK(storage.SetFileTagAsBool(u"/a", u"bool", true) == 0);
+  CHECK(storage.SetFileTagAsDateTime(u"/a", u"time", 1234567890123) == 0);
+  CHECK(storage.SetFileTagAsNumber(u"/a", u"number", -5) == 0);
+  CHECK(storage.SetFileTagAsString(u"/a", u"text", u"\u03b1 text") == 0);
+  CHECK(storage.SetFileTagAsAnsiString(u"/a", u"narrow", u"\u03b1 narrow") == 0);
+  struct {
+    const char16_t* name;
+    TagType type;
+  } cases[] = {{u"bool", TagType::kBool}, {u"time", TagType::kTime},         {u"number", TagType::kNumber},
+               {u"text", TagType::kText}, {u"narrow", TagType::kNarrowText}, {u"none", TagType::kRaw}};
+  for (const auto& row : cases) {
+    CAPTURE(static_cast<int>(row.type));
+    TagType type = TagType::kRaw;
+    CHECK(storage.GetFileTagType(u"/a", row.name, &type) == 0);
+    CHECK(type == row.type);
+    bool exists = false;
+    CHECK(storage.FileTagExists(u"/a", row.name, &exists) == 0);
+    CHECK(exists == (row.type != TagType::kRaw));
+  }
+  bool is_true = false;
+  uint64_t time = 0;
+  int64_t number = 0;
+  std::u16string text;
+  CHECK(storage.GetFileTagAsBool(u"/a", u"bool", &is_true) == 0);
+  CHECK(is_true);
+  CHECK(storage.GetFileTagAsDateTime(u"/a", u"time", &time) == 0);
+  CHECK(time == 1234567890123);
+  CHECK(storage.GetFileTagAsNumber(u"/a", u"number", &number) == 0);
+  CHECK(number == -5);
+  CHECK(storage.GetFileTagAsString(u"/a", u"text", &text) == 0);
+  CHECK(text == u"\u03b1 text");
+  CHECK(storage.GetFileTagAsAnsiString(u"/a", u"narrow", &text) == 0);
+  CHECK(text == u"\u03b1 narrow");
+  CHECK(storage.GetFileTagAsNumber(u"/a", u"text", &number) == VaultError::kBadTagType);
+
+  VaultFindState found;
+  bool is_found = false;
+  CHECK(storage.FindFirstEx(u"/", u"number < 0", 0, &found, &is_found) == 0);
+  CHECK(is_found);
+  CHECK(found.data.name == u"a");
+  CHECK(storage.FindNext(&found, &is_found) == 0);
+  CHECK(!is_found);
+  CHECK(storage.DeleteFileTag(u"/a", u"number") == 0);
+  CHECK(storage.FindFirstEx(u"/", u"number < 0", 0, &found, &is_found) == 0);
+  CHECK(!is_found);
+}
+
+TEST_CASE("files and the whole container change how they are kept, and open with the new password only") {
+  platform::TempFolder folder;
+  VaultStorage storage;
+  storage.Set<&StorageSettings::file>(folder.Wide("box"));
+  storage.Set<&StorageSettings::file_compression>(CompressionRecord{.method = CompressionMethod::kUsual});
+  REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  std::unique_ptr<VaultStream> stream;
+  const std::string data(20000, 'd');
+  int32_t count = 0;
+  REQUIRE(storage.OpenFile(u"/a", {}, &stream) == 0);
+  REQUIRE(stream->Write(data.data(), 20000, &count) == 0);
+  stream.reset();
+  VaultSearchData entry;
+  CHECK(storage.GetEntryInfo(u"/a", FindFlag::kAttributes, &entry) == 0);
+  CHECK(entry.compression_method == CompressionMethod::kZlib);
+  CHECK(storage.SetFileCompression(u"/a", {.method = CompressionMethod::kRunLength, .unit = 4}, u"") == 0);
+  CHECK(storage.SetFileEncryption(u"/a", u"", 2, u"key") == 0);
+  CHECK(storage.SetFileSize(u"/a", 10000, u"other") == VaultError::kInvalidPassword);
+  CHECK(storage.SetFileSize(u"/a", 10000, u"key") == 0);
+  CHECK(storage.SetEntryInfo(u"/a", EntryField::kModified, {.modified = 77}) == 0);
+  CHECK(storage.GetEntryInfo(u"/a", FindFlag::kAttributes | FindFlag::kSizes | FindFlag::kTimes, &entry) ==
+        0);
+  CHECK(entry.size == 10000);
+  CHECK(entry.modified == 77);
+  CHECK(entry.encryption == 2);
+  CHECK(entry.compression_method == CompressionMethod::kRunLength);
+
+  const auto reads = [&] {
+    char byte = 0;
+    return storage.OpenFile(u"/a", {.writes = false}, &stream) == 0 && stream->Read(&byte, 1, &count) == 0 &&
+           byte == 'd';
+  };
+  bool is_valid = true;
+  CHECK(storage.CheckFilePassword(u"/a", u"other", &is_valid) == 0);
+  CHECK(!is_valid);
+  CHECK(storage.SetFilePassword(u"/a", u"other", 60) == VaultError::kInvalidPassword);
+  for (const char16_t* forgotten : {u"/a", u""}) {
+    CHECK(!reads());
+    stream.reset();
+    CHECK(storage.SetFilePassword(u"/a", u"key", 3600) == 0);
+    CHECK(reads());
+    stream.reset();
+    CHECK(storage.ForgetFilePassword(forgotten) == 0);
+  }
+  CHECK(!reads());
+  stream.reset();
+
+  CHECK(storage.SetEncryption(2, u"", u"first") == 0);
+  CHECK(storage.settings().encryption_mode == 2);
+  CHECK(storage.SetEncryption(2, u"other", u"second") == VaultError::kInvalidPassword);
+  CHECK(storage.SetEncryption(2, u"first", u"second") == 0);
+  REQUIRE(storage.Close() == 0);
+  REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+  REQUIRE(storage.Close() == 0);
+  CHECK(storage.SetPassword(u"first") == 0);
+  CHECK(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == VaultError::kInvalidPassword);
 }
 
 TEST_CASE("a block in a plain file is written in pieces of its buffer, and none is lost") {

@@ -2,6 +2,7 @@
 
 #include "vault/base/dates.h"
 #include "vault/handle/compaction.h"
+#include "vault/handle/keys.h"
 #include "vault/handle/paths.h"
 #include "vault/storage/vault_storage.h"
 
@@ -71,7 +72,7 @@ int VaultStorage::SetSizeRange(uint64_t minimum, uint64_t maximum) {
 }
 
 int VaultStorage::QuerySpace(bool may_grow, VaultSpace* space) {
-  return WithVault([&](VaultHandle& vault) { return VaultQuerySpace(vault, may_grow, space); });
+  return Call(VaultQuerySpace, may_grow, space);
 }
 
 int VaultStorage::CreateDirectory(std::u16string_view path, bool with_parents) {
@@ -85,15 +86,15 @@ int VaultStorage::CreateLink(std::u16string_view path, std::u16string_view targe
 }
 
 int VaultStorage::DeleteFile(std::u16string_view path) {
-  return WithVault([&](VaultHandle& vault) { return VaultDeleteFile(vault, path); });
+  return Call(VaultDeleteFile, path);
 }
 
 int VaultStorage::MoveFile(std::u16string_view path, std::u16string_view new_path, bool replace) {
-  return WithVault([&](VaultHandle& vault) { return VaultMoveFile(vault, path, new_path, replace, false); });
+  return Call(VaultMoveFile, path, new_path, replace, false);
 }
 
 int VaultStorage::CheckDirectoryEntries(std::u16string_view path, bool* is_empty) {
-  return WithVault([&](VaultHandle& vault) { return VaultCheckDirectoryEntries(vault, path, is_empty); });
+  return Call(VaultCheckDirectoryEntries, path, is_empty);
 }
 
 int VaultStorage::GetLinkTarget(std::u16string_view path, bool resolve, std::u16string* target) {
@@ -131,55 +132,53 @@ int VaultStorage::FindFirst(std::u16string_view mask, uint32_t attributes, uint3
   });
 }
 
+int VaultStorage::FindFirstEx(std::u16string_view folder, std::u16string_view query, uint32_t flags,
+                              VaultFindState* state, bool* found) {
+  return WithVault([&](VaultHandle& vault) {
+    return TellEnd(VaultFindFirstEx(vault, folder, query, flags != 0 ? flags : kUsualFlags, state), found);
+  });
+}
+
 int VaultStorage::FindNext(VaultFindState* state, bool* found) {
   return WithVault([&](VaultHandle& vault) { return TellEnd(VaultFindNext(vault, state), found); });
 }
 
 int VaultStorage::GetEntryInfo(std::u16string_view path, uint32_t flags, VaultSearchData* data) {
-  return WithVault([&](VaultHandle& vault) { return VaultGetEntryInfo(vault, path, flags, false, data); });
+  return Call(VaultGetEntryInfo, path, flags, false, data);
 }
 
-int VaultStorage::FileTagExists(std::u16string_view path, uint16_t tag, bool* exists) {
-  uint32_t size = 0;
-  return WithVault([&](VaultHandle& vault) { return VaultGetFileTagInfo(vault, path, tag, exists, &size); });
+int VaultStorage::SetEntryInfo(std::u16string_view path, uint32_t fields, const EntryHeader& values) {
+  return Call(VaultSetEntryInfo, path, fields, values);
 }
 
-int VaultStorage::GetFileTagSize(std::u16string_view path, uint16_t tag, uint32_t* size) {
+int VaultStorage::SetFileSize(std::u16string_view path, uint64_t bytes, std::u16string_view password) {
+  return Call(VaultSetFileSize, path, bytes, BytesOf(password));
+}
+
+int VaultStorage::SetFileCompression(std::u16string_view path, const CompressionRecord& compression,
+                                     std::u16string_view password) {
+  return Call(VaultSetFileCompression, path, compression, BytesOf(password));
+}
+
+int VaultStorage::SetFileEncryption(std::u16string_view path, std::u16string_view password, uint8_t mode,
+                                    std::u16string_view new_password) {
+  return Call(VaultSetFileEncryption, path, BytesOf(password), mode, BytesOf(new_password));
+}
+
+int VaultStorage::CheckFilePassword(std::u16string_view path, std::u16string_view password, bool* is_valid) {
+  return Call(VaultCheckFileKey, path, BytesOf(password), is_valid);
+}
+
+int VaultStorage::SetFilePassword(std::u16string_view path, std::u16string_view password, uint32_t seconds) {
+  return Call(VaultCacheFileKey, path, BytesOf(password), seconds);
+}
+
+int VaultStorage::ForgetFilePassword(std::u16string_view path) {
   return WithVault([&](VaultHandle& vault) {
-    bool exists = false;
-    uint32_t found = 0;
-    if (int error = VaultGetFileTagInfo(vault, path, tag, &exists, &found)) return error;
-    if (!exists) return int{VaultError::kTagNotFound};
-    *size = found;
+    if (!path.empty()) return VaultForgetFileKey(vault, path);
+    VaultForgetAllFileKeys(vault);
     return 0;
   });
-}
-
-int VaultStorage::GetFileTag(std::u16string_view path, uint16_t tag, std::vector<uint8_t>* value) {
-  return WithVault([&](VaultHandle& vault) {
-    std::vector<uint8_t> bytes(64);
-    uint32_t size = 0;
-    int error = 0;
-    do {  // it may grow between two calls
-      size = static_cast<uint32_t>(bytes.size());
-      error = VaultGetFileTag(vault, path, tag, bytes.data(), &size);
-      if (error == 0 || error == VaultError::kBufferTooSmall) bytes.resize(size);
-    } while (error == VaultError::kBufferTooSmall);
-    if (error == 0) *value = std::move(bytes);
-    return error;
-  });
-}
-
-int VaultStorage::SetFileTag(std::u16string_view path, uint16_t tag, TagBytes value) {
-  return WithVault([&](VaultHandle& vault) { return VaultSetFileTag(vault, path, tag, value); });
-}
-
-int VaultStorage::SetFileTags(std::u16string_view path, std::span<const FileTag> tags) {
-  return WithVault([&](VaultHandle& vault) { return VaultSetFileTags(vault, path, tags); });
-}
-
-int VaultStorage::DeleteFileTag(std::u16string_view path, uint16_t tag) {
-  return WithVault([&](VaultHandle& vault) { return VaultDeleteFileTag(vault, path, tag); });
 }
 
 }  // namespace tarn::vault

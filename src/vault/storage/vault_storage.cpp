@@ -4,7 +4,6 @@
 #include "platform/errors.h"
 #include "vault/base/os.h"
 #include "vault/handle/compaction.h"
-#include "vault/handle/entry_settings.h"
 #include "vault/handle/handle_state.h"
 #include "vault/handle/keys.h"
 #include "vault/handle/repair.h"
@@ -91,6 +90,18 @@ int VaultStorage::SetPassword(std::u16string_view password) {
   Wipe(&password_);
   password_ = password;
   return IsOpen() ? Record(VaultChangePassword(*handle_, BytesOf(password_))) : 0;
+}
+
+int VaultStorage::SetEncryption(uint8_t mode, std::u16string_view old_password,
+                                std::u16string_view password) {
+  const int error = WithVault([&](VaultHandle& vault) {
+    return VaultReplaceEncryption(vault, BytesOf(old_password), mode, BytesOf(password));
+  });
+  if (error != 0) return error;
+  // The next opening wants the new one.
+  Wipe(&password_);
+  password_ = password;
+  return Record(ReadSettings(*handle_));
 }
 
 int VaultStorage::SetDefaultFileEncryption(uint8_t mode, std::u16string_view opens,
@@ -180,8 +191,10 @@ int VaultStorage::AttachEngineCallbacks(VaultHandle& handle, bool is_new) {
   } else if (!is_new && !password_.empty()) {
     if (int error = VaultChangePassword(handle, BytesOf(password_))) return error;
   }
-  if (is_new && settings_.file_compression.method != 0)
-    if (int error = VaultSetFileCompression(handle, u"/", settings_.file_compression, {})) return error;
+  CompressionRecord compression = settings_.file_compression;
+  compression.unit = 0;  // the usual one
+  if (is_new && compression.method != 0)
+    if (int error = VaultSetFileCompression(handle, u"/", compression, {})) return error;
   if (is_new && (settings_.minimum_size != 0 || settings_.maximum_size != 0))
     if (int error = VaultSetSizeRange(handle, settings_.minimum_size, settings_.maximum_size)) return error;
   if (!file_opens_.empty() || !file_encrypts_.empty())

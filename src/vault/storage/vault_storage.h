@@ -15,8 +15,10 @@
 #include <vector>
 
 #include "netlib/base/component/component_base.h"
+#include "vault/handle/entry_settings.h"
 #include "vault/handle/files.h"
 #include "vault/handle/find.h"
+#include "vault/handle/named_tags.h"
 #include "vault/handle/options.h"
 #include "vault/handle/tags.h"
 #include "vault/storage/vault_events.h"
@@ -87,6 +89,8 @@ class VaultStorage : public ComponentBase {
   int SetLabel(std::u16string_view label);  // an open container keeps 127 units of it
   // Also gives it to an open container, which may wait for it.
   int SetPassword(std::u16string_view password);
+  // Encrypts everything in an open container with another password; mode 0 removes the encryption.
+  int SetEncryption(uint8_t mode, std::u16string_view old_password, std::u16string_view password);
   int SetPageCacheSize(uint32_t bytes);
   // Of files that are made or opened without a password: the first one is tried, the second one encrypts new ones.
   int SetDefaultFileEncryption(uint8_t mode, std::u16string_view opens, std::u16string_view encrypts);
@@ -129,15 +133,48 @@ class VaultStorage : public ComponentBase {
   // `found` is false when there is nothing, or nothing more. 0 asks for all but the space used.
   int FindFirst(std::u16string_view mask, uint32_t attributes, uint32_t flags, VaultFindState* state,
                 bool* found);
+  // What a query selects in a folder; search/query.h has the language.
+  int FindFirstEx(std::u16string_view folder, std::u16string_view query, uint32_t flags,
+                  VaultFindState* state, bool* found);
   int FindNext(VaultFindState* state, bool* found);
   int GetEntryInfo(std::u16string_view path, uint32_t flags, VaultSearchData* data);
 
+  // As in handle/entry_settings.h.
+  int SetEntryInfo(std::u16string_view path, uint32_t fields, const EntryHeader& values);
+  int SetFileSize(std::u16string_view path, uint64_t bytes, std::u16string_view password);
+  int SetFileCompression(std::u16string_view path, const CompressionRecord& compression,
+                         std::u16string_view password);
+  int SetFileEncryption(std::u16string_view path, std::u16string_view password, uint8_t mode,
+                        std::u16string_view new_password);
+
+  int CheckFilePassword(std::u16string_view path, std::u16string_view password, bool* is_valid);
+  // The file opens without its password for some time, or with 0 seconds once.
+  int SetFilePassword(std::u16string_view path, std::u16string_view password, uint32_t seconds);
+  int ForgetFilePassword(std::u16string_view path);  // an empty path stands for all
+
+  // Values that users attach to an entry by number.
   int FileTagExists(std::u16string_view path, uint16_t tag, bool* exists);
   int GetFileTagSize(std::u16string_view path, uint16_t tag, uint32_t* size);
   int GetFileTag(std::u16string_view path, uint16_t tag, std::vector<uint8_t>* value);
   int SetFileTag(std::u16string_view path, uint16_t tag, TagBytes value);
   int SetFileTags(std::u16string_view path, std::span<const FileTag> tags);
   int DeleteFileTag(std::u16string_view path, uint16_t tag);
+
+  // The same by name. They have types: kBadTagType for a value of another one.
+  int FileTagExists(std::u16string_view path, std::u16string_view name, bool* exists);
+  int GetFileTagType(std::u16string_view path, std::u16string_view name, TagType* type);  // kRaw: none
+  int DeleteFileTag(std::u16string_view path, std::u16string_view name);
+  int GetFileTagAsBool(std::u16string_view path, std::u16string_view name, bool* value);
+  int GetFileTagAsDateTime(std::u16string_view path, std::u16string_view name, uint64_t* value);
+  int GetFileTagAsNumber(std::u16string_view path, std::u16string_view name, int64_t* value);
+  int GetFileTagAsString(std::u16string_view path, std::u16string_view name, std::u16string* value);
+  int GetFileTagAsAnsiString(std::u16string_view path, std::u16string_view name, std::u16string* value);
+  int SetFileTagAsBool(std::u16string_view path, std::u16string_view name, bool value);
+  int SetFileTagAsDateTime(std::u16string_view path, std::u16string_view name, uint64_t value);
+  int SetFileTagAsNumber(std::u16string_view path, std::u16string_view name, int64_t value);
+  int SetFileTagAsString(std::u16string_view path, std::u16string_view name, std::u16string_view value);
+  // Stored in the system's ANSI code page.
+  int SetFileTagAsAnsiString(std::u16string_view path, std::u16string_view name, const std::u16string& value);
 
   // For what the engine offers beyond this; null while it is closed.
   VaultHandle* handle() { return handle_.get(); }
@@ -147,6 +184,10 @@ class VaultStorage : public ComponentBase {
   template <typename Work>
   int WithVault(Work work) {
     return Record(IsOpen() ? work(*handle_) : int{VaultError::kVaultNotOpen});
+  }
+  template <typename... Parameters, typename... Arguments>
+  int Call(int (*function)(VaultHandle&, Parameters...), const Arguments&... arguments) {
+    return WithVault([&](VaultHandle& vault) { return function(vault, arguments...); });
   }
   [[nodiscard]] int OpenEngine(StorageMode mode, Journaling journaling, bool* is_new, HandleOwner* handle);
   [[nodiscard]] int AttachEngineCallbacks(VaultHandle& handle, bool is_new);
