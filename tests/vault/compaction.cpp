@@ -85,6 +85,20 @@ TEST_CASE("a container is as small as what is in it, whatever moment the power f
   }
 }
 
+TEST_CASE("what was deleted a moment ago is given back") {
+  constexpr uint32_t kPageSize = 4096;
+  const DiskPtr disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatOnDisk(disk, kPageSize, &handle) == 0);
+  REQUIRE(Put(*handle, 1, 200 * kPageSize) == 0);
+  REQUIRE(Put(*handle, 2, kPageSize / 4) == 0);
+  REQUIRE(VaultDeleteFile(*handle, FileName(1)) == 0);
+  bool is_done = false;
+  REQUIRE(VaultCompact(*handle, &is_done) == 0);
+  CHECK(is_done);
+  CHECK(disk->Size() < 100 * kPageSize);
+}
+
 TEST_CASE("files stay open while their container shrinks around them") {
   HandleOwner handle = VaultCreateHandle({.name_case = 1});
   REQUIRE(VaultUseMemoryIo(*handle, 512) == 0);

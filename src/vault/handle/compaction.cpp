@@ -55,6 +55,12 @@ int CompactTo(VaultHandle& handle, uint32_t target, const VaultProgress& progres
                          .progress = progress});
 }
 
+// Everything that was written or deleted has its final place then, and counts as used or free.
+int Settle(VaultHandle& handle) {
+  if (int error = VaultEntryTableFlushAll(*handle.entries)) return error;
+  return VaultTxManagerFinishCommits(*handle.mount->transactions);
+}
+
 int CheckOpen(const VaultHandle& handle) {
   if (!handle.is_open) return VaultError::kVaultNotOpen;
   if (handle.read_only) return VaultError::kReadOnly;
@@ -62,7 +68,7 @@ int CheckOpen(const VaultHandle& handle) {
 }
 
 int SetPageCount(VaultHandle& handle, uint32_t count, const VaultProgress& progress) {
-  if (int error = VaultEntryTableFlushAll(*handle.entries)) return error;
+  if (int error = Settle(handle)) return error;
   VaultBitmap& bitmap = *handle.mount->bitmap;
   const uint32_t total = VaultBitmapCounts(bitmap).total;
   if (count > total) return VaultBitmapResize(bitmap, count, progress);
@@ -89,7 +95,7 @@ int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progre
   if (int error = CheckOpen(handle)) return error;
   EntryOperation operation(*handle.entries);
   if (int error = operation.error()) return error;
-  if (int error = VaultEntryTableFlushAll(*handle.entries)) return error;
+  if (int error = Settle(handle)) return error;
   VaultBitmap& bitmap = *handle.mount->bitmap;
   const uint32_t target = VaultCompactionTarget(bitmap);
   if (target < VaultBitmapCounts(bitmap).total) {
