@@ -33,6 +33,7 @@ class CacheBlock {
   [[nodiscard]] static int OpenByName(const BlockFolder& folder, const std::u16string& name,
                                       std::unique_ptr<CacheBlock>* block);
 
+  const std::u16string& name() const { return stored_.name(); }
   int64_t start() const { return start_; }
   int64_t end() const { return start_ + folder_.block_size; }  // the first byte behind it
 

@@ -1,0 +1,84 @@
+#include "cache/block_saver.h"
+
+#include <algorithm>
+
+#include "platform/files/times.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint64_t kRest = 1000, kLongestUnsaved = 5000;  // milliseconds
+constexpr uint64_t kLook = 250;  // whether the process ends, which only the token tells
+constexpr size_t kSideBySide = 8;
+
+}  // namespace
+
+BlockSaver::~BlockSaver() {
+  end_->Cancel();
+  {
+    CacheLock lock(mutex_);
+    ended_.notify_all();
+  }
+  if (task_ != nullptr) task_->Wait();
+}
+
+int BlockSaver::Start() {
+  auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, end_, [this](CancelToken&) { return Run(); });
+  if (int error = TaskPool::Instance().StartTask(task)) return error;
+  task_ = std::move(task);
+  return 0;
+}
+
+void BlockSaver::NoteUse(const BlockPtr& block, BlockUse use) {
+  const uint64_t now = platform::GetTickCount64();
+  CacheLock lock(mutex_);
+  Use& noted = used_[block];
+  noted.last = now;
+  if (use == BlockUse::kWritten) noted.must_save = std::min(noted.must_save, now + kLongestUnsaved);
+}
+
+std::vector<BlockSaver::Job> BlockSaver::AwaitJobs() {
+  CacheLock lock(mutex_);
+  std::vector<Job> jobs;
+  while (jobs.empty()) {
+    uint64_t due = platform::GetTickCount64() + kLook;
+    for (const auto& [block, use] : used_) due = std::min({due, use.last + kRest, use.must_save});
+    if (lock.WaitUntil(ended_, due, [this] { return end_->IsCancelled(); })) return {};
+
+    const uint64_t now = platform::GetTickCount64();
+    for (auto at = used_.begin(); at != used_.end() && jobs.size() < kSideBySide;) {
+      const bool is_at_rest = at->second.last + kRest <= now;
+      if (is_at_rest || at->second.must_save <= now) jobs.push_back({at->first, is_at_rest});
+      if (at->second.must_save <= now) at->second.must_save = UINT64_MAX;
+      at = is_at_rest ? used_.erase(at) : std::next(at);
+    }
+  }
+  return jobs;
+}
+
+void BlockSaver::Save(const Job& job) {
+  const int error = job.is_at_rest ? job.block->CloseStream() : job.block->Save();
+  if (error == 0) return;
+  on_failure_(*job.block, error);
+  NoteUse(job.block, BlockUse::kWritten);
+}
+
+int BlockSaver::Run() {
+  for (;;) {
+    const std::vector<Job> jobs = AwaitJobs();
+    if (jobs.empty()) return 0;
+    std::vector<TaskPool::TaskPtr> others;
+    for (size_t i = 1; i < jobs.size(); ++i) {
+      auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, std::make_shared<CancelToken>(),
+                                             [this, &job = jobs[i]](CancelToken&) { return Save(job), 0; });
+      if (TaskPool::Instance().StartTask(task) == 0)
+        others.push_back(std::move(task));
+      else
+        Save(jobs[i]);  // no thread is left
+    }
+    Save(jobs[0]);
+    for (const auto& task : others) task->Wait();
+  }
+}
+
+}  // namespace tarn
