@@ -2,7 +2,9 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -119,6 +121,15 @@ pid_t StartDrive(const std::string& served, const std::string& at) {
   return has_mounted ? drive : 0;
 }
 
+// A killed drive's folder is freed a moment later, and can't be deleted before.
+void AwaitFree(const fs::path& at) {
+  struct statvfs status;
+  while (statvfs(at.c_str(), &status) != 0 && errno == ENOTCONN) {
+    umount2(at.c_str(), MNT_DETACH);  // nobody else does it without fusermount3
+    usleep(1000);
+  }
+}
+
 // Replaces b until the drive is gone. Each content is one letter, again and again.
 [[noreturn]] void ReplaceForever(const std::string& at, const std::string& served) {
   struct stat here, there;
@@ -159,4 +170,5 @@ TEST_CASE("a file that is replaced while the drive is killed is the old one or t
     for (const fs::directory_entry& entry : fs::directory_iterator(served))
       CHECK((entry.path().filename() == "a" || entry.path().filename() == "b"));
   }
+  AwaitFree(at);
 }

@@ -8,9 +8,11 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "platform/driver/kernel/helper.h"
 #include "platform/errors.h"
@@ -43,8 +45,15 @@ bool HasVolume(const std::string& folder) {
 }
 
 int CheckFolder(const std::string& folder) {
+  constexpr int kMostWaits = 100;
   DIR* names = opendir(folder.c_str());
-  if (names == nullptr && errno == ENOTCONN) {  // its process was killed
+  // Its process was killed, and that one's helper frees the folder in a moment. Whoever is faster has his own volume
+  // unmounted by it.
+  for (int i = 0; names == nullptr && errno == ENOTCONN && i < kMostWaits; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    names = opendir(folder.c_str());
+  }
+  if (names == nullptr && errno == ENOTCONN) {  // it had no helper
     UnmountLazily(folder);
     names = opendir(folder.c_str());
   }
