@@ -50,7 +50,10 @@ struct FileId {
 [[nodiscard]] int CopyFileAccess(const char16_t* from, const char16_t* to);
 
 struct MoveOption {
-  enum : unsigned { kReplaceExisting = 1 };
+  enum : unsigned {
+    kReplaceExisting = 1,
+    kDelayUntilRestart = 4,  // for MoveFileEx alone, see pending_renames.h
+  };
 };
 // Renames a file or a folder, open or not. Without the option nothing is ever replaced: kAlreadyExists. With it
 // the other file's users are not asked; who needs its lock takes it first.

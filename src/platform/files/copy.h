@@ -1,0 +1,16 @@
+// Copies of files, and whole trees that go.
+#pragma once
+
+namespace tarn::platform {
+
+// With its permissions and the time of its last change; it survives a power cut from here on. Nothing is ever replaced:
+// kFileExists. A copy that fails leaves nothing behind.
+[[nodiscard]] int CopyFile(const char16_t* from, const char16_t* to);
+
+// Links in the folder go, never what they lead to. Goes on after a failure, whose error it returns; kFileNotFound.
+[[nodiscard]] int DeleteTree(const char16_t* folder);
+
+// Only this user, or administrators, can look inside. kAlreadyExists for anything of that name.
+[[nodiscard]] int CreatePrivateDirectory(const char16_t* name);
+
+}  // namespace tarn::platform
