@@ -29,6 +29,8 @@ struct CacheError {
     kRecreated = 0x48000015,
     kOutOfMemory = 0x08001101,
     kLocationIsFile = 0x08000004,
+    kReadTooLarge = 0x49000004,  // more than 100 MiB in one call
+    kWriteTooLarge = 0x49000006,
   };
 };
 
@@ -47,6 +49,12 @@ struct BackendResult {
 
 // The cache's error for a handler's result code, 0 for a success. A failure is logged.
 [[nodiscard]] int MapBackendResult(int code);
+
+// Whether a file's reader or writer keeps this failure until `ResetErrors`. Without that the next try may succeed.
+constexpr bool IsKeptUntilReset(int error) {
+  return error != 0 && error != CacheError::kBackendFailed && error != CacheError::kOffline &&
+         error != CacheError::kCancelled;
+}
 
 // The cache's own error for the container engine's where it has one.
 [[nodiscard]] int VaultToCacheError(int code);
