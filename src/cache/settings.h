@@ -6,6 +6,15 @@
 
 namespace tarn {
 
+struct CacheMode {
+  enum : int32_t {
+    kWriteBack = 0,
+    kNeverFlush = 1,
+    kPassThrough = 2,   // nothing is kept
+    kWriteThrough = 3,  // and kept
+  };
+};
+
 // Times are in seconds and sizes in bytes where nothing else is said; 0 is no limit.
 struct CacheSettings {
   bool auto_flush = true;
@@ -18,7 +27,7 @@ struct CacheSettings {
   int32_t flush_after_time = 30;
   int32_t flush_policy = 2;  // 0 none, 1 by size, 2 by time, 3 by either, 4 by both
   int64_t file_data_size_limit = 0;
-  int32_t cache_mode = 0;  // 0 write back, 1 never flush, 2 pass through, 3 write through and keep
+  int32_t cache_mode = CacheMode::kWriteBack;
   bool offline = false;
   int32_t purge_delay = 30;
   int32_t purge_unused_after = 30 * 24 * 3600;
