@@ -52,30 +52,30 @@ int ForEachClearRun(const BitMask& mask, int32_t first, int32_t count, const Wor
 
 }  // namespace
 
-CacheBlock::CacheBlock(const BlockFolder& folder, std::u16string name, int64_t start)
-    : folder_(folder),
+CacheBlock::CacheBlock(BlockFolderPtr folder, std::u16string name, int64_t start)
+    : folder_(std::move(folder)),
       start_(start),
-      stored_(folder, std::move(name)),
-      masks_(folder.block_size),
-      saved_(folder.block_size) {}
+      stored_(*folder_, std::move(name)),
+      masks_(folder_->block_size),
+      saved_(folder_->block_size) {}
 
-std::unique_ptr<CacheBlock> CacheBlock::Create(const BlockFolder& folder, int64_t position) {
-  const int64_t start = position - position % folder.block_size;
+std::unique_ptr<CacheBlock> CacheBlock::Create(const BlockFolderPtr& folder, int64_t position) {
+  const int64_t start = position - position % folder->block_size;
   auto block = std::make_unique<CacheBlock>(folder, NameOf(start), start);
-  block->masks_ = NewMasks(folder);
-  CacheLog(LogLevel::kProgress, "Block at %d created for file %s", start, folder.path);
+  block->masks_ = NewMasks(*folder);
+  CacheLog(LogLevel::kProgress, "Block at %d created for file %s", start, folder->path);
   return block;
 }
 
-int CacheBlock::OpenByName(const BlockFolder& folder, const std::u16string& name,
+int CacheBlock::OpenByName(const BlockFolderPtr& folder, const std::u16string& name,
                            std::unique_ptr<CacheBlock>* block) {
   int64_t position = 0;
-  if (!ParseName(name, &position) || position > INT64_MAX - folder.block_size) {
+  if (!ParseName(name, &position) || position > INT64_MAX - folder->block_size) {
     CacheLog(LogLevel::kErrors, "Value '%s' must be a hex representation of block offset", name);
     return CacheError::kInvalidValue;
   }
-  auto opened = std::make_unique<CacheBlock>(folder, name, position - position % folder.block_size);
-  CacheLog(LogLevel::kProgress, "Block at %d opened for file %s", opened->start_, folder.path);
+  auto opened = std::make_unique<CacheBlock>(folder, name, position - position % folder->block_size);
+  CacheLog(LogLevel::kProgress, "Block at %d opened for file %s", opened->start_, folder->path);
   {
     CacheLock lock(opened->mutex_);
     if (int error = opened->LoadProperties()) return error;
@@ -86,7 +86,7 @@ int CacheBlock::OpenByName(const BlockFolder& folder, const std::u16string& name
 
 int CacheBlock::LoadProperties() {
   if (int error = stored_.Load(&saved_)) return error;
-  masks_ = saved_.available.IsEmpty() ? NewMasks(folder_) : saved_;
+  masks_ = saved_.available.IsEmpty() ? NewMasks(*folder_) : saved_;
   is_loaded_ = true;
   is_dirty_ = false;
   return 0;
@@ -99,7 +99,7 @@ int CacheBlock::Read(int64_t position, std::span<uint8_t> buffer, int32_t* read)
     if (int error = LoadProperties()) return error;
   const auto first = static_cast<int32_t>(position - start_);
   const int32_t missing = masks_.available.FindClear(first);
-  const int32_t here = (missing < 0 ? folder_.block_size : missing) - first;
+  const int32_t here = (missing < 0 ? folder_->block_size : missing) - first;
   const size_t count = std::min(buffer.size(), static_cast<size_t>(here));
   return count == 0 ? 0 : stored_.Read(first, buffer.first(count), read);
 }
@@ -110,7 +110,7 @@ int CacheBlock::Write(int64_t position, std::span<const uint8_t> bytes, ByteSour
   if (!is_loaded_)
     if (int error = LoadProperties()) return error;
   const auto first = static_cast<int32_t>(position - start_);
-  bytes = bytes.first(std::min(bytes.size(), static_cast<size_t>(folder_.block_size - first)));
+  bytes = bytes.first(std::min(bytes.size(), static_cast<size_t>(folder_->block_size - first)));
   if (int error = source == ByteSource::kApplication ? Overwrite(first, bytes) : FillMissing(first, bytes))
     return error;
   *written = static_cast<int32_t>(bytes.size());
@@ -167,9 +167,9 @@ int CacheBlock::ClearFrom(int64_t position) {
   if (!is_loaded_)
     if (int error = LoadProperties()) return error;
   CacheLog(LogLevel::kProgress, "Clearing data starting at %d", position);
-  const auto first = static_cast<int32_t>(std::clamp<int64_t>(position - start_, 0, folder_.block_size));
-  masks_.available.SetRange(first, folder_.block_size, false);
-  masks_.changed.SetRange(first, folder_.block_size, false);
+  const auto first = static_cast<int32_t>(std::clamp<int64_t>(position - start_, 0, folder_->block_size));
+  masks_.available.SetRange(first, folder_->block_size, false);
+  masks_.changed.SetRange(first, folder_->block_size, false);
   is_dirty_ = true;
   return 0;
 }
@@ -177,7 +177,7 @@ int CacheBlock::ClearFrom(int64_t position) {
 int CacheBlock::Clear() {
   CacheLock lock(mutex_);
   CacheLog(LogLevel::kProgress, "Clearing block %X", start_);
-  masks_ = BlockMasks(folder_.block_size);
+  masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = true;
   return SaveChanges();
 }
@@ -203,12 +203,12 @@ bool CacheBlock::FindRun(const BitMask& mask, int64_t position, int64_t* start, 
 
 int32_t CacheBlock::AvailableBytes() const {
   CacheLock lock(mutex_);
-  return masks_.available.CountSet(0, folder_.block_size);
+  return masks_.available.CountSet(0, folder_->block_size);
 }
 
 int32_t CacheBlock::ChangedBytes() const {
   CacheLock lock(mutex_);
-  return masks_.changed.CountSet(0, folder_.block_size);
+  return masks_.changed.CountSet(0, folder_->block_size);
 }
 
 bool CacheBlock::HasChanges() const {
@@ -240,7 +240,7 @@ int CacheBlock::SaveChanges() {
 int CacheBlock::AfterFailedSave(int error) {
   if (IsOutOfSpace(error)) return error;
   stored_.Close();
-  masks_ = BlockMasks(folder_.block_size);
+  masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = false;
   (void)LoadProperties();  // else the next call tries again
   return error;

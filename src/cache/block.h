@@ -1,7 +1,7 @@
 // One block of a cached file: its bytes, and which of them are here and which were changed by the application. Any thread
 // may call anything here, with no other block's lock held.
 //
-//   auto block = CacheBlock::Create(folder, position);         // `folder` outlives it
+//   auto block = CacheBlock::Create(folder, position);
 //   if (int error = block->Write(position, bytes, ByteSource::kApplication, &written)) return error;
 //   return block->Save();                                      // bytes and marks are in the container, or neither
 //
@@ -14,6 +14,7 @@
 #include <span>
 
 #include "cache/locks.h"
+#include "cache/saver.h"
 #include "cache/stored_block.h"
 
 namespace tarn {
@@ -23,19 +24,19 @@ enum class ByteSource {
   kBackend,      // only fills what is missing
 };
 
-class CacheBlock {
+class CacheBlock : public Savable {
  public:
-  CacheBlock(const BlockFolder& folder, std::u16string name, int64_t start);
+  CacheBlock(BlockFolderPtr folder, std::u16string name, int64_t start);
 
   // A block that the container doesn't have, around this position. One of a local file is here from the start, and changed.
-  static std::unique_ptr<CacheBlock> Create(const BlockFolder& folder, int64_t position);
+  static std::unique_ptr<CacheBlock> Create(const BlockFolderPtr& folder, int64_t position);
   // One that it has. kInvalidValue for a name that no block can have.
-  [[nodiscard]] static int OpenByName(const BlockFolder& folder, const std::u16string& name,
+  [[nodiscard]] static int OpenByName(const BlockFolderPtr& folder, const std::u16string& name,
                                       std::unique_ptr<CacheBlock>* block);
 
   const std::u16string& name() const { return stored_.name(); }
   int64_t start() const { return start_; }
-  int64_t end() const { return start_ + folder_.block_size; }  // the first byte behind it
+  int64_t end() const { return start_ + folder_->block_size; }  // the first byte behind it
 
   // From a position in the block on, up to its end. Reading also stops at the first byte that is not here.
   [[nodiscard]] int Read(int64_t position, std::span<uint8_t> buffer, int32_t* read);
@@ -54,8 +55,9 @@ class CacheBlock {
   int32_t ChangedBytes() const;
   bool HasChanges() const;  // also when nobody knows, because the block can't be loaded
 
-  [[nodiscard]] int Save();
-  [[nodiscard]] int CloseStream();  // saves before
+  [[nodiscard]] int Save() override;
+  [[nodiscard]] int CloseStream() override;
+  void NoteFailedSave(int error) override { folder_->save_error = error; }
 
  private:
   // With the lock held:
@@ -67,7 +69,7 @@ class CacheBlock {
   bool FindRun(const BitMask& mask, int64_t position, int64_t* start, int32_t* length) const;
   bool IsSavedAsUnchanged(int32_t first, int32_t count) const;
 
-  const BlockFolder& folder_;
+  const BlockFolderPtr folder_;
   const int64_t start_;
 
   mutable CacheMutex mutex_{LockPlace::kBlock};  // guards all below

@@ -9,6 +9,7 @@
 // or closes. Only a Save changes the marks. The block's lock guards all this.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <span>
 #include <string>
@@ -25,7 +26,11 @@ struct BlockFolder {
   int32_t block_size = 0;
   bool is_local = false;              // the file has no backend
   std::u16string data_location = {};  // the folder for data outside the container, if that is wanted
+  // Of the last save in the background that failed, until somebody was told.
+  mutable std::atomic<int> save_error{0};
 };
+
+using BlockFolderPtr = std::shared_ptr<const BlockFolder>;
 
 class StoredBlock {
  public:

@@ -21,17 +21,17 @@ const std::u16string kName = u"0000000000007530";
 
 struct Box {
   explicit Box(const std::u16string& file, const std::u16string& data_location = u"")
-      : folder{storage, u"/file", kBlockSize, false, data_location} {
+      : folder(new BlockFolder{storage, u"/file", kBlockSize, false, data_location}) {
     storage.Set<&StorageSettings::file>(file);
     storage.Set<&StorageSettings::separator>(u'/');
     REQUIRE(storage.Open(StorageMode::kOpenAlways, Journaling::kOn) == 0);
     bool exists = false;
-    REQUIRE(storage.FileExists(folder.path, &exists) == 0);
-    if (!exists) REQUIRE(storage.CreateDirectory(folder.path, false) == 0);
+    REQUIRE(storage.FileExists(folder->path, &exists) == 0);
+    if (!exists) REQUIRE(storage.CreateDirectory(folder->path, false) == 0);
   }
   std::unique_ptr<CacheBlock> Open() {
     bool exists = false;
-    REQUIRE(storage.FileExists(folder.path + u'/' + kName, &exists) == 0);
+    REQUIRE(storage.FileExists(folder->path + u'/' + kName, &exists) == 0);
     std::unique_ptr<CacheBlock> block = CacheBlock::Create(folder, kStart + 5);
     if (exists) REQUIRE(CacheBlock::OpenByName(folder, kName, &block) == 0);
     REQUIRE(block->start() == kStart);
@@ -39,7 +39,7 @@ struct Box {
   }
 
   VaultStorage storage;
-  BlockFolder folder;
+  std::shared_ptr<BlockFolder> folder;
 };
 
 enum class Mark : uint8_t { kMissing, kUnchanged, kChanged };
@@ -237,7 +237,7 @@ TEST_CASE("a block's name is its place, and nothing else is one") {
     std::unique_ptr<CacheBlock> block;
     CHECK(CacheBlock::OpenByName(box.folder, name, &block) == CacheError::kInvalidValue);
   }
-  box.folder.is_local = true;
+  box.folder->is_local = true;
   const auto local = CacheBlock::Create(box.folder, kStart);
   CHECK(local->ChangedBytes() == kBlockSize);
 }

@@ -3,7 +3,8 @@
 
 #include <thread>
 
-#include "cache/block_saver.h"
+#include "cache/block.h"
+#include "cache/saver.h"
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;
@@ -16,11 +17,11 @@ struct Box {
     storage.Set<&StorageSettings::file>(temp.Wide("box"));
     storage.Set<&StorageSettings::separator>(u'/');
     REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
-    REQUIRE(storage.CreateDirectory(folder.path, false) == 0);
+    REQUIRE(storage.CreateDirectory(folder->path, false) == 0);
   }
   bool HasSaved(const CacheBlock& block) {
     std::vector<uint8_t> tag;
-    return storage.GetFileTag(folder.path + u'/' + block.name(), 0x8000, &tag) == 0;
+    return storage.GetFileTag(folder->path + u'/' + block.name(), 0x8000, &tag) == 0;
   }
   // Not while it is being saved: the masks have one user.
   int32_t SavedBytes(const CacheBlock& block) {
@@ -31,14 +32,14 @@ struct Box {
 
   platform::TempFolder temp;
   VaultStorage storage;
-  BlockFolder folder{storage, u"/file", 4096, false, u""};
+  BlockFolderPtr folder{new BlockFolder{storage, u"/file", 4096, false, u""}};
 };
 
-void Write(BlockSaver& saver, const std::shared_ptr<CacheBlock>& block, int32_t count) {
+void Write(CacheSaver& saver, const std::shared_ptr<CacheBlock>& block, int32_t count) {
   int32_t written = 0;
   CHECK(block->Write(block->start(), std::vector<uint8_t>(static_cast<size_t>(count), 'a'),
                      ByteSource::kApplication, &written) == 0);
-  saver.NoteUse(block, BlockUse::kWritten);
+  saver.NoteUse(block, CacheUse::kWritten);
 }
 
 }  // namespace
@@ -49,14 +50,14 @@ TEST_CASE("a block is saved when it rests, and in time when it never does") {
   const std::shared_ptr<CacheBlock> resting = CacheBlock::Create(box.folder, 0);
   const std::shared_ptr<CacheBlock> busy = CacheBlock::Create(box.folder, 4096);
   {
-    BlockSaver saver([](CacheBlock&, int error) { CHECK(error == 0); });
+    CacheSaver saver;
     REQUIRE(saver.Start() == 0);
     Write(saver, resting, 10);
     Write(saver, busy, 20);
     for (int i = 1; i <= 10; ++i) {
       CHECK(!box.HasSaved(*busy));
       if (i <= 2) CHECK(!box.HasSaved(*resting));
-      saver.NoteUse(busy, BlockUse::kWritten);
+      saver.NoteUse(busy, CacheUse::kWritten);
       clock.Advance(500);
       while (i == 2 && resting.use_count() > 1) std::this_thread::yield();  // the saver is done with it
     }
@@ -71,7 +72,7 @@ TEST_CASE("many threads write blocks while they are saved") {
   Box box;
   std::vector<std::shared_ptr<CacheBlock>> blocks;
   for (int i = 0; i < 20; ++i) blocks.push_back(CacheBlock::Create(box.folder, i * 4096));
-  BlockSaver saver([](CacheBlock&, int error) { CHECK(error == 0); });
+  CacheSaver saver;
   REQUIRE(saver.Start() == 0);
   std::vector<std::thread> threads;
   for (int t = 0; t < 4; ++t)

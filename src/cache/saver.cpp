@@ -1,4 +1,4 @@
-#include "cache/block_saver.h"
+#include "cache/saver.h"
 
 #include <algorithm>
 
@@ -13,7 +13,7 @@ constexpr size_t kSideBySide = 8;
 
 }  // namespace
 
-BlockSaver::~BlockSaver() {
+CacheSaver::~CacheSaver() {
   end_->Cancel();
   {
     CacheLock lock(mutex_);
@@ -22,27 +22,27 @@ BlockSaver::~BlockSaver() {
   if (task_ != nullptr) task_->Wait();
 }
 
-int BlockSaver::Start() {
+int CacheSaver::Start() {
   auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, end_, [this](CancelToken&) { return Run(); });
   if (int error = TaskPool::Instance().StartTask(task)) return error;
   task_ = std::move(task);
   return 0;
 }
 
-void BlockSaver::NoteUse(const BlockPtr& block, BlockUse use) {
+void CacheSaver::NoteUse(const PartPtr& part, CacheUse use) {
   const uint64_t now = platform::GetTickCount64();
   CacheLock lock(mutex_);
-  Use& noted = used_[block];
+  Use& noted = used_[part];
   noted.last = now;
-  if (use == BlockUse::kWritten) noted.must_save = std::min(noted.must_save, now + kLongestUnsaved);
+  if (use == CacheUse::kWritten) noted.must_save = std::min(noted.must_save, now + kLongestUnsaved);
 }
 
-std::vector<BlockSaver::Job> BlockSaver::AwaitJobs() {
+std::vector<CacheSaver::Job> CacheSaver::AwaitJobs() {
   CacheLock lock(mutex_);
   std::vector<Job> jobs;
   while (jobs.empty()) {
     uint64_t due = platform::GetTickCount64() + kLook;
-    for (const auto& [block, use] : used_) due = std::min({due, use.last + kRest, use.must_save});
+    for (const auto& [part, use] : used_) due = std::min({due, use.last + kRest, use.must_save});
     if (lock.WaitUntil(ended_, due, [this] { return end_->IsCancelled(); })) return {};
 
     const uint64_t now = platform::GetTickCount64();
@@ -56,14 +56,14 @@ std::vector<BlockSaver::Job> BlockSaver::AwaitJobs() {
   return jobs;
 }
 
-void BlockSaver::Save(const Job& job) {
-  const int error = job.is_at_rest ? job.block->CloseStream() : job.block->Save();
+void CacheSaver::Save(const Job& job) {
+  const int error = job.is_at_rest ? job.part->CloseStream() : job.part->Save();
   if (error == 0) return;
-  on_failure_(*job.block, error);
-  NoteUse(job.block, BlockUse::kWritten);
+  job.part->NoteFailedSave(error);
+  NoteUse(job.part, CacheUse::kWritten);
 }
 
-int BlockSaver::Run() {
+int CacheSaver::Run() {
   for (;;) {
     const std::vector<Job> jobs = AwaitJobs();
     if (jobs.empty()) return 0;

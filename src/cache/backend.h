@@ -1,0 +1,53 @@
+// The application's side of an open cache, where files come from and go to: its handlers of `ReadData` and `WriteData`.
+// The calling thread holds no lock of the cache (locks.h). While the cache is offline, or after a permanent failure, no
+// handler is asked.
+//
+//   int32_t transferred = 0, result = 0;
+//   if (int error = backend.Read(transfer, file_mutex, &transferred, &result)) return error;
+//   if (int error = MapBackendResult(result)) return error;
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "cache/callbacks.h"
+#include "cache/settings.h"
+
+namespace tarn {
+
+// A handler may call the cache, which may need the backend again for it.
+using BackendMutex = std::recursive_mutex;
+
+class CacheBackend {
+ public:
+  CacheBackend(CacheCallbacks& callbacks, const CacheSettings& settings)
+      : callbacks_(callbacks),
+        serialization_mode_(settings.serialization_mode),
+        is_offline_(settings.offline) {}
+
+  // The file's mutex is held around the call when `SerializationMode` is 2. The result code is the handler's answer for
+  // MapBackendResult; an answer of kPermanentFailure is already an error here, and stays until ResetError.
+  [[nodiscard]] int Read(const BackendTransfer& transfer, BackendMutex& file_mutex, int32_t* transferred,
+                         int32_t* result_code);
+  [[nodiscard]] int Write(const BackendTransfer& transfer, BackendMutex& file_mutex, int32_t* transferred,
+                          int32_t* result_code);
+
+  bool IsOffline() const { return is_offline_; }
+  void SetOffline(bool is_offline) { is_offline_ = is_offline; }
+
+  int StickyError() const { return sticky_error_; }  // 0 or kBackendFailed
+  void ResetError() { sticky_error_ = 0; }
+
+ private:
+  using Event = int (CacheCallbacks::*)(const BackendTransfer&, int32_t*, int32_t*);
+  [[nodiscard]] int Call(Event event, const BackendTransfer& transfer, BackendMutex& file_mutex,
+                         int32_t* transferred, int32_t* result_code);
+
+  CacheCallbacks& callbacks_;
+  const int32_t serialization_mode_;
+  BackendMutex mutex_;  // held around each call when `SerializationMode` is 1
+  std::atomic<bool> is_offline_;
+  std::atomic<int> sticky_error_{0};
+};
+
+}  // namespace tarn
