@@ -6,6 +6,7 @@
 #include "drvsuplib/misc/system_version.h"
 #include "drvsuplib/ntdll.h"
 #include "platform/errors.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using platform::HiddenEntryPoint;
@@ -38,6 +39,7 @@ TEST_CASE("the system's version, from either source") {
 }
 
 TEST_CASE("the folders and keys of the programs that a machine runs") {
+  platform::TempFolder machine;
   uint16_t own = DsGetNativeMachine();
   CHECK_FALSE(DsIsProcessUnderWoW());
   CHECK(DsGetSupportedMachines() == std::vector<uint16_t>{own, MachineType::kX86});

@@ -14,6 +14,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/host_status.h"
+#include "platform/files/in_use.h"
 #include "platform/files/paths.h"
 
 namespace tarn::platform {
@@ -151,6 +152,8 @@ int File::Descriptor() const {
 
 int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
   file->state_.reset();
+  if ((options.access & FileAccess::kWrite) && UseOfFile(name) != FileUse::kNone)
+    return FailWith(SystemError::kSharingViolation);
   std::string path;
   if (int error = HostPath(name, &path)) return error;
   for (int attempt = 1;; ++attempt) {

@@ -12,6 +12,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/host_status.h"
+#include "platform/files/in_use.h"
 #include "platform/files/paths.h"
 
 namespace tarn::platform {
@@ -98,6 +99,7 @@ int SetFileAttributes(const char16_t* name, unsigned attributes) {
 }
 
 int DeleteFile(const char16_t* name) {
+  if (UseOfFile(name) != FileUse::kNone) return FailWith(SystemError::kSharingViolation);
   std::string path;
   if (int error = HostPath(name, &path)) return error;
   for (int attempt = 1;; ++attempt) {
@@ -129,6 +131,9 @@ int CopyFileAccess(const char16_t* from, const char16_t* to) {
 }
 
 int MoveFile(const char16_t* from, const char16_t* to, unsigned options) {
+  const bool replaces = options & MoveOption::kReplaceExisting;
+  if (UseOfFile(from) == FileUse::kFixed || (replaces && UseOfFile(to) != FileUse::kNone))
+    return FailWith(SystemError::kSharingViolation);
   std::string from_path, to_path;
   if (int error = HostPath(from, &from_path)) return error;
   if (int error = HostPath(to, &to_path)) return error;

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "platform/errors.h"
+#include "platform/system/machine.h"
 
 namespace tarn::platform {
 
@@ -43,16 +44,17 @@ int32_t Wow64RevertWow64FsRedirection(uint64_t) {
 }
 
 uint32_t GetSystemWow64Directory2W(char16_t* text, uint32_t size, uint16_t machine) {
-  return Answer(machine == MachineType::kX86 ? u"C:\\Windows\\SysWOW64" : u"C:\\Windows\\System32", text,
-                size);
+  return Answer(
+      Machine::Current().WindowsDirectory() + (machine == MachineType::kX86 ? u"\\SysWOW64" : u"\\System32"),
+      text, size);
 }
 
 uint32_t GetSystemDirectoryW(char16_t* text, uint32_t size) {
-  return Answer(u"C:\\Windows\\System32", text, size);
+  return Answer(Machine::Current().WindowsDirectory() + u"\\System32", text, size);
 }
 
 uint32_t GetWindowsDirectoryW(char16_t* text, uint32_t size) {
-  return Answer(u"C:\\Windows", text, size);
+  return Answer(Machine::Current().WindowsDirectory(), text, size);
 }
 
 std::span<const EntryPoint> Kernel32EntryPoints() {

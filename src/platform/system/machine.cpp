@@ -1,6 +1,12 @@
 #include "platform/system/machine.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
+#include <cstdlib>
+#include <filesystem>
 #include <mutex>
 #include <utility>
 
@@ -15,13 +21,26 @@ int DriveIndex(char letter) {
   return index >= 0 && index < 26 ? index : -1;
 }
 
+// The user's own, as the XDG base directories have it.
+std::string OwnStateFolder() {
+  constexpr const char* kName = "/tarnconnect";
+  const char* state = std::getenv("XDG_STATE_HOME");
+  if (state != nullptr && *state == '/') return std::string(state) + kName;
+  const char* home = std::getenv("HOME");
+  if (home == nullptr || *home != '/') {
+    const passwd* user = getpwuid(geteuid());
+    home = user ? user->pw_dir : "/var/lib";
+  }
+  return std::string(home) + "/.local/state" + kName;
+}
+
 }  // namespace
 
-Machine::Machine() : previous_(nullptr) {
+Machine::Machine() : state_folder_(OwnStateFolder()), previous_(nullptr) {
   drive_folders_[DriveIndex('C')] = "/";
 }
 
-Machine::Machine(std::string folder_of_c) : previous_(current) {
+Machine::Machine(std::string folder_of_c) : state_folder_(folder_of_c), previous_(current) {
   drive_folders_[DriveIndex('C')] = std::move(folder_of_c);
   current = this;
 }
@@ -34,6 +53,18 @@ Machine& Machine::Current() {
   static Machine& own = *new Machine;  // never destroyed: threads may run until the process is gone
   Machine* machine = current;
   return machine ? *machine : own;
+}
+
+std::string Machine::StateFolder() const {
+  return state_folder_;
+}
+
+std::u16string Machine::WindowsDirectory() const {
+  const std::string c = DriveFolder('C');
+  std::string inside = state_folder_.substr(state_folder_.starts_with(c) ? c.size() : 0);
+  std::ranges::replace(inside, '/', '\\');
+  const bool is_separated = inside.empty() || inside.starts_with('\\');
+  return u"C:" + std::filesystem::path((is_separated ? "" : "\\") + inside + "\\Windows").u16string();
 }
 
 std::string Machine::DriveFolder(char letter) const {

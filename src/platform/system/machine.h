@@ -22,12 +22,21 @@ class Machine {
 
   static Machine& Current();
 
+  // Where the machine keeps what is its own: the registry, once something was installed (state_file.h), the trusted roots
+  // of what may be installed (`roots.pem`), and the system's folder `Windows`. For a test's machine that is C: itself.
+  std::string StateFolder() const;          // the host's path; it may not be there yet
+  std::u16string WindowsDirectory() const;  // C:\…\Windows
+
+  // The computer's restart: drivers stop, pending file operations run, and what starts by itself does (restart.cpp).
+  static void Restart();
+
   std::string DriveFolder(char letter) const;  // in either case; empty when there is no such drive
   void SetDriveFolder(char letter, std::string folder);
 
  private:
   Machine();
 
+  const std::string state_folder_;
   Machine* const previous_;
   mutable std::shared_mutex mutex_;  // guards drive_folders_
   std::array<std::string, 26> drive_folders_;

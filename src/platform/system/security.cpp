@@ -45,13 +45,10 @@ constexpr NumberedSid kUser = {22, 2, {1}}, kGroup = {22, 2, {2}}, kMode = {5, 3
                       kWorld = {1, 1, {}};
 
 std::vector<uint8_t> MakeSid(const NumberedSid& start, uint32_t number) {
-  std::vector<uint8_t> sid(Sid::kSubAuthorities + 4 * start.count);
-  sid[Sid::kRevision] = 1;
-  sid[Sid::kCount] = start.count;
-  sid[Sid::kSubAuthorities - 1] = start.authority;
-  std::memcpy(&sid[Sid::kSubAuthorities], start.first, 4 * (start.count - 1));
-  std::memcpy(&sid[sid.size() - 4], &number, sizeof number);
-  return sid;
+  uint32_t parts[std::size(start.first) + 1];
+  std::copy(std::begin(start.first), std::end(start.first), parts);
+  parts[start.count - 1] = number;
+  return platform::MakeSid(start.authority, {parts, start.count});
 }
 
 bool ReadSid(std::span<const uint8_t> sid, const NumberedSid& start, uint32_t* number) {
@@ -133,6 +130,15 @@ size_t GetLengthSid(std::span<const uint8_t> bytes) {
   if (bytes[Sid::kCount] > kMostSubAuthorities) return 0;
   size_t length = Sid::kSubAuthorities + 4 * bytes[Sid::kCount];
   return length <= bytes.size() ? length : 0;
+}
+
+std::vector<uint8_t> MakeSid(uint8_t authority, std::span<const uint32_t> sub_authorities) {
+  std::vector<uint8_t> sid(Sid::kSubAuthorities + 4 * sub_authorities.size());
+  sid[Sid::kRevision] = 1;
+  sid[Sid::kCount] = static_cast<uint8_t>(sub_authorities.size());
+  sid[Sid::kSubAuthorities - 1] = authority;
+  std::memcpy(&sid[Sid::kSubAuthorities], sub_authorities.data(), 4 * sub_authorities.size());
+  return sid;
 }
 
 bool EqualSid(std::span<const uint8_t> a, std::span<const uint8_t> b) {

@@ -10,6 +10,7 @@ namespace tarn::platform {
 
 // The length of the identifier that the bytes begin with; 0 when they hold no valid one.
 size_t GetLengthSid(std::span<const uint8_t> bytes);
+std::vector<uint8_t> MakeSid(uint8_t authority, std::span<const uint32_t> sub_authorities);
 bool EqualSid(std::span<const uint8_t> a, std::span<const uint8_t> b);  // false unless both are valid
 
 struct DescriptorControl {

@@ -1,17 +1,35 @@
 #include "platform/system/tokens.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/system/machine.h"
+#include "platform/system/security.h"
 
 namespace tarn::platform {
 
 static thread_local std::shared_ptr<Token> thread_token;
 
-Token::Token(uint64_t authentication_id, std::vector<Privilege> privileges)
-    : authentication_id_(authentication_id), privileges_(std::move(privileges)) {}
+// The owner of a folder that is yet to be made will be who may make it.
+static bool OwnsStateFolder() {
+  std::filesystem::path folder = Machine::Current().StateFolder();
+  struct stat status;
+  while (stat(folder.c_str(), &status) != 0 && folder.has_relative_path()) folder = folder.parent_path();
+  return folder.has_relative_path() && status.st_uid == geteuid();
+}
+
+TokenGroup Administrators() {
+  constexpr uint8_t kNtAuthority = 5;
+  constexpr uint32_t kBuiltinAdministrators[] = {32, 544};
+  return {MakeSid(kNtAuthority, kBuiltinAdministrators)};
+}
+
+Token::Token(uint64_t authentication_id, std::vector<Privilege> privileges, std::vector<TokenGroup> groups)
+    : authentication_id_(authentication_id), groups_(std::move(groups)), privileges_(std::move(privileges)) {}
 
 std::vector<Privilege> Token::Privileges() const {
   std::lock_guard lock(mutex_);
@@ -38,7 +56,9 @@ std::shared_ptr<Token> OpenProcessToken() {
     if (geteuid() == 0)
       for (const char16_t* name : {u"SeBackupPrivilege", u"SeRestorePrivilege", u"SeLoadDriverPrivilege"})
         privileges.push_back({name});
-    return std::make_shared<Token>(kFirstSession + geteuid(), std::move(privileges));
+    std::vector<TokenGroup> groups;
+    if (geteuid() == 0 || OwnsStateFolder()) groups.push_back(Administrators());
+    return std::make_shared<Token>(kFirstSession + geteuid(), std::move(privileges), std::move(groups));
   }());
   return token;
 }

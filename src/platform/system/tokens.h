@@ -20,21 +20,32 @@ struct Privilege {
   bool enabled = false;
 };
 
+struct TokenGroup {
+  enum : uint32_t { kEnabled = 0x4 };  // it counts for what the token may do
+
+  std::vector<uint8_t> sid;
+  uint32_t attributes = kEnabled;
+};
+TokenGroup Administrators();  // S-1-5-32-544, enabled
+
 class Token {
  public:
-  Token(uint64_t authentication_id, std::vector<Privilege> privileges);
+  Token(uint64_t authentication_id, std::vector<Privilege> privileges, std::vector<TokenGroup> groups = {});
 
   uint64_t authentication_id() const { return authentication_id_; }  // of the logon session
   std::vector<Privilege> Privileges() const;
+  const std::vector<TokenGroup>& Groups() const { return groups_; }
   [[nodiscard]] int EnablePrivilege(
       std::u16string_view name);  // kNotAllAssigned for one that the token lacks
 
  private:
   const uint64_t authentication_id_;
+  const std::vector<TokenGroup> groups_;
   mutable std::mutex mutex_;  // guards privileges_
   std::vector<Privilege> privileges_;
 };
 
+// An administrator is the superuser, and who owns the machine's state folder: it is his own machine.
 std::shared_ptr<Token> OpenProcessToken();
 std::shared_ptr<Token> OpenThreadToken();  // kNoToken unless the thread has one of its own
 
