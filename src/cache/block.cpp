@@ -89,7 +89,20 @@ int CacheBlock::LoadProperties() {
   masks_ = saved_.available.IsEmpty() ? NewMasks(*folder_) : saved_;
   is_loaded_ = true;
   is_dirty_ = false;
+  Count();
   return 0;
+}
+
+void CacheBlock::Count() {
+  const int32_t changed = folder_->is_local ? 0 : masks_.changed.CountSet(0, folder_->block_size);
+  const BlockCounts now{masks_.available.CountSet(0, folder_->block_size), changed, changed > 0};
+  folder_->totals.Add({now.cached_bytes - counted_.cached_bytes, now.changed_bytes - counted_.changed_bytes,
+                       now.changed_blocks - counted_.changed_blocks});
+  counted_ = now;
+}
+
+int32_t CacheBlock::OffsetOf(int64_t position) const {
+  return static_cast<int32_t>(std::clamp<int64_t>(position - start_, 0, folder_->block_size));
 }
 
 int CacheBlock::Read(int64_t position, std::span<uint8_t> buffer, int32_t* read) {
@@ -100,8 +113,14 @@ int CacheBlock::Read(int64_t position, std::span<uint8_t> buffer, int32_t* read)
   const auto first = static_cast<int32_t>(position - start_);
   const int32_t missing = masks_.available.FindClear(first);
   const int32_t here = (missing < 0 ? folder_->block_size : missing) - first;
-  const size_t count = std::min(buffer.size(), static_cast<size_t>(here));
-  return count == 0 ? 0 : stored_.Read(first, buffer.first(count), read);
+  buffer = buffer.first(std::min(buffer.size(), static_cast<size_t>(here)));
+  if (buffer.empty()) return 0;
+  if (int error = stored_.Read(first, buffer, read)) return error;
+  const auto rest = buffer.subspan(static_cast<size_t>(*read));
+  if (!rest.empty() && !folder_->is_local) return CacheError::kTransferFailed;
+  std::ranges::fill(rest, uint8_t{0});  // of a local file all is here, also what was never written
+  *read = static_cast<int32_t>(buffer.size());
+  return 0;
 }
 
 int CacheBlock::Write(int64_t position, std::span<const uint8_t> bytes, ByteSource source, int32_t* written) {
@@ -111,8 +130,9 @@ int CacheBlock::Write(int64_t position, std::span<const uint8_t> bytes, ByteSour
     if (int error = LoadProperties()) return error;
   const auto first = static_cast<int32_t>(position - start_);
   bytes = bytes.first(std::min(bytes.size(), static_cast<size_t>(folder_->block_size - first)));
-  if (int error = source == ByteSource::kApplication ? Overwrite(first, bytes) : FillMissing(first, bytes))
-    return error;
+  const int error = source == ByteSource::kApplication ? Overwrite(first, bytes) : FillMissing(first, bytes);
+  Count();
+  if (error != 0) return error;
   *written = static_cast<int32_t>(bytes.size());
   return 0;
 }
@@ -158,19 +178,34 @@ int CacheBlock::FillMissing(int32_t first, std::span<const uint8_t> bytes) {
 void CacheBlock::MarkUnchanged(int64_t position, int32_t count) {
   CacheLock lock(mutex_);
   if (!is_loaded_) return;  // they are sent once more
-  masks_.changed.SetRange(static_cast<int32_t>(position - start_), count, false);
+  masks_.changed.SetRange(OffsetOf(position), count, false);
   is_dirty_ = true;
+  Count();
 }
 
-int CacheBlock::ClearFrom(int64_t position) {
+int CacheBlock::MarkChanged(int64_t position, int32_t count) {
   CacheLock lock(mutex_);
   if (!is_loaded_)
     if (int error = LoadProperties()) return error;
-  CacheLog(LogLevel::kProgress, "Clearing data starting at %d", position);
-  const auto first = static_cast<int32_t>(std::clamp<int64_t>(position - start_, 0, folder_->block_size));
-  masks_.available.SetRange(first, folder_->block_size, false);
-  masks_.changed.SetRange(first, folder_->block_size, false);
+  const int32_t first = OffsetOf(position), end = OffsetOf(position + count);
+  for (auto run = masks_.available.NextSetRun(first); run && run->start < end;
+       run = masks_.available.NextSetRun(run->start + run->length))
+    masks_.changed.SetRange(run->start, std::min(run->length, end - run->start), true);
   is_dirty_ = true;
+  Count();
+  return 0;
+}
+
+int CacheBlock::Drop(int64_t start, int64_t end) {
+  CacheLock lock(mutex_);
+  if (!is_loaded_)
+    if (int error = LoadProperties()) return error;
+  CacheLog(LogLevel::kProgress, "Clearing data starting at %d", start);
+  const int32_t first = OffsetOf(start), count = OffsetOf(end) - first;
+  masks_.available.SetRange(first, count, false);
+  masks_.changed.SetRange(first, count, false);
+  is_dirty_ = true;
+  Count();
   return 0;
 }
 
@@ -179,6 +214,7 @@ int CacheBlock::Clear() {
   CacheLog(LogLevel::kProgress, "Clearing block %X", start_);
   masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = true;
+  Count();
   return SaveChanges();
 }
 
@@ -216,6 +252,11 @@ bool CacheBlock::HasChanges() const {
   return !is_loaded_ || !masks_.changed.IsEmpty();
 }
 
+bool CacheBlock::NeedsSave() const {
+  CacheLock lock(mutex_);
+  return is_dirty_;
+}
+
 int CacheBlock::Save() {
   CacheLock lock(mutex_);
   return SaveChanges();
@@ -242,6 +283,7 @@ int CacheBlock::AfterFailedSave(int error) {
   stored_.Close();
   masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = false;
+  Count();
   (void)LoadProperties();  // else the next call tries again
   return error;
 }

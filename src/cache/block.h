@@ -44,9 +44,10 @@ class CacheBlock : public Savable {
   [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes, ByteSource source,
                           int32_t* written);
 
-  void MarkUnchanged(int64_t position, int32_t count);  // the backend has them
-  [[nodiscard]] int ClearFrom(int64_t position);  // drops what is behind it; from the disk with the next Save
-  [[nodiscard]] int Clear();                      // drops everything, at once
+  void MarkUnchanged(int64_t position, int32_t count);             // the backend has them
+  [[nodiscard]] int MarkChanged(int64_t position, int32_t count);  // as far as they are here
+  [[nodiscard]] int Drop(int64_t start, int64_t end);              // from the disk with the next Save
+  [[nodiscard]] int Clear();                                       // drops everything, at once
 
   // The first bytes that are here, or changed, at or after a position.
   bool AvailableRun(int64_t position, int64_t* start, int32_t* length) const;
@@ -55,6 +56,7 @@ class CacheBlock : public Savable {
   int32_t ChangedBytes() const;
   bool HasChanges() const;  // also when nobody knows, because the block can't be loaded
 
+  bool NeedsSave() const;
   [[nodiscard]] int Save() override;
   [[nodiscard]] int CloseStream() override;
   void NoteFailedSave(int error) override { folder_->save_error = error; }
@@ -68,6 +70,8 @@ class CacheBlock : public Savable {
   [[nodiscard]] int FillMissing(int32_t first, std::span<const uint8_t> bytes);
   bool FindRun(const BitMask& mask, int64_t position, int64_t* start, int32_t* length) const;
   bool IsSavedAsUnchanged(int32_t first, int32_t count) const;
+  int32_t OffsetOf(int64_t position) const;
+  void Count();
 
   const BlockFolderPtr folder_;
   const int64_t start_;
@@ -78,6 +82,7 @@ class CacheBlock : public Savable {
   BlockMasks saved_;  // what a crash would leave
   bool is_loaded_ = true;
   bool is_dirty_ = false;  // a Save has something to do
+  BlockCounts counted_;    // in the folder's totals
 };
 
 }  // namespace tarn

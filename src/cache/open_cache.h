@@ -7,16 +7,10 @@
 #include "cache/saver.h"
 #include "cache/settings.h"
 #include "cache/status.h"
+#include "cache/totals.h"
 #include "vault/storage/vault_storage.h"
 
 namespace tarn {
-
-// Running totals, so that reports needn't go over all blocks. FileBlocks adds to them and takes away.
-struct CacheTotals {
-  std::atomic<int64_t> cached_bytes{0};
-  std::atomic<int64_t> changed_bytes{0};
-  std::atomic<int32_t> changed_files{0};
-};
 
 struct OpenCache {
   OpenCache(const CacheSettings& cache_settings, CacheCallbacks& cache_callbacks)

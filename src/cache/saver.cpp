@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cache/side_by_side.h"
 #include "platform/files/times.h"
 
 namespace tarn {
@@ -67,17 +68,7 @@ int CacheSaver::Run() {
   for (;;) {
     const std::vector<Job> jobs = AwaitJobs();
     if (jobs.empty()) return 0;
-    std::vector<TaskPool::TaskPtr> others;
-    for (size_t i = 1; i < jobs.size(); ++i) {
-      auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, std::make_shared<CancelToken>(),
-                                             [this, &job = jobs[i]](CancelToken&) { return Save(job), 0; });
-      if (TaskPool::Instance().StartTask(task) == 0)
-        others.push_back(std::move(task));
-      else
-        Save(jobs[i]);  // no thread is left
-    }
-    Save(jobs[0]);
-    for (const auto& task : others) task->Wait();
+    (void)RunSideBySide(jobs.size(), [&](size_t i) { return Save(jobs[i]), 0; });
   }
 }
 

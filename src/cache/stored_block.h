@@ -15,6 +15,7 @@
 #include <string>
 
 #include "cache/masks.h"
+#include "cache/totals.h"
 #include "vault/storage/vault_storage.h"
 
 namespace tarn {
@@ -28,6 +29,7 @@ struct BlockFolder {
   std::u16string data_location = {};  // the folder for data outside the container, if that is wanted
   // Of the last save in the background that failed, until somebody was told.
   mutable std::atomic<int> save_error{0};
+  mutable FileTotals totals{};
 };
 
 using BlockFolderPtr = std::shared_ptr<const BlockFolder>;

@@ -192,10 +192,12 @@ int PoolTask::Wait() {
   return TaskPool::Instance().WaitFor(*this);
 }
 
-int TaskPool::WaitFor(PoolTask& task) {
-  assert(&task != current_task);
+void TaskPool::Hurry(PoolTask& task) {
   CacheLock lock(mutex_);
-  assert(task.state_ != State::kNew);
+  MoveUp(task);
+}
+
+void TaskPool::MoveUp(PoolTask& task) {
   task.kind_ = TaskKind::kAtOnce;
   if (task.state_ == State::kQueued) {
     TaskPtr moved = Remove(task);
@@ -206,6 +208,13 @@ int TaskPool::WaitFor(PoolTask& task) {
   }
   GiveBackPlace(task);
   FillPlaces();
+}
+
+int TaskPool::WaitFor(PoolTask& task) {
+  assert(&task != current_task);
+  CacheLock lock(mutex_);
+  assert(task.state_ != State::kNew);
+  MoveUp(task);
   lock.Wait(task.ended_, [&] { return task.state_ == State::kEnded || is_ending_; });
   return task.state_ == State::kEnded ? task.result_ : int{CacheError::kCancelled};
 }
@@ -260,6 +269,11 @@ void TaskPool::End() {
   if (IsQuiet()) return;
   for (int i = 0; i < kTries && !IsQuiet(); ++i) platform::Sleep(kPause);
   platform::Sleep(kPause);  // the last one may still be on its way out of the library
+}
+
+bool TaskPool::IsEnding() {
+  CacheLock lock(mutex_);
+  return is_ending_;
 }
 
 bool TaskPool::IsQuiet() {

@@ -97,9 +97,13 @@ class TaskPool {
   // A delayed task begins after that time at the latest.
   void Hasten(PoolTask& task, uint64_t delay);
 
+  // Somebody waits for what the task does: once it is due it needn't queue any more.
+  void Hurry(PoolTask& task);
+
   // The process ends, or the library is unloaded: tasks are cancelled, none begins any more. Waits a moment for those that
   // run outside the application's code. Nothing is freed that a thread could still use.
   void End();
+  bool IsEnding();
 
  private:
   friend class CancelToken;
@@ -115,6 +119,7 @@ class TaskPool {
   [[nodiscard]] int Launch(const TaskPtr& task);
   TaskPtr Remove(PoolTask& task);  // one that has not begun
   void End(PoolTask& task, int result);
+  void MoveUp(PoolTask& task);
   void GiveBackPlace(PoolTask& task);
   void FillPlaces();
   void LogCounts(const char* format);

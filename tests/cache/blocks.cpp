@@ -97,7 +97,7 @@ class RandomWork {
       for (int32_t i = first; i < first + count; ++i)
         if (plain[i].mark == Mark::kChanged) plain[i].mark = Mark::kUnchanged;
     } else if (kind == 9 && random_() % 3 == 0) {
-      if (block) REQUIRE(block->ClearFrom(kStart + first) == 0);
+      if (block) REQUIRE(block->Drop(kStart + first, block->end()) == 0);
       std::fill(plain.begin() + first, plain.end(), PlainByte());
     } else if (kind == 10) {
       if (block) REQUIRE((value % 2 == 0 ? block->Save() : block->CloseStream()) == 0);
