@@ -1,14 +1,20 @@
-// One file of an open cache, under the id that the application gave it. It exists as long as the cache knows the id; its
-// blocks are in memory only while it is open.
+// One file of an open cache, under the id that the application gave it. It exists as long as the cache knows the id. Its
+// blocks are in memory while it is open, and after that until what was changed is written back.
 //
+//   if (int error = file->Open(context)) return error;
 //   OperationCount::Pass use = file->Use();
 //   if (!use) return CacheError::kFileNotOpen;           // closing waits until the pass ends
-//   return file->writer().Write(position, bytes, &is_complete);
+//   …
+//   return file->Close({.flush = FlushMode::kSynchronous});
+//
+// Whoever opens, closes or deletes a file waits until nobody else does; in one of its events that would be for ever.
 #pragma once
 
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <memory>
+#include <mutex>
 
 #include "cache/file_blocks.h"
 #include "cache/file_properties.h"
@@ -18,14 +24,23 @@
 
 namespace tarn {
 
-// As `FlushMode` and `PurgeMode` of the interface.
-enum class FlushMode { kAsynchronous = 0, kNone = 1, kSynchronous = 2 };
+// As the interface numbers them.
+enum class FlushMode { kAsynchronous = 0, kNone = 1, kSynchronous = 2 };  // of a close
 enum class PurgeMode { kAfterDelay = 0, kNone = 1, kAtOnce = 2 };
+enum class FlushCall { kWait = 0, kStart = 1, kQuery = 2 };
+enum class FlushStatus { kNothingToFlush = 0, kHasChanges = 1, kFlushing = 2, kFlushed = 3 };
+
+struct FileClosing {
+  FlushMode flush = FlushMode::kNone;
+  uint64_t delay = 0;  // seconds, of the flush
+  PurgeMode purge = PurgeMode::kNone;
+  bool is_for_all = false;  // whoever has it open
+};
 
 class CachedFile : public Savable, public std::enable_shared_from_this<CachedFile> {
  public:
-  // `folder` is where the container keeps it.
-  CachedFile(OpenCache& cache, std::u16string folder, FileProperties properties);
+  // `folder` is where the container keeps it, or will. The properties of a new file are saved when it is opened.
+  CachedFile(OpenCache& cache, std::u16string folder, FileProperties properties, bool is_new);
 
   OpenCache& cache() { return cache_; }
   FileBlocks& blocks() { return blocks_; }
@@ -34,14 +49,48 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   const std::u16string& folder() const { return folder_->path; }
 
   std::u16string Id() const;
+  int64_t Context() const;
   int64_t Size() const { return size_; }
   bool IsLocal() const { return folder_->is_local; }
-  // 0: the cache's own block size (settings.h).
+  bool IsPinned() const;
+  bool IsOpen() const;
+  // For the backend, in one piece; 0: the cache's own block size (settings.h). Values below 1 change nothing.
   int32_t ReadBlockSize() const { return read_block_size_; }
   int32_t WriteBlockSize() const { return write_block_size_; }
+  void SetBlockSizes(int32_t read, int32_t write);
+
+  // Whether the backend lacks something: a changed byte, zeros, or a piece on its way. Also while nobody can know.
+  bool HasUnsavedChanges();
+
+  // Opening and closing. kFileNotFound for a file that was deleted meanwhile: its id may be another's by now.
+  [[nodiscard]] int Open(int64_t context);
+  // When the last close returns 0, all changes are in the container or at the backend. The file is closed in any case.
+  [[nodiscard]] int Close(const FileClosing& closing);
+  // For the end of the cache: closes it for all, and has nothing in memory afterwards.
+  [[nodiscard]] int End(FlushMode flush, PurgeMode purge);
 
   // For whoever works on an open file; false for a closed one.
   OperationCount::Pass Use() { return OperationCount::Pass(uses_); }
+
+  [[nodiscard]] int Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* status);  // of an open file
+  // A closed file that is still in memory: tries once more to write back, or to unload it.
+  [[nodiscard]] int GoOn();
+  bool WaitsToGoOn() const;
+
+  [[nodiscard]] int Purge();  // drops what is here, if the backend has all of it
+  // With everything in the container. `may_go` is asked when nobody can open it any more; kInvalidContext if it says no.
+  [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr);
+
+  [[nodiscard]] int SetPinned(bool is_pinned);
+  [[nodiscard]] int SetId(const std::u16string& id);
+
+  // For the control task.
+  int64_t LastUnload() const;  // seconds since 1970; now, while the file is in memory
+  int64_t PurgeAfter() const;
+  uint64_t LastWriteTick() const { return last_write_tick_; }
+  void NoteWrite();
+  std::atomic<uint64_t> flush_postponed_until{0};  // tick
+  std::atomic<int64_t> purge_postponed_until{0};   // seconds since 1970
 
   // The backend, asked for this file. No lock is held meanwhile. A call without a buffer only carries its flags.
   [[nodiscard]] int ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
@@ -59,22 +108,51 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   void NoteFailedSave(int error) override { folder_->save_error = error; }
 
  private:
-  enum class State { kClosed, kOpening, kOpen, kClosing, kDeleting };
+  enum class State { kClosed, kOpening, kOpen, kClosing, kDeleting, kDeleted };
+  // Why a closed file is still in memory.
+  enum class Waiting { kForNothing, kForFlush, kForUnload };
+
+  // With the lock held:
+  void AwaitRest(CacheLock& lock);
+  void SetState(State state);
+
+  // While the file opens, closes or is deleted, and without locks:
+  [[nodiscard]] int Load();
+  [[nodiscard]] int Unload(KeepBlocks keep);
+  [[nodiscard]] int CloseLast(const FileClosing& closing);
+  [[nodiscard]] int FlushAndClose(const FileClosing& closing, KeepBlocks keep);
+  [[nodiscard]] int DeleteData();
+
+  bool WritesBack() const;
+  [[nodiscard]] int UnloadAfterFlush(uint64_t closing_number);
+  [[nodiscard]] int SaveProperties(int64_t size, FileRange zeros);
 
   OpenCache& cache_;
   const BlockFolderPtr folder_;
   std::atomic<int64_t> size_;  // changes under the writer's lock
-  std::atomic<int32_t> read_block_size_{0};
-  std::atomic<int32_t> write_block_size_{0};
+  std::atomic<int32_t> read_block_size_;
+  std::atomic<int32_t> write_block_size_;
+  std::atomic<uint64_t> last_write_tick_{0};
   BackendMutex backend_mutex_;
   OperationCount uses_;
+
+  // Taken before any of the cache's locks, and held while the container works: of two saves the later one counts.
+  std::mutex save_mutex_;  // guards the next two
+  FileProperties saved_;
+  bool is_stored_;  // the container has the folder
 
   mutable CacheMutex mutex_{LockPlace::kFile};  // guards all below
   std::condition_variable state_changed_;
   State state_ = State::kClosed;
   int open_count_ = 0;
   int64_t context_ = 0;
-  FileProperties properties_;  // as they were saved last; the size and the zeros are kept elsewhere
+  FileProperties properties_;  // the size stands above; the zeros are those of a file that is not in memory
+  bool is_loaded_ = false;
+  Waiting waiting_ = Waiting::kForNothing;
+  KeepBlocks keep_ = KeepBlocks::kAll;  // once it needn't wait any more
+  uint64_t closing_number_ = 0;
+  bool has_known_changes_ = false;  // of a file that is not in memory
+  bool knows_changes_ = false;
 
   FileBlocks blocks_;
   FileReader reader_;

@@ -24,7 +24,10 @@ struct FileRange {
   bool operator==(const FileRange&) const = default;
 };
 
+int64_t SecondsSince1970();
+
 struct FileProperties {
+  static constexpr uint16_t kIdTag = 0x8000;
   static constexpr int64_t kNeverUnloaded = INT64_MIN + 1;
   static constexpr int64_t kNeverPurged = INT64_MAX;
 
@@ -35,13 +38,19 @@ struct FileProperties {
   int64_t last_unload = kNeverUnloaded;
   int64_t purge_after = kNeverPurged;
   FileRange zeros = {};  // where no block has bytes, and the backend isn't asked
+
+  bool operator==(const FileProperties&) const = default;
 };
 
-// kFileNotFound for a folder without an id; kCorrupted for tags that make no sense. Any other error is the container's.
+bool IsPropertyTag(uint16_t tag);  // not for the application to change
+
+// kFileNotFound for a folder without an id, kInvalidValue for tags that make no sense. Any other error is the container's.
 [[nodiscard]] int LoadFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
                                      FileProperties* properties);
-// All of them in one transaction.
+// All of them in one transaction; the second one makes the folder in it.
 [[nodiscard]] int SaveFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
                                      const FileProperties& properties);
+[[nodiscard]] int CreateFileFolder(vault::VaultStorage& vault, const std::u16string& folder,
+                                   const FileProperties& properties);
 
 }  // namespace tarn

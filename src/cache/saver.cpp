@@ -14,13 +14,16 @@ constexpr size_t kSideBySide = 8;
 
 }  // namespace
 
-CacheSaver::~CacheSaver() {
+void CacheSaver::Stop() {
   end_->Cancel();
   {
     CacheLock lock(mutex_);
     ended_.notify_all();
   }
-  if (task_ != nullptr) task_->Wait();
+  if (task_ != nullptr) std::exchange(task_, nullptr)->Wait();
+  std::unordered_map<PartPtr, Use> let_go;  // outlives the lock, and may be the last to hold a file
+  CacheLock lock(mutex_);
+  let_go.swap(used_);
 }
 
 int CacheSaver::Start() {

@@ -35,11 +35,12 @@ class CacheSaver {
   using PartPtr = std::shared_ptr<Savable>;  // keeps its file alive, too
 
   CacheSaver() = default;
-  ~CacheSaver();  // ends what is under way; the rest stays as it is
+  ~CacheSaver() { Stop(); }
   CacheSaver(const CacheSaver&) = delete;
   CacheSaver& operator=(const CacheSaver&) = delete;
 
   [[nodiscard]] int Start();
+  void Stop();  // for good; ends what is under way, and the rest stays as it is
   void NoteUse(const PartPtr& part, CacheUse use);
 
  private:

@@ -7,6 +7,7 @@
 
 #include "vault/entries/directory.h"
 #include "vault/handle/handle_state.h"
+#include "vault/handle/tags.h"
 
 namespace tarn::vault {
 
@@ -50,5 +51,7 @@ struct DeleteRules {
 // Changes the records of one entry, once what its open data still holds is written back.
 [[nodiscard]] int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName last,
                                      const std::function<int(EntryRecords&)>& change);
+
+[[nodiscard]] int VaultSetTags(EntryRecords& records, std::span<const FileTag> tags);
 
 }  // namespace tarn::vault

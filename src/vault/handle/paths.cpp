@@ -115,10 +115,16 @@ int VaultCheckDirectoryEntries(VaultHandle& handle, std::u16string_view path, bo
   });
 }
 
-int VaultCreateDirectory(VaultHandle& handle, std::u16string_view path, const EntryRights& rights) {
+int VaultCreateDirectory(VaultHandle& handle, std::u16string_view path, const EntryRights& rights,
+                         std::span<const FileTag> tags) {
   return VaultChangeTree(handle, [&](VaultTx& tx) {
     uint32_t entry = 0;
-    return VaultCreateEntry(handle, tx, path, MakeFolderHeader(rights), &entry);
+    if (int error = VaultCreateEntry(handle, tx, path, MakeFolderHeader(rights), &entry)) return error;
+    if (tags.empty()) return 0;
+    EntryRecords records;
+    if (int error = EntryRecords::Load(tx, entry, &records)) return error;
+    if (int error = VaultSetTags(records, tags)) return error;
+    return records.Save(tx);
   });
 }
 

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "vault/handle/handle.h"
+#include "vault/handle/tags.h"
 
 namespace tarn::vault {
 
@@ -24,8 +25,9 @@ struct EntryRights {
 
 [[nodiscard]] int VaultCheckDirectoryEntries(VaultHandle& handle, std::u16string_view path, bool* is_empty);
 
+// It has the tags from the start.
 [[nodiscard]] int VaultCreateDirectory(VaultHandle& handle, std::u16string_view path,
-                                       const EntryRights& rights);
+                                       const EntryRights& rights, std::span<const FileTag> tags = {});
 
 // With all missing folders above it. One that exists stays as it is.
 [[nodiscard]] int VaultCreateDirectories(VaultHandle& handle, std::u16string_view path,

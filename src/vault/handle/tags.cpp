@@ -21,6 +21,17 @@ int Change(VaultHandle& handle, std::u16string_view path, const std::function<in
 
 }  // namespace
 
+int VaultSetTags(EntryRecords& records, std::span<const FileTag> tags) {
+  for (const FileTag& tag : tags) {
+    if (tag.tag >= RecordTag::kFirstOfEngine) return VaultError::kInvalidParameter;
+    if (tag.is_deleted)
+      records.Delete(tag.tag);
+    else if (int error = records.Set(tag.tag, tag.value))
+      return error;
+  }
+  return 0;
+}
+
 int VaultGetFileTag(VaultHandle& handle, std::u16string_view path, uint16_t tag, void* buffer,
                     uint32_t* size) {
   return Read(handle, path, [&](const EntryRecords& records) {
@@ -49,11 +60,8 @@ int VaultSetFileTag(VaultHandle& handle, std::u16string_view path, uint16_t tag,
 }
 
 int VaultSetFileTags(VaultHandle& handle, std::u16string_view path, std::span<const FileTag> tags) {
-  for (const FileTag& tag : tags)
-    if (tag.tag >= RecordTag::kFirstOfEngine) return VaultError::kInvalidParameter;
   return Change(handle, path, [&](EntryRecords& records) {
-    for (const FileTag& tag : tags)
-      if (int error = records.Set(tag.tag, tag.value)) return error;
+    if (int error = VaultSetTags(records, tags)) return error;
     records.Touch(VaultNow(), false);
     return 0;
   });

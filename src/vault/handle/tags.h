@@ -26,7 +26,8 @@ using TagBytes = std::span<const uint8_t>;
 // All or none of them.
 struct FileTag {
   uint16_t tag = 0;
-  TagBytes value;
+  TagBytes value = {};
+  bool is_deleted = false;  // one that is missing stays so
 };
 [[nodiscard]] int VaultSetFileTags(VaultHandle& handle, std::u16string_view path,
                                    std::span<const FileTag> tags);

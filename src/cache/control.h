@@ -1,0 +1,62 @@
+// What an open cache does by itself, about once a second: it writes back by the flush policy, deletes closed files that are
+// due, keeps the container below its size limit and open files below theirs, and reports its status. The application is
+// asked before a file is written back or purged.
+//
+//   CacheControl control(engine);
+//   if (int error = control.Start()) return error;
+//   control.StartCleanup(0);                                // any thread
+//   …
+//   int last_error = control.Stop();
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "cache/task_pool.h"
+
+namespace tarn {
+
+class CachedFile;
+class CacheEngine;
+
+class CacheControl {
+ public:
+  explicit CacheControl(CacheEngine& engine) : engine_(engine) {}
+
+  [[nodiscard]] int Start();
+  [[nodiscard]] int Stop();  // returns the last failure
+
+  // Deletes closed files that weren't used for so many hours, and have nothing that the backend lacks.
+  void StartCleanup(int32_t hours);
+  void CancelCleanup();
+
+ private:
+  using FilePtr = std::shared_ptr<CachedFile>;
+  static constexpr int32_t kNoCleanup = -1;
+  struct Pass;
+
+  int Run(CancelToken& token);
+  void ReportStatus();
+
+  // One look at all files. `is_again` asks for the next one at once.
+  [[nodiscard]] int LookAround(bool is_hourly, CancelToken& token, bool* is_again);
+  void Choose(const FilePtr& file, Pass& pass);
+  bool IsDueForFlush(CachedFile& file, uint64_t tick) const;
+  bool IsDueForDeletion(CachedFile& file, const Pass& pass) const;
+  [[nodiscard]] int FlushChosen(const Pass& pass);
+  [[nodiscard]] int DeleteChosen(const Pass& pass, bool* is_handled, bool* is_deleted);
+  [[nodiscard]] int TrimChosen(const Pass& pass);
+  int32_t AskBeforePurge(CachedFile& file) const;  // seconds to wait
+
+  CacheEngine& engine_;
+  std::shared_ptr<CancelToken> token_;
+  TaskPool::TaskPtr task_;
+  std::atomic<int32_t> cleanup_{kNoCleanup};
+
+  // Of files that could not be deleted, until when they are passed over: ticks. The task's own.
+  std::map<std::weak_ptr<CachedFile>, uint64_t, std::owner_less<>> passed_over_;
+};
+
+}  // namespace tarn
