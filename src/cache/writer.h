@@ -1,16 +1,18 @@
 // Changes a file and brings the changes to the backend: what the application writes is stored in the blocks and its range is
-// queued; a task waits out the delay, takes piece after piece in the way that the backend can take them
-// (`WritingCapabilities`), and clears their marks once the backend has them.
+// queued; a task waits out the delay, then sends piece after piece as the backend can take them (flush_pass.h), and clears
+// their marks once the backend has them.
 //
-// Any thread may call, with no lock behind `writer` held; Write, Resize, WaitFlushed and Stop with none at all.
+// Any thread may call, with no lock from `writer` on held; Write, Resize, EndPassThrough, WaitFlushed and Stop with none at
+// all.
 #pragma once
 
+#include <condition_variable>
 #include <functional>
 #include <memory>
 #include <span>
-#include <vector>
 
 #include "cache/file_blocks.h"
+#include "cache/file_ranges.h"
 #include "cache/task_pool.h"
 
 namespace tarn {
@@ -20,16 +22,17 @@ class CachedFile;
 class FileWriter {
  public:
   explicit FileWriter(CachedFile& file) : file_(file) {}
-  ~FileWriter();
 
-  // Behind its end the file grows. `is_complete` is false when the backend fails although it should have had the bytes at
-  // once (`CacheMode` 2 and 3).
-  [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes, bool* is_complete);
+  // Behind its end the file grows. In `CacheMode` 2 and 3 the backend has the bytes first. After a failure nothing is new,
+  // and the size is what it was.
+  [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes);
   // What is new reads as zeros, or with `keeps_tail` is the backend's.
   [[nodiscard]] int Resize(int64_t size, bool keeps_tail);
+  // For the last close in `CacheMode` 2: the backend hears that no more is written, if anything was.
+  [[nodiscard]] int EndPassThrough();
 
   // Queues what the blocks have changed, for a file that was just loaded.
-  [[nodiscard]] int QueueChanges();
+  void QueueChanges();
   // Queues a range as changed although nothing was written to it.
   void AddChangedRange(FileRange range);
 
@@ -39,18 +42,48 @@ class FileWriter {
   bool HasChanges() const;  // queued, or on their way to the backend
   // Until nothing is queued or a pass failed; returns how the last pass ended.
   [[nodiscard]] int WaitFlushed();
-  // Runs once on the writer's task, without locks, when nothing is left to write. An empty one takes it back: false when
-  // it has begun.
+  // Runs once, on a task of its own, when nothing is left to write. An empty one takes it back: false when it has begun.
   bool SetPostFlushAction(std::function<void()> action);
 
   // Ends what is under way, for a file that closes or is deleted. What is queued stays.
-  [[nodiscard]] int Stop();
+  void Stop();
 
-  int Error() const;  // of the last pass, when it is one that is kept
+  int Error() const;  // the last failure that is kept (errors.h), until it is reset
   void ResetError();
 
  private:
+  friend class FlushPass;
+
+  bool WritesThrough() const;
+
+  // Without locks:
+  [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int GrowThrough(FileRange zeros);
+  [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t* result_code);
+  [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
+  void GoBackTo(FileRange added);  // its start is the size again
+  [[nodiscard]] int Cut(int64_t size);
+  int Run(CancelToken& token);
+
+  // With the lock held:
+  void AwaitCut(CacheLock& lock);
+  void Queue(FileRange range);
+  void BeginPostFlushAction();
+
   CachedFile& file_;
+  std::atomic<bool> has_written_through_{false};
+
+  mutable CacheMutex mutex_{LockPlace::kWriter};  // guards all below, and every change of the file's size
+  std::condition_variable cut_;
+  bool is_being_cut_ = false;  // a smaller size is on its way to the disk: nobody else changes the file
+  FileRanges queue_;
+  FileRange sent_;  // is on its way to the backend
+  TaskPool::TaskPtr task_;
+  std::shared_ptr<CancelToken> token_;
+  std::function<void()> post_flush_action_;
+  int last_result_ = 0;
+  int error_ = 0;
 };
 
 }  // namespace tarn

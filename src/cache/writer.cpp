@@ -1,0 +1,208 @@
+#include "cache/writer.h"
+
+#include <algorithm>
+
+#include "cache/cached_file.h"
+#include "cache/capabilities.h"
+#include "cache/errors.h"
+#include "cache/log.h"
+
+namespace tarn {
+namespace {
+
+constexpr int64_t kZerosAtOnce = 65536;
+
+FileRange RangeOf(int64_t position, std::span<const uint8_t> bytes) {
+  return {position, position + static_cast<int64_t>(bytes.size())};
+}
+
+}  // namespace
+
+bool FileWriter::WritesThrough() const {
+  const int32_t mode = file_.cache().settings.cache_mode;
+  return mode == CacheMode::kPassThrough || mode == CacheMode::kWriteThrough;
+}
+
+// Writing
+
+int FileWriter::Write(int64_t position, std::span<const uint8_t> bytes) {
+  if (int error = file_.TakeSaveError()) return error;
+  if (WritesThrough())
+    if (int error = WriteThrough(position, bytes)) return error;
+  if (bytes.empty()) return 0;
+  if (file_.cache().settings.cache_mode != CacheMode::kPassThrough) return StoreLocally(position, bytes);
+  CacheLock lock(mutex_);
+  return file_.blocks().Drop(RangeOf(position, bytes));
+}
+
+int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes) {
+  const FileRange range = RangeOf(position, bytes);
+  CacheLock lock(mutex_);
+  AwaitCut(lock);
+  const int64_t size = file_.Size();
+  // The size comes last: nobody reads what isn't there yet.
+  int error = position > size ? file_.blocks().AddZeros({size, position}) : 0;
+  if (error == 0) error = file_.blocks().Store(position, bytes, ByteSource::kApplication);
+  if (error != 0) {
+    if (range.end > size) (void)file_.blocks().CutAt(size);
+    return error;
+  }
+  if (range.end > size) file_.SetSize(range.end);
+  Queue({std::min(size, position), range.end});
+  file_.reader().NotifyRange(range);
+  return 0;
+}
+
+// Writing through
+
+int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
+  FileRange added;
+  if (!bytes.empty()) {
+    CacheLock lock(mutex_);
+    AwaitCut(lock);
+    added = {file_.Size(), RangeOf(position, bytes).end};
+    if (!added.IsEmpty()) file_.SetSize(added.end);  // the event tells it
+  }
+  int32_t result_code = 0;
+  int error = added.IsEmpty() ? 0 : GrowThrough({added.start, position});
+  if (error == 0) error = SendThrough(position, bytes, &result_code);
+  if (error == 0 && result_code != 0) error = CacheError::kBackendFileFailed;
+  if (error != 0 && !added.IsEmpty()) GoBackTo(added);
+  return error;
+}
+
+int FileWriter::GrowThrough(FileRange zeros) {
+  const std::vector<uint8_t> piece(
+      static_cast<size_t>(std::min<int64_t>(kZerosAtOnce, file_.cache().block_size)));
+  while (!zeros.IsEmpty()) {
+    const auto count = std::min<int64_t>(zeros.length(), static_cast<int64_t>(piece.size()));
+    int32_t result_code = 0;
+    if (int error =
+            SendThrough(zeros.start, std::span(piece).first(static_cast<size_t>(count)), &result_code))
+      return error;
+    if (result_code != 0 && result_code != BackendResult::kFirstSuccess)
+      return CacheError::kBackendFileFailed;
+    zeros.start += count;
+  }
+  return 0;
+}
+
+int FileWriter::SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t* result_code) {
+  int32_t written = 0;
+  const int32_t flags = has_written_through_ ? TransferFlag::kNext : TransferFlag::kFirstPiece;
+  if (int error = file_.WriteToBackend(position, bytes, flags, &written, result_code)) return error;
+  has_written_through_ = true;
+  if (*result_code == 0 && written < static_cast<int64_t>(bytes.size()))
+    *result_code = BackendResult::kShortTransfer;
+  return 0;
+}
+
+int FileWriter::EndPassThrough() {
+  if (!has_written_through_) return 0;
+  int32_t written = 0, result_code = 0;
+  if (int error = file_.WriteToBackend(0, {}, TransferFlag::kLastPiece, &written, &result_code)) return error;
+  has_written_through_ = false;
+  return 0;
+}
+
+// The size
+
+int FileWriter::Resize(int64_t size, bool keeps_tail) {
+  const int64_t old_size = file_.Size();
+  CacheLog(LogLevel::kProgress, "Resizing to %d (current size %d)", size, old_size);
+  if (size == old_size) {
+    CacheLog(LogLevel::kProgress, "Size not changed");
+    return 0;
+  }
+  if (file_.IsLocal() && keeps_tail) {
+    CacheLog(LogLevel::kErrors, "Cannot resize a local file %s without zeroizing a tail", file_.Id());
+    return CacheError::kInvalidContext;
+  }
+  const int error = size < old_size ? Cut(size) : Grow(size, keeps_tail);
+  if (error == 0) CacheLog(LogLevel::kProgress, "New size is %d", size);
+  return error;
+}
+
+int FileWriter::Grow(int64_t size, bool keeps_tail) {
+  FileRange added;
+  {
+    CacheLock lock(mutex_);
+    AwaitCut(lock);
+    added = {file_.Size(), size};
+    if (added.IsEmpty()) return 0;  // by another thread
+    if (!keeps_tail && !WritesThrough()) {
+      if (int error = file_.blocks().AddZeros(added)) return error;
+      file_.SetSize(size);
+      Queue(added);
+      return 0;
+    }
+    file_.SetSize(size);
+  }
+  const int error = keeps_tail ? 0 : GrowThrough(added);
+  if (error != 0) GoBackTo(added);
+  return error;
+}
+
+void FileWriter::GoBackTo(FileRange added) {
+  CacheLock lock(mutex_);
+  AwaitCut(lock);
+  if (file_.Size() == added.end) file_.SetSize(added.start);
+}
+
+// The smaller size is on the disk before the bytes behind it go: a crash in between must not leave the old size, whose end
+// would then be the backend's.
+int FileWriter::Cut(int64_t size) {
+  int64_t old_size = 0;
+  {
+    CacheLock lock(mutex_);
+    AwaitCut(lock);
+    old_size = file_.Size();
+    if (size >= old_size) return 0;  // by another thread
+    is_being_cut_ = true;
+    file_.SetSize(size);
+  }
+  int error = file_.Save();
+  CacheLock lock(mutex_);
+  if (error == 0) {
+    error = file_.blocks().CutAt(size);
+    queue_.Remove({size, old_size});
+    file_.reader().NotifyRange({size, old_size});
+  } else {
+    file_.SetSize(old_size);
+  }
+  is_being_cut_ = false;
+  cut_.notify_all();
+  return error;
+}
+
+void FileWriter::AwaitCut(CacheLock& lock) {
+  lock.Wait(cut_, [this] { return !is_being_cut_; });
+}
+
+// What waits for the backend
+
+void FileWriter::Queue(FileRange range) {
+  if (file_.IsLocal()) return;
+  queue_.Add({std::max<int64_t>(range.start, 0), std::min(range.end, file_.Size())});
+}
+
+void FileWriter::QueueChanges() {
+  if (WritesThrough()) return;
+  CacheLock lock(mutex_);
+  AwaitCut(lock);
+  for (const FileRange& range : file_.blocks().ChangedRanges()) Queue(range);
+  Queue(file_.blocks().Zeros());
+}
+
+void FileWriter::AddChangedRange(FileRange range) {
+  CacheLock lock(mutex_);
+  AwaitCut(lock);
+  Queue(range);
+}
+
+bool FileWriter::HasChanges() const {
+  CacheLock lock(mutex_);
+  return !queue_.IsEmpty() || !sent_.IsEmpty();
+}
+
+}  // namespace tarn
