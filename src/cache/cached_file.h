@@ -75,9 +75,11 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* status);  // of an open file
   // A closed file that is still in memory: tries once more to write back, or to unload it.
   [[nodiscard]] int GoOn();
-  bool WaitsToGoOn() const;
+  bool WaitsToFlush() const;   // … as its close has asked for
+  bool WaitsToUnload() const;  // … since it failed, or nothing is left to write
 
   [[nodiscard]] int Purge();  // drops what is here, if the backend has all of it
+  [[nodiscard]] int DropUnchanged(size_t limit, size_t* dropped);  // as FileBlocks, of an open file
   // With everything in the container. `may_go` is asked when nobody can open it any more; kInvalidContext if it says no.
   [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr);
 
@@ -125,6 +127,9 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   bool WritesBack() const;
   [[nodiscard]] int UnloadAfterFlush(uint64_t closing_number);
+
+  // With the save lock held:
+  [[nodiscard]] int SaveAll();
   [[nodiscard]] int SaveProperties(int64_t size, FileRange zeros);
 
   OpenCache& cache_;
@@ -146,13 +151,12 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   State state_ = State::kClosed;
   int open_count_ = 0;
   int64_t context_ = 0;
-  FileProperties properties_;  // the size stands above; the zeros are those of a file that is not in memory
+  FileProperties properties_;  // the size stands above, and the zeros are the blocks'
   bool is_loaded_ = false;
   Waiting waiting_ = Waiting::kForNothing;
   KeepBlocks keep_ = KeepBlocks::kAll;  // once it needn't wait any more
   uint64_t closing_number_ = 0;
-  bool has_known_changes_ = false;  // of a file that is not in memory
-  bool knows_changes_ = false;
+  bool are_changes_known_ = false;  // of a file that is not in memory
 
   FileBlocks blocks_;
   FileReader reader_;

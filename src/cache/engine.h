@@ -49,6 +49,7 @@ class CacheEngine {
   [[nodiscard]] int Open(const std::u16string& key, bool is_case_sensitive);
   // Goes on in every case, and returns the first failure.
   [[nodiscard]] int Close(FlushMode flush, PurgeMode purge);
+  bool IsOpen() const { return is_open_; }  // for the owner
 
   OpenCache& cache() { return cache_; }
   CacheControl& control() { return control_; }
@@ -59,6 +60,7 @@ class CacheEngine {
   [[nodiscard]] int Clear(bool with_changed, bool with_local, const ClearProgress& progress);
   [[nodiscard]] int GetStatistics(CacheStatistics* statistics);
   bool HasUnflushedFiles();  // among the closed ones
+  bool IsStorageTooLarge();  // by its bytes in use
   // `may_go` as in CachedFile::Delete.
   [[nodiscard]] int DeleteFile(const FilePtr& file, const std::function<bool()>& may_go = nullptr);
 
@@ -106,9 +108,10 @@ class CacheEngine {
   [[nodiscard]] int DropAllFiles();
 
   FilePtr Find(const std::u16string& id) const;
-  void Forget(const FilePtr& file);
+  void Forget(const std::u16string& id, const FilePtr& file);
   // The file of an opening, which may be a new one.
-  [[nodiscard]] int FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file);
+  [[nodiscard]] int FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file,
+                              bool* is_new);
   [[nodiscard]] int OpenFound(CachedFile& file, const FileOpening& opening);
 
   // Calls work(file) for the file of that id.

@@ -1,0 +1,168 @@
+// What a cached file is and keeps; file_life.cpp has how it is opened, closed, written back and deleted.
+#include "cache/cached_file.h"
+
+#include "cache/errors.h"
+#include "cache/log.h"
+#include "platform/files/times.h"
+
+namespace tarn {
+namespace {
+
+BlockFolderPtr MakeFolder(OpenCache& cache, std::u16string path, bool is_local) {
+  const CacheSettings& settings = cache.settings;
+  return std::make_shared<BlockFolder>(cache.vault, std::move(path), cache.block_size, is_local,
+                                       settings.store_data_in_files ? settings.location : u"");
+}
+
+}  // namespace
+
+CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties properties, bool is_new)
+    : cache_(cache),
+      folder_(MakeFolder(cache, std::move(folder), properties.is_local)),
+      size_(properties.size),
+      read_block_size_(cache.settings.read_block_size),
+      write_block_size_(cache.settings.write_block_size),
+      saved_(properties),
+      is_stored_(!is_new),
+      properties_(std::move(properties)),
+      blocks_(cache, folder_),
+      reader_(*this),
+      writer_(*this) {}
+
+std::u16string CachedFile::Id() const {
+  CacheLock lock(mutex_);
+  return properties_.id;
+}
+int64_t CachedFile::Context() const {
+  CacheLock lock(mutex_);
+  return context_;
+}
+bool CachedFile::IsPinned() const {
+  CacheLock lock(mutex_);
+  return properties_.is_pinned;
+}
+bool CachedFile::IsOpen() const {
+  CacheLock lock(mutex_);
+  return state_ == State::kOpen;
+}
+bool CachedFile::WaitsToFlush() const {
+  CacheLock lock(mutex_);
+  return state_ == State::kClosed && waiting_ == Waiting::kForFlush && writer_.HasChanges();
+}
+bool CachedFile::WaitsToUnload() const {
+  CacheLock lock(mutex_);
+  return state_ == State::kClosed &&
+         (waiting_ == Waiting::kForUnload || (waiting_ == Waiting::kForFlush && !writer_.HasChanges()));
+}
+int64_t CachedFile::LastUnload() const {
+  CacheLock lock(mutex_);
+  return is_loaded_ ? SecondsSince1970() : properties_.last_unload;
+}
+int64_t CachedFile::PurgeAfter() const {
+  CacheLock lock(mutex_);
+  return properties_.purge_after;
+}
+
+void CachedFile::NoteWrite() {
+  last_write_tick_ = platform::GetTickCount64();
+}
+
+void CachedFile::SetBlockSizes(int32_t read, int32_t write) {
+  if (read > 0) read_block_size_ = read;
+  if (write > 0) write_block_size_ = write;
+}
+
+bool CachedFile::HasUnsavedChanges() {
+  if (IsLocal()) return false;
+  CacheLock lock(mutex_);
+  if (state_ == State::kOpening || state_ == State::kClosing) return true;
+  if (is_loaded_) return writer_.HasChanges() || blocks_.ChangedBytes() > 0;
+  if (!are_changes_known_) are_changes_known_ = blocks_.CountStored(size_, properties_.zeros) == 0;
+  return !are_changes_known_ || blocks_.ChangedBytes() > 0;
+}
+
+// The backend
+
+int CachedFile::ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
+                                int32_t* transferred, int32_t* result_code) {
+  const std::u16string id = Id();
+  const BackendTransfer transfer{
+      id.c_str(), Context(), Size(), position, buffer.data(), static_cast<int32_t>(buffer.size()), flags};
+  cache_.activity.Record(CacheActivity::kReading, id);
+  return cache_.backend.Read(transfer, backend_mutex_, transferred, result_code);
+}
+
+int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
+                               int32_t* transferred, int32_t* result_code) {
+  const std::u16string id = Id();
+  const BackendTransfer transfer{id.c_str(),
+                                 Context(),
+                                 Size(),
+                                 position,
+                                 const_cast<uint8_t*>(bytes.data()),
+                                 static_cast<int32_t>(bytes.size()),
+                                 flags};
+  cache_.activity.Record(CacheActivity::kWriting, id);
+  return cache_.backend.Write(transfer, backend_mutex_, transferred, result_code);
+}
+
+// Saving
+
+void CachedFile::SetSize(int64_t size) {
+  size_ = size;
+  cache_.saver.NoteUse(shared_from_this(), CacheUse::kWritten);
+}
+
+int CachedFile::Save() {
+  std::lock_guard saving(save_mutex_);
+  return SaveAll();
+}
+
+int CachedFile::SaveAll() {
+  // In this order: whoever makes the file longer sets the zeros before its size.
+  const int64_t size = size_;
+  const FileRange zeros = blocks_.Zeros();
+  if (int error = blocks_.Save()) return error;
+  return SaveProperties(size, zeros);
+}
+
+int CachedFile::SaveProperties(int64_t size, FileRange zeros) {
+  if (!is_stored_) return 0;
+  FileProperties next;
+  {
+    CacheLock lock(mutex_);
+    next = properties_;
+  }
+  next.size = size;
+  next.zeros = zeros;
+  if (next == saved_) return 0;
+  if (int error = SaveFileProperties(cache_.vault, folder(), next)) return error;
+  saved_ = std::move(next);
+  return 0;
+}
+
+int CachedFile::SetPinned(bool is_pinned) {
+  std::lock_guard saving(save_mutex_);
+  {
+    CacheLock lock(mutex_);
+    if (state_ == State::kDeleted) return CacheError::kFileNotFound;
+    properties_.is_pinned = is_pinned;
+  }
+  return SaveProperties(saved_.size, saved_.zeros);
+}
+
+int CachedFile::SetId(const std::u16string& id) {
+  std::lock_guard saving(save_mutex_);
+  if (is_stored_) {
+    FileProperties next = saved_;
+    next.id = id;
+    if (int error = SaveFileProperties(cache_.vault, folder(), next)) return error;
+    saved_ = std::move(next);
+  }
+  CacheLock lock(mutex_);
+  if (state_ == State::kDeleted) return CacheError::kFileNotFound;
+  properties_.id = id;
+  return 0;
+}
+
+}  // namespace tarn

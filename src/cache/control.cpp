@@ -1,0 +1,263 @@
+#include "cache/control.h"
+
+#include <algorithm>
+
+#include "cache/engine.h"
+#include "cache/errors.h"
+#include "cache/log.h"
+#include "platform/files/times.h"
+
+namespace tarn {
+namespace {
+
+constexpr uint64_t kSecond = 1000, kMinute = 60 * kSecond;  // milliseconds
+constexpr int64_t kHourInSeconds = 3600;
+constexpr int64_t kMiB = 1 << 20;
+
+int64_t FileTimeOf(int64_t seconds) {
+  return static_cast<int64_t>(platform::FileTimeFromUnixMillis(seconds * 1000));
+}
+
+}  // namespace
+
+// What one look at all files found.
+struct CacheControl::Pass {
+  const uint64_t tick = platform::GetTickCount64();
+  const int64_t now = SecondsSince1970();
+  const int32_t cleanup;
+  const bool is_hourly;
+  const bool is_storage_too_large;
+
+  std::vector<FilePtr> to_unload = {};
+  std::vector<FilePtr> to_flush = {};
+  std::vector<FilePtr> to_trim = {};
+  FilePtr to_delete = nullptr;
+  FilePtr unused_for_longest = nullptr;  // goes when the storage is too large and nothing else does
+
+  const FilePtr& Victim() const { return to_delete != nullptr ? to_delete : unused_for_longest; }
+};
+
+int CacheControl::Start() {
+  CacheLog(LogLevel::kProgress, "Starting background control task");
+  token_ = std::make_shared<CancelToken>();
+  auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, token_,
+                                         [this](CancelToken& token) { return Run(token); });
+  if (int error = TaskPool::Instance().StartTask(task)) return error;
+  task_ = std::move(task);
+  CacheLog(LogLevel::kProgress, "Control task added");
+  return 0;
+}
+
+int CacheControl::Stop() {
+  if (task_ == nullptr) return 0;
+  CacheLog(LogLevel::kWarnings, "Canceling control task");
+  token_->Cancel();
+  const int result = std::exchange(task_, nullptr)->Wait();
+  if (result == CacheError::kCancelled) {
+    CacheLog(LogLevel::kWarnings, "Control task was canceled");
+    return 0;
+  }
+  CacheLog(LogLevel::kErrors, "Control task finished with an error %d", result);
+  return result;
+}
+
+void CacheControl::StartCleanup(int32_t hours) {
+  CacheLog(LogLevel::kDetails, "Cache Cleanup initiated");
+  cleanup_ = std::max(hours, 0);
+}
+void CacheControl::CancelCleanup() {
+  CacheLog(LogLevel::kDetails, "Cache Cleanup canceled");
+  cleanup_ = kNoCleanup;
+}
+
+int CacheControl::Run(CancelToken& token) {
+  const auto interval = static_cast<uint64_t>(engine_.cache().settings.stats_refresh_interval);
+  const uint64_t pause = interval == 0 ? kSecond : std::min(interval, kSecond);
+  CacheLog(LogLevel::kProgress, "Control task started");
+  int last_error = 0;
+  uint64_t next_look = platform::TickAfter(kSecond);
+  uint64_t next_hour = platform::TickAfter(kHourInSeconds * kSecond);
+  while (!token.IsCancelled()) {
+    if (interval > 0) ReportStatus();
+    const uint64_t tick = platform::GetTickCount64();
+    if (tick < next_look) {
+      if (token.Wait(std::min(pause, next_look - tick))) break;
+      continue;
+    }
+    const bool is_hourly = tick >= next_hour;
+    if (is_hourly) next_hour = platform::TickAfter(kHourInSeconds * kSecond);
+    bool is_again = false;
+    const int error = LookAround(is_hourly, token, &is_again);
+    if (!is_again) next_look = platform::TickAfter(kSecond);
+    if (error == 0 || error == CacheError::kInvalidContext || error == CacheError::kCancelled) continue;
+    CacheLog(LogLevel::kErrors, "Error 0x%x happened in control task", error);
+    last_error = error;
+  }
+  if (last_error != 0)
+    CacheLog(LogLevel::kErrors, "Last error in control task: '%s' (error code 0x%x)", u"", last_error);
+  CacheLog(LogLevel::kProgress, "Control task finished");
+  return last_error != 0 ? last_error : int{CacheError::kCancelled};
+}
+
+void CacheControl::ReportStatus() {
+  CacheActivity activity;
+  CacheStatistics statistics;
+  OpenCache& cache = engine_.cache();
+  if (!cache.activity.TakeReport(&activity)) return;
+  if (engine_.GetStatistics(&statistics) == 0) cache.callbacks.GuardedFireStatus(statistics, activity);
+}
+
+int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again) {
+  OpenCache& cache = engine_.cache();
+  const int32_t cleanup = cleanup_;
+  if (cleanup != kNoCleanup) cache.callbacks.GuardedFireStartCleanup();
+  Pass pass{.cleanup = cleanup, .is_hourly = is_hourly, .is_storage_too_large = engine_.IsStorageTooLarge()};
+  if (pass.is_storage_too_large)
+    CacheLog(LogLevel::kProgress, "Storage size exceeds size limit. Starting cleanup");
+  std::erase_if(passed_over_, [&](const auto& entry) { return entry.second <= pass.tick; });
+  for (const FilePtr& file : engine_.Files()) Choose(file, pass);
+
+  int first_error = 0;
+  for (const FilePtr& file : pass.to_unload)
+    if (const int error = file->GoOn(); first_error == 0) first_error = error;
+  if (const int error = FlushChosen(pass); first_error == 0) first_error = error;
+  if (token.IsCancelled()) return CacheError::kCancelled;
+  bool is_handled = false, is_deleted = false;
+  if (const int error = DeleteChosen(pass, &is_handled, &is_deleted); first_error == 0) first_error = error;
+  if (cleanup != kNoCleanup && !is_handled) {
+    int32_t expected = cleanup;
+    cleanup_.compare_exchange_strong(expected, kNoCleanup);  // unless somebody asked for another one
+    cache.callbacks.GuardedFireEndCleanup();
+  }
+  if (token.IsCancelled()) return CacheError::kCancelled;
+  if (!is_handled)
+    if (const int error = TrimChosen(pass); first_error == 0) first_error = error;
+  *is_again = is_deleted;
+  return first_error;
+}
+
+// Choosing
+
+void CacheControl::Choose(const FilePtr& file, Pass& pass) {
+  OpenCache& cache = engine_.cache();
+  if (file->WaitsToUnload()) pass.to_unload.push_back(file);
+  if (file->IsLocal() || cache.backend.IsOffline()) return;
+  const int32_t mode = cache.settings.cache_mode;
+  const bool is_open = file->IsOpen(), waits = file->WaitsToFlush();
+  if (is_open || waits) {
+    const bool flushes =
+        cache.auto_flush && mode != CacheMode::kNeverFlush && mode != CacheMode::kPassThrough;
+    if (flushes && IsDueForFlush(*file, pass.tick)) pass.to_flush.push_back(file);
+    const int64_t limit = ComputeBlockLimit(cache.settings, cache.block_size);
+    if (is_open && flushes && limit > 0 && static_cast<int64_t>(file->blocks().Count()) > limit)
+      pass.to_trim.push_back(file);
+    return;
+  }
+  if (pass.to_delete != nullptr || passed_over_.contains(file)) return;
+  const bool is_due = IsDueForDeletion(*file, pass);
+  const bool is_candidate = pass.is_storage_too_large && pass.now > file->purge_postponed_until;
+  if ((!is_due && !is_candidate) || file->IsPinned() || file->HasUnsavedChanges()) return;
+  if (is_due)
+    pass.to_delete = file;
+  else if (pass.unused_for_longest == nullptr || file->LastUnload() < pass.unused_for_longest->LastUnload())
+    pass.unused_for_longest = file;
+}
+
+bool CacheControl::IsDueForFlush(CachedFile& file, uint64_t tick) const {
+  const CacheSettings& settings = engine_.cache().settings;
+  if (tick < file.flush_postponed_until || !file.HasUnsavedChanges()) return false;
+  const bool is_old =
+      tick - file.LastWriteTick() >= static_cast<uint64_t>(settings.flush_after_time) * kSecond;
+  // The flush that its close asked for has failed, or waits out its delay.
+  if (file.WaitsToFlush()) return is_old && !file.writer().IsRunning();
+  const bool is_large = static_cast<int64_t>(file.blocks().ChangedCount()) * engine_.cache().block_size >=
+                        settings.flush_after_size * kMiB;
+  switch (settings.flush_policy) {
+    case 1:
+      return is_large;
+    case 2:
+      return is_old;
+    case 3:
+      return is_old || is_large;
+    case 4:
+      return is_old && is_large;
+    default:
+      return false;
+  }
+}
+
+bool CacheControl::IsDueForDeletion(CachedFile& file, const Pass& pass) const {
+  const CacheSettings& settings = engine_.cache().settings;
+  const int64_t unused_for = pass.now - file.LastUnload();
+  if (pass.cleanup != kNoCleanup && unused_for >= pass.cleanup * kHourInSeconds) return true;
+  if (pass.now <= file.purge_postponed_until) return false;
+  if (pass.now > file.PurgeAfter()) return true;
+  return pass.is_hourly && settings.purge_on_close == 3 && unused_for >= settings.purge_unused_after;
+}
+
+// Doing
+
+int CacheControl::FlushChosen(const Pass& pass) {
+  OpenCache& cache = engine_.cache();
+  if (pass.to_flush.empty() || cache.backend.StickyError() != 0) return 0;
+  CacheLog(LogLevel::kDetails, "[control task] Files to flush: %d", pass.to_flush.size());
+  int first_error = 0;
+  for (const FilePtr& file : pass.to_flush) {
+    const std::u16string id = file->Id();
+    int32_t postponed = 0;
+    cache.callbacks.GuardedFireBeforeFlush(id.c_str(), file->Context(), FileTimeOf(file->LastUnload()),
+                                           &postponed);
+    if (postponed > 0) {
+      file->flush_postponed_until = pass.tick + static_cast<uint64_t>(postponed) * kSecond;
+      continue;
+    }
+    CacheLog(LogLevel::kDetails, "[control task] Starting file flush %s", id);
+    FlushStatus status;
+    const OperationCount::Pass use = file->Use();
+    const int error = use ? file->Flush(FlushCall::kStart, 0, &status) : file->GoOn();
+    if (first_error == 0) first_error = error;
+  }
+  return first_error;
+}
+
+int32_t CacheControl::AskBeforePurge(CachedFile& file) const {
+  int32_t postponed = 0;
+  engine_.cache().callbacks.GuardedFireBeforePurge(file.Id().c_str(), file.Context(),
+                                                   FileTimeOf(file.LastUnload()), &postponed);
+  if (postponed > 0) file.purge_postponed_until = SecondsSince1970() + postponed;
+  return postponed;
+}
+
+int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_deleted) {
+  const FilePtr& file = pass.Victim();
+  if (file == nullptr || AskBeforePurge(*file) > 0) return 0;
+  *is_handled = true;
+  const std::u16string id = file->Id();
+  CacheLog(LogLevel::kProgress, "[control task] Deleting file %s", id);
+  // It may have been opened and changed since it was chosen.
+  const int64_t last_unload = file->LastUnload();
+  const int error = engine_.DeleteFile(file, [&] {
+    return file->LastUnload() == last_unload && !file->IsPinned() && !file->HasUnsavedChanges();
+  });
+  *is_deleted = error == 0;
+  if (error != 0) passed_over_[file] = pass.tick + kMinute;
+  return error;
+}
+
+int CacheControl::TrimChosen(const Pass& pass) {
+  OpenCache& cache = engine_.cache();
+  const auto limit = static_cast<size_t>(ComputeBlockLimit(cache.settings, cache.block_size));
+  int first_error = 0;
+  for (const FilePtr& file : pass.to_trim) {
+    const OperationCount::Pass use = file->Use();
+    if (!use || file->writer().IsRunning() || pass.now <= file->purge_postponed_until) continue;
+    if (AskBeforePurge(*file) > 0) continue;
+    CacheLog(LogLevel::kDetails, "[control task] Purge unchanged blocks in '%s'", file->Id());
+    size_t dropped = 0;
+    const int error = file->DropUnchanged(limit, &dropped);
+    if (first_error == 0) first_error = error;
+  }
+  return first_error;
+}
+
+}  // namespace tarn

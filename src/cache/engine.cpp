@@ -1,0 +1,218 @@
+#include "cache/engine.h"
+
+#include <algorithm>
+
+#include "cache/capabilities.h"
+#include "cache/errors.h"
+#include "cache/file_folder.h"
+#include "cache/log.h"
+#include "cache/side_by_side.h"
+#include "cache/storage_file.h"
+#include "platform/text/ascii.h"
+#include "vault/base/dates.h"
+#include "vault/errors.h"
+
+namespace tarn {
+namespace {
+
+// Shorter ids first: most differ in length, and the order is nobody's.
+template <char16_t (*kFold)(char16_t)>
+bool IsBefore(const std::u16string& a, const std::u16string& b) {
+  if (a.size() != b.size()) return a.size() < b.size();
+  return std::ranges::lexicographical_compare(a, b, {}, kFold, kFold);
+}
+char16_t AsItIs16(char16_t unit) {
+  return unit;
+}
+char16_t InLowerCase(char16_t unit) {
+  return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + (u'a' - u'A')) : unit;
+}
+
+void Note(int* first_error, int error) {
+  if (*first_error == 0) *first_error = error;
+}
+
+}  // namespace
+
+CacheEngine::CacheEngine(const CacheSettings& settings, CacheCallbacks& callbacks)
+    : cache_(settings, callbacks), files_(IsBefore<InLowerCase>) {}
+
+CacheEngine::~CacheEngine() {
+  if (is_open_) (void)Close(FlushMode::kNone, PurgeMode::kNone);
+}
+
+// Opening
+
+int CacheEngine::CheckSettings(const std::u16string& key) const {
+  const CacheSettings& s = cache_.settings;
+  if (s.cache_name.empty()) {
+    CacheLog(LogLevel::kErrors, "Cache name is required");
+    return CacheError::kPropertyNotSet;
+  }
+  if (s.location.empty()) {
+    CacheLog(LogLevel::kErrors, "Cache location is required");
+    return CacheError::kPropertyNotSet;
+  }
+  CacheLog(LogLevel::kDetails, "Reading capabilities: %x, read block size: %d", s.reading_capabilities,
+           s.read_block_size);
+  CacheLog(LogLevel::kDetails, "Writing capabilities: %x, write block size: %d", s.writing_capabilities,
+           s.write_block_size);
+  CacheLog(LogLevel::kDetails, "SetSize capabilities for open file: %x, for closed file: %x",
+           NormalizeResizingCapabilities(0), s.resizing_capabilities);
+  constexpr int32_t kExactReads = 0x808, kExactWrites = 0x2808;
+  const char* refusal = nullptr;
+  if (s.cache_mode == CacheMode::kPassThrough && ((s.reading_capabilities & kExactReads) != kExactReads ||
+                                                  (s.writing_capabilities & kExactWrites) != kExactWrites))
+    refusal = "Invalid reading or writing capabilities for cache passthrough mode";
+  if (s.serialization_mode == 4 && s.max_reader_threads_per_file < 1)
+    refusal = "Invalid max reader threads per file value";
+  if (s.serialization_mode == 4 && (s.reading_capabilities & 0x108) != 0x8)
+    refusal = "Invalid reading capabilities for 'Per-file, reading concurrent' serialization mode";
+  if (s.store_data_in_files && !key.empty())
+    refusal = "Data in files can't be encrypted";  // it would lie in clear beside the encrypted container
+  if (refusal == nullptr) return 0;
+  CacheLog(LogLevel::kErrors, refusal);
+  return CacheError::kNotSupported;
+}
+
+int CacheEngine::Open(const std::u16string& key, bool is_case_sensitive) {
+  CacheLog(LogLevel::kProgress, "Opening");
+  if (int error = CheckSettings(key)) return error;
+  if (int error = PrepareStorageLocation(cache_.settings)) return error;
+  opened_ = SecondsSince1970();
+  int error = OpenContainer(key, is_case_sensitive);
+  if (error == 0) error = cache_.saver.Start();
+  if (error == 0) error = control_.Start();
+  if (error != 0) {
+    cache_.saver.Stop();
+    files_.clear();
+    if (cache_.vault.IsOpen()) (void)cache_.vault.Close();  // the error that led here is the one to report
+    return error;
+  }
+  calls_.Open();
+  is_open_ = true;
+  CacheLog(LogLevel::kDetails, "Ready");
+  CacheLog(LogLevel::kDetails, "Read block size: %d", cache_.settings.read_block_size);
+  CacheLog(LogLevel::kDetails, "Write block size: %d", cache_.settings.write_block_size);
+  return 0;
+}
+
+int CacheEngine::OpenContainer(const std::u16string& key, bool is_case_sensitive) {
+  StoredCache found;
+  if (int error = OpenStorage(cache_.vault, cache_.settings, key, &found)) return error;
+  cache_.block_size = found.block_size;
+  if (int error = LoadFiles(is_case_sensitive)) return error;
+  if (!found.has_other_form) return 0;
+  if (HasNeededFiles()) {
+    if (found.lacks_encryption)
+      CacheLog(LogLevel::kErrors, "Cache encryption requested, but existing storage file is not encrypted.");
+    return 0;
+  }
+  if (int error = DropAllFiles()) return error;
+  if (int error = RecreateStorage(cache_.vault, cache_.settings, key, &found)) return error;
+  cache_.block_size = found.block_size;
+  return 0;
+}
+
+int CacheEngine::LoadFiles(bool is_case_sensitive) {
+  CacheLog(LogLevel::kProgress, "Enumerating existing files in the storage");
+  files_ = std::map<std::u16string, FilePtr, IdOrder>(is_case_sensitive ? IsBefore<AsItIs16>
+                                                                        : IsBefore<InLowerCase>);
+  CacheLog(LogLevel::kDetails, "Files dictionary created; searching for files");
+  std::vector<std::u16string> folders;  // what is wrong with one may change what is found
+  {
+    vault::VaultFindState state;
+    bool found = false;
+    int error = cache_.vault.FindFirst(u"/*", vault::EntryAttribute::kDirectory, vault::FindFlag::kName,
+                                       &state, &found);
+    for (; error == 0 && found; error = cache_.vault.FindNext(&state, &found))
+      folders.push_back(u'/' + state.data.name);
+    if (error != 0) return VaultToCacheError(error);
+  }
+  for (const std::u16string& folder : folders)
+    if (int error = LoadFile(folder)) return error;
+  CacheLog(LogLevel::kProgress, folders.empty() ? "No files found" : "Files enumerated");
+  return 0;
+}
+
+int CacheEngine::LoadFile(const std::u16string& folder) {
+  CacheLog(LogLevel::kDetails, "Found '%s'", folder);
+  FileProperties properties;
+  const int error = LoadFileProperties(cache_.vault, folder, &properties);
+  if (error != 0) CacheLog(LogLevel::kDetails, "Failed to load '%s' from the cache storage", folder);
+  if (error == CacheError::kFileNotFound) return DeleteFileFolder(cache_, folder);
+  if (error == CacheError::kInvalidValue) return 0;  // it stays, and nobody knows it
+  if (error != 0) return error;
+  // It was open when the program ended.
+  if (properties.last_unload == FileProperties::kNeverUnloaded) properties.last_unload = opened_;
+  std::u16string id = properties.id;
+  files_[id] = std::make_shared<CachedFile>(cache_, folder, std::move(properties), false);
+  CacheLog(LogLevel::kDetails, "Added '%s' to the filelist", id);
+  return 0;
+}
+
+bool CacheEngine::HasNeededFiles() {
+  return std::ranges::any_of(
+      files_, [](const auto& entry) { return entry.second->IsLocal() || entry.second->HasUnsavedChanges(); });
+}
+
+int CacheEngine::DropAllFiles() {
+  const auto files = std::exchange(files_, std::map<std::u16string, FilePtr, IdOrder>(files_.key_comp()));
+  if (!cache_.settings.store_data_in_files) return 0;  // they go with the container
+  for (const auto& [id, file] : files)
+    if (int error = file->Delete()) return error;
+  return 0;
+}
+
+// Closing
+
+int CacheEngine::Close(FlushMode flush, PurgeMode purge) {
+  CacheLog(LogLevel::kDetails, "Closing");
+  if (!is_open_) {
+    CacheLog(LogLevel::kWarnings, "Cache not opened");
+    return 0;
+  }
+  is_open_ = false;
+  calls_.Close();
+  int first_error = control_.Stop();
+  CacheLog(LogLevel::kDetails, "Closing files");
+  const std::vector<FilePtr> files = Files();
+  Note(&first_error, RunSideBySide(files.size(), [&](size_t i) { return files[i]->End(flush, purge); }));
+  cache_.saver.Stop();
+  files_.clear();
+  CacheLog(LogLevel::kDetails, "Closing the storage");
+  Note(&first_error, VaultToCacheError(cache_.vault.Close()));
+  CacheLog(LogLevel::kDetails, "Storage closed");
+  CacheLog(LogLevel::kDetails, "Closed");
+  return first_error;
+}
+
+// The dictionary
+
+std::vector<CacheEngine::FilePtr> CacheEngine::Files() const {
+  std::vector<FilePtr> files;
+  CacheLock lock(mutex_);
+  files.reserve(files_.size());
+  for (const auto& [id, file] : files_) files.push_back(file);
+  return files;
+}
+
+CacheEngine::FilePtr CacheEngine::Find(const std::u16string& id) const {
+  CacheLock lock(mutex_);
+  const auto found = files_.find(id);
+  return found == files_.end() ? nullptr : found->second;
+}
+
+void CacheEngine::Forget(const std::u16string& id, const FilePtr& file) {
+  CacheLock lock(mutex_);
+  const auto found = files_.find(id);
+  if (found != files_.end() && found->second == file) files_.erase(found);
+}
+
+int CacheEngine::DeleteFile(const FilePtr& file, const std::function<bool()>& may_go) {
+  const int error = file->Delete(may_go);
+  if (error == 0) Forget(file->Id(), file);
+  return error;
+}
+
+}  // namespace tarn

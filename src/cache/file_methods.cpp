@@ -1,0 +1,460 @@
+// The calls of the interface that work on one file, by its id.
+#include <algorithm>
+
+#include "cache/engine.h"
+#include "cache/errors.h"
+#include "cache/file_folder.h"
+#include "cache/log.h"
+#include "vault/errors.h"
+
+namespace tarn {
+namespace {
+
+constexpr int64_t kWholeFile = -1;  // as a prefetch size; as a file size: the one that is stored
+
+int RefuseNegative(const char16_t* parameter) {
+  CacheLog(LogLevel::kErrors, "The value of the '%s' parameter must be greater or equal to 0", parameter);
+  return CacheError::kInvalidValue;
+}
+
+int CheckPrefetch(int64_t prefetch_size, int64_t file_size) {
+  if (prefetch_size == kWholeFile || prefetch_size == 0) return 0;
+  if (prefetch_size > 0 && prefetch_size <= file_size) return 0;
+  CacheLog(LogLevel::kErrors,
+           "Value of '%s' must be PREFETCH_NOTHING, or PREFETCH_ALL, or in the range between 1 and %d",
+           u"PrefetchSize", file_size);
+  return CacheError::kInvalidValue;
+}
+
+template <typename Byte>
+int CheckTransfer(const FileTransfer<Byte>& transfer) {
+  const auto buffer_size = static_cast<int64_t>(transfer.buffer.size());
+  if (transfer.position < 0) return RefuseNegative(u"Position");
+  if (transfer.index < 0 || transfer.index >= buffer_size) {
+    CacheLog(LogLevel::kErrors, "Value of the '%s' parameter must be in range 0 to %d", u"Index",
+             buffer_size - 1);
+    return CacheError::kInvalidValue;
+  }
+  if (transfer.count < 0) return RefuseNegative(u"Count");
+  if (transfer.count > buffer_size - transfer.index) {
+    CacheLog(LogLevel::kErrors,
+             "Data of size %d at offset %d overlap the upper buffer boundary:", transfer.count,
+             transfer.index);
+    CacheLog(LogLevel::kErrors, "\tbuffer size is %d", buffer_size);
+    return CacheError::kInvalidValue;
+  }
+  if (transfer.count > INT64_MAX - transfer.position) {
+    CacheLog(LogLevel::kErrors, "No file is that long");
+    return CacheError::kInvalidValue;
+  }
+  return 0;
+}
+
+template <typename Byte>
+std::span<Byte> BytesOf(const FileTransfer<Byte>& transfer) {
+  return transfer.buffer.subspan(static_cast<size_t>(transfer.index), static_cast<size_t>(transfer.count));
+}
+
+// Says how a call ended.
+int Tell(int error, const char* done, const char* failed) {
+  if (error == 0)
+    CacheLog(LogLevel::kDetails, done);
+  else
+    CacheLog(LogLevel::kWarnings, failed, error);
+  return error;
+}
+
+}  // namespace
+
+template <typename Work>
+int CacheEngine::WithFile(const std::u16string& id, int error_if_absent, const Work& work) {
+  if (id.empty()) {
+    CacheLog(LogLevel::kErrors, "Empty File Id");
+    return CacheError::kInvalidValue;
+  }
+  const OperationCount::Pass call(calls_);
+  if (!call) {
+    CacheLog(LogLevel::kErrors, "Cache not opened");
+    return CacheError::kCacheNotOpen;
+  }
+  const FilePtr file = Find(id);
+  if (file != nullptr) return work(file);
+  CacheLog(LogLevel::kErrors, "'%s' not found", id);
+  return error_if_absent;
+}
+
+template <typename Work>
+int CacheEngine::WithOpenFile(const std::u16string& id, int error_if_absent, const Work& work) {
+  return WithFile(id, error_if_absent, [&](const FilePtr& file) {
+    const OperationCount::Pass use = file->Use();
+    if (use) return work(*file);
+    CacheLog(LogLevel::kErrors, "'%s' is not open.", id);
+    return int{CacheError::kFileNotOpen};
+  });
+}
+
+// Opening and closing
+
+int CacheEngine::OpenFile(const std::u16string& id, const FileOpening& opening) {
+  CacheLog(LogLevel::kDetails, "Opening file '%s' (size = %d)", id, opening.size);
+  if (id.empty()) {
+    CacheLog(LogLevel::kErrors, "Empty File Id");
+    return CacheError::kInvalidValue;
+  }
+  if (opening.size < kWholeFile) return RefuseNegative(u"FileSize");
+  const OperationCount::Pass call(calls_);
+  if (!call) {
+    CacheLog(LogLevel::kErrors, "Cache not opened");
+    return CacheError::kCacheNotOpen;
+  }
+  for (;;) {
+    FilePtr file;
+    bool is_new = false;
+    if (int error = FindOrAdd(id, opening, &file, &is_new)) return error;
+    const int error = file->Open(opening.context);
+    if (error == 0) return OpenFound(*file, opening);
+    if (is_new || error == CacheError::kFileNotFound) Forget(id, file);
+    if (error != CacheError::kFileNotFound) return error;
+  }
+}
+
+int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file,
+                           bool* is_new) {
+  *file = Find(id);
+  const bool exists = *file != nullptr;
+  if (!exists && opening.size == kWholeFile) return RefuseNegative(u"FileSize");
+  const int64_t size = opening.size == kWholeFile ? (*file)->Size() : opening.size;
+  if (int error = CheckPrefetch(opening.prefetch_size, size)) return error;
+  if (exists) {
+    CacheLog(LogLevel::kProgress, "File alrady exists");
+    return 0;
+  }
+  CacheLog(LogLevel::kDetails, "New file is being created");
+  FileProperties properties{.id = id, .size = size, .is_local = opening.is_local};
+  if (opening.is_local) properties.zeros = {0, size};
+  auto made = std::make_shared<CachedFile>(cache_, NewFileFolder(), std::move(properties), true);
+  CacheLock lock(mutex_);
+  const auto [found, is_first] = files_.emplace(id, std::move(made));
+  *file = found->second;
+  *is_new = is_first;
+  CacheLog(LogLevel::kDetails, "File added");
+  return 0;
+}
+
+// It stays open, whatever comes of this.
+int CacheEngine::OpenFound(CachedFile& file, const FileOpening& opening) {
+  const OperationCount::Pass use = file.Use();
+  if (!use) return 0;  // somebody closed it for all
+  file.SetBlockSizes(opening.read_block_size, opening.write_block_size);
+  if (opening.size != kWholeFile)
+    if (int error = file.writer().Resize(opening.size, !file.IsLocal())) return error;
+  if (opening.prefetch_size == 0) return 0;
+  if (file.IsLocal() || cache_.settings.cache_mode == CacheMode::kPassThrough) {
+    CacheLog(LogLevel::kErrors,
+             file.IsLocal() ? "File '%s' is a local file, can not prefetch data"
+                            : "Passthrough mode is enabled, can not prefetch data",
+             file.Id());
+    return CacheError::kInvalidContext;
+  }
+  const int64_t size = file.Size();
+  file.reader().Prefetch(
+      {0, opening.prefetch_size == kWholeFile ? size : std::min(opening.prefetch_size, size)});
+  return 0;
+}
+
+int CacheEngine::CloseFile(const std::u16string& id) {
+  const CacheSettings& settings = cache_.settings;
+  FlushMode flush = FlushMode::kNone;
+  if (cache_.auto_flush)
+    flush = settings.close_flush_delay > 0 ? FlushMode::kAsynchronous : FlushMode::kSynchronous;
+  PurgeMode purge = PurgeMode::kNone;
+  if (settings.purge_on_close == 1)
+    purge = settings.purge_delay > 0 ? PurgeMode::kAfterDelay : PurgeMode::kAtOnce;
+  return CloseFile(id, flush, purge);
+}
+
+int CacheEngine::CloseFile(const std::u16string& id, FlushMode flush, PurgeMode purge) {
+  CacheLog(LogLevel::kDetails, "Closing '%s'", id);
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    const auto delay =
+        static_cast<uint64_t>(flush == FlushMode::kAsynchronous ? cache_.settings.close_flush_delay : 0);
+    const int error = file->Close({.flush = flush, .delay = delay, .purge = purge});
+    if (error != 0)
+      CacheLog(LogLevel::kWarnings, "'%s' has NOT been closed due to error %d", id, error);
+    else
+      CacheLog(LogLevel::kProgress, "'%s' has been closed", id);
+    return error;
+  });
+}
+
+int CacheEngine::DeleteFile(const std::u16string& id) {
+  CacheLog(LogLevel::kDetails, "Deleting '%s'", id);
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    const int error = DeleteFile(file);
+    if (error != 0)
+      CacheLog(LogLevel::kWarnings, "'%s' has NOT been deleted due to error %d", id, error);
+    else
+      CacheLog(LogLevel::kDetails, "'%s' has been deleted", id);
+    return error;
+  });
+}
+
+int CacheEngine::PurgeFile(const std::u16string& id) {
+  CacheLog(LogLevel::kDetails, "Purge '%s'", id);
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    return Tell(file->Purge(), "File has been purged", "File has NOT been purged due to error %d");
+  });
+}
+
+int CacheEngine::FlushFile(const std::u16string& id, FlushCall call, int32_t delay, FlushStatus* status) {
+  CacheLog(LogLevel::kDetails, "Flushing '%s'", id);
+  return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
+    const int error = file.Flush(call, static_cast<uint64_t>(std::max(delay, 0)), status);
+    if (error != 0)
+      CacheLog(LogLevel::kWarnings, "'%s' NOT flushed (error %d)", id, error);
+    else
+      CacheLog(LogLevel::kDetails, "'%s' flushed (result = %d)", id, static_cast<int>(*status));
+    return error;
+  });
+}
+
+// Reading and writing
+
+int CacheEngine::ReadFile(const std::u16string& id, const FileTransfer<uint8_t>& transfer,
+                          bool* is_complete) {
+  CacheLog(LogLevel::kDetails, "Reading from '%s'", id);
+  CacheLog(LogLevel::kDetails, "%d bytes at position %d", transfer.count, transfer.position);
+  if (int error = CheckTransfer(transfer)) return error;
+  return WithOpenFile(id, CacheError::kInvalidContext, [&](CachedFile& file) {
+    const int64_t position = transfer.position, size = file.Size();
+    if (position != 0 && position >= size) {
+      CacheLog(LogLevel::kErrors, "Value of the '%s' parameter must be in range between 0 and %d",
+               u"Position", size - 1);
+      return int{CacheError::kInvalidValue};
+    }
+    if (transfer.count > size - position) {
+      CacheLog(LogLevel::kErrors, "Cannot read %d bytes from position %d", transfer.count, position);
+      CacheLog(LogLevel::kErrors, "\tthe file contains only %d bytes", size);
+      return int{CacheError::kInvalidValue};
+    }
+    const int error = file.reader().Read(position, BytesOf(transfer), is_complete);
+    CacheLog(LogLevel::kDetails, "Read result: %d", !*is_complete);
+    return error;
+  });
+}
+
+int CacheEngine::WriteFile(const std::u16string& id, const FileTransfer<const uint8_t>& transfer) {
+  CacheLog(LogLevel::kDetails, "Writing to '%s'", id);
+  CacheLog(LogLevel::kDetails, "%d bytes at position %d", transfer.count, transfer.position);
+  if (int error = CheckTransfer(transfer)) return error;
+  return WithOpenFile(id, CacheError::kInvalidContext, [&](CachedFile& file) {
+    const int error = file.writer().Write(transfer.position, BytesOf(transfer));
+    file.NoteWrite();
+    CacheLog(LogLevel::kDetails, "Write result: %d", error != 0);
+    return error;
+  });
+}
+
+int CacheEngine::TouchFile(const std::u16string& id, int64_t position, int32_t size, bool flushes) {
+  CacheLog(LogLevel::kDetails, "Touching '%s'", id);
+  if (position < 0) return RefuseNegative(u"Position");
+  return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
+    const int64_t file_size = file.Size();
+    const FileRange range{position, size < file_size - position ? position + size : file_size};
+    if (size > 0 && !range.IsEmpty()) {
+      if (!file.IsLocal()) file.reader().Prefetch(range);
+      file.writer().AddChangedRange(range);
+      file.NoteWrite();
+    }
+    FlushStatus status;
+    const int error = flushes ? file.Flush(FlushCall::kWait, 0, &status) : 0;
+    return Tell(error, "File has been touched", "File has NOT been touched due to error %d");
+  });
+}
+
+// What a file is
+
+int CacheEngine::FileExists(const std::u16string& id, bool* exists) {
+  CacheLog(LogLevel::kDetails, "Checking if '%s' exists", id);
+  *exists = false;
+  const int error =
+      WithFile(id, CacheError::kFileNotFound, [&](const FilePtr&) { return *exists = true, 0; });
+  return error == CacheError::kFileNotFound ? 0 : error;
+}
+
+int CacheEngine::GetFilePinned(const std::u16string& id, bool* is_pinned) {
+  CacheLog(LogLevel::kDetails, "Retrieving file pinned state of '%s'", id);
+  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+    *is_pinned = file->IsPinned();
+    CacheLog(LogLevel::kDetails, "'%s' has pinned state %d", id, *is_pinned);
+    return 0;
+  });
+}
+
+int CacheEngine::SetFilePinned(const std::u16string& id, bool is_pinned) {
+  CacheLog(LogLevel::kDetails, "Setting '%s' pinned state to '%d'", id, is_pinned);
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    return Tell(file->SetPinned(is_pinned), "File pinned state has been updated",
+                "File pinned state has NOT been updated due to error %d");
+  });
+}
+
+int CacheEngine::GetFileSize(const std::u16string& id, int64_t* size) {
+  CacheLog(LogLevel::kDetails, "Retrieving file size of '%s'", id);
+  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+    *size = file->Size();
+    CacheLog(LogLevel::kDetails, "'%s' has size of %d bytes", id, *size);
+    return 0;
+  });
+}
+
+int CacheEngine::SetFileSize(const std::u16string& id, int64_t size, int32_t read_block_size,
+                             int32_t write_block_size, bool keeps_tail) {
+  CacheLog(LogLevel::kDetails, "Setting '%s' size to '%d'", id, size);
+  if (size < 0) return RefuseNegative(u"FileSize");
+  return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
+    file.SetBlockSizes(read_block_size, write_block_size);
+    const int error = file.writer().Resize(size, keeps_tail);
+    file.NoteWrite();
+    return Tell(error, "File size has been updated", "File size has NOT been updated due to error %d");
+  });
+}
+
+int CacheEngine::GetFileStatus(const std::u16string& id, int32_t query, bool* answer) {
+  CacheLog(LogLevel::kDetails, "Retrieving file status of '%s'", id);
+  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+    const bool has_backend = !file->IsLocal(),
+               is_kept = cache_.settings.cache_mode != CacheMode::kPassThrough;
+    switch (query) {
+      case 1:
+        *answer = has_backend && is_kept && file->HasUnsavedChanges();
+        break;
+      case 2:
+        *answer = has_backend && is_kept && !file->HasUnsavedChanges();
+        break;
+      case 3:
+        *answer = file->IsLocal();
+        break;
+      case 4:
+        *answer = has_backend && file->HasUnsavedChanges();
+        break;
+      case 5:
+        *answer = file->IsOpen();
+        break;
+      default:
+        *answer = false;
+    }
+    CacheLog(LogLevel::kDetails, "'%s' has status %x", id, *answer);
+    return 0;
+  });
+}
+
+int CacheEngine::ChangeFileId(const std::u16string& id, const std::u16string& new_id) {
+  CacheLog(LogLevel::kDetails, "Changing file ID from '%s' to '%s'", id, new_id);
+  if (new_id.empty()) return CacheError::kInvalidValue;
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    {
+      CacheLock lock(mutex_);  // both ids lead to the file until the container knows the new one
+      if (!files_.emplace(new_id, file).second) {
+        CacheLog(LogLevel::kErrors, "'%s' already exists", new_id);
+        return int{CacheError::kFileExists};
+      }
+    }
+    const int error = file->SetId(new_id);
+    CacheLock lock(mutex_);
+    files_.erase(error == 0 ? id : new_id);
+    return Tell(error, "File ID has been changed", "File ID has NOT been changed due to error %d");
+  });
+}
+
+int CacheEngine::ResetErrors(const std::u16string& id) {
+  if (id.empty()) {
+    cache_.backend.ResetError();
+    CacheLog(LogLevel::kProgress, "Backend error has been reset");
+    return 0;
+  }
+  CacheLog(LogLevel::kProgress, "Resetting errors of '%s'", id);
+  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+    file->reader().ResetError();
+    file->writer().ResetError();
+    CacheLog(LogLevel::kProgress, "Errors for file '%s' reset", id);
+    return 0;
+  });
+}
+
+int CacheEngine::EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids) {
+  enum : int32_t { kChanged = 0x1, kUnchanged = 0x2, kLocal = 0x4, kOrphan = 0x8, kPinned = 0x10 };
+  CacheLog(LogLevel::kDetails, "Enumerating files");
+  const OperationCount::Pass call(calls_);
+  if (!call) {
+    CacheLog(LogLevel::kErrors, "Cache not opened");
+    return CacheError::kCacheNotOpen;
+  }
+  const bool is_kept = cache_.settings.cache_mode != CacheMode::kPassThrough;
+  for (const FilePtr& file : Files()) {
+    bool is_listed =
+        filter == 0 || ((filter & kLocal) && file->IsLocal()) || ((filter & kPinned) && file->IsPinned());
+    if (!is_listed && !file->IsLocal() && (filter & (kChanged | kUnchanged | kOrphan))) {
+      const bool has_changes = file->HasUnsavedChanges();
+      is_listed = (has_changes && (filter & kOrphan)) ||
+                  (is_kept && (filter & (has_changes ? kChanged : kUnchanged)));
+    }
+    if (!is_listed) continue;
+    ids->push_back(file->Id());
+    CacheLog(LogLevel::kDetails, "Found '%s'", ids->back());
+  }
+  CacheLog(LogLevel::kDetails, "Files enumerated: %d", ids->size());
+  return 0;
+}
+
+// Tags
+
+int CacheEngine::FileTagExists(const std::u16string& id, uint16_t tag, bool* exists) {
+  CacheLog(LogLevel::kDetails, "Checking if file tag '%d' exists for file '%s'", tag, id);
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    return VaultToCacheError(cache_.vault.FileTagExists(file->folder(), tag, exists));
+  });
+}
+
+int CacheEngine::GetFileTag(const std::u16string& id, uint16_t tag, std::vector<uint8_t>* value) {
+  CacheLog(LogLevel::kDetails, "Retrieving file tag '%d' for file '%s'", tag, id);
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    return Tell(VaultToCacheError(cache_.vault.GetFileTag(file->folder(), tag, value)),
+                "File tag's value retrieved successfully",
+                "File tag's value has NOT been retrieved due to error %d");
+  });
+}
+
+int CacheEngine::GetFileTagSize(const std::u16string& id, uint16_t tag, uint32_t* size) {
+  CacheLog(LogLevel::kDetails, "Get size of file tag '%d' for file '%s'", tag, id);
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    *size = 0;
+    int error = cache_.vault.GetFileTagSize(file->folder(), tag, size);
+    if (error == vault::VaultError::kTagNotFound) error = 0;
+    if (error != 0)
+      CacheLog(LogLevel::kWarnings, "File tag get size failed with error %d", error);
+    else
+      CacheLog(LogLevel::kDetails, "File tag size: %d", *size);
+    return VaultToCacheError(error);
+  });
+}
+
+int CacheEngine::SetFileTag(const std::u16string& id, uint16_t tag, std::span<const uint8_t> value) {
+  CacheLog(LogLevel::kDetails, "Updating file tag '%d' for file '%s'", tag, id);
+  if (IsPropertyTag(tag)) return CacheError::kInvalidValue;
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    return Tell(VaultToCacheError(cache_.vault.SetFileTag(file->folder(), tag, value)),
+                "File tag has been updated", "File tag has NOT been updated due to error %d");
+  });
+}
+
+int CacheEngine::DeleteFileTag(const std::u16string& id, uint16_t tag) {
+  CacheLog(LogLevel::kDetails, "Deleting file tag '%d' for file '%s'", tag, id);
+  if (IsPropertyTag(tag)) return CacheError::kInvalidValue;
+  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    return Tell(VaultToCacheError(cache_.vault.DeleteFileTag(file->folder(), tag)),
+                "File tag has been deleted", "File tag has NOT been deleted due to error %d");
+  });
+}
+
+}  // namespace tarn
