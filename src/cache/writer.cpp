@@ -32,6 +32,7 @@ int FileWriter::Write(int64_t position, std::span<const uint8_t> bytes) {
   if (bytes.empty()) return 0;
   if (file_.cache().settings.cache_mode != CacheMode::kPassThrough) return StoreLocally(position, bytes);
   CacheLock lock(mutex_);
+  file_.reader().NotifyRange(RangeOf(position, bytes));  // what was asked for before doesn't come back
   return file_.blocks().Drop(RangeOf(position, bytes));
 }
 
@@ -134,6 +135,7 @@ int FileWriter::Grow(int64_t size, bool keeps_tail) {
       if (int error = file_.blocks().AddZeros(added)) return error;
       file_.SetSize(size);
       Queue(added);
+      file_.reader().NotifyRange(added);
       return 0;
     }
     file_.SetSize(size);
@@ -164,9 +166,9 @@ int FileWriter::Cut(int64_t size) {
   int error = file_.Save();
   CacheLock lock(mutex_);
   if (error == 0) {
+    file_.reader().NotifyRange({size, old_size});
     error = file_.blocks().CutAt(size);
     queue_.Remove({size, old_size});
-    file_.reader().NotifyRange({size, old_size});
   } else {
     file_.SetSize(old_size);
   }
