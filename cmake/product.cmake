@@ -37,12 +37,14 @@ foreach(source ${samples})
   target_link_libraries(${name} PRIVATE tarnconnect)
 endforeach()
 
-# Larger ones have a folder each.
+# Larger ones have a folder each, and one for what several of them use.
+file(GLOB shared_sources CONFIGURE_DEPENDS samples/shared/*.cpp)
+add_library(sample_parts STATIC ${shared_sources})
 file(GLOB folders CONFIGURE_DEPENDS samples/*/main.cpp)
 foreach(main ${folders})
   get_filename_component(folder ${main} DIRECTORY)
   get_filename_component(name ${folder} NAME)
   file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
   add_executable(${name} ${sources})
-  target_link_libraries(${name} PRIVATE tarnconnect)
+  target_link_libraries(${name} PRIVATE tarnconnect sample_parts)
 endforeach()

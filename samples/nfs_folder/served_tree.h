@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "../memory_drive/event.h"
-#include "beneath.h"
+#include "../shared/beneath.h"
 
 class ServedTree {
  public:

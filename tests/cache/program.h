@@ -1,0 +1,144 @@
+// A program with an open cache, through the public interface. The backend is in its memory, and time stands still unless the
+// test moves it. The folder goes with it; `Restart` only ends the cache.
+#pragma once
+
+#include <doctest/doctest.h>
+
+#include <cstring>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "cache_demo/cache.h"
+#include "memory_drive/event.h"
+#include "platform/files/temp_folder.h"
+#include "platform/files/times.h"
+
+namespace tarn::test {
+
+using Settings = std::vector<std::pair<int32_t, int64_t>>;  // properties
+
+class Program {
+ public:
+  explicit Program(Settings settings = {}) : settings_(std::move(settings)) { Start(); }
+  ~Program() {
+    if (cache_ != nullptr) CHECK(cache_->Close() == "");
+  }
+
+  void Restart() {
+    CHECK(cache_->Close() == "");
+    cache_.reset();
+    Start();
+  }
+  Cache& cache() { return *cache_; }
+  platform::ManualClock& clock() { return clock_; }
+
+  // Calls on one file. Each has to succeed.
+  void Open(const std::string& name, int64_t size = -1) {
+    constexpr int64_t kNoPrefetch = 0;
+    CHECK(Do(TarnCache_Method_OpenFile, {Address(name), Address(&size), Address(&kNoPrefetch), 0}) == "");
+  }
+  void Close(const std::string& name) { CHECK(Do(TarnCache_Method_CloseFile, {Address(name)}) == ""); }
+  void Write(const std::string& name, int64_t position, const std::string& text) {
+    CHECK(cache_->WriteFile(name, position, text.data(), static_cast<int32_t>(text.size())) == "");
+  }
+  std::string Read(const std::string& name, int64_t position, int64_t count) {
+    std::string text(static_cast<size_t>(count), '?');
+    CHECK(cache_->ReadFile(name, position, text.data(), static_cast<int32_t>(count)) == "");
+    return text;
+  }
+  std::string ReadAll(const std::string& name) {
+    int64_t size = 0;
+    CHECK(cache_->GetSize(name, &size) == "");
+    return size == 0 ? "" : Read(name, 0, size);
+  }
+  void Resize(const std::string& name, int64_t size, bool keeps_tail = false) {
+    CHECK(Do(TarnCache_Method_SetFileSize, {Address(name), Address(&size), keeps_tail}) == "");
+  }
+  Failure Flush(const std::string& name) {
+    constexpr int64_t kWait = 0, kAtOnce = 0, kUnused = 0;
+    return Do(TarnCache_Method_FlushFile, {Address(name), kWait, kAtOnce, kUnused});
+  }
+  bool HasChanges(const std::string& name) {
+    constexpr int64_t kHasChanges = 1;
+    int64_t answer = 0;
+    CHECK(Do(TarnCache_Method_GetFileStatus, {Address(name), kHasChanges}, &answer) == "");
+    return answer != 0;
+  }
+  Failure Do(int32_t method, std::vector<int64_t> parameters, int64_t* answer = nullptr) {
+    return cache_->Do(method, std::move(parameters), answer);
+  }
+
+  // The backend's files, and what was asked of it: "read 0+100 1100", with the flags in hexadecimal.
+  std::string Stored(const std::string& name) {
+    std::lock_guard lock(mutex_);
+    return files_[name];
+  }
+  void Store(const std::string& name, const std::string& text) {
+    std::lock_guard lock(mutex_);
+    files_[name] = text;
+  }
+  std::vector<std::string> TakeCalls() {
+    std::lock_guard lock(mutex_);
+    return std::exchange(calls_, {});
+  }
+
+  // Runs first in each of the two events. Anything but 0 is the answer instead of a transfer.
+  std::function<int64_t(bool reads, Event& event)> on_transfer;
+
+ private:
+  void Start() {
+    cache_ = std::make_unique<Cache>(&OnEvent, Address(this));
+    for (const auto& [property, value] : settings_) REQUIRE(cache_->Set(property, value) == "");
+    REQUIRE(cache_->Open(temp_.Host(), "box") == "");
+  }
+
+  static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
+                         int32_t* lengths) {
+    auto* program = reinterpret_cast<Program*>(static_cast<intptr_t>(user_data));
+    Event event(count, values, lengths);
+    if (event_id == TarnCache_Event_ReadData) program->Transfer(true, event);
+    if (event_id == TarnCache_Event_WriteData) program->Transfer(false, event);
+    return 0;
+  }
+
+  void Transfer(bool reads, Event& event) {
+    const auto position = static_cast<size_t>(event.Int64(TarnCache_ReadData_Position)),
+               count = static_cast<size_t>(event.Int(TarnCache_ReadData_BytesToRead));
+    char line[80];
+    std::snprintf(line, sizeof line, "%s %zu+%zu %x", reads ? "read" : "write", position, count,
+                  static_cast<unsigned>(event.Int(TarnCache_ReadData_Flags)));
+    {
+      std::lock_guard lock(mutex_);
+      calls_.emplace_back(line);
+    }
+    if (on_transfer != nullptr)
+      if (const int64_t answer = on_transfer(reads, event)) return event.Answer(static_cast<int>(answer));
+
+    std::lock_guard lock(mutex_);
+    std::string& file = files_[event.Text(TarnCache_ReadData_FileId)];
+    size_t done = count;
+    if (reads) {
+      done = file.copy(event.Buffer(TarnCache_ReadData_Buffer), count, std::min(position, file.size()));
+    } else if (count > 0) {
+      file.resize(std::max(file.size(), position + count));
+      file.replace(position, count, event.Buffer(TarnCache_WriteData_Buffer), count);
+      file.resize(static_cast<size_t>(event.Int(TarnCache_WriteData_FileSize)));
+    }
+    event.Set(TarnCache_ReadData_BytesRead, static_cast<int64_t>(done));
+  }
+
+  const Settings settings_;
+  platform::ManualClock clock_;
+  platform::TempFolder temp_;
+  std::mutex mutex_;  // guards the next two
+  std::map<std::string, std::string> files_;
+  std::vector<std::string> calls_;
+  std::unique_ptr<Cache> cache_;
+};
+
+}  // namespace tarn::test
