@@ -22,78 +22,73 @@ bool FlushPass::GoesOnAnywhere() const {
          !Can(Capability::kAnyLength | Capability::kWholeBlocks);
 }
 
-std::optional<int64_t> FlushPass::StartPosition() const {
+// Why the backend has to be written from an earlier position again; null if it needn't.
+const char* FlushPass::ReasonToRestart(const Course& course) const {
   const FileRange first = writer_.queue_.First();
-  if (first.IsEmpty()) return std::nullopt;
-  return StartsAtZero() ? 0 : first.start - first.start % block_size_;
+  if (course.position > file_.Size()) return "File size truncated -> need to restart file flushing";
+  if (!first.IsEmpty() && first.start < course.position)
+    return "New data written to a flushed fragment -> need to restart file flushing";
+  if (course.series.place == TransferFlag::kFirst && course.position != 0 && StartsAtZero())
+    return "New data written after flushing finished -> need to restart file flushing";
+  if (course.position % block_size_ != 0 && !GoesOnAnywhere())
+    return "Incomplete data was written on the last request -> need to restart file flushing";
+  return nullptr;
 }
 
-bool FlushPass::HasToRestart(int64_t position, const Series& series) const {
-  const FileRange first = writer_.queue_.First();
-  const char* reason = nullptr;
-  if (!first.IsEmpty() && first.start < position)
-    reason = "New data written to a flushed fragment -> need to restart file flushing";
-  else if (series.place == TransferFlag::kFirst && position != 0 && StartsAtZero())
-    reason = "New data written after flushing finished -> need to restart file flushing";
-  else if (position % block_size_ != 0 && !GoesOnAnywhere())
-    reason = "Incomplete data was written on the last request -> need to restart file flushing";
-  if (reason != nullptr) CacheLog(LogLevel::kWarnings, reason);
-  return reason != nullptr;
+void FlushPass::StartOver(Course* course) const {
+  const int64_t first = writer_.queue_.First().start;
+  course->position = course->secured = StartsAtZero() ? 0 : first - first % block_size_;
+  course->series = {TransferFlag::kFirst, TransferFlag::kLast};
+  if (last_flags_ != 0 && (last_flags_ & TransferFlag::kLast) == 0)
+    course->series.place = TransferFlag::kRestarted;
+}
+
+FileRange FlushPass::NextOnCourse(Course* course) const {
+  const FileRanges& queue = writer_.queue_;
+  if (queue.IsEmpty() || course->position == file_.Size()) return {};
+  if (course->position == Course::kNowhere) {
+    StartOver(course);
+  } else if (const char* reason = ReasonToRestart(*course)) {
+    CacheLog(LogLevel::kWarnings, reason);
+    StartOver(course);
+  }
+  FileRange piece{course->position, std::min(course->position + block_size_, file_.Size())};
+  if (Can(Capability::kFragments) && Can(Capability::kExactLength) && queue.Count() == 1)
+    piece.end = std::min(piece.end, queue.First().end);
+  return piece;
 }
 
 int FlushPass::FlushContinuously() {
   CacheLog(LogLevel::kDetails, "Flushing continuously");
   const bool writes_all = !Can(Capability::kFragments);
-  Series series{TransferFlag::kFirst, TransferFlag::kLast};
-  int64_t position = 0, secured = 0;  // from the one to the other everything is here
-  bool starts = true;
+  Course course;
   while (BlockSize() == block_size_) {
-    const int64_t size = file_.Size();
     FileRange piece, missing;
+    int64_t size = 0;
     int32_t flags = 0;
     {
       CacheLock lock(writer_.mutex_);
       writer_.AwaitCut(lock);
-      if (file_.Size() != size) continue;
-      if (position > size) {
-        CacheLog(LogLevel::kWarnings, writer_.queue_.IsEmpty()
-                                          ? "File size truncated -> stopping flushing"
-                                          : "File size truncated -> need to restart file flushing");
-        starts = true;
-      }
-      if (starts || HasToRestart(position, series)) {
-        const std::optional<int64_t> start = StartPosition();
-        if (!start) return 0;
-        const bool was_interrupted = last_flags_ != 0 && (last_flags_ & TransferFlag::kLast) == 0;
-        series = {TransferFlag::kFirst, TransferFlag::kLast};
-        if (was_interrupted) series.place = TransferFlag::kRestarted;
-        position = secured = *start;
-        starts = false;
-      }
-      if (position == size) return 0;
-      if (writer_.queue_.IsEmpty() && !writes_all) {
-        CacheLog(LogLevel::kDetails, "No data to flush");
-        return 0;
-      }
-      if (secured == size) {
-        piece = {position, std::min(position + block_size_, size)};
-        if (!writes_all && writer_.queue_.Count() == 1 && Can(Capability::kExactLength))
-          piece.end = std::min(piece.end, writer_.queue_.First().end);
-        if (int error = Take(piece, &missing)) return error;
-        if (missing.IsEmpty()) flags = FlagsOf(piece, writes_all, &series);
-      }
+      piece = NextOnCourse(&course);
+      if (piece.IsEmpty()) return 0;
+      size = file_.Size();
+      if (course.secured != size)
+        missing = {piece.start, size};
+      else if (int error = Take(piece, &missing))
+        return error;
+      if (missing.IsEmpty()) flags = FlagsOf(piece, writes_all, &course.series);
     }
-    if (secured != size || !missing.IsEmpty()) {
-      series.reaches_end = false;
-      const FileRange tail{position, size};
+    if (!missing.IsEmpty()) {
+      const FileRange tail{piece.start, size};
       if (int error = writes_all ? Secure(tail) : file_.reader().Fetch(tail, &token_)) return error;
-      secured = size;
+      course.secured = size;
+      course.series.reaches_end = false;
       continue;
     }
     int64_t sent = 0;
     if (int error = Send(piece, flags, &sent)) return error;
-    position += sent;
-    series.GoOn();
+    course.position += sent;
+    course.series.GoOn();
   }
   CacheLog(LogLevel::kDetails, "\trestarting file flushing with new write block size");
   return 0;

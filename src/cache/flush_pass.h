@@ -6,7 +6,6 @@
 // any moment leaves what the backend may lack marked as changed.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "cache/cached_file.h"
@@ -22,11 +21,19 @@ class FlushPass {
  private:
   // A call's place in the series that the backend is told of.
   struct Series {
-    int32_t first, last;  // the flags of its ends
+    int32_t first = 0, last = 0;  // the flags of its ends
     int32_t place = first;
     bool reaches_end = false;
 
     void GoOn();  // after a call
+  };
+  // On the way through a file without gaps.
+  struct Course {
+    static constexpr int64_t kNowhere = -1;
+
+    int64_t position = kNowhere;
+    int64_t secured = 0;  // from the position to here everything is in the cache
+    Series series = {};
   };
 
   int FlushWholeFile();
@@ -44,11 +51,13 @@ class FlushPass {
   [[nodiscard]] int Settle(FileRange piece, int64_t sent);
   [[nodiscard]] int SendEnd();
 
+  // With the writer's lock held, the next piece of each way; empty when nothing is left.
   FileRange NextFragment() const;
-  std::optional<int64_t> StartPosition() const;
+  FileRange NextOnCourse(Course* course) const;
+  void StartOver(Course* course) const;
+  const char* ReasonToRestart(const Course& course) const;
   bool StartsAtZero() const;
   bool GoesOnAnywhere() const;  // not only at multiples of the block size
-  bool HasToRestart(int64_t position, const Series& series) const;
   int32_t BlockSize() const;
   bool Can(int32_t capability) const { return (capabilities_ & capability) != 0; }
 
