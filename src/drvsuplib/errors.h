@@ -24,7 +24,6 @@ inline int ErrorUnless(bool done) {
 
 struct DriverError {
   enum : int {
-    kInvalidData = 13,
     kGeneralFailure = 31,
     kBufferOverflow = 111,
     kDriverNotInstalled = 588,

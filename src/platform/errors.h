@@ -17,6 +17,7 @@ struct SystemError {
     kInvalidHandle = 6,
     kNotEnoughMemory = 8,
     kBadFormat = 11,
+    kInvalidData = 13,
     kOutOfMemory = 14,
     kInvalidDrive = 15,
     kNotSameDevice = 17,
@@ -39,8 +40,10 @@ struct SystemError {
     kModuleNotFound = 126,
     kProcedureNotFound = 127,
     kDirectoryNotEmpty = 145,
+    kBadPathName = 161,
     kBusy = 170,
     kAlreadyExists = 183,
+    kBadImage = 193,  // a module that this system can't load
     kNameTooLong = 206,
     kFileTooLarge = 223,
     kMoreData = 234,

@@ -58,7 +58,7 @@ bool TarnInitialize(const char16_t* product_guid) {
     return Fail(error);
   }
   platform::Guid guid = {};
-  if (!ReadGuid(bus.data, &guid)) return Fail(DriverError::kInvalidData);
+  if (!ReadGuid(bus.data, &guid)) return Fail(SystemError::kInvalidData);
   if (!SiloLibOpenControlDevice(service)) return false;
   TarnSetServiceName(service);
   StorLibSetBusGuid(guid);

@@ -17,6 +17,9 @@ std::u16string DsGetTempDirectory(std::u16string_view sub_name = {});
 // Links go, never what they lead to. A folder that is not there is no failure.
 [[nodiscard]] bool DsDeleteDirectoryRecursively(std::u16string path);
 
+// Whether the path is this folder or lies beneath it, ignoring case.
+bool IsInFolder(std::u16string_view path, std::u16string_view folder);
+
 // Where a cabinet has the modules for one kind of machine: "\x64"; empty for an unknown one.
 std::u16string_view DsGetArchSubfolder(uint16_t machine);
 std::u16string DsComposeModulePath(std::u16string_view directory, std::u16string_view name,

@@ -1,6 +1,7 @@
 #include "drvsuplib/misc/machines.h"
 
 #include "drvsuplib/misc/log.h"
+#include "platform/errors.h"
 #include "platform/modules/system_function.h"
 
 namespace tarn {
@@ -112,6 +113,12 @@ uint64_t DsDisableFsRedirection() {
 
 void DsRevertFsRedirection(uint64_t previous) {
   if (previous != kNotRedirected && DsIsProcessUnderWoW()) kRevertRedirection(previous);
+}
+
+FsRedirectionOff::~FsRedirectionOff() {
+  const int error = platform::GetLastError();
+  DsRevertFsRedirection(previous_);
+  platform::SetLastError(error);
 }
 
 }  // namespace tarn

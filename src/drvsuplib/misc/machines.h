@@ -35,4 +35,16 @@ constexpr uint64_t kNotRedirected = ~uint64_t{0};
 uint64_t DsDisableFsRedirection();  // what to hand to the other one
 void DsRevertFsRedirection(uint64_t previous);
 
+// The same for a scope, which keeps the last error as it was at its end.
+class FsRedirectionOff {
+ public:
+  FsRedirectionOff() : previous_(DsDisableFsRedirection()) {}
+  ~FsRedirectionOff();
+  FsRedirectionOff(const FsRedirectionOff&) = delete;
+  FsRedirectionOff& operator=(const FsRedirectionOff&) = delete;
+
+ private:
+  const uint64_t previous_;
+};
+
 }  // namespace tarn

@@ -1,8 +1,11 @@
 #include "drvsuplib/misc/privileges.h"
 
+#include <algorithm>
+
 #include "drvsuplib/misc/log.h"
 #include "platform/errors.h"
 #include "platform/system/notices.h"
+#include "platform/system/security.h"
 
 namespace tarn {
 
@@ -46,6 +49,17 @@ bool DsIsPrivilegeEnabled(const platform::Token* token, std::u16string_view name
   for (const platform::Privilege& privilege : token->Privileges())
     if (privilege.name == name) return privilege.enabled;
   return false;
+}
+
+bool DsDoesUserHaveAdminRights() {
+  const std::shared_ptr<platform::Token> token = DsOpenToken();
+  if (token == nullptr) return false;
+  platform::SetLastError(0);
+  const platform::TokenGroup administrators = platform::Administrators();
+  return std::ranges::any_of(token->Groups(), [&](const platform::TokenGroup& group) {
+    return group.attributes & platform::TokenGroup::kEnabled &&
+           platform::EqualSid(group.sid, administrators.sid);
+  });
 }
 
 bool DsEnableBackupRestorePrivileges(platform::Token* token) {

@@ -16,6 +16,9 @@ std::shared_ptr<platform::Token> DsOpenToken(bool* is_thread_token = nullptr);  
 [[nodiscard]] bool DsEnablePrivilege(platform::Token* token, std::u16string_view name);
 bool DsIsPrivilegeEnabled(const platform::Token* token, std::u16string_view name);
 
+// Whether the calling thread is an administrator: one whose token is filtered is none. Leaves no error.
+bool DsDoesUserHaveAdminRights();
+
 // Reading and writing every file for a backup.
 [[nodiscard]] bool DsEnableBackupRestorePrivileges(platform::Token* token);
 bool DsAreBackupRestorePrivilegesEnabled(const platform::Token* token);

@@ -7,7 +7,7 @@ namespace tarn::platform {
 // kFileExists. A copy that fails leaves nothing behind.
 [[nodiscard]] int CopyFile(const char16_t* from, const char16_t* to);
 
-// Links in the folder go, never what they lead to. Goes on after a failure, whose error it returns; kFileNotFound.
+// Links in the folder go, never what they lead to. kFileNotFound without the folder.
 [[nodiscard]] int DeleteTree(const char16_t* folder);
 
 // Only this user, or administrators, can look inside. kAlreadyExists for anything of that name.

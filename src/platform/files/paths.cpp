@@ -146,6 +146,28 @@ int GetFullPathName(const char16_t* name, std::u16string* full_path) {
   return WideFromHost(full, full_path);
 }
 
+int GetPathOnDrive(const char16_t* name, std::u16string* path) {
+  std::u16string full;
+  if (int error = GetFullPathName(name, &full)) return error;
+  if (full.starts_with(u"\\\\?\\") || full.starts_with(u"\\??\\")) full.erase(0, 4);
+  if (!IsOnDrive(full.c_str())) {
+    std::string host;
+    if (int error = HostPath(full.c_str(), &host)) return error;
+    const std::string root = Join(Machine::Current().DriveFolder('C') + "/", {}, '/');
+    const std::string folder = Join("/", Steps(root), '/');
+    const bool is_inside = folder == "/" || host == folder || host.starts_with(folder + "/");
+    if (is_inside) {
+      host.erase(0, folder == "/" ? 0 : folder.size());
+      std::replace(host.begin(), host.end(), '/', '\\');
+      if (int error = WideFromHost("C:" + (host.empty() ? "\\" : host), &full)) return error;
+    }
+  }
+  constexpr size_t kRoot = 3;  // "C:\"
+  if (full.size() > kRoot && (full.back() == u'\\' || full.back() == u'/')) full.pop_back();
+  *path = std::move(full);
+  return 0;
+}
+
 int GetFinalPathName(const char16_t* name, std::u16string* final_path) {
   std::string path;
   if (int error = HostPath(name, &path)) return error;

@@ -22,6 +22,10 @@ bool IsOnDrive(const char16_t* name);  // whether it begins with a drive letter
 // host path, the prefix, the separators of a host path; a relative name becomes a host path with "/".
 [[nodiscard]] int GetFullPathName(const char16_t* name, std::u16string* full_path);
 
+// The same in one form for everything that drive C: has, "C:\a\b" without a prefix or a separator at its end; other host
+// paths keep theirs.
+[[nodiscard]] int GetPathOnDrive(const char16_t* name, std::u16string* path);
+
 // What the name leads to, behind all links.
 [[nodiscard]] int GetFinalPathName(const char16_t* name, std::u16string* final_path);
 

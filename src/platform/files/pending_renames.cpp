@@ -14,6 +14,7 @@ namespace {
 constexpr std::u16string_view kKey = u"SYSTEM\\CurrentControlSet\\Control\\Session Manager";
 constexpr std::u16string_view kValue = u"PendingFileRenameOperations";
 constexpr std::u16string_view kPrefix = u"\\??\\";
+const std::vector<uint8_t> kEndOfList = {0, 0};
 
 // The text at `at` without its terminator; false when the bytes end before it.
 bool ReadText(const std::vector<uint8_t>& bytes, size_t* at, std::u16string* text) {
@@ -57,17 +58,22 @@ int PendingRenames::Read() {
        end_of_pair = at)
     pairs.push_back(pair);
   rest.assign(value.data.begin() + end_of_pair, value.data.end());
+  if (rest == kEndOfList) rest.clear();
   return 0;
 }
 
 int PendingRenames::Write() const {
+  if (pairs.empty() && rest.empty()) {
+    const int error = RegistryDeleteValue(kKey, kValue);
+    return error == SystemError::kFileNotFound ? 0 : error;
+  }
   RegistryValue value = {RegistryType::kTexts, {}};
   for (const PendingRename& pair : pairs) {
     AppendText(&value.data, pair.source);
     AppendText(&value.data, pair.target);
   }
-  value.data.insert(value.data.end(), rest.begin(), rest.end());
-  if (rest.empty()) AppendText(&value.data, {});
+  const std::vector<uint8_t>& end = rest.empty() ? kEndOfList : rest;
+  value.data.insert(value.data.end(), end.begin(), end.end());
   return RegistryWrite(kKey, kValue, value);
 }
 

@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "platform/errors.h"
+#include "platform/modules/environment.h"
 #include "platform/system/machine.h"
 
 namespace tarn::platform {
@@ -65,6 +66,7 @@ std::span<const EntryPoint> Kernel32EntryPoints() {
       EntryPointOf<Wow64DisableWow64FsRedirection>("Wow64DisableWow64FsRedirection"),
       EntryPointOf<Wow64RevertWow64FsRedirection>("Wow64RevertWow64FsRedirection"),
       EntryPointOf<GetSystemWow64Directory2W>("GetSystemWow64Directory2W"),
+      EntryPointOf<GetTempPath2W>("GetTempPath2W"),
   };
   return kEntryPoints;
 }

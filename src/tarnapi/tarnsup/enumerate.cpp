@@ -170,7 +170,7 @@ class Listing {
         return 0;
       }
       if (status != 0) return End(status, output->IsEmpty());
-      if (entry.name.empty()) return DriverError::kInvalidData;
+      if (entry.name.empty()) return SystemError::kInvalidData;
       Take(entry);
       if (IsPassedOver(entry)) continue;
       output->Put(entry);

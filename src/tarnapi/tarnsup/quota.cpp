@@ -92,7 +92,7 @@ class QuotaListing {
       TarnQuotaQuery query;
       query.index = *index;
       int status = Ask(&query);
-      if (!query.found) return DriverError::kInvalidData;
+      if (!query.found) return SystemError::kInvalidData;
       if (status != 0) return status;
       if (platform::EqualSid(query.found_sid, sid)) return 0;
     }

@@ -67,7 +67,7 @@ int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
   if (int error = storage.Callbacks().EnumerateHardLinks(*handle, &links)) {
     // There was room for every name: the program can't help with a larger buffer.
     const bool wants_room = error == SystemError::kInsufficientBuffer || error == SystemError::kMoreData;
-    return wants_room ? int{DriverError::kInvalidData} : error;
+    return wants_room ? int{SystemError::kInvalidData} : error;
   }
   uint8_t* const answer = record.Pointer<uint8_t>(64);
   size_t needed = kLinksHeader, at = kLinksHeader, previous = 0;

@@ -80,7 +80,7 @@ TEST_CASE("a failed list of links ends once, with a code of its own") {
       {"no name", 0, 0, false, SystemError::kInvalidParameter},
       {"refused", 1, SystemError::kAccessDenied, false, SystemError::kAccessDenied},
       {"refused, hidden", 1, SystemError::kAccessDenied, true, SystemError::kAccessDenied},
-      {"wants more room", 1, SystemError::kMoreData, false, DriverError::kInvalidData},
+      {"wants more room", 1, SystemError::kMoreData, false, SystemError::kInvalidData},
   };
   for (const auto& c : cases) {
     CAPTURE(c.name);

@@ -156,7 +156,7 @@ TEST_CASE("quotas are listed by place, from a user on, or for the users that are
       {"from the second", {.start = Sid(2)}, 1000, 0, {all[1], all[2]}},
       {"from the second, no room", {.start = Sid(2)}, 39, SystemError::kNoMoreFiles, {}},
       {"with room", {}, 1000, 0, {all[1], all[2]}},
-      {"from a stranger", {.start = Sid(9)}, 1000, DriverError::kInvalidData, {}},
+      {"from a stranger", {.start = Sid(9)}, 1000, SystemError::kInvalidData, {}},
       {"named", {.sids = {Sid(3), Sid(9), Sid(1)}}, 1000, 0, {all[2], {Sid(9), 0, 0, 0}, all[0]}},
       {"named, one", {.single = true, .sids = {Sid(3), Sid(1)}}, 1000, 0, {all[2]}},
       {"named, no room", {.sids = {Sid(3)}}, 67, SystemError::kNoMoreFiles, {}},

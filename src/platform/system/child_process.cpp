@@ -1,0 +1,141 @@
+#include "platform/system/child_process.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "platform/errors.h"
+
+namespace tarn::platform {
+
+namespace {
+
+void CloseEnd(int* end) {
+  if (*end >= 0) close(std::exchange(*end, -1));
+}
+
+// Should the application have closed its own standard input or output, a new file would get their numbers.
+int AboveStandardFiles(int file) {
+  if (file < 0 || file > STDERR_FILENO) return file;
+  const int higher = fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  close(file);
+  return higher;
+}
+
+std::vector<char*> Pointers(const std::vector<std::string>& texts) {
+  std::vector<char*> pointers;
+  for (const std::string& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
+  pointers.push_back(nullptr);
+  return pointers;
+}
+
+// In the new process, where nothing but system calls is allowed: other threads may have held any lock.
+[[noreturn]] void Become(const char* program, char* const* arguments, char* const* environment, int input,
+                         int output) {
+  constexpr unsigned kFirstOther = 3;
+  const bool is_ready =
+      dup2(input, STDIN_FILENO) >= 0 && dup2(output, STDOUT_FILENO) >= 0 && dup2(output, STDERR_FILENO) >= 0;
+  syscall(SYS_close_range, kFirstOther, ~0u, 0);  // what the application has open is its own
+  sigset_t none;
+  sigemptyset(&none);
+  sigprocmask(SIG_SETMASK, &none, nullptr);
+  if (is_ready) execve(program, arguments, environment);
+  _exit(127);
+}
+
+}  // namespace
+
+ChildProcess::~ChildProcess() {
+  Close();
+  uint32_t exit_code;
+  if (process_ != 0) (void)!Wait(&exit_code);
+}
+
+void ChildProcess::Close() {
+  for (Ends* ends : {&input_, &output_}) {
+    CloseEnd(&ends->ours);
+    CloseEnd(&ends->its);
+  }
+}
+
+int ChildProcess::CreatePipes() {
+  for (Ends* ends : {&input_, &output_}) {  // sockets, as writing to a closed one needs no signal
+    int pair[2];
+    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, pair) != 0) return FailWith(ErrorFromErrno(errno));
+    *ends = {pair[0], pair[1]};
+  }
+  return 0;
+}
+
+int ChildProcess::Start(const std::string& program, const std::vector<std::string>& arguments,
+                        const std::vector<std::string>& environment) {
+  if (access(program.c_str(), X_OK) != 0) return FailWith(ErrorFromErrno(errno));
+  std::vector<std::string> all = {program};
+  all.insert(all.end(), arguments.begin(), arguments.end());
+  const std::vector<char*> argument_pointers = Pointers(all), environment_pointers = Pointers(environment);
+  if (input_.its < 0) {
+    input_.its = open("/dev/null", O_RDONLY | O_CLOEXEC);
+    output_.its = open("/dev/null", O_WRONLY | O_CLOEXEC);
+  }
+  input_.its = AboveStandardFiles(input_.its);
+  output_.its = AboveStandardFiles(output_.its);
+  // A fork whose end raises no signal: an application that ignores those, or waits for all its children, would take the
+  // exit code away.
+  const long process = syscall(SYS_clone, 0, nullptr, nullptr, nullptr, nullptr);
+  if (process == 0)
+    Become(program.c_str(), argument_pointers.data(), environment_pointers.data(), input_.its, output_.its);
+  const int error_number = errno;
+  CloseEnd(&input_.its);
+  CloseEnd(&output_.its);
+  if (process < 0) return FailWith(ErrorFromErrno(error_number));
+  process_ = static_cast<int>(process);
+  return 0;
+}
+
+int ChildProcess::Write(const void* bytes, size_t count) {
+  const char* next = static_cast<const char*>(bytes);
+  while (count > 0) {
+    const ssize_t sent = send(input_.ours, next, count, MSG_NOSIGNAL);
+    if (sent < 0 && errno == EINTR) continue;
+    if (sent < 0) return FailWith(errno == EPIPE ? SystemError::kBrokenPipe : ErrorFromErrno(errno));
+    next += sent;
+    count -= static_cast<size_t>(sent);
+  }
+  return 0;
+}
+
+void ChildProcess::CloseInput() {
+  CloseEnd(&input_.ours);
+}
+
+int ChildProcess::Read(void* buffer, size_t count, size_t* read) {
+  for (*read = 0; *read < count;) {
+    const ssize_t got = recv(output_.ours, static_cast<char*>(buffer) + *read, count - *read, 0);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0 && errno != ECONNRESET) return FailWith(ErrorFromErrno(errno));
+    if (got <= 0) break;
+    *read += static_cast<size_t>(got);
+  }
+  return 0;
+}
+
+int ChildProcess::Wait(uint32_t* exit_code) {
+  constexpr uint32_t kEndedBySignal = 128;
+  int status = 0, result;
+  do result = waitpid(process_, &status, __WALL);
+  while (result < 0 && errno == EINTR);
+  process_ = 0;
+  if (result < 0) return FailWith(ErrorFromErrno(errno));
+  *exit_code = WIFEXITED(status) ? static_cast<uint32_t>(WEXITSTATUS(status))
+                                 : kEndedBySignal + static_cast<uint32_t>(WTERMSIG(status));
+  return 0;
+}
+
+}  // namespace tarn::platform

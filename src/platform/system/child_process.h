@@ -1,0 +1,50 @@
+// Another program that is run and waited for. The application need not know of it: its signal handlers and its own waits
+// for children never see it.
+//
+//   ChildProcess tool;
+//   if (int error = tool.Start("/usr/bin/tool", {"verify", path})) return error;
+//   uint32_t exit_code = 0;
+//   if (int error = tool.Wait(&exit_code)) return error;
+//
+// Functions return an error number and leave it as the thread's last error.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace tarn::platform {
+
+class ChildProcess {
+ public:
+  ChildProcess() = default;
+  ~ChildProcess();  // waits, so that nothing is left behind
+  ChildProcess(const ChildProcess&) = delete;
+  ChildProcess& operator=(const ChildProcess&) = delete;
+
+  // Its standard input, and output with errors, lead here; else to nowhere. To be called before Start.
+  [[nodiscard]] int CreatePipes();
+
+  // Without a shell. `environment` is all that it gets.
+  [[nodiscard]] int Start(const std::string& program, const std::vector<std::string>& arguments,
+                          const std::vector<std::string>& environment = {});
+
+  [[nodiscard]] int Write(const void* bytes, size_t count);  // kBrokenPipe when it has ended
+  void CloseInput();
+  [[nodiscard]] int Read(void* buffer, size_t count, size_t* read);  // fewer bytes: it has closed its output
+
+  [[nodiscard]] int Wait(uint32_t* exit_code);  // of a program that a signal ended: 128 and the signal
+
+ private:
+  struct Ends {
+    int ours = -1;
+    int its = -1;
+  };
+  void Close();
+
+  Ends input_, output_;
+  int process_ = 0;
+};
+
+}  // namespace tarn::platform
