@@ -1504,7 +1504,17 @@ enum {
 
 /* ---- TarnCache: remote files kept in a local container ----
  *
- * It can only be made and configured so far: its methods answer 50, but for Config.
+ * Your handlers of ReadData and WriteData reach the files, wherever they are; the cache keeps what was read, takes what is
+ * written, and brings it to WriteData later. A file has the id that you give it.
+ *
+ * - When the last CloseFile of a file, or CloseCache, has returned 0, its changes are in the container or at the backend.
+ * - While a file stays open, a change is in the container a few seconds after WriteFile.
+ * - After a crash no changed byte counts as unchanged, and no byte as present that was never stored.
+ *
+ * The next start goes on with what is not written back: open and close each file that EnumerateCachedFiles lists for 0x1.
+ *
+ * A handler may call any method that doesn't wait for its event. FlushFile, the last CloseFile and DeleteFile of the same
+ * file would wait for ever; the methods that open, close, delete or repair the cache answer 0x48000007 there.
  *
  * Properties marked "any time" may also change while a cache is open; Location and CacheMode then count from the next
  * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.
@@ -1553,42 +1563,70 @@ enum {
  * progress, 4 details. BlockSize tells that of the open cache.
  */
 enum {
-  TarnCache_Method_CancelCleanup = 2,
-  TarnCache_Method_CheckAndRepair = 3,
-  TarnCache_Method_ClearCache = 4,
-  TarnCache_Method_CloseCache = 5,
-  TarnCache_Method_CloseEnumeration = 6,
-  TarnCache_Method_Config = 7,
-  TarnCache_Method_DeleteCache = 8,
-  TarnCache_Method_EnumerateCachedFiles = 9,
-  TarnCache_Method_ChangeFileId = 10,
-  TarnCache_Method_CloseFile = 11,
-  TarnCache_Method_CloseFileEx = 12,
-  TarnCache_Method_DeleteFile = 13,
-  TarnCache_Method_FileExists = 14,
-  TarnCache_Method_FlushFile = 15,
-  TarnCache_Method_GetFilePinned = 16,
-  TarnCache_Method_GetFileSize = 17,
-  TarnCache_Method_GetFileStatus = 18,
-  TarnCache_Method_OpenFile = 19,
-  TarnCache_Method_OpenFileEx = 20,
-  TarnCache_Method_PurgeFile = 21,
-  TarnCache_Method_ReadFile = 22,
-  TarnCache_Method_SetFilePinned = 23,
-  TarnCache_Method_SetFileSize = 24,
-  TarnCache_Method_SetFileSizeEx = 25,
-  TarnCache_Method_DeleteFileTag = 26,
-  TarnCache_Method_FileTagExists = 27,
-  TarnCache_Method_GetFileTag = 28,
-  TarnCache_Method_GetFileTagSize = 29,
-  TarnCache_Method_SetFileTag = 30,
-  TarnCache_Method_TouchFile = 31,
-  TarnCache_Method_WriteFile = 32,
-  TarnCache_Method_GetNextEnumeratedFile = 33,
+  // text Key: a new container is encrypted with it, "" for none; bool CaseSensitive: of ids. 0x48000009 for a wrong key.
   TarnCache_Method_OpenCache = 34,
-  TarnCache_Method_RefreshStatistics = 35,
-  TarnCache_Method_ResetErrors = 36,
+  TarnCache_Method_CloseCache = 5,  // int Flush, int Purge, as of CloseFileEx, for all files; Flush 0 is as 1
+  TarnCache_Method_DeleteCache = 8,  // nothing; open or not, with all that is in it
+  // text Key, int Flags; 1 makes a new one when it is beyond repair: 0x48000015
+  TarnCache_Method_CheckAndRepair = 3,
+  TarnCache_Method_ClearCache = 4,  // bool Changed: also files with changes, bool Local: also local ones
+  // int Hours; deletes closed files that were unused for so long, 0 all of them
   TarnCache_Method_StartCleanup = 37,
+  TarnCache_Method_CancelCleanup = 2,       // nothing
+  TarnCache_Method_RefreshStatistics = 35,  // nothing; for StorageSize and the sizes and counts of data
+  TarnCache_Method_Config = 7,              // text "Name=value" to set, "Name" to ask -> text
+
+  // text FileId, int64* Size, int64* PrefetchSize, context. A Size of -1 leaves the file as it is; a smaller one than before
+  // cuts it, with changes that were not written back. PrefetchSize: 0 nothing, -1 all. When resizing or prefetching fails,
+  // the file is open nevertheless.
+  TarnCache_Method_OpenFile = 19,
+  // text FileId, int64* Size, bool Local: it has no backend, int ReadBlockSize, int WriteBlockSize, int64* PrefetchSize,
+  // context
+  TarnCache_Method_OpenFileEx = 20,
+  // text FileId; as AutoFlush, CloseFlushDelay, PurgeOnClose and PurgeDelay say
+  TarnCache_Method_CloseFile = 11,
+  // text FileId, int Flush: 0 after CloseFlushDelay, 1 not, 2 before it returns; int Purge: 0 after PurgeDelay, 1 not, 2 now.
+  // The handle is closed in any case.
+  TarnCache_Method_CloseFileEx = 12,
+  // text FileId, int64* Position, buffer, int Index in the buffer, int Count -> bool: false when the backend fails, and the
+  // bytes are those that the cache has
+  TarnCache_Method_ReadFile = 22,
+  TarnCache_Method_WriteFile = 32,  // the same with a buffer to write -> bool; behind its end the file grows
+  // text FileId, int Mode: 0 waits, 1 begins, 2 asks; int Delay in seconds, int unused -> int: 0 nothing to write back,
+  // 1 there are changes, 2 they are being written, 3 they have been
+  TarnCache_Method_FlushFile = 15,
+  // text FileId, int64* Position, int Size, bool Flush; the range counts as changed
+  TarnCache_Method_TouchFile = 31,
+  TarnCache_Method_PurgeFile = 21,  // text FileId; drops its data, unless the backend lacks some of it
+  // text FileId; from the cache alone, with its changes. 0x4800000F while it is open
+  TarnCache_Method_DeleteFile = 13,
+  TarnCache_Method_ResetErrors = 36,  // text FileId, or "" for the backend's permanent failure
+
+  TarnCache_Method_FileExists = 14,   // text FileId -> bool: the cache knows it
+  TarnCache_Method_GetFileSize = 17,  // text FileId -> int64
+  // text FileId, int64* Size, bool KeepTail: what is new is the backend's, not zeros
+  TarnCache_Method_SetFileSize = 24,
+  // text FileId, int64* Size, int ReadBlockSize, int WriteBlockSize, bool KeepTail
+  TarnCache_Method_SetFileSizeEx = 25,
+  // text FileId, int Query: 1 has changes, 2 hasn't, 3 local, 5 open -> bool
+  TarnCache_Method_GetFileStatus = 18,
+  TarnCache_Method_GetFilePinned = 16,  // text FileId -> bool
+  TarnCache_Method_SetFilePinned = 23,  // text FileId, bool Pinned: the cache never drops it by itself
+  TarnCache_Method_ChangeFileId = 10,   // text FileId, text NewFileId
+
+  // int Filter -> int64 Handle, -1 when there is none: 0 all files, or a sum of 0x1 with changes, 0x2 without, 0x4 local, 0x10
+  // pinned
+  TarnCache_Method_EnumerateCachedFiles = 9,
+  // int64* Handle -> text FileId; null at the end, which closes it
+  TarnCache_Method_GetNextEnumeratedFile = 33,
+  TarnCache_Method_CloseEnumeration = 6,  // int64* Handle
+
+  // Bytes that you keep with a file, by numbers from 0 to 0xEFFF; those of the cache itself can't be changed: 0x48000004.
+  TarnCache_Method_SetFileTag = 30,      // text FileId, int Tag, buffer
+  TarnCache_Method_GetFileTag = 28,      // text FileId, int Tag -> buffer, until the thread asks again
+  TarnCache_Method_GetFileTagSize = 29,  // text FileId, int Tag -> int; 0 for one that is missing
+  TarnCache_Method_FileTagExists = 27,   // text FileId, int Tag -> bool
+  TarnCache_Method_DeleteFileTag = 26,   // text FileId, int Tag
 };
 
 enum {

@@ -91,7 +91,7 @@ int CacheControl::Run(CancelToken& token) {
     if (!is_again) next_look = platform::TickAfter(kSecond);
     if (error == 0 || error == CacheError::kInvalidContext || error == CacheError::kCancelled) continue;
     CacheLog(LogLevel::kErrors, "Error 0x%x happened in control task", error);
-    last_error = error;
+    if (IsKeptUntilReset(error) && error != CacheError::kBackendFileFailed) last_error = error;
   }
   if (last_error != 0)
     CacheLog(LogLevel::kErrors, "Last error in control task: '%s' (error code 0x%x)", u"", last_error);

@@ -25,10 +25,20 @@ constexpr SettingRow<TarnCacheCore> Field(std::string_view name) {
           [](TarnCacheCore& core, const ConfigSetting&) { return SettingText(Rule::Get(core)); }};
 }
 
-// Of the open cache: there is none to tell of.
+// Of the open cache; it can't be set, and that is no failure.
+template <auto kNumberOf>
 constexpr SettingRow<TarnCacheCore> OfOpenCache(std::string_view name) {
   return {name, [](TarnCacheCore&, const ConfigSetting&) { return 0; },
-          [](TarnCacheCore&, const ConfigSetting&) { return std::string("0"); }};
+          [](TarnCacheCore& core, const ConfigSetting&) {
+            const auto engine = core.Engine();
+            return SettingText(engine != nullptr ? kNumberOf(engine->cache()) : 0);
+          }};
+}
+int64_t BlockSizeOf(OpenCache& cache) {
+  return cache.block_size;
+}
+int64_t VaultObjectOf(OpenCache& cache) {
+  return reinterpret_cast<int64_t>(&cache.vault);
 }
 
 }  // namespace
@@ -39,8 +49,8 @@ int TarnCacheCore::Config(ConfigSetting& setting, const char** result) {
       Field<&S::max_reader_threads_per_file, Positive>("MaxReaderThreadsPerFile"),
       Field<&S::stats_refresh_interval, NotNegative>("StatsRefreshInterval"),
       Field<&S::store_data_in_files>("StoreDataInFiles"),
-      OfOpenCache("BlockSize"),
-      OfOpenCache("GetVaultObject"),
+      OfOpenCache<BlockSizeOf>("BlockSize"),
+      OfOpenCache<VaultObjectOf>("GetVaultObject"),
       {"LogLevel",
        [](TarnCacheCore&, const ConfigSetting& level) { return SetCacheLogLevel(level.GetInt()), 0; },
        [](TarnCacheCore&, const ConfigSetting&) { return SettingText(CacheLogLevel()); }},
@@ -60,9 +70,14 @@ bool TarnCacheCore::IsOpen() const {
   std::lock_guard lock(mutex_);
   return is_open_;
 }
-void TarnCacheCore::SetOpen(bool is_open) {
+std::shared_ptr<CacheEngine> TarnCacheCore::Engine() const {
   std::lock_guard lock(mutex_);
-  is_open_ = is_open;
+  return engine_;
+}
+void TarnCacheCore::PassOnSettings() {
+  if (engine_ == nullptr) return;
+  engine_->cache().auto_flush = settings_.auto_flush;
+  engine_->cache().backend.SetOffline(settings_.offline);
 }
 int TarnCacheCore::RefuseWhileOpen() {
   return SetError(CacheError::kCacheOpen, "Cannot perform the operation on the active cache");

@@ -1,15 +1,22 @@
 // The core of the cache component: its settings, what it knows of the open cache, and the way of every event to the
 // application. Any thread may call.
 //
-//   core.SetOpen(true);                          // from here on settings refuse to change
-//   CacheSettings settings = core.Settings();    // … and this copy is the open cache's
-//   core.Receive();                              // the process's log lines come to this component
+//   if (int error = core.OpenCache(key, is_case_sensitive)) return error;
+//   if (const std::shared_ptr<CacheEngine> engine = core.Engine()) error = engine->DeleteFile(id);
+//   …
+//   return core.CloseCache(FlushMode::kNone, PurgeMode::kNone);
+//
+// Opening, closing, deleting and repairing exclude each other, and are refused in an event of the cache: kInvalidContext.
 #pragma once
 
+#include <functional>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <utility>
 
 #include "cache/cache_events.h"
+#include "cache/engine.h"
 #include "cache/log.h"
 #include "cache/settings.h"
 #include "netlib/base/component/component_base.h"
@@ -21,7 +28,7 @@ enum class SettingTime { kWhileClosed, kAlways };
 class TarnCacheCore : public ComponentBase, public CacheCallbacks, public CacheLogReceiver {
  public:
   explicit TarnCacheCore(CacheEvents& events) : events_(events) {}
-  ~TarnCacheCore() override { StopReceiving(); }
+  ~TarnCacheCore() override;
 
   CacheEvents& Events() { return events_; }
   int Config(ConfigSetting& setting, const char** result) override;
@@ -32,15 +39,30 @@ class TarnCacheCore : public ComponentBase, public CacheCallbacks, public CacheL
     std::unique_lock lock(mutex_);
     if (is_open_ && time == SettingTime::kWhileClosed) return lock.unlock(), RefuseWhileOpen();
     settings_.*kField = std::move(value);
+    PassOnSettings();
     return 0;
   }
 
+  // While it is open, and from the first moment of opening, most settings refuse to change.
   bool IsOpen() const;
-  void SetOpen(bool is_open);
+  std::shared_ptr<CacheEngine> Engine() const;  // null without an open cache; it may close during the call
+
+  int OpenCache(const std::u16string& key, bool is_case_sensitive);
+  int CloseCache(FlushMode flush, PurgeMode purge);
+  int DeleteCache();  // open or not
+  int CheckAndRepair(const std::u16string& key, bool may_recreate);
   int RefuseWhileOpen();  // the error, which is also the thread's last
   int RefuseWhileClosed();
 
+  // Lists of file ids, each with the place of its next one.
+  int64_t StartEnumeration(std::vector<std::u16string> ids);  // the handle; kNoEnumeration without any
+  // `is_end` ends the list, too. Error::kRefused for a handle that there isn't.
+  int GetNextEnumerated(int64_t handle, std::u16string* id, bool* is_end);
+  int CloseEnumeration(int64_t handle);
+  static constexpr int64_t kNoEnumeration = -1;
+
   // As they were reported last.
+  int RefreshStatistics();
   CacheStatistics Statistics() const;
   CacheActivity Activity() const;
 
@@ -61,11 +83,23 @@ class TarnCacheCore : public ComponentBase, public CacheCallbacks, public CacheL
   void OnCacheLog(int level, const char16_t* line) override;
   template <typename Fire>
   int Guarded(Fire fire);
+  int WhileNobodyElse(const std::function<int()>& work);
+  void PassOnSettings();  // those that count at once; with the lock held
+  void SetOpen(bool is_open, std::shared_ptr<CacheEngine> engine);
+
+  struct Enumeration {
+    std::vector<std::u16string> ids;
+    size_t next = 0;
+  };
 
   CacheEvents& events_;
+  std::mutex opening_mutex_;  // held by who opens, closes, deletes or repairs
   mutable std::mutex mutex_;  // guards all below
   CacheSettings settings_;
   bool is_open_ = false;
+  std::shared_ptr<CacheEngine> engine_;
+  std::map<int64_t, Enumeration> enumerations_;
+  int64_t next_enumeration_ = 1;
   CacheStatistics statistics_;
   CacheActivity activity_;
 };

@@ -267,6 +267,7 @@ int CachedFile::Unload(KeepBlocks keep) {
   is_loaded_ = unload_error != 0;
   waiting_ = is_loaded_ ? Waiting::kForUnload : Waiting::kForNothing;
   keep_ = keep;
+  properties_.zeros = blocks_.Zeros();  // for a folder that is made again
   are_changes_known_ = true;
   SetState(State::kClosed);
   return unload_error != 0 ? unload_error : folder_error;

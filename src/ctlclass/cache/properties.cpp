@@ -12,45 +12,44 @@ namespace {
 constexpr SettingTime kAlways = SettingTime::kAlways;
 constexpr SettingTime kWhileClosed = SettingTime::kWhileClosed;
 
-TarnCacheCore& CoreOf(ComponentBase& core) {
-  return static_cast<TarnCacheCore&>(core);
-}
-
 template <auto kField, CacheRange kRange = AnyValue, SettingTime kTime = kWhileClosed,
           int32_t (*kNormalize)(int32_t) = AsItIs>
 constexpr PropertyRow Field(int32_t number) {
   using Rule = CacheField<kField, kRange, kTime, kNormalize>;
   constexpr bool kIs64 = std::is_same_v<typename Rule::Value, int64_t>;
   return {number, kIs64 ? PropertyKind::kInt64 : PropertyKind::kNumber,
-          [](ComponentBase& core, int32_t) { return static_cast<int64_t>(Rule::Get(CoreOf(core))); },
-          [](ComponentBase& core, int64_t value) { return Rule::Set(CoreOf(core), value); }};
+          [](ComponentBase& core, int32_t) { return static_cast<int64_t>(Rule::Get(TarnCacheCoreOf(core))); },
+          [](ComponentBase& core, int64_t value) { return Rule::Set(TarnCacheCoreOf(core), value); }};
 }
 
 template <auto kField, SettingTime kTime>
 constexpr PropertyRow Text(int32_t number) {
   return {number, PropertyKind::kText,
-          [](ComponentBase& core, int32_t) { return KeepText(CoreOf(core).Settings().*kField); },
+          [](ComponentBase& core, int32_t) { return KeepText(TarnCacheCoreOf(core).Settings().*kField); },
           [](ComponentBase& core, int64_t text) {
-            return CoreOf(core).Set<kField>(kTime, std::u16string(reinterpret_cast<const char16_t*>(text)));
+            return TarnCacheCoreOf(core).Set<kField>(kTime,
+                                                     std::u16string(reinterpret_cast<const char16_t*>(text)));
           }};
 }
 
 template <auto kField>
 int64_t Statistic(ComponentBase& core, int32_t) {
-  return CoreOf(core).Statistics().*kField;
+  return TarnCacheCoreOf(core).Statistics().*kField;
 }
 
 int64_t Active(ComponentBase& core, int32_t) {
-  return CoreOf(core).IsOpen();
+  return TarnCacheCoreOf(core).Engine() != nullptr;
 }
 int64_t HasUnflushedData(ComponentBase& core, int32_t) {
-  return CoreOf(core).RefuseWhileClosed(), 0;
+  const auto engine = TarnCacheCoreOf(core).Engine();
+  if (engine == nullptr) return TarnCacheCoreOf(core).RefuseWhileClosed(), 0;
+  return engine->HasUnflushedFiles();
 }
 int64_t StatusFileId(ComponentBase& core, int32_t) {
-  return KeepText(CoreOf(core).Activity().file_id);
+  return KeepText(TarnCacheCoreOf(core).Activity().file_id);
 }
 int64_t StatusOperation(ComponentBase& core, int32_t) {
-  return CoreOf(core).Activity().operation;
+  return TarnCacheCoreOf(core).Activity().operation;
 }
 
 constexpr PropertyRow kProperties[] = {

@@ -11,13 +11,17 @@ using event::Text;
 
 namespace {
 
-const FamilyTables kTables = {
-    TarnCache_Method_Config, TarnCachePropertyRows(), {}, TarnCache_Method_StartCleanup};
+const FamilyTables kTables = {TarnCache_Method_Config, TarnCachePropertyRows(), TarnCacheMethodRows()};
 
 }  // namespace
 
 TarnCache::TarnCache(const ObjectOptions& options) : ExportedObject(kTables, options) {
   NameCore();
+}
+
+TarnCache::~TarnCache() {
+  (void)core_.CloseCache(FlushMode::kNone,
+                         PurgeMode::kNone);  // while its last events still have somewhere to go
 }
 
 void TarnCache::FireBeforeFlush(const char16_t* file_id, int64_t file_context, int64_t last_unload_time,

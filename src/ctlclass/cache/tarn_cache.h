@@ -9,6 +9,7 @@ namespace tarn {
 class TarnCache final : public ExportedObject, private CacheEvents {
  public:
   explicit TarnCache(const ObjectOptions& options);
+  ~TarnCache() override;
 
   TarnCacheCore& Core() override { return core_; }
 

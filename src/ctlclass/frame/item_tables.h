@@ -54,6 +54,10 @@ class MethodCall {
   virtual const char16_t* Text(int i) const = 0;
 
   void SetInt(int i, int64_t value) { values_[i] = value; }
+  void SetBytes(int i, const void* bytes, int32_t size) {
+    values_[i] = event::AddressOf(bytes);
+    if (lengths_ != nullptr) lengths_[i] = size;
+  }
   [[nodiscard]] virtual int SetText(int i, const char16_t* text) = 0;  // null stays null
   [[nodiscard]] int SetResult(int64_t value);  // kRefused when the caller has no place for it
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "ctlclass/cache/tarn_cache.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 
@@ -75,9 +76,12 @@ TEST_CASE("properties begin with their defaults, keep what they can, and refuse 
 }
 
 TEST_CASE("an open cache lets only those settings change that it can follow") {
+  const platform::TempFolder temp;
   Cache cache;
   CHECK(cache.SetText(TarnCache_Property_CacheName, "box") == 0);
-  cache.object.Core().SetOpen(true);
+  CHECK(cache.SetText(TarnCache_Property_Location, temp.Host().c_str()) == 0);
+  REQUIRE(cache.object.Core().OpenCache(u"", true) == 0);
+  CHECK(cache.Config("BlockSize") == "1048576");
   CHECK(cache.Get(TarnCache_Property_Active) == 1);
   CHECK(cache.SetText(TarnCache_Property_CacheName, "other") == kOpen);
   CHECK(cache.Error() == "Cannot perform the operation on the active cache");
@@ -87,7 +91,8 @@ TEST_CASE("an open cache lets only those settings change that it can follow") {
   CHECK(cache.Set(TarnCache_Property_FlushPolicy, 9) == kOpen);
   CHECK(cache.Set(TarnCache_Property_Offline, 1) == 0);
   CHECK(cache.Config("JournalingMode=2") == std::to_string(kOpen));
-  cache.object.Core().SetOpen(false);
+  CHECK(cache.object.Core().CloseCache(FlushMode::kNone, PurgeMode::kNone) == 0);
+  CHECK(cache.Get(TarnCache_Property_Active) == 0);
   CHECK(cache.Set(TarnCache_Property_Active, 1) == -1);
   CHECK(cache.Get(TarnCache_Property_HasUnflushedData) == 0);
   CHECK(cache.object.Core().LastErrorCode() == 0x48000002);

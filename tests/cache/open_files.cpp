@@ -1,0 +1,45 @@
+// What becomes of a cache's files when they are closed and opened, and the cache with them.
+#include "program.h"
+
+using namespace tarn::test;
+
+namespace {
+
+const Settings kExactPieces = {{TarnCache_Property_ReadingCapabilities, 0x808},
+                               {TarnCache_Property_WritingCapabilities, 0x2808},
+                               {TarnCache_Property_CloseFlushDelay, 0}};
+
+void CloseWithoutFlush(Program& program, const std::string& name) {
+  constexpr int64_t kNone = 1;
+  CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address(name), kNone, kNone}) == "");
+}
+
+}  // namespace
+
+TEST_CASE("a file is read once, and its changes wait in the container until they are written back") {
+  Program program(kExactPieces);
+  program.Store("a", "0123456789");
+  program.Open("a", 10);
+  CHECK(program.Read("a", 2, 5) == "23456");
+  CHECK(program.TakeCalls().size() > 0);
+  CHECK(program.Read("a", 2, 5) == "23456");
+  CHECK(program.TakeCalls().empty());
+  program.Write("a", 8, "abcd");
+  CloseWithoutFlush(program, "a");
+  CHECK(program.HasChanges("a"));
+
+  program.Restart();
+  CHECK(program.HasChanges("a"));
+  program.Open("a");
+  CHECK(program.ReadAll("a") == "01234567abcd");
+  program.Close("a");
+  CHECK(program.Stored("a") == "01234567abcd");
+  CHECK(!program.HasChanges("a"));
+  (void)program.TakeCalls();
+
+  program.Restart();
+  program.Open("a");
+  CHECK(program.ReadAll("a") == "01234567abcd");
+  CHECK(program.TakeCalls().empty());
+  program.Close("a");
+}
