@@ -17,5 +17,7 @@ foreach(source ${benchmarks})
 endforeach()
 target_sources(bench_volume PRIVATE samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp)
 target_include_directories(bench_volume PRIVATE samples)
+target_sources(bench_cache PRIVATE samples/cache_demo/cache.cpp)
+target_include_directories(bench_cache PRIVATE samples)
 target_include_directories(bench_nfs PRIVATE samples tests)  # its calls are made as the tests' are
 target_link_libraries(bench_nfs PRIVATE nfs)

@@ -188,7 +188,8 @@ bool CacheControl::IsDueForFlush(CachedFile& file, uint64_t tick) const {
 
 bool CacheControl::IsDueForDeletion(CachedFile& file, const Pass& pass) const {
   const CacheSettings& settings = engine_.cache().settings;
-  const int64_t unused_for = pass.now - file.LastUnload();
+  const int64_t closed = file.LastUnload();
+  const int64_t unused_for = closed == FileProperties::kNeverUnloaded ? 0 : pass.now - closed;
   if (pass.cleanup != kNoCleanup && unused_for >= pass.cleanup * kHourInSeconds) return true;
   if (pass.now <= file.purge_postponed_until) return false;
   if (pass.now > file.PurgeAfter()) return true;

@@ -22,6 +22,15 @@ size_t TasksOf(const CacheSettings& settings) {
   return can_share ? static_cast<size_t>(std::max(settings.max_reader_threads_per_file, 1)) : 1;
 }
 
+// An answer with fewer bytes than the file has there. When the handler calls it a success, it has to bring something, or it
+// would be asked for the same for ever.
+bool IsShort(int32_t result, const ReadPiece& piece, int64_t end) {
+  if (result == BackendResult::kSuccess) return true;
+  const bool is_success = result >= BackendResult::kFirstSuccess && result <= BackendResult::kLastSuccess;
+  const bool brings_nothing = piece.missing.empty() || piece.missing.front().start >= end;
+  return is_success && result != BackendResult::kEndOfFile && brings_nothing;
+}
+
 void Subtract(FileRange range, std::vector<FileRange>* from) {
   std::vector<FileRange> rest;
   for (const FileRange& run : *from) {
@@ -236,11 +245,7 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   const int64_t wanted = piece.range.length();
   const int64_t count = std::clamp<int64_t>(transferred, 0, wanted);
   const int64_t end = piece.range.start + count;
-  // Short answers are fine as long as they bring anything; else it would be asked for the same for ever.
-  const bool brings_nothing = piece.missing.empty() || piece.missing.front().start >= end;
-  if (count < wanted && result != BackendResult::kEndOfFile &&
-      (result == BackendResult::kSuccess || brings_nothing))
-    result = BackendResult::kShortTransfer;
+  if (count < wanted && IsShort(result, piece, end)) result = BackendResult::kShortTransfer;
 
   const auto store = [&](FileRange slice) {
     return file_.blocks().Store(

@@ -1,0 +1,147 @@
+// What the backend is asked for when a cached file is read, for each way in which it can be read.
+#include <thread>
+
+#include "cache/program.h"
+
+using namespace tarn::test;
+
+namespace {
+
+const std::string kText = "0123456789";
+
+Settings WithCapabilities(int64_t reading, int64_t serialization = 3) {
+  return {{TarnCache_Property_ReadingCapabilities, reading},
+          {TarnCache_Property_ReadBlockSize, 4},
+          {TarnCache_Property_SerializationMode, serialization}};
+}
+
+std::string Join(const std::vector<std::string>& calls) {
+  std::string all;
+  for (const std::string& call : calls) all += call + "; ";
+  return all;
+}
+
+// The calls until the file is closed. A series can go on after the read that began it: all that is expected has its time.
+std::string CloseAndTakeCalls(Program& program, size_t expected) {
+  std::vector<std::string> calls;
+  const auto take = [&] {
+    for (std::string& call : program.TakeCalls()) calls.push_back(std::move(call));
+  };
+  for (take(); calls.size() < expected; take()) std::this_thread::yield();
+  program.Close("file");
+  take();
+  return Join(calls);
+}
+
+}  // namespace
+
+TEST_CASE("each way of reading asks for its pieces with their flags") {
+  struct {
+    int64_t capabilities, position, count;
+    std::vector<std::string> calls;
+    int64_t serialization = 3;
+  } cases[] = {
+      // what is missing alone, anywhere
+      {0x808, 5, 1, {"read 5+1 1300"}},
+      {0x808, 0, 10, {"read 0+4 2100", "read 4+4 2001", "read 8+2 2200"}},
+      // as many bytes as the block size has, also behind the end
+      {0x408, 5, 1, {"read 5+4 1300"}},
+      {0x408, 0, 10, {"read 0+4 2100", "read 4+4 2001", "read 8+4 2200"}},
+      {0x208, 9, 1, {"read 9+1 2300"}},
+      // blocks around it
+      {0x804, 5, 1, {"read 4+4 1300"}},
+      {0x404, 9, 1, {"read 8+4 2300"}},
+      {0x404, 3, 2, {"read 0+4 1100", "read 4+4 1200"}},
+      // from the start to the end
+      {0x801, 5, 1, {"read 0+4 2010", "read 4+4 2001", "read 8+2 2040"}},
+      {0x401, 5, 1, {"read 0+4 2010", "read 4+4 2001", "read 8+4 2040"}},
+      {0x108, 5, 1, {"read 0+10 2004"}},
+      // by several tasks, which begin and end together
+      {0x808,
+       0,
+       10,
+       {"read 0+0 2100", "read 0+4 2001", "read 4+4 2001", "read 8+2 2001", "read 0+0 2200"},
+       4},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.capabilities);
+    CAPTURE(c.position);
+    CAPTURE(c.serialization);
+    Program program(WithCapabilities(c.capabilities, c.serialization));
+    program.Store("file", kText);
+    program.Open("file", 10);
+    const std::string expected = kText.substr(static_cast<size_t>(c.position), static_cast<size_t>(c.count));
+    CHECK(program.Read("file", c.position, c.count) == expected);
+    CHECK(program.Read("file", c.position, c.count) == expected);  // asks nobody
+    CHECK(CloseAndTakeCalls(program, c.calls.size()) == Join(c.calls));
+  }
+}
+
+TEST_CASE("only what is missing is asked for") {
+  Program program(WithCapabilities(0x804));
+  program.Store("file", kText);
+  program.Open("file", 10);
+  program.Write("file", 3, "abc");
+  CHECK(program.Read("file", 3, 3) == "abc");
+  CHECK(program.TakeCalls().empty());
+  CHECK(program.ReadAll("file") == "012abc6789");
+  CHECK(CloseAndTakeCalls(program, 3) == "read 0+3 2100; read 4+4 2001; read 8+2 2200; ");
+}
+
+TEST_CASE("what the backend answers decides how a read ends, and whether the next one tries again") {
+  struct {
+    const char* what;
+    int64_t answer;
+    size_t most;  // bytes for each request
+    std::string failure;
+    std::string text;
+    bool lasts;
+  } cases[] = {
+      {"the file ends there", 0x81, 3, "", "01234" + std::string(5, '\0'), false},
+      {"the rest comes when it is asked for", 0x80, 3, "", kText, false},
+      {"nothing ever comes", 0x80, 0, "0x48000010", "", false},
+      {"some failure", 0x01, 0, "0x48000010", "", false},
+      {"a failure of the file", 0x8E, 0, "0x48000006", "", true},
+      {"a failure for good", 0x8F, 0, "0x48000005", "", true},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    Program program(WithCapabilities(0x808));
+    program.Store("file", kText);
+    program.Open("file", 10);
+    program.Write("file", 0, "01");
+    program.on_transfer = [&](bool reads, Event& event) {
+      if (!reads || event.Int(TarnCache_ReadData_BytesToRead) == 0) return int64_t{0};
+      const size_t count = kText.copy(event.Buffer(TarnCache_ReadData_Buffer), c.most,
+                                      static_cast<size_t>(event.Int64(TarnCache_ReadData_Position)));
+      event.Set(TarnCache_ReadData_BytesRead, static_cast<int64_t>(count));
+      return c.answer;
+    };
+    std::string text(10, '?');
+    const auto read = [&] { return program.cache().ReadFile("file", 0, text.data(), 10).substr(0, 10); };
+    CHECK(read() == c.failure);
+    if (c.failure.empty()) CHECK(text == c.text);
+    CHECK(program.Read("file", 0, 2) == "01");
+
+    program.on_transfer = nullptr;
+    if (c.lasts) {
+      CHECK(read() == c.failure);
+      CHECK(program.Do(TarnCache_Method_ResetErrors, {Address(c.answer == 0x8F ? "" : "file")}) == "");
+    }
+    CHECK(read() == "");
+    CHECK(text == (c.text.empty() ? kText : c.text));
+    program.Close("file");
+  }
+}
+
+TEST_CASE("a file that passes through the cache is asked for each time") {
+  Program program({{TarnCache_Property_CacheMode, 2},
+                   {TarnCache_Property_ReadingCapabilities, 0x808},
+                   {TarnCache_Property_WritingCapabilities, 0x2808}});
+  program.Store("file", kText);
+  program.Open("file", 10);
+  CHECK(program.Read("file", 2, 3) == "234");
+  CHECK(program.Read("file", 2, 3) == "234");
+  program.Close("file");
+  CHECK(Join(program.TakeCalls()) == "read 2+3 100; read 2+3 1; read 0+0 200; ");
+}
