@@ -105,6 +105,11 @@ bool SiloLibOpenControlDevice(std::u16string_view service) {
   return true;
 }
 
+bool SiloLibIsInitialized() {
+  std::lock_guard lock(path_mutex);
+  return !DevicePath().empty();
+}
+
 bool SiloLibIoctl22200C(platform::Guid* current) {
   return Ask(SiloControl::kCurrent, nullptr, 0, current);
 }

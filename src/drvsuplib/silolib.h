@@ -20,6 +20,8 @@ constexpr platform::Guid kHostSilo = {};
   return SiloLibOpenControlDevice(service);
 }
 
+bool SiloLibIsInitialized();
+
 bool SiloLibIoctl22200C(platform::Guid* current);  // the calling thread's
 bool SiloLibIsCurrentSilo(const platform::Guid& silo);
 // Whether this process runs on the host itself. Leaves no error.

@@ -4,13 +4,13 @@
 #include <map>
 
 #include "drvsuplib/errors.h"
+#include "drvsuplib/install/service.h"
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/misc/text.h"
 #include "drvsuplib/record_text.h"
 #include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
-#include "platform/system/registry.h"
 #include "storlib/network_provider/redirector.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"
@@ -22,8 +22,6 @@ namespace tarn {
 using platform::SystemError;
 
 namespace {
-
-constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Services\\";
 
 // As the registry holds it, with its end.
 bool ReadGuid(const std::vector<uint8_t>& bytes, platform::Guid* guid) {
@@ -52,11 +50,7 @@ bool TarnInitialize(const char16_t* product_guid) {
   std::u16string service = TarnFindService(product_guid ? product_guid : u"");
   if (service.empty()) return false;
   platform::RegistryValue bus;
-  std::u16string parameters = std::u16string(kServicesKey) + service + u"\\Parameters";
-  if (int error = platform::RegistryRead(parameters, u"StorLibBusGuid", &bus)) {
-    DsLogCallFailure("DsGetServiceParameter", error);
-    return Fail(error);
-  }
+  if (!DsGetServiceParameter(service, u"StorLibBusGuid", &bus)) return false;
   platform::Guid guid = {};
   if (!ReadGuid(bus.data, &guid)) return Fail(SystemError::kInvalidData);
   if (!SiloLibOpenControlDevice(service)) return false;

@@ -1,3 +1,4 @@
+#include "ctlclass/tarn/icon_methods.h"
 #include "ctlclass/tarn/tables.h"
 #include "ctlclass/tarn/tarn_core.h"
 #include "drvsuplib/errors.h"
@@ -299,22 +300,22 @@ constexpr MethodRow kRows[] = {
     Method<&Initialize>(TARN_Method_Initialize, "text"),
     Method<&NotHere>(TARN_Method_Install),
     Method<&IsTarnVolume>(TARN_Method_IsTarnVolume, "text -> bool"),
-    Method<&NotHere>(TARN_Method_IsIconInstalled),
+    Method<&IsIconInstalled>(TARN_Method_IsIconInstalled, "text -> bool"),
     Method<&MountMedia>(TARN_Method_MountMedia, "int"),
     Method<&NotifyDirectoryChange>(TARN_Method_NotifyDirectoryChange, "text int text bool -> bool"),
-    Method<&NotHere>(TARN_Method_InstallIcon),
+    Method<&InstallIcon>(TARN_Method_InstallIcon, "text text text -> int"),
     Method<&SignalStorage>(TARN_Method_SignalStorage, "-> bool"),
     Method<&RemoveProcess<TarnRuleList::kDenied>>(TARN_Method_RemoveDeniedProcess, "text int"),
     Method<&RemoveProcess<TarnRuleList::kGranted>>(TARN_Method_RemoveGrantedProcess, "text int"),
     Method<&RemoveMountingPoint>(TARN_Method_RemoveMountingPoint, "int text int int64*"),
-    Method<&NotHere>(TARN_Method_ResetIcon),
+    Method<&ResetIcon>(TARN_Method_ResetIcon),
     Method<&ResetTimeout>(TARN_Method_ResetTimeout, "int -> bool"),
     Method<&RouteToFile>(TARN_Method_RouteToFile, "int64* text int -> bool"),
-    Method<&NotHere>(TARN_Method_SetIcon),
+    Method<&SetIcon>(TARN_Method_SetIcon, "text"),
     Method<&ShutdownSystem>(TARN_Method_ShutdownSystem, "text int bool bool -> bool"),
     Method<&NotHere>(TARN_Method_Uninstall),
     Method<&UnmountMedia>(TARN_Method_UnmountMedia, "bool"),
-    Method<&NotHere>(TARN_Method_UninstallIcon),
+    Method<&UninstallIcon>(TARN_Method_UninstallIcon, "text text -> int"),
 };
 
 }  // namespace

@@ -32,6 +32,7 @@ struct DeviceKind {
 [[nodiscard]] bool DsDestroyDeviceInstance(const DeviceKind& kind, uint32_t index, bool* restart);
 void DsDestroyAllDeviceInstances(const DeviceKind& kind, bool* restart);
 [[nodiscard]] bool DsGetDeviceInstancesCount(const DeviceKind& kind, uint32_t* count);
+bool DsIsDevicePresent(const DeviceKind& kind, uint32_t index);
 bool DsAreDeviceInstancesStarted(const DeviceKind& kind);
 
 // Gives the devices the INF's driver; with `force` also one that is no better than theirs.

@@ -38,6 +38,11 @@ struct DriverInstallation {
 [[nodiscard]] bool DsiUninstallDriver(const std::u16string& service, const std::u16string& product,
                                       DsReadyToUninstall ready_to_uninstall, bool* restart);
 
+constexpr int kBadDriver = 2001;  // the new binary lacks its marker
+
+// Whether another service has its driver in the same file, which then stays when this one goes.
+bool DsIsDriverFileShared(const std::u16string& service);
+
 // A new binary for a service that exists; nothing for others.
 [[nodiscard]] bool DsUpdateDriverBinary(const std::u16string& service, const std::u16string& source,
                                         bool* restart);

@@ -22,6 +22,8 @@ constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Servic
 std::u16string DsComposeServiceKeyPath(std::u16string_view service);
 std::u16string DsComposeServiceParametersKey(std::u16string_view service);
 
+[[nodiscard]] bool DsRegOpenServiceKey(std::u16string_view service, std::u16string* key);  // that it is there
+
 // What a service is and when it starts, as the system numbers it.
 struct DriverKind {
   uint32_t type = 1;  // 2: a file system's driver
@@ -35,6 +37,10 @@ struct DriverKind {
                                      const DriverKind& kind, const std::u16string& source,
                                      const std::u16string& directory, const std::u16string& load_order_group,
                                      bool* restart);
+
+// The group in which new services load; none at first. 8348 for more than 64 characters.
+[[nodiscard]] bool DsSetDriverLoadOrderGroup(const std::u16string& group);
+std::u16string DsDriverLoadOrderGroup();
 
 // The first of base name "-0", "-1", … that no service has. kBufferOverflow for a base name of 39 characters or more.
 [[nodiscard]] bool DsComposeServiceName(std::u16string_view base_name, std::u16string* service);

@@ -85,12 +85,15 @@ std::vector<uint16_t> DsGetGuestMachines() {
   return guests;
 }
 
+std::u16string DsGetWindowsDirectory() {
+  return ReadPath(platform::GetWindowsDirectoryW);
+}
+
 std::u16string DsGetSystemDirectoryForMachine(uint16_t machine) {
   if (kGetDirectoryOfMachine)
     return ReadPath([=](char16_t* to, uint32_t size) { return kGetDirectoryOfMachine(to, size, machine); });
   if (!DsIs64BitOs() || machine == DsGetNativeMachine()) return ReadPath(platform::GetSystemDirectoryW);
-  std::u16string windows = ReadPath(platform::GetWindowsDirectoryW);
-  return windows + (machine == MachineType::kX86 ? u"\\SysWOW64" : u"\\System32");
+  return DsGetWindowsDirectory() + (machine == MachineType::kX86 ? u"\\SysWOW64" : u"\\System32");
 }
 
 std::u16string DsComposeSystemDirPath(uint16_t machine, std::u16string_view name) {

@@ -23,6 +23,7 @@ std::vector<uint16_t> DsGetSupportedMachines();  // the machine's own kind first
 std::vector<uint16_t> DsGetGuestMachines();      // the others
 
 // Empty on failure.
+std::u16string DsGetWindowsDirectory();
 std::u16string DsGetSystemDirectoryForMachine(uint16_t machine);
 std::u16string DsComposeSystemDirPath(uint16_t machine, std::u16string_view name);  // of a file in there
 

@@ -82,9 +82,9 @@ bool DsEnsureShutdownPrivilege() {
   return EnsurePrivilege(kShutdown);
 }
 
-bool DsShutdownSystem(std::u16string_view, uint32_t, bool, bool restart) {
+bool DsShutdownSystem(std::u16string_view message, uint32_t timeout, bool force, bool restart) {
   if (!DsEnsureShutdownPrivilege()) return false;
-  platform::InitiateSystemShutdown(restart);
+  platform::InitiateSystemShutdown({message, timeout, force, restart});
   return true;
 }
 

@@ -5,16 +5,22 @@
 #include <mutex>
 
 #include "platform/errors.h"
-#include "platform/files/names.h"
+#include "platform/files/files.h"
 
 namespace tarn::platform {
 
 namespace {
 
+// The open file keeps its number: no other one gets it while the mark lasts.
+struct Mark {
+  FileUse use = FileUse::kNone;
+  File file;
+};
+
 std::atomic<bool> has_marks{false};  // nearly every process has none, and asks at every file
 std::mutex mutex;                    // guards Marks()
-std::map<FileId, FileUse>& Marks() {
-  static auto& marks = *new std::map<FileId, FileUse>;
+std::map<FileId, Mark>& Marks() {
+  static auto& marks = *new std::map<FileId, Mark>;
   return marks;
 }
 
@@ -23,13 +29,11 @@ std::map<FileId, FileUse>& Marks() {
 void MarkFile(const char16_t* name, FileUse use) {
   const int last_error = GetLastError();
   FileId id;
-  if (GetFileId(name, &id) == 0) {
+  Mark mark = {use, {}};
+  if (CreateFile(name, {.access = FileAccess::kAttributes}, &mark.file) == 0 && GetFileId(name, &id) == 0) {
     std::lock_guard lock(mutex);
-    if (use == FileUse::kNone)
-      Marks().erase(id);
-    else
-      Marks()[id] = use;
-    has_marks = !Marks().empty();
+    Marks()[id] = std::move(mark);
+    has_marks = true;
   }
   SetLastError(last_error);
 }
@@ -43,7 +47,13 @@ FileUse UseOfFile(const char16_t* name) {
   if (error != 0) return FileUse::kNone;
   std::lock_guard lock(mutex);
   auto found = Marks().find(id);
-  return found == Marks().end() ? FileUse::kNone : found->second;
+  return found == Marks().end() ? FileUse::kNone : found->second.use;
+}
+
+void ClearFileMark(const FileId& file) {
+  std::lock_guard lock(mutex);
+  Marks().erase(file);
+  has_marks = !Marks().empty();
 }
 
 void ClearFileMarks() {

@@ -3,6 +3,8 @@
 // belong to this process. Any thread may call.
 #pragma once
 
+#include "platform/files/names.h"
+
 namespace tarn::platform {
 
 enum class FileUse {
@@ -11,9 +13,9 @@ enum class FileUse {
   kFixed,  // it can't even be renamed
 };
 
-// For files that exist; others are passed over.
-void MarkFile(const char16_t* name, FileUse use);
+void MarkFile(const char16_t* name, FileUse use);  // nothing happens without such a file
 FileUse UseOfFile(const char16_t* name);
+void ClearFileMark(const FileId& file);
 void ClearFileMarks();
 
 }  // namespace tarn::platform

@@ -10,6 +10,7 @@
 #include "platform/errors.h"
 #include "platform/modules/kernel32.h"
 #include "platform/modules/ntdll.h"
+#include "platform/setup/devices.h"
 #include "platform/sockets/netinfo.h"
 #include "platform/sockets/qwave.h"
 #include "platform/sockets/security.h"
@@ -32,8 +33,9 @@ std::span<Module> Modules() {
       {"Advapi32.dll", Advapi32EntryPoints()}, {"Bcrypt.dll", BcryptEntryPoints()},
       {"Crypt32.dll", Crypt32EntryPoints()},   {"iphlpapi.dll", IphlpapiEntryPoints()},
       {"Kernel32.dll", Kernel32EntryPoints()}, {"Ncrypt.dll", NcryptEntryPoints()},
-      {"ntdll.dll", NtdllEntryPoints()},       {"qwave.dll", QwaveEntryPoints()},
-      {"secur32.dll", Secur32EntryPoints()},   {"wpcap.dll", WpcapEntryPoints()},
+      {"newdev.dll", NewdevEntryPoints()},     {"ntdll.dll", NtdllEntryPoints()},
+      {"qwave.dll", QwaveEntryPoints()},       {"secur32.dll", Secur32EntryPoints()},
+      {"setupapi.dll", SetupapiEntryPoints()}, {"wpcap.dll", WpcapEntryPoints()},
   };
   return modules;
 }

@@ -15,6 +15,7 @@
 #include "platform/files/names.h"
 #include "platform/files/paths.h"
 #include "platform/setup/cabinet_folder.h"
+#include "platform/setup/services.h"
 
 namespace tarn::platform {
 
@@ -198,6 +199,7 @@ int Stop(int error) {
 }  // namespace
 
 int SetupIterateCabinet(const char16_t* cabinet, const CabinetCallback& callback) {
+  PrepareInstallation();
   File file;
   if (int error = CreateFile(cabinet, {}, &file)) return error;
   Contents contents;

@@ -51,8 +51,9 @@ int NetShareDel(std::u16string_view name) {
   return 0;
 }
 
-void InitiateSystemShutdown(bool restart) {
-  Record({NoticeKind::kShutdown, restart, 0, {}});
+void InitiateSystemShutdown(const Shutdown& shutdown) {
+  const uint32_t options = shutdown.restart + 2 * shutdown.force;
+  Record({NoticeKind::kShutdown, options, 0, std::u16string(shutdown.message), shutdown.timeout});
 }
 
 NoticeRecorder::NoticeRecorder() {

@@ -27,15 +27,22 @@ void BroadcastDeviceChange(uint32_t event, uint32_t unit_mask);  // bit 0 is dri
 void SHChangeNotify(uint32_t event, std::u16string_view path);
 [[nodiscard]] int NetShareAdd(const Share& share);
 [[nodiscard]] int NetShareDel(std::u16string_view name);
-void InitiateSystemShutdown(bool restart);
+struct Shutdown {
+  std::u16string_view message;  // for who is logged on; may be empty
+  uint32_t timeout = 0;         // in seconds, for programs to end
+  bool force = false;           // also those that don't
+  bool restart = false;
+};
+void InitiateSystemShutdown(const Shutdown& shutdown);
 
 enum class NoticeKind { kDriveBroadcast, kShell, kShareAdded, kShareDeleted, kShutdown };
 
 struct Notice {
   NoticeKind kind;
-  uint32_t event = 0;      // the broadcast's or the shell's number; 1 for a restart
+  uint32_t event = 0;      // the broadcast's or the shell's number; of a shutdown 1 restart, 2 force
   uint32_t unit_mask = 0;  // of a broadcast
-  std::u16string text;     // the shell's path, the share's name
+  std::u16string text;     // the shell's path, the share's name, the message of a shutdown
+  uint32_t timeout = 0;    // of a shutdown
 };
 
 class NoticeRecorder {

@@ -1,45 +1,53 @@
 #include "platform/system/registry.h"
 
-#include <memory>
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+#include <map>
 #include <mutex>
+#include <optional>
+#include <utility>
 
 #include "platform/errors.h"
+#include "platform/system/machine.h"
+#include "platform/system/machine_lock.h"
 #include "platform/system/proxy_environment.h"
+#include "platform/system/state_file.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform {
 
 namespace {
 
+constexpr std::u16string_view kServices = u"SYSTEM\\CurrentControlSet\\Services\\";
 constexpr std::u16string_view kDriverKey = u"SYSTEM\\CurrentControlSet\\Services\\tarn24";
 constexpr std::u16string_view kProductPrefix = u"Guid-tarn24-";
-
-struct Value {
-  std::u16string name;
-  RegistryValue value;
-};
-
-struct Key {
-  std::u16string path;
-  std::vector<Value> values;  // in the order in which they came, as enumerations show them
-};
+constexpr std::u16string_view kUserPrefix = u"HKEY_CURRENT_USER\\";
 
 struct Registry {
-  std::vector<Key> keys;
+  std::vector<RegistryKey> keys;
   bool has_every_product = false;
+  std::optional<StateFile> file = {};  // none for a test's
+  RegistryVersion version = {};
 };
+
+uint64_t NextNumber() {
+  static std::atomic<uint64_t> last{0};
+  return ++last;
+}
 
 // What the installer leaves behind, so that an application runs at once.
 Registry FreshMachine() {
   constexpr uint32_t kStartAtBoot = 1;
-  Key driver = {
+  RegistryKey driver = {
       std::u16string(kDriverKey),
       {{u"Start", RegistryNumber(kStartAtBoot)},
        {u"ImagePath", RegistryText(u"system32\\drivers\\tarn24.sys", RegistryType::kExpandableText)}}};
-  Key parameters = {std::u16string(kDriverKey) + u"\\Parameters",
-                    {{u"StorLibBusGuid", RegistryText(u"{5D1B7A5E-3C0F-4E62-9A83-7F2E61C4B0D9}")}}};
-  Key services = {std::u16string(kDriverKey.substr(0, kDriverKey.rfind(u'\\'))), {}};
-  return {{std::move(services), std::move(driver), std::move(parameters)}, true};
+  RegistryKey parameters = {std::u16string(kDriverKey) + u"\\Parameters",
+                            {{u"StorLibBusGuid", RegistryText(kBusGuid)}}};
+  RegistryKey services = {std::u16string(kDriverKey.substr(0, kDriverKey.rfind(u'\\'))), {}};
+  RegistryKey session = {std::u16string(kSessionManager), {{kBootId, RegistryText(CurrentBootId())}}};
+  return {{std::move(services), std::move(driver), std::move(parameters), std::move(session)}, true};
 }
 
 // A fresh machine whose user has the proxy that the environment names.
@@ -49,7 +57,8 @@ Registry OwnMachine() {
   auto text = [](const std::string& value) {
     return RegistryText(std::u16string(value.begin(), value.end()));
   };
-  Key settings = {u"HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings", {}};
+  RegistryKey settings = {
+      u"HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Internet Settings", {}};
   if (!proxy.servers.empty())
     settings.values = {{u"ProxyEnable", RegistryNumber(1)}, {u"ProxyServer", text(proxy.servers)}};
   if (!proxy.exceptions.empty()) settings.values.push_back({u"ProxyOverride", text(proxy.exceptions)});
@@ -57,32 +66,116 @@ Registry OwnMachine() {
   return registry;
 }
 
-std::mutex mutex;  // guards machine
-std::unique_ptr<Registry> machine;
-
-Registry& Machine() {
-  if (machine == nullptr) machine = std::make_unique<Registry>(OwnMachine());
-  return *machine;
+std::mutex mutex;  // guards what follows; the machine's lock comes before it
+std::optional<Registry> test_registry;
+std::map<std::string, Registry>& Machines() {  // by their state folders
+  static auto& machines = *new std::map<std::string, Registry>;
+  return machines;
 }
 
-Key* FindKey(std::u16string_view path) {
-  for (Key& key : Machine().keys)
+const RegistryKey* FindKey(const std::vector<RegistryKey>& keys, std::u16string_view path) {
+  for (const RegistryKey& key : keys)
     if (EqualsIgnoreCase(key.path, path)) return &key;
   return nullptr;
 }
-
-Key& CreateKey(std::u16string_view path) {
-  if (Key* key = FindKey(path)) return *key;
-  size_t separator = path.rfind(u'\\');
-  if (separator != path.npos) CreateKey(path.substr(0, separator));
-  return Machine().keys.emplace_back(Key{std::u16string(path), {}});
+RegistryKey* FindKey(std::vector<RegistryKey>* keys, std::u16string_view path) {
+  return const_cast<RegistryKey*>(FindKey(*keys, path));
 }
 
-Value* FindValue(Key* key, std::u16string_view name) {
+void SetKeys(Registry* registry, std::vector<RegistryKey> keys) {
+  registry->keys = std::move(keys);
+  registry->version.version = NextNumber();
+}
+
+// Another process has installed something: its state is the machine's. What belongs to the user stays, and from a machine
+// that was not saved yet so do the settings of programs.
+int Reload(Registry* registry) {
+  const bool was_saved = registry->file->Exists();
+  std::vector<RegistryKey> keys;
+  int error = registry->file->Read(&keys);
+  if (error == SystemError::kFileNotFound || error == SystemError::kPathNotFound) {
+    keys = FreshMachine().keys;
+    registry->has_every_product = true;
+  } else if (error != 0) {
+    return error;
+  } else {
+    registry->has_every_product = false;
+  }
+  for (RegistryKey& key : registry->keys) {
+    const bool is_users = StartsWithIgnoreCase(key.path, kUserPrefix);
+    const bool is_setting = !was_saved && !StartsWithIgnoreCase(key.path, u"SYSTEM");
+    if ((is_users || is_setting) && FindKey(keys, key.path) == nullptr) keys.push_back(std::move(key));
+  }
+  SetKeys(registry, std::move(keys));
+  return 0;
+}
+
+Registry& Current() {
+  if (test_registry) return *test_registry;
+  const std::string folder = Machine::Current().StateFolder();
+  auto found = Machines().find(folder);
+  if (found == Machines().end()) {
+    found = Machines().emplace(folder, OwnMachine()).first;
+    found->second.file.emplace(folder);
+    found->second.version = {NextNumber(), NextNumber()};
+  }
+  Registry& registry = found->second;
+  const int last_error = GetLastError();
+  if (!registry.file->IsCurrent()) (void)Reload(&registry);
+  SetLastError(last_error);
+  return registry;
+}
+
+int Save(Registry* registry, const std::vector<RegistryKey>& keys) {
+  std::vector<RegistryKey> machines_own;
+  std::ranges::copy_if(keys, std::back_inserter(machines_own),
+                       [](const RegistryKey& key) { return !StartsWithIgnoreCase(key.path, kUserPrefix); });
+  return registry->file->Write(machines_own);
+}
+
+// A machine is saved from its first claim on, and then with each change.
+enum class Saving { kWhenSaved, kFromHereOn };
+
+template <typename Apply>
+int Change(Apply apply, Saving saving = Saving::kWhenSaved) {
+  std::optional<MachineLock> machine_lock;
+  for (;;) {
+    std::unique_lock lock(mutex);
+    Registry& registry = Current();
+    const bool saves = registry.file && (saving == Saving::kFromHereOn || registry.file->Exists());
+    if (saves && !machine_lock) {
+      lock.unlock();
+      machine_lock.emplace();
+      continue;
+    }
+    std::vector<RegistryKey> keys = registry.keys;
+    if (int error = apply(&keys)) return FailWith(error);
+    if (saves)
+      if (int error = Save(&registry, keys)) return FailWith(error);
+    SetKeys(&registry, std::move(keys));
+    return 0;
+  }
+}
+
+RegistryKey& CreateKey(std::vector<RegistryKey>* keys, std::u16string_view path) {
+  if (RegistryKey* key = FindKey(keys, path)) return *key;
+  size_t separator = path.rfind(u'\\');
+  if (separator != path.npos) CreateKey(keys, path.substr(0, separator));
+  return keys->emplace_back(RegistryKey{std::u16string(path)});
+}
+
+const NamedValue* FindValue(const RegistryKey* key, std::u16string_view name) {
   if (key == nullptr) return nullptr;
-  for (Value& value : key->values)
+  for (const NamedValue& value : key->values)
     if (EqualsIgnoreCase(value.name, name)) return &value;
   return nullptr;
+}
+NamedValue* FindValue(RegistryKey* key, std::u16string_view name) {
+  return const_cast<NamedValue*>(FindValue(const_cast<const RegistryKey*>(key), name));
+}
+
+bool IsClaim(std::u16string_view path, std::u16string_view name) {
+  return StartsWithIgnoreCase(path, kServices) && StartsWithIgnoreCase(name, u"Guid-");
 }
 
 // The name of a key directly below another; empty for every other key.
@@ -116,55 +209,76 @@ RegistryValue RegistryText(std::u16string_view text, RegistryType type) {
 
 int RegistryRead(std::u16string_view path, std::u16string_view name, RegistryValue* value) {
   std::lock_guard lock(mutex);
-  if (Value* found = FindValue(FindKey(path), name)) {
+  const Registry& registry = Current();
+  if (const NamedValue* found = FindValue(FindKey(registry.keys, path), name)) {
     *value = found->value;
     return 0;
   }
   bool asks_for_product = EqualsIgnoreCase(path, kDriverKey) &&
                           EqualsIgnoreCase(name.substr(0, kProductPrefix.size()), kProductPrefix);
-  if (!Machine().has_every_product || !asks_for_product) return Result(SystemError::kFileNotFound);
+  if (!registry.has_every_product || !asks_for_product) return Result(SystemError::kFileNotFound);
   *value = RegistryNumber(1);
   return 0;
 }
 
 int RegistryWrite(std::u16string_view path, std::u16string_view name, const RegistryValue& value) {
-  std::lock_guard lock(mutex);
-  Key& key = CreateKey(path);
-  if (Value* found = FindValue(&key, name))
-    found->value = value;
-  else
-    key.values.push_back({std::u16string(name), value});
-  return 0;
+  return RegistryWriteAll(path, {{std::u16string(name), value}});
+}
+
+int RegistryWriteAll(std::u16string_view path, const std::vector<NamedValue>& values) {
+  auto write = [&](std::vector<RegistryKey>* keys) {
+    RegistryKey& key = CreateKey(keys, path);
+    for (const NamedValue& value : values) {
+      if (NamedValue* found = FindValue(&key, value.name))
+        found->value = value.value;
+      else
+        key.values.push_back(value);
+    }
+    return 0;
+  };
+  const bool is_claim =
+      std::ranges::any_of(values, [&](const NamedValue& value) { return IsClaim(path, value.name); });
+  return Change(write, is_claim ? Saving::kFromHereOn : Saving::kWhenSaved);
 }
 
 int RegistryDeleteValue(std::u16string_view path, std::u16string_view name) {
-  std::lock_guard lock(mutex);
-  Key* key = FindKey(path);
-  Value* value = FindValue(key, name);
-  if (value == nullptr) return Result(SystemError::kFileNotFound);
-  key->values.erase(key->values.begin() + (value - key->values.data()));
-  return 0;
+  return Change([&](std::vector<RegistryKey>* keys) -> int {
+    RegistryKey* key = FindKey(keys, path);
+    NamedValue* value = FindValue(key, name);
+    if (value == nullptr) return SystemError::kFileNotFound;
+    key->values.erase(key->values.begin() + (value - key->values.data()));
+    return 0;
+  });
 }
 
 int RegistryCreateKey(std::u16string_view path) {
-  std::lock_guard lock(mutex);
-  CreateKey(path);
-  return 0;
+  return RegistryWriteAll(path, {});
 }
 
 int RegistryDeleteKey(std::u16string_view path) {
-  std::lock_guard lock(mutex);
-  Key* key = FindKey(path);
-  if (key == nullptr) return Result(SystemError::kFileNotFound);
-  for (const Key& other : Machine().keys)
-    if (!NameBelow(path, other.path).empty()) return Result(SystemError::kAccessDenied);
-  Machine().keys.erase(Machine().keys.begin() + (key - Machine().keys.data()));
-  return 0;
+  return Change([&](std::vector<RegistryKey>* keys) -> int {
+    RegistryKey* key = FindKey(keys, path);
+    if (key == nullptr) return SystemError::kFileNotFound;
+    for (const RegistryKey& other : *keys)
+      if (!NameBelow(path, other.path).empty()) return SystemError::kAccessDenied;
+    keys->erase(keys->begin() + (key - keys->data()));
+    return 0;
+  });
+}
+
+int RegistryDeleteTree(std::u16string_view path) {
+  return Change([&](std::vector<RegistryKey>* keys) -> int {
+    const std::u16string below = std::u16string(path) + u"\\";
+    const size_t deleted = std::erase_if(*keys, [&](const RegistryKey& key) {
+      return EqualsIgnoreCase(key.path, path) || StartsWithIgnoreCase(key.path, below);
+    });
+    return deleted ? 0 : SystemError::kFileNotFound;
+  });
 }
 
 int RegistryEnumValue(std::u16string_view path, int index, std::u16string* name, RegistryValue* value) {
   std::lock_guard lock(mutex);
-  Key* key = FindKey(path);
+  const RegistryKey* key = FindKey(Current().keys, path);
   if (key == nullptr) return Result(SystemError::kFileNotFound);
   if (index < 0 || index >= static_cast<int>(key->values.size())) return Result(SystemError::kNoMoreItems);
   *name = key->values[index].name;
@@ -174,8 +288,9 @@ int RegistryEnumValue(std::u16string_view path, int index, std::u16string* name,
 
 int RegistryEnumKey(std::u16string_view path, int index, std::u16string* name) {
   std::lock_guard lock(mutex);
-  if (FindKey(path) == nullptr) return Result(SystemError::kFileNotFound);
-  for (const Key& key : Machine().keys) {
+  const Registry& registry = Current();
+  if (FindKey(registry.keys, path) == nullptr) return Result(SystemError::kFileNotFound);
+  for (const RegistryKey& key : registry.keys) {
     std::u16string_view below = NameBelow(path, key.path);
     if (below.empty() || index-- > 0) continue;
     *name = below;
@@ -184,14 +299,42 @@ int RegistryEnumKey(std::u16string_view path, int index, std::u16string* name) {
   return Result(SystemError::kNoMoreItems);
 }
 
+std::u16string CurrentBootId() {
+  std::string id;
+  std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
+  return {id.begin(), id.end()};
+}
+
+RegistryVersion CurrentRegistryVersion() {
+  std::lock_guard lock(mutex);
+  return Current().version;
+}
+
+bool HasPretendedDriver() {
+  std::lock_guard lock(mutex);
+  return Current().has_every_product;
+}
+
+void ForgetPretendedDriver(bool keep_service) {
+  std::lock_guard lock(mutex);
+  Registry& registry = Current();
+  if (!std::exchange(registry.has_every_product, false)) return;
+  std::vector<RegistryKey> keys = registry.keys;
+  if (!keep_service)
+    std::erase_if(keys, [](const RegistryKey& key) { return StartsWithIgnoreCase(key.path, kDriverKey); });
+  SetKeys(&registry, std::move(keys));
+}
+
 TestRegistry::TestRegistry(Machine kind) {
   std::lock_guard lock(mutex);
-  machine = std::make_unique<Registry>(kind == Machine::kFresh ? FreshMachine() : Registry());
+  test_registry = kind == Machine::kFresh ? FreshMachine() : Registry();
+  test_registry->version = {NextNumber(), NextNumber()};
 }
 
 TestRegistry::~TestRegistry() {
   std::lock_guard lock(mutex);
-  machine.reset();
+  test_registry.reset();
+  Machines().clear();
 }
 
 }  // namespace tarn::platform

@@ -8,6 +8,7 @@
 #include "platform/driver/bus/links.h"
 #include "platform/driver/bus/storage.h"
 #include "platform/errors.h"
+#include "platform/setup/services.h"
 #include "platform/system/registry.h"
 
 namespace tarn::platform::driver {
@@ -92,6 +93,7 @@ class Bus : public DriverDevice {
       if (storages[index]) continue;
       if (int error = call.Answer(index)) return error;
       storages[index] = std::make_shared<Storage>(index, std::move(properties));
+      CountStorages(1);
       return 0;
     }
     return SystemError::kNoSystemResources;
@@ -105,6 +107,7 @@ class Bus : public DriverDevice {
       std::lock_guard lock(mutex);
       if (index >= kMostStorages || !storages[index]) return SystemError::kNoSuchDevice;
       storage = std::move(storages[index]);
+      CountStorages(-1);
     }
     bool was_there = !storage->HasVanished();
     storage->Vanish();
@@ -144,12 +147,7 @@ std::shared_ptr<Device> OpenBus() {
 }
 
 std::u16string BusGuidText() {
-  RegistryValue value;
-  constexpr std::u16string_view kParameters = u"SYSTEM\\CurrentControlSet\\Services\\tarn24\\Parameters";
-  if (RegistryRead(kParameters, u"StorLibBusGuid", &value) != 0 || value.data.size() < 2) return {};
-  std::u16string text(value.data.size() / 2 - 1, u'\0');
-  std::memcpy(text.data(), value.data.data(), text.size() * 2);
-  return text;
+  return IsBusRunning() ? std::u16string(kBusGuid) : std::u16string();
 }
 
 std::shared_ptr<Storage> FindStorage(uint32_t index) {

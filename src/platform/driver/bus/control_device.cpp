@@ -6,6 +6,7 @@
 #include "platform/driver/bus/bus.h"
 #include "platform/driver/bus/storage.h"
 #include "platform/errors.h"
+#include "platform/setup/services.h"
 
 namespace tarn::platform::driver {
 
@@ -42,6 +43,8 @@ void SetLimit(uint32_t value, uint32_t* limit) {
 
 class ControlDevice : public DriverDevice {
  public:
+  explicit ControlDevice(std::u16string_view service) : service_(service) {}
+
   int Control(ControlCall& call) override {
     if (call.code == Code::kReadyToUninstall) return HasMedia() ? SystemError::kBusy : 0;
     std::lock_guard lock(mutex);
@@ -50,7 +53,7 @@ class ControlDevice : public DriverDevice {
         state.installation_completed = true;
         return 0;
       case Code::kGetVersion:
-        return call.Answer(state.version);
+        return call.Answer(state.version ? state.version : DriverVersion(service_));
       case Code::kGetWriteMemoryLimits:
         return call.Answer(state.limits);
       case Code::kSetWriteMemoryLimits:
@@ -78,6 +81,8 @@ class ControlDevice : public DriverDevice {
     SetLimit(limits.percent, &state.limits.percent);
     return 0;
   }
+
+  const std::u16string service_;
 };
 
 class SiloDevice : public DriverDevice {
@@ -135,8 +140,8 @@ class SiloDevice : public DriverDevice {
 
 }  // namespace
 
-std::shared_ptr<Device> OpenControlDevice() {
-  return std::make_shared<ControlDevice>();
+std::shared_ptr<Device> OpenControlDevice(std::u16string_view service) {
+  return std::make_shared<ControlDevice>(service);
 }
 
 std::shared_ptr<Device> OpenSiloDevice() {

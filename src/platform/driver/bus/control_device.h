@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/driver/tasks/control_call.h"
@@ -12,7 +13,7 @@
 
 namespace tarn::platform::driver {
 
-std::shared_ptr<Device> OpenControlDevice();
+std::shared_ptr<Device> OpenControlDevice(std::u16string_view service);
 std::shared_ptr<Device> OpenSiloDevice();
 
 struct WriteMemoryLimits {
@@ -26,9 +27,9 @@ struct Silo {
   std::u16string name;
 };
 
-// What tests set and read. A fresh one is the driver as it starts: the host's silo, version 24.0.9035.0.
+// What tests set and read. A fresh one is the driver as it starts: in the host's silo, of its binary's version.
 struct DriverState {
-  uint64_t version = 0x00180000'234B0000;
+  uint64_t version = 0;  // in place of the binary's
   WriteMemoryLimits limits;
   uint32_t query_info_handling = 0;
   uint32_t logging = 0;

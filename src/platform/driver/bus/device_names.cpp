@@ -7,14 +7,14 @@
 #include "platform/driver/bus/storage.h"
 #include "platform/errors.h"
 #include "platform/files/names.h"
-#include "platform/system/registry.h"
+#include "platform/setup/devices.h"
+#include "platform/setup/services.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform::driver {
 
 namespace {
 
-constexpr std::u16string_view kServices = u"SYSTEM\\CurrentControlSet\\Services\\";
 constexpr std::u16string_view kSiloPrefix = u"{4AADC6C1-6064-436D-8DD1-287536212007}#";
 constexpr std::u16string_view kRedirector = u"\\Device\\Mup\\";
 constexpr std::u16string_view kRedirectorControl = u"NrIoctl";
@@ -29,12 +29,6 @@ std::u16string_view WithoutPrefix(std::u16string_view path) {
   for (std::u16string_view prefix : {u"\\\\.\\", u"\\\\?\\", u"\\??\\"})
     if (path.starts_with(prefix)) return path.substr(prefix.size());
   return path;
-}
-
-bool IsDriverService(std::u16string_view name) {
-  RegistryValue value;
-  return StartsWithIgnoreCase(name, u"tarn24") &&
-         RegistryRead(std::u16string(kServices) + std::u16string(name), u"ImagePath", &value) == 0;
 }
 
 bool IsNetworkLink(std::u16string_view path) {
@@ -61,13 +55,13 @@ std::shared_ptr<Device> FindDevice(std::u16string_view path) {
     return storage ? storage->Open() : nullptr;
   }
   std::u16string bus = BusGuidText();
-  if (!bus.empty() && name.size() == bus.size() && StartsWithIgnoreCase(name, bus)) return OpenBus();
-  if (StartsWithIgnoreCase(name, kSiloPrefix) && IsDriverService(name.substr(kSiloPrefix.size())))
+  if (!bus.empty() && (EqualsIgnoreCase(name, bus) || name.ends_with(kBusInterface))) return OpenBus();
+  if (StartsWithIgnoreCase(name, kSiloPrefix) && IsDriverRunning(name.substr(kSiloPrefix.size())))
     return OpenSiloDevice();
   if (name.ends_with(kRedirectorControl) &&
-      IsDriverService(name.substr(0, name.size() - kRedirectorControl.size())))
+      IsDriverRunning(name.substr(0, name.size() - kRedirectorControl.size())))
     return OpenRedirector();
-  if (IsDriverService(name)) return OpenControlDevice();
+  if (IsDriverRunning(name)) return OpenControlDevice(name);
   if (IsNetworkLink(path)) return std::make_shared<OtherFile>();
   if (std::shared_ptr<Storage> storage = FindVolume(name)) return storage->Open();
   return nullptr;

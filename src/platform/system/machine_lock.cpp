@@ -1,0 +1,45 @@
+#include "platform/system/machine_lock.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <mutex>
+#include <string>
+
+#include "platform/system/machine.h"
+
+namespace tarn::platform {
+
+namespace {
+
+std::recursive_mutex mutex;  // guards what follows, and is the lock between threads
+int depth = 0;
+int lock_file = -1;
+
+// A machine whose folder can't be written has nothing to change there either, so the threads' lock has to do.
+int LockFile() {
+  const std::string folder = Machine::Current().StateFolder();
+  std::error_code ignored;
+  std::filesystem::create_directories(folder, ignored);
+  int file = open((folder + "/lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  while (file >= 0 && flock(file, LOCK_EX) != 0 && errno == EINTR) {
+  }
+  return file;
+}
+
+}  // namespace
+
+MachineLock::MachineLock() {
+  mutex.lock();
+  if (depth++ == 0) lock_file = LockFile();
+}
+
+MachineLock::~MachineLock() {
+  if (--depth == 0 && lock_file >= 0) close(lock_file);
+  mutex.unlock();
+}
+
+}  // namespace tarn::platform
