@@ -419,19 +419,39 @@ enum {
   TARN_Method_PassFileHandle = 12,            // text FileName, int Flags
   TARN_Method_RouteToFile = 39,               // int64* FileRef, text FileName, int Flags -> bool
   TARN_Method_IsTarnVolume = 28,              // text VolumePath -> bool
-  TARN_Method_GetModuleStatus = 15,           // text ProductGuid, int Module -> int
-  TARN_Method_GetModuleVersion = 21,          // text ProductGuid, int Module -> int64
+  TARN_Method_GetModuleStatus = 15,  // text ProductGuid, int Module -> int, 0 unless installed, 4 when it runs
+  TARN_Method_GetModuleVersion = 21,  // text ProductGuid, int Module -> int64, 0 unless installed
   TARN_Method_ShutdownSystem = 41,  // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool
 
-  // There is nothing to install here: these answer 50.
-  // text CabFileName, text ProductGuid, text InstallPath, int Modules, int Flags -> int
+  // A product's driver, from its signed cabinet; InstallPath is "" for the system's folders. They answer which modules need
+  // a restart of the computer.
+  // text CabFileName, text ProductGuid, text InstallPath, int Modules, int Flags -> int Modules
   TARN_Method_Install = 27,
-  TARN_Method_Uninstall = 42,        // text CabFileName, text ProductGuid, text InstallPath, int Flags -> int
+  // text CabFileName, text ProductGuid, text InstallPath, int Flags -> int Modules. 170 while any volume exists
+  TARN_Method_Uninstall = 42,
+
+  // Icons for volumes, by the product's companion module.
   TARN_Method_InstallIcon = 32,      // text IconPath, text ProductGuid, text IconId -> int
   TARN_Method_UninstallIcon = 44,    // text ProductGuid, text IconId -> int
   TARN_Method_IsIconInstalled = 29,  // text IconId -> bool
   TARN_Method_SetIcon = 40,          // text IconId
   TARN_Method_ResetIcon = 37,        // nothing
+};
+
+// What a product installs, and how.
+enum {
+  TARN_Module_Bus = 0x1,
+  TARN_Module_Driver = 0x2,
+  TARN_Module_Companion = 0x10000,
+
+  TARN_Install_RemoveOlderVersions = 0x1,
+  TARN_Install_KeepStartType = 0x2,
+  TARN_Install_OverwriteSameVersion = 0x4,
+  TARN_Install_SkipSignerCheck = 0x10,
+
+  TARN_Uninstall_OlderVersions = 0x1,
+  TARN_Uninstall_ThisVersion = 0x2,  // also without any flag
+  TARN_Uninstall_SkipSignerCheck = 0x10
 };
 
 // A file's attributes, the access that a program wants, and what an event would like to know.
@@ -1237,7 +1257,7 @@ enum {
   FUSE_Method_GetModuleStatus = 8,   // text ProductGuid, int Module (2) -> int
   FUSE_Method_GetModuleVersion = 9,  // text ProductGuid -> int64
 
-  // There is nothing to install here: these answer 50.
+  // As those of `TARN`, but with Flags before Modules.
   FUSE_Method_Install = 17,    // text Cabinet, text ProductGuid, text Path, int Flags, int Modules -> int
   FUSE_Method_Uninstall = 21,  // text Cabinet, text ProductGuid, text Path, int Flags -> int
 };

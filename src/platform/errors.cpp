@@ -73,6 +73,7 @@ constexpr MessageRow kMessages[] = {
     {SystemError::kInvalidHandle, "The handle is not valid."},
     {SystemError::kNotEnoughMemory, "There is not enough memory."},
     {SystemError::kBadFormat, "The format is not valid."},
+    {SystemError::kInvalidData, "The data is damaged."},
     {SystemError::kOutOfMemory, "There is not enough memory for this."},
     {SystemError::kInvalidDrive, "The drive was not found."},
     {SystemError::kNotSameDevice, "The two names are on different devices."},
@@ -94,8 +95,10 @@ constexpr MessageRow kMessages[] = {
     {SystemError::kModuleNotFound, "The module was not found."},
     {SystemError::kProcedureNotFound, "The function was not found in the module."},
     {SystemError::kDirectoryNotEmpty, "The folder is not empty."},
+    {SystemError::kBadPathName, "The path is not valid."},
     {SystemError::kBusy, "The resource is in use."},
     {SystemError::kAlreadyExists, "The name exists already."},
+    {SystemError::kBadImage, "The module was not made for this system."},
     {SystemError::kNameTooLong, "The name is too long."},
     {SystemError::kFileTooLarge, "The file is too large."},
     {SystemError::kMoreData, "There is more data than fits."},
@@ -123,6 +126,7 @@ constexpr MessageRow kMessages[] = {
     {340, "The installed driver is too old."},
     {588, "The driver is not installed."},
     {1292, "The time-out is too short."},
+    {static_cast<int>(0x80090006), "The cabinet was changed, or was not signed by its maker."},
     {5023, "The object is not in the state for this."},
 };
 

@@ -43,6 +43,18 @@ int Unmount(ComponentBase& core, Call&) {
   return ComponentOf(core).Unmount();
 }
 
+// The volume has the numbers of flags and modules in the other order.
+int Install(ComponentBase& core, Call& call) {
+  constexpr int kFlags = 3, kModules = 4;
+  const int32_t flags = call.Int(kFlags), modules = call.Int(kModules);
+  call.SetInt(kFlags, modules);
+  call.SetInt(kModules, flags);
+  const int error = InCore<TARN_Method_Install>(core, call);
+  call.SetInt(kFlags, flags);
+  call.SetInt(kModules, modules);
+  return error;
+}
+
 int GetModuleVersion(ComponentBase& core, Call& call) {
   TarnModuleStatus status;
   if (!TarnGetModuleStatus(call.Text(0), kDriverModule, &status))
@@ -94,11 +106,11 @@ constexpr MethodRow kRows[] = {
     {FUSE_Method_GetOriginatorThreadId, "-> int", &InCore<TARN_Method_GetOriginatorThreadId>},
     {FUSE_Method_GetOriginatorToken, "-> int64", &InCore<TARN_Method_GetOriginatorToken>},
     {FUSE_Method_Initialize, "text", &InCore<TARN_Method_Initialize>},
-    {FUSE_Method_Install, "", &InCore<TARN_Method_Install>},
+    {FUSE_Method_Install, "text text text int int -> int", &Install},
     {FUSE_Method_Mount, "text", &Mount},
     {FUSE_Method_RemoveDeniedProcess, "text int", &InCore<TARN_Method_RemoveDeniedProcess>},
     {FUSE_Method_RemoveGrantedProcess, "text int", &InCore<TARN_Method_RemoveGrantedProcess>},
-    {FUSE_Method_Uninstall, "", &InCore<TARN_Method_Uninstall>},
+    {FUSE_Method_Uninstall, "text text text int -> int", &InCore<TARN_Method_Uninstall>},
     {FUSE_Method_UnixTimeToFileTime, "int64* int -> int64", &UnixTimeToFileTime},
     {FUSE_Method_Unmount, "", &Unmount},
 };

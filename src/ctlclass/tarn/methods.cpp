@@ -1,4 +1,5 @@
 #include "ctlclass/tarn/icon_methods.h"
+#include "ctlclass/tarn/install_methods.h"
 #include "ctlclass/tarn/tables.h"
 #include "ctlclass/tarn/tarn_core.h"
 #include "drvsuplib/errors.h"
@@ -257,10 +258,6 @@ int ShutdownSystem(ComponentBase&, Call& call) {
   return 0;
 }
 
-int NotHere(ComponentBase& core, Call&) {
-  return core.SetErrorW(SystemError::kNotSupported, u"There is nothing to install on this system");
-}
-
 // A failure that the method has not described gets the system's text, else an older one would stand for it.
 template <int (*kRun)(ComponentBase&, Call&)>
 constexpr MethodRow Method(int32_t number, MethodParameters parameters = "") {
@@ -298,7 +295,7 @@ constexpr MethodRow kRows[] = {
     Method<&GetOriginatorId<&UrqGetOriginatorThreadId>>(TARN_Method_GetOriginatorThreadId, "-> int"),
     Method<&GetOriginatorToken>(TARN_Method_GetOriginatorToken, "-> int64"),
     Method<&Initialize>(TARN_Method_Initialize, "text"),
-    Method<&NotHere>(TARN_Method_Install),
+    Method<&Install>(TARN_Method_Install, "text text text int int -> int"),
     Method<&IsTarnVolume>(TARN_Method_IsTarnVolume, "text -> bool"),
     Method<&IsIconInstalled>(TARN_Method_IsIconInstalled, "text -> bool"),
     Method<&MountMedia>(TARN_Method_MountMedia, "int"),
@@ -313,7 +310,7 @@ constexpr MethodRow kRows[] = {
     Method<&RouteToFile>(TARN_Method_RouteToFile, "int64* text int -> bool"),
     Method<&SetIcon>(TARN_Method_SetIcon, "text"),
     Method<&ShutdownSystem>(TARN_Method_ShutdownSystem, "text int bool bool -> bool"),
-    Method<&NotHere>(TARN_Method_Uninstall),
+    Method<&Uninstall>(TARN_Method_Uninstall, "text text text int -> int"),
     Method<&UnmountMedia>(TARN_Method_UnmountMedia, "bool"),
     Method<&UninstallIcon>(TARN_Method_UninstallIcon, "text text -> int"),
 };

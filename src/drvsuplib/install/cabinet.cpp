@@ -42,21 +42,32 @@ bool StaysInside(std::u16string_view name) {
   return true;
 }
 
-void CreateFoldersOf(const std::u16string& destination, std::u16string_view name) {
+// Returns the last error: the extraction goes on, and fails for want of the folder.
+int CreateFoldersOf(const std::u16string& destination, std::u16string_view name) {
+  int last_error = 0;
   for (size_t end = name.find_first_of(u"\\/"); end != name.npos; end = name.find_first_of(u"\\/", end + 1)) {
     const std::u16string level = destination + u"\\" + std::u16string(name.substr(0, end));
     const int error = DsCreateDirectoryWithLimitedAccess(level);
-    if (error != 0 && error != SystemError::kAlreadyExists)
-      DsLogCallFailure("DsCreateDirectoryWithLimitedAccess", error, DsLogFormat("%S", level.c_str()));
+    if (error == 0 || error == SystemError::kAlreadyExists) continue;
+    DsLogCallFailure("DsCreateDirectoryWithLimitedAccess", error, DsLogFormat("%S", level.c_str()));
+    last_error = error;
   }
+  return last_error;
 }
 
-uint32_t DsIterateCabCallback(const std::u16string& destination, CabinetNotice notice, CabinetFile& file) {
+struct Extraction {
+  const std::u16string& destination;
+  int folder_error = 0;  // of the file at hand
+};
+
+uint32_t DsIterateCabCallback(Extraction& extraction, CabinetNotice notice, CabinetFile& file) {
+  const std::u16string& destination = extraction.destination;
   switch (notice) {
     case CabinetNotice::kCabinet:
       return 0;
     case CabinetNotice::kFileExtracted:
-      return static_cast<uint32_t>(file.error);
+      return static_cast<uint32_t>(file.error && extraction.folder_error ? extraction.folder_error
+                                                                         : file.error);
     case CabinetNotice::kFileInCabinet:
       break;
   }
@@ -66,7 +77,7 @@ uint32_t DsIterateCabCallback(const std::u16string& destination, CabinetNotice n
   }
   if (file.name.size() + destination.size() + 2 >= kPathCapacity) return CabinetAnswer::kLeaveOut;
   file.target = destination + u"\\" + file.name;
-  CreateFoldersOf(destination, file.name);
+  extraction.folder_error = CreateFoldersOf(destination, file.name);
   return CabinetAnswer::kExtract;
 }
 
@@ -91,8 +102,9 @@ bool DsExtractCab(const std::u16string& cabinet, const std::u16string& destinati
   const std::u16string copy = destination + u"\\" + ShortName(cabinet);
   if (!DsCopyFile(cabinet, copy)) return false;
   if (!signer.empty() && !DsRequireCabSigner(copy, signer)) return false;
+  Extraction extraction = {destination};
   const int error = platform::SetupIterateCabinet(copy.c_str(), [&](CabinetNotice notice, CabinetFile& file) {
-    return DsIterateCabCallback(destination, notice, file);
+    return DsIterateCabCallback(extraction, notice, file);
   });
   if (error == 0) return true;
   DsLogWrite(platform::EventType::kError, DsLogFormat("DsExtractCab SetupIterateCabinet %d", error));

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
 #include "platform/errors.h"
+#include "platform/files/paths.h"
 #include "platform/modules/devices.h"
 #include "platform/modules/volumes.h"
 #include "platform/text/ascii.h"
@@ -45,6 +47,15 @@ std::u16string StorLibResolveFileName(const std::u16string& name) {
     }
   if (resolved.empty()) platform::SetLastError(platform::SystemError::kPathNotFound);
   return resolved;
+}
+
+bool DsGetFullPathName(const std::u16string& path, std::u16string* full_path) {
+  constexpr size_t kMostCharacters = 260;
+  std::u16string found;
+  if (platform::GetPathOnDrive(path.c_str(), &found) != 0) return false;
+  if (found.size() > kMostCharacters) return Fail(platform::SystemError::kInsufficientBuffer);
+  *full_path = std::move(found);
+  return true;
 }
 
 }  // namespace tarn

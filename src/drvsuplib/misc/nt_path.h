@@ -13,4 +13,8 @@ std::u16string DsGetDosFilePathFromNtPath(std::u16string_view path);
 // nobody looks whether it does.
 std::u16string StorLibResolveFileName(const std::u16string& name);
 
+// The full path as registry, services and pending operations have it (platform::GetPathOnDrive). False with
+// kInsufficientBuffer as the last error for one that is longer than the system's paths.
+[[nodiscard]] bool DsGetFullPathName(const std::u16string& path, std::u16string* full_path);
+
 }  // namespace tarn

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/files/faults.h"
 #include "platform/files/files.h"
 #include "platform/files/names.h"
 #include "platform/files/paths.h"
@@ -21,6 +22,7 @@ int CopyContents(const File& from, const File& to) {
     size_t read = 0;
     if (int error = ReadFile(from, part.data(), part.size(), &read)) return error;
     if (read == 0) return 0;
+    if (int error = CountFileChange()) return error;
     if (int error = WriteFile(to, part.data(), read)) return error;
   }
 }
@@ -62,6 +64,7 @@ int DeleteTree(const char16_t* folder) {
 
 int CreatePrivateDirectory(const char16_t* name) {
   std::string path;
+  if (int error = CountFileChange()) return error;
   if (int error = HostPath(name, &path)) return error;
   return mkdir(path.c_str(), S_IRWXU) == 0 ? 0 : FailWithErrno(errno, path);
 }

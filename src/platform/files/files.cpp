@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/files/faults.h"
 #include "platform/files/host_status.h"
 #include "platform/files/in_use.h"
 #include "platform/files/paths.h"
@@ -156,6 +157,8 @@ int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
     return FailWith(SystemError::kSharingViolation);
   std::string path;
   if (int error = HostPath(name, &path)) return error;
+  if (options.access & FileAccess::kWrite)
+    if (int error = CountFileChange()) return error;
   for (int attempt = 1;; ++attempt) {
     bool created = false;
     int descriptor = Open(path, options, &created);

@@ -11,6 +11,7 @@
 #include <string>
 
 #include "platform/errors.h"
+#include "platform/files/faults.h"
 #include "platform/files/host_status.h"
 #include "platform/files/in_use.h"
 #include "platform/files/paths.h"
@@ -134,6 +135,7 @@ int MoveFile(const char16_t* from, const char16_t* to, unsigned options) {
   const bool replaces = options & MoveOption::kReplaceExisting;
   if (UseOfFile(from) == FileUse::kFixed || (replaces && UseOfFile(to) != FileUse::kNone))
     return FailWith(SystemError::kSharingViolation);
+  if (int error = CountFileChange()) return error;
   std::string from_path, to_path;
   if (int error = HostPath(from, &from_path)) return error;
   if (int error = HostPath(to, &to_path)) return error;
@@ -143,6 +145,7 @@ int MoveFile(const char16_t* from, const char16_t* to, unsigned options) {
 
 int CreateDirectory(const char16_t* name) {
   std::string path;
+  if (int error = CountFileChange()) return error;
   if (int error = HostPath(name, &path)) return error;
   return mkdir(path.c_str(), 0777) == 0 ? 0 : FailWithErrno(errno, path);
 }

@@ -4,6 +4,7 @@
 #include <openssl/sha.h>
 #include <openssl/x509.h>
 
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -20,7 +21,7 @@ namespace tarn::platform {
 
 namespace {
 
-constexpr const char* kTool = "/usr/bin/osslsigncode";
+std::atomic<const char*> tool_path = "/usr/bin/osslsigncode";
 constexpr const char* kSystemRoots = "/etc/ssl/certs/ca-certificates.crt";
 
 // Where a signed cabinet's header, whose reserved part is 20 bytes then, says that the signature lies.
@@ -85,7 +86,7 @@ std::string TrustedRoots() {
                           uint32_t* exit_code) {
   ChildProcess tool;
   if (int error = tool.CreatePipes()) return error;
-  if (int error = tool.Start(kTool, arguments)) return error;
+  if (int error = tool.Start(tool_path.load(), arguments)) return error;
   tool.CloseInput();
   answer->clear();
   for (size_t read = 1; read > 0;) {
@@ -136,6 +137,16 @@ int WinVerifyTrust(const char16_t* cabinet, const CabinetSigner& signer) {
   if (AskTool(arguments, &answer, &exit_code) != 0 || exit_code != 0)
     return FailWith(SignatureError::kNotTrusted);
   return 0;
+}
+
+static const char* hidden_tool = nullptr;
+
+MissingSignatureTool::MissingSignatureTool() {
+  hidden_tool = tool_path.exchange("/missing");
+}
+
+MissingSignatureTool::~MissingSignatureTool() {
+  tool_path = hidden_tool;
 }
 
 }  // namespace tarn::platform

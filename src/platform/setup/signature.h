@@ -29,4 +29,13 @@ struct CabinetSigner {
 // machine's state folder, else the system's. Asks /usr/bin/osslsigncode, and is kNotTrusted without it.
 [[nodiscard]] int WinVerifyTrust(const char16_t* cabinet, const CabinetSigner& signer);
 
+// For tests: the tool is not installed while this lives.
+class MissingSignatureTool {
+ public:
+  MissingSignatureTool();
+  ~MissingSignatureTool();
+  MissingSignatureTool(const MissingSignatureTool&) = delete;
+  MissingSignatureTool& operator=(const MissingSignatureTool&) = delete;
+};
+
 }  // namespace tarn::platform

@@ -53,9 +53,11 @@ std::vector<char*> Pointers(const std::vector<std::string>& texts) {
 }  // namespace
 
 ChildProcess::~ChildProcess() {
-  Close();
   uint32_t exit_code;
-  if (process_ != 0) (void)!Wait(&exit_code);
+  if (process_ != 0)
+    (void)!Wait(&exit_code);
+  else
+    Close();
 }
 
 void ChildProcess::Close() {
@@ -75,11 +77,13 @@ int ChildProcess::CreatePipes() {
 }
 
 int ChildProcess::Start(const std::string& program, const std::vector<std::string>& arguments,
-                        const std::vector<std::string>& environment) {
+                        ChildEnvironment environment) {
   if (access(program.c_str(), X_OK) != 0) return FailWith(ErrorFromErrno(errno));
   std::vector<std::string> all = {program};
   all.insert(all.end(), arguments.begin(), arguments.end());
-  const std::vector<char*> argument_pointers = Pointers(all), environment_pointers = Pointers(environment);
+  const std::vector<char*> argument_pointers = Pointers(all);
+  char* const no_variables[] = {nullptr};
+  char* const* variables = environment == ChildEnvironment::kOurs ? environ : no_variables;
   if (input_.its < 0) {
     input_.its = open("/dev/null", O_RDONLY | O_CLOEXEC);
     output_.its = open("/dev/null", O_WRONLY | O_CLOEXEC);
@@ -89,8 +93,7 @@ int ChildProcess::Start(const std::string& program, const std::vector<std::strin
   // A fork whose end raises no signal: an application that ignores those, or waits for all its children, would take the
   // exit code away.
   const long process = syscall(SYS_clone, 0, nullptr, nullptr, nullptr, nullptr);
-  if (process == 0)
-    Become(program.c_str(), argument_pointers.data(), environment_pointers.data(), input_.its, output_.its);
+  if (process == 0) Become(program.c_str(), argument_pointers.data(), variables, input_.its, output_.its);
   const int error_number = errno;
   CloseEnd(&input_.its);
   CloseEnd(&output_.its);
@@ -128,6 +131,7 @@ int ChildProcess::Read(void* buffer, size_t count, size_t* read) {
 
 int ChildProcess::Wait(uint32_t* exit_code) {
   constexpr uint32_t kEndedBySignal = 128;
+  Close();
   int status = 0, result;
   do result = waitpid(process_, &status, __WALL);
   while (result < 0 && errno == EINTR);

@@ -16,6 +16,8 @@
 
 namespace tarn::platform {
 
+enum class ChildEnvironment { kEmpty, kOurs };
+
 class ChildProcess {
  public:
   ChildProcess() = default;
@@ -26,15 +28,16 @@ class ChildProcess {
   // Its standard input, and output with errors, lead here; else to nowhere. To be called before Start.
   [[nodiscard]] int CreatePipes();
 
-  // Without a shell. `environment` is all that it gets.
+  // Without a shell.
   [[nodiscard]] int Start(const std::string& program, const std::vector<std::string>& arguments,
-                          const std::vector<std::string>& environment = {});
+                          ChildEnvironment environment = ChildEnvironment::kEmpty);
 
   [[nodiscard]] int Write(const void* bytes, size_t count);  // kBrokenPipe when it has ended
   void CloseInput();
   [[nodiscard]] int Read(void* buffer, size_t count, size_t* read);  // fewer bytes: it has closed its output
 
-  [[nodiscard]] int Wait(uint32_t* exit_code);  // of a program that a signal ended: 128 and the signal
+  // Closes the pipes, so that it can't wait for us. For a program that a signal ended 128 and the signal.
+  [[nodiscard]] int Wait(uint32_t* exit_code);
 
  private:
   struct Ends {

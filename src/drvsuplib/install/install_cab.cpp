@@ -1,0 +1,29 @@
+#include "drvsuplib/install/install_cab.h"
+
+#include <algorithm>
+
+#include "drvsuplib/errors.h"
+#include "drvsuplib/install/install_run.h"
+#include "drvsuplib/misc/nt_path.h"
+#include "platform/errors.h"
+
+namespace tarn {
+
+bool DsInstallCab(CabModules modules, const CabInstallation& installation, uint32_t* restart) {
+  if (!modules.directory.empty() && !DsGetFullPathName(modules.directory, &modules.directory)) return false;
+  if (InstallRun(modules, installation).Run(restart)) return true;
+  const int error = platform::GetLastError();
+  if (!modules.product.empty()) {
+    std::ranges::reverse(modules.modules);
+    uint32_t ignored = 0;
+    (void)!InstallRun(modules, CabRemoval()).Run(&ignored);
+  }
+  return Fail(error);
+}
+
+bool DsUninstallCabEx(CabModules modules, const CabRemoval& removal, uint32_t* restart) {
+  if (!modules.directory.empty() && !DsGetFullPathName(modules.directory, &modules.directory)) return false;
+  return InstallRun(modules, removal).Run(restart);
+}
+
+}  // namespace tarn
