@@ -5,18 +5,18 @@
 
 namespace tarn {
 
-int CacheBackend::Read(const BackendTransfer& transfer, BackendMutex& file_mutex, int32_t* transferred,
+int CacheBackend::Read(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
                        int32_t* result_code) {
-  return Call(&CacheCallbacks::GuardedFireReadData, transfer, file_mutex, transferred, result_code);
+  return Call(&CacheCallbacks::GuardedFireReadData, transfer, file, transferred, result_code);
 }
 
-int CacheBackend::Write(const BackendTransfer& transfer, BackendMutex& file_mutex, int32_t* transferred,
+int CacheBackend::Write(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
                         int32_t* result_code) {
-  return Call(&CacheCallbacks::GuardedFireWriteData, transfer, file_mutex, transferred, result_code);
+  return Call(&CacheCallbacks::GuardedFireWriteData, transfer, file, transferred, result_code);
 }
 
-int CacheBackend::Call(Event event, const BackendTransfer& transfer, BackendMutex& file_mutex,
-                       int32_t* transferred, int32_t* result_code) {
+int CacheBackend::Call(Event event, const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
+                       int32_t* result_code) {
   const bool reads = event == &CacheCallbacks::GuardedFireReadData;
   *transferred = 0;
   *result_code = BackendResult::kPermanentFailure;
@@ -35,8 +35,10 @@ int CacheBackend::Call(Event event, const BackendTransfer& transfer, BackendMute
 
   std::unique_lock<BackendMutex> turn;
   if (serialization_mode_ == 1) turn = std::unique_lock(mutex_);
-  if (serialization_mode_ == 2) turn = std::unique_lock(file_mutex);
-  const int error = (callbacks_.*event)(transfer, transferred, result_code);
+  if (serialization_mode_ == 2) turn = std::unique_lock(file.mutex);
+  BackendTransfer now = transfer;
+  now.file_size = file.size;
+  const int error = (callbacks_.*event)(now, transferred, result_code);
   turn = {};
 
   if (error != 0)

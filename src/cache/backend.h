@@ -3,7 +3,7 @@
 // handler is asked.
 //
 //   int32_t transferred = 0, result = 0;
-//   if (int error = backend.Read(transfer, file_mutex, &transferred, &result)) return error;
+//   if (int error = backend.Read(transfer, file, &transferred, &result)) return error;
 //   if (int error = MapBackendResult(result)) return error;
 #pragma once
 
@@ -18,6 +18,12 @@ namespace tarn {
 // A handler may call the cache, which may need the backend again for it.
 using BackendMutex = std::recursive_mutex;
 
+struct BackendFile {
+  BackendMutex mutex;  // held around each call when `SerializationMode` is 2
+  std::atomic<int64_t> size{
+      0};  // goes with each call as it is then: whoever cuts the file to it loses nothing
+};
+
 class CacheBackend {
  public:
   CacheBackend(CacheCallbacks& callbacks, const CacheSettings& settings)
@@ -25,11 +31,11 @@ class CacheBackend {
         serialization_mode_(settings.serialization_mode),
         is_offline_(settings.offline) {}
 
-  // The file's mutex is held around the call when `SerializationMode` is 2. The result code is the handler's answer for
+  // The result code is the handler's answer for
   // MapBackendResult; an answer of kPermanentFailure is already an error here, and stays until ResetError.
-  [[nodiscard]] int Read(const BackendTransfer& transfer, BackendMutex& file_mutex, int32_t* transferred,
+  [[nodiscard]] int Read(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
                          int32_t* result_code);
-  [[nodiscard]] int Write(const BackendTransfer& transfer, BackendMutex& file_mutex, int32_t* transferred,
+  [[nodiscard]] int Write(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
                           int32_t* result_code);
 
   bool IsOffline() const { return is_offline_; }
@@ -40,7 +46,7 @@ class CacheBackend {
 
  private:
   using Event = int (CacheCallbacks::*)(const BackendTransfer&, int32_t*, int32_t*);
-  [[nodiscard]] int Call(Event event, const BackendTransfer& transfer, BackendMutex& file_mutex,
+  [[nodiscard]] int Call(Event event, const BackendTransfer& transfer, BackendFile& file,
                          int32_t* transferred, int32_t* result_code);
 
   CacheCallbacks& callbacks_;

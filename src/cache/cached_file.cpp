@@ -19,7 +19,6 @@ BlockFolderPtr MakeFolder(OpenCache& cache, std::u16string path, bool is_local) 
 CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties properties, bool is_new)
     : cache_(cache),
       folder_(MakeFolder(cache, std::move(folder), properties.is_local)),
-      size_(properties.size),
       read_block_size_(cache.settings.read_block_size),
       write_block_size_(cache.settings.write_block_size),
       saved_(properties),
@@ -27,7 +26,9 @@ CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties p
       properties_(std::move(properties)),
       blocks_(cache, folder_),
       reader_(*this),
-      writer_(*this) {}
+      writer_(*this) {
+  backend_file_.size = saved_.size;
+}
 
 std::u16string CachedFile::Id() const {
   CacheLock lock(mutex_);
@@ -77,39 +78,44 @@ bool CachedFile::HasUnsavedChanges() {
   CacheLock lock(mutex_);
   if (state_ == State::kOpening || state_ == State::kClosing) return true;
   if (is_loaded_) return writer_.HasChanges() || blocks_.ChangedBytes() > 0;
-  if (!are_changes_known_) are_changes_known_ = blocks_.CountStored(size_, properties_.zeros) == 0;
+  if (!are_changes_known_) are_changes_known_ = blocks_.CountStored(Size(), properties_.zeros) == 0;
   return !are_changes_known_ || blocks_.ChangedBytes() > 0;
 }
 
 // The backend
 
+BackendTransfer CachedFile::MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
+                                         int32_t flags) const {
+  return {.file_id = id.c_str(),
+          .file_context = Context(),
+          .position = range.start,
+          .buffer = const_cast<void*>(bytes),
+          .count = static_cast<int32_t>(range.length()),
+          .flags = flags};
+}
+
 int CachedFile::ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
                                 int32_t* transferred, int32_t* result_code) {
   const std::u16string id = Id();
-  const BackendTransfer transfer{
-      id.c_str(), Context(), Size(), position, buffer.data(), static_cast<int32_t>(buffer.size()), flags};
+  const FileRange range{position, position + static_cast<int64_t>(buffer.size())};
   cache_.activity.Record(CacheActivity::kReading, id);
-  return cache_.backend.Read(transfer, backend_mutex_, transferred, result_code);
+  return cache_.backend.Read(MakeTransfer(id, range, buffer.data(), flags), backend_file_, transferred,
+                             result_code);
 }
 
 int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
                                int32_t* transferred, int32_t* result_code) {
   const std::u16string id = Id();
-  const BackendTransfer transfer{id.c_str(),
-                                 Context(),
-                                 Size(),
-                                 position,
-                                 const_cast<uint8_t*>(bytes.data()),
-                                 static_cast<int32_t>(bytes.size()),
-                                 flags};
+  const FileRange range{position, position + static_cast<int64_t>(bytes.size())};
   cache_.activity.Record(CacheActivity::kWriting, id);
-  return cache_.backend.Write(transfer, backend_mutex_, transferred, result_code);
+  return cache_.backend.Write(MakeTransfer(id, range, bytes.data(), flags), backend_file_, transferred,
+                              result_code);
 }
 
 // Saving
 
 void CachedFile::SetSize(int64_t size) {
-  size_ = size;
+  backend_file_.size = size;
   cache_.saver.NoteUse(shared_from_this(), CacheUse::kWritten);
 }
 
@@ -120,7 +126,7 @@ int CachedFile::Save() {
 
 int CachedFile::SaveAll() {
   // In this order: whoever makes the file longer sets the zeros before its size.
-  const int64_t size = size_;
+  const int64_t size = Size();
   const FileRange zeros = blocks_.Zeros();
   if (int error = blocks_.Save()) return error;
   return SaveProperties(size, zeros);

@@ -50,7 +50,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   std::u16string Id() const;
   int64_t Context() const;
-  int64_t Size() const { return size_; }
+  int64_t Size() const { return backend_file_.size; }
   bool IsLocal() const { return folder_->is_local; }
   bool IsPinned() const;
   bool IsOpen() const;
@@ -125,6 +125,8 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int FlushAndClose(const FileClosing& closing, KeepBlocks keep);
   [[nodiscard]] int DeleteData();
 
+  BackendTransfer MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
+                               int32_t flags) const;
   bool WritesBack() const;
   [[nodiscard]] int UnloadAfterFlush(uint64_t closing_number);
 
@@ -134,11 +136,10 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   OpenCache& cache_;
   const BlockFolderPtr folder_;
-  std::atomic<int64_t> size_;  // changes under the writer's lock
   std::atomic<int32_t> read_block_size_;
   std::atomic<int32_t> write_block_size_;
   std::atomic<uint64_t> last_write_tick_{0};
-  BackendMutex backend_mutex_;
+  BackendFile backend_file_;  // its size is the file's, and changes under the writer's lock
   OperationCount uses_;
 
   // Taken before any of the cache's locks, and held while the container works: of two saves the later one counts.

@@ -71,14 +71,14 @@ int CachedFile::Load() {
         CacheLock lock(mutex_);
         properties = properties_;
       }
-      properties.size = size_;
+      properties.size = Size();
       if (int error = CreateFileFolder(cache_.vault, folder(), properties)) return error;
       saved_ = properties;
       is_stored_ = true;
     }
     properties = saved_;
   }
-  if (int error = blocks_.Load(size_, properties.zeros)) return error;
+  if (int error = blocks_.Load(Size(), properties.zeros)) return error;
   const bool writes_through = cache_.settings.cache_mode == CacheMode::kPassThrough ||
                               cache_.settings.cache_mode == CacheMode::kWriteThrough;
   if (!IsLocal() && !writes_through) writer_.QueueChanges();

@@ -68,7 +68,7 @@ int FlushPass::FlushContinuously() {
     int32_t flags = 0;
     {
       CacheLock lock(writer_.mutex_);
-      writer_.AwaitCut(lock);
+      writer_.AwaitResize(lock);
       piece = NextOnCourse(&course);
       if (piece.IsEmpty()) return 0;
       size = file_.Size();

@@ -25,7 +25,7 @@ int FlushPass::FlushFragments() {
     int32_t flags = 0;
     {
       CacheLock lock(writer_.mutex_);
-      writer_.AwaitCut(lock);
+      writer_.AwaitResize(lock);
       piece = NextFragment();
       if (piece.IsEmpty()) return 0;
       if (int error = Take(piece, &missing)) return error;

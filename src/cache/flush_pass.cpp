@@ -73,7 +73,7 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
 
 int FlushPass::Settle(FileRange piece, int64_t sent) {
   CacheLock lock(writer_.mutex_);
-  writer_.AwaitCut(lock);
+  writer_.AwaitResize(lock);
   writer_.sent_ = {};
   const FileRange taken{piece.start, std::min(piece.start + sent, file_.Size())};
   int error = 0;
@@ -97,7 +97,7 @@ int FlushPass::Secure(FileRange tail) {
   for (;;) {
     if (int error = file_.reader().Fetch(tail, &token_)) return error;
     CacheLock lock(writer_.mutex_);
-    writer_.AwaitCut(lock);
+    writer_.AwaitResize(lock);
     tail.end = std::min(tail.end, file_.Size());
     if (!file_.blocks().IsHere(tail)) continue;  // dropped again
     CacheLog(LogLevel::kDetails,

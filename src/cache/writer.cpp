@@ -39,7 +39,7 @@ int FileWriter::Write(int64_t position, std::span<const uint8_t> bytes) {
 int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes) {
   const FileRange range = RangeOf(position, bytes);
   CacheLock lock(mutex_);
-  AwaitCut(lock);
+  AwaitResize(lock);
   const int64_t size = file_.Size();
   // The size comes last: nobody reads what isn't there yet.
   int error = position > size ? file_.blocks().AddZeros({size, position}) : 0;
@@ -60,19 +60,32 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
   FileRange added;
   if (!bytes.empty()) {
     CacheLock lock(mutex_);
-    AwaitCut(lock);
+    AwaitResize(lock);
     added = {file_.Size(), RangeOf(position, bytes).end};
-    if (!added.IsEmpty()) file_.SetSize(added.end);  // the event tells it
+    if (!added.IsEmpty()) BeginGrowth(added);
   }
   int32_t result_code = 0;
-  int error = added.IsEmpty() ? 0 : GrowThrough({added.start, position});
+  int error = added.IsEmpty() ? 0 : SendZeros({added.start, position});
   if (error == 0) error = SendThrough(position, bytes, &result_code);
   if (error == 0 && result_code != 0) error = CacheError::kBackendFileFailed;
-  if (error != 0 && !added.IsEmpty()) GoBackTo(added);
+  if (!added.IsEmpty()) EndGrowth(added, error);
   return error;
 }
 
-int FileWriter::GrowThrough(FileRange zeros) {
+// What another thread wrote meanwhile would be overwritten with zeros, or cut off after a failure.
+void FileWriter::BeginGrowth(FileRange added) {
+  is_resizing_ = true;
+  file_.SetSize(added.end);  // the event tells it
+}
+
+void FileWriter::EndGrowth(FileRange added, int error) {
+  CacheLock lock(mutex_);
+  if (error != 0) file_.SetSize(added.start);
+  is_resizing_ = false;
+  resized_.notify_all();
+}
+
+int FileWriter::SendZeros(FileRange zeros) {
   const std::vector<uint8_t> piece(
       static_cast<size_t>(std::min<int64_t>(kZerosAtOnce, file_.cache().block_size)));
   while (!zeros.IsEmpty()) {
@@ -128,27 +141,22 @@ int FileWriter::Grow(int64_t size, bool keeps_tail) {
   FileRange added;
   {
     CacheLock lock(mutex_);
-    AwaitCut(lock);
+    AwaitResize(lock);
     added = {file_.Size(), size};
     if (added.IsEmpty()) return 0;  // by another thread
-    if (!keeps_tail && !WritesThrough()) {
+    if (keeps_tail) return file_.SetSize(size), 0;
+    if (!WritesThrough()) {
       if (int error = file_.blocks().AddZeros(added)) return error;
       file_.SetSize(size);
       Queue(added);
       file_.reader().NotifyRange(added);
       return 0;
     }
-    file_.SetSize(size);
+    BeginGrowth(added);
   }
-  const int error = keeps_tail ? 0 : GrowThrough(added);
-  if (error != 0) GoBackTo(added);
+  const int error = SendZeros(added);
+  EndGrowth(added, error);
   return error;
-}
-
-void FileWriter::GoBackTo(FileRange added) {
-  CacheLock lock(mutex_);
-  AwaitCut(lock);
-  if (file_.Size() == added.end) file_.SetSize(added.start);
 }
 
 // The smaller size is on the disk before the bytes behind it go: a crash in between must not leave the old size, whose end
@@ -157,10 +165,10 @@ int FileWriter::Cut(int64_t size) {
   int64_t old_size = 0;
   {
     CacheLock lock(mutex_);
-    AwaitCut(lock);
+    AwaitResize(lock);
     old_size = file_.Size();
     if (size >= old_size) return 0;  // by another thread
-    is_being_cut_ = true;
+    is_resizing_ = true;
     file_.SetSize(size);
   }
   int error = file_.Save();
@@ -172,13 +180,13 @@ int FileWriter::Cut(int64_t size) {
   } else {
     file_.SetSize(old_size);
   }
-  is_being_cut_ = false;
-  cut_.notify_all();
+  is_resizing_ = false;
+  resized_.notify_all();
   return error;
 }
 
-void FileWriter::AwaitCut(CacheLock& lock) {
-  lock.Wait(cut_, [this] { return !is_being_cut_; });
+void FileWriter::AwaitResize(CacheLock& lock) {
+  lock.Wait(resized_, [this] { return !is_resizing_; });
 }
 
 // What waits for the backend
@@ -191,14 +199,14 @@ void FileWriter::Queue(FileRange range) {
 void FileWriter::QueueChanges() {
   if (WritesThrough()) return;
   CacheLock lock(mutex_);
-  AwaitCut(lock);
+  AwaitResize(lock);
   for (const FileRange& range : file_.blocks().ChangedRanges()) Queue(range);
   Queue(file_.blocks().Zeros());
 }
 
 void FileWriter::AddChangedRange(FileRange range) {
   CacheLock lock(mutex_);
-  AwaitCut(lock);
+  AwaitResize(lock);
   Queue(range);
 }
 

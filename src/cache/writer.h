@@ -58,16 +58,17 @@ class FileWriter {
 
   // Without locks:
   [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes);
-  [[nodiscard]] int GrowThrough(FileRange zeros);
+  [[nodiscard]] int SendZeros(FileRange zeros);
   [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t* result_code);
   [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes);
   [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
-  void GoBackTo(FileRange added);  // its start is the size again
+  void EndGrowth(FileRange added, int error);
   [[nodiscard]] int Cut(int64_t size);
   int Run(CancelToken& token);
 
   // With the lock held:
-  void AwaitCut(CacheLock& lock);
+  void AwaitResize(CacheLock& lock);
+  void BeginGrowth(FileRange added);
   void Queue(FileRange range);
   void BeginPostFlushAction();
 
@@ -75,8 +76,8 @@ class FileWriter {
   std::atomic<bool> has_written_through_{false};
 
   mutable CacheMutex mutex_{LockPlace::kWriter};  // guards all below, and every change of the file's size
-  std::condition_variable cut_;
-  bool is_being_cut_ = false;  // a smaller size is on its way to the disk: nobody else changes the file
+  std::condition_variable resized_;
+  bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
   FileRanges queue_;
   FileRange sent_;  // is on its way to the backend
   TaskPool::TaskPtr task_;

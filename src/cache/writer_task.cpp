@@ -44,7 +44,7 @@ int FileWriter::Run(CancelToken& token) {
     } catch (const std::bad_alloc&) {
     }
     CacheLock lock(mutex_);
-    AwaitCut(lock);
+    AwaitResize(lock);
     last_result_ = result;
     if (IsKeptUntilReset(result)) error_ = result;
     if (result == 0 && error_ == 0 && !queue_.IsEmpty()) {
