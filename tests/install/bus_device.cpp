@@ -36,6 +36,8 @@ TEST_CASE("the bus has a device for each product, and goes with the last one") {
   std::u16string copy;
   REQUIRE(DsGetInstalledInfFileNameByHardwareId(kBusHardwareId, &copy));
   CHECK(copy == u"C:\\Windows\\inf\\oem0.inf");
+  Machine::Restart();
+  CHECK(DsAreDeviceInstancesStarted({kBusHardwareId}));
   REQUIRE(DsInstallInfDevice(inf, kFirst, false, &restart));  // nothing is new
   CHECK_FALSE(restart);
   CHECK(DeviceCount() == 1);

@@ -10,6 +10,7 @@
 #include "platform/errors.h"
 #include "platform/modules/kernel32.h"
 #include "platform/modules/ntdll.h"
+#include "platform/modules/shell32.h"
 #include "platform/setup/devices.h"
 #include "platform/sockets/netinfo.h"
 #include "platform/sockets/qwave.h"
@@ -35,7 +36,8 @@ std::span<Module> Modules() {
       {"Kernel32.dll", Kernel32EntryPoints()}, {"Ncrypt.dll", NcryptEntryPoints()},
       {"newdev.dll", NewdevEntryPoints()},     {"ntdll.dll", NtdllEntryPoints()},
       {"qwave.dll", QwaveEntryPoints()},       {"secur32.dll", Secur32EntryPoints()},
-      {"setupapi.dll", SetupapiEntryPoints()}, {"wpcap.dll", WpcapEntryPoints()},
+      {"setupapi.dll", SetupapiEntryPoints()}, {"shell32.dll", Shell32EntryPoints()},
+      {"wpcap.dll", WpcapEntryPoints()},
   };
   return modules;
 }

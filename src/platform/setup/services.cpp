@@ -10,6 +10,7 @@
 #include "platform/files/file_version.h"
 #include "platform/files/in_use.h"
 #include "platform/files/names.h"
+#include "platform/setup/devices.h"
 #include "platform/setup/restart.h"
 #include "platform/system/machine.h"
 #include "platform/system/machine_lock.h"
@@ -23,7 +24,7 @@ namespace {
 
 constexpr std::u16string_view kServices = u"SYSTEM\\CurrentControlSet\\Services";
 constexpr std::u16string_view kFileSystemDriver = u"tarn24", kBusDriver = u"tarnpnpbus";
-constexpr uint32_t kLastAutomaticStart = 2;
+constexpr uint32_t kLastAutomaticStart = 2, kStartOnDemand = 3;
 constexpr uint64_t kUnknownVersion = 0x00180000'234B0000;  // of a binary that doesn't say: 24.0.9035.0
 
 struct Driver {
@@ -104,6 +105,15 @@ bool IsOurs(const Driver& driver) {
          StartsWithIgnoreCase(driver.file_name, kBusDriver);
 }
 
+// Also for a device of its own.
+bool StartsByItself(const std::u16string& service) {
+  const uint32_t start = ReadNumber(service, u"Start");
+  return start <= kLastAutomaticStart ||
+         (start == kStartOnDemand && std::ranges::any_of(ListDevices(nullptr), [&](const DeviceInfo& device) {
+            return EqualsIgnoreCase(device.service, service);
+          }));
+}
+
 // Services that came since the last look, by the computer's start or another process, run if they start by themselves.
 // Those that went have stopped, unless storages of this process stand on them.
 void Update(Table* table) {
@@ -123,8 +133,7 @@ void Update(Table* table) {
   });
   for (const std::u16string& service : names) {
     auto [entry, is_new] = table->drivers.try_emplace(service);
-    const bool starts = ReadNumber(service, u"Start") <= kLastAutomaticStart;
-    if (is_new && starts) (void)!Start(service, &entry->second);
+    if (is_new && StartsByItself(service)) (void)!Start(service, &entry->second);
   }
 }
 
