@@ -6,8 +6,9 @@
 #include <functional>
 
 #include "drvsuplib/install/claims.h"
-#include "install/test_machine.h"
+#include "install/test_product.h"
 #include "platform/system/machine.h"
+#include "tarnapi/install.h"
 
 using namespace tarn;
 using platform::RegistryText;
@@ -51,6 +52,25 @@ TEST_CASE("processes that install different products at the same time all succee
   for (const Process& process : processes) CHECK(process.Succeeded());
   for (int i = 0; i < kProducts; ++i) CHECK(DsDoesDriverInstallationGuidExist(kService, Product(i)));
   CHECK(platform::IsDriverRunning(kService));
+}
+
+TEST_CASE("the same with whole cabinets, for which each needs a folder and the others' patience") {
+  constexpr int kProducts = 4;
+  TestMachine machine;
+  TestProduct maker(machine);
+  const std::u16string cabinet = maker.UnsignedCabinet(1);
+  std::vector<Process> processes;
+  for (int i = 0; i < kProducts; ++i)
+    processes.emplace_back([&, guid = std::u16string(1, static_cast<char16_t>(u'0' + i))] {
+      uint32_t restart = 0;
+      return TarnInstall(cabinet, guid, u"", TarnInstallFlag::kSkipSignerCheck,
+                         kBusModule | kDriverModule | kShellModule, &restart);
+    });
+  for (const Process& process : processes) CHECK(process.Succeeded());
+  uint32_t claims = 0;
+  for (const char16_t* service : {u"tarn24", u"tarnpnpbus"})
+    CHECK((DsGetDriverInstallationGuidCount(service, &claims) && claims == kProducts));
+  CHECK(platform::ListDevices(nullptr).size() == kProducts);
 }
 
 TEST_CASE("a new machine pretends to have a driver until another process has installed one") {

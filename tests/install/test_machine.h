@@ -20,8 +20,14 @@ constexpr const char16_t* kInstalledDriver = u"C:\\Windows\\system32\\drivers\\t
 
 class TestMachine {
  public:
-  TestMachine() { platform::PrepareInstallation(); }
-  ~TestMachine() { platform::StopAllDrivers(); }
+  TestMachine() {
+    platform::PrepareInstallation();
+    setenv("TMPDIR", folder_.Host("Windows/Temp").c_str(), 1);  // tests run beside each other
+  }
+  ~TestMachine() {
+    platform::StopAllDrivers();
+    setenv("TMPDIR", temp_folder_.c_str(), 1);
+  }
 
   // A binary that carries a version: 24.0.0.N.
   std::u16string Binary(const std::string& name, uint32_t version) {
@@ -46,6 +52,7 @@ class TestMachine {
   std::string Host(const std::string& name) const { return folder_.Host(name); }
 
  private:
+  const std::string temp_folder_ = std::filesystem::temp_directory_path();
   platform::TempFolder folder_;
 };
 

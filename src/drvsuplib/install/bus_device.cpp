@@ -83,7 +83,7 @@ bool IsNewDriver(const std::u16string& inf, const std::u16string& service, bool 
   const bool has_both = DsGetInfDeviceServiceParameters(inf, nullptr, nullptr, &binary) &&
                         DsGetInfSourceName(inf, binary, &source) &&
                         DsGetServiceImageName(service, &installed);
-  return !has_both || DsIsNewerFile(installed, source, overwrite);
+  return !has_both || DsIsReplacementFor(installed, source, overwrite);
 }
 
 // One device for each product that uses the bus.

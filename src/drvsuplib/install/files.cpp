@@ -189,17 +189,17 @@ bool DsCompareFileVersions(const std::u16string& first, const std::u16string& se
   return true;
 }
 
-bool DsIsReplacementFor(const std::u16string& installed, const std::u16string& file, bool overwrite_same) {
-  PendingReplacement pending;
-  if (!DsFindPendingReplacement(installed, &pending) || !pending.is_pending)
-    return DsIsNewerFile(installed, file, overwrite_same);
-  return pending.source.empty() || DsIsNewerFile(pending.source, file, overwrite_same);
-}
-
-bool DsIsNewerFile(const std::u16string& installed, const std::u16string& file, bool overwrite_same) {
+static bool IsNewerFile(const std::u16string& installed, const std::u16string& file, bool overwrite_same) {
   int result = 1;
   if (!DsFileExists(installed) || !DsCompareFileVersions(file, installed, &result)) return true;
   return result > 0 || (result == 0 && overwrite_same);
+}
+
+bool DsIsReplacementFor(const std::u16string& installed, const std::u16string& file, bool overwrite_same) {
+  PendingReplacement pending;
+  if (!DsFindPendingReplacement(installed, &pending) || !pending.is_pending)
+    return IsNewerFile(installed, file, overwrite_same);
+  return pending.source.empty() || IsNewerFile(pending.source, file, overwrite_same);
 }
 
 static bool HasAttributes(const std::u16string& path, bool wants_directory) {

@@ -41,10 +41,8 @@ std::u16string DsMakeUniqueFileName(const std::u16string& path);
                                          int* result);  // 1, 0 or -1
 
 // Whether a new file takes an installed one's place: when it is newer, or as new and the caller asks to overwrite. It does
-// when versions can't be compared, or nothing is installed. The first function looks at what the next restart will leave
-// there, the second at what is there now.
+// when versions can't be compared, or nothing is installed. What the next restart will leave there counts as installed.
 bool DsIsReplacementFor(const std::u16string& installed, const std::u16string& file, bool overwrite_same);
-bool DsIsNewerFile(const std::u16string& installed, const std::u16string& file, bool overwrite_same);
 
 // Both leave no error when the answer is yes.
 bool DsFileExists(const std::u16string& path);
