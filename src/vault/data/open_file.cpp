@@ -47,12 +47,14 @@ void OpenFile::ShowIn(EntryRecords* records) const {
 int OpenFile::WriteRecords(const EntryChanges& more) {
   if (tx_ == nullptr)
     if (int error = VaultTxBegin(transactions_, &tx_)) return error;
+  VaultTxBuildOnJoined(*tx_);
   EntryRecords records = EntryRecords::New(VaultTxPageSize(*tx_));
   if (!is_awaited_)
     if (int error = EntryRecords::Load(*tx_, node_.entry, &records)) return error;
   if (int error = data_.Settle(*tx_, records)) return error;
   mark_ = VaultTxSetMark(*tx_);
-  const int error = ChangeRecords(more);
+  int error = ChangeRecords(more);
+  if (error == 0) error = VaultTxJoin(&tx_, &round_);
   return error != 0 ? TakeBack(error) : 0;
 }
 
@@ -86,7 +88,8 @@ int OpenFile::TakeBack(int error) {
 }
 
 int OpenFile::Commit() {
-  if (int error = VaultTxTryCommit(&tx_)) return TakeBack(error);
+  if (int error = VaultTxManagerAwaitRound(transactions_, round_)) return error;
+  round_ = 0;
   data_.ForgetChanges();
   return 0;
 }

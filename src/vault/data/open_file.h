@@ -33,10 +33,10 @@ class OpenFile : public OpenData {
   [[nodiscard]] int Look(const Work& work);
   FileData& data() { return data_; }
   bool IsLoaded() const { return is_loaded_; }
-  bool IsChanged() const { return tx_ != nullptr || is_awaited_; }
+  bool IsChanged() const { return tx_ != nullptr || is_awaited_ || round_ != 0; }
 
-  // In two steps: the first wants the tree, the second only the data. When one fails, everything stays in memory as
-  // it was, and both can be tried again.
+  // In two steps: the first wants the tree, the second only the data. When the first fails, everything stays in memory as
+  // it was, and it can be tried again; when the second does, the container has failed.
   [[nodiscard]] int WriteRecords(const EntryChanges& more);
   [[nodiscard]] int Commit();
 
@@ -59,8 +59,9 @@ class OpenFile : public OpenData {
   bool is_loaded_ = false;
   bool is_awaited_ = false;
   TxOwner tx_;
-  TxMark mark_;       // behind it the transaction has pages of records
-  AwaitedFile made_;  // by the transaction, if the file was awaited
+  uint64_t round_ = 0;  // with which the data is being committed
+  TxMark mark_;         // behind it the transaction has pages of records
+  AwaitedFile made_;    // by the transaction, if the file was awaited
 };
 
 // Has the data written back together with other changes, all or nothing. They are on the disk when this returns 0;

@@ -97,11 +97,14 @@ int VaultChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& 
   for (;;) {
     TxOwner tx;
     if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
+    VaultTxBuildOnJoined(*tx);
+    uint64_t round = 0;
     std::unique_lock tree(table.tree_lock);
-    const int error = work(*tx);
+    int error = work(*tx);
+    if (error == 0) error = VaultTxJoin(&tx, &round);
     if (error != 0) tx.reset();  // before anybody else looks
     tree.unlock();
-    if (error == 0) return VaultTxCommit(std::move(tx));
+    if (error == 0) return VaultTxManagerAwaitRound(*table.settings.transactions, round);
     if (error != VaultError::kFileAwaited) return error;
     if (int failed = MakeWanted(table)) return failed;
   }
@@ -220,16 +223,7 @@ int VaultEntrySettle(VaultEntryTable& table, uint32_t entry, EntryLock* lock) {
 }
 
 int VaultChangeEntry(const EntryRef& entry, const std::function<int()>& work, EntryLock* lock) {
-  VaultEntryTable& table = *entry->table;
-  // A commit that still needs the records' page would keep everybody from the tree while it ends; to make a file,
-  // the folder's.
-  uint32_t page = entry->entry;
-  {
-    std::lock_guard awaited(table.lock);
-    if (auto file = table.awaited.find(page); file != table.awaited.end()) page = file->second.folder;
-  }
-  if (int error = VaultTxManagerAwaitPage(*table.settings.transactions, page)) return error;
-  std::lock_guard tree(table.tree_lock);
+  std::lock_guard tree(entry->table->tree_lock);
   *lock = {entry.Share(), std::unique_lock(entry->data_lock)};
   return work();
 }

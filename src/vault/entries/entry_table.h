@@ -1,8 +1,9 @@
 // The entries of an open container that somebody has open, and the locks that keep its folders whole.
 //
 // The tree lock guards all folders and all records of entries. Who looks holds it shared, who changes holds it
-// alone, but only while the change is made in a transaction: the commit runs without it. So whoever has the tree
-// waits for transactions that are ending, never for one that needs the tree.
+// alone, but only while the change is made in a transaction: the barriers are waited for without it. Meanwhile others
+// see the change and make theirs, which commit together. So whoever has the tree waits for transactions that are ending,
+// never for one that needs the tree.
 //
 //   return VaultChangeTree(table, [&](VaultTx& tx) {
 //     EntryLock lock;                                                      // before the first change
@@ -188,7 +189,7 @@ struct EntryLock {
 [[nodiscard]] int VaultEntrySettle(VaultEntryTable& table, uint32_t entry, EntryLock* lock);
 
 // For open data that is written back: runs the work that changes the records, in the transaction of the data, with
-// both locks. Afterwards only the data lock stays, for the commit. The caller holds neither before.
+// both locks. Afterwards only the data lock stays, until the commit is safe. The caller holds neither before.
 [[nodiscard]] int VaultChangeEntry(const EntryRef& entry, const std::function<int()>& work, EntryLock* lock);
 
 // Reads the records as they will be once the open data is written back. The caller holds the tree lock.

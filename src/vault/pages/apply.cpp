@@ -40,20 +40,14 @@ class Apply {
     return error != 0 ? error : RunHandler(page);
   }
 
-  // The home page takes the copy's bytes but stays in the journal: a replay has to find its way through it.
+  // The home may be in a journal itself, if the transaction before has made it: a replay has to find its way.
   [[nodiscard]] int CopyHome(const JournaledPage& page) {
     PageHold home;
     PageHold copy;
     if (int error = VaultCacheGetPage(work_.cache, page.number, &home)) return error;
     if (int error = VaultCacheGetPage(work_.cache, page.link, &copy)) return error;
-    const uint32_t copy_link = copy->Link();
-    copy->SetState(PageState::kCopied);
-    copy->SetLink(page.link);
-    int error = VaultCacheOverwrite(home, copy->bytes());
-    copy->SetState(PageState::kCopy);
-    copy->SetLink(copy_link);
-    copy.SetHome(copy.number());
-    return error != 0 ? error : work_.Write(home);
+    if (int error = VaultCacheCopyPage(home, copy)) return error;
+    return work_.Write(home);
   }
 
   // Everything that names the old place names the new one, and what the page refers to has the new owner.

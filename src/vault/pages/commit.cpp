@@ -1,5 +1,7 @@
 // How transactions end.
 
+#include <unordered_set>
+
 #include "vault/errors.h"
 #include "vault/pages/tx_state.h"
 
@@ -45,21 +47,53 @@ int RunHandlers(VaultTxManager& manager, CommitWork& work, const std::vector<Jou
   return 0;
 }
 
-int WriteJournal(VaultTxManager& manager, CommitWork& work, const std::vector<JournaledPage>& pages) {
-  if (int error = RunHandlers(manager, work, pages, &VaultPageTypeDescriptor::Masks::pre_commit,
+// Links the pages into a chain that goes on with those of who joined before. Working copies name their homes, whose own
+// bytes have to stay as they are: a slot may still need them.
+int LinkJournal(VaultTx& tx, uint32_t older, std::vector<uint32_t>* linked) {
+  auto link = [&](uint32_t number, uint32_t next, uint32_t home) {
+    PageHold page;
+    if (int error = VaultCacheGetPage(tx.manager.cache, number, &page)) return error;
+    page->SetLink(next);
+    page->Set(PageOffset::kHome, home);
+    linked->push_back(tx.chain_head = number);
+    return VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize);
+  };
+  tx.chain_head = older;
+  for (const JournaledPage& page : tx.journal) {
+    const bool is_copy = page.state == PageState::kCopy || page.state == PageState::kCopyReleased;
+    const bool is_linked_by_other = page.state == PageState::kCopied ||
+                                    page.state == PageState::kCopiedReleased ||
+                                    page.state == PageState::kMovedTo;
+    if (is_linked_by_other) continue;
+    if (page.state == PageState::kMovedFrom)
+      if (int error = link(page.link, tx.chain_head, 0)) return error;
+    if (int error = link(page.number, tx.chain_head, is_copy ? page.link : 0)) return error;
+  }
+  return 0;
+}
+
+// `older` is the newest page of who joined before.
+int WriteJournal(VaultTx& tx, uint32_t older) {
+  VaultTxManager& manager = tx.manager;
+  CommitWork work = MakeWork(manager);
+  if (int error = RunHandlers(manager, work, tx.journal, &VaultPageTypeDescriptor::Masks::pre_commit,
                               &VaultPageTypeDescriptor::PreCommit))
     return error;
   if (!manager.settings.journaling) return 0;
-  std::vector<uint32_t> numbers;
-  for (const JournaledPage& page : pages) numbers.push_back(page.number);
-  return VaultCacheFlushPages(manager.cache, std::move(numbers));
+  std::vector<uint32_t> linked;
+  if (int error = LinkJournal(tx, older, &linked)) return error;
+  return VaultCacheFlushPages(manager.cache, std::move(linked));
 }
 
-int ApplyCommit(VaultTx& tx, CommitWork& work, const std::vector<JournaledPage>& pages) {
+int ApplyCommit(VaultTx& tx) {
   VaultTxManager& manager = tx.manager;
   for (const auto& hook : tx.commit_hooks)
     if (int error = hook()) return error;
-  if (int error = ApplyJournal(work, manager.settings.types, pages, manager.settings.page_moved))
+  CommitWork work{manager.cache, manager.bitmap};
+  std::unordered_set<uint32_t> own;
+  for (const JournaledPage& page : tx.journal) own.insert(page.number);
+  work.is_held = [&own](uint32_t number) { return own.contains(number); };
+  if (int error = ApplyJournal(work, manager.settings.types, tx.journal, manager.settings.page_moved))
     return error;
   for (const auto& [number, owner] : tx.adopted)
     if (int error = NameOwner(work, number, owner)) return error;
@@ -69,18 +103,28 @@ int ApplyCommit(VaultTx& tx, CommitWork& work, const std::vector<JournaledPage>&
   return VaultBitmapWritePages(manager.bitmap, {work.bitmap_pages.begin(), work.bitmap_pages.end()});
 }
 
-// From here on others can read the pages. The slot stays until somebody's barriers make it unnecessary.
+// From here on others can have the pages. The slot stays until somebody's barriers make it unnecessary.
 int LeaveApplied(VaultTx* tx) {
   VaultTxManager& manager = tx->manager;
   const bool ends_now = tx->moves_pages;  // changed pages that it has not locked
   bool is_idle = false;
   {
     Lock lock(manager.mutex);
+    for (const JournaledPage& page : tx->journal) {
+      if (page.state != PageState::kNew && page.state != PageState::kCopied) continue;
+      CommittedPage& committed = manager.committed[page.number];
+      if (tx->round == 0 || committed.commit == tx) committed = {tx, page.number};
+    }
     tx->stage = VaultTx::Stage::kApplied;
     tx->applied_barrier = manager.container.BarrierTicket();
+    manager.ReleaseLocks(*tx);
     manager.running.erase(tx);
     manager.applied.push_back(tx);
     is_idle = manager.running.empty();
+    if (tx->round != 0) {
+      manager.applied_rounds = tx->round;
+      manager.is_committing_round = false;
+    }
   }
   manager.changed.notify_all();
   if (int error = ends_now ? VaultTxManagerFinishCommits(manager) : manager.EndCleared()) return error;
@@ -88,9 +132,9 @@ int LeaveApplied(VaultTx* tx) {
   return 0;
 }
 
-int EndUnjournaled(VaultTx* tx, const std::vector<JournaledPage>& pages) {
+int EndUnjournaled(VaultTx* tx) {
   std::vector<uint32_t> freed = tx->free_at_end;
-  for (const JournaledPage& page : pages)
+  for (const JournaledPage& page : tx->journal)
     if (IsFreedByCommit(page.state)) freed.push_back(page.number);
   int error = tx->manager.FreePages(*tx, freed);
   tx->manager.End(tx);
@@ -119,13 +163,12 @@ int Undo(VaultTx& tx, const TxMark& mark) {
   for (const JournaledPage& page : pages) {
     if (IsFreedByRollback(page.state))
       freed.push_back(page.number);
-    else if (int failed = ForgetState(manager, page); failed != 0 && page.state == PageState::kMovedFrom)
-      error = failed;  // would send readers to a page that is gone
+    else if (page.state == PageState::kReleased || page.state == PageState::kMovedFrom)
+      if (int failed = ForgetState(manager, page); failed != 0 && page.state == PageState::kMovedFrom)
+        error = failed;  // would send readers to a page that is gone
   }
   if (error != 0) return manager.Fail(error);
   tx.adopted.clear();  // before the mark no other page had such an owner
-  tx.chain_head = mark.chain_head;
-  tx.journaled = mark.journaled;
   return manager.FreePages(tx, freed, mark.taken);
 }
 
@@ -157,21 +200,57 @@ int VaultTxTryCommit(TxOwner* owner) {
     owner->reset();
     return error;
   }
-  if ((*owner)->journaled == 0) {
+  (*owner)->journal = JournaledPages(**owner);
+  if ((*owner)->journal.empty()) {
     manager.End(owner->release());
     return 0;
   }
-  const std::vector<JournaledPage> pages = JournaledPages(**owner);
-  CommitWork work = MakeWork(manager);
-  if (int error = WriteJournal(manager, work, pages)) return error;
-  VaultTx* tx = owner->release();
+  if (int error = WriteJournal(**owner, 0)) return error;
+  return CommitWritten(owner->release());
+}
+
+int CommitWritten(VaultTx* tx) {
+  VaultTxManager& manager = tx->manager;
   int error = manager.settings.journaling ? manager.RegisterCommit(*tx) : 0;
-  if (error == 0) error = ApplyCommit(*tx, work, pages);
+  if (error == 0) error = ApplyCommit(*tx);
   if (error != 0) {
     manager.Abandon(tx);
     return manager.Fail(error);
   }
-  return manager.settings.journaling ? LeaveApplied(tx) : EndUnjournaled(tx, pages);
+  return manager.settings.journaling ? LeaveApplied(tx) : EndUnjournaled(tx);
+}
+
+void VaultTxBuildOnJoined(VaultTx& tx) {
+  tx.joins = tx.manager.settings.journaling;
+}
+
+int VaultTxJoin(TxOwner* owner, uint64_t* round) {
+  VaultTxManager& manager = (*owner)->manager;
+  *round = 0;
+  if (!(*owner)->joins) return VaultTxTryCommit(owner);
+  if (int error = manager.container.failure()) {
+    owner->reset();
+    return error;
+  }
+  (*owner)->journal = JournaledPages(**owner);
+  Lock lock(manager.mutex);
+  if ((*owner)->journal.empty()) {
+    *round = manager.last_round;  // what it has seen may be no older
+    lock.unlock();
+    manager.End(owner->release());
+    return 0;
+  }
+  manager.changed.wait(lock, [&manager] { return !manager.is_joining; });
+  manager.is_joining = true;  // the next round doesn't begin to commit meanwhile
+  const uint32_t older = manager.next_round != nullptr ? manager.next_round->chain_head : 0;
+  lock.unlock();
+  const int error = WriteJournal(**owner, older);
+  lock.lock();
+  manager.is_joining = false;
+  if (error == 0) *round = manager.Join(owner->release());
+  lock.unlock();
+  manager.changed.notify_all();
+  return error;
 }
 
 void VaultTxRollback(TxOwner tx) {

@@ -26,6 +26,14 @@ bool HoldsMagic(const uint8_t* bytes) {
 
 }  // namespace
 
+void HeaderPage::SetSlot(uint32_t index, uint32_t page) {
+  Set32(HeaderOffset::kSlots + 4 * index, page);
+  bool has_commits = false;
+  for (uint32_t i = 0; i < kSlotCount; ++i) has_commits |= Slot(i) != 0;
+  const uint32_t version = Get32(HeaderOffset::kVersionNeeded) & ~kCopiesNameHomes;
+  Set32(HeaderOffset::kVersionNeeded, version | (has_commits ? kCopiesNameHomes : 0));
+}
+
 int VaultCheckPageSize(uint32_t page_size) {
   bool valid = std::has_single_bit(page_size) && page_size >= kSmallestPage && page_size <= kLargestPage;
   return valid ? 0 : VaultError::kInvalidParameter;
@@ -71,7 +79,8 @@ int VaultWriteHeader(const HeaderRequest& request, HeaderPage* header) {
 
 int VaultCheckHeader(const HeaderPage& header, bool full) {
   if (header.size() < kSmallestPage || !HoldsMagic(header.bytes())) return VaultError::kNotAVault;
-  if (header.Get32(HeaderOffset::kVersionNeeded) > kFormatVersion) return VaultError::kNewerFormat;
+  if ((header.Get32(HeaderOffset::kVersionNeeded) & ~kCopiesNameHomes) > kFormatVersion)
+    return VaultError::kNewerFormat;
   if (VaultCheckPageSize(header.Get32(HeaderOffset::kPageSize)) != 0) return VaultError::kNotAVault;
   if (!full) return 0;
   uint32_t name_limit = header.Get<uint16_t>(HeaderOffset::kNameLimit);

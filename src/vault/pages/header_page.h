@@ -46,6 +46,9 @@ inline constexpr uint32_t kDamageCount = 7;
 inline constexpr uint32_t kLabelUnits = 128;
 inline constexpr uint32_t kFlagDamaged = 2;
 inline constexpr uint32_t kFormatVersion = 0x06000017;
+// In the version needed, while slots name commits whose copies name their homes themselves: readers that know only
+// homes that name their copies refuse the container instead of dropping what was committed.
+inline constexpr uint32_t kCopiesNameHomes = 0x00800000;
 inline constexpr std::u16string_view kDefaultLabel = u"Tarn Storage";
 
 class HeaderPage {
@@ -64,7 +67,7 @@ class HeaderPage {
   void Set32(uint32_t offset, uint32_t value) { Set<uint32_t>(offset, value); }
 
   uint32_t Slot(uint32_t index) const { return Get32(HeaderOffset::kSlots + 4 * index); }
-  void SetSlot(uint32_t index, uint32_t page) { Set32(HeaderOffset::kSlots + 4 * index, page); }
+  void SetSlot(uint32_t index, uint32_t page);
   bool IsEncrypted() const { return bytes_[HeaderOffset::kEncryptionMode] != 0; }
 
   // Free pages that only changes of the directory tree may use up.

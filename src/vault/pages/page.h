@@ -22,6 +22,7 @@ struct PageOffset {
     kPosition = 10,  // while the page moves: place of the reference in its owner, plus 1; or kAdoptsPages
     kOwner = 12,
     kLink = 16,  // the page journaled before this one
+    kHome = 20,  // of a journaled working copy the page that it is a copy of
     kNext = 24,  // in chains; the rest of the header belongs to the page's type
   };
 };

@@ -299,13 +299,21 @@ int VaultCacheMarkRangeDirty(const PageHold& page, uint32_t first, uint32_t leng
   return MarkPieces(page, pieces);
 }
 
-int VaultCacheOverwrite(const PageHold& page, const uint8_t* bytes) {
-  uint32_t size = page.cache().settings.page_size;
-  uint32_t pieces = 0;
+int VaultCacheCopyPage(const PageHold& page, const PageHold& from) {
+  const uint32_t size = page.cache().settings.page_size;
+  uint8_t header[kPageHeaderSize];
+  std::memcpy(header, from->bytes(), kPageHeaderSize);
+  const PageView changed(header);
+  changed.SetState(page->State());
+  changed.SetLink(page->Link());
+  changed.Set(PageOffset::kHome, page->Get<uint32_t>(PageOffset::kHome));
+  std::memcpy(page->bytes(), header, kPageHeaderSize);
+  uint32_t pieces = kHeaderPiece;
   for (uint32_t first = 0; first < size; first += kPieceSize) {
-    uint32_t length = std::min(kPieceSize, size - first);
-    if (std::memcmp(page->bytes() + first, bytes + first, length) == 0) continue;
-    std::memcpy(page->bytes() + first, bytes + first, length);
+    const uint32_t begin = std::max(first, kPageHeaderSize);
+    const uint32_t length = std::min(first + kPieceSize, size) - begin;
+    if (std::memcmp(page->bytes() + begin, from->bytes() + begin, length) == 0) continue;
+    std::memcpy(page->bytes() + begin, from->bytes() + begin, length);
     pieces |= 1u << (first / kPieceSize);
   }
   return MarkPieces(page, pieces);
@@ -361,10 +369,13 @@ void VaultCachePrefer(const PageHold& page, uint32_t weight) {
   value += std::min(weight, 0x7FFFFFFF - std::min(value, 0x7FFFFFFFu));
 }
 
-void VaultCacheForget(VaultPageCache& cache, uint32_t number) {
+bool VaultCacheForget(VaultPageCache& cache, uint32_t number) {
   Lock lock(cache.lock);
   auto found = cache.pages.find(number);
-  if (found != cache.pages.end() && found->second.listed) Forget(cache, found->second);
+  if (found == cache.pages.end()) return true;
+  const bool is_unused = found->second.listed;
+  if (is_unused) Forget(cache, found->second);
+  return is_unused;
 }
 
 void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first) {

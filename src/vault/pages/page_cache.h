@@ -107,8 +107,8 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 // Only these bytes of the page were changed.
 [[nodiscard]] int VaultCacheMarkRangeDirty(const PageHold& page, uint32_t first, uint32_t length);
 
-// Puts new bytes into the page and marks what they change in it.
-[[nodiscard]] int VaultCacheOverwrite(const PageHold& page, const uint8_t* bytes);
+// Puts the bytes of another page into this one and marks what they change in it. Its place in a journal stays.
+[[nodiscard]] int VaultCacheCopyPage(const PageHold& page, const PageHold& from);
 
 // Writes those of the pages that are here and dirty, held or not. The caller is the one who may change them.
 [[nodiscard]] int VaultCacheFlushPages(VaultPageCache& cache, std::vector<uint32_t> numbers);
@@ -122,8 +122,9 @@ void VaultCacheWaitSole(const PageHold& page);
 // Raises the value of a page, so that others leave before it.
 void VaultCachePrefer(const PageHold& page, uint32_t weight);
 
-// Forgets pages without writing them: one, or all from a number on. Pages that somebody holds stay.
-void VaultCacheForget(VaultPageCache& cache, uint32_t number);
+// Forgets pages without writing them: one, or all from a number on. Pages that somebody holds stay; tells whether the
+// one is gone.
+bool VaultCacheForget(VaultPageCache& cache, uint32_t number);
 void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first);
 
 // Lets pages leave until no more than `capacity` stay.

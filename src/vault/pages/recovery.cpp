@@ -1,5 +1,6 @@
 #include "vault/pages/recovery.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -18,6 +19,7 @@ class ChainReader {
   ChainReader(VaultContainer& container, const VaultBitmap& bitmap, uint32_t marker)
       : container_(container), bitmap_(bitmap), marker_(marker), bytes_(container.page_size()) {}
 
+  // Oldest first.
   [[nodiscard]] int Read(uint32_t head, std::vector<JournaledPage>* pages) {
     uint8_t expected = PageState::kNone;  // of the page that the last one cannot do without
     for (uint32_t number = head; number != 0;) {
@@ -27,8 +29,10 @@ class ChainReader {
       const uint8_t state = page.State();
       bool is_valid = page.Generation() == marker_ && IsJournaledType(page.Type()) &&
                       state != PageState::kNone && (expected == PageState::kNone || expected == state) &&
-                      (state != PageState::kCopy || IsPageIntact(page, container_.page_size()));
+                      (!IsCopy(state) || IsPageIntact(page, container_.page_size()));
       if (!is_valid) return VaultError::kCorrupted;
+      if (IsCopy(state) && expected == PageState::kNone)
+        if (int error = AddHome(page, number, pages)) return error;
       expected = state == PageState::kCopied           ? PageState::kCopy
                  : state == PageState::kCopiedReleased ? PageState::kCopyReleased
                  : state == PageState::kMovedFrom      ? PageState::kMovedTo
@@ -40,6 +44,7 @@ class ChainReader {
       number = page.Link();
     }
     for (uint32_t owner : owners_) torn_.insert(new_places_.contains(owner) ? new_places_[owner] : owner);
+    std::reverse(pages->begin(), pages->end());
     return expected == PageState::kNone ? 0 : VaultError::kCorrupted;
   }
 
@@ -47,6 +52,19 @@ class ChainReader {
   const std::unordered_set<uint32_t>& torn() const { return torn_; }
 
  private:
+  static bool IsCopy(uint8_t state) { return state == PageState::kCopy || state == PageState::kCopyReleased; }
+
+  // Journals have named the home page by itself, in front of its copy; now the copy names it.
+  [[nodiscard]] int AddHome(PageView copy, uint32_t number, std::vector<JournaledPage>* pages) {
+    const uint32_t home = copy.Get<uint32_t>(PageOffset::kHome);
+    if (!IsJournalPage(home)) return VaultError::kCorrupted;
+    const bool is_kept = copy.State() == PageState::kCopy;
+    if (is_kept) torn_.insert(home);
+    pages->push_back(
+        {home, is_kept ? PageState::kCopied : PageState::kCopiedReleased, copy.TypeByte(), number});
+    return 0;
+  }
+
   bool IsJournalPage(uint32_t number) const {
     uint32_t bitmap_page = VaultBitmapPageFor(bitmap_, number);
     return number < container_.page_count() && bitmap_page != 0 && bitmap_page != number;

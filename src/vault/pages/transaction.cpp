@@ -12,14 +12,10 @@ namespace {
 
 using Lock = VaultTxManager::Lock;
 
-// Adds the page to the chain that the commit's slot will name.
-void Journal(VaultTx& tx, const PageHold& page, uint8_t state) {
+// What a crash before the commit leaves of the page tells what to do with it.
+void Stamp(const VaultTx& tx, const PageHold& page, uint8_t state) {
   page->SetState(state);
   page->SetGeneration(VaultBitmapGeneration(tx.manager.bitmap));
-  page->SetLink(tx.chain_head);
-  tx.chain_head = page.number();
-  ++tx.journaled;
-  if (state == PageState::kMovedTo || state == PageState::kMovedFrom) tx.moves_pages = true;
 }
 
 // A full container may only look full: commits that count still keep their working copies.
@@ -32,6 +28,10 @@ int Allocate(VaultTxManager& manager, const std::function<int()>& allocate) {
     if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
     lock.lock();
     if (manager.ended != ended) continue;  // and has given its pages back since
+    if (manager.applied_rounds != manager.last_round) {
+      if (int failed = manager.WaitForRound(manager.last_round, lock)) return failed;
+      continue;
+    }
     if (manager.applied.empty()) return error;
     if (int failed = manager.Advance(*manager.applied.front(), lock)) return failed;
   }
@@ -51,19 +51,31 @@ int CheckWritable(const VaultTxManager& manager) {
 }
 
 // The page that a number stands for inside the transaction, and the one that its bytes are meant for.
-struct OwnPage {
-  uint32_t number;
-  uint32_t home;
+struct SeenPage {
+  uint32_t number = 0;
+  uint32_t home = 0;
+  bool is_shared = false;  // a copy that is free again some time after its commit is applied
+  bool operator==(const SeenPage&) const = default;
 };
 
-OwnPage FindOwnPage(VaultTx& tx, uint32_t number) {
-  Lock lock(tx.manager.mutex);
-  const VaultPageLock* page = tx.manager.LockOf(tx, number);
-  const uint8_t state = page != nullptr ? page->state : uint8_t{PageState::kNone};
-  if (state == PageState::kCopied) return {page->link, number};
-  if (state == PageState::kCopy) return {number, page->link};
-  if (state == PageState::kMovedFrom) return {page->link, page->link};
-  return {number, number};
+int FindSeenPage(VaultTx& tx, uint32_t number, SeenPage* seen) {
+  VaultTxManager& manager = tx.manager;
+  Lock lock(manager.mutex);
+  const VaultPageLock* own = manager.LockOf(tx, number);
+  const uint8_t state = own != nullptr ? own->state : uint8_t{PageState::kNone};
+  *seen = {number, number};
+  if (state == PageState::kCopied) *seen = {own->link, number};
+  if (state == PageState::kCopy) *seen = {number, own->link};
+  if (state == PageState::kMovedFrom) *seen = {own->link, own->link};
+  if (state != PageState::kNone) return 0;
+  while (const CommittedPage* page = manager.Unapplied(number)) {
+    if (page->place != 0) {
+      *seen = {page->place, number, page->place != number};
+      return 0;
+    }
+    if (int error = manager.WaitForRound(page->commit->round, lock)) return error;
+  }
+  return 0;
 }
 
 int ReadPage(VaultTx& tx, uint32_t number, PageHold* page) {
@@ -76,8 +88,7 @@ int ReadPage(VaultTx& tx, uint32_t number, PageHold* page) {
     if (int error = VaultTxGetPage(tx, number, page)) return error;
     // Whoever locked the page before it was held would change it under the reader.
     Lock lock(manager.mutex);
-    const VaultTx* owner = manager.OtherOwner(number, &tx);
-    if (owner == nullptr || owner->stage != VaultTx::Stage::kRunning) return 0;
+    if (manager.OtherOwner(number, &tx) == nullptr) return 0;
     lock.unlock();
     page->Release();
   }
@@ -90,7 +101,7 @@ int LockPage(VaultTx& tx, uint32_t number, PageHold* page) {
     if (int error = manager.WaitForPage(tx, number, PageAccess::kChange, lock)) return error;
     manager.Take(tx, number, PageType::kNone, PageState::kNone);
   }
-  if (int error = VaultCacheGetPage(manager.cache, number, page)) {
+  if (int error = VaultTxGetPage(tx, number, page)) {
     Lock lock(manager.mutex);
     manager.locks.erase(number);
     std::erase(tx.pages, number);
@@ -99,7 +110,6 @@ int LockPage(VaultTx& tx, uint32_t number, PageHold* page) {
     return error;
   }
   VaultCacheWaitSole(*page);
-  (*page)->SetState(PageState::kNone);
   Lock lock(manager.mutex);
   manager.LockOf(tx, number)->type = (*page)->TypeByte();
   return 0;
@@ -135,9 +145,17 @@ int VaultTxBeginInPause(VaultTxManager& manager, TxOwner* tx) {
 
 int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page) {
   VaultPageCache& cache = tx.manager.cache;
-  const OwnPage own = FindOwnPage(tx, number);
-  if (int error = VaultCacheGetPage(cache, own.number, page)) return error;
-  if (own.home != own.number) page->SetHome(own.home);  // a copy that left the cache has forgotten it
+  SeenPage seen;
+  SeenPage found;
+  if (int error = FindSeenPage(tx, number, &found)) return error;
+  do {
+    seen = found;
+    if (int error = VaultCacheGetPage(cache, seen.number, page)) return error;
+    if (!seen.is_shared) break;
+    if (int error = FindSeenPage(tx, number, &found))
+      return error;  // it may have been free before it was held
+  } while (found != seen);
+  if (seen.home != seen.number) page->SetHome(seen.home);  // a copy that left the cache has forgotten it
   if ((*page)->State() != PageState::kMovedFrom) return 0;
   return VaultCacheGetPage(cache, (*page)->Link(), page);
 }
@@ -169,27 +187,30 @@ int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number) {
     Lock lock(manager.mutex);
     manager.Take(tx, number, type, PageState::kNew);
   }
-  Journal(tx, *page, PageState::kNew);
+  Stamp(tx, *page, PageState::kNew);
   return 0;
 }
 
 int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   VaultTxManager& manager = tx.manager;
   if (int error = CheckWritable(manager)) return error;
+  const uint32_t home = page->home();
+  bool adopts = false;  // somebody's commit will read that in the newest copy
   {
     Lock lock(manager.mutex);
-    const VaultPageLock* own = manager.LockOf(tx, page->number());
+    const VaultPageLock* own = manager.LockOf(tx, home);
     if (own == nullptr) return VaultError::kPageNotLocked;
     if (own->state != PageState::kNone) return 0;
+    adopts =
+        manager.Unapplied(home) != nullptr && (*page)->Get<uint16_t>(PageOffset::kPosition) == kAdoptsPages;
   }
-  const uint32_t home = page->number();
   uint32_t number = 0;
   if (int error = Allocate(manager, true, &number)) return error;
   PageHold copy;
   if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
   std::memcpy(copy->bytes(), (*page)->bytes(), manager.container.page_size());
   copy->SetOwner(VaultTxPageOwner(tx, *page));
-  copy->Set(PageOffset::kPosition, uint16_t{0});
+  copy->Set(PageOffset::kPosition, adopts ? kAdoptsPages : uint16_t{0});
   tx.adopted.erase(home);
   copy.SetHome(home);
   {
@@ -199,9 +220,7 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
     copied.link = number;
     manager.Take(tx, number, copied.type, PageState::kCopy).link = home;
   }
-  Journal(tx, copy, PageState::kCopy);
-  Journal(tx, *page, PageState::kCopied);
-  if (int error = VaultCacheMarkRangeDirty(*page, 0, kPageHeaderSize)) return error;
+  Stamp(tx, copy, PageState::kCopy);
   *page = std::move(copy);
   return 0;
 }
@@ -214,44 +233,48 @@ int VaultTxChangePage(VaultTx& tx, uint32_t number, PageHold* page) {
 int VaultTxFreePage(VaultTx& tx, PageHold page) {
   VaultTxManager& manager = tx.manager;
   if (int error = CheckWritable(manager)) return error;
-  tx.adopted.erase(page.number());
-  uint32_t home = 0;
+  const uint32_t home = page.home();
+  {
+    Lock lock(manager.mutex);
+    const VaultPageLock* own = manager.LockOf(tx, home);
+    if (own == nullptr) return VaultError::kPageNotLocked;
+    const bool is_changed = own->state != PageState::kNone;
+    const bool is_needed = manager.Unfinished(home) != nullptr;
+    lock.unlock();
+    // A slot may still need the page as it is; then a copy says that it is free. Where there is no room for one, all
+    // commits are over.
+    int error = is_needed && !is_changed ? VaultTxMakeWritable(tx, &page) : 0;
+    if (error == VaultError::kVaultFull || (!is_needed && !is_changed && page.number() != home))
+      error = VaultCacheGetPage(manager.cache, home, &page);
+    if (error != 0) return error;
+  }
+  tx.adopted.erase(home);
   uint8_t state = PageState::kNone;
   {
     Lock lock(manager.mutex);
-    VaultPageLock* own = manager.LockOf(tx, page.number());
-    if (own == nullptr) return VaultError::kPageNotLocked;
-    state = own->state;
-    if (state == PageState::kCopy) {
-      home = own->link;
-      manager.LockOf(tx, home)->state = PageState::kCopiedReleased;
-    }
-    own->state |= PageState::kReleased;
+    VaultPageLock& own = *manager.LockOf(tx, home);
+    if (own.state == PageState::kCopied) manager.LockOf(tx, own.link)->state |= PageState::kReleased;
+    state = own.state |= PageState::kReleased;
   }
-  if (state == PageState::kNone)
-    Journal(tx, page, PageState::kReleased);
-  else
-    page->SetState(state | PageState::kReleased);
-  if (int error = VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize)) return error;
-  if (home == 0) return 0;
-  if (int error = VaultCacheGetPage(manager.cache, home, &page)) return error;
-  page->SetState(PageState::kCopiedReleased);
+  if (state == PageState::kCopiedReleased) state = PageState::kCopyReleased;
+  Stamp(tx, page, state);
   return VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize);
 }
 
 int VaultTxDiscardNewPage(VaultTx& tx, PageHold page) {
   const uint32_t number = page.number();
-  if (tx.chain_head != number || page->State() != PageState::kNew)
-    return VaultTxFreePage(tx, std::move(page));
   VaultTxManager& manager = tx.manager;
-  tx.chain_head = page->Link();
-  --tx.journaled;
-  page.Release();
   {
     Lock lock(manager.mutex);
+    const VaultPageLock* own = manager.LockOf(tx, number);
+    if (own == nullptr || own->state != PageState::kNew) {
+      lock.unlock();
+      return VaultTxFreePage(tx, std::move(page));
+    }
     manager.locks.erase(number);
     std::erase(tx.pages, number);
   }
+  page.Release();
   return manager.FreePages({number});
 }
 
@@ -273,8 +296,10 @@ int VaultTxMovePage(VaultTx& tx, uint32_t number, uint32_t position, uint32_t* n
     left.link = place;
     manager.Take(tx, place, left.type, PageState::kMovedTo).link = number;
   }
-  Journal(tx, new_page, PageState::kMovedTo);
-  Journal(tx, old_page, PageState::kMovedFrom);
+  Stamp(tx, new_page, PageState::kMovedTo);
+  Stamp(tx, old_page, PageState::kMovedFrom);
+  old_page->SetLink(place);
+  tx.moves_pages = true;
   *new_number = place;
   return VaultCacheMarkRangeDirty(old_page, 0, kPageHeaderSize);
 }
@@ -314,7 +339,7 @@ bool VaultTxHasChanged(const VaultTx& tx, uint32_t number) {
 }
 
 TxMark VaultTxSetMark(const VaultTx& tx) {
-  return {tx.taken, tx.chain_head, tx.journaled, tx.commit_hooks.size(), tx.rollback_hooks.size()};
+  return {tx.taken, tx.commit_hooks.size(), tx.rollback_hooks.size()};
 }
 
 int VaultTxSetPageOwner(VaultTx& tx, uint32_t number, uint32_t owner) {
@@ -350,7 +375,7 @@ int VaultTxAdoptPages(VaultTx& tx, uint32_t owner, std::span<const uint32_t> pag
 }
 
 uint32_t VaultTxPageOwner(const VaultTx& tx, const PageHold& page) {
-  const auto adopted = tx.adopted.find(page.number());
+  const auto adopted = tx.adopted.find(page.home());
   return adopted != tx.adopted.end() ? adopted->second : page->Owner();
 }
 
@@ -366,7 +391,7 @@ int VaultTxUpdatePage(VaultTx& tx, const PageHold& page) {
 
 void VaultTxReleasePage(VaultTx& tx, PageHold page) {
   VaultTxManager& manager = tx.manager;
-  const uint32_t number = page.number();
+  const uint32_t number = page.home();
   page.Release();
   {
     Lock lock(manager.mutex);

@@ -44,6 +44,14 @@ using TxOwner = std::unique_ptr<VaultTx, RollBackTx>;
 void VaultTxRollback(TxOwner tx);
 // The same, but the transaction stays when its pages can't be written, and can be committed again.
 [[nodiscard]] int VaultTxTryCommit(TxOwner* tx);
+
+// For transactions that would wait for each other's pages all the time: they commit in rounds, all of a round with the
+// same barriers. Whoever has joined is done: others see his changes and may go on from there, though only after
+// VaultTxManagerAwaitRound do they survive a power cut. A lock of their owners' sees to it that only one of them at a
+// time changes pages and joins. Fails as VaultTxTryCommit does.
+void VaultTxBuildOnJoined(VaultTx& tx);  // before it asks for the first page
+[[nodiscard]] int VaultTxJoin(TxOwner* tx, uint64_t* round);
+
 // Commits if the result is 0, else rolls back and returns it.
 [[nodiscard]] int VaultTxEnd(TxOwner tx, int result);
 
@@ -92,8 +100,6 @@ bool VaultTxHasChanged(const VaultTx& tx, uint32_t number);
 // What was done since a mark can be taken back alone, if it changed no page that was changed before.
 struct TxMark {
   uint32_t taken = 0;
-  uint32_t chain_head = 0;
-  uint32_t journaled = 0;
   size_t commit_hooks = 0;
   size_t rollback_hooks = 0;
 };

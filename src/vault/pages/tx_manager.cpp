@@ -19,11 +19,22 @@ VaultTxManager::~VaultTxManager() {
   container.SetFailureHook(nullptr);
   for (VaultTx* tx : applied) delete tx;
   for (VaultTx* tx : abandoned) delete tx;
+  delete next_round;
 }
 
 VaultTx* VaultTxManager::OtherOwner(uint32_t number, const VaultTx* tx) const {
   auto found = locks.find(number);
   return found == locks.end() || found->second.owner == tx ? nullptr : found->second.owner;
+}
+
+const CommittedPage* VaultTxManager::Unfinished(uint32_t number) const {
+  auto found = committed.find(number);
+  return found == committed.end() ? nullptr : &found->second;
+}
+
+const CommittedPage* VaultTxManager::Unapplied(uint32_t number) const {
+  const CommittedPage* page = Unfinished(number);
+  return page != nullptr && page->commit->stage == VaultTx::Stage::kRunning ? page : nullptr;
 }
 
 VaultPageLock* VaultTxManager::LockOf(const VaultTx& tx, uint32_t number) {
@@ -48,10 +59,11 @@ int VaultTxManager::WaitForPage(VaultTx& tx, uint32_t number, PageAccess access,
   for (;;) {
     if (int error = container.failure()) return error;
     VaultTx* owner = OtherOwner(number, &tx);
-    if (owner == nullptr) return 0;
-    if (owner->stage != VaultTx::Stage::kRunning && access == PageAccess::kRead) return 0;
-    if (owner->stage == VaultTx::Stage::kApplied) {
-      if (int error = Advance(*owner, lock)) return error;
+    if (owner == nullptr) {
+      const CommittedPage* page = Unapplied(number);
+      const bool may_see = page == nullptr || (page->place != 0 && (tx.joins || access == PageAccess::kRead));
+      if (may_see) return 0;
+      if (int error = WaitForRound(page->commit->round, lock)) return error;
       continue;
     }
     for (const VaultTx* waits = owner; waits != nullptr; waits = waits->waits_for)
@@ -160,10 +172,17 @@ int VaultTxManager::EndCleared() {
     std::vector<uint32_t> pages = commit->free_at_end;
     {
       Lock lock(mutex);
-      for (uint32_t number : commit->pages)
-        if (IsFreedByCommit(locks.at(number).state)) pages.push_back(number);
+      for (const JournaledPage& page : commit->journal) {
+        if (IsFreedByCommit(page.state)) pages.push_back(page.number);
+        if (auto found = committed.find(page.number);
+            found != committed.end() && found->second.commit == commit)
+          committed.erase(found);
+      }
+      for (const auto& [number, owner] : commit->adopted)
+        if (auto found = committed.find(number); found != committed.end() && found->second.commit == commit)
+          committed.erase(found);
     }
-    if (int error = FreePages(*commit, pages)) return error;
+    if (int error = FreeCommitted(std::move(pages))) return error;
     End(commit);
   }
   return 0;
@@ -196,20 +215,41 @@ int VaultTxManager::FreePages(const std::vector<uint32_t>& pages) {
   return 0;
 }
 
-void VaultTxManager::End(VaultTx* tx) {
-  bool is_idle = false;
+int VaultTxManager::FreeCommitted(std::vector<uint32_t> pages) {
+  std::vector<uint32_t> left;
   {
     Lock lock(mutex);
-    ReleaseLocks(*tx);
-    ++ended;
-    for (VaultTx* other : running)
-      if (other->waits_for == tx) other->waits_for = nullptr;
-    std::erase(applied, tx);
-    is_idle = running.erase(tx) > 0 && running.empty();
-    delete tx;
+    pages.insert(pages.end(), still_read.begin(), still_read.end());
+    still_read.clear();
   }
+  for (uint32_t number : pages) {
+    if (!VaultCacheForget(cache, number))
+      left.push_back(number);
+    else if (int error = VaultBitmapFreePage(bitmap, number))
+      return Fail(error);
+  }
+  Lock lock(mutex);
+  still_read.insert(still_read.end(), left.begin(), left.end());
+  return 0;
+}
+
+void VaultTxManager::End(VaultTx* tx) {
+  Lock lock(mutex);
+  const bool is_idle = Remove(tx);
+  lock.unlock();
   changed.notify_all();
   if (is_idle) ConsiderCompaction();
+}
+
+bool VaultTxManager::Remove(VaultTx* tx) {
+  ReleaseLocks(*tx);
+  ++ended;
+  for (VaultTx* other : running)
+    if (other->waits_for == tx) other->waits_for = nullptr;
+  std::erase(applied, tx);
+  const bool is_idle = running.erase(tx) > 0 && running.empty();
+  delete tx;
+  return is_idle;
 }
 
 void VaultTxManager::Abandon(VaultTx* tx) {
@@ -262,21 +302,17 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 
 int VaultTxManagerFinishCommits(VaultTxManager& manager) {
   VaultTxManager::Lock lock(manager.mutex);
+  if (int error = manager.WaitForRound(manager.last_round, lock)) return error;
   while (!manager.applied.empty())
     if (int error = manager.Advance(*manager.applied.front(), lock)) return error;
-  return manager.container.failure();
+  lock.unlock();
+  const int error = manager.FreeCommitted({});
+  return error != 0 ? error : manager.container.failure();
 }
 
-int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number) {
+int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round) {
   VaultTxManager::Lock lock(manager.mutex);
-  while (const VaultTx* owner = manager.OtherOwner(number, nullptr)) {
-    if (int error = manager.container.failure()) return error;
-    if (owner->stage == VaultTx::Stage::kRunning)
-      manager.changed.wait(lock);
-    else if (int error = manager.Advance(*owner, lock))
-      return error;
-  }
-  return 0;
+  return manager.WaitForRound(round, lock);
 }
 
 int VaultTxManagerPause(VaultTxManager& manager) {

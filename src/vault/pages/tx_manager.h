@@ -2,9 +2,12 @@
 // their slot in the header.
 //
 // A commit counts, and returns, after two barriers: one for the journaled pages, one for the slot that names
-// them. Its pages can then be read at once. What is left to do (the applied pages on the disk, the slot cleared,
-// its working copies free again) waits for barriers that later commits need anyway, or for somebody who needs
-// one of its pages for a change, its slot, or room.
+// them. Its pages can then be read and changed at once. What is left to do (the applied pages on the disk, the slot
+// cleared, its working copies free again) waits for barriers that later commits need anyway, or for somebody who needs
+// its slot or room. Until then a page that it has changed or made must not change on the disk: that a later commit goes on
+// from there is written in its own copies alone, and the header that names them has no slot for the old one any more.
+//
+// Transactions that all need the same pages, as those of folders do, commit together (commit_rounds.cpp).
 //
 // Order of locks: the manager's, the bitmap's, the cache's. None is held while a barrier runs.
 #pragma once
@@ -40,8 +43,8 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 // Finishes every commit that counts. Nothing of it is then needed for a recovery.
 [[nodiscard]] int VaultTxManagerFinishCommits(VaultTxManager& manager);
 
-// Returns when no transaction has the page, and none that has committed needs it any more.
-[[nodiscard]] int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number);
+// Returns when all that joined the round (VaultTxJoin) has survived: a power cut does nothing to it any more.
+[[nodiscard]] int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round);
 
 // Lets nobody begin a transaction until it is resumed; kSharingViolation when some are running.
 [[nodiscard]] int VaultTxManagerPause(VaultTxManager& manager);

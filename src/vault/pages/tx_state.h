@@ -21,26 +21,37 @@ struct VaultPageLock {
   uint32_t link = 0;  // of a copied page its copy, of a copy its home, of a moved page its new location
 };
 
+// The latest change of a page by a commit that is not over.
+struct CommittedPage {
+  VaultTx* commit = nullptr;
+  uint32_t place = 0;  // where its bytes are; 0: nobody may look before the commit is applied
+};
+
 class VaultTx {
  public:
   explicit VaultTx(VaultTxManager& of) : manager(of) {}
 
   enum class Stage {
     kRunning,
-    kApplied,  // counts and can be read; its slot still names it
+    kApplied,  // counts and is in place; its slot still names it
     kEnding,   // somebody is giving its pages back
   };
 
   VaultTxManager& manager;
   std::vector<uint32_t> pages;  // that it has locked, in that order
-  uint32_t chain_head = 0;      // the page journaled last
-  uint32_t journaled = 0;
-  uint32_t taken = 0;  // pages that it locked, ever
+  uint32_t taken = 0;           // pages that it locked, ever
+  bool joins = false;           // commits with others, and may build on what they have joined
   bool moves_pages = false;
   std::unordered_map<uint32_t, uint32_t> adopted;  // pages, and the owners that the commit names in them
   std::vector<std::function<int()>> commit_hooks;
   std::vector<std::function<void()>> rollback_hooks;
+
+  // Of its commit:
+  std::vector<JournaledPage>
+      journal;              // oldest first; a page comes again if transactions have joined that changed it
+  uint32_t chain_head = 0;  // the page that the slot names, and through it the others
   std::vector<uint32_t> free_at_end;
+  uint64_t round = 0;  // of transactions that commit together; 0 for one that commits alone
 
   // The manager's lock guards the rest.
   Stage stage = Stage::kRunning;
@@ -61,11 +72,21 @@ class VaultTxManager {
   VaultTx* OtherOwner(uint32_t number, const VaultTx* tx) const;
   VaultPageLock* LockOf(const VaultTx& tx, uint32_t number);
 
+  // What commits that are not over have done to the page; nullptr when the container has it as it is.
+  const CommittedPage* Unfinished(uint32_t number) const;
+  const CommittedPage* Unapplied(uint32_t number) const;
+
   // Takes the page for the transaction, or counts once more. The caller holds the lock and nobody else the page.
   VaultPageLock& Take(VaultTx& tx, uint32_t number, uint8_t type, uint8_t state);
 
-  // Waits until nobody else changes the page; to change it, until no slot needs it either.
+  // Waits until nobody else changes the page, and until the transaction may see what was committed of it.
   [[nodiscard]] int WaitForPage(VaultTx& tx, uint32_t number, PageAccess access, Lock& lock);
+
+  // Takes over a transaction whose journal is written, into the round that will commit next. Returns its number.
+  uint64_t Join(VaultTx* tx);
+
+  // Returns when the round is applied. Somebody has to commit it: the first who waits does.
+  [[nodiscard]] int WaitForRound(uint64_t round, Lock& lock);
 
   // Makes the written journal safe and names it in a slot. The commit counts when this returns 0.
   [[nodiscard]] int RegisterCommit(VaultTx& tx);
@@ -78,6 +99,8 @@ class VaultTxManager {
 
   // Gives pages back that nobody has locked.
   [[nodiscard]] int FreePages(const std::vector<uint32_t>& pages);
+  // The same for those of a commit. One that somebody still reads stays until the next call.
+  [[nodiscard]] int FreeCommitted(std::vector<uint32_t> pages);
   // The same for what a transaction that ends leaves behind. Its locks go first: as soon as a page is free,
   // another transaction takes it and locks it.
   // Only those taken since are concerned.
@@ -85,6 +108,8 @@ class VaultTxManager {
 
   // Removes the transaction and its locks, and wakes all who wait.
   void End(VaultTx* tx);
+  // The same for who has the lock and wakes them himself. Tells whether no other transaction is running.
+  bool Remove(VaultTx* tx);
 
   // Leaves everything as it is, for the next open to recover.
   void Abandon(VaultTx* tx);
@@ -105,8 +130,15 @@ class VaultTxManager {
   std::condition_variable changed;  // a transaction ended or was applied, or the container failed
   std::unordered_map<uint32_t, VaultPageLock> locks;
   std::unordered_set<VaultTx*> running;
-  std::vector<VaultTx*> applied;    // commits that count and still have a slot or pages
-  std::vector<VaultTx*> abandoned;  // kept for the locks that name them
+  std::unordered_map<uint32_t, CommittedPage> committed;
+  VaultTx* next_round = nullptr;  // the transactions that have joined since the last one began to commit
+  uint64_t last_round = 0;
+  uint64_t applied_rounds = 0;
+  bool is_joining = false;  // somebody writes the journal with which he joins
+  bool is_committing_round = false;
+  std::vector<uint32_t> still_read;  // free but for that
+  std::vector<VaultTx*> applied;     // commits that count and still have a slot or pages
+  std::vector<VaultTx*> abandoned;   // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
   bool is_paused = false;
   uint32_t waits_to_begin = 0;  // transactions
@@ -118,12 +150,17 @@ class VaultTxManager {
   std::function<void()> wake;
   std::function<void()> activity;
 
- private:
+  // The caller holds the lock.
   void ReleaseLocks(VaultTx& tx, uint32_t taken = 0);
+
+ private:
   [[nodiscard]] int WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock);
   bool CanClear(const VaultTx& commit);
   bool HasSlot();
   [[nodiscard]] int WaitForSlot(Lock& lock);
 };
+
+// Commits a transaction, or a round of them, whose journal is written.
+[[nodiscard]] int CommitWritten(VaultTx* tx);
 
 }  // namespace tarn::vault
