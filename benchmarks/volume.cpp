@@ -26,6 +26,8 @@
 
 namespace {
 
+constexpr size_t kFiles = 10000;  // that are there from the start
+
 // The plain program
 
 struct PlainFile {
@@ -108,6 +110,7 @@ void ServePlain(const char* folder) {
   char name[] = "plain", foreground[] = "-f", checked[] = "-odefault_permissions";
   char* arguments[] = {name, foreground, checked, const_cast<char*>(folder)};
   fuse_operations ops = PlainOperations();
+  for (size_t i = 0; i < kFiles; ++i) plain_files["/f" + std::to_string(i)] = std::make_shared<PlainFile>();
   _exit(fuse_main(4, arguments, &ops, nullptr));
 }
 
@@ -116,6 +119,14 @@ void ServePlain(const char* folder) {
 struct Drive {
   MemoryFiles files{volume};
   Volume volume{&OnEvent, this};
+
+  void MakeFile(const std::string& path) {
+    int64_t values[TARN_CreateFile_ResultCode + 1] = {reinterpret_cast<intptr_t>(path.c_str())};
+    int32_t lengths[std::size(values)] = {};
+    files.Handle(TARN_Event_CreateFile, Event(std::size(values), values, lengths));
+    values[TARN_CloseFile_FileContext] = values[TARN_CreateFile_FileContext];
+    files.Handle(TARN_Event_CloseFile, Event(std::size(values), values, lengths));
+  }
 
   static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
                          int32_t* lengths) {
@@ -131,6 +142,7 @@ void ServeVolume(const char* folder) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   {
     Drive drive;
+    for (size_t i = 0; i < kFiles; ++i) drive.MakeFile("\\f" + std::to_string(i));
     TarnConnect_TARN_Set(drive.volume.Object(), TARN_Property_FileCacheMode, 0, 0, 0);
     if (int error = drive.volume.Mount("{0B6F5D4C-2A17-4E8B-9C3D-7F1E5A2B8D60}", folder)) _exit(error);
     int signal = 0;
@@ -147,7 +159,7 @@ void Require(bool done, const char* what) {
   std::exit(1);
 }
 
-constexpr size_t kMegabytes = 256, kFiles = 10000;
+constexpr size_t kMegabytes = 256;
 
 template <ssize_t kMove(int, char*, size_t, off_t)>
 int MoveMegabytes(const std::string& folder) {
@@ -190,7 +202,13 @@ int CreateFiles(const std::string& folder) {
 
 int ListFiles(const std::string& folder) {
   auto names = std::filesystem::directory_iterator(folder);
-  Require(std::distance(begin(names), end(names)) == kFiles + 1, "list");
+  Require(std::distance(begin(names), end(names)) == kFiles, "list");
+  return kFiles;
+}
+
+int ListWithStatus(const std::string& folder) {
+  for (const auto& entry : std::filesystem::directory_iterator(folder))
+    Require(exists(symlink_status(entry.path())), "stat");
   return kFiles;
 }
 
@@ -203,13 +221,14 @@ constexpr struct {
   const char* what;
   int (*work)(const std::string& folder);  // answers how many
 } kMeasures[] = {
+    {"names listed with stat", ListWithStatus},  // which nobody has seen yet
+    {"names listed again", ListFiles},
+    {"files deleted", DeleteFiles},
     {"MiB written", MoveMegabytes<[](int f, char* b, size_t n, off_t at) { return pwrite(f, b, n, at); }>},
     {"MiB read", MoveMegabytes<[](int f, char* b, size_t n, off_t at) { return pread(f, b, n, at); }>},
     {"4 KiB reads, 1 thread", ReadBlocks<1>},
     {"4 KiB reads, 8 threads", ReadBlocks<8>},
     {"files created", CreateFiles},
-    {"names listed", ListFiles},
-    {"files deleted", DeleteFiles},
 };
 
 double PerSecond(int (*work)(const std::string&), const std::string& folder) {
@@ -260,14 +279,15 @@ int main(int argc, char** argv) {
   constexpr int kToServe = 3;
   if (argc == kToServe) (std::strcmp(argv[1], "plain") == 0 ? ServePlain : ServeVolume)(argv[2]);
   constexpr size_t kCount = std::size(kMeasures);
-  Served plain("plain"), volume("volume");
   std::vector<double> plain_speeds[kCount], volume_speeds[kCount], ratios[kCount];
-  for (int round = 0; round < kRounds; ++round)
+  for (int round = 0; round < kRounds; ++round) {
+    Served plain("plain"), volume("volume");
     for (size_t i = 0; i < kCount; ++i) {
       plain_speeds[i].push_back(PerSecond(kMeasures[i].work, plain.folder));
       volume_speeds[i].push_back(PerSecond(kMeasures[i].work, volume.folder));
       ratios[i].push_back(volume_speeds[i].back() / plain_speeds[i].back());
     }
+  }
   std::printf("%-24s %12s %12s %8s\n", "in a second", "volume", "plain", "ratio");
   for (size_t i = 0; i < kCount; ++i)
     std::printf("%-24s %12.0f %12.0f %8.2f\n", kMeasures[i].what, Median(volume_speeds[i]),

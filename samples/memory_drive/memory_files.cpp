@@ -20,6 +20,12 @@ void Release(int64_t context) {
   delete reinterpret_cast<NodePtr*>(static_cast<intptr_t>(context));
 }
 
+// What an enumeration's context stands for.
+struct Listing {
+  Tree::Entries entries;
+  size_t next = 0;
+};
+
 // From `first` on times, sizes, id and attributes follow each other, as in GetFileInfo.
 void Describe(Event& event, int first, Node& node) {
   auto slot = [first](int in_get_file_info) -> int {
@@ -226,26 +232,33 @@ void MemoryFiles::IsEmpty(Event& event) {
   event.Set(TARN_IsDirectoryEmpty_IsEmpty, folder == nullptr || tree_.IsEmpty(*folder));
 }
 
-// The enumeration's context is the last name, after which the next one is found even if that is gone.
+// The next ones are found behind the last name, even if that is gone by then.
 void MemoryFiles::Enumerate(Event& event) {
-  auto* last = reinterpret_cast<std::string*>(
+  auto* listing = reinterpret_cast<Listing*>(
       static_cast<intptr_t>(event.Int(TARN_EnumerateDirectory_EnumerationContext)));
-  if (last == nullptr) last = new std::string;
-  event.Set(TARN_EnumerateDirectory_EnumerationContext, reinterpret_cast<intptr_t>(last));
-  if (event.Int(TARN_EnumerateDirectory_Restart) != 0) last->clear();
-  NodePtr folder = tree_.Find(event.Text(TARN_EnumerateDirectory_DirectoryName)),
-          node;  // it may be listed without having been opened
-  if (folder == nullptr) return event.Answer(kFileNotFound);
-  do node = tree_.Next(*folder, last);
-  while (node != nullptr && !volume_.Matches(last->c_str(), event.Text(TARN_EnumerateDirectory_Mask)));
-  event.Set(TARN_EnumerateDirectory_FileFound, node != nullptr);
-  if (node == nullptr) return;
-  event.SetText(TARN_EnumerateDirectory_FileName, *last);
+  if (listing == nullptr) listing = new Listing;
+  event.Set(TARN_EnumerateDirectory_EnumerationContext, reinterpret_cast<intptr_t>(listing));
+  if (event.Int(TARN_EnumerateDirectory_Restart) != 0) *listing = {};
+  for (;; ++listing->next) {
+    if (listing->next == listing->entries.size()) {
+      NodePtr folder = tree_.Find(event.Text(TARN_EnumerateDirectory_DirectoryName));
+      if (folder == nullptr) return event.Answer(kFileNotFound);
+      std::string last = listing->entries.empty() ? "" : listing->entries.back().first;
+      *listing = {tree_.EntriesBehind(*folder, last)};
+      if (listing->entries.empty()) return;
+    }
+    if (volume_.Matches(listing->entries[listing->next].first.c_str(),
+                        event.Text(TARN_EnumerateDirectory_Mask)))
+      break;
+  }
+  const auto& [name, node] = listing->entries[listing->next++];
+  event.Set(TARN_EnumerateDirectory_FileFound, 1);
+  event.SetText(TARN_EnumerateDirectory_FileName, name);
   Describe(event, TARN_EnumerateDirectory_CreationTime, *node);
 }
 
 void MemoryFiles::CloseEnumeration(Event& event) {
-  delete reinterpret_cast<std::string*>(
+  delete reinterpret_cast<Listing*>(
       static_cast<intptr_t>(event.Int(TARN_CloseDirectoryEnumeration_EnumerationContext)));
 }
 

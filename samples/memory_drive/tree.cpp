@@ -132,12 +132,15 @@ int Tree::Move(std::string_view from, std::string_view to) {
   return 0;
 }
 
-NodePtr Tree::Next(const Node& folder, std::string* name) const {
+Tree::Entries Tree::EntriesBehind(const Node& folder, const std::string& name) const {
+  constexpr size_t kMost = 100;
   std::shared_lock lock(mutex_);
-  auto next = folder.children.upper_bound(*name);
-  if (next == folder.children.end()) return nullptr;
-  *name = next->first;
-  return next->second;
+  Entries entries;
+  entries.reserve(std::min(kMost, folder.children.size()));
+  for (auto next = folder.children.upper_bound(name); next != folder.children.end() && entries.size() < kMost;
+       ++next)
+    entries.push_back(*next);
+  return entries;
 }
 
 bool Tree::IsEmpty(const Node& folder) const {

@@ -59,8 +59,9 @@ class Tree {
   };
   std::vector<Name> NamesOf(const Node& node) const;
 
-  // The first entry behind a name; an empty one begins. Null at the end.
-  NodePtr Next(const Node& folder, std::string* name) const;
+  // Some of the entries behind a name, in order; an empty one begins.
+  using Entries = std::vector<std::pair<std::string, NodePtr>>;
+  Entries EntriesBehind(const Node& folder, const std::string& name) const;
   bool IsEmpty(const Node& folder) const;
 
   static uint64_t Size(Node& file);

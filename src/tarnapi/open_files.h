@@ -33,8 +33,9 @@ struct TarnListing {
   bool dot_dot_pending = false;
   std::vector<Entry> entries;  // of the last request; those from `taken` on are to come again
   size_t taken = 0;
-  uint32_t entries_class = 0;   // what they were asked for: another class needs more of each
-  std::vector<uint8_t> buffer;  // the answer that the driver reads
+  uint32_t entries_class = 0;         // what they were asked for: another class needs more of each
+  std::unique_ptr<uint8_t[]> buffer;  // the answer that the driver reads
+  size_t buffer_size = 0;
 };
 
 struct TarnHandleRecord {

@@ -55,10 +55,12 @@ int OutText::Pack(const Encoding& encoding, Slot slot) {
     return 0;
   }
   int size = capacity * kMostBytesPerCharacter + 2;
-  narrow = std::make_unique<char[]>(size);
-  if (int old_length = LengthWithin(buffer, capacity))
-    platform::WideCharToMultiByte(encoding.code_page, buffer, old_length, narrow.get(), size - 1,
-                                  platform::ConvertOption::kReplaceInvalid);
+  narrow = std::make_unique_for_overwrite<char[]>(size);
+  int old_length = LengthWithin(buffer, capacity);
+  if (old_length > 0)
+    old_length = platform::WideCharToMultiByte(encoding.code_page, buffer, old_length, narrow.get(), size - 1,
+                                               platform::ConvertOption::kReplaceInvalid);
+  narrow[old_length] = 0;
   slot.value = AddressOf(narrow.get());
   slot.length = size - 1;
   return 0;

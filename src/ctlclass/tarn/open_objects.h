@@ -21,7 +21,8 @@ struct TarnHandleListing {
   bool is_open = false;
   bool found_any = false;  // since it began
   std::u16string request_mask;
-  std::u16string mask;  // as the application sees it
+  std::u16string mask;       // as the application sees it
+  std::u16string name_room;  // for the next name
   // A found entry whose name did not fit.
   bool has_pending = false;
   TarnCallbacks::DirectoryRequest pending;

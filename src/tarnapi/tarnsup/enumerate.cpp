@@ -112,8 +112,11 @@ class Listing {
     Begin();
     uint32_t capacity = record_.Get<uint32_t>(60);
     if (record_.Get<uint16_t>(56) == kLibraryBuffer) {
-      kept_.buffer.resize(AlignEntry(capacity));
-      record_.SetPointer(64, kept_.buffer.data());
+      if (kept_.buffer_size < AlignEntry(capacity)) {
+        kept_.buffer_size = AlignEntry(capacity);
+        kept_.buffer = std::make_unique_for_overwrite<uint8_t[]>(kept_.buffer_size);
+      }
+      record_.SetPointer(64, kept_.buffer.get());
     }
     Output output(layout_, record_.Pointer<uint8_t>(64), capacity);
     int status = Fill(&output);
@@ -171,9 +174,9 @@ class Listing {
       }
       if (status != 0) return End(status, output->IsEmpty());
       if (entry.name.empty()) return SystemError::kInvalidData;
-      Take(entry);
-      if (IsPassedOver(entry)) continue;
-      output->Put(entry);
+      const Entry& taken = Take(std::move(entry));
+      if (IsPassedOver(taken)) continue;
+      output->Put(taken);
       if (flags_ & Flag::kSingleEntry) break;
     }
     return output->IsEmpty() ? SystemError::kMoreData : 0;
@@ -219,23 +222,21 @@ class Listing {
     for (;;) {
       request.restart = std::exchange(is_restart_, false);
       int status = storage_.Callbacks().EnumerateDirectory(handle_, &request);
-      *entry = {request.name, request.short_name, request.information};
+      *entry = {std::move(request.name), std::move(request.short_name), request.information};
       if (status != 0) return status;
       if (entry->name != u"." && entry->name != u"..") return 0;  // these come from here
     }
   }
 
-  void Take(const Entry& entry) {
-    if (kept_.taken < kept_.entries.size()) {
-      ++kept_.taken;
-      return;
-    }
+  const Entry& Take(Entry entry) {
+    if (kept_.taken < kept_.entries.size()) return kept_.entries[kept_.taken++];
     if (kept_.dot_pending)
       kept_.dot_pending = false;
     else
       kept_.dot_dot_pending = false;
-    kept_.entries.push_back(entry);
+    kept_.entries.push_back(std::move(entry));
     kept_.taken = kept_.entries.size();
+    return kept_.entries.back();
   }
 
   // The end of the list stays until it begins anew; another error is told once.

@@ -23,12 +23,8 @@ std::u16string TranslateMask(std::u16string_view mask) {
   return translated;
 }
 
-// kMoreData when there is no room for the name.
-int Answer(const TarnCallbacks::DirectoryRequest& found, TarnCallbacks::DirectoryRequest* request) {
-  request->name = found.name;
-  request->short_name = found.short_name;
-  request->information = found.information;
-  return found.name.size() * sizeof(char16_t) <= request->name_capacity ? 0 : int{SystemError::kMoreData};
+bool HasRoom(const TarnCallbacks::DirectoryRequest& request) {
+  return request.name.size() * sizeof(char16_t) <= request.name_capacity;
 }
 
 }  // namespace
@@ -41,9 +37,11 @@ int TarnCore::EnumerateDirectory(TarnHandleRecord& record, DirectoryRequest* req
   TarnHandleListing& listing = handle->listing;
 
   if (listing.has_pending && !request->restart && request->mask == listing.request_mask) {
-    int status = Answer(listing.pending, request);
-    listing.has_pending = status != 0;
-    return status;
+    request->name = listing.pending.name;
+    request->short_name = listing.pending.short_name;
+    request->information = listing.pending.information;
+    listing.has_pending = !HasRoom(*request);
+    return listing.has_pending ? int{SystemError::kMoreData} : 0;
   }
   listing.has_pending = false;
   if (request->mask != listing.request_mask || listing.mask.empty()) {
@@ -53,7 +51,8 @@ int TarnCore::EnumerateDirectory(TarnHandleRecord& record, DirectoryRequest* req
   }
   if (request->restart) listing.found_any = false;
 
-  std::u16string name(settings_.max_file_name_length + 1, 0);
+  std::u16string& name = listing.name_room;
+  name.assign(settings_.max_file_name_length + 1, 0);
   char16_t short_name[kMostShortNameCharacters + 1] = {};
   TarnEvents::Information found;
   found.name = {name.data(), settings_.max_file_name_length, 0};
@@ -81,14 +80,12 @@ int TarnCore::EnumerateDirectory(TarnHandleRecord& record, DirectoryRequest* req
   }
   listing.found_any = true;
 
-  DirectoryRequest answer;
-  answer.name.assign(name, 0, std::clamp(found.name.length, 0, settings_.max_file_name_length));
-  answer.short_name.assign(short_name, std::clamp(found.short_name.length, 0, kMostShortNameCharacters));
-  answer.information = InformationFromEvent(found, settings_.use_reparse_points);
-  int status = Answer(answer, request);
-  listing.has_pending = status != 0;
-  if (listing.has_pending) listing.pending = std::move(answer);
-  return status;
+  request->name.assign(name, 0, std::clamp(found.name.length, 0, settings_.max_file_name_length));
+  request->short_name.assign(short_name, std::clamp(found.short_name.length, 0, kMostShortNameCharacters));
+  request->information = InformationFromEvent(found, settings_.use_reparse_points);
+  listing.has_pending = !HasRoom(*request);
+  if (listing.has_pending) listing.pending = *request;
+  return listing.has_pending ? int{SystemError::kMoreData} : 0;
 }
 
 }  // namespace tarn

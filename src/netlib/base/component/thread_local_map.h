@@ -7,6 +7,8 @@
 //   int code = last_error.Get();                            // 0 on a thread that never set one
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <map>
 #include <mutex>
 
@@ -42,15 +44,18 @@ class ThreadLocalMap final : private ThreadEndListener {
 
   // The calling thread's value or null. It stays where it is until the thread ends.
   const Value* Find() const {
+    if (last_.map == id_) return last_.value;
     std::lock_guard lock(mutex_);
     auto found = values_.find(platform::GetCurrentThreadId());
-    return found == values_.end() ? nullptr : &found->second;
+    last_ = {id_, found == values_.end() ? nullptr : const_cast<Value*>(&found->second)};
+    return last_.value;
   }
 
   // Null where Set would be refused.
   Value* GetOrCreate() {
     ThreadDataRegistry* registry = ThreadDataRegistry::Instance();
     if (registry != nullptr && !registry->IsUsable()) return nullptr;
+    if (last_.map == id_ && last_.value != nullptr) return last_.value;
     std::call_once(registration_, [&] {
       if (registry) registry->Register(this);
       registered_with_ = registry;
@@ -64,16 +69,28 @@ class ThreadLocalMap final : private ThreadEndListener {
       is_new = inserted;
     }
     if (is_new && registry != nullptr) registry->WatchCurrentThread();
+    last_ = {id_, value};
     return value;
   }
 
  private:
+  // What a thread found last, as one event asks several times. Ids are never used again, so that a map which is gone is
+  // not mistaken for another.
+  struct Last {
+    uint64_t map = 0;
+    Value* value = nullptr;
+  };
+  static inline thread_local constinit Last last_;
+  static inline std::atomic<uint64_t> last_id_{0};
+
   void RemoveCurrentThreadEntry() override {
+    if (last_.map == id_) last_ = {};
     typename std::map<uint32_t, Value>::node_type removed;  // destroyed without the lock
     std::lock_guard lock(mutex_);
     removed = values_.extract(platform::GetCurrentThreadId());
   }
 
+  const uint64_t id_ = ++last_id_;
   std::once_flag registration_;
   ThreadDataRegistry* registered_with_ = nullptr;
   mutable std::mutex mutex_;  // guards the map itself; each value belongs to its thread

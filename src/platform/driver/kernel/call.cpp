@@ -288,7 +288,7 @@ Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32
   co_return co_await Open(volume, std::move(parameters));
 }
 
-std::string HostName(const std::u16string& name) {
+std::string HostName(std::u16string_view name) {
   std::string text(name.size() * 3, '\0');
   int length = WideCharToMultiByte(CodePage::kUtf8, name.data(), static_cast<int>(name.size()), text.data(),
                                    static_cast<int>(text.size()), ConvertOption::kReplaceInvalid);

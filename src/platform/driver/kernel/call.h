@@ -95,7 +95,7 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node);
 OpenParameters ToOpen(std::u16string path, uint32_t access);
 Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access);  // a node's file
 
-std::string HostName(const std::u16string& name);  // as the kernel has names: in UTF-8
+std::string HostName(std::u16string_view name);    // as the kernel has names: in UTF-8
 std::string TargetOf(const Buffer& reparse_data);  // of a symbolic link; empty for anything else
 
 }  // namespace tarn::platform::driver

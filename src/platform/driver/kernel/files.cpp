@@ -215,29 +215,25 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
   co_return 0;
 }
 
+static Task<int> ListNames(HandlePtr handle, KernelFile* file) {
+  if (int error = CheckHandle(*handle)) co_return error;
+  KernelListing listing;
+  for (const char* name : {".", ".."}) listing.Add(name, S_IFDIR);
+  Turn::Hold hold = co_await handle->file->turn.Together();
+  auto add = [&](const ListedEntry& entry) {
+    listing.Add(HostName(entry.name).c_str(), ModeOf({entry.information, {}}));
+    return true;
+  };
+  int error = (co_await ListFolder(handle, u"*", add, &file->is_abandoned)).error;
+  if (error == 0) file->listing = std::move(listing);
+  co_return error;
+}
+
 Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) {
-  if (offset == 0) {
-    Outcome<DirectoryEntries> listed = co_await List(file->handle, u"*", &file->is_abandoned);
-    if (listed.error != 0) co_return listed.error;
-    file->entries = std::move(listed.value);
-  }
-  fuse_req_t request = call->Take();
-  if (request == nullptr) co_return 0;
-  Buffer buffer(size);
-  size_t used = 0;
-  constexpr size_t kDots = 2;
-  for (auto i = static_cast<size_t>(offset); i < file->entries.size() + kDots; ++i) {
-    struct stat status = {};
-    status.st_ino = ~ino_t{0};  // not known before it is looked up
-    status.st_mode = i < kDots ? S_IFDIR : ModeOf({file->entries[i - kDots].information, {}});
-    std::string name = i == 0 ? "." : i == 1 ? ".." : HostName(file->entries[i - kDots].name);
-    char* place = reinterpret_cast<char*>(buffer.data()) + used;
-    size_t needed =
-        fuse_add_direntry(request, place, size - used, name.c_str(), &status, static_cast<off_t>(i + 1));
-    if (needed > size - used) break;
-    used += needed;
-  }
-  fuse_reply_buf(request, reinterpret_cast<const char*>(buffer.data()), used);
+  if (offset == 0)
+    if (int error = co_await ListNames(file->handle, file)) co_return error;
+  std::span<const char> records = file->listing.Behind(static_cast<size_t>(offset), size);
+  if (fuse_req_t request = call->Take()) fuse_reply_buf(request, records.data(), records.size());
   co_return 0;
 }
 

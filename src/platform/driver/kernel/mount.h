@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "platform/driver/channel/request_source.h"
+#include "platform/driver/kernel/listing.h"
 #include "platform/driver/kernel/mounted_folder.h"
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/volume/file_calls.h"
@@ -25,7 +26,7 @@ namespace tarn::platform::driver {
 // What the kernel has open.
 struct KernelFile {
   std::shared_ptr<OpenHandle> handle;
-  DirectoryEntries entries;              // of a folder, as they were when its listing began
+  KernelListing listing;
   std::atomic<uint8_t> is_abandoned{0};  // the program that lists it has been killed
 };
 

@@ -42,7 +42,7 @@ void KernelNotices::Send(const std::u16string& path) {
   nodes_.SetOwner(node, {});
   if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
   uint64_t folder = nodes_.FindNode(FolderOf(path));
-  std::string name = HostName(std::u16string(NameOf(path)));
+  std::string name = HostName(NameOf(path));
   if (folder == 0 || name.empty()) return;
   fuse_lowlevel_notify_inval_inode(session_, folder, 0, 0);
   fuse_lowlevel_notify_inval_entry(session_, folder, name.c_str(), name.size());

@@ -124,9 +124,7 @@ Task<int> SetValidLength(HandlePtr handle, uint64_t length);
 Task<int> Flush(HandlePtr handle);
 Task<int> FlushVolume(VolumePtr volume);
 
-// Without "." and "..". It stops, with kOperationAborted, once the byte is set: some folders have no end.
-Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask,
-                                     const std::atomic<uint8_t>* is_abandoned = nullptr);
+Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask);  // without "." and ".."
 // `moved` is told before anybody can look the new name up.
 Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved = {});
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on

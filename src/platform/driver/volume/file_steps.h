@@ -24,12 +24,17 @@ Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile>
 // The file's name alone changes: nobody else may mean the new one.
 Task<int> SendRename(OpenHandle& handle, std::u16string path);
 
-struct FolderContent {
-  DirectoryEntries entries;
-  std::vector<std::u16string> hidden_names;
+// An entry in the library's own memory, for as long as it is shown.
+struct ListedEntry {
+  std::u16string_view name;
+  std::u16string_view short_name;
+  FileInformation information;  // without links
 };
-Task<Outcome<FolderContent>> ListFolder(HandlePtr handle, std::u16string mask, bool only_first,
-                                        const std::atomic<uint8_t>* is_abandoned = nullptr);
+// Shows each entry but "." and ".." until `take` answers false. The result are the hidden names that were passed. It
+// stops, with kOperationAborted, once the byte is set: some folders have no end.
+Task<Outcome<std::vector<std::u16string>>> ListFolder(HandlePtr handle, std::u16string mask,
+                                                      std::function<bool(const ListedEntry&)> take,
+                                                      const std::atomic<uint8_t>* is_abandoned = nullptr);
 
 Task<int> UnlockAll(HandlePtr handle);
 

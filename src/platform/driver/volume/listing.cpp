@@ -14,7 +14,7 @@ struct DirectoryRequest {
   static constexpr uint32_t kNamesAndIds = 37;
   static constexpr uint8_t kRestart = 1;
   static constexpr uint16_t kLibraryBuffer = 4;
-  static constexpr uint32_t kRoom = 128 * 1024;  // more than the longest name takes
+  static constexpr uint32_t kRoom = 66 * 1024;  // more than the longest name takes
 };
 
 // One entry of class 37.
@@ -45,14 +45,12 @@ Value Load(std::span<const uint8_t> bytes, size_t offset) {
   return value;
 }
 
-std::u16string LoadText(std::span<const uint8_t> bytes, size_t offset, size_t count) {
-  std::u16string text(count / 2, u'\0');
-  if (!text.empty()) std::memcpy(text.data(), &bytes[offset], text.size() * 2);
-  return text;
+std::u16string_view TextAt(std::span<const uint8_t> bytes, size_t offset, size_t count) {
+  return {reinterpret_cast<const char16_t*>(&bytes[offset]), count / sizeof(char16_t)};
 }
 
-DirectoryEntry ReadEntry(std::span<const uint8_t> bytes, size_t name_bytes) {
-  DirectoryEntry entry;
+ListedEntry ReadEntry(std::span<const uint8_t> bytes, size_t name_bytes) {
+  ListedEntry entry;
   FileInformation& information = entry.information;
   information.creation_time = Load<uint64_t>(bytes, EntryRecord::kCreationTime);
   information.last_access_time = Load<uint64_t>(bytes, EntryRecord::kLastAccessTime);
@@ -67,22 +65,29 @@ DirectoryEntry ReadEntry(std::span<const uint8_t> bytes, size_t name_bytes) {
       Load<uint32_t>(bytes, EntryRecord::kEaSizeOrTag);
   size_t short_bytes =
       std::min<size_t>(bytes[EntryRecord::kShortNameBytes], EntryRecord::kMostShortNameBytes);
-  entry.short_name = LoadText(bytes, EntryRecord::kShortName, short_bytes);
-  entry.name = LoadText(bytes, EntryRecord::kName, name_bytes);
+  entry.short_name = TextAt(bytes, EntryRecord::kShortName, short_bytes);
+  entry.name = TextAt(bytes, EntryRecord::kName, name_bytes);
   return entry;
 }
 
+// What one answer of the library leads to.
+struct Shown {
+  bool is_over = false;  // nobody wants more
+  std::vector<std::u16string> hidden_names;
+};
+
 // False for a chain that leaves its bytes.
-bool ReadEntries(std::span<const uint8_t> bytes, FolderContent* content) {
-  while (!bytes.empty()) {
+bool ShowEntries(std::span<const uint8_t> bytes, const std::function<bool(const ListedEntry&)>& take,
+                 Shown* shown) {
+  while (!bytes.empty() && !shown->is_over) {
     if (bytes.size() < EntryRecord::kName) return false;
     auto name_bytes = Load<uint32_t>(bytes, EntryRecord::kNameBytes);
     if (name_bytes > bytes.size() - EntryRecord::kName) return false;
-    DirectoryEntry entry = ReadEntry(bytes, name_bytes);
+    ListedEntry entry = ReadEntry(bytes, name_bytes);
     if (IsHidden(entry.name))
-      content->hidden_names.push_back(std::move(entry.name));
+      shown->hidden_names.emplace_back(entry.name);
     else if (entry.name != u"." && entry.name != u"..")
-      content->entries.push_back(std::move(entry));
+      shown->is_over = !take(entry);
     auto next = Load<uint32_t>(bytes, EntryRecord::kNext);
     if (next == 0) break;
     if (next > bytes.size()) return false;
@@ -93,11 +98,13 @@ bool ReadEntries(std::span<const uint8_t> bytes, FolderContent* content) {
 
 }  // namespace
 
-Task<Outcome<FolderContent>> ListFolder(HandlePtr handle, std::u16string mask, bool only_first,
-                                        const std::atomic<uint8_t>* is_abandoned) {
-  Outcome<FolderContent> result;
+Task<Outcome<std::vector<std::u16string>>> ListFolder(HandlePtr handle, std::u16string mask,
+                                                      std::function<bool(const ListedEntry&)> take,
+                                                      const std::atomic<uint8_t>* is_abandoned) {
+  Outcome<std::vector<std::u16string>> result;
+  Shown shown;
   Turn::Hold alone = co_await handle->listing.Alone();
-  for (uint8_t flags = DirectoryRequest::kRestart; !only_first || result.value.entries.empty(); flags = 0) {
+  for (uint8_t flags = DirectoryRequest::kRestart; !shown.is_over && result.error == 0; flags = 0) {
     Request request(RequestType::kDirectory);
     request.Set(Field::kVersion, Request::kVersion);
     request.Set(DirectoryRequest::kHandle, handle->record);
@@ -107,26 +114,26 @@ Task<Outcome<FolderContent>> ListFolder(HandlePtr handle, std::u16string mask, b
     request.Set(Field::kBytes, DirectoryRequest::kRoom);
     request.SetMoreBuffer(mask.data(), mask.size() * 2);
     request.SetPointer(DirectoryRequest::kAbandoned, is_abandoned);
-    int error = co_await handle->volume->channel->Send(request);
-    if (error == SystemError::kNoMoreFiles || error == SystemError::kFileNotFound) break;
-    if (error == 0 && !ReadEntries({request.GetPointer(Field::kBuffer), request.Get<uint32_t>(Field::kBytes)},
-                                   &result.value))
-      error = SystemError::kInternalError;
-    if (error != 0) {
-      result.error = error;
-      break;
-    }
+    result.error = co_await handle->volume->channel->Send(request);
+    if (result.error != 0) break;
+    std::span answer(request.GetPointer(Field::kBuffer), request.Get<uint32_t>(Field::kBytes));
+    if (!ShowEntries(answer, take, &shown)) result.error = SystemError::kInternalError;
   }
+  if (result.error == SystemError::kNoMoreFiles || result.error == SystemError::kFileNotFound)
+    result.error = 0;  // that was all
+  result.value = std::move(shown.hidden_names);
   co_return result;
 }
 
-Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask,
-                                     const std::atomic<uint8_t>* is_abandoned) {
+Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask) {
   if (int error = CheckHandle(*handle)) co_return Outcome<DirectoryEntries>(error);
   Turn::Hold hold = co_await handle->file->turn.Together();
-  Outcome<FolderContent> content = co_await ListFolder(handle, std::move(mask), false, is_abandoned);
-  Outcome<DirectoryEntries> result(content.error);
-  result.value = std::move(content.value.entries);
+  Outcome<DirectoryEntries> result;
+  auto keep = [&](const ListedEntry& entry) {
+    result.value.push_back({std::u16string(entry.name), std::u16string(entry.short_name), entry.information});
+    return true;
+  };
+  result.error = (co_await ListFolder(handle, std::move(mask), keep)).error;
   co_return result;
 }
 

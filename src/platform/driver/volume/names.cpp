@@ -127,10 +127,12 @@ Task<int> CheckDeletion(HandlePtr handle) {
   if (is_folder) {
     if (int error = co_await MoveHiddenOut(handle->volume, handle->file->path)) co_return error;
     // The application may not care to say whether a folder is empty.
-    Outcome<FolderContent> content = co_await ListFolder(handle, u"*", true);
-    if (content.error != 0) co_return content.error;
-    if (!content.value.entries.empty()) co_return SystemError::kDirectoryNotEmpty;
-    for (const std::u16string& name : content.value.hidden_names)
+    bool is_empty = true;
+    Outcome<std::vector<std::u16string>> hidden_names =
+        co_await ListFolder(handle, u"*", [&](const ListedEntry&) { return is_empty = false; });
+    if (hidden_names.error != 0) co_return hidden_names.error;
+    if (!is_empty) co_return SystemError::kDirectoryNotEmpty;
+    for (const std::u16string& name : hidden_names.value)
       co_await RemoveLeftover(handle->volume, PathIn(handle->file->path, name));
   }
   Request request(is_folder ? RequestType::kEmptyDirectory : RequestType::kDeleteCheck, handle->file->record,
