@@ -108,6 +108,9 @@ bool RunHelper(const std::u16string& program, const std::vector<uint8_t>& record
   if (int error = helper.Write(record.data(), record.size())) return FailStep("WriteFile", error);
   helper.CloseInput();
   if (helper.Read(&answer, sizeof answer, &read) == 0 && read == sizeof answer) *restart = answer;
+  // What else it has to say is for nobody, but ending it for that would pass for a failure.
+  for (char more[4096]; read > 0 && helper.Read(more, sizeof more, &read) == 0;) {
+  }
   if (helper.Wait(&exit_code) != 0) return FailStep("WaitForSingleObject", SystemError::kInternalError);
   return exit_code == 0 || Fail(static_cast<int>(exit_code));
 }

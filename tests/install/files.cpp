@@ -219,6 +219,19 @@ TEST_CASE("a file's version is found wherever it lies") {
   CHECK_FALSE(DsGetFileVersion(folder.Write("b", bytes.substr(0, 12)), &version));
 }
 
+TEST_CASE("a Windows module's version resource is read") {
+  Folder folder;
+  std::ofstream(folder.Host("v.rc"))
+      << "1 VERSIONINFO FILEVERSION 24,1,2,3 PRODUCTVERSION 9,9,9,9 BEGIN END\n";
+  const std::string build = "cd " + folder.Host() +
+                            " && x86_64-w64-mingw32-windres --preprocessor=gcc --preprocessor-arg=-E "
+                            "--preprocessor-arg=-xc v.rc v.o && x86_64-w64-mingw32-ld -shared -o v.dll v.o";
+  REQUIRE(std::system(build.c_str()) == 0);
+  uint64_t version = 0;
+  REQUIRE(DsGetFileVersion(u"C:\\v.dll", &version));
+  CHECK(version == 0x00180001'00020003);
+}
+
 TEST_CASE("which file takes an installed one's place") {
   platform::TestRegistry registry;
   Folder folder;

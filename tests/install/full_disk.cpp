@@ -13,39 +13,35 @@ using namespace tarn;
 
 TEST_CASE("a full disk costs no other product its driver") {
   constexpr uint32_t kAll = kBusModule | kDriverModule | kShellModule;
+  int number = 0;
   TestMachine machine;
   TestProduct product(machine);
   const std::u16string first = product.UnsignedCabinet(1), second = product.UnsignedCabinet(2);
   setenv("TMPDIR", machine.Host("tmp").c_str(), 1);
   std::filesystem::create_directories(machine.Host("tmp"));
+  constexpr uint32_t kFlags = TarnInstallFlag::kSkipSignerCheck | TarnInstallFlag::kOverwriteSameVersion;
   uint32_t restart = 0;
-  for (int number = 0;; ++number) {
+  REQUIRE(TarnInstall(first, u"{1}", u"", kFlags, kAll, &restart));
+  for (bool has_failed = true; has_failed; ++number) {
     CAPTURE(number);
-    REQUIRE(TarnInstall(first, u"{1}", u"", TarnInstallFlag::kSkipSignerCheck, kAll, &restart));
-    bool is_done, has_failed;
-    int error;
     {
       const platform::FailingFileChange full_disk(number);
-      is_done = TarnInstall(second, u"{2}", u"", TarnInstallFlag::kSkipSignerCheck, kAll, &restart);
-      error = platform::GetLastError();
+      const int error = ErrorUnless(TarnInstall(second, u"{2}", u"", kFlags, kAll, &restart));
       has_failed = full_disk.HasFailed();
+      // A claim that could not be written shows only when the service is looked up.
+      const bool is_told =
+          error == platform::SystemError::kDiskFull || error == DriverError::kDriverNotInstalled;
+      CHECK((error == 0 || (has_failed && is_told)));
     }
-    // A claim that could not be written shows only when the service is looked up.
-    if (!is_done && error != DriverError::kDriverNotInstalled)
-      CHECK(error == platform::SystemError::kDiskFull);
     CHECK(std::filesystem::is_empty(machine.Host("tmp")));
     platform::Machine::Restart();
-    TarnModuleStatus status;
-    REQUIRE(TarnGetModuleStatus(u"{1}", kDriverModule, &status));
-    CHECK(status.is_installed);
     CHECK(platform::IsDriverRunning(u"tarn24"));
-    REQUIRE(TarnGetModuleStatus(u"{1}", kShellModule, &status));
-    CHECK(status.is_installed);
-    if (!has_failed) break;
-    for (const char16_t* name : {u"{1}", u"{2}"})
-      if (TarnInitialize(name))
-        (void)!TarnUninstall(first, name, u"", TarnInstallFlag::kSkipSignerCheck, &restart);
-    CHECK_FALSE(Exists(u"tarn24"));
+    for (uint32_t module : {kBusModule, kDriverModule, kShellModule}) {
+      TarnModuleStatus status;
+      REQUIRE(TarnGetModuleStatus(u"{1}", module, &status));
+      CHECK(status.is_installed);
+    }
+    if (TarnInitialize(u"{2}")) CHECK(TarnUninstall(second, u"{2}", u"", kFlags, &restart));
   }
   unsetenv("TMPDIR");
 }

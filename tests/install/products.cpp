@@ -64,6 +64,8 @@ TEST_CASE("two products come and go, and nothing is left") {
   CHECK(restart == 0);
   for (uint32_t module : {kBusModule, kDriverModule, kShellModule}) CHECK(IsInstalled(kFirst, module, 1));
   CHECK(TarnServiceName() == kService);
+  uint32_t start_type = 9;
+  CHECK((DsGetDriverStartType(kService, &start_type) && start_type == 0));  // as its INF says
   CHECK(std::filesystem::exists(machine.Host("Windows/SysWOW64/tarnShellHelper24.dll")));
   {
     const platform::StubbornService in_use(kService);

@@ -40,6 +40,26 @@ unsigned DllInstall(int install, const unsigned short* command) {
   return code;
 }
 
+// Says how the driver starts.
+constexpr const char* kDriverInf = R"([Version]
+Signature = "$Windows NT$"
+[Manufacturer]
+Maker = Devices,NTamd64,NTarm64
+[Devices.NTamd64]
+Driver = Install, root\tarn24
+[Devices.NTarm64]
+Driver = Install, root\tarn24
+[Install.NT]
+CopyFiles = Files
+[Install.NT.Services]
+AddService = tarn24, 0, Service
+[Service]
+ServiceType = 2
+StartType = 0
+ErrorControl = 1
+ServiceBinary = %12%\tarn24.sys
+)";
+
 class TestProduct {
  public:
   explicit TestProduct(TestMachine& machine) : maker(machine.Host("maker")), machine_(machine) {
@@ -61,6 +81,7 @@ class TestProduct {
       std::ofstream(machine_.Host(module), std::ios::binary) << CompanionCode() << record;
     }
     machine_.Binary(files + "/tarnevtmsg.dll", version);
+    std::ofstream(machine_.Host(files + "/tarn24.inf")) << kDriverInf;
     maker.Pack(name + "u.cab", "files" + name);
     return Path(name + "u.cab");
   }

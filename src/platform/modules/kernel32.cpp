@@ -1,5 +1,6 @@
 #include "platform/modules/kernel32.h"
 
+#include <atomic>
 #include <string_view>
 
 #include "platform/errors.h"
@@ -16,11 +17,13 @@ uint32_t Answer(std::u16string_view answer, char16_t* text, uint32_t size) {
   return static_cast<uint32_t>(answer.size());
 }
 
+std::atomic<uint16_t> native_machine{kOwnMachine};
+
 }  // namespace
 
 int32_t IsWow64Process2(uint64_t, uint16_t* guest, uint16_t* native) {
   *guest = MachineType::kNone;
-  *native = kOwnMachine;
+  *native = native_machine;
   return 1;
 }
 
@@ -69,6 +72,14 @@ std::span<const EntryPoint> Kernel32EntryPoints() {
       EntryPointOf<GetTempPath2W>("GetTempPath2W"),
   };
   return kEntryPoints;
+}
+
+ForeignMachine::ForeignMachine(uint16_t machine) {
+  native_machine = machine;
+}
+
+ForeignMachine::~ForeignMachine() {
+  native_machine = kOwnMachine;
 }
 
 }  // namespace tarn::platform

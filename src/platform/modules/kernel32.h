@@ -38,4 +38,13 @@ uint32_t GetWindowsDirectoryW(char16_t* text, uint32_t size);
 
 std::span<const EntryPoint> Kernel32EntryPoints();
 
+// For tests: while this lives, the machine is of this kind, and the program a guest on it.
+class ForeignMachine {
+ public:
+  explicit ForeignMachine(uint16_t machine);
+  ~ForeignMachine();
+  ForeignMachine(const ForeignMachine&) = delete;
+  ForeignMachine& operator=(const ForeignMachine&) = delete;
+};
+
 }  // namespace tarn::platform

@@ -17,6 +17,8 @@ namespace tarn::platform {
 
 namespace {
 
+constexpr int kCannotRun = 127, kEndedBySignal = 128;
+
 void CloseEnd(int* end) {
   if (*end >= 0) close(std::exchange(*end, -1));
 }
@@ -36,7 +38,12 @@ std::vector<char*> Pointers(const std::vector<std::string>& texts) {
   return pointers;
 }
 
-// In the new process, where nothing but system calls is allowed: other threads may have held any lock.
+// Without the C library's part in it: nothing but system calls is allowed in the new process then, as other threads may have
+// held any lock.
+long Fork(unsigned long end_signal) {
+  return syscall(SYS_clone, end_signal, nullptr, nullptr, nullptr, nullptr);
+}
+
 [[noreturn]] void Become(const char* program, char* const* arguments, char* const* environment, int input,
                          int output) {
   constexpr unsigned kFirstOther = 3;
@@ -47,7 +54,20 @@ std::vector<char*> Pointers(const std::vector<std::string>& texts) {
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);
   if (is_ready) execve(program, arguments, environment);
-  _exit(127);
+  _exit(kCannotRun);
+}
+
+// A process between us and the program. Its end raises no signal, so that an application which ignores those, or waits for
+// all its children, doesn't take the exit code away; a program's own end always does.
+template <typename RunProgram>
+[[noreturn]] void Supervise(RunProgram run_program) {
+  signal(SIGCHLD, SIG_DFL);
+  const long program = Fork(SIGCHLD);
+  if (program == 0) run_program();
+  syscall(SYS_close_range, 0, ~0u, 0);
+  int status = 0;
+  if (program < 0 || waitpid(static_cast<pid_t>(program), &status, 0) < 0) _exit(kCannotRun);
+  _exit(WIFEXITED(status) ? WEXITSTATUS(status) : kEndedBySignal + WTERMSIG(status));
 }
 
 }  // namespace
@@ -90,11 +110,15 @@ int ChildProcess::Start(const std::string& program, const std::vector<std::strin
   }
   input_.its = AboveStandardFiles(input_.its);
   output_.its = AboveStandardFiles(output_.its);
-  // A fork whose end raises no signal: an application that ignores those, or waits for all its children, would take the
-  // exit code away.
-  const long process = syscall(SYS_clone, 0, nullptr, nullptr, nullptr, nullptr);
-  if (process == 0) Become(program.c_str(), argument_pointers.data(), variables, input_.its, output_.its);
+  sigset_t all_signals, before;
+  sigfillset(&all_signals);
+  pthread_sigmask(SIG_SETMASK, &all_signals,
+                  &before);  // the application's handlers are not for the new process
+  const long process = Fork(0);
+  if (process == 0)
+    Supervise([&] { Become(program.c_str(), argument_pointers.data(), variables, input_.its, output_.its); });
   const int error_number = errno;
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
   CloseEnd(&input_.its);
   CloseEnd(&output_.its);
   if (process < 0) return FailWith(ErrorFromErrno(error_number));
@@ -130,15 +154,14 @@ int ChildProcess::Read(void* buffer, size_t count, size_t* read) {
 }
 
 int ChildProcess::Wait(uint32_t* exit_code) {
-  constexpr uint32_t kEndedBySignal = 128;
   Close();
   int status = 0, result;
   do result = waitpid(process_, &status, __WALL);
   while (result < 0 && errno == EINTR);
   process_ = 0;
   if (result < 0) return FailWith(ErrorFromErrno(errno));
-  *exit_code = WIFEXITED(status) ? static_cast<uint32_t>(WEXITSTATUS(status))
-                                 : kEndedBySignal + static_cast<uint32_t>(WTERMSIG(status));
+  *exit_code =
+      static_cast<uint32_t>(WIFEXITED(status) ? WEXITSTATUS(status) : kEndedBySignal + WTERMSIG(status));
   return 0;
 }
 
