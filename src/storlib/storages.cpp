@@ -59,7 +59,7 @@ bool IsNewerSystem() {
   platform::RegistryValue release;
   if (platform::RegistryRead(kVersion, u"ReleaseId", &release) != 0) return false;
   if (release.type != platform::RegistryType::kText) return false;
-  std::u16string text = LoadText(release.data.data(), release.data.size());
+  std::u16string text = release.Text();
   return StrToInt(std::string(text.begin(), text.end()).c_str()) >= kFirstNewer;
 }
 

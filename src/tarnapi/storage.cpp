@@ -7,7 +7,6 @@
 #include "drvsuplib/install/service.h"
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/misc/text.h"
-#include "drvsuplib/record_text.h"
 #include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
@@ -22,13 +21,6 @@ namespace tarn {
 using platform::SystemError;
 
 namespace {
-
-// As the registry holds it, with its end.
-bool ReadGuid(const std::vector<uint8_t>& bytes, platform::Guid* guid) {
-  std::u16string text = LoadText(bytes.data(), bytes.size());
-  if (text.ends_with(u'\0')) text.pop_back();
-  return StringToGuidW(text, guid);
-}
 
 constexpr uint16_t kBusTypes[] = {1, 2, 4, 5};  // by the component's number
 constexpr uint32_t kSameCharacteristics = 0x1 | 0x2 | 0x8 | 0x10 | 0x100 | 0x2000 | 0x4000 | 0x8000;
@@ -52,7 +44,7 @@ bool TarnInitialize(const char16_t* product_guid) {
   platform::RegistryValue bus;
   if (!DsGetServiceParameter(service, u"StorLibBusGuid", &bus)) return false;
   platform::Guid guid = {};
-  if (!ReadGuid(bus.data, &guid)) return Fail(SystemError::kInvalidData);
+  if (!StringToGuidW(bus.Text(), &guid)) return Fail(SystemError::kInvalidData);
   if (!SiloLibOpenControlDevice(service)) return false;
   TarnSetServiceName(service);
   StorLibSetBusGuid(guid);

@@ -7,6 +7,7 @@
 #include "drvsuplib/ntdll.h"
 #include "platform/errors.h"
 #include "platform/files/temp_folder.h"
+#include "platform/system/notices.h"
 
 using namespace tarn;
 using platform::HiddenEntryPoint;
@@ -63,6 +64,12 @@ TEST_CASE("privileges are those of the thread's own token, where it has one") {
   CHECK_FALSE(is_thread_token);
   CHECK(DsEnsureShutdownPrivilege());
   CHECK(DsIsPrivilegeEnabled(process.get(), u"SeShutdownPrivilege"));
+
+  platform::NoticeRecorder recorder;
+  CHECK(DsShutdownSystem(u"for an update", 30, true, true));
+  REQUIRE(recorder.Notices().size() == 1);
+  const platform::Notice shutdown = recorder.Notices()[0];
+  CHECK((shutdown.event == 3 && shutdown.text == u"for an update" && shutdown.timeout == 30));
 
   platform::Impersonation other(std::make_shared<platform::Token>(5, std::vector<platform::Privilege>{}));
   CHECK_FALSE(DsEnsureLoadDriverPrivilege());

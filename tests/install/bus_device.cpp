@@ -4,6 +4,7 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/install/claims.h"
+#include "drvsuplib/install/device_instances.h"
 #include "drvsuplib/install/inf.h"
 #include "install/test_inf.h"
 #include "platform/driver/bus/storage.h"

@@ -70,3 +70,20 @@ TEST_CASE("what is no INF, or lacks a line") {
     CHECK(ErrorUnless(DsGetInfDeviceClass(BusInf(machine, "cab", 1, c.text), &text)) == c.error);
   }
 }
+
+TEST_CASE("an INF that ends anywhere, or is changed anywhere, is read or refused") {
+  TestMachine machine;
+  const std::string whole = BusInfText();
+  std::u16string text;
+  DriverKind kind;
+  size_t read = 0;
+  for (size_t i = 0; i < whole.size(); i += 3) {
+    std::string changed = whole;
+    changed[i] = "%\",=[\\\n"[i % 7];
+    for (const std::string& each : {whole.substr(0, i), changed}) {
+      const std::u16string inf = BusInf(machine, "cab", 1, each);
+      read += DsGetInfDeviceServiceParameters(inf, &kind, &text, &text);
+    }
+  }
+  CHECK(read > 0);
+}

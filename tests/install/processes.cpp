@@ -8,6 +8,7 @@
 #include "drvsuplib/install/claims.h"
 #include "install/test_product.h"
 #include "platform/system/machine.h"
+#include "platform/system/state_file.h"
 #include "tarnapi/install.h"
 
 using namespace tarn;
@@ -149,4 +150,19 @@ TEST_CASE("names in the saved registry may hold anything") {
   CHECK(value.data == RegistryText(u"1").data);
   REQUIRE(platform::RegistryEnumValue(key, 1, &name, &value) == 0);
   CHECK((name.empty() && value.data.empty()));
+}
+
+TEST_CASE("a registry that was cut off keeps what is whole") {
+  TestMachine machine;
+  REQUIRE(Install(1, machine.Binary("tarn24.sys", 1)));
+  std::ifstream saved(machine.Host("registry"));
+  const std::string text(std::istreambuf_iterator<char>(saved), {});
+  platform::StateFile state(machine.Host(""));
+  std::vector<platform::RegistryKey> whole, keys;
+  REQUIRE(state.Read(&whole) == 0);
+  for (size_t size = 0; size < text.size(); size += 11) {
+    std::ofstream(machine.Host("registry")) << text.substr(0, size);
+    REQUIRE(state.Read(&keys) == 0);
+    CHECK(keys.size() <= whole.size());
+  }
 }

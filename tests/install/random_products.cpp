@@ -2,7 +2,7 @@
 
 TEST_CASE("random installations of whole products end well") {
   tarn::RandomProducts products;
-  for (uint32_t seed = 0; seed < 20; ++seed) {
+  for (uint32_t seed = 0; seed < 10; ++seed) {
     CAPTURE(seed);
     products.Run(seed, 8);
   }

@@ -6,9 +6,11 @@
 #include "drvsuplib/install/file_identity.h"
 #include "drvsuplib/install/uncalled/elevated.h"
 #include "drvsuplib/install/uncalled/network_provider.h"
+#include "drvsuplib/install/uncalled/resource_cabinet.h"
 #include "drvsuplib/install/uncalled/routines.h"
-#include "install/test_inf.h"
+#include "install/test_product.h"
 #include "platform/files/in_use.h"
+#include "platform/modules/resources.h"
 #include "platform/modules/shell32.h"
 
 using namespace tarn;
@@ -139,4 +141,27 @@ TEST_CASE("a module is registered with other rights, and says how it went") {
   REQUIRE(RunRegSvr32Process(u"/n", &result));
   CHECK(result == 5);
   CHECK_FALSE(DsSetHelperDllInstallResult(0));
+}
+
+TEST_CASE("a program installs the cabinet that it carries, and writes to nobody's file") {
+  TestMachine machine;
+  TestProduct product(machine);
+  CabModules modules = {.product = ProductId(kProduct, kService),
+                        .modules = {u"tarn24.sys"},
+                        .driver_file = u"tarn24.sys",
+                        .skip_signer_check = true};
+  uint32_t restart = 0;
+  CHECK_FALSE(DsInstallCabFromResource(7, modules, {}, &restart));
+  CHECK(platform::GetLastError() == platform::kNoSuchResource);
+  product.UnsignedCabinet(1);
+  std::ifstream cabinet(machine.Host("maker/1u.cab"), std::ios::binary);
+  const std::string bytes(std::istreambuf_iterator<char>(cabinet), {});
+  const platform::TestResource resource(7, std::u16string(platform::kRawData), {bytes.begin(), bytes.end()});
+  std::ofstream(machine.Host("precious")) << "mine";
+  const std::string name = machine.Host("Windows/Temp/{00000000-0000-0000-0000-000000000000}.cab");
+  std::filesystem::create_symlink(machine.Host("precious"), name);
+  REQUIRE(DsInstallCabFromResource(7, modules, {}, &restart));
+  CHECK(platform::IsDriverRunning(kService));
+  CHECK(std::filesystem::file_size(machine.Host("precious")) == 4);
+  CHECK_FALSE(std::filesystem::exists(std::filesystem::symlink_status(name)));
 }

@@ -1,10 +1,10 @@
 #include "drvsuplib/install/bus_device.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/install/claims.h"
+#include "drvsuplib/install/device_instances.h"
 #include "drvsuplib/install/driver.h"
 #include "drvsuplib/install/files.h"
 #include "drvsuplib/install/inf.h"
@@ -28,13 +28,6 @@ namespace {
 constexpr std::u16string_view kBusHardwareId = u"root\\merrowbysoftworks_virtual_pnp_bus";
 constexpr std::u16string_view kRefusedClass = u"{4d36e97d-e325-11ce-bfc1-08002be10318}";
 
-struct NewDeviceFunctions : platform::LoadedModule {
-  NewDeviceFunctions() : LoadedModule("newdev.dll") {}
-  ~NewDeviceFunctions() { Unload(); }
-  platform::LoadedFunction<platform::UpdateDriverForPlugAndPlayDevicesW, 0> UpdateDriver{
-      this, "UpdateDriverForPlugAndPlayDevicesW"};
-};
-
 struct SetupFunctions : platform::LoadedModule {
   SetupFunctions() : LoadedModule("setupapi.dll") {}
   ~SetupFunctions() { Unload(); }
@@ -45,22 +38,6 @@ bool Succeeded(int error, const char* callee, const std::u16string& subject) {
   if (error == 0) return true;
   DsLogCallFailure(callee, error, DsLogFormat("%S", subject.c_str()));
   return Fail(error);
-}
-
-std::vector<DeviceInfo> Matches(const DeviceKind& kind) {
-  std::vector<DeviceInfo> devices = platform::ListDevices(kind.device_class);
-  std::erase_if(devices, [&](const DeviceInfo& device) {
-    return device.hardware_ids.empty() ||
-           !platform::EqualsIgnoreCase(device.hardware_ids[0], kind.hardware_id);
-  });
-  return devices;
-}
-
-bool Destroy(const DeviceInfo& device, bool* restart) {
-  bool needs_restart = false;
-  const int error = platform::RemoveDevice(device.instance_id, &needs_restart);
-  if (needs_restart && restart != nullptr) *restart = true;
-  return Succeeded(error, "SetupDiCallClassInstaller", device.instance_id);
 }
 
 // What the INF says about the device and its driver.
@@ -128,7 +105,7 @@ bool DsInstallPnPInfDevice(const std::u16string& inf, const std::u16string& prod
   if (InstallDevices(inf, device, product, overwrite, restart, &created)) return true;
   const int error = platform::GetLastError();
   if (!created.empty())
-    (void)!DsDestroyDeviceInstance({device.hardware_id, &device.device_class}, created, nullptr);
+    (void)!DsDestroyDeviceInstance({device.hardware_id, &device.device_class}, created, restart);
   return Fail(error);
 }
 
@@ -249,72 +226,6 @@ bool DsCreatePnpBusDevice(const std::u16string& product) {
     const std::u16string bus_path = platform::InterfacePath(device, platform::kBusInterface);
     if (!bus_path.empty()) CreateStorageOn(bus_path);
   }
-  return true;
-}
-
-bool DsCreateDeviceInstance(const DeviceKind& kind, std::u16string_view class_name,
-                            std::u16string* instance_id) {
-  constexpr size_t kMostIdCharacters = 256;
-  if (kind.hardware_id.size() > kMostIdCharacters || kind.device_class == nullptr)
-    return Fail(SystemError::kInternalError);
-  std::u16string id;
-  if (!Succeeded(platform::RegisterDevice(*kind.device_class, class_name, kind.hardware_id, &id),
-                 "SetupDiCallClassInstaller", kind.hardware_id))
-    return false;
-  if (instance_id != nullptr) *instance_id = std::move(id);
-  return true;
-}
-
-bool DsDestroyDeviceInstance(const DeviceKind& kind, std::u16string_view instance_id, bool* restart) {
-  for (const DeviceInfo& device : Matches(kind))
-    if (platform::EqualsIgnoreCase(device.instance_id, instance_id)) return Destroy(device, restart);
-  return Fail(SystemError::kNoMoreItems);
-}
-
-bool DsDestroyDeviceInstance(const DeviceKind& kind, uint32_t index, bool* restart) {
-  const std::vector<DeviceInfo> devices = Matches(kind);
-  return index < devices.size() ? Destroy(devices[index], restart) : Fail(SystemError::kNoMoreItems);
-}
-
-void DsDestroyAllDeviceInstances(const DeviceKind& kind, bool* restart) {
-  for (uint32_t index = 0; DsIsDevicePresent(kind, index);) {
-    bool stays = false;  // until the restart
-    if (!DsDestroyDeviceInstance(kind, index, &stays)) stays = true;
-    index += stays;
-    if (stays) *restart = true;
-  }
-}
-
-bool DsGetDeviceInstancesCount(const DeviceKind& kind, uint32_t* count) {
-  *count = static_cast<uint32_t>(Matches(kind).size());
-  return true;
-}
-
-bool DsIsDevicePresent(const DeviceKind& kind, uint32_t index) {
-  return index < Matches(kind).size();
-}
-
-bool DsAreDeviceInstancesStarted(const DeviceKind& kind) {
-  return std::ranges::all_of(Matches(kind), [](const DeviceInfo& device) {
-    uint32_t status = 0;
-    return platform::GetNodeStatus(device.instance_id, &status) == 0 &&
-           (status & platform::NodeStatus::kStarted);
-  });
-}
-
-bool DsUpdateDriverForPlugAndPlayDevices(const std::u16string& hardware_id, const std::u16string& inf,
-                                         bool force, bool* restart) {
-  constexpr int kInContainer = static_cast<int>(0xE0000223);
-  NewDeviceFunctions newdev;
-  if (!newdev.Load()) return DsLogCallFailure("LoadLibrary"), false;
-  if (!newdev.UpdateDriver) return DsLogCallFailure("GetProcAddress"), Fail(SystemError::kProcedureNotFound);
-  int32_t needs_restart = 0;
-  if (!newdev.UpdateDriver(0, hardware_id.c_str(), inf.c_str(), force, &needs_restart)) {
-    if (platform::GetLastError() == kInContainer && DsIsInContainer()) return true;
-    DsLogError(platform::GetLastError());
-    return false;
-  }
-  if (needs_restart) *restart = true;
   return true;
 }
 

@@ -3,7 +3,6 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/install/service.h"
 #include "drvsuplib/misc/log.h"
-#include "netlib/base/bytes/endian.h"
 #include "platform/text/ascii.h"
 
 namespace tarn {
@@ -37,7 +36,7 @@ uint32_t ReadCounterToChange(const std::u16string& key) {
   RegistryValue value;
   const int error = platform::RegistryRead(key, kCounter, &value);
   if (error == 0 && value.type == RegistryType::kNumber && value.data.size() == sizeof(uint32_t))
-    return LoadLittle<uint32_t>(value.data.data());
+    return value.Number();
   DsLogCallFailure("RegQueryValueEx", error ? error : SystemError::kInvalidData);
   if (error == 0) (void)!platform::RegistryDeleteValue(key, kCounter);
   return 0;
@@ -102,7 +101,7 @@ bool DsGetInstallationCounter(std::u16string_view service, uint32_t* count) {
     return Fail(error);
   if (value.type != RegistryType::kNumber || value.data.size() != sizeof *count)
     return Fail(SystemError::kInvalidData);
-  *count = LoadLittle<uint32_t>(value.data.data());
+  *count = value.Number();
   return true;
 }
 

@@ -10,7 +10,6 @@
 #include "drvsuplib/install/folders.h"
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/misc/machines.h"
-#include "drvsuplib/record_text.h"
 #include "platform/setup/services.h"
 #include "platform/system/machine.h"
 #include "platform/text/ascii.h"
@@ -50,16 +49,8 @@ bool OpenForChange(std::u16string_view service) {
 bool ReadText(std::u16string_view key, std::u16string_view name, std::u16string* text) {
   RegistryValue value;
   if (int error = platform::RegistryRead(key, name, &value)) return Fail(error);
-  *text = LoadText(value.data.data(), value.data.size());
-  text->resize(std::min(text->find(u'\0'), text->size()));
+  *text = value.Text();
   return true;
-}
-
-uint32_t ReadNumber(std::u16string_view key, std::u16string_view name, uint32_t otherwise) {
-  RegistryValue value;
-  if (platform::RegistryRead(key, name, &value) != 0 || value.data.size() != sizeof(uint32_t))
-    return otherwise;
-  return LoadLittle<uint32_t>(value.data.data());
 }
 
 // Where the binary goes and how the service names it: relative to the Windows directory where it can.
@@ -168,10 +159,11 @@ bool DsGetDriverStartType(std::u16string_view service, uint32_t* start_type) {
   if (service.empty()) return Fail(SystemError::kInvalidParameter);
   std::u16string key;
   if (!DsRegOpenServiceKey(service, &key)) return false;
-  if (ReadNumber(key, u"DeleteFlag", 0) != 0) return Fail(ServiceError::kMarkedForDelete);
-  RegistryValue start;
+  RegistryValue flag, start;
+  if (platform::RegistryRead(key, u"DeleteFlag", &flag) == 0 && flag.Number() != 0)
+    return Fail(ServiceError::kMarkedForDelete);
   if (int error = platform::RegistryRead(key, u"Start", &start)) return Fail(error);
-  *start_type = ReadNumber(key, u"Start", 0);
+  *start_type = start.Number();
   return true;
 }
 

@@ -33,9 +33,7 @@ std::u16string SwitchKey() {
 
 bool ReadSwitch(const std::u16string& key) {
   RegistryValue value;
-  if (platform::RegistryRead(key, u"Enabled", &value) != 0) return false;
-  if (value.type != RegistryType::kNumber || value.data.size() != 4) return false;
-  return (value.data[0] | value.data[1] | value.data[2] | value.data[3]) != 0;
+  return platform::RegistryRead(key, u"Enabled", &value) == 0 && value.Number() != 0;
 }
 
 }  // namespace

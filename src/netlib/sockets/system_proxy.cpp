@@ -1,6 +1,5 @@
 #include "netlib/sockets/system_proxy.h"
 
-#include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/string.h"
 #include "platform/system/registry.h"
 #include "platform/text/text.h"
@@ -19,10 +18,8 @@ constexpr std::u16string_view kKey =
 std::string ReadText(std::u16string_view name, int longest) {
   RegistryValue value;
   if (platform::RegistryRead(kKey, name, &value) != 0 || value.type != RegistryType::kText) return {};
-  std::u16string units(value.data.size() / sizeof(char16_t), 0);
-  std::memcpy(units.data(), value.data.data(), units.size() * sizeof(char16_t));
   String text;
-  if (text.AssignMultiByteFromUtf16(units.c_str(), platform::CodePage::kSystem) != 0) return {};
+  if (text.AssignMultiByteFromUtf16(value.Text().c_str(), platform::CodePage::kSystem) != 0) return {};
   std::string result = text.Data();
   return static_cast<int>(result.size()) <= longest ? result : std::string();
 }
@@ -33,7 +30,7 @@ std::string SystemProxyServer() {
   constexpr int kLongest = 399;
   RegistryValue is_on;
   if (platform::RegistryRead(kKey, u"ProxyEnable", &is_on) != 0) return {};
-  if (is_on.data.size() != sizeof(uint32_t) || LoadLittle<uint32_t>(is_on.data.data()) == 0) return {};
+  if (is_on.Number() == 0) return {};
   return ReadText(u"ProxyServer", kLongest);
 }
 

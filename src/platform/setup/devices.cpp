@@ -26,26 +26,10 @@ std::u16string KeyOf(std::u16string_view instance_id) {
   return std::u16string(kTable) + std::u16string(instance_id);
 }
 
-std::vector<std::u16string> ReadTexts(std::u16string_view key, const char16_t* name) {
+RegistryValue Read(std::u16string_view key, const char16_t* name) {
   RegistryValue value;
-  std::vector<std::u16string> texts;
-  if (RegistryRead(key, name, &value) != 0) return texts;
-  std::u16string text;
-  for (size_t i = 0; i + 1 < value.data.size(); i += 2) {
-    const auto unit = static_cast<char16_t>(value.data[i] | value.data[i + 1] << 8);
-    if (unit != 0) {
-      text += unit;
-    } else if (!text.empty()) {
-      texts.push_back(std::move(text));
-      text.clear();
-    }
-  }
-  return texts;
-}
-
-std::u16string ReadText(std::u16string_view key, const char16_t* name) {
-  std::vector<std::u16string> texts = ReadTexts(key, name);
-  return texts.empty() ? std::u16string() : std::move(texts[0]);
+  (void)!RegistryRead(key, name, &value);
+  return value;
 }
 
 bool IsRemoved(std::u16string_view instance_id) {
@@ -181,9 +165,9 @@ std::vector<DeviceInfo> ListDevices(const Guid* device_class) {
     for (int j = 0; RegistryEnumKey(KeyOf(parent), j, &number) == 0; ++j) {
       DeviceInfo device = {.instance_id = parent + u"\\" + number, .hardware_ids = {}, .service = {}};
       const std::u16string key = KeyOf(device.instance_id);
-      (void)CLSIDFromString(ReadText(key, kClass), &device.device_class);
-      device.hardware_ids = ReadTexts(key, kHardwareIds);
-      device.service = ReadText(key, kService);
+      (void)CLSIDFromString(Read(key, kClass).Text(), &device.device_class);
+      device.hardware_ids = Read(key, kHardwareIds).Texts();
+      device.service = Read(key, kService).Text();
       if (device_class == nullptr || device.device_class == *device_class)
         devices.push_back(std::move(device));
     }
@@ -213,7 +197,7 @@ int RegisterDevice(const Guid& device_class, std::u16string_view class_name, std
 
 int RemoveDevice(std::u16string_view instance_id, bool* needs_restart) {
   MachineLock lock;
-  const std::u16string key = KeyOf(instance_id), service = ReadText(key, kService);
+  const std::u16string key = KeyOf(instance_id), service = Read(key, kService).Text();
   RegistryValue value;
   if (RegistryRead(key, kClass, &value) != 0) return FailWith(DeviceError::kNoSuchDevice);
   if (!service.empty() && !CanServiceStop(service)) {
@@ -229,7 +213,7 @@ void DropRemovedDevices() {
 }
 
 int GetNodeStatus(std::u16string_view instance_id, uint32_t* status) {
-  const std::u16string service = ReadText(KeyOf(instance_id), kService);
+  const std::u16string service = Read(KeyOf(instance_id), kService).Text();
   ServiceStatus state;
   const bool runs = !service.empty() && QueryServiceStatus(service, &state) == 0 &&
                     state.state == ServiceState::kRunning && !IsRemoved(instance_id);

@@ -21,16 +21,14 @@ void DropDeletedServices() {
   for (int i = 0; RegistryEnumKey(kServices, i, &name) == 0;) {
     const std::u16string key = std::u16string(kServices) + u"\\" + name;
     RegistryValue flag;
-    const bool is_deleted =
-        RegistryRead(key, u"DeleteFlag", &flag) == 0 && flag.data != RegistryNumber(0).data;
+    const bool is_deleted = RegistryRead(key, u"DeleteFlag", &flag) == 0 && flag.Number() != 0;
     if (!is_deleted || RegistryDeleteTree(key) != 0) ++i;
   }
 }
 
 bool HasRestarted() {
   RegistryValue boot;
-  return RegistryRead(kSessionManager, kBootId, &boot) == 0 &&
-         boot.data != RegistryText(CurrentBootId()).data;
+  return RegistryRead(kSessionManager, kBootId, &boot) == 0 && boot.Text() != CurrentBootId();
 }
 
 }  // namespace

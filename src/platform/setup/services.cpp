@@ -60,13 +60,6 @@ std::u16string KeyOf(std::u16string_view service) {
   return std::u16string(kServices) + u"\\" + std::u16string(service);
 }
 
-std::u16string TextOf(const RegistryValue& value) {
-  std::u16string text;
-  for (size_t i = 0; i + 1 < value.data.size(); i += 2)
-    text += static_cast<char16_t>(value.data[i] | value.data[i + 1] << 8);
-  return text.substr(0, text.find(u'\0'));
-}
-
 // Values that are missing count as 0 and "".
 RegistryValue ReadValue(std::u16string_view service, std::u16string_view name) {
   const int last_error = GetLastError();
@@ -76,15 +69,11 @@ RegistryValue ReadValue(std::u16string_view service, std::u16string_view name) {
   return value;
 }
 uint32_t ReadNumber(std::u16string_view service, std::u16string_view name) {
-  uint32_t number = 0;
-  const RegistryValue value = ReadValue(service, name);
-  for (size_t i = 0; i < value.data.size() && i < sizeof number; ++i)
-    number |= uint32_t{value.data[i]} << 8 * i;
-  return number;
+  return ReadValue(service, name).Number();
 }
 
 int Start(std::u16string_view service, Driver* driver) {
-  const std::u16string path = ImageFile(TextOf(ReadValue(service, u"ImagePath")));
+  const std::u16string path = ImageFile(ReadValue(service, u"ImagePath").Text());
   driver->file_name = path.substr(path.find_last_of(u"\\/") + 1);
   if (!HasPretendedDriver()) {
     if (int error = GetFileId(path.c_str(), &driver->image)) return error;

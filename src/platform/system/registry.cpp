@@ -193,6 +193,33 @@ int Result(int error) {
 
 }  // namespace
 
+std::u16string RegistryValue::Text() const {
+  std::u16string text;
+  for (size_t i = 0; i + 1 < data.size(); i += 2) {
+    const auto unit = static_cast<char16_t>(data[i] | data[i + 1] << 8);
+    if (unit == 0) break;
+    text += unit;
+  }
+  return text;
+}
+
+std::vector<std::u16string> RegistryValue::Texts() const {
+  std::vector<std::u16string> texts;
+  RegistryValue rest = *this;
+  for (std::u16string text = rest.Text(); !text.empty(); text = rest.Text()) {
+    rest.data.erase(rest.data.begin(), rest.data.begin() + std::min(rest.data.size(), 2 * (text.size() + 1)));
+    texts.push_back(std::move(text));
+  }
+  return texts;
+}
+
+uint32_t RegistryValue::Number() const {
+  uint32_t number = 0;
+  if (type == RegistryType::kNumber && data.size() == sizeof number)
+    for (size_t i = 0; i < sizeof number; ++i) number |= uint32_t{data[i]} << 8 * i;
+  return number;
+}
+
 RegistryValue RegistryNumber(uint32_t number) {
   RegistryValue value = {RegistryType::kNumber, {}};
   for (int shift = 0; shift < 32; shift += 8) value.data.push_back(static_cast<uint8_t>(number >> shift));

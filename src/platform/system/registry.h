@@ -24,6 +24,10 @@ enum class RegistryType : uint32_t {
 struct RegistryValue {
   RegistryType type = RegistryType::kNone;
   std::vector<uint8_t> data;  // texts are UTF-16 with their terminator
+
+  std::u16string Text() const;                // up to the first terminator
+  std::vector<std::u16string> Texts() const;  // those of a list
+  uint32_t Number() const;                    // 0 for anything but a number
 };
 RegistryValue RegistryNumber(uint32_t number);
 RegistryValue RegistryText(std::u16string_view text, RegistryType type = RegistryType::kText);

@@ -9,7 +9,6 @@
 #include "drvsuplib/install/folders.h"
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/misc/machines.h"
-#include "drvsuplib/record_text.h"
 #include "platform/system/registry.h"
 #include "platform/text/ascii.h"
 
@@ -36,8 +35,7 @@ bool Succeeded(int error, const char* callee) {
 bool ReadOrder(std::u16string* order) {
   platform::RegistryValue value;
   if (!Succeeded(platform::RegistryRead(kOrderKey, kOrder, &value), "RegQueryValueEx")) return false;
-  *order = LoadText(value.data.data(), value.data.size());
-  order->resize(std::min(order->find(u'\0'), order->size()));
+  *order = value.Text();
   return true;
 }
 
