@@ -37,3 +37,10 @@ foreach(source ${test_sources})
     set_tests_properties(${folder}/${name} PROPERTIES LABELS long TIMEOUT 7200)
   endif()
 endforeach()
+
+# A sample that is driven from outside.
+file(GLOB demo_sources samples/cache_demo/*.cpp)
+add_executable(cache_demo ${demo_sources})
+target_link_libraries(cache_demo PRIVATE sample_files)
+add_test(NAME cache/demo COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/demo.sh $<TARGET_FILE:cache_demo>)
+set_tests_properties(cache/demo PROPERTIES TIMEOUT 300)

@@ -46,6 +46,9 @@ int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes) {
   if (error == 0) error = file_.blocks().Store(position, bytes, ByteSource::kApplication);
   if (error != 0) {
     if (range.end > size) (void)file_.blocks().CutAt(size);
+    // The first blocks may have taken their part.
+    for (const FileRange& changed : file_.blocks().ChangedRanges())
+      Queue({std::max(changed.start, range.start), std::min(changed.end, range.end)});
     return error;
   }
   if (range.end > size) file_.SetSize(range.end);

@@ -1,0 +1,57 @@
+#!/usr/bin/env bash
+# What cache_demo was given while the folder was out of reach survives a kill, and reaches the folder later: demo.sh PROGRAM
+set -euo pipefail
+program=$1
+work=$(mktemp -d)
+trap 'kill -9 $DEMO_PID 2>/dev/null || true; rm -rf "$work"' EXIT
+cd "$work"
+mkdir put folder put/letters
+head -c 3000000 /dev/urandom >put/large
+echo "a letter" >"put/letters/to whom"
+: >put/empty
+cp put/large folder/large
+truncate -s 5000000 folder/large  # gets shorter
+
+start() {
+  coproc DEMO { exec "$program" folder cache; }
+  answer start
+}
+answer() {
+  local line
+  while read -r line <&"${DEMO[0]}"; do
+    case $line in
+      ok) return ;;
+      error*) echo "$1: $line" >&2; return 1 ;;
+      ...*) ;;
+      *) echo "$line" >>"$work/lines" ;;
+    esac
+  done
+  echo "$1: the program has ended" >&2
+  return 1
+}
+say() {
+  echo "$1" >&"${DEMO[1]}"
+  answer "$1"
+}
+
+start
+say "backend offline"
+for name in large "letters/to whom" empty; do say "put \"put/$name\" \"$name\""; done
+say "write large 10 changed"
+printf changed | dd of=put/large bs=1 seek=10 conv=notrunc status=none
+kill -9 "$DEMO_PID"
+wait "$DEMO_PID" 2>/dev/null || true
+
+start
+say "backend ok"
+say "flush"
+diff -r put folder
+
+say "get large copy"
+cmp put/large copy
+say "rm empty"
+test ! -e folder/empty
+say "ls"
+diff <(sort lines) - <<<"3000000 saved large
+9 saved letters/to whom"
+say "quit"

@@ -1,0 +1,64 @@
+#include "cache/program.h"
+#include "vault/storage/vault_storage.h"
+
+using namespace tarn::test;
+
+namespace {
+
+tarn::vault::VaultStorage& VaultOf(Program& program) {
+  int64_t answer = 0;
+  REQUIRE(program.Do(TarnCache_Method_Config, {Address("GetVaultObject")}, &answer) == "");
+  const auto* text = reinterpret_cast<const char*>(static_cast<intptr_t>(answer));
+  return *reinterpret_cast<tarn::vault::VaultStorage*>(std::strtoull(text, nullptr, 10));
+}
+
+const std::u16string kRest = u"/rest";
+
+// Takes the room that the cache is to find later.
+void Fill(tarn::vault::VaultStorage& vault, const std::string& piece) {
+  std::unique_ptr<tarn::vault::VaultStream> rest;
+  REQUIRE(vault.OpenFile(kRest, {}, &rest) == 0);
+  int32_t written = 0;
+  for (int i = 0; i < 4; ++i)
+    REQUIRE(rest->Write(piece.data(), static_cast<int32_t>(piece.size()), &written) == 0);
+}
+
+}  // namespace
+
+TEST_CASE("without space calls fail and nothing is lost; with space again everything goes on") {
+  constexpr int64_t kPiece = 1 << 20;
+  constexpr int32_t kLimit = 8;
+  Program program;
+  const std::string old_text(100'000, 'a');
+  program.Open("kept", 0);
+  program.Write("kept", 0, old_text);
+  program.Close("kept");
+
+  tarn::vault::VaultStorage& vault = VaultOf(program);
+  const std::string piece(kPiece, 'b');
+  Fill(vault, piece);
+  REQUIRE(vault.SetSizeRange(0, kLimit * kPiece) == 0);
+  program.Open("large", 0);
+  int64_t size = 0, found = 0;
+  while (program.cache().WriteFile("large", size, piece.data(), kPiece).empty()) {
+    size += kPiece;
+    REQUIRE(size <= kLimit * kPiece);
+  }
+  CHECK(program.cache().GetSize("large", &found) == "");
+  CHECK(found == size);
+  CHECK(program.Read("large", 0, size) == std::string(static_cast<size_t>(size), 'b'));
+  program.Open("kept");
+  CHECK(program.ReadAll("kept") == old_text);
+  program.Close("kept");
+
+  REQUIRE(vault.DeleteFile(kRest) == 0);
+  CHECK(program.Do(TarnCache_Method_ResetErrors, {Address("large")}) == "");
+  program.Write("large", size, piece);
+  CHECK(program.Flush("large") == "");
+  program.Close("large");
+  CHECK(program.Stored("large") == std::string(static_cast<size_t>(size + kPiece), 'b'));
+  program.Restart();
+  program.Open("kept");
+  CHECK(program.ReadAll("kept") == old_text);
+  program.Close("kept");
+}
