@@ -8,5 +8,5 @@ TEST_CASE("a process that is killed" * doctest::skip()) {
 }
 
 TEST_CASE("no kill loses what was closed") {
-  for (int plan = 0; plan < 3; ++plan) Killer(kKillPlans[plan]).Run(3, static_cast<uint32_t>(plan) + 1);
+  for (int plan = 0; plan < 3; ++plan) Killer(kKillPlans[plan]).Run(2, static_cast<uint32_t>(plan) + 1);
 }

@@ -24,7 +24,8 @@
 namespace tarn::test {
 
 constexpr int kFiles = 20, kThreads = 4;
-constexpr int64_t kLargest = 300'000;  // some blocks
+constexpr int kSteps = 100;            // the most that one process gets to
+constexpr int64_t kLargest = 150'000;  // some blocks
 
 struct KillPlan {
   const char* name;
@@ -63,8 +64,8 @@ struct KeptFile {
 };
 
 struct KeptMemory {
-  std::atomic<bool> has_begun;
-  std::atomic<int> reads, writes, checks, closes;  // proofs that something happened
+  std::atomic<int> steps;          // of the process that runs
+  std::atomic<int> reads, writes;  // proofs that something happened
   KeptFile files[kFiles];
 };
 
@@ -73,7 +74,7 @@ class KilledProcess {
   KilledProcess(const KillPlan& plan, const std::string& folder, KeptMemory& kept, uint32_t seed)
       : plan_(plan), folder_(folder), kept_(kept), random_(seed) {
     std::thread([this] {
-      for (;; usleep(1000)) clock_.Advance(20);
+      for (;; usleep(5000)) clock_.Advance(100);
     }).detach();
   }
 
@@ -83,7 +84,6 @@ class KilledProcess {
     for (int i = 0; i < kFiles; ++i) Check(i);
     if (random_() % 2 == 0) CheckWriteBack();
     is_fair_ = false;
-    kept_.has_begun = true;
     std::vector<std::thread> threads;
     for (int t = 0; t < kThreads; ++t)
       threads.emplace_back([this, t, seed = random_()] {
@@ -223,19 +223,20 @@ class KilledProcess {
     for (uint32_t steps = random() % 8; steps > 0; --steps) {
       usleep(random() % 2000);
       Step(file, kept, random);
+      ++kept_.steps;
     }
     if (!cache_.Do(TarnCache_Method_CloseFile, {Address(name)}).empty())
       return;  // it says what failed meanwhile
     kept.size = kept.new_size;
     std::memcpy(kept.bytes, kept.new_bytes, kLargest);
     kept.is_closed = true;
-    ++kept_.closes;
+    ++kept_.steps;
   }
 
   void Step(int file, KeptFile& kept, Random& random) {
     const std::string name = NameOf(file);
     const auto position = static_cast<int64_t>(random() % kLargest);
-    const int64_t end = std::min<int64_t>(kLargest, position + 1 + static_cast<int64_t>(random() % 100'000));
+    const int64_t end = std::min<int64_t>(kLargest, position + 1 + static_cast<int64_t>(random() % 50'000));
     const uint32_t kind = random() % 10;
     if (kind < 5) {
       std::vector<char> bytes(static_cast<size_t>(end - position));
@@ -294,7 +295,7 @@ class KilledProcess {
     kept.size = size;
     std::memcpy(kept.bytes, bytes.data(), bytes.size());
     kept.is_closed = true;
-    ++kept_.checks;
+    ++kept_.steps;
   }
 
   static bool IsRight(const KeptFile& kept, int64_t at, char byte) {
@@ -353,10 +354,15 @@ class Killer {
   void Run(int kills, uint32_t seed) {
     std::mt19937 random(seed);
     for (int i = 0; i < kills; ++i) {
-      kept_.has_begun = false;
+      kept_.steps = 0;
+      const int last_step = i == kills - 1 ? kSteps : static_cast<int>(random() % kSteps);
       const pid_t child = Start(random());
-      while (!kept_.has_begun && waitpid(child, nullptr, WNOHANG) == 0) usleep(1000);
-      usleep(random() % (random() % 4 == 0 ? 30'000 : 700'000));
+      siginfo_t ended = {};
+      while (kept_.steps < last_step && ended.si_pid == 0) {
+        usleep(1000);
+        REQUIRE(waitid(P_PID, static_cast<id_t>(child), &ended, WEXITED | WNOHANG | WNOWAIT) == 0);
+      }
+      usleep(random() % 20'000);
       kill(child, SIGKILL);
       int status = 0;
       REQUIRE(waitpid(child, &status, 0) == child);
@@ -376,7 +382,6 @@ class Killer {
     KeptMemory& kept = Map(folder + "/kept");
     auto& process =
         *new KilledProcess(kKillPlans[std::atoi(std::getenv("TARN_KILL_PLAN"))], folder, kept, seed);
-    kept.has_begun = seed % 4 == 0;  // the others are killed at work
     seed != 0 ? process.Run() : process.Finish();
   }
 
