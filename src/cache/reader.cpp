@@ -22,12 +22,13 @@ size_t TasksOf(const CacheSettings& settings) {
   return can_share ? static_cast<size_t>(std::max(settings.max_reader_threads_per_file, 1)) : 1;
 }
 
-// An answer with fewer bytes than the file has there. When the handler calls it a success, it has to bring something, or it
-// would be asked for the same for ever.
+// An answer with fewer bytes than the file lacks there: what was written since can make it longer than the backend's. When the
+// handler calls it a success, it has to bring something, or it would be asked for the same for ever.
 bool IsShort(int32_t result, const ReadPiece& piece, int64_t end) {
+  if (piece.missing.empty() || piece.missing.back().end <= end) return false;
   if (result == BackendResult::kSuccess) return true;
   const bool is_success = result >= BackendResult::kFirstSuccess && result <= BackendResult::kLastSuccess;
-  const bool brings_nothing = piece.missing.empty() || piece.missing.front().start >= end;
+  const bool brings_nothing = piece.missing.front().start >= end;
   return is_success && result != BackendResult::kEndOfFile && brings_nothing;
 }
 
@@ -136,6 +137,7 @@ void FileReader::Request(FileRange range, const ReadRequests::WaitPtr& wait, Tas
 
 void FileReader::StartTasks(TaskKind kind) {
   TaskPool& pool = TaskPool::Instance();
+  if (tasks_.empty()) series_.Begin(BlockSize());  // the last one may be of another file by now
   while (tasks_.size() < most_tasks_) {
     const int number = next_task_++;
     auto task = std::make_shared<PoolTask>(
@@ -245,7 +247,12 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   const int64_t wanted = piece.range.length();
   const int64_t count = std::clamp<int64_t>(transferred, 0, wanted);
   const int64_t end = piece.range.start + count;
-  if (count < wanted && IsShort(result, piece, end)) result = BackendResult::kShortTransfer;
+  bool is_all = count == wanted;
+  if (!is_all) {
+    CacheLock lock(mutex_);
+    if (IsShort(result, piece, end)) result = BackendResult::kShortTransfer;
+    is_all = piece.missing.empty() || piece.missing.back().end <= end;
+  }
 
   const auto store = [&](FileRange slice) {
     return file_.blocks().Store(
@@ -255,6 +262,7 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
         ByteSource::kBackend);
   };
   if (int error = StoreMissing(piece, end, store)) return error;
+  if (is_all) piece.done = piece.range.end;
   if (result != BackendResult::kEndOfFile) return MapBackendResult(result);
 
   const FileRange rest{end, file_.Size()};

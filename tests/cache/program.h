@@ -87,7 +87,8 @@ class Program {
     return std::exchange(calls_, {});
   }
 
-  // Runs first in each of the two events. Anything but 0 is the answer instead of a transfer.
+  // Runs first in each of the two events. Anything but 0 is the answer instead of a transfer; fewer bytes to read or write
+  // make a short one.
   std::function<int64_t(bool reads, Event& event)> on_transfer;
 
  private:
@@ -107,8 +108,8 @@ class Program {
   }
 
   void Transfer(bool reads, Event& event) {
-    const auto position = static_cast<size_t>(event.Int64(TarnCache_ReadData_Position)),
-               count = static_cast<size_t>(event.Int(TarnCache_ReadData_BytesToRead));
+    const auto position = static_cast<size_t>(event.Int64(TarnCache_ReadData_Position));
+    auto count = static_cast<size_t>(event.Int(TarnCache_ReadData_BytesToRead));
     char line[80];
     std::snprintf(line, sizeof line, "%s %zu+%zu %x", reads ? "read" : "write", position, count,
                   static_cast<unsigned>(event.Int(TarnCache_ReadData_Flags)));
@@ -118,6 +119,7 @@ class Program {
     }
     if (on_transfer != nullptr)
       if (const int64_t answer = on_transfer(reads, event)) return event.Answer(static_cast<int>(answer));
+    count = static_cast<size_t>(event.Int(TarnCache_ReadData_BytesToRead));
 
     std::lock_guard lock(mutex_);
     std::string& file = files_[event.Text(TarnCache_ReadData_FileId)];

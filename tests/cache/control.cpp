@@ -1,0 +1,73 @@
+// What an open cache does by itself: it writes back, and deletes what is closed and has nothing that the backend lacks.
+#include <thread>
+
+#include "program.h"
+
+using namespace tarn::test;
+
+namespace {
+
+constexpr int64_t kNone = 1, kAll = 0;
+
+void Make(Program& program, const std::string& name, bool is_changed) {
+  program.Store(name, "12345");
+  program.Open(name, 5);
+  CHECK(program.ReadAll(name) == "12345");
+  if (is_changed) program.Write(name, 0, "abc");
+  CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address(name), kNone, kNone}) == "");
+}
+
+// Lets time pass until something has come of it.
+template <typename Condition>
+bool Await(Program& program, const Condition& condition) {
+  for (int i = 0; i < 3000 && !condition(); ++i) {
+    program.clock().Advance(100);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return condition();
+}
+
+}  // namespace
+
+TEST_CASE("a cleanup deletes what the backend has, also after a new start") {
+  Program program;
+  Make(program, "clean", false);
+  Make(program, "changed", true);
+  Make(program, "pinned", false);
+  CHECK(program.Do(TarnCache_Method_SetFilePinned, {Address("pinned"), 1}) == "");
+  program.Restart();  // from here on nothing is known of the files but what the container says
+  CHECK(program.Do(TarnCache_Method_StartCleanup, {kAll}) == "");
+  CHECK(Await(program, [&] { return !program.cache().HasFile("clean"); }));
+  program.Open("changed");
+  CHECK(program.ReadAll("changed") == "abc45");
+  program.Close("changed");
+  CHECK(program.cache().HasFile("pinned"));
+
+  CHECK(program.Do(TarnCache_Method_ClearCache, {false, false}) == "");
+  CHECK(program.cache().HasFile("changed"));
+  CHECK(program.Do(TarnCache_Method_ClearCache, {true, false}) == "");
+  CHECK(!program.cache().HasFile("changed"));
+}
+
+TEST_CASE("a closed file whose flush failed is written back when the backend is there again") {
+  Program program({{TarnCache_Property_CloseFlushDelay, 1}, {TarnCache_Property_FlushAfterTime, 2}});
+  std::atomic<int> failures{0};
+  program.on_transfer = [&](bool reads, Event&) -> int64_t { return reads ? 0 : ++failures <= 3 ? 7 : 0; };
+  program.Open("a", 0);
+  program.Write("a", 0, "text");
+  program.Close("a");
+  CHECK(Await(program, [&] { return program.Stored("a") == "text"; }));
+  CHECK(Await(program, [&] { return !program.HasChanges("a"); }));
+  CHECK(failures == 4);
+}
+
+TEST_CASE("files with changes are known after a new start without being opened") {
+  Program program;
+  Make(program, "a", true);
+  Make(program, "b", false);
+  program.Restart();
+  std::vector<std::string> names;
+  constexpr int32_t kWithChanges = 1;
+  CHECK(program.cache().ListFiles(kWithChanges, &names) == "");
+  CHECK(names == std::vector<std::string>{"a"});
+}

@@ -1,0 +1,111 @@
+// What a cache finds where its container should be: it is opened, refused as it is, or made anew when nothing in it is needed.
+#include <filesystem>
+#include <fstream>
+
+#include "program.h"
+
+using namespace tarn;
+using namespace tarn::test;
+
+namespace {
+
+enum class Has { kUnchangedFile, kChangedFile, kLocalFile };
+
+struct Form {
+  const char* key = "";
+  int32_t block_size = 65536;
+};
+
+// A cache without a backend, open until it goes.
+class Place {
+ public:
+  Failure Open(Cache& cache, const Form& form) {
+    for (const int32_t property : {TarnCache_Property_ReadBlockSize, TarnCache_Property_WriteBlockSize})
+      REQUIRE(cache.Set(property, form.block_size) == "");
+    return cache.Open(temp_.Host(), "box", form.key);
+  }
+  void Make(const Form& form, Has has) {
+    Cache cache(nullptr, 0);
+    REQUIRE(Open(cache, form) == "");
+    constexpr int64_t kSize = 5, kNothing = 0, kNone = 1;
+    REQUIRE(cache.Do(TarnCache_Method_OpenFileEx, {Address("a"), Address(&kSize), has == Has::kLocalFile, 0,
+                                                   0, Address(&kNothing), 0}) == "");
+    if (has == Has::kChangedFile) REQUIRE(cache.WriteFile("a", 0, "12345", 5) == "");
+    REQUIRE(cache.Do(TarnCache_Method_CloseFileEx, {Address("a"), kNone, kNone}) == "");
+    REQUIRE(cache.Close() == "");
+  }
+  std::string Bytes() const {
+    std::ifstream file(temp_.Host("box"), std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  void Put(const std::string& bytes) const { std::ofstream(temp_.Host("box"), std::ios::binary) << bytes; }
+
+ private:
+  platform::TempFolder temp_;
+};
+
+}  // namespace
+
+TEST_CASE("a cache in another form is made anew only when nothing in it is needed") {
+  struct {
+    const char* what;
+    Form old;
+    Has has;
+    Form wanted;
+    const char* error;
+    bool keeps_file;
+  } cases[] = {
+      {"the same", {}, Has::kUnchangedFile, {}, "", true},
+      {"the same, encrypted", {"one"}, Has::kUnchangedFile, {"one"}, "", true},
+      {"another key", {"one"}, Has::kUnchangedFile, {"two"}, "0x48000009", true},
+      {"no key", {"one"}, Has::kUnchangedFile, {}, "0x48000009", true},
+      {"a key, but it is plain", {}, Has::kUnchangedFile, {"one"}, "", false},
+      {"a key, but it is plain and has changes", {}, Has::kChangedFile, {"one"}, "", true},
+      {"other blocks", {}, Has::kUnchangedFile, {"", 131072}, "", false},
+      {"other blocks, but it has changes", {}, Has::kChangedFile, {"", 131072}, "", true},
+      {"other blocks, but it has a local file", {}, Has::kLocalFile, {"", 131072}, "", true},
+  };
+  for (const auto& c : cases) {
+    const std::string what = c.what;
+    CAPTURE(what);
+    Place place;
+    place.Make(c.old, c.has);
+    const std::string bytes = place.Bytes();
+    {
+      Cache cache(nullptr, 0);
+      const Failure failure = place.Open(cache, c.wanted);
+      CHECK(failure.substr(0, 10) == c.error);
+      if (failure.empty()) CHECK(cache.HasFile("a") == c.keeps_file);
+    }
+    if (*c.error != 0) CHECK(place.Bytes() == bytes);
+  }
+}
+
+TEST_CASE("what is no cache, or can't be read, is refused and stays as it is") {
+  Place other;
+  other.Make({}, Has::kChangedFile);
+  const std::string cache_bytes = other.Bytes();
+  struct {
+    const char* what;
+    std::string bytes;
+  } cases[] = {
+      {"a text", "not a container"},
+      {"empty", ""},
+      {"cut", cache_bytes.substr(0, cache_bytes.size() / 2)},
+  };
+  for (const auto& c : cases) {
+    const std::string what = c.what;
+    CAPTURE(what);
+    Place place;
+    place.Put(c.bytes);
+    Cache cache(nullptr, 0);
+    CHECK(place.Open(cache, {}) != "");
+    CHECK(place.Bytes() == c.bytes);
+  }
+
+  Cache first(nullptr, 0), second(nullptr, 0);
+  REQUIRE(other.Open(first, {}) == "");
+  CHECK(other.Open(second, {}) != "");  // while it is in use
+  CHECK(second.Do(TarnCache_Method_DeleteCache, {}) != "");
+  CHECK(first.HasFile("a"));
+}
