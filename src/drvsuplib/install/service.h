@@ -18,7 +18,7 @@
 
 namespace tarn {
 
-constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Services";
+using platform::kServicesKey;
 std::u16string DsComposeServiceKeyPath(std::u16string_view service);
 std::u16string DsComposeServiceParametersKey(std::u16string_view service);
 

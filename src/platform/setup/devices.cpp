@@ -125,7 +125,7 @@ int InstallDriver(const std::u16string& inf, std::u16string_view hardware_id, bo
   std::erase_if(devices, [&](const DeviceInfo& device) { return !HasHardwareId(device, hardware_id); });
   if (devices.empty()) return FailWith(DeviceError::kNoSuchDevice);
   RegistryValue flag;
-  if (RegistryRead(u"SYSTEM\\CurrentControlSet\\Services\\" + driver.service, u"DeleteFlag", &flag) == 0)
+  if (RegistryRead(std::u16string(kServicesKey) + u"\\" + driver.service, u"DeleteFlag", &flag) == 0)
     return FailWith(ServiceError::kMarkedForDelete);
 
   bool has_copy = false;

@@ -13,13 +13,11 @@ namespace tarn::platform {
 
 namespace {
 
-constexpr std::u16string_view kServices = u"SYSTEM\\CurrentControlSet\\Services";
-
 // A deleted service whose driver still ran is gone now.
 void DropDeletedServices() {
   std::u16string name;
-  for (int i = 0; RegistryEnumKey(kServices, i, &name) == 0;) {
-    const std::u16string key = std::u16string(kServices) + u"\\" + name;
+  for (int i = 0; RegistryEnumKey(kServicesKey, i, &name) == 0;) {
+    const std::u16string key = std::u16string(kServicesKey) + u"\\" + name;
     RegistryValue flag;
     const bool is_deleted = RegistryRead(key, u"DeleteFlag", &flag) == 0 && flag.Number() != 0;
     if (!is_deleted || RegistryDeleteTree(key) != 0) ++i;

@@ -22,7 +22,6 @@ namespace tarn::platform {
 
 namespace {
 
-constexpr std::u16string_view kServices = u"SYSTEM\\CurrentControlSet\\Services";
 constexpr std::u16string_view kFileSystemDriver = u"tarn24", kBusDriver = u"tarnpnpbus";
 constexpr uint32_t kLastAutomaticStart = 2, kStartOnDemand = 3;
 constexpr uint64_t kUnknownVersion = 0x00180000'234B0000;  // of a binary that doesn't say: 24.0.9035.0
@@ -57,7 +56,7 @@ std::map<uint64_t, Table>& Tables() {
 }
 
 std::u16string KeyOf(std::u16string_view service) {
-  return std::u16string(kServices) + u"\\" + std::u16string(service);
+  return std::u16string(kServicesKey) + u"\\" + std::u16string(service);
 }
 
 // Values that are missing count as 0 and "".
@@ -110,7 +109,7 @@ void Update(Table* table) {
   table->is_pretended = HasPretendedDriver();
   std::vector<std::u16string> names;
   std::u16string name;
-  for (int i = 0; RegistryEnumKey(kServices, i, &name) == 0; ++i)
+  for (int i = 0; RegistryEnumKey(kServicesKey, i, &name) == 0; ++i)
     if (!ReadValue(name, u"ImagePath").data.empty()) names.push_back(name);
   std::erase_if(table->drivers, [&](const auto& entry) {
     const auto& [service, driver] = entry;

@@ -49,6 +49,8 @@ struct NamedValue {
                                     RegistryValue* value);
 [[nodiscard]] int RegistryEnumKey(std::u16string_view key, int index, std::u16string* name);
 
+constexpr std::u16string_view kServicesKey = u"SYSTEM\\CurrentControlSet\\Services";
+
 // For the services that stand in the registry (setup/services.h).
 
 struct RegistryVersion {
