@@ -419,15 +419,16 @@ enum {
   TARN_Method_PassFileHandle = 12,            // text FileName, int Flags
   TARN_Method_RouteToFile = 39,               // int64* FileRef, text FileName, int Flags -> bool
   TARN_Method_IsTarnVolume = 28,              // text VolumePath -> bool
-  TARN_Method_GetModuleStatus = 15,  // text ProductGuid, int Module -> int, 0 unless installed, 4 when it runs
+  TARN_Method_GetModuleStatus =
+      15,  // text ProductGuid, int Module -> int, 0 unless installed, 4 when it runs
   TARN_Method_GetModuleVersion = 21,  // text ProductGuid, int Module -> int64, 0 unless installed
-  TARN_Method_ShutdownSystem = 41,  // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool
+  TARN_Method_ShutdownSystem = 41,    // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool
 
   // A product's driver, from its signed cabinet; InstallPath is "" for the system's folders. They answer which modules need
   // a restart of the computer.
   // text CabFileName, text ProductGuid, text InstallPath, int Modules, int Flags -> int Modules
   TARN_Method_Install = 27,
-  // text CabFileName, text ProductGuid, text InstallPath, int Flags -> int Modules. 170 while any volume exists
+  // text CabFileName, text ProductGuid, text InstallPath, int Flags -> int Modules. 170 while the program has a volume
   TARN_Method_Uninstall = 42,
 
   // Icons for volumes, by the product's companion module.

@@ -152,6 +152,24 @@ TEST_CASE("a source that can't be copied leaves the installed file and its order
   platform::ClearFileMarks();
 }
 
+TEST_CASE("a file is moved to another volume by a copy") {
+  Folder folder;
+  char other[] = "/dev/shm/tarn-XXXXXX";
+  REQUIRE(mkdtemp(other) != nullptr);
+  platform::Machine::Current().SetDriveFolder('X', other);
+  const std::u16string source = folder.Write("a", "new");
+  std::ofstream(std::string(other) + "/a") << "old";
+  CHECK_FALSE(DsMoveFileEx(source, u"X:\\a", 0));  // nothing is replaced unasked
+  CHECK(folder.Read("a") == "new");
+  REQUIRE(DsMoveFileEx(source, u"X:\\a", MoveOption::kReplaceExisting));
+  CHECK(platform::GetLastError() == SystemError::kNotSameDevice);
+  CHECK(folder.FileCount() == 0);
+  std::string moved;
+  std::ifstream(std::string(other) + "/a") >> moved;
+  CHECK(moved == "new");
+  CHECK(std::filesystem::remove_all(other) == 2);  // the folder and the file
+}
+
 TEST_CASE("pending orders are found, taken away and made void by their paths, whatever the case") {
   platform::TestRegistry registry;
   Folder folder;
@@ -211,7 +229,7 @@ TEST_CASE("a file's version is found wherever it lies") {
   const uint32_t record[] = {0xFEEF04BD, 0x00010000, 24 << 16, 9035 << 16};
   const std::string bytes(reinterpret_cast<const char*>(record), sizeof record);
   uint64_t version = 0;
-  for (size_t before : {0, 7, (1 << 18) - 9, (1 << 18) - 16, 1 << 18}) {
+  for (size_t before : {0, 7, (1 << 16) - 9, (1 << 16) - 16, 1 << 16}) {
     CAPTURE(before);
     REQUIRE(DsGetFileVersion(folder.Write("a", std::string(before, 'x') + bytes), &version));
     CHECK(version == 0x00180000'234B0000);

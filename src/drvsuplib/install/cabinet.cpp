@@ -100,7 +100,7 @@ bool DsRequireCabSigner(const std::u16string& cabinet, std::u16string_view signe
 bool DsExtractCab(const std::u16string& cabinet, const std::u16string& destination,
                   std::u16string_view signer) {
   const std::u16string copy = destination + u"\\" + ShortName(cabinet);
-  if (!DsCopyFile(cabinet, copy)) return false;
+  if (!DsCopyFile(cabinet, copy, /* fail_if_exists */ true)) return false;
   if (!signer.empty() && !DsRequireCabSigner(copy, signer)) return false;
   Extraction extraction = {destination};
   const int error = platform::SetupIterateCabinet(copy.c_str(), [&](CabinetNotice notice, CabinetFile& file) {

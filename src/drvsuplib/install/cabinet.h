@@ -15,7 +15,7 @@ constexpr std::u16string_view kMaker = u"Merrowby Softworks, Inc.";
 constexpr int kBadSignature = static_cast<int>(0x80090006);
 [[nodiscard]] bool DsRequireCabSigner(const std::u16string& cabinet, std::u16string_view signer);
 
-// Copies the cabinet into the folder, which nobody else may write to, and unpacks the copy there. With a signer the copy is
+// Copies the cabinet into the folder, which is new and nobody else's to write to, and unpacks the copy there. With a signer the copy is
 // checked before: kBadSignature. Whoever can write to the original can't change what is unpacked.
 [[nodiscard]] bool DsExtractCab(const std::u16string& cabinet, const std::u16string& destination,
                                 std::u16string_view signer = {});

@@ -9,6 +9,7 @@
 #include "platform/errors.h"
 #include "platform/files/copy.h"
 #include "platform/files/file_version.h"
+#include "platform/files/files.h"
 #include "platform/files/pending_renames.h"
 
 namespace tarn {
@@ -58,10 +59,14 @@ class StagedCopy {
  public:
   StagedCopy(const std::u16string& source, const std::u16string& target)
       : path_(DsMakeUniqueFileName(target)) {
-    if (!path_.empty() && !Copy(source, path_)) path_.clear();
+    if (path_.empty()) return;
+    if (!Copy(source, path_))
+      path_.clear();
+    else if (!Flush())
+      Discard();
   }
   ~StagedCopy() {
-    if (!path_.empty()) DeleteQuietly(path_);
+    if (!path_.empty()) Discard();
   }
   StagedCopy(const StagedCopy&) = delete;
   StagedCopy& operator=(const StagedCopy&) = delete;
@@ -79,6 +84,16 @@ class StagedCopy {
   }
 
  private:
+  // A power cut must not leave a file in the old one's place whose contents were still on their way.
+  bool Flush() const {
+    platform::File file;
+    return platform::CreateFile(path_.c_str(), {}, &file) == 0 && platform::FlushFileBuffers(file) == 0;
+  }
+  void Discard() {
+    DeleteQuietly(path_);
+    path_.clear();
+  }
+
   std::u16string path_;
 };
 

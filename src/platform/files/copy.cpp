@@ -17,7 +17,7 @@ namespace tarn::platform {
 namespace {
 
 int CopyContents(const File& from, const File& to) {
-  std::vector<char> part(1 << 18);
+  std::vector<char> part(1 << 16);
   for (;;) {
     size_t read = 0;
     if (int error = ReadFile(from, part.data(), part.size(), &read)) return error;
@@ -35,7 +35,6 @@ int FillCopy(const File& from, File* to) {
   if (fstat(from.Descriptor(), &status) != 0 || fchmod(to->Descriptor(), status.st_mode & 0777) != 0)
     return FailWith(ErrorFromErrno(errno));
   if (int error = SetFileTime(*to, times)) return error;
-  if (int error = FlushFileBuffers(*to)) return error;
   return CloseHandle(to);
 }
 

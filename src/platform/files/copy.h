@@ -3,8 +3,8 @@
 
 namespace tarn::platform {
 
-// With its permissions and the time of its last change; it survives a power cut from here on. Nothing is ever replaced:
-// kFileExists. A copy that fails leaves nothing behind.
+// With its permissions and the time of its last change. Nothing is ever replaced: kFileExists. A copy that fails leaves
+// nothing behind.
 [[nodiscard]] int CopyFile(const char16_t* from, const char16_t* to);
 
 // Links in the folder go, never what they lead to. kFileNotFound without the folder.

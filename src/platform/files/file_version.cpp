@@ -17,7 +17,7 @@ static constexpr size_t kRecordSize = sizeof kMark + 2 * sizeof(uint32_t);
 int GetFileVersion(const char16_t* name, uint64_t* version) {
   File file;
   if (int error = CreateFile(name, {}, &file)) return error;
-  constexpr size_t kPart = 1 << 18;
+  constexpr size_t kPart = 1 << 16;
   std::vector<uint8_t> bytes(kPart);
   for (uint64_t offset = 0;;
        offset += kPart - kRecordSize) {  // a record across two parts is whole in the second
