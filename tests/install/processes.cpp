@@ -56,13 +56,13 @@ TEST_CASE("processes that install different products at the same time all succee
 }
 
 TEST_CASE("the same with whole cabinets, for which each needs a folder and the others' patience") {
-  constexpr int kProducts = 4;
+  constexpr int kProducts = 4, kProcesses = 10;  // an application may also run several times
   TestMachine machine;
   TestProduct maker(machine);
   const std::u16string cabinet = maker.UnsignedCabinet(1);
   std::vector<Process> processes;
-  for (int i = 0; i < kProducts; ++i)
-    processes.emplace_back([&, guid = std::u16string(1, static_cast<char16_t>(u'0' + i))] {
+  for (int i = 0; i < kProcesses; ++i)
+    processes.emplace_back([&, guid = std::u16string(1, static_cast<char16_t>(u'0' + i % kProducts))] {
       uint32_t restart = 0;
       return TarnInstall(cabinet, guid, u"", TarnInstallFlag::kSkipSignerCheck,
                          kBusModule | kDriverModule | kShellModule, &restart);

@@ -6,11 +6,13 @@
 #include "drvsuplib/install/install_run.h"
 #include "drvsuplib/misc/nt_path.h"
 #include "platform/errors.h"
+#include "platform/system/machine_lock.h"
 
 namespace tarn {
 
 bool DsInstallCab(CabModules modules, const CabInstallation& installation, uint32_t* restart) {
   if (!modules.directory.empty() && !DsGetFullPathName(modules.directory, &modules.directory)) return false;
+  const platform::MachineLock lock;  // until what was unpacked is gone, also after a removal
   if (InstallRun(modules, installation).Run(restart)) return true;
   const int error = platform::GetLastError();
   if (!modules.product.empty()) {
@@ -23,6 +25,7 @@ bool DsInstallCab(CabModules modules, const CabInstallation& installation, uint3
 
 bool DsUninstallCabEx(CabModules modules, const CabRemoval& removal, uint32_t* restart) {
   if (!modules.directory.empty() && !DsGetFullPathName(modules.directory, &modules.directory)) return false;
+  const platform::MachineLock lock;
   return InstallRun(modules, removal).Run(restart);
 }
 

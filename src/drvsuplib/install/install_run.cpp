@@ -10,7 +10,6 @@
 #include "drvsuplib/misc/machines.h"
 #include "drvsuplib/misc/privileges.h"
 #include "platform/errors.h"
-#include "platform/system/machine_lock.h"
 
 namespace tarn {
 
@@ -62,7 +61,6 @@ InstallRun::~InstallRun() {
 bool InstallRun::Run(uint32_t* restart) {
   if (!CheckCabinet() || !CheckRemoval()) return false;
   *restart = 0;
-  const platform::MachineLock lock;
   if (!Unpack() || !InstallEventModule() || !PrepareDirectory()) return false;
   if (!modules_.product.empty()) DsCreatePnpBusDevice(modules_.product.text());
   uint32_t bit = 1;

@@ -1,4 +1,4 @@
-// One way through a cabinet, in either direction (install_cab.h).
+// One way through a cabinet, in either direction (install_cab.h). Who makes one has the machine's lock for as long as it lives.
 #pragma once
 
 #include "drvsuplib/install/install_cab.h"

@@ -27,13 +27,21 @@ int CopyContents(const File& from, const File& to) {
   }
 }
 
+// For everybody who may read the copy.
+bool CopyRightToRun(const File& from, const File& to) {
+  constexpr int kReadToRun = 2;  // bits between a right to read and the same one's to run
+  struct stat source, copy;
+  if (fstat(from.Descriptor(), &source) != 0 || fstat(to.Descriptor(), &copy) != 0) return false;
+  if (!(source.st_mode & S_IXUSR)) return true;
+  const mode_t readers = copy.st_mode & (S_IRUSR | S_IRGRP | S_IROTH);
+  return fchmod(to.Descriptor(), (copy.st_mode & 0777) | readers >> kReadToRun) == 0;
+}
+
 int FillCopy(const File& from, File* to) {
   if (int error = CopyContents(from, *to)) return error;
   FileTimes times;
   if (int error = GetFileTime(from, &times)) return error;
-  struct stat status;
-  if (fstat(from.Descriptor(), &status) != 0 || fchmod(to->Descriptor(), status.st_mode & 0777) != 0)
-    return FailWith(ErrorFromErrno(errno));
+  if (!CopyRightToRun(from, *to)) return FailWith(ErrorFromErrno(errno));
   if (int error = SetFileTime(*to, times)) return error;
   return CloseHandle(to);
 }

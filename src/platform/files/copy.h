@@ -3,8 +3,8 @@
 
 namespace tarn::platform {
 
-// With its permissions and the time of its last change. Nothing is ever replaced: kFileExists. A copy that fails leaves
-// nothing behind.
+// With the time of its last change, and the permissions of a new file: a private one's copy is for everybody whom its new
+// folder lets in. Nothing is ever replaced: kFileExists. A copy that fails leaves nothing behind.
 [[nodiscard]] int CopyFile(const char16_t* from, const char16_t* to);
 
 // Links in the folder go, never what they lead to. kFileNotFound without the folder.
