@@ -287,7 +287,7 @@ enum {
   TARN_Property_UseDirectoryEmptyEvent = 50,  // bool 1, mount; off: every folder counts as empty
   TARN_Property_UseFileIds = 52,        // bool 1, mount; FileId tells files apart, and two names of one file
   TARN_Property_UseHardLinks = 53,      // bool 0, mount
-  TARN_Property_UseReparsePoints = 55,  // bool 0, mount; symbolic links
+  TARN_Property_UseReparsePoints = 55,  // bool 0, mount; symbolic links, pipes, sockets
   TARN_Property_UseExtendedAttributes = 43,  // bool 0, storage
   TARN_Property_UseFileSecurity = 57,        // bool 0, mount
   TARN_Property_UseNamedStreams = 48,        // bool 0, mount
@@ -825,7 +825,8 @@ enum {
   TARN_CloseHardLinksEnumeration_ResultCode = 5,          // -> int
 };
 
-/* With UseReparsePoints. Keep the bytes as they are; they begin with the tag, 0xA000000C for a symbolic link. */
+/* With UseReparsePoints. Keep the bytes as they are; they begin with the tag: 0xA000000C for a symbolic link, 0x80000014
+ * for a pipe, a socket or a device. */
 
 enum {
   TARN_Event_GetReparsePoint = 25,

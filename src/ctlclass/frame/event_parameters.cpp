@@ -55,13 +55,17 @@ int OutText::Pack(const Encoding& encoding, Slot slot) {
     return 0;
   }
   int size = capacity * kMostBytesPerCharacter + 2;
-  narrow = std::make_unique_for_overwrite<char[]>(size);
+  narrow = room_;
+  if (size > static_cast<int>(sizeof room_)) {
+    large_room_ = std::make_unique_for_overwrite<char[]>(size);
+    narrow = large_room_.get();
+  }
   int old_length = LengthWithin(buffer, capacity);
   if (old_length > 0)
-    old_length = platform::WideCharToMultiByte(encoding.code_page, buffer, old_length, narrow.get(), size - 1,
+    old_length = platform::WideCharToMultiByte(encoding.code_page, buffer, old_length, narrow, size - 1,
                                                platform::ConvertOption::kReplaceInvalid);
   narrow[old_length] = 0;
-  slot.value = AddressOf(narrow.get());
+  slot.value = AddressOf(narrow);
   slot.length = size - 1;
   return 0;
 }
@@ -76,7 +80,7 @@ int OutText::Unpack(const Encoding& encoding, Slot slot, int result) {
   }
   *length = 0;
   if (slot.length <= 0 || slot.length >= capacity * kMostBytesPerCharacter + 1) return 0;
-  int converted = platform::MultiByteToWideChar(encoding.code_page, narrow.get(), slot.length, buffer,
+  int converted = platform::MultiByteToWideChar(encoding.code_page, narrow, slot.length, buffer,
                                                 capacity + excess, platform::ConvertOption::kCutToFit);
   if (converted == 0) return platform::GetLastError();
   *length = converted;

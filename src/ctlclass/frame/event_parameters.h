@@ -95,13 +95,19 @@ struct Message : OneWay {
 struct OutText {
   OutText(char16_t* to, int32_t characters, int32_t* out_length, bool tells_excess = false)
       : buffer(to), capacity(characters), length(out_length), excess(tells_excess) {}
+  OutText(const OutText&) = delete;
+  OutText& operator=(const OutText&) = delete;
   int Pack(const Encoding& encoding, Slot slot);
   int Unpack(const Encoding& encoding, Slot slot, int result);
   char16_t* buffer;
   int32_t capacity;
   int32_t* length;
   int32_t excess;
-  std::unique_ptr<char[]> narrow;
+  char* narrow = nullptr;  // in the room, or on the heap when that is too small
+
+ private:
+  char room_[1088];  // for a name of 260 characters
+  std::unique_ptr<char[]> large_room_;
 };
 
 struct Record : OneWay {

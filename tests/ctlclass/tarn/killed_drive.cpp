@@ -1,10 +1,13 @@
 // A process whose volume keeps its files in a folder is killed while a program replaces one of them.
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <grp.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -143,7 +146,40 @@ void AwaitFree(const fs::path& at) {
   }
 }
 
+// On a machine that lets him mount: here only this process and what it starts sees one.
+void BecomeOrdinaryUser(const std::string& device) {
+  constexpr uid_t kNobody = 65534;
+  const bool is_done =
+      unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+      mknod(device.c_str(), S_IFCHR, makedev(10, 229)) == 0 && chmod(device.c_str(), 0666) == 0 &&
+      mount(device.c_str(), "/dev/fuse", nullptr, MS_BIND, nullptr) == 0 && setgroups(0, nullptr) == 0 &&
+      setgid(kNobody) == 0 && setuid(kNobody) == 0;
+  if (!is_done) _exit(0);
+}
+
 }  // namespace
+
+TEST_CASE("an ordinary user's folder is free after his drive was killed") {
+  if (geteuid() != 0 || access("/dev/fuse", F_OK) != 0) return;
+  tarn::platform::TempFolder folder;
+  const std::string served = folder.Host("served"), at = folder.Host("at"), device = folder.Host("device");
+  for (const std::string& path : {served, at}) fs::create_directory(path);
+  for (const std::string& path : {folder.Host(""), served, at}) CHECK(chown(path.c_str(), 65534, 65534) == 0);
+  const pid_t user = fork();
+  if (user == 0) {
+    BecomeOrdinaryUser(device);
+    const pid_t drive = StartDrive(served, at);
+    if (drive == 0) _exit(0);
+    kill(drive, SIGKILL);
+    waitpid(drive, nullptr, 0);
+    struct statvfs status;
+    while (statvfs(at.c_str(), &status) != 0) usleep(1000);
+    _exit(0);
+  }
+  int result = 0;
+  waitpid(user, &result, 0);
+  CHECK(result == 0);
+}
 
 TEST_CASE("a file that is replaced while the drive is killed is the old one or the new one") {
   if (access("/dev/fuse", R_OK | W_OK) != 0) return;

@@ -1,6 +1,7 @@
 // What programs of the machine reach of a mounted volume's features.
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -137,4 +138,30 @@ TEST_CASE("a mounted file belongs to who made it, and keeps owner and permission
   close(open_file);
   std::filesystem::rename(file, inner);
   CHECK(see(inner) == std::vector<unsigned>{0400, 5, 6});
+}
+
+TEST_CASE("pipes, sockets and devices can be made, and stay what they are") {
+  KernelVolume volume;
+  if (geteuid() != 0 || !volume.Mount()) return;
+  const mode_t mask = umask(0);
+  const struct {
+    mode_t mode;
+    dev_t device;
+  } cases[] = {{S_IFIFO | 0640, 0},
+               {S_IFSOCK | 0700, 0},
+               {S_IFCHR | 0666, makedev(1, 3)},
+               {S_IFBLK | 0600, makedev(259, 70000)}};
+  const std::string made = volume.folder.Host("at/made"), moved = volume.folder.Host("at/moved");
+  for (const auto& c : cases) {
+    CAPTURE(c.mode);
+    CHECK(mknod(made.c_str(), c.mode, c.device) == 0);
+    CHECK(rename(made.c_str(), moved.c_str()) == 0);
+    struct stat status = {};
+    CHECK(lstat(moved.c_str(), &status) == 0);
+    CHECK(status.st_mode == c.mode);
+    CHECK(status.st_rdev == c.device);
+  }
+  umask(mask);
+  for (const auto& entry : std::filesystem::directory_iterator(volume.at))
+    CHECK(entry.is_block_file() == (entry.path() == moved));
 }

@@ -64,14 +64,20 @@ uint64_t FromTimespec(const timespec& time) {
          static_cast<uint64_t>(time.tv_nsec) / 100;
 }
 
-constexpr uint32_t kSymbolicLinkTag = 0xA000000C;
+static bool HasTag(const FileInformation& information, uint32_t tag) {
+  return (information.attributes & FileAttributeBit::kReparsePoint) && information.reparse_tag == tag;
+}
+
+mode_t ListedTypeOf(const FileInformation& information) {
+  return HasTag(information, ReparseTag::kSpecialFile) ? 0 : ModeOf({information, {}, {}}) & S_IFMT;
+}
 
 mode_t ModeOf(const KernelInformation& information) {
   constexpr mode_t kEverything = 0755, kNoWriting = 0555;
-  if ((information.attributes & FileAttributeBit::kReparsePoint) &&
-      information.reparse_tag == kSymbolicLinkTag)
-    return S_IFLNK | 0777;
-  const mode_t type = information.IsDirectory() ? S_IFDIR : S_IFREG;
+  if (HasTag(information, ReparseTag::kSymbolicLink)) return S_IFLNK | 0777;
+  const mode_t type = information.IsDirectory()  ? S_IFDIR
+                      : information.special.type ? information.special.type
+                                                 : S_IFREG;
   if (information.owner) return type | information.owner->mode;
   mode_t rights = (information.attributes & FileAttributeBit::kReadOnly) ? kNoWriting : kEverything;
   return type | rights;
@@ -87,6 +93,7 @@ struct stat StatusOf(const KernelMount& mount, const Volume& volume, uint64_t no
   status.st_nlink = std::max(information.links, 1u);
   status.st_uid = information.owner ? information.owner->user : mount.owner();
   status.st_gid = information.owner ? information.owner->group : mount.group();
+  status.st_rdev = information.special.device;
   status.st_size = information.IsDirectory() ? 0 : static_cast<off_t>(information.size);
   status.st_blocks =
       static_cast<blkcnt_t>((std::max(information.size, information.allocation_size) + kBlock - 1) / kBlock);
@@ -140,7 +147,7 @@ int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* 
 }
 
 static KernelInformation ToldToKernel(const NamedInformation& found) {
-  KernelInformation information = {found.information, found.owner};
+  KernelInformation information = {found.information, found.owner, SpecialFileOf(found.reparse_data)};
   if (S_ISLNK(ModeOf(information))) information.size = TargetOf(found.reparse_data).size();
   return information;
 }

@@ -9,6 +9,7 @@
 
 #include "platform/driver/kernel/calls.h"
 #include "platform/driver/kernel/mount.h"
+#include "platform/driver/kernel/reparse_data.h"
 #include "platform/driver/volume/file_calls.h"
 
 namespace tarn::platform::driver {
@@ -72,9 +73,11 @@ bool IsOvertaken(const MountPtr& mount, uint64_t node,
 // What the kernel is told about a file. The size of a symbolic link is its target's length.
 struct KernelInformation : FileInformation {
   std::optional<FileOwner> owner;
+  SpecialFile special;
 };
 Task<Outcome<KernelInformation>> Inform(VolumePtr volume, std::u16string path);
 mode_t ModeOf(const KernelInformation& information);
+mode_t ListedTypeOf(const FileInformation& information);  // 0 where a listing doesn't tell
 // On volumes that keep owners: adds the file's, which is asked for once and then kept with the node.
 Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16string path,
                     KernelInformation* information);
@@ -95,7 +98,6 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node);
 OpenParameters ToOpen(std::u16string path, uint32_t access);
 Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access);  // a node's file
 
-std::string HostName(std::u16string_view name);    // as the kernel has names: in UTF-8
-std::string TargetOf(const Buffer& reparse_data);  // of a symbolic link; empty for anything else
+std::string HostName(std::u16string_view name);  // as the kernel has names: in UTF-8
 
 }  // namespace tarn::platform::driver

@@ -50,11 +50,11 @@ fuse_lowlevel_ops MakeOperations() {
   ops.setattr = [](fuse_req_t r, fuse_ino_t node, struct stat* asked, int what, fuse_file_info* info) {
     Run(r, SetStatus, node, *asked, what, info ? FileOf(info).handle : nullptr);
   };
-  ops.mknod = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, dev_t) {
+  ops.mknod = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, dev_t device) {
     if (S_ISREG(mode))
       Run(r, CreateName, folder, std::string(name), mode, false, fuse_file_info{});
     else
-      fuse_reply_err(r, EPERM);
+      Run(r, CreateSpecialFile, folder, std::string(name), mode, device);
   };
   ops.mkdir = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode) {
     Run(r, CreateName, folder, std::string(name), mode | S_IFDIR, false, fuse_file_info{});

@@ -16,22 +16,6 @@ namespace tarn::platform::driver {
 
 namespace {
 
-// The published layout of a symbolic link's reparse data: the tag, the length of what follows it, two names in one
-// buffer, and whether they are relative.
-struct LinkData {
-  enum : uint32_t {
-    kLength = 4,
-    kSubstituteOffset = 8,
-    kSubstituteBytes = 10,
-    kPrintOffset = 12,
-    kPrintBytes = 14,
-    kFlags = 16,
-    kNames = 20,
-    kHeader = 8,
-  };
-  static constexpr uint32_t kTag = 0xA000000C, kRelative = 1;
-};
-
 template <typename Value>
 void Store(const Buffer& buffer, size_t offset, Value value) {
   std::memcpy(buffer.data() + offset, &value, sizeof value);
@@ -44,31 +28,7 @@ Value Load(const Buffer& buffer, size_t offset) {
   return value;
 }
 
-// Both names are the same text.
-Buffer MakeLinkData(const std::u16string& target, bool is_relative) {
-  auto bytes = static_cast<uint16_t>(target.size() * 2);
-  Buffer data(LinkData::kNames + bytes);
-  std::memset(data.data(), 0, data.size());
-  Store(data, 0, LinkData::kTag);
-  Store(data, LinkData::kLength, static_cast<uint16_t>(data.size() - LinkData::kHeader));
-  Store(data, LinkData::kSubstituteBytes, bytes);
-  Store(data, LinkData::kPrintBytes, bytes);
-  Store(data, LinkData::kFlags, is_relative ? LinkData::kRelative : 0);
-  std::memcpy(data.data() + LinkData::kNames, target.data(), bytes);
-  return data;
-}
-
 }  // namespace
-
-std::string TargetOf(const Buffer& data) {
-  if (data.size() < LinkData::kNames || Load<uint32_t>(data, 0) != LinkData::kTag) return {};
-  size_t offset = LinkData::kNames + Load<uint16_t>(data, LinkData::kPrintOffset);
-  size_t bytes = Load<uint16_t>(data, LinkData::kPrintBytes);
-  if (offset + bytes > data.size()) return {};
-  std::u16string target(bytes / 2, u'\0');
-  std::memcpy(target.data(), data.data() + offset, target.size() * 2);
-  return HostName(target);
-}
 
 Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string new_name) {
   VolumePtr volume;
@@ -85,27 +45,36 @@ Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string
   co_return co_await LookUpName(call, new_folder, new_name);
 }
 
-Task<int> CreateSymbolicLink(CallPtr call, std::string target, uint64_t folder, std::string name) {
+// A file that its reparse data makes something else.
+static Task<int> CreateWithData(CallPtr call, uint64_t folder, std::string name, mode_t mode, Buffer data) {
   Child child;
   if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
   if (!child.volume->media.Has(Feature::kReparsePoints)) co_return kNotPermitted;
-  std::u16string wide;
-  constexpr size_t kLongest = 4095;
-  if (WideFromHost(target, &wide) != 0 || wide.size() > kLongest) co_return SystemError::kInvalidName;
   OpenParameters parameters = ToOpen(child.path, Access::kReadWrite);
   parameters.disposition = CreateDisposition::kCreate;
   parameters.attributes = FileAttributeBit::kNormal;
   if (child.volume->media.Has(Feature::kSecurity))
-    parameters.security = Buffer(MakeSecurityDescriptor(OwnerOfNew(*call, folder, 0777)));
+    parameters.security = Buffer(MakeSecurityDescriptor(OwnerOfNew(*call, folder, mode)));
   Outcome<HandlePtr> created = co_await Open(child.volume, std::move(parameters));
   if (created.error != 0) co_return created.error;
   Query query{RequestType::kSetReparse};
-  query.input = MakeLinkData(wide, !target.starts_with('/'));
+  query.input = std::move(data);
   Outcome<Answer> answer = co_await Ask(created.value, std::move(query));
   if (answer.error != 0) created.value->file->is_deleted = true;
   co_await Close(created.value);
   if (answer.error != 0) co_return answer.error;
   co_return co_await LookUpName(call, folder, name);
+}
+
+Task<int> CreateSymbolicLink(CallPtr call, std::string target, uint64_t folder, std::string name) {
+  std::u16string wide;
+  constexpr size_t kLongest = 4095;
+  if (WideFromHost(target, &wide) != 0 || wide.size() > kLongest) co_return SystemError::kInvalidName;
+  co_return co_await CreateWithData(call, folder, name, 0777, MakeLinkData(wide, !target.starts_with('/')));
+}
+
+Task<int> CreateSpecialFile(CallPtr call, uint64_t folder, std::string name, mode_t mode, dev_t device) {
+  co_return co_await CreateWithData(call, folder, name, mode, MakeSpecialData({mode & S_IFMT, device}));
 }
 
 Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {

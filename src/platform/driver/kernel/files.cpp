@@ -221,7 +221,7 @@ static Task<int> ListNames(HandlePtr handle, KernelFile* file) {
   for (const char* name : {".", ".."}) listing.Add(name, S_IFDIR);
   Turn::Hold hold = co_await handle->file->turn.Together();
   auto add = [&](const ListedEntry& entry) {
-    listing.Add(HostName(entry.name).c_str(), ModeOf({entry.information, {}}));
+    listing.Add(HostName(entry.name).c_str(), ListedTypeOf(entry.information));
     return true;
   };
   int error = (co_await ListFolder(handle, u"*", add, &file->is_abandoned)).error;

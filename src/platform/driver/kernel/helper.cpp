@@ -59,6 +59,32 @@ std::string ReadAll(int pipe) {
   return text;
 }
 
+// fusermount3 offers to wait itself, but looks into the folder before it frees it, as the superuser. He sees nothing of
+// what another user mounts for himself.
+void StartWaiting(const std::string& folder, HelperMount* mount) {
+  int pipe[2];
+  if (pipe2(pipe, O_CLOEXEC) != 0) return;
+  Descriptor its;
+  its.number = pipe[0];
+  const char* arguments[] = {"sh", "-c", "cd /; read -r _; exec fusermount3 -u -q -z -- \"$0\"",
+                             folder.c_str(), nullptr};
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_adddup2(&actions, its.number, STDIN_FILENO);
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setflags(&attributes,
+                           POSIX_SPAWN_SETSID);  // what stops this process's group is not meant for it
+  int error = posix_spawnp(&mount->program, arguments[0], &actions, &attributes,
+                           const_cast<char**>(arguments), environ);
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&actions);
+  mount->line = pipe[1];
+  if (error == 0) return;
+  mount->program = 0;
+  close(std::exchange(mount->line, -1));
+}
+
 }  // namespace
 
 int MountByHelper(const std::string& folder, const std::string& options, HelperMount* mount) {
@@ -74,7 +100,8 @@ int MountByHelper(const std::string& folder, const std::string& options, HelperM
   std::vector<char*> environment = {const_cast<char*>(channel.c_str())};
   for (char** entry = environ; *entry != nullptr; ++entry) environment.push_back(*entry);
   environment.push_back(nullptr);
-  const std::string all_options = options + ",auto_unmount";
+  const bool waits_itself = geteuid() == 0;
+  const std::string all_options = waits_itself ? options + ",auto_unmount" : options;
   const char* arguments[] = {kProgram, "-o", all_options.c_str(), "--", folder.c_str(), nullptr};
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
@@ -91,6 +118,9 @@ int MountByHelper(const std::string& folder, const std::string& options, HelperM
   const int device = ReceiveDevice(ours.number);
   if (device >= 0) {
     *mount = {device, program, std::exchange(ours.number, -1)};
+    if (waits_itself) return 0;
+    EndHelper(mount);
+    StartWaiting(folder, mount);
     return 0;
   }
   std::string said = ReadAll(words.number);
@@ -102,7 +132,7 @@ void EndHelper(HelperMount* mount) {
   if (mount->program == 0) return;
   kill(mount->program, SIGKILL);
   waitpid(std::exchange(mount->program, 0), nullptr, 0);
-  close(std::exchange(mount->socket, -1));
+  close(std::exchange(mount->line, -1));
 }
 
 void UnmountByHelper(const std::string& folder) {

@@ -7,11 +7,11 @@
 
 namespace tarn::platform::driver {
 
-// The program waits for the end of its socket, and so of this process, however it ends: then it unmounts the folder.
+// A program waits for the end of its line, and so of this process, however it ends: then it unmounts the folder.
 struct HelperMount {
   int device = -1;  // the kernel's requests
   pid_t program = 0;
-  int socket = -1;
+  int line = -1;
 };
 
 // What the program says of a failure becomes part of the error's text.

@@ -22,6 +22,7 @@ Task<int> ReplyVolumeSize(CallPtr call);
 
 Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string new_name);
 Task<int> CreateSymbolicLink(CallPtr call, std::string target, uint64_t folder, std::string name);
+Task<int> CreateSpecialFile(CallPtr call, uint64_t folder, std::string name, mode_t mode, dev_t device);
 Task<int> ReadSymbolicLink(CallPtr call, uint64_t node);
 Task<int> Allocate(CallPtr call, HandlePtr handle, int mode, off_t offset, off_t length);
 Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence);
