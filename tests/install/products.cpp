@@ -114,6 +114,29 @@ TEST_CASE("an installation that fails is taken back") {
   CHECK(Differences(before, Snapshot(machine)) == "");
 }
 
+TEST_CASE("an older version makes way, with the companion that is named after it") {
+  TestMachine machine;
+  TestProduct product(machine);
+  const CompanionLog log(machine);
+  const std::u16string cabinet = product.UnsignedCabinet(1);
+  const std::set<std::string> before = Snapshot(machine);
+  bool driver_restart = false;
+  REQUIRE(DsiInstallDriver(u"tarn22", Installation(u"tarn22-{1}", machine.Binary("old/tarn22.sys", 1)),
+                           &driver_restart));
+  for (const char* folder : {"System32", "SysWOW64"})
+    std::ofstream(machine.Host("Windows/" + std::string(folder) + "/tarnShellHelper22.dll"))
+        << CompanionCode();
+  uint32_t restart = 0;
+  const uint32_t flags = TarnInstallFlag::kRemoveOlderVersions | TarnInstallFlag::kSkipSignerCheck;
+  REQUIRE(TarnInstall(cabinet, kFirst, u"", flags, kAll, &restart));
+  CHECK(restart == kDriverModule);  // nobody answers for the older driver whether it may stop
+  Machine::Restart();
+  CHECK_FALSE(Exists(u"tarn22"));
+  CHECK(log.Text() == "remove tarn22-{1}\ninstall tarn24-{1}\n");
+  REQUIRE(Remove(cabinet, kFirst, &restart));
+  CHECK(Differences(before, Snapshot(machine)) == "");
+}
+
 TEST_CASE("products in an installation directory, which the Windows directory can't be") {
   TestMachine machine;
   TestProduct product(machine);

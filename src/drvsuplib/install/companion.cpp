@@ -117,8 +117,10 @@ bool DsInstallHelperDll(const CompanionModule& module, bool overwrite, bool* res
 }
 
 void DsUninstallHelperDll(const CompanionModule& module, bool* restart) {
-  const std::u16string unpacked = DsComposeModulePath(module.source, module.name);
-  if (!DsiInstallHelperDll(false, unpacked, module.product, restart)) *restart = true;
+  std::u16string path = DsComposeModulePath(module.source, module.name);
+  if (!DsFileExists(path))  // an older version's, which this cabinet doesn't have
+    path = DsComposeHelperDllPath(module.directory, module.name, DsGetNativeMachine());
+  if (!DsiInstallHelperDll(false, path, module.product, restart)) *restart = true;
   for (uint16_t machine : DsGetSupportedMachines())
     if (!DsRemoveHelperDllFromDestination(module.directory, module.name, machine, restart)) *restart = true;
 }
