@@ -1580,6 +1580,25 @@ enum {
   TarnCache_Mode_WriteThrough = 3,  // and kept
 };
 
+/* What your handlers can do with a file, for ReadingCapabilities and WritingCapabilities: one of the first four and one of
+ * the second, to write also one of the last two. By default whole blocks are read and written, wherever they begin. Handlers
+ * that take any piece say 0x808 and 0x2808: then ten changed bytes send ten bytes.
+ */
+enum {
+  TarnCache_Capability_Sequential = 0x1,  // only from the start of the file on
+  TarnCache_Capability_Appending = 0x2,   // to write: on from where ResizingCapabilities can cut it
+  TarnCache_Capability_Blockwise = 0x4,  // from any multiple of the block size
+  TarnCache_Capability_Anywhere = 0x8,
+
+  TarnCache_Capability_WholeFile = 0x100,    // all in one call, up to 100 MiB
+  TarnCache_Capability_AnyLength = 0x200,    // whole blocks, and what is left of the last one
+  TarnCache_Capability_WholeBlocks = 0x400,  // the last one, too: zeros follow the file's end
+  TarnCache_Capability_ExactLength = 0x800,  // no more than is needed
+
+  TarnCache_Capability_ToTheEnd = 0x1000,   // whatever follows a change is written again
+  TarnCache_Capability_Fragments = 0x2000,  // only what changed
+};
+
 /* Settings of Config beside those of every family: JournalingMode (0 to 2), MaxReaderThreadsPerFile, StatsRefreshInterval
  * (milliseconds, 0 for no reports), StoreDataInFiles, and LogLevel, the process's: 0 nothing, 1 errors, 2 warnings, 3
  * progress, 4 details. BlockSize tells that of the open cache.
@@ -1687,6 +1706,33 @@ enum {
   TarnCache_Progress_Done = 1,       // int64*
   TarnCache_Progress_Total = 2,      // int64*
   TarnCache_Progress_Cancel = 3,     // -> int
+};
+
+/* ReadData fills the buffer with the file's bytes from Position on, WriteData takes what is in it. Say how many bytes that
+ * were; behind the end of the file none are missed. The ResultCode begins as 0, done. A call with no bytes only says that a
+ * series of calls begins or ends.
+ *
+ * The file has FileSize bytes after WriteData. When nothing but the size changed there is no event: pass it on yourself.
+ */
+enum {
+  TarnCache_Result_EndOfFile = 0x81,      // ReadData: what follows is zeros
+  TarnCache_Result_Failed = 0x8D,         // it is tried again
+  TarnCache_Result_FileFailed = 0x8E,     // not before ResetErrors for this file
+  TarnCache_Result_BackendFailed = 0x8F,  // no event for any file before ResetErrors
+};
+
+// Bits of Flags, for handlers that work through a file in series.
+enum {
+  TarnCache_Flag_Next = 0x1,
+  TarnCache_Flag_Ended = 0x2,       // without bytes: the series is over, though its last call didn't say so
+  TarnCache_Flag_WholeFile = 0x4,   // in this one call
+  TarnCache_Flag_First = 0x10,      // of a series without gaps
+  TarnCache_Flag_Restarted = 0x20,  // the first, after a series that was given up
+  TarnCache_Flag_Last = 0x40,
+  TarnCache_Flag_FirstPiece = 0x100,  // of single pieces
+  TarnCache_Flag_LastPiece = 0x200,
+  TarnCache_Flag_StopsBefore = 0x1000,  // as far as is known the series doesn't reach the end of the file
+  TarnCache_Flag_ReachesEnd = 0x2000,
 };
 
 enum {

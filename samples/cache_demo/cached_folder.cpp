@@ -10,7 +10,6 @@ namespace {
 constexpr int64_t kPiece = 1 << 20;
 constexpr int32_t kVersionTag = 1;  // what the folder had when the cache last looked
 constexpr int32_t kWithChanges = 0x1;
-constexpr int64_t kEndOfFile = 0x81, kFileFailure = 0x8E;  // result codes of ReadData and WriteData
 
 // One file has one name.
 bool IsName(const std::string& name) {
@@ -40,6 +39,7 @@ int32_t CachedFolder::OnEvent(int64_t user_data, int32_t event_id, int32_t count
   const Event event(count, values, lengths);
   if (event_id == TarnCache_Event_ReadData) folder->OnRead(event);
   if (event_id == TarnCache_Event_WriteData) folder->OnWrite(event);
+  if (event_id == TarnCache_Event_BeforePurge) folder->OnPurge(event);
   if (event_id == TarnCache_Event_Status) ShowStatus(event);
   return 0;
 }
@@ -52,7 +52,7 @@ void CachedFolder::OnRead(Event event) {
   const int error = backend_.Read(event.Text(TarnCache_ReadData_FileId), position,
                                   event.Buffer(TarnCache_ReadData_Buffer), count, &read);
   event.Set(TarnCache_ReadData_BytesRead, read);
-  if (error != 0) event.Answer(kFileFailure);
+  if (error != 0) event.Answer(TarnCache_Result_FileFailed);
 }
 
 void CachedFolder::OnWrite(Event event) {
@@ -67,7 +67,14 @@ void CachedFolder::OnWrite(Event event) {
   event.Set(TarnCache_WriteData_BytesWritten, written);
   // The cache forgets the change when this returns. From then on the folder has to be known as it is now.
   if (error != 0 || !cache_.SetTag(name, kVersionTag, &version, sizeof version).empty())
-    event.Answer(kFileFailure);
+    event.Answer(TarnCache_Result_FileFailed);
+}
+
+// The cache's copy may be all that knows of a new size.
+void CachedFolder::OnPurge(Event event) {
+  constexpr int64_t kAWhile = 60;
+  if (!PassSizeOn(event.Text(TarnCache_BeforePurge_FileId)).empty())
+    event.Set(TarnCache_BeforePurge_Postpone, kAWhile);
 }
 
 // Open files
@@ -162,7 +169,9 @@ Failure CachedFolder::Open(const std::string& container) {
   const size_t slash = container.rfind('/');
   const std::string location = slash == std::string::npos ? "." : container.substr(0, slash + 1);
   // Changed bytes alone are sent, wherever they are.
-  constexpr int64_t kAnyBytes = 0x2808, kSoon = 1;
+  constexpr int64_t kAnyBytes =
+      TarnCache_Capability_Anywhere | TarnCache_Capability_ExactLength | TarnCache_Capability_Fragments;
+  constexpr int64_t kSoon = 1;
   Failure failure = cache_.Set(TarnCache_Property_WritingCapabilities, kAnyBytes);
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_CloseFlushDelay, kSoon);
   if (failure.empty()) failure = cache_.Open(location, container.substr(slash + 1));

@@ -42,6 +42,7 @@ class CachedFolder {
                          int32_t* lengths);
   void OnRead(Event event);
   void OnWrite(Event event);
+  void OnPurge(Event event);
 
   // Does some work on a file that the cache has open meanwhile.
   template <typename Work>

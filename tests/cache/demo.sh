@@ -39,8 +39,7 @@ say "backend offline"
 for name in large "letters/to whom" empty; do say "put \"put/$name\" \"$name\""; done
 say "write large 10 changed"
 printf changed | dd of=put/large bs=1 seek=10 conv=notrunc status=none
-kill -9 "$DEMO_PID"
-wait "$DEMO_PID" 2>/dev/null || true
+{ kill -9 "$DEMO_PID"; wait "$DEMO_PID" || true; } 2>/dev/null
 
 start
 say "backend ok"

@@ -35,7 +35,7 @@ struct KillPlan {
   int32_t reading_capabilities = 0x418;
 };
 
-constexpr KillPlan kKillPlans[] = {
+inline constexpr KillPlan kKillPlans[] = {
     {"as it comes"},
     {"with a key", "secret"},
     {"with data in files", "", true},
