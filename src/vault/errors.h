@@ -48,7 +48,8 @@ struct VaultError {
     kVaultExists = -41,
     kCallbackFailed = -42,
     kLibraryFailed = -43,
-    kFileAwaited = -201,    // a file has to be made before the tree can be looked at; nobody outside hears of it
+    kPagesMoved = -202,     // what was remembered of a file has to be read again; nobody outside hears of it
+    kFileAwaited = -201,    // a file has to be made before the tree is looked at; nobody outside hears of it
     kPageNotLocked = -200,  // a page is changed by a transaction that did not lock it: a fault in the caller
   };
 };

@@ -4,6 +4,8 @@
 
 #include <doctest/doctest.h>
 
+#include <semaphore>
+
 #include "vault/content_cuts.h"
 #include "vault/data/stream_handle.h"
 #include "vault/handle/files.h"
@@ -25,26 +27,6 @@ int Put(VaultHandle& handle, uint32_t number, size_t size) {
   return VaultStreamClose(std::move(stream));
 }
 
-// Names, and of each file its first byte and how many follow that are the same.
-int ListFiles(VaultHandle& handle, Listing* listing) {
-  if (int error = ListContainer(handle, listing)) return error;
-  listing->erase("/after the cut");
-  for (auto& [path, what] : *listing) {
-    StreamOwner stream;
-    uint64_t size = 0;
-    const std::u16string name(path.begin(), path.end());
-    if (int error = VaultOpenFileEx(handle, name, {}, {}, &stream)) return error;
-    if (int error = VaultStreamGetSize(*stream, &size)) return error;
-    std::string text(size, '?');
-    size_t count = 0;
-    if (size > 0)
-      if (int error = VaultStreamReadAt(*stream, 0, text.data(), size, &count)) return error;
-    const size_t same = std::min(text.find_first_not_of(text.substr(0, 1)), text.size());
-    what = text.substr(0, 1) + std::to_string(same);
-  }
-  return 0;
-}
-
 }  // namespace
 
 TEST_CASE("a container is as small as what is in it, whatever moment the power fails at") {
@@ -53,12 +35,14 @@ TEST_CASE("a container is as small as what is in it, whatever moment the power f
     const DiskPtr disk = std::make_shared<CrashDisk>();
     HandleOwner handle;
     REQUIRE(FormatOnDisk(disk, page_size, &handle) == 0);
+    REQUIRE(VaultSetCompactThreshold(*handle, 0) == 0);
     for (uint32_t i = 0; i < 24; ++i) REQUIRE(Put(*handle, i, i * page_size / 2) == 0);
     for (uint32_t i = 0; i < 24; i += 3) REQUIRE(VaultDeleteFile(*handle, FileName(i)) == 0);
     REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
     const uint64_t size_before = disk->Size();
     disk->StartLog();
     REQUIRE(OpenOnDisk(disk, &handle) == 0);
+    REQUIRE(VaultSetCompactThreshold(*handle, 0) == 0);
     Listing listing;
     REQUIRE(ListFiles(*handle, &listing) == 0);
     ContentCuts cuts(disk, ListFiles);
@@ -90,6 +74,7 @@ TEST_CASE("what was deleted a moment ago is given back") {
   const DiskPtr disk = std::make_shared<CrashDisk>();
   HandleOwner handle;
   REQUIRE(FormatOnDisk(disk, kPageSize, &handle) == 0);
+  REQUIRE(VaultSetCompactThreshold(*handle, 0) == 0);
   REQUIRE(Put(*handle, 1, 200 * kPageSize) == 0);
   REQUIRE(Put(*handle, 2, kPageSize / 4) == 0);
   REQUIRE(VaultDeleteFile(*handle, FileName(1)) == 0);
@@ -99,10 +84,51 @@ TEST_CASE("what was deleted a moment ago is given back") {
   CHECK(disk->Size() < 100 * kPageSize);
 }
 
+TEST_CASE("a container makes itself shorter once nobody works in it") {
+  constexpr uint32_t kHour = 3'600'000;
+  for (uint32_t delay : {0u, 1u, kHour}) {
+    CAPTURE(delay);
+    const DiskPtr disk = std::make_shared<CrashDisk>();
+    HandleOwner handle;
+    REQUIRE(FormatOnDisk(disk, 512, &handle) == 0);
+    std::counting_semaphore<> passes(0);
+    handle->compaction_hooks.pass = [&passes] { passes.release(); };
+    REQUIRE(VaultSetCompactDelay(*handle, delay) == 0);
+    for (uint32_t i = 0; i < 12; ++i) REQUIRE(Put(*handle, i, i * 5000) == 0);
+    REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+    disk->StartLog();
+    REQUIRE(OpenOnDisk(disk, &handle) == 0);
+    handle->compaction_hooks.pass = [&passes] { passes.release(); };
+    REQUIRE(VaultSetCompactDelay(*handle, delay) == 0);
+    Listing listing;
+    REQUIRE(ListFiles(*handle, &listing) == 0);
+    ContentCuts cuts(disk, ListFiles);
+    cuts.Add(listing);
+    const uint64_t size_before = disk->Size();
+    for (uint32_t i = 0; i < 10; ++i) {
+      REQUIRE(VaultDeleteFile(*handle, FileName(i)) == 0);
+      const std::u16string name = FileName(i);
+      listing.erase("/" + std::string(name.begin(), name.end()));
+      cuts.Add(listing);
+    }
+    if (delay == kHour) {
+      CHECK(disk->Size() == size_before);  // nobody was held up
+      continue;
+    }
+    while (delay != 0 && disk->Size() > size_before / 2) passes.acquire();
+    CHECK(disk->Size() < size_before / 2);
+    CHECK(FindPageFault(*handle) == "");
+    REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+    cuts.Add(listing);
+    CHECK(cuts.FirstLoss(23) == "");
+  }
+}
+
 TEST_CASE("files stay open while their container shrinks around them") {
   HandleOwner handle = VaultCreateHandle({.name_case = 1});
   REQUIRE(VaultUseMemoryIo(*handle, 512) == 0);
   REQUIRE(VaultFormat(*handle, {.page_size = 512}) == 0);
+  REQUIRE(VaultSetCompactThreshold(*handle, 0) == 0);
   for (uint32_t i = 0; i < 20; ++i) REQUIRE(Put(*handle, i, 3000) == 0);
   StreamOwner stream;
   REQUIRE(VaultOpenFileEx(*handle, FileName(19), {.writes = true}, {}, &stream) == 0);
@@ -110,8 +136,10 @@ TEST_CASE("files stay open while their container shrinks around them") {
   REQUIRE(VaultStreamWriteAt(*stream, 2990, "0123456789written", 17, &count) == 0);
   for (uint32_t i = 0; i < 19; ++i) REQUIRE(VaultDeleteFile(*handle, FileName(i)) == 0);
   bool is_done = false;
+  const uint32_t entry = VaultStreamEntry(*stream).entry;
   CHECK(VaultCompact(*handle, &is_done) == 0);
-  CHECK(!is_done);  // its own pages are at the end
+  CHECK(is_done);
+  CHECK(VaultStreamEntry(*stream).entry < entry);
   char text[8] = {};
   CHECK(VaultStreamReadAt(*stream, 3000, text, 7, &count) == 0);
   CHECK(std::string(text) == "written");
@@ -124,6 +152,11 @@ TEST_CASE("files stay open while their container shrinks around them") {
   CHECK(VaultSetSize(*handle, 512 * 300) == 0);
   CHECK(VaultSetSizeRange(*handle, 0, 512 * 100) == 0);
   CHECK(Put(*handle, 1, 512 * 100) == VaultError::kVaultFull);
+  StreamOwner full;
+  REQUIRE(VaultOpenFileByPath(*handle, u"full", {}, &full) == 0);
+  for (int error = 0; error == 0;) error = VaultStreamWrite(*full, text, 8, &count);
+  CHECK(VaultSetSizeRange(*handle, 0, 0) == 0);  // although there is no room for what the stream holds
+  CHECK(VaultStreamClose(std::move(full)) == 0);
   REQUIRE(VaultOpenFileEx(*handle, FileName(19), {}, {}, &stream) == 0);
   CHECK(VaultStreamReadAt(*stream, 3000, text, 7, &count) == 0);
   CHECK(std::string(text) == "WRITTEN");

@@ -9,6 +9,7 @@
 
 #include "vault/crash_store.h"
 #include "vault/folder_work.h"
+#include "vault/handle/files.h"
 
 namespace tarn::vault::test {
 
@@ -24,6 +25,28 @@ inline int FormatOnDisk(const DiskPtr& disk, uint32_t page_size, HandleOwner* ha
   *handle = VaultCreateHandle({.name_case = 1});
   VaultUseIo(**handle, std::make_unique<CrashStore>(disk));
   return VaultFormat(**handle, {.page_size = page_size});
+}
+
+// Names, and of each file its first byte and how many follow that are the same.
+inline int ListFiles(VaultHandle& handle, Listing* listing) {
+  if (int error = ListContainer(handle, listing)) return error;
+  listing->erase("/after the cut");
+  for (auto& [path, what] : *listing) {
+    StreamOwner stream;
+    uint64_t size = 0;
+    const std::u16string name(path.begin(), path.end());
+    const int opened = VaultOpenFileEx(handle, name, {}, {}, &stream);
+    if (opened == VaultError::kFileNotFound) continue;  // it is a folder
+    if (opened != 0) return opened;
+    if (int error = VaultStreamGetSize(*stream, &size)) return error;
+    std::string text(size, '?');
+    size_t count = 0;
+    if (size > 0)
+      if (int error = VaultStreamReadAt(*stream, 0, text.data(), size, &count)) return error;
+    const size_t same = std::min(text.find_first_not_of(text.substr(0, 1)), text.size());
+    what = text.substr(0, 1) + std::to_string(same);
+  }
+  return 0;
 }
 
 class ContentCuts {

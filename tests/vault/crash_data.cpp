@@ -90,6 +90,7 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
     const VaultOptions options{.full_journaling = row.full_journaling};
     FileBox box(row.page_size, std::make_shared<CrashDisk>(), options, row.cipher);
     REQUIRE(box.error == 0);
+    REQUIRE(VaultSetCompactThreshold(*box.handle, 0) == 0);  // it would write back more than was flushed
     const uint32_t empty = UsedPages(box);
     StreamOwner stream;
     REQUIRE(box.Open(u"file", &stream) == 0);

@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/base/dates.h"
+#include "vault/crash_store.h"
 #include "vault/handle/entry_settings.h"
 #include "vault/handle/files.h"
 #include "vault/reference_fs.h"
@@ -100,6 +101,88 @@ TEST_CASE("attributes and mode agree on whether an entry may be written") {
     CHECK(found.mode == row.new_mode);
     CHECK(found.size == 3000);
     CHECK(found.space_used == 512 * (1 + 7 + 1));  // records, data, index
+  }
+}
+
+TEST_CASE("an open file tells what it is, and which streams it has") {
+  HandleOwner handle = MakeContainer();
+  StreamOwner stream;
+  size_t count = 0;
+  REQUIRE(VaultOpenFileByPath(*handle, u"/file", {.made_at_flush = true}, &stream) == 0);
+  REQUIRE(VaultStreamWrite(*stream, "12345", 5, &count) == 0);
+  VaultSearchData data;
+  CHECK(VaultFileQueryInfo(*handle, *stream, FindFlag::kName, &data) == VaultError::kInvalidParameter);
+  CHECK(VaultFileQueryInfo(*handle, *stream, FindFlag::kSizes, &data) == 0);
+  CHECK(data.size == 5);
+  REQUIRE(Put(*handle, u"/file:b", 20) == 0);
+  REQUIRE(Put(*handle, u"/file:a", 10) == 0);
+  VaultFindState found;
+  CHECK(VaultStreamFindStreams(*handle, *stream, FindFlag::kRecursive, &found) ==
+        VaultError::kInvalidParameter);
+  REQUIRE(VaultStreamFindStreams(*handle, *stream, FindFlag::kSizes, &found) == 0);
+  CHECK(found.data.name == u"a");
+  CHECK(found.data.size == 10);
+  CHECK(VaultFindNext(*handle, &found) == 0);
+  CHECK(found.data.name == u"b");
+  CHECK(VaultFindNext(*handle, &found) == VaultError::kNoMoreFiles);
+}
+
+TEST_CASE("names come in the system's code page too if they are asked for") {
+  HandleOwner handle = MakeContainer();
+  REQUIRE(VaultCreateLink(*handle, u"/link", u"target", {}) == 0);
+  VaultSearchData data;
+  constexpr uint32_t kTexts = FindFlag::kFullPath | FindFlag::kLinkTarget;
+  REQUIRE(VaultGetEntryInfo(*handle, u"/link", kTexts | FindFlag::kNarrow, false, &data) == 0);
+  CHECK(data.narrow_name == "link");
+  CHECK(data.narrow_full_path == "/link");
+  CHECK(data.narrow_link_target == "target");
+  REQUIRE(VaultGetEntryInfo(*handle, u"/link", kTexts, false, &data) == 0);
+  CHECK(data.narrow_name.empty());
+}
+
+TEST_CASE("a container remembers when its files were read, if it shall") {
+  for (const bool remembers : {true, false}) {
+    CAPTURE(remembers);
+    const auto disk = std::make_shared<CrashDisk>();
+    const auto open = [&](bool is_new) {
+      HandleOwner handle = VaultCreateHandle({.update_access_time = remembers});
+      VaultUseIo(*handle, std::make_unique<CrashStore>(disk));
+      REQUIRE((is_new ? VaultFormat(*handle, {.page_size = 512}) : VaultOpenHandle(*handle, {})) == 0);
+      return handle;
+    };
+    const auto accessed = [](VaultHandle& handle, std::u16string_view path) {
+      VaultSearchData data;
+      REQUIRE(VaultGetEntryInfo(handle, path, FindFlag::kTimes, false, &data) == 0);
+      return data.accessed;
+    };
+    HandleOwner handle = open(true);
+    constexpr int kFiles = 300;
+    const auto name = [](int number) {
+      return u"f" + std::u16string(1, static_cast<char16_t>(0x100 + number));
+    };
+    for (int i = 0; i < kFiles; ++i) {
+      REQUIRE(Put(*handle, name(i), 10) == 0);
+      REQUIRE(VaultSetEntryInfo(*handle, name(i), EntryField::kAccessed, {.accessed = 5}) == 0);
+    }
+    const auto read = [&](int number) {
+      StreamOwner stream;
+      char byte = 0;
+      size_t count = 0;
+      REQUIRE(VaultOpenFileEx(*handle, name(number), {}, {}, &stream) == 0);
+      REQUIRE(VaultStreamRead(*stream, &byte, 1, &count) == 0);
+    };
+    disk->StartLog();
+    read(0);
+    CHECK(disk->EventCount() == 0);  // a look costs no write
+    CHECK((accessed(*handle, name(0)) > 5) == remembers);
+    for (int i = 1; i < kFiles - 1; ++i) read(i);
+    REQUIRE(VaultDeleteFile(*handle, name(1)) == 0);
+    REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+    handle = open(false);
+    CHECK((accessed(*handle, name(0)) > 5) == remembers);
+    CHECK((accessed(*handle, name(kFiles - 2)) > 5) == remembers);
+    CHECK(accessed(*handle, name(kFiles - 1)) == 5);
+    CHECK((VaultGetStateFlags(*handle) & kFlagDamaged) == 0);
   }
 }
 

@@ -229,6 +229,72 @@ TEST_CASE(
   CHECK(storage.settings().label == std::u16string(127, u'x'));
 }
 
+TEST_CASE(
+    "an application that holds the container is asked for its bytes and its room, and hears what goes on") {
+  struct Events : VaultEvents {
+    int FireContainerOpen(const char16_t* name, int64_t* file, int32_t mode, bool*) override {
+      const bool creates = mode < 2;
+      if (!creates && bytes.empty()) return platform::SystemError::kFileNotFound;
+      if (creates) bytes.clear();
+      CHECK(std::u16string_view(name) == u"somewhere");
+      *file = 7;
+      return 0;
+    }
+    int FireContainerGetFreeSpace(const char16_t*, int64_t file, uint64_t* free) override {
+      *free = 1'000'000 + static_cast<uint64_t>(file);
+      return 0;
+    }
+    int FireContainerGetSize(int64_t, uint64_t* size) override {
+      *size = bytes.size();
+      return 0;
+    }
+    int FireContainerSetSize(int64_t, uint64_t size) override {
+      bytes.resize(size);
+      return 0;
+    }
+    int FireContainerRead(int64_t, uint64_t offset, void* buffer, uint32_t count) override {
+      bytes.copy(static_cast<char*>(buffer), count, offset);
+      return 0;
+    }
+    int FireContainerWrite(int64_t, uint64_t offset, const void* buffer, uint32_t count) override {
+      bytes.replace(offset, count, static_cast<const char*>(buffer), count);
+      return 0;
+    }
+    void FireProgress(uint32_t operation, const char16_t*, uint32_t, uint32_t) override {
+      if (!heard.ends_with(" " + std::to_string(operation))) heard += " " + std::to_string(operation);
+    }
+    std::string bytes;
+    std::string heard;
+  } events;
+  VaultStorage storage(&events);
+  storage.Set<&StorageSettings::file>(u"somewhere");
+  storage.Set<&StorageSettings::callback_mode>(true);
+  CHECK(storage.SetSizeRange(10 << 20, 5 << 20) == platform::SystemError::kInvalidParameter);
+  CHECK(storage.SetSizeRange(0, -1) == platform::SystemError::kInvalidParameter);
+  CHECK(storage.SetSizeRange(0, 8 << 20) == 0);
+  REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  VaultSpace own, possible;
+  CHECK(storage.QuerySpace(false, &own) == 0);
+  CHECK(own.maximum == 8 << 20);
+  CHECK(storage.QuerySpace(true, &possible) == 0);
+  CHECK(possible.free == own.free + 1'000'007);
+  CHECK(storage.SetSize(1 << 20) == 0);
+  CHECK(storage.SetEncryption(2, u"", u"key") == 0);
+  bool is_done = false;
+  CHECK(storage.Compact(&is_done) == 0);
+  CHECK(storage.Close() == 0);
+  CHECK(storage.CheckAndRepair() == 0);
+  CHECK(events.heard == " 15 12 14 1 5");  // resized, encrypted, compacted, repaired
+  std::u16string path;
+  CHECK(storage.GetModulePath(&path) == VaultError::kVaultNotOpen);
+  REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+  CHECK(storage.GetModulePath(&path) == 0);
+  CHECK(path.ends_with(u"test_vault"));
+  bool matches = false;
+  CHECK(storage.FileMatchesMask(u"*.TXT", u"a.txt", false, &matches) == 0);
+  CHECK(matches);
+}
+
 TEST_CASE("values with a name keep their type, and queries find files by them") {
   platform::TempFolder folder;
   VaultStorage storage;

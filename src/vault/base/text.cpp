@@ -230,6 +230,16 @@ int VaultWideToAnsi(const char16_t* text, char* buffer, size_t* size) {
   return 0;
 }
 
+int VaultWideToAnsi(const std::u16string& text, std::string* narrow) {
+  size_t size = 0;
+  if (int error = VaultWideToAnsi(text.c_str(), nullptr, &size)) return error;
+  std::string whole(size, '\0');
+  if (int error = VaultWideToAnsi(text.c_str(), whole.data(), &size)) return error;
+  whole.pop_back();  // its terminator
+  *narrow = std::move(whole);
+  return 0;
+}
+
 std::u16string VaultAnsiToWide(std::string_view text) {
   const std::string source(text.substr(0, text.find('\0')));
   auto convert = [&source](char16_t* out, int capacity) {

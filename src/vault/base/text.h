@@ -65,6 +65,7 @@ std::u16string VaultUtf8ToWide(std::string_view text);
 
 // In the system's ANSI code page, cut to the buffer and always terminated.
 [[nodiscard]] int VaultWideToAnsi(const char16_t* text, char* buffer, size_t* size);
-std::u16string VaultAnsiToWide(std::string_view text);  // up to a zero byte
+[[nodiscard]] int VaultWideToAnsi(const std::u16string& text, std::string* narrow);  // the whole text
+std::u16string VaultAnsiToWide(std::string_view text);                               // up to a zero byte
 
 }  // namespace tarn::vault

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "vault/base/dates.h"
+#include "vault/base/os.h"
 #include "vault/copy/copy_folders.h"
 
 namespace tarn::vault {
@@ -52,7 +53,7 @@ class CopyPlace {
                                    std::unique_ptr<CopyTarget>* target) = 0;
 };
 
-std::unique_ptr<CopyPlace> DiskPlace();
+std::unique_ptr<CopyPlace> DiskPlace(VaultOsFiles& files = VaultOsDisk());
 std::unique_ptr<CopyPlace> ContainerPlace(VaultHandle& handle, const FolderCopy& copy);
 
 }  // namespace tarn::vault

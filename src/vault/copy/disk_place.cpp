@@ -21,14 +21,15 @@ class DiskSource : public CopySource {
 
 class NewDiskFile : public CopyTarget {
  public:
+  explicit NewDiskFile(VaultOsFiles& files) : files_(files) {}
   ~NewDiskFile() override {
     if (file_ == nullptr) return;
     file_.reset();
-    (void)VaultOsDisk().Delete(name_);
+    (void)files_.Delete(name_);
   }
   [[nodiscard]] int Begin(const std::u16string& name) {
     name_ = name;
-    return VaultOsDisk().CreateNew(name, &file_);
+    return files_.CreateNew(name, &file_);
   }
   int Write(uint64_t offset, const void* data, size_t length) override {
     return file_->Write(offset, data, length);
@@ -40,16 +41,19 @@ class NewDiskFile : public CopyTarget {
   }
 
  private:
+  VaultOsFiles& files_;
   std::u16string name_;
   FileOwner file_;
 };
 
 class ReplacingDiskFile : public CopyTarget {
  public:
+  explicit ReplacingDiskFile(VaultOsFiles& files) : files_(files) {}
+
   // A file that somebody has locked, such as an open container, stays.
   [[nodiscard]] int Begin(const std::u16string& name) {
     bool read_only = false;
-    if (int error = VaultOsDisk().Open(name, &read_only, &replaced_)) return error;
+    if (int error = files_.Open(name, &read_only, &replaced_)) return error;
     if (read_only) return VaultError::kAccessDenied;
     return file_.BeginBeside(name);
   }
@@ -62,13 +66,14 @@ class ReplacingDiskFile : public CopyTarget {
   }
 
  private:
+  VaultOsFiles& files_;
   FileOwner replaced_;
-  NewFile file_{VaultOsDisk()};
+  NewFile file_{files_};
 };
 
 template <typename Target>
-int BeginTarget(const std::u16string& path, std::unique_ptr<CopyTarget>* target) {
-  auto file = std::make_unique<Target>();
+int BeginTarget(VaultOsFiles& files, const std::u16string& path, std::unique_ptr<CopyTarget>* target) {
+  auto file = std::make_unique<Target>(files);
   if (int error = file->Begin(path)) return error;
   *target = std::move(file);
   return 0;
@@ -76,6 +81,8 @@ int BeginTarget(const std::u16string& path, std::unique_ptr<CopyTarget>* target)
 
 class Disk : public CopyPlace {
  public:
+  explicit Disk(VaultOsFiles& files) : files_(files) {}
+
   int List(const std::u16string& folder, std::vector<VaultCopyItem>* items) override {
     OsFindOwner search;
     if (int error = VaultOsFindFirst(folder + u"\\*", &search)) return error;
@@ -103,21 +110,25 @@ class Disk : public CopyPlace {
   int Open(const std::u16string& path, std::unique_ptr<CopySource>* source) override {
     bool read_only = true;
     FileOwner file;
-    if (int error = VaultOsDisk().Open(path, &read_only, &file)) return error;
+    if (int error = files_.Open(path, &read_only, &file)) return error;
     *source = std::make_unique<DiskSource>(std::move(file));
     return 0;
   }
 
   int Create(const std::u16string& path, const EntryRights&, bool replace,
              std::unique_ptr<CopyTarget>* target) override {
-    return replace ? BeginTarget<ReplacingDiskFile>(path, target) : BeginTarget<NewDiskFile>(path, target);
+    return replace ? BeginTarget<ReplacingDiskFile>(files_, path, target)
+                   : BeginTarget<NewDiskFile>(files_, path, target);
   }
+
+ private:
+  VaultOsFiles& files_;
 };
 
 }  // namespace
 
-std::unique_ptr<CopyPlace> DiskPlace() {
-  return std::make_unique<Disk>();
+std::unique_ptr<CopyPlace> DiskPlace(VaultOsFiles& files) {
+  return std::make_unique<Disk>(files);
 }
 
 }  // namespace tarn::vault

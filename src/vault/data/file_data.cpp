@@ -103,14 +103,14 @@ int FileData::Unlock(Password password) {
   return VaultCipherKey::Make(*settings_.crypt, encryption_.algorithm, password, size_.seed, legacy, &key_);
 }
 
-void FileData::UnlockFromCache(uint32_t entry) {
+void FileData::UnlockFromCache() {
   if (NeedsKey() && settings_.keys != nullptr)
-    (void)settings_.keys->Take(entry, encryption_.password_check, &key_);
+    (void)settings_.keys->Take(size_.seed, encryption_.password_check, &key_);
 }
 
-void FileData::KeepKey(uint32_t entry, uint32_t seconds) const {
+void FileData::KeepKey(uint32_t seconds) const {
   if (settings_.keys != nullptr && key_.Encrypts())
-    settings_.keys->Put(entry, encryption_.password_check, key_.Copy(), seconds);
+    settings_.keys->Put(size_.seed, encryption_.password_check, key_.Copy(), seconds);
 }
 
 int FileData::DecodeSmall() {
@@ -162,7 +162,7 @@ int FileData::EncodeSmall(std::vector<uint8_t>* record, SizeRecord* size) const 
 }
 
 int FileData::MoveToPages(VaultTx& tx) {
-  const uint32_t pages = static_cast<uint32_t>((small_.size() + PageBytes() - 1) / PageBytes());
+  const uint32_t pages = PagesFor(small_.size());
   if (int error = VaultDataSetSize(tx, &index_, pages)) return error;
   is_paged_ = true;
   const std::vector<uint8_t> bytes = std::move(small_);
@@ -424,6 +424,21 @@ int FileData::SetSize(VaultTx& tx, uint64_t size) {
   return 0;
 }
 
+int FileData::Reserve(VaultTx& tx, uint64_t size) {
+  if (NeedsKey()) return VaultError::kInvalidPassword;
+  if (size <= size_.size) return SetSize(tx, size);
+  if ((size + PageBytes() - 1) / PageBytes() >= UINT32_MAX) return VaultError::kInvalidParameter;
+  if (!is_paged_) {
+    if (int error = DecodeSmall()) return error;
+    if (size <= SmallLimit()) return 0;
+    if (int error = MoveToPages(tx)) return error;
+  }
+  if (PagesFor(size) <= index_.pages) return 0;
+  const int error = VaultDataSetSize(tx, &index_, PagesFor(size));
+  if (index_.pages == 0) is_paged_ = false;
+  return error;
+}
+
 int FileData::SetPagedSize(VaultTx& tx, uint64_t size) {
   if (size == 0) {
     if (int error = VaultDataSetSize(tx, &index_, 0)) return error;
@@ -438,8 +453,9 @@ int FileData::SetPagedSize(VaultTx& tx, uint64_t size) {
   Window* window = nullptr;
   if (end % unit != 0 && (size < size_.size || compression_.method != 0))
     if (int error = OpenWindow(tx, end, WindowUse::kChange, &window)) return error;
-  const uint32_t pages = static_cast<uint32_t>((size + PageBytes() - 1) / PageBytes());
-  if (int error = VaultDataSetSize(tx, &index_, pages)) return error;
+  const uint32_t pages = PagesFor(size);
+  if (size < size_.size || pages > index_.pages)
+    if (int error = VaultDataSetSize(tx, &index_, pages)) return error;
   if (window != nullptr) {
     window->is_changed = true;
     std::fill(window->bytes.begin() + static_cast<ptrdiff_t>(end % GroupBytes()), window->bytes.end(),
@@ -506,6 +522,10 @@ int FileData::Settle(VaultTx& tx, const EntryRecords& records) {
   for (Window& window : windows_)
     if (window.is_changed)
       if (int error = WriteWindow(tx, &window)) return error;
+  if (!is_paged_ || index_.pages <= PagesFor(size_.size)) return 0;
+  if (int error = VaultDataSetSize(tx, &index_, PagesFor(size_.size)))
+    return error;  // what was only reserved
+  is_paged_ = index_.pages != 0;
   return 0;
 }
 

@@ -50,15 +50,17 @@ class FileData {
   // Data that is encrypted can't be touched before it has its key: kInvalidPassword.
   bool NeedsKey() const { return encryption_.algorithm != 0 && !key_.Encrypts(); }
   [[nodiscard]] int Unlock(Password password);
-  // The same with a key that was kept for the entry.
-  void UnlockFromCache(uint32_t entry);
-  void KeepKey(uint32_t entry, uint32_t seconds) const;
+  // The same with a key that was kept for the file.
+  void UnlockFromCache();
+  void KeepKey(uint32_t seconds) const;
 
   // Up to the end of the data; kSeekBeyondEnd there.
   [[nodiscard]] int Read(VaultTx& tx, uint64_t offset, std::span<uint8_t> out, size_t* count);
   // Behind the end too; what lies between are zeros then.
   [[nodiscard]] int Write(VaultTx& tx, uint64_t offset, std::span<const uint8_t> bytes);
   [[nodiscard]] int SetSize(VaultTx& tx, uint64_t size);
+  // Sees to it that the data can grow to this size, until it is settled. A smaller one is set.
+  [[nodiscard]] int Reserve(VaultTx& tx, uint64_t size);
 
   // Write everything anew.
   [[nodiscard]] int SetCompression(VaultTx& tx, const CompressionRecord& compression);
@@ -81,6 +83,9 @@ class FileData {
   };
 
   uint32_t PageBytes() const { return DataBytes(settings_.page_size); }
+  uint32_t PagesFor(uint64_t size) const {
+    return static_cast<uint32_t>((size + PageBytes() - 1) / PageBytes());
+  }
   uint64_t GroupBytes() const { return uint64_t{compression_.unit} * PageBytes(); }
   size_t SmallLimit() const;
   bool IsPlain() const { return compression_.method == 0 && encryption_.algorithm == 0; }

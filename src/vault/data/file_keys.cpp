@@ -4,16 +4,16 @@
 
 namespace tarn::vault {
 
-void FileKeyCache::Put(uint32_t entry, const VaultHash& check, VaultCipherKey key, uint32_t seconds) {
+void FileKeyCache::Put(uint32_t seed, const VaultHash& check, VaultCipherKey key, uint32_t seconds) {
   constexpr uint64_t kSecond = 10'000'000;
   std::lock_guard lock(lock_);
-  keys_.insert_or_assign(entry,
+  keys_.insert_or_assign(seed,
                          Kept{check, std::move(key), seconds != 0 ? VaultNow() + seconds * kSecond : 0});
 }
 
-bool FileKeyCache::Take(uint32_t entry, const VaultHash& check, VaultCipherKey* key) {
+bool FileKeyCache::Take(uint32_t seed, const VaultHash& check, VaultCipherKey* key) {
   std::lock_guard lock(lock_);
-  auto found = keys_.find(entry);
+  auto found = keys_.find(seed);
   if (found == keys_.end()) return false;
   const Kept& kept = found->second;
   const uint64_t now = VaultNow();
@@ -23,9 +23,9 @@ bool FileKeyCache::Take(uint32_t entry, const VaultHash& check, VaultCipherKey* 
   return is_valid;
 }
 
-void FileKeyCache::Remove(uint32_t entry) {
+void FileKeyCache::Remove(uint32_t seed) {
   std::lock_guard lock(lock_);
-  keys_.erase(entry);
+  keys_.erase(seed);
 }
 
 void FileKeyCache::Clear() {

@@ -1,4 +1,5 @@
-// Keys of encrypted files that were given once and serve later openings. Any thread may call anything here.
+// Keys of encrypted files that were given once and serve later openings. A file is known by the seed of its
+// encryption, which stays the same when its pages move. Any thread may call anything here.
 #pragma once
 
 #include <cstdint>
@@ -12,10 +13,10 @@ namespace tarn::vault {
 class FileKeyCache {
  public:
   // Without a time it serves the next opening only. `check` is what the file knows its password by.
-  void Put(uint32_t entry, const VaultHash& check, VaultCipherKey key, uint32_t seconds);
+  void Put(uint32_t seed, const VaultHash& check, VaultCipherKey key, uint32_t seconds);
   // False when there is none, or when it was for another password.
-  bool Take(uint32_t entry, const VaultHash& check, VaultCipherKey* key);
-  void Remove(uint32_t entry);
+  bool Take(uint32_t seed, const VaultHash& check, VaultCipherKey* key);
+  void Remove(uint32_t seed);
   void Clear();
 
  private:

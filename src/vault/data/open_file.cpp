@@ -4,12 +4,33 @@
 
 namespace tarn::vault {
 
+namespace {
+
+struct FileDamage {
+  enum : uint8_t { kModule = 19 };
+  enum : uint16_t { kSize = 302, kTwoPlaces = 318 };
+};
+
+int ReportDamage(VaultTx& tx, const EntryRecords& records) {
+  const bool is_small = records.Find(RecordTag::kInlineData).has_value();
+  const bool is_paged = records.FindPage(RecordTag::kDataRoot) != 0;
+  return VaultTxReportDamage(tx, FileDamage::kModule,
+                             is_small && is_paged ? FileDamage::kTwoPlaces : FileDamage::kSize,
+                             records.entry());
+}
+
+}  // namespace
+
+bool OpenFile::IsCurrent() const {
+  return is_awaited_ || tx_ != nullptr || (is_loaded_ && moved_pages_ == node_.table->moved_pages);
+}
+
 int OpenFile::Enter(const EntryRef& entry, const FileDataSettings& settings,
                     std::unique_lock<std::recursive_mutex>* lock, OpenFile** file) {
   for (;;) {
     *lock = std::unique_lock(entry->data_lock);
     *file = static_cast<OpenFile*>(entry->data.get());
-    if (*file != nullptr && (*file)->is_loaded_) return (*file)->damage;
+    if (*file != nullptr && (*file)->IsCurrent()) return (*file)->damage;
     lock->unlock();
     // The tree's lock goes before the data's.
     const int error = VaultReadTree(*entry->table, [&](VaultTx& tx) {
@@ -18,25 +39,38 @@ int OpenFile::Enter(const EntryRef& entry, const FileDataSettings& settings,
       std::lock_guard data(entry->data_lock);
       if (entry->data == nullptr) entry->data = std::make_unique<OpenFile>(*entry, settings);
       OpenFile& opened = static_cast<OpenFile&>(*entry->data);
-      if (opened.is_loaded_) return 0;
-      if (int failed = opened.data_.Load(records)) return failed;
+      if (opened.IsCurrent()) return 0;
+      const int failed = opened.data_.Load(records);
+      if (failed == VaultError::kCorrupted) return ReportDamage(tx, records);
+      if (failed != 0) return failed;
       opened.is_loaded_ = true;
+      opened.moved_pages_ = entry->table->moved_pages;
       return 0;
     });
     if (error != 0) return error;
   }
 }
 
+// No page moves while a transaction runs, but one may have moved before it began.
+int OpenFile::Begin(TxOwner* tx, bool internal) {
+  TxOwner begun;
+  if (int error = VaultTxBegin(transactions_, &begun, internal)) return error;
+  if (!IsCurrent()) return VaultError::kPagesMoved;
+  moved_pages_ = node_.table->moved_pages;
+  *tx = std::move(begun);
+  return 0;
+}
+
 int OpenFile::Change(const Work& work) {
   if (tx_ == nullptr)
-    if (int error = VaultTxBegin(transactions_, &tx_)) return error;
+    if (int error = Begin(&tx_)) return error;
   return work(data_, *tx_);
 }
 
 int OpenFile::Look(const Work& work) {
   if (tx_ != nullptr) return work(data_, *tx_);
   TxOwner tx;
-  if (int error = VaultTxBegin(transactions_, &tx, true)) return error;
+  if (int error = Begin(&tx, true)) return error;
   return work(data_, *tx);
 }
 
@@ -46,7 +80,7 @@ void OpenFile::ShowIn(EntryRecords* records) const {
 
 int OpenFile::WriteRecords(const EntryChanges& more) {
   if (tx_ == nullptr)
-    if (int error = VaultTxBegin(transactions_, &tx_)) return error;
+    if (int error = Begin(&tx_)) return error;
   VaultTxBuildOnJoined(*tx_);
   EntryRecords records = EntryRecords::New(VaultTxPageSize(*tx_));
   if (!is_awaited_)
@@ -115,17 +149,16 @@ int VaultFileFlush(const EntryRef& entry, const FileDataSettings& settings, cons
       if (more == nullptr && !file->IsChanged()) return 0;
     }
     EntryLock lock;
-    bool is_loaded = false;  // somebody may have written it back meanwhile
     const int error = VaultChangeEntry(
         entry,
         [&] {
           file = static_cast<OpenFile*>(entry->data.get());
-          is_loaded = file != nullptr && file->IsLoaded();
-          return is_loaded ? file->WriteRecords(more != nullptr ? *more : EntryChanges{}) : 0;
+          return file != nullptr ? file->WriteRecords(more != nullptr ? *more : EntryChanges{})
+                                 : int{VaultError::kPagesMoved};
         },
         &lock);
-    if (error != 0) return error;
-    if (is_loaded) return file->Commit();
+    if (error == 0) return file->Commit();
+    if (error != VaultError::kPagesMoved) return error;
   }
 }
 

@@ -27,16 +27,18 @@ class OpenFile : public OpenData {
   [[nodiscard]] static int Enter(const EntryRef& entry, const FileDataSettings& settings,
                                  std::unique_lock<std::recursive_mutex>* lock, OpenFile** file);
 
-  // Changes begin the transaction; for the others a short one will do.
+  // Changes begin the transaction; for the others a short one will do. kPagesMoved, before any work was done, when the
+  // data has to be entered again.
   using Work = std::function<int(FileData& data, VaultTx& tx)>;
   [[nodiscard]] int Change(const Work& work);
   [[nodiscard]] int Look(const Work& work);
   FileData& data() { return data_; }
-  bool IsLoaded() const { return is_loaded_; }
   bool IsChanged() const { return tx_ != nullptr || is_awaited_ || round_ != 0; }
+  bool IsAwaited() const { return is_awaited_; }
 
   // In two steps: the first wants the tree, the second only the data. When the first fails, everything stays in memory as
-  // it was, and it can be tried again; when the second does, the container has failed.
+  // it was, and it can be tried again; when the second does, the container has failed. kPagesMoved also when somebody
+  // else has written the data back.
   [[nodiscard]] int WriteRecords(const EntryChanges& more);
   [[nodiscard]] int Commit();
 
@@ -50,6 +52,8 @@ class OpenFile : public OpenData {
   bool asks_password = false;
 
  private:
+  bool IsCurrent() const;
+  [[nodiscard]] int Begin(TxOwner* tx, bool internal = false);
   [[nodiscard]] int ChangeRecords(const EntryChanges& more);
   [[nodiscard]] int TakeBack(int error);
 
@@ -58,6 +62,7 @@ class OpenFile : public OpenData {
   FileData data_;
   bool is_loaded_ = false;
   bool is_awaited_ = false;
+  uint64_t moved_pages_ = 0;  // of the table, when its own numbers were right
   TxOwner tx_;
   uint64_t round_ = 0;  // with which the data is being committed
   TxMark mark_;         // behind it the transaction has pages of records

@@ -33,12 +33,14 @@ namespace {
 int WithData(VaultStreamHandle& handle, const std::function<int(OpenFile&)>& work) {
   EntryOperation operation(*handle.entry->table);
   if (int error = operation.error()) return error;
-  std::unique_lock<std::recursive_mutex> lock;
-  OpenFile* file = nullptr;
-  if (int error = OpenFile::Enter(handle.entry, handle.settings, &lock, &file)) return error;
-  const int error = work(*file);
-  if (error == VaultError::kCorrupted) file->damage = error;
-  return error;
+  for (;;) {
+    std::unique_lock<std::recursive_mutex> lock;
+    OpenFile* file = nullptr;
+    if (int error = OpenFile::Enter(handle.entry, handle.settings, &lock, &file)) return error;
+    const int error = work(*file);
+    if (error == VaultError::kCorrupted) file->damage = error;
+    if (error != VaultError::kPagesMoved) return error;
+  }
 }
 
 // Unlocks the data with what the application answers. No lock is held while it is asked; a second question about the
@@ -70,7 +72,7 @@ int AskPassword(VaultStreamHandle& handle, bool* was_asked) {
     if (is_over || size == 0 || size > answer.size()) continue;
     error = WithData(handle, [&](OpenFile& file) {
       const int failed = file.data().Unlock(std::span(answer).first(size));
-      if (failed == 0 && seconds != 0) file.data().KeepKey(handle.entry->entry, seconds);
+      if (failed == 0 && seconds != 0) file.data().KeepKey(seconds);
       return failed;
     });
     is_over = error != VaultError::kInvalidPassword;
@@ -105,6 +107,7 @@ int ReadFrom(VaultStreamHandle& handle, std::optional<uint64_t> offset, void* bu
       const int error =
           data.Read(tx, offset.value_or(handle.position), {static_cast<uint8_t*>(buffer), length}, count);
       if (!offset) handle.position += *count;
+      if (*count != 0 && !file.IsAwaited()) handle.entry->table->access_times.Note(handle.entry->entry);
       return error;
     });
   });
@@ -196,7 +199,7 @@ int VaultStreamCreate(StreamRequest request, StreamOwner* handle) {
       const int unlocked = file.data().Unlock(password);
       if (unlocked != 0 && unlocked != VaultError::kInvalidPassword) return unlocked;
     }
-    file.data().UnlockFromCache(made->entry->entry);
+    file.data().UnlockFromCache();
     needs_key = file.data().NeedsKey();
     file.deny_reading += !rights.shares_reading;
     file.deny_writing += !rights.shares_writing;
@@ -285,6 +288,10 @@ int VaultStreamSetSize(VaultStreamHandle& handle, uint64_t size) {
   return Change(handle, [size](FileData& data, VaultTx& tx) { return data.SetSize(tx, size); });
 }
 
+int VaultStreamSetSizeAlt(VaultStreamHandle& handle, uint64_t size) {
+  return Change(handle, [size](FileData& data, VaultTx& tx) { return data.Reserve(tx, size); });
+}
+
 int VaultStreamTruncate(VaultStreamHandle& handle) {
   return Change(handle, [&](FileData& data, VaultTx& tx) { return data.SetSize(tx, handle.position); });
 }
@@ -312,7 +319,7 @@ int VaultStreamUnlock(VaultStreamHandle& handle, Password password) {
 int VaultStreamKeepKey(VaultStreamHandle& handle, uint32_t seconds) {
   return WithData(handle, [&](OpenFile& file) {
     if (file.data().NeedsKey()) return int{VaultError::kInvalidPassword};
-    file.data().KeepKey(handle.entry->entry, seconds);
+    file.data().KeepKey(seconds);
     return 0;
   });
 }

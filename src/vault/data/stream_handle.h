@@ -67,6 +67,8 @@ enum class SeekFrom : int { kStart = 0, kPosition = 1, kEnd = 2 };
 [[nodiscard]] int VaultStreamGetSize(VaultStreamHandle& handle, uint64_t* size);
 [[nodiscard]] int VaultStreamAllocatedSize(VaultStreamHandle& handle, uint64_t* size);
 [[nodiscard]] int VaultStreamSetSize(VaultStreamHandle& handle, uint64_t size);
+// Only room for a larger size, until the next flush.
+[[nodiscard]] int VaultStreamSetSizeAlt(VaultStreamHandle& handle, uint64_t size);
 [[nodiscard]] int VaultStreamTruncate(VaultStreamHandle& handle);  // at the position
 
 // Write all data anew.

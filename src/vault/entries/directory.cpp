@@ -124,6 +124,7 @@ int FreeTargetChain(VaultTx& tx, const EntryRecords& records) {
 
 // Frees all pages of an entry that has no name any more.
 int Destroy(VaultEntryTable& table, VaultTx& tx, uint32_t entry) {
+  table.access_times.Forget(entry);
   Folder folder;
   if (int error = folder.Load(tx, entry)) return error;
   if (int error = VaultTreeRelease(tx, table.settings.names, &folder.tree)) return error;

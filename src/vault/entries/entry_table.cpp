@@ -1,5 +1,6 @@
 #include "vault/entries/entry_table.h"
 
+#include <new>
 #include <shared_mutex>
 
 #include "vault/entries/directory.h"
@@ -8,6 +9,11 @@
 namespace tarn::vault {
 
 namespace {
+
+struct NodeDamage {
+  enum : uint8_t { kModule = 17 };
+  enum : uint16_t { kNoName = 4195 };
+};
 
 NodePtr FindNode(VaultEntryTable& table, uint32_t entry) {
   std::lock_guard lock(table.lock);
@@ -61,15 +67,32 @@ int MakeWanted(VaultEntryTable& table) {
   return 0;
 }
 
-int RemoveDeleted(VaultEntryTable& table, uint32_t entry) {
+int RemoveDeleted(VaultEntryTable& table, const VaultEntryNode& node) {
   return VaultChangeTree(table, [&](VaultTx& tx) {
+    const uint32_t entry = node.entry;
     uint32_t folder = 0;
     if (int error = VaultUnlinkFolder(table, tx, false, &folder)) return error;
     EntryRecords records;
     if (int error = EntryRecords::Load(tx, entry, &records)) return error;
     Forget(table, entry);
-    return VaultDirDelete(table, tx, folder, VaultUnlinkName(records.Header()));
+    const int error = VaultDirDelete(table, tx, folder, VaultUnlinkName(records.Header()));
+    return error == VaultError::kFileNotFound
+               ? VaultTxReportDamage(tx, NodeDamage::kModule, NodeDamage::kNoName, entry)
+               : error;
   });
+}
+
+int WriteAccessTimes(VaultEntryTable& table) {
+  return VaultChangeTree(table, [&table](VaultTx& tx) { return table.access_times.Write(tx); });
+}
+
+// What can as well happen another time: its failures are nobody's.
+void TidyUp(VaultEntryTable& table) {
+  try {
+    if (table.access_times.AreMany()) (void)WriteAccessTimes(table);
+    if (table.settings.when_idle) table.settings.when_idle();
+  } catch (const std::bad_alloc&) {
+  }
 }
 
 }  // namespace
@@ -83,8 +106,22 @@ EntryOperation::EntryOperation(VaultEntryTable& table) {
 
 EntryOperation::~EntryOperation() {
   if (table_ == nullptr) return;
-  std::lock_guard lock(table_->lock);
+  std::unique_lock lock(table_->lock);
+  if (table_->operations == 1 && !table_->is_closing) {
+    lock.unlock();
+    TidyUp(*table_);
+    lock.lock();
+  }
   if (--table_->operations == 0) table_->idle.notify_all();
+}
+
+void VaultEntryTableRelocate(VaultEntryTable& table, uint32_t from, uint32_t to) {
+  std::lock_guard lock(table.lock);
+  ++table.moved_pages;
+  table.access_times.Renumber(from, to);
+  if (auto node = table.nodes.find(from); node != table.nodes.end()) Renumber(*node->second, to);
+  for (auto& [number, file] : table.awaited)
+    if (file.folder == from) file.folder = to;
 }
 
 EntryRef::~EntryRef() {
@@ -151,6 +188,13 @@ int VaultCheckAwaited(VaultEntryTable& table, uint32_t folder, std::optional<std
   return 0;
 }
 
+int VaultCheckAwaited(VaultEntryTable& table, const VaultEntryNode& node) {
+  std::lock_guard lock(table.lock);
+  if (!table.awaited.contains(node.entry)) return 0;
+  table.wanted.push_back(node.entry);
+  return VaultError::kFileAwaited;
+}
+
 int VaultEntryMakeAwaited(VaultEntryNode& node, VaultTx& tx, AwaitedFile* made) {
   VaultEntryTable& table = *node.table;
   {
@@ -195,7 +239,7 @@ EntryRef VaultEntryAddRef(const EntryRef& entry) {
 int VaultEntryRelease(EntryRef entry) {
   const NodePtr node = entry.Take();
   if (node == nullptr || !DropReference(*node->table, *node)) return 0;
-  const int error = RemoveDeleted(*node->table, node->entry);
+  const int error = RemoveDeleted(*node->table, *node);
   Forget(*node->table, node->entry);  // what is left after an error goes with the next open
   return error;
 }
@@ -230,6 +274,7 @@ int VaultChangeEntry(const EntryRef& entry, const std::function<int()>& work, En
 
 int VaultEntryRead(VaultEntryTable& table, VaultTx& tx, uint32_t entry, EntryRecords* records) {
   if (int error = EntryRecords::Load(tx, entry, records)) return error;
+  table.access_times.ShowIn(records);
   const NodePtr node = FindNode(table, entry);
   if (node == nullptr) return 0;
   std::lock_guard lock(node->data_lock);
@@ -238,6 +283,7 @@ int VaultEntryRead(VaultEntryTable& table, VaultTx& tx, uint32_t entry, EntryRec
 }
 
 int VaultEntryTableStop(VaultEntryTable& table) {
+  if (table.access_times.AreThere()) (void)WriteAccessTimes(table);
   std::unordered_map<uint32_t, NodePtr> nodes;
   {
     std::unique_lock lock(table.lock);
@@ -259,15 +305,16 @@ int VaultEntryTableStop(VaultEntryTable& table) {
 }
 
 int VaultEntryTableFlushAll(VaultEntryTable& table) {
-  std::vector<uint32_t> entries;
+  std::vector<NodePtr> nodes;
   {
     std::lock_guard lock(table.lock);
-    for (const auto& [entry, node] : table.nodes) entries.push_back(entry);
+    for (const auto& [entry, node] : table.nodes) nodes.push_back(node);
   }
   std::lock_guard tree(table.tree_lock);
-  for (uint32_t entry : entries) {
-    EntryLock lock;
-    if (int error = VaultEntrySettle(table, entry, &lock)) return error;
+  for (const NodePtr& node : nodes) {
+    std::lock_guard lock(node->data_lock);
+    if (node->data == nullptr) continue;
+    if (int error = node->data->FlushAndUnbind()) return error;
   }
   return 0;
 }

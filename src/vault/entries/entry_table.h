@@ -31,6 +31,7 @@
 #include <unordered_map>
 
 #include "vault/base/rw_lock.h"
+#include "vault/entries/access_times.h"
 #include "vault/errors.h"
 #include "vault/names/name_tree.h"
 #include "vault/pages/transaction.h"
@@ -103,9 +104,13 @@ struct EntryTableSettings {
   VaultTreeDescriptor names = {};
   NameCase name_case = NameCase::kIgnored;
   uint32_t root = 0;  // the root folder
+  bool keeps_access_times = false;
 
   // Frees the data pages of an entry that goes; `root` is what its record kDataRoot names.
   std::function<int(VaultTx& tx, uint32_t root, const SizeRecord& size)> free_data = {};
+
+  // Called at the end of an operation when no other one runs. Its caller holds no lock.
+  std::function<void()> when_idle = {};
 };
 
 // A file that its folder does not name yet: the first flush of its data makes it, all in one transaction. Whoever
@@ -118,10 +123,13 @@ struct AwaitedFile {
 
 class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
  public:
-  explicit VaultEntryTable(EntryTableSettings given) : settings(std::move(given)) {}
+  explicit VaultEntryTable(EntryTableSettings given)
+      : settings(std::move(given)), access_times(settings.keeps_access_times) {}
 
   const EntryTableSettings settings;
   VaultRwLock tree_lock;
+  std::atomic<uint64_t> moved_pages = 0;  // since the container was opened
+  AccessTimes access_times;
 
   std::mutex lock;  // guards all below; taken inside all others
   std::unordered_map<uint32_t, NodePtr> nodes;
@@ -131,6 +139,10 @@ class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
   bool is_closing = false;
   std::condition_variable idle;  // no operation runs
 };
+
+// A page has another number now, while no transaction runs but the one that moved it. Whoever remembered page numbers
+// from an earlier transaction looks at `moved_pages` in the next one.
+void VaultEntryTableRelocate(VaultEntryTable& table, uint32_t from, uint32_t to);
 
 // Everything that somebody does with the container is counted, so that closing it can wait. The functions below
 // count themselves.
@@ -173,6 +185,9 @@ EntryRef VaultEntryAwait(VaultEntryTable& table, AwaitedFile file);
 // 0, or kFileAwaited, with which the work on the tree has to end: it will be repeated. No name asks for all.
 [[nodiscard]] int VaultCheckAwaited(VaultEntryTable& table, uint32_t folder,
                                     std::optional<std::u16string_view> name = {});
+
+// The same for work that needs the records of an open file.
+[[nodiscard]] int VaultCheckAwaited(VaultEntryTable& table, const VaultEntryNode& node);
 
 // Makes the file. If the transaction fails, the file is awaited again with what this put into `made`.
 [[nodiscard]] int VaultEntryMakeAwaited(VaultEntryNode& node, VaultTx& tx, AwaitedFile* made);

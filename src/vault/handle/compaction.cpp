@@ -1,7 +1,6 @@
 #include "vault/handle/compaction.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "vault/errors.h"
 #include "vault/handle/handle_state.h"
@@ -10,50 +9,6 @@
 namespace tarn::vault {
 
 namespace {
-
-// The pages of open entries that their users know by number. No transaction can begin meanwhile, so nobody else opens
-// one.
-class OpenPages {
- public:
-  explicit OpenPages(VaultEntryTable& table) : table_(table) {}
-
-  bool Has(uint32_t number) {
-    if (!is_known_) Find();
-    return failed_ || pages_.contains(number);
-  }
-
- private:
-  void Find() {
-    is_known_ = true;
-    std::vector<uint32_t> entries;
-    {
-      std::lock_guard lock(table_.lock);
-      for (const auto& [entry, node] : table_.nodes) entries.push_back(entry);
-    }
-    TxOwner tx;
-    failed_ = VaultTxBeginInPause(*table_.settings.transactions, &tx) != 0;
-    for (size_t i = 0; i < entries.size() && !failed_; ++i) {
-      EntryRecords records;
-      failed_ = EntryRecords::Load(*tx, entries[i], &records) != 0;
-      if (failed_) break;
-      pages_.insert(records.Pages().begin(), records.Pages().end());
-      pages_.insert(records.FindPage(RecordTag::kDataRoot));
-    }
-  }
-
-  VaultEntryTable& table_;
-  bool is_known_ = false;
-  bool failed_ = false;  // then everything stays
-  std::unordered_set<uint32_t> pages_;
-};
-
-int CompactTo(VaultHandle& handle, uint32_t target, const VaultProgress& progress) {
-  OpenPages open(*handle.entries);
-  return VaultCompactTo(*handle.mount->transactions,
-                        {.target = target,
-                         .stays = [&open](uint32_t number) { return open.Has(number); },
-                         .progress = progress});
-}
 
 // Everything that was written or deleted has its final place then, and counts as used or free.
 int Settle(VaultHandle& handle) {
@@ -68,14 +23,14 @@ int CheckOpen(const VaultHandle& handle) {
 }
 
 int SetPageCount(VaultHandle& handle, uint32_t count, const VaultProgress& progress) {
-  if (int error = Settle(handle)) return error;
   VaultBitmap& bitmap = *handle.mount->bitmap;
   const uint32_t total = VaultBitmapCounts(bitmap).total;
   if (count > total) return VaultBitmapResize(bitmap, count, progress);
   if (count == total) return 0;
+  if (int error = Settle(handle)) return error;
   if (VaultCompactionTarget(bitmap) > count) return VaultError::kVaultFull;
-  const int error = CompactTo(handle, count, progress);
-  if (error != 0) return error;
+  if (int error = VaultCompactTo(*handle.mount->transactions, {.target = count, .progress = progress}))
+    return error;
   return VaultBitmapCounts(bitmap).total > count ? int{VaultError::kVaultFull} : 0;
 }
 
@@ -90,7 +45,7 @@ int WriteCounts(VaultHandle& handle) {
 
 }  // namespace
 
-int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progress) {
+int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progress, bool yields) {
   *is_done = false;
   if (int error = CheckOpen(handle)) return error;
   EntryOperation operation(*handle.entries);
@@ -101,7 +56,8 @@ int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progre
   if (target < VaultBitmapCounts(bitmap).total) {
     VaultProgress compacting = progress;
     compacting.operation = VaultProgress::kCompact;
-    const int error = CompactTo(handle, target, compacting);
+    const int error = VaultCompactTo(*handle.mount->transactions,
+                                     {.target = target, .yields = yields, .progress = compacting});
     if (error == VaultError::kSharingViolation) return 0;
     if (error != 0) return error;
   }
@@ -132,13 +88,21 @@ int VaultSetSizeRange(VaultHandle& handle, uint64_t minimum, uint64_t maximum,
   if (std::max(least, most) > MostPages(page_size) || (least != 0 && most != 0 && most < least))
     return VaultError::kInvalidParameter;
   VaultBitmap& bitmap = *handle.mount->bitmap;
-  uint64_t count = VaultBitmapCounts(bitmap).total;
+  const BitmapCounts old = VaultBitmapCounts(bitmap);
+  uint64_t count = old.total;
   if (most != 0) count = std::min(count, most);
   count = std::max(count, least);
   VaultProgress resizing = progress;
   resizing.operation = VaultProgress::kSetSize;
-  if (int error = SetPageCount(handle, static_cast<uint32_t>(count), resizing)) return error;
-  VaultBitmapSetBounds(bitmap, static_cast<uint32_t>(least), static_cast<uint32_t>(most));
+  const auto set_bounds = [&] {
+    VaultBitmapSetBounds(bitmap, static_cast<uint32_t>(least), static_cast<uint32_t>(most));
+  };
+  if (count > old.total) set_bounds();  // the old ones may not allow it
+  if (int error = SetPageCount(handle, static_cast<uint32_t>(count), resizing)) {
+    VaultBitmapSetBounds(bitmap, old.minimum, old.maximum);
+    return error;
+  }
+  set_bounds();
   return WriteCounts(handle);
 }
 

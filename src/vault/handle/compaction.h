@@ -7,8 +7,10 @@
 namespace tarn::vault {
 
 // Gathers everything at the container's beginning and cuts off the rest. Files may be open, but nobody may be writing
-// in them: then nothing happens, and `is_done` is false. So it is when a page of an open file is in the way.
-[[nodiscard]] int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progress = {});
+// in them: then nothing happens, and `is_done` is false. One that `yields` ends with kInterrupted when somebody wants
+// to work in the container.
+[[nodiscard]] int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progress = {},
+                               bool yields = false);
 
 // kVaultFull when what is in the container needs more; kSharingViolation while somebody writes.
 [[nodiscard]] int VaultSetSize(VaultHandle& handle, uint64_t bytes, const VaultProgress& progress = {});

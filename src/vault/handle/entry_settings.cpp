@@ -68,6 +68,7 @@ bool IsFolder(VaultHandle& handle, std::u16string_view path) {
 int VaultSetEntryInfo(VaultHandle& handle, std::u16string_view path, uint32_t fields,
                       const EntryHeader& values) {
   return VaultChangeRecords(handle, path, LastName::kTarget, [&](EntryRecords& records) {
+    if ((fields & EntryField::kAccessed) != 0) handle.entries->access_times.Forget(records.entry());
     records.SetHeader(Merge(records.Header(), fields, values));
     return 0;
   });
@@ -82,6 +83,7 @@ int VaultSetStreamInfo(VaultStreamHandle& stream, uint32_t fields, const EntryHe
       if (int failed = VaultEntrySettle(*node.table, node.entry, &lock)) return failed;
       EntryRecords records;
       if (int failed = EntryRecords::Load(tx, node.entry, &records)) return failed;
+      if ((fields & EntryField::kAccessed) != 0) node.table->access_times.Forget(node.entry);
       records.SetHeader(Merge(records.Header(), fields, values));
       return records.Save(tx);
     });

@@ -186,16 +186,21 @@ int VaultOpenFileEx(VaultHandle& handle, std::u16string_view path, const StreamR
                         .password = password,
                         .other_password = usual.chosen.opens,
                         .name = std::u16string(path)};
+  bool changes_file = false;
   const int found = VaultReadTree(handle, [&](VaultTx& tx) {
     ResolvedPath place;
     if (int error = VaultResolvePath(handle, tx, path, LastName::kTarget, &place)) return error;
     EntryRecords records;
     if (int error = EntryRecords::Load(tx, place.entry, &records)) return error;
     if ((records.Header().attributes & kNotAFile) != 0) return int{VaultError::kFileNotFound};
+    changes_file = place.is_stream && rights.writes && !handle.read_only;
     TakeReferences(handle, place, place.entry, &request);
     return 0;
   });
   if (found != 0) return found;
+  if (changes_file)
+    if (int error = VaultChangeTree(handle, [&](VaultTx& tx) { return TouchFile(tx, request.file->entry); }))
+      return error;
   request.settings = DataSettings(handle);
   return VaultStreamCreate(std::move(request), stream);
 }

@@ -15,6 +15,8 @@ namespace tarn::vault {
 namespace {
 
 constexpr uint32_t kUsualAttributes = EntryAttribute::kFile | EntryAttribute::kStream;
+constexpr uint32_t kNotForStreams = FindFlag::kName | FindFlag::kFullPath | FindFlag::kLinkTarget |
+                                    FindFlag::kNarrow | FindFlag::kDots | FindFlag::kRecursive;
 constexpr uint32_t kUnit = 32;  // in which small data grows
 
 uint32_t IndexPages(uint32_t page_size, uint32_t data_pages) {
@@ -85,6 +87,11 @@ int Fill(VaultHandle& handle, VaultTx& tx, const Named& named, uint32_t flags, V
     const int error = VaultLinkGetTarget(tx, named.entry, &filled.link_target);
     if (error != 0 && error != VaultError::kNotALink) return error;  // a damaged one leads nowhere
   }
+  if ((flags & FindFlag::kNarrow) != 0) {
+    if (int error = VaultWideToAnsi(filled.full_path, &filled.narrow_full_path)) return error;
+    if (int error = VaultWideToAnsi(filled.name, &filled.narrow_name)) return error;
+    if (int error = VaultWideToAnsi(filled.link_target, &filled.narrow_link_target)) return error;
+  }
   *data = std::move(filled);
   return 0;
 }
@@ -119,8 +126,11 @@ class VaultSearch {
   void SetQuery(VaultQuery query) { query_ = std::move(query); }
 
   void Begin(uint32_t folder, std::u16string_view path, uint32_t above) {
-    frames_.push_back({VaultEntryOpenNode(*table_, folder), std::u16string(path), above, prefix_});
-    if ((flags_ & FindFlag::kDots) != 0 && folder != table_->settings.root) frames_.back().dots = 2;
+    table_->access_times.Note(folder);
+    frames_.push_back({VaultEntryOpenNode(*table_, folder), std::u16string(path), {}, prefix_});
+    if ((flags_ & FindFlag::kDots) == 0 || folder == table_->settings.root) return;
+    frames_.back().above = VaultEntryOpenNode(*table_, above);
+    frames_.back().dots = 2;
   }
 
   bool BelongsTo(const VaultHandle& handle) const { return handle.entries == table_; }
@@ -132,6 +142,7 @@ class VaultSearch {
       const int error = Step(tx, &named);
       if (error == VaultError::kNoMoreFiles) {
         done->push_back(std::move(frames_.back().folder));
+        done->push_back(std::move(frames_.back().above));
         frames_.pop_back();
         continue;
       }
@@ -154,7 +165,7 @@ class VaultSearch {
   struct Frame {
     EntryRef folder;
     std::u16string path;
-    uint32_t above = 0;
+    EntryRef above;       // for the dots
     std::u16string last;  // name, or where the search begins
     bool has_begun = false;
     int dots = 0;
@@ -165,7 +176,7 @@ class VaultSearch {
     named->folder = frame.path;
     if (frame.dots > 0) {
       const bool is_self = frame.dots-- == 2;
-      named->entry = is_self ? frame.folder->entry.load() : frame.above;
+      named->entry = is_self ? frame.folder->entry.load() : frame.above->entry.load();
       named->name = is_self ? u"." : u"..";
       return 0;
     }
@@ -290,6 +301,29 @@ int VaultFindNext(VaultHandle& handle, VaultFindState* state) {
 
 void VaultFindClose(VaultFindState* state) {
   state->search.reset();
+}
+
+int VaultStreamFindStreams(VaultHandle& handle, VaultStreamHandle& stream, uint32_t flags,
+                           VaultFindState* state) {
+  *state = {};
+  if ((flags & kNotForStreams) != 0) return VaultError::kInvalidParameter;
+  const int error = VaultReadTree(handle, [&](VaultTx&) {
+    if (int failed = VaultCheckAwaited(*handle.entries, VaultStreamEntry(stream))) return failed;
+    const uint32_t file = VaultStreamEntry(stream).entry;
+    state->search.reset(new VaultSearch(handle, flags));
+    state->search->Begin(file, u"", file);
+    return 0;
+  });
+  return error != 0 ? error : Resume(handle, state);
+}
+
+int VaultFileQueryInfo(VaultHandle& handle, VaultStreamHandle& stream, uint32_t flags,
+                       VaultSearchData* data) {
+  if ((flags & kNotForStreams) != 0) return VaultError::kInvalidParameter;
+  return VaultReadTree(handle, [&](VaultTx& tx) {
+    if (int error = VaultCheckAwaited(*handle.entries, VaultStreamEntry(stream))) return error;
+    return Fill(handle, tx, {VaultStreamEntry(stream).entry, {}, {}}, flags, data);
+  });
 }
 
 int VaultGetEntryInfo(VaultHandle& handle, std::u16string_view path, uint32_t flags, bool follow_link,

@@ -12,6 +12,7 @@
 #include <string>
 #include <string_view>
 
+#include "vault/data/stream_handle.h"
 #include "vault/handle/handle.h"
 
 namespace tarn::vault {
@@ -26,7 +27,8 @@ struct FindFlag {
     kSpaceUsed = 0x10,
     kTimes = 0x20,
     kLinkTarget = 0x40,
-    kDots = 0x1000,  // "." and ".." first, but not in the root
+    kNarrow = 0x100,  // the texts that are asked for in the system's ANSI code page, too
+    kDots = 0x1000,   // "." and ".." first, but not in the root
     kRecursive = 0x2000,
     kIgnoreCase = 0x4000,  // of masks, where names are told apart by it
   };
@@ -37,6 +39,9 @@ inline constexpr uint32_t kAnyAttributes = 0x7FFFFFFF;
 struct VaultSearchData {
   std::u16string full_path = {};
   std::u16string name = {};
+  std::string narrow_full_path = {};
+  std::string narrow_name = {};
+  std::string narrow_link_target = {};
   uint32_t id = 0;
   uint32_t attributes = 0;
   uint32_t mode = 0;
@@ -85,6 +90,14 @@ struct VaultFindState {
 // kFileClosed when the container was closed since the search began.
 [[nodiscard]] int VaultFindNext(VaultHandle& handle, VaultFindState* state);
 void VaultFindClose(VaultFindState* state);
+
+// The alternate streams of an open file. Neither this nor the one below looks for names or paths: kInvalidParameter
+// for flags that want them.
+[[nodiscard]] int VaultStreamFindStreams(VaultHandle& handle, VaultStreamHandle& stream, uint32_t flags,
+                                         VaultFindState* state);
+// What an open file is itself, with its unwritten changes.
+[[nodiscard]] int VaultFileQueryInfo(VaultHandle& handle, VaultStreamHandle& stream, uint32_t flags,
+                                     VaultSearchData* data);
 
 // One entry. Only what the flags ask for is filled in.
 [[nodiscard]] int VaultGetEntryInfo(VaultHandle& handle, std::u16string_view path, uint32_t flags,

@@ -7,8 +7,10 @@
 #include "vault/base/os.h"
 #include "vault/data/file_data.h"
 #include "vault/entries/entry_table.h"
+#include "vault/handle/auto_compaction.h"
 #include "vault/handle/handle.h"
 #include "vault/handle/mount.h"
+#include "vault/handle/options.h"
 #include "vault/handle/page_types.h"
 
 namespace tarn::vault {
@@ -38,7 +40,8 @@ struct VaultHandle {
   IoMode io_mode = IoMode::kNone;
   std::unique_ptr<VaultIo> io;
   std::u16string name;
-  std::u16string folder;  // that holds the container's file
+  std::u16string folder;  // that holds the container's file, if it is one
+  VaultSpaceQuery space_query;
   uint32_t part_size = 0;
 
   bool is_open = false;
@@ -50,6 +53,12 @@ struct VaultHandle {
   std::unique_ptr<VaultMount> mount;
   EntryTablePtr entries;  // everything that has to do with folders and files
 
+  std::optional<uint32_t> compact_percent;  // instead of the usual one
+  std::function<bool()> may_compact;
+  std::atomic<uint32_t> compact_delay = 0;  // milliseconds of rest; 0 = no thread
+  CompactionThreadHooks compaction_hooks;
+  std::unique_ptr<AutoCompaction> compaction;
+
   std::mutex key_lock;  // held while the container's password is checked or changed; guards the rest
   VaultCryptHooks crypt;
   VaultCompressionHooks compression;
@@ -57,12 +66,20 @@ struct VaultHandle {
   FileEncryptionDefaults file_encryption;
 };
 
+// Waits for everybody who works in the container, and has written back what they left. Only closing or mounting it
+// anew can follow.
+[[nodiscard]] int VaultStopWork(VaultHandle& handle);
+
 // Closes what is mounted and mounts it anew, with the key that it was waiting for.
 [[nodiscard]] int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher);
 
 // Has a closed container forget what commits a crash left unfinished, where they can't be finished. Whatever they
 // changed is then half there, for a repair.
 [[nodiscard]] int VaultForgetCommits(VaultHandle& handle, const std::u16string& name);
+
+inline bool IsOnDisk(const VaultHandle& handle) {
+  return handle.io_mode == IoMode::kDiskFile || handle.io_mode == IoMode::kPartFiles;
+}
 
 // The root folder. Nothing refers to its page, so it never moves.
 uint32_t RootPage(const VaultHandle& handle);

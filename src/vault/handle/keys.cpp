@@ -130,10 +130,8 @@ int VaultCacheFileKey(VaultHandle& handle, std::u16string_view path, Password pa
 }
 
 int VaultForgetFileKey(VaultHandle& handle, std::u16string_view path) {
-  return VaultReadTree(handle, [&](VaultTx& tx) {
-    ResolvedPath place;
-    if (int error = VaultResolvePath(handle, tx, path, LastName::kTarget, &place)) return error;
-    handle.file_keys.Remove(place.entry);
+  return VaultReadRecords(handle, path, LastName::kTarget, [&handle](const EntryRecords& records) {
+    handle.file_keys.Remove(records.Size().seed);
     return 0;
   });
 }

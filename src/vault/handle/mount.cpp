@@ -2,6 +2,7 @@
 
 #include "vault/errors.h"
 #include "vault/io/overlay_io.h"
+#include "vault/pages/compaction.h"
 #include "vault/pages/recovery.h"
 
 namespace tarn::vault {
@@ -16,8 +17,7 @@ bool HasCommits(const HeaderPage& header) {
 
 // Percent of free pages from which on a container is worth compacting; one of a fixed size never is.
 uint32_t CompactionThreshold(const BitmapCounts& counts, bool read_only) {
-  const bool has_bounds = counts.minimum != 0 || counts.maximum != 0;
-  return read_only || (has_bounds && counts.maximum <= counts.minimum) ? 0 : 25;
+  return read_only || !VaultMayShrink(counts) ? 0 : 25;
 }
 
 // The last page describes nothing when it is a bitmap page: a crash can leave a container so.
@@ -69,7 +69,7 @@ int VaultMount::Start(VaultIo& io, const MountRequest& request) {
       *container, *bitmap, *cache,
       {.journaling = request.journaling,
        .types = page_types,
-       .page_moved = {},
+       .page_moved = request.page_moved,
        .compaction_threshold = CompactionThreshold(VaultBitmapCounts(*bitmap), request.read_only)});
   return 0;
 }

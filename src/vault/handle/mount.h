@@ -13,6 +13,7 @@ struct MountRequest {
   bool read_only = false;
   bool journaling = true;
   PageTypes page_types = {};
+  PageMovedHook page_moved = {};
   PageCipherPtr cipher = nullptr;  // an encrypted container without one waits for its key
 };
 

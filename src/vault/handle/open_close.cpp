@@ -10,15 +10,26 @@ namespace tarn::vault {
 
 namespace {
 
+int BindName(VaultHandle& handle, const std::u16string& name) {
+  handle.name = name;
+  return IsOnDisk(handle) && !name.empty() ? VaultOsFolderOfPath(name, &handle.folder) : 0;
+}
+
+void StartWork(VaultHandle& handle) {
+  handle.is_open = true;
+  handle.compaction->StartThread();
+}
+
 // Closes what an operation that fails has opened.
 class CloseUnlessDone {
  public:
   explicit CloseUnlessDone(VaultHandle& handle) : handle_(&handle) {}
   ~CloseUnlessDone() {
     if (handle_ == nullptr) return;
-    if (handle_->entries != nullptr) (void)VaultEntryTableStop(*handle_->entries);
+    (void)VaultStopWork(*handle_);
     handle_->entries.reset();
     handle_->mount.reset();
+    handle_->compaction.reset();
     (void)handle_->io->Close();  // the error that led here is the one to report
   }
   int Done() {
@@ -50,13 +61,16 @@ int Mount(VaultHandle& handle, HeaderPage header, uint32_t header_page, PageCiph
   const bool has_own_types = handle.page_types != PageTypes{};
   handle.mount = std::make_unique<VaultMount>();
   VaultMount& mount = *handle.mount;
-  if (int error = mount.Start(*handle.io,
-                              {.header = std::move(header),
-                               .header_page = header_page,
-                               .read_only = handle.read_only,
-                               .journaling = handle.options.journaling || handle.options.full_journaling,
-                               .page_types = has_own_types ? handle.page_types : handle.descriptors.by_type,
-                               .cipher = std::move(cipher)}))
+  if (int error = mount.Start(
+          *handle.io,
+          {.header = std::move(header),
+           .header_page = header_page,
+           .read_only = handle.read_only,
+           .journaling = handle.options.journaling || handle.options.full_journaling,
+           .page_types = has_own_types ? handle.page_types : handle.descriptors.by_type,
+           .page_moved = [&handle](uint8_t, uint32_t from,
+                                   uint32_t to) { VaultEntryTableRelocate(*handle.entries, from, to); },
+           .cipher = std::move(cipher)}))
     return error;
   names.node_created = [&mount](uint32_t level) { return NoteTreeHeight(mount, level + 1); };
   handle.entries = std::make_shared<VaultEntryTable>(
@@ -64,10 +78,14 @@ int Mount(VaultHandle& handle, HeaderPage header, uint32_t header_page, PageCiph
                          .names = std::move(names),
                          .name_case = static_cast<NameCase>(handle.options.name_case),
                          .root = RootPage(handle),
-                         .free_data = [](VaultTx& tx, uint32_t root, const SizeRecord& size) {
-                           DataIndex data{.root = root, .pages = size.pages, .held = size.held_pages};
-                           return VaultDataSetSize(tx, &data, 0);
-                         }});
+                         .keeps_access_times = handle.options.update_access_time && !handle.read_only,
+                         .free_data =
+                             [](VaultTx& tx, uint32_t root, const SizeRecord& size) {
+                               DataIndex data{.root = root, .pages = size.pages, .held = size.held_pages};
+                               return VaultDataSetSize(tx, &data, 0);
+                             },
+                         .when_idle = [&handle] { handle.compaction->WhenIdle(); }});
+  handle.compaction = std::make_unique<AutoCompaction>(handle);
   return 0;
 }
 
@@ -186,7 +204,7 @@ int VaultFormat(VaultHandle& handle, const FormatRequest& request) {
   if (int error = VaultCheckPageSize(request.page_size)) return error;
   if (request.part_size % request.page_size != 0) return VaultError::kInvalidParameter;
   handle.read_only = false;
-  handle.name = request.name;
+  if (int error = BindName(handle, request.name)) return error;
   if (int error = handle.io->Create(request.name, request.overwrite)) return error;
   CloseUnlessDone closer(handle);
 
@@ -199,7 +217,7 @@ int VaultFormat(VaultHandle& handle, const FormatRequest& request) {
   if (int error = VaultBitmapSetReserve(*handle.mount->bitmap, reserve)) return error;
   if (int error = FlushNewContainer(*handle.mount)) return error;
   if (int error = handle.io->EndCreate()) return error;
-  handle.is_open = true;
+  StartWork(handle);
   return closer.Done();
 }
 
@@ -207,7 +225,7 @@ int VaultOpenHandle(VaultHandle& handle, const OpenRequest& request) {
   if (handle.is_open) return VaultError::kVaultOpen;
   if (handle.io == nullptr) return VaultError::kInvalidParameter;
   handle.read_only = request.read_only;
-  handle.name = request.name;
+  if (int error = BindName(handle, request.name)) return error;
   if (int error = handle.io->Open(request.name, &handle.read_only)) return error;
   CloseUnlessDone closer(handle);
 
@@ -218,18 +236,26 @@ int VaultOpenHandle(VaultHandle& handle, const OpenRequest& request) {
   if (int error = Mount(handle, std::move(header), header_page)) return error;
   if (!handle.read_only && handle.purges && handle.mount->accessible)
     if (int error = VaultPurgeUnlinked(*handle.entries)) return error;
-  handle.is_open = true;
+  StartWork(handle);
   return closer.Done();
 }
 
+int VaultStopWork(VaultHandle& handle) {
+  if (handle.compaction != nullptr) handle.compaction->StopThread();
+  return handle.entries != nullptr ? VaultEntryTableStop(*handle.entries) : 0;
+}
+
 int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher) {
-  if (int error = VaultEntryTableStop(*handle.entries)) return error;
+  if (int error = VaultStopWork(handle)) return error;
   HeaderPage header;
   uint32_t header_page = 0;
   if (int error = ReadHeader(handle, &header, &header_page)) return error;
   int error = Mount(handle, std::move(header), header_page, std::move(cipher));
   if (error == 0 && !handle.read_only && handle.purges) error = VaultPurgeUnlinked(*handle.entries);
-  if (error == 0) return 0;
+  if (error == 0) {
+    StartWork(handle);
+    return 0;
+  }
   // Whatever failed, the container waits for its key as before.
   handle.entries.reset();
   if (int failed = ReadHeader(handle, &header, &header_page)) return failed;
@@ -257,8 +283,7 @@ int VaultForgetCommits(VaultHandle& handle, const std::u16string& name) {
 }
 
 int VaultClose(VaultHandle& handle) {
-  int error = 0;
-  if (handle.entries != nullptr) error = VaultEntryTableStop(*handle.entries);
+  int error = VaultStopWork(handle);
   if (handle.mount != nullptr) {
     const int stopped = handle.mount->Stop();
     if (error == 0) error = stopped;
@@ -266,6 +291,7 @@ int VaultClose(VaultHandle& handle) {
   handle.is_open = false;
   handle.entries.reset();
   handle.mount.reset();
+  handle.compaction.reset();
   if (handle.io != nullptr) {
     int closed = handle.io->Close();
     if (error == 0) error = closed;
@@ -273,6 +299,9 @@ int VaultClose(VaultHandle& handle) {
   handle.io.reset();
   handle.io_mode = IoMode::kNone;
   handle.name.clear();
+  handle.folder.clear();
+  handle.space_query = {};
+  handle.compact_percent.reset();
   return error;
 }
 

@@ -13,9 +13,14 @@ namespace {
 constexpr uint32_t kLeastCachedPages = 7;
 
 int OutsideSpace(const VaultHandle& handle, uint64_t* bytes) {
+  const VaultSpaceQuery& query = handle.space_query;
+  if (query.get_free_space != nullptr) {
+    const bool is_callbacks = handle.io_mode == IoMode::kCallbacks;
+    const int64_t file = is_callbacks ? static_cast<const CallbackIo&>(*handle.io).file() : -1;
+    return query.get_free_space(query.context, handle.name.c_str(), file, bytes);
+  }
   if (handle.io_mode == IoMode::kMemory) return VaultOsMemoryFreeSpace(bytes);
-  const bool is_on_disk = handle.io_mode == IoMode::kDiskFile || handle.io_mode == IoMode::kPartFiles;
-  return is_on_disk ? VaultOsDiskFreeSpace(handle.folder, bytes) : 0;
+  return IsOnDisk(handle) ? VaultOsDiskFreeSpace(handle.folder, bytes) : 0;
 }
 
 }  // namespace
@@ -38,7 +43,11 @@ int VaultSetLabel(VaultHandle& handle, std::u16string_view label) {
   return container.Barrier(BarrierPoint::kNone);
 }
 
-int VaultQuerySpace(VaultHandle& handle, bool may_grow, VaultSpace* space) {
+void VaultSetSpaceQuery(VaultHandle& handle, const VaultSpaceQuery& query) {
+  handle.space_query = query;
+}
+
+int VaultQuerySpace(VaultHandle& handle, RoomToGrow room, VaultSpace* space) {
   if (!handle.is_open) return VaultError::kVaultNotOpen;
   const BitmapCounts counts = VaultBitmapCounts(*handle.mount->bitmap);
   const uint64_t page_size = handle.mount->container->page_size();
@@ -46,7 +55,9 @@ int VaultQuerySpace(VaultHandle& handle, bool may_grow, VaultSpace* space) {
             .free = counts.free * page_size,
             .minimum = counts.minimum * page_size,
             .maximum = counts.maximum * page_size};
-  if (!may_grow || (counts.maximum != 0 && counts.minimum >= counts.maximum)) return 0;
+  const bool is_asked =
+      room == RoomToGrow::kAsked || (room == RoomToGrow::kIfEnabled && handle.space_query.is_enabled);
+  if (!is_asked || (counts.maximum != 0 && counts.minimum >= counts.maximum)) return 0;
   uint64_t outside = 0;
   const int error = OutsideSpace(handle, &outside);
   if (space->maximum != 0)

@@ -137,8 +137,10 @@ int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName las
     ResolvedPath found;
     if (int error = VaultResolvePath(handle, tx, path, last, &found)) return error;
     EntryRecords records;
-    const int error = EntryRecords::Load(tx, found.entry, &records);
-    return error != 0 ? error : look(records);
+    if (int error = EntryRecords::Load(tx, found.entry, &records)) return error;
+    const int error = look(records);
+    if (error == 0) handle.entries->access_times.Note(found.entry);
+    return error;
   });
 }
 

@@ -73,6 +73,7 @@ int VaultUseMemoryIo(VaultHandle& handle, uint32_t page_size) {
   if (int error = VaultMemoryImage::Create(page_size, kMemoryChunk, &image)) return error;
   handle.io = std::move(image);
   handle.io_mode = IoMode::kMemory;
+  handle.space_query = {.is_enabled = true};
   return 0;
 }
 
@@ -132,6 +133,7 @@ int VaultSaveMemory(VaultHandle& handle, const std::u16string& file, bool final)
   if (!handle.is_open) return VaultError::kVaultNotOpen;
   if (handle.io_mode != IoMode::kMemory) return VaultError::kInvalidParameter;
   // The file holds a container that was closed, so the image has to be one for the moment.
+  if (int error = VaultStopWork(handle)) return error;
   if (int error = handle.mount->Stop()) return error;
   const int saved = static_cast<VaultMemoryImage&>(*handle.io).Save(file);
   if (saved == 0 && final) return VaultClose(handle);
@@ -190,7 +192,7 @@ uint32_t VaultGetStateFlags(VaultHandle& handle) {
       {handle.options.update_access_time, VaultState::kUpdateAccessTime},
       {handle.options.os_caching, VaultState::kOsCaching},
       {handle.mount->accessible, VaultState::kAccessible},
-      {handle.io_mode == IoMode::kMemory, VaultState::kSpaceQuery},
+      {handle.space_query.is_enabled, VaultState::kSpaceQuery},
   };
   uint32_t state = handle.mount->container->Header().Get32(HeaderOffset::kFlags) & 0xFFFF;
   for (const auto& row : flags)

@@ -59,8 +59,8 @@ class Survey {
     EntryRecords records;
     bool is_damaged = false;
     if (int error = EntryRecords::Salvage(tx_, root, &records, &is_damaged)) return error;
+    if (!Claim(root)) return VaultError::kCorrupted;
     entries_.push_back(root);
-    used_.at(root) = true;
     for (size_t i = 0; i < entries_.size(); ++i)
       if (int error = Visit(entries_[i])) return error;
     return 0;
@@ -357,6 +357,7 @@ int SetDamaged(VaultHandle& handle, bool is_damaged) {
 }
 
 int Repair(VaultHandle& handle, const RepairRequest& request) {
+  if (int error = VaultSetCompactThreshold(handle, 0)) return error;  // the numbers of pages are noted
   handle.mount->container->SilenceDamage(true);
   VaultProgress progress = request.progress;
   progress.operation = kPageVisited;
@@ -381,6 +382,7 @@ int Repair(VaultHandle& handle, const RepairRequest& request) {
 HandleOwner MakeHandle(const RepairRequest& request) {
   HandleOwner handle = VaultCreateHandle({.full_journaling = true, .separator = u'/'});
   handle->purges = false;
+  handle->crypt = request.crypt;
   if (request.callbacks != nullptr)
     VaultSetCallbacks(*handle, *request.callbacks);
   else

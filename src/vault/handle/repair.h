@@ -13,6 +13,7 @@ namespace tarn::vault {
 struct RepairRequest {
   std::u16string name = {};
   Password password = {};  // an encrypted container without the right one stays as it is: kInvalidPassword
+  VaultCryptHooks crypt = {};  // for a cipher of the application's own
   VaultProgress progress = {};
   const VaultUserIoCallbacks* callbacks = nullptr;  // for a container behind them
 };

@@ -34,6 +34,7 @@ class CallbackIo : public VaultIo {
   int Read(uint64_t offset, void* buffer, uint32_t length) override;
   int Write(uint64_t offset, const void* data, uint32_t length) override;
   bool WholePagesOnly() const override { return true; }
+  int64_t file() const { return file_; }
 
  private:
   static constexpr int64_t kNoFile = -1;

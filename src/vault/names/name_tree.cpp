@@ -232,6 +232,13 @@ class Tree {
   const VaultTreeDescriptor& tree_;
 };
 
+// A node, and what it has to name as its own.
+struct NodePlace {
+  uint32_t number;
+  uint32_t owner;
+  int level;
+};
+
 // Visits keys in order. A crafted tree may name a node more than once, so the nodes are counted.
 class Walk {
  public:
@@ -434,16 +441,11 @@ int VaultTreeWalk(VaultTx& tx, const VaultTreeDescriptor& descriptor, const Vaul
 
 int VaultTreeListNodes(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
                        std::vector<uint32_t>* nodes) {
-  struct Place {
-    uint32_t number;
-    uint32_t owner;
-    int level;
-  };
-  std::vector<Place> places;
+  std::vector<NodePlace> places;
   if (tree.root != 0) places.push_back({tree.root, tree.owner, kAnyLevel});
   Tree reader(tx, descriptor);
   for (size_t i = 0; i < places.size(); ++i) {
-    const Place place = places[i];
+    const NodePlace place = places[i];
     if (places.size() > VaultTxPageCount(tx))
       return VaultTxReportDamage(tx, TreeDamage::kModule, TreeDamage::kTooMany, place.number);
     TreeNode node;
@@ -458,16 +460,11 @@ int VaultTreeListNodes(VaultTx& tx, const VaultTreeDescriptor& descriptor, const
 int VaultTreeSalvage(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
                      const std::function<bool(uint32_t node)>& claim, std::vector<TreeKey>* keys,
                      std::vector<uint32_t>* lost) {
-  struct Place {
-    uint32_t number;
-    uint32_t owner;
-    int level;
-  };
-  std::vector<Place> waiting;
+  std::vector<NodePlace> waiting;
   if (tree.root != 0) waiting.push_back({tree.root, tree.owner, kAnyLevel});
   Tree reader(tx, descriptor);
   while (!waiting.empty()) {
-    const Place place = waiting.back();
+    const NodePlace place = waiting.back();
     waiting.pop_back();
     TreeNode node;
     const int error = reader.Load(place.number, &node, place.owner, place.level);

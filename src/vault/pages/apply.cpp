@@ -8,6 +8,11 @@ namespace tarn::vault {
 
 namespace {
 
+struct OwnerDamage {
+  enum : uint8_t { kModule = 28 };
+  enum : uint16_t { kWrongType = 1124 };
+};
+
 class Apply {
  public:
   Apply(CommitWork& work, const PageTypes& types, const std::vector<JournaledPage>& pages,
@@ -93,7 +98,9 @@ class Apply {
   [[nodiscard]] int SetOwner(const PageReference& reference, uint32_t owner) {
     PageHold page;
     if (int error = VaultCacheGetPage(work_.cache, CurrentPlace(reference.number), &page)) return error;
-    if (!IsOfKind(page->Type(), reference.kind)) return VaultError::kCorrupted;
+    if (!IsOfKind(page->Type(), reference.kind))
+      return VaultBitmapContainer(work_.bitmap)
+          .ReportDamage(OwnerDamage::kModule, OwnerDamage::kWrongType, page.number());
     page->SetOwner(owner);
     if (int error = VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize)) return error;
     return work_.Write(page);

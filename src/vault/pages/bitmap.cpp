@@ -136,6 +136,10 @@ PageCheck* VaultBitmapCheck(VaultBitmap& bitmap) {
   return &bitmap;
 }
 
+VaultContainer& VaultBitmapContainer(VaultBitmap& bitmap) {
+  return bitmap.container;
+}
+
 void VaultBitmapSetCache(VaultBitmap& bitmap, VaultPageCache* cache) {
   bitmap.cache = cache;
 }

@@ -35,6 +35,7 @@ BitmapOwner VaultBitmapStart(VaultContainer& container, uint32_t generation);
 
 // The bitmap's look at pages, which the cache wants when it starts; then the bitmap wants the cache.
 PageCheck* VaultBitmapCheck(VaultBitmap& bitmap);
+VaultContainer& VaultBitmapContainer(VaultBitmap& bitmap);
 void VaultBitmapSetCache(VaultBitmap& bitmap, VaultPageCache* cache);
 
 // Called for each page that an earlier mount stamped, bitmap pages excepted. May change the page.

@@ -98,6 +98,8 @@ int ApplyCommit(VaultTx& tx) {
   for (const auto& [number, owner] : tx.adopted)
     if (int error = NameOwner(work, number, owner)) return error;
   tx.free_at_end = std::move(work.free_at_end);
+  tx.gives_back = static_cast<uint32_t>(tx.free_at_end.size());
+  for (const JournaledPage& page : tx.journal) tx.gives_back += IsFreedByCommit(page.state);
   if (!manager.settings.journaling) return 0;  // pages reach the disk when they leave the cache
   if (int error = VaultCacheFlushPages(manager.cache, std::move(work.changed_pages))) return error;
   return VaultBitmapWritePages(manager.bitmap, {work.bitmap_pages.begin(), work.bitmap_pages.end()});

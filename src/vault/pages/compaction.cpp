@@ -38,7 +38,9 @@ class Compaction {
     const uint32_t count = std::max(last + 1, request_.target);
     if (count < VaultBitmapCounts(manager_.bitmap).total)
       if (int error = VaultBitmapResize(manager_.bitmap, count)) return error;
-    return is_cancelled_ ? int{VaultError::kInterrupted} : 0;
+    if (is_cancelled_) return VaultError::kInterrupted;
+    request_.progress.Tell(top_ - request_.target, top_ - request_.target);
+    return 0;
   }
 
  private:
@@ -60,7 +62,7 @@ class Compaction {
       PageUse use;
       if (VaultBitmapPageFor(manager_.bitmap, next_) == next_) continue;
       if (int error = VaultBitmapGetPageState(manager_.bitmap, next_, &use)) return error;
-      if (use != PageUse{.committed = true} || (request_.stays && request_.stays(next_))) continue;
+      if (use != PageUse{.committed = true}) continue;
       if (int error = FindPlace()) return error;
       if (free_place_ >= next_ || IsCancelled()) return 0;
       is_done_ = false;
@@ -133,6 +135,10 @@ class Compaction {
 
 }  // namespace
 
+bool VaultMayShrink(const BitmapCounts& counts) {
+  return counts.maximum > counts.minimum || (counts.maximum == 0 && counts.minimum == 0);
+}
+
 uint32_t VaultCompactionTarget(VaultBitmap& bitmap) {
   const BitmapCounts counts = VaultBitmapCounts(bitmap);
   uint32_t free = counts.free > counts.reserve ? counts.free - counts.reserve : 0;
@@ -148,7 +154,7 @@ uint32_t VaultCompactionTarget(VaultBitmap& bitmap) {
 
 int VaultCompactTo(VaultTxManager& manager, const CompactionRequest& request) {
   if (manager.container.read_only()) return VaultError::kReadOnly;
-  if (int error = VaultTxManagerPause(manager)) return error;
+  if (int error = VaultTxManagerPause(manager, request.yields)) return error;
   const int error = Compaction(manager, request).Run();
   VaultTxManagerResume(manager);
   return error;

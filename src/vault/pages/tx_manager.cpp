@@ -7,6 +7,12 @@
 
 namespace tarn::vault {
 
+namespace {
+
+constexpr uint64_t kLeastWorth = 64;  // a few pages come and go with every commit
+
+}  // namespace
+
 VaultTxManager::VaultTxManager(VaultContainer& of, VaultBitmap& its_bitmap, VaultPageCache& its_cache,
                                TxManagerSettings given)
     : container(of),
@@ -266,8 +272,16 @@ void VaultTxManager::ConsiderCompaction() {
   lock.unlock();
   if (threshold == 0 || !tell) return;
   const BitmapCounts counts = VaultBitmapCounts(bitmap);
-  const uint64_t free = counts.free - std::min(counts.reserve, counts.free);
-  if (free > (counts.total - counts.first_page) * threshold / 100 && (!ask || ask())) tell();
+  const uint64_t free = FreeSoon() + counts.free - std::min(counts.reserve, counts.free);
+  const uint64_t worth = std::max(kLeastWorth, (counts.total - counts.first_page) * threshold / 100);
+  if (free > worth && (!ask || ask())) tell();
+}
+
+uint32_t VaultTxManager::FreeSoon() {
+  Lock lock(mutex);
+  uint32_t pages = 0;
+  for (const VaultTx* commit : applied) pages += commit->gives_back;
+  return pages;
 }
 
 void VaultTxManager::TellActivity() {
@@ -315,10 +329,14 @@ int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round) {
   return manager.WaitForRound(round, lock);
 }
 
-int VaultTxManagerPause(VaultTxManager& manager) {
+int VaultTxManagerPause(VaultTxManager& manager, bool yields) {
   VaultTxManager::Lock lock(manager.mutex);
+  ++manager.waits_to_begin;
+  manager.changed.wait(lock, [&manager] { return !manager.is_paused || !manager.pause_yields; });
+  --manager.waits_to_begin;
   if (manager.is_paused || !manager.running.empty()) return VaultError::kSharingViolation;
   manager.is_paused = true;
+  manager.pause_yields = yields;
   return 0;
 }
 

@@ -46,15 +46,17 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 // Returns when all that joined the round (VaultTxJoin) has survived: a power cut does nothing to it any more.
 [[nodiscard]] int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round);
 
-// Lets nobody begin a transaction until it is resumed; kSharingViolation when some are running.
-[[nodiscard]] int VaultTxManagerPause(VaultTxManager& manager);
+// Lets nobody begin a transaction until it is resumed; kSharingViolation when some are running. Who `yields` resumes as
+// soon as somebody waits, so others who want a pause wait for its end.
+[[nodiscard]] int VaultTxManagerPause(VaultTxManager& manager, bool yields = false);
 void VaultTxManagerResume(VaultTxManager& manager);
 
 // Transactions that were begun and neither committed nor rolled back.
 uint32_t VaultTxManagerActive(VaultTxManager& manager);
 
 // When the last running transaction ends and more than this percentage of the container's pages is free beyond
-// the reserve, it is worth compacting: `wake` hears of it unless `may_compact` says no. 0 = never.
+// the reserve, it is worth compacting: `wake` hears of it unless `may_compact` says no. 0 = never. Some pages are
+// free everywhere, so a small container has to have a little more.
 void VaultTxManagerSetCompaction(VaultTxManager& manager, uint32_t threshold,
                                  std::function<bool()> may_compact = {});
 void VaultTxManagerSetWakeEvent(VaultTxManager& manager, std::function<void()> wake);

@@ -51,7 +51,8 @@ class VaultTx {
       journal;              // oldest first; a page comes again if transactions have joined that changed it
   uint32_t chain_head = 0;  // the page that the slot names, and through it the others
   std::vector<uint32_t> free_at_end;
-  uint64_t round = 0;  // of transactions that commit together; 0 for one that commits alone
+  uint32_t gives_back = 0;  // pages, once it has ended
+  uint64_t round = 0;       // of transactions that commit together; 0 for one that commits alone
 
   // The manager's lock guards the rest.
   Stage stage = Stage::kRunning;
@@ -118,6 +119,7 @@ class VaultTxManager {
 
   // The last running transaction has ended.
   void ConsiderCompaction();
+  uint32_t FreeSoon();  // pages that finished commits will give back
   void TellActivity();
 
   VaultContainer& container;
@@ -141,6 +143,7 @@ class VaultTxManager {
   std::vector<VaultTx*> abandoned;   // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
   bool is_paused = false;
+  bool pause_yields = false;    // whoever paused ends it when somebody waits
   uint32_t waits_to_begin = 0;  // transactions
   uint64_t ended = 0;           // how many have given their pages back
 

@@ -134,6 +134,21 @@ void EventHooks::Install(FolderCopy* copy) {
   };
 }
 
+void EventHooks::Install(VaultSpaceQuery* query) {
+  query->context = this;
+  query->get_free_space = [](void* context, const char16_t* name, int64_t file, uint64_t* bytes) {
+    return Raise(context, [&](VaultEvents& to, EventHooks&) {
+      return to.FireContainerGetFreeSpace(name, file, bytes);
+    });
+  };
+}
+
+VaultProgress EventHooks::Progress() {
+  return {.report = [this](uint32_t operation, uint32_t done, uint32_t total, bool*) {
+    events.FireProgress(operation, u"", done, total);
+  }};
+}
+
 VaultUserIoCallbacks EventHooks::Io() {
   return {.context = this,
           .create = CreateIo,

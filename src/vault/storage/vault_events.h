@@ -10,6 +10,7 @@
 #include "vault/crypt/password.h"
 #include "vault/data/codecs.h"
 #include "vault/errors.h"
+#include "vault/handle/options.h"
 #include "vault/io/callback_io.h"
 
 namespace tarn::vault {
@@ -68,6 +69,9 @@ class VaultEvents {
   }
   virtual int FireContainerClose(int64_t /*file*/) { return 0; }
   virtual int FireContainerFlush(int64_t /*file*/) { return 0; }
+  virtual int FireContainerGetFreeSpace(const char16_t* /*name*/, int64_t /*file*/, uint64_t* /*bytes*/) {
+    return 0;
+  }
   virtual int FireContainerGetSize(int64_t /*file*/, uint64_t* /*size*/) { return 0; }
   virtual int FireContainerSetSize(int64_t /*file*/, uint64_t /*size*/) { return 0; }
   virtual int FireContainerRead(int64_t /*file*/, uint64_t /*offset*/, void* /*buffer*/, uint32_t /*count*/) {
@@ -93,6 +97,8 @@ struct EventHooks {
   void Install(VaultCryptHooks* hooks);
   void Install(VaultCompressionHooks* hooks);
   void Install(FolderCopy* copy);
+  void Install(VaultSpaceQuery* query);
+  VaultProgress Progress();
   VaultUserIoCallbacks Io();
 };
 

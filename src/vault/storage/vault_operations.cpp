@@ -1,6 +1,8 @@
 // What a storage does with the files in its container.
 
 #include "vault/base/dates.h"
+#include "vault/base/os.h"
+#include "vault/base/text.h"
 #include "vault/handle/compaction.h"
 #include "vault/handle/keys.h"
 #include "vault/handle/paths.h"
@@ -60,19 +62,25 @@ int VaultStorage::OpenRootData(std::unique_ptr<VaultStream>* stream) {
 }
 
 int VaultStorage::Compact(bool* is_done) {
-  return WithVault([&](VaultHandle& vault) { return VaultCompact(vault, is_done); });
+  return WithVault([&](VaultHandle& vault) { return VaultCompact(vault, is_done, hooks_.Progress()); });
 }
 
 int VaultStorage::SetSize(uint64_t bytes) {
-  return WithVault([&](VaultHandle& vault) { return VaultSetSize(vault, bytes); });
-}
-
-int VaultStorage::SetSizeRange(uint64_t minimum, uint64_t maximum) {
-  return WithVault([&](VaultHandle& vault) { return VaultSetSizeRange(vault, minimum, maximum); });
+  return WithVault([&](VaultHandle& vault) { return VaultSetSize(vault, bytes, hooks_.Progress()); });
 }
 
 int VaultStorage::QuerySpace(bool may_grow, VaultSpace* space) {
-  return Call(VaultQuerySpace, may_grow, space);
+  return Call(VaultQuerySpace, may_grow ? RoomToGrow::kIfEnabled : RoomToGrow::kIgnored, space);
+}
+
+int VaultStorage::GetModulePath(std::u16string* path) {
+  return WithVault([path](VaultHandle&) { return VaultOsModuleFileName(path); });
+}
+
+int VaultStorage::FileMatchesMask(std::u16string_view mask, std::u16string_view name, bool exact_case,
+                                  bool* matches) {
+  *matches = VaultMatchMask(name, mask, exact_case);
+  return 0;
 }
 
 int VaultStorage::CreateDirectory(std::u16string_view path, bool with_parents) {

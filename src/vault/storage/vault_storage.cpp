@@ -49,6 +49,14 @@ int VaultStorage::Config(ConfigSetting& setting, const char** result) {
          return storage.SetPageCacheSize(static_cast<uint32_t>(value.GetInt()));
        },
        [](VaultStorage& storage, const ConfigSetting&) { return SettingText(storage.page_cache_size_); }},
+      {"AutoCompactDelay",
+       [](VaultStorage& storage, const ConfigSetting& value) {
+         return storage.SetAutoCompaction(storage.settings_.compact_percent,
+                                          static_cast<uint32_t>(value.GetInt()));
+       },
+       [](VaultStorage& storage, const ConfigSetting&) {
+         return SettingText(storage.settings_.compact_delay);
+       }},
       {"DefaultFileCompressionLevel",
        [](VaultStorage& storage, const ConfigSetting& value) {
          storage.settings_.file_compression.level = static_cast<uint8_t>(value.GetInt());
@@ -95,7 +103,7 @@ int VaultStorage::SetPassword(std::u16string_view password) {
 int VaultStorage::SetEncryption(uint8_t mode, std::u16string_view old_password,
                                 std::u16string_view password) {
   const int error = WithVault([&](VaultHandle& vault) {
-    return VaultReplaceEncryption(vault, BytesOf(old_password), mode, BytesOf(password));
+    return VaultReplaceEncryption(vault, BytesOf(old_password), mode, BytesOf(password), hooks_.Progress());
   });
   if (error != 0) return error;
   // The next opening wants the new one.
@@ -120,6 +128,26 @@ int VaultStorage::SetPageCacheSize(uint32_t bytes) {
   if (IsOpen())
     if (int error = Record(VaultSetPageCacheSize(*handle_, bytes))) return error;
   page_cache_size_ = bytes;
+  return 0;
+}
+
+int VaultStorage::SetAutoCompaction(uint32_t percent, uint32_t delay) {
+  if (IsOpen())
+    if (int error = Record(VaultSetCompaction(*handle_, percent, delay))) return error;
+  settings_.compact_percent = percent;
+  settings_.compact_delay = delay;
+  return 0;
+}
+
+int VaultStorage::SetSizeRange(int64_t minimum, int64_t maximum) {
+  const bool is_wrong = minimum < 0 || maximum < 0 || (!IsOpen() && maximum != 0 && minimum > maximum);
+  if (is_wrong) return Record(platform::SystemError::kInvalidParameter);
+  const uint64_t least = static_cast<uint64_t>(minimum);
+  const uint64_t most = static_cast<uint64_t>(maximum);
+  if (IsOpen())
+    if (int error = Record(VaultSetSizeRange(*handle_, least, most, hooks_.Progress()))) return error;
+  settings_.minimum_size = least;
+  settings_.maximum_size = most;
   return 0;
 }
 
@@ -185,6 +213,9 @@ int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, bool* is_n
 int VaultStorage::AttachEngineCallbacks(VaultHandle& handle, bool is_new) {
   hooks_.Install(&handle.crypt);
   hooks_.Install(&handle.compression);
+  VaultSpaceQuery space{.is_enabled = true};
+  if (settings_.callback_mode) hooks_.Install(&space);
+  VaultSetSpaceQuery(handle, space);
   if (is_new && settings_.encryption_mode != 0) {
     if (password_.empty()) return VaultError::kInvalidPassword;
     if (int error = VaultSetEncryption(handle, settings_.encryption_mode, BytesOf(password_))) return error;
@@ -196,7 +227,11 @@ int VaultStorage::AttachEngineCallbacks(VaultHandle& handle, bool is_new) {
   if (is_new && compression.method != 0)
     if (int error = VaultSetFileCompression(handle, u"/", compression, {})) return error;
   if (is_new && (settings_.minimum_size != 0 || settings_.maximum_size != 0))
-    if (int error = VaultSetSizeRange(handle, settings_.minimum_size, settings_.maximum_size)) return error;
+    if (int error =
+            VaultSetSizeRange(handle, settings_.minimum_size, settings_.maximum_size, hooks_.Progress()))
+      return error;
+  if (int error = VaultSetCompaction(handle, settings_.compact_percent, settings_.compact_delay))
+    return error;
   if (!file_opens_.empty() || !file_encrypts_.empty())
     if (int error =
             VaultSetFileEncryptionDefaults(handle, file_mode_, BytesOf(file_opens_), BytesOf(file_encrypts_)))
@@ -260,8 +295,12 @@ int VaultStorage::CheckPassword(std::u16string_view password, bool* is_valid) {
 int VaultStorage::CheckAndRepair() {
   if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
   const VaultUserIoCallbacks io = hooks_.Io();
+  VaultCryptHooks crypt;
+  hooks_.Install(&crypt);
   return Record(VaultCheckAndRepair({.name = settings_.file,
                                      .password = BytesOf(password_),
+                                     .crypt = crypt,
+                                     .progress = hooks_.Progress(),
                                      .callbacks = settings_.callback_mode ? &io : nullptr}));
 }
 

@@ -49,8 +49,10 @@ struct StorageSettings {
   bool update_access_time = false;
   bool os_caching = true;
   bool move_streams = true;
-  uint64_t minimum_size = 0;  // bytes that a new container never has less or more of; 0 = no bound
+  uint64_t minimum_size = 0;  // bytes that the container never has less or more of; 0 = no bound
   uint64_t maximum_size = 0;
+  uint32_t compact_percent = 25;  // of free pages, from which on it makes itself shorter; 0 = never
+  uint32_t compact_delay = 0;     // milliseconds of rest before that; 0 = in the call that ends last
   uint8_t encryption_mode = 0;
   CompressionRecord file_compression = {};  // of new containers' files
 };
@@ -92,6 +94,8 @@ class VaultStorage : public ComponentBase {
   // Encrypts everything in an open container with another password; mode 0 removes the encryption.
   int SetEncryption(uint8_t mode, std::u16string_view old_password, std::u16string_view password);
   int SetPageCacheSize(uint32_t bytes);
+  int SetSizeRange(int64_t minimum, int64_t maximum);  // bytes; 0 = no bound
+  int SetAutoCompaction(uint32_t percent, uint32_t delay);
   // Of files that are made or opened without a password: the first one is tried, the second one encrypts new ones.
   int SetDefaultFileEncryption(uint8_t mode, std::u16string_view opens, std::u16string_view encrypts);
 
@@ -105,8 +109,7 @@ class VaultStorage : public ComponentBase {
   int CheckPassword(std::u16string_view password, bool* is_valid);
   // What was deleted makes the container shorter; `is_done` is false when open files are in the way.
   int Compact(bool* is_done);
-  int SetSize(uint64_t bytes);                           // in whole pages; kVaultFull when more is in use
-  int SetSizeRange(uint64_t minimum, uint64_t maximum);  // bytes; 0 = no bound
+  int SetSize(uint64_t bytes);  // in whole pages; kVaultFull when more is in use
   int QuerySpace(bool may_grow, VaultSpace* space);
   int CheckAndRepair();  // while it is closed; handle/repair.h says what becomes of it
   bool IsCorrupted();
@@ -178,6 +181,9 @@ class VaultStorage : public ComponentBase {
 
   // For what the engine offers beyond this; null while it is closed.
   VaultHandle* handle() { return handle_.get(); }
+
+  int GetModulePath(std::u16string* path);  // of the running program
+  int FileMatchesMask(std::u16string_view mask, std::u16string_view name, bool exact_case, bool* matches);
 
  private:
   int Record(int error) { return error == 0 ? 0 : SetErrorByCode(error); }

@@ -106,11 +106,8 @@ int VaultStorage::SetFileTagAsString(std::u16string_view path, std::u16string_vi
 
 int VaultStorage::SetFileTagAsAnsiString(std::u16string_view path, std::u16string_view name,
                                          const std::u16string& value) {
-  size_t size = 0;
-  if (int error = VaultWideToAnsi(value.c_str(), nullptr, &size)) return Record(error);
-  std::string text(size, '\0');
-  if (int error = VaultWideToAnsi(value.c_str(), text.data(), &size)) return Record(error);
-  text.pop_back();  // its terminator
+  std::string text;
+  if (int error = VaultWideToAnsi(value, &text)) return Record(error);
   return Call(VaultSetTagAnsiString, path, name, text);
 }
 

@@ -1,0 +1,124 @@
+#include "vault/handle/auto_compaction.h"
+
+#include "vault/errors.h"
+#include "vault/handle/compaction.h"
+#include "vault/handle/handle_state.h"
+#include "vault/pages/compaction.h"
+
+namespace tarn::vault {
+
+namespace {
+
+// Whether a compaction that ended so can be followed by others.
+bool CanGoOn(int error) {
+  return error == 0 || error == VaultError::kInterrupted || error == VaultError::kSharingViolation;
+}
+
+bool MayShrink(VaultHandle& handle) {
+  return !handle.read_only && VaultMayShrink(VaultBitmapCounts(*handle.mount->bitmap));
+}
+
+}  // namespace
+
+AutoCompaction::AutoCompaction(VaultHandle& handle) : handle_(handle) {
+  if (handle.read_only) return;
+  if (handle.compact_percent)
+    VaultTxManagerSetCompaction(*handle.mount->transactions, *handle.compact_percent, handle.may_compact);
+  VaultTxManagerSetWakeEvent(*handle.mount->transactions, [this] { Wake(); });
+  VaultTxManagerSetActivityEvent(*handle.mount->transactions,
+                                 [this] { last_work_ = Clock::now().time_since_epoch(); });
+}
+
+void AutoCompaction::Wake() {
+  const BitmapCounts counts = VaultBitmapCounts(*handle_.mount->bitmap);
+  if (counts.total <= counts.minimum || (useless_free_ != 0 && counts.free <= useless_free_)) return;
+  if (is_wanted_.exchange(true)) return;
+  { std::lock_guard lock(lock_); }  // or the thread may be just about to rest
+  woken_.notify_all();
+}
+
+void AutoCompaction::WhenIdle() {
+  if (!is_wanted_ || handle_.compact_delay != 0 || !handle_.is_open) return;
+  if (is_running_.exchange(true)) return;
+  is_wanted_ = false;
+  // Whoever has finished his work hears nothing of it; after a failure it is left to those who ask for it.
+  if (!CanGoOn(Compact(false))) useless_free_ = UINT32_MAX;
+  is_running_ = false;
+}
+
+int AutoCompaction::Compact(bool yields) {
+  const uint32_t before = VaultBitmapCounts(*handle_.mount->bitmap).total;
+  bool is_done = false;
+  const VaultProgress progress{
+      .report = [this](uint32_t, uint32_t, uint32_t, bool* cancel) { *cancel = stops_; }};
+  const int error = VaultCompact(handle_, &is_done, progress, yields);
+  const BitmapCounts after = VaultBitmapCounts(*handle_.mount->bitmap);
+  useless_free_ = is_done && after.total >= before ? after.free : 0;
+  if (error == 0) is_wanted_ = false;  // its own commits may have raised it
+  return error;
+}
+
+void AutoCompaction::StartThread() {
+  if (thread_.joinable() || handle_.compact_delay == 0 || !MayShrink(handle_)) return;
+  stops_ = false;
+  thread_ = std::thread(&AutoCompaction::Run, this, std::chrono::milliseconds(handle_.compact_delay));
+}
+
+void AutoCompaction::StopThread() {
+  if (!thread_.joinable()) return;
+  {
+    std::lock_guard lock(lock_);
+    stops_ = true;
+  }
+  woken_.notify_all();
+  thread_.join();
+}
+
+void AutoCompaction::Run(std::chrono::milliseconds delay) {
+  const CompactionThreadHooks hooks = handle_.compaction_hooks;
+  if (hooks.begin && hooks.begin() != 0) return;
+  while (WaitForRest(delay)) {
+    is_wanted_ = false;
+    const int error = Compact(true);
+    if (hooks.pass) hooks.pass();
+    if (!CanGoOn(error)) return;
+  }
+}
+
+// False when the thread has to end.
+bool AutoCompaction::WaitForRest(std::chrono::milliseconds delay) {
+  std::unique_lock lock(lock_);
+  woken_.wait(lock, [this] { return is_wanted_ || stops_; });
+  for (Clock::time_point end = Clock::now() + delay; !stops_ && Clock::now() < end;) {
+    woken_.wait_until(lock, end);
+    end = Clock::time_point(last_work_) + delay;
+  }
+  return !stops_;
+}
+
+int VaultSetCompactThreshold(VaultHandle& handle, uint32_t percent, std::function<bool()> may_compact) {
+  if (!handle.is_open) return VaultError::kVaultNotOpen;
+  if (!MayShrink(handle)) return 0;
+  handle.compact_percent = percent;
+  handle.may_compact = std::move(may_compact);
+  VaultTxManagerSetCompaction(*handle.mount->transactions, percent, handle.may_compact);
+  handle.compaction->Reconsider();
+  return 0;
+}
+
+int VaultSetCompactDelay(VaultHandle& handle, uint32_t milliseconds) {
+  if (!handle.is_open) return VaultError::kVaultNotOpen;
+  if (!MayShrink(handle) || milliseconds == handle.compact_delay) return 0;
+  handle.compaction->StopThread();
+  handle.compact_delay = milliseconds;
+  handle.compaction->StartThread();
+  return 0;
+}
+
+int VaultSetCompaction(VaultHandle& handle, uint32_t percent, uint32_t milliseconds,
+                       std::function<bool()> may_compact) {
+  if (int error = VaultSetCompactThreshold(handle, percent, std::move(may_compact))) return error;
+  return VaultSetCompactDelay(handle, milliseconds);
+}
+
+}  // namespace tarn::vault

@@ -1,0 +1,64 @@
+// Has an open container give back by itself what was deleted in it: once nobody has worked in it for some time, on a
+// thread of its own, or, without such a delay, as soon as the last one who works in it has finished, before his call
+// returns.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+#include "vault/handle/handle.h"
+
+namespace tarn::vault {
+
+struct CompactionThreadHooks {
+  std::function<int()> begin = {};  // an error ends the thread
+  std::function<void()> pass = {};  // after each attempt
+};
+
+class AutoCompaction {
+ public:
+  explicit AutoCompaction(VaultHandle& handle);
+  ~AutoCompaction() { StopThread(); }
+
+  // Both are the owner's alone. The thread runs only where there is a delay.
+  void StartThread();
+  void StopThread();
+
+  // Nobody works in the container at the moment.
+  void WhenIdle();
+  // Whether it is worth it is to be seen anew.
+  void Reconsider() { is_wanted_ = false; }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  void Run(std::chrono::milliseconds delay);
+  bool WaitForRest(std::chrono::milliseconds delay);
+  [[nodiscard]] int Compact(bool yields);
+  void Wake();
+
+  VaultHandle& handle_;
+  std::atomic<bool> is_wanted_ = false;
+  std::atomic<bool> is_running_ = false;      // without the thread
+  std::atomic<uint32_t> useless_free_ = 0;    // pages that could not be given back
+  std::atomic<Clock::duration> last_work_{};  // when somebody began to work
+  std::thread thread_;
+
+  std::mutex lock_;  // guards the end of the thread's rest
+  std::condition_variable woken_;
+  std::atomic<bool> stops_ = false;
+};
+
+// The percentage of free pages from which on the container is worth compacting; 0 = never. `may_compact` can object.
+// This and the delay do nothing for a container that can't be shorter.
+[[nodiscard]] int VaultSetCompactThreshold(VaultHandle& handle, uint32_t percent,
+                                           std::function<bool()> may_compact = {});
+[[nodiscard]] int VaultSetCompactDelay(VaultHandle& handle, uint32_t milliseconds);  // 0 = at once
+[[nodiscard]] int VaultSetCompaction(VaultHandle& handle, uint32_t percent, uint32_t milliseconds,
+                                     std::function<bool()> may_compact = {});
+
+}  // namespace tarn::vault
