@@ -19,6 +19,7 @@ using vault::VaultStorage;
 
 constexpr uint32_t kPageSize = 65536, kLongestInlineName = 16;
 constexpr uint8_t kEncryption = 2;
+constexpr uint32_t kCompactDelay = 5000;  // milliseconds of rest: nobody who saves a block waits for that
 constexpr vault::CompressionRecord kCompression = {.method = vault::CompressionMethod::kUsual};
 constexpr char16_t kSeparator[] = u"/";
 
@@ -158,6 +159,7 @@ void ConfigureStorage(VaultStorage& vault, const CacheSettings& settings, const 
   vault.Set<&StorageSettings::page_size>(kPageSize);
   vault.Set<&StorageSettings::separator>(kSeparator[0]);
   vault.Set<&StorageSettings::max_inline_name>(kLongestInlineName);
+  vault.Set<&StorageSettings::compact_delay>(kCompactDelay);
   vault.Set<&StorageSettings::encryption_mode>(key.empty() ? uint8_t{0} : kEncryption);
   (void)vault.SetPassword(key);
   vault.Set<&StorageSettings::file_compression>(settings.data_compression != 0 ? kCompression
