@@ -95,13 +95,7 @@ bool TarnInstall(const std::u16string& cabinet, const std::u16string& product_gu
   const ProductId product = TarnMangleProductGuid(product_guid);
   if (product.empty()) return false;
   if (DsIsProcessUnderWoW())
-    return TarnInstallWow64({.install = true,
-                             .flags = flags,
-                             .cabinet = cabinet,
-                             .product_guid = product_guid,
-                             .directory = directory,
-                             .modules = modules},
-                            restart);
+    return TarnInstallWow64({/* install */ true, flags, cabinet, product_guid, directory, modules}, restart);
 
   CabModules cab = ModulesOf(cabinet, product, directory, flags);
   cab.modules = FilesOf(kInstallOrder, modules);
@@ -128,12 +122,7 @@ bool TarnUninstall(const std::u16string& cabinet, const std::u16string& product_
   const ProductId product = TarnMangleProductGuid(product_guid);
   if (product.empty()) return false;
   if (DsIsProcessUnderWoW())
-    return TarnInstallWow64({.install = false,
-                             .flags = flags,
-                             .cabinet = cabinet,
-                             .product_guid = product_guid,
-                             .directory = directory},
-                            restart);
+    return TarnInstallWow64({/* install */ false, flags, cabinet, product_guid, directory}, restart);
 
   CabModules cab = ModulesOf(cabinet, product, directory, flags);
   cab.modules = FilesOf(kRemovalOrder, kAllModules);

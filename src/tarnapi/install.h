@@ -26,7 +26,7 @@ struct TarnInstallFlag {
 [[nodiscard]] bool TarnInstall(const std::u16string& cabinet, const std::u16string& product_guid,
                                const std::u16string& directory, uint32_t flags, uint32_t modules,
                                uint32_t* restart);
-// kBusy while any storage exists.
+// kBusy while this process has a storage.
 [[nodiscard]] bool TarnUninstall(const std::u16string& cabinet, const std::u16string& product_guid,
                                  const std::u16string& directory, uint32_t flags, uint32_t* restart);
 

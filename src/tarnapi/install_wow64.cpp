@@ -107,7 +107,7 @@ bool RunHelper(const std::u16string& program, const std::vector<uint8_t>& record
     return FailStep("CreateProcess", error);
   if (int error = helper.Write(record.data(), record.size())) return FailStep("WriteFile", error);
   helper.CloseInput();
-  if (helper.Read(&answer, sizeof answer, &read) == 0 && read == sizeof answer) *restart = answer;
+  if (helper.Read(&answer, sizeof answer, &read) == 0 && read == sizeof answer) *restart |= answer;
   // What else it has to say is for nobody, but ending it for that would pass for a failure.
   for (char more[4096]; read > 0 && helper.Read(more, sizeof more, &read) == 0;) {
   }

@@ -15,7 +15,7 @@ struct TarnHelperRequest {
   uint32_t modules = 0;
 };
 
-// False with the helper's exit code as the last error, or with the error of what kept it from running.
+// Only sets bits of `restart`. False with the helper's exit code as the last error, or with the error of what kept it from running.
 [[nodiscard]] bool TarnInstallWow64(const TarnHelperRequest& request, uint32_t* restart);
 
 }  // namespace tarn
