@@ -9,28 +9,23 @@ namespace tarn {
 
 namespace {
 
-// One function of the module, which stays loaded as long as this lives.
+// The module's function, as long as `module` lives; null without it.
 template <typename Signature>
-class CompanionCall {
- public:
-  CompanionCall(const std::u16string& path, const char* name) {
-    if (module_.Load(path.c_str()) != 0)
-      DsLogCallFailure("LoadLibraryW");
-    else if ((function_ = module_.Find<Signature>(name)) == nullptr)
-      DsLogCallFailure("GetProcAddress");
-  }
+Signature* StorLibLoadMntNtfDll(const std::u16string& path, const char* name,
+                                platform::ProgramModule* module) {
+  if (module->Load(path.c_str()) != 0) return DsLogCallFailure("LoadLibraryW"), nullptr;
+  Signature* function = module->Find<Signature>(name);
+  if (function == nullptr) DsLogCallFailure("GetProcAddress");
+  return function;
+}
 
-  // 0 without the function.
-  template <typename... Arguments>
-  int32_t operator()(Arguments... arguments) const {
-    return function_ ? function_(arguments...) : 0;
-  }
-  explicit operator bool() const { return function_ != nullptr; }
-
- private:
-  platform::ProgramModule module_;
-  Signature* function_ = nullptr;
-};
+// 0 when the module can't be used.
+template <typename Signature, typename... Arguments>
+int32_t Call(const std::u16string& path, const char* name, Arguments... arguments) {
+  platform::ProgramModule module;
+  auto* function = StorLibLoadMntNtfDll<Signature>(path, name, &module);
+  return function ? function(arguments...) : 0;
+}
 
 using IconInstalled = int32_t(const char16_t* file, const char16_t* id);
 using InstallIcon = int32_t(const char16_t* file, const char16_t* id);  // these two return an error
@@ -41,7 +36,7 @@ using ResetIcon = int32_t(uint32_t storage);
 }  // namespace
 
 bool StorLibIconInstalled(const std::u16string& module, const std::u16string& icon_id) {
-  return CompanionCall<IconInstalled>(module, "IconInstalled")(nullptr, icon_id.c_str()) != 0;
+  return Call<IconInstalled>(module, "IconInstalled", nullptr, icon_id.c_str()) != 0;
 }
 
 bool StorLibInstallIcon(const std::u16string& module, const std::u16string& icon_file,
@@ -50,9 +45,10 @@ bool StorLibInstallIcon(const std::u16string& module, const std::u16string& icon
   const int missing = platform::GetFileAttributes(icon_file.c_str(), &attributes);
   if (missing == platform::SystemError::kFileNotFound) return false;
   const bool was_installed =
-      CompanionCall<IconInstalled>(module, "IconInstalled")(icon_file.c_str(), icon_id.c_str()) != 0;
-  const CompanionCall<InstallIcon> install(module, "InstallIcon");
-  if (!install) return false;
+      Call<IconInstalled>(module, "IconInstalled", icon_file.c_str(), icon_id.c_str()) != 0;
+  platform::ProgramModule loaded;
+  auto* install = StorLibLoadMntNtfDll<InstallIcon>(module, "InstallIcon", &loaded);
+  if (install == nullptr) return false;
   if (int error = install(icon_file.c_str(), icon_id.c_str())) return Fail(error);
   *changed = !was_installed;
   return true;
@@ -60,19 +56,20 @@ bool StorLibInstallIcon(const std::u16string& module, const std::u16string& icon
 
 bool StorLibUninstallIcon(const std::u16string& module, const std::u16string& icon_id, bool* changed) {
   *changed = false;
-  const CompanionCall<UninstallIcon> uninstall(module, "UninstallIcon");
-  if (!uninstall) return false;
+  platform::ProgramModule loaded;
+  auto* uninstall = StorLibLoadMntNtfDll<UninstallIcon>(module, "UninstallIcon", &loaded);
+  if (uninstall == nullptr) return false;
   if (int error = uninstall(icon_id.c_str())) return Fail(error);
   *changed = true;
   return true;
 }
 
 bool StorLibSetIcon(const std::u16string& module, uint32_t storage, const std::u16string& icon_id) {
-  return CompanionCall<SetIcon>(module, "SetIcon")(storage, icon_id.c_str()) != 0;
+  return Call<SetIcon>(module, "SetIcon", storage, icon_id.c_str()) != 0;
 }
 
 bool StorLibResetIcon(const std::u16string& module, uint32_t storage) {
-  return CompanionCall<ResetIcon>(module, "ResetIcon")(storage) != 0;
+  return Call<ResetIcon>(module, "ResetIcon", storage) != 0;
 }
 
 }  // namespace tarn

@@ -116,6 +116,7 @@ TEST_CASE("a mounted volume outlives the installation of another process") {
   CHECK(platform::IsDriverRunning(u"tarn24-0"));
   CHECK_FALSE(DsDoesDriverInstallationGuidExist(kService, Product(1)));
   platform::CountStorages(-1);
+  CHECK_FALSE(platform::IsDriverRunning(kService));
 }
 
 TEST_CASE("the first use after the computer's restart does what was left to it") {

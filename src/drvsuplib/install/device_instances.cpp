@@ -30,7 +30,7 @@ bool Installed(int error, const std::u16string& subject) {
   return Fail(error);
 }
 
-std::vector<DeviceInfo> Matches(const DeviceKind& kind) {
+std::vector<DeviceInfo> DsEnumDeviceByHardwareId(const DeviceKind& kind) {
   std::vector<DeviceInfo> devices = platform::ListDevices(kind.device_class);
   std::erase_if(devices, [&](const DeviceInfo& device) {
     return device.hardware_ids.empty() ||
@@ -62,13 +62,13 @@ bool DsCreateDeviceInstance(const DeviceKind& kind, std::u16string_view class_na
 }
 
 bool DsDestroyDeviceInstance(const DeviceKind& kind, std::u16string_view instance_id, bool* restart) {
-  for (const DeviceInfo& device : Matches(kind))
+  for (const DeviceInfo& device : DsEnumDeviceByHardwareId(kind))
     if (platform::EqualsIgnoreCase(device.instance_id, instance_id)) return Destroy(device, restart);
   return Fail(SystemError::kNoMoreItems);
 }
 
 bool DsDestroyDeviceInstance(const DeviceKind& kind, uint32_t index, bool* restart) {
-  const std::vector<DeviceInfo> devices = Matches(kind);
+  const std::vector<DeviceInfo> devices = DsEnumDeviceByHardwareId(kind);
   return index < devices.size() ? Destroy(devices[index], restart) : Fail(SystemError::kNoMoreItems);
 }
 
@@ -82,16 +82,16 @@ void DsDestroyAllDeviceInstances(const DeviceKind& kind, bool* restart) {
 }
 
 bool DsGetDeviceInstancesCount(const DeviceKind& kind, uint32_t* count) {
-  *count = static_cast<uint32_t>(Matches(kind).size());
+  *count = static_cast<uint32_t>(DsEnumDeviceByHardwareId(kind).size());
   return true;
 }
 
 bool DsIsDevicePresent(const DeviceKind& kind, uint32_t index) {
-  return index < Matches(kind).size();
+  return index < DsEnumDeviceByHardwareId(kind).size();
 }
 
 bool DsAreDeviceInstancesStarted(const DeviceKind& kind) {
-  return std::ranges::all_of(Matches(kind), [](const DeviceInfo& device) {
+  return std::ranges::all_of(DsEnumDeviceByHardwareId(kind), [](const DeviceInfo& device) {
     uint32_t status = 0;
     return platform::GetNodeStatus(device.instance_id, &status) == 0 &&
            (status & platform::NodeStatus::kStarted);

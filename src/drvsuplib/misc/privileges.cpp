@@ -55,11 +55,7 @@ bool DsDoesUserHaveAdminRights() {
   const std::shared_ptr<platform::Token> token = DsOpenToken();
   if (token == nullptr) return false;
   platform::SetLastError(0);
-  const platform::TokenGroup administrators = platform::Administrators();
-  return std::ranges::any_of(token->Groups(), [&](const platform::TokenGroup& group) {
-    return group.attributes & platform::TokenGroup::kEnabled &&
-           platform::EqualSid(group.sid, administrators.sid);
-  });
+  return token->IsIn(platform::Administrators());
 }
 
 bool DsEnableBackupRestorePrivileges(platform::Token* token) {

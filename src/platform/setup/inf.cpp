@@ -5,7 +5,6 @@
 
 #include "platform/errors.h"
 #include "platform/files/files.h"
-#include "platform/modules/kernel32.h"
 #include "platform/system/machine.h"
 #include "platform/text/ascii.h"
 #include "platform/text/text.h"
@@ -179,7 +178,11 @@ int InfFile::GetLineByIndex(std::u16string_view name, int index, InfLine* line) 
 }
 
 std::u16string InfFile::GetActualSection(std::u16string_view name) const {
-  constexpr std::u16string_view kOwn = kOwnMachine == MachineType::kArm64 ? u".NTarm64" : u".NTamd64";
+#if defined(__aarch64__)
+  constexpr std::u16string_view kOwn = u".NTarm64";
+#else
+  constexpr std::u16string_view kOwn = u".NTamd64";
+#endif
   for (std::u16string_view decoration : {kOwn, std::u16string_view(u".NT")}) {
     std::u16string decorated = std::u16string(name) + std::u16string(decoration);
     if (Find(decorated)) return decorated;

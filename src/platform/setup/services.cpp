@@ -45,7 +45,8 @@ struct IgnoreCase {
 struct Table {
   std::map<std::u16string, Driver, IgnoreCase> drivers;
   uint64_t registry_version = 0;
-  bool is_pretended = false;
+  bool is_pretended = false;  // as long as one of them is a new machine's
+  bool is_kept = false;       // after an installation, only by the storages that stand on it
 };
 
 std::atomic<int> storages{0};
@@ -105,8 +106,10 @@ bool StartsByItself(const std::u16string& service) {
 // Services that came since the last look, by the computer's start or another process, run if they start by themselves.
 // Those that went have stopped, unless storages of this process stand on them.
 void Update(Table* table) {
-  if (table->is_pretended && !HasPretendedDriver() && storages == 0) table->drivers.clear();
-  table->is_pretended = HasPretendedDriver();
+  const bool is_new_machine = HasPretendedDriver();
+  table->is_kept = table->is_pretended && !is_new_machine && storages > 0;
+  if (table->is_pretended && !is_new_machine && !table->is_kept) table->drivers.clear();
+  table->is_pretended = is_new_machine || table->is_kept;
   std::vector<std::u16string> names;
   std::u16string name;
   for (int i = 0; RegistryEnumKey(kServicesKey, i, &name) == 0; ++i)
@@ -133,7 +136,7 @@ Table& CurrentTable() {
   const int last_error = GetLastError();
   const RegistryVersion now = CurrentRegistryVersion();
   Table& table = Tables()[now.machine];
-  if (table.registry_version != now.version) {
+  if (table.registry_version != now.version || (table.is_kept && storages == 0)) {
     table.registry_version = now.version;
     Update(&table);
   }
@@ -156,9 +159,7 @@ bool IsAdministrator() {
   std::shared_ptr<Token> token = OpenThreadToken();
   SetLastError(last_error);
   if (token == nullptr) token = OpenProcessToken();
-  return std::ranges::any_of(token->Groups(), [](const TokenGroup& group) {
-    return group.sid == Administrators().sid && (group.attributes & TokenGroup::kEnabled);
-  });
+  return token->IsIn(Administrators());
 }
 
 }  // namespace

@@ -131,7 +131,9 @@ int ChildProcess::Write(const void* bytes, size_t count) {
   while (count > 0) {
     const ssize_t sent = send(input_.ours, next, count, MSG_NOSIGNAL);
     if (sent < 0 && errno == EINTR) continue;
-    if (sent < 0) return FailWith(errno == EPIPE ? SystemError::kBrokenPipe : ErrorFromErrno(errno));
+    if (sent < 0)
+      return FailWith(errno == EPIPE || errno == ECONNRESET ? SystemError::kBrokenPipe
+                                                            : ErrorFromErrno(errno));
     next += sent;
     count -= static_cast<size_t>(sent);
   }

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <utility>
 
@@ -30,6 +31,12 @@ TokenGroup Administrators() {
 
 Token::Token(uint64_t authentication_id, std::vector<Privilege> privileges, std::vector<TokenGroup> groups)
     : authentication_id_(authentication_id), groups_(std::move(groups)), privileges_(std::move(privileges)) {}
+
+bool Token::IsIn(const TokenGroup& group) const {
+  return std::ranges::any_of(groups_, [&](const TokenGroup& own) {
+    return (own.attributes & TokenGroup::kEnabled) && EqualSid(own.sid, group.sid);
+  });
+}
 
 std::vector<Privilege> Token::Privileges() const {
   std::lock_guard lock(mutex_);

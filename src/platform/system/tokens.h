@@ -34,7 +34,7 @@ class Token {
 
   uint64_t authentication_id() const { return authentication_id_; }  // of the logon session
   std::vector<Privilege> Privileges() const;
-  const std::vector<TokenGroup>& Groups() const { return groups_; }
+  bool IsIn(const TokenGroup& group) const;  // and it counts
   [[nodiscard]] int EnablePrivilege(
       std::u16string_view name);  // kNotAllAssigned for one that the token lacks
 

@@ -53,10 +53,8 @@ TEST_CASE("writing to a program that has ended is an error") {
   ChildProcess program;
   REQUIRE(program.CreatePipes() == 0);
   REQUIRE(program.Start("/bin/true", {}) == 0);
-  char byte = 0;
-  size_t read = 1;
-  REQUIRE(program.Read(&byte, 1, &read) == 0);  // its end
-  CHECK(read == 0);
-  CHECK(program.Write("x", 1) == SystemError::kBrokenPipe);
+  int error = 0;
+  while (error == 0) error = program.Write("x", 1);  // until it has ended
+  CHECK(error == SystemError::kBrokenPipe);
   CHECK(ChildProcess().Start("/missing", {}) == SystemError::kFileNotFound);
 }
