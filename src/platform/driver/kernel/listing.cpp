@@ -19,7 +19,7 @@ void KernelListing::Add(const char* name, mode_t type) {
     Grow(start + size);
     return Add(name, type);
   }
-  ends_.push_back(static_cast<uint32_t>(start + size));
+  ends_.push_back(start + size);
 }
 
 // In few steps, as most folders are small; large blocks are there already.

@@ -7,7 +7,6 @@
 
 #include <sys/types.h>
 
-#include <cstdint>
 #include <span>
 #include <vector>
 
@@ -24,7 +23,7 @@ class KernelListing {
   void Grow(size_t size);
 
   Buffer records_;
-  std::vector<uint32_t> ends_;  // of each record
+  std::vector<size_t> ends_;  // of each record
 };
 
 }  // namespace tarn::platform::driver
