@@ -2,10 +2,13 @@
 #include <doctest/doctest.h>
 
 #include "drvsuplib/errors.h"
+#include "drvsuplib/install/bus_device.h"
 #include "drvsuplib/install/claims.h"
 #include "drvsuplib/install/driver.h"
 #include "drvsuplib/install/product.h"
-#include "install/test_machine.h"
+#include "drvsuplib/silolib.h"
+#include "install/test_inf.h"
+#include "platform/driver/bus/control_device.h"
 #include "platform/files/in_use.h"
 #include "platform/system/machine.h"
 #include "platform/threads/sleep.h"
@@ -175,4 +178,51 @@ TEST_CASE("the status of a driver, also of one that other products have") {
   REQUIRE(DsGetInfDeviceInfo(kService, kSecond, &status));
   CHECK_FALSE(status.is_installed);
   CHECK_FALSE(DsGetInfDeviceInfo(kService, u"", &status));
+}
+
+TEST_CASE("in a container drivers are left alone") {
+  using platform::driver::DriverState;
+  const DriverState before = platform::driver::GetDriverState();
+  struct {
+    bool has_silos;
+    platform::Guid silo;
+    bool installs;
+  } cases[] = {{true, {7}, false}, {true, {}, true}, {false, {7}, true}};
+  for (auto& c : cases) {
+    CAPTURE(c.installs);
+    TestMachine machine;
+    const std::u16string inf = BusInf(machine, "cab", 1);
+    bool restart = false;
+    REQUIRE(Install(kFirst, machine.Binary("tarn24.sys", 1), &restart));
+    REQUIRE(SiloLibOpenControlDevice(kService));
+    DriverState state = before;
+    state.has_silos = c.has_silos;
+    state.current_silo = c.silo;
+    platform::driver::SetDriverState(state);
+    CHECK(DsiProcessDriverModule(ModuleMode::kInstall, 0, {}, ProductId(kSecond, kService),
+                                 Installation(kSecond, u"C:\\tarn24.sys"), &restart));
+    CHECK(DsDoesDriverInstallationGuidExist(kService, kSecond) == c.installs);
+    CHECK(DsInstallInfDevice(inf, kSecond, false, &restart));
+    CHECK(Exists(kBusService) == c.installs);
+  }
+  platform::driver::SetDriverState(before);
+}
+
+TEST_CASE("a driver gets its parameters while it is stopped, and has to be the right one") {
+  TestMachine machine;
+  DriverInstallation installation = Installation(kFirst, machine.Binary("tarn24.sys", 1));
+  installation.marker = "a driver";
+  bool restart = false;
+  for (const char16_t* text : {u"first", u"second"}) {
+    installation.parameters = {{u"Name", platform::RegistryText(text)}};
+    REQUIRE(DsiInstallDriver(kService, installation, &restart));
+    platform::RegistryValue value;
+    REQUIRE(DsGetServiceParameter(kService, u"Name", &value));
+    CHECK(value.Text() == text);
+    CHECK(platform::IsDriverRunning(kService));
+  }
+  CHECK_FALSE(restart);
+  installation.marker = "another driver";
+  CHECK_FALSE(DsiInstallDriver(kService, installation, &restart));
+  CHECK(platform::GetLastError() == kBadDriver);
 }

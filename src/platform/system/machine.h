@@ -27,7 +27,7 @@ class Machine {
   std::string StateFolder() const;          // the host's path; it may not be there yet
   std::u16string WindowsDirectory() const;  // C:\…\Windows
 
-  // The computer's restart: drivers stop, pending file operations run, and what starts by itself does (restart.cpp).
+  // The computer's restart: drivers stop, pending file operations run, and what starts by itself does (setup/restart.h).
   static void Restart();
 
   std::string DriveFolder(char letter) const;  // in either case; empty when there is no such drive
