@@ -168,6 +168,30 @@ TEST_CASE("what finds no room in a full container stays in memory until it does"
   }
 }
 
+TEST_CASE("room that a file has reserved is its own until the next flush") {
+  FileBox box(512);
+  VaultHandle& handle = *box.handle;
+  REQUIRE(Put(handle, u"file", "start") == 0);
+  const BitmapCounts before = box.Counts();
+  StreamOwner stream;
+  REQUIRE(VaultOpenFileEx(handle, u"file", {.writes = true}, {}, &stream) == 0);
+  REQUIRE(VaultStreamSetSizeAlt(*stream, 20000) == 0);
+  uint64_t size = 0;
+  CHECK(VaultStreamGetSize(*stream, &size) == 0);
+  CHECK(size == 5);
+  VaultBitmapSetBounds(*handle.mount->bitmap, 0, VaultBitmapCounts(*handle.mount->bitmap).total);
+  CHECK(Put(handle, u"other", std::string(20000, 'o')) == VaultError::kVaultFull);
+  const std::string text(20000, 't');
+  CHECK(Write(*stream, text) == 0);
+  VaultBitmapSetBounds(*handle.mount->bitmap, 0, 0);
+  CHECK(VaultStreamSetSize(*stream, 5) == 0);
+  CHECK(VaultStreamSetSizeAlt(*stream, 20000) == 0);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+  CHECK(Get(handle, u"file") == "ttttt");
+  const BitmapCounts after = box.Counts();
+  CHECK(after.total - after.free <= before.total - before.free + 1);  // one page, once it was large
+}
+
 TEST_CASE("a file without a password of its own has the container's default one") {
   const uint8_t other[] = {'?'};
   FileBox box(512);
