@@ -131,9 +131,15 @@ int StoredBlock::Open() {
   std::unique_ptr<vault::VaultStream> file;
   if (int error = folder_.vault.OpenFile(path_, {}, &file)) return Report(kOpenFailed, error);
   if (!folder_.data_location.empty()) {
-    auto data =
-        std::make_unique<vault::BlockFileStream>(folder_.data_location, folder_.path, name_, true, true);
-    if (int error = data->GetLastErrorCode()) return Report(kOpenFailed, error);
+    constexpr int kTries = 10;
+    std::unique_ptr<vault::BlockFileStream> data;
+    int error = platform::SystemError::kPathNotFound;
+    // Another block of the file, which went meanwhile, may have taken the empty folder with it.
+    for (int i = 0; i < kTries && error == platform::SystemError::kPathNotFound; ++i) {
+      data = std::make_unique<vault::BlockFileStream>(folder_.data_location, folder_.path, name_, true, true);
+      error = data->GetLastErrorCode();
+    }
+    if (error != 0) return Report(kOpenFailed, error);
     data_file_ = std::move(data);
   }
   file_ = std::move(file);

@@ -89,3 +89,20 @@ TEST_CASE("many threads write blocks while they are saved") {
     CHECK(box.SavedBytes(*block) == block->ChangedBytes());
   }
 }
+
+TEST_CASE("blocks with files of their own come and go side by side") {
+  Box box;
+  const BlockFolderPtr folder{new BlockFolder{box.storage, u"/file", 4096, false, box.temp.Wide()}};
+  std::vector<std::thread> threads;
+  for (int t = 0; t < 4; ++t)
+    threads.emplace_back([&, t] {
+      const std::unique_ptr<CacheBlock> block = CacheBlock::Create(folder, t * 4096);
+      for (int i = 0; i < 100; ++i) {
+        int32_t written = 0;
+        CHECK(block->Write(block->start(), std::vector<uint8_t>(10, 'a'), ByteSource::kApplication,
+                           &written) == 0);
+        CHECK(block->Clear() == 0);
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+}
