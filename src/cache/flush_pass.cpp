@@ -66,7 +66,8 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   // What takes nothing has not succeeded, whatever it says, or it would be asked for ever.
   const bool is_short = *sent < piece.length() && (result_code == 0 || *sent == 0);
   const int unsettled = Settle(piece, *sent);
-  if (error == 0) error = MapBackendResult(is_short ? int{BackendResult::kShortTransfer} : result_code);
+  if (error == 0) error = MapBackendResult(result_code);
+  if (error == 0 && is_short) error = MapBackendResult(BackendResult::kShortTransfer);
   if (error == 0) error = unsettled;
   return error == 0 && token_.IsCancelled() ? int{CacheError::kCancelled} : error;
 }

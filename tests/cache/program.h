@@ -34,6 +34,10 @@ class Program {
     cache_.reset();
     Start();
   }
+  void Restart(Settings settings) {
+    settings_ = std::move(settings);
+    Restart();
+  }
   Cache& cache() { return *cache_; }
   platform::ManualClock& clock() { return clock_; }
 
@@ -134,7 +138,7 @@ class Program {
     event.Set(TarnCache_ReadData_BytesRead, static_cast<int64_t>(done));
   }
 
-  const Settings settings_;
+  Settings settings_;
   platform::ManualClock clock_;
   platform::TempFolder temp_;
   std::mutex mutex_;  // guards the next two

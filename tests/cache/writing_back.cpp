@@ -80,3 +80,77 @@ TEST_CASE("each way of writing sends its pieces with their flags, and leaves the
     program.Close("file");
   }
 }
+
+TEST_CASE("what the backend doesn't take stays changed, and its answer decides about the next try") {
+  constexpr char kBackendFailed[] = "0x48000005", kFileFailed[] = "0x48000006";
+  struct {
+    const char* what;
+    int64_t answer;       // of the first call; -1: it takes two bytes and says nothing
+    const char* failure;  // of the flush
+    bool is_kept;         // until the errors are reset
+  } cases[] = {
+      {"some of it", -1, kBackendFailed, false},
+      {"not now", TarnCache_Result_Failed, kBackendFailed, false},
+      {"not this file", TarnCache_Result_FileFailed, kFileFailed, true},
+      {"nothing", TarnCache_Result_BackendFailed, kBackendFailed, true},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(std::string(c.what));
+    Program program(WithCapabilities(0x2808));
+    program.Open("file", 0);
+    program.Write("file", 0, "changes");
+    int calls = 0;
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      if (event.Int(TarnCache_WriteData_BytesToWrite) == 0 || calls++ > 0) return 0;
+      if (c.answer > 0) return c.answer;
+      event.Set(TarnCache_WriteData_BytesToWrite, 2);
+      return 0;
+    };
+    const Failure first = program.Flush("file");
+    CAPTURE(first);
+    CHECK(first.starts_with(c.failure));
+    CHECK(program.HasChanges("file"));
+    CHECK(program.Flush("file").starts_with(c.is_kept ? c.failure : ""));
+    CHECK(program.HasChanges("file") == c.is_kept);
+    for (const char* name : {"", "file"})
+      CHECK(program.Do(TarnCache_Method_ResetErrors, {Address(name)}) == "");
+    CHECK(program.Flush("file") == "");
+    CHECK(program.Stored("file") == "changes");
+    program.Close("file");
+  }
+}
+
+TEST_CASE("bytes that change again while they are sent are sent again") {
+  Program program(WithCapabilities(0x2808));
+  program.Open("file", 0);
+  program.Write("file", 0, "first text");
+  bool is_first = true;
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    if (std::exchange(is_first, false)) program.Write("file", 6, "word");
+    return 0;
+  };
+  CHECK(program.Flush("file") == "");
+  CHECK(TakeWrites(program) == std::vector<std::string>{"write 0+10 2300", "write 6+4 2300"});
+  CHECK(program.Stored("file") == "first word");
+  CHECK(!program.HasChanges("file"));
+  program.Close("file");
+}
+
+TEST_CASE("a file that was cut and grew again has zeros there, also at the backend") {
+  Program program(WithCapabilities(0x2808));
+  program.Store("file", "0123456789");
+  program.Open("file", 10);
+  CHECK(program.ReadAll("file") == "0123456789");
+  program.Resize("file", 4);
+  program.Resize("file", 8);
+  program.Write("file", 9, "x");
+  const std::string text("0123\0\0\0\0\0x", 10);
+  CHECK(program.ReadAll("file") == text);
+  program.Close("file");
+  program.Restart();
+  program.Open("file");
+  CHECK(program.ReadAll("file") == text);
+  CHECK(program.Flush("file") == "");
+  CHECK(program.Stored("file") == text);
+  program.Close("file");
+}

@@ -1,0 +1,56 @@
+// The modes in which the backend has every byte at once.
+#include "cache/program.h"
+
+using namespace tarn::test;
+
+namespace {
+
+Settings InMode(int64_t mode) {
+  return {{TarnCache_Property_CacheMode, mode},
+          {TarnCache_Property_ReadingCapabilities, 0x808},
+          {TarnCache_Property_WritingCapabilities, 0x2808}};
+}
+
+}  // namespace
+
+TEST_CASE("a write passes through, with zeros before it where the file grows") {
+  for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {
+    CAPTURE(mode);
+    Program program(InMode(mode));
+    program.Open("file", 0);
+    program.Write("file", 0, "one");
+    program.Write("file", 5, "two");
+    CHECK(program.Stored("file") == std::string("one\0\0two", 8));
+    CHECK(program.TakeCalls() == std::vector<std::string>{"write 0+3 100", "write 3+2 1", "write 5+3 1"});
+    CHECK(program.ReadAll("file") == std::string("one\0\0two", 8));
+
+    program.on_transfer = [](bool, Event&) -> int64_t { return TarnCache_Result_FileFailed; };
+    CHECK(program.cache().WriteFile("file", 8, "more", 4).starts_with("0x48000006"));
+    program.on_transfer = nullptr;
+    int64_t size = 0;
+    CHECK(program.cache().GetSize("file", &size) == "");
+    CHECK(size == 8);
+    program.TakeCalls();
+    program.Close("file");
+    const std::vector<std::string> last = program.TakeCalls();
+    if (mode == TarnCache_Mode_PassThrough)
+      CHECK(last == std::vector<std::string>{"read 0+0 200", "write 0+0 200"});
+  }
+}
+
+TEST_CASE("what passed through the cache is not hidden by what it had before") {
+  Program program(InMode(TarnCache_Mode_WriteBack));
+  program.Store("file", "0123456789");
+  program.Open("file", 10);
+  CHECK(program.ReadAll("file") == "0123456789");
+  program.Close("file");
+  program.Restart(InMode(TarnCache_Mode_PassThrough));
+  program.Open("file");
+  program.Write("file", 2, "new");
+  program.Resize("file", 8);
+  program.Close("file");
+  program.Restart(InMode(TarnCache_Mode_WriteBack));
+  program.Open("file");
+  CHECK(program.ReadAll("file") == "01new567");
+  program.Close("file");
+}
