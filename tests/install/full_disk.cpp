@@ -13,16 +13,14 @@ using namespace tarn;
 
 TEST_CASE("a full disk costs no other product its driver") {
   constexpr uint32_t kAll = kBusModule | kDriverModule | kShellModule;
-  int number = 0;
   TestMachine machine;
   TestProduct product(machine);
   const std::u16string first = product.UnsignedCabinet(1), second = product.UnsignedCabinet(2);
-  setenv("TMPDIR", machine.Host("tmp").c_str(), 1);
-  std::filesystem::create_directories(machine.Host("tmp"));
   constexpr uint32_t kFlags = TarnInstallFlag::kSkipSignerCheck | TarnInstallFlag::kOverwriteSameVersion;
   uint32_t restart = 0;
   REQUIRE(TarnInstall(first, u"{1}", u"", kFlags, kAll, &restart));
-  for (bool has_failed = true; has_failed; ++number) {
+  bool has_failed = true;
+  for (int number = 0; has_failed; ++number) {
     CAPTURE(number);
     {
       const platform::FailingFileChange full_disk(number);
@@ -33,7 +31,7 @@ TEST_CASE("a full disk costs no other product its driver") {
           error == platform::SystemError::kDiskFull || error == DriverError::kDriverNotInstalled;
       CHECK((error == 0 || (has_failed && is_told)));
     }
-    CHECK(std::filesystem::is_empty(machine.Host("tmp")));
+    CHECK(std::filesystem::is_empty(machine.Host("Windows/Temp")));
     platform::Machine::Restart();
     CHECK(platform::IsDriverRunning(u"tarn24"));
     for (uint32_t module : {kBusModule, kDriverModule, kShellModule}) {
@@ -43,5 +41,4 @@ TEST_CASE("a full disk costs no other product its driver") {
     }
     if (TarnInitialize(u"{2}")) CHECK(TarnUninstall(second, u"{2}", u"", kFlags, &restart));
   }
-  unsetenv("TMPDIR");
 }

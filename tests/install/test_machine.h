@@ -26,6 +26,7 @@ class TestMachine {
   }
   ~TestMachine() {
     platform::StopAllDrivers();
+    { const platform::TestRegistry forget; }  // the machine's saved registry would stay open
     setenv("TMPDIR", temp_folder_.c_str(), 1);
   }
 
