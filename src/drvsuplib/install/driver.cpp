@@ -36,6 +36,10 @@ class ServiceInWork {
 
   // False when it can't be told.
   bool Look() { return DsGetServiceStatus(name_, &exists, &status_); }
+  void TakeForRunning() {
+    exists = true;
+    status_.state = ServiceState::kRunning;
+  }
   bool IsRunning() const { return exists && status_.state == ServiceState::kRunning; }
 
   // True unless a running service refuses. One that was to be deleted is gone then.
@@ -200,7 +204,8 @@ bool DsiUninstallDriver(const std::u16string& name, const std::u16string& produc
   if (!SiloLibIsInitialized()) (void)!SiloLibOpenControlDevice(name);
   MachineLock lock;
   ServiceInWork service(name, ready_to_uninstall, restart);
-  if (service.Look() && !service.exists) return true;
+  if (!service.Look()) service.TakeForRunning();
+  if (!service.exists) return true;
   std::u16string file;
   const bool has_file = DsGetServiceImageName(name, &file) && !DsIsDriverFileShared(name);
   if (!ReleaseLastClaim(name, product)) return true;
