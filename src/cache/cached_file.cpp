@@ -46,22 +46,16 @@ bool CachedFile::IsOpen() const {
   CacheLock lock(mutex_);
   return state_ == State::kOpen;
 }
-bool CachedFile::WaitsToFlush() const {
+FileFacts CachedFile::Facts() const {
   CacheLock lock(mutex_);
-  return state_ == State::kClosed && waiting_ == Waiting::kForFlush && writer_.HasChanges();
-}
-bool CachedFile::WaitsToUnload() const {
-  CacheLock lock(mutex_);
-  return state_ == State::kClosed &&
-         (waiting_ == Waiting::kForUnload || (waiting_ == Waiting::kForFlush && !writer_.HasChanges()));
-}
-int64_t CachedFile::LastUnload() const {
-  CacheLock lock(mutex_);
-  return is_loaded_ ? SecondsSince1970() : properties_.last_unload;
-}
-int64_t CachedFile::PurgeAfter() const {
-  CacheLock lock(mutex_);
-  return properties_.purge_after;
+  const bool waits = state_ == State::kClosed && waiting_ != Waiting::kForNothing;
+  const bool waits_to_flush = waits && waiting_ == Waiting::kForFlush && writer_.HasChanges();
+  return {.is_open = state_ == State::kOpen,
+          .is_pinned = properties_.is_pinned,
+          .waits_to_flush = waits_to_flush,
+          .waits_to_unload = waits && !waits_to_flush,
+          .last_unload = is_loaded_ ? SecondsSince1970() : properties_.last_unload,
+          .purge_after = properties_.purge_after};
 }
 
 void CachedFile::NoteWrite() {

@@ -37,6 +37,16 @@ struct FileClosing {
   bool is_for_all = false;  // whoever has it open
 };
 
+// What the control task goes by, all of one moment.
+struct FileFacts {
+  bool is_open = false;
+  bool is_pinned = false;
+  bool waits_to_flush = false;   // closed, and still in memory, since its close asked for a flush
+  bool waits_to_unload = false;  // the same, since unloading failed or nothing is left to write
+  int64_t last_unload = 0;       // seconds since 1970; now, while the file is in memory
+  int64_t purge_after = 0;
+};
+
 class CachedFile : public Savable, public std::enable_shared_from_this<CachedFile> {
  public:
   // `folder` is where the container keeps it, or will. The properties of a new file are saved when it is opened.
@@ -75,8 +85,6 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* status);  // of an open file
   // A closed file that is still in memory: tries once more to write back, or to unload it.
   [[nodiscard]] int GoOn();
-  bool WaitsToFlush() const;   // … as its close has asked for
-  bool WaitsToUnload() const;  // … since it failed, or nothing is left to write
 
   [[nodiscard]] int Purge();  // drops what is here, if the backend has all of it
   [[nodiscard]] int DropUnchanged(size_t limit, size_t* dropped);  // as FileBlocks, of an open file
@@ -87,8 +95,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int SetId(const std::u16string& id);
 
   // For the control task.
-  int64_t LastUnload() const;  // seconds since 1970; now, while the file is in memory
-  int64_t PurgeAfter() const;
+  FileFacts Facts() const;
   uint64_t LastWriteTick() const { return last_write_tick_; }
   void NoteWrite();
   std::atomic<uint64_t> flush_postponed_until{0};  // tick

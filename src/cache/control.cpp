@@ -15,7 +15,7 @@ constexpr int64_t kHourInSeconds = 3600;
 constexpr int64_t kMiB = 1 << 20;
 
 int64_t FileTimeOf(int64_t seconds) {
-  return static_cast<int64_t>(platform::FileTimeFromUnixMillis(seconds * 1000));
+  return static_cast<int64_t>(platform::FileTimeFromUnixMillis(std::max<int64_t>(seconds, 0) * 1000));
 }
 
 }  // namespace
@@ -33,6 +33,7 @@ struct CacheControl::Pass {
   std::vector<FilePtr> to_trim = {};
   FilePtr to_delete = nullptr;
   FilePtr unused_for_longest = nullptr;  // goes when the storage is too large and nothing else does
+  int64_t oldest_unload = 0;             // its time
 
   const FilePtr& Victim() const { return to_delete != nullptr ? to_delete : unused_for_longest; }
 };
@@ -140,36 +141,37 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
 
 void CacheControl::Choose(const FilePtr& file, Pass& pass) {
   OpenCache& cache = engine_.cache();
-  if (file->WaitsToUnload()) pass.to_unload.push_back(file);
+  const FileFacts facts = file->Facts();
+  if (facts.waits_to_unload) pass.to_unload.push_back(file);
   if (file->IsLocal() || cache.backend.IsOffline()) return;
-  const int32_t mode = cache.settings.cache_mode;
-  const bool is_open = file->IsOpen(), waits = file->WaitsToFlush();
-  if (is_open || waits) {
-    const bool flushes =
-        cache.auto_flush && mode != CacheMode::kNeverFlush && mode != CacheMode::kPassThrough;
-    if (flushes && IsDueForFlush(*file, pass.tick)) pass.to_flush.push_back(file);
+  if (facts.is_open || facts.waits_to_flush) {
+    const int32_t mode = cache.settings.cache_mode;
+    if (!cache.auto_flush || mode == CacheMode::kNeverFlush || mode == CacheMode::kPassThrough) return;
+    if (IsDueForFlush(*file, facts, pass.tick)) pass.to_flush.push_back(file);
     const int64_t limit = ComputeBlockLimit(cache.settings, cache.block_size);
-    if (is_open && flushes && limit > 0 && static_cast<int64_t>(file->blocks().Count()) > limit)
+    if (facts.is_open && limit > 0 && static_cast<int64_t>(file->blocks().Count()) > limit)
       pass.to_trim.push_back(file);
     return;
   }
-  if (pass.to_delete != nullptr || passed_over_.contains(file)) return;
-  const bool is_due = IsDueForDeletion(*file, pass);
-  const bool is_candidate = pass.is_storage_too_large && pass.now > file->purge_postponed_until;
-  if ((!is_due && !is_candidate) || file->IsPinned() || file->HasUnsavedChanges()) return;
-  if (is_due)
+  if (pass.to_delete != nullptr || facts.is_pinned) return;
+  const bool is_due = IsDueForDeletion(*file, facts, pass);
+  const bool may_go = is_due || (pass.is_storage_too_large && pass.now > file->purge_postponed_until);
+  if (!may_go || passed_over_.contains(file) || file->HasUnsavedChanges()) return;
+  if (is_due) {
     pass.to_delete = file;
-  else if (pass.unused_for_longest == nullptr || file->LastUnload() < pass.unused_for_longest->LastUnload())
+  } else if (pass.unused_for_longest == nullptr || facts.last_unload < pass.oldest_unload) {
     pass.unused_for_longest = file;
+    pass.oldest_unload = facts.last_unload;
+  }
 }
 
-bool CacheControl::IsDueForFlush(CachedFile& file, uint64_t tick) const {
+bool CacheControl::IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const {
   const CacheSettings& settings = engine_.cache().settings;
   if (tick < file.flush_postponed_until || !file.HasUnsavedChanges()) return false;
   const bool is_old =
       tick - file.LastWriteTick() >= static_cast<uint64_t>(settings.flush_after_time) * kSecond;
   // The flush that its close asked for has failed, or waits out its delay.
-  if (file.WaitsToFlush()) return is_old && !file.writer().IsRunning();
+  if (facts.waits_to_flush) return is_old && !file.writer().IsRunning();
   const bool is_large = static_cast<int64_t>(file.blocks().ChangedCount()) * engine_.cache().block_size >=
                         settings.flush_after_size * kMiB;
   switch (settings.flush_policy) {
@@ -186,13 +188,13 @@ bool CacheControl::IsDueForFlush(CachedFile& file, uint64_t tick) const {
   }
 }
 
-bool CacheControl::IsDueForDeletion(CachedFile& file, const Pass& pass) const {
+bool CacheControl::IsDueForDeletion(CachedFile& file, const FileFacts& facts, const Pass& pass) const {
   const CacheSettings& settings = engine_.cache().settings;
-  const int64_t closed = file.LastUnload();
-  const int64_t unused_for = closed == FileProperties::kNeverUnloaded ? 0 : pass.now - closed;
+  const bool was_closed = facts.last_unload != FileProperties::kNeverUnloaded;
+  const int64_t unused_for = was_closed ? pass.now - facts.last_unload : 0;
   if (pass.cleanup != kNoCleanup && unused_for >= pass.cleanup * kHourInSeconds) return true;
   if (pass.now <= file.purge_postponed_until) return false;
-  if (pass.now > file.PurgeAfter()) return true;
+  if (pass.now > facts.purge_after) return true;
   return pass.is_hourly && settings.purge_on_close == 3 && unused_for >= settings.purge_unused_after;
 }
 
@@ -206,7 +208,7 @@ int CacheControl::FlushChosen(const Pass& pass) {
   for (const FilePtr& file : pass.to_flush) {
     const std::u16string id = file->Id();
     int32_t postponed = 0;
-    cache.callbacks.GuardedFireBeforeFlush(id.c_str(), file->Context(), FileTimeOf(file->LastUnload()),
+    cache.callbacks.GuardedFireBeforeFlush(id.c_str(), file->Context(), FileTimeOf(file->Facts().last_unload),
                                            &postponed);
     if (postponed > 0) {
       file->flush_postponed_until = pass.tick + static_cast<uint64_t>(postponed) * kSecond;
@@ -224,7 +226,7 @@ int CacheControl::FlushChosen(const Pass& pass) {
 int32_t CacheControl::AskBeforePurge(CachedFile& file) const {
   int32_t postponed = 0;
   engine_.cache().callbacks.GuardedFireBeforePurge(file.Id().c_str(), file.Context(),
-                                                   FileTimeOf(file.LastUnload()), &postponed);
+                                                   FileTimeOf(file.Facts().last_unload), &postponed);
   if (postponed > 0) file.purge_postponed_until = SecondsSince1970() + postponed;
   return postponed;
 }
@@ -236,9 +238,10 @@ int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_dele
   const std::u16string id = file->Id();
   CacheLog(LogLevel::kProgress, "[control task] Deleting file %s", id);
   // It may have been opened and changed since it was chosen.
-  const int64_t last_unload = file->LastUnload();
+  const int64_t last_unload = file->Facts().last_unload;
   const int error = engine_.DeleteFile(file, [&] {
-    return file->LastUnload() == last_unload && !file->IsPinned() && !file->HasUnsavedChanges();
+    const FileFacts now = file->Facts();
+    return now.last_unload == last_unload && !now.is_pinned && !file->HasUnsavedChanges();
   });
   *is_deleted = error == 0;
   if (error != 0) passed_over_[file] = pass.tick + kMinute;

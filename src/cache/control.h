@@ -20,6 +20,7 @@ namespace tarn {
 
 class CachedFile;
 class CacheEngine;
+struct FileFacts;
 
 class CacheControl {
  public:
@@ -43,8 +44,8 @@ class CacheControl {
   // One look at all files. `is_again` asks for the next one at once.
   [[nodiscard]] int LookAround(bool is_hourly, CancelToken& token, bool* is_again);
   void Choose(const FilePtr& file, Pass& pass);
-  bool IsDueForFlush(CachedFile& file, uint64_t tick) const;
-  bool IsDueForDeletion(CachedFile& file, const Pass& pass) const;
+  bool IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const;
+  bool IsDueForDeletion(CachedFile& file, const FileFacts& facts, const Pass& pass) const;
   [[nodiscard]] int FlushChosen(const Pass& pass);
   [[nodiscard]] int DeleteChosen(const Pass& pass, bool* is_handled, bool* is_deleted);
   [[nodiscard]] int TrimChosen(const Pass& pass);

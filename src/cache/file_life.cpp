@@ -1,5 +1,7 @@
 // How a cached file is opened, closed, written back, purged and deleted. While it is in a state between open and closed,
 // one thread works on it without locks, and whoever wants another state waits.
+#include <new>
+
 #include "cache/cached_file.h"
 #include "cache/errors.h"
 #include "cache/file_folder.h"
@@ -12,6 +14,16 @@ namespace {
 // The first failure counts, and everything is done nevertheless.
 void Note(int* first_error, int error) {
   if (*first_error == 0) *first_error = error;
+}
+
+// Whoever waits for the file's next state would do so for ever after an exception.
+template <typename Work>
+int WithoutThrowing(const Work& work) {
+  try {
+    return work();
+  } catch (const std::bad_alloc&) {
+    return CacheError::kOutOfMemory;
+  }
 }
 
 }  // namespace
@@ -48,7 +60,7 @@ int CachedFile::Open(int64_t context) {
     ++closing_number_;
     is_loaded = is_loaded_;
   }
-  const int error = is_loaded ? 0 : Load();
+  const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); });
   CacheLock lock(mutex_);
   if (error == 0) {
     is_loaded_ = true;
@@ -97,8 +109,6 @@ int CachedFile::Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* statu
     CacheLog(LogLevel::kProgress, "Passthrough or mirror or shadow mode -> can't flush");
     return 0;
   }
-  if (call != FlushCall::kQuery)
-    if (int error = TakeSaveError()) return error;
   if (!writer_.HasChanges()) {
     CacheLog(LogLevel::kProgress, "File %s has no changed data -> nothing to flush", Id());
     return 0;
@@ -152,13 +162,13 @@ int CachedFile::Close(const FileClosing& closing) {
       state_ = State::kClosing;
     }
   }
-  int error = 0;
+  int error = TakeSaveError();
   if (!use) {
-    error = CloseLast(closing);
+    Note(&error, CloseLast(closing));
   } else if (closing.flush != FlushMode::kNone) {
     FlushStatus status;
     const bool waits = closing.flush == FlushMode::kSynchronous;
-    error = Flush(waits ? FlushCall::kWait : FlushCall::kStart, closing.delay, &status);
+    Note(&error, Flush(waits ? FlushCall::kWait : FlushCall::kStart, closing.delay, &status));
   }
   CacheLog(LogLevel::kProgress, "Closed");
   return error;
@@ -166,7 +176,7 @@ int CachedFile::Close(const FileClosing& closing) {
 
 int CachedFile::CloseLast(const FileClosing& closing) {
   uses_.Close();
-  int first_error = TakeSaveError();
+  int first_error = 0;
   if (cache_.settings.cache_mode == CacheMode::kPassThrough) {
     Note(&first_error, reader_.EndPassThrough());
     Note(&first_error, writer_.EndPassThrough());
@@ -255,8 +265,9 @@ int CachedFile::Unload(KeepBlocks keep) {
   int unload_error = 0, folder_error = 0;
   {
     std::lock_guard saving(save_mutex_);
-    unload_error = SaveAll();  // also what is zeros: blocks that go would be that again
-    if (unload_error == 0) unload_error = blocks_.Unload(keep);
+    // Also what is zeros: blocks that go would be that again.
+    unload_error = WithoutThrowing([this] { return SaveAll(); });
+    if (unload_error == 0) unload_error = WithoutThrowing([&] { return blocks_.Unload(keep); });
     const bool is_empty = keep == KeepBlocks::kIfChanged && !IsLocal() && blocks_.ChangedBytes() == 0;
     bool is_deleted = false;
     if (unload_error == 0 && is_empty) folder_error = DeleteEmptyFileFolder(cache_, folder(), &is_deleted);
@@ -306,7 +317,7 @@ int CachedFile::Purge() {
     is_loaded = is_loaded_;
     state_ = State::kClosing;
   }
-  if (const int error = is_loaded ? 0 : Load()) {
+  if (const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); })) {
     CacheLock lock(mutex_);
     SetState(State::kClosed);
     return error;
@@ -333,8 +344,10 @@ int CachedFile::Delete(const std::function<bool()>& may_go) {
     }
     state_ = State::kDeleting;
   }
-  const bool goes = may_go == nullptr || may_go();
-  const int error = goes ? DeleteData() : int{CacheError::kInvalidContext};
+  const int error = WithoutThrowing([&] {
+    const bool goes = may_go == nullptr || may_go();
+    return goes ? DeleteData() : int{CacheError::kInvalidContext};
+  });
   CacheLock lock(mutex_);
   SetState(error == 0 ? State::kDeleted : State::kClosed);
   return error;

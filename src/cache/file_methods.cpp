@@ -209,7 +209,8 @@ int CacheEngine::PurgeFile(const std::u16string& id) {
 int CacheEngine::FlushFile(const std::u16string& id, FlushCall call, int32_t delay, FlushStatus* status) {
   CacheLog(LogLevel::kDetails, "Flushing '%s'", id);
   return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
-    const int error = file.Flush(call, static_cast<uint64_t>(std::max(delay, 0)), status);
+    int error = call == FlushCall::kQuery ? 0 : file.TakeSaveError();
+    if (error == 0) error = file.Flush(call, static_cast<uint64_t>(std::max(delay, 0)), status);
     if (error != 0)
       CacheLog(LogLevel::kWarnings, "'%s' NOT flushed (error %d)", id, error);
     else
@@ -377,6 +378,7 @@ int CacheEngine::ResetErrors(const std::u16string& id) {
   return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
     file->reader().ResetError();
     file->writer().ResetError();
+    (void)file->TakeSaveError();
     CacheLog(LogLevel::kProgress, "Errors for file '%s' reset", id);
     return 0;
   });

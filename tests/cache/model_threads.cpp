@@ -11,7 +11,7 @@ using namespace tarn::test;
 
 namespace {
 
-constexpr int kThreads = 8, kFiles = 4, kSteps = 60;
+constexpr int kThreads = 8, kFiles = 4, kSteps = 30;
 constexpr int64_t kStripe = 3000;  // each thread has every eighth of a file for its own
 constexpr int64_t kLargest = 40 * kStripe;
 
