@@ -110,7 +110,7 @@ TEST_CASE("a file that a rename could not open again is opened for the next prog
   Listener on;
   on.Mount();
   VolumeFile first = on.Open(CreateDisposition::kCreate), second;
-  auto listen = on.on_event;
+  auto listen = on.on_event.Get();
   on.on_event = [&](int32_t id, Event& event) {
     if (id == TARN_Event_OpenFile) event.Answer(SystemError::kSharingViolation);
     return listen(id, event) || id == TARN_Event_OpenFile;

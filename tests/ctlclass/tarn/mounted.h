@@ -4,17 +4,42 @@
 #include <doctest/doctest.h>
 
 #include <functional>
+#include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "memory_drive/memory_files.h"
 #include "platform/driver/bus/volume_client.h"
 
+// Sees each event first; what it returns true for it has answered itself. It may be set while workers raise events.
+class EventHandler {
+ public:
+  using Function = std::function<bool(int32_t event_id, Event& event)>;
+
+  EventHandler& operator=(Function function) {
+    std::lock_guard lock(mutex_);
+    function_ = std::move(function);
+    return *this;
+  }
+  Function Get() {
+    std::lock_guard lock(mutex_);
+    return function_;
+  }
+  bool operator()(int32_t event_id, Event& event) {
+    Function function = Get();
+    return function && function(event_id, event);
+  }
+
+ private:
+  std::mutex mutex_;  // guards function_
+  Function function_;
+};
+
 struct Mounted {
   static constexpr const char* kProduct = "{7D1A5C2E-93F4-4B0B-8C61-52E0A6D3B914}";
 
-  // Sees each event first; what it returns true for it has answered itself.
-  std::function<bool(int32_t event_id, Event& event)> on_event;
+  EventHandler on_event;
   MemoryFiles files{volume};
   Volume volume{&OnEvent, this};  // goes first: it still has files to close
   tarn::platform::driver::VolumeClient client;
@@ -28,7 +53,7 @@ struct Mounted {
                          int32_t* lengths) {
     auto* mounted = reinterpret_cast<Mounted*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    if (mounted->on_event && mounted->on_event(event_id, event)) return 0;
+    if (mounted->on_event(event_id, event)) return 0;
     return mounted->files.Handle(event_id, event);
   }
 };
