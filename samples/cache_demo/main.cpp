@@ -14,11 +14,10 @@
 
 namespace {
 
-constexpr char kUsage[] =
-    "put FILE NAME, get NAME FILE, write NAME POSITION TEXT, rm NAME, ls, flush, quit,\n"
-    "backend ok, backend slow MILLISECONDS, backend fail, backend short, backend offline";
-
-const Failure kNotUnderstood = std::string("0x57 Commands: ") + kUsage;
+const Failure kNotUnderstood =
+    "0x57 Commands: put FILE NAME, get NAME FILE, write NAME POSITION TEXT, rm NAME, ls, flush, quit, "
+    "backend "
+    "ok|slow MILLISECONDS|fail|short|offline";
 
 Failure List(CachedFolder& folder) {
   std::vector<CachedFolder::Entry> entries;
