@@ -19,6 +19,7 @@ BlockFolderPtr MakeFolder(OpenCache& cache, std::u16string path, bool is_local) 
 CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties properties, bool is_new)
     : cache_(cache),
       folder_(MakeFolder(cache, std::move(folder), properties.is_local)),
+      size_to_save_(properties.size),
       read_block_size_(cache.settings.read_block_size),
       write_block_size_(cache.settings.write_block_size),
       saved_(properties),
@@ -109,8 +110,19 @@ int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes,
 // Saving
 
 void CachedFile::SetSize(int64_t size) {
-  backend_file_.size = size;
+  backend_file_.size = size_to_save_ = size;
   cache_.saver.NoteUse(shared_from_this(), CacheUse::kWritten);
+}
+
+void CachedFile::ShowSize(int64_t size) {
+  backend_file_.size = size;
+}
+
+int CachedFile::SaveSmallerSize(int64_t size) {
+  size_to_save_ = size;
+  const int error = Save();
+  if (error != 0) size_to_save_ = Size();
+  return error;
 }
 
 int CachedFile::Save() {
@@ -120,7 +132,7 @@ int CachedFile::Save() {
 
 int CachedFile::SaveAll() {
   // In this order: whoever makes the file longer sets the zeros before its size.
-  const int64_t size = Size();
+  const int64_t size = size_to_save_;
   const FileRange zeros = blocks_.Zeros();
   if (int error = blocks_.Save()) return error;
   return SaveProperties(size, zeros);

@@ -109,6 +109,9 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   // For the writer, with its lock held. The new size is in the container a few seconds later, or after Save.
   void SetSize(int64_t size);
+  void ShowSize(int64_t size);  // what everybody sees; the container keeps the other one until SetSize
+  // The other way round, without a lock: a crash must not leave a size whose end the backend has already cut off.
+  [[nodiscard]] int SaveSmallerSize(int64_t size);
   // Of a failed save in the background: the next write, flush and close of the file return it.
   int TakeSaveError() { return folder_->save_error.exchange(0); }
 
@@ -143,6 +146,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   OpenCache& cache_;
   const BlockFolderPtr folder_;
+  std::atomic<int64_t> size_to_save_;
   std::atomic<int32_t> read_block_size_;
   std::atomic<int32_t> write_block_size_;
   std::atomic<uint64_t> last_write_tick_{0};

@@ -78,12 +78,12 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
 // What another thread wrote meanwhile would be overwritten with zeros, or cut off after a failure.
 void FileWriter::BeginGrowth(FileRange added) {
   is_resizing_ = true;
-  file_.SetSize(added.end);  // the event tells it
+  file_.ShowSize(added.end);  // the event tells it
 }
 
 void FileWriter::EndGrowth(FileRange added, int error) {
   CacheLock lock(mutex_);
-  if (error != 0) file_.SetSize(added.start);
+  file_.SetSize(error == 0 ? added.end : added.start);
   is_resizing_ = false;
   resized_.notify_all();
 }
@@ -162,8 +162,8 @@ int FileWriter::Grow(int64_t size, bool keeps_tail) {
   return error;
 }
 
-// The smaller size is on the disk before the bytes behind it go: a crash in between must not leave the old size, whose end
-// would then be the backend's.
+// The smaller size is on the disk before anybody sees it, and before the bytes behind it go: a crash must not leave the old
+// size when its end is gone here or, since `WriteData` tells the size, at the backend.
 int FileWriter::Cut(int64_t size) {
   int64_t old_size = 0;
   {
@@ -172,16 +172,14 @@ int FileWriter::Cut(int64_t size) {
     old_size = file_.Size();
     if (size >= old_size) return 0;  // by another thread
     is_resizing_ = true;
-    file_.SetSize(size);
   }
-  int error = file_.Save();
+  int error = file_.SaveSmallerSize(size);
   CacheLock lock(mutex_);
   if (error == 0) {
+    file_.SetSize(size);
     file_.reader().NotifyRange({size, old_size});
     error = file_.blocks().CutAt(size);
     queue_.Remove({size, old_size});
-  } else {
-    file_.SetSize(old_size);
   }
   is_resizing_ = false;
   resized_.notify_all();
