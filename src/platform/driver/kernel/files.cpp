@@ -232,7 +232,9 @@ static Task<int> ListNames(HandlePtr handle, KernelFile* file) {
 Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) {
   if (offset == 0)
     if (int error = co_await ListNames(file->handle, file)) co_return error;
-  std::span<const char> records = file->listing.Behind(static_cast<size_t>(offset), size);
+  // The answered program may close the folder at once, and the listing goes with it.
+  std::span<const char> listed = file->listing.Behind(static_cast<size_t>(offset), size);
+  const std::string records(listed.begin(), listed.end());
   if (fuse_req_t request = call->Take()) fuse_reply_buf(request, records.data(), records.size());
   co_return 0;
 }
