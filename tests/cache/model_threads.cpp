@@ -1,5 +1,6 @@
 // Many threads use a cache at random while its backend is slow, fails, answers short, and goes offline. What they read has to
 // be what a plain array of bytes has, and in the end the backend has it, too.
+#include <algorithm>
 #include <atomic>
 #include <random>
 #include <shared_mutex>
@@ -162,7 +163,7 @@ class Work {
     Insist(file, "write", [&] {
       return program_.cache().WriteFile(file.name, start, text.data(), static_cast<int32_t>(count));
     });
-    file.bytes.replace(static_cast<size_t>(start), text.size(), text);
+    std::ranges::copy(text, file.bytes.data() + start);  // and nothing of the string that others share
     for (int64_t size = file.size; size < start + count;)
       if (file.size.compare_exchange_weak(size, start + count)) break;
   }
