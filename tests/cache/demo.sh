@@ -3,7 +3,7 @@
 set -euo pipefail
 program=$1
 work=$(mktemp -d)
-trap 'kill -9 $DEMO_PID 2>/dev/null || true; rm -rf "$work"' EXIT
+trap '{ kill -9 $demo || true; } 2>/dev/null; rm -rf "$work"' EXIT
 cd "$work"
 mkdir put folder put/letters
 head -c 3000000 /dev/urandom >put/large
@@ -14,6 +14,7 @@ truncate -s 5000000 folder/large  # gets shorter
 
 start() {
   coproc DEMO { exec "$program" folder cache; }
+  demo=$DEMO_PID
   answer start
 }
 answer() {
@@ -39,7 +40,7 @@ say "backend offline"
 for name in large "letters/to whom" empty; do say "put \"put/$name\" \"$name\""; done
 say "write large 10 changed"
 printf changed | dd of=put/large bs=1 seek=10 conv=notrunc status=none
-{ kill -9 "$DEMO_PID"; wait "$DEMO_PID" || true; } 2>/dev/null
+{ kill -9 $demo; wait $demo || true; } 2>/dev/null
 
 start
 say "backend ok"
@@ -54,3 +55,4 @@ say "ls"
 diff <(sort lines) - <<<"3000000 saved large
 9 saved letters/to whom"
 say "quit"
+wait $demo
