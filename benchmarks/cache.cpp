@@ -1,7 +1,7 @@
 // An open cache beside the plain way, on the same disk: files that are read from it, and files that are safe in it once they
 // are closed. Then what a slow backend costs, and a cache that only stands there.
 //
-//   bench_cache [folder on the disk to measure]
+//   bench_cache [folder on the disk to measure] [reads | writes | slow | rest]
 
 #include "cache_demo/cache.h"
 
@@ -108,7 +108,7 @@ void Reads(const Path& folder) {
     for (const int threads : {1, 8}) {
       const auto read_all = [&](const std::function<void(int32_t, char*)>& read) {
         double best = 1e9;
-        for (int round = 0; round < 3; ++round)
+        for (int round = 0; round < 10; ++round)
           best = std::min(best, Seconds(threads, [&](int thread) {
                             std::vector<char> buffer(static_cast<size_t>(count));
                             const int32_t first = kSize / threads * thread;
@@ -130,7 +130,7 @@ void Reads(const Path& folder) {
 }
 
 // Files are written by pieces and closed, and are on the disk then.
-void Writes(const Path& folder, const char* what, int files, int32_t pieces, int32_t piece, double aim) {
+void WriteFiles(const Path& folder, const char* what, int files, int32_t pieces, int32_t piece, double aim) {
   const std::vector<char> bytes = Noise(piece);
   double ours = 0;
   {
@@ -156,6 +156,12 @@ void Writes(const Path& folder, const char* what, int files, int32_t pieces, int
   });
   const double all = double{1} * files * pieces * piece / 1e6;
   PrintRow(what, all / ours, all / plain, aim);
+}
+
+void Writes(const Path& folder) {
+  PrintHead("Files written and closed", "MB/s");
+  WriteFiles(folder, "1 GiB", 1, 1024, kMiB, 0.5);
+  WriteFiles(folder, "1000 of 4 KiB", 1000, 1, 4 << 10, 0.2);
 }
 
 void SlowBackend(const Path& folder) {
@@ -202,21 +208,18 @@ void AtRest(const Path& folder) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  constexpr struct {
+    const char* name;
+    void (*run)(const Path& folder);
+  } kJobs[] = {{"reads", Reads}, {"writes", Writes}, {"slow", SlowBackend}, {"rest", AtRest}};
   const Path folder = Path(argc > 1 ? argv[1] : ".") / "bench_cache";
-  const auto afresh = [&] {
+  const std::string only = argc > 2 ? argv[2] : "";
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  for (const auto& job : kJobs) {
+    if (!only.empty() && only != job.name) continue;
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory(folder);
-  };
-  afresh();
-  Reads(folder);
-  afresh();
-  PrintHead("Files written and closed", "MB/s");
-  Writes(folder, "1 GiB", 1, 1024, kMiB, 0.5);
-  afresh();
-  Writes(folder, "1000 of 4 KiB", 1000, 1, 4 << 10, 0.2);
-  afresh();
-  SlowBackend(folder);
-  afresh();
-  AtRest(folder);
+    job.run(folder);
+  }
   std::filesystem::remove_all(folder);
 }

@@ -200,8 +200,9 @@ int CacheBlock::Drop(int64_t start, int64_t end) {
   CacheLock lock(mutex_);
   if (!is_loaded_)
     if (int error = LoadProperties()) return error;
-  CacheLog(LogLevel::kProgress, "Clearing data starting at %d", start);
   const int32_t first = OffsetOf(start), count = OffsetOf(end) - first;
+  if (masks_.available.CountSet(first, count) == 0) return 0;
+  CacheLog(LogLevel::kProgress, "Clearing data starting at %d", start);
   masks_.available.SetRange(first, count, false);
   masks_.changed.SetRange(first, count, false);
   is_dirty_ = true;

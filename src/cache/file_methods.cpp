@@ -238,6 +238,7 @@ int CacheEngine::ReadFile(const std::u16string& id, const FileTransfer<uint8_t>&
       CacheLog(LogLevel::kErrors, "\tthe file contains only %d bytes", size);
       return int{CacheError::kInvalidValue};
     }
+    cache_.activity.Record(CacheActivity::kReading, id);
     const int error = file.reader().Read(position, BytesOf(transfer), is_complete);
     CacheLog(LogLevel::kDetails, "Read result: %d", !*is_complete);
     return error;
@@ -249,6 +250,7 @@ int CacheEngine::WriteFile(const std::u16string& id, const FileTransfer<const ui
   CacheLog(LogLevel::kDetails, "%d bytes at position %d", transfer.count, transfer.position);
   if (int error = CheckTransfer(transfer)) return error;
   return WithOpenFile(id, CacheError::kInvalidContext, [&](CachedFile& file) {
+    cache_.activity.Record(CacheActivity::kWriting, id);
     const int error = file.writer().Write(transfer.position, BytesOf(transfer));
     file.NoteWrite();
     CacheLog(LogLevel::kDetails, "Write result: %d", error != 0);

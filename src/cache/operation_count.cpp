@@ -4,24 +4,28 @@ namespace tarn {
 
 void OperationCount::Open() {
   std::lock_guard lock(mutex_);
-  is_open_ = true;
+  inside_ &= ~kClosed;
 }
 
 void OperationCount::Close() {
   std::unique_lock lock(mutex_);
-  is_open_ = false;
-  empty_.wait(lock, [this] { return inside_ == 0; });
+  inside_ |= kClosed;
+  empty_.wait(lock, [this] { return inside_ == kClosed; });
 }
 
 bool OperationCount::Enter() {
-  std::lock_guard lock(mutex_);
-  inside_ += is_open_;
-  return is_open_;
+  uint32_t inside = inside_;
+  while ((inside & kClosed) == 0)
+    if (inside_.compare_exchange_weak(inside, inside + 1)) return true;
+  return false;
 }
 
 void OperationCount::Leave() {
+  uint32_t inside = inside_;
+  while ((inside & kClosed) == 0)
+    if (inside_.compare_exchange_weak(inside, inside - 1)) return;
   std::lock_guard lock(mutex_);
-  if (--inside_ == 0) empty_.notify_all();  // under the lock: who waits may destroy this at once
+  if (--inside_ == kClosed) empty_.notify_all();  // under the lock: who waits may destroy this at once
 }
 
 }  // namespace tarn

@@ -8,7 +8,9 @@
 // It begins closed.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 #include <utility>
 
@@ -34,13 +36,14 @@ class OperationCount {
   };
 
  private:
+  static constexpr uint32_t kClosed = 1u << 31;
+
   bool Enter();
   void Leave();
 
-  std::mutex mutex_;  // guards all below
+  std::atomic<uint32_t> inside_{kClosed};  // changes only under the mutex while it is closed
+  std::mutex mutex_;
   std::condition_variable empty_;
-  bool is_open_ = false;
-  int inside_ = 0;
 };
 
 }  // namespace tarn

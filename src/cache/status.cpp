@@ -6,7 +6,7 @@ namespace tarn {
 
 void LastActivity::Record(int32_t operation, const std::u16string& file_id) {
   std::lock_guard lock(mutex_);
-  last_ = {operation, file_id};
+  if (last_.operation != operation || last_.file_id != file_id) last_ = {operation, file_id};
 }
 
 bool LastActivity::TakeReport(CacheActivity* activity) {

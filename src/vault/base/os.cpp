@@ -4,6 +4,7 @@
 #include "platform/files/files.h"
 #include "platform/files/names.h"
 #include "platform/files/paths.h"
+#include "platform/files/scattered.h"
 #include "platform/files/search.h"
 #include "platform/files/times.h"
 #include "platform/system/memory.h"
@@ -25,6 +26,9 @@ class DiskFile : public VaultOsFile {
     size_t read = 0;
     if (int error = platform::ReadFile(file_, offset, buffer, length, &read)) return error;
     return read == length ? 0 : int{SystemError::kEndOfFile};
+  }
+  int ReadPieces(uint64_t offset, std::span<const std::span<uint8_t>> buffers) override {
+    return platform::ReadFileScatter(file_, offset, buffers);
   }
   int Write(uint64_t offset, const void* data, size_t length) override {
     return platform::WriteFile(file_, offset, data, length);

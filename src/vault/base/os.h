@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 
 namespace tarn::vault {
@@ -16,6 +17,14 @@ class VaultOsFile {
  public:
   virtual ~VaultOsFile() = default;  // closes
   [[nodiscard]] virtual int Read(uint64_t offset, void* buffer, size_t length) = 0;
+  // Into several buffers, one behind the other.
+  [[nodiscard]] virtual int ReadPieces(uint64_t offset, std::span<const std::span<uint8_t>> buffers) {
+    for (const std::span<uint8_t>& buffer : buffers) {
+      if (int error = Read(offset, buffer.data(), buffer.size())) return error;
+      offset += buffer.size();
+    }
+    return 0;
+  }
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, size_t length) = 0;
   [[nodiscard]] virtual int GetSize(uint64_t* size) = 0;
   [[nodiscard]] virtual int SetSize(uint64_t size) = 0;  // growing reserves the room on the disk

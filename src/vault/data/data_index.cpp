@@ -22,6 +22,7 @@ class Editor {
   [[nodiscard]] int Grow(uint32_t page_count);
   [[nodiscard]] int Shrink(uint32_t page_count);
   [[nodiscard]] int OpenLeaf(uint32_t number, PageAccess access, PageHold* leaf);
+  [[nodiscard]] int FindPlace(uint32_t number, PageHold* leaf, uint32_t* place);
   [[nodiscard]] int Write(uint32_t number, const DataPage& data);
   [[nodiscard]] int Drop(const IndexPage& leaf, uint32_t entry);
 
@@ -104,6 +105,18 @@ int Editor::AddIndexPage(uint32_t level, uint32_t first, uint32_t owner, PageHol
   (*page)->SetOwner(owner);
   (*page)->Set(IndexOffset::kFirst, first);
   (*page)->Set(IndexOffset::kLevel, static_cast<uint16_t>(level));
+  return 0;
+}
+
+// Where a data page is; 0 where the file has a hole. The leaf stays for the next one.
+int Editor::FindPlace(uint32_t number, PageHold* leaf, uint32_t* place) {
+  *place = number == 0 && index_.pages == 1 ? index_.root : 0;
+  if (number >= index_.pages || index_.pages == 1) return 0;
+  const uint32_t entry = number % fan_out_;
+  if (!*leaf || View(*leaf).First() != number - entry)
+    if (int error = OpenLeaf(number, PageAccess::kRead, leaf)) return error;
+  const IndexPage view = View(*leaf);
+  if (view.State(entry) >> 2 == EntryState::kWritten >> 2) *place = view.Number(entry);
   return 0;
 }
 
@@ -379,22 +392,43 @@ int VaultDataSetSize(VaultTx& tx, DataIndex* index, uint32_t page_count) {
 
 int VaultDataMapPage(VaultTx& tx, const DataIndex& index, uint32_t number, PageHold* page) {
   page->Release();
-  if (number >= index.pages) return 0;
-  uint32_t place = index.root;
-  if (index.pages > 1) {
-    DataIndex copy = index;
-    Editor editor(tx, &copy);
+  DataIndex copy = index;
+  uint32_t place = 0;
+  {
     PageHold leaf;
-    if (int error = editor.OpenLeaf(number, PageAccess::kRead, &leaf)) return error;
-    const IndexPage view = editor.View(leaf);
-    const uint32_t entry = number % view.fan_out();
-    if (view.State(entry) >> 2 != EntryState::kWritten >> 2) return 0;
-    place = view.Number(entry);
+    if (int error = Editor(tx, &copy).FindPlace(number, &leaf, &place)) return error;
   }
+  if (place == 0) return 0;
   if (int error = VaultTxGetPage(tx, place, page)) return error;
   if ((*page)->Type() == PageType::kData) return 0;
   page->Release();
   return VaultTxReportDamage(tx, Damage::kModule, Damage::kNotADataPage, place);
+}
+
+int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset, std::span<uint8_t> out,
+                      size_t* count) {
+  const uint32_t page_bytes = DataBytes(VaultTxPageSize(tx));
+  const auto first = static_cast<uint32_t>(offset % page_bytes);
+  std::vector<std::span<uint8_t>> parts;
+  uint32_t run = 0;
+  {
+    DataIndex copy = index;
+    Editor editor(tx, &copy);
+    PageHold leaf;
+    size_t most = page_bytes - first;
+    for (auto number = static_cast<uint32_t>(offset / page_bytes); !out.empty(); ++number) {
+      uint32_t place = 0;
+      if (int error = editor.FindPlace(number, &leaf, &place)) return error;
+      if (parts.empty()) run = place;
+      if (place == 0 || place != run + parts.size()) break;
+      parts.push_back(out.first(std::min(out.size(), most)));
+      out = out.subspan(parts.back().size());
+      most = page_bytes;
+    }
+  }
+  *count = 0;
+  for (size_t i = VaultTxReadPast(tx, run, first, parts); i > 0; --i) *count += parts[i - 1].size();
+  return 0;
 }
 
 int VaultDataWritePage(VaultTx& tx, DataIndex* index, uint32_t number, const DataPage& data) {

@@ -28,6 +28,11 @@ struct DataIndex {
 // No page where the file has a hole.
 [[nodiscard]] int VaultDataMapPage(VaultTx& tx, const DataIndex& index, uint32_t number, PageHold* page);
 
+// Reads past the cache what lies side by side in the container from there on. Nothing where a page has to come from the
+// cache, or is missing.
+[[nodiscard]] int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset,
+                                    std::span<uint8_t> out, size_t* count);
+
 struct DataPage {
   std::span<const uint8_t> bytes = {};  // the rest of the page is zeros
   uint32_t used = 0;                    // how many of them count; 0 = all

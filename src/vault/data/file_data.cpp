@@ -337,7 +337,16 @@ int FileData::Read(VaultTx& tx, uint64_t offset, std::span<uint8_t> out, size_t*
 }
 
 int FileData::ReadPaged(VaultTx& tx, uint64_t offset, std::span<uint8_t> out) {
+  const bool is_much = out.size() >= PageBytes() / 4 && IsPlain() && windows_.empty();
   while (!out.empty()) {
+    size_t count = 0;
+    if (is_much)
+      if (int error = VaultDataReadPast(tx, index_, offset, out, &count)) return error;
+    if (count > 0) {
+      offset += count;
+      out = out.subspan(count);
+      continue;
+    }
     const uint64_t place = offset % GroupBytes();
     const std::span<uint8_t> part =
         out.first(static_cast<size_t>(std::min<uint64_t>(out.size(), GroupBytes() - place)));

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string>
 
 namespace tarn::vault {
@@ -35,6 +36,9 @@ class VaultIo {
   [[nodiscard]] virtual int SetSize(uint64_t size) = 0;
   [[nodiscard]] virtual int Read(uint64_t offset, void* buffer, uint32_t length) = 0;
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, uint32_t length) = 0;
+
+  // Reads into several buffers, one behind the other, if the store does that in one go.
+  virtual bool TryRead(uint64_t /*offset*/, std::span<const std::span<uint8_t>> /*buffers*/) { return false; }
 
   // Whether pages must be written whole; else the engine writes only the pieces of a page that changed.
   virtual bool WholePagesOnly() const { return false; }

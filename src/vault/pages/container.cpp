@@ -32,6 +32,18 @@ int VaultContainer::ReadPage(uint32_t number, uint8_t* bytes) {
                             : int{VaultError::kInvalidPassword};
 }
 
+bool VaultContainer::TryReadContents(uint32_t number, uint32_t first,
+                                     std::span<const std::span<uint8_t>> parts) {
+  if (is_encrypted_ || number + parts.size() > page_count_) return false;
+  uint8_t header[kPageHeaderSize];
+  std::vector<std::span<uint8_t>> buffers;
+  for (const std::span<uint8_t>& part : parts) {
+    if (!buffers.empty()) buffers.push_back(header);
+    buffers.push_back(part);
+  }
+  return io_->TryRead(uint64_t{number} * page_size_ + kPageHeaderSize + first, buffers);
+}
+
 int VaultContainer::WriteParts(const std::vector<PagePart>& parts) {
   if (read_only_) return VaultError::kReadOnly;
   auto place = [this](const PagePart& part) { return uint64_t{part.number} * page_size_ + part.first; };

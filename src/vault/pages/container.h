@@ -68,6 +68,7 @@ class VaultContainer : public PageStore {
 
   // A page beyond the end is damage: something refers to it.
   int ReadPage(uint32_t number, uint8_t* bytes) override;
+  bool TryReadContents(uint32_t number, uint32_t first, std::span<const std::span<uint8_t>> parts) override;
   int WriteParts(const std::vector<PagePart>& parts) override;
 
   // Makes the container longer or shorter.

@@ -17,6 +17,7 @@ namespace {
 constexpr uint32_t kPieceSize = 4096;  // the smallest part of a page that is written by itself
 constexpr uint32_t kAllPieces = 0xFFFFFFFF;
 constexpr uint32_t kHeaderPiece = 1;
+constexpr uint32_t kLargePage = 16384;
 
 }  // namespace
 
@@ -50,7 +51,8 @@ class VaultPageCache {
   std::unordered_map<uint32_t, VaultCachedPage> pages;
   std::list<VaultCachedPage*> unused;  // most recently released first
   uint32_t capacity = 0;
-  uint32_t tick = 0;  // counts evictions
+  uint32_t tick = 0;            // counts evictions
+  std::vector<bool> left_good;  // large data pages that are on the disk as they were here
 };
 
 namespace {
@@ -73,6 +75,12 @@ void ListIfUnused(VaultPageCache& cache, VaultCachedPage& page) {
 void Forget(VaultPageCache& cache, VaultCachedPage& page) {
   Unlist(cache, page);
   cache.pages.erase(page.number);
+}
+
+void NoteLeft(VaultPageCache& cache, const VaultCachedPage& page) {
+  if (cache.settings.page_size < kLargePage) return;
+  if (page.number >= cache.left_good.size()) cache.left_good.resize(size_t{page.number} + 1);
+  cache.left_good[page.number] = page.loaded && PageView(page.bytes.get()).Type() == PageType::kData;
 }
 
 void Pin(VaultPageCache& cache, VaultCachedPage& page) {
@@ -182,8 +190,9 @@ void EvictOne(VaultPageCache& cache, Lock& lock) {
   if (victim->dirty && Write(cache, lock, {victim}) != 0) return;
   // While it was written somebody may have taken it, or dropped it altogether.
   auto found = cache.pages.find(number);
-  if (found != cache.pages.end() && found->second.listed && !found->second.dirty)
-    Forget(cache, found->second);
+  if (found == cache.pages.end() || !found->second.listed || found->second.dirty) return;
+  NoteLeft(cache, found->second);
+  Forget(cache, found->second);
 }
 
 VaultCachedPage& FindOrMake(VaultPageCache& cache, uint32_t number) {
@@ -269,6 +278,17 @@ int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
   *hold = PageHold(&cache, &page);
   if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
   return 0;
+}
+
+size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first,
+                          std::span<const std::span<uint8_t>> parts) {
+  size_t count = 0;
+  {
+    Lock lock(cache.lock);
+    for (uint32_t at = number; count < parts.size() && at < cache.left_good.size(); ++at, ++count)
+      if (!cache.left_good[at] || cache.pages.contains(at)) break;
+  }
+  return count > 0 && cache.store->TryReadContents(number, first, parts.first(count)) ? count : 0;
 }
 
 int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {

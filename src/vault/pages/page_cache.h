@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "vault/pages/page.h"
@@ -32,6 +33,12 @@ class PageStore {
  public:
   virtual ~PageStore() = default;
   [[nodiscard]] virtual int ReadPage(uint32_t number, uint8_t* bytes) = 0;
+  // What neighbouring pages hold behind their headers, of the first one from `first` on. False when that can't be had
+  // alone, or failed: reading whole pages tells why.
+  virtual bool TryReadContents(uint32_t /*number*/, uint32_t /*first*/,
+                               std::span<const std::span<uint8_t>> /*parts*/) {
+    return false;
+  }
   // In the order of their numbers.
   [[nodiscard]] virtual int WriteParts(const std::vector<PagePart>& parts) = 0;
 };
@@ -97,6 +104,12 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 
 // Reads the page unless it is here. One that fails its check is not kept: the next call reads again.
 [[nodiscard]] int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* page);
+
+// What neighbouring data pages hold, past the cache: for who reads so much that copying it twice costs more than it saves.
+// Returns how many of the pages were read. It ends at one that is here, and at one that never was: only what has passed
+// through here is known to be good.
+size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first,
+                          std::span<const std::span<uint8_t>> parts);
 
 // The page filled with zeros, without reading it, and marked dirty.
 [[nodiscard]] int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* page);

@@ -160,6 +160,16 @@ int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page) {
   return VaultCacheGetPage(cache, (*page)->Link(), page);
 }
 
+size_t VaultTxReadPast(VaultTx& tx, uint32_t number, uint32_t first,
+                       std::span<const std::span<uint8_t>> parts) {
+  size_t count = 0;
+  for (SeenPage seen; count < parts.size(); ++count) {
+    const uint32_t page = number + static_cast<uint32_t>(count);
+    if (FindSeenPage(tx, page, &seen) != 0 || seen != SeenPage{page, page}) break;
+  }
+  return VaultCacheReadPast(tx.manager.cache, number, first, parts.first(count));
+}
+
 int VaultTxAcquirePage(VaultTx& tx, uint32_t number, PageAccess access, PageHold* page) {
   VaultTxManager& manager = tx.manager;
   Lock lock(manager.mutex);

@@ -67,6 +67,10 @@ enum class PageAccess { kRead, kChange };
 // The same for a page that the caller knows nobody changes.
 [[nodiscard]] int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page);
 
+// Neighbouring data pages that nobody changes, past the cache (VaultCacheReadPast).
+size_t VaultTxReadPast(VaultTx& tx, uint32_t number, uint32_t first,
+                       std::span<const std::span<uint8_t>> parts);
+
 // An empty page of this type. `number` 0 takes a free one, others must have been allocated by the caller.
 [[nodiscard]] int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number = 0);
 
