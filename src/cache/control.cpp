@@ -5,6 +5,7 @@
 #include "cache/engine.h"
 #include "cache/errors.h"
 #include "cache/log.h"
+#include "cache/without_throwing.h"
 #include "platform/files/times.h"
 
 namespace tarn {
@@ -88,7 +89,7 @@ int CacheControl::Run(CancelToken& token) {
     const bool is_hourly = tick >= next_hour;
     if (is_hourly) next_hour = platform::TickAfter(kHourInSeconds * kSecond);
     bool is_again = false;
-    const int error = LookAround(is_hourly, token, &is_again);
+    const int error = WithoutThrowing([&] { return LookAround(is_hourly, token, &is_again); });
     if (!is_again) next_look = platform::TickAfter(kSecond);
     if (error == 0 || error == CacheError::kInvalidContext || error == CacheError::kCancelled) continue;
     CacheLog(LogLevel::kErrors, "Error 0x%x happened in control task", error);

@@ -3,6 +3,7 @@
 #include "cache/errors.h"
 #include "cache/event_scope.h"
 #include "cache/maintenance.h"
+#include "cache/without_throwing.h"
 #include "netlib/base/errors.h"
 
 namespace tarn {
@@ -28,20 +29,17 @@ void TarnCacheCore::SetOpen(bool is_open, std::shared_ptr<CacheEngine> engine) {
 int TarnCacheCore::OpenCache(const std::u16string& key, bool is_case_sensitive) {
   return WhileNobodyElse([&] {
     if (IsOpen()) return RefuseWhileOpen();
-    SetOpen(true, nullptr);
-    const CacheSettings settings = Settings();
-    int error = 0;
-    if (settings.location.empty())
-      error = SetError(CacheError::kPropertyNotSet, "Location not set.");
-    else if (settings.cache_name.empty())
-      error = SetError(CacheError::kPropertyNotSet, "Cache name not set.");
+    SetOpen(true, nullptr);  // from here on the settings stay
     std::shared_ptr<CacheEngine> engine;
-    if (error == 0) {
+    const int error = WithoutThrowing([&] {
+      const CacheSettings settings = Settings();
+      if (settings.location.empty()) return SetError(CacheError::kPropertyNotSet, "Location not set.");
+      if (settings.cache_name.empty()) return SetError(CacheError::kPropertyNotSet, "Cache name not set.");
       Receive();  // the process's log lines come to this component
       engine = std::make_shared<CacheEngine>(settings, *this);
-      error = engine->Open(key, is_case_sensitive);
-      if (error != 0) SetStorageError(error);
-    }
+      const int failure = engine->Open(key, is_case_sensitive);
+      return failure == 0 ? 0 : SetStorageError(failure);
+    });
     SetOpen(error == 0, error == 0 ? std::move(engine) : nullptr);
     return error;
   });

@@ -58,6 +58,9 @@ class CacheEngine {
   using ClearProgress =
       std::function<bool(int64_t done, int64_t total)>;  // false ends it; the total is -1 at first
   [[nodiscard]] int Clear(bool with_changed, bool with_local, const ClearProgress& progress);
+  // The ids of all files that one of the bits selects, of all with 0: 0x1 has changes that the backend lacks, 0x2 hasn't,
+  // 0x4 is local, 0x8 as 0x1, 0x10 is pinned.
+  [[nodiscard]] int EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids);
   [[nodiscard]] int GetStatistics(CacheStatistics* statistics);
   bool HasUnflushedFiles();  // among the closed ones
   bool IsStorageTooLarge();  // by its bytes in use
@@ -92,10 +95,6 @@ class CacheEngine {
   [[nodiscard]] int GetFileTagSize(const std::u16string& id, uint16_t tag, uint32_t* size);
   [[nodiscard]] int SetFileTag(const std::u16string& id, uint16_t tag, std::span<const uint8_t> value);
   [[nodiscard]] int DeleteFileTag(const std::u16string& id, uint16_t tag);
-
-  // The ids of all files that one of the bits selects, of all with 0: 0x1 has changes that the backend lacks, 0x2 hasn't,
-  // 0x4 is local, 0x8 as 0x1, 0x10 is pinned.
-  [[nodiscard]] int EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids);
 
  private:
   using IdOrder = bool (*)(const std::u16string&, const std::u16string&);

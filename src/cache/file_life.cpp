@@ -1,12 +1,11 @@
 // How a cached file is opened, closed, written back, purged and deleted. While it is in a state between open and closed,
 // one thread works on it without locks, and whoever wants another state waits.
-#include <new>
-
 #include "cache/cached_file.h"
 #include "cache/errors.h"
 #include "cache/file_folder.h"
 #include "cache/log.h"
 #include "cache/settings.h"
+#include "cache/without_throwing.h"
 
 namespace tarn {
 namespace {
@@ -14,16 +13,6 @@ namespace {
 // The first failure counts, and everything is done nevertheless.
 void Note(int* first_error, int error) {
   if (*first_error == 0) *first_error = error;
-}
-
-// Whoever waits for the file's next state would do so for ever after an exception.
-template <typename Work>
-int WithoutThrowing(const Work& work) {
-  try {
-    return work();
-  } catch (const std::bad_alloc&) {
-    return CacheError::kOutOfMemory;
-  }
 }
 
 }  // namespace

@@ -386,31 +386,6 @@ int CacheEngine::ResetErrors(const std::u16string& id) {
   });
 }
 
-int CacheEngine::EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids) {
-  enum : int32_t { kChanged = 0x1, kUnchanged = 0x2, kLocal = 0x4, kOrphan = 0x8, kPinned = 0x10 };
-  CacheLog(LogLevel::kDetails, "Enumerating files");
-  const OperationCount::Pass call(calls_);
-  if (!call) {
-    CacheLog(LogLevel::kErrors, "Cache not opened");
-    return CacheError::kCacheNotOpen;
-  }
-  const bool is_kept = cache_.settings.cache_mode != CacheMode::kPassThrough;
-  for (const FilePtr& file : Files()) {
-    bool is_listed =
-        filter == 0 || ((filter & kLocal) && file->IsLocal()) || ((filter & kPinned) && file->IsPinned());
-    if (!is_listed && !file->IsLocal() && (filter & (kChanged | kUnchanged | kOrphan))) {
-      const bool has_changes = file->HasUnsavedChanges();
-      is_listed = (has_changes && (filter & kOrphan)) ||
-                  (is_kept && (filter & (has_changes ? kChanged : kUnchanged)));
-    }
-    if (!is_listed) continue;
-    ids->push_back(file->Id());
-    CacheLog(LogLevel::kDetails, "Found '%s'", ids->back());
-  }
-  CacheLog(LogLevel::kDetails, "Files enumerated: %d", ids->size());
-  return 0;
-}
-
 // Tags
 
 int CacheEngine::FileTagExists(const std::u16string& id, uint16_t tag, bool* exists) {
