@@ -9,8 +9,10 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "vault/handle/handle_state.h"
@@ -56,17 +58,29 @@ class CountingIo : public FileIo {
   Counts* const counts_;
 };
 
+using Times = std::vector<double>;  // of single commits, in milliseconds
+
 // Commits of all threads until the time is over.
-uint64_t CountCommits(uint32_t threads, const std::function<void(uint32_t thread, uint32_t round)>& commit) {
-  std::atomic<uint64_t> commits = 0;
+uint64_t CountCommits(uint32_t threads, Times* times,
+                      const std::function<void(uint32_t thread, uint32_t round)>& commit) {
+  std::mutex lock;  // guards the times
+  const size_t before = times->size();
   std::vector<std::thread> running;
   const auto end = Clock::now() + kTimePerRun;
   for (uint32_t thread = 0; thread < threads; ++thread)
     running.emplace_back([&, thread] {
-      for (uint32_t round = 0; Clock::now() < end; ++round, ++commits) commit(thread, round);
+      Times own;
+      auto now = Clock::now();
+      for (uint32_t round = 0; now < end; ++round) {
+        commit(thread, round);
+        const auto start = std::exchange(now, Clock::now());
+        own.push_back(std::chrono::duration<double, std::milli>(now - start).count());
+      }
+      std::lock_guard guard(lock);
+      times->insert(times->end(), own.begin(), own.end());
     });
   for (std::thread& thread : running) thread.join();
-  return commits;
+  return times->size() - before;
 }
 
 // Another byte for each commit: what is there already would cost nothing.
@@ -91,6 +105,12 @@ double Median(std::vector<double> values) {
   return values[kRuns / 2];
 }
 
+double Quantile(Times times, double part) {
+  const auto place = times.begin() + static_cast<ptrdiff_t>(static_cast<double>(times.size() - 1) * part);
+  std::nth_element(times.begin(), place, times.end());
+  return *place;
+}
+
 class Container {
  public:
   Container(const Job& job, const std::string& folder) : job_(job), path_(folder + "/container") {
@@ -110,11 +130,13 @@ class Container {
   }
 
   double Run() {
-    const uint64_t commits =
-        CountCommits(job_.threads, [this](uint32_t thread, uint32_t round) { Commit(thread, round); });
+    const uint64_t commits = CountCommits(job_.threads, &times,
+                                          [this](uint32_t thread, uint32_t round) { Commit(thread, round); });
     commits_ += commits;
     return PerSecond(commits);
   }
+
+  Times times;
 
   double WrittenPerChanged() const {
     return static_cast<double>(counts_.bytes) / (static_cast<double>(commits_) * job_.pages * job_.page_size);
@@ -200,9 +222,11 @@ class DatabaseRows {
   }
 
   double Run() {
-    return PerSecond(
-        CountCommits(job_.threads, [this](uint32_t thread, uint32_t round) { Commit(thread, round); }));
+    return PerSecond(CountCommits(job_.threads, &times,
+                                  [this](uint32_t thread, uint32_t round) { Commit(thread, round); }));
   }
+
+  Times times;
 
  private:
   void Commit(uint32_t thread, uint32_t round) {
@@ -245,9 +269,12 @@ void Measure(const Job& job, const std::string& folder) {
     ratios.push_back(ours.back() / theirs.back());
   }
   auto [lowest, highest] = std::minmax_element(ratios.begin(), ratios.end());
-  std::printf("%9u %6u %8u | %9.0f %9.0f %6.2f (%.2f to %.2f) | %8.2f %8.2f | %7.0f\n", job.page_size,
-              job.pages, job.threads, Median(ours), Median(theirs), Median(ratios), *lowest, *highest,
-              container.WrittenPerChanged(), container.BarriersPerCommit(), MicrosecondsPerFlush(folder));
+  std::printf(
+      "%9u %6u %8u | %9.0f %9.0f %6.2f (%.2f to %.2f) | %8.2f %8.2f | %6.2f %6.2f %6.2f %6.2f | %7.0f\n",
+      job.page_size, job.pages, job.threads, Median(ours), Median(theirs), Median(ratios), *lowest, *highest,
+      container.WrittenPerChanged(), container.BarriersPerCommit(), Quantile(container.times, 0.5),
+      Quantile(container.times, 0.99), Quantile(database.times, 0.5), Quantile(database.times, 0.99),
+      MicrosecondsPerFlush(folder));
   std::fflush(stdout);
 }
 
@@ -259,9 +286,11 @@ int main(int argc, char** argv) {
   std::filesystem::create_directories(folder);
   std::printf(
       "Commits per second, ours and SQLite's; bytes written for each one changed; flushes for each commit;\n"
-      "microseconds that the disk takes for a flush.\n\n");
+      "milliseconds that half and 99 percent of them stay below; microseconds that the disk takes for a "
+      "flush.\n\n");
   std::printf(
-      "page size  pages  threads |      ours  SQLite's  ratio            | bytes    flushes  | disk\n");
+      "page size  pages  threads |      ours  SQLite's  ratio            | bytes    flushes  |  ours p50, "
+      "p99  theirs   | disk\n");
   if (argc > 4) {
     auto number = [argv](int i) { return static_cast<uint32_t>(std::atoi(argv[i])); };
     Measure({number(2), number(3), number(4)}, folder);

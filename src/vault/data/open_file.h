@@ -36,9 +36,9 @@ class OpenFile : public OpenData {
   bool IsChanged() const { return tx_ != nullptr || is_awaited_ || round_ != 0; }
   bool IsAwaited() const { return is_awaited_; }
 
-  // In two steps: the first wants the tree, the second only the data. When the first fails, everything stays in memory as
-  // it was, and it can be tried again; when the second does, the container has failed. kPagesMoved also when somebody
-  // else has written the data back.
+  // In two steps: the first wants the tree, the second only the data. When one fails, everything stays in memory, and
+  // both can be tried again. kPagesMoved also when somebody else has written
+  // the data back.
   [[nodiscard]] int WriteRecords(const EntryChanges& more);
   [[nodiscard]] int Commit();
 

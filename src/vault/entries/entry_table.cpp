@@ -67,6 +67,21 @@ int MakeWanted(VaultEntryTable& table) {
   return 0;
 }
 
+int ChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work, uint64_t* round) {
+  for (;;) {
+    TxOwner tx;
+    if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
+    VaultTxBuildOnJoined(*tx);
+    std::unique_lock tree(table.tree_lock);
+    int error = work(*tx);
+    if (error == 0) error = VaultTxJoin(&tx, round);
+    if (error != 0) tx.reset();  // before anybody else looks
+    tree.unlock();
+    if (error != VaultError::kFileAwaited) return error;
+    if (int failed = MakeWanted(table)) return failed;
+  }
+}
+
 int RemoveDeleted(VaultEntryTable& table, const VaultEntryNode& node) {
   return VaultChangeTree(table, [&](VaultTx& tx) {
     const uint32_t entry = node.entry;
@@ -131,20 +146,16 @@ EntryRef::~EntryRef() {
 int VaultChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {
   EntryOperation operation(table);
   if (int error = operation.error()) return error;
-  for (;;) {
-    TxOwner tx;
-    if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
-    VaultTxBuildOnJoined(*tx);
-    uint64_t round = 0;
-    std::unique_lock tree(table.tree_lock);
-    int error = work(*tx);
-    if (error == 0) error = VaultTxJoin(&tx, &round);
-    if (error != 0) tx.reset();  // before anybody else looks
-    tree.unlock();
-    if (error == 0) return VaultTxManagerAwaitRound(*table.settings.transactions, round);
-    if (error != VaultError::kFileAwaited) return error;
-    if (int failed = MakeWanted(table)) return failed;
-  }
+  uint64_t round = 0;
+  if (int error = ChangeTree(table, work, &round)) return error;
+  return VaultTxManagerAwaitRound(*table.settings.transactions, round);
+}
+
+int VaultChangeOpened(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {
+  EntryOperation operation(table);
+  if (int error = operation.error()) return error;
+  uint64_t round = 0;
+  return ChangeTree(table, work, &round);
 }
 
 int VaultReadTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {

@@ -166,6 +166,9 @@ class EntryOperation {
 // rolled back, so whatever it changes in memory has to bear that.
 [[nodiscard]] int VaultChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
 
+// The same for work that changes only what is open, in memory. It waits for no disk.
+[[nodiscard]] int VaultChangeOpened(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
+
 // The same for work that changes nothing.
 [[nodiscard]] int VaultReadTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
 

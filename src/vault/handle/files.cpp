@@ -90,7 +90,7 @@ int AwaitFile(VaultHandle& handle, std::u16string_view path, const FileRequest& 
               const EntryHeader& header, StreamRequest* request) {
   if (!file.made_at_flush || file.encryption != 0 || file.compression.method != 0 || handle.read_only)
     return 0;
-  return VaultChangeTree(handle, [&](VaultTx& tx) {  // two may want the same name
+  return VaultChangeOpened(handle, [&](VaultTx& tx) {  // two may want the same name
     ResolvedPath place;
     if (int error = VaultResolvePath(handle, tx, path, LastName::kParent, &place)) return error;
     if (place.is_stream) return 0;

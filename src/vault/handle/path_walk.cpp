@@ -131,6 +131,10 @@ int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& wor
   return handle.is_open ? VaultChangeTree(*handle.entries, work) : int{VaultError::kVaultNotOpen};
 }
 
+int VaultChangeOpened(VaultHandle& handle, const std::function<int(VaultTx&)>& work) {
+  return handle.is_open ? VaultChangeOpened(*handle.entries, work) : int{VaultError::kVaultNotOpen};
+}
+
 int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName last,
                      const std::function<int(const EntryRecords&)>& look) {
   return VaultReadTree(handle, [&](VaultTx& tx) {

@@ -43,6 +43,7 @@ struct DeleteRules {
 // Checks that the handle is open, then as in entries/entry_table.h.
 [[nodiscard]] int VaultReadTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
 [[nodiscard]] int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
+[[nodiscard]] int VaultChangeOpened(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
 
 // The records of one entry, for a look.
 [[nodiscard]] int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName last,

@@ -27,6 +27,7 @@ class Reencryption {
     const bool is_by_copy = handle_.io_mode == IoMode::kDiskFile && !is_empty;
     if (int error = is_by_copy ? ByCopy() : InPlace()) return error;
     source_.SetCipher(change_.cipher);
+    VaultCacheDropFrom(*mount_.cache, 0);  // the disk holds other bytes now
     mount_.cipher = change_.cipher;
     return 0;
   }

@@ -8,7 +8,7 @@ namespace tarn::vault {
 namespace {
 
 // Makes room for that many more described pages, all free.
-int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}) {
+int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}, bool fills = false) {
   if (count == 0) return 0;
   const uint32_t old_total = bitmap.counts.total;
   uint64_t end = old_total;
@@ -23,6 +23,8 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
     return VaultError::kVaultFull;
   const uint32_t total = static_cast<uint32_t>(end);
   if (int error = bitmap.container.SetPageCount(total)) return error;
+  if (fills)
+    if (int error = bitmap.container.FillWithZeros(old_total, total)) return error;
   bitmap.counts.total = total;
   bitmap.counts.free += count;
   const uint32_t first_group = bitmap.PageFor(old_total);
@@ -39,6 +41,16 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
     progress.Tell(std::min(start + bitmap.group_size + 1, total) - old_total, total - old_total);
   }
   return 0;
+}
+
+// Makes room for a transaction, and for some that follow: a disk takes much longer to flush a file whose size has
+// changed, or that was written where it had no bytes before.
+int GrowAhead(VaultBitmap& bitmap, uint32_t missing) {
+  constexpr uint32_t kMostAhead = 1 << 20;
+  constexpr uint32_t kSmallNeed = 64 << 10;
+  const uint32_t ahead = std::min(bitmap.counts.total / 16, kMostAhead / bitmap.page_size);
+  const bool is_small = uint64_t{missing} * bitmap.page_size <= kSmallNeed;
+  return missing < ahead && Grow(bitmap, ahead, {}, is_small) == 0 ? 0 : Grow(bitmap, missing);
 }
 
 // Hands out free pages, lowest first, until enough are taken or only `keep` are left.
@@ -71,7 +83,7 @@ int AllocateSome(VaultBitmap& bitmap, uint32_t count, bool may_use_reserve,
     uint32_t keep = may_use_reserve ? 0 : std::min(counts.reserve, counts.free);
     uint32_t available = counts.free - keep;
     if (count > available)
-      if (int error = Grow(bitmap, count - available)) return error;
+      if (int error = GrowAhead(bitmap, count - available)) return error;
     if (int error = Claim(bitmap, keep, &count, take)) return error;
   }
   return 0;

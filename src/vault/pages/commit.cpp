@@ -11,17 +11,6 @@ namespace {
 
 using Lock = VaultTxManager::Lock;
 
-std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken = 0) {
-  Lock lock(tx.manager.mutex);
-  std::vector<JournaledPage> pages;
-  for (uint32_t number : tx.pages) {
-    const VaultPageLock& page = tx.manager.locks.at(number);
-    if (page.state != PageState::kNone && page.taken >= taken)
-      pages.push_back({number, page.state, page.type, page.link});
-  }
-  return pages;
-}
-
 CommitWork MakeWork(VaultTxManager& manager) {
   CommitWork work{manager.cache, manager.bitmap};
   work.is_held = [&manager](uint32_t number) {
@@ -47,9 +36,9 @@ int RunHandlers(VaultTxManager& manager, CommitWork& work, const std::vector<Jou
   return 0;
 }
 
-// Links the pages into a chain that goes on with those of who joined before. Working copies name their homes, whose own
-// bytes have to stay as they are: a slot may still need them.
-int LinkJournal(VaultTx& tx, uint32_t older, std::vector<uint32_t>* linked) {
+// Links the pages into a chain. Working copies name their homes, whose own bytes have to stay as they are: a slot may
+// still need them.
+int LinkJournal(VaultTx& tx, std::vector<uint32_t>* linked) {
   auto link = [&](uint32_t number, uint32_t next, uint32_t home) {
     PageHold page;
     if (int error = VaultCacheGetPage(tx.manager.cache, number, &page)) return error;
@@ -58,7 +47,7 @@ int LinkJournal(VaultTx& tx, uint32_t older, std::vector<uint32_t>* linked) {
     linked->push_back(tx.chain_head = number);
     return VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize);
   };
-  tx.chain_head = older;
+  tx.chain_head = 0;
   for (const JournaledPage& page : tx.journal) {
     const bool is_copy = page.state == PageState::kCopy || page.state == PageState::kCopyReleased;
     const bool is_linked_by_other = page.state == PageState::kCopied ||
@@ -70,19 +59,6 @@ int LinkJournal(VaultTx& tx, uint32_t older, std::vector<uint32_t>* linked) {
     if (int error = link(page.number, tx.chain_head, is_copy ? page.link : 0)) return error;
   }
   return 0;
-}
-
-// `older` is the newest page of who joined before.
-int WriteJournal(VaultTx& tx, uint32_t older) {
-  VaultTxManager& manager = tx.manager;
-  CommitWork work = MakeWork(manager);
-  if (int error = RunHandlers(manager, work, tx.journal, &VaultPageTypeDescriptor::Masks::pre_commit,
-                              &VaultPageTypeDescriptor::PreCommit))
-    return error;
-  if (!manager.settings.journaling) return 0;
-  std::vector<uint32_t> linked;
-  if (int error = LinkJournal(tx, older, &linked)) return error;
-  return VaultCacheFlushPages(manager.cache, std::move(linked));
 }
 
 int ApplyCommit(VaultTx& tx) {
@@ -97,7 +73,7 @@ int ApplyCommit(VaultTx& tx) {
     return error;
   for (const auto& [number, owner] : tx.adopted)
     if (int error = NameOwner(work, number, owner)) return error;
-  tx.free_at_end = std::move(work.free_at_end);
+  tx.free_at_end.insert(tx.free_at_end.end(), work.free_at_end.begin(), work.free_at_end.end());
   tx.gives_back = static_cast<uint32_t>(tx.free_at_end.size());
   for (const JournaledPage& page : tx.journal) tx.gives_back += IsFreedByCommit(page.state);
   if (!manager.settings.journaling) return 0;  // pages reach the disk when they leave the cache
@@ -184,6 +160,17 @@ void RollBack(VaultTx* tx) {
 
 }  // namespace
 
+std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken) {
+  Lock lock(tx.manager.mutex);
+  std::vector<JournaledPage> pages;
+  for (uint32_t number : tx.pages) {
+    const VaultPageLock& page = tx.manager.locks.at(number);
+    if (page.state != PageState::kNone && page.taken >= taken)
+      pages.push_back({number, page.state, page.type, page.link});
+  }
+  return pages;
+}
+
 void RollBackTx::operator()(VaultTx* tx) const {
   RollBack(tx);
 }
@@ -207,8 +194,20 @@ int VaultTxTryCommit(TxOwner* owner) {
     manager.End(owner->release());
     return 0;
   }
-  if (int error = WriteJournal(**owner, 0)) return error;
+  if (int error = WriteJournal(**owner)) return error;
   return CommitWritten(owner->release());
+}
+
+int WriteJournal(VaultTx& tx) {
+  VaultTxManager& manager = tx.manager;
+  CommitWork work = MakeWork(manager);
+  if (int error = RunHandlers(manager, work, tx.journal, &VaultPageTypeDescriptor::Masks::pre_commit,
+                              &VaultPageTypeDescriptor::PreCommit))
+    return error;
+  if (!manager.settings.journaling) return 0;
+  std::vector<uint32_t> linked;
+  if (int error = LinkJournal(tx, &linked)) return error;
+  return VaultCacheFlushPages(manager.cache, std::move(linked));
 }
 
 int CommitWritten(VaultTx* tx) {
@@ -220,39 +219,6 @@ int CommitWritten(VaultTx* tx) {
     return manager.Fail(error);
   }
   return manager.settings.journaling ? LeaveApplied(tx) : EndUnjournaled(tx);
-}
-
-void VaultTxBuildOnJoined(VaultTx& tx) {
-  tx.joins = tx.manager.settings.journaling;
-}
-
-int VaultTxJoin(TxOwner* owner, uint64_t* round) {
-  VaultTxManager& manager = (*owner)->manager;
-  *round = 0;
-  if (!(*owner)->joins) return VaultTxTryCommit(owner);
-  if (int error = manager.container.failure()) {
-    owner->reset();
-    return error;
-  }
-  (*owner)->journal = JournaledPages(**owner);
-  Lock lock(manager.mutex);
-  if ((*owner)->journal.empty()) {
-    *round = manager.last_round;  // what it has seen may be no older
-    lock.unlock();
-    manager.End(owner->release());
-    return 0;
-  }
-  manager.changed.wait(lock, [&manager] { return !manager.is_joining; });
-  manager.is_joining = true;  // the next round doesn't begin to commit meanwhile
-  const uint32_t older = manager.next_round != nullptr ? manager.next_round->chain_head : 0;
-  lock.unlock();
-  const int error = WriteJournal(**owner, older);
-  lock.lock();
-  manager.is_joining = false;
-  if (error == 0) *round = manager.Join(owner->release());
-  lock.unlock();
-  manager.changed.notify_all();
-  return error;
 }
 
 void VaultTxRollback(TxOwner tx) {

@@ -62,6 +62,9 @@ int VaultContainer::WriteParts(const std::vector<PagePart>& parts) {
 
 // Neighbours go in one call: for small pages the calls cost more than the copying.
 int VaultContainer::WriteRun(const PagePart* parts, size_t count, uint32_t length) {
+  const uint32_t last = parts[count - 1].number;
+  for (uint32_t from = zeros_from_; from <= last && !zeros_from_.compare_exchange_weak(from, last + 1);)
+    continue;
   const uint64_t offset = uint64_t{parts->number} * page_size_ + parts->first;
   if (is_encrypted_) return WriteEncrypted(parts, count, length);
   if (count == 1) return io_->Write(offset, parts->page + parts->first, length);
@@ -91,8 +94,22 @@ int VaultContainer::WriteEncrypted(const PagePart* parts, size_t count, uint32_t
 int VaultContainer::SetPageCount(uint32_t count) {
   if (read_only_) return VaultError::kReadOnly;
   if (failure_ != 0) return failure_;
+  uint64_t size = 0;  // may be more than the pages that count
+  if (int error = io_->GetSize(&size)) return error;
   if (int error = io_->SetSize(uint64_t{count} * page_size_)) return error;
+  const uint32_t end = static_cast<uint32_t>((size + page_size_ - 1) / page_size_);
+  if (zeros_from_ > std::min(count, end)) zeros_from_ = count > end ? end : UINT32_MAX;
   page_count_ = count;
+  return 0;
+}
+
+int VaultContainer::FillWithZeros(uint32_t first, uint32_t end) {
+  const std::vector<uint8_t> zeros(std::max(kLargestWrite, page_size_));
+  const uint32_t at_once = static_cast<uint32_t>(zeros.size()) / page_size_;
+  for (; first < end; first += at_once) {
+    const uint32_t count = std::min(at_once, end - first);
+    if (int error = io_->Write(uint64_t{first} * page_size_, zeros.data(), count * page_size_)) return error;
+  }
   return 0;
 }
 

@@ -62,6 +62,7 @@ class VaultContainer : public PageStore {
 
   // From now on pages are read and written so. Nobody does either meanwhile.
   void SetCipher(PageCipherPtr cipher) {
+    zeros_from_ = UINT32_MAX;
     is_encrypted_ = cipher != nullptr;
     cipher_ = std::move(cipher);
   }
@@ -70,9 +71,14 @@ class VaultContainer : public PageStore {
   int ReadPage(uint32_t number, uint8_t* bytes) override;
   bool TryReadContents(uint32_t number, uint32_t first, std::span<const std::span<uint8_t>> parts) override;
   int WriteParts(const std::vector<PagePart>& parts) override;
+  bool HoldsZeros(uint32_t number) const override { return !is_encrypted_ && number >= zeros_from_; }
+  bool Encrypts() const override { return is_encrypted_; }
 
   // Makes the container longer or shorter.
   [[nodiscard]] int SetPageCount(uint32_t count);
+
+  // Writes the pages from one number up to another, which nobody uses yet.
+  [[nodiscard]] int FillWithZeros(uint32_t first, uint32_t end);
 
   // A copy of the header as it is now.
   HeaderPage Header();
@@ -121,6 +127,7 @@ class VaultContainer : public PageStore {
   const uint32_t header_page_;
   const uint32_t page_size_;
   std::atomic<uint32_t> page_count_;
+  std::atomic<uint32_t> zeros_from_ = UINT32_MAX;  // behind all that was written since the container grew
   const bool read_only_;
   std::atomic<bool> silent_ = false;
   std::atomic<int> failure_ = 0;

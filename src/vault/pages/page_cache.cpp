@@ -28,6 +28,10 @@ struct VaultCachedPage {
   uint32_t weight = 1;  // how often the page was asked for, aged by the evictions since
   uint32_t last_use = 0;
   uint32_t differs = 0;  // pieces that the disk holds otherwise
+  // Of a new page: what the disk still holds is often much the same, as when a page is copied once more to where its
+  // last copy was. Without bytes it holds zeros.
+  bool knows_disk = false;
+  std::unique_ptr<uint8_t[]> on_disk = nullptr;
   bool dirty = false;
   bool loaded = false;
   bool busy = false;  // being read or written: its bytes are the reader's or writer's alone
@@ -116,6 +120,22 @@ void AddParts(const VaultPageCache& cache, const VaultCachedPage& page, uint32_t
   }
 }
 
+// The pieces in which a page is not what the disk holds: what it held before, or zeros.
+uint32_t ComparePieces(const VaultPageCache& cache, const uint8_t* bytes, const uint8_t* on_disk) {
+  static constexpr uint8_t kZeros[kPieceSize] = {};
+  const bool was_plain = on_disk != nullptr && (on_disk[PageOffset::kType] & PageType::kPlain) != 0;
+  const bool is_plain = (bytes[PageOffset::kType] & PageType::kPlain) != 0;
+  if (was_plain != is_plain && cache.store->Encrypts()) return kAllPieces;
+  uint32_t differs = 0;
+  const uint32_t size = cache.settings.page_size;
+  for (uint32_t first = 0; first < size; first += kPieceSize) {
+    const uint8_t* old_piece = on_disk != nullptr ? on_disk + first : kZeros;
+    if (std::memcmp(bytes + first, old_piece, std::min(kPieceSize, size - first)) != 0)
+      differs |= 1u << (first / kPieceSize);
+  }
+  return differs;
+}
+
 // Writes dirty pages that nobody else reads, writes or changes. The lock is open while the store works.
 int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>& pages) {
   if (pages.empty()) return 0;
@@ -130,6 +150,10 @@ int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>
   std::vector<PagePart> parts;
   for (size_t i = 0; i < pages.size(); ++i) {
     cache.check->BeforeWrite(PageView(pages[i]->bytes.get()));
+    if (std::exchange(pages[i]->knows_disk, false)) {
+      const auto on_disk = std::move(pages[i]->on_disk);
+      differs[i] = ComparePieces(cache, pages[i]->bytes.get(), on_disk.get()) | kHeaderPiece;
+    }
     AddParts(cache, *pages[i], differs[i], &parts);
   }
   int error = cache.store->WriteParts(parts);
@@ -138,7 +162,7 @@ int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>
     pages[i]->busy = false;
     if (error != 0) {
       pages[i]->dirty = true;
-      pages[i]->differs |= differs[i];
+      pages[i]->differs = kAllPieces;  // nobody knows how far it came
     }
     ListIfUnused(cache, *pages[i]);
   }
@@ -298,11 +322,18 @@ int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
   VaultCachedPage& page = FindOrMake(cache, number);
   Pin(cache, page);
   cache.changed.wait(lock, [&] { return !page.busy; });
+  if (page.loaded && !page.dirty && (page.differs & ~kHeaderPiece) == 0 && page.pins == 1) {
+    page.on_disk =
+        std::exchange(page.bytes, std::make_unique_for_overwrite<uint8_t[]>(cache.settings.page_size));
+    page.knows_disk = true;
+  } else if (!page.loaded) {
+    page.knows_disk = cache.store->HoldsZeros(number);
+  }
+  std::memset(page.bytes.get(), 0, cache.settings.page_size);
   page.loaded = true;
   page.dirty = true;
   page.differs = kAllPieces;
   page.home = number;
-  std::memset(page.bytes.get(), 0, cache.settings.page_size);
   *hold = PageHold(&cache, &page);
   if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
   return 0;
@@ -389,13 +420,15 @@ void VaultCachePrefer(const PageHold& page, uint32_t weight) {
   value += std::min(weight, 0x7FFFFFFF - std::min(value, 0x7FFFFFFFu));
 }
 
-bool VaultCacheForget(VaultPageCache& cache, uint32_t number) {
+bool VaultCacheRelease(VaultPageCache& cache, uint32_t number) {
   Lock lock(cache.lock);
   auto found = cache.pages.find(number);
   if (found == cache.pages.end()) return true;
-  const bool is_unused = found->second.listed;
-  if (is_unused) Forget(cache, found->second);
-  return is_unused;
+  VaultCachedPage& page = found->second;
+  if (!page.listed) return false;
+  page.weight = 1;
+  if (page.dirty) Forget(cache, page);
+  return true;
 }
 
 void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first) {

@@ -41,6 +41,10 @@ class PageStore {
   }
   // In the order of their numbers.
   [[nodiscard]] virtual int WriteParts(const std::vector<PagePart>& parts) = 0;
+  // Whether the page is known to be all zeros there.
+  virtual bool HoldsZeros(uint32_t /*number*/) const { return false; }
+  // Whether it writes other bytes than it is given, but for plain pages.
+  virtual bool Encrypts() const { return false; }
 };
 
 // Looks at each page after it was read and before it is written.
@@ -135,9 +139,10 @@ void VaultCacheWaitSole(const PageHold& page);
 // Raises the value of a page, so that others leave before it.
 void VaultCachePrefer(const PageHold& page, uint32_t weight);
 
-// Forgets pages without writing them: one, or all from a number on. Pages that somebody holds stay; tells whether the
-// one is gone.
-bool VaultCacheForget(VaultPageCache& cache, uint32_t number);
+// Nobody needs the page any more, so it will not be written. False when somebody still holds it.
+bool VaultCacheRelease(VaultPageCache& cache, uint32_t number);
+
+// Forgets all pages from a number on without writing them. Those that somebody holds stay.
 void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first);
 
 // Lets pages leave until no more than `capacity` stay.

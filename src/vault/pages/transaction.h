@@ -48,7 +48,7 @@ void VaultTxRollback(TxOwner tx);
 // For transactions that would wait for each other's pages all the time: they commit in rounds, all of a round with the
 // same barriers. Whoever has joined is done: others see his changes and may go on from there, though only after
 // VaultTxManagerAwaitRound do they survive a power cut. A lock of their owners' sees to it that only one of them at a
-// time changes pages and joins. Fails as VaultTxTryCommit does.
+// time changes pages and joins.
 void VaultTxBuildOnJoined(VaultTx& tx);  // before it asks for the first page
 [[nodiscard]] int VaultTxJoin(TxOwner* tx, uint64_t* round);
 

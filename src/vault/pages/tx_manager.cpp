@@ -215,7 +215,7 @@ void VaultTxManager::ReleaseLocks(VaultTx& tx, uint32_t taken) {
 
 int VaultTxManager::FreePages(const std::vector<uint32_t>& pages) {
   for (uint32_t number : pages) {
-    VaultCacheForget(cache, number);
+    VaultCacheRelease(cache, number);
     if (int error = VaultBitmapFreePage(bitmap, number)) return error;
   }
   return 0;
@@ -229,7 +229,7 @@ int VaultTxManager::FreeCommitted(std::vector<uint32_t> pages) {
     still_read.clear();
   }
   for (uint32_t number : pages) {
-    if (!VaultCacheForget(cache, number))
+    if (!VaultCacheRelease(cache, number))
       left.push_back(number);
     else if (int error = VaultBitmapFreePage(bitmap, number))
       return Fail(error);

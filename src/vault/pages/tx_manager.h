@@ -43,7 +43,8 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 // Finishes every commit that counts. Nothing of it is then needed for a recovery.
 [[nodiscard]] int VaultTxManagerFinishCommits(VaultTxManager& manager);
 
-// Returns when all that joined the round (VaultTxJoin) has survived: a power cut does nothing to it any more.
+// Returns when a power cut does nothing any more to what joined the round (VaultTxJoin). After an error it stays in
+// memory, and whoever waits next for any round tries again.
 [[nodiscard]] int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round);
 
 // Lets nobody begin a transaction until it is resumed; kSharingViolation when some are running. Who `yields` resumes as

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <unordered_map>
@@ -83,8 +84,8 @@ class VaultTxManager {
   // Waits until nobody else changes the page, and until the transaction may see what was committed of it.
   [[nodiscard]] int WaitForPage(VaultTx& tx, uint32_t number, PageAccess access, Lock& lock);
 
-  // Takes over a transaction whose journal is written, into the round that will commit next. Returns its number.
-  uint64_t Join(VaultTx* tx);
+  // Takes over what the transaction did, into the round that will commit next.
+  void Join(VaultTx& tx);
 
   // Returns when the round is applied. Somebody has to commit it: the first who waits does.
   [[nodiscard]] int WaitForRound(uint64_t round, Lock& lock);
@@ -136,8 +137,13 @@ class VaultTxManager {
   VaultTx* next_round = nullptr;  // the transactions that have joined since the last one began to commit
   uint64_t last_round = 0;
   uint64_t applied_rounds = 0;
-  bool is_joining = false;  // somebody writes the journal with which he joins
   bool is_committing_round = false;
+  uint32_t waiting_for_round = 0;          // threads
+  uint32_t most_waiting = 0;               // at any time since the last round began
+  std::chrono::nanoseconds round_time{0};  // that the last one took
+  uint64_t round_failures = 0;
+  uint64_t failed_round = 0;  // the last one that could not be written
+  int round_error = 0;
   std::vector<uint32_t> still_read;  // free but for that
   std::vector<VaultTx*> applied;     // commits that count and still have a slot or pages
   std::vector<VaultTx*> abandoned;   // kept for the locks that name them
@@ -157,13 +163,21 @@ class VaultTxManager {
   void ReleaseLocks(VaultTx& tx, uint32_t taken = 0);
 
  private:
+  [[nodiscard]] int CommitNextRound(Lock& lock);
+  void GatherRound(Lock& lock);
+  void GiveUpRound(VaultTx* round, int error);
   [[nodiscard]] int WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock);
   bool CanClear(const VaultTx& commit);
   bool HasSlot();
   [[nodiscard]] int WaitForSlot(Lock& lock);
 };
 
-// Commits a transaction, or a round of them, whose journal is written.
+// What the transaction has done to pages since it had taken so many.
+std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken = 0);
+
+// Of a transaction or a round of them. After an error nothing has happened.
+[[nodiscard]] int WriteJournal(VaultTx& tx);
+// Makes it count and puts it in place. An error is the container's.
 [[nodiscard]] int CommitWritten(VaultTx* tx);
 
 }  // namespace tarn::vault
