@@ -188,6 +188,7 @@ TEST_CASE("room that a file has reserved is its own until the next flush") {
   CHECK(VaultStreamSetSizeAlt(*stream, 20000) == 0);
   REQUIRE(VaultStreamClose(std::move(stream)) == 0);
   CHECK(Get(handle, u"file") == "ttttt");
+  (void)VaultDeleteFile(handle, u"other");  // there may have been room for its name
   const BitmapCounts after = box.Counts();
   CHECK(after.total - after.free <= before.total - before.free + 1);  // one page, once it was large
 }

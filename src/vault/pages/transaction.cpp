@@ -12,6 +12,13 @@ namespace {
 
 using Lock = VaultTxManager::Lock;
 
+// All but checksum, link and home: those are being set just now when the page is itself a copy, and its round is written.
+void CopyMeant(PageView from, PageView to, uint32_t page_size) {
+  const std::pair<uint32_t, uint32_t> parts[] = {{PageOffset::kGeneration, PageOffset::kLink},
+                                                 {PageOffset::kNext, page_size}};
+  for (const auto& [first, end] : parts) std::memcpy(to.bytes() + first, from.bytes() + first, end - first);
+}
+
 // What a crash before the commit leaves of the page tells what to do with it.
 void Stamp(const VaultTx& tx, const PageHold& page, uint8_t state) {
   page->SetState(state);
@@ -218,7 +225,7 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   if (int error = Allocate(manager, true, &number)) return error;
   PageHold copy;
   if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
-  std::memcpy(copy->bytes(), (*page)->bytes(), manager.container.page_size());
+  CopyMeant(**page, *copy, manager.container.page_size());
   copy->SetOwner(VaultTxPageOwner(tx, *page));
   copy->Set(PageOffset::kPosition, adopts ? kAdoptsPages : uint16_t{0});
   tx.adopted.erase(home);
