@@ -150,7 +150,7 @@ int CacheBlock::Overwrite(int32_t first, std::span<const uint8_t> bytes) {
     if (int error = stored_.SaveAsChanged()) return AfterFailedSave(error);
     saved_.changed = saved_.available;
   }
-  is_dirty_ = true;
+  is_dirty_ = has_unsaved_bytes_ = true;
   if (int error = stored_.Write(first, bytes)) {
     (void)ForEachClearRun(masks_.changed, first, count, [this](int32_t at, int32_t length) {
       masks_.available.SetRange(at, length, false);
@@ -258,6 +258,11 @@ bool CacheBlock::NeedsSave() const {
   return is_dirty_;
 }
 
+bool CacheBlock::HasUnsavedBytes() const {
+  CacheLock lock(mutex_);
+  return has_unsaved_bytes_;
+}
+
 int CacheBlock::Save() {
   CacheLock lock(mutex_);
   return SaveChanges();
@@ -275,7 +280,7 @@ int CacheBlock::SaveChanges() {
   if (int error = masks_.available.IsEmpty() ? stored_.Delete() : stored_.Save(masks_))
     return AfterFailedSave(error);
   saved_ = masks_;
-  is_dirty_ = false;
+  is_dirty_ = has_unsaved_bytes_ = false;
   return 0;
 }
 
@@ -283,7 +288,7 @@ int CacheBlock::AfterFailedSave(int error) {
   if (IsOutOfSpace(error)) return error;
   stored_.Close();
   masks_ = BlockMasks(folder_->block_size);
-  is_loaded_ = is_dirty_ = false;
+  is_loaded_ = is_dirty_ = has_unsaved_bytes_ = false;
   Count();
   (void)LoadProperties();  // else the next call tries again
   return error;

@@ -57,6 +57,7 @@ class CacheBlock : public Savable {
   bool HasChanges() const;  // also when nobody knows, because the block can't be loaded
 
   bool NeedsSave() const;
+  bool HasUnsavedBytes() const;  // of the application's: a crash would leave older ones
   [[nodiscard]] int Save() override;
   [[nodiscard]] int CloseStream() override;
   void NoteFailedSave(int error) override { folder_->save_error = error; }
@@ -81,6 +82,7 @@ class CacheBlock : public Savable {
   BlockMasks masks_;
   BlockMasks saved_;  // what a crash would leave
   bool is_loaded_ = true;
+  bool has_unsaved_bytes_ = false;
   bool is_dirty_ = false;  // a Save has something to do
   BlockCounts counted_;    // in the folder's totals
 };

@@ -130,6 +130,12 @@ int CachedFile::Save() {
   return SaveAll();
 }
 
+void CachedFile::SaveSent(FileRange piece) {
+  std::lock_guard saving(save_mutex_);
+  if (!blocks_.HasUnsavedBytes(piece) && saved_.size == Size()) return;
+  (void)SaveAll();  // without room the backend gets it all the same; the saver goes on trying, and says so
+}
+
 int CachedFile::SaveAll() {
   // In this order: whoever makes the file longer sets the zeros before its size.
   const int64_t size = size_to_save_;

@@ -117,6 +117,8 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   // The blocks, then size and zeros as they were before: no crash leaves a size whose bytes are missing.
   [[nodiscard]] int Save() override;
+  // What the backend has, or gets next: a crash must not leave the cache with older bytes, which it would send again.
+  void SaveSent(FileRange piece);
   void NoteFailedSave(int error) override { folder_->save_error = error; }
 
  private:

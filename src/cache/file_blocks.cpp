@@ -134,6 +134,13 @@ int FileBlocks::Save() {
   return RunSideBySide(blocks.size(), [&](size_t i) { return blocks[i]->Save(); });
 }
 
+bool FileBlocks::HasUnsavedBytes(FileRange range) const {
+  CacheReadLock hold(lock_);
+  const auto end = blocks_.lower_bound(range.end);
+  return std::any_of(blocks_.lower_bound(StartOf(range.start)), end,
+                     [](const auto& entry) { return entry.second.block->HasUnsavedBytes(); });
+}
+
 int FileBlocks::DropUnchanged(size_t limit, size_t* dropped) {
   *dropped = 0;
   std::vector<std::pair<uint64_t, int64_t>> unchanged;  // last use and start

@@ -75,6 +75,7 @@ class FileBlocks {
   [[nodiscard]] int MarkUnchanged(FileRange range);
   std::vector<FileRange> ChangedRanges() const;  // in order, without the zeros
 
+  bool HasUnsavedBytes(FileRange range) const;  // in its blocks
   // All blocks, with up to eight at a time; the first failure, after all were tried.
   [[nodiscard]] int Save();
 

@@ -80,9 +80,7 @@ int CachedFile::Load() {
     properties = saved_;
   }
   if (int error = blocks_.Load(Size(), properties.zeros)) return error;
-  const bool writes_through = cache_.settings.cache_mode == CacheMode::kPassThrough ||
-                              cache_.settings.cache_mode == CacheMode::kWriteThrough;
-  if (!IsLocal() && !writes_through) writer_.QueueChanges();
+  if (!IsLocal() && cache_.settings.cache_mode != CacheMode::kPassThrough) writer_.QueueChanges();
   return 0;
 }
 

@@ -57,6 +57,7 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
     (void)Settle(piece, 0);
     return CacheError::kCancelled;
   }
+  file_.SaveSent(piece);
   if (Can(Capability::kWholeBlocks)) bytes_.resize(static_cast<size_t>(block_size_));  // the rest is zeros
 
   last_flags_ = flags;

@@ -30,7 +30,11 @@ int FileWriter::Write(int64_t position, std::span<const uint8_t> bytes) {
   if (WritesThrough())
     if (int error = WriteThrough(position, bytes)) return error;
   if (bytes.empty()) return 0;
-  if (file_.cache().settings.cache_mode != CacheMode::kPassThrough) return StoreLocally(position, bytes);
+  if (file_.cache().settings.cache_mode != CacheMode::kPassThrough) {
+    const int error = StoreLocally(position, bytes);
+    if (error == 0 && WritesThrough()) file_.SaveSent(RangeOf(position, bytes));
+    return error;
+  }
   CacheLock lock(mutex_);
   file_.reader().NotifyRange(RangeOf(position, bytes));  // what was asked for before doesn't come back
   return file_.blocks().Drop(RangeOf(position, bytes));
@@ -136,6 +140,7 @@ int FileWriter::Resize(int64_t size, bool keeps_tail) {
     return CacheError::kInvalidContext;
   }
   const int error = size < old_size ? Cut(size) : Grow(size, keeps_tail);
+  if (error == 0 && WritesThrough()) file_.SaveSent({});
   if (error == 0) CacheLog(LogLevel::kProgress, "New size is %d", size);
   return error;
 }
@@ -198,7 +203,6 @@ void FileWriter::Queue(FileRange range) {
 }
 
 void FileWriter::QueueChanges() {
-  if (WritesThrough()) return;
   CacheLock lock(mutex_);
   AwaitResize(lock);
   for (const FileRange& range : file_.blocks().ChangedRanges()) Queue(range);

@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <memory>
@@ -37,6 +38,20 @@ class Program {
   void Restart(Settings settings) {
     settings_ = std::move(settings);
     Restart();
+  }
+  // As if the program were killed: the next one finds the container as it is now.
+  void Crash() {
+    const std::string box = temp_.Host() + "/box", now = temp_.Host() + "/now";
+    std::filesystem::copy_file(box, now);
+    const std::map<std::string, std::string> files = [this] {
+      std::lock_guard lock(mutex_);
+      return files_;
+    }();
+    CHECK(cache_->Close() == "");
+    cache_.reset();
+    std::filesystem::rename(now, box);
+    files_ = files;
+    Start();
   }
   Cache& cache() { return *cache_; }
   platform::ManualClock& clock() { return clock_; }

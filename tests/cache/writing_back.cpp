@@ -154,3 +154,22 @@ TEST_CASE("a file that was cut and grew again has zeros there, also at the backe
   CHECK(program.Stored("file") == text);
   program.Close("file");
 }
+
+TEST_CASE("a crash after a flush doesn't undo it at the backend") {
+  Program program(WithCapabilities(0x2808));
+  program.Store("file", "aaaa");
+  program.Open("file", 4);
+  CHECK(program.Read("file", 0, 4) == "aaaa");
+  program.Close("file");
+  program.Restart();
+  program.Open("file");
+  program.Write("file", 1, "bbbbb");
+  CHECK(program.Flush("file") == "");
+  CHECK(program.Stored("file") == "abbbbb");
+  program.Crash();
+  program.Open("file");
+  CHECK(program.Flush("file") == "");
+  CHECK(program.ReadAll("file") == "abbbbb");
+  CHECK(program.Stored("file") == "abbbbb");
+  program.Close("file");
+}

@@ -54,3 +54,34 @@ TEST_CASE("what passed through the cache is not hidden by what it had before") {
   CHECK(program.ReadAll("file") == "01new567");
   program.Close("file");
 }
+
+TEST_CASE("a crash after a write leaves nothing older than the backend has") {
+  Program program(InMode(TarnCache_Mode_WriteThrough));
+  program.Store("file", "0123");
+  program.Open("file", 4);
+  CHECK(program.ReadAll("file") == "0123");
+  program.Close("file");
+  program.Restart();
+  program.Open("file");
+  program.Write("file", 1, "abcd");
+  program.Crash();
+  program.Open("file");
+  CHECK(program.ReadAll("file") == "0abcd");
+  CHECK(program.Flush("file") == "");
+  CHECK(program.Stored("file") == "0abcd");
+  program.Close("file");
+}
+
+TEST_CASE("what waited for the backend is written when it is written through from now on") {
+  Program program(InMode(TarnCache_Mode_WriteBack));
+  program.Open("file", 0);
+  program.Write("file", 0, "waits");
+  program.Close("file");
+  program.Restart(InMode(TarnCache_Mode_WriteThrough));
+  CHECK(program.Stored("file") == "");
+  program.Open("file");
+  CHECK(program.Flush("file") == "");
+  CHECK(program.Stored("file") == "waits");
+  CHECK(!program.HasChanges("file"));
+  program.Close("file");
+}
