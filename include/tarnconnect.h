@@ -1542,27 +1542,28 @@ enum {
  * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.
  */
 enum {
-  TarnCache_Property_Active = 1,                 // read only, bool: a cache is open
-  TarnCache_Property_AutoFlush = 2,              // bool, any time: changes are written back by themselves
-  TarnCache_Property_Location = 3,               // text, any time: the container's folder
-  TarnCache_Property_CacheName = 4,              // text: its name there
-  TarnCache_Property_StorageSizeLimit = 5,       // int: MiB, 0 for none
-  TarnCache_Property_DataCompression = 6,        // int: anything but 0 compresses new containers
-  TarnCache_Property_CloseFlushDelay = 7,        // int: seconds until a closed file is written back
-  TarnCache_Property_FlushAfterSize = 8,         // int: MiB, for FlushPolicy
-  TarnCache_Property_FlushAfterTime = 9,         // int: seconds, for FlushPolicy
-  TarnCache_Property_FlushPolicy = 10,           // int: 0 none, 1 by size, 2 by time, 3 either, 4 both
-  TarnCache_Property_HasUnflushedData = 11,      // read only, bool: 0x48000002 without an open cache
-  TarnCache_Property_FileDataSizeLimit = 12,     // int64: bytes that an open file keeps, 0 for all
-  TarnCache_Property_CacheMode = 13,             // int, any time: one of the modes below
-  TarnCache_Property_Offline = 14,               // bool, any time: the backend can't be reached
-  TarnCache_Property_PurgeDelay = 15,            // int: seconds until a closed file's data goes
-  TarnCache_Property_PurgeUnusedAfter = 16,      // int: seconds, for PurgeOnClose 3
-  TarnCache_Property_PurgeOnClose = 17,          // int: 1 drops what was written back, 3 what is unused
-  TarnCache_Property_ReadBlockSize = 18,         // int: bytes, at most 100 MiB
-  TarnCache_Property_ReadingCapabilities = 19,   // int: bits; what excludes each other is sorted out
-  TarnCache_Property_ResizingCapabilities = 20,  // int: as above
-  TarnCache_Property_SerializationMode = 21,     // int: 1 one event at a time, 2 one for each file; 0 to 4
+  TarnCache_Property_Active = 1,            // read only, bool: a cache is open
+  TarnCache_Property_AutoFlush = 2,         // bool 1, any time: changes are written back by themselves
+  TarnCache_Property_Location = 3,          // text, any time: the container's folder
+  TarnCache_Property_CacheName = 4,         // text: its name there
+  TarnCache_Property_StorageSizeLimit = 5,  // int 0: MiB, 0 for none
+  TarnCache_Property_DataCompression = 6,   // int 0: anything else compresses new containers
+  TarnCache_Property_CloseFlushDelay = 7,   // int 30: seconds until a closed file is written back
+  TarnCache_Property_FlushAfterSize = 8,    // int 1: MiB, for FlushPolicy
+  TarnCache_Property_FlushAfterTime = 9,    // int 30: seconds, for FlushPolicy
+  TarnCache_Property_FlushPolicy = 10,      // int 2: 0 none, 1 by size, 2 by time, 3 either, 4 both
+  TarnCache_Property_HasUnflushedData =
+      11,  // read only, bool: among closed files; 0x48000002 without a cache
+  TarnCache_Property_FileDataSizeLimit = 12,     // int64 0: bytes that an open file keeps, 0 for all
+  TarnCache_Property_CacheMode = 13,             // int 0, any time: one of the modes below
+  TarnCache_Property_Offline = 14,               // bool 0, any time: the backend can't be reached
+  TarnCache_Property_PurgeDelay = 15,            // int 30: seconds until a closed file's data goes
+  TarnCache_Property_PurgeUnusedAfter = 16,      // int 2592000: seconds, for PurgeOnClose 3
+  TarnCache_Property_PurgeOnClose = 17,          // int 3: 1 drops what was written back, 3 what is unused
+  TarnCache_Property_ReadBlockSize = 18,         // int 1 MiB: bytes, at most 100 MiB
+  TarnCache_Property_ReadingCapabilities = 19,   // int 0x418: bits; what excludes each other is sorted out
+  TarnCache_Property_ResizingCapabilities = 20,  // int 0x13: as above
+  TarnCache_Property_SerializationMode = 21,     // int 3: 1 one event at a time, 2 one for each file; 0 to 4
   TarnCache_Property_StorageSize = 22,           // read only, int64: as last reported, like the next five
   TarnCache_Property_StatusFileId = 23,          // read only, text
   TarnCache_Property_StatusOperation = 24,       // read only, int: 0 none, 4 reading, 5 writing
@@ -1570,13 +1571,13 @@ enum {
   TarnCache_Property_UnflushedDataSize = 26,     // read only, int64
   TarnCache_Property_UnflushedFileCount = 27,    // read only, int64
   TarnCache_Property_Tag = 28,                   // int64, any time: yours
-  TarnCache_Property_WriteBlockSize = 29,        // int: as ReadBlockSize
-  TarnCache_Property_WritingCapabilities = 30,   // int: as ReadingCapabilities
+  TarnCache_Property_WriteBlockSize = 29,        // int 1 MiB: as ReadBlockSize
+  TarnCache_Property_WritingCapabilities = 30,   // int 0x2428: as ReadingCapabilities
 };
 enum {
   TarnCache_Mode_WriteBack = 0,
   TarnCache_Mode_NeverFlush = 1,
-  TarnCache_Mode_PassThrough = 2,   // nothing is kept
+  TarnCache_Mode_PassThrough = 2,   // nothing is kept; wants the capabilities 0x808 and 0x2808
   TarnCache_Mode_WriteThrough = 3,  // and kept
 };
 
@@ -1587,7 +1588,7 @@ enum {
 enum {
   TarnCache_Capability_Sequential = 0x1,  // only from the start of the file on
   TarnCache_Capability_Appending = 0x2,   // to write: on from where ResizingCapabilities can cut it
-  TarnCache_Capability_Blockwise = 0x4,  // from any multiple of the block size
+  TarnCache_Capability_Blockwise = 0x4,   // from any multiple of the block size
   TarnCache_Capability_Anywhere = 0x8,
 
   TarnCache_Capability_WholeFile = 0x100,    // all in one call, up to 100 MiB
@@ -1630,7 +1631,7 @@ enum {
   // The handle is closed in any case.
   TarnCache_Method_CloseFileEx = 12,
   // text FileId, int64* Position, buffer, int Index in the buffer, int Count -> bool: false when the backend fails, and the
-  // bytes are those that the cache has
+  // bytes are those that the cache has. All of them have to lie in the file: 0x48000004.
   TarnCache_Method_ReadFile = 22,
   TarnCache_Method_WriteFile = 32,  // the same with a buffer to write -> bool; behind its end the file grows
   // text FileId, int Mode: 0 waits, 1 begins, 2 asks; int Delay in seconds, int unused -> int: 0 nothing to write back,
@@ -1638,7 +1639,7 @@ enum {
   TarnCache_Method_FlushFile = 15,
   // text FileId, int64* Position, int Size, bool Flush; the range counts as changed
   TarnCache_Method_TouchFile = 31,
-  TarnCache_Method_PurgeFile = 21,  // text FileId; drops its data, unless the backend lacks some of it
+  TarnCache_Method_PurgeFile = 21,  // text FileId; drops data and tags, unless the backend lacks some of it
   // text FileId; from the cache alone, with its changes. 0x4800000F while it is open
   TarnCache_Method_DeleteFile = 13,
   TarnCache_Method_ResetErrors = 36,  // text FileId, or "" for the backend's permanent failure
