@@ -14,22 +14,6 @@
 
 namespace tarn::platform::driver {
 
-namespace {
-
-template <typename Value>
-void Store(const Buffer& buffer, size_t offset, Value value) {
-  std::memcpy(buffer.data() + offset, &value, sizeof value);
-}
-
-template <typename Value>
-Value Load(const Buffer& buffer, size_t offset) {
-  Value value;
-  std::memcpy(&value, buffer.data() + offset, sizeof value);
-  return value;
-}
-
-}  // namespace
-
 Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string new_name) {
   VolumePtr volume;
   NodePath at;

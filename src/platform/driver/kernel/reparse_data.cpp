@@ -34,18 +34,6 @@ constexpr struct {
   uint64_t word;
 } kSpecialTypes[] = {{S_IFIFO, 0x4F464946}, {S_IFSOCK, 0x4B434F53}, {S_IFCHR, 0x524843}, {S_IFBLK, 0x4B4C42}};
 
-template <typename Value>
-void Store(const Buffer& buffer, size_t offset, Value value) {
-  std::memcpy(buffer.data() + offset, &value, sizeof value);
-}
-
-template <typename Value>
-Value Load(const Buffer& buffer, size_t offset) {
-  Value value;
-  std::memcpy(&value, buffer.data() + offset, sizeof value);
-  return value;
-}
-
 Buffer MakeData(uint32_t tag, size_t size) {
   Buffer data(size);
   std::memset(data.data(), 0, size);

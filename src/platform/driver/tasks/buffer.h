@@ -40,4 +40,17 @@ class Buffer {
   size_t size_ = 0;
 };
 
+// A value at any place in the bytes. There has to be room for it.
+template <typename Value>
+void Store(const Buffer& buffer, size_t offset, Value value) {
+  std::memcpy(buffer.data() + offset, &value, sizeof value);
+}
+
+template <typename Value>
+Value Load(const Buffer& buffer, size_t offset) {
+  Value value;
+  std::memcpy(&value, buffer.data() + offset, sizeof value);
+  return value;
+}
+
 }  // namespace tarn::platform::driver
