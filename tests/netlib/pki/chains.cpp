@@ -90,7 +90,7 @@ std::string JudgeHere(const ChainCase& c) {
   const bool is_client = c.Get("purpose") == "client";
   if (!AllowsPurpose(path.Checked(), is_client ? ExtendedKeyUsage::kClient : ExtendedKeyUsage::kServer))
     return "purpose";
-  if (!c.Get("host").empty() && !CertMatchHostName(c.certificate[0], c.Get("host"))) return "host";
+  if (!c.Get("host").empty() && !PathMatchesHostName(path.Checked(), c.Get("host"))) return "host";
   return "ok";
 }
 
@@ -169,6 +169,9 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
     return forge.Issuer(kMiddle, kRoot, {NameConstraints(permitted, excluded)});
   };
   auto named = [&](const char* names) { return make(kHost, kMiddle, {.extensions = {AltNames(names)}}); };
+  const X509Extension with_minimum = Extension(ExtensionOid::kNameConstraints, true, [](DerWriter& writer) {
+    writer.AppendEncoded(FromHex("3014 A012 3010 820B6578616D706C652E6F7267 800100"));
+  });
   const std::string zero_mask("\x0A\0\0\0\xFF\0\0\0", 8);
   const int64_t now = platform::UnixMillisFromFileTime(platform::GetSystemTimeAsFileTime()) / 1000;
   const std::string in_50_days = std::to_string(now + 50 * kSecondsPerDay),
@@ -371,6 +374,47 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
        "untrusted",
        "untrusted",
        "refused"},
+      {"constraints without contents",
+       host,
+       {forge.Issuer(kMiddle, kRoot, {Extension(ExtensionOid::kNameConstraints, true, [](DerWriter&) {})})},
+       {root},
+       "",
+       "untrusted",
+       "untrusted",
+       "refused"},
+      {"constraints that say where they begin",
+       named("dns:a.example.org"),
+       {forge.Issuer(kMiddle, kRoot, {with_minimum})},
+       {root},
+       "",
+       "ok",
+       "ok",
+       "ok"},
+      {"a common name for every host",
+       make("CN=*", kMiddle, {}),
+       {constrained({{0x82, "example.org"}})},
+       {root},
+       "host=www.example.net",
+       "host",
+       "host",
+       "refused"},
+      // The others hold only the pattern against the constraints, not the host.
+      {"a wildcard for an excluded host",
+       named("dns:*.example.org"),
+       {constrained({}, {{0x82, "www.example.org"}})},
+       {root},
+       "host=www.example.org",
+       "host",
+       "ok",
+       "ok"},
+      {"a wildcard beside an excluded host",
+       named("dns:*.example.org"),
+       {constrained({}, {{0x82, "www.example.org"}})},
+       {root},
+       "host=ftp.example.org",
+       "ok",
+       "ok",
+       "ok"},
       {"two that issued each other",
        make(kHost, "CN=A", {}),
        {ring_a, ring_b},

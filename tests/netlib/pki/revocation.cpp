@@ -30,7 +30,8 @@ class Issuers : public WorkFolder {
           "[ca]\ndefault_ca=x\n[x]\ndatabase=index.txt\ndefault_md=sha256\ndefault_crl_days=30\n"
           "[host]\nauthorityInfoAccess=OCSP;URI:http://ocsp.test/,caIssuers;URI:http://ca.test/ca.der\n"
           "crlDistributionPoints=URI:http://crl.test/ca.crl\n"
-          "[responder]\nextendedKeyUsage=OCSPSigning\n[plain]\nkeyUsage=digitalSignature\n");
+          "[responder]\nextendedKeyUsage=OCSPSigning\n[nearly]\nextendedKeyUsage=1.3.6.1.5.5.7.3.90\n[plain]"
+          "\nkeyUsage=digitalSignature\n");
     Write("index.txt",
           "V\t491231235959Z\t\t01\tunknown\t/"
           "CN=good\nR\t491231235959Z\t240229235959Z,keyCompromise\t02\tunknown\t/CN=bad\n");
@@ -41,6 +42,7 @@ class Issuers : public WorkFolder {
     Issue("bad", 2, "host");
     Issue("responder", 3, "responder");
     Issue("plain", 4, "plain");
+    Issue("nearly", 5, "nearly");
     good = ReadCertificate(*this, "good.pem");
     bad = ReadCertificate(*this, "bad.pem");
     ca = ReadCertificate(*this, "ca.pem");
@@ -156,6 +158,7 @@ TEST_CASE("a responder's word counts when the issuer trusts it and it is fresh")
       {"ca", &issuers.good, -10, 0, 280, stale},
       {"ca", &issuers.bad, 10, 275, 275, revoked},
       {"plain", &issuers.good, 0, 275, 275, untrusted},
+      {"nearly", &issuers.good, 0, 275, 275, untrusted},
       {"other", &issuers.good, 0, 275, 275, "Invalid signature value"},
   };
   for (auto& c : cases) {

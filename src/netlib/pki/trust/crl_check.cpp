@@ -1,27 +1,22 @@
 #include "netlib/base/bytes/byte_text.h"
-#include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/trust/crl.h"
 #include "netlib/pki/trust/revocation.h"
+#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pki/x509/name_values.h"
-#include "netlib/pubkey/operations.h"
 
 namespace tarn::pki {
 
 namespace {
-
-bool IsHttp(std::string_view url) {
-  return EqualsIgnoreCase(url.substr(0, 7), "http://") || EqualsIgnoreCase(url.substr(0, 8), "https://");
-}
 
 std::vector<std::string> HttpPoints(const X509Certificate& certificate) {
   const String text = CrlDistributionPointsText(certificate);
   std::vector<std::string> points;
   for (std::string_view rest = text.View(); !rest.empty();) {
     const size_t end = std::min(rest.find(", "), rest.size());
-    if (IsHttp(rest.substr(0, end))) points.emplace_back(rest.substr(0, end));
+    if (IsHttpUrl(rest.substr(0, end))) points.emplace_back(rest.substr(0, end));
     rest.remove_prefix(std::min(end + 2, rest.size()));
   }
   return points;
@@ -45,7 +40,7 @@ Answer Ask(const char* url, const X509Certificate& certificate, const X509Certif
   if (issuer == nullptr || name.empty() || name != ComparableName(issuer->tbs.subject_der) ||
       !MaySignCrls(*issuer))
     return Answer::kNone;
-  if (pubkey::VerifyDataSignature(issuer->PublicKey(), crl.signature, crl.tbs, crl.signature_algorithm) != 0)
+  if (SignatureVerify(issuer->PublicKey(), crl.signature, crl.tbs, crl.signature_algorithm) != 0)
     return Answer::kForged;
   bool is_revoked = false;
   if (DerGetElementValue(certificate.tbs.serial_der, 0, &serial) != 0) return Answer::kNone;

@@ -5,6 +5,7 @@
 
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/wildcard.h"
+#include "netlib/pki/trust/name_constraints.h"
 #include "netlib/pki/x509/name_values.h"
 #include "platform/sockets/ip_octets.h"
 
@@ -39,6 +40,14 @@ bool CertMatchHostName(const X509Certificate& certificate, std::string_view host
       return true;
   }
   return !has_dns_name && MatchesCommonName(certificate, host);
+}
+
+bool PathMatchesHostName(CertificatePath path, std::string_view host) {
+  if (path.empty() || !CertMatchHostName(*path[0], host)) return false;
+  return std::ranges::all_of(path.subspan(1), [&](const X509Certificate* issuer) {
+    const ByteView constraints = issuer->GetExtension(ExtensionOid::kNameConstraints);
+    return constraints.empty() || MayNameHost(constraints, host);
+  });
 }
 
 }  // namespace tarn::pki

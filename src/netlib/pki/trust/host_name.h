@@ -3,12 +3,16 @@
 
 #include <string_view>
 
-#include "netlib/pki/x509/certificate.h"
+#include "netlib/pki/trust/path_rules.h"
 
 namespace tarn::pki {
 
 // Each DNS name is a pattern with "*", which also matches dots, "?" and sets; an address has to be the same. The common
 // name counts only where there is no DNS name (RFC 6125, 6.4.4). Never for an empty host, or by a name with a zero in it.
 bool CertMatchHostName(const X509Certificate& certificate, std::string_view host);
+
+// The same of the first certificate in a checked path, whose issuers must be allowed to speak for that host: a pattern
+// that obeys their constraints may match hosts that don't.
+bool PathMatchesHostName(CertificatePath path, std::string_view host);
 
 }  // namespace tarn::pki

@@ -7,6 +7,7 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/asn1/asn1_element.h"
 #include "netlib/pki/x509/name_values.h"
+#include "platform/sockets/ip_octets.h"
 
 namespace tarn::pki {
 
@@ -107,12 +108,19 @@ struct Subtrees {
   std::vector<Name> permitted, excluded;
 };
 
-// GeneralSubtrees whose bounds are anything but absent were never used (RFC 5280, 4.2.1.10).
+// The lower bound's default, which some write down.
+bool IsMinimumOfZero(const Asn1Element& bound) {
+  return bound.Tag() == DerTag::Implicit(0) && TextOf(bound.Contents()) == std::string_view("\0", 1);
+}
+
+// GeneralSubtrees with any other bounds were never used (RFC 5280, 4.2.1.10).
 bool ReadSubtrees(const Asn1Element& field, std::vector<Name>& subtrees) {
   Asn1Element list(field.Der());
   if (list.ParseChildren() != 0) return false;
   for (Asn1Element subtree : list.Children()) {
-    if (subtree.ParseChildren() != 0 || subtree.ChildCount() != 1) return false;
+    if (subtree.ParseChildren() != 0) return false;
+    const int count = subtree.ChildCount();
+    if (count != 1 && !(count == 2 && IsMinimumOfZero(subtree.Child(1)))) return false;
     const Asn1Element base = subtree.Child(0);
     subtrees.emplace_back(static_cast<uint8_t>(base.Tag() & 0x1F), TextOf(base.Contents()));
   }
@@ -151,13 +159,9 @@ bool CollectNames(const X509Certificate& certificate, std::vector<NameAttribute>
   return true;
 }
 
-}  // namespace
-
-bool ObeysNameConstraints(const X509Certificate& certificate, ByteView constraints) {
+bool AreAllowed(const std::vector<Name>& names, ByteView constraints) {
   Subtrees subtrees;
-  std::vector<NameAttribute> kept;
-  std::vector<Name> names;
-  if (!ReadConstraints(constraints, subtrees) || !CollectNames(certificate, kept, names)) return false;
+  if (!ReadConstraints(constraints, subtrees)) return false;
   if (names.size() * (subtrees.permitted.size() + subtrees.excluded.size()) > kMostComparisons) return false;
   return std::ranges::all_of(names, [&](const Name& name) {
     const auto is_same_kind = [&](const Name& base) { return base.kind == name.kind; };
@@ -168,6 +172,21 @@ bool ObeysNameConstraints(const X509Certificate& certificate, ByteView constrain
     return (!has_permitted || std::ranges::any_of(subtrees.permitted, holds)) &&
            !std::ranges::any_of(subtrees.excluded, holds);
   });
+}
+
+}  // namespace
+
+bool ObeysNameConstraints(const X509Certificate& certificate, ByteView constraints) {
+  std::vector<NameAttribute> kept;
+  std::vector<Name> names;
+  return CollectNames(certificate, kept, names) && AreAllowed(names, constraints);
+}
+
+bool MayNameHost(ByteView constraints, std::string_view host) {
+  const std::string address = platform::IpOctetsFromText(std::string(host).c_str());
+  if (!address.empty()) return AreAllowed({Name(GeneralName::kIpAddress, address)}, constraints);
+  if (host.ends_with('.')) host.remove_suffix(1);
+  return AreAllowed({Name(GeneralName::kDns, host)}, constraints);
 }
 
 }  // namespace tarn::pki

@@ -65,9 +65,7 @@ bool IsResponder(const X509Certificate& certificate, const Asn1Element& id) {
 // RFC 6960, 4.2.2.2
 bool IsDelegated(const X509Certificate& responder, const X509Certificate& issuer, std::string_view time) {
   const X509Certificate* const path[] = {&responder, &issuer};
-  return !responder.GetExtension(ExtensionOid::kExtendedKeyUsage).empty() &&
-         ExtendedKeyUsageText(responder).View().find(ExtendedKeyUsage::kOcspSigning) !=
-             std::string_view::npos &&
+  return NamesPurpose(responder, ExtendedKeyUsage::kOcspSigning) &&
          IsSameName(responder.tbs.issuer_der, issuer.tbs.subject_der) &&
          CertificateSignatureVerify(responder, issuer) == 0 && IsWithinDates({path, 1}, time);
 }
@@ -199,7 +197,7 @@ int OcspResponse::ReadBasic(ByteView der, const OcspRequest& request, const X509
   ByteView signature;
   if (int error = AlgorithmIdentifierParse(fields.Child(1).Der(), algorithm)) return error;
   if (int error = DerGetElementBitString(fields.Child(2).Der(), 0, &signature)) return error;
-  const bool fits = pubkey::VerifyDataSignature(signer->PublicKey(), signature, data, algorithm) == 0;
+  const bool fits = SignatureVerify(signer->PublicKey(), signature, data, algorithm) == 0;
   return fits ? 0 : Fail("Invalid signature value");
 }
 

@@ -10,10 +10,6 @@ namespace {
 
 constexpr char kResponder[] = "1.3.6.1.5.5.7.48.1", kIssuers[] = "1.3.6.1.5.5.7.48.2";
 
-bool IsHttp(const String& url) {
-  return url.StartsWith("http://") || url.StartsWith("https://");
-}
-
 // A certificate or a bundle of them, as DER or PEM.
 bool ReadIssuers(const String& body, std::vector<X509Certificate>& issuers) {
   String der;
@@ -37,8 +33,8 @@ class Check {
     String responder, issuers;
     if (int error = AuthorityInfoAccessRead(certificate, access)) return error;
     for (const AccessDescription& entry : access) {
-      if (entry.method == kResponder && IsHttp(entry.location)) responder = entry.location;
-      if (entry.method == kIssuers && IsHttp(entry.location)) issuers = entry.location;
+      if (entry.method == kResponder && IsHttpUrl(entry.location.View())) responder = entry.location;
+      if (entry.method == kIssuers && IsHttpUrl(entry.location.View())) issuers = entry.location;
     }
     if (responder.IsEmpty()) return Missing("OCSP check failed: OCSP is not supported by the certificate.");
 

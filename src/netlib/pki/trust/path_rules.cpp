@@ -11,21 +11,38 @@ namespace tarn::pki {
 
 namespace {
 
-// Policies are accepted as they are.
-constexpr std::string_view kUnderstood[] = {
-    ExtensionOid::kBasicConstraints,    ExtensionOid::kKeyUsage,       ExtensionOid::kExtendedKeyUsage,
-    ExtensionOid::kNameConstraints,     ExtensionOid::kSubjectAltName, ExtensionOid::kCrlDistributionPoints,
-    ExtensionOid::kCertificatePolicies, ExtensionOid::kPolicyMappings, ExtensionOid::kPolicyConstraints,
-    ExtensionOid::kInhibitAnyPolicy,
+struct KnownExtension {
+  std::string_view oid;
+  uint8_t tag;  // of its contents
 };
+// Policies are accepted as they are.
+constexpr KnownExtension kUnderstood[] = {
+    {ExtensionOid::kBasicConstraints, DerTag::kSequence},
+    {ExtensionOid::kKeyUsage, DerTag::kBitString},
+    {ExtensionOid::kExtendedKeyUsage, DerTag::kSequence},
+    {ExtensionOid::kNameConstraints, DerTag::kSequence},
+    {ExtensionOid::kSubjectAltName, DerTag::kSequence},
+    {ExtensionOid::kCrlDistributionPoints, DerTag::kSequence},
+    {ExtensionOid::kCertificatePolicies, DerTag::kSequence},
+    {ExtensionOid::kPolicyMappings, DerTag::kSequence},
+    {ExtensionOid::kPolicyConstraints, DerTag::kSequence},
+    {ExtensionOid::kInhibitAnyPolicy, DerTag::kInteger},
+};
+
+// One without contents would count as one that isn't there, and forbid nothing.
+bool IsReadable(const X509Extension& extension) {
+  const auto known = std::ranges::find(kUnderstood, extension.oid.View(), &KnownExtension::oid);
+  if (known == std::end(kUnderstood)) return !extension.critical;
+  ByteView contents;
+  return DerGetElementValue(extension.value, 0, &contents) == 0 && !contents.empty() &&
+         contents[0] == known->tag;
+}
 
 // Understood where they are critical, and each there once.
 bool HasSoundExtensions(const X509Certificate& certificate) {
   std::set<std::string_view> seen;
   return std::ranges::all_of(certificate.tbs.extensions, [&](const X509Extension& extension) {
-    const std::string_view oid = extension.oid.View();
-    const bool is_understood = std::ranges::find(kUnderstood, oid) != std::end(kUnderstood);
-    return (!extension.critical || is_understood) && seen.insert(oid).second;
+    return IsReadable(extension) && seen.insert(extension.oid.View()).second;
   });
 }
 
@@ -38,7 +55,9 @@ bool ReadBasicConstraints(ByteView value, bool* is_issuer, int32_t* path_length)
   const ByteView flag = fields.Child(0).Contents();
   const bool has_flag = fields.Child(0).Tag() == DerTag::kBoolean;
   *is_issuer = has_flag && !flag.empty() && flag[0] != 0;
-  const ByteView length = fields.Child(has_flag ? 1 : 0).Der();
+  const int next = has_flag ? 1 : 0;
+  const ByteView length = fields.Child(next).Der();
+  if (fields.ChildCount() > next + 1) return false;
   return length.empty() || (DerGetElementInt32(length, 0, path_length) == 0 && *path_length >= 0);
 }
 
@@ -56,6 +75,17 @@ bool MayIssue(const X509Certificate& issuer, int32_t issuers_below, bool is_trus
   return !has_usage || (KeyUsageRead(issuer) & KeyUsage::kCertificateSigning) != 0;
 }
 
+bool ObeysConstraintsAbove(CertificatePath path) {
+  for (size_t i = 1; i < path.size(); ++i) {
+    const ByteView constraints = path[i]->GetExtension(ExtensionOid::kNameConstraints);
+    if (constraints.empty()) continue;
+    for (size_t below = 0; below < i; ++below)
+      if ((below == 0 || !path[below]->IsSelfIssued()) && !ObeysNameConstraints(*path[below], constraints))
+        return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 bool ObeysPathRules(CertificatePath path) {
@@ -67,13 +97,8 @@ bool ObeysPathRules(CertificatePath path) {
     if (i == 0) continue;
     if (!MayIssue(certificate, issuers_below, i + 1 == path.size())) return false;
     if (!certificate.IsSelfIssued()) ++issuers_below;
-    const ByteView constraints = certificate.GetExtension(ExtensionOid::kNameConstraints);
-    if (constraints.empty()) continue;
-    for (size_t below = 0; below < i; ++below)
-      if ((below == 0 || !path[below]->IsSelfIssued()) && !ObeysNameConstraints(*path[below], constraints))
-        return false;
   }
-  return true;
+  return ObeysConstraintsAbove(path);  // last: only true issuers may keep somebody busy with long lists
 }
 
 bool IsWithinDates(CertificatePath path, std::string_view time) {
@@ -84,18 +109,20 @@ bool IsWithinDates(CertificatePath path, std::string_view time) {
 
 bool AllowsPurpose(CertificatePath path, std::string_view purpose) {
   for (size_t i = 0; i + 1 < path.size() || i == 0; ++i) {
-    const ByteView value = path[i]->GetExtension(ExtensionOid::kExtendedKeyUsage);
-    if (value.empty()) continue;
-    Asn1Element purposes(value);
-    if (purposes.ParseChildren() != 0) return false;
-    const bool allows = std::ranges::any_of(purposes.Children(), [&](const Asn1Element& element) {
-      String oid;
-      return DerGetElementOid(element.Der(), 0, oid) == 0 &&
-             (oid == purpose || oid == ExtendedKeyUsage::kAny);
-    });
-    if (!allows) return false;
+    const bool is_for_all = path[i]->GetExtension(ExtensionOid::kExtendedKeyUsage).empty();
+    if (!is_for_all && !NamesPurpose(*path[i], purpose) && !NamesPurpose(*path[i], ExtendedKeyUsage::kAny))
+      return false;
   }
   return true;
+}
+
+bool NamesPurpose(const X509Certificate& certificate, std::string_view purpose) {
+  Asn1Element purposes(certificate.GetExtension(ExtensionOid::kExtendedKeyUsage));
+  return purposes.ParseChildren() == 0 &&
+         std::ranges::any_of(purposes.Children(), [&](const Asn1Element& element) {
+           String oid;
+           return DerGetElementOid(element.Der(), 0, oid) == 0 && oid == purpose;
+         });
 }
 
 }  // namespace tarn::pki

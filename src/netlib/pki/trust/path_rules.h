@@ -24,5 +24,7 @@ struct ExtendedKeyUsage {
   static constexpr char kAny[] = "2.5.29.37.0";
 };
 bool AllowsPurpose(CertificatePath path, std::string_view purpose);
+// Whether a certificate names exactly this purpose.
+bool NamesPurpose(const X509Certificate& certificate, std::string_view purpose);
 
 }  // namespace tarn::pki

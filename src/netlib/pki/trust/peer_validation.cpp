@@ -68,7 +68,7 @@ class Validation {
     if (revocation_flags != 0) CheckRevocation(revocation_flags);
     if (settings_.is_client && status_ == 0 &&
         (settings_.security_flags & PeerValidationEngine::kAnyHost) == 0 &&
-        !CertMatchHostName(certificate_, settings_.server_name))
+        !PathMatchesHostName(path_.Checked(), settings_.server_name))
       Fail(PkiError::kCheckFailed, "Server name does not match server certificate");
     return HasAllowedSignature() && AskApplication();
   }

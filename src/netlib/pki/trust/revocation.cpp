@@ -1,5 +1,6 @@
 #include "netlib/pki/trust/revocation.h"
 
+#include "netlib/base/text/text_helpers.h"
 #include "netlib/http/fetch_url.h"
 #include "netlib/pki/x509/times.h"
 
@@ -13,6 +14,10 @@ int SystemRevocationMeans(RevocationMeans& means) {
   if (int error = TimeTextInSeconds(-kGraceSeconds, earlier)) return error;
   means = {HttpFetchUrl, std::string(now.View()), std::string(later.View()), std::string(earlier.View())};
   return 0;
+}
+
+bool IsHttpUrl(std::string_view url) {
+  return EqualsIgnoreCase(url.substr(0, 7), "http://") || EqualsIgnoreCase(url.substr(0, 8), "https://");
 }
 
 bool IsCurrent(const RevocationMeans& means, std::string_view this_update, std::string_view next_update) {

@@ -22,6 +22,9 @@ struct RevocationMeans {
 // With the machine's clock and network.
 [[nodiscard]] int SystemRevocationMeans(RevocationMeans& means);
 
+// Other addresses are never asked.
+bool IsHttpUrl(std::string_view url);
+
 // Whether an answer of these dates counts; without a second date it has no end.
 bool IsCurrent(const RevocationMeans& means, std::string_view this_update, std::string_view next_update);
 

@@ -1,9 +1,13 @@
 #include "netlib/pki/x509/algorithm.h"
 
+#include <algorithm>
+
+#include "netlib/base/errors.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/asn1/asn1_element.h"
 #include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
+#include "netlib/pubkey/operations.h"
 #include "netlib/pubkey/records/object_ids.h"
 
 namespace tarn::pki {
@@ -38,6 +42,18 @@ int PssParametersParse(ByteView der, PssParameters& pss) {
   }
   return 0;
 }
+
+// What the identifiers of a key's signatures begin with.
+struct SignatureArc {
+  KeyContainer::Kind kind;
+  std::string_view arc;
+};
+constexpr SignatureArc kSignatureArcs[] = {
+    {KeyContainer::kRsa, "1.2.840.113549.1.1."},   {KeyContainer::kRsa, "1.3.14.3.2."},
+    {KeyContainer::kDsa, "1.2.840.10040.4."},      {KeyContainer::kDsa, "1.3.14.3.2."},
+    {KeyContainer::kDsa, "2.16.840.1.101.3.4.3."}, {KeyContainer::kEllipticCurve, "1.2.840.10045.4."},
+    {KeyContainer::kEdwards, "1.3.101."},
+};
 
 struct RsaSignature {
   const char* hash;
@@ -91,6 +107,19 @@ void AlgorithmIdentifierWrite(const AlgorithmIdentifier& algorithm, AbsentParame
     else if (absent == AbsentParameters::kNull)
       writer.AppendNull();
   });
+}
+
+int SignatureVerify(const KeyContainer& key, ByteView signature, ByteView data,
+                    const AlgorithmIdentifier& algorithm) {
+  const bool is_of_kind = std::ranges::any_of(kSignatureArcs, [&](const SignatureArc& row) {
+    return row.kind == key.kind && algorithm.algorithm.View().starts_with(row.arc);
+  });
+  // The mask is computed with the message's hash.
+  const PssParameters* pss = algorithm.pss_params.get();
+  const bool has_own_mask =
+      pss != nullptr && !(pss->mask_gen_hash.algorithm == pss->hash_algorithm.algorithm);
+  if (!is_of_kind || has_own_mask) return Error::kRefused;
+  return pubkey::VerifyDataSignature(key, signature, data, algorithm);
 }
 
 const char* KeyAlgorithmName(const AlgorithmIdentifier& algorithm) {

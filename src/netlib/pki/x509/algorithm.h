@@ -18,6 +18,10 @@ enum class AbsentParameters { kNull, kLeftOut };
 void AlgorithmIdentifierWrite(const AlgorithmIdentifier& algorithm, AbsentParameters absent,
                               DerWriter& writer);
 
+// Whether a key made a signature by an algorithm of its own kind: 0, Error::kRefused, or why it couldn't be checked.
+[[nodiscard]] int SignatureVerify(const KeyContainer& key, ByteView signature, ByteView data,
+                                  const AlgorithmIdentifier& algorithm);
+
 // "RSA", "DSA", "IdEcPublicKey", "EdDSA" or "Unknown".
 const char* KeyAlgorithmName(const AlgorithmIdentifier& algorithm);
 

@@ -11,7 +11,6 @@
 #include "netlib/pki/x509/algorithm.h"
 #include "netlib/pki/x509/name_reader.h"
 #include "netlib/pki/x509/times.h"
-#include "netlib/pubkey/operations.h"
 
 namespace tarn::pki {
 
@@ -74,14 +73,16 @@ int X509CertificateParse(ByteView der, X509Certificate& certificate) {
   der = der.first(place.end);  // files have line ends and more behind it
   Asn1Element sequence(der);
   if (int error = sequence.ParseChildren()) return error;
-  if (sequence.ChildCount() < 3) return PkiError::kMalformed;
+  if (sequence.ChildCount() != 3) return PkiError::kMalformed;
   if (int error = certificate.der.Assign(der)) return error;
   if (int error = certificate.tbs_der.Assign(sequence.Child(0).Der())) return error;
   if (int error = TbsCertificateParse(certificate.tbs_der, certificate.tbs)) return error;
   if (int error = AlgorithmIdentifierParse(sequence.Child(1).Der(), certificate.signature_algorithm))
     return error;
   ByteView signature;
-  if (int error = DerGetElementBitString(sequence.Child(2).Der(), 0, &signature)) return error;
+  int unused_bits = 0;
+  if (int error = DerGetElementBitString(sequence.Child(2).Der(), 0, &signature, &unused_bits)) return error;
+  if (unused_bits != 0) return PkiError::kBadElement;
   return certificate.signature.Assign(signature);
 }
 
@@ -103,17 +104,19 @@ int TbsCertificateParse(ByteView der, TbsCertificate& tbs) {
   if (int error = ReadName(field(4), tbs.subject_der, tbs.subject_text)) return error;
   if (int error = tbs.public_key_der.Assign(field(5))) return error;
   if (int error = KeyParseByAlgorithmName(field(5), tbs.public_key)) return error;
-  for (int i = first + kFields; i < sequence.ChildCount(); ++i)
+  const int last = sequence.ChildCount() - 1;
+  for (int i = first + kFields; i <= last; ++i)
     if (sequence.Child(i).Tag() == DerTag::Explicit(3))
-      return ExtensionListParse(sequence.Child(i).Contents(), tbs.extensions);
+      return i == last ? ExtensionListParse(sequence.Child(i).Contents(), tbs.extensions)
+                       : int{PkiError::kMalformed};
   return 0;
 }
 
 int CertificateSignatureVerify(const X509Certificate& certificate, const X509Certificate& issuer) {
   const std::string_view key = KeyAlgorithmName(issuer.tbs.public_key.algorithm);
   if (key != "RSA" && key != "DSA" && key != "IdEcPublicKey") return PkiError::kIssuerKeyRefused;
-  return pubkey::VerifyDataSignature(issuer.PublicKey(), certificate.signature, certificate.tbs_der,
-                                     certificate.signature_algorithm);
+  return SignatureVerify(issuer.PublicKey(), certificate.signature, certificate.tbs_der,
+                         certificate.signature_algorithm);
 }
 
 uint32_t KeyUsageRead(const X509Certificate& certificate) {

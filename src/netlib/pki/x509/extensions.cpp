@@ -37,9 +37,9 @@ int X509ExtensionParse(ByteView der, X509Extension& extension) {
   const bool has_flag = second.Tag() == DerTag::kBoolean;
   const ByteView flag = second.Contents();
   extension.critical = has_flag && !flag.empty() && flag[0] != 0;
-  const Asn1Element value = has_flag ? sequence.Child(2) : second;
-  if (value.Der().empty()) return PkiError::kMalformed;
-  return extension.value.Assign(value.Der());
+  const int value = has_flag ? 2 : 1;
+  if (sequence.ChildCount() != value + 1) return PkiError::kMalformed;
+  return extension.value.Assign(sequence.Child(value).Der());
 }
 
 void X509ExtensionWrite(const X509Extension& extension, DerWriter& writer) {

@@ -27,7 +27,7 @@ struct AlgorithmIdentifier {
 struct PssParameters {
   AlgorithmIdentifier hash_algorithm{"1.3.14.3.2.26"};  // SHA-1
   String mask_gen_algorithm{"1.2.840.113549.1.1.8"};    // MGF1
-  AlgorithmIdentifier mask_gen_hash;
+  AlgorithmIdentifier mask_gen_hash{"1.3.14.3.2.26"};
   int salt_length = 20;
   int trailer_field = 1;
 };
