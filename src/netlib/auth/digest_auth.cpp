@@ -29,6 +29,16 @@ std::string Quoted(std::string_view text) {
   return '"' + std::string(text) + '"';
 }
 
+// RFC 2616, 2.2. What a challenge had in quotes still has its backslashes.
+std::string Escaped(std::string_view text) {
+  std::string escaped;
+  for (char c : text) {
+    if (c == '"' || c == '\\') escaped += '\\';
+    escaped += c;
+  }
+  return escaped;
+}
+
 std::string_view ChosenQop(std::string_view offered) {
   if (offered.starts_with("auth,")) return kAuth;
   for (std::string_view qop : {kAuthInt, kAuth})
@@ -40,6 +50,15 @@ std::string_view ChosenQop(std::string_view offered) {
 std::string_view TakeUntil(std::string_view* text, char end) {
   std::string_view taken = text->substr(0, text->find(end));
   text->remove_prefix(std::min(taken.size() + 1, text->size()));
+  return taken;
+}
+
+// The same up to a quote that no backslash stands before.
+std::string_view TakeQuoted(std::string_view* text) {
+  size_t end = 0;
+  while (end < text->size() && (*text)[end] != '"') end += (*text)[end] == '\\' ? 2 : 1;
+  const std::string_view taken = text->substr(0, end);
+  text->remove_prefix(std::min(end + 1, text->size()));
   return taken;
 }
 
@@ -71,7 +90,7 @@ DigestAuth::Challenge DigestAuth::Read(std::string_view text) {
     std::string_view value;
     if (text.starts_with('"')) {
       text.remove_prefix(1);
-      value = TakeUntil(&text, '"');
+      value = TakeQuoted(&text);
       SkipBlanks(&text);
       if (text.starts_with(',')) text.remove_prefix(1);
     } else {
@@ -111,7 +130,7 @@ int DigestAuth::BuildAuthorization(std::string* value, bool with_algorithm) {
     error_text_ = "Digest authentication error: unknown qop value.";
     return kUnknownQop;
   }
-  std::string text = "Digest username=" + Quoted(user) + ", realm=" + Quoted(c.realm) +
+  std::string text = "Digest username=" + Quoted(Escaped(user)) + ", realm=" + Quoted(c.realm) +
                      ", nonce=" + Quoted(c.nonce) + ", uri=" + Quoted(uri_);
   if (with_algorithm) text += ", algorithm=" + Quoted(c.algorithm);
   if (!c.qop.empty()) {

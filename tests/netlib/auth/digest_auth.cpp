@@ -45,6 +45,14 @@ TEST_CASE("a challenge is answered as RFC 2617 has it") {
   }
 }
 
+TEST_CASE("quotes and backslashes end no text too early") {
+  DigestAuth auth = AuthFor(R"(realm="a \"b\"", nonce="n")");
+  auth.user = R"(DOMAIN\an"n)";
+  std::string value;
+  REQUIRE(auth.BuildAuthorization(&value) == 0);
+  CHECK(value.starts_with(R"(Digest username="DOMAIN\\an\"n", realm="a \"b\"", nonce="n", )"));
+}
+
 TEST_CASE("each request on one challenge is counted") {
   DigestAuth auth = AuthFor(R"(realm="r", nonce="n", qop="auth")");
   std::string first, second;
