@@ -81,6 +81,14 @@ TEST_CASE("damaged files do no harm") {
   }
 }
 
+TEST_CASE("however many keys a file has, their derivation ends") {
+  PbePassword password("x");
+  int keys = 0;
+  while (keys < 100 && password.AllowsSteps(9'000'000)) ++keys;
+  CHECK(keys == 3);
+  CHECK(password.AllowsSteps(2000));
+}
+
 TEST_CASE("a damaged answer of a responder is refused, not followed") {
   Forge forge;
   const X509Certificate ca = forge.Issuer("CN=CA", "CN=CA"), host = forge.Make("CN=a", "CN=CA", {});

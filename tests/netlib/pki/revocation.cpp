@@ -3,10 +3,12 @@
 
 #include <doctest/doctest.h>
 
+#include "netlib/http/fetch_url.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/pem.h"
 #include "netlib/pki/x509/times.h"
 #include "platform/files/times.h"
+#include "platform/sockets/sockets.h"
 #include "tests_pki.h"
 
 using namespace tarn;
@@ -125,6 +127,16 @@ TEST_CASE(
   std::string message;
   const X509Certificate* const path[] = {&issuers.good, &issuers.ca};
   CHECK(CrlCheckChain(path, Answering(&current), RevocationMode::kHard, message) == 0);
+}
+
+TEST_CASE("slow servers hold nobody up for longer than a minute") {
+  platform::ManualClock clock(platform::GetSystemTimeAsFileTime());
+  RevocationMeans means;
+  String answer;
+  REQUIRE(SystemRevocationMeans(means) == 0);
+  CHECK(means.fetch("ftp://x/", nullptr, {}, answer) == HttpError::kBadUrl);
+  clock.Advance(60'000);
+  CHECK(means.fetch("ftp://x/", nullptr, {}, answer) == platform::SocketError::kTimedOut);
 }
 
 TEST_CASE("a responder's word counts when the issuer trusts it and it is fresh") {

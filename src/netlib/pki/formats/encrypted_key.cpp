@@ -57,11 +57,12 @@ int Pkcs8PrivateKeyParse(ByteView der, KeyContainer& key) {
 int Pkcs8EncryptedKeyParse(ByteView der, std::string_view password, KeyContainer& key) {
   Asn1Element sequence(der);
   ByteView encrypted;
+  PbePassword forms(password);
   String plain;
   plain.MakeSecure();
   int error = sequence.ParseChildren();
   if (error == 0) error = DerGetElementValue(sequence.Child(1).Der(), 0, &encrypted);
-  if (error == 0) error = PbeDecrypt(encrypted, sequence.Child(0).Der(), PbePassword(password), plain);
+  if (error == 0) error = PbeDecrypt(encrypted, sequence.Child(0).Der(), forms, plain);
   if (error == 0) error = Pkcs8PrivateKeyParse(plain, key);
   return error == 0 || error == crypto::CryptoError::kRefusedInFips ? error : int{PkiError::kNoSuchForm};
 }

@@ -22,7 +22,6 @@ using crypto::CryptoError;
 
 constexpr char kPbkdf2[] = "1.2.840.113549.1.5.12";
 constexpr int kIterations = 2000;
-constexpr int kMostIterations = 10'000'000;  // seconds; a damaged file could ask for days
 
 struct Pkcs12Scheme {
   std::string_view oid;
@@ -81,10 +80,10 @@ struct Salting {
 };
 
 // The salt and the count, which all schemes have first.
-int ReadSalting(ByteView parameters, Salting* salting) {
+int ReadSalting(ByteView parameters, PbePassword& password, Salting* salting) {
   if (int error = DerGetElementValue(parameters, 0, &salting->salt)) return error;
   if (int error = DerGetElement(parameters, 1, &salting->iterations)) return error;
-  return salting->iterations < 1 || salting->iterations > kMostIterations ? int{PkiError::kUnsupported} : 0;
+  return password.AllowsSteps(salting->iterations) ? 0 : int{PkiError::kUnsupported};
 }
 
 // RFC 8018, A.2: behind them a key length, and the function unless it is HMAC with SHA-1.
@@ -102,7 +101,7 @@ int ReadPrf(ByteView parameters, const char** hash_name) {
   return 0;
 }
 
-int Pbes2Decrypt(ByteView data, ByteView parameters, std::string_view password, ByteString& out) {
+int Pbes2Decrypt(ByteView data, ByteView parameters, PbePassword& password, ByteString& out) {
   Asn1Element list(parameters);
   AlgorithmIdentifier derivation, encryption;
   Salting salting;
@@ -113,14 +112,14 @@ int Pbes2Decrypt(ByteView data, ByteView parameters, std::string_view password, 
   const Pbes2Cipher* row = Find(kPbes2Ciphers, encryption.algorithm.View());
   if (row == nullptr || !(derivation.algorithm == kPbkdf2)) return PkiError::kUnsupported;
   const ByteView derivation_list = Asn1Element(derivation.parameters).Contents();
-  if (int error = ReadSalting(derivation_list, &salting)) return error;
+  if (int error = ReadSalting(derivation_list, password, &salting)) return error;
   if (int error = ReadPrf(derivation.parameters, &cipher.hash_name)) return error;
   cipher.cipher = row->name;
   cipher.salt = salting.salt;
   cipher.iterations = salting.iterations;
   if (int error = DerGetElementValue(encryption.parameters, 0, &cipher.iv)) return error;
   if (cipher.iv.size() != static_cast<size_t>(row->iv_length)) return PkiError::kBadElement;
-  return PemCipherDecrypt(data, password, cipher, out);
+  return PemCipherDecrypt(data, password.text, cipher, out);
 }
 
 int Pkcs12Select(const Pkcs12Scheme& scheme, const Salting& salting, const ByteString& wide_password,
@@ -229,7 +228,14 @@ std::vector<String> Pkcs12PasswordTexts(std::string_view password) {
   return {String(wide), String(bytewise)};
 }
 
-int PbeDecrypt(ByteView data, ByteView algorithm, const PbePassword& password, ByteString& out) {
+bool PbePassword::AllowsSteps(int iterations) {
+  constexpr int kMostAtOnce = 10'000'000;
+  if (iterations < 1 || iterations > kMostAtOnce || iterations > steps_left_) return false;
+  steps_left_ -= iterations;
+  return true;
+}
+
+int PbeDecrypt(ByteView data, ByteView algorithm, PbePassword& password, ByteString& out) {
   AlgorithmIdentifier identifier;
   String plain;
   if (int error = AlgorithmIdentifierParse(algorithm, identifier)) return error;
@@ -238,13 +244,13 @@ int PbeDecrypt(ByteView data, ByteView algorithm, const PbePassword& password, B
   int error = 0;
   Salting salting;
   if (oid == PbeOid::kPbes2) {
-    error = Pbes2Decrypt(data, identifier.parameters, password.text, plain);
+    error = Pbes2Decrypt(data, identifier.parameters, password, plain);
   } else if (const Pkcs12Scheme* scheme = Find(kPkcs12Schemes, oid)) {
     if (ProcessSettings::use_fips_compliant_api) return CryptoError::kRefusedInFips;
-    if (int damage = ReadSalting(parameters, &salting)) return damage;
+    if (int damage = ReadSalting(parameters, password, &salting)) return damage;
     return Pkcs12Decrypt(*scheme, data, salting, password, out);
   } else if (const Pbes1Scheme* old = Find(kPbes1Schemes, oid)) {
-    if (int damage = ReadSalting(parameters, &salting)) return damage;
+    if (int damage = ReadSalting(parameters, password, &salting)) return damage;
     error = PemCipherDecrypt(data, password.text,
                              {.cipher = old->cipher,
                               .salt = salting.salt,

@@ -25,11 +25,18 @@ struct PbePassword {
   std::string_view text;       // as it was given
   std::vector<String> pkcs12;  // see above
   explicit PbePassword(std::string_view given) : text(given), pkcs12(Pkcs12PasswordTexts(given)) {}
+
+  // Whether a file may have so many steps for one more key. All of its keys together get some ten seconds: a damaged one
+  // could ask for days.
+  bool AllowsSteps(int iterations);
+
+ private:
+  int steps_left_ = 30'000'000;
 };
 
 // Decrypts what the scheme says. kUnsupported for a scheme that isn't known here, kWrongPassword when nothing sensible
 // comes out: the plain text of all such files is one element.
-[[nodiscard]] int PbeDecrypt(ByteView data, ByteView algorithm, const PbePassword& password, ByteString& out);
+[[nodiscard]] int PbeDecrypt(ByteView data, ByteView algorithm, PbePassword& password, ByteString& out);
 
 // Encrypts with a cipher of PBES2 or a scheme of PKCS #12, and writes its AlgorithmIdentifier. kUnsupported.
 [[nodiscard]] int PbeEncrypt(ByteView data, std::string_view oid, std::string_view password,

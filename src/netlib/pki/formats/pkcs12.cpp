@@ -26,7 +26,6 @@ constexpr char kKeyBag[] = "1.2.840.113549.1.12.10.1.1", kShroudedKeyBag[] = "1.
                kCertificateBag[] = "1.2.840.113549.1.12.10.1.3",
                kX509Certificate[] = "1.2.840.113549.1.9.22.1", kFriendlyName[] = "1.2.840.113549.1.9.20",
                kLocalKeyId[] = "1.2.840.113549.1.9.21", kSha1[] = "1.3.14.3.2.26";
-constexpr int kMostIterations = 10'000'000;
 
 class Reader {
  public:
@@ -78,7 +77,7 @@ class Reader {
     const bool is_long = hash == "SHA384" || hash == "SHA512";
     const bool is_known = is_long || hash == "SHA1" || hash == "SHA224" || hash == "SHA256";
     if (!is_known || ProcessSettings::use_fips_compliant_api) return 0;
-    if (iterations < 1 || iterations > kMostIterations) return PkiError::kMalformed;
+    if (!password_.AllowsSteps(iterations)) return PkiError::kMalformed;
     if (int error = params.hash_name.Assign(hash)) return error;
     params.block_length = is_long ? 128 : 64;
     params.is_wide_password = true;

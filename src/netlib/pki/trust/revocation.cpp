@@ -3,16 +3,25 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/http/fetch_url.h"
 #include "netlib/pki/x509/times.h"
+#include "platform/files/times.h"
+#include "platform/sockets/sockets.h"
 
 namespace tarn::pki {
 
 int SystemRevocationMeans(RevocationMeans& means) {
   constexpr int64_t kGraceSeconds = 5 * 60;
+  constexpr uint64_t kMilliseconds = 60'000;
   String now, later, earlier;
   if (int error = TimeTextInSeconds(0, now)) return error;
   if (int error = TimeTextInSeconds(kGraceSeconds, later)) return error;
   if (int error = TimeTextInSeconds(-kGraceSeconds, earlier)) return error;
-  means = {HttpFetchUrl, std::string(now.View()), std::string(later.View()), std::string(earlier.View())};
+  const uint64_t deadline = platform::GetTickCount64() + kMilliseconds;
+  const auto fetch = [deadline](const char* url, const char* content_type, ByteView body,
+                                ByteString& answer) {
+    return platform::GetTickCount64() < deadline ? HttpFetchUrl(url, content_type, body, answer)
+                                                 : int{platform::SocketError::kTimedOut};
+  };
+  means = {fetch, std::string(now.View()), std::string(later.View()), std::string(earlier.View())};
   return 0;
 }
 

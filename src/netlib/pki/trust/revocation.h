@@ -19,7 +19,8 @@ struct RevocationMeans {
   std::string time;                             // now, in fourteen digits
   std::string time_and_grace, time_less_grace;  // five minutes later and earlier: clocks differ
 };
-// With the machine's clock and network.
+// With the machine's clock and network. A minute later every server counts as away: a peer's certificates can name
+// thousands of slow ones.
 [[nodiscard]] int SystemRevocationMeans(RevocationMeans& means);
 
 // Other addresses are never asked.
