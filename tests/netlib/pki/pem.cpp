@@ -35,10 +35,10 @@ TEST_CASE("a damaged block is named, and the ones before it stay") {
     const char* fault;
   } cases[] = {
       {"------BEGIN A------\nQUJD\n------END A------", "Invalid begin: ------BEGIN A------"},
-      {"-----BEGIN A-----\n!\n-----END A-----", "Invalid PEM line: !"},
-      {"-----BEGIN A-----\nQUJ\n-----END A-----", "Failed to Base64 decode body: QUJ"},
-      {"-----BEGIN A-----\nQUJD\n-----END a-----", "Invalid end: -----END a-----"},
-      {"-----BEGIN A-----\nQUJD\nQU=D\n-----END A-----", "Invalid end: QU=D"},
+      {"-----BEGIN A-----\n!\n-----END A-----", "Invalid PEM line: A"},
+      {"-----BEGIN A-----\nQUJ\n-----END A-----", "Failed to Base64 decode body: A"},
+      {"-----BEGIN A-----\nQUJD\n-----END a-----", "Invalid end: A"},
+      {"-----BEGIN A-----\nQUJD\nQU=D\n-----END A-----", "Invalid end: A"},
       {"-----BEGIN A-----\nQUJD\n", ""},
   };
   for (auto& c : cases) {

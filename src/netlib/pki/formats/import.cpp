@@ -43,8 +43,8 @@ class Import {
 
   int Run(bool may_be_file) {
     constexpr size_t kLongestName = 1023;
-    const std::string name(TextOf(text_));
-    if (may_be_file && text_.size() <= kLongestName && ReadWholeFile(name.c_str(), report_.file_bytes) == 0) {
+    const std::string name(may_be_file && text_.size() <= kLongestName ? TextOf(text_) : "");
+    if (!name.empty() && ReadWholeFile(name.c_str(), report_.file_bytes) == 0) {
       Log("Input data is a file: " + name);
       report_.was_file = true;
       text_ = report_.file_bytes;

@@ -73,27 +73,28 @@ class Reader {
       return Fail("Invalid begin: ", line);
     block.label = TrimSpaces(label);
 
-    std::string body;
-    if (!ReadHeaders(block.headers, body)) return false;
+    block.body.Clear();
+    if (!ReadHeaders(block)) return false;
     for (;;) {
       if (rest_.empty()) return false;
       line = TakeLine(rest_);
       if (!IsBase64Line(line)) break;
-      body += line;
+      if (block.body.Append(line) != 0) return false;
     }
-    if (block.body.Assign(std::string_view(body)) != 0 || Base64Decode(block.body, {.strict = true}) != 0)
-      return Fail("Failed to Base64 decode body: ", body);
+    if (Base64Decode(block.body, {.strict = true}) != 0)
+      return Fail("Failed to Base64 decode body: ", block.label);
     std::string_view end_label;
     if (!ReadFrameLine(line, dashes, "END ", &end_label) || end_label != block.label)
-      return Fail("Invalid end: ", line);
+      return Fail("Invalid end: ", block.label);
     return true;
   }
 
   const std::string& Fault() const { return fault_; }
 
  private:
-  bool Fail(std::string_view what, std::string_view line) {
-    fault_ = std::string(what) + std::string(line);
+  // Of a block's body nothing is told: it may be a key.
+  bool Fail(std::string_view what, std::string_view where) {
+    fault_ = std::string(what) + std::string(where);
     return false;
   }
 
@@ -107,19 +108,17 @@ class Reader {
   }
 
   // A blank line ends them, or the first line that could be of the body, which is then taken.
-  bool ReadHeaders(std::string& headers, std::string& body) {
+  bool ReadHeaders(PemBlock& block) {
+    std::string& headers = block.headers;
     headers.clear();
     std::string_view ahead = rest_;
     std::string_view line = TakeLine(ahead);
     if (IsBase64Line(line)) return true;
-    if (line.find(':') == line.npos) return Fail("Invalid PEM line: ", line);
+    if (line.find(':') == line.npos) return Fail("Invalid PEM line: ", block.label);
     while (!rest_.empty()) {
       line = TakeLine(rest_);
       if (line.empty()) return true;
-      if (!headers.ends_with('\\') && IsBase64Line(line)) {
-        body = line;
-        return true;
-      }
+      if (!headers.ends_with('\\') && IsBase64Line(line)) return block.body.Append(line) == 0;
       if (!headers.empty()) headers += kLineBreak;
       headers += line;
     }

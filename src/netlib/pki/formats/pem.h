@@ -38,7 +38,7 @@ struct PemBlock {
   String body;          // decoded, but still encrypted when the headers say so
 };
 // All blocks of a text that may hold other lines between them. Error::kRefused when there is none; a damaged one ends
-// the reading, and `fault` tells why. One that doesn't end is left out.
+// the reading, and `fault` tells why and which. One that doesn't end is left out.
 [[nodiscard]] int PemParse(std::string_view text, std::vector<PemBlock>& blocks,
                            std::string* fault = nullptr);
 
