@@ -13,17 +13,6 @@ namespace tarn::pki {
 
 namespace {
 
-bool IsExcluded(const X509Certificate& certificate, std::string_view digests) {
-  if (digests.empty()) return false;
-  const String digest = CertHashByName(certificate, "SHA256");
-  while (!digests.empty()) {
-    const size_t end = std::min(digests.find(','), digests.size());
-    if (EqualsIgnoreCase(TrimSpaces(digests.substr(0, end)), digest.View())) return true;
-    digests.remove_prefix(std::min(end + 1, digests.size()));
-  }
-  return false;
-}
-
 void DropExcluded(std::vector<PathCertificatePtr>& certificates, std::string_view digests) {
   std::erase_if(certificates,
                 [&](const PathCertificatePtr& c) { return IsExcluded(c->certificate, digests); });
@@ -49,6 +38,17 @@ bool AskPlatform(const X509Certificate& certificate, std::string_view excluded,
 }
 
 }  // namespace
+
+bool IsExcluded(const X509Certificate& certificate, std::string_view digests) {
+  if (digests.empty()) return false;
+  const String digest = CertHashByName(certificate, "SHA256");
+  while (!digests.empty()) {
+    const size_t end = std::min(digests.find(','), digests.size());
+    if (EqualsIgnoreCase(TrimSpaces(digests.substr(0, end)), digest.View())) return true;
+    digests.remove_prefix(std::min(end + 1, digests.size()));
+  }
+  return false;
+}
 
 int WinCertBuildChain(const CertRefList& list, const ChainSources& sources, uint32_t flags, TrustPath& path,
                       ByteString& error_text) {

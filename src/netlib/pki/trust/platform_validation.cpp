@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
-#include "netlib/base/text/scan.h"
-#include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/pem.h"
+#include "netlib/pki/trust/chain.h"
 #include "netlib/pki/trust/revocation.h"
 #include "platform/errors.h"
 #include "platform/text/text.h"
@@ -58,13 +57,6 @@ int SetStatusText(int code, ByteString& text) {
 int Fail(ComponentBase& socket, int code, const char* format, PlatformVerdict& verdict) {
   if (int error = verdict.status.Format(format, platform::GetLastError())) return error;
   return socket.SetError(code, verdict.status.Data());
-}
-
-bool HoldsExcluded(const std::vector<X509Certificate>& path, std::string_view digests) {
-  return std::ranges::any_of(path, [&](const X509Certificate& certificate) {
-    const String digest = CertHashByName(certificate, "SHA256");
-    return !digests.empty() && StrIStrA(std::string(digests).c_str(), digest.Data()) != nullptr;
-  });
 }
 
 int CheckRevocation(ComponentBase& socket, const std::vector<X509Certificate>& certificates, uint32_t flags,
@@ -122,7 +114,10 @@ int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& pee
   }
   verdict.subject = path[0].tbs.subject_text;
   verdict.issuer = path[0].tbs.issuer_text;
-  if (status == 0 && HoldsExcluded(path, peer.excluded_ca_certificates)) status = CertError::kUntrustedRoot;
+  const auto is_excluded = [&](const X509Certificate& c) {
+    return IsExcluded(c, peer.excluded_ca_certificates);
+  };
+  if (status == 0 && std::ranges::any_of(path, is_excluded)) status = CertError::kUntrustedRoot;
   if (int error = SetStatusText(status, verdict.status)) return error;
   if (peer.revocation_flags != 0)
     if (int error = CheckRevocation(socket, path, peer.revocation_flags, verdict)) return error;
