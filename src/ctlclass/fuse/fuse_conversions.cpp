@@ -1,5 +1,7 @@
 #include "ctlclass/fuse/fuse_conversions.h"
 
+#include <algorithm>
+
 #include "platform/errors.h"
 
 namespace tarn {
@@ -76,7 +78,9 @@ uint32_t AttributesFromFuseMode(int32_t mode) {
 
 void InformationFromFuse(const FuseStat& stat, TarnEvents::Information* information) {
   information->exists = 1;
-  information->times = {stat.change_time, stat.access_time, stat.modification_time, stat.modification_time};
+  // Applications tell one more time, of the creation or of the last change.
+  const int64_t change_time = std::max(stat.change_time, stat.modification_time);
+  information->times = {stat.change_time, stat.access_time, stat.modification_time, change_time};
   information->size = information->allocation_size = stat.size;
   information->file_id = static_cast<uint16_t>(stat.inode);
   information->attributes = AttributesFromFuseMode(stat.mode);

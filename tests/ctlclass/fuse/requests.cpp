@@ -190,6 +190,7 @@ TEST_CASE("attributes travel both ways") {
     CHECK(information.times.last_access == 8);
     CHECK(information.times.last_write == 9);
     CHECK(information.times.creation == 10);
+    CHECK(information.times.change == 10);
   }
 
   struct {
