@@ -140,6 +140,44 @@ TEST_CASE("a mounted file belongs to who made it, and keeps owner and permission
   CHECK(see(inner) == std::vector<unsigned>{0400, 5, 6});
 }
 
+TEST_CASE("a mounted file that is open counts the names that it still has") {
+  KernelVolume volume;
+  if (!volume.Mount()) return;
+  const std::string other = volume.folder.Host("at/other");
+  const int file = open(volume.file.c_str(), O_RDWR);
+  CHECK(link(volume.file.c_str(), other.c_str()) == 0);
+  const int same = open(other.c_str(), O_RDWR);
+  struct stat status = {};
+  for (const std::string& name : {volume.file, other}) {
+    CHECK(fstat(file, &status) == 0);
+    const nlink_t names = status.st_nlink;
+    CHECK(unlink(name.c_str()) == 0);
+    CHECK(fstat(file, &status) == 0);
+    CHECK(status.st_nlink == names - 1);
+  }
+  CHECK(status.st_nlink == 0);
+  close(same);
+  CHECK(fchmod(file, 0640) == 0);
+  close(file);
+}
+
+TEST_CASE("a mounted file has the nearest time that can be kept") {
+  KernelVolume volume;
+  if (!volume.Mount()) return;
+  constexpr time_t kFirst = -11'644'473'600, kLast = 910'692'730'084;  // 1601 and 30828
+  const struct {
+    time_t asked, kept;
+  } cases[] = {{-1, -1}, {0, 0}, {1LL << 33, 1LL << 33}, {1LL << 60, kLast}, {-(1LL << 60), kFirst}};
+  for (const auto& c : cases) {
+    CAPTURE(c.asked);
+    const timespec times[] = {{c.asked, 0}, {c.asked, 0}};
+    CHECK(utimensat(AT_FDCWD, volume.file.c_str(), times, 0) == 0);
+    struct stat status = {};
+    CHECK(stat(volume.file.c_str(), &status) == 0);
+    CHECK(status.st_mtim.tv_sec == c.kept);
+  }
+}
+
 TEST_CASE("pipes, sockets and devices can be made, and stay what they are") {
   KernelVolume volume;
   if (geteuid() != 0 || !volume.Mount()) return;

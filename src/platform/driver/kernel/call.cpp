@@ -60,8 +60,12 @@ timespec ToTimespec(uint64_t time) {
 }
 
 uint64_t FromTimespec(const timespec& time) {
-  return kUnixEpoch + static_cast<uint64_t>(time.tv_sec) * kFileTimePerSecond +
-         static_cast<uint64_t>(time.tv_nsec) / 100;
+  constexpr auto kPerSecond = static_cast<int64_t>(kFileTimePerSecond),
+                 kEpoch = static_cast<int64_t>(kUnixEpoch);
+  constexpr int64_t kFirst = -kEpoch / kPerSecond, kLast = (INT64_MAX - kEpoch) / kPerSecond - 1;
+  const int64_t ticks =
+      kEpoch + std::clamp<int64_t>(time.tv_sec, kFirst, kLast) * kPerSecond + time.tv_nsec / 100;
+  return static_cast<uint64_t>(std::max<int64_t>(ticks, 1));  // 0 would leave a file's time as it is
 }
 
 static bool HasTag(const FileInformation& information, uint32_t tag) {
@@ -83,14 +87,24 @@ mode_t ModeOf(const KernelInformation& information) {
   return type | rights;
 }
 
-struct stat StatusOf(const KernelMount& mount, const Volume& volume, uint64_t node,
+// The application still counts the names of open files that were deleted.
+static uint32_t CountNames(KernelMount& mount, uint64_t node, const KernelInformation& information) {
+  uint32_t names = std::max(information.links, 1u);
+  VolumePtr volume = names > 1 ? mount.volume() : nullptr;
+  if (volume == nullptr) return names;
+  for (const std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node))
+    if (names > 0 && IsHidden(volume->files.PathOf(*file))) --names;
+  return names;
+}
+
+struct stat StatusOf(KernelMount& mount, const Volume& volume, uint64_t node,
                      const KernelInformation& information) {
   constexpr uint64_t kOwnNumber = uint64_t{1} << 63, kBlock = 512;
   struct stat status = {};
   bool has_id = volume.media.Has(Feature::kFileIds) && information.id != 0;
   status.st_ino = has_id ? information.id : node | kOwnNumber;
   status.st_mode = ModeOf(information);
-  status.st_nlink = std::max(information.links, 1u);
+  status.st_nlink = CountNames(mount, node, information);
   status.st_uid = information.owner ? information.owner->user : mount.owner();
   status.st_gid = information.owner ? information.owner->group : mount.group();
   status.st_rdev = information.special.device;
@@ -136,9 +150,9 @@ int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* 
   if (*volume == nullptr || mount->has_ended()) return SystemError::kNotReady;
   found->is_successor = false;
   if (mount->nodes.FindPath(node, &found->path)) return 0;
-  std::shared_ptr<OpenFile> file = mount->nodes.FindFile(node);
-  if (file != nullptr && file->HandleCount() > 0) {
-    found->path = (*volume)->files.PathOf(*file);
+  std::vector<std::shared_ptr<OpenFile>> open = mount->nodes.FindFiles(node);
+  if (!open.empty()) {
+    found->path = (*volume)->files.PathOf(*open.back());
     found->is_successor = !IsHidden(found->path);
     return 0;
   }
@@ -199,7 +213,8 @@ static void ReplyMissing(const CallPtr& call, const Volume& volume) {
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
   for (;;) {
     Child child, now;
-    if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
+    if (int error = FindChild(call->mount, folder, name, &child))
+      co_return error == SystemError::kInvalidName ? int{SystemError::kFileNotFound} : error;
     const uint32_t changes = child.volume->ChangesAt(child.path);
     Outcome<NamedInformation> found = co_await GetInformation(child.volume, child.path);
     const bool exists = found.error == 0;
@@ -240,7 +255,7 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
     if (found.error == SystemError::kFileNotFound) co_return -ESTALE;
     if (found.error != 0) co_return found.error;
     struct stat status = StatusOf(*call->mount, *volume, node, found.value);
-    if (IsHidden(at.path)) --status.st_nlink;
+    if (IsHidden(at.path) && found.value.links <= 1) status.st_nlink = 0;
     double seconds = at.is_successor ? 0 : SecondsKept(*volume, true);  // it changes under another node
     if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
     co_return 0;

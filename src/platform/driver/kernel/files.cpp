@@ -50,6 +50,7 @@ static Task<int> ChangeOwner(CallPtr call, uint64_t node, HandlePtr handle, stru
     query.code |= kDacl;
     owner.mode = asked.st_mode & kPermissions;
   }
+  if (what == 0) query.code = kOwner | kGroup;  // chown() to the same ones, which the change time shows
   if (query.code == 0) co_return 0;
   query.input = Buffer(MakeSecurityDescriptor(owner));
   Outcome<Answer> answer = co_await Ask(handle, std::move(query));
@@ -125,7 +126,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
     ReplyNode(call, *child.volume, node, found.value);
     co_return 0;
   }
-  call->mount->nodes.SetFile(node, created.value->file);
+  call->mount->nodes.AddFile(node, created.value->file);
   auto file = std::make_unique<KernelFile>();
   file->handle = created.value;
   info.fh = reinterpret_cast<uint64_t>(file.get());
@@ -161,7 +162,7 @@ static Task<Outcome<HandlePtr>> OpenFileOf(MountPtr mount, uint64_t node, int fl
     if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<HandlePtr>(error);
     Outcome<HandlePtr> opened = co_await OpenFor(volume, at->path, flags, is_folder);
     // From here on who opens the node gets the same file, whatever becomes of its name.
-    const bool is_same = opened.error != 0 || mount->nodes.SetFile(node, opened.value->file);
+    const bool is_same = opened.error != 0 || mount->nodes.AddFile(node, opened.value->file);
     if (is_same && !IsOvertaken(mount, node, *at)) {
       const bool is_missing = opened.error == SystemError::kFileNotFound;
       if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)

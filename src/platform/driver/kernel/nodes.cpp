@@ -1,5 +1,7 @@
 #include "platform/driver/kernel/nodes.h"
 
+#include <algorithm>
+
 namespace tarn::platform::driver {
 
 KernelNodes::KernelNodes() {
@@ -130,15 +132,31 @@ void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
   LetGo(node);
 }
 
-bool KernelNodes::SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
+static bool IsOpen(const std::weak_ptr<OpenFile>& known) {
+  std::shared_ptr<OpenFile> file = known.lock();
+  return file != nullptr && file->HandleCount() > 0;
+}
+
+bool KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
   if (found == nodes_.end()) return true;
-  std::shared_ptr<OpenFile> other = found->second.file.lock();
-  const bool has_name = !found->second.places.empty();  // perhaps several, each with a file of its own
-  if (!has_name && other != nullptr && other != file && other->HandleCount() > 0) return false;
-  found->second.file = file;
+  std::vector<std::weak_ptr<OpenFile>>& files = found->second.files;
+  if (std::ranges::any_of(files, [&](const auto& known) { return known.lock() == file; })) return true;
+  std::erase_if(files, [](const auto& known) { return !IsOpen(known); });
+  if (found->second.places.empty() && !files.empty()) return false;
+  files.push_back(file);
   return true;
+}
+
+std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node) {
+  std::vector<std::shared_ptr<OpenFile>> open;
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  if (found == nodes_.end()) return open;
+  for (const std::weak_ptr<OpenFile>& file : found->second.files)
+    if (IsOpen(file)) open.push_back(file.lock());
+  return open;
 }
 
 void KernelNodes::SetOwner(uint64_t node, const std::optional<FileOwner>& owner) {
@@ -150,12 +168,6 @@ std::optional<FileOwner> KernelNodes::FindOwner(uint64_t node) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
   return found == nodes_.end() ? std::nullopt : found->second.owner;
-}
-
-std::shared_ptr<OpenFile> KernelNodes::FindFile(uint64_t node) {
-  std::lock_guard lock(mutex_);
-  auto found = nodes_.find(node);
-  return found == nodes_.end() ? nullptr : found->second.file.lock();
 }
 
 }  // namespace tarn::platform::driver

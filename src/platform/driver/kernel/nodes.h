@@ -35,10 +35,10 @@ class KernelNodes {
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
   void Remove(uint64_t folder, std::u16string_view name);
 
-  // The file that a node has open: after its name is gone it still leads there.
-  // False when the node has another one open: whoever has opened this one has been overtaken.
-  bool SetFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
-  std::shared_ptr<OpenFile> FindFile(uint64_t node);
+  // What a node has open, one file for each of its names: after those are gone it still leads there.
+  // False when a node without a name has others open: whoever has opened this one has been overtaken.
+  bool AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
+  std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node);
 
   // Whom a node's file belongs to, as long as nobody has changed that behind the kernel.
   void SetOwner(uint64_t node, const std::optional<FileOwner>& owner);
@@ -60,7 +60,7 @@ class KernelNodes {
     uint64_t id = 0;
     uint64_t times = 0;
     uint64_t children = 0;
-    std::weak_ptr<OpenFile> file;
+    std::vector<std::weak_ptr<OpenFile>> files;
     std::optional<Place> successor;
     std::optional<FileOwner> owner;
   };

@@ -75,6 +75,7 @@ TEST_CASE("programs use the volume as any other folder") {
     CHECK(fs::is_empty(folder));
     open_file.close();
     CHECK_THROWS(fs::create_directory(folder / "a\\b"));
+    CHECK_FALSE(fs::exists(folder / "a\\b"));
   }
 }
 
