@@ -263,6 +263,31 @@ TEST_CASE("everything that is exported is read again, here and by openssl") {
   }
 }
 
+TEST_CASE("a bundle begins with the certificate that issued no other, though two issuers have one name") {
+  KeyContainer key;
+  REQUIRE(pubkey::CreateKeyByAlgorithmName("ECDSA_P256", 0, key) == 0);
+  std::vector<X509Certificate> bundle;
+  for (const char* subject : {"CN=Root", "CN=Root", "CN=host", "CN=Middle"}) {
+    const char* issuer = subject == std::string_view("CN=host") ? "CN=Middle" : "CN=Root";
+    REQUIRE(CertificateCreate({.subject_key = &key,
+                               .subject = subject,
+                               .serial = std::to_string(bundle.size() + 10),
+                               .end_day = 9,
+                               .issuer = issuer,
+                               .issuer_key = &key},
+                              bundle.emplace_back()) == 0);
+  }
+  String der;
+  CertRefList list;
+  CertKeyReport report;
+  REQUIRE(BuildP7b(bundle, der) == 0);
+  REQUIRE(Import(der, "", list, report) == 0);
+  std::string names;
+  for (const X509Certificate* certificate : list.Certificates())
+    names += std::string(certificate->tbs.subject_text.View()) + " ";
+  CHECK(names == "CN=host CN=Middle CN=Root CN=Root ");
+}
+
 TEST_CASE("a certificate is selected by its subject, a part of it or its digest") {
   WorkFolder folder;
   MakeFiles(folder);

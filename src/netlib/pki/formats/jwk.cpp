@@ -25,6 +25,7 @@ using formats::JsonType;
 using pubkey::EcCurveId;
 
 constexpr std::string_view kAttribute = "JWK_", kOtherPrimes = "oth";
+constexpr size_t kMostMembers = 1000;   // each is looked for among all others
 constexpr size_t kAttributePrefix = 6;  // with the type's digit and a line
 constexpr char kNotBefore[] = "JWK_3_nbf", kNotAfter[] = "JWK_3_exp";
 
@@ -97,7 +98,7 @@ int ReadMembers(JsonComponent& json, KeyContainer& key) {
   for (const JsonNode* member = json.Root()->FirstChild(); member != nullptr; member = member->Next()) {
     if (int error = json.SetXPath(("/json/[" + std::to_string(++position) + "]").c_str())) return error;
     const std::string value = json.GetValue();
-    if (!names.insert(member->name).second) return PkiError::kUnsupported;
+    if (!names.insert(member->name).second || names.size() > kMostMembers) return PkiError::kUnsupported;
     if (int error = ReadMember(member->name, value, key)) return error;
     const std::string attribute =
         std::string(kAttribute) + std::to_string(static_cast<int>(member->type)) + "_" + member->name;

@@ -1,6 +1,8 @@
 #include "netlib/pki/formats/pkcs7.h"
 
 #include <algorithm>
+#include <string_view>
+#include <unordered_map>
 
 #include "netlib/crypto/algorithm.h"
 #include "netlib/pki/asn1/asn1_element.h"
@@ -206,21 +208,28 @@ int Pkcs7SignedDataFromDer(ByteView der, Pkcs7SignedData& data) {
 }
 
 void Pkcs7SignedData::OrderChain() {
-  std::vector<X509Certificate> ordered;
-  while (!certificates.empty()) {
-    // Down from any certificate to one that issued none of the others; a circle ends where it began.
-    size_t current = 0;
-    for (size_t steps = 0; steps < certificates.size(); ++steps) {
-      const auto issued = std::ranges::find_if(certificates, [&](const X509Certificate& other) {
-        return &other != &certificates[current] &&
-               other.tbs.issuer_text == certificates[current].tbs.subject_text;
-      });
-      if (issued == certificates.end()) break;
-      current = static_cast<size_t>(issued - certificates.begin());
+  std::unordered_map<std::string_view, std::vector<size_t>> by_issuer;  // the first one last
+  for (size_t i = certificates.size(); i-- > 0;)
+    by_issuer[certificates[i].tbs.issuer_text.View()].push_back(i);
+  std::vector<bool> seen(certificates.size());
+  std::vector<size_t> order, path;
+  for (size_t first = 0; first < certificates.size(); ++first) {
+    // Down to one that issued no other, and up again with all that were passed.
+    if (!seen[first]) path.push_back(first);
+    while (!path.empty()) {
+      seen[path.back()] = true;
+      std::vector<size_t>& issued = by_issuer[certificates[path.back()].tbs.subject_text.View()];
+      while (!issued.empty() && seen[issued.back()]) issued.pop_back();
+      if (!issued.empty()) {
+        path.push_back(issued.back());
+      } else {
+        order.push_back(path.back());
+        path.pop_back();
+      }
     }
-    ordered.push_back(std::move(certificates[current]));
-    certificates.erase(certificates.begin() + static_cast<ptrdiff_t>(current));
   }
+  std::vector<X509Certificate> ordered;
+  for (size_t i : order) ordered.push_back(std::move(certificates[i]));
   certificates = std::move(ordered);
 }
 
