@@ -241,6 +241,7 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  *
  * What programs do, and the events that come of it:
  *   look at a name    GetFileInfo, again and again: for a name that is not there it answers FileExists = 0
+ *                     For a program that lists a folder and looks at its files, it comes for the next ones ahead
  *   list a folder     OpenFile, EnumerateDirectory until FileFound stays 0, CloseDirectoryEnumeration, CleanupFile,
  *                     CloseFile
  *   read              OpenFile, ReadFile, CleanupFile, CloseFile

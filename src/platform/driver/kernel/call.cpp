@@ -210,30 +210,42 @@ static void ReplyMissing(const CallPtr& call, const Volume& volume) {
   if (request != nullptr) fuse_reply_entry(request, &missing);
 }
 
-Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
+Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string name) {
   for (;;) {
-    Child child, now;
-    if (int error = FindChild(call->mount, folder, name, &child))
-      co_return error == SystemError::kInvalidName ? int{SystemError::kFileNotFound} : error;
-    const uint32_t changes = child.volume->ChangesAt(child.path);
+    Outcome<FoundName> result;
+    auto& [child, changes, node, information] = result.value;
+    result.error = FindChild(mount, folder, name, &child);
+    if (result.error == SystemError::kInvalidName) result.error = SystemError::kFileNotFound;
+    if (result.error != 0) co_return result;
+    changes = child.volume->ChangesAt(child.path);
     Outcome<NamedInformation> found = co_await GetInformation(child.volume, child.path);
+    result.error = found.error;
     const bool exists = found.error == 0;
-    KernelInformation information = ToldToKernel(found.value);
-    uint64_t node = exists ? RememberNode(call->mount, child, folder, information) : 0;
-    if (exists) co_await FindOwner(call->mount, child.volume, node, child.path, &information);
+    information = ToldToKernel(found.value);
+    if (exists) {
+      node = RememberNode(mount, child, folder, information);
+      std::optional<KnownFile> known;
+      known.emplace(std::move(found.value), changes);
+      co_await FindOwner(mount, child.volume, node, child.path, &information, std::move(known));
+    }
     // A rename may have overtaken this. The answer would tell one file's size with the other's node, or miss both.
-    if (!exists && FindChild(call->mount, folder, name, &now) != 0) co_return -ESTALE;
-    if (child.volume->ChangesAt(child.path) != changes || (!exists && now.path != child.path)) {
-      if (exists) call->mount->nodes.Forget(node, 1);
-      continue;
-    }
-    if (exists) ReplyNode(call, *child.volume, node, information);
-    if (found.error == SystemError::kFileNotFound) {
-      if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
-      ReplyMissing(call, *child.volume);
-    }
-    co_return found.error;
+    Child now;
+    if (!exists && FindChild(mount, folder, name, &now) != 0) co_return Outcome<FoundName>(-ESTALE);
+    if (child.volume->ChangesAt(child.path) == changes && (exists || now.path == child.path))
+      co_return result;
+    if (exists) mount->nodes.Forget(node, 1);
   }
+}
+
+Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
+  const Outcome<FoundName> found = co_await FindName(call->mount, folder, std::move(name));
+  const auto& [child, changes, node, information] = found.value;
+  if (found.error == 0) ReplyNode(call, *child.volume, node, information);
+  if (found.error == SystemError::kFileNotFound && !child.path.empty()) {  // it could be there
+    if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
+    ReplyMissing(call, *child.volume);
+  }
+  co_return found.error;
 }
 
 bool IsOvertaken(const MountPtr& mount, uint64_t node, const NodePath& path) {
@@ -270,7 +282,7 @@ OpenParameters ToOpen(std::u16string path, uint32_t access) {
 }
 
 Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16string path,
-                    KernelInformation* information) {
+                    KernelInformation* information, std::optional<KnownFile> known) {
   constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
   if (!volume->media.Has(Feature::kSecurity)) co_return 0;
   if (information->owner) {
@@ -279,7 +291,7 @@ Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16str
   }
   information->owner = mount->nodes.FindOwner(node);
   if (information->owner) co_return 0;
-  Outcome<HandlePtr> opened = co_await OpenKnown(volume, std::move(path), Access::kRead);
+  Outcome<HandlePtr> opened = co_await OpenKnown(volume, std::move(path), Access::kRead, std::move(known));
   if (opened.error != 0) co_return opened.error;
   Query query{RequestType::kGetSecurity};
   query.code = kOwnerGroupAndRights;
@@ -303,8 +315,10 @@ FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode) {
   return owner;
 }
 
-Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access) {
+Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access,
+                                   std::optional<KnownFile> known) {
   OpenParameters parameters = ToOpen(std::move(path), access);
+  parameters.known = std::move(known);
   parameters.is_by_node = true;
   parameters.ignores_read_only = volume->media.Has(Feature::kSecurity);
   co_return co_await Open(volume, std::move(parameters));

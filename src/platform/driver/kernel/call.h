@@ -78,9 +78,10 @@ struct KernelInformation : FileInformation {
 Task<Outcome<KernelInformation>> Inform(VolumePtr volume, std::u16string path);
 mode_t ModeOf(const KernelInformation& information);
 mode_t ListedTypeOf(const FileInformation& information);  // 0 where a listing doesn't tell
-// On volumes that keep owners: adds the file's, which is asked for once and then kept with the node.
+// On volumes that keep owners: adds the file's, which is asked for once and then kept with the node. That takes an open,
+// which need not look up again what is `known`.
 Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16string path,
-                    KernelInformation* information);
+                    KernelInformation* information, std::optional<KnownFile> known = {});
 // What a program makes is its own; a folder with the group bit passes its group on.
 FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode);
 uint64_t FromTimespec(const timespec& time);
@@ -92,11 +93,20 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t
 void ReplyNode(const CallPtr& call, const Volume& volume, uint64_t node,
                const KernelInformation& information);
 
+struct FoundName {
+  Child child;
+  uint32_t changes = 0;  // Volume::ChangesAt() when it was looked up
+  uint64_t node = 0;     // remembered for the kernel; 0 when the name is missing
+  KernelInformation information;
+};
+Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string name);
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
 Task<int> ReplyStatus(CallPtr call, uint64_t node);
 
 OpenParameters ToOpen(std::u16string path, uint32_t access);
-Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access);  // a node's file
+// A node's file.
+Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access,
+                                   std::optional<KnownFile> known = {});
 
 std::string HostName(std::u16string_view name);  // as the kernel has names: in UTF-8
 

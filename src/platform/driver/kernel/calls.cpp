@@ -17,9 +17,16 @@ KernelFile& FileOf(const fuse_file_info* info) {
 }
 
 // The kernel tells of every signal; a program that lives on wants its answer.
-void StopListing(fuse_req_t request, void* file) {
+void StopReading(fuse_req_t request, void* reading) {
   if (IsDying(static_cast<uint32_t>(fuse_req_ctx(request)->pid)))
-    static_cast<KernelFile*>(file)->is_abandoned = 1;
+    static_cast<FolderReading*>(reading)->is_abandoned = 1;
+}
+
+std::shared_ptr<FolderReading> ReadingOf(fuse_req_t request, const fuse_file_info* info) {
+  const std::shared_ptr<FolderReading>& reading = FileOf(info).reading;
+  reading->is_abandoned = 0;
+  fuse_req_interrupt_func(request, &StopReading, reading.get());
+  return reading;
 }
 
 template <typename Work, typename... Arguments>
@@ -116,9 +123,10 @@ fuse_lowlevel_ops MakeOperations() {
     Run(r, WriteFile, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}), offset);
   };
   ops.readdir = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
-    FileOf(info).is_abandoned = 0;
-    fuse_req_interrupt_func(r, &StopListing, &FileOf(info));
-    Run(r, ReadFolder, &FileOf(info), size, offset);
+    Run(r, ReadFolder, FileOf(info).handle, ReadingOf(r, info), size, offset);
+  };
+  ops.readdirplus = [](fuse_req_t r, fuse_ino_t folder, size_t size, off_t offset, fuse_file_info* info) {
+    Run(r, ReadFolderWithStatus, folder, FileOf(info).handle, ReadingOf(r, info), size, offset);
   };
   ops.release = ops.releasedir = [](fuse_req_t r, fuse_ino_t, fuse_file_info* info) {
     Run(r, ReleaseFile, static_cast<KernelMount*>(fuse_req_userdata(r))->TakeBack(&FileOf(info)));

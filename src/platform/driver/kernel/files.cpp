@@ -182,7 +182,10 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   auto file = std::make_unique<KernelFile>();
   file->handle = opened.value;
   info.fh = reinterpret_cast<uint64_t>(file.get());
-  if (!is_folder) SetCaching(*opened.value->volume, &info);
+  if (is_folder)
+    file->reading = std::make_shared<FolderReading>();
+  else
+    SetCaching(*opened.value->volume, &info);
   // Applications may not know a size before somebody reads, as in /proc; the kernel's cache would end at it.
   const bool only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
   const bool may_have_more =
@@ -213,30 +216,6 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
   Outcome<uint32_t> written = co_await Write(handle, static_cast<uint64_t>(offset), std::move(data));
   if (written.error != 0) co_return written.error;
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, written.value);
-  co_return 0;
-}
-
-static Task<int> ListNames(HandlePtr handle, KernelFile* file) {
-  if (int error = CheckHandle(*handle)) co_return error;
-  KernelListing listing;
-  for (const char* name : {".", ".."}) listing.Add(name, S_IFDIR);
-  Turn::Hold hold = co_await handle->file->turn.Together();
-  auto add = [&](const ListedEntry& entry) {
-    listing.Add(HostName(entry.name).c_str(), ListedTypeOf(entry.information));
-    return true;
-  };
-  int error = (co_await ListFolder(handle, u"*", add, &file->is_abandoned)).error;
-  if (error == 0) file->listing = std::move(listing);
-  co_return error;
-}
-
-Task<int> ReadFolder(CallPtr call, KernelFile* file, size_t size, off_t offset) {
-  if (offset == 0)
-    if (int error = co_await ListNames(file->handle, file)) co_return error;
-  // The answered program may close the folder at once, and the listing goes with it.
-  std::span<const char> listed = file->listing.Behind(static_cast<size_t>(offset), size);
-  const std::string records(listed.begin(), listed.end());
-  if (fuse_req_t request = call->Take()) fuse_reply_buf(request, records.data(), records.size());
   co_return 0;
 }
 

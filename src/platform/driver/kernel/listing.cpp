@@ -1,15 +1,22 @@
 #include "platform/driver/kernel/listing.h"
 
+#include <linux/fuse.h>
+
 #include <algorithm>
 
 #include "platform/driver/kernel/calls.h"
 
 namespace tarn::platform::driver {
 
-void KernelListing::Add(const char* name, mode_t type) {
+struct stat StatusOfName(mode_t type) {
   struct stat status = {};
   status.st_ino = ~ino_t{0};  // not known before it is looked up
   status.st_mode = type;
+  return status;
+}
+
+void KernelListing::Add(const char* name, mode_t type) {
+  const struct stat status = StatusOfName(type);
   const size_t start = ends_.empty() ? 0 : ends_.back();
   const size_t room = records_.size() - start;
   char* const place = reinterpret_cast<char*>(records_.data()) + start;
@@ -37,6 +44,20 @@ std::span<const char> KernelListing::Behind(size_t count, size_t room) const {
   auto end = std::upper_bound(ends_.begin() + static_cast<ptrdiff_t>(passed), ends_.end(), start + room);
   const size_t size = end == ends_.begin() ? 0 : *(end - 1) - start;
   return {reinterpret_cast<const char*>(records_.data()) + start, size};
+}
+
+const fuse_dirent& KernelListing::RecordAt(size_t index) const {
+  return *reinterpret_cast<const fuse_dirent*>(records_.data() + (index == 0 ? 0 : ends_[index - 1]));
+}
+
+std::string KernelListing::NameAt(size_t index) const {
+  const fuse_dirent& record = RecordAt(index);
+  return {record.name, record.namelen};
+}
+
+mode_t KernelListing::TypeAt(size_t index) const {
+  constexpr int kTypeShift = 12;  // as in a mode
+  return RecordAt(index).type << kTypeShift;
 }
 
 }  // namespace tarn::platform::driver

@@ -23,11 +23,17 @@ struct fuse_session;
 
 namespace tarn::platform::driver {
 
+// What the kernel reads of an open folder. A request may live on after the folder was closed.
+struct FolderReading {
+  std::atomic<uint8_t> is_abandoned{0};  // the program has been killed
+  std::mutex mutex;                      // guards names
+  std::shared_ptr<const KernelListing> names;
+};
+
 // What the kernel has open.
 struct KernelFile {
   std::shared_ptr<OpenHandle> handle;
-  KernelListing listing;
-  std::atomic<uint8_t> is_abandoned{0};  // the program that lists it has been killed
+  std::shared_ptr<FolderReading> reading;  // of a folder
 };
 
 // Whether a mounting point is a folder, and not a drive's letter or a network name.

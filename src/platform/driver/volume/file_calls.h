@@ -53,6 +53,12 @@ struct NamedInformation {
   std::optional<FileOwner> owner;  // where the application tells it with the rest
 };
 
+// What a look-up has just told, when Volume::ChangesAt() answered this.
+struct KnownFile {
+  NamedInformation information;
+  uint32_t changes = 0;
+};
+
 struct CreateDisposition {
   enum : uint16_t { kSupersede = 0, kOpen, kCreate, kOpenIf, kOverwrite, kOverwriteIf };
 };
@@ -72,6 +78,7 @@ struct OpenParameters {
   Buffer security;  // a self-relative descriptor for a new file
   Buffer eas;
   std::optional<uint32_t> free_at;  // the path was free when Volume::ChangesAt() answered this
+  std::optional<KnownFile> known;   // spares a look-up
   bool is_by_node = false;         // the kernel means a file that it knows, even if that has no name any more
   bool ignores_read_only = false;  // it has checked the owner's permission bits
 };

@@ -178,7 +178,13 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t
   bool exists = was_open;
   if (!was_open) {
     Outcome<NamedInformation> found(SystemError::kFileNotFound);
-    if (parameters->free_at != changes) found = co_await LookUp(volume, parameters->path);
+    std::optional<KnownFile> told = std::exchange(parameters->known, {});
+    if (told && told->changes == changes) {
+      found.error = 0;
+      found.value = std::move(told->information);
+    } else if (parameters->free_at != changes) {
+      found = co_await LookUp(volume, parameters->path);
+    }
     exists = found.error == 0;
     if (exists) known = std::move(found.value);
     // A new file's folder may have been asked for in another spelling.

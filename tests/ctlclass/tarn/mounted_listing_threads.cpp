@@ -1,0 +1,61 @@
+// Folders that programs list while others work in them.
+#include <atomic>
+#include <cerrno>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <thread>
+
+#include "mounted.h"
+#include "platform/files/temp_folder.h"
+
+using namespace tarn;
+namespace fs = std::filesystem;
+
+TEST_CASE("files that are looked at while their folder is listed are as programs have just left them") {
+  constexpr int kFiles = 1000;  // the kernel reads them in several pieces
+  platform::TempFolder temporary;
+  Mounted mounted;
+  const fs::path folder = temporary.Host("at");
+  fs::create_directory(folder);
+  if (int error = mounted.volume.Mount(Mounted::kProduct, folder.c_str())) {
+    MESSAGE("no mount here: " << error);
+    return;
+  }
+  std::map<fs::path, uintmax_t> sizes;
+  for (int i = 0; i < kFiles; ++i) {
+    const fs::path path = folder / std::to_string(i);
+    std::ofstream(path) << i;
+    sizes[path] = path.filename().native().size();
+  }
+
+  std::atomic<bool> is_over{false};
+  std::vector<std::thread> others;
+  for (std::string name : {"a", "b"})
+    others.emplace_back([&, own = folder / name] {
+      for (int i = 0; !is_over; ++i) {
+        std::ofstream(own) << i;
+        fs::rename(own, folder / "replaced");
+      }
+    });
+  int listed = 0;
+  for (const auto& entry : fs::directory_iterator(folder)) {
+    std::error_code error;
+    const uintmax_t size = fs::file_size(entry.path(), error);
+    if (!std::isdigit(entry.path().filename().native().front())) continue;
+    if (sizes.count(entry.path()) != 0)
+      CHECK(size == sizes[entry.path()]);
+    else
+      CHECK(error.value() == ENOENT);
+    const fs::path other = folder / std::to_string(++listed * 7 % kFiles);
+    if (listed % 2 == 0) {
+      fs::remove(other);
+      sizes.erase(other);
+    } else if (sizes.count(other) != 0) {
+      fs::resize_file(other, sizes[other] = listed);
+    }
+  }
+  CHECK(listed == kFiles);
+  is_over = true;
+  for (std::thread& other : others) other.join();
+}
