@@ -1,7 +1,6 @@
 // Certificates and requests made here, as openssl sees them, and its own as they are read here.
 #include <doctest/doctest.h>
 
-#include "netlib/pki/asn1/asn1_element.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_key.h"
 #include "netlib/pki/formats/pem.h"
@@ -125,25 +124,17 @@ TEST_CASE("an RSASSA-PSS certificate verifies, and one changed anywhere doesn't"
   CHECK(CertificateSignatureVerify(certificate, certificate) != 0);
 }
 
-TEST_CASE("what nobody signed, and another kind of key's algorithm, spoil a certificate") {
+TEST_CASE("a signature counts in one form, and by an algorithm of its key's kind") {
   const KeyContainer key = MakeKey("RSA");
-  X509Certificate certificate, other;
-  const CertificateFields fields = {.subject_key = &key, .subject = "CN=x", .serial = "1", .end_day = 9};
+  X509Certificate certificate;
+  CertificateFields fields = {.subject_key = &key, .subject = "CN=x", .serial = "1", .end_day = 9};
   REQUIRE(CertificateCreate(fields, certificate) == 0);
-  DerWriter longer;
-  longer.Sequence([&] {
-    longer.AppendEncoded(Asn1Element(certificate.der).Contents());
-    longer.AppendNull();
-  });
-  CHECK(X509CertificateParse(longer.Bytes(), other) == PkiError::kMalformed);
-  String with_unused_bit = certificate.der;
-  with_unused_bit.Bytes()[with_unused_bit.Length() - certificate.signature.Length() - 1] = 1;
-  CHECK(X509CertificateParse(with_unused_bit, other) == PkiError::kBadElement);
-
-  CertificateFields as_ecdsa = fields;
-  as_ecdsa.hash_name = "1.2.840.10045.4.3.2";
   CHECK(CertificateSignatureVerify(certificate, certificate) == 0);
-  REQUIRE(CertificateCreate(as_ecdsa, certificate) == 0);
+  REQUIRE(BytesPadLeftZeros(certificate.signature, certificate.signature.Length() + 1) == 0);
+  CHECK(CertificateSignatureVerify(certificate, certificate) != 0);
+
+  fields.hash_name = "1.2.840.10045.4.3.2";  // ECDSA with SHA-256
+  REQUIRE(CertificateCreate(fields, certificate) == 0);
   CHECK(CertificateSignatureVerify(certificate, certificate) != 0);
 }
 

@@ -154,6 +154,14 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
   X509Certificate two_algorithms = host;
   two_algorithms.der.Bytes()[two_algorithms.der.View().rfind(FromHex("2A8648CE3D040302").View()) + 7] = 3;
 
+  X509Certificate longer = host;
+  DerWriter with_null;
+  with_null.Sequence([&] {
+    with_null.AppendEncoded(Asn1Element(host.der).Contents());
+    with_null.AppendNull();
+  });
+  REQUIRE(with_null.AssignTo(longer.der) == 0);
+
   const X509Certificate impostor = make(
       kRoot, "impostor", {.extensions = {BasicConstraints(true)}, .issuer_name = kRoot, .key = "impostor"});
   const X509Certificate by_impostor = make(kHost, "impostor", {.issuer_name = kRoot});
@@ -190,6 +198,7 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
       {"nobody is trusted", host, {middle, root}, {}, "", "untrusted", "untrusted", "refused"},
       {"changed signature", flipped(host, 5), {middle}, {root}, "", "untrusted", "untrusted", "refused"},
       {"two algorithms", two_algorithms, {middle}, {root}, "", "untrusted", "untrusted", "refused"},
+      {"something behind the signature", longer, {middle}, {root}, "", "untrusted", "unreadable", "refused"},
       {"a root's look-alike", by_impostor, {impostor}, {root}, "", "untrusted", "untrusted", "refused"},
       {"itself trusted", host, {}, {host}, "", "ok", "ok", "ok"},
       {"an issuer in the middle trusted", host, {middle}, {middle}, "", "ok", "ok", "ok"},

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "netlib/pki/asn1/asn1_element.h"
 #include "netlib/pki/x509/name_values.h"
 
 namespace tarn::pki {
@@ -11,10 +12,19 @@ namespace {
 constexpr size_t kLongestPath = 16, kMostChecks = 256;
 constexpr int kMostSteps = 1024, kMostQuestions = 16;
 
-// A certificate that names one algorithm inside and another outside would be verified by the one that nobody signed.
-bool NamesOneAlgorithm(const X509Certificate& certificate) {
-  return certificate.tbs.signature.algorithm == certificate.signature_algorithm.algorithm &&
-         certificate.tbs.signature.parameters == certificate.signature_algorithm.parameters;
+// Around what was signed stand the algorithm again and the signature, and nothing that anybody could change: it would be
+// verified by another algorithm, or escape a list of digests.
+bool IsSealed(const X509Certificate& certificate) {
+  Asn1Element fields(certificate.tbs_der);
+  if (fields.ParseChildren() != 0) return false;
+  const Asn1Element algorithm = fields.Child(fields.Child(0).Tag() == DerTag::Explicit(0) ? 2 : 1);
+  DerWriter writer;
+  writer.Sequence([&] {
+    writer.AppendEncoded(certificate.tbs_der);
+    writer.AppendEncoded(algorithm.Der());
+    writer.AppendBitString(certificate.signature);
+  });
+  return std::ranges::equal(writer.Bytes(), ByteView(certificate.der));
 }
 
 std::vector<const X509Certificate*> Plain(std::span<const PathCertificatePtr> path) {
@@ -69,7 +79,7 @@ bool PathSearch::Issued(const PathCertificate& issuer, const PathCertificate& ce
   for (const Check& check : checks_)
     if (check.issuer == &issuer && check.certificate == &certificate) return check.fits;
   if (checks_.size() >= kMostChecks) return false;
-  const bool fits = NamesOneAlgorithm(certificate.certificate) &&
+  const bool fits = IsSealed(certificate.certificate) &&
                     CertificateSignatureVerify(certificate.certificate, issuer.certificate) == 0;
   checks_.push_back({&issuer, &certificate, fits});
   return fits;
@@ -95,15 +105,15 @@ bool PathSearch::Extend() {
 
 bool PathSearch::EndAtPlatform() {
   std::vector<PathCertificatePtr> rest;
-  if (options_.ask_platform && --questions_left_ >= 0 &&
-      options_.ask_platform(path_.back()->certificate, &rest)) {
+  const X509Certificate& last = path_.back()->certificate;
+  if (options_.ask_platform && IsSealed(last) && --questions_left_ >= 0 &&
+      options_.ask_platform(last, &rest)) {
     const size_t length = path_.size();
     path_.insert(path_.end(), rest.begin(), rest.end());
     const bool is_done = Finish(true);
     path_.resize(length);
     if (is_done) return true;
   }
-  const X509Certificate& last = path_.back()->certificate;
   return Finish(options_.accepts_self_issued && last.IsSelfIssued());
 }
 

@@ -8,6 +8,7 @@
 #include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pubkey/operations.h"
+#include "netlib/pubkey/records/number_bytes.h"
 #include "netlib/pubkey/records/object_ids.h"
 
 namespace tarn::pki {
@@ -54,6 +55,26 @@ constexpr SignatureArc kSignatureArcs[] = {
     {KeyContainer::kDsa, "2.16.840.1.101.3.4.3."}, {KeyContainer::kEllipticCurve, "1.2.840.10045.4."},
     {KeyContainer::kEdwards, "1.3.101."},
 };
+
+// RSA: as long as the modulus and smaller. DSA and elliptic curves: two numbers in DER.
+bool IsInItsForm(const KeyContainer& key, ByteView signature) {
+  if (key.kind == KeyContainer::kEdwards) return true;
+  if (key.kind == KeyContainer::kRsa) {
+    String modulus = key.rsa.n;
+    pubkey::StripLeadingZeros(modulus);
+    return signature.size() == ByteView(modulus).size() &&
+           std::ranges::lexicographical_compare(signature, ByteView(modulus));
+  }
+  const ByteView numbers = Asn1Element(signature).Contents();
+  String r, s;
+  if (DerGetElementUnsigned(numbers, 0, r) != 0 || DerGetElementUnsigned(numbers, 1, s) != 0) return false;
+  DerWriter writer;
+  writer.Sequence([&] {
+    writer.AppendUnsignedInteger(r);
+    writer.AppendUnsignedInteger(s);
+  });
+  return std::ranges::equal(writer.Bytes(), signature);
+}
 
 struct RsaSignature {
   const char* hash;
@@ -118,7 +139,7 @@ int SignatureVerify(const KeyContainer& key, ByteView signature, ByteView data,
   const PssParameters* pss = algorithm.pss_params.get();
   const bool has_own_mask =
       pss != nullptr && !(pss->mask_gen_hash.algorithm == pss->hash_algorithm.algorithm);
-  if (!is_of_kind || has_own_mask) return Error::kRefused;
+  if (!is_of_kind || has_own_mask || !IsInItsForm(key, signature)) return Error::kRefused;
   return pubkey::VerifyDataSignature(key, signature, data, algorithm);
 }
 

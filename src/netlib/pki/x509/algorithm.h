@@ -18,7 +18,8 @@ enum class AbsentParameters { kNull, kLeftOut };
 void AlgorithmIdentifierWrite(const AlgorithmIdentifier& algorithm, AbsentParameters absent,
                               DerWriter& writer);
 
-// Whether a key made a signature by an algorithm of its own kind: 0, Error::kRefused, or why it couldn't be checked.
+// Whether a key made a signature by an algorithm of its own kind, and the signature is written in the one form that it has
+// in certificates: 0, Error::kRefused, or why it couldn't be checked.
 [[nodiscard]] int SignatureVerify(const KeyContainer& key, ByteView signature, ByteView data,
                                   const AlgorithmIdentifier& algorithm);
 

@@ -73,16 +73,14 @@ int X509CertificateParse(ByteView der, X509Certificate& certificate) {
   der = der.first(place.end);  // files have line ends and more behind it
   Asn1Element sequence(der);
   if (int error = sequence.ParseChildren()) return error;
-  if (sequence.ChildCount() != 3) return PkiError::kMalformed;
+  if (sequence.ChildCount() < 3) return PkiError::kMalformed;
   if (int error = certificate.der.Assign(der)) return error;
   if (int error = certificate.tbs_der.Assign(sequence.Child(0).Der())) return error;
   if (int error = TbsCertificateParse(certificate.tbs_der, certificate.tbs)) return error;
   if (int error = AlgorithmIdentifierParse(sequence.Child(1).Der(), certificate.signature_algorithm))
     return error;
   ByteView signature;
-  int unused_bits = 0;
-  if (int error = DerGetElementBitString(sequence.Child(2).Der(), 0, &signature, &unused_bits)) return error;
-  if (unused_bits != 0) return PkiError::kBadElement;
+  if (int error = DerGetElementBitString(sequence.Child(2).Der(), 0, &signature)) return error;
   return certificate.signature.Assign(signature);
 }
 

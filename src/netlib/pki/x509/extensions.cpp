@@ -80,8 +80,9 @@ int KeyUsageBitsParse(ByteView bit_string, uint32_t* usage) {
   *usage = 0;
   if (bit_string.empty()) return 0;
   ByteView bits;
-  if (int error = DerGetElementBitString(bit_string, 0, &bits)) return error;
-  if (!bits.empty()) *usage = bits[0];
+  int unused = 0;
+  if (int error = DerGetElementBitString(bit_string, 0, &bits, &unused)) return error;
+  if (!bits.empty()) *usage = bits.size() == 1 ? bits[0] & 0xFFu << unused : bits[0];
   if (bits.size() > 1 && bits[1] >= 0x80) *usage |= KeyUsage::kDecipherOnly;
   return 0;
 }
