@@ -5,9 +5,9 @@
 
 namespace {
 
-constexpr int64_t kVolumeSectors = int64_t{64} * 1024 * 1024 * 2;  // 64 GiB
-constexpr int64_t kAttributeMask = 0xFFFF & ~0x80;                 // "normal" stands for none
-constexpr int64_t kFixed = Node::kFolder | Node::kReparsePoint;    // nobody sets these
+constexpr int64_t kSector = 512;
+constexpr int64_t kAttributeMask = 0xFFFF & ~0x80;               // "normal" stands for none
+constexpr int64_t kFixed = Node::kFolder | Node::kReparsePoint;  // nobody sets these
 
 // An open file keeps its node: it may be deleted meanwhile.
 int64_t Keep(NodePtr node) {
@@ -147,8 +147,8 @@ int32_t MemoryFiles::Handle(int32_t event_id, Event event) {
 }
 
 void MemoryFiles::GetVolumeSize(Event& event) {
-  event.Int64(TARN_GetVolumeSize_TotalSectors) = kVolumeSectors;
-  event.Int64(TARN_GetVolumeSize_AvailableSectors) = kVolumeSectors / 2;
+  event.Int64(TARN_GetVolumeSize_TotalSectors) = Content::Room() / kSector;
+  event.Int64(TARN_GetVolumeSize_AvailableSectors) = (Content::Room() - Content::Used()) / kSector;
 }
 
 void MemoryFiles::Create(Event& event) {
@@ -210,16 +210,17 @@ void MemoryFiles::SetAttributes(Event& event) {
     node.attributes = (attributes & kAttributeMask & ~kFixed) | (node.attributes & kFixed);
 }
 
-// Less room than the file needs shortens it; there is nothing to reserve.
+// Less room than the file needs shortens it; more is not reserved.
 void MemoryFiles::SetAllocationSize(Event& event) {
   Node& file = Kept(event.Int(TARN_SetAllocationSize_FileContext));
   uint64_t size = event.Int64(TARN_SetAllocationSize_AllocationSize);
-  if (size < Tree::Size(file)) event.Answer(Tree::Resize(file, size));
+  const uint64_t room = Content::Room() - Content::Used(), old_size = Tree::Size(file);
+  if (size < old_size) Tree::Resize(file, size);
+  if (size > old_size && size - old_size > room) event.Answer(kDiskFull);
 }
 
 void MemoryFiles::SetSize(Event& event) {
-  event.Answer(
-      Tree::Resize(Kept(event.Int(TARN_SetFileSize_FileContext)), event.Int64(TARN_SetFileSize_Size)));
+  Tree::Resize(Kept(event.Int(TARN_SetFileSize_FileContext)), event.Int64(TARN_SetFileSize_Size));
 }
 
 void MemoryFiles::Rename(Event& event) {

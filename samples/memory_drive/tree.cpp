@@ -153,33 +153,23 @@ uint64_t Tree::Size(Node& file) {
   return file.content.size();
 }
 
-int Tree::Resize(Node& file, uint64_t size) {
+void Tree::Resize(Node& file, uint64_t size) {
   std::unique_lock lock(file.mutex);
-  try {
-    file.content.resize(size);
-  } catch (const std::exception&) {
-    return kOutOfMemory;
-  }
+  file.content.Resize(size);
   file.times.last_write = file.times.change = Now();
-  return 0;
 }
 
 size_t Tree::Read(Node& file, uint64_t position, char* bytes, size_t count) {
   std::shared_lock lock(file.mutex);
   if (position >= file.content.size()) return 0;
   count = std::min<size_t>(count, file.content.size() - position);
-  std::memcpy(bytes, file.content.data() + position, count);
+  file.content.Read(position, bytes, count);
   return count;
 }
 
 int Tree::Write(Node& file, uint64_t position, const char* bytes, size_t count) {
   std::unique_lock lock(file.mutex);
-  try {
-    if (file.content.size() < position + count) file.content.resize(position + count);
-  } catch (const std::exception&) {
-    return kOutOfMemory;
-  }
-  std::memcpy(file.content.data() + position, bytes, count);
+  if (!file.content.Write(position, bytes, count)) return kDiskFull;
   file.times.last_write = file.times.change = Now();
   return 0;
 }

@@ -12,10 +12,12 @@
 #include <string_view>
 #include <vector>
 
+#include "content.h"
+
 enum Error {
   kFileNotFound = TarnConnect_Error_FileNotFound,
   kPathNotFound = TarnConnect_Error_PathNotFound,
-  kOutOfMemory = TarnConnect_Error_NotEnoughMemory,
+  kDiskFull = TarnConnect_Error_DiskFull,
   kNotEmpty = TarnConnect_Error_DirectoryNotEmpty,
   kAlreadyExists = TarnConnect_Error_AlreadyExists,
 };
@@ -33,7 +35,7 @@ struct Node : std::enable_shared_from_this<Node> {
   std::shared_mutex mutex;  // guards all below but the children, which the tree's mutex guards
   int64_t attributes = 0;
   Times times;
-  std::vector<char> content;
+  Content content;
   std::vector<char> reparse_data;  // of a symbolic link, which the volume's driver reads
   std::vector<char> security;      // owner and permissions, which it reads too
   std::map<std::string, std::shared_ptr<Node>> children;
@@ -65,7 +67,7 @@ class Tree {
   bool IsEmpty(const Node& folder) const;
 
   static uint64_t Size(Node& file);
-  static int Resize(Node& file, uint64_t size);
+  static void Resize(Node& file, uint64_t size);
   static size_t Read(Node& file, uint64_t position, char* bytes, size_t count);
   static int Write(Node& file, uint64_t position, const char* bytes, size_t count);
 

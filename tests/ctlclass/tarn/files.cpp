@@ -107,7 +107,8 @@ TEST_CASE("a random run leaves what the same steps leave in a table") {
     bool empties = disposition != CreateDisposition::kOpen && disposition != CreateDisposition::kOpenIf;
     if (empties || !exists) table[path].clear();
     std::vector<uint8_t>& content = table[path];
-    size_t position = dice() % 5000, length = dice() % 3000;
+    constexpr size_t kFar = 1'046'000;  // the application keeps files in pieces of 1 MiB
+    size_t position = dice() % 5000 + (dice() % 16 == 0) * kFar, length = dice() % 3000;
     std::vector<uint8_t> bytes(length, static_cast<uint8_t>(i));
     switch (dice() % 5) {
       case 0:

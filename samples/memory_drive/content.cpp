@@ -1,0 +1,67 @@
+#include "content.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace {
+
+constexpr uint64_t kPiece = 1024 * 1024;
+
+// Calls `work` with each piece's number, the place in it, and what of the range lies there.
+template <typename Work>
+bool ForEachPiece(uint64_t position, size_t count, Work work) {
+  for (size_t done = 0; done < count;) {
+    const uint64_t at = position + done, in_piece = at % kPiece;
+    const size_t part = std::min<uint64_t>(count - done, kPiece - in_piece);
+    if (!work(at / kPiece, in_piece, done, part)) return false;
+    done += part;
+  }
+  return true;
+}
+
+}  // namespace
+
+int64_t Content::Room() {
+  static const int64_t room = sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE) / 2;
+  return room;
+}
+
+void Content::Resize(uint64_t size) {
+  for (auto last = pieces_.lower_bound(size / kPiece); last != pieces_.end();) {
+    const size_t kept = last->first == size / kPiece ? std::min(last->second.size(), size % kPiece) : 0;
+    used_ -= static_cast<int64_t>(last->second.size() - kept);
+    last->second.resize(kept);
+    last = kept == 0 ? pieces_.erase(last) : std::next(last);
+  }
+  size_ = size;
+}
+
+void Content::Read(uint64_t position, char* bytes, size_t count) const {
+  ForEachPiece(position, count, [&](uint64_t number, size_t from, size_t done, size_t part) {
+    auto piece = pieces_.find(number);
+    const size_t there = piece == pieces_.end() ? 0 : piece->second.size();
+    const size_t kept = std::min(part, there - std::min(from, there));
+    if (kept > 0) std::memcpy(bytes + done, piece->second.data() + from, kept);
+    std::memset(bytes + done + kept, 0, part - kept);
+    return true;
+  });
+}
+
+bool Content::Write(uint64_t position, const char* bytes, size_t count) {
+  const bool has_room =
+      ForEachPiece(position, count, [&](uint64_t number, size_t from, size_t done, size_t part) {
+        std::vector<char>& piece = pieces_[number];
+        if (piece.size() < from + part) {
+          const auto more = static_cast<int64_t>(from + part - piece.size());
+          if (used_ + more > Room()) return false;
+          piece.resize(from + part);
+          used_ += more;
+        }
+        std::memcpy(piece.data() + from, bytes + done, part);
+        return true;
+      });
+  Resize(has_room ? std::max(size_, position + count) : size_);  // nothing stays behind the end
+  return has_room;
+}
