@@ -1,7 +1,7 @@
-// An open cache beside the plain way, on the same disk: files that are read from it, and files that are safe in it once they
-// are closed. Then what a slow backend costs, and a cache that only stands there.
+// An open cache beside the plain way, on the same disk: files that are read from it, also when nothing of them is in memory,
+// and files that are safe in it once they are closed. Then what a slow backend costs, and a cache that only stands there.
 //
-//   bench_cache [folder on the disk to measure] [reads | writes | slow | rest]
+//   bench_cache [folder on the disk to measure] [reads | cold | writes | slow | rest]
 
 #include "cache_demo/cache.h"
 
@@ -17,6 +17,8 @@
 #include <string>
 #include <thread>
 #include <vector>
+
+#include "plain_store.h"
 
 namespace {
 
@@ -129,6 +131,47 @@ void Reads(const Path& folder) {
   close(plain);
 }
 
+// After a restart of the machine, as it were.
+void ColdReads(const Path& folder) {
+  constexpr int32_t kSize = 256 * kMiB, kReads = 400, kStep = 37;
+  PrintHead("256 MiB file, read anywhere when cold", "MB/s");
+  const Path plain_path = folder / "plain";
+  const std::vector<char> bytes = Noise(kMiB);
+  {
+    OpenedCache cache(folder);
+    cache.OpenFile("file", kSize);
+    const int plain = open(plain_path.c_str(), O_RDWR | O_CREAT, 0666);
+    for (int32_t at = 0; at < kSize; at += kMiB) {
+      Check("write", cache.WriteFile("file", at, bytes.data(), kMiB));
+      Check("write", pwrite(plain, bytes.data(), bytes.size(), at) == kMiB);
+    }
+    cache.CloseFile("file");
+    close(plain);
+  }
+  for (const int32_t count : {64 << 10, kMiB}) {
+    for (const auto& file : std::filesystem::recursive_directory_iterator(folder))
+      if (file.is_regular_file()) CoolFile(file.path());
+    std::vector<char> buffer(static_cast<size_t>(count));
+    const int32_t reads = std::min(kReads, kSize / count);
+    const auto place = [&](int32_t i) { return int64_t{i} * kStep % (kSize / count) * count; };
+    OpenedCache cache(folder);
+    cache.OpenFile("file", kSize);
+    const double ours = Seconds([&] {
+      for (int32_t i = 0; i < reads; ++i)
+        Check("read", cache.ReadFile("file", place(i), buffer.data(), count));
+    });
+    cache.CloseFile("file");
+    const int plain = open(plain_path.c_str(), O_RDONLY);
+    const double theirs = Seconds([&] {
+      for (int32_t i = 0; i < reads; ++i)
+        Check("read", pread(plain, buffer.data(), buffer.size(), place(i)) == count);
+    });
+    close(plain);
+    const double all = double{1} * reads * count / 1e6;
+    PrintRow(std::to_string(count >> 10) + " KiB at a time", all / ours, all / theirs, 0.7);
+  }
+}
+
 // Files are written by pieces and closed, and are on the disk then.
 void WriteFiles(const Path& folder, const char* what, int files, int32_t pieces, int32_t piece, double aim) {
   const std::vector<char> bytes = Noise(piece);
@@ -211,7 +254,8 @@ int main(int argc, char** argv) {
   constexpr struct {
     const char* name;
     void (*run)(const Path& folder);
-  } kJobs[] = {{"reads", Reads}, {"writes", Writes}, {"slow", SlowBackend}, {"rest", AtRest}};
+  } kJobs[] = {
+      {"reads", Reads}, {"cold", ColdReads}, {"writes", Writes}, {"slow", SlowBackend}, {"rest", AtRest}};
   const Path folder = Path(argc > 1 ? argv[1] : ".") / "bench_cache";
   const std::string only = argc > 2 ? argv[2] : "";
   std::setvbuf(stdout, nullptr, _IOLBF, 0);

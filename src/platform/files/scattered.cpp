@@ -1,5 +1,6 @@
 #include "platform/files/scattered.h"
 
+#include <fcntl.h>
 #include <limits.h>
 #include <sys/uio.h>
 
@@ -26,6 +27,13 @@ int ReadFileScatter(const File& file, uint64_t offset, std::span<const std::span
     buffers = buffers.subspan(places.size());
   }
   return 0;
+}
+
+void FetchFile(const File& file, uint64_t offset, uint64_t count) {
+  constexpr uint64_t kAtOnce = 64 << 10;  // else the first byte would come no sooner than the last
+  for (const uint64_t end = offset + count; offset < end; offset += kAtOnce)
+    (void)posix_fadvise(file.Descriptor(), static_cast<off_t>(offset),
+                        static_cast<off_t>(std::min(kAtOnce, end - offset)), POSIX_FADV_WILLNEED);
 }
 
 }  // namespace tarn::platform

@@ -30,6 +30,7 @@ class DiskFile : public VaultOsFile {
   int ReadPieces(uint64_t offset, std::span<const std::span<uint8_t>> buffers) override {
     return platform::ReadFileScatter(file_, offset, buffers);
   }
+  void WillRead(uint64_t offset, uint64_t length) override { platform::FetchFile(file_, offset, length); }
   int Write(uint64_t offset, const void* data, size_t length) override {
     return platform::WriteFile(file_, offset, data, length);
   }

@@ -25,6 +25,8 @@ class VaultOsFile {
     }
     return 0;
   }
+  // The system may fetch this in the background.
+  virtual void WillRead(uint64_t /*offset*/, uint64_t /*length*/) {}
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, size_t length) = 0;
   [[nodiscard]] virtual int GetSize(uint64_t* size) = 0;
   [[nodiscard]] virtual int SetSize(uint64_t size) = 0;  // growing reserves the room on the disk

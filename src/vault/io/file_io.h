@@ -33,6 +33,7 @@ class FileIo : public VaultIo {
   int Write(uint64_t offset, const void* data, uint32_t length) override {
     return file_->Write(offset, data, length);
   }
+  void WillRead(uint64_t offset, uint64_t length) override { file_->WillRead(offset, length); }
   bool TryRead(uint64_t offset, std::span<const std::span<uint8_t>> buffers) override {
     return file_->ReadPieces(offset, buffers) == 0;
   }

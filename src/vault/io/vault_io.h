@@ -37,6 +37,9 @@ class VaultIo {
   [[nodiscard]] virtual int Read(uint64_t offset, void* buffer, uint32_t length) = 0;
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, uint32_t length) = 0;
 
+  // All this will be read soon, by several calls.
+  virtual void WillRead(uint64_t /*offset*/, uint64_t /*length*/) {}
+
   // Reads into several buffers, one behind the other, if the store does that in one go.
   virtual bool TryRead(uint64_t /*offset*/, std::span<const std::span<uint8_t>> /*buffers*/) { return false; }
 

@@ -32,6 +32,10 @@ int VaultContainer::ReadPage(uint32_t number, uint8_t* bytes) {
                             : int{VaultError::kInvalidPassword};
 }
 
+void VaultContainer::WillRead(uint32_t number, uint32_t count) {
+  io_->WillRead(uint64_t{number} * page_size_, uint64_t{count} * page_size_);
+}
+
 bool VaultContainer::TryReadContents(uint32_t number, uint32_t first,
                                      std::span<const std::span<uint8_t>> parts) {
   if (is_encrypted_ || number + parts.size() > page_count_) return false;

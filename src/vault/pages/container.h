@@ -69,6 +69,7 @@ class VaultContainer : public PageStore {
 
   // A page beyond the end is damage: something refers to it.
   int ReadPage(uint32_t number, uint8_t* bytes) override;
+  void WillRead(uint32_t number, uint32_t count) override;
   bool TryReadContents(uint32_t number, uint32_t first, std::span<const std::span<uint8_t>> parts) override;
   int WriteParts(const std::vector<PagePart>& parts) override;
   bool HoldsZeros(uint32_t number) const override { return !is_encrypted_ && number >= zeros_from_; }

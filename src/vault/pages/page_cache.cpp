@@ -307,11 +307,16 @@ int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
 size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first,
                           std::span<const std::span<uint8_t>> parts) {
   size_t count = 0;
+  uint32_t missing = 0;
   {
     Lock lock(cache.lock);
     for (uint32_t at = number; count < parts.size() && at < cache.left_good.size(); ++at, ++count)
       if (!cache.left_good[at] || cache.pages.contains(at)) break;
+    // The system reads ahead by itself for who reads one after the other.
+    if (count == 0 && !cache.pages.contains(number - 1))
+      while (missing < parts.size() && !cache.pages.contains(number + missing)) ++missing;
   }
+  if (missing > 1) cache.store->WillRead(number, missing);
   return count > 0 && cache.store->TryReadContents(number, first, parts.first(count)) ? count : 0;
 }
 

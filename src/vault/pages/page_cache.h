@@ -33,6 +33,8 @@ class PageStore {
  public:
   virtual ~PageStore() = default;
   [[nodiscard]] virtual int ReadPage(uint32_t number, uint8_t* bytes) = 0;
+  // These pages will be read one by one: the store may begin with all of them now.
+  virtual void WillRead(uint32_t /*number*/, uint32_t /*count*/) {}
   // What neighbouring pages hold behind their headers, of the first one from `first` on. False when that can't be had
   // alone, or failed: reading whole pages tells why.
   virtual bool TryReadContents(uint32_t /*number*/, uint32_t /*first*/,
@@ -111,7 +113,8 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 
 // What neighbouring data pages hold, past the cache: for who reads so much that copying it twice costs more than it saves.
 // Returns how many of the pages were read. It ends at one that is here, and at one that never was: only what has passed
-// through here is known to be good.
+// through here is known to be good. When that is the first one, the caller has to ask for the pages, and the store hears
+// of them all.
 size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first,
                           std::span<const std::span<uint8_t>> parts);
 
