@@ -135,6 +135,45 @@ TEST_CASE("a server's certificate is accepted, refused, or left to the applicati
         "sha384-rsa");
 }
 
+TEST_CASE("a check of revocation that can't be made refuses a peer where it has to be made") {
+  Forge forge;
+  platform::TempFolder machine;
+  const X509Certificate host = forge.Make("CN=host", "CN=host", {});
+  String pem;
+  REQUIRE(PemEncode(host.der, PemLabel::kCertificate, pem) == 0);
+  std::filesystem::create_directories(machine.Host("etc/ssl/certs"));
+  std::ofstream(machine.Host("etc/ssl/certs/host.pem")) << pem.View();
+  const PlatformCertificate context(
+      Crypt32().CreateContext(host.der.Bytes(), static_cast<uint32_t>(host.der.Length())));
+  struct {
+    uint32_t flags;
+    int error;
+    std::string_view text;
+  } cases[] = {
+      {RevocationFlag::kCrlSoft | RevocationFlag::kOcspSoft, 0, "OK"},
+      {RevocationFlag::kCrlHard, PkiError::kBadData,
+       "CRL check failed: CRL is not supported by the certificate."},
+      {RevocationFlag::kCrlSoft | RevocationFlag::kOcspHard, PkiError::kBadData,
+       "OCSP check failed: OCSP is not supported by the certificate."},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.text);
+    Engine engine;
+    engine.settings = {.server_name = "host", .server_ca_certificates = pem.View()};
+    CertificateOwnerBase peer;
+    REQUIRE(peer.SetPeerCertificate(host.der) == 0);
+    CHECK(CertChainValidate(engine, peer, {host.der}, c.flags) == (c.error == 0));
+    CHECK(engine.asked_status == c.error);
+    CHECK(engine.asked_text == c.text);
+
+    PlatformVerdict verdict;
+    CHECK(CertValidateServerCertificate(
+              peer, {.certificate = context.Get(), .server_name = "host", .revocation_flags = c.flags},
+              verdict) == c.error);
+    CHECK(verdict.status == c.text);
+  }
+}
+
 TEST_CASE("a name with a zero in it, or a piece of another kind of name, is nobody's host") {
   Forge forge;
   X509Certificate certificate = forge.Make("CN=a", "CN=a", {.extensions = {AltNames("uri:http://x/")}});

@@ -10,7 +10,6 @@
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/trust/chain.h"
 #include "netlib/pki/trust/host_name.h"
-#include "netlib/pki/trust/revocation.h"
 #include "netlib/pki/x509/times.h"
 #include "platform/certstore/crypt32.h"
 
@@ -65,7 +64,7 @@ class Validation {
   bool Run(uint32_t revocation_flags) {
     if (IsAcceptedAlready()) return true;
     CheckChain();
-    if (revocation_flags != 0) CheckRevocation(revocation_flags);
+    if (revocation_flags != 0) CheckPeerRevocation(revocation_flags);
     if (settings_.is_client && status_ == 0 &&
         (settings_.security_flags & PeerValidationEngine::kAnyHost) == 0 &&
         !PathMatchesHostName(path_.Checked(), settings_.server_name))
@@ -109,23 +108,12 @@ class Validation {
   }
 
   // Runs after a failure too, whose text it may replace.
-  void CheckRevocation(uint32_t flags) {
-    RevocationMeans means;
-    if (int error = SystemRevocationMeans(means)) return Fail(error, "");
+  void CheckPeerRevocation(uint32_t flags) {
     std::vector<const X509Certificate*> path = path_.Checked();
     std::vector<X509Certificate> sent;
     if (path.empty()) path = WithSentIssuer(sent);
-    const X509Certificate* issuer = path.size() > 1 ? path[1] : nullptr;
     std::string message;
-    if (flags & (RevocationFlag::kOcspSoft | RevocationFlag::kOcspHard)) {
-      const auto mode = flags & RevocationFlag::kOcspHard ? RevocationMode::kHard : RevocationMode::kSoft;
-      if (int error = OcspCheck(certificate_, issuer, means, mode, message))
-        return Fail(error, std::move(message));
-    }
-    if (flags & (RevocationFlag::kCrlSoft | RevocationFlag::kCrlHard)) {
-      const auto mode = flags & RevocationFlag::kCrlHard ? RevocationMode::kHard : RevocationMode::kSoft;
-      if (int error = CrlCheckChain(path, means, mode, message)) Fail(error, std::move(message));
-    }
+    if (int error = CheckRevocation(path, flags, message)) Fail(error, std::move(message));
   }
 
   // Without a path: the certificate, and what was sent that signed it.

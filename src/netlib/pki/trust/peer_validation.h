@@ -3,12 +3,9 @@
 #pragma once
 
 #include "netlib/pki/holder/certificate_owner.h"
+#include "netlib/pki/trust/revocation.h"
 
 namespace tarn::pki {
-
-struct RevocationFlag {
-  enum : uint32_t { kCrlSoft = 0x1, kCrlHard = 0x2, kOcspSoft = 0x4, kOcspHard = 0x8 };
-};
 
 // What the check asks of the engine that runs the connection. Its functions that return an int stop the check with
 // anything but 0, and the peer is refused.

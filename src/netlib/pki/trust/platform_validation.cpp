@@ -5,7 +5,6 @@
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/pem.h"
 #include "netlib/pki/trust/chain.h"
-#include "netlib/pki/trust/revocation.h"
 #include "platform/errors.h"
 #include "platform/text/text.h"
 
@@ -59,22 +58,12 @@ int Fail(ComponentBase& socket, int code, const char* format, PlatformVerdict& v
   return socket.SetError(code, verdict.status.Data());
 }
 
-int CheckRevocation(ComponentBase& socket, const std::vector<X509Certificate>& certificates, uint32_t flags,
-                    PlatformVerdict& verdict) {
-  RevocationMeans means;
+int CheckPeerRevocation(ComponentBase& socket, const std::vector<X509Certificate>& certificates,
+                        uint32_t flags, PlatformVerdict& verdict) {
   std::string message;
   std::vector<const X509Certificate*> path;
   for (const X509Certificate& certificate : certificates) path.push_back(&certificate);
-  if (int error = SystemRevocationMeans(means)) return error;
-  int error = 0;
-  if (flags & (RevocationFlag::kOcspSoft | RevocationFlag::kOcspHard))
-    error =
-        OcspCheck(*path[0], path.size() > 1 ? path[1] : nullptr, means,
-                  flags & RevocationFlag::kOcspHard ? RevocationMode::kHard : RevocationMode::kSoft, message);
-  if (error == 0 && (flags & (RevocationFlag::kCrlSoft | RevocationFlag::kCrlHard)))
-    error = CrlCheckChain(path, means,
-                          flags & RevocationFlag::kCrlHard ? RevocationMode::kHard : RevocationMode::kSoft,
-                          message);
+  const int error = CheckRevocation(path, flags, message);
   if (error == 0) return 0;
   socket.SetLastErrorCode(error);
   if (int failure = verdict.status.Assign(std::string_view(message))) return failure;
@@ -120,7 +109,7 @@ int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& pee
   if (status == 0 && std::ranges::any_of(path, is_excluded)) status = CertError::kUntrustedRoot;
   if (int error = SetStatusText(status, verdict.status)) return error;
   if (peer.revocation_flags != 0)
-    if (int error = CheckRevocation(socket, path, peer.revocation_flags, verdict)) return error;
+    if (int error = CheckPeerRevocation(socket, path, peer.revocation_flags, verdict)) return error;
   return status;
 }
 

@@ -33,4 +33,19 @@ bool IsCurrent(const RevocationMeans& means, std::string_view this_update, std::
   return this_update <= means.time_and_grace && (next_update.empty() || next_update >= means.time_less_grace);
 }
 
+int CheckRevocation(std::span<const X509Certificate* const> path, uint32_t flags, std::string& message) {
+  const auto mode = [&](uint32_t hard) {
+    return flags & hard ? RevocationMode::kHard : RevocationMode::kSoft;
+  };
+  RevocationMeans means;
+  if (int error = SystemRevocationMeans(means)) return error;
+  const X509Certificate* issuer = path.size() > 1 ? path[1] : nullptr;
+  if (flags & (RevocationFlag::kOcspSoft | RevocationFlag::kOcspHard))
+    if (int error = OcspCheck(*path[0], issuer, means, mode(RevocationFlag::kOcspHard), message))
+      return error;
+  if (flags & (RevocationFlag::kCrlSoft | RevocationFlag::kCrlHard))
+    return CrlCheckChain(path, means, mode(RevocationFlag::kCrlHard), message);
+  return 0;
+}
+
 }  // namespace tarn::pki

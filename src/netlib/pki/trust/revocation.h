@@ -42,4 +42,12 @@ bool IsCurrent(const RevocationMeans& means, std::string_view this_update, std::
 [[nodiscard]] int OcspCheck(const X509Certificate& certificate, const X509Certificate* issuer,
                             const RevocationMeans& means, RevocationMode mode, std::string& message);
 
+struct RevocationFlag {
+  enum : uint32_t { kCrlSoft = 0x1, kCrlHard = 0x2, kOcspSoft = 0x4, kOcspHard = 0x8 };
+};
+// Makes the checks that the flags ask for of a path that begins with the certificate itself, OCSP first. The codes are
+// theirs.
+[[nodiscard]] int CheckRevocation(std::span<const X509Certificate* const> path, uint32_t flags,
+                                  std::string& message);
+
 }  // namespace tarn::pki
