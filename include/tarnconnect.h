@@ -235,9 +235,9 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  *
  * In all events: a path begins at the volume's root, "\", and has "\" between its parts. The root is asked for like any
  * file, as a folder. A time counts 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. A folder has the
- * attribute 0x10. Names differ by case if your answers do. They can't contain "\": don't list such names. Without
- * UseFileSecurity all files belong to who mounted, with 0755, or 0555 if read-only: others may read them, and chmod
- * changes the attribute ReadOnly alone.
+ * attribute 0x10. Names differ by case if your answers do. A "\" in a program's name is U+F05C in yours, and with
+ * UseNamedStreams ":" is U+F03A. Without UseFileSecurity all files belong to who mounted, with 0755, or 0555 if
+ * read-only: others may read them, and chmod changes the attribute ReadOnly alone.
  *
  * What programs do, and the events that come of it:
  *   look at a name    GetFileInfo, again and again: for a name that is not there it answers FileExists = 0
@@ -1190,9 +1190,9 @@ enum {
 /* ---- FUSE: a virtual volume in FUSE-style operations ----
  *
  * Initialize and Mount bring it up, Unmount or Destroy ends it. Paths begin with "/", which is the root, and have "/"
- * between their parts; no name contains ":" or "\". Result is 0 or a negative errno, for Read and Write also the number
- * of bytes; -ENOTDIR and -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. Times count 100 ns from
- * 1601 on, in UTC: FileTimeToUnixTime and UnixTimeToFileTime convert them.
+ * between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes; -ENOTDIR and
+ * -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. Times count 100 ns from 1601 on, in UTC:
+ * FileTimeToUnixTime and UnixTimeToFileTime convert them.
  *
  * What programs do, and the events that come of it:
  *   look at a name   GetAttr

@@ -6,6 +6,7 @@
 #include "ctlclass/fuse/fuse_paths.h"
 #include "drvsuplib/misc/text.h"
 #include "platform/errors.h"
+#include "platform/files/paths.h"
 
 namespace tarn {
 
@@ -29,6 +30,7 @@ int FuseFillDirEntry(FuseEnumContext* context, const char16_t* name, const FuseS
     entry.stat = *stat;
   else if (int error = context->operations.GetAttr(FusePathJoin(context->directory, entry.name), &entry.stat))
     return error;
+  platform::HideSeparators(&entry.name);
   context->entries.push_back(std::move(entry));
   return 0;
 } catch (const std::bad_alloc&) {
@@ -42,7 +44,9 @@ int FuseListing::Read() {
 
 int FuseListing::ReadSingle() {
   FuseStat stat;
-  int error = SystemErrorFromFuse(found_.operations.GetAttr(FusePathJoin(found_.directory, mask_), &stat));
+  std::u16string name = mask_;
+  platform::ShowSeparators(&name);
+  int error = SystemErrorFromFuse(found_.operations.GetAttr(FusePathJoin(found_.directory, name), &stat));
   if (error == SystemError::kFileNotFound) return 0;
   if (error == 0) found_.entries.push_back({mask_, stat});
   return error;

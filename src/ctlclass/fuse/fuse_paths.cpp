@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/errors.h"
+#include "platform/files/paths.h"
 
 namespace tarn {
 
@@ -16,6 +17,7 @@ int ConvertPathPart(std::u16string_view parent, std::optional<std::u16string_vie
   if (!parent.empty() && parent.back() != u'\\') converted += u'/';
   if (name) converted += *name;
   std::replace(converted.begin(), converted.end(), u'\\', u'/');
+  platform::ShowSeparators(&converted);
   *path = std::move(converted);
   return 0;
 }

@@ -1,5 +1,5 @@
-// Paths of the volume ("\folder\file:stream") as FUSE-style operations take them ("/folder/file"). Results are platform
-// errors; outputs are only set on success.
+// Paths of the volume ("\folder\file:stream") as FUSE-style operations take them ("/folder/file"), in which names may
+// have "\" and ":". Results are platform errors; outputs are only set on success.
 #pragma once
 
 #include <optional>

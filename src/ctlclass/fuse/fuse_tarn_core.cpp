@@ -48,6 +48,7 @@ FuseTarnCore::FuseTarnCore(FuseOperations& operations)
   settings.fire_set_file_size_on_write = false;
   settings.fast_rename_move = true;
   settings.use_file_security = true;
+  settings.use_named_streams = true;  // there are none, but a colon means one
 }
 
 int FuseTarnCore::SetAllInMainThread(bool on) {
@@ -316,7 +317,7 @@ void FuseTarnCore::FireEnumerateDirectory(TarnEventFile* directory, Enumeration*
   if (listing == nullptr || enumeration->restart) {
     std::u16string path, path_of_mask;
     *result_code = ConvertPathPart({}, directory->name, &path);
-    if (*result_code == 0) *result_code = ConvertPathPart(path, enumeration->mask, &path_of_mask);
+    if (*result_code == 0) *result_code = ConvertPathPart(directory->name, enumeration->mask, &path_of_mask);
     if (*result_code != 0) return;
     auto made = std::make_unique<FuseListing>(operations_, std::move(path), enumeration->mask);
     *result_code = made->Read();

@@ -193,6 +193,18 @@ int WideFromHost(const std::string& name, std::u16string* wide) {
   return 0;
 }
 
+constexpr char16_t kHidden = 0xF000;
+
+void HideSeparators(std::u16string* name, std::u16string_view separators) {
+  for (size_t at = 0; (at = name->find_first_of(separators, at)) != name->npos;) (*name)[at] += kHidden;
+}
+
+void ShowSeparators(std::u16string* name) {
+  constexpr char16_t kHiddenSeparators[] = {kHidden + u'\\', kHidden + u':', 0};
+  for (size_t at = 0; (at = name->find_first_of(kHiddenSeparators, at)) != name->npos;)
+    (*name)[at] -= kHidden;
+}
+
 std::string HostFolderOf(const std::string& path) {
   size_t end = path.find_last_not_of('/');
   size_t separator = end == path.npos ? path.npos : path.find_last_of('/', end);

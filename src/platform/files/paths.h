@@ -10,6 +10,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 namespace tarn::platform {
 
@@ -35,6 +36,10 @@ bool IsOnDrive(const char16_t* name);  // whether it begins with a drive letter
 // folder that holds a host path; and the error of a failed call on a path, which tells a missing file from a
 // missing folder.
 [[nodiscard]] int WideFromHost(const std::string& name, std::u16string* wide);
+// The host's names may have "\" and ":", which the paths of a volume need for themselves. In those they stand as U+F05C
+// and U+F03A, which other systems do too.
+void HideSeparators(std::u16string* name, std::u16string_view separators = u"\\:");
+void ShowSeparators(std::u16string* name);
 std::string HostFolderOf(const std::string& path);
 int FailWithErrno(int error_number, const std::string& path);
 

@@ -233,7 +233,9 @@ TEST_CASE("a folder of the machine shows the volume") {
     return;
   }
   std::ofstream(at / "a") << "text";
+  std::ofstream(at / "b:\\c") << "more";
   CHECK(Contents(mounted.folder.Host("served")) == Contents(at));
+  CHECK(fs::exists(mounted.folder.Host("served/b:\\c")));
   if (geteuid() == 0) CHECK(chown((at / "a").c_str(), 12, 34) == 0);
   CHECK(chmod((at / "a").c_str(), 02640) == 0);
   for (const fs::path& path : {at / "a", fs::path(mounted.folder.Host("served/a"))}) {

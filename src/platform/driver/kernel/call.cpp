@@ -129,9 +129,8 @@ int FindChild(const KernelMount& mount, const Volume& volume, KernelNodes& nodes
               const char* name, std::u16string* wide, std::u16string* path) {
   if (mount.has_ended()) return SystemError::kOperationAborted;
   if (std::strlen(name) > kMostNameBytes) return SystemError::kNameTooLong;
-  if (WideFromHost(name, wide) != 0 || wide->find(u'\\') != wide->npos) return SystemError::kInvalidName;
-  if (volume.media.Has(Feature::kNamedStreams) && wide->find(u':') != wide->npos)
-    return SystemError::kInvalidName;
+  if (WideFromHost(name, wide) != 0) return SystemError::kInvalidName;
+  HideSeparators(wide, volume.media.Has(Feature::kNamedStreams) ? u"\\:" : u"\\");
   if (volume.media.longest_name > 0 && wide->size() * 2 > volume.media.longest_name)
     return SystemError::kNameTooLong;
   if (!nodes.FindPath(folder, path)) return -ESTALE;
@@ -325,6 +324,12 @@ Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32
 }
 
 std::string HostName(std::u16string_view name) {
+  std::u16string own(name);
+  ShowSeparators(&own);
+  return HostText(own);
+}
+
+std::string HostText(std::u16string_view name) {
   std::string text(name.size() * 3, '\0');
   int length = WideCharToMultiByte(CodePage::kUtf8, name.data(), static_cast<int>(name.size()), text.data(),
                                    static_cast<int>(text.size()), ConvertOption::kReplaceInvalid);

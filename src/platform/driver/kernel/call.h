@@ -108,6 +108,7 @@ OpenParameters ToOpen(std::u16string path, uint32_t access);
 Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access,
                                    std::optional<KnownFile> known = {});
 
-std::string HostName(std::u16string_view name);  // as the kernel has names: in UTF-8
+std::string HostName(std::u16string_view name);  // as programs know it
+std::string HostText(std::u16string_view text);
 
 }  // namespace tarn::platform::driver

@@ -62,7 +62,7 @@ std::string TargetOf(const Buffer& data) {
   if (offset + bytes > data.size()) return {};
   std::u16string target(bytes / 2, u'\0');
   std::memcpy(target.data(), data.data() + offset, target.size() * 2);
-  return HostName(target);
+  return HostText(target);
 }
 
 Buffer MakeSpecialData(const SpecialFile& file) {

@@ -74,8 +74,10 @@ TEST_CASE("programs use the volume as any other folder") {
     CHECK(text == "text");
     CHECK(fs::is_empty(folder));
     open_file.close();
-    CHECK_THROWS(fs::create_directory(folder / "a\\b"));
-    CHECK_FALSE(fs::exists(folder / "a\\b"));
+    CHECK_THROWS(fs::create_directory(folder / "a\xFF"));  // no text
+    CHECK_FALSE(fs::exists(folder / "a\xFF"));
+    CHECK(fs::create_directory(folder / "a\\b:c"));
+    for (const auto& entry : fs::directory_iterator(folder)) CHECK(entry.path().filename() == "a\\b:c");
   }
 }
 
