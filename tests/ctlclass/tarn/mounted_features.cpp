@@ -26,6 +26,7 @@ struct Place {
 struct KernelVolume : Place, Mounted {
   std::map<std::string, std::string> attributes;
   std::vector<int64_t> zeroed;
+  std::atomic<int> questions{0};  // for the attributes
 
   bool Mount() {
     for (int feature : {TARN_Property_UseExtendedAttributes, TARN_Property_CapabilityBit23})
@@ -52,6 +53,7 @@ struct KernelVolume : Place, Mounted {
       return true;
     }
     if (event_id != TARN_Event_QueryEa) return false;
+    ++questions;
     std::string all;
     for (const auto& [name, ea] : attributes) {
       const size_t start = all.size();
@@ -85,6 +87,9 @@ TEST_CASE("a mounted file's attributes may be many and long") {
   CHECK(std::string(names, std::max<ssize_t>(length, 0)) == std::string("user.a\0user.c\0", 14));
   CHECK(setxattr(file, "user.", "x", 1, 0) == -1);
   CHECK(errno == EINVAL);
+  volume.questions = 0;
+  std::ofstream(file) << "text";  // for which the kernel looks for attributes of its own
+  CHECK(volume.questions == 0);
 }
 
 TEST_CASE("zeroing behind a mounted file's end makes it longer, unless it is to keep its size") {

@@ -234,11 +234,13 @@ Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t siz
     const Buffer& bytes = answer.value.bytes;
     co_return ReplyBytes(call, reinterpret_cast<const char*>(bytes.data()), bytes.size(), size);
   }
+  // The kernel looks for one of its own before every write.
+  const VolumePtr volume = call->mount->volume();
+  if (!name.starts_with(kUserNames) && volume != nullptr && HasAttributes(*volume)) co_return -ENODATA;
   Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
   if (read.error != 0) co_return read.error;
   for (const NamedValue& value : read.value)
-    if (name.starts_with(kUserNames) &&
-        EqualsIgnoreCase(value.name, std::string_view(name).substr(kUserNames.size())))
+    if (EqualsIgnoreCase(value.name, std::string_view(name).substr(kUserNames.size())))
       co_return ReplyBytes(call, value.value.data(), value.value.size(), size);
   co_return -ENODATA;
 }
