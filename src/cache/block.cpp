@@ -263,9 +263,9 @@ bool CacheBlock::HasUnsavedBytes() const {
   return has_unsaved_bytes_;
 }
 
-int CacheBlock::Save() {
+int CacheBlock::SaveWith(const vault::TreeWork& more) {
   CacheLock lock(mutex_);
-  return SaveChanges();
+  return SaveChanges(more);
 }
 
 int CacheBlock::CloseStream() {
@@ -275,9 +275,9 @@ int CacheBlock::CloseStream() {
   return 0;
 }
 
-int CacheBlock::SaveChanges() {
+int CacheBlock::SaveChanges(const vault::TreeWork& more) {
   if (!is_dirty_) return 0;
-  if (int error = masks_.available.IsEmpty() ? stored_.Delete() : stored_.Save(masks_))
+  if (int error = masks_.available.IsEmpty() ? stored_.Delete() : stored_.Save(masks_, more))
     return AfterFailedSave(error);
   saved_ = masks_;
   is_dirty_ = has_unsaved_bytes_ = false;

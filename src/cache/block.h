@@ -58,14 +58,16 @@ class CacheBlock : public Savable {
 
   bool NeedsSave() const;
   bool HasUnsavedBytes() const;  // of the application's: a crash would leave older ones
-  [[nodiscard]] int Save() override;
+  [[nodiscard]] int Save() override { return SaveWith({}); }
+  // Together with `more`, unless there is nothing to store.
+  [[nodiscard]] int SaveWith(const vault::TreeWork& more);
   [[nodiscard]] int CloseStream() override;
   void NoteFailedSave(int error) override { folder_->save_error = error; }
 
  private:
   // With the lock held:
   [[nodiscard]] int LoadProperties();
-  [[nodiscard]] int SaveChanges();
+  [[nodiscard]] int SaveChanges(const vault::TreeWork& more = {});
   [[nodiscard]] int AfterFailedSave(int error);
   [[nodiscard]] int Overwrite(int32_t first, std::span<const uint8_t> bytes);
   [[nodiscard]] int FillMissing(int32_t first, std::span<const uint8_t> bytes);

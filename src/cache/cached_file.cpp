@@ -24,6 +24,7 @@ CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties p
       write_block_size_(cache.settings.write_block_size),
       saved_(properties),
       is_stored_(!is_new),
+      is_safe_(!is_new),
       properties_(std::move(properties)),
       blocks_(cache, folder_),
       reader_(*this),
@@ -140,12 +141,10 @@ int CachedFile::SaveAll() {
   // In this order: whoever makes the file longer sets the zeros before its size.
   const int64_t size = size_to_save_;
   const FileRange zeros = blocks_.Zeros();
-  if (int error = blocks_.Save()) return error;
-  return SaveProperties(size, zeros);
+  return SaveProperties(size, zeros, [this](const vault::TreeWork& more) { return blocks_.Save(more); });
 }
 
-int CachedFile::SaveProperties(int64_t size, FileRange zeros) {
-  if (!is_stored_) return 0;
+int CachedFile::SaveProperties(int64_t size, FileRange zeros, const SaveBefore& save_before) {
   FileProperties next;
   {
     CacheLock lock(mutex_);
@@ -153,9 +152,14 @@ int CachedFile::SaveProperties(int64_t size, FileRange zeros) {
   }
   next.size = size;
   next.zeros = zeros;
-  if (next == saved_) return 0;
-  if (int error = SaveFileProperties(cache_.vault, folder(), next)) return error;
+  if (!is_stored_ || (next == saved_ && is_safe_)) return save_before({});
+  // Nobody has to wait for the times: without them a file only goes earlier or later.
+  const bool can_wait = is_safe_ && next.HasOtherTimesOnly(saved_);
+  const vault::Safe safe = can_wait ? vault::Safe::kLater : vault::Safe::kNow;
+  if (int error = SaveFileProperties(cache_.vault, folder(), next, safe, save_before)) return error;
+  if (can_wait) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
   saved_ = std::move(next);
+  is_safe_ = true;
   return 0;
 }
 
@@ -166,7 +170,7 @@ int CachedFile::SetPinned(bool is_pinned) {
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     properties_.is_pinned = is_pinned;
   }
-  return SaveProperties(saved_.size, saved_.zeros);
+  return SaveProperties(saved_.size, saved_.zeros, [](const vault::TreeWork&) { return 0; });
 }
 
 int CachedFile::SetId(const std::u16string& id) {
@@ -174,7 +178,7 @@ int CachedFile::SetId(const std::u16string& id) {
   if (is_stored_) {
     FileProperties next = saved_;
     next.id = id;
-    if (int error = SaveFileProperties(cache_.vault, folder(), next)) return error;
+    if (int error = SaveFileProperties(cache_.vault, folder(), next, vault::Safe::kNow)) return error;
     saved_ = std::move(next);
   }
   CacheLock lock(mutex_);

@@ -144,7 +144,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   // With the save lock held:
   [[nodiscard]] int SaveAll();
-  [[nodiscard]] int SaveProperties(int64_t size, FileRange zeros);
+  [[nodiscard]] int SaveProperties(int64_t size, FileRange zeros, const SaveBefore& save_before);
 
   OpenCache& cache_;
   const BlockFolderPtr folder_;
@@ -156,9 +156,10 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   OperationCount uses_;
 
   // Taken before any of the cache's locks, and held while the container works: of two saves the later one counts.
-  std::mutex save_mutex_;  // guards the next two
+  std::mutex save_mutex_;  // guards the next three
   FileProperties saved_;
-  bool is_stored_;  // the container has the folder
+  bool is_stored_;  // the container has the folder,
+  bool is_safe_;    // and a crash leaves it there
 
   mutable CacheMutex mutex_{LockPlace::kFile};  // guards all below
   std::condition_variable state_changed_;

@@ -128,10 +128,15 @@ std::vector<FileBlocks::BlockPtr> FileBlocks::AllBlocks() const {
   return blocks;
 }
 
-int FileBlocks::Save() {
+int FileBlocks::Save(const vault::TreeWork& more) {
   std::vector<BlockPtr> blocks = AllBlocks();
   std::erase_if(blocks, [](const BlockPtr& block) { return !block->NeedsSave(); });
-  return RunSideBySide(blocks.size(), [&](size_t i) { return blocks[i]->Save(); });
+  if (blocks.empty()) return 0;
+  const size_t last = more ? blocks.size() - 1 : blocks.size();
+  const int error = RunSideBySide(last, [&](size_t i) { return blocks[i]->Save(); });
+  if (last == blocks.size()) return error;
+  const int last_error = blocks[last]->SaveWith(error == 0 ? more : vault::TreeWork{});
+  return error != 0 ? error : last_error;
 }
 
 bool FileBlocks::HasUnsavedBytes(FileRange range) const {

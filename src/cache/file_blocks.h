@@ -76,8 +76,9 @@ class FileBlocks {
   std::vector<FileRange> ChangedRanges() const;  // in order, without the zeros
 
   bool HasUnsavedBytes(FileRange range) const;  // in its blocks
-  // All blocks, with up to eight at a time; the first failure, after all were tried.
-  [[nodiscard]] int Save();
+  // All blocks, with up to eight at a time; the first failure, after all were tried. Without one `more` can go with the
+  // last.
+  [[nodiscard]] int Save(const vault::TreeWork& more = {});
 
   size_t Count() const;  // in memory
   // Kept while they change, and after Unload.

@@ -73,7 +73,11 @@ int CachedFile::Load() {
         properties = properties_;
       }
       properties.size = Size();
-      if (int error = CreateFileFolder(cache_.vault, folder(), properties)) return error;
+      // Its first save makes it safe. One with data outside the container would leave that there for ever.
+      is_safe_ = cache_.settings.store_data_in_files;
+      const vault::Safe safe = is_safe_ ? vault::Safe::kNow : vault::Safe::kLater;
+      if (int error = CreateFileFolder(cache_.vault, folder(), properties, safe)) return error;
+      if (!is_safe_) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
       saved_ = properties;
       is_stored_ = true;
     }

@@ -77,6 +77,13 @@ int64_t SecondsSince1970() {
   return GetUnixTimeMillis() / 1000;
 }
 
+bool FileProperties::HasOtherTimesOnly(const FileProperties& other) const {
+  FileProperties same = other;
+  same.last_unload = last_unload;
+  same.purge_after = purge_after;
+  return same == *this;
+}
+
 bool IsPropertyTag(uint16_t tag) {
   return tag == kIdTag ||
          std::ranges::any_of(kNumberTags, [tag](const NumberTag& n) { return n.tag == tag; });
@@ -135,16 +142,28 @@ int LoadFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
 }
 
 int SaveFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
-                       const FileProperties& properties) {
+                       const FileProperties& properties, vault::Safe safe) {
   return Save(properties, folder,
-              [&](std::span<const FileTag> tags) { return vault.SetFileTags(folder, tags); });
+              [&](std::span<const FileTag> tags) { return vault.SetFileTags(folder, tags, safe); });
+}
+
+int SaveFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
+                       const FileProperties& properties, vault::Safe safe, const SaveBefore& save_before) {
+  return Save(properties, folder, [&](std::span<const FileTag> tags) {
+    bool is_taken = false;
+    const int error = save_before([&, change = vault.TagChange(folder, tags)](vault::VaultTx& tx) {
+      is_taken = true;
+      return change(tx);
+    });
+    return error != 0 || is_taken ? error : vault.SetFileTags(folder, tags, safe);
+  });
 }
 
 int CreateFileFolder(vault::VaultStorage& vault, const std::u16string& folder,
-                     const FileProperties& properties) {
+                     const FileProperties& properties, vault::Safe safe) {
   CacheLog(LogLevel::kProgress, "\tcreating file directory: %s", folder);
   return Save(properties, folder, [&](std::span<const FileTag> tags) {
-    return vault::VaultCreateDirectory(*vault.handle(), folder, {}, tags);
+    return vault::VaultCreateDirectory(*vault.handle(), folder, {}, tags, safe);
   });
 }
 

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "vault/storage/vault_storage.h"
@@ -40,6 +41,7 @@ struct FileProperties {
   FileRange zeros = {};  // where no block has bytes, and the backend isn't asked
 
   bool operator==(const FileProperties&) const = default;
+  bool HasOtherTimesOnly(const FileProperties& other) const;
 };
 
 bool IsPropertyTag(uint16_t tag);  // not for the application to change
@@ -49,8 +51,13 @@ bool IsPropertyTag(uint16_t tag);  // not for the application to change
                                      FileProperties* properties);
 // All of them in one transaction; the second one makes the folder in it.
 [[nodiscard]] int SaveFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
-                                     const FileProperties& properties);
+                                     const FileProperties& properties, vault::Safe safe);
 [[nodiscard]] int CreateFileFolder(vault::VaultStorage& vault, const std::u16string& folder,
-                                   const FileProperties& properties);
+                                   const FileProperties& properties, vault::Safe safe);
+// The same after saving something else, which can take them along in its last transaction (VaultStream::Save).
+using SaveBefore = std::function<int(const vault::TreeWork& properties)>;
+[[nodiscard]] int SaveFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
+                                     const FileProperties& properties, vault::Safe safe,
+                                     const SaveBefore& save_before);
 
 }  // namespace tarn

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 
 #include "cache/backend.h"
 #include "cache/saver.h"
@@ -11,6 +12,17 @@
 #include "vault/storage/vault_storage.h"
 
 namespace tarn {
+
+// What everybody sees in the container, but a crash could undo: nobody waits for it, and the saver does.
+class LateChanges : public Savable {
+ public:
+  explicit LateChanges(vault::VaultStorage& vault) : vault_(vault) {}
+  [[nodiscard]] int Save() override { return vault_.AwaitChanges(); }
+  void NoteFailedSave(int /*error*/) override {}  // the next one who waits for the disk gets it
+
+ private:
+  vault::VaultStorage& vault_;
+};
 
 struct OpenCache {
   OpenCache(const CacheSettings& cache_settings, CacheCallbacks& cache_callbacks)
@@ -22,6 +34,7 @@ struct OpenCache {
   CacheCallbacks& callbacks;
   CacheBackend backend;
   vault::VaultStorage vault;
+  const std::shared_ptr<LateChanges> late_changes = std::make_shared<LateChanges>(vault);
   LastActivity activity;
   CacheTotals totals;
   CacheSaver saver;  // ends before the container

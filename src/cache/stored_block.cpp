@@ -100,7 +100,7 @@ int StoredBlock::Load(BlockMasks* masks) const {
   return 0;
 }
 
-int StoredBlock::Save(const BlockMasks& masks) {
+int StoredBlock::Save(const BlockMasks& masks, const vault::TreeWork& more) {
   if (int error = Open()) return error;
   if (data_file_ != nullptr)
     if (int error = data_file_->Flush()) return Report(kWriteFailed, error);
@@ -114,7 +114,7 @@ int StoredBlock::Save(const BlockMasks& masks) {
   const vault::SavedTag tags[] = {{kFullnessTag, fullness}, {kChangedTag, changed}};
   const vault::SavedStream streams[] = {{kAvailableStream, available_bits, !needs_masks},
                                         {kChangedStream, changed_bits, !needs_masks}};
-  if (int error = file_->Save(tags, streams)) return Report(kWriteFailed, error);
+  if (int error = file_->Save(tags, streams, more)) return Report(kWriteFailed, error);
   CacheLog(LogLevel::kProgress, "block properties saved");
   return 0;
 }

@@ -43,8 +43,8 @@ class StoredBlock {
   // kCorrupted for marks that contradict each other.
   [[nodiscard]] int Load(BlockMasks* masks) const;
 
-  // All bytes written so far and these marks, or nothing of the marks.
-  [[nodiscard]] int Save(const BlockMasks& masks);
+  // All bytes written so far, these marks and more, or nothing of the marks.
+  [[nodiscard]] int Save(const BlockMasks& masks, const vault::TreeWork& more);
   // From now on whoever loads the block takes all its bytes for changed.
   [[nodiscard]] int SaveAsChanged();
 

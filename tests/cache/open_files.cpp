@@ -43,3 +43,18 @@ TEST_CASE("a file is read once, and its changes wait in the container until they
   CHECK(program.TakeCalls().empty());
   program.Close("a");
 }
+
+TEST_CASE("a crash leaves each file that was closed, also one that nobody wrote to") {
+  Program program(kExactPieces);
+  program.Open("a", 5);
+  CloseWithoutFlush(program, "a");
+  program.Crash();
+  REQUIRE(program.cache().HasFile("a"));
+  program.Open("b", 0);
+  program.Write("b", 0, "new");
+  CloseWithoutFlush(program, "b");
+  program.Crash();
+  program.Open("b");
+  CHECK(program.ReadAll("b") == "new");
+  program.Close("b");
+}

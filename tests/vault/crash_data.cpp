@@ -137,11 +137,11 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
   }
 }
 
-TEST_CASE("a file that is made with its data is there as a whole or not at all") {
+TEST_CASE("a file that is made with its data and its folder is there as a whole or not at all") {
   FileBox box(512);
-  REQUIRE(VaultCreateDirectory(*box.handle, u"folder", {}) == 0);
   box.Counts();
   box.disk->StartLog();
+  REQUIRE(VaultCreateDirectory(*box.handle, u"folder", {}, {}, Safe::kLater) == 0);
   const Bytes bytes(3000, 5);
   const SavedTag tags[] = {{.tag = kTag, .bytes = std::span(bytes).first(4)}};
   const SavedStream streams[] = {{.name = u"mask", .bytes = bytes}};
@@ -149,7 +149,10 @@ TEST_CASE("a file that is made with its data is there as a whole or not at all")
   size_t count = 0;
   REQUIRE(VaultOpenFileByPath(*box.handle, u"folder/file", {.made_at_flush = true}, &stream) == 0);
   REQUIRE(VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) == 0);
-  REQUIRE(VaultStreamSave(*stream, tags, streams) == 0);
+  const FileTag folder_tag[] = {{kTag, bytes}};
+  REQUIRE(VaultStreamSave(*stream, tags, streams, [&](VaultTx& tx) {
+            return VaultSetFileTags(*box.handle, tx, u"folder", folder_tag);
+          }) == 0);
   const size_t saved = box.disk->EventCount();
   box.Counts();
   PowerCuts cuts(*box.disk);
@@ -162,7 +165,7 @@ TEST_CASE("a file that is made with its data is there as a whole or not at all")
       CHECK(FindPageFault(*left.handle) == "");
       StreamOwner found, mask;
       const int error = VaultOpenFileEx(*left.handle, u"folder/file", {}, {}, &found);
-      if (error == VaultError::kFileNotFound && events < saved) continue;
+      if (error == VaultError::kPathNotFound && events < saved) continue;
       REQUIRE(error == 0);
       REQUIRE(VaultOpenFileEx(*left.handle, u"folder/file:mask", {}, {}, &mask) == 0);
       Bytes read;
@@ -170,6 +173,9 @@ TEST_CASE("a file that is made with its data is there as a whole or not at all")
         REQUIRE(ReadAll(*each, &read) == 0);
         CHECK((read == bytes));
       }
+      uint32_t size = static_cast<uint32_t>(read.size());
+      REQUIRE(VaultGetFileTag(*left.handle, u"folder", kTag, read.data(), &size) == 0);
+      CHECK((read == bytes));
     }
   }
 }

@@ -98,8 +98,8 @@ int OpenFile::ChangeRecords(const EntryChanges& more) {
     if (int error = VaultEntryMakeAwaited(node_, *tx_, &made_)) return error;
     is_awaited_ = false;
   }
-  if (more.below)
-    if (int error = more.below(*tx_)) return error;
+  if (more.others)
+    if (int error = more.others(*tx_)) return error;
   EntryRecords records;
   if (int error = EntryRecords::Load(*tx_, node_.entry, &records)) return error;
   if (int error = data_.Store(&records)) return error;

@@ -9,7 +9,7 @@ namespace tarn::vault {
 
 // What else changes of an entry when its data is written back.
 struct EntryChanges {
-  std::function<int(VaultTx& tx)> below = {};          // of what the entry has names for
+  TreeWork others = {};                                // of other entries, also those that it has names for
   std::function<int(EntryRecords* records)> own = {};  // of its records
 };
 

@@ -325,14 +325,13 @@ int VaultStreamKeepKey(VaultStreamHandle& handle, uint32_t seconds) {
 }
 
 int VaultStreamSave(VaultStreamHandle& handle, std::span<const SavedTag> tags,
-                    std::span<const SavedStream> streams) {
+                    std::span<const SavedStream> streams, const TreeWork& more) {
   EntryChanges changes;
-  if (!streams.empty())
-    changes.below = [&](VaultTx& tx) {
-      for (const SavedStream& stream : streams)
-        if (int error = SaveStream(handle, tx, stream)) return error;
-      return 0;
-    };
+  changes.others = [&](VaultTx& tx) {
+    for (const SavedStream& stream : streams)
+      if (int error = SaveStream(handle, tx, stream)) return error;
+    return more ? more(tx) : 0;
+  };
   changes.own = [&](EntryRecords* records) {
     for (const SavedTag& tag : tags)
       if (int error = SaveTag(tag, records)) return error;

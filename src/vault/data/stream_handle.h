@@ -90,7 +90,8 @@ struct SavedStream {
   std::span<const uint8_t> bytes = {};
   bool is_deleted = false;
 };
+// `more` changes others in the same transaction, with the tree locked.
 [[nodiscard]] int VaultStreamSave(VaultStreamHandle& handle, std::span<const SavedTag> tags,
-                                  std::span<const SavedStream> streams);
+                                  std::span<const SavedStream> streams, const TreeWork& more = {});
 
 }  // namespace tarn::vault

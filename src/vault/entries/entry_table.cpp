@@ -67,7 +67,7 @@ int MakeWanted(VaultEntryTable& table) {
   return 0;
 }
 
-int ChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work, uint64_t* round) {
+int ChangeTree(VaultEntryTable& table, const TreeWork& work, uint64_t* round) {
   for (;;) {
     TxOwner tx;
     if (int error = VaultTxBegin(*table.settings.transactions, &tx)) return error;
@@ -143,22 +143,21 @@ EntryRef::~EntryRef() {
   if (node_ != nullptr) (void)VaultEntryRelease(EntryRef(std::move(node_)));
 }
 
-int VaultChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {
+int VaultChangeTree(VaultEntryTable& table, const TreeWork& work, Safe safe) {
   EntryOperation operation(table);
   if (int error = operation.error()) return error;
   uint64_t round = 0;
   if (int error = ChangeTree(table, work, &round)) return error;
-  return VaultTxManagerAwaitRound(*table.settings.transactions, round);
+  return safe == Safe::kNow ? VaultTxManagerAwaitRound(*table.settings.transactions, round) : 0;
 }
 
-int VaultChangeOpened(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {
+int VaultAwaitChanges(VaultEntryTable& table) {
   EntryOperation operation(table);
   if (int error = operation.error()) return error;
-  uint64_t round = 0;
-  return ChangeTree(table, work, &round);
+  return VaultTxManagerAwaitRound(*table.settings.transactions);
 }
 
-int VaultReadTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work) {
+int VaultReadTree(VaultEntryTable& table, const TreeWork& work) {
   EntryOperation operation(table);
   if (int error = operation.error()) return error;
   for (;;) {

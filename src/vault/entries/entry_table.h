@@ -162,15 +162,21 @@ class EntryOperation {
 // Returns the first error.
 [[nodiscard]] int VaultEntryTableStop(VaultEntryTable& table);
 
+// From when on a change survives a power cut: when its call returns, or when a later one is safe. Then nobody waits for
+// the disk, and others see it all the same.
+enum class Safe { kNow, kLater };
+
+using TreeWork = std::function<int(VaultTx&)>;
+
 // Runs the work in a transaction of its own, with the tree to itself. It may run again from the start after it was
 // rolled back, so whatever it changes in memory has to bear that.
-[[nodiscard]] int VaultChangeTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
-
-// The same for work that changes only what is open, in memory. It waits for no disk.
-[[nodiscard]] int VaultChangeOpened(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
+[[nodiscard]] int VaultChangeTree(VaultEntryTable& table, const TreeWork& work, Safe safe = Safe::kNow);
 
 // The same for work that changes nothing.
-[[nodiscard]] int VaultReadTree(VaultEntryTable& table, const std::function<int(VaultTx&)>& work);
+[[nodiscard]] int VaultReadTree(VaultEntryTable& table, const TreeWork& work);
+
+// Returns when all changes are safe that were made before.
+[[nodiscard]] int VaultAwaitChanges(VaultEntryTable& table);
 
 // Opens the entry, or adds a reference. The caller holds the tree lock.
 EntryRef VaultEntryOpenNode(VaultEntryTable& table, uint32_t entry);

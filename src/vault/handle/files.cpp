@@ -90,7 +90,7 @@ int AwaitFile(VaultHandle& handle, std::u16string_view path, const FileRequest& 
               const EntryHeader& header, StreamRequest* request) {
   if (!file.made_at_flush || file.encryption != 0 || file.compression.method != 0 || handle.read_only)
     return 0;
-  return VaultChangeOpened(handle, [&](VaultTx& tx) {  // two may want the same name
+  const auto await = [&](VaultTx& tx) {  // alone, as two may want the same name
     ResolvedPath place;
     if (int error = VaultResolvePath(handle, tx, path, LastName::kParent, &place)) return error;
     if (place.is_stream) return 0;
@@ -104,7 +104,8 @@ int AwaitFile(VaultHandle& handle, std::u16string_view path, const FileRequest& 
     if (request->entry)
       request->entry->data = std::make_unique<OpenFile>(*request->entry, DataSettings(handle), true);
     return 0;
-  });
+  };
+  return VaultChangeTree(handle, await, Safe::kLater);  // nothing changes on the disk
 }
 
 struct Exchanged {

@@ -123,16 +123,12 @@ int VaultDeleteEntry(VaultHandle& handle, VaultTx& tx, uint32_t folder, std::u16
   return VaultEntryMarkDeleted(table, tx, found.entry);
 }
 
-int VaultReadTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work) {
+int VaultReadTree(VaultHandle& handle, const TreeWork& work) {
   return handle.is_open ? VaultReadTree(*handle.entries, work) : int{VaultError::kVaultNotOpen};
 }
 
-int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work) {
-  return handle.is_open ? VaultChangeTree(*handle.entries, work) : int{VaultError::kVaultNotOpen};
-}
-
-int VaultChangeOpened(VaultHandle& handle, const std::function<int(VaultTx&)>& work) {
-  return handle.is_open ? VaultChangeOpened(*handle.entries, work) : int{VaultError::kVaultNotOpen};
+int VaultChangeTree(VaultHandle& handle, const TreeWork& work, Safe safe) {
+  return handle.is_open ? VaultChangeTree(*handle.entries, work, safe) : int{VaultError::kVaultNotOpen};
 }
 
 int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName last,
@@ -149,8 +145,8 @@ int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName las
 }
 
 int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName last,
-                       const std::function<int(EntryRecords&)>& change) {
-  return VaultChangeTree(handle, [&](VaultTx& tx) {
+                       const std::function<int(EntryRecords&)>& change, Safe safe) {
+  const auto work = [&](VaultTx& tx) {
     ResolvedPath found;
     if (int error = VaultResolvePath(handle, tx, path, last, &found)) return error;
     EntryLock lock;
@@ -159,7 +155,8 @@ int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName l
     if (int error = EntryRecords::Load(tx, found.entry, &records)) return error;
     if (int error = change(records)) return error;
     return records.Save(tx);
-  });
+  };
+  return VaultChangeTree(handle, work, safe);
 }
 
 }  // namespace tarn::vault

@@ -41,9 +41,8 @@ struct DeleteRules {
                                    std::u16string_view name, const DeleteRules& rules);
 
 // Checks that the handle is open, then as in entries/entry_table.h.
-[[nodiscard]] int VaultReadTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
-[[nodiscard]] int VaultChangeTree(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
-[[nodiscard]] int VaultChangeOpened(VaultHandle& handle, const std::function<int(VaultTx&)>& work);
+[[nodiscard]] int VaultReadTree(VaultHandle& handle, const TreeWork& work);
+[[nodiscard]] int VaultChangeTree(VaultHandle& handle, const TreeWork& work, Safe safe = Safe::kNow);
 
 // The records of one entry, for a look.
 [[nodiscard]] int VaultReadRecords(VaultHandle& handle, std::u16string_view path, LastName last,
@@ -51,7 +50,7 @@ struct DeleteRules {
 
 // Changes the records of one entry, once what its open data still holds is written back.
 [[nodiscard]] int VaultChangeRecords(VaultHandle& handle, std::u16string_view path, LastName last,
-                                     const std::function<int(EntryRecords&)>& change);
+                                     const std::function<int(EntryRecords&)>& change, Safe safe = Safe::kNow);
 
 [[nodiscard]] int VaultSetTags(EntryRecords& records, std::span<const FileTag> tags);
 

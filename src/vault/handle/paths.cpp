@@ -116,8 +116,8 @@ int VaultCheckDirectoryEntries(VaultHandle& handle, std::u16string_view path, bo
 }
 
 int VaultCreateDirectory(VaultHandle& handle, std::u16string_view path, const EntryRights& rights,
-                         std::span<const FileTag> tags) {
-  return VaultChangeTree(handle, [&](VaultTx& tx) {
+                         std::span<const FileTag> tags, Safe safe) {
+  const auto create = [&](VaultTx& tx) {
     uint32_t entry = 0;
     if (int error = VaultCreateEntry(handle, tx, path, MakeFolderHeader(rights), &entry)) return error;
     if (tags.empty()) return 0;
@@ -125,7 +125,12 @@ int VaultCreateDirectory(VaultHandle& handle, std::u16string_view path, const En
     if (int error = EntryRecords::Load(tx, entry, &records)) return error;
     if (int error = VaultSetTags(records, tags)) return error;
     return records.Save(tx);
-  });
+  };
+  return VaultChangeTree(handle, create, safe);
+}
+
+int VaultAwaitChanges(VaultHandle& handle) {
+  return handle.is_open ? VaultAwaitChanges(*handle.entries) : int{VaultError::kVaultNotOpen};
 }
 
 int VaultCreateDirectories(VaultHandle& handle, std::u16string_view path, const EntryRights& rights) {

@@ -1,6 +1,6 @@
 // Folders, links and names of an open container, by path. Paths use the container's separator, the slash or the
 // backslash; "file:stream" is an alternate stream of a file. Each call takes effect as a whole, and survives a power
-// cut once it has returned 0.
+// cut once it has returned 0, unless it says `safe`.
 #pragma once
 
 #include <cstdint>
@@ -27,7 +27,11 @@ struct EntryRights {
 
 // It has the tags from the start.
 [[nodiscard]] int VaultCreateDirectory(VaultHandle& handle, std::u16string_view path,
-                                       const EntryRights& rights, std::span<const FileTag> tags = {});
+                                       const EntryRights& rights, std::span<const FileTag> tags = {},
+                                       Safe safe = Safe::kNow);
+
+// Returns when all changes are safe that were made before.
+[[nodiscard]] int VaultAwaitChanges(VaultHandle& handle);
 
 // With all missing folders above it. One that exists stays as it is.
 [[nodiscard]] int VaultCreateDirectories(VaultHandle& handle, std::u16string_view path,

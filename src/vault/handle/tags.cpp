@@ -15,8 +15,15 @@ int Read(VaultHandle& handle, std::u16string_view path, const std::function<int(
   return VaultReadRecords(handle, path, LastName::kEntry, look);
 }
 
-int Change(VaultHandle& handle, std::u16string_view path, const std::function<int(EntryRecords&)>& change) {
-  return VaultChangeRecords(handle, path, LastName::kEntry, change);
+int Change(VaultHandle& handle, std::u16string_view path, const std::function<int(EntryRecords&)>& change,
+           Safe safe = Safe::kNow) {
+  return VaultChangeRecords(handle, path, LastName::kEntry, change, safe);
+}
+
+int SetAndTouch(EntryRecords& records, std::span<const FileTag> tags) {
+  if (int error = VaultSetTags(records, tags)) return error;
+  records.Touch(VaultNow(), false);
+  return 0;
 }
 
 }  // namespace
@@ -59,12 +66,22 @@ int VaultSetFileTag(VaultHandle& handle, std::u16string_view path, uint16_t tag,
   return VaultSetFileTags(handle, path, tags);
 }
 
-int VaultSetFileTags(VaultHandle& handle, std::u16string_view path, std::span<const FileTag> tags) {
-  return Change(handle, path, [&](EntryRecords& records) {
-    if (int error = VaultSetTags(records, tags)) return error;
-    records.Touch(VaultNow(), false);
-    return 0;
-  });
+int VaultSetFileTags(VaultHandle& handle, std::u16string_view path, std::span<const FileTag> tags,
+                     Safe safe) {
+  return Change(
+      handle, path, [&](EntryRecords& records) { return SetAndTouch(records, tags); }, safe);
+}
+
+int VaultSetFileTags(VaultHandle& handle, VaultTx& tx, std::u16string_view path,
+                     std::span<const FileTag> tags) {
+  ResolvedPath found;
+  if (int error = VaultResolvePath(handle, tx, path, LastName::kEntry, &found))
+    return error == VaultError::kFileAwaited ? int{VaultError::kSharingViolation} : error;
+  if (VaultEntryIsOpen(*handle.entries, found.entry)) return VaultError::kSharingViolation;
+  EntryRecords records;
+  if (int error = EntryRecords::Load(tx, found.entry, &records)) return error;
+  if (int error = SetAndTouch(records, tags)) return error;
+  return records.Save(tx);
 }
 
 int VaultDeleteFileTag(VaultHandle& handle, std::u16string_view path, uint16_t tag) {

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "vault/entries/entry_table.h"
 #include "vault/handle/handle.h"
 
 namespace tarn::vault {
@@ -30,6 +31,9 @@ struct FileTag {
   bool is_deleted = false;  // one that is missing stays so
 };
 [[nodiscard]] int VaultSetFileTags(VaultHandle& handle, std::u16string_view path,
+                                   std::span<const FileTag> tags, Safe safe = Safe::kNow);
+// In somebody else's transaction, with the tree locked. kSharingViolation when the entry is open.
+[[nodiscard]] int VaultSetFileTags(VaultHandle& handle, VaultTx& tx, std::u16string_view path,
                                    std::span<const FileTag> tags);
 
 [[nodiscard]] int VaultDeleteFileTag(VaultHandle& handle, std::u16string_view path, uint16_t tag);

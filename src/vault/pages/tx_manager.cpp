@@ -326,7 +326,7 @@ int VaultTxManagerFinishCommits(VaultTxManager& manager) {
 
 int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round) {
   VaultTxManager::Lock lock(manager.mutex);
-  return manager.WaitForRound(round, lock);
+  return manager.WaitForRound(std::min(round, manager.last_round), lock);
 }
 
 int VaultTxManagerPause(VaultTxManager& manager, bool yields) {

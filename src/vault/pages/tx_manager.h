@@ -43,9 +43,10 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 // Finishes every commit that counts. Nothing of it is then needed for a recovery.
 [[nodiscard]] int VaultTxManagerFinishCommits(VaultTxManager& manager);
 
-// Returns when a power cut does nothing any more to what joined the round (VaultTxJoin). After an error it stays in
-// memory, and whoever waits next for any round tries again.
-[[nodiscard]] int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round);
+// Returns when a power cut does nothing any more to what joined the round (VaultTxJoin), or any until now. After an error
+// it stays in memory, and whoever waits next for any round tries again.
+constexpr uint64_t kAllRounds = UINT64_MAX;
+[[nodiscard]] int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round = kAllRounds);
 
 // Lets nobody begin a transaction until it is resumed; kSharingViolation when some are running. Who `yields` resumes as
 // soon as somebody waits, so others who want a pause wait for its end.

@@ -73,6 +73,10 @@ int VaultStorage::QuerySpace(bool may_grow, VaultSpace* space) {
   return Call(VaultQuerySpace, may_grow ? RoomToGrow::kIfEnabled : RoomToGrow::kIgnored, space);
 }
 
+int VaultStorage::AwaitChanges() {
+  return Call(VaultAwaitChanges);
+}
+
 int VaultStorage::GetModulePath(std::u16string* path) {
   return WithVault([path](VaultHandle&) { return VaultOsModuleFileName(path); });
 }

@@ -111,6 +111,7 @@ class VaultStorage : public ComponentBase {
   int Compact(bool* is_done);
   int SetSize(uint64_t bytes);  // in whole pages; kVaultFull when more is in use
   int QuerySpace(bool may_grow, VaultSpace* space);
+  int AwaitChanges();    // until all are safe, also those that were to be later
   int CheckAndRepair();  // while it is closed; handle/repair.h says what becomes of it
   bool IsCorrupted();
   // Its flags, as in handle/handle.h; of a closed container, what its header says. 0 after an error.
@@ -160,7 +161,9 @@ class VaultStorage : public ComponentBase {
   int GetFileTagSize(std::u16string_view path, uint16_t tag, uint32_t* size);
   int GetFileTag(std::u16string_view path, uint16_t tag, std::vector<uint8_t>* value);
   int SetFileTag(std::u16string_view path, uint16_t tag, TagBytes value);
-  int SetFileTags(std::u16string_view path, std::span<const FileTag> tags);
+  int SetFileTags(std::u16string_view path, std::span<const FileTag> tags, Safe safe = Safe::kNow);
+  // Does the same as a part of VaultStream::Save, to an entry that nobody has open. It refers to all it is given.
+  TreeWork TagChange(std::u16string_view path, std::span<const FileTag> tags);
   int DeleteFileTag(std::u16string_view path, uint16_t tag);
 
   // The same by name. They have types: kBadTagType for a value of another one.

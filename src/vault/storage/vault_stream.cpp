@@ -103,8 +103,9 @@ int64_t VaultStream::GetLength() {
   return static_cast<int64_t>(size);
 }
 
-int VaultStream::Save(std::span<const SavedTag> tags, std::span<const SavedStream> streams) {
-  return CheckOpen() ? SetLastError(VaultStreamSave(*handle_, tags, streams)) : error_;
+int VaultStream::Save(std::span<const SavedTag> tags, std::span<const SavedStream> streams,
+                      const TreeWork& more) {
+  return CheckOpen() ? SetLastError(VaultStreamSave(*handle_, tags, streams, more)) : error_;
 }
 
 }  // namespace tarn::vault

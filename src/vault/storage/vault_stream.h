@@ -43,8 +43,10 @@ class VaultStream : public ExportedStream {
   int GetLastErrorCode() const override { return error_; }
   int SetLastError(int code) override;
 
-  // Flushes the data together with tags and alternate streams of its file, all or nothing.
-  [[nodiscard]] int Save(std::span<const SavedTag> tags, std::span<const SavedStream> streams);
+  // Flushes the data together with tags and alternate streams of its file, and more (VaultStorage::TagChange), all or
+  // nothing.
+  [[nodiscard]] int Save(std::span<const SavedTag> tags, std::span<const SavedStream> streams,
+                         const TreeWork& more = {});
 
  private:
   bool CheckOpen();

@@ -40,8 +40,12 @@ int VaultStorage::SetFileTag(std::u16string_view path, uint16_t tag, TagBytes va
   return Call(VaultSetFileTag, path, tag, value);
 }
 
-int VaultStorage::SetFileTags(std::u16string_view path, std::span<const FileTag> tags) {
-  return Call(VaultSetFileTags, path, tags);
+int VaultStorage::SetFileTags(std::u16string_view path, std::span<const FileTag> tags, Safe safe) {
+  return WithVault([&](VaultHandle& vault) { return VaultSetFileTags(vault, path, tags, safe); });
+}
+
+TreeWork VaultStorage::TagChange(std::u16string_view path, std::span<const FileTag> tags) {
+  return [this, path, tags](VaultTx& tx) { return VaultSetFileTags(*handle_, tx, path, tags); };
 }
 
 int VaultStorage::DeleteFileTag(std::u16string_view path, uint16_t tag) {
