@@ -11,6 +11,7 @@
 #include "netlib/pki/holder/signing.h"
 #include "netlib/pki/holder/store_type.h"
 #include "netlib/pki/holder/system_store.h"
+#include "netlib/pki/keys/key_encoding.h"
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pubkey/keys.h"
 #include "platform/crypto/advapi32.h"
@@ -104,6 +105,52 @@ TEST_CASE("the certificate with the key is meant, wherever it stands") {
   CHECK_FALSE(pfx.CurrentKey()->HasPrivateKey());
   pfx.current = 1;
   CHECK(pfx.CurrentKey()->HasPrivateKey());
+}
+
+TEST_CASE("a key without an identifier belongs to the certificate with its public part") {
+  KeyContainer ca_key, key;
+  X509Certificate ca, host;
+  String pkcs8;
+  REQUIRE(pubkey::CreateKeyByAlgorithmName("ECDSA_P256", 0, ca_key) == 0);
+  REQUIRE(pubkey::CreateKeyByAlgorithmName("ECDSA_P256", 0, key) == 0);
+  REQUIRE(CertificateCreate({.subject_key = &ca_key, .subject = "CN=CA", .serial = "1", .end_day = 9}, ca) ==
+          0);
+  REQUIRE(CertificateCreate({.subject_key = &key, .subject = "CN=host", .serial = "2", .end_day = 9}, host) ==
+          0);
+  REQUIRE(KeyToPkcs8(key, KeyForm::kDer, pkcs8) == 0);
+  // What a type's identifier stands before, again and again in such files.
+  const auto typed = [](const char* oid, const auto& write) {
+    DerWriter writer;
+    writer.Sequence([&] {
+      writer.AppendOid(oid);
+      writer.Constructed(DerTag::Explicit(0), [&] { write(writer); });
+    });
+    return String(TextOf(writer.Bytes()));
+  };
+  const auto data = [&](const String& bags) {
+    DerWriter list;
+    list.Sequence([&] { list.AppendEncoded(bags); });
+    return typed("1.2.840.113549.1.7.1", [&](DerWriter& writer) { writer.AppendTlv(list.Bytes()); });
+  };
+  String bags;
+  for (const X509Certificate* certificate : {&ca, &host})
+    REQUIRE(bags.AppendBytes(typed("1.2.840.113549.1.12.10.1.3", [&](DerWriter& bag) {
+      bag.AppendEncoded(
+          typed("1.2.840.113549.1.9.22.1", [&](DerWriter& writer) { writer.AppendTlv(certificate->der); }));
+    })) == 0);
+  REQUIRE(bags.AppendBytes(
+              typed("1.2.840.113549.1.12.10.1.1", [&](DerWriter& bag) { bag.AppendEncoded(pkcs8); })) == 0);
+  DerWriter file;
+  file.Sequence([&] {
+    file.AppendInt32(3);
+    file.AppendEncoded(data(data(bags)));
+  });
+  Pkcs12Pfx pfx;
+  REQUIRE(pfx.Parse(file.Bytes(), "") == 0);
+  CHECK(pfx.current == 1);
+  CHECK(pfx.CurrentKey()->HasPrivateKey());
+  pfx.current = 0;
+  CHECK_FALSE(pfx.CurrentKey()->HasPrivateKey());
 }
 
 TEST_CASE("openssl opens the PKCS #12 files that are written here") {

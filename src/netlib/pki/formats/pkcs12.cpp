@@ -184,18 +184,18 @@ class Reader {
   PbePassword password_;
 };
 
-const KeyContainer* FindKey(const Pkcs12Pfx& pfx, size_t certificate) {
-  const String* id = certificate < pfx.certificates.size() ? &pfx.certificates[certificate].key_id : nullptr;
-  if (id != nullptr && !id->IsEmpty()) {
-    const auto found = std::ranges::find(pfx.keys, *id, &Pkcs12Pfx::Key::key_id);
-    if (found != pfx.keys.end()) return &found->key;
+// Not all writers give identifiers: then the public part tells whose a key is.
+void PairKeys(Pkcs12Pfx& pfx) {
+  for (size_t i = 0; i < pfx.keys.size(); ++i) {
+    const auto& [key, id] = pfx.keys[i];
+    KeyContainer public_key;
+    const bool has_public = key.CopyPublic(public_key) == 0;
+    for (Pkcs12Pfx::Certificate& entry : pfx.certificates) {
+      const bool is_its = (!id.IsEmpty() && entry.key_id == id) ||
+                          (has_public && entry.certificate.PublicKey().Equals(public_key));
+      if (is_its && entry.key < 0) entry.key = static_cast<int>(i);
+    }
   }
-  if (certificate >= pfx.keys.size()) return nullptr;
-  const Pkcs12Pfx::Key& same_place = pfx.keys[certificate];
-  const bool is_others = !same_place.key_id.IsEmpty() &&
-                         std::ranges::find(pfx.certificates, same_place.key_id,
-                                           &Pkcs12Pfx::Certificate::key_id) != pfx.certificates.end();
-  return is_others ? nullptr : &same_place.key;
 }
 
 void WriteAttribute(std::string_view type, DerWriter& writer, ByteView value, uint8_t tag) {
@@ -310,19 +310,18 @@ int Pkcs12Pfx::Parse(ByteView bytes, std::string_view its_password) {
   if (int error = der.Assign(bytes)) return error;
   if (int error = password.Assign(its_password)) return error;
   if (int error = Reader(*this, its_password).Read(der)) return error;
-  current = 0;
-  for (size_t i = certificates.size(); i-- > 0;) {
-    const String& id = certificates[i].key_id;
-    if (!id.IsEmpty() && std::ranges::find(keys, id, &Key::key_id) != keys.end())
-      current = static_cast<int>(i);
-  }
+  PairKeys(*this);
+  const auto with_key =
+      std::ranges::find_if(certificates, [](const Certificate& entry) { return entry.key >= 0; });
+  current = with_key != certificates.end() ? static_cast<int>(with_key - certificates.begin()) : 0;
   return 0;
 }
 
 const KeyContainer* Pkcs12Pfx::CurrentKey() const {
   const size_t index = static_cast<size_t>(current);
-  if (const KeyContainer* key = FindKey(*this, index)) return key;
-  return index < certificates.size() ? &certificates[index].certificate.PublicKey() : nullptr;
+  if (index >= certificates.size()) return index < keys.size() ? &keys[index].key : nullptr;
+  const Certificate& entry = certificates[index];
+  return entry.key >= 0 ? &keys[static_cast<size_t>(entry.key)].key : &entry.certificate.PublicKey();
 }
 
 int Pkcs12Build(const X509Certificate& certificate, const KeyContainer& key, std::string_view password,

@@ -11,10 +11,11 @@
 namespace tarn::pki {
 
 struct Pkcs12Pfx {
-  // A certificate and its key have the same identifier.
+  // A certificate and its key mostly have the same identifier.
   struct Certificate {
     X509Certificate certificate;
     String key_id;
+    int key = -1;  // among the keys, once the file was read
   };
   struct Key {
     KeyContainer key;
@@ -30,8 +31,7 @@ struct Pkcs12Pfx {
   // Into a new object. kWrongPassword also for contents that were changed: their MAC tells no difference.
   [[nodiscard]] int Parse(ByteView bytes, std::string_view its_password);
 
-  // The current certificate's key: that with its identifier, else the one in its place, else its public key. Null for
-  // an index outside the certificates and keys.
+  // The current certificate's private key, else its public one. Without certificates the key in that place, or null.
   const KeyContainer* CurrentKey() const;
 };
 
