@@ -116,6 +116,7 @@ Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) 
   result.error = written.error;
   result.value = written.value.count;
   if (!extends) co_return result;
+  file.has_new_size = true;
   if (written.value.has_extended) {
     file.size = end;
     if (written.value.count < data.size())

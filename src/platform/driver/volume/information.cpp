@@ -118,6 +118,7 @@ Task<int> SendSize(OpenHandle& handle, uint64_t size, uint64_t allocation_size) 
   request.Set(kAllocation, allocation_size);
   int error = co_await handle.volume->channel->Send(request);
   if (error == 0 && size != kUnchanged) handle.file->size = size;
+  handle.file->has_new_size = true;
   co_return error;
 }
 

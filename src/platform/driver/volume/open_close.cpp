@@ -289,10 +289,9 @@ Task<int> Close(HandlePtr handle) {
   if (handle->record != 0) co_await SendClose(*handle, CloseRequest::kFinal);
   ForgetRecord(*file);
   if (!is_last) co_return 0;
-  if (file->is_deleted) {
-    handle->volume->CountChangeAt(file->path);  // before others can take the path for free
-    if (file->IsDirectory()) handle->volume->ForgetSpellings(file->path);
-  }
+  // Who has looked the path up looks again, before taking it for free or writing at an old end.
+  if (file->is_deleted || file->has_new_size) handle->volume->CountChangeAt(file->path);
+  if (file->is_deleted && file->IsDirectory()) handle->volume->ForgetSpellings(file->path);
   handle->volume->files.Forget(*file);
   co_return 0;
 }

@@ -52,6 +52,7 @@ struct OpenFile {
   uint32_t attributes = 0;
 
   std::atomic<uint64_t> size{0};
+  std::atomic<bool> has_new_size{false};     // since it was opened
   std::atomic<bool> is_stale{false};         // size and attributes have to be asked for again
   std::atomic<bool> has_other_names{false};  // under which it may change: the same, always
   std::atomic<bool> is_deleted{false};       // the last close deletes it

@@ -155,6 +155,30 @@ TEST_CASE("a write that fails after it moved the end takes the end back") {
   CHECK(information.information.size == 13);
 }
 
+TEST_CASE("a file that another program makes longer while it is being opened keeps what was written") {
+  MemoryLibrary library;
+  REQUIRE(Make(library, u"\\a") == 0);
+  std::atomic<int> looks{0};
+  library.before = [&](RequestType type, Record& record) {
+    if (type != RequestType::kInfo || looks++ > 0) return -1;
+    reinterpret_cast<FileInformation*>(record.Get<uint64_t>(80))->attributes = FileAttributeBit::kNormal;
+    record.Set(92, uint16_t{0});
+    std::thread([&] {  // the answer above is old before it is given
+      VolumeFile file;
+      uint32_t count;
+      CHECK(library.client.Open(At(u"\\a"), &file) == 0);
+      CHECK(file.Write(0, std::vector<uint8_t>(100), &count) == 0);
+    })
+        .join();
+    return 0;
+  };
+  VolumeFile file;
+  uint32_t count;
+  REQUIRE(library.client.Open(At(u"\\a"), &file) == 0);
+  CHECK(file.Write(0, std::vector<uint8_t>(10), &count) == 0);
+  CHECK(file.size() == 100);
+}
+
 TEST_CASE("a program gets its answer in time, and the request ends when the worker comes back") {
   MemoryLibrary::Settings settings;
   settings.time_limit = 50;
