@@ -169,6 +169,7 @@ int CachedFile::SetPinned(bool is_pinned) {
     CacheLock lock(mutex_);
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     properties_.is_pinned = is_pinned;
+    if (!is_pinned) cache_.watched.NoteDue(properties_.purge_after);
   }
   return SaveProperties(saved_.size, saved_.zeros, [](const vault::TreeWork&) { return 0; });
 }

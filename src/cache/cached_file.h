@@ -129,6 +129,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   // With the lock held:
   void AwaitRest(CacheLock& lock);
   void SetState(State state);
+  void StopWatching();
 
   // While the file opens, closes or is deleted, and without locks:
   [[nodiscard]] int Load();

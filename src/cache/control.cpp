@@ -21,7 +21,7 @@ int64_t FileTimeOf(int64_t seconds) {
 
 }  // namespace
 
-// What one look at all files found.
+// What one look at the files found.
 struct CacheControl::Pass {
   const uint64_t tick = platform::GetTickCount64();
   const int64_t now = SecondsSince1970();
@@ -117,7 +117,9 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
   if (pass.is_storage_too_large)
     CacheLog(LogLevel::kProgress, "Storage size exceeds size limit. Starting cleanup");
   std::erase_if(passed_over_, [&](const auto& entry) { return entry.second <= pass.tick; });
-  for (const FilePtr& file : engine_.Files()) Choose(file, pass);
+  const bool is_any_due = !cache.backend.IsOffline() && cache.watched.TakeDue(pass.now);
+  const bool looks_at_all = is_any_due || is_hourly || cleanup != kNoCleanup || pass.is_storage_too_large;
+  for (const FilePtr& file : looks_at_all ? engine_.Files() : engine_.FilesInMemory()) Choose(file, pass);
 
   int first_error = 0;
   for (const FilePtr& file : pass.to_unload)
@@ -144,7 +146,9 @@ void CacheControl::Choose(const FilePtr& file, Pass& pass) {
   OpenCache& cache = engine_.cache();
   const FileFacts facts = file->Facts();
   if (facts.waits_to_unload) pass.to_unload.push_back(file);
-  if (file->IsLocal() || cache.backend.IsOffline()) return;
+  if (file->IsLocal()) return;
+  NoteNextLook(*file, facts, pass);
+  if (cache.backend.IsOffline()) return;
   if (facts.is_open || facts.waits_to_flush) {
     const int32_t mode = cache.settings.cache_mode;
     if (!cache.auto_flush || mode == CacheMode::kNeverFlush || mode == CacheMode::kPassThrough) return;
@@ -164,6 +168,12 @@ void CacheControl::Choose(const FilePtr& file, Pass& pass) {
     pass.unused_for_longest = file;
     pass.oldest_unload = facts.last_unload;
   }
+}
+
+// One with changes says so itself once it is closed without them.
+void CacheControl::NoteNextLook(CachedFile& file, const FileFacts& facts, const Pass& pass) const {
+  if (facts.is_pinned || (pass.now > facts.purge_after && file.HasUnsavedChanges())) return;
+  engine_.cache().watched.NoteDue(std::max<int64_t>(facts.purge_after, file.purge_postponed_until));
 }
 
 bool CacheControl::IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const {

@@ -41,9 +41,10 @@ class CacheControl {
   int Run(CancelToken& token);
   void ReportStatus();
 
-  // One look at all files. `is_again` asks for the next one at once.
+  // One look at the files that something may be due for. `is_again` asks for the next one at once.
   [[nodiscard]] int LookAround(bool is_hourly, CancelToken& token, bool* is_again);
   void Choose(const FilePtr& file, Pass& pass);
+  void NoteNextLook(CachedFile& file, const FileFacts& facts, const Pass& pass) const;
   bool IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const;
   bool IsDueForDeletion(CachedFile& file, const FileFacts& facts, const Pass& pass) const;
   [[nodiscard]] int FlushChosen(const Pass& pass);

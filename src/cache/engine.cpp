@@ -145,6 +145,7 @@ int CacheEngine::LoadFile(const std::u16string& folder) {
   if (error != 0) return error;
   // It was open when the program ended.
   if (properties.last_unload == FileProperties::kNeverUnloaded) properties.last_unload = opened_;
+  if (!properties.is_pinned) cache_.watched.NoteDue(properties.purge_after);
   std::u16string id = properties.id;
   files_[id] = std::make_shared<CachedFile>(cache_, folder, std::move(properties), false);
   CacheLog(LogLevel::kDetails, "Added '%s' to the filelist", id);
@@ -195,6 +196,15 @@ std::vector<CacheEngine::FilePtr> CacheEngine::Files() const {
   files.reserve(files_.size());
   for (const auto& [id, file] : files_) files.push_back(file);
   return files;
+}
+
+std::vector<CacheEngine::FilePtr> CacheEngine::FilesInMemory() const {
+  std::vector<std::pair<std::u16string, FilePtr>> files;
+  for (FilePtr& file : cache_.watched.Files()) files.emplace_back(file->Id(), file);
+  std::ranges::sort(files, files_.key_comp(), &std::pair<std::u16string, FilePtr>::first);
+  std::vector<FilePtr> sorted;
+  for (auto& [id, file] : files) sorted.push_back(std::move(file));
+  return sorted;
 }
 
 CacheEngine::FilePtr CacheEngine::Find(const std::u16string& id) const {

@@ -53,7 +53,9 @@ class CacheEngine {
 
   OpenCache& cache() { return cache_; }
   CacheControl& control() { return control_; }
-  std::vector<FilePtr> Files() const;  // in the order of their ids
+  // In the order of their ids.
+  std::vector<FilePtr> Files() const;
+  std::vector<FilePtr> FilesInMemory() const;
   // Files that the backend has, and with the flags also those with changes that it lacks, and local ones.
   using ClearProgress =
       std::function<bool(int64_t done, int64_t total)>;  // false ends it; the total is -1 at first

@@ -52,6 +52,7 @@ int CachedFile::Open(int64_t context) {
   const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); });
   CacheLock lock(mutex_);
   if (error == 0) {
+    cache_.watched.Add(shared_from_this());
     is_loaded_ = true;
     open_count_ = 1;
     properties_.last_unload = FileProperties::kNeverUnloaded;
@@ -267,12 +268,18 @@ int CachedFile::Unload(KeepBlocks keep) {
   if (!IsLocal() && blocks_.ChangedBytes() > 0) CacheLog(LogLevel::kWarnings, "File is ORPHAN");
   CacheLock lock(mutex_);
   is_loaded_ = unload_error != 0;
+  if (!is_loaded_) StopWatching();
   waiting_ = is_loaded_ ? Waiting::kForUnload : Waiting::kForNothing;
   keep_ = keep;
   properties_.zeros = blocks_.Zeros();  // for a folder that is made again
   are_changes_known_ = true;
   SetState(State::kClosed);
   return unload_error != 0 ? unload_error : folder_error;
+}
+
+void CachedFile::StopWatching() {
+  cache_.watched.Remove(*this);
+  if (!properties_.is_pinned) cache_.watched.NoteDue(properties_.purge_after);
 }
 
 int CachedFile::End(FlushMode flush, PurgeMode purge) {
@@ -354,6 +361,7 @@ int CachedFile::DeleteData() {
   if (error == 0 || FileFolderExists(cache_, folder(), &is_stored_) != 0) is_stored_ = false;
   CacheLock lock(mutex_);
   is_loaded_ = false;
+  cache_.watched.Remove(*this);
   waiting_ = Waiting::kForNothing;
   are_changes_known_ = false;
   saved_ = {};  // who opens what is left of it saves the properties again

@@ -9,6 +9,7 @@
 #include "cache/settings.h"
 #include "cache/status.h"
 #include "cache/totals.h"
+#include "cache/watch_list.h"
 #include "vault/storage/vault_storage.h"
 
 namespace tarn {
@@ -37,6 +38,7 @@ struct OpenCache {
   const std::shared_ptr<LateChanges> late_changes = std::make_shared<LateChanges>(vault);
   LastActivity activity;
   CacheTotals totals;
+  WatchList watched;
   CacheSaver saver;  // ends before the container
 };
 

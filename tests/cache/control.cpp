@@ -7,14 +7,14 @@ using namespace tarn::test;
 
 namespace {
 
-constexpr int64_t kNone = 1, kAll = 0;
+constexpr int64_t kNone = 1, kAll = 0, kAfterDelay = 0;
 
-void Make(Program& program, const std::string& name, bool is_changed) {
+void Make(Program& program, const std::string& name, bool is_changed, int64_t purge = kNone) {
   program.Store(name, "12345");
   program.Open(name, 5);
   CHECK(program.ReadAll(name) == "12345");
   if (is_changed) program.Write(name, 0, "abc");
-  CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address(name), kNone, kNone}) == "");
+  CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address(name), kNone, purge}) == "");
 }
 
 // Lets time pass until something has come of it.
@@ -47,6 +47,29 @@ TEST_CASE("a cleanup deletes what the backend has, also after a new start") {
   CHECK(program.cache().HasFile("changed"));
   CHECK(program.Do(TarnCache_Method_ClearCache, {true, false}) == "");
   CHECK(!program.cache().HasFile("changed"));
+}
+
+TEST_CASE("a closed file goes when its time has come, or later when what kept it is over") {
+  constexpr int64_t kAndWait = 2;
+  Program program({{TarnCache_Property_PurgeDelay, 20}});
+  const auto await_end = [&](const char* name) {
+    return Await(program, [&] { return !program.cache().HasFile(name); });
+  };
+  Make(program, "a", false, kAfterDelay);
+  CHECK(await_end("a"));
+  for (const char* name : {"changed", "clean", "pinned"})
+    Make(program, name, name == std::string("changed"), kAfterDelay);
+  CHECK(program.Do(TarnCache_Method_SetFilePinned, {Address("pinned"), 1}) == "");
+  program.Restart();
+  CHECK(await_end("clean"));
+  program.clock().Advance(60'000);
+  CHECK(program.Do(TarnCache_Method_SetFilePinned, {Address("pinned"), 0}) == "");
+  CHECK(await_end("pinned"));
+  program.Open("changed");
+  CHECK(program.ReadAll("changed") == "abc45");
+  CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address("changed"), kAndWait, kAfterDelay}) == "");
+  CHECK(await_end("changed"));
+  CHECK(program.Stored("changed") == "abc45");
 }
 
 TEST_CASE("a closed file whose flush failed is written back when the backend is there again") {
