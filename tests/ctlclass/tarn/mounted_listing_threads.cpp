@@ -56,6 +56,17 @@ TEST_CASE("files that are looked at while their folder is listed are as programs
     }
   }
   CHECK(listed == kFiles);
+
+  uintmax_t made = 0, found = 0;
+  for (int i = 0; i < 100; ++i) {
+    const fs::path inner = folder / "tree" / std::to_string(i / 5);
+    fs::create_directories(inner);
+    std::ofstream(inner / std::to_string(i)) << std::string(i, 'x');
+    made += i;
+  }
+  for (const auto& entry : fs::recursive_directory_iterator(folder / "tree"))
+    if (fs::status(entry.path()).type() == fs::file_type::regular) found += fs::file_size(entry.path());
+  CHECK(found == made);
   is_over = true;
   for (std::thread& other : others) other.join();
 }

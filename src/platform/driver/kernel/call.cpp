@@ -237,6 +237,7 @@ Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string n
 }
 
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
+  call->mount->readers.LookUp(call->originator.thread, folder);
   const Outcome<FoundName> found = co_await FindName(call->mount, folder, std::move(name));
   const auto& [child, changes, node, information] = found.value;
   if (found.error == 0) ReplyNode(call, *child.volume, node, information);

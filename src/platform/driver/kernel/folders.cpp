@@ -8,6 +8,8 @@ namespace tarn::platform::driver {
 
 using Names = std::shared_ptr<const KernelListing>;
 
+constexpr size_t kDots = 2;  // every folder has "." and ".."
+
 static Names KeptNames(FolderReading& reading) {
   std::lock_guard lock(reading.mutex);
   return reading.names;
@@ -43,18 +45,30 @@ Task<int> ReadFolder(CallPtr call, HandlePtr handle, ReadingPtr reading, size_t 
   co_return 0;
 }
 
-// With what the kernel would look up of each name. That takes it a request for each, which costs much more than the events
-// of most applications.
+// The kernel always reads a folder's first names with their status, the others only for a program that looks at the files.
+static bool LooksAtFiles(const CallPtr& call, uint64_t folder, size_t names, off_t offset) {
+  return offset > 0 || call->mount->readers.Begin(call->originator.thread, folder, names - kDots);
+}
+
+static Task<int> AddStatus(MountPtr mount, uint64_t folder, std::string name, fuse_entry_param* entry) {
+  const Outcome<FoundName> found = co_await FindName(mount, folder, std::move(name));
+  const auto& [child, changes, node, information] = found.value;
+  if (found.error == 0) *entry = MakeEntry(mount, *child.volume, node, information);
+  co_return found.error;
+}
+
+// With what the kernel would look up of each name. It would take a request for each, which costs much more than the events
+// of most applications; one that takes its time is asked for few that nobody may want.
 Task<int> ReadFolderWithStatus(CallPtr call, uint64_t folder, HandlePtr handle, ReadingPtr reading,
                                size_t size, off_t offset) {
   using Clock = std::chrono::steady_clock;
-  constexpr auto kPatience = std::chrono::milliseconds(10);  // a slow application is asked for less ahead
+  constexpr auto kPatience = std::chrono::milliseconds(10);
   const Clock::time_point end = Clock::now() + kPatience;
   const Outcome<Names> names = co_await ListNames(handle, reading, offset);
   if (names.error != 0) co_return names.error;
-  // The kernel always reads the first names in this way, the others only for a program that looks at the files.
-  const VolumePtr volume = handle->volume;
-  const bool wants_status = offset > 0 && volume->keeps_names;
+  const Volume& volume = *handle->volume;
+  const bool is_kept = volume.keeps_names && volume.names_lifetime > 0;
+  const bool wants_status = LooksAtFiles(call, folder, names.value->size(), offset) && is_kept;
   std::string records(size, '\0');
   size_t used = 0;
   std::vector<uint64_t> nodes;
@@ -63,13 +77,9 @@ Task<int> ReadFolderWithStatus(CallPtr call, uint64_t folder, HandlePtr handle, 
     fuse_entry_param entry = {};  // without a node the kernel looks it up when it has to
     entry.attr = StatusOfName(names.value->TypeAt(i));
     if (used + fuse_add_direntry_plus(nullptr, nullptr, 0, name.c_str(), &entry, 0) > size) break;
-    if (wants_status && !reading->is_abandoned && Clock::now() < end) {
-      const Outcome<FoundName> found = co_await FindName(call->mount, folder, name);
-      if (found.error == 0) {
-        nodes.push_back(found.value.node);
-        entry = MakeEntry(call->mount, *volume, found.value.node, found.value.information);
-      }
-    }
+    if (wants_status && i >= kDots && !reading->is_abandoned && Clock::now() < end)
+      co_await AddStatus(call->mount, folder, name, &entry);
+    if (entry.ino != 0) nodes.push_back(entry.ino);
     used += fuse_add_direntry_plus(nullptr, &records[used], size - used, name.c_str(), &entry,
                                    static_cast<off_t>(i + 1));
   }

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "platform/driver/channel/request_source.h"
+#include "platform/driver/kernel/folder_readers.h"
 #include "platform/driver/kernel/listing.h"
 #include "platform/driver/kernel/mounted_folder.h"
 #include "platform/driver/kernel/nodes.h"
@@ -63,6 +64,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   uint32_t group() const { return group_; }
 
   KernelNodes nodes;
+  FolderReaders readers;
 
   // The kernel looks a name up just before it is made: that it was free need not be asked twice.
   void RememberFree(const std::u16string& path, uint32_t changes);
