@@ -7,6 +7,38 @@
 
 namespace tarn::vault::test {
 
+TEST_CASE("a file stays as it was, and takes no more room, when its compression fails half-way") {
+  FileBox box(512);
+  int calls_left = 5;
+  box.handle->compression = {
+      .context = &calls_left,
+      .compress = [](void* left, const void*, uint32_t, void*, uint32_t*,
+                     int) { return --*static_cast<int*>(left) < 0 ? 5 : int{VaultError::kBufferTooSmall}; },
+      .decompress = [](void*, const void*, uint32_t, void*, uint32_t*) { return 5; }};
+  StreamOwner stream;
+  const Bytes bytes(60000, 'x');
+  Bytes found;
+  size_t count = 0;
+  REQUIRE(box.Open(u"file", &stream) == 0);
+  REQUIRE(VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) == 0);
+  CHECK(VaultStreamSetCompression(*stream, {.method = CompressionMethod::kApplication, .unit = 4}) == 5);
+  CHECK(ReadAll(*stream, &found) == 0);
+  CHECK(found == bytes);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+  CHECK(FindPageFault(*box.handle) == "");
+}
+
+TEST_CASE("a size that no container can hold is refused") {
+  FileBox box(512);
+  StreamOwner stream;
+  REQUIRE(box.Open(u"file", &stream) == 0);
+  for (const uint64_t size : {UINT64_MAX, UINT64_MAX - 512, uint64_t{1} << 42}) {
+    CAPTURE(size);
+    CHECK(VaultStreamSetSize(*stream, size) == VaultError::kInvalidParameter);
+    CHECK(VaultStreamSetSizeAlt(*stream, size) == VaultError::kInvalidParameter);
+  }
+}
+
 TEST_CASE("a file holds what was written to it, in every form") {
   struct {
     uint32_t page_size;

@@ -5,6 +5,7 @@
 
 #include "vault/file_box.h"
 #include "vault/handle/files.h"
+#include "vault/handle/path_walk.h"
 
 namespace tarn::vault::test {
 
@@ -27,6 +28,12 @@ void UseFiles(VaultHandle& handle) {
     (void)VaultStreamClose(std::move(stream));
     (void)VaultDeleteFile(handle, name);
   }
+}
+
+// Puts a record of the engine's into an entry's, whatever it says.
+int SetRecord(VaultHandle& handle, std::u16string_view path, uint16_t tag, const Bytes& bytes) {
+  return VaultChangeRecords(handle, path, LastName::kEntry,
+                            [&](EntryRecords& records) { return records.Set(tag, bytes); });
 }
 
 }  // namespace
@@ -73,6 +80,38 @@ TEST_CASE("files that were tampered with do no harm") {
     UseFiles(*tampered.handle);
   }
   CHECK(opened > kRounds / 4);
+}
+
+TEST_CASE("a file is not read or written by records that can't be true") {
+  FileBox box(512);
+  const Bytes bytes(100000, 'x');
+  Bytes found;
+  size_t count = 0;
+  const auto open = [&](StreamOwner* stream) {
+    return VaultOpenFileEx(*box.handle, u"file", {.writes = true}, {}, stream);
+  };
+  StreamOwner stream;
+  REQUIRE(VaultOpenFileByPath(*box.handle, u"file", {}, &stream) == 0);
+  REQUIRE(VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) == 0);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+
+  // Without compression no pages belong together.
+  REQUIRE(SetRecord(*box.handle, u"file", RecordTag::kCompression, {0, 0, 16, 0}) == 0);
+  REQUIRE(open(&stream) == 0);
+  CHECK(ReadAll(*stream, &found) == 0);
+  CHECK(found == bytes);
+  CHECK(VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count) == 0);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+
+  // Larger than its pages, and so large that counting them overflows.
+  for (const uint8_t high : {0x00, 0xFF}) {
+    Bytes size(28, high);
+    std::fill(size.begin() + 8, size.end(), uint8_t{0});
+    size[4] = 0xFF, size[8] = 250;
+    std::fill(size.begin(), size.begin() + 4, uint8_t{0xFF});
+    REQUIRE(SetRecord(*box.handle, u"file", RecordTag::kSize, size) == 0);
+    CHECK(open(&stream) == VaultError::kCorrupted);
+  }
 }
 
 }  // namespace tarn::vault::test

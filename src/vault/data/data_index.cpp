@@ -73,6 +73,7 @@ class Editor {
   DataIndex& index_;
   const uint32_t page_size_;
   const uint32_t fan_out_;
+  uint32_t freed_ = 0;  // index pages
 };
 
 int Editor::Open(uint32_t number, uint32_t level, PageAccess access, PageHold* page) {
@@ -217,6 +218,9 @@ int Editor::Grow(uint32_t page_count) {
 // Frees what is below an index page, and the page. Its data pages go with a leaf when the transaction commits,
 // but for those that the transaction has changed itself.
 int Editor::Free(uint32_t number, uint32_t level) {
+  // A crafted index names a page many times, on each level again.
+  if (++freed_ > VaultTxPageCount(tx_))
+    return VaultTxReportDamage(tx_, Damage::kModule, Damage::kBadIndex, number);
   PageHold page;
   if (int error = Open(number, level, PageAccess::kRead, &page)) return error;
   const IndexPage index = View(page);

@@ -60,6 +60,8 @@ int FileData::Load(const EntryRecords& records) {
   loaded.size_ = records.Size();
   loaded.encryption_ = records.Encryption();
   loaded.compression_ = records.Compression();
+  // Then no pages belong together either, whatever a crafted container says.
+  if (loaded.compression_.method == CompressionMethod::kNone) loaded.compression_ = {};
   // The data may be another's now.
   if (loaded.size_.seed == size_.seed && loaded.encryption_.password_check == encryption_.password_check)
     loaded.key_ = std::move(key_);
@@ -74,8 +76,8 @@ int FileData::Load(const EntryRecords& records) {
     loaded.small_.assign(small->begin(), small->end());
     loaded.is_small_coded_ = true;
   } else if (root != 0) {
-    const uint64_t pages = (loaded.size_.size + PageBytes() - 1) / PageBytes();
-    if (loaded.size_.pages == 0 || pages > loaded.size_.pages) return VaultError::kCorrupted;
+    if (loaded.size_.pages == 0 || CountPages(loaded.size_.size) > loaded.size_.pages)
+      return VaultError::kCorrupted;
     loaded.is_paged_ = true;
     loaded.index_ = {.root = root,
                      .pages = loaded.size_.pages,
@@ -415,7 +417,7 @@ int FileData::WritePaged(VaultTx& tx, uint64_t offset, std::span<const uint8_t> 
 int FileData::SetSize(VaultTx& tx, uint64_t size) {
   if (NeedsKey()) return VaultError::kInvalidPassword;
   if (size == size_.size) return 0;
-  if ((size + PageBytes() - 1) / PageBytes() >= UINT32_MAX) return VaultError::kInvalidParameter;
+  if (CountPages(size) >= UINT32_MAX) return VaultError::kInvalidParameter;
   if (!is_paged_) {
     if (int error = DecodeSmall()) return error;
     if (size > SmallLimit())
@@ -436,7 +438,7 @@ int FileData::SetSize(VaultTx& tx, uint64_t size) {
 int FileData::Reserve(VaultTx& tx, uint64_t size) {
   if (NeedsKey()) return VaultError::kInvalidPassword;
   if (size <= size_.size) return SetSize(tx, size);
-  if ((size + PageBytes() - 1) / PageBytes() >= UINT32_MAX) return VaultError::kInvalidParameter;
+  if (CountPages(size) >= UINT32_MAX) return VaultError::kInvalidParameter;
   if (!is_paged_) {
     if (int error = DecodeSmall()) return error;
     if (size <= SmallLimit()) return 0;
@@ -489,8 +491,12 @@ int FileData::Recode(VaultTx& tx, FileData fresh) {
     offset += count;
   }
   if (error == 0 && is_paged_) error = VaultDataSetSize(tx, &index_, 0);
-  if (error == 0) *this = std::move(fresh);
-  return error;
+  if (error == 0) {
+    *this = std::move(fresh);
+    return 0;
+  }
+  const int failed = VaultDataSetSize(tx, &fresh.index_, 0);  // the transaction goes on without them
+  return failed != 0 ? failed : error;
 }
 
 int FileData::SetCompression(VaultTx& tx, const CompressionRecord& compression) {

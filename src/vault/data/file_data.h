@@ -83,9 +83,8 @@ class FileData {
   };
 
   uint32_t PageBytes() const { return DataBytes(settings_.page_size); }
-  uint32_t PagesFor(uint64_t size) const {
-    return static_cast<uint32_t>((size + PageBytes() - 1) / PageBytes());
-  }
+  uint64_t CountPages(uint64_t size) const { return size / PageBytes() + (size % PageBytes() != 0); }
+  uint32_t PagesFor(uint64_t size) const { return static_cast<uint32_t>(CountPages(size)); }
   uint64_t GroupBytes() const { return uint64_t{compression_.unit} * PageBytes(); }
   size_t SmallLimit() const;
   bool IsPlain() const { return compression_.method == 0 && encryption_.algorithm == 0; }
