@@ -156,6 +156,34 @@ TEST_CASE("names are told apart as the container was asked to") {
   }
 }
 
+TEST_CASE("an entry whose deletion fails stays, although its last user leaves meanwhile") {
+  HandleOwner owner = MakeContainer(512);
+  VaultHandle& handle = *owner;
+  VaultEntryTable& table = *handle.entries;
+  REQUIRE(VaultCreateDirectory(handle, u"open", {}) == 0);
+  std::thread leaving;
+  int left = -1;
+  const auto is_waiting = [&] {
+    std::lock_guard lock(table.lock);
+    return table.operations == 2;
+  };
+  CHECK(VaultChangeTree(handle, [&](VaultTx& tx) {
+          FoundName found;
+          if (int error = VaultDirLookup(table, tx, RootPage(handle), u"open", &found)) return error;
+          EntryRef user = VaultEntryOpenNode(table, found.entry);
+          if (int error = VaultDeleteEntry(handle, tx, RootPage(handle), u"open", {.defer = true}))
+            return error;
+          leaving = std::thread(
+              [&left, user = std::move(user)]() mutable { left = VaultEntryRelease(std::move(user)); });
+          while (!is_waiting()) std::this_thread::yield();
+          return int{VaultError::kVaultFull};
+        }) == VaultError::kVaultFull);
+  leaving.join();
+  CHECK(left == 0);
+  CHECK((VaultGetStateFlags(handle) & kFlagDamaged) == 0);
+  CHECK(VaultDeleteFile(handle, u"open") == 0);
+}
+
 TEST_CASE("an entry deleted while it is open stays until its last user has left") {
   HandleOwner owner = MakeContainer(512);
   VaultHandle& handle = *owner;

@@ -7,6 +7,8 @@
 #include "vault/handle/files.h"
 #include "vault/handle/find.h"
 #include "vault/handle/repair.h"
+#include "vault/names/name_keys.h"
+#include "vault/records/page_chain.h"
 
 namespace tarn::vault::test {
 
@@ -109,6 +111,46 @@ TEST_CASE("a crafted container is read and repaired without harm") {
     CHECK(FindPageFault(*handle) == "");
   }
   CHECK(repaired > 75);
+}
+
+TEST_CASE("a repair corrects where the records of a page are looked for") {
+  DiskBytes bytes = MakeVictim();
+  for (uint8_t* page = bytes.data(); page < bytes.data() + bytes.size(); page += kPageSize) {
+    if (page[PageOffset::kType] != PageType::kRecords) continue;
+    StoreLittle(page, kAcceptedChecksum);
+    StoreLittle<uint16_t>(page + ChainOffset::kFirstRecord, 8);
+  }
+  CrashDisk disk(bytes);
+  const VaultUserIoCallbacks io = Behind(&disk);
+  REQUIRE(VaultCheckAndRepair({.name = u"box", .callbacks = &io}) == 0);
+  HandleOwner handle;
+  REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
+  CHECK(FindPageFault(*handle) == "");
+}
+
+TEST_CASE("a search ends where a folder is inside itself") {
+  HandleOwner handle;
+  REQUIRE(FormatOnDisk(std::make_shared<CrashDisk>(), kPageSize, &handle) == 0);
+  REQUIRE(VaultCreateDirectory(*handle, u"outer", {}) == 0);
+  REQUIRE(VaultCreateDirectory(*handle, u"outer/inner", {}) == 0);
+  REQUIRE(VaultChangeTree(*handle, [&](VaultTx& tx) {
+            const VaultTreeDescriptor& names = handle->entries->settings.names;
+            ResolvedPath inner;
+            if (int error = VaultResolvePath(*handle, tx, u"outer/inner", LastName::kEntry, &inner))
+              return error;
+            EntryRecords records;
+            if (int error = EntryRecords::Load(tx, inner.entry, &records)) return error;
+            TreeKey key;
+            VaultTree tree;
+            if (int error = VaultKeyFromName(tx, names, u"outer", inner.above.back(), &key)) return error;
+            if (int error =
+                    VaultTreeInsert(tx, names, &tree, VaultNameOrder(tx, names, u"outer", true), key.bytes))
+              return error;
+            if (int error = records.SetPage(RecordTag::kNameTree, tree.root)) return error;
+            return records.Save(tx);
+          }) == 0);
+  VaultFindState found;
+  CHECK(VaultFindFirst(*handle, u"none*", 0, FindFlag::kRecursive, &found) == VaultError::kCorrupted);
 }
 
 }  // namespace tarn::vault::test

@@ -82,8 +82,14 @@ int ChangeTree(VaultEntryTable& table, const TreeWork& work, uint64_t* round) {
   }
 }
 
-int RemoveDeleted(VaultEntryTable& table, const VaultEntryNode& node) {
+// `is_deleted` is false when the transaction that had deleted the entry was rolled back meanwhile.
+int RemoveDeleted(VaultEntryTable& table, const VaultEntryNode& node, bool* is_deleted) {
   return VaultChangeTree(table, [&](VaultTx& tx) {
+    {
+      std::lock_guard lock(table.lock);
+      *is_deleted = node.is_deleted;
+    }
+    if (!*is_deleted) return 0;
     const uint32_t entry = node.entry;
     uint32_t folder = 0;
     if (int error = VaultUnlinkFolder(table, tx, false, &folder)) return error;
@@ -248,10 +254,14 @@ EntryRef VaultEntryAddRef(const EntryRef& entry) {
 
 int VaultEntryRelease(EntryRef entry) {
   const NodePtr node = entry.Take();
-  if (node == nullptr || !DropReference(*node->table, *node)) return 0;
-  const int error = RemoveDeleted(*node->table, *node);
-  Forget(*node->table, node->entry);  // what is left after an error goes with the next open
-  return error;
+  while (node != nullptr && DropReference(*node->table, *node)) {
+    bool is_deleted = true;
+    const int error = RemoveDeleted(*node->table, *node, &is_deleted);
+    if (!is_deleted && error == 0) continue;
+    Forget(*node->table, node->entry);  // what is left after an error goes with the next open
+    return error;
+  }
+  return 0;
 }
 
 bool VaultEntryIsOpen(VaultEntryTable& table, uint32_t entry) {

@@ -1,5 +1,6 @@
 #include "vault/handle/find.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "vault/base/dates.h"
@@ -151,8 +152,11 @@ class VaultSearch {
       if (int failed = ReadAttributes(tx, named.entry, &attributes)) return failed;
       const bool is_dots = named.name == u"." || named.name == u"..";
       const uint32_t folder = frames_.back().folder->entry;
-      if ((flags_ & FindFlag::kRecursive) != 0 && !is_dots && (attributes & EntryAttribute::kDirectory) != 0)
+      if ((flags_ & FindFlag::kRecursive) != 0 && !is_dots &&
+          (attributes & EntryAttribute::kDirectory) != 0) {
+        if (!CanBeBelow(tx, named.entry)) return VaultError::kCorrupted;
         Begin(named.entry, named.folder + handle_.options.separator + named.name, folder);
+      }
       bool is_selected = Matches(named.name, attributes);
       if (is_selected && query_)
         if (int failed = AskQuery(tx, named, &is_selected)) return failed;
@@ -170,6 +174,13 @@ class VaultSearch {
     bool has_begun = false;
     int dots = 0;
   };
+
+  // A crafted container's folders can be inside each other, or have many names.
+  bool CanBeBelow(const VaultTx& tx, uint32_t folder) {
+    return ++below_ <= VaultTxPageCount(tx) &&
+           std::none_of(frames_.begin(), frames_.end(),
+                        [folder](const Frame& frame) { return frame.folder->entry == folder; });
+  }
 
   [[nodiscard]] int Step(VaultTx& tx, Named* named) {
     Frame& frame = frames_.back();
@@ -218,6 +229,7 @@ class VaultSearch {
   bool exact_case_ = false;
   std::optional<VaultQuery> query_;
   std::vector<Frame> frames_;
+  uint32_t below_ = 0;  // folders that it went down into
 };
 
 void CloseSearch::operator()(VaultSearch* search) const {

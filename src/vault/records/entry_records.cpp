@@ -100,6 +100,7 @@ int EntryRecords::Salvage(VaultTx& tx, uint32_t entry, EntryRecords* records, bo
   found.entry_ = entry;
   found.page_bytes_ = VaultTxPageSize(tx) - kPageHeaderSize;
   *is_damaged = false;
+  std::vector<uint16_t> first_records;
   for (uint32_t number = entry, before = 0; number != 0;) {
     PageHold page;
     const int error = VaultChainReadPage(tx, PageType::kRecords, before, number, &page);
@@ -110,6 +111,7 @@ int EntryRecords::Salvage(VaultTx& tx, uint32_t entry, EntryRecords* records, bo
     const uint8_t* bytes = page->bytes() + ChainOffset::kBytes;
     found.bytes_.insert(found.bytes_.end(), bytes, bytes + page->Get<uint16_t>(ChainOffset::kUsed));
     found.pages_.push_back(number);
+    first_records.push_back(page->Get<uint16_t>(ChainOffset::kFirstRecord));
     before = std::exchange(number, page->Get<uint32_t>(PageOffset::kNext));
   }
   if (found.Check() != 0) {
@@ -117,9 +119,20 @@ int EntryRecords::Salvage(VaultTx& tx, uint32_t entry, EntryRecords* records, bo
     found.bytes_.resize(found.IntactLength());
     if (found.Check() != 0) return VaultError::kCorrupted;
   }
+  // Who moves a page finds what refers to it by these.
+  for (size_t i = 0; i < first_records.size(); ++i) *is_damaged |= first_records[i] != found.FirstRecordIn(i);
   found.saved_references_ = found.References();
   *records = std::move(found);
   return 0;
+}
+
+// How far into the page the first record begins that does so there; its end if none does.
+uint16_t EntryRecords::FirstRecordIn(size_t page) const {
+  const size_t start = page * page_bytes_;
+  const size_t end = std::min(start + page_bytes_, bytes_.size());
+  size_t record = 0;
+  while (record < end && record < start) record = Next(bytes_, record);
+  return static_cast<uint16_t>(std::min(record, end) - std::min(start, end));
 }
 
 // Up to the first record that can't be one.
@@ -160,14 +173,10 @@ int EntryRecords::Check() const {
 
 int EntryRecords::Save(VaultTx& tx) {
   std::vector<uint32_t> pages;
-  size_t record = 0;
   PageChain chain{.type = page_type_, .first = entry_};
   auto note_first_record = [&](PageHold& page, uint32_t index, bool is_written) {
     pages.push_back(page.home());
-    const size_t start = size_t{index} * page_bytes_;
-    while (record < bytes_.size() && record < start) record = Next(bytes_, record);
-    const uint16_t used = page->Get<uint16_t>(ChainOffset::kUsed);
-    const uint16_t first = static_cast<uint16_t>(std::min<size_t>(record - start, used));
+    const uint16_t first = FirstRecordIn(index);
     if (page->Get<uint16_t>(ChainOffset::kFirstRecord) == first) return 0;
     if (!is_written) {
       const uint32_t number = page.home();
