@@ -316,6 +316,37 @@ TEST_CASE("a file that is replaced is always there, and leaves nothing behind") 
   CHECK(Contents(served).size() == 2);
 }
 
+TEST_CASE("an open file serves its program while others move and delete it") {
+  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  Mounted mounted;
+  REQUIRE(mounted.Call(FUSE_Method_Unmount) == 0);
+  const fs::path at = mounted.folder.Host("at"), moved = at / "moved";
+  fs::create_directory(at);
+  if (int error = mounted.Call(FUSE_Method_Mount, at.c_str())) {
+    MESSAGE("no mount here: " << error);
+    return;
+  }
+  std::atomic<bool> is_over{false};
+  std::thread others([&] {
+    std::error_code missing;
+    while (!is_over) {
+      fs::rename(at / "a", moved, missing);
+      fs::remove(at / "a", missing);
+    }
+  });
+  int failures = 0;
+  for (int i = 0; i < 1000; ++i) {
+    const int file = open((at / "a").c_str(), O_CREAT | O_RDWR, 0600);
+    struct stat status;
+    failures += write(file, "text", 4) != 4 || fstat(file, &status) != 0 || ftruncate(file, 2) != 0;
+    close(file);
+  }
+  is_over = true;
+  others.join();
+  CHECK(failures == 0);
+  CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
+}
+
 TEST_CASE("many programs at once") {
   Mounted mounted;
   std::vector<std::thread> programs;

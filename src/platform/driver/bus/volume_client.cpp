@@ -118,6 +118,7 @@ int VolumeClient::Connect(uint32_t storage) {
 int VolumeClient::Open(OpenParameters parameters, VolumeFile* file) {
   HandlePtr handle;
   int error = WaitFor(driver::Open(volume_, std::move(parameters)), &handle);
+  if (error == 0) handle->is_kept = true;
   if (error == 0) *file = VolumeFile(std::move(handle));
   return error;
 }

@@ -226,9 +226,8 @@ Task<int> ReleaseFile(CallPtr, std::unique_ptr<KernelFile> file) {
 Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_folder) {
   Child child;
   if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
-  int error = co_await Remove(child.volume, child.path, is_folder);
-  if (error == 0) call->mount->nodes.Remove(folder, child.name);
-  co_return error;
+  co_return co_await Remove(child.volume, child.path, is_folder,
+                            [&] { call->mount->nodes.Remove(folder, child.name); });
 }
 
 // The kernel tells of a close only after the program went on. What it closed below a folder must not be in the way of

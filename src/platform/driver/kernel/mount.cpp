@@ -92,6 +92,7 @@ void KernelMount::ForgetStatus(uint64_t node) {
 }
 
 void KernelMount::Keep(KernelFile* file) {
+  file->handle->is_kept = true;
   std::lock_guard lock(mutex_);
   files_.insert(file);
 }

@@ -135,8 +135,9 @@ Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask);  //
 // `moved` is told before anybody can look the new name up.
 Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved = {});
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
-// As other systems delete: the name is free at once, also while others have the file open.
-Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder);
+// As other systems delete: the name is free at once, also while others have the file open; they are kept from it until
+// `removed` was told.
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed);
 Task<int> CreateLink(HandlePtr handle, std::u16string path);
 
 Task<Outcome<ByteCount>> GetVolumeSize(VolumePtr volume);  // in bytes

@@ -149,7 +149,7 @@ Task<int> Delete(HandlePtr handle) {
   co_return error;
 }
 
-Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder) {
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed) {
   OpenParameters parameters;
   parameters.path = path;
   parameters.access = Access::kDelete;
@@ -157,18 +157,25 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder) {
   Outcome<HandlePtr> opened = co_await Open(volume, std::move(parameters));
   if (opened.error != 0) co_return opened.error;
   HandlePtr handle = opened.value;
-  int error = co_await Delete(handle);
+  NameGate::Closing closing;
+  if (handle->file->HandleCount() > 1) closing = co_await volume->gate.Close(path, path);
+  const bool is_there = volume->files.PathOf(*handle->file) == path;  // not moved meanwhile
+  int error = is_there ? co_await Delete(handle) : int{SystemError::kFileNotFound};
   bool is_used = handle->file->HandleCount() > 1;
   if (error == 0 && is_used) {
     Turn::Hold alone = co_await handle->file->turn.Alone();
     error = co_await Hide(*handle, std::u16string(FolderOf(handle->file->path)));
     if (error != 0) handle->file->is_deleted = false;
+    if (error == 0) removed();
   }
+  closing = {};
   co_await Close(handle);
   if (error != 0 || is_used) co_return error;
   // A close reports no failure.
   Outcome<NamedInformation> left = co_await LookUp(volume, path);
-  co_return left.error == SystemError::kFileNotFound ? 0 : int{SystemError::kAccessDenied};
+  if (left.error != SystemError::kFileNotFound) co_return SystemError::kAccessDenied;
+  removed();
+  co_return 0;
 }
 
 Task<int> CreateLink(HandlePtr handle, std::u16string path) {

@@ -1,6 +1,7 @@
 // The life of a handle.
 #include <algorithm>
 
+#include "platform/driver/tasks/pause.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
@@ -200,6 +201,12 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t
   file = volume->files.FindOrAdd(known.path);
   Turn::Hold alone = co_await file->turn.Alone();
   if (!volume->files.IsAt(*file, known.path)) co_return false;
+  // The application learns of the first open alone: what that can't do, the others couldn't.
+  if ((parameters->access & Access::kWriteData) && file->IsOpenInPassing()) {
+    alone.Release();
+    co_await Pause(std::chrono::milliseconds(1));
+    co_return false;
+  }
   bool is_open = file->HandleCount() > 0;
   // Closed meanwhile, nothing is known of it.
   if (!is_open && (was_open || volume->ChangesAt(parameters->path) != changes)) {

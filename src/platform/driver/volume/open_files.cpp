@@ -20,6 +20,13 @@ static uint32_t SharedAccess(uint32_t access) {
   return shared;
 }
 
+bool OpenFile::IsOpenInPassing() {
+  std::lock_guard lock(mutex);
+  return !handles.empty() && std::ranges::none_of(handles, [](const OpenHandle* handle) {
+    return handle->is_kept || (handle->access & Access::kWriteData);
+  });
+}
+
 bool OpenFile::AllowsSharing(uint32_t access, uint32_t share) {
   std::lock_guard lock(mutex);
   return std::ranges::all_of(handles, [&](const OpenHandle* other) {

@@ -62,6 +62,8 @@ struct OpenFile {
 
   bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }
   size_t HandleCount();
+  // Whether nobody has it open but the driver itself, for a moment and not to write.
+  bool IsOpenInPassing();
   // Whether what others have open allows another one like this.
   bool AllowsSharing(uint32_t access, uint32_t share);
 };
@@ -80,6 +82,7 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   Originator originator;
   bool deletes_on_close = false;
   bool has_made_file = false;
+  std::atomic<bool> is_kept{false};  // by a program, until that closes it
   std::atomic<bool> is_closed{false};
   bool was_closed_early = false;
   Turn listing;  // one directory request at a time
