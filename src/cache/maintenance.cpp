@@ -6,6 +6,7 @@
 #include "cache/engine.h"
 #include "cache/errors.h"
 #include "cache/log.h"
+#include "cache/salvage.h"
 #include "cache/storage_file.h"
 #include "platform/errors.h"
 #include "platform/files/names.h"
@@ -131,7 +132,16 @@ int CheckStorage(const CacheSettings& settings, const std::u16string& key, bool 
   CacheLog(LogLevel::kDetails, "Checking storage: %s", file);
   vault::VaultStorage vault;
   ConfigureStorage(vault, settings, key);
-  const int error = vault.CheckAndRepair();
+  vault::RepairReport report;
+  const int error = vault.CheckAndRepair(&report);
+  if (error == 0 && report.has_mended) {
+    vault.Set<&vault::StorageSettings::compact_percent>(0u);  // the report has the numbers of pages
+    StoredCache found;
+    if (int failure = OpenStorage(vault, settings, key, &found)) return failure;
+    const int failure = DropLostData(vault, settings, found.block_size, report.lost);
+    const int close_error = VaultToCacheError(vault.Close());
+    return failure != 0 ? failure : close_error;
+  }
   // Any other failure says nothing of the container: a mistyped key, or another program that uses it.
   const bool is_beyond_repair =
       error == vault::VaultError::kNotAVault || error == vault::VaultError::kCorrupted;

@@ -77,7 +77,8 @@ int FileReader::Read(int64_t position, std::span<uint8_t> buffer, bool* is_compl
     }
     if (lasting != 0) return lasting;
     const FileRange rest{position, position + static_cast<int64_t>(buffer.size())};
-    if (rest.end > file_.Size()) return CacheError::kTransferFailed;  // it was cut meanwhile
+    // It was cut meanwhile, or a repair lost what nobody else has.
+    if (rest.end > file_.Size() || file_.IsLocal()) return CacheError::kTransferFailed;
     CacheLog(LogLevel::kProgress, "\tsome data is unavailable; waiting for data");
     if (int error = Fetch(rest)) {
       CacheLog(LogLevel::kErrors, "Reading failed: %d", error);

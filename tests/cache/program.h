@@ -53,6 +53,16 @@ class Program {
     files_ = files;
     Start();
   }
+  // Restarts, but for what happens to the container in between, and a repair after that.
+  Failure Repair(const std::function<void(const std::string& path)>& damage) {
+    CHECK(cache_->Close() == "");
+    damage(temp_.Host("box"));
+    constexpr int64_t kNoFlags = 0;
+    const Failure failure = Do(TarnCache_Method_CheckAndRepair, {Address(""), kNoFlags});
+    cache_.reset();
+    Start();
+    return failure;
+  }
   Cache& cache() { return *cache_; }
   platform::ManualClock& clock() { return clock_; }
 

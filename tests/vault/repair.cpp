@@ -97,6 +97,12 @@ TEST_CASE("a page that breaks takes along only what was in it") {
     int found = 0;                                                 // without its name, a file is still there
     for (const auto& [path, what] : listing) found += path.find('/', 1) != std::string::npos;
     CHECK(found >= kFiles - 1);
+    for (int i = 0; i < kFiles; ++i) {  // what is lost can be made anew
+      const std::u16string path = FileName(i);
+      if (!listing.contains("/folder") || Read(*handle, path) != "missing") continue;
+      StreamOwner stream;
+      CHECK(VaultOpenFileByPath(*handle, path, {}, &stream) == 0);
+    }
   }
   CHECK(lost > 0);
 }

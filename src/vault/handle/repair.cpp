@@ -60,16 +60,29 @@ class Survey {
     bool is_damaged = false;
     if (int error = EntryRecords::Salvage(tx_, root, &records, &is_damaged)) return error;
     if (!Claim(root)) return VaultError::kCorrupted;
-    entries_.push_back(root);
-    for (size_t i = 0; i < entries_.size(); ++i)
-      if (int error = Visit(entries_[i])) return error;
+    entries_.push_back({root, 0});
+    for (size_t i = 0; i < entries_.size(); ++i) {
+      at_ = entries_[i];
+      if (int error = Visit(at_.entry)) return error;
+    }
     return 0;
   }
 
   const std::vector<bool>& used() const { return used_; }
   const std::vector<Mend>& mends() const { return mends_; }
+  const std::vector<LostData>& lost() const { return lost_; }
 
  private:
+  struct Visited {
+    uint32_t entry = 0;
+    uint32_t file = 0;  // that this alternate stream belongs to
+  };
+
+  void NoteLost(uint64_t offset, uint64_t length) {
+    const bool in_stream = at_.file != 0;
+    lost_.push_back({in_stream ? at_.file : at_.entry, in_stream, offset, length});
+  }
+
   // False for a page that does not exist, or that something else has already.
   bool Claim(uint32_t number) {
     if (number >= used_.size() || VaultBitmapPageFor(*handle_.mount->bitmap, number) == number ||
@@ -178,7 +191,8 @@ class Survey {
     bool is_cut = false;
     if (int error = EntryRecords::Salvage(tx_, key.entry(), &records, &is_cut)) return error;
     if (!Claim(key.entry())) return VaultError::kCorrupted;
-    entries_.push_back(key.entry());
+    const bool is_stream = (records.Header().attributes & EntryAttribute::kStream) != 0;
+    entries_.push_back({key.entry(), is_stream ? at_.entry : 0});
     saved->entry = key.entry();
     return VisitName(key, &saved->name, is_damaged);
   }
@@ -263,10 +277,18 @@ class Survey {
 
   [[nodiscard]] int VisitData(const EntryRecords& records) {
     const uint32_t root = records.FindPage(RecordTag::kDataRoot);
-    if (root == 0) return 0;
+    if (root == 0) {
+      if (records.Size().size != 0 && !records.Find(RecordTag::kInlineData)) NoteLost(0, UINT64_MAX);
+      return 0;
+    }
+    const size_t lost = lost_.size();
     const int error = VisitDataPage(root, records.PageOf(RecordTag::kDataRoot), kAnyDataPage, 0);
+    if (error != 0 && !IsDamage(error)) return error;
     if (IsDamage(error)) DropRecord(records.entry(), RecordTag::kDataRoot);
-    return IsDamage(error) ? 0 : error;
+    // Pages that were compressed together can't be read without each other.
+    const bool is_all = IsDamage(error) || (lost_.size() > lost && records.Compression().unit > 1);
+    if (is_all) NoteLost(0, UINT64_MAX);
+    return 0;
   }
 
   // An index has few levels, or it is none.
@@ -274,6 +296,7 @@ class Survey {
     constexpr uint32_t kMostLevels = 8;
     std::vector<uint32_t> below;
     uint8_t child_type = PageType::kNone;
+    uint64_t first = 0;
     {
       PageHold page;
       if (int error = VaultTxAcquirePage(tx_, number, PageAccess::kRead, &page)) return error;
@@ -283,6 +306,7 @@ class Survey {
       const IndexPage index(*page, VaultTxPageSize(tx_));
       if (index.Used() > index.fan_out()) return VaultError::kCorrupted;
       child_type = index.ChildType();
+      first = index.First();
       for (uint32_t i = 0; i < index.Used(); ++i) below.push_back(index.Number(i));
     }
     for (uint32_t i = 0; i < below.size(); ++i) {
@@ -293,6 +317,8 @@ class Survey {
       if (child_type != PageType::kData)
         return error;  // whole parts of the data are gone, and where they were
       mends_.push_back([number, i](VaultTx& tx) { return MakeHole(tx, number, i); });
+      const uint32_t page_bytes = DataBytes(VaultTxPageSize(tx_));
+      NoteLost((first + i) * page_bytes, page_bytes);
     }
     return 0;
   }
@@ -309,9 +335,11 @@ class Survey {
   const VaultTreeDescriptor& names_;
   const VaultProgress& progress_;
   std::vector<bool> used_;  // by page
-  std::vector<uint32_t> entries_;
+  std::vector<Visited> entries_;
+  Visited at_;
   Orphans orphans_;
   std::vector<Mend> mends_;
+  std::vector<LostData> lost_;
   uint32_t visited_ = 0;
   bool is_cancelled_ = false;
 };
@@ -335,13 +363,14 @@ int RebuildBitmap(VaultHandle& handle, const std::vector<bool>& used, const Vaul
 }
 
 int LookAround(VaultHandle& handle, const VaultProgress& progress, std::vector<bool>* used,
-               std::vector<Survey::Mend>* mends) {
+               std::vector<Survey::Mend>* mends, std::vector<LostData>* lost) {
   TxOwner tx;
   if (int error = VaultTxBegin(*handle.mount->transactions, &tx)) return error;
   Survey survey(handle, *tx, progress);
   if (int error = survey.Run()) return error;
   *used = survey.used();
   *mends = survey.mends();
+  lost->insert(lost->end(), survey.lost().begin(), survey.lost().end());
   return 0;
 }
 
@@ -356,7 +385,7 @@ int SetDamaged(VaultHandle& handle, bool is_damaged) {
   return container.Barrier(BarrierPoint::kNone);
 }
 
-int Repair(VaultHandle& handle, const RepairRequest& request) {
+int Repair(VaultHandle& handle, const RepairRequest& request, RepairReport* report) {
   if (int error = VaultSetCompactThreshold(handle, 0)) return error;  // the numbers of pages are noted
   handle.mount->container->SilenceDamage(true);
   VaultProgress progress = request.progress;
@@ -365,14 +394,15 @@ int Repair(VaultHandle& handle, const RepairRequest& request) {
   recount.operation = VaultProgress::kRepairRecount;
   std::vector<bool> used;
   std::vector<Survey::Mend> mends;
-  if (int error = LookAround(handle, progress, &used, &mends)) return error;
+  if (int error = LookAround(handle, progress, &used, &mends, &report->lost)) return error;
+  report->has_mended = !mends.empty();
   // From here on a crash leaves a container that says that it is damaged.
   if (int error = SetDamaged(handle, true)) return error;
   if (int error = RebuildBitmap(handle, used, recount)) return error;
   for (const Survey::Mend& mend : mends)
     if (int error = VaultChangeTree(*handle.entries, mend)) return error;
   if (!mends.empty()) {
-    if (int error = LookAround(handle, {}, &used, &mends)) return error;
+    if (int error = LookAround(handle, {}, &used, &mends, &report->lost)) return error;
     if (!mends.empty()) return VaultError::kCorrupted;
     if (int error = RebuildBitmap(handle, used, recount)) return error;
   }
@@ -399,7 +429,8 @@ int OpenForRepair(const RepairRequest& request, HandleOwner* handle) {
 
 }  // namespace
 
-int VaultCheckAndRepair(const RepairRequest& request) {
+int VaultCheckAndRepair(const RepairRequest& request, RepairReport* report) {
+  RepairReport own;
   HandleOwner handle;
   int error = OpenForRepair(request, &handle);
   if (IsDamage(error)) {
@@ -407,8 +438,9 @@ int VaultCheckAndRepair(const RepairRequest& request) {
     if (int failed = VaultForgetCommits(*handle, request.name)) return failed;
     error = OpenForRepair(request, &handle);
   }
-  if (error == 0) error = Repair(*handle, request);
+  if (error == 0) error = Repair(*handle, request, &own);
   const int closed = VaultCloseAndFree(std::move(handle));
+  if (report != nullptr) *report = std::move(own);
   return error != 0 ? error : closed;
 }
 

@@ -292,7 +292,7 @@ int VaultStorage::CheckPassword(std::u16string_view password, bool* is_valid) {
       [&](VaultHandle& vault) { return VaultCheckPassword(vault, BytesOf(password), is_valid, &mode); });
 }
 
-int VaultStorage::CheckAndRepair() {
+int VaultStorage::CheckAndRepair(RepairReport* report) {
   if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
   const VaultUserIoCallbacks io = hooks_.Io();
   VaultCryptHooks crypt;
@@ -301,7 +301,8 @@ int VaultStorage::CheckAndRepair() {
                                      .password = BytesOf(password_),
                                      .crypt = crypt,
                                      .progress = hooks_.Progress(),
-                                     .callbacks = settings_.callback_mode ? &io : nullptr}));
+                                     .callbacks = settings_.callback_mode ? &io : nullptr},
+                                    report));
 }
 
 bool VaultStorage::IsCorrupted() {

@@ -20,6 +20,7 @@
 #include "vault/handle/find.h"
 #include "vault/handle/named_tags.h"
 #include "vault/handle/options.h"
+#include "vault/handle/repair.h"
 #include "vault/handle/tags.h"
 #include "vault/storage/vault_events.h"
 #include "vault/storage/vault_stream.h"
@@ -111,8 +112,9 @@ class VaultStorage : public ComponentBase {
   int Compact(bool* is_done);
   int SetSize(uint64_t bytes);  // in whole pages; kVaultFull when more is in use
   int QuerySpace(bool may_grow, VaultSpace* space);
-  int AwaitChanges();    // until all are safe, also those that were to be later
-  int CheckAndRepair();  // while it is closed; handle/repair.h says what becomes of it
+  int AwaitChanges();  // until all are safe, also those that were to be later
+  // While it is closed; handle/repair.h says what becomes of it.
+  int CheckAndRepair(RepairReport* report = nullptr);
   bool IsCorrupted();
   // Its flags, as in handle/handle.h; of a closed container, what its header says. 0 after an error.
   uint32_t VaultState();
