@@ -51,6 +51,9 @@ static bool LooksAtFiles(const CallPtr& call, uint64_t folder, size_t names, off
 }
 
 static Task<int> AddStatus(MountPtr mount, uint64_t folder, std::string name, fuse_entry_param* entry) {
+  Child known;
+  if (int error = FindChild(mount, folder, name, &known)) co_return error;
+  if (mount->nodes.IsRemembered(folder, known.name)) co_return 0;  // the kernel has it
   const Outcome<FoundName> found = co_await FindName(mount, folder, std::move(name));
   const auto& [child, changes, node, information] = found.value;
   if (found.error == 0) *entry = MakeEntry(mount, *child.volume, node, information);

@@ -48,6 +48,12 @@ void KernelNodes::Forget(uint64_t node, uint64_t times) {
   LetGo(node);
 }
 
+bool KernelNodes::IsRemembered(uint64_t folder, std::u16string_view name) {
+  std::lock_guard lock(mutex_);
+  auto found = places_.find({folder, std::u16string(name)});
+  return found != places_.end() && nodes_[found->second].times > 0;
+}
+
 // A folder stays while names below it are known.
 void KernelNodes::LetGo(uint64_t node) {
   auto found = nodes_.find(node);

@@ -26,6 +26,7 @@ class KernelNodes {
   // are one node, found by the file's id: the kernel keeps data and size for each node.
   uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names);
   void Forget(uint64_t node, uint64_t times);
+  bool IsRemembered(uint64_t folder, std::u16string_view name);
 
   bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
   // Where another file took a node's place. A program that had looked the old one up means the new one from then on:

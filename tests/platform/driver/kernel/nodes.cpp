@@ -10,6 +10,8 @@ TEST_CASE("a node follows its names, and goes when the kernel has forgotten it")
   std::u16string path;
   uint64_t folder = nodes.Remember(kRoot, u"folder", 0, false);
   uint64_t file = nodes.Remember(folder, u"a", 7, false);
+  CHECK(nodes.IsRemembered(folder, u"a"));
+  CHECK_FALSE(nodes.IsRemembered(folder, u"b"));
   CHECK(nodes.Remember(folder, u"a", 7, false) == file);
   CHECK(nodes.Remember(folder, u"b", 7, true) == file);   // a hard link
   CHECK(nodes.Remember(folder, u"c", 7, false) != file);  // ids alone don't make one: they may repeat
