@@ -71,7 +71,7 @@ bool TarnCacheCore::IsOpen() const {
   return is_open_;
 }
 std::shared_ptr<CacheEngine> TarnCacheCore::Engine() const {
-  std::lock_guard lock(mutex_);
+  std::shared_lock lock(mutex_);  // by every call
   return engine_;
 }
 void TarnCacheCore::PassOnSettings() {

@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 #include <utility>
 
 #include "cache/cache_events.h"
@@ -93,8 +94,8 @@ class TarnCacheCore : public ComponentBase, public CacheCallbacks, public CacheL
   };
 
   CacheEvents& events_;
-  std::mutex opening_mutex_;  // held by who opens, closes, deletes or repairs
-  mutable std::mutex mutex_;  // guards all below
+  std::mutex opening_mutex_;          // held by who opens, closes, deletes or repairs
+  mutable vault::VaultRwLock mutex_;  // guards all below
   CacheSettings settings_;
   bool is_open_ = false;
   std::shared_ptr<CacheEngine> engine_;

@@ -192,7 +192,7 @@ int CacheEngine::Close(FlushMode flush, PurgeMode purge) {
 
 std::vector<CacheEngine::FilePtr> CacheEngine::Files() const {
   std::vector<FilePtr> files;
-  CacheLock lock(mutex_);
+  CacheReadLock hold(lock_);
   files.reserve(files_.size());
   for (const auto& [id, file] : files_) files.push_back(file);
   return files;
@@ -208,13 +208,13 @@ std::vector<CacheEngine::FilePtr> CacheEngine::FilesInMemory() const {
 }
 
 CacheEngine::FilePtr CacheEngine::Find(const std::u16string& id) const {
-  CacheLock lock(mutex_);
+  CacheReadLock hold(lock_);
   const auto found = files_.find(id);
   return found == files_.end() ? nullptr : found->second;
 }
 
 void CacheEngine::Forget(const std::u16string& id, const FilePtr& file) {
-  CacheLock lock(mutex_);
+  CacheWriteLock hold(lock_);
   const auto found = files_.find(id);
   if (found != files_.end() && found->second == file) files_.erase(found);
 }

@@ -127,7 +127,7 @@ class CacheEngine {
   int64_t opened_ = 0;    // seconds since 1970
   std::atomic<bool> knows_all_changes_{false};
 
-  mutable CacheMutex mutex_{LockPlace::kDictionary};  // guards the map, not the files in it
+  mutable CacheRwLock lock_{LockPlace::kDictionary};  // guards the map, not the files in it
   std::map<std::u16string, FilePtr, IdOrder> files_;
 
   CacheControl control_{*this};

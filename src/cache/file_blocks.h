@@ -118,7 +118,8 @@ class FileBlocks {
   OpenCache& cache_;
   const BlockFolderPtr folder_;
 
-  mutable CacheRwLock lock_;  // guards all below; held to write when the map or the range changes
+  mutable CacheRwLock lock_{
+      LockPlace::kBlocks};  // guards all below; held to write when the map or the range changes
   HeldBlocks blocks_;
   FileRange zeros_;
 };

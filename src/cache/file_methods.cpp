@@ -133,7 +133,7 @@ int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening,
   FileProperties properties{.id = id, .size = size, .is_local = opening.is_local};
   if (opening.is_local) properties.zeros = {0, size};
   auto made = std::make_shared<CachedFile>(cache_, NewFileFolder(), std::move(properties), true);
-  CacheLock lock(mutex_);
+  CacheWriteLock hold(lock_);
   const auto [found, is_first] = files_.emplace(id, std::move(made));
   *file = found->second;
   *is_new = is_first;
@@ -357,14 +357,14 @@ int CacheEngine::ChangeFileId(const std::u16string& id, const std::u16string& ne
   if (new_id.empty()) return CacheError::kInvalidValue;
   return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
     {
-      CacheLock lock(mutex_);  // both ids lead to the file until the container knows the new one
+      CacheWriteLock hold(lock_);  // both ids lead to the file until the container knows the new one
       if (!files_.emplace(new_id, file).second) {
         CacheLog(LogLevel::kErrors, "'%s' already exists", new_id);
         return int{CacheError::kFileExists};
       }
     }
     const int error = file->SetId(new_id);
-    CacheLock lock(mutex_);
+    CacheWriteLock hold(lock_);
     files_.erase(error == 0 ? id : new_id);
     return Tell(error, "File ID has been changed", "File ID has NOT been changed due to error %d");
   });

@@ -1,6 +1,6 @@
 // The locks of an open cache. Each has its place in one order, in which they are taken:
 //
-//   dictionary   ids and their files; memory work only, longer walks copy the pointers first
+//   dictionary   a CacheRwLock: ids and their files; memory work only, longer walks copy the pointers first
 //   file         open count, id, context, and the state: closed, opening, open, closing, deleting
 //   writer       changed ranges, size, the writer's task; held for one local write, resize, or copy of a piece
 //   reader       requests, chunks, the reader's tasks
@@ -81,15 +81,19 @@ class CacheLock : private HeldPlace {
 
 // Many read, or one writes; who waits to write goes first.
 class CacheRwLock {
+ public:
+  explicit CacheRwLock(LockPlace place) : place_(place) {}
+
  private:
   friend class CacheReadLock;
   friend class CacheWriteLock;
   vault::VaultRwLock lock_;
+  const LockPlace place_;
 };
 
 class CacheReadLock : private HeldPlace {
  public:
-  explicit CacheReadLock(CacheRwLock& lock) : HeldPlace(LockPlace::kBlocks), lock_(lock.lock_) {}
+  explicit CacheReadLock(CacheRwLock& lock) : HeldPlace(lock.place_), lock_(lock.lock_) {}
 
  private:
   std::shared_lock<vault::VaultRwLock> lock_;
@@ -97,7 +101,7 @@ class CacheReadLock : private HeldPlace {
 
 class CacheWriteLock : private HeldPlace {
  public:
-  explicit CacheWriteLock(CacheRwLock& lock) : HeldPlace(LockPlace::kBlocks), lock_(lock.lock_) {}
+  explicit CacheWriteLock(CacheRwLock& lock) : HeldPlace(lock.place_), lock_(lock.lock_) {}
 
  private:
   std::unique_lock<vault::VaultRwLock> lock_;

@@ -2,8 +2,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <string>
+
+#include "vault/base/rw_lock.h"
 
 namespace tarn {
 
@@ -30,7 +31,7 @@ class LastActivity {
   bool TakeReport(CacheActivity* activity);
 
  private:
-  std::mutex mutex_;  // guards all below
+  vault::VaultRwLock lock_;  // guards all below
   CacheActivity last_;
   bool is_idle_reported_ = false;
 };

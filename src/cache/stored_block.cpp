@@ -153,8 +153,11 @@ int StoredBlock::Seek(int32_t offset) {
 }
 
 int StoredBlock::Read(int32_t offset, std::span<uint8_t> buffer, int32_t* read) {
+  const auto count = static_cast<int32_t>(buffer.size());
+  if (int error = Open()) return error;
+  if (data_file_ == nullptr) return Report(kReadFailed, file_->ReadAt(offset, buffer.data(), count, read));
   if (int error = Seek(offset)) return error;
-  return Report(kReadFailed, Data().Read(buffer.data(), static_cast<int32_t>(buffer.size()), read));
+  return Report(kReadFailed, data_file_->Read(buffer.data(), count, read));
 }
 
 int StoredBlock::Write(int32_t offset, std::span<const uint8_t> bytes) {

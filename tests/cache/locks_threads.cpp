@@ -35,7 +35,7 @@ struct Receiver : CacheLogReceiver {
 TEST_CASE("lines are formatted where they arise, and delivered when the thread holds no lock") {
   Receiver receiver(LogLevel::kProgress);
   CacheMutex file{LockPlace::kFile};
-  CacheRwLock blocks;
+  CacheRwLock blocks(LockPlace::kBlocks);
   std::u16string id = u"a%s";
   {
     CacheLock lock(file);

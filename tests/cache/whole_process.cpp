@@ -41,7 +41,7 @@ int SignalOf(void (*run)()) {
 }
 
 CacheMutex dictionary{LockPlace::kDictionary}, file{LockPlace::kFile}, other_file{LockPlace::kFile};
-CacheRwLock blocks;
+CacheRwLock blocks(LockPlace::kBlocks);
 
 }  // namespace
 

@@ -2,12 +2,15 @@
 
 #include <doctest/doctest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
 #include "vault/data/stream_handle.h"
+#include "vault/file_box.h"
 #include "vault/handle/compaction.h"
 #include "vault/handle/files.h"
+#include "vault/handle/options.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {
@@ -51,6 +54,57 @@ TEST_CASE("nobody notices that the pages of his files move") {
   CHECK(error == 0);
   for (const std::string& fault : faults) CHECK(fault == "");
   CHECK(FindPageFault(*handle) == "");
+}
+
+TEST_CASE("who reads a file again and again gets it whole, while it is rewritten and its pages move") {
+  constexpr uint32_t kReaders = 3;
+  constexpr int kRounds = 20;
+  constexpr uint32_t kPageSize = 16384;
+  constexpr size_t kSize = 12 * kPageSize;
+  FileBox box(kPageSize);
+  VaultHandle& handle = *box.handle;
+  box.disk->SetReadTime(std::chrono::microseconds(50));
+  box.disk->SetFlushTime(std::chrono::microseconds(1000));
+  REQUIRE(VaultSetPageCacheSize(handle, 8 * kPageSize) == 0);  // the data has to come from the disk
+  std::atomic<bool> is_over = false;
+  std::atomic<int> faults = 0, reads = 0;
+  std::vector<std::thread> threads;
+  for (uint32_t number = 0; number < kReaders; ++number)
+    threads.emplace_back([&, number] {
+      StreamOwner stream;
+      faults += box.Open(std::u16string(1, static_cast<char16_t>(u'a' + number % 2)), &stream) != 0;
+      Bytes bytes(kSize);
+      size_t count = 0;
+      while (!is_over) {
+        const int error = VaultStreamReadAt(*stream, 0, bytes.data(), bytes.size(), &count);
+        if (error == VaultError::kSeekBeyondEnd) continue;  // nobody has written it yet
+        faults += error != 0 || count != kSize;
+        faults += std::ranges::count(bytes, bytes[0]) != std::ssize(bytes);
+        ++reads;
+      }
+    });
+  // Space becomes free in front of them all the time.
+  for (int round = 0; round < kRounds && faults == 0; ++round) {
+    StreamOwner stream;
+    size_t count = 0;
+    const Bytes bytes(kSize, static_cast<uint8_t>(round));
+    for (const char16_t* name : {u"gap", round % 2 == 0 ? u"a" : u"b"}) {
+      faults += box.Open(name, &stream) != 0;
+      Bytes found(kSize);
+      for (int i = 0; i < 2; ++i) (void)VaultStreamReadAt(*stream, 0, found.data(), found.size(), &count);
+      faults += VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count) != 0;
+      faults += VaultStreamFlush(*stream) != 0;
+      faults += VaultStreamReadAt(*stream, 0, found.data(), found.size(), &count) != 0 || found != bytes;
+      faults += VaultStreamClose(std::move(stream)) != 0;
+    }
+    faults += box.Delete(u"gap") != 0;
+    const int enough = reads + (round > 1 ? 10 : 0);
+    while (reads < enough && faults == 0) std::this_thread::yield();
+    for (bool is_done = false; !is_done && faults == 0;) faults += VaultCompact(handle, &is_done) != 0;
+  }
+  is_over = true;
+  for (std::thread& thread : threads) thread.join();
+  CHECK(faults == 0);
 }
 
 }  // namespace tarn::vault::test

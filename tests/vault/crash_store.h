@@ -119,6 +119,8 @@ class CrashDisk {
     return error;
   }
   void SetFlushTime(std::chrono::microseconds time) { flush_time_ = time; }
+  void SetReadTime(std::chrono::microseconds time) { read_time_ = time; }  // of each buffer of several
+  std::chrono::microseconds ReadTime() const { return read_time_; }
   int Read(uint64_t offset, void* buffer, uint32_t length) {
     std::lock_guard lock(lock_);
     if (offset + length > now_.size()) return platform::SystemError::kEndOfFile;
@@ -148,6 +150,7 @@ class CrashDisk {
   DiskFault fault_;
   size_t calls_ = 0;
   std::chrono::microseconds flush_time_{0};
+  std::chrono::microseconds read_time_{0};
 };
 
 // The disk as a container's store. The disk outlives the handle.
@@ -166,6 +169,14 @@ class CrashStore : public VaultIo {
   int SetSize(uint64_t size) override { return disk_->SetSize(size); }
   int Read(uint64_t offset, void* buffer, uint32_t length) override {
     return disk_->Read(offset, buffer, length);
+  }
+  bool TryRead(uint64_t offset, std::span<const std::span<uint8_t>> buffers) override {
+    for (const std::span<uint8_t>& buffer : buffers) {
+      if (disk_->ReadTime().count() > 0) std::this_thread::sleep_for(disk_->ReadTime());
+      if (disk_->Read(offset, buffer.data(), static_cast<uint32_t>(buffer.size())) != 0) return false;
+      offset += buffer.size();
+    }
+    return true;
   }
   int Write(uint64_t offset, const void* data, uint32_t length) override {
     return disk_->Write(offset, data, length);

@@ -3,27 +3,36 @@
 namespace tarn::vault {
 
 void VaultRwLock::lock_shared() {
-  std::unique_lock lock(mutex_);
-  if (owner_ == std::this_thread::get_id()) {
+  if (IsOwn()) {
     ++holds_;
     return;
   }
-  changed_.wait(lock, [this] { return owner_ == std::thread::id(); });
-  ++readers_;
+  for (;;) {
+    ++readers_;
+    if (owner_.load() == std::thread::id()) return;
+    LeaveReaders();
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return owner_.load() == std::thread::id(); });
+  }
 }
 
 void VaultRwLock::unlock_shared() {
-  if (std::unique_lock lock(mutex_); owner_ != std::this_thread::get_id()) {
-    if (--readers_ == 0) changed_.notify_all();
-    return;
-  }
-  unlock();
+  if (IsOwn())
+    unlock();
+  else
+    LeaveReaders();
+}
+
+void VaultRwLock::LeaveReaders() {
+  if (--readers_ != 0 || owner_.load() == std::thread::id()) return;
+  std::lock_guard lock(mutex_);  // or the writer could miss it on its way to sleep
+  changed_.notify_all();
 }
 
 void VaultRwLock::lock() {
-  std::unique_lock lock(mutex_);
-  if (owner_ != std::this_thread::get_id()) {
-    changed_.wait(lock, [this] { return owner_ == std::thread::id(); });
+  if (!IsOwn()) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return owner_.load() == std::thread::id(); });
     owner_ = std::this_thread::get_id();
     changed_.wait(lock, [this] { return readers_ == 0; });
   }
@@ -31,9 +40,9 @@ void VaultRwLock::lock() {
 }
 
 void VaultRwLock::unlock() {
-  std::unique_lock lock(mutex_);
   if (--holds_ > 0) return;
-  owner_ = {};
+  std::lock_guard lock(mutex_);
+  owner_ = std::thread::id();
   changed_.notify_all();
 }
 

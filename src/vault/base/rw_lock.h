@@ -3,6 +3,7 @@
 // not ask to write. Works with std::shared_lock and std::unique_lock.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -18,11 +19,18 @@ class VaultRwLock {
   void unlock();
 
  private:
-  std::mutex mutex_;  // guards all below
+  bool IsOwn() const { return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
+  void LeaveReaders();
+
+  // Readers come and go without the mutex while nobody wants to write. Each side says what it does before it looks at the
+  // other's, so one of them notices.
+  std::atomic<uint32_t> readers_ = 0;  // without the owner's own holds
+  std::atomic<std::thread::id> owner_ =
+      {};               // who writes, or waits for the readers to leave; the mutex guards changes
+  uint32_t holds_ = 0;  // the owner's, of both kinds
+
+  std::mutex mutex_;
   std::condition_variable changed_;
-  std::thread::id owner_;  // who writes, or waits for the readers to leave
-  uint32_t readers_ = 0;   // without the owner's own holds
-  uint32_t holds_ = 0;     // the owner's, of both kinds
 };
 
 }  // namespace tarn::vault

@@ -410,8 +410,9 @@ int VaultDataMapPage(VaultTx& tx, const DataIndex& index, uint32_t number, PageH
 }
 
 int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset, std::span<uint8_t> out,
-                      size_t* count) {
+                      size_t* count, KnownPlaces* places) {
   const uint32_t page_bytes = DataBytes(VaultTxPageSize(tx));
+  const auto first_page = static_cast<uint32_t>(offset / page_bytes);
   const auto first = static_cast<uint32_t>(offset % page_bytes);
   std::vector<std::span<uint8_t>> parts;
   uint32_t run = 0;
@@ -420,7 +421,7 @@ int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset, std:
     Editor editor(tx, &copy);
     PageHold leaf;
     size_t most = page_bytes - first;
-    for (auto number = static_cast<uint32_t>(offset / page_bytes); !out.empty(); ++number) {
+    for (uint32_t number = first_page; !out.empty(); ++number) {
       uint32_t place = 0;
       if (int error = editor.FindPlace(number, &leaf, &place)) return error;
       if (parts.empty()) run = place;
@@ -430,8 +431,10 @@ int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset, std:
       most = page_bytes;
     }
   }
+  const size_t read = VaultTxReadPast(tx, run, first, parts);
+  if (read > 0) places->Add(first_page, run, static_cast<uint32_t>(read));
   *count = 0;
-  for (size_t i = VaultTxReadPast(tx, run, first, parts); i > 0; --i) *count += parts[i - 1].size();
+  for (size_t i = 0; i < read; ++i) *count += parts[i].size();
   return 0;
 }
 

@@ -7,6 +7,7 @@
 #include <span>
 
 #include "vault/data/data_pages.h"
+#include "vault/data/known_places.h"
 #include "vault/pages/transaction.h"
 
 namespace tarn::vault {
@@ -29,9 +30,9 @@ struct DataIndex {
 [[nodiscard]] int VaultDataMapPage(VaultTx& tx, const DataIndex& index, uint32_t number, PageHold* page);
 
 // Reads past the cache what lies side by side in the container from there on. Nothing where a page has to come from the
-// cache, or is missing.
+// cache, or is missing. `places` learns what could be read.
 [[nodiscard]] int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset,
-                                    std::span<uint8_t> out, size_t* count);
+                                    std::span<uint8_t> out, size_t* count, KnownPlaces* places);
 
 struct DataPage {
   std::span<const uint8_t> bytes = {};  // the rest of the page is zeros

@@ -338,12 +338,36 @@ int FileData::Read(VaultTx& tx, uint64_t offset, std::span<uint8_t> out, size_t*
   return 0;
 }
 
+bool FileData::ReadKnown(const StillPages& pages, uint64_t offset, std::span<uint8_t> out,
+                         size_t* count) const {
+  if (offset >= size_.size) return false;
+  out = out.first(static_cast<size_t>(std::min<uint64_t>(out.size(), size_.size - offset)));
+  const size_t length = out.size();
+  std::vector<std::span<uint8_t>> parts;
+  while (!out.empty()) {
+    auto number = static_cast<uint32_t>(offset / PageBytes());
+    const auto first = static_cast<uint32_t>(offset % PageBytes());
+    const uint32_t run = places_.Find(number);
+    if (run == 0) return false;
+    parts.clear();
+    do {
+      const size_t most = PageBytes() - offset % PageBytes();
+      parts.push_back(out.first(std::min(out.size(), most)));
+      offset += parts.back().size();
+      out = out.subspan(parts.back().size());
+    } while (!out.empty() && places_.Find(++number) == run + parts.size());
+    if (!pages.TryRead(run, first, parts)) return false;
+  }
+  *count = length;
+  return true;
+}
+
 int FileData::ReadPaged(VaultTx& tx, uint64_t offset, std::span<uint8_t> out) {
   const bool is_much = out.size() >= PageBytes() / 4 && IsPlain() && windows_.empty();
   while (!out.empty()) {
     size_t count = 0;
     if (is_much)
-      if (int error = VaultDataReadPast(tx, index_, offset, out, &count)) return error;
+      if (int error = VaultDataReadPast(tx, index_, offset, out, &count, &places_)) return error;
     if (count > 0) {
       offset += count;
       out = out.subspan(count);

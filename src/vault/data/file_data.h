@@ -56,6 +56,8 @@ class FileData {
 
   // Up to the end of the data; kSeekBeyondEnd there.
   [[nodiscard]] int Read(VaultTx& tx, uint64_t offset, std::span<uint8_t> out, size_t* count);
+  // The same for what was read before and has not changed since; false when that can't be said of all of it.
+  bool ReadKnown(const StillPages& pages, uint64_t offset, std::span<uint8_t> out, size_t* count) const;
   // Behind the end too; what lies between are zeros then.
   [[nodiscard]] int Write(VaultTx& tx, uint64_t offset, std::span<const uint8_t> bytes);
   [[nodiscard]] int SetSize(VaultTx& tx, uint64_t size);
@@ -73,6 +75,7 @@ class FileData {
   [[nodiscard]] int SetOwner(VaultTx& tx, const EntryRecords& records) const;  // who names the first page
   void ShowIn(EntryRecords* records) const;                                    // only what others look at
   void ForgetChanges() { changed_at_ = 0; }                                    // they are committed
+  void ForgetPlaces() { places_.Clear(); }                                     // before anything changes
 
  private:
   // A group of pages in the clear.
@@ -120,6 +123,7 @@ class FileData {
   std::vector<uint8_t> small_;   // all data, unless it is paged
   bool is_small_coded_ = false;  // still as the records have it: it needs its key
   DataIndex index_;
+  KnownPlaces places_;
   std::list<Window> windows_;  // most recently used first
   uint64_t changed_at_ = 0;    // 0 = not at all
 };

@@ -62,6 +62,7 @@ int OpenFile::Begin(TxOwner* tx, bool internal) {
 }
 
 int OpenFile::Change(const Work& work) {
+  data_.ForgetPlaces();
   if (tx_ == nullptr)
     if (int error = Begin(&tx_)) return error;
   return work(data_, *tx_);
@@ -74,11 +75,18 @@ int OpenFile::Look(const Work& work) {
   return work(data_, *tx);
 }
 
+bool OpenFile::TryRead(uint64_t offset, std::span<uint8_t> out, size_t* count) {
+  if (IsChanged() || damage != 0) return false;
+  const StillPages pages(transactions_);
+  return pages && IsCurrent() && data_.ReadKnown(pages, offset, out, count);
+}
+
 void OpenFile::ShowIn(EntryRecords* records) const {
   if (tx_ != nullptr) data_.ShowIn(records);
 }
 
 int OpenFile::WriteRecords(const EntryChanges& more) {
+  data_.ForgetPlaces();
   if (tx_ == nullptr)
     if (int error = Begin(&tx_)) return error;
   VaultTxBuildOnJoined(*tx_);
@@ -125,6 +133,7 @@ int OpenFile::Commit() {
   if (int error = VaultTxManagerAwaitRound(transactions_, round_)) return error;
   round_ = 0;
   data_.ForgetChanges();
+  data_.ForgetPlaces();  // somebody may have read what was being committed
   return 0;
 }
 

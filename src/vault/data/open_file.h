@@ -32,6 +32,8 @@ class OpenFile : public OpenData {
   using Work = std::function<int(FileData& data, VaultTx& tx)>;
   [[nodiscard]] int Change(const Work& work);
   [[nodiscard]] int Look(const Work& work);
+  // Without a transaction, and so beside many others: what was read before and has not changed. False for all else.
+  bool TryRead(uint64_t offset, std::span<uint8_t> out, size_t* count);
   FileData& data() { return data_; }
   bool IsChanged() const { return tx_ != nullptr || is_awaited_ || round_ != 0; }
   bool IsAwaited() const { return is_awaited_; }

@@ -97,11 +97,23 @@ int Change(VaultStreamHandle& handle, const OpenFile::Work& work) {
   return WithKey(handle, [&](OpenFile& file) { return file.Change(work); });
 }
 
+// What needs no transaction. The container stays open while the data is locked and there.
+bool TryReadFrom(VaultStreamHandle& handle, std::optional<uint64_t> offset, std::span<uint8_t> out,
+                 size_t* count) {
+  std::lock_guard lock(handle.entry->data_lock);
+  auto* file = static_cast<OpenFile*>(handle.entry->data.get());
+  if (file == nullptr || !file->TryRead(offset.value_or(handle.position), out, count)) return false;
+  if (!offset) handle.position += *count;
+  handle.entry->table->access_times.Note(handle.entry->entry);
+  return true;
+}
+
 // Without an offset at the position, which then moves.
 int ReadFrom(VaultStreamHandle& handle, std::optional<uint64_t> offset, void* buffer, size_t length,
              size_t* count) {
   *count = 0;
   if (!handle.rights.reads) return VaultError::kAccessDenied;
+  if (TryReadFrom(handle, offset, {static_cast<uint8_t*>(buffer), length}, count)) return 0;
   return WithKey(handle, [&](OpenFile& file) {
     return file.Look([&](FileData& data, VaultTx& tx) {
       const int error =

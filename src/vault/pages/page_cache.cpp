@@ -81,10 +81,23 @@ void Forget(VaultPageCache& cache, VaultCachedPage& page) {
   cache.pages.erase(page.number);
 }
 
+bool IsData(const VaultCachedPage& page) {
+  return page.loaded && PageView(page.bytes.get()).Type() == PageType::kData;
+}
+
 void NoteLeft(VaultPageCache& cache, const VaultCachedPage& page) {
   if (cache.settings.page_size < kLargePage) return;
   if (page.number >= cache.left_good.size()) cache.left_good.resize(size_t{page.number} + 1);
-  cache.left_good[page.number] = page.loaded && PageView(page.bytes.get()).Type() == PageType::kData;
+  cache.left_good[page.number] = IsData(page);
+}
+
+// Whether the disk has the data page as it was here, or still is.
+bool IsGoodOnDisk(const VaultPageCache& cache, uint32_t number) {
+  const auto found = cache.pages.find(number);
+  if (found == cache.pages.end()) return number < cache.left_good.size() && cache.left_good[number];
+  const VaultCachedPage& page = found->second;
+  return cache.settings.page_size >= kLargePage && !page.busy && !page.dirty && page.differs == 0 &&
+         IsData(page);
 }
 
 void Pin(VaultPageCache& cache, VaultCachedPage& page) {
@@ -310,8 +323,7 @@ size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first
   uint32_t missing = 0;
   {
     Lock lock(cache.lock);
-    for (uint32_t at = number; count < parts.size() && at < cache.left_good.size(); ++at, ++count)
-      if (!cache.left_good[at] || cache.pages.contains(at)) break;
+    while (count < parts.size() && IsGoodOnDisk(cache, number + static_cast<uint32_t>(count))) ++count;
     // The system reads ahead by itself for who reads one after the other.
     if (count == 0 && !cache.pages.contains(number - 1))
       while (missing < parts.size() && !cache.pages.contains(number + missing)) ++missing;

@@ -112,9 +112,9 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 [[nodiscard]] int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* page);
 
 // What neighbouring data pages hold, past the cache: for who reads so much that copying it twice costs more than it saves.
-// Returns how many of the pages were read. It ends at one that is here, and at one that never was: only what has passed
-// through here is known to be good. When that is the first one, the caller has to ask for the pages, and the store hears
-// of them all.
+// Returns how many of the pages were read. It ends at one that is changed here, and at one that never was here: only what
+// has passed through is known to be good. When that is the first one, the caller has to ask for the pages, and the store
+// hears of them all.
 size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first,
                           std::span<const std::span<uint8_t>> parts);
 

@@ -335,6 +335,7 @@ int VaultTxManagerPause(VaultTxManager& manager, bool yields) {
   manager.changed.wait(lock, [&manager] { return !manager.is_paused || !manager.pause_yields; });
   --manager.waits_to_begin;
   if (manager.is_paused || !manager.running.empty()) return VaultError::kSharingViolation;
+  manager.still_pages.Close();
   manager.is_paused = true;
   manager.pause_yields = yields;
   return 0;
@@ -342,10 +343,13 @@ int VaultTxManagerPause(VaultTxManager& manager, bool yields) {
 
 void VaultTxManagerResume(VaultTxManager& manager) {
   VaultTxManager::Lock lock(manager.mutex);
+  manager.still_pages.Open();
   manager.is_paused = false;
   lock.unlock();
   manager.changed.notify_all();
 }
+
+StillPages::StillPages(VaultTxManager& manager) : container_(manager.container), pass_(manager.still_pages) {}
 
 uint32_t VaultTxManagerActive(VaultTxManager& manager) {
   VaultTxManager::Lock lock(manager.mutex);

@@ -16,6 +16,7 @@
 #include <functional>
 #include <memory>
 
+#include "vault/base/reader_gate.h"
 #include "vault/pages/apply.h"
 #include "vault/pages/bitmap.h"
 #include "vault/pages/container.h"
@@ -52,6 +53,22 @@ constexpr uint64_t kAllRounds = UINT64_MAX;
 // soon as somebody waits, so others who want a pause wait for its end.
 [[nodiscard]] int VaultTxManagerPause(VaultTxManager& manager, bool yields = false);
 void VaultTxManagerResume(VaultTxManager& manager);
+
+// For reads of data that is in place and that nobody changes: they need no transaction. No page moves while this lives,
+// but one may have moved before. False during a pause, and after a failure.
+class StillPages {
+ public:
+  explicit StillPages(VaultTxManager& manager);
+  explicit operator bool() const { return pass_ && container_.failure() == 0; }
+  // As PageStore::TryReadContents.
+  bool TryRead(uint32_t number, uint32_t first, std::span<const std::span<uint8_t>> parts) const {
+    return container_.TryReadContents(number, first, parts);
+  }
+
+ private:
+  VaultContainer& container_;
+  const ReaderGate::Pass pass_;
+};
 
 // Transactions that were begun and neither committed nor rolled back.
 uint32_t VaultTxManagerActive(VaultTxManager& manager);

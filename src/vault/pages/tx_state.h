@@ -123,6 +123,8 @@ class VaultTxManager {
   uint32_t FreeSoon();  // pages that finished commits will give back
   void TellActivity();
 
+  ReaderGate still_pages;  // closed during a pause
+
   VaultContainer& container;
   VaultBitmap& bitmap;
   VaultPageCache& cache;

@@ -41,6 +41,20 @@ int VaultStream::Read(void* buffer, int32_t count, int32_t* read) {
   if (!CheckOpen()) return error_;
   size_t done = 0;
   const int error = VaultStreamRead(*handle_, buffer, static_cast<size_t>(std::max(count, 0)), &done);
+  return EndRead(error, done, read);
+}
+
+int VaultStream::ReadAt(int64_t offset, void* buffer, int32_t count, int32_t* read) {
+  *read = 0;
+  if (!CheckOpen()) return error_;
+  if (offset < 0) return SetLastError(VaultError::kInvalidParameter);
+  size_t done = 0;
+  const int error = VaultStreamReadAt(*handle_, static_cast<uint64_t>(offset), buffer,
+                                      static_cast<size_t>(std::max(count, 0)), &done);
+  return EndRead(error, done, read);
+}
+
+int VaultStream::EndRead(int error, size_t done, int32_t* read) {
   if (error == VaultError::kSeekBeyondEnd) return SetLastError(0);
   *read = static_cast<int32_t>(done);
   return SetLastError(error);

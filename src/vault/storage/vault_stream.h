@@ -30,6 +30,7 @@ class VaultStream : public ExportedStream {
 
   // At the end of the data 0 bytes are read, and that is no error.
   int Read(void* buffer, int32_t count, int32_t* read) override;
+  int ReadAt(int64_t offset, void* buffer, int32_t count, int32_t* read);  // the position stays
   int Write(const void* buffer, int32_t count, int32_t* written) override;
   int Seek(int64_t offset, int origin, int64_t* position) override;
   int Flush() override;  // the data is on the disk when it returns 0
@@ -50,6 +51,7 @@ class VaultStream : public ExportedStream {
 
  private:
   bool CheckOpen();
+  int EndRead(int error, size_t done, int32_t* read);
 
   const std::shared_ptr<OpenStreams> streams_;
   StreamOwner handle_;  // none once it is closed
