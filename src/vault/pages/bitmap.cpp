@@ -44,13 +44,14 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
 }
 
 // Makes room for a transaction, and for some that follow: a disk takes much longer to flush a file whose size has
-// changed, or that was written where it had no bytes before.
+// changed, or that was written where it had no bytes before. Large pages are soon used up: zeros in them would be most of
+// what is written.
 int GrowAhead(VaultBitmap& bitmap, uint32_t missing) {
   constexpr uint32_t kMostAhead = 1 << 20;
   constexpr uint32_t kSmallNeed = 64 << 10;
   const uint32_t ahead = std::min(bitmap.counts.total / 16, kMostAhead / bitmap.page_size);
-  const bool is_small = uint64_t{missing} * bitmap.page_size <= kSmallNeed;
-  return missing < ahead && Grow(bitmap, ahead, {}, is_small) == 0 ? 0 : Grow(bitmap, missing);
+  const bool fills = bitmap.page_size < kSmallNeed && uint64_t{missing} * bitmap.page_size <= kSmallNeed;
+  return missing < ahead && Grow(bitmap, ahead, {}, fills) == 0 ? 0 : Grow(bitmap, missing);
 }
 
 // Hands out free pages, lowest first, until enough are taken or only `keep` are left.
