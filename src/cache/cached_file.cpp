@@ -11,7 +11,7 @@ namespace {
 BlockFolderPtr MakeFolder(OpenCache& cache, std::u16string path, bool is_local) {
   const CacheSettings& settings = cache.settings;
   return std::make_shared<BlockFolder>(cache.vault, std::move(path), cache.block_size, is_local,
-                                       settings.store_data_in_files ? settings.location : u"");
+                                       cache.has_data_files ? settings.location : u"");
 }
 
 }  // namespace

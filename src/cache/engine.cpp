@@ -101,6 +101,7 @@ int CacheEngine::OpenContainer(const std::u16string& key, bool is_case_sensitive
   StoredCache found;
   if (int error = OpenStorage(cache_.vault, cache_.settings, key, &found)) return error;
   cache_.block_size = found.block_size;
+  cache_.has_data_files = found.has_data_files;
   if (int error = LoadFiles(is_case_sensitive)) return error;
   if (!found.has_other_form) return 0;
   if (HasNeededFiles()) {
@@ -111,6 +112,7 @@ int CacheEngine::OpenContainer(const std::u16string& key, bool is_case_sensitive
   if (int error = DropAllFiles()) return error;
   if (int error = RecreateStorage(cache_.vault, cache_.settings, key, &found)) return error;
   cache_.block_size = found.block_size;
+  cache_.has_data_files = found.has_data_files;
   return 0;
 }
 
@@ -159,7 +161,7 @@ bool CacheEngine::HasNeededFiles() {
 
 int CacheEngine::DropAllFiles() {
   const auto files = std::exchange(files_, std::map<std::u16string, FilePtr, IdOrder>(files_.key_comp()));
-  if (!cache_.settings.store_data_in_files) return 0;  // they go with the container
+  if (!cache_.has_data_files) return 0;  // they go with the container
   for (const auto& [id, file] : files)
     if (int error = file->Delete()) return error;
   return 0;

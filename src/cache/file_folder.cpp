@@ -86,7 +86,7 @@ int DeleteFileFolder(OpenCache& cache, const std::u16string& folder, const std::
     }
     CacheLog(LogLevel::kProgress, "File data deleted");
   }
-  return cache.settings.store_data_in_files ? DeleteDataFolder(cache.settings.location + folder) : 0;
+  return cache.has_data_files ? DeleteDataFolder(cache.settings.location + folder) : 0;
 }
 
 int DeleteEmptyFileFolder(OpenCache& cache, const std::u16string& folder, bool* is_deleted) {

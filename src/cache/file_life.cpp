@@ -75,7 +75,7 @@ int CachedFile::Load() {
       }
       properties.size = Size();
       // Its first save makes it safe. One with data outside the container would leave that there for ever.
-      is_safe_ = cache_.settings.store_data_in_files;
+      is_safe_ = cache_.has_data_files;
       const vault::Safe safe = is_safe_ ? vault::Safe::kNow : vault::Safe::kLater;
       if (int error = CreateFileFolder(cache_.vault, folder(), properties, safe)) return error;
       if (!is_safe_) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);

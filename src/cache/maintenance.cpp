@@ -111,7 +111,9 @@ bool CacheEngine::HasUnflushedFiles() {
 int DeleteStorage(CacheEngine& engine) {
   CacheLog(LogLevel::kDetails, "Deleting cache");
   const CacheSettings& settings = engine.cache().settings;
-  if (settings.store_data_in_files) {  // only the container tells which files are the cache's
+  if (engine.IsOpen()
+          ? engine.cache().has_data_files
+          : settings.store_data_in_files) {  // only the container tells which files are the cache's
     if (const int error = engine.IsOpen() ? 0 : engine.Open({}, true)) return error;
     for (const CacheEngine::FilePtr& file : engine.Files())
       (void)file->End(FlushMode::kNone, PurgeMode::kNone);
@@ -138,7 +140,7 @@ int CheckStorage(const CacheSettings& settings, const std::u16string& key, bool 
     vault.Set<&vault::StorageSettings::compact_percent>(0u);  // the report has the numbers of pages
     StoredCache found;
     if (int failure = OpenStorage(vault, settings, key, &found)) return failure;
-    const int failure = DropLostData(vault, settings, found.block_size, report.lost);
+    const int failure = DropLostData(vault, settings, found, report.lost);
     const int close_error = VaultToCacheError(vault.Close());
     return failure != 0 ? failure : close_error;
   }

@@ -32,6 +32,7 @@ struct OpenCache {
   const CacheSettings settings;  // as they were at opening; what may change since is below
   std::atomic<bool> auto_flush{settings.auto_flush};
   int32_t block_size = 0;
+  bool has_data_files = false;  // the container's way, whatever `StoreDataInFiles` says now
   CacheCallbacks& callbacks;
   CacheBackend backend;
   vault::VaultStorage vault;

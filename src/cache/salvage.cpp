@@ -77,7 +77,7 @@ int MendBlock(const BlockFolderPtr& folder, const Found& found, const LostByEntr
 
 }  // namespace
 
-int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, int32_t block_size,
+int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, const StoredCache& found,
                  const std::vector<LostData>& lost) {
   LostByEntry by_entry;
   for (const LostData& data : lost) by_entry.emplace(data.entry, data);
@@ -89,8 +89,8 @@ int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, int3
     FileProperties properties;
     if (LoadFileProperties(vault, path, &properties) != 0)
       continue;  // opening the cache decides what becomes of it
-    const auto folder = std::make_shared<BlockFolder>(vault, path, block_size, properties.is_local,
-                                                      settings.store_data_in_files ? settings.location : u"");
+    const auto folder = std::make_shared<BlockFolder>(vault, path, found.block_size, properties.is_local,
+                                                      found.has_data_files ? settings.location : u"");
     std::vector<Found> blocks;
     if (int error = FindAll(vault, path + u"/*", 0, &blocks)) return error;
     for (const Found& block : blocks)

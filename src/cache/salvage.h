@@ -4,13 +4,12 @@
 
 #include <vector>
 
-#include "cache/settings.h"
-#include "vault/storage/vault_storage.h"
+#include "cache/storage_file.h"
 
 namespace tarn {
 
 // For an open container in which nothing moved since the repair.
-[[nodiscard]] int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, int32_t block_size,
-                               const std::vector<vault::LostData>& lost);
+[[nodiscard]] int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings,
+                               const StoredCache& found, const std::vector<vault::LostData>& lost);
 
 }  // namespace tarn

@@ -23,7 +23,7 @@ constexpr uint32_t kCompactDelay = 5000;  // milliseconds of rest: nobody who sa
 constexpr vault::CompressionRecord kCompression = {.method = vault::CompressionMethod::kUsual};
 constexpr char16_t kSeparator[] = u"/";
 
-constexpr uint16_t kBlockSizeTag = 0x8000, kMagicTag = 0x8001, kVersionTag = 0x8002;
+constexpr uint16_t kBlockSizeTag = 0x8000, kMagicTag = 0x8001, kVersionTag = 0x8002, kDataFilesTag = 0x8003;
 constexpr int64_t kMagic = 0x43E2889E, kVersion = 1;
 
 vault::Journaling JournalingOf(const CacheSettings& settings) {
@@ -98,7 +98,16 @@ int OpenExisting(VaultStorage& vault, const CacheSettings& settings, const std::
   const bool has_other_size = block_size != ComputeBlockSize(settings);
   if (has_other_size) CacheLog(LogLevel::kErrors, "Invalid block size in the existing cache storage");
   found->lacks_encryption = !key.empty() && vault.settings().encryption_mode == 0;
-  found->has_other_form = has_other_size || found->lacks_encryption;
+
+  std::vector<uint8_t> data_files;
+  const int error = vault.GetFileTag(kSeparator, kDataFilesTag, &data_files);
+  if (error != 0 && error != VaultError::kTagNotFound) return VaultToCacheError(error);
+  found->has_data_files = data_files.size() == sizeof(int64_t)
+                              ? LoadLittle<int64_t>(data_files.data()) != 0
+                              : settings.store_data_in_files;  // as older ones were made
+  const bool has_other_place = found->has_data_files != settings.store_data_in_files;
+  if (has_other_place) CacheLog(LogLevel::kWarnings, "The existing cache keeps its data in another place");
+  found->has_other_form = has_other_size || has_other_place || found->lacks_encryption;
   return 0;
 }
 
@@ -116,10 +125,11 @@ int Create(VaultStorage& vault, const CacheSettings& settings, const std::u16str
   CacheLog(LogLevel::kDetails, "Storage created; setting block size of %d", block_size);
   CacheLog(LogLevel::kDetails, "Setting cache magic number to %x and cache format version to %d", kMagic,
            kVersion);
-  const int64_t numbers[] = {block_size, kMagic, kVersion};
+  const int64_t numbers[] = {block_size, kMagic, kVersion, settings.store_data_in_files};
   std::array<std::array<uint8_t, sizeof(int64_t)>, std::size(numbers)> bytes;
   for (size_t i = 0; i < std::size(numbers); ++i) StoreLittle(bytes[i].data(), numbers[i]);
-  const vault::FileTag tags[] = {{kBlockSizeTag, bytes[0]}, {kMagicTag, bytes[1]}, {kVersionTag, bytes[2]}};
+  const vault::FileTag tags[] = {
+      {kBlockSizeTag, bytes[0]}, {kMagicTag, bytes[1]}, {kVersionTag, bytes[2]}, {kDataFilesTag, bytes[3]}};
   error = vault.SetFileTags(kSeparator, tags);
   const int close_error = vault.Close();
   if (error == 0) error = close_error;

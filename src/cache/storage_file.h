@@ -25,8 +25,9 @@ void ConfigureStorage(vault::VaultStorage& vault, const CacheSettings& settings,
 
 struct StoredCache {
   int32_t block_size = 0;
+  bool has_data_files = false;    // the blocks' bytes lie beside it
   bool lacks_encryption = false;  // although there is a key
-  bool has_other_form = false;    // than the settings want: that, or another block size
+  bool has_other_form = false;    // than the settings want: any of these
 };
 
 // Opens it, or makes it if there is none. The form is what the container has.

@@ -96,7 +96,28 @@ int StoredBlock::Load(BlockMasks* masks) const {
     if (changed == kAllChanged) loaded.changed = loaded.available;
     if (!loaded.changed.IsSubsetOf(loaded.available)) return CacheError::kCorrupted;
   }
+  if (!folder_.data_location.empty())
+    if (int error = CompareWithData(&loaded)) return error;
   *masks = std::move(loaded);
+  return 0;
+}
+
+// Others can delete or cut a file that lies beside the container. What the backend has is missing then; changes stay in the
+// marks, so that whoever needs them hears of it.
+int StoredBlock::CompareWithData(BlockMasks* masks) const {
+  if (masks->available.IsEmpty()) return 0;
+  platform::FileAttributeData file;
+  const std::u16string name = folder_.data_location + path_;
+  const int error = platform::GetFileAttributesEx(name.c_str(), &file);
+  const bool is_missing =
+      error == platform::SystemError::kFileNotFound || error == platform::SystemError::kPathNotFound;
+  if (error != 0 && !is_missing) return Report(kOpenFailed, error);
+  if (folder_.is_local) return file.size == 0 ? Report(kOpenFailed, vault::VaultError::kCorrupted) : 0;
+  const auto length = static_cast<int32_t>(std::min<uint64_t>(file.size, folder_.block_size));
+  masks->available.SetRange(length, folder_.block_size - length, false);
+  for (auto run = masks->changed.NextSetRun(length); run;
+       run = masks->changed.NextSetRun(run->start + run->length))
+    masks->available.SetRange(run->start, run->length, true);
   return 0;
 }
 

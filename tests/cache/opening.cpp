@@ -14,6 +14,7 @@ enum class Has { kUnchangedFile, kChangedFile, kLocalFile };
 struct Form {
   const char* key = "";
   int32_t block_size = 65536;
+  bool has_data_files = false;
 };
 
 // A cache without a backend, open until it goes.
@@ -22,6 +23,8 @@ class Place {
   Failure Open(Cache& cache, const Form& form) {
     for (const int32_t property : {TarnCache_Property_ReadBlockSize, TarnCache_Property_WriteBlockSize})
       REQUIRE(cache.Set(property, form.block_size) == "");
+    const std::string place = form.has_data_files ? "StoreDataInFiles=True" : "StoreDataInFiles=False";
+    REQUIRE(cache.Do(TarnCache_Method_Config, {Address(place)}) == "");
     return cache.Open(temp_.Host(), "box", form.key);
   }
   void Make(const Form& form, Has has) {
@@ -64,6 +67,9 @@ TEST_CASE("a cache in another form is made anew only when nothing in it is neede
       {"other blocks", {}, Has::kUnchangedFile, {"", 131072}, "", false},
       {"other blocks, but it has changes", {}, Has::kChangedFile, {"", 131072}, "", true},
       {"other blocks, but it has a local file", {}, Has::kLocalFile, {"", 131072}, "", true},
+      {"data beside it", {}, Has::kUnchangedFile, {"", 65536, true}, "", false},
+      {"data beside it, but it has changes", {}, Has::kChangedFile, {"", 65536, true}, "", true},
+      {"data inside, but it has changes beside it", {"", 65536, true}, Has::kChangedFile, {}, "", true},
   };
   for (const auto& c : cases) {
     const std::string what = c.what;
@@ -76,6 +82,14 @@ TEST_CASE("a cache in another form is made anew only when nothing in it is neede
       const Failure failure = place.Open(cache, c.wanted);
       CHECK(failure.substr(0, 10) == c.error);
       if (failure.empty()) CHECK(cache.HasFile("a") == c.keeps_file);
+      if (failure.empty() && c.has == Has::kChangedFile) {
+        constexpr int64_t kAsItIs = -1, kNothing = 0;
+        std::string text(5, '?');
+        REQUIRE(cache.Do(TarnCache_Method_OpenFile,
+                         {Address("a"), Address(&kAsItIs), Address(&kNothing), 0}) == "");
+        CHECK(cache.ReadFile("a", 0, text.data(), 5) == "");
+        CHECK(text == "12345");
+      }
     }
     if (*c.error != 0) CHECK(place.Bytes() == bytes);
   }

@@ -25,7 +25,10 @@ using Settings = std::vector<std::pair<int32_t, int64_t>>;  // properties
 
 class Program {
  public:
-  explicit Program(Settings settings = {}) : settings_(std::move(settings)) { Start(); }
+  explicit Program(Settings settings = {}, std::string config = "LogLevel")
+      : settings_(std::move(settings)), config_(std::move(config)) {
+    Start();
+  }
   ~Program() {
     if (cache_ != nullptr) CHECK(cache_->Close() == "");
   }
@@ -53,6 +56,7 @@ class Program {
     files_ = files;
     Start();
   }
+  std::string Folder() const { return temp_.Host(); }
   // Restarts, but for what happens to the container in between, and a repair after that.
   Failure Repair(const std::function<void(const std::string& path)>& damage) {
     CHECK(cache_->Close() == "");
@@ -124,6 +128,7 @@ class Program {
   void Start() {
     cache_ = std::make_unique<Cache>(&OnEvent, Address(this));
     for (const auto& [property, value] : settings_) REQUIRE(cache_->Set(property, value) == "");
+    REQUIRE(Do(TarnCache_Method_Config, {Address(config_)}) == "");
     REQUIRE(cache_->Open(temp_.Host(), "box") == "");
   }
 
@@ -164,6 +169,7 @@ class Program {
   }
 
   Settings settings_;
+  std::string config_;
   platform::ManualClock clock_;
   platform::TempFolder temp_;
   std::mutex mutex_;  // guards the next two

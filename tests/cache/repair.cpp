@@ -63,3 +63,34 @@ TEST_CASE("a repair loses what was in a broken page, and never makes zeros of it
   CHECK(lost_changes > 0);
   CHECK(lost_bytes > 0);
 }
+
+TEST_CASE("data files that somebody deletes or cuts are read again, or missed where nobody else has them") {
+  Program program({}, "StoreDataInFiles=True");
+  program.Store("read", std::string(kSize, 'r'));
+  program.Open("read", kSize);
+  CHECK(program.ReadAll("read") == program.Stored("read"));
+  program.Close("read");
+  constexpr int64_t kLocal = 1, kNothing = 0;
+  REQUIRE(program.Do(TarnCache_Method_OpenFileEx,
+                     {Address("local"), Address(&kNothing), kLocal, 0, 0, Address(&kNothing), 0}) == "");
+  program.Write("local", 0, "here only");
+  program.Close("local");
+  for (const uintmax_t left : {uintmax_t{kSize / 2}, uintmax_t{0}}) {
+    CHECK(program.Repair([&](const std::string&) {
+      for (const auto& entry : std::filesystem::recursive_directory_iterator(program.Folder()))
+        if (entry.is_regular_file() && entry.path().filename() != "box" &&
+            (left == 0 || entry.file_size() > left))
+          std::filesystem::resize_file(entry.path(), left);
+    }) == "");
+    program.Open("read");
+    CHECK(program.ReadAll("read") == program.Stored("read"));
+    program.Close("read");
+    constexpr int64_t kAsItIs = -1;
+    const Failure failure = program.Do(TarnCache_Method_OpenFileEx, {Address("local"), Address(&kAsItIs),
+                                                                     kLocal, 0, 0, Address(&kNothing), 0});
+    CHECK((failure == "") == (left != 0));
+    if (failure != "") continue;
+    CHECK(program.ReadAll("local") == "here only");
+    program.Close("local");
+  }
+}
