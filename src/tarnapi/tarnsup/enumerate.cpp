@@ -110,6 +110,7 @@ class Listing {
 
   int Run() {
     Begin();
+    PrepareRequest();
     uint32_t capacity = record_.Get<uint32_t>(60);
     if (record_.Get<uint16_t>(56) == kLibraryBuffer) {
       if (kept_.buffer_size < AlignEntry(capacity)) {
@@ -166,17 +167,20 @@ class Listing {
     }
     while (output->NameRoom() > 0) {
       if (IsAbandoned()) return SystemError::kOperationAborted;
-      Entry entry;
-      int status = Next(output->NameRoom(), &entry);
-      if (status == SystemError::kMoreData || (status == 0 && NameBytes(entry) > output->NameRoom())) {
-        if (output->IsEmpty()) return output->PutFixedPartOnly(entry), SystemError::kMoreData;
+      int status = FindNext(output->NameRoom());
+      if (status == 0 && NameBytes(kept_.entries[kept_.taken]) > output->NameRoom()) {
+        status = SystemError::kMoreData;
+        too_long_ = kept_.entries[kept_.taken];
+      }
+      if (status == SystemError::kMoreData) {
+        if (output->IsEmpty()) return output->PutFixedPartOnly(too_long_), SystemError::kMoreData;
         return 0;
       }
       if (status != 0) return End(status, output->IsEmpty());
+      const Entry& entry = kept_.entries[kept_.taken++];
       if (entry.name.empty()) return SystemError::kInvalidData;
-      const Entry& taken = Take(std::move(entry));
-      if (IsPassedOver(taken)) continue;
-      output->Put(taken);
+      if (IsPassedOver(entry)) continue;
+      output->Put(entry);
       if (flags_ & Flag::kSingleEntry) break;
     }
     return output->IsEmpty() ? SystemError::kMoreData : 0;
@@ -193,50 +197,42 @@ class Listing {
     return static_cast<int64_t>(entry.name.size() * sizeof(char16_t));
   }
 
-  // The next entry that is to be shown. It stays the next one until it is taken.
-  int Next(int64_t room, Entry* entry) {
-    if (kept_.taken < kept_.entries.size()) {
-      *entry = kept_.entries[kept_.taken];
-      return 0;
-    }
+  // The next entry that is to be shown becomes the first of the kept ones that are not taken.
+  int FindNext(int64_t room) {
+    if (kept_.taken < kept_.entries.size()) return 0;
     if (kept_.dot_pending || kept_.dot_dot_pending) {
-      entry->name = kept_.dot_pending ? u"." : u"..";
-      entry->information.attributes = FileAttribute::kDirectory;
+      Entry& entry = kept_.entries.emplace_back();
+      entry.name = kept_.dot_pending ? u"." : u"..";
+      entry.information.attributes = FileAttribute::kDirectory;
+      (kept_.dot_pending ? kept_.dot_pending : kept_.dot_dot_pending) = false;
       return 0;
     }
-    if (kept_.final_status != 0) return kept_.final_status;
-    return Ask(room, entry);
+    return kept_.final_status != 0 ? kept_.final_status : Ask(room);
   }
 
-  int Ask(int64_t room, Entry* entry) {
-    TarnCallbacks::DirectoryRequest request;
-    request.mask = kept_.mask;
-    request.on_disk_only = (flags_ & Flag::kOnDiskOnly) != 0;
-    request.requested_info = layout_.requested_info;
+  void PrepareRequest() {
+    request_.mask = kept_.mask;
+    request_.on_disk_only = (flags_ & Flag::kOnDiskOnly) != 0;
+    request_.requested_info = layout_.requested_info;
     if (layout_.ea_size != 0 && (storage_.Set().capabilities & TarnCapability::kExtendedAttributes))
-      request.requested_info |= RequestedInfo::kEaSize;
-    request.name_capacity = static_cast<uint32_t>(room);
-    request.wants_short_name =
+      request_.requested_info |= RequestedInfo::kEaSize;
+    request_.wants_short_name =
         layout_.short_name != 0 && (storage_.Set().capabilities & TarnCapability::kShortNames);
+  }
+
+  int Ask(int64_t room) {
+    request_.name_capacity = static_cast<uint32_t>(room);
     ServingRequest serving({&handle_.file, &handle_});
     for (;;) {
-      request.restart = std::exchange(is_restart_, false);
-      int status = storage_.Callbacks().EnumerateDirectory(handle_, &request);
-      *entry = {std::move(request.name), std::move(request.short_name), request.information};
+      request_.restart = std::exchange(is_restart_, false);
+      const int status = storage_.Callbacks().EnumerateDirectory(handle_, &request_);
+      if (status == SystemError::kMoreData)
+        too_long_ = {request_.name, request_.short_name, request_.information};
       if (status != 0) return status;
-      if (entry->name != u"." && entry->name != u"..") return 0;  // these come from here
+      if (request_.name == u"." || request_.name == u"..") continue;  // these come from here
+      kept_.entries.push_back({request_.name, request_.short_name, request_.information});
+      return 0;
     }
-  }
-
-  const Entry& Take(Entry entry) {
-    if (kept_.taken < kept_.entries.size()) return kept_.entries[kept_.taken++];
-    if (kept_.dot_pending)
-      kept_.dot_pending = false;
-    else
-      kept_.dot_dot_pending = false;
-    kept_.entries.push_back(std::move(entry));
-    kept_.taken = kept_.entries.size();
-    return kept_.entries.back();
   }
 
   // The end of the list stays until it begins anew; another error is told once.
@@ -260,6 +256,8 @@ class Listing {
   bool began_here_ = false;
   bool is_searching_ = false;  // for the entry to go on behind
   uint32_t skip_ = 0;
+  TarnCallbacks::DirectoryRequest request_;  // keeps its memory from name to name
+  Entry too_long_;
 };
 
 }  // namespace
