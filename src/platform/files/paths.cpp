@@ -196,13 +196,13 @@ int WideFromHost(const std::string& name, std::u16string* wide) {
 constexpr char16_t kHidden = 0xF000;
 
 void HideSeparators(std::u16string* name, std::u16string_view separators) {
-  for (size_t at = 0; (at = name->find_first_of(separators, at)) != name->npos;) (*name)[at] += kHidden;
+  for (char16_t& unit : *name)
+    if (separators.find(unit) != separators.npos) unit += kHidden;
 }
 
 void ShowSeparators(std::u16string* name) {
-  constexpr char16_t kHiddenSeparators[] = {kHidden + u'\\', kHidden + u':', 0};
-  for (size_t at = 0; (at = name->find_first_of(kHiddenSeparators, at)) != name->npos;)
-    (*name)[at] -= kHidden;
+  for (char16_t& unit : *name)
+    if (unit == kHidden + u'\\' || unit == kHidden + u':') unit -= kHidden;
 }
 
 std::string HostFolderOf(const std::string& path) {
