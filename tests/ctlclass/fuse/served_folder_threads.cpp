@@ -344,6 +344,28 @@ TEST_CASE("an open file serves its program while others move and delete it") {
   is_over = true;
   others.join();
   CHECK(failures == 0);
+
+  // Who appends to a file does so at the end of the one that he opened, or of the one that replaced it.
+  is_over = false;
+  others = std::thread([&] {
+    for (int i = 0; !is_over; ++i) {
+      std::ofstream(at / "new") << std::string(i % 2 ? 10 : 5000, 'x');
+      fs::rename(at / "new", at / "a");
+    }
+  });
+  int holes = 0;
+  for (int i = 0; i < 1000; ++i) {
+    const int file = open((at / "a").c_str(), O_CREAT | O_RDWR | O_APPEND, 0600);
+    char bytes[6000];
+    failures += write(file, "x", 1) != 1;
+    const ssize_t count = pread(file, bytes, sizeof bytes, 0);
+    holes += std::count(bytes, bytes + std::max<ssize_t>(count, 0), 0) > 0;
+    close(file);
+  }
+  is_over = true;
+  others.join();
+  CHECK(failures == 0);
+  CHECK(holes == 0);
   CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
 }
 

@@ -205,6 +205,14 @@ TEST_CASE("pipes, sockets and devices can be made, and stay what they are") {
     CHECK(status.st_rdev == c.device);
   }
   umask(mask);
+  const std::string pipe = volume.folder.Host("at/pipe");
+  struct stat status = {};
+  CHECK(mkfifo(pipe.c_str(), 0600) == 0);
+  const int end = open(pipe.c_str(), O_RDWR);
+  CHECK(unlink(pipe.c_str()) == 0);
+  CHECK(fstat(end, &status) == 0);  // many programs do so first
+  CHECK(S_ISFIFO(status.st_mode));
+  close(end);
   for (const auto& entry : std::filesystem::directory_iterator(volume.at))
     CHECK(entry.is_block_file() == (entry.path() == moved));
 }

@@ -116,6 +116,7 @@ struct stat StatusOf(KernelMount& mount, const Volume& volume, uint64_t node,
   status.st_mtim = ToTimespec(information.last_write_time);
   status.st_ctim =
       ToTimespec(information.change_time ? information.change_time : information.last_write_time);
+  if (information.special.type != 0) mount.nodes.KeepStatus(node, status);
   return status;
 }
 
@@ -148,15 +149,14 @@ int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* 
   *volume = mount->volume();
   if (*volume == nullptr || mount->has_ended()) return SystemError::kNotReady;
   found->is_successor = false;
-  if (mount->nodes.FindPath(node, &found->path)) return 0;
-  std::vector<std::shared_ptr<OpenFile>> open = mount->nodes.FindFiles(node);
-  if (!open.empty()) {
-    found->path = (*volume)->files.PathOf(*open.back());
+  if (!mount->nodes.FindPath(node, &found->path)) {
+    std::vector<std::shared_ptr<OpenFile>> open = mount->nodes.FindFiles(node);
+    if (open.empty() && !mount->nodes.FindSuccessor(node, &found->path)) return -ESTALE;
+    if (!open.empty()) found->path = (*volume)->files.PathOf(*open.back());
     found->is_successor = !IsHidden(found->path);
-    return 0;
   }
-  found->is_successor = mount->nodes.FindSuccessor(node, &found->path);
-  return found->is_successor ? 0 : -ESTALE;
+  found->changes = (*volume)->ChangesAt(found->path);
+  return 0;
 }
 
 static KernelInformation ToldToKernel(const NamedInformation& found) {
@@ -192,7 +192,8 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
                       const KernelInformation& information) {
   bool has_id = child.volume->media.Has(Feature::kFileIds) && !information.IsDirectory();
   return mount->nodes.Remember(folder, child.name, has_id ? information.id : 0,
-                               has_id && information.id != 0 && information.links > 1);
+                               has_id && information.id != 0 && information.links > 1,
+                               ModeOf(information) & S_IFMT);
 }
 
 void ReplyNode(const CallPtr& call, const Volume& volume, uint64_t node,
@@ -232,6 +233,7 @@ Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string n
     if (!exists && FindChild(mount, folder, name, &now) != 0) co_return Outcome<FoundName>(-ESTALE);
     if (child.volume->ChangesAt(child.path) == changes && (exists || now.path == child.path))
       co_return result;
+    if (exists) mount->nodes.SetOwner(node, {});
     if (exists) mount->nodes.Forget(node, 1);
   }
 }
@@ -254,24 +256,35 @@ bool IsOvertaken(const MountPtr& mount, uint64_t node, const NodePath& path) {
   return FindPath(mount, node, &volume, &now) != 0 || now != path;
 }
 
-Task<int> ReplyStatus(CallPtr call, uint64_t node) {
+Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, NodePath* at) {
   for (;;) {
     VolumePtr volume;
-    NodePath at;
-    if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
-    const uint32_t changes = volume->ChangesAt(at.path);
-    Outcome<KernelInformation> found = co_await Inform(volume, at.path);
-    const uint64_t keeper = at.is_successor ? 0 : node;
-    if (found.error == 0) co_await FindOwner(call->mount, volume, keeper, at.path, &found.value);
-    if (IsOvertaken(call->mount, node, at) || volume->ChangesAt(at.path) != changes) continue;
-    if (found.error == SystemError::kFileNotFound) co_return -ESTALE;
-    if (found.error != 0) co_return found.error;
-    struct stat status = StatusOf(*call->mount, *volume, node, found.value);
-    if (IsHidden(at.path) && found.value.links <= 1) status.st_nlink = 0;
-    double seconds = at.is_successor ? 0 : SecondsKept(*volume, true);  // it changes under another node
-    if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
-    co_return 0;
+    if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<KernelInformation>(error);
+    Outcome<KernelInformation> found = co_await Inform(volume, at->path);
+    const uint64_t keeper = at->is_successor ? 0 : node;
+    if (found.error == 0) co_await FindOwner(mount, volume, keeper, at->path, &found.value);
+    if (found.error == SystemError::kFileNotFound) found.error = -ESTALE;
+    if (!IsOvertaken(mount, node, *at)) co_return found;
+    mount->nodes.SetOwner(keeper, {});  // perhaps another file's
   }
+}
+
+Task<int> ReplyStatus(CallPtr call, uint64_t node) {
+  NodePath at;
+  struct stat status;
+  const Outcome<KernelInformation> found = co_await InformOfNode(call->mount, node, &at);
+  if (found.error != 0 && call->mount->nodes.FindStatus(node, &status)) {  // deleted
+    status.st_nlink = 0;
+    if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, 0);
+  }
+  if (found.error != 0) co_return found.error;
+  VolumePtr volume = call->mount->volume();
+  if (volume == nullptr) co_return SystemError::kNotReady;
+  status = StatusOf(*call->mount, *volume, node, found.value);
+  if (IsHidden(at.path) && found.value.links <= 1) status.st_nlink = 0;
+  double seconds = at.is_successor ? 0 : SecondsKept(*volume, true);  // it changes under another node
+  if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
+  co_return 0;
 }
 
 OpenParameters ToOpen(std::u16string path, uint32_t access) {
@@ -322,6 +335,30 @@ Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32
   parameters.is_by_node = true;
   parameters.ignores_read_only = volume->media.Has(Feature::kSecurity);
   co_return co_await Open(volume, std::move(parameters));
+}
+
+Task<Outcome<HandlePtr>> OpenNodeWith(MountPtr mount, uint64_t node, NodePath* at, OpenFunction open) {
+  for (;;) {
+    VolumePtr volume;
+    if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<HandlePtr>(error);
+    Outcome<HandlePtr> opened = co_await open(volume, at->path);
+    // From here on who opens the node gets the same file, whatever becomes of its name.
+    const bool is_same = opened.error != 0 || mount->nodes.AddFile(node, opened.value->file);
+    if (is_same && !IsOvertaken(mount, node, *at)) {
+      const bool is_missing = opened.error == SystemError::kFileNotFound;
+      if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)
+        opened.error = -ESTALE;  // the kernel looks the name up again; an application's own answer stays
+      co_return opened;
+    }
+    if (opened.error == 0) co_await Close(opened.value);
+  }
+}
+
+Task<Outcome<HandlePtr>> OpenNodeFor(MountPtr mount, uint64_t node, uint32_t access) {
+  NodePath at;
+  co_return co_await OpenNodeWith(mount, node, &at, [access](VolumePtr volume, std::u16string path) {
+    return OpenKnown(std::move(volume), std::move(path), access);
+  });
 }
 
 std::string HostName(std::u16string_view name) {

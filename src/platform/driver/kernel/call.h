@@ -64,6 +64,7 @@ struct Child {
 struct NodePath {
   std::u16string path;
   bool is_successor = false;
+  uint32_t changes = 0;  // Volume::ChangesAt() the path
   bool operator==(const NodePath&) const = default;
 };
 [[nodiscard]] int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* found);
@@ -102,11 +103,17 @@ struct FoundName {
 Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string name);
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
 Task<int> ReplyStatus(CallPtr call, uint64_t node);
+Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, NodePath* at);
 
 OpenParameters ToOpen(std::u16string path, uint32_t access);
 // A node's file.
 Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access,
                                    std::optional<KnownFile> known = {});
+
+// Opens a node's file while others may rename or replace it.
+using OpenFunction = std::function<Task<Outcome<HandlePtr>>(VolumePtr volume, std::u16string path)>;
+Task<Outcome<HandlePtr>> OpenNodeWith(MountPtr mount, uint64_t node, NodePath* at, OpenFunction open);
+Task<Outcome<HandlePtr>> OpenNodeFor(MountPtr mount, uint64_t node, uint32_t access);
 
 std::string HostName(std::u16string_view name);  // as programs know it
 std::string HostText(std::u16string_view text);

@@ -120,7 +120,9 @@ fuse_lowlevel_ops MakeOperations() {
   };
   ops.write = [](fuse_req_t r, fuse_ino_t, const char* data, size_t size, off_t offset,
                  fuse_file_info* info) {
-    Run(r, WriteFile, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}), offset);
+    const bool appends = FileOf(info).is_successor && (info->flags & O_APPEND);
+    Run(r, WriteFile, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
+        appends ? kAtEnd : static_cast<uint64_t>(offset));
   };
   ops.readdir = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
     Run(r, ReadFolder, FileOf(info).handle, ReadingOf(r, info), size, offset);

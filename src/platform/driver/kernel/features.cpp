@@ -15,13 +15,10 @@
 namespace tarn::platform::driver {
 
 Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string new_name) {
-  VolumePtr volume;
-  NodePath at;
   Child child;
-  if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
   if (int error = FindChild(call->mount, new_folder, new_name, &child)) co_return error;
-  if (!volume->media.Has(Feature::kCreateHardLink)) co_return kNotPermitted;
-  Outcome<HandlePtr> opened = co_await OpenKnown(volume, at.path, Access::kRead);
+  if (!child.volume->media.Has(Feature::kCreateHardLink)) co_return kNotPermitted;
+  Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, Access::kRead);
   if (opened.error != 0) co_return opened.error;
   int error = co_await CreateLink(opened.value, child.path);
   co_await Close(opened.value);
@@ -62,11 +59,14 @@ Task<int> CreateSpecialFile(CallPtr call, uint64_t folder, std::string name, mod
 }
 
 Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
-  VolumePtr volume;
   NodePath at;
-  if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
-  Outcome<NamedInformation> found = co_await LookUp(volume, at.path);
-  if (found.error != 0) co_return found.error;
+  Outcome<NamedInformation> found;
+  do {
+    VolumePtr volume;
+    if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
+    found = co_await GetInformation(volume, at.path);
+  } while (IsOvertaken(call->mount, node, at));
+  if (found.error != 0) co_return found.error == SystemError::kFileNotFound ? -ESTALE : found.error;
   std::string target = TargetOf(found.value.reparse_data);
   if (target.empty()) co_return SystemError::kInvalidParameter;
   if (fuse_req_t request = call->Take()) fuse_reply_readlink(request, target.c_str());
@@ -184,12 +184,11 @@ bool HasAttributes(const Volume& volume) {
 
 // Opens the node's file for one question.
 Task<Outcome<Answer>> AskNode(CallPtr call, uint64_t node, Query query) {
-  VolumePtr volume;
-  NodePath at;
-  if (int error = FindPath(call->mount, node, &volume, &at)) co_return Outcome<Answer>(error);
+  VolumePtr volume = call->mount->volume();
+  if (volume == nullptr) co_return Outcome<Answer>(SystemError::kNotReady);
   // Told so, the kernel doesn't ask again; otherwise it does before every write.
   if (!HasAttributes(*volume)) co_return Outcome<Answer>(-ENOSYS);
-  Outcome<HandlePtr> opened = co_await OpenKnown(volume, at.path, Access::kRead);
+  Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, Access::kRead);
   if (opened.error != 0) co_return Outcome<Answer>(opened.error);
   Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
   co_await Close(opened.value);

@@ -59,26 +59,24 @@ static Task<int> ChangeOwner(CallPtr call, uint64_t node, HandlePtr handle, stru
 }
 
 Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle) {
-  VolumePtr volume;
-  NodePath at;
-  if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
+  VolumePtr volume = call->mount->volume();
+  if (volume == nullptr || call->mount->has_ended()) co_return SystemError::kNotReady;
   bool changes_owner = ((what & FUSE_SET_ATTR_UID) && asked.st_uid != call->mount->owner()) ||
                        ((what & FUSE_SET_ATTR_GID) && asked.st_gid != call->mount->group());
   const bool keeps_owners = volume->media.Has(Feature::kSecurity);
   if (changes_owner && !keeps_owners) co_return kNotPermitted;
-  Outcome<KernelInformation> known = co_await Inform(volume, at.path);
-  if (known.error != 0) co_return known.error;
-  co_await FindOwner(call->mount, volume, node, at.path, &known.value);
   // The change goes through an open file.
   bool is_own = handle == nullptr;
   if (is_own) {
     uint32_t access = (what & FUSE_SET_ATTR_SIZE) ? uint32_t{Access::kReadWrite} : uint32_t{Access::kRead};
-    Outcome<HandlePtr> opened = co_await OpenKnown(volume, at.path, access);
+    Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, access);
     if (opened.error != 0) co_return opened.error;
     handle = opened.value;
   }
-  int error = 0;
-  if (keeps_owners && known.value.owner) {
+  NodePath at;
+  const Outcome<KernelInformation> known = co_await InformOfNode(call->mount, node, &at);
+  int error = known.error;
+  if (error == 0 && keeps_owners && known.value.owner) {
     error = co_await ChangeOwner(call, node, handle, asked, what, *known.value.owner);
     what &= ~FUSE_SET_ATTR_MODE;
   }
@@ -154,28 +152,12 @@ static Task<Outcome<HandlePtr>> OpenFor(VolumePtr volume, std::u16string path, i
   co_return co_await OpenKnown(volume, path, access);
 }
 
-// Opens a node's file while others may rename or replace it.
-static Task<Outcome<HandlePtr>> OpenFileOf(MountPtr mount, uint64_t node, int flags, bool is_folder,
-                                           NodePath* at) {
-  for (;;) {
-    VolumePtr volume;
-    if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<HandlePtr>(error);
-    Outcome<HandlePtr> opened = co_await OpenFor(volume, at->path, flags, is_folder);
-    // From here on who opens the node gets the same file, whatever becomes of its name.
-    const bool is_same = opened.error != 0 || mount->nodes.AddFile(node, opened.value->file);
-    if (is_same && !IsOvertaken(mount, node, *at)) {
-      const bool is_missing = opened.error == SystemError::kFileNotFound;
-      if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)
-        opened.error = -ESTALE;  // the kernel looks the name up again; an application's own answer stays
-      co_return opened;
-    }
-    if (opened.error == 0) co_await Close(opened.value);
-  }
-}
-
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder) {
   NodePath at;
-  Outcome<HandlePtr> opened = co_await OpenFileOf(call->mount, node, info.flags, is_folder, &at);
+  Outcome<HandlePtr> opened =
+      co_await OpenNodeWith(call->mount, node, &at, [&](VolumePtr volume, std::u16string path) {
+        return OpenFor(std::move(volume), std::move(path), info.flags, is_folder);
+      });
   if (opened.error != 0) co_return opened.error;
   fuse_req_t request = call->Take();
   if (request == nullptr) co_return co_await Close(opened.value);
@@ -194,6 +176,7 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   if (at.is_successor) {  // what the kernel keeps with this node is the old file's
     info.direct_io = !is_folder;
     info.keep_cache = false;
+    file->is_successor = true;
     call->mount->ForgetStatus(node);
   }
   KernelFile* kept = file.release();
@@ -211,9 +194,9 @@ Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
   co_return 0;
 }
 
-Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, off_t offset) {
+Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t position) {
   KernelMount::Writing writing(*call->mount);
-  Outcome<uint32_t> written = co_await Write(handle, static_cast<uint64_t>(offset), std::move(data));
+  Outcome<uint32_t> written = co_await Write(handle, position, std::move(data));
   if (written.error != 0) co_return written.error;
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, written.value);
   co_return 0;

@@ -8,11 +8,17 @@ KernelNodes::KernelNodes() {
   nodes_[kRoot].times = 1;
 }
 
-uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names) {
+uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
+                               uint32_t type) {
   std::lock_guard lock(mutex_);
   Place place = {folder, std::u16string(name)};
   auto found = places_.find(place);
   uint64_t node = found == places_.end() ? 0 : found->second;
+  if (node != 0 && nodes_[node].type != type) {  // replaced behind the kernel's back
+    Detach(node, place);
+    LetGo(node);
+    node = 0;
+  }
   if (node == 0) {
     auto same_file = has_other_names ? ids_.find(id) : ids_.end();
     node = same_file == ids_.end() ? ++last_ : same_file->second;
@@ -23,6 +29,7 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
     remembered.id = id;
     ids_[id] = node;
   }
+  remembered.type = type;
   ++remembered.times;
   return node;
 }
@@ -78,7 +85,10 @@ bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {
 bool KernelNodes::FindSuccessor(uint64_t node, std::u16string* path) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  return found != nodes_.end() && found->second.successor && FindPathOf(*found->second.successor, path);
+  if (found == nodes_.end() || !found->second.successor) return false;
+  auto next = places_.find(*found->second.successor);
+  return next != places_.end() && nodes_[next->second].type == found->second.type &&
+         FindPathOf(next->first, path);
 }
 
 bool KernelNodes::FindPathOf(const Place& place, std::u16string* path) {
@@ -163,6 +173,20 @@ std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node) {
   for (const std::weak_ptr<OpenFile>& file : found->second.files)
     if (IsOpen(file)) open.push_back(file.lock());
   return open;
+}
+
+void KernelNodes::KeepStatus(uint64_t node, const struct stat& status) {
+  std::lock_guard lock(mutex_);
+  if (auto found = nodes_.find(node); found != nodes_.end())
+    found->second.status = std::make_unique<struct stat>(status);
+}
+
+bool KernelNodes::FindStatus(uint64_t node, struct stat* status) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  if (found == nodes_.end() || found->second.status == nullptr) return false;
+  *status = *found->second.status;
+  return true;
 }
 
 void KernelNodes::SetOwner(uint64_t node, const std::optional<FileOwner>& owner) {

@@ -2,6 +2,8 @@
 // kernel remembers it, also when its file is renamed or deleted. Any thread may call.
 #pragma once
 
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -23,13 +25,15 @@ class KernelNodes {
   KernelNodes();
 
   // The node of a name that the kernel is about to be told; Forget() takes that back. All names of a file with several
-  // are one node, found by the file's id: the kernel keeps data and size for each node.
-  uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names);
+  // are one node, found by the file's id: the kernel keeps data and size for each node. A node never changes its type, one
+  // of the S_IF bits: the kernel wouldn't use it any more.
+  uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
+                    uint32_t type = 0);
   void Forget(uint64_t node, uint64_t times);
   bool IsRemembered(uint64_t folder, std::u16string_view name);
 
   bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
-  // Where another file took a node's place. A program that had looked the old one up means the new one from then on:
+  // Where another file of its type took a node's place. A program that had looked the old one up means the new one from then on:
   // it must not find nothing where there always was a file.
   bool FindSuccessor(uint64_t node, std::u16string* path);
   uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
@@ -40,6 +44,10 @@ class KernelNodes {
   // False when a node without a name has others open: whoever has opened this one has been overtaken.
   bool AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
   std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node);
+
+  // What a pipe, a socket or a device was like: programs have them open without the volume's knowledge.
+  void KeepStatus(uint64_t node, const struct stat& status);
+  bool FindStatus(uint64_t node, struct stat* status);
 
   // Whom a node's file belongs to, as long as nobody has changed that behind the kernel.
   void SetOwner(uint64_t node, const std::optional<FileOwner>& owner);
@@ -59,11 +67,13 @@ class KernelNodes {
   struct Node {
     std::vector<Place> places;  // empty once its names are gone
     uint64_t id = 0;
+    uint32_t type = 0;
     uint64_t times = 0;
     uint64_t children = 0;
     std::vector<std::weak_ptr<OpenFile>> files;
     std::optional<Place> successor;
     std::optional<FileOwner> owner;
+    std::unique_ptr<struct stat> status;
   };
 
   bool FindPathOf(const Place& place, std::u16string* path);

@@ -94,17 +94,20 @@ Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) 
   if (result.error != 0) co_return result;
 
   OpenFile& file = *handle->file;
-  uint64_t end = position + data.size();
-  if (end < position || end > uint64_t{INT64_MAX})
+  const bool appends = position == kAtEnd;
+  uint64_t end = appends ? 0 : position + data.size();
+  if (!appends && (end < position || end > uint64_t{INT64_MAX}))
     co_return Outcome<uint32_t>(SystemError::kInvalidParameter);
   // A write beyond the end moves it first, which would cut a longer one beside it.
-  const bool is_alone = end > file.size;
+  const bool is_alone = appends || end > file.size;
   Turn::Hold hold;
   if (is_alone)
     hold = co_await file.turn.Alone();
   else
     hold = co_await file.turn.Together();
   if (file.is_stale || file.has_other_names) co_await Refresh(file, *handle->volume);
+  if (appends) position = file.size;
+  if (appends) end = position + data.size();
   if (end > file.size && !is_alone) {  // it has become shorter
     hold.Release();
     hold = co_await file.turn.Alone();

@@ -124,7 +124,8 @@ Task<int> CloseDeleted(VolumePtr volume);   // all handles of files that are to 
 Task<int> CloseEarly(HandlePtr handle);
 
 Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count);  // kEndOfFile at the end
-Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data);
+constexpr uint64_t kAtEnd = ~uint64_t{0};
+Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data);  // also kAtEnd
 Task<int> SetSize(HandlePtr handle, uint64_t size);
 Task<int> SetAttributes(HandlePtr handle, Times times, uint32_t attributes);  // 0 leaves the attributes
 Task<int> SetValidLength(HandlePtr handle, uint64_t length);
