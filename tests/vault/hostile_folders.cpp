@@ -113,19 +113,41 @@ TEST_CASE("a crafted container is read and repaired without harm") {
   CHECK(repaired > 75);
 }
 
-TEST_CASE("a repair corrects where the records of a page are looked for") {
-  DiskBytes bytes = MakeVictim();
-  for (uint8_t* page = bytes.data(); page < bytes.data() + bytes.size(); page += kPageSize) {
-    if (page[PageOffset::kType] != PageType::kRecords) continue;
-    StoreLittle(page, kAcceptedChecksum);
-    StoreLittle<uint16_t>(page + ChainOffset::kFirstRecord, 8);
+TEST_CASE("a repair mends the pages of all entries at once") {
+  struct {
+    const char* what;
+    std::function<void(uint8_t* page, uint32_t number)> change;
+  } cases[] = {
+      {"records are looked for at the wrong place",
+       [](uint8_t* page, uint32_t) { StoreLittle<uint16_t>(page + ChainOffset::kFirstRecord, 8); }},
+      {"nothing in them is right, and each belongs to itself",
+       [](uint8_t* page, uint32_t number) {
+         StoreLittle(page + PageOffset::kOwner, number);
+         StoreLittle(page + ChainOffset::kBytes, uint16_t{0});
+       }},
+      {"the same, and each belongs to the one before it",
+       [](uint8_t* page, uint32_t number) {
+         StoreLittle(page + PageOffset::kOwner, number - 1);
+         StoreLittle(page + ChainOffset::kBytes, uint16_t{0});
+       }},
+  };
+  const DiskBytes victim = MakeVictim();
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    DiskBytes bytes = victim;
+    for (uint32_t number = 3; number < bytes.size() / kPageSize; ++number) {
+      uint8_t* page = bytes.data() + size_t{number} * kPageSize;
+      if (page[PageOffset::kType] != PageType::kRecords) continue;
+      StoreLittle(page, kAcceptedChecksum);
+      c.change(page, number);
+    }
+    CrashDisk disk(bytes);
+    const VaultUserIoCallbacks io = Behind(&disk);
+    REQUIRE(VaultCheckAndRepair({.name = u"box", .callbacks = &io}) == 0);
+    HandleOwner handle;
+    REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
+    CHECK(FindPageFault(*handle) == "");
   }
-  CrashDisk disk(bytes);
-  const VaultUserIoCallbacks io = Behind(&disk);
-  REQUIRE(VaultCheckAndRepair({.name = u"box", .callbacks = &io}) == 0);
-  HandleOwner handle;
-  REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
-  CHECK(FindPageFault(*handle) == "");
 }
 
 TEST_CASE("a search ends where a folder is inside itself") {

@@ -1,6 +1,8 @@
 #include "vault/handle/repair.h"
 
 #include <map>
+#include <unordered_set>
+#include <utility>
 
 #include "vault/base/dates.h"
 #include "vault/data/data_pages.h"
@@ -9,6 +11,7 @@
 #include "vault/handle/handle_state.h"
 #include "vault/handle/keys.h"
 #include "vault/names/name_keys.h"
+#include "vault/records/page_chain.h"
 
 namespace tarn::vault {
 
@@ -135,19 +138,22 @@ class Survey {
     return 0;
   }
 
+  // `depth` counts lost folders that are inside each other.
   [[nodiscard]] int VisitKeys(const std::vector<TreeKey>& keys, std::vector<SavedName>* saved,
-                              bool* is_damaged) {
+                              bool* is_damaged, uint32_t depth = 0) {
+    constexpr uint32_t kDeepest = 1000;
     for (const TreeKey& key : keys) {
       SavedName name;
       int error = VisitKey(key, &name, is_damaged);
       if (IsDamage(error)) {
         *is_damaged = true;
+        if (depth == kDeepest || !lost_entries_.insert(key.entry()).second) continue;
         name = {};
         if (int failed = VisitName(key, &name.name, is_damaged)) return failed;
         std::vector<TreeKey> below;
         if (int failed = AddOrphans({key.entry()}, &below)) return failed;
         if (below.empty()) continue;
-        error = VisitKeys(below, &name.below, is_damaged);
+        error = VisitKeys(below, &name.below, is_damaged, depth + 1);
       }
       if (error != 0) return error;
       saved->push_back(std::move(name));
@@ -168,7 +174,7 @@ class Survey {
 
   // Nodes and entries by the page that they name as owner; read once, and only where something is lost.
   [[nodiscard]] int FindOrphans() {
-    if (!orphans_.empty()) return 0;
+    if (std::exchange(has_orphans_, true)) return 0;
     for (uint32_t number = RootPage(handle_); number < used_.size(); ++number) {
       VaultBitmap& bitmap = *handle_.mount->bitmap;
       PageUse use;
@@ -176,10 +182,16 @@ class Survey {
       if (int error = VaultBitmapGetPageState(bitmap, number, &use)) return error;
       PageHold page;
       if (!use.committed || VaultTxAcquirePage(tx_, number, PageAccess::kRead, &page) != 0) continue;
-      if (page->Type() == PageType::kDirectory || page->Type() == PageType::kRecords)
+      if (page->Type() == PageType::kDirectory || BeginsEntry(page))
         orphans_.emplace(page->Owner(), Orphan{number, page->Type()});
     }
     return 0;
+  }
+
+  // The other pages of its records belong to those before them.
+  static bool BeginsEntry(const PageHold& page) {
+    return page->Type() == PageType::kRecords &&
+           page->Get<uint16_t>(ChainOffset::kBytes + 2) == RecordTag::kHeader;
   }
 
   // Damage of the entry itself is an error; a name of which only the beginning is left is not.
@@ -338,6 +350,8 @@ class Survey {
   std::vector<Visited> entries_;
   Visited at_;
   Orphans orphans_;
+  bool has_orphans_ = false;
+  std::unordered_set<uint32_t> lost_entries_;
   std::vector<Mend> mends_;
   std::vector<LostData> lost_;
   uint32_t visited_ = 0;
