@@ -120,6 +120,16 @@ TEST_CASE("a repair mends the pages of all entries at once") {
   } cases[] = {
       {"records are looked for at the wrong place",
        [](uint8_t* page, uint32_t) { StoreLittle<uint16_t>(page + ChainOffset::kFirstRecord, 8); }},
+      {"sizes are impossible, and nobody knows what refers to the data",
+       [](uint8_t* page, uint32_t) {
+         const uint32_t end = ChainOffset::kBytes + LoadLittle<uint16_t>(page + ChainOffset::kUsed);
+         for (uint32_t at = ChainOffset::kBytes; at + 12 <= end && LoadLittle<uint16_t>(page + at) >= 4;
+              at += (LoadLittle<uint16_t>(page + at) + 7u) / 8 * 8) {
+           const uint16_t tag = LoadLittle<uint16_t>(page + at + 2);
+           if (tag == RecordTag::kSize) StoreLittle(page + at + 4, UINT64_MAX);
+           if (tag == RecordTag::kDataRoot) StoreLittle<uint16_t>(page + at + 2, RecordTag::kLastReference);
+         }
+       }},
       {"nothing in them is right, and each belongs to itself",
        [](uint8_t* page, uint32_t number) {
          StoreLittle(page + PageOffset::kOwner, number);
@@ -146,6 +156,8 @@ TEST_CASE("a repair mends the pages of all entries at once") {
     REQUIRE(VaultCheckAndRepair({.name = u"box", .callbacks = &io}) == 0);
     HandleOwner handle;
     REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
+    Listing files;
+    CHECK(ListFiles(*handle, &files) == 0);
     CHECK(FindPageFault(*handle) == "");
   }
 }

@@ -58,9 +58,11 @@ class RecordPages : public ListedReferences {
     const uint32_t next = page.Get<uint32_t>(PageOffset::kNext);
     if (next != 0) places.push_back({0, {next, PageType::kRecords}});
     uint32_t position = 0;
-    for (uint32_t record : ListRecords(page))
-      places.push_back(
-          {++position, {page.Get<uint32_t>(record + 4), KindOf(page.Get<uint16_t>(record + 2))}});
+    for (uint32_t record : ListRecords(page)) {
+      const uint32_t number = page.Get<uint32_t>(record + 4);
+      ++position;
+      if (number != 0) places.push_back({position, {number, KindOf(page.Get<uint16_t>(record + 2))}});
+    }
     return places;
   }
 

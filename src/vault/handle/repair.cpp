@@ -1,6 +1,7 @@
 #include "vault/handle/repair.h"
 
 #include <map>
+#include <set>
 #include <unordered_set>
 #include <utility>
 
@@ -102,10 +103,18 @@ class Survey {
     for (uint32_t page : records.Pages())
       if (page != entry) is_damaged |= !Claim(page);
     if (is_damaged) mends_.push_back([records](VaultTx& tx) { return EntryRecords(records).Rescue(tx); });
+    CheckReferences(records);
     if (int error = VisitNames(records)) return error;
     if (int error = VisitTarget(records)) return error;
     if (int error = VisitData(records)) return error;
     return is_cancelled_ ? int{VaultError::kInterrupted} : 0;
+  }
+
+  // One that nobody follows would name pages that are free or another's.
+  void CheckReferences(const EntryRecords& records) {
+    std::set<uint16_t> known{RecordTag::kNameTree, RecordTag::kDataRoot, RecordTag::kTargetChain};
+    for (const auto& record : records.List(RecordTag::kFirstReference, RecordTag::kLastReference))
+      if (known.erase(record.tag) == 0) DropRecord(records.entry(), record.tag);
   }
 
   [[nodiscard]] int VisitNames(const EntryRecords& records) {
@@ -277,7 +286,7 @@ class Survey {
     mends_.push_back([entry, tag](VaultTx& tx) {
       EntryRecords records;
       if (int error = EntryRecords::Load(tx, entry, &records)) return error;
-      records.Delete(tag);
+      while (records.Delete(tag)) continue;
       if (!records.Find(RecordTag::kInlineData) && !records.Find(RecordTag::kDataRoot)) {
         SizeRecord size = records.Size();
         size.size = size.pages = size.held_pages = size.inline_length = 0;
@@ -287,7 +296,15 @@ class Survey {
     });
   }
 
+  // What says how the data is to be read contradicts itself.
+  void DropData(uint32_t entry) {
+    DropRecord(entry, RecordTag::kCompression);
+    DropRecord(entry, RecordTag::kInlineData);
+    DropRecord(entry, RecordTag::kDataRoot);
+  }
+
   [[nodiscard]] int VisitData(const EntryRecords& records) {
+    if (FileData(DataSettings(handle_)).Load(records) != 0) return DropData(records.entry()), 0;
     const uint32_t root = records.FindPage(RecordTag::kDataRoot);
     if (root == 0) {
       if (records.Size().size != 0 && !records.Find(RecordTag::kInlineData)) NoteLost(0, UINT64_MAX);
