@@ -7,6 +7,52 @@
 
 namespace tarn::vault::test {
 
+namespace {
+
+// Notes reads that nobody has announced.
+class AnnouncedReads : public CrashStore {
+ public:
+  AnnouncedReads(std::shared_ptr<CrashDisk> disk, int* surprises)
+      : CrashStore(std::move(disk)), surprises_(*surprises) {}
+  void WillRead(uint64_t offset, uint64_t length) override {
+    announced_.emplace_back(offset, offset + length);
+  }
+  int Read(uint64_t offset, void* buffer, uint32_t length) override {
+    surprises_ += std::none_of(announced_.begin(), announced_.end(), [&](const auto& range) {
+      return range.first <= offset && offset + length <= range.second;
+    });
+    return CrashStore::Read(offset, buffer, length);
+  }
+
+ private:
+  std::vector<std::pair<uint64_t, uint64_t>> announced_;
+  int& surprises_;
+};
+
+}  // namespace
+
+TEST_CASE("the disk hears at once of all that a read of a file needs") {
+  FileBox box(4096);
+  StreamOwner stream;
+  Bytes bytes(500000);
+  size_t count = 0;
+  REQUIRE(box.Open(u"file", &stream) == 0);
+  REQUIRE(VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) == 0);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+  REQUIRE(VaultCloseAndFree(std::move(box.handle)) == 0);
+
+  int surprises = 0;
+  box.handle = VaultCreateHandle({});
+  VaultUseIo(*box.handle, std::make_unique<AnnouncedReads>(box.disk, &surprises));
+  REQUIRE(VaultOpenHandle(*box.handle, {}) == 0);
+  REQUIRE(box.Open(u"file", &stream) == 0);
+  surprises = 0;
+  for (const uint64_t offset : {300000, 100000}) {
+    CHECK(VaultStreamReadAt(*stream, offset, bytes.data(), 65536, &count) == 0);
+    CHECK(surprises == 0);
+  }
+}
+
 TEST_CASE("a file stays as it was, and takes no more room, when its compression fails half-way") {
   FileBox box(512);
   int calls_left = 5;

@@ -386,6 +386,15 @@ int Editor::Write(uint32_t number, const DataPage& data) {
   return is_in_place ? VaultTxWritePage(tx_, old_page) : 0;
 }
 
+// False when the index is in memory, or its place tells nothing of its pages. A file that was written in one go lies right
+// before it.
+bool GuessPlace(VaultTx& tx, const DataIndex& index, uint32_t number, size_t count, uint32_t* place) {
+  const bool has_one_leaf = index.pages > 1 && index.pages <= IndexFanOut(VaultTxPageSize(tx));
+  if (!has_one_leaf || index.root <= index.pages) return false;
+  *place = index.root - index.pages + number;
+  return VaultTxGuess(tx, index.root, {*place, static_cast<uint32_t>(count)});
+}
+
 }  // namespace
 
 int VaultDataSetSize(VaultTx& tx, DataIndex* index, uint32_t page_count) {
@@ -414,6 +423,9 @@ int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset, std:
   const uint32_t page_bytes = DataBytes(VaultTxPageSize(tx));
   const auto first_page = static_cast<uint32_t>(offset / page_bytes);
   const auto first = static_cast<uint32_t>(offset % page_bytes);
+  uint32_t guess = 0;
+  const bool is_guessed =
+      GuessPlace(tx, index, first_page, (first + out.size() + page_bytes - 1) / page_bytes, &guess);
   std::vector<std::span<uint8_t>> parts;
   uint32_t run = 0;
   {
@@ -431,6 +443,7 @@ int VaultDataReadPast(VaultTx& tx, const DataIndex& index, uint64_t offset, std:
       most = page_bytes;
     }
   }
+  if (is_guessed) VaultTxJudgeGuess(tx, run == guess);
   const size_t read = VaultTxReadPast(tx, run, first, parts);
   if (read > 0) places->Add(first_page, run, static_cast<uint32_t>(read));
   *count = 0;

@@ -33,7 +33,8 @@ int VaultContainer::ReadPage(uint32_t number, uint8_t* bytes) {
 }
 
 void VaultContainer::WillRead(uint32_t number, uint32_t count) {
-  io_->WillRead(uint64_t{number} * page_size_, uint64_t{count} * page_size_);
+  constexpr uint64_t kMostBytes = 2 << 20;  // who reads more finds the system reading ahead
+  io_->WillRead(uint64_t{number} * page_size_, std::min(uint64_t{count} * page_size_, kMostBytes));
 }
 
 bool VaultContainer::TryReadContents(uint32_t number, uint32_t first,

@@ -55,7 +55,8 @@ class VaultPageCache {
   std::unordered_map<uint32_t, VaultCachedPage> pages;
   std::list<VaultCachedPage*> unused;  // most recently released first
   uint32_t capacity = 0;
-  uint32_t tick = 0;            // counts evictions
+  uint32_t tick = 0;  // counts evictions
+  bool guesses_right = true;
   std::vector<bool> left_good;  // large data pages that are on the disk as they were here
 };
 
@@ -330,6 +331,22 @@ size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first
   }
   if (missing > 1) cache.store->WillRead(number, missing);
   return count > 0 && cache.store->TryReadContents(number, first, parts.first(count)) ? count : 0;
+}
+
+bool VaultCacheGuess(VaultPageCache& cache, uint32_t teller, const PageRun& pages) {
+  {
+    Lock lock(cache.lock);
+    if (cache.pages.contains(teller)) return false;
+    if (!cache.guesses_right) return true;
+  }
+  cache.store->WillRead(teller, 1);
+  cache.store->WillRead(pages.first, pages.count);
+  return true;
+}
+
+void VaultCacheJudgeGuess(VaultPageCache& cache, bool was_right) {
+  Lock lock(cache.lock);
+  cache.guesses_right = was_right;
 }
 
 int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {

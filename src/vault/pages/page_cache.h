@@ -118,6 +118,16 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first,
                           std::span<const std::span<uint8_t>> parts);
 
+// Which pages will be wanted next stands in another one. When that has to come from the disk, they can be guessed, and the
+// store begins with all at once; false when it is here. Whoever knows better then judges the guess: after a wrong one
+// nothing is read until another would have been right.
+struct PageRun {
+  uint32_t first = 0;
+  uint32_t count = 0;
+};
+bool VaultCacheGuess(VaultPageCache& cache, uint32_t teller, const PageRun& pages);
+void VaultCacheJudgeGuess(VaultPageCache& cache, bool was_right);
+
 // The page filled with zeros, without reading it, and marked dirty.
 [[nodiscard]] int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* page);
 

@@ -177,6 +177,14 @@ size_t VaultTxReadPast(VaultTx& tx, uint32_t number, uint32_t first,
   return VaultCacheReadPast(tx.manager.cache, number, first, parts.first(count));
 }
 
+bool VaultTxGuess(VaultTx& tx, uint32_t teller, const PageRun& pages) {
+  return VaultCacheGuess(tx.manager.cache, teller, pages);
+}
+
+void VaultTxJudgeGuess(VaultTx& tx, bool was_right) {
+  VaultCacheJudgeGuess(tx.manager.cache, was_right);
+}
+
 int VaultTxAcquirePage(VaultTx& tx, uint32_t number, PageAccess access, PageHold* page) {
   VaultTxManager& manager = tx.manager;
   Lock lock(manager.mutex);

@@ -71,6 +71,10 @@ enum class PageAccess { kRead, kChange };
 size_t VaultTxReadPast(VaultTx& tx, uint32_t number, uint32_t first,
                        std::span<const std::span<uint8_t>> parts);
 
+// For pages that one will tell of, as in VaultCacheGuess.
+bool VaultTxGuess(VaultTx& tx, uint32_t teller, const PageRun& pages);
+void VaultTxJudgeGuess(VaultTx& tx, bool was_right);
+
 // An empty page of this type. `number` 0 takes a free one, others must have been allocated by the caller.
 [[nodiscard]] int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number = 0);
 
