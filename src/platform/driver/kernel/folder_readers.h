@@ -21,8 +21,8 @@ class FolderReaders {
     uint64_t folder = 0;
     size_t names = 0;
     size_t looked_up = 0;
-    int told =
-        0;  // how many more folders it gets with their files before it has to show again that it wants them
+    // How many more folders it gets with their files before it has to show again that it wants them.
+    int told = 0;
   };
   Reader& ReaderOf(uint32_t thread) { return readers_[thread % readers_.size()]; }
 
