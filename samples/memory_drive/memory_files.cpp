@@ -246,6 +246,7 @@ void MemoryFiles::Enumerate(Event& event) {
       if (folder == nullptr) return event.Answer(kFileNotFound);
       std::string last = listing->entries.empty() ? "" : listing->entries.back().first;
       *listing = {tree_.EntriesBehind(*folder, last)};
+      Tree::NoteRead(*folder, std::shared_lock(folder->mutex));
       if (listing->entries.empty()) return;
     }
     if (volume_.Matches(listing->entries[listing->next].first.c_str(),

@@ -159,11 +159,21 @@ void Tree::Resize(Node& file, uint64_t size) {
   file.times.last_write = file.times.change = Now();
 }
 
+// Only the first time after a change: who watches a mailbox sees that it was read, and other reads cost nothing.
+void Tree::NoteRead(Node& node, std::shared_lock<std::shared_mutex> lock) {
+  const bool is_known = node.times.last_access > std::max(node.times.last_write, node.times.change);
+  lock.unlock();
+  if (is_known) return;
+  std::unique_lock alone(node.mutex);
+  node.times.last_access = Now();
+}
+
 size_t Tree::Read(Node& file, uint64_t position, char* bytes, size_t count) {
   std::shared_lock lock(file.mutex);
   if (position >= file.content.size()) return 0;
   count = std::min<size_t>(count, file.content.size() - position);
   file.content.Read(position, bytes, count);
+  NoteRead(file, std::move(lock));
   return count;
 }
 

@@ -68,6 +68,7 @@ class Tree {
 
   static uint64_t Size(Node& file);
   static void Resize(Node& file, uint64_t size);
+  static void NoteRead(Node& node, std::shared_lock<std::shared_mutex> lock);
   static size_t Read(Node& file, uint64_t position, char* bytes, size_t count);
   static int Write(Node& file, uint64_t position, const char* bytes, size_t count);
 

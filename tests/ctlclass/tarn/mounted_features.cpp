@@ -181,6 +181,11 @@ TEST_CASE("a mounted file has the nearest time that can be kept") {
     CHECK(stat(volume.file.c_str(), &status) == 0);
     CHECK(status.st_mtim.tv_sec == c.kept);
   }
+  std::string text;
+  std::ifstream(volume.file) >> text;
+  struct stat status = {};
+  CHECK(stat(volume.file.c_str(), &status) == 0);
+  CHECK(status.st_atim.tv_sec > status.st_mtim.tv_sec);  // it was read since it was changed
 }
 
 TEST_CASE("pipes, sockets and devices can be made, and stay what they are") {
