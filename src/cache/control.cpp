@@ -254,8 +254,10 @@ int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_dele
     const FileFacts now = file->Facts();
     return now.last_unload == last_unload && !now.is_pinned && !file->HasUnsavedChanges();
   });
-  *is_deleted = error == 0;
-  if (error != 0) passed_over_[file] = pass.tick + kMinute;
+  *is_deleted = error == 0 || error == CacheError::kFileNotFound;
+  // The application may have deleted or opened it while it was asked.
+  if (*is_deleted || error == CacheError::kBadFileState) return 0;
+  passed_over_[file] = pass.tick + kMinute;
   return error;
 }
 

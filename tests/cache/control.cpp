@@ -1,4 +1,5 @@
 // What an open cache does by itself: it writes back, and deletes what is closed and has nothing that the backend lacks.
+#include <atomic>
 #include <thread>
 
 #include "program.h"
@@ -47,6 +48,23 @@ TEST_CASE("a cleanup deletes what the backend has, also after a new start") {
   CHECK(program.cache().HasFile("changed"));
   CHECK(program.Do(TarnCache_Method_ClearCache, {true, false}) == "");
   CHECK(!program.cache().HasFile("changed"));
+}
+
+TEST_CASE("a file that is opened or deleted just before it would be purged is no failure of the cache") {
+  Program program;
+  std::atomic<int> asked{0};
+  program.before_purge = [&](const std::string& name) {
+    if (name == "opened") program.Open(name);
+    if (name == "deleted") CHECK(program.Do(TarnCache_Method_DeleteFile, {Address(name)}) == "");
+    ++asked;
+  };
+  Make(program, "deleted", false);
+  Make(program, "opened", false);
+  Make(program, "other", false);
+  CHECK(program.Do(TarnCache_Method_StartCleanup, {kAll}) == "");
+  CHECK(Await(program, [&] { return asked >= 3 && !program.cache().HasFile("other"); }));
+  CHECK(program.ReadAll("opened") == "12345");
+  program.Restart();  // checks what closing answers
 }
 
 TEST_CASE("a closed file goes when its time has come, or later when what kept it is over") {

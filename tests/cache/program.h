@@ -123,6 +123,7 @@ class Program {
   // Runs first in each of the two events. Anything but 0 is the answer instead of a transfer; fewer bytes to read or write
   // make a short one.
   std::function<int64_t(bool reads, Event& event)> on_transfer;
+  std::function<void(const std::string& name)> before_purge;
 
  private:
   void Start() {
@@ -138,6 +139,8 @@ class Program {
     Event event(count, values, lengths);
     if (event_id == TarnCache_Event_ReadData) program->Transfer(true, event);
     if (event_id == TarnCache_Event_WriteData) program->Transfer(false, event);
+    if (event_id == TarnCache_Event_BeforePurge && program->before_purge != nullptr)
+      program->before_purge(event.Text(TarnCache_BeforePurge_FileId));
     return 0;
   }
 
