@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/content_cuts.h"
+#include "vault/disk_callbacks.h"
 #include "vault/handle/files.h"
 #include "vault/handle/find.h"
 #include "vault/handle/repair.h"
@@ -64,24 +65,6 @@ void ReadEverything(VaultHandle& handle) {
     for (int reads = 0; reads < 40 && VaultStreamRead(*stream, buffer, sizeof buffer, &count) == 0; ++reads)
       continue;
   }
-}
-
-// The disk behind the callbacks of an application.
-VaultUserIoCallbacks Behind(CrashDisk* disk) {
-  auto the = [](void* context) { return static_cast<CrashDisk*>(context); };
-  static const auto kDisk = the;
-  return {
-      .context = disk,
-      .create = [](void*, const char16_t*, int64_t* file, bool) { return *file = 1, 0; },
-      .open = [](void*, const char16_t*, int64_t* file, uint8_t*) { return *file = 1, 0; },
-      .close = [](void*, int64_t*) { return 0; },
-      .flush = [](void*, int64_t) { return 0; },
-      .get_size = [](void* context, int64_t, uint64_t* size) { return *size = kDisk(context)->Size(), 0; },
-      .set_size = [](void* context, int64_t, uint64_t size) { return kDisk(context)->SetSize(size); },
-      .read = [](void* context, int64_t, uint64_t offset, void* buffer,
-                 uint32_t count) { return kDisk(context)->Read(offset, buffer, count); },
-      .write = [](void* context, int64_t, uint64_t offset, const void* buffer,
-                  uint32_t count) { return kDisk(context)->Write(offset, buffer, count); }};
 }
 
 }  // namespace
