@@ -170,11 +170,12 @@ enum { TarnConnect_Utf16Events = 1 };
  * Get                  a number, or the address of a text; an int64 goes to `result` instead. 0 for an unknown property
  * Set                  a number or the address of a text; the address of the value for an int64. `length` is 0. -1 for
  *                      a property that is unknown or can't be set
- * Do                   a method. `values` holds its `count` parameters, an int64* as the address of the value. After
- *                      "->" stands what comes back: in the slot behind the parameters, for which `values` needs room,
- *                      but an int64 through `result`. 87 for too few parameters or arrays that are missing, 50 for what
- *                      can't be done here. A number that this version doesn't know does nothing and answers 0: a
- *                      program that may meet an older library asks for "BuildInfo" first
+ * Do                   a method. `values` holds its `count` parameters, an int64* as the address of the value, and
+ *                      `lengths` in the same place the bytes of a buffer. After "->" stands what comes back: in the slot
+ *                      behind the parameters, for which `values` needs room, but an int64 through `result`. 87 for too
+ *                      few parameters or arrays that are missing, 50 for what can't be done here. A number that this
+ *                      version doesn't know does nothing and answers 0: a program that may meet an older library asks
+ *                      for "BuildInfo" first
  * GetLastError, GetLastErrorCode  the calling thread's last failure with this object. A success sets the code to 0
  *                      and leaves the text; a Set that answers -1 leaves both
  * SetEventErrorAndCode  for your event handler, on its own thread
@@ -1547,7 +1548,7 @@ enum {
   TarnCache_Property_AutoFlush = 2,         // bool 1, any time: changes are written back by themselves
   TarnCache_Property_Location = 3,          // text, any time: the container's folder
   TarnCache_Property_CacheName = 4,         // text: its name there
-  TarnCache_Property_StorageSizeLimit = 5,  // int 0: MiB, 0 for none
+  TarnCache_Property_StorageSizeLimit = 5,  // int 0: MiB, 0 for none; beyond it files without changes go
   TarnCache_Property_DataCompression = 6,   // int 0: anything else compresses new containers
   TarnCache_Property_CloseFlushDelay = 7,   // int 30: seconds until a closed file is written back
   TarnCache_Property_FlushAfterSize = 8,    // int 1: MiB, for FlushPolicy
@@ -1560,10 +1561,10 @@ enum {
   TarnCache_Property_Offline = 14,               // bool 0, any time: the backend can't be reached
   TarnCache_Property_PurgeDelay = 15,            // int 30: seconds until a closed file's data goes
   TarnCache_Property_PurgeUnusedAfter = 16,      // int 2592000: seconds, for PurgeOnClose 3
-  TarnCache_Property_PurgeOnClose = 17,          // int 3: 1 drops what was written back, 3 what is unused
+  TarnCache_Property_PurgeOnClose = 17,          // int 3: 1 drops what is written back, 3 the unused, 0 none
   TarnCache_Property_ReadBlockSize = 18,         // int 1 MiB: bytes, at most 100 MiB
   TarnCache_Property_ReadingCapabilities = 19,   // int 0x418: bits; what excludes each other is sorted out
-  TarnCache_Property_ResizingCapabilities = 20,  // int 0x13: as above
+  TarnCache_Property_ResizingCapabilities = 20,  // int 0x13: Appending cuts: 0x2 anywhere, 0x8 whole blocks
   TarnCache_Property_SerializationMode = 21,     // int 3: 1 one event at a time, 2 one for each file; 0 to 4
   TarnCache_Property_StorageSize = 22,           // read only, int64: as last reported, like the next five
   TarnCache_Property_StatusFileId = 23,          // read only, text
@@ -1579,7 +1580,7 @@ enum {
   TarnCache_Mode_WriteBack = 0,
   TarnCache_Mode_NeverFlush = 1,
   TarnCache_Mode_PassThrough = 2,   // nothing is kept; wants the capabilities 0x808 and 0x2808
-  TarnCache_Mode_WriteThrough = 3,  // and kept
+  TarnCache_Mode_WriteThrough = 3,  // and kept; WriteFile's bytes go as they are, whatever the capabilities
 };
 
 /* What your handlers can do with a file, for ReadingCapabilities and WritingCapabilities: one of the first four and one of
@@ -1604,13 +1605,20 @@ enum {
 /* Settings of Config beside those of every family: JournalingMode (0 to 2), MaxReaderThreadsPerFile, StatsRefreshInterval
  * (milliseconds, 0 for no reports), StoreDataInFiles, and LogLevel, the process's: 0 nothing, 1 errors, 2 warnings, 3
  * progress, 4 details. BlockSize tells that of the open cache.
+ *
+ * With StoreDataInFiles a new cache keeps the files' bytes beside its container, not encrypted. 0x48000012 is the answer to
+ * that together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read Anywhere, and
+ * not the WholeFile.
  */
 enum {
-  // text Key: a new container is encrypted with it, "" for none; bool CaseSensitive: of ids. 0x48000009 for a wrong key.
+  // text Key: a new container is encrypted with it, "" for none; bool CaseSensitive: of ids, in A to Z. 0x48000009 for a
+  // wrong key.
   TarnCache_Method_OpenCache = 34,
   TarnCache_Method_CloseCache = 5,  // int Flush, int Purge, as of CloseFileEx, for all files; Flush 0 is as 1
   TarnCache_Method_DeleteCache = 8,  // nothing; open or not, with all that is in it
-  // text Key, int Flags; 1 makes a new one when it is beyond repair: 0x48000015
+  // text Key, int Flags; 1 makes a new one when it is beyond repair: 0x48000015. After 0 the cache can be opened. What was
+  // damaged is gone from it: the backend is asked for that again, also where it had changed, and of a local file it can't be
+  // read. -1 for no container, -3 beyond repair, -16 for a wrong key.
   TarnCache_Method_CheckAndRepair = 3,
   TarnCache_Method_ClearCache = 4,  // bool Changed: also files with changes, bool Local: also local ones
   // int Hours; deletes closed files that were unused for so long, 0 all of them
@@ -1619,9 +1627,9 @@ enum {
   TarnCache_Method_RefreshStatistics = 35,  // nothing; for StorageSize and the sizes and counts of data
   TarnCache_Method_Config = 7,              // text "Name=value" to set, "Name" to ask -> text
 
-  // text FileId, int64* Size, int64* PrefetchSize, context. A Size of -1 leaves the file as it is; a smaller one than before
-  // cuts it, with changes that were not written back. PrefetchSize: 0 nothing, -1 all. When resizing or prefetching fails,
-  // the file is open nevertheless.
+  // text FileId, int64* Size, int64* PrefetchSize, context. A Size of -1 leaves a file that the cache knows as it is; a
+  // smaller one than before cuts it, with changes that were not written back. PrefetchSize: 0 nothing, -1 all. When resizing
+  // or prefetching fails, the file is open nevertheless.
   TarnCache_Method_OpenFile = 19,
   // text FileId, int64* Size, bool Local: it has no backend, int ReadBlockSize, int WriteBlockSize, int64* PrefetchSize,
   // context
@@ -1664,7 +1672,8 @@ enum {
   TarnCache_Method_GetNextEnumeratedFile = 33,
   TarnCache_Method_CloseEnumeration = 6,  // int64* Handle
 
-  // Bytes that you keep with a file, by numbers from 0 to 0xEFFF; those of the cache itself can't be changed: 0x48000004.
+  // Up to 65,524 bytes that you keep with a file, by numbers from 0 to 0xEFFF; those of the cache itself can't be changed:
+  // 0x48000004.
   TarnCache_Method_SetFileTag = 30,      // text FileId, int Tag, buffer
   TarnCache_Method_GetFileTag = 28,      // text FileId, int Tag -> buffer, until the thread asks again
   TarnCache_Method_GetFileTagSize = 29,  // text FileId, int Tag -> int; 0 for one that is missing
@@ -1711,7 +1720,7 @@ enum {
 };
 
 /* ReadData fills the buffer with the file's bytes from Position on, WriteData takes what is in it. Say how many bytes that
- * were; behind the end of the file none are missed. The ResultCode begins as 0, done. A call with no bytes only says that a
+ * were: fewer than the file has there are a failure. The ResultCode begins as 0, done. A call with no bytes only says that a
  * series of calls begins or ends.
  *
  * The file has FileSize bytes after WriteData. When nothing but the size changed there is no event: pass it on yourself.
