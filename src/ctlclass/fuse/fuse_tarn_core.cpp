@@ -147,7 +147,7 @@ void FuseTarnCore::FireGetFileSecurity(TarnEventFile* file, int32_t, void* buffe
   if (*result_code != 0) return;
   Information information;
   InformationFromFuse(stat, &information);
-  const std::vector<uint8_t> descriptor = platform::MakeSecurityDescriptor(*information.owner);
+  const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor(*information.owner);
   *length = static_cast<int32_t>(descriptor.size());
   if (*length <= size) std::copy(descriptor.begin(), descriptor.end(), static_cast<uint8_t*>(buffer));
 }

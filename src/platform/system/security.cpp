@@ -11,7 +11,7 @@ namespace {
 
 // Revision, sub-authority count, six bytes of authority, then four for each sub-authority.
 struct Sid {
-  enum : size_t { kRevision = 0, kCount = 1, kSubAuthorities = 8 };
+  static constexpr size_t kRevision = 0, kCount = 1, kAuthority = 2, kSubAuthorities = 8;
 };
 
 struct Header {
@@ -44,19 +44,14 @@ struct NumberedSid {
 constexpr NumberedSid kUser = {22, 2, {1}}, kGroup = {22, 2, {2}}, kMode = {5, 3, {88, 3}},
                       kWorld = {1, 1, {}};
 
-std::vector<uint8_t> MakeSid(const NumberedSid& start, uint32_t number) {
-  uint32_t parts[std::size(start.first) + 1];
-  std::copy(std::begin(start.first), std::end(start.first), parts);
-  parts[start.count - 1] = number;
-  return platform::MakeSid(start.authority, {parts, start.count});
-}
-
 bool ReadSid(std::span<const uint8_t> sid, const NumberedSid& start, uint32_t* number) {
   const size_t length = GetLengthSid(sid);
   if (length == 0 || sid[Sid::kCount] != start.count) return false;
-  auto read = Load<uint32_t>(sid, length - 4);
-  if (!EqualSid(sid, MakeSid(start, read))) return false;
-  *number = read;
+  for (size_t i = Sid::kAuthority; i < Sid::kSubAuthorities; ++i)
+    if (sid[i] != (i + 1 == Sid::kSubAuthorities ? start.authority : 0)) return false;
+  for (size_t i = 0; i + 1 < start.count; ++i)
+    if (Load<uint32_t>(sid, Sid::kSubAuthorities + 4 * i) != start.first[i]) return false;
+  *number = Load<uint32_t>(sid, length - 4);
   return true;
 }
 
@@ -82,18 +77,40 @@ uint32_t BitsOf(uint32_t mask) {
   return bits;
 }
 
-void AddAce(uint8_t type, uint32_t mask, const std::vector<uint8_t>& sid, std::vector<uint8_t>* acl) {
-  const size_t start = acl->size();
-  const auto bytes = static_cast<uint16_t>(Ace::kSid + sid.size());
-  acl->resize(start + Ace::kSid);
-  (*acl)[start + Ace::kType] = type;
-  std::memcpy(&(*acl)[start + Ace::kBytes], &bytes, sizeof bytes);
-  std::memcpy(&(*acl)[start + Ace::kMask], &mask, sizeof mask);
-  acl->insert(acl->end(), sid.begin(), sid.end());
-  const auto size = static_cast<uint16_t>(acl->size());
-  std::memcpy(&(*acl)[Acl::kBytes], &size, sizeof size);
-  ++(*acl)[Acl::kCount];
-}
+// Writes the parts of a file's descriptor one behind the other.
+class DescriptorWriter {
+ public:
+  size_t Size() const { return size_; }
+  const OwnerDescriptor& Bytes() const { return bytes_; }
+
+  template <typename Number>
+  void Put(Number number) {
+    PutAt(size_, number);
+    size_ += sizeof number;
+  }
+  template <typename Number>
+  void PutAt(size_t offset, Number number) {
+    std::memcpy(&bytes_[offset], &number, sizeof number);
+  }
+  void PutSid(const NumberedSid& start, uint32_t number) {
+    Put<uint8_t>(1);
+    Put(start.count);
+    size_ += Sid::kSubAuthorities - 1 - Sid::kAuthority;  // zeros
+    Put(start.authority);
+    for (int i = 0; i + 1 < start.count; ++i) Put(start.first[i]);
+    Put(number);
+  }
+  void PutAce(uint8_t type, uint32_t mask, const NumberedSid& start, uint32_t number) {
+    Put<uint16_t>(type);
+    Put(static_cast<uint16_t>(Ace::kSid + Sid::kSubAuthorities + 4 * start.count));
+    Put(mask);
+    PutSid(start, number);
+  }
+
+ private:
+  OwnerDescriptor bytes_{};
+  size_t size_ = 0;
+};
 
 // The permission bits that a list of entries stands for.
 uint32_t ReadMode(const SecurityDescriptor& descriptor) {
@@ -105,7 +122,8 @@ uint32_t ReadMode(const SecurityDescriptor& descriptor) {
     std::span<const uint8_t> sid = rest.subspan(Ace::kSid, bytes - Ace::kSid);
     if (ReadSid(sid, kMode, &exact)) return exact;
     const uint32_t bits = rest[Ace::kType] == Ace::kAllowed ? BitsOf(Load<uint32_t>(rest, Ace::kMask)) : 0;
-    if (EqualSid(sid, MakeSid(kWorld, 0))) mode |= bits * 0111;
+    uint32_t everybody;
+    if (ReadSid(sid, kWorld, &everybody) && everybody == 0) mode |= bits * 0111;
     if (EqualSid(sid, descriptor.group)) mode |= bits << 3;
     if (EqualSid(sid, descriptor.owner)) mode |= bits << 6;
     rest = rest.subspan(bytes);
@@ -164,29 +182,26 @@ int ReadSecurityDescriptor(std::span<const uint8_t> bytes, SecurityDescriptor* d
   return 0;
 }
 
-std::vector<uint8_t> MakeSecurityDescriptor(const FileOwner& owner) {
-  const std::vector<uint8_t> user = MakeSid(kUser, owner.user), group = MakeSid(kGroup, owner.group);
-  std::vector<uint8_t> acl(Acl::kEntries);
-  acl[Acl::kRevision] = 2;
-  AddAce(Ace::kDenied, 0, MakeSid(kMode, owner.mode), &acl);
-  AddAce(Ace::kAllowed, MaskOf(owner.mode >> 6 & 7), user, &acl);
-  AddAce(Ace::kAllowed, MaskOf(owner.mode >> 3 & 7), group, &acl);
-  AddAce(Ace::kAllowed, MaskOf(owner.mode & 7), MakeSid(kWorld, 0), &acl);
+OwnerDescriptor MakeSecurityDescriptor(const FileOwner& owner) {
+  DescriptorWriter writer;
+  writer.Put<uint16_t>(1);
+  writer.Put<uint16_t>(DescriptorControl::kSelfRelative | DescriptorControl::kDaclPresent);
+  for (size_t i = writer.Size(); i < Header::kSize; i += 4) writer.Put<uint32_t>(0);
+  writer.PutAt(Header::kOwner, static_cast<uint32_t>(writer.Size()));
+  writer.PutSid(kUser, owner.user);
+  writer.PutAt(Header::kGroup, static_cast<uint32_t>(writer.Size()));
+  writer.PutSid(kGroup, owner.group);
 
-  std::vector<uint8_t> descriptor(Header::kSize);
-  const uint16_t control = DescriptorControl::kSelfRelative | DescriptorControl::kDaclPresent;
-  descriptor[Header::kRevision] = 1;
-  std::memcpy(&descriptor[Header::kControl], &control, sizeof control);
-  auto add = [&](size_t field, const std::vector<uint8_t>& part) {
-    const auto offset = static_cast<uint32_t>(descriptor.size());
-    std::memcpy(&descriptor[field], &offset, sizeof offset);
-    descriptor.resize(offset + part.size());
-    std::copy(part.begin(), part.end(), descriptor.begin() + offset);
-  };
-  add(Header::kOwner, user);
-  add(Header::kGroup, group);
-  add(Header::kDacl, acl);
-  return descriptor;
+  const size_t acl = writer.Size();
+  writer.PutAt(Header::kDacl, static_cast<uint32_t>(acl));
+  writer.Put<uint16_t>(2);
+  writer.Put(static_cast<uint16_t>(std::tuple_size_v<OwnerDescriptor> - acl));
+  writer.Put<uint32_t>(4);  // entries
+  writer.PutAce(Ace::kDenied, 0, kMode, owner.mode);
+  writer.PutAce(Ace::kAllowed, MaskOf(owner.mode >> 6 & 7), kUser, owner.user);
+  writer.PutAce(Ace::kAllowed, MaskOf(owner.mode >> 3 & 7), kGroup, owner.group);
+  writer.PutAce(Ace::kAllowed, MaskOf(owner.mode & 7), kWorld, 0);
+  return writer.Bytes();
 }
 
 int ReadFileOwner(std::span<const uint8_t> bytes, FileOwner* owner) {

@@ -1,6 +1,7 @@
 // Security identifiers and self-relative descriptors, as programs and the driver hand them over. All lengths are checked.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -34,7 +35,8 @@ struct FileOwner {
 
 // A descriptor holds them as others write it: the owner S-1-22-1-USER, the group S-1-22-2-GROUP, entries for owner, group
 // and everybody, and the exact bits as an entry for S-1-5-88-3-MODE that denies nothing.
-std::vector<uint8_t> MakeSecurityDescriptor(const FileOwner& owner);
+using OwnerDescriptor = std::array<uint8_t, 156>;
+OwnerDescriptor MakeSecurityDescriptor(const FileOwner& owner);
 // What a descriptor doesn't tell stays as it was; without exact bits they follow from the entries.
 [[nodiscard]] int ReadFileOwner(std::span<const uint8_t> descriptor, FileOwner* owner);
 

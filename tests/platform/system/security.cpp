@@ -28,14 +28,14 @@ TEST_CASE("identifiers and descriptors are read only within their bytes") {
 
 TEST_CASE("a descriptor holds a file's owner and permission bits, also one that others wrote") {
   const FileOwner owner = {04750, 1000, 70000};
-  const std::vector<uint8_t> bytes = MakeSecurityDescriptor(owner);
+  const OwnerDescriptor bytes = MakeSecurityDescriptor(owner);
   FileOwner read;
   CHECK(ReadFileOwner(bytes, &read) == 0);
   CHECK(read == owner);
 
   // Without the entry for the exact bits (28 bytes, the first one) the others say what they can.
   constexpr size_t kDacl = 20 + 16 + 16, kEntry = 28;
-  std::vector<uint8_t> plain = bytes;
+  std::vector<uint8_t> plain(bytes.begin(), bytes.end());
   plain.erase(plain.begin() + kDacl + 8, plain.begin() + kDacl + 8 + kEntry);
   plain[kDacl + 2] -= kEntry;
   --plain[kDacl + 4];

@@ -28,14 +28,17 @@ TarnFileInformation InformationFromEvent(const TarnEvents::Information& from, bo
 }
 
 int TarnCore::GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) {
-  constexpr int kMostNameCharacters = 32767, kMostShortNameCharacters = 12;
+  constexpr int kMostNameCharacters = 32767, kUsualNameCharacters = 260, kMostShortNameCharacters = 12;
   int capacity = names->wants_real_name ? static_cast<int>(names->real_name_capacity) : kMostNameCharacters;
   std::u16string path(name);
-  auto real_name = std::make_unique_for_overwrite<char16_t[]>(capacity + 1);  // large, and seldom written
+  char16_t usual_room[kUsualNameCharacters + 1];
+  std::unique_ptr<char16_t[]> large_room;
+  if (capacity > kUsualNameCharacters) large_room = std::make_unique_for_overwrite<char16_t[]>(capacity + 1);
+  char16_t* real_name = large_room ? large_room.get() : usual_room;
   real_name[0] = 0;
   char16_t short_name[kMostShortNameCharacters + 1] = {};
   TarnEvents::Information found;
-  found.name = {real_name.get(), capacity, 0};
+  found.name = {real_name, capacity, 0};
   found.short_name = {short_name, kMostShortNameCharacters, 0};
 
   int32_t wanted = RequestedInfo::kTimes | RequestedInfo::kSizes | RequestedInfo::kAttributes;
@@ -53,7 +56,7 @@ int TarnCore::GetFileInfo(std::u16string_view name, NameRequest* names, TarnFile
   if (found.exists == 0) return SystemError::kFileNotFound;
   *information = InformationFromEvent(found, settings_.use_reparse_points);
   names->owner = found.owner;
-  names->real_name.assign(real_name.get(), std::clamp(found.name.length, 0, capacity));
+  names->real_name.assign(real_name, std::clamp(found.name.length, 0, capacity));
   names->short_name.assign(short_name, std::clamp(found.short_name.length, 0, kMostShortNameCharacters));
   return 0;
 }

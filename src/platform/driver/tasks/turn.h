@@ -7,7 +7,7 @@
 #include <atomic>
 #include <coroutine>
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <mutex>
 #include <utility>
 
@@ -63,7 +63,7 @@ class Turn {
 
   std::atomic<uint32_t> state_{0};
   std::mutex mutex_;  // guards waiters_
-  std::deque<Waiter> waiters_;
+  std::list<Waiter> waiters_;  // seldom any: it has no memory until then
 };
 
 }  // namespace tarn::platform::driver
