@@ -165,7 +165,7 @@ static KernelInformation ToldToKernel(const NamedInformation& found) {
   return information;
 }
 
-Task<Outcome<KernelInformation>> Inform(VolumePtr volume, std::u16string path) {
+Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path) {
   Outcome<KernelInformation> result;
   if (volume->gate.IsClosed()) co_await volume->gate.Pass(path);
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
@@ -210,7 +210,7 @@ static void ReplyMissing(const CallPtr& call, const Volume& volume) {
   if (request != nullptr) fuse_reply_entry(request, &missing);
 }
 
-Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string name) {
+Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const std::string& name) {
   for (;;) {
     Outcome<FoundName> result;
     auto& [child, changes, node, information] = result.value;
@@ -218,15 +218,16 @@ Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string n
     if (result.error == SystemError::kInvalidName) result.error = SystemError::kFileNotFound;
     if (result.error != 0) co_return result;
     changes = child.volume->ChangesAt(child.path);
-    Outcome<NamedInformation> found = co_await GetInformation(child.volume, child.path);
+    Outcome<NamedInformation> found(SystemError::kFileNotFound);
+    if (child.volume->gate.IsClosed()) co_await child.volume->gate.Pass(child.path);
+    if (!IsHidden(child.path)) found = co_await LookUp(child.volume, child.path);
     result.error = found.error;
     const bool exists = found.error == 0;
     information = ToldToKernel(found.value);
     if (exists) {
       node = RememberNode(mount, child, folder, information);
-      std::optional<KnownFile> known;
-      known.emplace(std::move(found.value), changes);
-      co_await FindOwner(mount, child.volume, node, child.path, &information, std::move(known));
+      if (!AddKnownOwner(mount, *child.volume, node, &information))
+        co_await FindOwner(mount, child.volume, node, child.path, &information, &found.value, changes);
     }
     // A rename may have overtaken this. The answer would tell one file's size with the other's node, or miss both.
     Child now;
@@ -240,7 +241,7 @@ Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string n
 
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
   call->mount->readers.LookUp(call->originator.thread, folder);
-  const Outcome<FoundName> found = co_await FindName(call->mount, folder, std::move(name));
+  const Outcome<FoundName> found = co_await FindName(call->mount, folder, name);
   const auto& [child, changes, node, information] = found.value;
   if (found.error == 0) ReplyNode(call, *child.volume, node, information);
   if (found.error == SystemError::kFileNotFound && !child.path.empty()) {  // it could be there
@@ -262,7 +263,8 @@ Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, Nod
     if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<KernelInformation>(error);
     Outcome<KernelInformation> found = co_await Inform(volume, at->path);
     const uint64_t keeper = at->is_successor ? 0 : node;
-    if (found.error == 0) co_await FindOwner(mount, volume, keeper, at->path, &found.value);
+    if (found.error == 0 && !AddKnownOwner(mount, *volume, keeper, &found.value))
+      co_await FindOwner(mount, volume, keeper, at->path, &found.value);
     if (found.error == SystemError::kFileNotFound) found.error = -ESTALE;
     if (!IsOvertaken(mount, node, *at)) co_return found;
     mount->nodes.SetOwner(keeper, {});  // perhaps another file's
@@ -294,17 +296,20 @@ OpenParameters ToOpen(std::u16string path, uint32_t access) {
   return parameters;
 }
 
-Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16string path,
-                    KernelInformation* information, std::optional<KnownFile> known) {
-  constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
-  if (!volume->media.Has(Feature::kSecurity)) co_return 0;
-  if (information->owner) {
+bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
+                   KernelInformation* information) {
+  if (!volume.media.Has(Feature::kSecurity)) return true;
+  if (information->owner)
     mount->nodes.SetOwner(node, information->owner);
-    co_return 0;
-  }
-  information->owner = mount->nodes.FindOwner(node);
-  if (information->owner) co_return 0;
-  Outcome<HandlePtr> opened = co_await OpenKnown(volume, std::move(path), Access::kRead, std::move(known));
+  else
+    information->owner = mount->nodes.FindOwner(node);
+  return information->owner.has_value();
+}
+
+Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, uint64_t node, const std::u16string& path,
+                    KernelInformation* information, NamedInformation* told, uint32_t changes) {
+  constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
+  Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kRead, told, changes);
   if (opened.error != 0) co_return opened.error;
   Query query{RequestType::kGetSecurity};
   query.code = kOwnerGroupAndRights;
@@ -328,10 +333,10 @@ FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode) {
   return owner;
 }
 
-Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access,
-                                   std::optional<KnownFile> known) {
-  OpenParameters parameters = ToOpen(std::move(path), access);
-  parameters.known = std::move(known);
+Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string& path, uint32_t access,
+                                   NamedInformation* told, uint32_t changes) {
+  OpenParameters parameters = ToOpen(path, access);
+  if (told != nullptr) parameters.known.emplace(std::move(*told), changes);
   parameters.is_by_node = true;
   parameters.ignores_read_only = volume->media.Has(Feature::kSecurity);
   co_return co_await Open(volume, std::move(parameters));
@@ -356,9 +361,10 @@ Task<Outcome<HandlePtr>> OpenNodeWith(MountPtr mount, uint64_t node, NodePath* a
 
 Task<Outcome<HandlePtr>> OpenNodeFor(MountPtr mount, uint64_t node, uint32_t access) {
   NodePath at;
-  co_return co_await OpenNodeWith(mount, node, &at, [access](VolumePtr volume, std::u16string path) {
-    return OpenKnown(std::move(volume), std::move(path), access);
-  });
+  co_return co_await OpenNodeWith(mount, node, &at,
+                                  [access](const VolumePtr& volume, const std::u16string& path) {
+                                    return OpenKnown(volume, path, access);
+                                  });
 }
 
 std::string HostName(std::u16string_view name) {

@@ -76,13 +76,15 @@ struct KernelInformation : FileInformation {
   std::optional<FileOwner> owner;
   SpecialFile special;
 };
-Task<Outcome<KernelInformation>> Inform(VolumePtr volume, std::u16string path);
+Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path);
 mode_t ModeOf(const KernelInformation& information);
 mode_t ListedTypeOf(const FileInformation& information);  // 0 where a listing doesn't tell
-// On volumes that keep owners: adds the file's, which is asked for once and then kept with the node. That takes an open,
-// which need not look up again what is `known`.
-Task<int> FindOwner(MountPtr mount, VolumePtr volume, uint64_t node, std::u16string path,
-                    KernelInformation* information, std::optional<KnownFile> known = {});
+// On volumes that keep owners: adds the file's. False as long as nobody has told it: then it is asked for, and kept with the
+// node. That takes an open, which need not look up again what was `told` at the count of changes.
+bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
+                   KernelInformation* information);
+Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, uint64_t node, const std::u16string& path,
+                    KernelInformation* information, NamedInformation* told = nullptr, uint32_t changes = 0);
 // What a program makes is its own; a folder with the group bit passes its group on.
 FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode);
 uint64_t FromTimespec(const timespec& time);
@@ -100,18 +102,19 @@ struct FoundName {
   uint64_t node = 0;     // remembered for the kernel; 0 when the name is missing
   KernelInformation information;
 };
-Task<Outcome<FoundName>> FindName(MountPtr mount, uint64_t folder, std::string name);
+Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const std::string& name);
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
 Task<int> ReplyStatus(CallPtr call, uint64_t node);
 Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, NodePath* at);
 
 OpenParameters ToOpen(std::u16string path, uint32_t access);
 // A node's file.
-Task<Outcome<HandlePtr>> OpenKnown(VolumePtr volume, std::u16string path, uint32_t access,
-                                   std::optional<KnownFile> known = {});
+Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string& path, uint32_t access,
+                                   NamedInformation* told = nullptr, uint32_t changes = 0);
 
 // Opens a node's file while others may rename or replace it.
-using OpenFunction = std::function<Task<Outcome<HandlePtr>>(VolumePtr volume, std::u16string path)>;
+using OpenFunction =
+    std::function<Task<Outcome<HandlePtr>>(const VolumePtr& volume, const std::u16string& path)>;
 Task<Outcome<HandlePtr>> OpenNodeWith(MountPtr mount, uint64_t node, NodePath* at, OpenFunction open);
 Task<Outcome<HandlePtr>> OpenNodeFor(MountPtr mount, uint64_t node, uint32_t access);
 

@@ -91,56 +91,66 @@ static void SetCaching(const Volume& volume, fuse_file_info* info) {
   info->keep_cache = volume.cache_mode != 0;
 }
 
-Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
-                     fuse_file_info info) {
-  Child child;
-  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
-  bool is_folder = S_ISDIR(mode);
+static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t mode, const FileOwner& owner,
+                               bool may_exist) {
+  const bool is_folder = S_ISDIR(mode), keeps_owners = child.volume->media.Has(Feature::kSecurity);
   OpenParameters parameters = ToOpen(child.path, is_folder ? Access::kRead : Access::kReadWrite);
-  bool may_exist = stays_open && !(info.flags & O_EXCL);
   parameters.disposition = may_exist ? CreateDisposition::kOpenIf : CreateDisposition::kCreate;
   parameters.options = is_folder ? CreateOption::kDirectory : CreateOption::kNotDirectory;
-  parameters.free_at = call->mount->FindFree(child.path);
-  const bool keeps_owners = child.volume->media.Has(Feature::kSecurity);
-  const FileOwner owner = OwnerOfNew(*call, folder, mode);
   if (keeps_owners) parameters.security = Buffer(MakeSecurityDescriptor(owner));
   parameters.ignores_read_only = keeps_owners;
   bool is_read_only = !is_folder && !keeps_owners && !(mode & S_IWUSR);
   parameters.attributes = is_folder      ? FileAttributeBit::kDirectory
                           : is_read_only ? FileAttributeBit::kReadOnly
                                          : FileAttributeBit::kNormal;
-  Outcome<HandlePtr> created = co_await Open(child.volume, std::move(parameters));
+  parameters.free_at = call->mount->FindFree(child.path);
+  return parameters;
+}
+
+// False when the program has gone: the file is to be closed.
+static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, uint64_t node,
+                         const KernelInformation& information, fuse_file_info* info) {
+  KernelMount& mount = *call->mount;
+  mount.nodes.AddFile(node, handle->file);
+  SetCaching(*handle->volume, info);
+  const fuse_entry_param entry = MakeEntry(call->mount, *handle->volume, node, information);
+  KernelFile* file = mount.Keep(handle);
+  info->fh = reinterpret_cast<uint64_t>(file);
+  fuse_req_t request = call->Take();
+  if (request != nullptr && fuse_reply_create(request, &entry, info) == 0) return true;
+  mount.TakeBack(file);
+  mount.nodes.Forget(node, 1);
+  return false;
+}
+
+Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
+                     fuse_file_info info) {
+  Child child;
+  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
+  const FileOwner owner = OwnerOfNew(*call, folder, mode);
+  const bool may_exist = stays_open && !(info.flags & O_EXCL);
+  const Outcome<HandlePtr> created =
+      co_await Open(child.volume, ToCreate(call, child, mode, owner, may_exist));
   if (created.error != 0) co_return created.error;
   Outcome<KernelInformation> found = co_await Inform(child.volume, child.path);
   if (found.error != 0) {
     co_await Close(created.value);
     co_return found.error;
   }
-  uint64_t node = RememberNode(call->mount, child, folder, found.value);
+  const uint64_t node = RememberNode(call->mount, child, folder, found.value);
+  const bool keeps_owners = child.volume->media.Has(Feature::kSecurity);
   if (keeps_owners && created.value->has_made_file && !found.value.owner) found.value.owner = owner;
-  co_await FindOwner(call->mount, child.volume, node, child.path, &found.value);
-  if (!stays_open) {
-    co_await Close(created.value);
-    ReplyNode(call, *child.volume, node, found.value);
-    co_return 0;
-  }
-  call->mount->nodes.AddFile(node, created.value->file);
-  auto file = std::make_unique<KernelFile>();
-  file->handle = created.value;
-  info.fh = reinterpret_cast<uint64_t>(file.get());
-  SetCaching(*child.volume, &info);
-  fuse_entry_param entry = MakeEntry(call->mount, *child.volume, node, found.value);
-  KernelFile* kept = file.release();
-  call->mount->Keep(kept);
-  fuse_req_t request = call->Take();
-  if (request != nullptr && fuse_reply_create(request, &entry, &info) == 0) co_return 0;
-  call->mount->TakeBack(kept);
-  call->mount->nodes.Forget(node, 1);
-  co_return co_await Close(created.value);
+  if (!AddKnownOwner(call->mount, *child.volume, node, &found.value))
+    co_await FindOwner(call->mount, child.volume, node, child.path, &found.value);
+  if (stays_open && ReplyCreated(call, created.value, node, found.value, &info)) co_return 0;
+  co_await Close(created.value);
+  if (!stays_open) ReplyNode(call, *child.volume, node, found.value);
+  co_return 0;
 }
 
 // A later open of the same file raises no event, so the first one asks for all that programs may want.
-static Task<Outcome<HandlePtr>> OpenFor(VolumePtr volume, std::u16string path, int flags, bool is_folder) {
+static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16string& path, int flags,
+                                        bool is_folder) {
   if (!is_folder) {
     Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kReadWrite);
     if (opened.error == 0) co_return opened;
@@ -155,15 +165,14 @@ static Task<Outcome<HandlePtr>> OpenFor(VolumePtr volume, std::u16string path, i
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder) {
   NodePath at;
   Outcome<HandlePtr> opened =
-      co_await OpenNodeWith(call->mount, node, &at, [&](VolumePtr volume, std::u16string path) {
-        return OpenFor(std::move(volume), std::move(path), info.flags, is_folder);
+      co_await OpenNodeWith(call->mount, node, &at, [&](const VolumePtr& volume, const std::u16string& path) {
+        return OpenFor(volume, path, info.flags, is_folder);
       });
   if (opened.error != 0) co_return opened.error;
   fuse_req_t request = call->Take();
   if (request == nullptr) co_return co_await Close(opened.value);
-  auto file = std::make_unique<KernelFile>();
-  file->handle = opened.value;
-  info.fh = reinterpret_cast<uint64_t>(file.get());
+  KernelFile* file = call->mount->Keep(opened.value);
+  info.fh = reinterpret_cast<uint64_t>(file);
   if (is_folder)
     file->reading = std::make_shared<FolderReading>();
   else
@@ -179,10 +188,8 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
     file->is_successor = true;
     call->mount->ForgetStatus(node);
   }
-  KernelFile* kept = file.release();
-  call->mount->Keep(kept);
   if (fuse_reply_open(request, &info) == 0) co_return 0;
-  call->mount->TakeBack(kept);
+  call->mount->TakeBack(file);
   co_return co_await Close(opened.value);
 }
 
@@ -202,8 +209,8 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t positi
   co_return 0;
 }
 
-Task<int> ReleaseFile(CallPtr, std::unique_ptr<KernelFile> file) {
-  co_return co_await Close(file->handle);
+Task<int> ReleaseFile(CallPtr, HandlePtr handle) {
+  co_return co_await Close(std::move(handle));
 }
 
 Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_folder) {

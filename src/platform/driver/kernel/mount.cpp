@@ -72,7 +72,6 @@ KernelMount::~KernelMount() {
   if (notices_ != nullptr) notices_->Stop();
   if (root_ >= 0) close(root_);
   if (session_ != nullptr) fuse_session_destroy(session_);
-  for (KernelFile* file : files_) delete file;
 }
 
 void KernelMount::RememberFree(const std::u16string& path, uint32_t changes) {
@@ -91,16 +90,24 @@ void KernelMount::ForgetStatus(uint64_t node) {
   fuse_lowlevel_notify_inval_inode(session_, node, kNoData, 0);
 }
 
-void KernelMount::Keep(KernelFile* file) {
-  file->handle->is_kept = true;
+KernelFile* KernelMount::Keep(std::shared_ptr<OpenHandle> handle) {
+  std::list<KernelFile> kept(1);
+  KernelFile& file = kept.front();
+  file.handle = std::move(handle);
+  file.handle->is_kept = true;
+  file.place = kept.begin();
   std::lock_guard lock(mutex_);
-  files_.insert(file);
+  files_.splice(files_.end(), kept);
+  return &file;
 }
 
-std::unique_ptr<KernelFile> KernelMount::TakeBack(KernelFile* file) {
-  std::lock_guard lock(mutex_);
-  files_.erase(file);
-  return std::unique_ptr<KernelFile>(file);
+std::shared_ptr<OpenHandle> KernelMount::TakeBack(KernelFile* file) {
+  std::list<KernelFile> taken;  // freed without the lock
+  {
+    std::lock_guard lock(mutex_);
+    taken.splice(taken.end(), files_, file->place);
+  }
+  return std::move(file->handle);
 }
 
 void KernelMount::Detach() {

@@ -5,11 +5,11 @@
 #include <array>
 #include <atomic>
 #include <functional>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "platform/driver/channel/request_source.h"
@@ -36,6 +36,7 @@ struct KernelFile {
   std::shared_ptr<OpenHandle> handle;
   bool is_successor = false;               // see NodePath: the kernel has another size for it
   std::shared_ptr<FolderReading> reading;  // of a folder
+  std::list<KernelFile>::iterator place;
 };
 
 // Whether a mounting point is a folder, and not a drive's letter or a network name.
@@ -74,8 +75,8 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   void ForgetStatus(uint64_t node);  // the kernel asks again for size and times
 
   // Files that the kernel will release; or not, when the volume goes first.
-  void Keep(KernelFile* file);
-  std::unique_ptr<KernelFile> TakeBack(KernelFile* file);
+  KernelFile* Keep(std::shared_ptr<OpenHandle> handle);
+  std::shared_ptr<OpenHandle> TakeBack(KernelFile* file);
 
   // Lives while a write of the kernel's is served.
   class Writing {
@@ -119,7 +120,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   std::array<FreeName, 64> free_names_;
 
   std::mutex mutex_;  // guards files_
-  std::unordered_set<KernelFile*> files_;
+  std::list<KernelFile> files_;
 };
 
 }  // namespace tarn::platform::driver

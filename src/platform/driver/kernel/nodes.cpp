@@ -141,10 +141,11 @@ void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new
 
 void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
   std::lock_guard lock(mutex_);
-  auto found = places_.find({folder, std::u16string(name)});
+  Place place = {folder, std::u16string(name)};
+  auto found = places_.find(place);
   if (found == places_.end()) return;
   uint64_t node = found->second;
-  Detach(node, {folder, std::u16string(name)});
+  Detach(node, std::move(place));
   LetGo(node);
 }
 

@@ -19,7 +19,7 @@ using ReadingPtr = std::shared_ptr<FolderReading>;
 Task<int> ReadFolder(CallPtr call, HandlePtr handle, ReadingPtr reading, size_t size, off_t offset);
 Task<int> ReadFolderWithStatus(CallPtr call, uint64_t folder, HandlePtr handle, ReadingPtr reading,
                                size_t size, off_t offset);
-Task<int> ReleaseFile(CallPtr call, std::unique_ptr<KernelFile> file);
+Task<int> ReleaseFile(CallPtr call, HandlePtr handle);
 Task<int> SyncFile(CallPtr call, HandlePtr handle);
 Task<int> ReplyVolumeSize(CallPtr call);
 

@@ -7,7 +7,11 @@
 //   }
 //   Start(Flush(handle), call);                        // runs on this thread as far as it can
 //
-// A task owns what it works with: the program may have left long before the task ends.
+// A task that is started owns what it works with: the program may have left long before the task ends. A step that another
+// task awaits at once may refer to what that one owns.
+//
+// Each task takes memory for all its variables, whether it waits or not. What often need not wait is asked before, and what
+// never waits is a function of its own.
 #pragma once
 
 #include <coroutine>

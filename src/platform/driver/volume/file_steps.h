@@ -1,4 +1,4 @@
-// Steps that several file calls share. Whoever takes one holds the file's turn.
+// Steps that several file calls share. Whoever takes one holds the file's turn. References are the caller's, who waits.
 #pragma once
 
 #include "platform/driver/volume/file_calls.h"
@@ -11,7 +11,7 @@ constexpr uint64_t kUnchanged = ~uint64_t{0};
 int CheckHandle(const OpenHandle& handle);
 
 // Looks a name up even while it is being moved, or is hidden.
-Task<Outcome<NamedInformation>> LookUp(VolumePtr volume, std::u16string path);
+Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16string& path);
 
 // Asks for the size again after the application has said that it changed behind our back.
 Task<int> Refresh(OpenFile& file, Volume& volume);

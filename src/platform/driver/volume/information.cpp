@@ -35,15 +35,20 @@ std::u16string TextAt(const uint8_t* bytes, size_t count) {
 
 }  // namespace
 
-// The whole path as the application spells it. It need not tell names; then they are as they were asked for.
-static Task<std::u16string> FindSpelling(VolumePtr volume, std::u16string path, std::u16string name) {
-  if (name.empty()) co_return path;
-  std::u16string folder(FolderOf(path)), spelling;
-  if (!volume->FindSpelling(folder, &spelling)) {
-    Outcome<NamedInformation> parent = co_await LookUp(volume, folder);
-    spelling = parent.error == 0 ? parent.value.path : folder;
-  }
-  co_return PathIn(spelling, name);
+// The whole path as the application spells it. It need not tell names; then they are as they were asked for. False when
+// nobody has looked the folder up yet.
+static bool FindSpelling(Volume& volume, const std::u16string& path, const std::u16string& name,
+                         std::u16string* spelled) {
+  std::u16string folder;
+  if (!name.empty() && !volume.FindSpelling(FolderOf(path), &folder)) return false;
+  *spelled = name.empty() ? path : PathIn(folder, name);
+  return true;
+}
+
+static Task<std::u16string> SpellInFolder(const VolumePtr& volume, std::u16string folder,
+                                          const std::u16string& name) {
+  Outcome<NamedInformation> parent = co_await LookUp(volume, folder);
+  co_return PathIn(parent.error == 0 ? parent.value.path : folder, name);
 }
 
 Task<Outcome<NamedInformation>> GetInformation(VolumePtr volume, std::u16string path) {
@@ -52,7 +57,7 @@ Task<Outcome<NamedInformation>> GetInformation(VolumePtr volume, std::u16string 
   co_return co_await LookUp(volume, path);
 }
 
-Task<Outcome<NamedInformation>> LookUp(VolumePtr volume, std::u16string path) {
+Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16string& path) {
   Outcome<NamedInformation> result;
   const Media& media = volume->media;
   Request request(RequestType::kInfo);
@@ -82,14 +87,16 @@ Task<Outcome<NamedInformation>> LookUp(VolumePtr volume, std::u16string path) {
       bytes > 0 && media.Has(Feature::kReparsePoints))
     result.value.reparse_data = Buffer(std::span(request.GetPointer(InfoRequest::kReparseBuffer), bytes));
   if (owner[0] != 0) result.value.owner = {owner[1], owner[2], owner[3]};
-  result.value.path = co_await FindSpelling(volume, path, std::move(name));
+  if (!FindSpelling(*volume, path, name, &result.value.path))
+    result.value.path = co_await SpellInFolder(volume, std::u16string(FolderOf(path)), name);
   if (result.value.information.IsDirectory()) volume->LearnSpelling(path, result.value.path);
   co_return result;
 }
 
 Task<int> Refresh(OpenFile& file, Volume& volume) {
   if (!file.is_stale.exchange(false) && !file.has_other_names) co_return 0;
-  Outcome<NamedInformation> found = co_await LookUp(volume.shared_from_this(), file.path);
+  const VolumePtr kept = volume.shared_from_this();
+  Outcome<NamedInformation> found = co_await LookUp(kept, file.path);
   if (found.error != 0) co_return found.error;
   file.size = found.value.information.size;
   co_return 0;

@@ -149,12 +149,16 @@ Task<int> Delete(HandlePtr handle) {
   co_return error;
 }
 
-Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed) {
+static OpenParameters ToRemove(const std::u16string& path, bool is_folder) {
   OpenParameters parameters;
   parameters.path = path;
   parameters.access = Access::kDelete;
   parameters.options = is_folder ? CreateOption::kDirectory : CreateOption::kNotDirectory;
-  Outcome<HandlePtr> opened = co_await Open(volume, std::move(parameters));
+  return parameters;
+}
+
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed) {
+  Outcome<HandlePtr> opened = co_await Open(volume, ToRemove(path, is_folder));
   if (opened.error != 0) co_return opened.error;
   HandlePtr handle = opened.value;
   NameGate::Closing closing;

@@ -109,8 +109,8 @@ void ForgetRecord(OpenFile& file) {
 }
 
 // Sends the open, with the file's turn taken alone.
-Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, FileInformation known) {
-  const OpenParameters& parameters = *asked;
+Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bool exists,
+                   const FileInformation& known) {
   OpenFile& file = *handle->file;
   FileInformation answered;
   Originator creator = handle->originator;
@@ -159,44 +159,44 @@ Task<int> SendOpen(HandlePtr handle, const OpenParameters* asked, bool exists, F
 }  // namespace
 
 // A handle that is not open yet.
-static Task<HandlePtr> MakeHandle(VolumePtr volume, uint32_t access, uint32_t share) {
+static HandlePtr MakeHandle(const Call* call, VolumePtr volume, uint32_t access, uint32_t share) {
   auto handle = std::make_shared<OpenHandle>();
-  Call* call = co_await CurrentCall();
   handle->originator = call != nullptr ? call->originator : CurrentOriginator();
   handle->volume = std::move(volume);
   handle->access = access;
   handle->share = share;
-  co_return handle;
+  return handle;
+}
+
+// A new file's folder may have been asked for in another spelling.
+static std::u16string NewPath(Volume& volume, const std::u16string& path) {
+  std::u16string folder;
+  return volume.FindSpelling(FolderOf(path), &folder) ? PathIn(folder, NameOf(path)) : path;
 }
 
 // One attempt: false when the path has changed since `changes` were counted, and everything has to be looked up again.
-static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t changes, int* error) {
-  VolumePtr volume = handle->volume;
-  NamedInformation known;
-  known.path = parameters->path;
+static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, uint32_t changes, int* error) {
+  const VolumePtr& volume = handle->volume;
+  Outcome<NamedInformation> found(SystemError::kFileNotFound);
+  NamedInformation& known = found.value;
   std::shared_ptr<OpenFile> file = volume->files.Find(parameters->path);
   bool was_open = file != nullptr && file->HandleCount() > 0;
   bool exists = was_open;
   if (!was_open) {
-    Outcome<NamedInformation> found(SystemError::kFileNotFound);
-    std::optional<KnownFile> told = std::exchange(parameters->known, {});
-    if (told && told->changes == changes) {
+    if (parameters->known && parameters->known->changes == changes) {
       found.error = 0;
-      found.value = std::move(told->information);
+      known = std::move(parameters->known->information);
     } else if (parameters->free_at != changes) {
       found = co_await LookUp(volume, parameters->path);
     }
+    parameters->known.reset();
     exists = found.error == 0;
-    if (exists) known = std::move(found.value);
-    // A new file's folder may have been asked for in another spelling.
-    std::u16string folder;
-    if (!exists && volume->FindSpelling(FolderOf(parameters->path), &folder))
-      known.path = PathIn(folder, NameOf(parameters->path));
     if (!exists && found.error != SystemError::kFileNotFound) {
       *error = found.error;
       co_return true;
     }
   }
+  if (known.path.empty()) known.path = was_open ? parameters->path : NewPath(*volume, parameters->path);
 
   file = volume->files.FindOrAdd(known.path);
   Turn::Hold alone = co_await file->turn.Alone();
@@ -223,7 +223,7 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t
     *error = CheckExisting(*file, known.information.attributes, *parameters);
   else
     *error = NeedsExisting(parameters->disposition) ? int{SystemError::kFileNotFound} : 0;
-  if (*error == 0) *error = co_await SendOpen(handle, parameters, exists, known.information);
+  if (*error == 0) *error = co_await SendOpen(handle, *parameters, exists, known.information);
   if (*error == 0)
     Enter(handle);
   else if (!is_open)
@@ -233,7 +233,8 @@ static Task<bool> TryOpen(HandlePtr handle, OpenParameters* parameters, uint32_t
 
 Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
   Outcome<HandlePtr> result;
-  HandlePtr handle = co_await MakeHandle(volume, parameters.access, parameters.share);
+  const Call* call = co_await CurrentCall();
+  HandlePtr handle = MakeHandle(call, volume, parameters.access, parameters.share);
   handle->deletes_on_close = (parameters.options & CreateOption::kDeleteOnClose) != 0;
   if (!volume->rules.MayOpen(handle->originator.process)) result.error = SystemError::kAccessDenied;
   if (!parameters.is_by_node && IsHidden(parameters.path)) result.error = SystemError::kFileNotFound;
@@ -256,9 +257,10 @@ Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile>
   if (file->HandleCount() > 0) known.attributes = file->attributes;
   result.error = CheckExisting(*file, known.attributes, parameters);
   if (result.error != 0) co_return result;
-  HandlePtr handle = co_await MakeHandle(volume, parameters.access, parameters.share);
+  const Call* call = co_await CurrentCall();
+  HandlePtr handle = MakeHandle(call, volume, parameters.access, parameters.share);
   handle->file = file;
-  result.error = co_await SendOpen(handle, &parameters, true, known);
+  result.error = co_await SendOpen(handle, parameters, true, known);
   if (result.error != 0) co_return result;
   Enter(handle);
   result.value = std::move(handle);
@@ -275,7 +277,7 @@ Task<int> SendClose(OpenHandle& handle, uint16_t subtype) {
   co_return co_await handle.volume->channel->Send(request);
 }
 
-Task<int> CleanUp(HandlePtr handle) {
+Task<int> CleanUp(const HandlePtr& handle) {
   if (handle->record == 0) co_return 0;  // the open was routed away from the library
   OpenFile& file = *handle->file;
   if (handle->deletes_on_close && !file.is_deleted) file.is_deleted = co_await CheckDeletion(handle) == 0;
@@ -288,7 +290,7 @@ Task<int> CleanUp(HandlePtr handle) {
 
 Task<int> Close(HandlePtr handle) {
   if (handle->is_closed.exchange(true)) co_return SystemError::kInvalidHandle;
-  co_await UnlockAll(handle);
+  if (handle->volume->media.Has(Feature::kLocks)) co_await UnlockAll(handle);
   std::shared_ptr<OpenFile> file = handle->file;
   Turn::Hold alone = co_await file->turn.Alone();
   if (!handle->was_closed_early) co_await CleanUp(handle);

@@ -34,23 +34,23 @@ bool OpenFile::AllowsSharing(uint32_t access, uint32_t share) {
   });
 }
 
-std::shared_ptr<OpenFile> OpenFiles::Find(std::u16string_view path) {
+std::shared_ptr<OpenFile> OpenFiles::Find(const std::u16string& path) {
   std::lock_guard lock(mutex_);
-  auto found = files_.find(std::u16string(path));
+  auto found = files_.find(path);
   return found == files_.end() ? nullptr : found->second.lock();
 }
 
-std::shared_ptr<OpenFile> OpenFiles::FindOrAdd(std::u16string_view path) {
+std::shared_ptr<OpenFile> OpenFiles::FindOrAdd(const std::u16string& path) {
   std::lock_guard lock(mutex_);
-  std::weak_ptr<OpenFile>& entry = files_[std::u16string(path)];
+  std::weak_ptr<OpenFile>& entry = files_[path];
   std::shared_ptr<OpenFile> file = entry.lock();
-  if (file == nullptr) entry = file = std::make_shared<OpenFile>(std::u16string(path));
+  if (file == nullptr) entry = file = std::make_shared<OpenFile>(path);
   return file;
 }
 
-bool OpenFiles::IsAt(const OpenFile& file, std::u16string_view path) {
+bool OpenFiles::IsAt(const OpenFile& file, const std::u16string& path) {
   std::lock_guard lock(mutex_);
-  auto found = files_.find(std::u16string(path));
+  auto found = files_.find(path);
   return found != files_.end() && found->second.lock().get() == &file;
 }
 

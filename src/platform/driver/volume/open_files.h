@@ -96,9 +96,9 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
 
 class OpenFiles {
  public:
-  std::shared_ptr<OpenFile> Find(std::u16string_view path);  // null when it isn't in use
-  std::shared_ptr<OpenFile> FindOrAdd(std::u16string_view path);
-  bool IsAt(const OpenFile& file, std::u16string_view path);  // false once the path means another one
+  std::shared_ptr<OpenFile> Find(const std::u16string& path);  // null when it isn't in use
+  std::shared_ptr<OpenFile> FindOrAdd(const std::u16string& path);
+  bool IsAt(const OpenFile& file, const std::u16string& path);  // false once the path means another one
   void Rename(OpenFile& file, std::u16string path);
   void Forget(const OpenFile& file);  // nobody has it open any more
 
