@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <string>
 #include <vector>
@@ -62,6 +63,7 @@ struct TarnFileRecord {
   uint32_t kept_count = 0;  // closed early
   uint16_t attributes = 0;
   bool is_root = false;
+  std::list<TarnFileRecord>::iterator place;  // among the storage's
 };
 
 }  // namespace tarn

@@ -124,11 +124,10 @@ TarnStorage::~TarnStorage() {
 }
 
 TarnFileRecord& TarnStorage::NewFile() {
-  auto file = std::make_unique<TarnFileRecord>(*this);
-  TarnFileRecord& record = *file;
   std::lock_guard lock(mutex_);
-  files_.emplace(&record, std::move(file));
-  return record;
+  TarnFileRecord& file = files_.emplace_back(*this);
+  file.place = std::prev(files_.end());
+  return file;
 }
 
 TarnHandleRecord& TarnStorage::NewHandle(TarnFileRecord& file) {
@@ -149,7 +148,7 @@ void TarnStorage::FreeHandle(TarnHandleRecord& handle) {
   std::lock_guard lock(mutex_);
   TarnFileRecord& file = handle.file;
   std::erase_if(file.handles, [&](const auto& each) { return each.get() == &handle; });
-  if (file.open_count == 0 && file.kept_count == 0 && file.handles.empty()) files_.erase(&file);
+  if (file.open_count == 0 && file.kept_count == 0 && file.handles.empty()) files_.erase(file.place);
 }
 
 int TarnStorage::ThreadInitializing() {
@@ -167,9 +166,9 @@ int TarnStorage::HandleRequest(uint8_t* record) {
 
 void TarnStorage::CloseAllFiles() {
   while (!files_.empty()) {
-    TarnFileRecord& file = *files_.begin()->first;
+    TarnFileRecord& file = files_.front();
     if (file.handles.empty()) {
-      files_.erase(&file);
+      files_.pop_front();
       continue;
     }
     TarnHandleRecord& handle = *file.handles.front();

@@ -3,10 +3,10 @@
 #pragma once
 
 #include <atomic>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
-#include <unordered_map>
 
 #include "storlib/storages.h"
 #include "tarnapi/callbacks.h"
@@ -94,7 +94,7 @@ class TarnStorage final : public UrqService {
   bool is_mounted_ = false;
   std::shared_ptr<TarnStorage> held_by_pool_;
   std::mutex mutex_;  // guards files_ and the counts and lists in the records; not held while a callback runs
-  std::unordered_map<TarnFileRecord*, std::unique_ptr<TarnFileRecord>> files_;
+  std::list<TarnFileRecord> files_;
 };
 
 }  // namespace tarn
