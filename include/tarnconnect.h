@@ -1673,7 +1673,7 @@ enum {
   TarnCache_Method_CloseEnumeration = 6,  // int64* Handle
 
   // Up to 65,524 bytes that you keep with a file, by numbers from 0 to 0xEFFF; those of the cache itself can't be changed:
-  // 0x48000004.
+  // 0x48000004. -27 for a tag that is missing, -8 for a closed file of which nothing is kept.
   TarnCache_Method_SetFileTag = 30,      // text FileId, int Tag, buffer
   TarnCache_Method_GetFileTag = 28,      // text FileId, int Tag -> buffer, until the thread asks again
   TarnCache_Method_GetFileTagSize = 29,  // text FileId, int Tag -> int; 0 for one that is missing

@@ -20,7 +20,7 @@ FileRange RangeOf(int64_t position, std::span<const uint8_t> bytes) {
 
 bool FileWriter::WritesThrough() const {
   const int32_t mode = file_.cache().settings.cache_mode;
-  return mode == CacheMode::kPassThrough || mode == CacheMode::kWriteThrough;
+  return mode == CacheMode::kPassThrough || (mode == CacheMode::kWriteThrough && !file_.IsLocal());
 }
 
 // Writing

@@ -75,6 +75,11 @@ class Program {
     constexpr int64_t kNoPrefetch = 0;
     CHECK(Do(TarnCache_Method_OpenFile, {Address(name), Address(&size), Address(&kNoPrefetch), 0}) == "");
   }
+  Failure OpenLocal(const std::string& name, int64_t size) {
+    constexpr int64_t kIsLocal = 1, kNothing = 0;
+    return Do(TarnCache_Method_OpenFileEx,
+              {Address(name), Address(&size), kIsLocal, 0, 0, Address(&kNothing), 0});
+  }
   void Close(const std::string& name) { CHECK(Do(TarnCache_Method_CloseFile, {Address(name)}) == ""); }
   void Write(const std::string& name, int64_t position, const std::string& text) {
     CHECK(cache_->WriteFile(name, position, text.data(), static_cast<int32_t>(text.size())) == "");

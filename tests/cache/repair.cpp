@@ -28,9 +28,7 @@ TEST_CASE("a repair loses what was in a broken page, and never makes zeros of it
   program.Store("read", std::string(kSize, 'r'));
   program.Store("changed", std::string(kSize, 'o'));
   for (const std::string name : {"read", "changed"}) program.Open(name, kSize);
-  constexpr int64_t kLocal = 1, kNothing = 0;
-  REQUIRE(program.Do(TarnCache_Method_OpenFileEx,
-                     {Address("local"), Address(&kNothing), kLocal, 0, 0, Address(&kNothing), 0}) == "");
+  REQUIRE(program.OpenLocal("local", 0) == "");
   CHECK(program.ReadAll("read") == program.Stored("read"));
   program.Write("changed", 0, std::string(kSize / 2, 'n'));
   program.Write("local", 0, std::string(kSize, 'l'));
@@ -70,9 +68,7 @@ TEST_CASE("data files that somebody deletes or cuts are read again, or missed wh
   program.Open("read", kSize);
   CHECK(program.ReadAll("read") == program.Stored("read"));
   program.Close("read");
-  constexpr int64_t kLocal = 1, kNothing = 0;
-  REQUIRE(program.Do(TarnCache_Method_OpenFileEx,
-                     {Address("local"), Address(&kNothing), kLocal, 0, 0, Address(&kNothing), 0}) == "");
+  REQUIRE(program.OpenLocal("local", 0) == "");
   program.Write("local", 0, "here only");
   program.Close("local");
   for (const uintmax_t left : {uintmax_t{kSize / 2}, uintmax_t{0}}) {
@@ -85,9 +81,7 @@ TEST_CASE("data files that somebody deletes or cuts are read again, or missed wh
     program.Open("read");
     CHECK(program.ReadAll("read") == program.Stored("read"));
     program.Close("read");
-    constexpr int64_t kAsItIs = -1;
-    const Failure failure = program.Do(TarnCache_Method_OpenFileEx, {Address("local"), Address(&kAsItIs),
-                                                                     kLocal, 0, 0, Address(&kNothing), 0});
+    const Failure failure = program.OpenLocal("local", -1);
     CHECK((failure == "") == (left != 0));
     if (failure != "") continue;
     CHECK(program.ReadAll("local") == "here only");

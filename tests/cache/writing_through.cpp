@@ -85,3 +85,13 @@ TEST_CASE("what waited for the backend is written when it is written through fro
   CHECK(!program.HasChanges("file"));
   program.Close("file");
 }
+
+TEST_CASE("nothing is written through of a local file, which has no backend") {
+  Program program(InMode(TarnCache_Mode_WriteThrough));
+  REQUIRE(program.OpenLocal("local", 0) == "");
+  program.Write("local", 0, "here");
+  program.Resize("local", 6);
+  CHECK(program.ReadAll("local") == std::string("here\0\0", 6));
+  program.Close("local");
+  CHECK(program.TakeCalls().empty());
+}
