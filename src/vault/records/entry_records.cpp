@@ -120,19 +120,20 @@ int EntryRecords::Salvage(VaultTx& tx, uint32_t entry, EntryRecords* records, bo
     if (found.Check() != 0) return VaultError::kCorrupted;
   }
   // Who moves a page finds what refers to it by these.
-  for (size_t i = 0; i < first_records.size(); ++i) *is_damaged |= first_records[i] != found.FirstRecordIn(i);
+  for (size_t i = 0, record = 0; i < first_records.size(); ++i)
+    *is_damaged |= first_records[i] != found.FirstRecordIn(i, &record);
   found.saved_references_ = found.References();
   *records = std::move(found);
   return 0;
 }
 
-// How far into the page the first record begins that does so there; its end if none does.
-uint16_t EntryRecords::FirstRecordIn(size_t page) const {
+// How far into the page the first record begins that does so there; its end if none does. `record` is 0 at first, and goes
+// along from page to page.
+uint16_t EntryRecords::FirstRecordIn(size_t page, size_t* record) const {
   const size_t start = page * page_bytes_;
   const size_t end = std::min(start + page_bytes_, bytes_.size());
-  size_t record = 0;
-  while (record < end && record < start) record = Next(bytes_, record);
-  return static_cast<uint16_t>(std::min(record, end) - std::min(start, end));
+  while (*record < end && *record < start) *record = Next(bytes_, *record);
+  return static_cast<uint16_t>(std::min(*record, end) - std::min(start, end));
 }
 
 // Up to the first record that can't be one.
@@ -173,10 +174,11 @@ int EntryRecords::Check() const {
 
 int EntryRecords::Save(VaultTx& tx) {
   std::vector<uint32_t> pages;
+  size_t record = 0;
   PageChain chain{.type = page_type_, .first = entry_};
   auto note_first_record = [&](PageHold& page, uint32_t index, bool is_written) {
     pages.push_back(page.home());
-    const uint16_t first = FirstRecordIn(index);
+    const uint16_t first = FirstRecordIn(index, &record);
     if (page->Get<uint16_t>(ChainOffset::kFirstRecord) == first) return 0;
     if (!is_written) {
       const uint32_t number = page.home();

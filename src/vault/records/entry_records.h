@@ -147,7 +147,7 @@ class EntryRecords {
   std::vector<Reference> References() const;
   [[nodiscard]] int Check() const;
   size_t IntactLength() const;
-  uint16_t FirstRecordIn(size_t page) const;
+  uint16_t FirstRecordIn(size_t page, size_t* record) const;
 
   uint32_t entry_ = 0;
   uint8_t page_type_ = PageType::kRecords;
