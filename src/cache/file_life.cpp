@@ -185,8 +185,9 @@ int CachedFile::CloseLast(const FileClosing& closing) {
       if (!is_delayed && closing.purge != PurgeMode::kNone) keep = KeepBlocks::kIfChanged;
     }
   }
-  const bool flushes = closing.flush != FlushMode::kNone && WritesBack() &&
-                       cache_.settings.cache_mode != CacheMode::kWriteThrough;
+  // What was written through needs no flush, unless one is under way: its older bytes may have come to the backend last.
+  const bool is_sent = cache_.settings.cache_mode == CacheMode::kWriteThrough && !writer_.IsRunning();
+  const bool flushes = closing.flush != FlushMode::kNone && WritesBack() && !is_sent;
   Note(&first_error, flushes && writer_.HasChanges() ? FlushAndClose(closing, keep) : Unload(keep));
   return first_error;
 }

@@ -1,4 +1,7 @@
 // The modes in which the backend has every byte at once.
+#include <atomic>
+#include <thread>
+
 #include "cache/program.h"
 
 using namespace tarn::test;
@@ -84,6 +87,25 @@ TEST_CASE("what waited for the backend is written when it is written through fro
   CHECK(program.Stored("file") == "waits");
   CHECK(!program.HasChanges("file"));
   program.Close("file");
+}
+
+TEST_CASE("what is written through during a flush is at the backend when the file is closed") {
+  Program program(InMode(TarnCache_Mode_WriteThrough));
+  program.Open("file", 0);
+  program.Write("file", 0, "older");
+  std::atomic<int> calls{0};
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    if (++calls > 1) return 0;
+    program.Write("file", 0, "newer");  // and then the older bytes arrive
+    calls = 10;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));  // so that the file is being closed
+    return 0;
+  };
+  constexpr int64_t kBegin = 1, kAndWait = 2, kNone = 1;
+  CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegin, 0, 0}) == "");
+  while (calls < 10) std::this_thread::yield();
+  CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address("file"), kAndWait, kNone}) == "");
+  CHECK(program.Stored("file") == "newer");
 }
 
 TEST_CASE("nothing is written through of a local file, which has no backend") {
