@@ -92,6 +92,7 @@ struct FakeStore : PageStore, PageCheck {
   int read_error = 0;
   int write_error = 0;
   int reads = 0;
+  size_t page_size = 512;
 
   int ReadPage(uint32_t number, uint8_t* bytes) override {
     ++reads;
@@ -101,7 +102,7 @@ struct FakeStore : PageStore, PageCheck {
   int WriteParts(const std::vector<PagePart>& parts) override {
     if (write_error != 0) return write_error;
     for (const PagePart& part : parts) {
-      pages[part.number].resize(512);
+      pages[part.number].resize(page_size);
       std::copy_n(part.page + part.first, part.length, pages[part.number].begin() + part.first);
     }
     return 0;
@@ -133,6 +134,48 @@ TEST_CASE("the page cache neither shows what it could not read nor drops what it
   store.write_error = 0;
   REQUIRE(VaultCacheFlushAll(*cache) == 0);
   CHECK(PageView(store.pages[1].data()).Owner() == 77);
+}
+
+TEST_CASE("a page is on the disk as it is here, whatever lay there when it was made") {
+  constexpr uint32_t kSize = 65536, kPages = 8;
+  FakeStore store;
+  store.page_size = kSize;
+  const auto put_others = [&store](uint8_t bytes) {
+    for (uint32_t number = 0; number < kPages; ++number) store.pages[number].assign(kSize, bytes);
+  };
+  put_others(0xAA);
+  PageCacheOwner cache = VaultCacheStart({.page_size = kSize, .capacity = 3}, &store, &store);
+  std::map<uint32_t, std::vector<uint8_t>> expected;
+  Dice dice(1);
+  for (int step = 0; step < 5000; ++step) {
+    CAPTURE(step);
+    const uint32_t number = dice.Roll(kPages), action = dice.Roll(100);
+    PageHold page;
+    if (action < 30) {
+      REQUIRE(VaultCacheNewPage(*cache, number, &page) == 0);
+      expected[number].assign(kSize, 0);
+    } else if (expected.contains(number)) {
+      REQUIRE(VaultCacheGetPage(*cache, number, &page) == 0);
+      REQUIRE(std::equal(expected[number].begin(), expected[number].end(), page->bytes()));
+    }
+    if (page && action < 60) {
+      const uint32_t place = kPageHeaderSize + dice.Roll(kSize - kPageHeaderSize);
+      page->bytes()[place] = expected[number][place] = static_cast<uint8_t>(dice.Roll(256));
+      REQUIRE(VaultCacheMarkRangeDirty(page, place, 1) == 0);
+    } else if (page) {
+      REQUIRE(VaultCacheMarkRangeDirty(page, 0, 1) == 0);  // as who frees it
+    }
+    page.Release();
+    if (action >= 80 && VaultCacheRelease(*cache, number)) expected.erase(number);  // it is free
+    if (action == 99) {  // as when a container gets another key
+      VaultCacheDropFrom(*cache, 0);
+      put_others(static_cast<uint8_t>(step));
+      expected.clear();
+    }
+    if (step % 50 != 0) continue;
+    REQUIRE(VaultCacheFlushAll(*cache) == 0);
+    for (const auto& [written, bytes] : expected) CHECK((store.pages[written] == bytes));
+  }
 }
 
 TEST_CASE("pages that are asked for often stay in the cache") {

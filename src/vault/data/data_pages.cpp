@@ -113,12 +113,13 @@ class LeafPages : public IndexPages {
     return 0;
   }
 
-  void FixStale(PageView page) const override {
+  bool FixStale(PageView page) const override {
     const IndexPage leaf(page, page_size_);
     for (uint32_t i = 0; i < leaf.fan_out(); ++i) {
       const bool is_stored = leaf.Number(i) != 0 && IsCommitted(leaf.State(i));
       leaf.Set(i, is_stored ? leaf.Number(i) : 0, is_stored ? EntryState::kStored : EntryState::kNone);
     }
+    return true;
   }
 
  private:

@@ -29,9 +29,10 @@ struct VaultCachedPage {
   uint32_t last_use = 0;
   uint32_t differs = 0;  // pieces that the disk holds otherwise
   // Of a new page: what the disk still holds is often much the same, as when a page is copied once more to where its
-  // last copy was. Without bytes it holds zeros.
+  // last copy was. Without bytes it holds zeros but for some pieces.
   bool knows_disk = false;
   std::unique_ptr<uint8_t[]> on_disk = nullptr;
+  uint32_t used_on_disk = 0;
   bool dirty = false;
   bool loaded = false;
   bool busy = false;  // being read or written: its bytes are the reader's or writer's alone
@@ -58,6 +59,8 @@ class VaultPageCache {
   uint32_t tick = 0;  // counts evictions
   bool guesses_right = true;
   std::vector<bool> left_good;  // large data pages that are on the disk as they were here
+  // Of other large pages that have left, the pieces that aren't zeros on the disk: who uses such a page anew writes no more.
+  std::unordered_map<uint32_t, uint32_t> left_pieces;
 };
 
 namespace {
@@ -79,6 +82,7 @@ void ListIfUnused(VaultPageCache& cache, VaultCachedPage& page) {
 
 void Forget(VaultPageCache& cache, VaultCachedPage& page) {
   Unlist(cache, page);
+  cache.left_pieces.erase(page.number);  // it may have been written since
   cache.pages.erase(page.number);
 }
 
@@ -150,6 +154,19 @@ uint32_t ComparePieces(const VaultPageCache& cache, const uint8_t* bytes, const 
   return differs;
 }
 
+// Those that aren't zeros, as far as that is worth a look.
+uint32_t PiecesOnDisk(const VaultPageCache& cache, const VaultCachedPage& page) {
+  const bool is_known = page.loaded && (page.differs & ~kHeaderPiece) == 0 && !cache.store->Encrypts();
+  if (!is_known || cache.settings.page_size < kLargePage || IsData(page)) return kAllPieces;
+  return ComparePieces(cache, page.bytes.get(), nullptr);
+}
+
+void ForgetButPieces(VaultPageCache& cache, VaultCachedPage& page) {
+  const uint32_t number = page.number, pieces = PiecesOnDisk(cache, page);
+  Forget(cache, page);
+  if (pieces != kAllPieces) cache.left_pieces[number] = pieces;
+}
+
 // Writes dirty pages that nobody else reads, writes or changes. The lock is open while the store works.
 int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>& pages) {
   if (pages.empty()) return 0;
@@ -166,7 +183,8 @@ int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>
     cache.check->BeforeWrite(PageView(pages[i]->bytes.get()));
     if (std::exchange(pages[i]->knows_disk, false)) {
       const auto on_disk = std::move(pages[i]->on_disk);
-      differs[i] = ComparePieces(cache, pages[i]->bytes.get(), on_disk.get()) | kHeaderPiece;
+      differs[i] = ComparePieces(cache, pages[i]->bytes.get(), on_disk.get()) | kHeaderPiece |
+                   std::exchange(pages[i]->used_on_disk, 0);
     }
     AddParts(cache, *pages[i], differs[i], &parts);
   }
@@ -230,7 +248,7 @@ void EvictOne(VaultPageCache& cache, Lock& lock) {
   auto found = cache.pages.find(number);
   if (found == cache.pages.end() || !found->second.listed || found->second.dirty) return;
   NoteLeft(cache, found->second);
-  Forget(cache, found->second);
+  ForgetButPieces(cache, found->second);
 }
 
 VaultCachedPage& FindOrMake(VaultPageCache& cache, uint32_t number) {
@@ -362,6 +380,11 @@ int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
     page.knows_disk = true;
   } else if (!page.loaded) {
     page.knows_disk = cache.store->HoldsZeros(number);
+    const auto left = cache.left_pieces.find(number);
+    if (!page.knows_disk && left != cache.left_pieces.end() && !cache.store->Encrypts()) {
+      page.knows_disk = true;
+      page.used_on_disk = left->second;
+    }
   }
   std::memset(page.bytes.get(), 0, cache.settings.page_size);
   page.loaded = true;
@@ -461,7 +484,7 @@ bool VaultCacheRelease(VaultPageCache& cache, uint32_t number) {
   VaultCachedPage& page = found->second;
   if (!page.listed) return false;
   page.weight = 1;
-  if (page.dirty) Forget(cache, page);
+  if (page.dirty) ForgetButPieces(cache, page);
   return true;
 }
 
@@ -471,6 +494,7 @@ void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first) {
     VaultCachedPage& page = (it++)->second;
     if (page.number >= first && page.listed) Forget(cache, page);
   }
+  std::erase_if(cache.left_pieces, [first](const auto& entry) { return entry.first >= first; });
 }
 
 int VaultCacheSetCapacity(VaultPageCache& cache, uint32_t capacity) {

@@ -28,8 +28,7 @@ int FixStalePage(const PageTypes& types, uint32_t page_size, PageView page, Page
     std::memset(page.bytes(), 0, page_size);
     *change = PageCheck::Change::kAll;
   } else if (const VaultPageTypeDescriptor* type = types[page.Type()]) {
-    type->FixStale(page);
-    *change = PageCheck::Change::kAll;
+    if (type->FixStale(page)) *change = PageCheck::Change::kAll;
   }
   page.SetState(PageState::kNone);
   return 0;

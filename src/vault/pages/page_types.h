@@ -66,8 +66,8 @@ class VaultPageTypeDescriptor {
   virtual void ReplaceReference(PageView, uint32_t /*position*/, uint32_t /*from*/, uint32_t /*to*/) const {}
 
   // A page that an earlier mount left. What was committed has to stay as it is: a change made here is written in
-  // place later, where a power cut can tear it.
-  virtual void FixStale(PageView) const {}
+  // place later, where a power cut can tear it. Tells whether it made one.
+  virtual bool FixStale(PageView) const { return false; }
 };
 
 // By page type. The descriptors live as long as the container is open.
