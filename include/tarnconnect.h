@@ -1621,7 +1621,8 @@ enum {
   // read. -1 for no container, -3 beyond repair, -16 for a wrong key.
   TarnCache_Method_CheckAndRepair = 3,
   TarnCache_Method_ClearCache = 4,  // bool Changed: also files with changes, bool Local: also local ones
-  // int Hours; deletes closed files that were unused for so long, 0 all of them
+  // int Hours; deletes closed files that were unused for so long, 0 all of them. The first one that BeforePurge postpones
+  // ends it.
   TarnCache_Method_StartCleanup = 37,
   TarnCache_Method_CancelCleanup = 2,       // nothing
   TarnCache_Method_RefreshStatistics = 35,  // nothing; for StorageSize and the sizes and counts of data
