@@ -84,7 +84,8 @@
  * Any thread may call any function. You own the object from Create to Destroy, and have to call Destroy: it ends the
  * volume. Events come until it returns; but when you call it in one of the object's own events it returns at once,
  * and Unmount (in FUSE: Destroy) is the last event, or Ejected. The library owns every text that it returns: it stays valid
- * until the same thread asks for the same again.
+ * until the same thread asks for the same again. A child after fork() has none of the library's threads: only the parent
+ * goes on with the objects.
  *
  * From other languages: each name below that has a number stands in a line of its own as `Name = number`, so that a few
  * lines read them all, in Python: re.findall(r"(\w+) = (-?\d\w*)", header). Functions take and return C's int32_t,
@@ -1604,7 +1605,7 @@ enum {
 
 /* Settings of Config beside those of every family: JournalingMode (0 to 2), MaxReaderThreadsPerFile, StatsRefreshInterval
  * (milliseconds, 0 for no reports), StoreDataInFiles, and LogLevel, the process's: 0 nothing, 1 errors, 2 warnings, 3
- * progress, 4 details. BlockSize tells that of the open cache.
+ * progress, 4 details. BlockSize tells that of the open cache. With JournalingMode 0 a crash can cost what the cache holds.
  *
  * With StoreDataInFiles a new cache keeps the files' bytes beside its container, not encrypted. 0x48000012 is the answer to
  * that together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read Anywhere, and
