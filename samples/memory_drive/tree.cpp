@@ -75,11 +75,13 @@ int Tree::Create(std::string_view path, int64_t attributes, NodePtr* node) {
 
 int Tree::Remove(std::string_view path) {
   std::unique_lock lock(mutex_);
-  NodePtr node = FindLocked(path);
-  if (node == nullptr || node == root_) return kFileNotFound;
-  if (!node->children.empty()) return kNotEmpty;
   NodePtr folder = FindLocked(FolderOf(path));
-  folder->children.erase(NameOf(path));
+  if (folder == nullptr) return kFileNotFound;
+  auto entry = folder->children.find(NameOf(path));
+  if (entry == folder->children.end()) return kFileNotFound;
+  NodePtr node = entry->second;
+  if (!node->children.empty()) return kNotEmpty;
+  folder->children.erase(entry);
   --node->links;
   Touch(*node, false);
   Touch(*folder, true);
