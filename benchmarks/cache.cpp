@@ -241,7 +241,7 @@ void AtRest(const Path& folder) {
   std::printf("\nA cache of 10,000 files\n");
   std::unique_ptr<OpenedCache> cache;
   std::printf("opens in %.2f s, of 2\n", Seconds([&] { cache = std::make_unique<OpenedCache>(folder); }));
-  std::this_thread::sleep_for(std::chrono::seconds(2));
+  std::this_thread::sleep_for(std::chrono::seconds(5));  // it counts once what the backend lacks
   const std::clock_t before = std::clock();
   std::this_thread::sleep_for(std::chrono::seconds(5));
   std::printf("at rest it takes %.2f %% of a processor\n",
