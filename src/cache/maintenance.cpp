@@ -134,15 +134,12 @@ int CheckStorage(const CacheSettings& settings, const std::u16string& key, bool 
   CacheLog(LogLevel::kDetails, "Checking storage: %s", file);
   vault::VaultStorage vault;
   ConfigureStorage(vault, settings, key);
-  vault::RepairReport report;
-  const int error = vault.CheckAndRepair(&report);
-  if (error == 0 && report.has_mended) {
-    vault.Set<&vault::StorageSettings::compact_percent>(0u);  // the report has the numbers of pages
+  bool has_mended = false;
+  const int error = vault.CheckAndRepair(kLostTag, &has_mended);
+  if (error == 0 && has_mended) {
     StoredCache found;
     if (int failure = OpenStorage(vault, settings, key, &found)) return failure;
-    const int failure = DropLostData(vault, settings, found, report.lost);
-    const int close_error = VaultToCacheError(vault.Close());
-    return failure != 0 ? failure : close_error;
+    return VaultToCacheError(vault.Close());
   }
   // Any other failure says nothing of the container: a mistyped key, or another program that uses it.
   const bool is_beyond_repair =

@@ -4,6 +4,7 @@
 
 #include "cache/errors.h"
 #include "cache/log.h"
+#include "cache/salvage.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/files/names.h"
@@ -182,7 +183,8 @@ int OpenStorage(VaultStorage& vault, const CacheSettings& settings, const std::u
   ConfigureStorage(vault, settings, key);
   if (!vault.Exists())
     if (int error = Create(vault, settings, key)) return error;
-  const int error = OpenExisting(vault, settings, key, found);
+  int error = OpenExisting(vault, settings, key, found);
+  if (error == 0) error = DropLostData(vault, settings, *found);
   if (error != 0 && vault.IsOpen()) (void)vault.Close();  // the error that led here is the one to report
   return error;
 }

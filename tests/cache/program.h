@@ -61,11 +61,13 @@ class Program {
   Failure Repair(const std::function<void(const std::string& path)>& damage) {
     CHECK(cache_->Close() == "");
     damage(temp_.Host("box"));
-    constexpr int64_t kNoFlags = 0;
-    const Failure failure = Do(TarnCache_Method_CheckAndRepair, {Address(""), kNoFlags});
-    cache_.reset();
-    Start();
-    return failure;
+    return Repair();
+  }
+  // The same, with a repair only when the cache can't be opened without one.
+  void Reopen(const std::function<void(const std::string& path)>& damage) {
+    CHECK(cache_->Close() == "");
+    damage(temp_.Host("box"));
+    if (cache_->Open(temp_.Host(), "box") != "") CHECK(Repair() == "");
   }
   Cache& cache() { return *cache_; }
   platform::ManualClock& clock() { return clock_; }
@@ -131,6 +133,14 @@ class Program {
   std::function<void(const std::string& name)> before_purge;
 
  private:
+  Failure Repair() {
+    constexpr int64_t kNoFlags = 0;
+    const Failure failure = Do(TarnCache_Method_CheckAndRepair, {Address(""), kNoFlags});
+    cache_.reset();
+    Start();
+    return failure;
+  }
+
   void Start() {
     cache_ = std::make_unique<Cache>(&OnEvent, Address(this));
     for (const auto& [property, value] : settings_) REQUIRE(cache_->Set(property, value) == "");

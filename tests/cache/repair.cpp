@@ -2,10 +2,13 @@
 #include <algorithm>
 #include <fstream>
 
+#include "cache/salvage.h"
 #include "program.h"
+#include "vault/crash_store.h"
 
 using namespace tarn;
 using namespace tarn::test;
+using tarn::vault::test::CrashDisk;
 
 namespace {
 
@@ -21,10 +24,8 @@ bool IsMadeOf(const std::string& text, const char* characters) {
   return text.size() == kSize && text.find_first_not_of(characters) == std::string::npos;
 }
 
-}  // namespace
-
-TEST_CASE("a repair loses what was in a broken page, and never makes zeros of it") {
-  Program program;
+// Three files whose bytes tell where they come from.
+void FillCache(Program& program) {
   program.Store("read", std::string(kSize, 'r'));
   program.Store("changed", std::string(kSize, 'o'));
   for (const std::string name : {"read", "changed"}) program.Open(name, kSize);
@@ -33,7 +34,49 @@ TEST_CASE("a repair loses what was in a broken page, and never makes zeros of it
   program.Write("changed", 0, std::string(kSize / 2, 'n'));
   program.Write("local", 0, std::string(kSize, 'l'));
   for (const std::string name : {"read", "changed", "local"}) program.Close(name);
+}
 
+// False when a file that has a backend fails. None may have bytes that aren't its own.
+bool CanUseAll(Program& program) {
+  bool can_use = true;
+  for (const auto& [name, bytes] :
+       std::map<std::string, const char*>{{"read", "r"}, {"changed", "no"}, {"local", "l"}}) {
+    CAPTURE(name);
+    std::string text(kSize, '?');
+    program.Open(name);
+    const Failure failure = program.cache().ReadFile(name, 0, text.data(), kSize);
+    CHECK((failure != "" || IsMadeOf(text, bytes)));
+    const bool is_written = program.Flush(name) == "";
+    const bool is_closed = program.Do(TarnCache_Method_CloseFile, {Address(name)}) == "";
+    if (name != "local") can_use &= failure == "" && is_written && is_closed;
+  }
+  return can_use;
+}
+
+// A container's file that remembers what happens to it.
+class DiskEvents final : public vault::VaultEvents {
+ public:
+  explicit DiskEvents(CrashDisk& disk) : disk_(disk) {}
+  int FireContainerOpen(const char16_t*, int64_t* file, int32_t, bool*) override { return *file = 1, 0; }
+  int FireContainerFlush(int64_t) override { return disk_.Flush(); }
+  int FireContainerGetSize(int64_t, uint64_t* size) override { return *size = disk_.Size(), 0; }
+  int FireContainerSetSize(int64_t, uint64_t size) override { return disk_.SetSize(size); }
+  int FireContainerRead(int64_t, uint64_t offset, void* buffer, uint32_t count) override {
+    return disk_.Read(offset, buffer, count);
+  }
+  int FireContainerWrite(int64_t, uint64_t offset, const void* buffer, uint32_t count) override {
+    return disk_.Write(offset, buffer, count);
+  }
+
+ private:
+  CrashDisk& disk_;
+};
+
+}  // namespace
+
+TEST_CASE("a repair loses what was in a broken page, and never makes zeros of it") {
+  Program program;
+  FillCache(program);
   std::string whole;
   int lost_changes = 0, lost_bytes = 0;
   CHECK(program.Repair([&](const std::string& path) { whole = BytesOf(path); }) == "");
@@ -60,6 +103,49 @@ TEST_CASE("a repair loses what was in a broken page, and never makes zeros of it
   }
   CHECK(lost_changes > 0);
   CHECK(lost_bytes > 0);
+}
+
+TEST_CASE("a repair that a power cut ends leaves no zeros either") {
+  Program program;
+  FillCache(program);
+  std::string image;
+  program.Reopen([&](const std::string& path) { image = BytesOf(path); });
+  for (const char* bytes : {"rrrrrrrr", "nnnnnnnn", "llllllll"}) {
+    const size_t found = image.find(bytes);
+    REQUIRE(found != std::string::npos);
+    std::fill_n(image.begin() + static_cast<ptrdiff_t>(found), 200, '?');
+  }
+
+  CrashDisk disk({image.begin(), image.end()});
+  {  // as CheckAndRepair does it
+    DiskEvents events(disk);
+    vault::VaultStorage vault(&events);
+    CacheSettings settings;
+    StoredCache found;
+    bool has_mended = false;
+    vault.Set<&vault::StorageSettings::callback_mode>(true);
+    ConfigureStorage(vault, settings, u"");
+    REQUIRE(vault.CheckAndRepair(kLostTag, &has_mended) == 0);
+    CHECK(has_mended);
+    REQUIRE(OpenStorage(vault, settings, u"", &found) == 0);
+    REQUIRE(vault.Close() == 0);
+  }
+  vault::test::PowerCuts cuts(disk);
+  for (size_t events = 0; events <= disk.log().size(); ++events) {
+    CAPTURE(events);
+    cuts.MoveTo(events);
+    const vault::test::DiskBytes left = cuts.Image(
+        events % 2 == 0 ? vault::test::Leftover::kEverything : vault::test::PowerCuts::SomeSectors(events));
+    program.Store("changed", std::string(kSize, 'o'));
+    program.Reopen([&](const std::string& path) {
+      std::ofstream(path, std::ios::binary) << std::string(left.begin(), left.end());
+    });
+    if (!CanUseAll(program)) {
+      CHECK(program.Repair([](const std::string&) {}) == "");
+      CHECK(CanUseAll(program));
+    }
+    CHECK(IsMadeOf(program.Stored("changed"), "no"));
+  }
 }
 
 TEST_CASE("data files that somebody deletes or cuts are read again, or missed where nobody else has them") {

@@ -10,6 +10,7 @@ namespace tarn::vault::test {
 namespace {
 
 constexpr uint32_t kPageSize = 512;
+constexpr uint16_t kLostTag = 1;
 
 CrashDisk& Of(void* context) {
   return *static_cast<CrashDisk*>(context);
@@ -38,7 +39,22 @@ VaultUserIoCallbacks CallbacksOf(CrashDisk& disk) {
 
 int Repair(CrashDisk& disk) {
   const VaultUserIoCallbacks io = CallbacksOf(disk);
-  return VaultCheckAndRepair({.callbacks = &io});
+  return VaultCheckAndRepair({.callbacks = &io, .lost_tag = kLostTag});
+}
+
+// With what the repair says that each has lost.
+int ListRepaired(VaultHandle& handle, Listing* listing) {
+  if (int error = ListFiles(handle, listing)) return error;
+  for (auto& [path, what] : *listing)
+    if (int error = VaultTagIterate(handle, std::u16string(path.begin(), path.end()), kLostTag, kLostTag,
+                                    [&what = what](uint16_t, TagBytes value) {
+                                      for (const LostData& lost : VaultReadLostTag(value))
+                                        what += " " + std::to_string(lost.offset) + "+" +
+                                                std::to_string(lost.length);
+                                      return 0;
+                                    }))
+      return error;
+  return 0;
 }
 
 DiskBytes MakeContainer() {
@@ -70,7 +86,8 @@ uint32_t FindLastPage(const DiskBytes& container, uint8_t type) {
 
 TEST_CASE("a repair that a power cut ends can be made again") {
   const DiskBytes whole = MakeContainer();
-  for (uint8_t type : {PageType::kDirectory, PageType::kRecords, PageType::kNameChain, PageType::kDataLeaf}) {
+  for (uint8_t type : {PageType::kDirectory, PageType::kRecords, PageType::kNameChain, PageType::kDataLeaf,
+                       PageType::kData}) {
     CAPTURE(int{type});
     const uint32_t broken = FindLastPage(whole, type);
     REQUIRE(broken != 0);
@@ -81,7 +98,7 @@ TEST_CASE("a repair that a power cut ends can be made again") {
     HandleOwner handle;
     Listing repaired;
     REQUIRE(OpenOnDisk(std::make_shared<CrashDisk>(disk->now()), &handle) == 0);
-    REQUIRE(ListFiles(*handle, &repaired) == 0);
+    REQUIRE(ListRepaired(*handle, &repaired) == 0);
     PowerCuts cuts(*disk);
     for (size_t events = 0; events <= disk->log().size(); events += 3) {
       CAPTURE(events);
@@ -93,7 +110,7 @@ TEST_CASE("a repair that a power cut ends can be made again") {
         CHECK((VaultGetStateFlags(*handle) & kFlagDamaged) == 0);
         CHECK(FindPageFault(*handle) == "");
         Listing found;
-        REQUIRE(ListFiles(*handle, &found) == 0);
+        REQUIRE(ListRepaired(*handle, &found) == 0);
         CHECK(found == repaired);
       }
     }

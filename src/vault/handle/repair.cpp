@@ -19,6 +19,7 @@ namespace tarn::vault {
 namespace {
 
 constexpr uint32_t kPageVisited = 1;  // operation of the progress
+constexpr size_t kLostSize = 16;      // of each range in the tag: offset and length
 
 bool IsDamage(int error) {
   return error == VaultError::kCorrupted;
@@ -46,11 +47,16 @@ std::u16string NumberText(uint32_t number) {
   return {digits.begin(), digits.end()};
 }
 
+// What has to be changed of one entry, all or nothing.
+struct Mend {
+  std::vector<TreeWork> changes;
+  uint32_t file = 0;  // that loses this by it
+  std::vector<LostData> lost;
+};
+
 // Visits everything that the root folder leads to. Changes nothing, but notes what has to be changed.
 class Survey {
  public:
-  using Mend = std::function<int(VaultTx&)>;
-
   Survey(VaultHandle& handle, VaultTx& tx, const VaultProgress& progress)
       : handle_(handle),
         tx_(tx),
@@ -68,13 +74,16 @@ class Survey {
     for (size_t i = 0; i < entries_.size(); ++i) {
       at_ = entries_[i];
       if (int error = Visit(at_.entry)) return error;
+      const uint32_t file = at_.file != 0 ? at_.file : at_.entry;
+      if (!changes_.empty()) mends_.push_back({std::move(changes_), file, std::move(lost_)});
+      changes_.clear();
+      lost_.clear();
     }
     return 0;
   }
 
   const std::vector<bool>& used() const { return used_; }
   const std::vector<Mend>& mends() const { return mends_; }
-  const std::vector<LostData>& lost() const { return lost_; }
 
  private:
   struct Visited {
@@ -83,8 +92,7 @@ class Survey {
   };
 
   void NoteLost(uint64_t offset, uint64_t length) {
-    const bool in_stream = at_.file != 0;
-    lost_.push_back({in_stream ? at_.file : at_.entry, in_stream, offset, length});
+    lost_.push_back(at_.file == 0 ? LostData{offset, length} : LostData{});
   }
 
   // False for a page that does not exist, or that something else has already.
@@ -102,7 +110,12 @@ class Survey {
     if (int error = EntryRecords::Salvage(tx_, entry, &records, &is_damaged)) return error;
     for (uint32_t page : records.Pages())
       if (page != entry) is_damaged |= !Claim(page);
-    if (is_damaged) mends_.push_back([records](VaultTx& tx) { return EntryRecords(records).Rescue(tx); });
+    if (is_damaged) changes_.push_back([records](VaultTx& tx) { return EntryRecords(records).Rescue(tx); });
+    // The rest of the records may have said what the data is.
+    const bool has_data = records.Find(RecordTag::kSize) &&
+                          (records.Find(RecordTag::kInlineData) || records.Find(RecordTag::kDataRoot));
+    const bool is_folder = (records.Header().attributes & EntryAttribute::kDirectory) != 0;
+    if (is_damaged && !has_data && !is_folder) NoteLost(0, UINT64_MAX);
     CheckReferences(records);
     if (int error = VisitNames(records)) return error;
     if (int error = VisitTarget(records)) return error;
@@ -127,7 +140,7 @@ class Survey {
     std::vector<SavedName> saved;
     if (int error = VisitKeys(keys, &saved, &is_damaged)) return error;
     if (!is_damaged) return 0;
-    mends_.push_back([&names = names_, entry = records.entry(), saved = std::move(saved)](VaultTx& tx) {
+    changes_.push_back([&names = names_, entry = records.entry(), saved = std::move(saved)](VaultTx& tx) {
       return NameAnew(names, tx, entry, saved);
     });
     return 0;
@@ -278,12 +291,12 @@ class Survey {
     const int error = ClaimChain(chain);
     if (!IsDamage(error)) return error;
     DropRecord(records.entry(), RecordTag::kTargetChain);
-    mends_.push_back([entry = records.entry()](VaultTx& tx) { return VaultLinkSetTarget(tx, entry, {}); });
+    changes_.push_back([entry = records.entry()](VaultTx& tx) { return VaultLinkSetTarget(tx, entry, {}); });
     return 0;
   }
 
   void DropRecord(uint32_t entry, uint16_t tag) {
-    mends_.push_back([entry, tag](VaultTx& tx) {
+    changes_.push_back([entry, tag](VaultTx& tx) {
       EntryRecords records;
       if (int error = EntryRecords::Load(tx, entry, &records)) return error;
       while (records.Delete(tag)) continue;
@@ -301,15 +314,13 @@ class Survey {
     DropRecord(entry, RecordTag::kCompression);
     DropRecord(entry, RecordTag::kInlineData);
     DropRecord(entry, RecordTag::kDataRoot);
+    NoteLost(0, UINT64_MAX);
   }
 
   [[nodiscard]] int VisitData(const EntryRecords& records) {
     if (FileData(DataSettings(handle_)).Load(records) != 0) return DropData(records.entry()), 0;
     const uint32_t root = records.FindPage(RecordTag::kDataRoot);
-    if (root == 0) {
-      if (records.Size().size != 0 && !records.Find(RecordTag::kInlineData)) NoteLost(0, UINT64_MAX);
-      return 0;
-    }
+    if (root == 0) return 0;
     const size_t lost = lost_.size();
     const int error = VisitDataPage(root, records.PageOf(RecordTag::kDataRoot), kAnyDataPage, 0);
     if (error != 0 && !IsDamage(error)) return error;
@@ -345,7 +356,7 @@ class Survey {
       if (error == 0) continue;
       if (child_type != PageType::kData)
         return error;  // whole parts of the data are gone, and where they were
-      mends_.push_back([number, i](VaultTx& tx) { return MakeHole(tx, number, i); });
+      changes_.push_back([number, i](VaultTx& tx) { return MakeHole(tx, number, i); });
       const uint32_t page_bytes = DataBytes(VaultTxPageSize(tx_));
       NoteLost((first + i) * page_bytes, page_bytes);
     }
@@ -370,6 +381,7 @@ class Survey {
   bool has_orphans_ = false;
   std::unordered_set<uint32_t> lost_entries_;
   std::vector<Mend> mends_;
+  std::vector<TreeWork> changes_;  // this and the next are of the entry that is visited
   std::vector<LostData> lost_;
   uint32_t visited_ = 0;
   bool is_cancelled_ = false;
@@ -394,14 +406,13 @@ int RebuildBitmap(VaultHandle& handle, const std::vector<bool>& used, const Vaul
 }
 
 int LookAround(VaultHandle& handle, const VaultProgress& progress, std::vector<bool>* used,
-               std::vector<Survey::Mend>* mends, std::vector<LostData>* lost) {
+               std::vector<Mend>* mends) {
   TxOwner tx;
   if (int error = VaultTxBegin(*handle.mount->transactions, &tx)) return error;
   Survey survey(handle, *tx, progress);
   if (int error = survey.Run()) return error;
   *used = survey.used();
   *mends = survey.mends();
-  lost->insert(lost->end(), survey.lost().begin(), survey.lost().end());
   return 0;
 }
 
@@ -416,7 +427,40 @@ int SetDamaged(VaultHandle& handle, bool is_damaged) {
   return container.Barrier(BarrierPoint::kNone);
 }
 
-int Repair(VaultHandle& handle, const RepairRequest& request, RepairReport* report) {
+void AddLost(const LostData& data, std::vector<uint8_t>* value) {
+  const size_t at = value->size();
+  value->resize(at + kLostSize);
+  StoreLittle(value->data() + at, data.offset);
+  StoreLittle(value->data() + at + kLostSize / 2, data.length);
+}
+
+// Adds to what an earlier repair has left there.
+int SetLostTag(VaultTx& tx, uint32_t entry, uint16_t tag, const std::vector<LostData>& lost) {
+  EntryRecords records;
+  if (int error = EntryRecords::Load(tx, entry, &records)) return error;
+  std::vector<uint8_t> value;
+  if (const auto old = records.Find(tag)) value.assign(old->begin(), old->end());
+  for (const LostData& data : lost) AddLost(data, &value);
+  if (records.Set(tag, value) != 0) {  // more than a tag can hold
+    value.clear();
+    AddLost({0, UINT64_MAX}, &value);
+    if (int error = records.Set(tag, value)) return error;
+  }
+  return records.Save(tx);
+}
+
+int MakeMend(VaultHandle& handle, uint16_t lost_tag, const Mend& mend) {
+  return VaultChangeTree(*handle.entries, [&](VaultTx& tx) {
+    for (const TreeWork& change : mend.changes)
+      if (int error = change(tx)) return error;
+    if (lost_tag == 0) return 0;
+    if (!mend.lost.empty())
+      if (int error = SetLostTag(tx, mend.file, lost_tag, mend.lost)) return error;
+    return SetLostTag(tx, RootPage(handle), lost_tag, {});
+  });
+}
+
+int Repair(VaultHandle& handle, const RepairRequest& request, bool* has_mended) {
   if (int error = VaultSetCompactThreshold(handle, 0)) return error;  // the numbers of pages are noted
   handle.mount->container->SilenceDamage(true);
   VaultProgress progress = request.progress;
@@ -424,16 +468,16 @@ int Repair(VaultHandle& handle, const RepairRequest& request, RepairReport* repo
   VaultProgress recount = request.progress;
   recount.operation = VaultProgress::kRepairRecount;
   std::vector<bool> used;
-  std::vector<Survey::Mend> mends;
-  if (int error = LookAround(handle, progress, &used, &mends, &report->lost)) return error;
-  report->has_mended = !mends.empty();
+  std::vector<Mend> mends;
+  if (int error = LookAround(handle, progress, &used, &mends)) return error;
+  *has_mended = !mends.empty();
   // From here on a crash leaves a container that says that it is damaged.
   if (int error = SetDamaged(handle, true)) return error;
   if (int error = RebuildBitmap(handle, used, recount)) return error;
-  for (const Survey::Mend& mend : mends)
-    if (int error = VaultChangeTree(*handle.entries, mend)) return error;
+  for (const Mend& mend : mends)
+    if (int error = MakeMend(handle, request.lost_tag, mend)) return error;
   if (!mends.empty()) {
-    if (int error = LookAround(handle, {}, &used, &mends, &report->lost)) return error;
+    if (int error = LookAround(handle, {}, &used, &mends)) return error;
     if (!mends.empty()) return VaultError::kCorrupted;
     if (int error = RebuildBitmap(handle, used, recount)) return error;
   }
@@ -460,8 +504,8 @@ int OpenForRepair(const RepairRequest& request, HandleOwner* handle) {
 
 }  // namespace
 
-int VaultCheckAndRepair(const RepairRequest& request, RepairReport* report) {
-  RepairReport own;
+int VaultCheckAndRepair(const RepairRequest& request, bool* has_mended) {
+  bool is_changed = false;
   HandleOwner handle;
   int error = OpenForRepair(request, &handle);
   if (IsDamage(error)) {
@@ -469,10 +513,17 @@ int VaultCheckAndRepair(const RepairRequest& request, RepairReport* report) {
     if (int failed = VaultForgetCommits(*handle, request.name)) return failed;
     error = OpenForRepair(request, &handle);
   }
-  if (error == 0) error = Repair(*handle, request, &own);
+  if (error == 0) error = Repair(*handle, request, &is_changed);
   const int closed = VaultCloseAndFree(std::move(handle));
-  if (report != nullptr) *report = std::move(own);
+  if (has_mended != nullptr) *has_mended = is_changed;
   return error != 0 ? error : closed;
+}
+
+std::vector<LostData> VaultReadLostTag(TagBytes value) {
+  std::vector<LostData> lost;
+  for (; value.size() >= kLostSize; value = value.subspan(kLostSize))
+    lost.push_back({LoadLittle<uint64_t>(value.data()), LoadLittle<uint64_t>(value.data() + kLostSize / 2)});
+  return lost;
 }
 
 }  // namespace tarn::vault

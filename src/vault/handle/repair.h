@@ -8,6 +8,7 @@
 #include "vault/base/progress.h"
 #include "vault/crypt/password.h"
 #include "vault/handle/handle.h"
+#include "vault/handle/tags.h"
 
 namespace tarn::vault {
 
@@ -17,22 +18,19 @@ struct RepairRequest {
   VaultCryptHooks crypt = {};  // for a cipher of the application's own
   VaultProgress progress = {};
   const VaultUserIoCallbacks* callbacks = nullptr;  // for a container behind them
-};
-
-// Bytes of a file that reads as zeros now, or that has become shorter.
-struct LostData {
-  uint32_t entry = 0;      // as VaultSearchData names the file
-  bool in_stream = false;  // one of its alternate streams has lost something: the range is not the file's
-  uint64_t offset = 0;
-  uint64_t length = 0;
-};
-
-struct RepairReport {
-  bool has_mended = false;
-  std::vector<LostData> lost = {};
+  // For whoever takes no zeros for data: each file that loses some gets this tag, in the same transaction, and so does the
+  // root folder with the first mend. They stay until somebody deletes them. 0 = none.
+  uint16_t lost_tag = 0;
 };
 
 // kCorrupted, with nothing changed, when the root folder is lost.
-[[nodiscard]] int VaultCheckAndRepair(const RepairRequest& request, RepairReport* report = nullptr);
+[[nodiscard]] int VaultCheckAndRepair(const RepairRequest& request, bool* has_mended = nullptr);
+
+// What the tag of a file says: bytes that read as zeros now, or that it has become shorter by.
+struct LostData {
+  uint64_t offset = 0;
+  uint64_t length = 0;  // 0 = one of its alternate streams has lost something, and not the file
+};
+std::vector<LostData> VaultReadLostTag(TagBytes value);
 
 }  // namespace tarn::vault

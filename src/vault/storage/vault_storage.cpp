@@ -292,7 +292,7 @@ int VaultStorage::CheckPassword(std::u16string_view password, bool* is_valid) {
       [&](VaultHandle& vault) { return VaultCheckPassword(vault, BytesOf(password), is_valid, &mode); });
 }
 
-int VaultStorage::CheckAndRepair(RepairReport* report) {
+int VaultStorage::CheckAndRepair(uint16_t lost_tag, bool* has_mended) {
   if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
   const VaultUserIoCallbacks io = hooks_.Io();
   VaultCryptHooks crypt;
@@ -301,8 +301,9 @@ int VaultStorage::CheckAndRepair(RepairReport* report) {
                                      .password = BytesOf(password_),
                                      .crypt = crypt,
                                      .progress = hooks_.Progress(),
-                                     .callbacks = settings_.callback_mode ? &io : nullptr},
-                                    report));
+                                     .callbacks = settings_.callback_mode ? &io : nullptr,
+                                     .lost_tag = lost_tag},
+                                    has_mended));
 }
 
 bool VaultStorage::IsCorrupted() {

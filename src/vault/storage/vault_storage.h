@@ -114,7 +114,7 @@ class VaultStorage : public ComponentBase {
   int QuerySpace(bool may_grow, VaultSpace* space);
   int AwaitChanges();  // until all are safe, also those that were to be later
   // While it is closed; handle/repair.h says what becomes of it.
-  int CheckAndRepair(RepairReport* report = nullptr);
+  int CheckAndRepair(uint16_t lost_tag = 0, bool* has_mended = nullptr);
   bool IsCorrupted();
   // Its flags, as in handle/handle.h; of a closed container, what its header says. 0 after an error.
   uint32_t VaultState();
