@@ -45,6 +45,7 @@ int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes) {
   CacheLock lock(mutex_);
   AwaitResize(lock);
   const int64_t size = file_.Size();
+  const FileRange zeros = file_.blocks().Zeros();
   // The size comes last: nobody reads what isn't there yet.
   int error = position > size ? file_.blocks().AddZeros({size, position}) : 0;
   if (error == 0) error = file_.blocks().Store(position, bytes, ByteSource::kApplication);
@@ -55,7 +56,8 @@ int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes) {
       Queue({std::max(changed.start, range.start), std::min(changed.end, range.end)});
     return error;
   }
-  if (range.end > size) file_.SetSize(range.end);
+  // Zeros are saved with it: in the range that a crash leaves, what the container loses later would read as zeros.
+  if (range.end > size || file_.blocks().Zeros() != zeros) file_.SetSize(std::max(size, range.end));
   Queue({std::min(size, position), range.end});
   file_.reader().NotifyRange(range);
   return 0;

@@ -1,16 +1,8 @@
 #include "cache/program.h"
-#include "vault/storage/vault_storage.h"
 
 using namespace tarn::test;
 
 namespace {
-
-tarn::vault::VaultStorage& VaultOf(Program& program) {
-  int64_t answer = 0;
-  REQUIRE(program.Do(TarnCache_Method_Config, {Address("GetVaultObject")}, &answer) == "");
-  const auto* text = reinterpret_cast<const char*>(static_cast<intptr_t>(answer));
-  return *reinterpret_cast<tarn::vault::VaultStorage*>(std::strtoull(text, nullptr, 10));
-}
 
 const std::u16string kRest = u"/rest";
 
@@ -34,7 +26,7 @@ TEST_CASE("without space calls fail and nothing is lost; with space again everyt
   program.Write("kept", 0, old_text);
   program.Close("kept");
 
-  tarn::vault::VaultStorage& vault = VaultOf(program);
+  tarn::vault::VaultStorage& vault = program.Vault();
   const std::string piece(kPiece, 'b');
   Fill(vault, piece);
   REQUIRE(vault.SetSizeRange(0, kLimit * kPiece) == 0);

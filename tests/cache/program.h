@@ -18,6 +18,7 @@
 #include "memory_drive/event.h"
 #include "platform/files/temp_folder.h"
 #include "platform/files/times.h"
+#include "vault/storage/vault_storage.h"
 
 namespace tarn::test {
 
@@ -70,6 +71,12 @@ class Program {
     if (cache_->Open(temp_.Host(), "box") != "") CHECK(Repair() == "");
   }
   Cache& cache() { return *cache_; }
+  vault::VaultStorage& Vault() {
+    int64_t answer = 0;
+    REQUIRE(Do(TarnCache_Method_Config, {Address("GetVaultObject")}, &answer) == "");
+    const auto* text = reinterpret_cast<const char*>(static_cast<intptr_t>(answer));
+    return *reinterpret_cast<vault::VaultStorage*>(std::strtoull(text, nullptr, 10));
+  }
   platform::ManualClock& clock() { return clock_; }
 
   // Calls on one file. Each has to succeed.

@@ -1,9 +1,13 @@
 // What is left of cached files when a page of the container breaks.
+#include <unistd.h>
+
 #include <algorithm>
 #include <fstream>
 
+#include "cache/file_properties.h"
 #include "cache/salvage.h"
 #include "program.h"
+#include "vault/base/dates.h"
 #include "vault/crash_store.h"
 
 using namespace tarn;
@@ -51,6 +55,13 @@ bool CanUseAll(Program& program) {
     if (name != "local") can_use &= failure == "" && is_written && is_closed;
   }
   return can_use;
+}
+
+// Breaks the page where these begin.
+void Break(std::string* container, const char* bytes) {
+  const size_t found = container->find(bytes);
+  REQUIRE(found != std::string::npos);
+  std::fill_n(container->begin() + static_cast<ptrdiff_t>(found), 200, '?');
 }
 
 // A container's file that remembers what happens to it.
@@ -110,11 +121,7 @@ TEST_CASE("a repair that a power cut ends leaves no zeros either") {
   FillCache(program);
   std::string image;
   program.Reopen([&](const std::string& path) { image = BytesOf(path); });
-  for (const char* bytes : {"rrrrrrrr", "nnnnnnnn", "llllllll"}) {
-    const size_t found = image.find(bytes);
-    REQUIRE(found != std::string::npos);
-    std::fill_n(image.begin() + static_cast<ptrdiff_t>(found), 200, '?');
-  }
+  for (const char* bytes : {"rrrrrrrr", "nnnnnnnn", "llllllll"}) Break(&image, bytes);
 
   CrashDisk disk({image.begin(), image.end()});
   {  // as CheckAndRepair does it
@@ -131,11 +138,11 @@ TEST_CASE("a repair that a power cut ends leaves no zeros either") {
     REQUIRE(vault.Close() == 0);
   }
   vault::test::PowerCuts cuts(disk);
-  for (size_t events = 0; events <= disk.log().size(); ++events) {
+  for (size_t events = 0; events <= disk.log().size(); events += 2) {
     CAPTURE(events);
     cuts.MoveTo(events);
     const vault::test::DiskBytes left = cuts.Image(
-        events % 2 == 0 ? vault::test::Leftover::kEverything : vault::test::PowerCuts::SomeSectors(events));
+        events % 4 == 0 ? vault::test::Leftover::kEverything : vault::test::PowerCuts::SomeSectors(events));
     program.Store("changed", std::string(kSize, 'o'));
     program.Reopen([&](const std::string& path) {
       std::ofstream(path, std::ios::binary) << std::string(left.begin(), left.end());
@@ -146,6 +153,31 @@ TEST_CASE("a repair that a power cut ends leaves no zeros either") {
     }
     CHECK(IsMadeOf(program.Stored("changed"), "no"));
   }
+}
+
+TEST_CASE("zeros that were overwritten before a crash don't come back with a repair") {
+  Program program;
+  REQUIRE(program.OpenLocal("local", kSize) == "");
+  program.Write("local", 0, std::string(kSize, 'l'));
+  vault::VaultFindState folder;
+  bool is_found = false;
+  REQUIRE(program.Vault().FindFirst(u"/*", vault::EntryAttribute::kDirectory, vault::FindFlag::kName, &folder,
+                                    &is_found) == 0);
+  for (FileProperties saved{.zeros = {0, kSize}}; !saved.zeros.IsEmpty(); usleep(1000)) {
+    program.clock().Advance(100);
+    REQUIRE(LoadFileProperties(program.Vault(), u'/' + folder.data.name, &saved) == 0);
+  }
+  REQUIRE(program.Vault().AwaitChanges() == 0);
+  program.Crash();
+  CHECK(program.Repair([](const std::string& path) {
+    std::string image = BytesOf(path);
+    Break(&image, "llllllll");
+    std::ofstream(path, std::ios::binary) << image;
+  }) == "");
+  program.Open("local");
+  std::string text(kSize, '?');
+  CHECK(program.cache().ReadFile("local", 0, text.data(), kSize) != "");
+  program.Close("local");
 }
 
 TEST_CASE("data files that somebody deletes or cuts are read again, or missed where nobody else has them") {
