@@ -62,5 +62,5 @@ TEST_CASE("microsocks, which wants a password") {
   int port = PeerListener().Port();
   Program proxy({"microsocks", "-i", "127.0.0.1", "-p", std::to_string(port), "-u", "ann", "-P", "secret"});
   proxy.AwaitPort(port);
-  CheckTunnel(port, "FirewallType=3", "*localhost");
+  CheckTunnel(port, "FirewallType=3", "*127.0.0.1");  // "localhost" may mean ::1 there
 }
