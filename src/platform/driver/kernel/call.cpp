@@ -169,6 +169,8 @@ Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16s
   Outcome<KernelInformation> result;
   if (volume->gate.IsClosed()) co_await volume->gate.Pass(path);
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
+  // Who is moving it just now tells where it went before the gate opens.
+  if (found.error == SystemError::kFileNotFound && volume->gate.IsClosed()) co_await volume->gate.Pass(path);
   result.error = found.error;
   result.value = ToldToKernel(found.value);
   if (found.error == SystemError::kFileNotFound &&
