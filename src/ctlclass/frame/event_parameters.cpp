@@ -26,8 +26,8 @@ int Text::Pack(const Encoding& encoding, Slot slot) {
   // At once into room that is enough in nearly every code page, in place of counting first.
   const int units = static_cast<int>(std::char_traits<char16_t>::length(text)) + 1;
   int error = narrow.Assign(units * kMostBytesPerCharacter, nullptr);
-  if (error == 0 && platform::WideCharToMultiByte(encoding.code_page, text, units, narrow.Data(),
-                                                  narrow.Length()) == 0)
+  if (error == 0 &&
+      platform::WideCharToMultiByte(encoding.code_page, text, units, narrow.Data(), narrow.Length()) == 0)
     error = narrow.AssignMultiByteFromUtf16(text, encoding.code_page);
   slot.value = AddressOf(narrow.Data());
   return error;

@@ -62,7 +62,7 @@ class Turn {
   void End();
 
   std::atomic<uint32_t> state_{0};
-  std::mutex mutex_;  // guards waiters_
+  std::mutex mutex_;           // guards waiters_
   std::list<Waiter> waiters_;  // seldom any: it has no memory until then
 };
 
