@@ -111,9 +111,8 @@ bool CacheEngine::HasUnflushedFiles() {
 int DeleteStorage(CacheEngine& engine) {
   CacheLog(LogLevel::kDetails, "Deleting cache");
   const CacheSettings& settings = engine.cache().settings;
-  if (engine.IsOpen()
-          ? engine.cache().has_data_files
-          : settings.store_data_in_files) {  // only the container tells which files are the cache's
+  const bool has_data_files = engine.IsOpen() ? engine.cache().has_data_files : settings.store_data_in_files;
+  if (has_data_files) {  // only the container tells which files are the cache's
     if (const int error = engine.IsOpen() ? 0 : engine.Open({}, true)) return error;
     for (const CacheEngine::FilePtr& file : engine.Files())
       (void)file->End(FlushMode::kNone, PurgeMode::kNone);

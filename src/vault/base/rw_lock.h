@@ -24,12 +24,11 @@ class VaultRwLock {
 
   // Readers come and go without the mutex while nobody wants to write. Each side says what it does before it looks at the
   // other's, so one of them notices.
-  std::atomic<uint32_t> readers_ = 0;  // without the owner's own holds
-  std::atomic<std::thread::id> owner_ =
-      {};               // who writes, or waits for the readers to leave; the mutex guards changes
-  uint32_t holds_ = 0;  // the owner's, of both kinds
+  std::atomic<uint32_t> readers_ = 0;        // without the owner's own holds
+  std::atomic<std::thread::id> owner_ = {};  // who writes, or waits for the readers to leave
+  uint32_t holds_ = 0;                       // the owner's, of both kinds
 
-  std::mutex mutex_;
+  std::mutex mutex_;  // guards changes of the owner
   std::condition_variable changed_;
 };
 

@@ -39,8 +39,7 @@ class OpenFile : public OpenData {
   bool IsAwaited() const { return is_awaited_; }
 
   // In two steps: the first wants the tree, the second only the data. When one fails, everything stays in memory, and
-  // both can be tried again. kPagesMoved also when somebody else has written
-  // the data back.
+  // both can be tried again. kPagesMoved also when somebody else has written the data back.
   [[nodiscard]] int WriteRecords(const EntryChanges& more);
   [[nodiscard]] int Commit();
 

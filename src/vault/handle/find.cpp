@@ -53,7 +53,7 @@ int Fill(VaultHandle& handle, VaultTx& tx, const Named& named, uint32_t flags, V
   if (int error = VaultEntryRead(*handle.entries, tx, named.entry, &records)) return error;
   const EntryHeader header = records.Header();
   const uint32_t page_size = VaultTxPageSize(tx);
-  VaultSearchData filled{.name = named.name, .entry = named.entry};
+  VaultSearchData filled{.name = named.name};
   if ((flags & FindFlag::kFullPath) != 0)
     filled.full_path = named.folder + handle.options.separator + named.name;
   if ((flags & FindFlag::kAttributes) != 0) {

@@ -42,7 +42,6 @@ struct VaultSearchData {
   std::string narrow_full_path = {};
   std::string narrow_name = {};
   std::string narrow_link_target = {};
-  uint32_t entry = 0;  // no other has this number, until something moves
   uint32_t id = 0;
   uint32_t attributes = 0;
   uint32_t mode = 0;
