@@ -4,10 +4,10 @@
 
 #include <cstdio>
 
-#include "netlib/pki/formats/pem.h"
+#include "netlib/asn1/pem.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/trust/chain.h"
 #include "netlib/pki/trust/crl.h"
-#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/keys.h"

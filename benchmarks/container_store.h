@@ -3,10 +3,10 @@
 
 #include "plain_store.h"
 #include "vault/entries/directory.h"
-#include "vault/handle/files.h"
-#include "vault/handle/keys.h"
-#include "vault/handle/path_walk.h"
-#include "vault/handle/tags.h"
+#include "vault/paths/files.h"
+#include "vault/paths/path_walk.h"
+#include "vault/paths/tags.h"
+#include "vault/upkeep/keys.h"
 
 class ContainerStore : public FileStore {
  public:

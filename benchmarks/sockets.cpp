@@ -19,7 +19,7 @@
 #include <thread>
 #include <vector>
 
-#include "netlib/sockets/tcp_server.h"
+#include "netlib/sockets/server/tcp_server.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "cache/callbacks.h"
+#include "cache/base/callbacks.h"
 
 namespace tarn {
 

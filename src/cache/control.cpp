@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/base/without_throwing.h"
 #include "cache/engine.h"
-#include "cache/errors.h"
-#include "cache/log.h"
-#include "cache/without_throwing.h"
 #include "platform/files/times.h"
 
 namespace tarn {

@@ -14,7 +14,7 @@
 #include <memory>
 #include <vector>
 
-#include "cache/task_pool.h"
+#include "cache/base/task_pool.h"
 
 namespace tarn {
 

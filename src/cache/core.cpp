@@ -1,7 +1,7 @@
 #include "cache/core.h"
 
-#include "cache/errors.h"
-#include "cache/event_scope.h"
+#include "cache/base/errors.h"
+#include "cache/base/event_scope.h"
 #include "cache/setting_fields.h"
 #include "netlib/base/component/setting_table.h"
 #include "netlib/base/errors.h"

@@ -16,10 +16,10 @@
 #include <shared_mutex>
 #include <utility>
 
+#include "cache/base/log.h"
+#include "cache/base/settings.h"
 #include "cache/cache_events.h"
 #include "cache/engine.h"
-#include "cache/log.h"
-#include "cache/settings.h"
 #include "netlib/base/component/component_base.h"
 
 namespace tarn {

@@ -1,9 +1,9 @@
 // How the core opens and closes its cache, and what only the core remembers of it.
+#include "cache/base/errors.h"
+#include "cache/base/event_scope.h"
+#include "cache/base/without_throwing.h"
 #include "cache/core.h"
-#include "cache/errors.h"
-#include "cache/event_scope.h"
 #include "cache/maintenance.h"
-#include "cache/without_throwing.h"
 #include "netlib/base/errors.h"
 
 namespace tarn {

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "cache/capabilities.h"
-#include "cache/errors.h"
-#include "cache/file_folder.h"
-#include "cache/log.h"
-#include "cache/side_by_side.h"
-#include "cache/storage_file.h"
+#include "cache/base/capabilities.h"
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/base/side_by_side.h"
+#include "cache/blocks/file_folder.h"
+#include "cache/blocks/storage_file.h"
 #include "platform/text/ascii.h"
 #include "vault/base/dates.h"
 #include "vault/errors.h"

@@ -14,10 +14,10 @@
 #include <optional>
 #include <vector>
 
-#include "cache/cached_file.h"
+#include "cache/base/operation_count.h"
+#include "cache/blocks/open_cache.h"
 #include "cache/control.h"
-#include "cache/open_cache.h"
-#include "cache/operation_count.h"
+#include "cache/files/cached_file.h"
 
 namespace tarn {
 

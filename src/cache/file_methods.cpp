@@ -1,10 +1,10 @@
 // The calls of the interface that work on one file, by its id.
 #include <algorithm>
 
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/blocks/file_folder.h"
 #include "cache/engine.h"
-#include "cache/errors.h"
-#include "cache/file_folder.h"
-#include "cache/log.h"
 #include "vault/errors.h"
 
 namespace tarn {

@@ -3,11 +3,11 @@
 
 #include <algorithm>
 
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/blocks/salvage.h"
+#include "cache/blocks/storage_file.h"
 #include "cache/engine.h"
-#include "cache/errors.h"
-#include "cache/log.h"
-#include "cache/salvage.h"
-#include "cache/storage_file.h"
 #include "platform/errors.h"
 #include "platform/files/names.h"
 #include "vault/errors.h"

@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "cache/base/errors.h"
 #include "cache/core.h"
-#include "cache/errors.h"
 
 namespace tarn {
 

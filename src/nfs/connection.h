@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "netlib/sockets/server_connection.h"
+#include "netlib/sockets/server/server_connection.h"
 #include "nfs/session.h"
 
 namespace tarn::nfs {

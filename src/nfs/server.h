@@ -9,9 +9,9 @@
 #include <memory>
 #include <string>
 
-#include "netlib/sockets/tcp_server.h"
-#include "nfs/compound.h"
-#include "nfs/service.h"
+#include "netlib/sockets/server/tcp_server.h"
+#include "nfs/operations/compound.h"
+#include "nfs/state/service.h"
 
 namespace tarn {
 

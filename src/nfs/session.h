@@ -8,8 +8,8 @@
 #include <cstdint>
 #include <string>
 
-#include "nfs/compound.h"
-#include "nfs/record.h"
+#include "nfs/operations/compound.h"
+#include "nfs/wire/record.h"
 
 namespace tarn::nfs {
 

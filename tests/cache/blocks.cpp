@@ -5,8 +5,8 @@
 
 #include <random>
 
-#include "cache/block.h"
-#include "cache/errors.h"
+#include "cache/base/errors.h"
+#include "cache/blocks/block.h"
 #include "platform/files/temp_folder.h"
 #include "vault/errors.h"
 

@@ -1,4 +1,4 @@
-#include "cache/file_ranges.h"
+#include "cache/files/file_ranges.h"
 
 #include <doctest/doctest.h>
 

@@ -6,8 +6,8 @@
 #include <thread>
 #include <vector>
 
-#include "cache/errors.h"
-#include "cache/locks.h"
+#include "cache/base/errors.h"
+#include "cache/base/locks.h"
 
 using namespace tarn;
 

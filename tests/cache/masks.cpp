@@ -1,5 +1,5 @@
 // The runs of a mask beside a plain array of bits, through random work and the stored form.
-#include "cache/masks.h"
+#include "cache/blocks/masks.h"
 
 #include <doctest/doctest.h>
 

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <fstream>
 
-#include "cache/file_properties.h"
-#include "cache/salvage.h"
+#include "cache/blocks/file_properties.h"
+#include "cache/blocks/salvage.h"
 #include "program.h"
 #include "vault/base/dates.h"
 #include "vault/crash_store.h"

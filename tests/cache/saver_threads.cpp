@@ -3,8 +3,8 @@
 
 #include <thread>
 
-#include "cache/block.h"
-#include "cache/saver.h"
+#include "cache/blocks/block.h"
+#include "cache/blocks/saver.h"
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;

@@ -1,10 +1,10 @@
 // What becomes of the settings that describe a backend, and of its answers.
-#include "cache/settings.h"
+#include "cache/base/settings.h"
 
 #include <doctest/doctest.h>
 
-#include "cache/errors.h"
-#include "cache/status.h"
+#include "cache/base/errors.h"
+#include "cache/base/status.h"
 
 using namespace tarn;
 

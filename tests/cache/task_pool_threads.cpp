@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "cache/task_pool.h"
+#include "cache/base/task_pool.h"
 #include "platform/errors.h"
 #include "platform/threads/sleep.h"
 #include "platform/threads/thread.h"

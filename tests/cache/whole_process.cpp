@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <latch>
 
-#include "cache/event_scope.h"
-#include "cache/task_pool.h"
+#include "cache/base/event_scope.h"
+#include "cache/base/task_pool.h"
 
 using namespace tarn;
 

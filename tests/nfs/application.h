@@ -9,8 +9,8 @@
 #include <utility>
 #include <vector>
 
-#include "nfs/nfs_events.h"
-#include "nfs/status.h"
+#include "nfs/state/nfs_events.h"
+#include "nfs/wire/status.h"
 #include "platform/files/times.h"
 
 namespace tarn::nfs {

@@ -19,8 +19,8 @@
 
 #include "netlib/base/bytes/endian.h"
 #include "nfs/application.h"
-#include "nfs/rpc.h"
 #include "nfs/session.h"
+#include "nfs/wire/rpc.h"
 
 namespace tarn::nfs {
 

@@ -1,4 +1,4 @@
-#include "nfs/path_codec.h"
+#include "nfs/path_codec/path_codec.h"
 
 #include <doctest/doctest.h>
 

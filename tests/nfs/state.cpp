@@ -1,5 +1,5 @@
 // Clients, opens and locks: who keeps what, when a client restarts, vanishes or comes back.
-#include "nfs/state.h"
+#include "nfs/state/state.h"
 
 #include <doctest/doctest.h>
 

@@ -1,15 +1,15 @@
 // Rights of users, and those of an entry that is open.
 
-#include "vault/handle/access.h"
+#include "vault/paths/access.h"
 
 #include <doctest/doctest.h>
 
 #include "vault/base/dates.h"
 #include "vault/errors.h"
-#include "vault/handle/entry_settings.h"
-#include "vault/handle/files.h"
-#include "vault/handle/find.h"
-#include "vault/handle/paths.h"
+#include "vault/paths/entry_settings.h"
+#include "vault/paths/files.h"
+#include "vault/paths/find.h"
+#include "vault/paths/paths.h"
 
 namespace tarn::vault::test {
 

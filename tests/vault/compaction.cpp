@@ -8,7 +8,7 @@
 
 #include "vault/content_cuts.h"
 #include "vault/data/stream_handle.h"
-#include "vault/handle/files.h"
+#include "vault/paths/files.h"
 
 namespace tarn::vault::test {
 

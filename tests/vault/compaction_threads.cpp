@@ -9,8 +9,8 @@
 #include "vault/data/stream_handle.h"
 #include "vault/file_box.h"
 #include "vault/handle/compaction.h"
-#include "vault/handle/files.h"
 #include "vault/handle/options.h"
+#include "vault/paths/files.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {

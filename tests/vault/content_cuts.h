@@ -9,7 +9,7 @@
 
 #include "vault/crash_store.h"
 #include "vault/folder_work.h"
-#include "vault/handle/files.h"
+#include "vault/paths/files.h"
 
 namespace tarn::vault::test {
 

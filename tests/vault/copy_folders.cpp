@@ -11,8 +11,8 @@
 #include "vault/base/dates.h"
 #include "vault/entries/directory.h"
 #include "vault/errors.h"
-#include "vault/handle/find.h"
 #include "vault/handle/handle_state.h"
+#include "vault/paths/find.h"
 #include "vault/storage/vault_storage.h"
 
 namespace tarn::vault::test {

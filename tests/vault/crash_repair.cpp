@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/content_cuts.h"
-#include "vault/handle/repair.h"
+#include "vault/upkeep/repair.h"
 
 namespace tarn::vault::test {
 

@@ -9,7 +9,7 @@
 
 #include "vault/content_cuts.h"
 #include "vault/file_box.h"
-#include "vault/handle/files.h"
+#include "vault/paths/files.h"
 
 namespace tarn::vault::test {
 

@@ -9,7 +9,7 @@
 #include "vault/data/stream_handle.h"
 #include "vault/entries/directory.h"
 #include "vault/handle/handle_state.h"
-#include "vault/handle/keys.h"
+#include "vault/upkeep/keys.h"
 
 namespace tarn::vault::test {
 

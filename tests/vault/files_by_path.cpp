@@ -3,8 +3,8 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
-#include "vault/handle/files.h"
-#include "vault/handle/tags.h"
+#include "vault/paths/files.h"
+#include "vault/paths/tags.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {

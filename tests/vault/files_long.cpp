@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
-#include "vault/handle/files.h"
+#include "vault/paths/files.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {

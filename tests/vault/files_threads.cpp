@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "vault/file_box.h"
-#include "vault/handle/files.h"
+#include "vault/paths/files.h"
 
 namespace tarn::vault::test {
 

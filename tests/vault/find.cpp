@@ -1,13 +1,13 @@
 // Searches in a container, and what they tell of its entries.
 
-#include "vault/handle/find.h"
+#include "vault/paths/find.h"
 
 #include <doctest/doctest.h>
 
 #include "vault/base/dates.h"
 #include "vault/crash_store.h"
-#include "vault/handle/entry_settings.h"
-#include "vault/handle/files.h"
+#include "vault/paths/entry_settings.h"
+#include "vault/paths/files.h"
 #include "vault/reference_fs.h"
 
 namespace tarn::vault::test {

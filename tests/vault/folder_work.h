@@ -2,7 +2,7 @@
 #pragma once
 
 #include "vault/crash_store.h"
-#include "vault/handle/paths.h"
+#include "vault/paths/paths.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {

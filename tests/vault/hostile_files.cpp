@@ -4,8 +4,8 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
-#include "vault/handle/files.h"
-#include "vault/handle/path_walk.h"
+#include "vault/paths/files.h"
+#include "vault/paths/path_walk.h"
 
 namespace tarn::vault::test {
 

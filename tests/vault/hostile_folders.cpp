@@ -5,11 +5,11 @@
 
 #include "vault/content_cuts.h"
 #include "vault/disk_callbacks.h"
-#include "vault/handle/files.h"
-#include "vault/handle/find.h"
-#include "vault/handle/repair.h"
 #include "vault/names/name_keys.h"
-#include "vault/records/page_chain.h"
+#include "vault/pages/page_chain.h"
+#include "vault/paths/files.h"
+#include "vault/paths/find.h"
+#include "vault/upkeep/repair.h"
 
 namespace tarn::vault::test {
 

@@ -9,12 +9,12 @@
 #include "vault/disk_callbacks.h"
 #include "vault/file_box.h"
 #include "vault/handle/compaction.h"
-#include "vault/handle/entry_settings.h"
-#include "vault/handle/find.h"
-#include "vault/handle/find_tags.h"
-#include "vault/handle/named_tags.h"
-#include "vault/handle/repair.h"
-#include "vault/records/page_chain.h"
+#include "vault/pages/page_chain.h"
+#include "vault/paths/entry_settings.h"
+#include "vault/paths/find.h"
+#include "vault/paths/find_tags.h"
+#include "vault/paths/named_tags.h"
+#include "vault/upkeep/repair.h"
 
 namespace tarn::vault::test {
 

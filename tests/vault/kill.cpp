@@ -11,8 +11,8 @@
 #include "platform/errors.h"
 #include "platform/files/temp_folder.h"
 #include "vault/file_box.h"
-#include "vault/handle/files.h"
 #include "vault/page_forest.h"
+#include "vault/paths/files.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {

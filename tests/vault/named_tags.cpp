@@ -1,11 +1,11 @@
 // Values attached to entries by name.
 
-#include "vault/handle/named_tags.h"
+#include "vault/paths/named_tags.h"
 
 #include <doctest/doctest.h>
 
-#include "vault/handle/find_tags.h"
-#include "vault/handle/paths.h"
+#include "vault/paths/find_tags.h"
+#include "vault/paths/paths.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {

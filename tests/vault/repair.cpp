@@ -1,13 +1,13 @@
 // Containers with a broken page in them.
 
-#include "vault/handle/repair.h"
+#include "vault/upkeep/repair.h"
 
 #include <doctest/doctest.h>
 
 #include "platform/files/temp_folder.h"
 #include "vault/base/os.h"
-#include "vault/handle/files.h"
-#include "vault/handle/keys.h"
+#include "vault/paths/files.h"
+#include "vault/upkeep/keys.h"
 #include "vault/whole_container.h"
 
 namespace tarn::vault::test {

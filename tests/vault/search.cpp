@@ -4,10 +4,10 @@
 
 #include "vault/base/dates.h"
 #include "vault/errors.h"
-#include "vault/handle/files.h"
-#include "vault/handle/find.h"
-#include "vault/handle/paths.h"
-#include "vault/handle/tags.h"
+#include "vault/paths/files.h"
+#include "vault/paths/find.h"
+#include "vault/paths/paths.h"
+#include "vault/paths/tags.h"
 #include "vault/search/query.h"
 
 namespace tarn::vault::test {

@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-#include "vault/handle/path_walk.h"
+#include "vault/paths/path_walk.h"
 #include "vault/reference_fs.h"
 
 namespace tarn::vault::test {

@@ -1,6 +1,6 @@
 #include <limits>
 
-#include "cache/errors.h"
+#include "cache/base/errors.h"
 #include "ctlclass/cache/tables.h"
 #include "netlib/base/errors.h"
 #include "platform/errors.h"

@@ -3,7 +3,7 @@
 #include <mutex>
 #include <new>
 
-#include "cache/task_pool.h"
+#include "cache/base/task_pool.h"
 #include "ctlclass/cache/tarn_cache.h"
 #include "ctlclass/frame/event_string.h"
 #include "ctlclass/frame/library.h"

@@ -2,7 +2,7 @@
 
 #include "ctlclass/nfs/tables.h"
 #include "ctlclass/nfs/utf8_texts.h"
-#include "nfs/status.h"
+#include "nfs/wire/status.h"
 
 namespace tarn {
 

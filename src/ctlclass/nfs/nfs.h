@@ -2,8 +2,8 @@
 #pragma once
 
 #include "ctlclass/frame/exported_object.h"
-#include "nfs/nfs_events.h"
 #include "nfs/server.h"
+#include "nfs/state/nfs_events.h"
 
 namespace tarn {
 

@@ -11,10 +11,10 @@
 #include "platform/modules/kernel32.h"
 #include "platform/modules/ntdll.h"
 #include "platform/modules/shell32.h"
+#include "platform/security/packages.h"
 #include "platform/setup/devices.h"
 #include "platform/sockets/netinfo.h"
 #include "platform/sockets/qwave.h"
-#include "platform/sockets/security.h"
 #include "platform/sockets/wpcap.h"
 #include "platform/system/entry_point.h"
 

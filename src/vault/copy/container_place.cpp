@@ -1,9 +1,9 @@
 #include "vault/copy/copy_place.h"
 #include "vault/data/stream_handle.h"
 #include "vault/errors.h"
-#include "vault/handle/files.h"
-#include "vault/handle/find.h"
 #include "vault/handle/handle_state.h"
+#include "vault/paths/files.h"
+#include "vault/paths/find.h"
 
 namespace tarn::vault {
 

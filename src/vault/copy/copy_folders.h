@@ -12,7 +12,7 @@
 #include <string_view>
 
 #include "vault/crypt/password.h"
-#include "vault/handle/paths.h"
+#include "vault/paths/paths.h"
 #include "vault/records/entry_records.h"
 
 namespace tarn::vault {

@@ -15,11 +15,11 @@
 #include <string>
 #include <string_view>
 
+#include "vault/base/header_page.h"
 #include "vault/base/progress.h"
 #include "vault/io/callback_io.h"
 #include "vault/io/part_files.h"
 #include "vault/io/vault_io.h"
-#include "vault/pages/header_page.h"
 #include "vault/pages/transaction.h"
 
 namespace tarn::vault {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "vault/data/data_pages.h"
+#include "vault/pages/page_chain.h"
 #include "vault/records/entry_records.h"
-#include "vault/records/page_chain.h"
 
 namespace tarn::vault {
 

@@ -1,7 +1,7 @@
 #include "vault/io/new_file.h"
 
 #include "platform/errors.h"
-#include "vault/pages/header_page.h"
+#include "vault/base/header_page.h"
 
 namespace tarn::vault {
 

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "vault/names/name_tree.h"
-#include "vault/records/page_chain.h"
+#include "vault/pages/page_chain.h"
 
 namespace tarn::vault {
 

@@ -11,8 +11,8 @@
 #include <mutex>
 #include <vector>
 
+#include "vault/base/header_page.h"
 #include "vault/io/vault_io.h"
-#include "vault/pages/header_page.h"
 #include "vault/pages/page_cache.h"
 #include "vault/pages/page_cipher.h"
 

@@ -13,7 +13,7 @@
 #include <span>
 #include <vector>
 
-#include "vault/pages/page.h"
+#include "vault/base/page.h"
 
 namespace tarn::vault {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "vault/pages/page.h"
+#include "vault/base/page.h"
 
 namespace tarn::vault {
 

@@ -7,7 +7,7 @@
 #include "vault/base/dates.h"
 #include "vault/base/os.h"
 #include "vault/errors.h"
-#include "vault/records/page_chain.h"
+#include "vault/pages/page_chain.h"
 
 namespace tarn::vault {
 

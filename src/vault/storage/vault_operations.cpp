@@ -4,9 +4,9 @@
 #include "vault/base/os.h"
 #include "vault/base/text.h"
 #include "vault/handle/compaction.h"
-#include "vault/handle/keys.h"
-#include "vault/handle/paths.h"
+#include "vault/paths/paths.h"
 #include "vault/storage/vault_storage.h"
+#include "vault/upkeep/keys.h"
 
 namespace tarn::vault {
 

@@ -5,8 +5,8 @@
 #include "vault/base/os.h"
 #include "vault/handle/compaction.h"
 #include "vault/handle/handle_state.h"
-#include "vault/handle/keys.h"
-#include "vault/handle/repair.h"
+#include "vault/upkeep/keys.h"
+#include "vault/upkeep/repair.h"
 
 namespace tarn::vault {
 

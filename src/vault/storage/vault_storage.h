@@ -15,15 +15,15 @@
 #include <vector>
 
 #include "netlib/base/component/component_base.h"
-#include "vault/handle/entry_settings.h"
-#include "vault/handle/files.h"
-#include "vault/handle/find.h"
-#include "vault/handle/named_tags.h"
 #include "vault/handle/options.h"
-#include "vault/handle/repair.h"
-#include "vault/handle/tags.h"
+#include "vault/paths/entry_settings.h"
+#include "vault/paths/files.h"
+#include "vault/paths/find.h"
+#include "vault/paths/named_tags.h"
+#include "vault/paths/tags.h"
 #include "vault/storage/vault_events.h"
 #include "vault/storage/vault_stream.h"
+#include "vault/upkeep/repair.h"
 
 namespace tarn::vault {
 

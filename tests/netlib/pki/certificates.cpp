@@ -1,9 +1,9 @@
 // Certificates and requests made here, as openssl sees them, and its own as they are read here.
 #include <doctest/doctest.h>
 
+#include "netlib/asn1/pem.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_key.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/keys.h"

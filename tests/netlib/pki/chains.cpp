@@ -9,8 +9,8 @@
 #include <iostream>
 
 #include "forge.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/formats/pem.h"
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/pem.h"
 #include "netlib/pki/holder/crypt32_functions.h"
 #include "netlib/pki/trust/host_name.h"
 #include "netlib/pki/trust/path_search.h"

@@ -4,10 +4,10 @@
 #include <random>
 
 #include "forge.h"
+#include "netlib/asn1/pem.h"
 #include "netlib/pki/formats/export.h"
 #include "netlib/pki/formats/import.h"
 #include "netlib/pki/formats/pbe.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/keys/key_encoding.h"
 #include "netlib/pki/trust/crl.h"

@@ -1,10 +1,10 @@
 #include <doctest/doctest.h>
 
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
-#include "netlib/pki/asn1/der_writer.h"
-#include "netlib/pki/asn1/object_id.h"
-#include "netlib/pki/asn1/object_names.h"
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
+#include "netlib/asn1/der_writer.h"
+#include "netlib/asn1/object_id.h"
+#include "netlib/asn1/object_names.h"
 #include "netlib/pki/errors.h"
 #include "tests_pki.h"
 

@@ -4,8 +4,8 @@
 #include <filesystem>
 
 #include "forge.h"
+#include "netlib/asn1/pem.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/trust/host_name.h"
 #include "netlib/pki/trust/platform_validation.h"
 

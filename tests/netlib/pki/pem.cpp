@@ -1,4 +1,4 @@
-#include "netlib/pki/formats/pem.h"
+#include "netlib/asn1/pem.h"
 
 #include <doctest/doctest.h>
 

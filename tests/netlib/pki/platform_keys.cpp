@@ -3,9 +3,9 @@
 
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/import.h"
+#include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pki/holder/signing.h"
-#include "netlib/pki/holder/store_type.h"
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pubkey/keys.h"
 #include "platform/crypto/ncrypt.h"

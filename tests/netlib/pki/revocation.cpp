@@ -3,9 +3,9 @@
 
 #include <doctest/doctest.h>
 
+#include "netlib/asn1/pem.h"
 #include "netlib/http/fetch_url.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/x509/times.h"
 #include "platform/files/times.h"
 #include "platform/sockets/sockets.h"

@@ -7,8 +7,8 @@
 #include "netlib/pki/formats/export.h"
 #include "netlib/pki/formats/import.h"
 #include "netlib/pki/formats/ssh_public_key.h"
+#include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_properties.h"
-#include "netlib/pki/holder/store_type.h"
 #include "netlib/pubkey/keys.h"
 #include "tests_pki.h"
 

@@ -3,7 +3,7 @@
 #include <thread>
 
 #include "forge.h"
-#include "netlib/pki/formats/pem.h"
+#include "netlib/asn1/pem.h"
 #include "netlib/pki/trust/chain.h"
 
 using namespace tarn;

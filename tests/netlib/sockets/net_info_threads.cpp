@@ -5,7 +5,7 @@
 #include <set>
 
 #include "netlib/sockets/errors.h"
-#include "netlib/sockets/net_info.h"
+#include "netlib/sockets/lookup/net_info.h"
 #include "netlib/sockets/peer.h"
 #include "platform/modules/modules.h"
 

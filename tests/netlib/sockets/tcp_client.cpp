@@ -1,4 +1,4 @@
-#include "netlib/sockets/tcp_client.h"
+#include "netlib/sockets/tcp/tcp_client.h"
 
 #include <doctest/doctest.h>
 

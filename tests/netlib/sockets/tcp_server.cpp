@@ -1,4 +1,4 @@
-#include "netlib/sockets/tcp_server.h"
+#include "netlib/sockets/server/tcp_server.h"
 
 #include <doctest/doctest.h>
 

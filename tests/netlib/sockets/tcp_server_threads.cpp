@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "netlib/sockets/peer.h"
-#include "netlib/sockets/tcp_server.h"
+#include "netlib/sockets/server/tcp_server.h"
 
 using namespace tarn;
 using test::Peer;

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "netlib/sockets/tcp_client.h"
+#include "netlib/sockets/tcp/tcp_client.h"
 
 namespace tarn::test {
 

@@ -1,4 +1,4 @@
-#include "netlib/sockets/transfer_client.h"
+#include "netlib/sockets/tcp/transfer_client.h"
 
 #include <doctest/doctest.h>
 

@@ -1,4 +1,4 @@
-#include "netlib/sockets/tunnel.h"
+#include "netlib/sockets/tcp/tunnel.h"
 
 #include <doctest/doctest.h>
 
@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "netlib/sockets/peer.h"
-#include "netlib/sockets/proxy_bypass.h"
+#include "netlib/sockets/proxy/proxy_bypass.h"
 #include "netlib/sockets/test_client.h"
 #include "platform/system/registry.h"
 

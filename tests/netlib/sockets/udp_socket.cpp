@@ -1,10 +1,10 @@
-#include "netlib/sockets/udp_socket.h"
+#include "netlib/sockets/udp/udp_socket.h"
 
 #include <doctest/doctest.h>
 
 #include "netlib/sockets/errors.h"
 #include "netlib/sockets/peer.h"
-#include "netlib/sockets/raw_udp.h"
+#include "netlib/sockets/udp/raw_udp.h"
 #include "platform/modules/modules.h"
 #include "platform/sockets/datagrams.h"
 

@@ -1,8 +1,7 @@
-#include "platform/sockets/security.h"
-
 #include <doctest/doctest.h>
 
 #include "platform/modules/modules.h"
+#include "platform/security/packages.h"
 
 using namespace tarn::platform;
 

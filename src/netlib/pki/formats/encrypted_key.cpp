@@ -1,9 +1,9 @@
 #include "netlib/pki/formats/encrypted_key.h"
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/formats/password_cipher.h"

@@ -1,7 +1,7 @@
 // PEM blocks that are encrypted by their own headers, "Proc-Type" and "DEK-Info" (RFC 1421, 4.6).
 #pragma once
 
-#include "netlib/pki/formats/pem.h"
+#include "netlib/asn1/pem.h"
 
 namespace tarn::pki {
 

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "netlib/base/text/packed_string_list.h"
+#include "netlib/pki/formats/cert_ref.h"
 #include "netlib/pki/formats/pkcs12.h"
-#include "netlib/pki/holder/cert_ref.h"
 
 namespace tarn::pki {
 

@@ -1,11 +1,11 @@
 #include "netlib/pki/formats/export_formats.h"
 
+#include "netlib/asn1/pem.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_key.h"
 #include "netlib/pki/formats/jwk.h"
 #include "netlib/pki/formats/openssh_key.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/formats/pkcs7.h"
 #include "netlib/pki/formats/putty_key.h"
 #include "netlib/pki/formats/ssh2_key.h"

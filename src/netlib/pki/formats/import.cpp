@@ -9,7 +9,7 @@
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/formats/import_formats.h"
-#include "netlib/pki/holder/store_type.h"
+#include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/keys/key_decoding.h"
 
 namespace tarn::pki {

@@ -5,7 +5,7 @@
 // What comes from a peer goes through X509CertificateParse.
 #pragma once
 
-#include "netlib/pki/holder/cert_ref_list.h"
+#include "netlib/pki/formats/cert_ref_list.h"
 
 namespace tarn::pki {
 

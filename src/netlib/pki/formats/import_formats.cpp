@@ -12,8 +12,8 @@
 #include "netlib/pki/formats/security_key.h"
 #include "netlib/pki/formats/ssh2_key.h"
 #include "netlib/pki/formats/ssh_public_key.h"
+#include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/formats/xml_key.h"
-#include "netlib/pki/holder/store_type.h"
 #include "netlib/pki/keys/key_decoding.h"
 
 namespace tarn::pki {

@@ -3,8 +3,8 @@
 
 #include <span>
 
-#include "netlib/pki/formats/pem.h"
-#include "netlib/pki/holder/cert_ref.h"
+#include "netlib/asn1/pem.h"
+#include "netlib/pki/formats/cert_ref.h"
 
 namespace tarn::pki {
 

@@ -4,7 +4,7 @@
 // number. So members that mean nothing here are still there when the key is written again.
 #pragma once
 
-#include "netlib/pki/holder/cert_ref.h"
+#include "netlib/pki/formats/cert_ref.h"
 
 namespace tarn::pki {
 

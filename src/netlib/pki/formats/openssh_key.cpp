@@ -1,5 +1,6 @@
 #include "netlib/pki/formats/openssh_key.h"
 
+#include "netlib/asn1/pem.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/algorithm.h"
@@ -7,7 +8,6 @@
 #include "netlib/crypto/kdf/bcrypt_keys.h"
 #include "netlib/crypto/random/random_generator.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/formats/ssh_public_key.h"
 #include "netlib/pki/keys/key_encoding.h"
 #include "netlib/pubkey/keys.h"

@@ -1,5 +1,7 @@
 #include "netlib/pki/formats/pbe.h"
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/encoding/unicode_bytes.h"
 #include "netlib/base/process_settings.h"
 #include "netlib/crypto/algorithm.h"
@@ -7,11 +9,9 @@
 #include "netlib/crypto/kdf/password_keys.h"
 #include "netlib/crypto/kdf/pkcs12_keys.h"
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/password_cipher.h"
-#include "netlib/pki/x509/algorithm.h"
+#include "netlib/pki/keys/algorithm.h"
 
 namespace tarn::pki {
 

@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "netlib/pki/asn1/der_writer.h"
+#include "netlib/asn1/der_writer.h"
 
 namespace tarn::pki {
 

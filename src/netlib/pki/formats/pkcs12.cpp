@@ -2,20 +2,20 @@
 
 #include <algorithm>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/process_settings.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/hash_names.h"
 #include "netlib/crypto/kdf/pkcs12_keys.h"
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/pbe.h"
 #include "netlib/pki/formats/pkcs7.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/keys/attributes.h"
 #include "netlib/pki/keys/key_decoding.h"
 #include "netlib/pki/keys/key_encoding.h"
-#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pubkey/records/object_ids.h"
 
 namespace tarn::pki {

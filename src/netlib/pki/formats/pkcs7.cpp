@@ -4,11 +4,11 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/crypto/algorithm.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/x509/algorithm.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/x509/name_reader.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/operations.h"

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <vector>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_writer.h"
+#include "netlib/asn1/pem.h"
 #include "netlib/base/bytes/byte_text.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_writer.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_key.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/keys/key_decoding.h"
 
 namespace tarn::pki {

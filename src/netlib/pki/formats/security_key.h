@@ -2,7 +2,7 @@
 // "SECURITY KEY" block, whose values become attributes of the key by the names below.
 #pragma once
 
-#include "netlib/pki/holder/cert_ref.h"
+#include "netlib/pki/formats/cert_ref.h"
 
 namespace tarn::pki {
 

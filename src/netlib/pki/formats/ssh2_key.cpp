@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "netlib/asn1/pem.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/password_cipher.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/formats/ssh_public_key.h"
 #include "netlib/pki/keys/key_encoding.h"
 #include "netlib/pubkey/keys.h"

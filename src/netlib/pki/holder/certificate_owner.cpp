@@ -5,8 +5,8 @@
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/formats/import.h"
+#include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/formats/xml_key.h"
-#include "netlib/pki/holder/store_type.h"
 #include "netlib/pki/holder/system_store.h"
 
 namespace tarn::pki {

@@ -9,8 +9,8 @@
 #pragma once
 
 #include "netlib/base/component/component_base.h"
+#include "netlib/pki/formats/cert_ref_list.h"
 #include "netlib/pki/formats/export.h"
-#include "netlib/pki/holder/cert_ref_list.h"
 #include "netlib/pki/holder/platform_form.h"
 
 namespace tarn::pki {

@@ -2,7 +2,7 @@
 // texts are empty and numbers 0.
 #pragma once
 
-#include "netlib/pki/holder/cert_ref.h"
+#include "netlib/pki/formats/cert_ref.h"
 
 namespace tarn::pki {
 

@@ -3,8 +3,8 @@
 // that came along, where the channel finds what to send.
 #pragma once
 
+#include "netlib/pki/formats/cert_ref_list.h"
 #include "netlib/pki/holder/capi_key.h"
-#include "netlib/pki/holder/cert_ref_list.h"
 #include "netlib/pki/holder/crypt32_functions.h"
 
 namespace tarn::pki {

@@ -4,8 +4,8 @@
 
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/holder/store_type.h"
-#include "netlib/pki/holder/subject_selector.h"
+#include "netlib/pki/formats/store_type.h"
+#include "netlib/pki/formats/subject_selector.h"
 #include "netlib/pki/x509/name_text.h"
 #include "platform/errors.h"
 

@@ -1,7 +1,7 @@
 // Certificates in the system's stores, "MY" and others, of the current user or the machine.
 #pragma once
 
-#include "netlib/pki/holder/cert_ref_list.h"
+#include "netlib/pki/formats/cert_ref_list.h"
 #include "netlib/pki/holder/crypt32_functions.h"
 
 namespace tarn::pki {

@@ -1,8 +1,8 @@
 #include "netlib/pki/keys/attributes.h"
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/bytes/byte_text.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 
 namespace tarn::pki {
 

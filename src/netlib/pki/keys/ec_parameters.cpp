@@ -1,8 +1,8 @@
 #include "netlib/pki/keys/ec_parameters.h"
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/errors.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/records/number_bytes.h"

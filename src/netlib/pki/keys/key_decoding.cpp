@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <string_view>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/encoding/base64.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/text/scan.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/keys/attributes.h"
 #include "netlib/pki/keys/ec_parameters.h"
-#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pubkey/keys.h"
 #include "netlib/pubkey/records/object_ids.h"
 

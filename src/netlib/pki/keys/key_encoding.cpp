@@ -1,8 +1,8 @@
 #include "netlib/pki/keys/key_encoding.h"
 
+#include "netlib/asn1/pem.h"
 #include "netlib/base/errors.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/keys.h"
 #include "netlib/pubkey/records/number_bytes.h"

@@ -4,7 +4,7 @@
 // that the form can't hold, Error::kRefused for a curve that it can't.
 #pragma once
 
-#include "netlib/pki/asn1/der_writer.h"
+#include "netlib/asn1/der_writer.h"
 #include "netlib/pubkey/records/key_container.h"
 
 namespace tarn::pki {

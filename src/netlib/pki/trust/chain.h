@@ -1,7 +1,7 @@
 // The chain of a certificate up to a trusted one: to judge a peer by it, or to send the own one.
 #pragma once
 
-#include "netlib/pki/holder/cert_ref_list.h"
+#include "netlib/pki/formats/cert_ref_list.h"
 #include "netlib/pki/trust/path_search.h"
 
 namespace tarn::pki {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/x509/algorithm.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/x509/name_reader.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/records/number_bytes.h"

@@ -1,10 +1,10 @@
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/bytes/byte_text.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/trust/crl.h"
 #include "netlib/pki/trust/revocation.h"
-#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pki/x509/name_values.h"
 
 namespace tarn::pki {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <string>
 
+#include "netlib/asn1/asn1_element.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/pki/asn1/asn1_element.h"
 #include "netlib/pki/x509/name_values.h"
 #include "platform/sockets/ip_octets.h"
 

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
+#include "netlib/asn1/object_names.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/crypto/one_shot.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
-#include "netlib/pki/asn1/object_names.h"
 #include "netlib/pki/errors.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/keys/key_decoding.h"
 #include "netlib/pki/trust/path_rules.h"
-#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pki/x509/name_values.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/operations.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/pki/trust/name_constraints.h"
 
 namespace tarn::pki {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "netlib/pki/asn1/asn1_element.h"
+#include "netlib/asn1/asn1_element.h"
 #include "netlib/pki/x509/name_values.h"
 
 namespace tarn::pki {

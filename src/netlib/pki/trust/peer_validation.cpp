@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "netlib/asn1/object_names.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/pki/asn1/object_names.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_pem.h"
 #include "netlib/pki/trust/chain.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "netlib/asn1/pem.h"
 #include "netlib/pki/errors.h"
-#include "netlib/pki/formats/pem.h"
 #include "netlib/pki/trust/chain.h"
 #include "platform/errors.h"
 #include "platform/text/text.h"

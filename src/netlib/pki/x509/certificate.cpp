@@ -1,14 +1,14 @@
 #include "netlib/pki/x509/certificate.h"
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/hex.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/one_shot.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/keys/key_decoding.h"
-#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pki/x509/name_reader.h"
 #include "netlib/pki/x509/times.h"
 

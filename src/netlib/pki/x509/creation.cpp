@@ -2,8 +2,8 @@
 
 #include "netlib/base/text/hex.h"
 #include "netlib/pki/errors.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/keys/key_encoding.h"
-#include "netlib/pki/x509/algorithm.h"
 #include "netlib/pki/x509/name_text.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/keys.h"

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/text/packed_string_list.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 
 namespace tarn::pki {

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <string>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
+#include "netlib/asn1/object_id.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
-#include "netlib/pki/asn1/object_id.h"
 #include "netlib/pki/x509/extensions.h"
 #include "netlib/pki/x509/name_reader.h"
 #include "netlib/pki/x509/name_text.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <string>
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/encoding/unicode_bytes.h"
 #include "netlib/base/errors.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 #include "netlib/pki/x509/name_attributes.h"
 
 namespace tarn::pki {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
+#include "netlib/asn1/object_id.h"
 #include "netlib/base/encoding/unicode_bytes.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/pki/asn1/object_id.h"
 #include "netlib/pki/x509/name_attributes.h"
 #include "netlib/pki/x509/name_reader.h"
 

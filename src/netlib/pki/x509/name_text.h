@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "netlib/pki/asn1/der_writer.h"
+#include "netlib/asn1/der_writer.h"
 
 namespace tarn::pki {
 

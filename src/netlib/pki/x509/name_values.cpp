@@ -1,10 +1,10 @@
 #include "netlib/pki/x509/name_values.h"
 
+#include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/der_reader.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/encoding/unicode_bytes.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/pki/asn1/asn1_element.h"
-#include "netlib/pki/asn1/der_reader.h"
 
 namespace tarn::pki {
 

@@ -3,8 +3,8 @@
 
 #include <string_view>
 
+#include "netlib/asn1/der_writer.h"
 #include "netlib/base/text/string.h"
-#include "netlib/pki/asn1/der_writer.h"
 
 namespace tarn::pki {
 

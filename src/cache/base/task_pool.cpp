@@ -1,0 +1,286 @@
+#include "cache/base/task_pool.h"
+
+#include <algorithm>
+#include <cassert>
+#include <new>
+
+#include "platform/errors.h"
+#include "platform/threads/sleep.h"
+#include "platform/threads/thread.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr size_t kPlaces = 16;       // for background tasks
+constexpr size_t kIdleThreads = 16;  // that stay
+constexpr uint64_t kNextTry = 1000;  // milliseconds, when the system had no thread
+
+thread_local PoolTask* current_task = nullptr;
+
+}  // namespace
+
+// Tokens
+
+void CancelToken::Signal() {
+  std::lock_guard lock(mutex_);
+  is_cancelled_ = true;
+  changed_.notify_all();
+}
+
+void CancelToken::Cancel() {
+  Signal();
+  TaskPool::Instance().DropTasksOf(*this);
+}
+
+bool CancelToken::Wait(uint64_t milliseconds) {
+  assert(HeldCacheLocks() == 0);
+  std::unique_lock lock(mutex_);
+  return platform::WaitUntilTick(changed_, lock, platform::TickAfter(milliseconds),
+                                 [this] { return is_cancelled_.load(); });
+}
+
+// Starting
+
+TaskPool& TaskPool::Instance() {
+  static TaskPool& pool = *new TaskPool;  // its threads may outlive everything else
+  return pool;
+}
+
+int TaskPool::StartTask(const TaskPtr& task, uint64_t delay) {
+  CacheLock lock(mutex_);
+  if (task->state_ != State::kNew)
+    return task->state_ < State::kRunning ? 0 : int{CacheError::kInvalidContext};
+  if (is_ending_ || task->token_->IsCancelled()) {
+    End(*task, CacheError::kCancelled);
+    return CacheError::kInvalidContext;
+  }
+  CacheLog(LogLevel::kDetails, "Starting task %016X", reinterpret_cast<uintptr_t>(task.get()));
+  LogCounts("Starting task threads total: %d, busy: %d, pool size: %d");
+  task->token_->tasks_.push_back(task);
+  return delay > 0 ? Delay(task, platform::TickAfter(delay)) : Queue(task);
+}
+
+int TaskPool::Delay(const TaskPtr& task, uint64_t due) {
+  if (!has_timekeeper_) {
+    if (!platform::RunOnThreadOfItsOwn([this] { KeepTime(); })) return platform::GetLastError();
+    has_timekeeper_ = true;
+  }
+  delayed_.emplace(due, task);
+  task->due_ = due;
+  task->state_ = State::kDelayed;
+  if (delayed_.begin()->first == due) due_changed_.notify_all();
+  return 0;
+}
+
+int TaskPool::Queue(const TaskPtr& task) {
+  if (task->kind_ == TaskKind::kAtOnce || places_taken_ < kPlaces) return Launch(task);
+  queue_.push_back(task);
+  task->state_ = State::kQueued;
+  return 0;
+}
+
+int TaskPool::Launch(const TaskPtr& task) {
+  if (free_threads_ == ready_.size()) {
+    if (!platform::RunOnThreadOfItsOwn([this] { WorkUntilIdle(); })) return platform::GetLastError();
+    ++threads_;
+    ++free_threads_;
+  }
+  ready_.push_back(task);
+  task->state_ = State::kReady;
+  task->has_place_ = task->kind_ == TaskKind::kBackground;
+  places_taken_ += task->has_place_;
+  has_work_.notify_one();
+  return 0;
+}
+
+void TaskPool::Hasten(PoolTask& task, uint64_t delay) {
+  CacheLock lock(mutex_);
+  const uint64_t due = platform::TickAfter(delay);
+  if (task.state_ != State::kDelayed || task.due_ <= due) return;
+  TaskPtr moved = Remove(task);
+  delayed_.emplace(due, moved);
+  task.due_ = due;
+  due_changed_.notify_all();
+}
+
+// The one thread on which all delayed tasks wait; there is none without them.
+void TaskPool::KeepTime() {
+  CacheLock lock(mutex_);
+  while (!delayed_.empty() && !is_ending_) {
+    const uint64_t due = delayed_.begin()->first;
+    auto is_changed = [&] { return is_ending_ || delayed_.empty() || delayed_.begin()->first != due; };
+    if (lock.WaitUntil(due_changed_, due, is_changed)) continue;
+    TaskPtr task = Remove(*delayed_.begin()->second);
+    if (Queue(task) != 0) (void)Delay(task, platform::TickAfter(kNextTry));
+  }
+  has_timekeeper_ = false;
+}
+
+// Working
+
+void TaskPool::WorkUntilIdle() {
+  TaskPtr task = TakeTask(true);
+  while (task != nullptr) {
+    Run(*task);
+    task = TakeTask(false);
+  }
+}
+
+// Only in here a thread counts as free: handlers of `Log` run on it before and after, and may wait for other tasks.
+TaskPool::TaskPtr TaskPool::TakeTask(bool is_new_thread) {
+  CacheLock lock(mutex_);
+  if (!is_new_thread) ++free_threads_;
+  FillPlaces();
+  lock.Wait(has_work_, [this] { return is_ending_ || !ready_.empty() || free_threads_ > kIdleThreads; });
+  --free_threads_;
+  if (is_ending_ || ready_.empty()) {
+    --threads_;
+    LogCounts("task thread method too many worker threads, threads total: %d, busy: %d, pool size: %d");
+    return nullptr;
+  }
+  TaskPtr task = std::move(ready_.front());
+  ready_.pop_front();
+  task->state_ = State::kRunning;
+  running_.push_back(task);
+  if (is_new_thread) LogCounts("Task thread method begin, threads total: %d, busy: %d");
+  CacheLog(LogLevel::kDetails, "Task thread method task found %016X",
+           reinterpret_cast<uintptr_t>(task.get()));
+  return task;
+}
+
+void TaskPool::Run(PoolTask& task) {
+  int result = CacheError::kOutOfMemory;
+  current_task = &task;
+  try {
+    PoolTask::Work work = std::exchange(task.work_, nullptr);
+    result = work(*task.token_);
+  } catch (const std::bad_alloc&) {
+  }
+  current_task = nullptr;
+  CacheLock lock(mutex_);
+  std::erase_if(running_, [&](const TaskPtr& running) { return running.get() == &task; });
+  End(task, result);
+  LogCounts("task thread method task completed, threads total: %d, busy: %d");
+}
+
+void TaskPool::End(PoolTask& task, int result) {
+  task.state_ = State::kEnded;
+  task.result_ = result;
+  task.ended_.notify_all();
+  GiveBackPlace(task);
+}
+
+void TaskPool::GiveBackPlace(PoolTask& task) {
+  places_taken_ -= std::exchange(task.has_place_, false);
+}
+
+void TaskPool::FillPlaces() {
+  while (places_taken_ < kPlaces && !queue_.empty()) {
+    if (Launch(queue_.front()) != 0) return;  // the next task that ends has a thread for it
+    queue_.pop_front();
+  }
+}
+
+void TaskPool::LogCounts(const char* format) {
+  CacheLog(LogLevel::kDetails, format, threads_, threads_ - free_threads_, kPlaces);
+}
+
+// Waiting and cancelling
+
+int PoolTask::Wait() {
+  return TaskPool::Instance().WaitFor(*this);
+}
+
+void TaskPool::Hurry(PoolTask& task) {
+  CacheLock lock(mutex_);
+  MoveUp(task);
+}
+
+void TaskPool::MoveUp(PoolTask& task) {
+  task.kind_ = TaskKind::kAtOnce;
+  if (task.state_ == State::kQueued) {
+    TaskPtr moved = Remove(task);
+    if (Launch(moved) != 0) {
+      queue_.push_front(moved);
+      task.state_ = State::kQueued;
+    }
+  }
+  GiveBackPlace(task);
+  FillPlaces();
+}
+
+int TaskPool::WaitFor(PoolTask& task) {
+  assert(&task != current_task);
+  CacheLock lock(mutex_);
+  assert(task.state_ != State::kNew);
+  MoveUp(task);
+  lock.Wait(task.ended_, [&] { return task.state_ == State::kEnded || is_ending_; });
+  return task.state_ == State::kEnded ? task.result_ : int{CacheError::kCancelled};
+}
+
+TaskPool::TaskPtr TaskPool::Remove(PoolTask& task) {
+  TaskPtr removed;
+  auto is_task = [&](const TaskPtr& other) { return other.get() == &task; };
+  if (task.state_ == State::kDelayed) {
+    auto [first, last] = delayed_.equal_range(task.due_);
+    auto found = std::find_if(first, last, [&](const auto& entry) { return is_task(entry.second); });
+    removed = std::move(found->second);
+    delayed_.erase(found);
+  } else {
+    auto& tasks = task.state_ == State::kQueued ? queue_ : ready_;
+    auto found = std::ranges::find_if(tasks, is_task);
+    removed = std::move(*found);
+    tasks.erase(found);
+  }
+  return removed;
+}
+
+void TaskPool::DropTasksOf(CancelToken& token) {
+  std::vector<PoolTask::Work> dropped;  // outlive the lock
+  CacheLock lock(mutex_);
+  for (const std::weak_ptr<PoolTask>& started : std::exchange(token.tasks_, {})) {
+    TaskPtr task = started.lock();
+    if (task == nullptr || task->state_ == State::kNew || task->state_ >= State::kRunning) continue;
+    Remove(*task);
+    dropped.push_back(std::exchange(task->work_, nullptr));
+    End(*task, CacheError::kCancelled);
+  }
+  FillPlaces();
+}
+
+// The process's end
+
+void PoolTask::NoteEvent(bool is_in_event) {
+  if (current_task != nullptr) current_task->is_in_event_ = is_in_event;
+}
+
+void TaskPool::End() {
+  constexpr int kTries = 200, kPause = 10;
+  if (platform::GetCurrentProcessId() != process_id_)
+    return;  // a forked child, which has none of the threads
+  {
+    CacheLock lock(mutex_);
+    is_ending_ = true;
+    has_work_.notify_all();
+    due_changed_.notify_all();
+    for (const TaskPtr& task : running_) task->token_->Signal();
+  }
+  if (IsQuiet()) return;
+  for (int i = 0; i < kTries && !IsQuiet(); ++i) platform::Sleep(kPause);
+  platform::Sleep(kPause);  // the last one may still be on its way out of the library
+}
+
+bool TaskPool::IsEnding() {
+  CacheLock lock(mutex_);
+  return is_ending_;
+}
+
+bool TaskPool::IsQuiet() {
+  CacheLock lock(mutex_);
+  auto in_events =
+      std::ranges::count_if(running_, [](const TaskPtr& task) { return task->is_in_event_.load(); });
+  return !has_timekeeper_ && threads_ == static_cast<size_t>(in_events);
+}
+
+}  // namespace tarn

@@ -1,0 +1,191 @@
+// What a cached file is and keeps; file_life.cpp has how it is opened, closed, written back and deleted.
+#include "cache/files/cached_file.h"
+
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "platform/files/times.h"
+
+namespace tarn {
+namespace {
+
+BlockFolderPtr MakeFolder(OpenCache& cache, std::u16string path, bool is_local) {
+  const CacheSettings& settings = cache.settings;
+  return std::make_shared<BlockFolder>(cache.vault, std::move(path), cache.block_size, is_local,
+                                       cache.has_data_files ? settings.location : u"");
+}
+
+}  // namespace
+
+CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties properties, bool is_new)
+    : cache_(cache),
+      folder_(MakeFolder(cache, std::move(folder), properties.is_local)),
+      size_to_save_(properties.size),
+      read_block_size_(cache.settings.read_block_size),
+      write_block_size_(cache.settings.write_block_size),
+      saved_(properties),
+      is_stored_(!is_new),
+      is_safe_(!is_new),
+      properties_(std::move(properties)),
+      blocks_(cache, folder_),
+      reader_(*this),
+      writer_(*this) {
+  backend_file_.size = saved_.size;
+}
+
+std::u16string CachedFile::Id() const {
+  CacheLock lock(mutex_);
+  return properties_.id;
+}
+int64_t CachedFile::Context() const {
+  CacheLock lock(mutex_);
+  return context_;
+}
+bool CachedFile::IsPinned() const {
+  CacheLock lock(mutex_);
+  return properties_.is_pinned;
+}
+bool CachedFile::IsOpen() const {
+  CacheLock lock(mutex_);
+  return state_ == State::kOpen;
+}
+FileFacts CachedFile::Facts() const {
+  CacheLock lock(mutex_);
+  const bool waits = state_ == State::kClosed && waiting_ != Waiting::kForNothing;
+  const bool waits_to_flush = waits && waiting_ == Waiting::kForFlush && writer_.HasChanges();
+  return {.is_open = state_ == State::kOpen,
+          .is_pinned = properties_.is_pinned,
+          .waits_to_flush = waits_to_flush,
+          .waits_to_unload = waits && !waits_to_flush,
+          .last_unload = is_loaded_ ? SecondsSince1970() : properties_.last_unload,
+          .purge_after = properties_.purge_after};
+}
+
+void CachedFile::NoteWrite() {
+  last_write_tick_ = platform::GetTickCount64();
+}
+
+void CachedFile::SetBlockSizes(int32_t read, int32_t write) {
+  if (read > 0) read_block_size_ = read;
+  if (write > 0) write_block_size_ = write;
+}
+
+bool CachedFile::HasUnsavedChanges() {
+  if (IsLocal()) return false;
+  CacheLock lock(mutex_);
+  if (state_ == State::kOpening || state_ == State::kClosing) return true;
+  if (is_loaded_) return writer_.HasChanges() || blocks_.ChangedBytes() > 0;
+  if (!are_changes_known_) are_changes_known_ = blocks_.CountStored(Size(), properties_.zeros) == 0;
+  return !are_changes_known_ || blocks_.ChangedBytes() > 0;
+}
+
+// The backend
+
+BackendTransfer CachedFile::MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
+                                         int32_t flags) const {
+  return {.file_id = id.c_str(),
+          .file_context = Context(),
+          .position = range.start,
+          .buffer = const_cast<void*>(bytes),
+          .count = static_cast<int32_t>(range.length()),
+          .flags = flags};
+}
+
+int CachedFile::ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
+                                int32_t* transferred, int32_t* result_code) {
+  const std::u16string id = Id();
+  const FileRange range{position, position + static_cast<int64_t>(buffer.size())};
+  cache_.activity.Record(CacheActivity::kReading, id);
+  return cache_.backend.Read(MakeTransfer(id, range, buffer.data(), flags), backend_file_, transferred,
+                             result_code);
+}
+
+int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
+                               int32_t* transferred, int32_t* result_code) {
+  const std::u16string id = Id();
+  const FileRange range{position, position + static_cast<int64_t>(bytes.size())};
+  cache_.activity.Record(CacheActivity::kWriting, id);
+  return cache_.backend.Write(MakeTransfer(id, range, bytes.data(), flags), backend_file_, transferred,
+                              result_code);
+}
+
+// Saving
+
+void CachedFile::SetSize(int64_t size) {
+  backend_file_.size = size_to_save_ = size;
+  cache_.saver.NoteUse(shared_from_this(), CacheUse::kWritten);
+}
+
+void CachedFile::ShowSize(int64_t size) {
+  backend_file_.size = size;
+}
+
+int CachedFile::SaveSmallerSize(int64_t size) {
+  size_to_save_ = size;
+  const int error = Save();
+  if (error != 0) size_to_save_ = Size();
+  return error;
+}
+
+int CachedFile::Save() {
+  std::lock_guard saving(save_mutex_);
+  return SaveAll();
+}
+
+void CachedFile::SaveSent(FileRange piece) {
+  std::lock_guard saving(save_mutex_);
+  if (!blocks_.HasUnsavedBytes(piece) && saved_.size == Size()) return;
+  (void)SaveAll();  // without room the backend gets it all the same; the saver goes on trying, and says so
+}
+
+int CachedFile::SaveAll() {
+  // In this order: whoever makes the file longer sets the zeros before its size.
+  const int64_t size = size_to_save_;
+  const FileRange zeros = blocks_.Zeros();
+  return SaveProperties(size, zeros, [this](const vault::TreeWork& more) { return blocks_.Save(more); });
+}
+
+int CachedFile::SaveProperties(int64_t size, FileRange zeros, const SaveBefore& save_before) {
+  FileProperties next;
+  {
+    CacheLock lock(mutex_);
+    next = properties_;
+  }
+  next.size = size;
+  next.zeros = zeros;
+  if (!is_stored_ || (next == saved_ && is_safe_)) return save_before({});
+  // Nobody has to wait for the times: without them a file only goes earlier or later.
+  const bool can_wait = is_safe_ && next.HasOtherTimesOnly(saved_);
+  const vault::Safe safe = can_wait ? vault::Safe::kLater : vault::Safe::kNow;
+  if (int error = SaveFileProperties(cache_.vault, folder(), next, safe, save_before)) return error;
+  if (can_wait) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
+  saved_ = std::move(next);
+  is_safe_ = true;
+  return 0;
+}
+
+int CachedFile::SetPinned(bool is_pinned) {
+  std::lock_guard saving(save_mutex_);
+  {
+    CacheLock lock(mutex_);
+    if (state_ == State::kDeleted) return CacheError::kFileNotFound;
+    properties_.is_pinned = is_pinned;
+    if (!is_pinned) cache_.watched.NoteDue(properties_.purge_after);
+  }
+  return SaveProperties(saved_.size, saved_.zeros, [](const vault::TreeWork&) { return 0; });
+}
+
+int CachedFile::SetId(const std::u16string& id) {
+  std::lock_guard saving(save_mutex_);
+  if (is_stored_) {
+    FileProperties next = saved_;
+    next.id = id;
+    if (int error = SaveFileProperties(cache_.vault, folder(), next, vault::Safe::kNow)) return error;
+    saved_ = std::move(next);
+  }
+  CacheLock lock(mutex_);
+  if (state_ == State::kDeleted) return CacheError::kFileNotFound;
+  properties_.id = id;
+  return 0;
+}
+
+}  // namespace tarn

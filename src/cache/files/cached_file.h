@@ -1,0 +1,182 @@
+// One file of an open cache, under the id that the application gave it. It exists as long as the cache knows the id. Its
+// blocks are in memory while it is open, and after that until what was changed is written back.
+//
+//   if (int error = file->Open(context)) return error;
+//   OperationCount::Pass use = file->Use();
+//   if (!use) return CacheError::kFileNotOpen;           // closing waits until the pass ends
+//   …
+//   return file->Close({.flush = FlushMode::kSynchronous});
+//
+// Whoever opens, closes or deletes a file waits until nobody else does; in one of its events that would be for ever.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include "cache/base/operation_count.h"
+#include "cache/blocks/file_blocks.h"
+#include "cache/blocks/file_properties.h"
+#include "cache/files/reader.h"
+#include "cache/files/writer.h"
+
+namespace tarn {
+
+// As the interface numbers them.
+enum class FlushMode { kAsynchronous = 0, kNone = 1, kSynchronous = 2 };  // of a close
+enum class PurgeMode { kAfterDelay = 0, kNone = 1, kAtOnce = 2 };
+enum class FlushCall { kWait = 0, kStart = 1, kQuery = 2 };
+enum class FlushStatus { kNothingToFlush = 0, kHasChanges = 1, kFlushing = 2, kFlushed = 3 };
+
+struct FileClosing {
+  FlushMode flush = FlushMode::kNone;
+  uint64_t delay = 0;  // seconds, of the flush
+  PurgeMode purge = PurgeMode::kNone;
+  bool is_for_all = false;  // whoever has it open
+};
+
+// What the control task goes by, all of one moment.
+struct FileFacts {
+  bool is_open = false;
+  bool is_pinned = false;
+  bool waits_to_flush = false;   // closed, and still in memory, since its close asked for a flush
+  bool waits_to_unload = false;  // the same, since unloading failed or nothing is left to write
+  int64_t last_unload = 0;       // seconds since 1970; now, while the file is in memory
+  int64_t purge_after = 0;
+};
+
+class CachedFile : public Savable, public std::enable_shared_from_this<CachedFile> {
+ public:
+  // `folder` is where the container keeps it, or will. The properties of a new file are saved when it is opened.
+  CachedFile(OpenCache& cache, std::u16string folder, FileProperties properties, bool is_new);
+
+  OpenCache& cache() { return cache_; }
+  FileBlocks& blocks() { return blocks_; }
+  FileReader& reader() { return reader_; }
+  FileWriter& writer() { return writer_; }
+  const std::u16string& folder() const { return folder_->path; }
+
+  std::u16string Id() const;
+  int64_t Context() const;
+  int64_t Size() const { return backend_file_.size; }
+  bool IsLocal() const { return folder_->is_local; }
+  bool IsPinned() const;
+  bool IsOpen() const;
+  // For the backend, in one piece; 0: the cache's own block size (settings.h). Values below 1 change nothing.
+  int32_t ReadBlockSize() const { return read_block_size_; }
+  int32_t WriteBlockSize() const { return write_block_size_; }
+  void SetBlockSizes(int32_t read, int32_t write);
+
+  // Whether the backend lacks something: a changed byte, zeros, or a piece on its way. Also while nobody can know.
+  bool HasUnsavedChanges();
+
+  // Opening and closing. kFileNotFound for a file that was deleted meanwhile: its id may be another's by now.
+  [[nodiscard]] int Open(int64_t context);
+  // When the last close returns 0, all changes are in the container or at the backend. The file is closed in any case.
+  [[nodiscard]] int Close(const FileClosing& closing);
+  // For the end of the cache: closes it for all, and has nothing in memory afterwards.
+  [[nodiscard]] int End(FlushMode flush, PurgeMode purge);
+
+  // For whoever works on an open file; false for a closed one.
+  OperationCount::Pass Use() { return OperationCount::Pass(uses_); }
+
+  [[nodiscard]] int Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* status);  // of an open file
+  // A closed file that is still in memory: tries once more to write back, or to unload it.
+  [[nodiscard]] int GoOn();
+
+  [[nodiscard]] int Purge();  // drops what is here, if the backend has all of it
+  [[nodiscard]] int DropUnchanged(size_t limit, size_t* dropped);  // as FileBlocks, of an open file
+  // With everything in the container. `may_go` is asked when nobody can open it any more; kInvalidContext if it says no.
+  [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr);
+
+  [[nodiscard]] int SetPinned(bool is_pinned);
+  [[nodiscard]] int SetId(const std::u16string& id);
+
+  // For the control task.
+  FileFacts Facts() const;
+  uint64_t LastWriteTick() const { return last_write_tick_; }
+  void NoteWrite();
+  std::atomic<uint64_t> flush_postponed_until{0};  // tick
+  std::atomic<int64_t> purge_postponed_until{0};   // seconds since 1970
+
+  // The backend, asked for this file. No lock is held meanwhile. A call without a buffer only carries its flags.
+  [[nodiscard]] int ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
+                                    int32_t* transferred, int32_t* result_code);
+  [[nodiscard]] int WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
+                                   int32_t* transferred, int32_t* result_code);
+
+  // For the writer, with its lock held. The new size is in the container a few seconds later, or after Save.
+  void SetSize(int64_t size);
+  void ShowSize(int64_t size);  // what everybody sees; the container keeps the other one until SetSize
+  // The other way round, without a lock: a crash must not leave a size whose end the backend has already cut off.
+  [[nodiscard]] int SaveSmallerSize(int64_t size);
+  // Of a failed save in the background: the next write, flush and close of the file return it.
+  int TakeSaveError() { return folder_->save_error.exchange(0); }
+
+  // The blocks, then size and zeros as they were before: no crash leaves a size whose bytes are missing.
+  [[nodiscard]] int Save() override;
+  // What the backend has, or gets next: a crash must not leave the cache with older bytes, which it would send again.
+  void SaveSent(FileRange piece);
+  void NoteFailedSave(int error) override { folder_->save_error = error; }
+
+ private:
+  enum class State { kClosed, kOpening, kOpen, kClosing, kDeleting, kDeleted };
+  // Why a closed file is still in memory.
+  enum class Waiting { kForNothing, kForFlush, kForUnload };
+
+  // With the lock held:
+  void AwaitRest(CacheLock& lock);
+  void SetState(State state);
+  void StopWatching();
+
+  // While the file opens, closes or is deleted, and without locks:
+  [[nodiscard]] int Load();
+  [[nodiscard]] int Unload(KeepBlocks keep);
+  [[nodiscard]] int CloseLast(const FileClosing& closing);
+  [[nodiscard]] int FlushAndClose(const FileClosing& closing, KeepBlocks keep);
+  [[nodiscard]] int DeleteData();
+
+  BackendTransfer MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
+                               int32_t flags) const;
+  bool WritesBack() const;
+  [[nodiscard]] int UnloadAfterFlush(uint64_t closing_number);
+
+  // With the save lock held:
+  [[nodiscard]] int SaveAll();
+  [[nodiscard]] int SaveProperties(int64_t size, FileRange zeros, const SaveBefore& save_before);
+
+  OpenCache& cache_;
+  const BlockFolderPtr folder_;
+  std::atomic<int64_t> size_to_save_;
+  std::atomic<int32_t> read_block_size_;
+  std::atomic<int32_t> write_block_size_;
+  std::atomic<uint64_t> last_write_tick_{0};
+  BackendFile backend_file_;  // its size is the file's, and changes under the writer's lock
+  OperationCount uses_;
+
+  // Taken before any of the cache's locks, and held while the container works: of two saves the later one counts.
+  std::mutex save_mutex_;  // guards the next three
+  FileProperties saved_;
+  bool is_stored_;  // the container has the folder,
+  bool is_safe_;    // and a crash leaves it there
+
+  mutable CacheMutex mutex_{LockPlace::kFile};  // guards all below
+  std::condition_variable state_changed_;
+  State state_ = State::kClosed;
+  int open_count_ = 0;
+  int64_t context_ = 0;
+  FileProperties properties_;  // the size stands above, and the zeros are the blocks'
+  bool is_loaded_ = false;
+  Waiting waiting_ = Waiting::kForNothing;
+  KeepBlocks keep_ = KeepBlocks::kAll;  // once it needn't wait any more
+  uint64_t closing_number_ = 0;
+  bool are_changes_known_ = false;  // of a file that is not in memory
+
+  FileBlocks blocks_;
+  FileReader reader_;
+  FileWriter writer_;
+};
+
+}  // namespace tarn

@@ -1,0 +1,372 @@
+// How a cached file is opened, closed, written back, purged and deleted. While it is in a state between open and closed,
+// one thread works on it without locks, and whoever wants another state waits.
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/base/settings.h"
+#include "cache/base/without_throwing.h"
+#include "cache/blocks/file_folder.h"
+#include "cache/files/cached_file.h"
+
+namespace tarn {
+namespace {
+
+// The first failure counts, and everything is done nevertheless.
+void Note(int* first_error, int error) {
+  if (*first_error == 0) *first_error = error;
+}
+
+}  // namespace
+
+void CachedFile::AwaitRest(CacheLock& lock) {
+  lock.Wait(state_changed_, [this] {
+    return state_ == State::kClosed || state_ == State::kOpen || state_ == State::kDeleted;
+  });
+}
+
+void CachedFile::SetState(State state) {
+  state_ = state;
+  state_changed_.notify_all();
+}
+
+bool CachedFile::WritesBack() const {
+  const int32_t mode = cache_.settings.cache_mode;
+  return !IsLocal() && mode != CacheMode::kNeverFlush && mode != CacheMode::kPassThrough;
+}
+
+// Opening
+
+int CachedFile::Open(int64_t context) {
+  CacheLog(LogLevel::kProgress, "Opening file %s", Id());
+  bool is_loaded = false;
+  {
+    CacheLock lock(mutex_);
+    AwaitRest(lock);
+    if (state_ == State::kDeleted) return CacheError::kFileNotFound;
+    if (state_ == State::kOpen) return ++open_count_, 0;
+    state_ = State::kOpening;
+    context_ = context;
+    waiting_ = Waiting::kForNothing;
+    ++closing_number_;
+    is_loaded = is_loaded_;
+  }
+  const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); });
+  CacheLock lock(mutex_);
+  if (error == 0) {
+    cache_.watched.Add(shared_from_this());
+    is_loaded_ = true;
+    open_count_ = 1;
+    properties_.last_unload = FileProperties::kNeverUnloaded;
+    properties_.purge_after = FileProperties::kNeverPurged;
+    uses_.Open();
+    CacheLog(LogLevel::kProgress, "Ready");
+  }
+  SetState(error == 0 ? State::kOpen : State::kClosed);
+  return error;
+}
+
+int CachedFile::Load() {
+  FileProperties properties;
+  {
+    std::lock_guard saving(save_mutex_);
+    if (!is_stored_) {
+      {
+        CacheLock lock(mutex_);
+        properties = properties_;
+      }
+      properties.size = Size();
+      // Its first save makes it safe. One with data outside the container would leave that there for ever.
+      is_safe_ = cache_.has_data_files;
+      const vault::Safe safe = is_safe_ ? vault::Safe::kNow : vault::Safe::kLater;
+      if (int error = CreateFileFolder(cache_.vault, folder(), properties, safe)) return error;
+      if (!is_safe_) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
+      saved_ = properties;
+      is_stored_ = true;
+    }
+    properties = saved_;
+  }
+  if (int error = blocks_.Load(Size(), properties.zeros)) return error;
+  if (!IsLocal() && cache_.settings.cache_mode != CacheMode::kPassThrough) writer_.QueueChanges();
+  return 0;
+}
+
+// Writing back
+
+int CachedFile::Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* status) {
+  *status = FlushStatus::kNothingToFlush;
+  if (IsLocal()) {
+    CacheLog(LogLevel::kProgress, "File %s is local file -> can't flush", Id());
+    return 0;
+  }
+  if (!WritesBack()) {
+    CacheLog(LogLevel::kProgress, "Passthrough or mirror or shadow mode -> can't flush");
+    return 0;
+  }
+  if (!writer_.HasChanges()) {
+    CacheLog(LogLevel::kProgress, "File %s has no changed data -> nothing to flush", Id());
+    return 0;
+  }
+  if (call == FlushCall::kQuery) {
+    const bool is_running = writer_.IsRunning();
+    *status = is_running ? FlushStatus::kFlushing : FlushStatus::kHasChanges;
+    CacheLog(LogLevel::kProgress,
+             is_running ? "File %s is being flushed already" : "File %s has changed data to be flushed",
+             Id());
+    return 0;
+  }
+  if (delay_seconds == 0 && cache_.backend.IsOffline()) {
+    CacheLog(LogLevel::kProgress, "Cache offlne -> can't flush");
+    *status = FlushStatus::kHasChanges;
+    return CacheError::kOffline;
+  }
+  if (int error = writer_.Error()) return error;
+  if (int error = cache_.backend.StickyError()) return error;
+  if (int error = writer_.Start(delay_seconds)) return error;
+  *status = FlushStatus::kFlushing;
+  if (call == FlushCall::kStart) return 0;
+  const int error = writer_.WaitFlushed();
+  if (error == 0) {
+    CacheLog(LogLevel::kProgress, "\tdata flushed");
+    *status = FlushStatus::kFlushed;
+  } else {
+    CacheLog(LogLevel::kErrors, "Flushing failed: %d", error);
+  }
+  return error;
+}
+
+// Closing
+
+int CachedFile::Close(const FileClosing& closing) {
+  CacheLog(LogLevel::kProgress, "Closing");
+  std::optional<OperationCount::Pass> use;
+  {
+    CacheLock lock(mutex_);
+    AwaitRest(lock);
+    if (state_ != State::kOpen) {
+      CacheLog(LogLevel::kErrors, "File '%s' is already closed", properties_.id);
+      return CacheError::kFileNotOpen;
+    }
+    if (open_count_ > 1 && !closing.is_for_all) {
+      --open_count_;
+      use.emplace(uses_);
+    } else {
+      open_count_ = 0;
+      ++closing_number_;
+      state_ = State::kClosing;
+    }
+  }
+  int error = TakeSaveError();
+  if (!use) {
+    Note(&error, CloseLast(closing));
+  } else if (closing.flush != FlushMode::kNone) {
+    FlushStatus status;
+    const bool waits = closing.flush == FlushMode::kSynchronous;
+    Note(&error, Flush(waits ? FlushCall::kWait : FlushCall::kStart, closing.delay, &status));
+  }
+  CacheLog(LogLevel::kProgress, "Closed");
+  return error;
+}
+
+int CachedFile::CloseLast(const FileClosing& closing) {
+  uses_.Close();
+  int first_error = 0;
+  if (cache_.settings.cache_mode == CacheMode::kPassThrough) {
+    Note(&first_error, reader_.EndPassThrough());
+    Note(&first_error, writer_.EndPassThrough());
+  }
+  KeepBlocks keep = KeepBlocks::kAll;
+  {
+    const int64_t now = SecondsSince1970();
+    const int32_t purge_delay = cache_.settings.purge_delay;
+    CacheLock lock(mutex_);
+    properties_.last_unload = now;
+    if (!properties_.is_pinned) {
+      const bool is_delayed = closing.purge == PurgeMode::kAfterDelay && purge_delay > 0;
+      if (is_delayed) properties_.purge_after = now + purge_delay;
+      if (!is_delayed && closing.purge != PurgeMode::kNone) keep = KeepBlocks::kIfChanged;
+    }
+  }
+  // What was written through needs no flush, unless one is under way: its older bytes may have come to the backend last.
+  const bool is_sent = cache_.settings.cache_mode == CacheMode::kWriteThrough && !writer_.IsRunning();
+  const bool flushes = closing.flush != FlushMode::kNone && WritesBack() && !is_sent;
+  Note(&first_error, flushes && writer_.HasChanges() ? FlushAndClose(closing, keep) : Unload(keep));
+  return first_error;
+}
+
+// The blocks stay in memory until the backend has all changes; the container has them before that.
+int CachedFile::FlushAndClose(const FileClosing& closing, KeepBlocks keep) {
+  uint64_t number = 0;
+  {
+    CacheLock lock(mutex_);
+    keep_ = keep;
+    waiting_ = Waiting::kForFlush;
+    number = closing_number_;
+  }
+  FlushStatus status = FlushStatus::kNothingToFlush;
+  int error = 0;
+  if (closing.flush == FlushMode::kSynchronous) {
+    error = Flush(FlushCall::kWait, closing.delay, &status);
+    if (error == 0) return Unload(keep);
+    (void)Save();  // else the block saver tells the next one who asks
+  } else {
+    error = Save();
+  }
+  writer_.SetPostFlushAction([file = weak_from_this(), number] {
+    if (const auto held = file.lock()) (void)held->UnloadAfterFlush(number);
+  });
+  if (closing.flush == FlushMode::kAsynchronous)
+    Note(&error, Flush(FlushCall::kStart, closing.delay, &status));
+  {
+    CacheLock lock(mutex_);
+    SetState(State::kClosed);
+  }
+  (void)UnloadAfterFlush(number);  // it may have ended before the action was there
+  return error;
+}
+
+// Unless the file was opened since, or has something to write again.
+int CachedFile::UnloadAfterFlush(uint64_t closing_number) {
+  KeepBlocks keep = KeepBlocks::kAll;
+  {
+    CacheLock lock(mutex_);
+    AwaitRest(lock);
+    if (state_ != State::kClosed || !is_loaded_ || closing_number_ != closing_number) return 0;
+    if (waiting_ == Waiting::kForFlush && (writer_.HasChanges() || writer_.IsRunning())) return 0;
+    keep = keep_;
+    state_ = State::kClosing;
+  }
+  return Unload(keep);
+}
+
+int CachedFile::GoOn() {
+  uint64_t number = 0;
+  {
+    CacheLock lock(mutex_);
+    if (state_ != State::kClosed || waiting_ == Waiting::kForNothing) return 0;
+    number = closing_number_;
+    if (waiting_ == Waiting::kForFlush && writer_.HasChanges()) {
+      if (int error = writer_.Error()) return error;
+      return writer_.Start(0);
+    }
+  }
+  return UnloadAfterFlush(number);
+}
+
+int CachedFile::Unload(KeepBlocks keep) {
+  writer_.SetPostFlushAction(nullptr);
+  writer_.Stop();
+  reader_.Stop();
+  int unload_error = 0, folder_error = 0;
+  {
+    std::lock_guard saving(save_mutex_);
+    // Also what is zeros: blocks that go would be that again.
+    unload_error = WithoutThrowing([this] { return SaveAll(); });
+    if (unload_error == 0) unload_error = WithoutThrowing([&] { return blocks_.Unload(keep); });
+    const bool is_empty = keep == KeepBlocks::kIfChanged && !IsLocal() && blocks_.ChangedBytes() == 0;
+    bool is_deleted = false;
+    if (unload_error == 0 && is_empty) folder_error = DeleteEmptyFileFolder(cache_, folder(), &is_deleted);
+    if (is_deleted) is_stored_ = false;
+  }
+  if (!IsLocal() && blocks_.ChangedBytes() > 0) CacheLog(LogLevel::kWarnings, "File is ORPHAN");
+  CacheLock lock(mutex_);
+  is_loaded_ = unload_error != 0;
+  if (!is_loaded_) StopWatching();
+  waiting_ = is_loaded_ ? Waiting::kForUnload : Waiting::kForNothing;
+  keep_ = keep;
+  properties_.zeros = blocks_.Zeros();  // for a folder that is made again
+  are_changes_known_ = true;
+  SetState(State::kClosed);
+  return unload_error != 0 ? unload_error : folder_error;
+}
+
+void CachedFile::StopWatching() {
+  cache_.watched.Remove(*this);
+  if (!properties_.is_pinned) cache_.watched.NoteDue(properties_.purge_after);
+}
+
+int CachedFile::End(FlushMode flush, PurgeMode purge) {
+  int first_error = 0;
+  if (flush == FlushMode::kAsynchronous)
+    flush = FlushMode::kNone;  // what would begin now waits in the container
+  if (!IsOpen() && flush == FlushMode::kSynchronous && WritesBack() && HasUnsavedChanges())
+    Note(&first_error, Open(Context()));
+  if (IsOpen()) Note(&first_error, Close({.flush = flush, .purge = purge, .is_for_all = true}));
+  {
+    CacheLock lock(mutex_);
+    AwaitRest(lock);
+    if (state_ == State::kDeleted || !is_loaded_) return first_error;
+    state_ = State::kClosing;
+  }
+  Note(&first_error, Unload(purge == PurgeMode::kAtOnce ? KeepBlocks::kChangedBlocks : KeepBlocks::kAll));
+  return first_error;
+}
+
+// Dropping
+
+int CachedFile::Purge() {
+  if (IsLocal() || HasUnsavedChanges()) return 0;
+  if (OperationCount::Pass use = Use()) {
+    size_t dropped = 0;
+    return DropUnchanged(0, &dropped);
+  }
+  bool is_loaded = false;
+  {
+    CacheLock lock(mutex_);
+    AwaitRest(lock);
+    if (state_ != State::kClosed) return 0;
+    is_loaded = is_loaded_;
+    state_ = State::kClosing;
+  }
+  if (const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); })) {
+    CacheLock lock(mutex_);
+    SetState(State::kClosed);
+    return error;
+  }
+  return Unload(KeepBlocks::kIfChanged);
+}
+
+int CachedFile::DropUnchanged(size_t limit, size_t* dropped) {
+  std::lock_guard saving(save_mutex_);
+  *dropped = 0;
+  if (saved_.zeros != blocks_.Zeros())  // blocks that go would be zeros again
+    if (int error = SaveAll()) return error;
+  return blocks_.DropUnchanged(limit, dropped);
+}
+
+int CachedFile::Delete(const std::function<bool()>& may_go) {
+  {
+    CacheLock lock(mutex_);
+    AwaitRest(lock);
+    if (state_ == State::kDeleted) return CacheError::kFileNotFound;
+    if (state_ == State::kOpen) {
+      CacheLog(LogLevel::kErrors, "'%s' is open. Close the file before deleting it", properties_.id);
+      return CacheError::kBadFileState;
+    }
+    state_ = State::kDeleting;
+  }
+  const int error = WithoutThrowing([&] {
+    const bool goes = may_go == nullptr || may_go();
+    return goes ? DeleteData() : int{CacheError::kInvalidContext};
+  });
+  CacheLock lock(mutex_);
+  SetState(error == 0 ? State::kDeleted : State::kClosed);
+  return error;
+}
+
+int CachedFile::DeleteData() {
+  writer_.SetPostFlushAction(nullptr);
+  writer_.Stop();
+  reader_.Stop();
+  std::lock_guard saving(save_mutex_);
+  const int error =
+      DeleteFileFolder(cache_, folder(), [this] { return blocks_.Unload(KeepBlocks::kNothing); });
+  if (error == 0 || FileFolderExists(cache_, folder(), &is_stored_) != 0) is_stored_ = false;
+  CacheLock lock(mutex_);
+  is_loaded_ = false;
+  cache_.watched.Remove(*this);
+  waiting_ = Waiting::kForNothing;
+  are_changes_known_ = false;
+  saved_ = {};  // who opens what is left of it saves the properties again
+  return error;
+}
+
+}  // namespace tarn

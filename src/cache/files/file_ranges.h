@@ -1,0 +1,27 @@
+// Ranges of a file, sorted, with a gap between any two.
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "cache/blocks/file_properties.h"
+
+namespace tarn {
+
+class FileRanges {
+ public:
+  void Add(FileRange range);
+  void Remove(FileRange range);
+
+  bool IsEmpty() const { return ranges_.empty(); }
+  size_t Count() const { return ranges_.size(); }
+  FileRange First() const;  // empty when there is none
+  FileRange Last() const;
+  // What of the range is not in here.
+  std::vector<FileRange> GapsIn(FileRange range) const;
+
+ private:
+  std::map<int64_t, int64_t> ranges_;  // ends by their starts
+};
+
+}  // namespace tarn

@@ -1,0 +1,97 @@
+// For backends that write a file in one go: from its start, or from where it was cut, to its end.
+#include <algorithm>
+
+#include "cache/base/capabilities.h"
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/files/flush_pass.h"
+
+namespace tarn {
+
+bool FlushPass::StartsAtZero() const {
+  constexpr int32_t kAnyCut = ResizingCapability::kAnySize | ResizingCapability::kWholeBlocks;
+  return Can(Capability::kSequential) ||
+         (Can(Capability::kAppending) && (file_.cache().settings.resizing_capabilities & kAnyCut) == 0);
+}
+
+bool FlushPass::GoesOnAnywhere() const {
+  if (Can(Capability::kBlockwise)) return false;
+  const bool is_cut_blockwise = Can(Capability::kAppending) && (file_.cache().settings.resizing_capabilities &
+                                                                ResizingCapability::kWholeBlocks) != 0;
+  return !(Can(Capability::kSequential) || is_cut_blockwise) ||
+         !Can(Capability::kAnyLength | Capability::kWholeBlocks);
+}
+
+// Why the backend has to be written from an earlier position again; null if it needn't.
+const char* FlushPass::ReasonToRestart(const Course& course) const {
+  const FileRange first = writer_.queue_.First();
+  if (course.position > file_.Size()) return "File size truncated -> need to restart file flushing";
+  if (!first.IsEmpty() && first.start < course.position)
+    return "New data written to a flushed fragment -> need to restart file flushing";
+  if (course.series.place == TransferFlag::kFirst && course.position != 0 && StartsAtZero())
+    return "New data written after flushing finished -> need to restart file flushing";
+  if (course.position % block_size_ != 0 && !GoesOnAnywhere())
+    return "Incomplete data was written on the last request -> need to restart file flushing";
+  return nullptr;
+}
+
+void FlushPass::StartOver(Course* course) const {
+  const int64_t first = writer_.queue_.First().start;
+  course->position = course->secured = StartsAtZero() ? 0 : first - first % block_size_;
+  course->series = {TransferFlag::kFirst, TransferFlag::kLast};
+  if (last_flags_ != 0 && (last_flags_ & TransferFlag::kLast) == 0)
+    course->series.place = TransferFlag::kRestarted;
+}
+
+FileRange FlushPass::NextOnCourse(Course* course) const {
+  const FileRanges& queue = writer_.queue_;
+  if (queue.IsEmpty() || course->position == file_.Size()) return {};
+  if (course->position == Course::kNowhere) {
+    StartOver(course);
+  } else if (const char* reason = ReasonToRestart(*course)) {
+    CacheLog(LogLevel::kWarnings, reason);
+    StartOver(course);
+  }
+  FileRange piece{course->position, std::min(course->position + block_size_, file_.Size())};
+  if (Can(Capability::kFragments) && Can(Capability::kExactLength) && queue.Count() == 1)
+    piece.end = std::min(piece.end, queue.First().end);
+  return piece;
+}
+
+int FlushPass::FlushContinuously() {
+  CacheLog(LogLevel::kDetails, "Flushing continuously");
+  const bool writes_all = !Can(Capability::kFragments);
+  Course course;
+  while (BlockSize() == block_size_) {
+    FileRange piece, missing;
+    int64_t size = 0;
+    int32_t flags = 0;
+    {
+      CacheLock lock(writer_.mutex_);
+      writer_.AwaitResize(lock);
+      piece = NextOnCourse(&course);
+      if (piece.IsEmpty()) return 0;
+      size = file_.Size();
+      if (course.secured != size)
+        missing = {piece.start, size};
+      else if (int error = Take(piece, &missing))
+        return error;
+      if (missing.IsEmpty()) flags = FlagsOf(piece, writes_all, &course.series);
+    }
+    if (!missing.IsEmpty()) {
+      const FileRange tail{piece.start, size};
+      if (int error = writes_all ? Secure(tail) : file_.reader().Fetch(tail, &token_)) return error;
+      course.secured = size;
+      course.series.reaches_end = false;
+      continue;
+    }
+    int64_t sent = 0;
+    if (int error = Send(piece, flags, &sent)) return error;
+    course.position += sent;
+    course.series.GoOn();
+  }
+  CacheLog(LogLevel::kDetails, "\trestarting file flushing with new write block size");
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,51 @@
+// For backends that can change any part of a file.
+#include <algorithm>
+
+#include "cache/base/capabilities.h"
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/files/flush_pass.h"
+
+namespace tarn {
+
+FileRange FlushPass::NextFragment() const {
+  FileRange piece = writer_.queue_.First();
+  if (piece.IsEmpty()) return piece;
+  if (!Can(Capability::kAnywhere)) piece.start -= piece.start % block_size_;
+  const int64_t end = piece.start + block_size_;
+  piece.end = std::min(Can(Capability::kExactLength) ? std::min(piece.end, end) : end, file_.Size());
+  return piece;
+}
+
+int FlushPass::FlushFragments() {
+  Series series{TransferFlag::kFirstPiece, TransferFlag::kLastPiece};
+  int64_t position = 0, size = file_.Size();
+  while (BlockSize() == block_size_) {
+    FileRange piece, missing;
+    int32_t flags = 0;
+    {
+      CacheLock lock(writer_.mutex_);
+      writer_.AwaitResize(lock);
+      piece = NextFragment();
+      if (piece.IsEmpty()) return 0;
+      if (int error = Take(piece, &missing)) return error;
+      if (missing.IsEmpty()) {
+        if (piece.start < position || file_.Size() != size) series.reaches_end = false;
+        position = piece.start;
+        size = file_.Size();
+        flags = FlagsOf(piece, false, &series);
+      }
+    }
+    if (!missing.IsEmpty()) {
+      if (int error = file_.reader().Fetch(missing, &token_)) return error;
+      continue;
+    }
+    int64_t sent = 0;
+    if (int error = Send(piece, flags, &sent)) return error;
+    series.GoOn();
+  }
+  CacheLog(LogLevel::kDetails, "\trestarting file flushing with new write block size");
+  return 0;
+}
+
+}  // namespace tarn

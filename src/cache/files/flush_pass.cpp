@@ -1,0 +1,136 @@
+#include "cache/files/flush_pass.h"
+
+#include <algorithm>
+
+#include "cache/base/capabilities.h"
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+
+namespace tarn {
+
+FlushPass::FlushPass(CachedFile& file, CancelToken& token)
+    : file_(file),
+      writer_(file.writer()),
+      token_(token),
+      capabilities_(file.cache().settings.writing_capabilities),
+      block_size_(BlockSize()) {}
+
+int32_t FlushPass::BlockSize() const {
+  const int32_t size = file_.WriteBlockSize();
+  return size > 0 ? size : file_.cache().block_size;
+}
+
+int FlushPass::Run() {
+  const int result = Can(Capability::kWholeFile) ? FlushWholeFile()
+                     : Can(Capability::kFragments) && Can(Capability::kAnywhere | Capability::kBlockwise)
+                         ? FlushFragments()
+                         : FlushContinuously();
+  // The backend may still wait for the rest of a series.
+  const int32_t endings = TransferFlag::kEnded | TransferFlag::kLast | TransferFlag::kLastPiece |
+                          (result == 0 ? TransferFlag::kWholeFile : 0);
+  if (last_flags_ == 0 || (last_flags_ & endings) != 0) return result;
+  const int error = SendEnd();
+  return error != 0 ? error : result;
+}
+
+// Pieces
+
+int FlushPass::Take(FileRange piece, FileRange* missing) {
+  CacheLog(LogLevel::kDetails, "\treading data to a buffer");
+  bytes_.resize(static_cast<size_t>(piece.length()));
+  size_t read = 0;
+  if (int error = file_.blocks().Read(piece.start, bytes_, &read)) return error;
+  *missing = {piece.start + static_cast<int64_t>(read), piece.end};
+  if (!missing->IsEmpty()) {
+    CacheLog(LogLevel::kDetails, "\t\tnot all data available -> waiting for the reader");
+    return 0;
+  }
+  writer_.queue_.Remove(piece);
+  writer_.sent_ = piece;
+  CacheLog(LogLevel::kDetails, "\tthe fragment removed");
+  return 0;
+}
+
+int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
+  *sent = 0;
+  if (token_.IsCancelled()) {
+    (void)Settle(piece, 0);
+    return CacheError::kCancelled;
+  }
+  file_.SaveSent(piece);
+  if (Can(Capability::kWholeBlocks)) bytes_.resize(static_cast<size_t>(block_size_));  // the rest is zeros
+
+  last_flags_ = flags;
+  int32_t written = 0, result_code = 0;
+  int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code);
+  if (error == 0) *sent = std::clamp<int64_t>(written, 0, piece.length());
+  // What takes nothing has not succeeded, whatever it says, or it would be asked for ever.
+  const bool is_short = *sent < piece.length() && (result_code == 0 || *sent == 0);
+  const int unsettled = Settle(piece, *sent);
+  if (error == 0) error = MapBackendResult(result_code);
+  if (error == 0 && is_short) error = MapBackendResult(BackendResult::kShortTransfer);
+  if (error == 0) error = unsettled;
+  return error == 0 && token_.IsCancelled() ? int{CacheError::kCancelled} : error;
+}
+
+int FlushPass::Settle(FileRange piece, int64_t sent) {
+  CacheLock lock(writer_.mutex_);
+  writer_.AwaitResize(lock);
+  writer_.sent_ = {};
+  const FileRange taken{piece.start, std::min(piece.start + sent, file_.Size())};
+  int error = 0;
+  for (const FileRange& range : writer_.queue_.GapsIn(taken))
+    if (error == 0) error = file_.blocks().MarkUnchanged(range);
+  if (sent < piece.length())
+    CacheLog(LogLevel::kDetails,
+             "\tnot all data was written (%d); restoring changed data and adding fragment to the queue",
+             sent);
+  writer_.Queue({error == 0 ? taken.end : piece.start, piece.end});
+  return error;
+}
+
+int FlushPass::SendEnd() {
+  last_flags_ = TransferFlag::kEnded;
+  int32_t written = 0, result_code = 0;
+  return file_.WriteToBackend(0, {}, TransferFlag::kEnded, &written, &result_code);
+}
+
+int FlushPass::Secure(FileRange tail) {
+  for (;;) {
+    if (int error = file_.reader().Fetch(tail, &token_)) return error;
+    CacheLock lock(writer_.mutex_);
+    writer_.AwaitResize(lock);
+    tail.end = std::min(tail.end, file_.Size());
+    if (!file_.blocks().IsHere(tail)) continue;  // dropped again
+    CacheLog(LogLevel::kDetails,
+             "\tmarking all data that we going to flush as changed and adding it to the queue");
+    if (int error = file_.blocks().MarkChanged(tail)) return error;
+    writer_.Queue(tail);
+    break;
+  }
+  return file_.Save();
+}
+
+// Flags
+
+void FlushPass::Series::GoOn() {
+  if ((place & last) != 0)
+    *this = {first, last};
+  else
+    place = TransferFlag::kNext;
+}
+
+int32_t FlushPass::FlagsOf(FileRange piece, bool writes_all, Series* series) const {
+  const FileRanges& queue = writer_.queue_;
+  const int64_t size = file_.Size();
+  const bool is_last = piece.end == size || (!writes_all && queue.IsEmpty());
+  if (!series->reaches_end) {
+    const bool has_long_pieces = Can(Capability::kAnyLength | Capability::kWholeBlocks);
+    const int64_t tail = has_long_pieces ? (size - 1) / block_size_ * block_size_ : size - 1;
+    series->reaches_end = piece.end == size || writes_all || queue.Last().end > tail;
+  }
+  if (is_last) series->place = (series->place & ~TransferFlag::kNext) | series->last;
+  return series->place | (series->reaches_end ? TransferFlag::kReachesEnd : TransferFlag::kStopsBefore);
+}
+
+}  // namespace tarn

@@ -1,0 +1,56 @@
+#include "cache/files/read_requests.h"
+
+#include <algorithm>
+
+namespace tarn {
+
+void ReadRequests::Add(FileRange range, const WaitPtr& wait) {
+  waiting_.emplace(range.start, Request{range.end, wait});
+  ++wait->missing;
+}
+
+void ReadRequests::Remove(FileRange range) {
+  std::multimap<int64_t, Request> behind;
+  for (auto at = waiting_.begin(); at != waiting_.end() && at->first < range.end;) {
+    Request& request = at->second;
+    if (request.end <= range.start) {
+      ++at;
+      continue;
+    }
+    const bool is_needed_before = at->first<range.start, is_needed_behind = request.end> range.end;
+    if (is_needed_behind) behind.emplace(range.end, Request{request.end, request.wait});
+    request.wait->missing += is_needed_before + is_needed_behind - 1;
+    if (request.wait->missing == 0) request.wait->ended.notify_all();
+    if (is_needed_before) request.end = range.start;
+    at = is_needed_before ? std::next(at) : waiting_.erase(at);
+  }
+  waiting_.merge(behind);
+}
+
+void ReadRequests::Fail(int error) {
+  for (auto& [start, request] : waiting_) {
+    request.wait->missing = 0;
+    request.wait->error = error;
+    request.wait->ended.notify_all();
+  }
+  waiting_.clear();
+}
+
+std::optional<int64_t> ReadRequests::FirstStart(int64_t from) const {
+  const auto first = waiting_.lower_bound(from);
+  return first == waiting_.end() ? std::nullopt : std::optional(first->first);
+}
+
+int64_t ReadRequests::EndOfRun(int64_t start, int64_t limit) const {
+  int64_t end = start;
+  for (auto at = waiting_.lower_bound(start); at != waiting_.end() && at->first <= end && end < limit; ++at)
+    end = std::max(end, at->second.end);
+  return std::min(end, limit);
+}
+
+bool ReadRequests::ReachBeyond(int64_t position) const {
+  return std::any_of(waiting_.begin(), waiting_.end(),
+                     [&](const auto& request) { return request.second.end > position; });
+}
+
+}  // namespace tarn

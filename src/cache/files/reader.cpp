@@ -1,0 +1,304 @@
+#include "cache/files/reader.h"
+
+#include <algorithm>
+#include <new>
+
+#include "cache/base/capabilities.h"
+#include "cache/blocks/open_cache.h"
+#include "cache/files/cached_file.h"
+
+namespace tarn {
+namespace {
+
+constexpr int64_t kLongestPiece = 100 << 20;
+constexpr int64_t kSlice = 1 << 20;     // stored in one hold of the lock
+constexpr uint64_t kLookAtToken = 100;  // milliseconds
+constexpr int32_t kTaskPerRange = 4;    // `SerializationMode`: several tasks read one file
+
+size_t TasksOf(const CacheSettings& settings) {
+  constexpr int32_t kNeeded = Capability::kAnywhere;
+  const bool can_share = settings.serialization_mode == kTaskPerRange &&
+                         (settings.reading_capabilities & (kNeeded | Capability::kWholeFile)) == kNeeded;
+  return can_share ? static_cast<size_t>(std::max(settings.max_reader_threads_per_file, 1)) : 1;
+}
+
+// An answer with fewer bytes than the file lacks there: what was written since can make it longer than the backend's. When the
+// handler calls it a success, it has to bring something, or it would be asked for the same for ever.
+bool IsShort(int32_t result, const ReadPiece& piece, int64_t end) {
+  if (piece.missing.empty() || piece.missing.back().end <= end) return false;
+  if (result == BackendResult::kSuccess) return true;
+  const bool is_success = result >= BackendResult::kFirstSuccess && result <= BackendResult::kLastSuccess;
+  const bool brings_nothing = piece.missing.front().start >= end;
+  return is_success && result != BackendResult::kEndOfFile && brings_nothing;
+}
+
+void Subtract(FileRange range, std::vector<FileRange>* from) {
+  std::vector<FileRange> rest;
+  for (const FileRange& run : *from) {
+    const FileRange before{run.start, std::min(run.end, range.start)};
+    const FileRange behind{std::max(run.start, range.end), run.end};
+    if (!before.IsEmpty()) rest.push_back(before);
+    if (!behind.IsEmpty()) rest.push_back(behind);
+  }
+  *from = std::move(rest);
+}
+
+}  // namespace
+
+FileReader::FileReader(CachedFile& file)
+    : file_(file),
+      most_tasks_(TasksOf(file.cache().settings)),
+      series_(file.cache().settings.reading_capabilities, most_tasks_ > 1) {}
+
+int FileReader::LastingError() const {
+  const int error = error_;
+  return error != 0 ? error : file_.cache().backend.StickyError();
+}
+
+int32_t FileReader::BlockSize() const {
+  const int32_t size = file_.ReadBlockSize();
+  return size > 0 ? size : file_.cache().block_size;
+}
+
+// For the application
+
+int FileReader::Read(int64_t position, std::span<uint8_t> buffer, bool* is_complete) {
+  *is_complete = true;
+  if (file_.cache().settings.cache_mode == CacheMode::kPassThrough) return PassThrough(position, buffer);
+  for (;;) {
+    size_t read = 0;
+    if (int error = file_.blocks().Read(position, buffer, &read)) return error;
+    position += static_cast<int64_t>(read);
+    buffer = buffer.subspan(read);
+    const int lasting = LastingError();
+    if (buffer.empty()) {
+      *is_complete = lasting == 0;
+      return 0;
+    }
+    if (lasting != 0) return lasting;
+    const FileRange rest{position, position + static_cast<int64_t>(buffer.size())};
+    // It was cut meanwhile, or a repair lost what nobody else has.
+    if (rest.end > file_.Size() || file_.IsLocal()) return CacheError::kTransferFailed;
+    CacheLog(LogLevel::kProgress, "\tsome data is unavailable; waiting for data");
+    if (int error = Fetch(rest)) {
+      CacheLog(LogLevel::kErrors, "Reading failed: %d", error);
+      const int kept = LastingError();
+      return kept != 0 ? kept : int{CacheError::kTransferFailed};
+    }
+  }
+}
+
+int FileReader::PassThrough(int64_t position, std::span<uint8_t> buffer) {
+  int32_t transferred = 0, result = 0;
+  const int32_t flags = has_passed_through_ ? TransferFlag::kNext : TransferFlag::kFirstPiece;
+  if (int error = file_.ReadFromBackend(position, buffer, flags, &transferred, &result)) return error;
+  has_passed_through_ = true;
+  const bool is_whole =
+      result == BackendResult::kSuccess && transferred >= static_cast<int64_t>(buffer.size());
+  return is_whole ? 0 : int{CacheError::kBackendFileFailed};
+}
+
+int FileReader::EndPassThrough() {
+  if (!has_passed_through_) return 0;
+  int32_t transferred = 0, result = 0;
+  if (int error = file_.ReadFromBackend(0, {}, TransferFlag::kLastPiece, &transferred, &result)) return error;
+  has_passed_through_ = false;
+  return 0;
+}
+
+// Requests
+
+int FileReader::Fetch(FileRange range, const CancelToken* token) {
+  const auto wait = std::make_shared<RangeWait>();
+  const auto is_over = [&] { return wait->missing == 0 || (token != nullptr && token->IsCancelled()); };
+  CacheLock lock(mutex_);
+  Request(range, wait, TaskKind::kAtOnce);
+  if (token == nullptr)
+    lock.Wait(wait->ended, is_over);
+  else
+    while (!lock.WaitUntil(wait->ended, platform::TickAfter(kLookAtToken), is_over)) {
+    }
+  return wait->missing == 0 ? wait->error : int{CacheError::kCancelled};
+}
+
+void FileReader::Prefetch(FileRange range) {
+  CacheLock lock(mutex_);
+  Request(range, std::make_shared<RangeWait>(), TaskKind::kBackground);
+}
+
+void FileReader::Request(FileRange range, const ReadRequests::WaitPtr& wait, TaskKind kind) {
+  if (file_.IsLocal()) return;
+  range.end = std::min(range.end, file_.Size());
+  for (const FileRange& gap : file_.blocks().MissingRuns(range)) {
+    CacheLog(LogLevel::kDetails, "enqueueing %d - %d (%d)", gap.start, gap.end - 1, gap.length());
+    requests_.Add(gap, wait);
+  }
+  if (wait->missing > 0) StartTasks(kind);
+}
+
+void FileReader::StartTasks(TaskKind kind) {
+  TaskPool& pool = TaskPool::Instance();
+  if (tasks_.empty()) series_.Begin(BlockSize());  // the last one may be of another file by now
+  while (tasks_.size() < most_tasks_) {
+    const int number = next_task_++;
+    auto task = std::make_shared<PoolTask>(
+        kind, token_, [file = file_.shared_from_this(), number](const CancelToken& token) {
+          return file->reader().Run(number, token);
+        });
+    if (int error = pool.StartTask(task)) {
+      if (tasks_.empty()) GiveUp(token_->IsCancelled() ? int{CacheError::kCancelled} : error);
+      return;
+    }
+    tasks_.emplace(number, std::move(task));
+  }
+  if (kind == TaskKind::kAtOnce)
+    for (const auto& [number, task] : tasks_) pool.Hurry(*task);
+}
+
+void FileReader::NotifyRange(FileRange range) {
+  CacheLock lock(mutex_);
+  requests_.Remove(range);
+  for (ReadPiece& piece : under_way_) Subtract(range, &piece.missing);
+}
+
+void FileReader::GiveUp(int error) {
+  if (IsKeptUntilReset(error)) error_ = error;
+  requests_.Fail(error);
+}
+
+void FileReader::Stop() {
+  std::map<int, TaskPool::TaskPtr> tasks;
+  {
+    CacheLock lock(mutex_);
+    if (tasks_.empty()) return;
+    tasks = tasks_;
+  }
+  token_->Cancel();
+  for (const auto& [number, task] : tasks) task->Wait();
+  CacheLock lock(mutex_);
+  GiveUp(CacheError::kCancelled);
+  tasks_.clear();
+  token_ = std::make_shared<CancelToken>();
+}
+
+// Tasks
+
+int FileReader::Run(int task, const CancelToken& token) {
+  CacheLog(LogLevel::kDetails, "Reader task started");
+  while (ReadPiece* piece = TakePiece(task, token)) {
+    int error = CacheError::kOutOfMemory;
+    try {
+      error = FetchPiece(*piece, token);
+    } catch (const std::bad_alloc&) {
+    }
+    FinishPiece(*piece, error);
+  }
+  CacheLog(LogLevel::kDetails, "Reader task finished");
+  return 0;
+}
+
+// Null when this task has nothing more to do. That no task is needed any more is decided in the same hold of the lock.
+ReadPiece* FileReader::TakePiece(int task, const CancelToken& token) {
+  CacheLock lock(mutex_);
+  for (;;) {
+    lock.Wait(noticed_, [this] { return !is_noticing_; });
+    if (TaskPool::Instance().IsEnding()) break;  // the application's code may be gone
+    const bool has_failed = series_error_ != 0 || token.IsCancelled();
+    std::optional<ReadPiece> next;
+    if (!has_failed && series_.block_size() == BlockSize())
+      next = series_.Next({file_.blocks(), requests_, under_way_, file_.Size()});
+    if (!next && !under_way_.empty()) break;  // whoever reads them goes on
+    if (most_tasks_ > 1) {
+      if (next.has_value() != is_announced_) {
+        next = series_.Notice(next         ? TransferFlag::kFirstPiece
+                              : has_failed ? TransferFlag::kEnded
+                                           : TransferFlag::kLastPiece);
+        is_announced_ = !is_announced_;
+      }
+    } else if (!next && series_.IsUnfinished()) {
+      next = series_.Notice(TransferFlag::kEnded);
+    }
+    if (next) {
+      is_noticing_ = next->range.IsEmpty();
+      next->missing = file_.blocks().MissingRuns(next->range);
+      next->done = next->range.start;
+      under_way_.push_back(std::move(*next));
+      return &under_way_.back();
+    }
+    if (series_error_ != 0) GiveUp(std::exchange(series_error_, 0));
+    if (token.IsCancelled() || requests_.IsEmpty()) break;
+    series_.Begin(BlockSize());
+  }
+  tasks_.erase(task);
+  return nullptr;
+}
+
+int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
+  if (piece.range.length() > kLongestPiece) {
+    CacheLog(LogLevel::kErrors, "Request buffer size is too large");
+    return CacheError::kReadTooLarge;
+  }
+  std::vector<uint8_t> buffer(static_cast<size_t>(piece.count));
+  int32_t transferred = 0, result = 0;
+  if (int error = file_.ReadFromBackend(piece.range.start, buffer, piece.flags, &transferred, &result))
+    return error;
+  if (piece.range.IsEmpty()) return 0;
+  if (token.IsCancelled()) return CacheError::kCancelled;
+
+  const int64_t wanted = piece.range.length();
+  const int64_t count = std::clamp<int64_t>(transferred, 0, wanted);
+  const int64_t end = piece.range.start + count;
+  bool is_all = count == wanted;
+  if (!is_all) {
+    CacheLock lock(mutex_);
+    if (IsShort(result, piece, end)) result = BackendResult::kShortTransfer;
+    is_all = piece.missing.empty() || piece.missing.back().end <= end;
+  }
+
+  const auto store = [&](FileRange slice) {
+    return file_.blocks().Store(
+        slice.start,
+        std::span(buffer).subspan(static_cast<size_t>(slice.start - piece.range.start),
+                                  static_cast<size_t>(slice.length())),
+        ByteSource::kBackend);
+  };
+  if (int error = StoreMissing(piece, end, store)) return error;
+  if (is_all) piece.done = piece.range.end;
+  if (result != BackendResult::kEndOfFile) return MapBackendResult(result);
+
+  const FileRange rest{end, file_.Size()};
+  {
+    CacheLock lock(mutex_);
+    piece.missing = file_.blocks().MissingRuns(rest);
+  }
+  return StoreMissing(piece, std::max(rest.end, end), [&](FileRange slice) {
+    return file_.blocks().StoreZeros(slice, ByteSource::kBackend);
+  });
+}
+
+int FileReader::StoreMissing(ReadPiece& piece, int64_t end, const std::function<int(FileRange)>& store) {
+  for (;;) {
+    CacheLock lock(mutex_);
+    if (piece.missing.empty() || piece.missing.front().start >= end) return piece.done = end, 0;
+    FileRange& run = piece.missing.front();
+    const FileRange slice{run.start, std::min({run.end, end, run.start + kSlice})};
+    if (int error = store(slice)) return error;
+    run.start = slice.end;
+    if (run.IsEmpty()) piece.missing.erase(piece.missing.begin());
+  }
+}
+
+void FileReader::FinishPiece(const ReadPiece& piece, int error) {
+  CacheLock lock(mutex_);
+  requests_.Remove({piece.range.start, piece.done});
+  if (piece.range.IsEmpty()) {
+    is_noticing_ = false;
+    noticed_.notify_all();
+  } else {
+    series_.NoteRead(piece.done);
+  }
+  if (error != 0) series_error_ = error;
+  under_way_.remove_if([&](const ReadPiece& other) { return &other == &piece; });
+}
+
+}  // namespace tarn

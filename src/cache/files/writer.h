@@ -1,0 +1,90 @@
+// Changes a file and brings the changes to the backend: what the application writes is stored in the blocks and its range is
+// queued; a task waits out the delay, then sends piece after piece as the backend can take them (flush_pass.h), and clears
+// their marks once the backend has them.
+//
+// Any thread may call, with no lock from `writer` on held; Write, Resize, EndPassThrough, WaitFlushed and Stop with none at
+// all.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <memory>
+#include <span>
+
+#include "cache/base/task_pool.h"
+#include "cache/blocks/file_blocks.h"
+#include "cache/files/file_ranges.h"
+
+namespace tarn {
+
+class CachedFile;
+
+class FileWriter {
+ public:
+  explicit FileWriter(CachedFile& file) : file_(file) {}
+
+  // Behind its end the file grows. In `CacheMode` 2 and 3 the backend has the bytes first. After a failure nothing is new,
+  // and the size is what it was.
+  [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes);
+  // What is new reads as zeros, or with `keeps_tail` is the backend's.
+  [[nodiscard]] int Resize(int64_t size, bool keeps_tail);
+  // For the last close in `CacheMode` 2: the backend hears that no more is written, if anything was.
+  [[nodiscard]] int EndPassThrough();
+
+  // Queues what the blocks have changed, for a file that was just loaded.
+  void QueueChanges();
+  // Queues a range as changed although nothing was written to it.
+  void AddChangedRange(FileRange range);
+
+  // Writes back after the delay at the latest. Nothing happens when nothing is queued.
+  [[nodiscard]] int Start(uint64_t delay_seconds);
+  bool IsRunning() const;   // or waits out its delay
+  bool HasChanges() const;  // queued, or on their way to the backend
+  // Until nothing is queued or a pass failed; returns how the last pass ended.
+  [[nodiscard]] int WaitFlushed();
+  // Runs once, on a task of its own, when nothing is left to write. An empty one takes it back: false when it has begun.
+  bool SetPostFlushAction(std::function<void()> action);
+
+  // Ends what is under way, for a file that closes or is deleted. What is queued stays.
+  void Stop();
+
+  int Error() const;  // the last failure that is kept (errors.h), until it is reset
+  void ResetError();
+
+ private:
+  friend class FlushPass;
+
+  bool WritesThrough() const;
+
+  // Without locks:
+  [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int SendZeros(FileRange zeros);
+  [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t* result_code);
+  [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
+  void EndGrowth(FileRange added, int error);
+  [[nodiscard]] int Cut(int64_t size);
+  int Run(CancelToken& token);
+
+  // With the lock held:
+  void AwaitResize(CacheLock& lock);
+  void BeginGrowth(FileRange added);
+  void Queue(FileRange range);
+  void BeginPostFlushAction();
+
+  CachedFile& file_;
+  std::atomic<bool> has_written_through_{false};
+
+  mutable CacheMutex mutex_{LockPlace::kWriter};  // guards all below, and every change of the file's size
+  std::condition_variable resized_;
+  bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
+  FileRanges queue_;
+  FileRange sent_;  // is on its way to the backend
+  TaskPool::TaskPtr task_;
+  std::shared_ptr<CancelToken> token_;
+  std::function<void()> post_flush_action_;
+  int last_result_ = 0;
+  int error_ = 0;
+};
+
+}  // namespace tarn

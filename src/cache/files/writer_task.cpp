@@ -1,0 +1,124 @@
+// When a file's writer runs, and who hears of its end.
+#include <new>
+
+#include "cache/base/errors.h"
+#include "cache/base/log.h"
+#include "cache/files/cached_file.h"
+#include "cache/files/flush_pass.h"
+#include "cache/files/writer.h"
+
+namespace tarn {
+
+int FileWriter::Start(uint64_t delay_seconds) {
+  constexpr uint64_t kSecond = 1000;
+  const uint64_t delay = delay_seconds * kSecond;
+  CacheLock lock(mutex_);
+  if (task_ != nullptr) {
+    CacheLog(LogLevel::kDetails, "Writer task is already running");
+    TaskPool::Instance().Hasten(*task_, delay);
+    return 0;
+  }
+  CacheLog(LogLevel::kDetails, "Starting background writer task");
+  last_result_ = 0;
+  if (queue_.IsEmpty()) {
+    CacheLog(LogLevel::kProgress, "Writer task not run, nothing to flush");
+    return 0;
+  }
+  auto token = std::make_shared<CancelToken>();
+  auto task = std::make_shared<PoolTask>(
+      TaskKind::kBackground, token,
+      [file = file_.shared_from_this()](CancelToken& cancelled) { return file->writer().Run(cancelled); });
+  if (int error = TaskPool::Instance().StartTask(task, delay)) return error;
+  task_ = std::move(task);
+  token_ = std::move(token);
+  CacheLog(LogLevel::kProgress, "Writer task added");
+  return 0;
+}
+
+int FileWriter::Run(CancelToken& token) {
+  CacheLog(LogLevel::kDetails, "Writer task started");
+  for (;;) {
+    int result = CacheError::kOutOfMemory;
+    try {
+      result = FlushPass(file_, token).Run();
+    } catch (const std::bad_alloc&) {
+    }
+    CacheLock lock(mutex_);
+    AwaitResize(lock);
+    last_result_ = result;
+    if (IsKeptUntilReset(result)) error_ = result;
+    if (result == 0 && error_ == 0 && !queue_.IsEmpty()) {
+      CacheLog(LogLevel::kDetails, "Restarting the writer task, as the queue is not empty");
+      continue;
+    }
+    if (result == CacheError::kCancelled)
+      CacheLog(LogLevel::kDetails, "Writer task finished due to TRD_CACHE_INTERNAL_OPERATION_CANCELED");
+    else if (result != 0)
+      CacheLog(LogLevel::kErrors, "Error %d", result);
+    else
+      CacheLog(LogLevel::kDetails, "Writer task finished");
+    if (result == 0 && queue_.IsEmpty()) BeginPostFlushAction();
+    task_ = nullptr;
+    token_ = nullptr;
+    return result;
+  }
+}
+
+// On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer.
+void FileWriter::BeginPostFlushAction() {
+  if (post_flush_action_ == nullptr) return;
+  auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, std::make_shared<CancelToken>(),
+                                         [action = post_flush_action_](CancelToken&) { return action(), 0; });
+  if (TaskPool::Instance().StartTask(task) == 0) post_flush_action_ = nullptr;
+}
+
+bool FileWriter::SetPostFlushAction(std::function<void()> action) {
+  CacheLock lock(mutex_);
+  const bool had_one = post_flush_action_ != nullptr;
+  post_flush_action_ = std::move(action);
+  return had_one || post_flush_action_ != nullptr;
+}
+
+bool FileWriter::IsRunning() const {
+  CacheLock lock(mutex_);
+  return task_ != nullptr;
+}
+
+int FileWriter::WaitFlushed() {
+  TaskPool::TaskPtr task;
+  {
+    CacheLock lock(mutex_);
+    if (task_ == nullptr) return last_result_;
+    task = task_;
+  }
+  return task->Wait();
+}
+
+void FileWriter::Stop() {
+  TaskPool::TaskPtr task;
+  std::shared_ptr<CancelToken> token;
+  {
+    CacheLock lock(mutex_);
+    if (task_ == nullptr) return;
+    task = task_;
+    token = token_;
+  }
+  token->Cancel();
+  task->Wait();
+  CacheLock lock(mutex_);
+  if (task_ != task) return;  // it has run
+  task_ = nullptr;
+  token_ = nullptr;
+}
+
+int FileWriter::Error() const {
+  CacheLock lock(mutex_);
+  return error_;
+}
+
+void FileWriter::ResetError() {
+  CacheLock lock(mutex_);
+  error_ = 0;
+}
+
+}  // namespace tarn

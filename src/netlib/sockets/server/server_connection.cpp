@@ -1,0 +1,151 @@
+#include "netlib/sockets/server/server_connection.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "netlib/sockets/server/tcp_server.h"
+
+namespace tarn {
+
+using platform::SocketError;
+
+TcpServerConnection::TcpServerConnection(TcpServer& server) : server_(server) {}
+
+TcpServerConnection::~TcpServerConnection() = default;
+
+int TcpServerConnection::Attach(int id, uint32_t uid, SocketHandle socket) {
+  id_ = id;
+  uid_ = uid;
+  TakeOver(socket);
+  constexpr uint32_t kAll = SocketEvent::kRead | SocketEvent::kWrite | SocketEvent::kClose;
+  return AsyncSelect(SocketMessage::kConnection, kAll);
+}
+
+int TcpServerConnection::ConnectSocket(bool connect) {
+  InUse in_use(*this);
+  if (!connect) server_.ReleaseConnection(id_);
+  return TcpClient::ConnectSocket(connect);
+}
+
+int TcpServerConnection::OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t event_word) {
+  InUse in_use(*this);
+  return TcpClient::OnSocketMessage(message, socket, event_word);
+}
+
+void TcpServerConnection::OnWatchChanged() {
+  server_.UpdateWatch(*this);
+}
+
+// While it waits for its own socket, the events of the others come too.
+void TcpServerConnection::OnSocketReady(SocketHandle socket, unsigned ready) {
+  server_.OnSocketReady(socket, ready);
+}
+
+int TcpServerConnection::OnDisconnected(int code) {
+  InUse in_use(*this);
+  if (code != 0) FormatNetworkError(code);
+  std::string text = code == 0 ? "OK" : LastErrorText();
+  record_.Close();
+  int result = server_.OnConnectionDisconnected(*this, code, text.c_str());
+  server_.ReleaseConnection(id_);
+  return result;
+}
+
+int TcpServerConnection::OnDataIn(ByteView data, bool ends_line) {
+  return record_length_ > 0 ? DeliverRecords(data) : server_.FireDataIn(id_, data, ends_line);
+}
+
+int TcpServerConnection::DeliverRecords(ByteView data) {
+  partial_record_.append(data.begin(), data.end());
+  auto length = static_cast<size_t>(record_length_);
+  while (partial_record_.size() >= length) {
+    std::string record = partial_record_.substr(0, length);
+    partial_record_.erase(0, length);
+    if (int result = OnRecordIn(BytesOf(record), true)) return result;
+  }
+  return 0;
+}
+
+int TcpServerConnection::OnRecordIn(ByteView record, bool ends_line) {
+  return server_.FireDataIn(id_, record, ends_line);
+}
+
+int TcpServerConnection::OnError(int code, const char* text) {
+  return server_.FireError(id_, code, text);
+}
+
+int TcpServerConnection::OnReadyToSend() {
+  return IsSendingFile() ? 0 : server_.FireReadyToSend(id_);
+}
+
+int TcpServerConnection::OnTlsPlaintext(ByteView data) {
+  return server_.FireDataIn(id_, data, false);
+}
+
+int TcpServerConnection::OnTlsHandshakeDone(const char* error_text) {
+  if (error_text) return server_.FireConnected(id_, SocketResult::kPeerLeftHandshake, error_text);
+  server_.FireConnected(id_, 0, "OK");
+  return server_.FireReadyToSend(id_);
+}
+
+int TcpServerConnection::OnTlsStatus(const char* text) {
+  return server_.FireSecurityStatus(id_, text);
+}
+
+int TcpServerConnection::OnTlsError(int code, const char* text) {
+  return server_.FireError(id_, code, text);
+}
+
+int TcpServerConnection::OnTlsPeerCertificate(ByteView encoded, int status, bool* accept) {
+  return server_.FireClientCertificate(id_, encoded, status, accept);
+}
+
+int TcpServerConnection::OnTlsConnectionRequest() {
+  return server_.FireSecureConnectionRequest(id_);
+}
+
+void TcpServerConnection::SendFile(LocalFile file) {
+  file_ = std::move(file);
+  file_sent_ = file_.SeekCurrent(0);
+  piece_.clear();
+  piece_sent_ = 0;
+  server_.sends_files_ = true;
+}
+
+int TcpServerConnection::SendFilePiece() {
+  constexpr int kPieceSize = 4096;
+  if (!IsSendingFile()) return 0;
+  if (piece_sent_ == static_cast<int>(piece_.size())) {
+    // A file that shrinks meanwhile ends early.
+    int64_t left = file_.Length() - file_sent_;
+    int read = 0;
+    piece_.resize(static_cast<size_t>(std::clamp<int64_t>(left, 0, kPieceSize)));
+    piece_sent_ = 0;
+    if (!piece_.empty())
+      if (int error = file_.ReadSome(piece_.data(), static_cast<int>(piece_.size()), &read))
+        return EndFile(error, "Error reading/sending file data.");
+    piece_.resize(static_cast<size_t>(read));
+    if (piece_.empty()) return EndFile(0, "");
+  }
+  ByteView rest = BytesOf(piece_).subspan(static_cast<size_t>(piece_sent_));
+  int error = Send(rest);
+  piece_sent_ += BytesSent();
+  file_sent_ += BytesSent();
+  if (error == 0 || error == SocketError::kWouldBlock) return error;
+  return EndFile(error, "Error reading/sending file data.");
+}
+
+int TcpServerConnection::SendFileLoop() {
+  int result = 0;
+  while (result == 0 && IsSendingFile() && GetTimeout() <= 0) result = SendFilePiece();
+  return result;
+}
+
+int TcpServerConnection::EndFile(int code, const char* text) {
+  file_.Close();
+  if (code != 0) OnError(code, ("[" + std::to_string(id_) + "] " + text).c_str());
+  OnReadyToSend();
+  return code;
+}
+
+}  // namespace tarn

@@ -1,0 +1,82 @@
+// TcpClient: connecting to a name that may have addresses of both families. IPv6 gets a short time of its own first.
+
+#include <algorithm>
+#include <utility>
+
+#include "netlib/sockets/tcp/tcp_client.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr int kAttemptTime = 300;  // milliseconds
+
+void LogRace(TcpClient& client, const std::string& text) {
+  client.Log(3, ("HappyEyeballs: " + text).c_str(), "Info");
+}
+
+bool IsIPv4Text(const std::string& text) {
+  platform::IPv4Address address;
+  return platform::ParseIPv4(text.c_str(), &address);
+}
+
+bool LooksLikeIPv6(const std::string& text) {
+  return text.find_first_not_of("0123456789abcdefABCDEF:%") == std::string::npos;
+}
+
+}  // namespace
+
+void TcpClient::ChooseFamily(const std::string& remote) {
+  const std::string& local = local_host_;
+  LogRace(*this, "Local Address: " + local + ", Remote Address: " + remote);
+  if (race_.local == local && race_.remote == remote && !remote.empty()) {
+    LogRace(*this, "Local Address and Remote Addesss are not changed, reuse the previous result");
+    return;
+  }
+  bool remote_is_ipv6 = LooksLikeIPv6(remote);
+  bool is_literal =
+      IsIPv4Text(remote) || remote_is_ipv6 || (!local.empty() && (IsIPv4Text(local) || LooksLikeIPv6(local)));
+  race_ = {local, remote, is_literal, !is_literal || (remote_is_ipv6 && LooksLikeIPv6(local))};
+}
+
+int TcpClient::AttemptWith(bool ipv6, Target* target) {
+  LogRace(*this, ipv6 ? "Try to connect with IPv6 addresses" : "Try to connect with IPv4 addresses");
+  use_ipv6_ = ipv6;
+  (void)Resolve(local_host_.c_str(), &local_address_);
+  (void)Resolve(target->host.c_str(), &target->address);
+  if (!tunnel_.IsUsed()) remote_address_ = target->address;
+  return Attempt(*target);
+}
+
+bool TcpClient::WaitUntilConnected() {
+  ArmTimeout();
+  while (IsOpen() && !IsConnected() && WaitEvents(std::min(WaitSlice(), kAttemptTime))) {
+  }
+  return IsConnected();
+}
+
+int TcpClient::ConnectRacing(Target target) {
+  ChooseFamily(target.host);
+  int timeout = std::exchange(timeout_, kAttemptTime);
+  uint64_t deadline = std::exchange(deadline_, 0);
+
+  bool races = !std::exchange(race_.is_known, true);
+  race_.has_second_try = races;
+  int error = AttemptWith(race_.ipv6_first, &target);
+  if (races && error == 0 && WaitUntilConnected()) {
+    LogRace(*this, std::string("Connected to remote host with ") + (use_ipv6_ ? "IPv6" : "IPv4"));
+  } else if (races) {
+    LogRace(*this, "Connected failed: " + (error ? std::to_string(error) : std::string(LastErrorText())));
+    Close();
+    race_.ipv6_first = false;
+  }
+  race_.has_second_try = false;
+  if (races && !IsConnected()) error = AttemptWith(false, &target);
+
+  timeout_ = timeout;
+  deadline_ = absolute_timeout_ ? deadline : 0;
+  if (!IsConnected()) race_.remote.clear();  // the next connect finds out anew
+  return error;
+}
+
+}  // namespace tarn

@@ -1,0 +1,188 @@
+// One TCP connection. A class derived from it says what happens with its events; they come while it waits.
+//
+//   class Greeter : public TcpClient {
+//     int OnConnected(int code) override { return code ? code : SendAll(BytesOf("hello\r\n")); }
+//     int OnDataIn(ByteView line, bool ends_line) override { … }
+//   };
+//   greeter.SetRemoteHost("localhost"), greeter.SetRemotePort(7);
+//   if (int error = greeter.ConnectSocket(true)) …
+//   while (greeter.IsOpen() && greeter.WaitEvents(greeter.WaitSlice())) {}
+//
+// An event may do anything with its own connection, also end it, but not destroy the object. One thread at a time.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "netlib/sockets/errors.h"
+#include "netlib/sockets/socket.h"
+#include "netlib/sockets/tcp/hooks.h"
+#include "netlib/sockets/tcp/line_buffer.h"
+#include "netlib/sockets/tcp/traffic_record.h"
+#include "netlib/sockets/tcp/tunnel.h"
+#include "netlib/sockets/transport_settings.h"
+
+namespace tarn {
+
+class TcpClient : public Socket {
+ public:
+  TcpClient();
+  ~TcpClient() override;
+
+  int Config(ConfigSetting& setting, const char** result) override;
+  bool WaitEvents(int milliseconds) override;
+  int OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t event_word) override;
+  const char* GetLocalAddress() override;  // while connected the address in use
+
+  int SetRemoteHost(const char* host);  // looks it up
+  const char* GetRemoteHost() const { return remote_host_.c_str(); }
+  int SetRemotePort(int port);
+  std::string GetRemoteAddress() const;
+  int GetRemotePort() const;  // of the other end, 0 without one
+  int SetLocalPort(int port);
+  int GetLocalPort() const;
+
+  // Starts connecting: the result comes with OnConnected. Or disconnects.
+  virtual int ConnectSocket(bool connect);
+  virtual int Close();  // without an event
+  bool IsConnected() const { return connected_ && !tunnel_.IsNegotiating(); }
+
+  // Sends what the system takes now: SocketError::kWouldBlock when that isn't all. BytesSent tells how much, and
+  // OnReadyToSend when the rest can follow.
+  int Send(ByteView data, bool from_application = true);
+  virtual int SendRaw(ByteView data) { return Send(data, false); }
+  int BytesSent() const { return bytes_sent_; }
+  int SendAll(ByteView data);  // waits until everything is sent; kWaitInterrupted
+
+  // Received data is held back, in the network, while it is off.
+  int SetAcceptData(bool on);
+  bool AcceptsData() const { return accept_data_; }
+
+  int SetEol(std::string_view eol);
+  std::string_view Eol() const { return line_buffer_.Eol(); }
+  virtual int SetMaxLineLength(int length);
+  virtual int GetMaxLineLength() const { return line_buffer_.Capacity(); }
+
+  int GetIdleTimeout() const;  // in the unit of the timeout
+  int SetIdleTimeout(int value);
+
+  int SetKeepAlive(bool on);
+  int SetLinger(bool on);
+  int SetTcpNoDelay(bool on);
+  int SetShareLocalPort(bool on);
+  int SetInBufferSize(unsigned size);
+  int SetOutBufferSize(unsigned size);
+  int SetFirewallType(int type);
+  FirewallTunnel& Tunnel() { return tunnel_; }
+
+  // The events. What they return goes back to who raised them.
+  virtual int OnConnected(int code) = 0;  // 0 or why there is no connection
+  virtual int OnDisconnected(int code) = 0;
+  virtual int OnDataIn(ByteView data, bool ends_line) = 0;  // false for a part of a line
+  virtual int OnError(int code, const char* text) = 0;
+  virtual int OnReadyToSend() = 0;
+  virtual int OnConnectionStatus(const char* text, int code) = 0;
+  virtual int OnFirewallData(ByteView /*data*/, bool /*ends_line*/) { return 0; }
+  virtual int OnRecordIn(ByteView /*record*/, bool /*ends_line*/) { return 0; }
+  virtual void Log(int /*level*/, const char* /*text*/, const char* /*type*/) {}
+
+  // What transport security has to say.
+  virtual int OnTlsPlaintext(ByteView data) { return OnDataIn(data, false); }
+  virtual int OnTlsHandshakeDone(const char* /*error_text*/) { return OnReadyToSend(); }
+  virtual int OnTlsStatus(const char* /*text*/) { return 0; }
+  virtual int OnTlsError(int /*code*/, const char* /*text*/) { return 0; }
+  virtual int OnTlsPeerCertificate(ByteView /*encoded*/, int /*status*/, bool* /*accept*/) { return 0; }
+  virtual int SetTlsError(int code, const char* text) { return SetError(code, text); }
+  virtual int OnTlsConnectionRequest() { return 0; }
+
+ protected:
+  // What Receive does: read after an event, read a last time before a disconnect, or only deliver what is there.
+  enum class ReceiveMode { kNormal, kLast, kBuffered };
+  virtual int Receive(ReceiveMode mode);
+
+  int Disconnect(uint32_t event_word);
+  // Inside an event of reading a disconnect waits until the event has returned. A server's connections don't wait.
+  virtual bool DefersDisconnect() const { return true; }
+  bool TakesData() const { return accept_data_ || tunnel_.IsNegotiating(); }
+  bool TakesReadEvents() const override { return TakesData() && !in_receive_; }
+  bool IsIdleTooLong() const;
+  void TakeOver(SocketHandle accepted);  // of a listener
+
+  FirewallTunnel tunnel_{*this};
+  LineBuffer line_buffer_;
+  TrafficRecord record_{*this};
+  TransportSettings transport_settings_;
+  std::unique_ptr<TransportSecurity> security_;
+  std::unique_ptr<TokenSource> tokens_;
+
+  ByteView secret_;  // a part of what is being sent that no record shows
+  bool connected_ = false;
+  bool connecting_ = false;
+  bool accept_data_ = true;
+  bool ready_to_send_ = true;  // until a send could not take everything
+  int max_receive_time_ = 50;  // milliseconds in which one socket may keep the thread
+  int record_length_ = 0;      // of records of one size; 0: data come as they are
+  int keep_alive_time_ = 0;    // milliseconds
+  int keep_alive_interval_ = 0;
+  int keep_alive_probes_ = 0;
+  int64_t max_transfer_rate_ = 0;  // bytes per second; 0: no limit
+
+ private:
+  friend class FirewallTunnel;
+  friend class TrafficRecord;
+
+  struct Target {
+    std::string host;
+    HostAddress address;
+    int port = 0;
+  };
+  Target ChooseTarget();
+  int Attempt(const Target& target);
+  int OpenFor(const Target& target);
+  int ConnectRacing(Target target);
+  void ChooseFamily(const std::string& host);
+  int AttemptWith(bool ipv6, Target* target);
+  bool WaitUntilConnected();
+
+  int OnConnectEnded(int error);
+  int OnReadable();
+  bool StopsReceiving(ReceiveMode mode) const;
+  int ReceiveOnce(ReceiveMode mode, bool* more);
+  int OnReceiveError(int error);
+  int Dispatch(ByteView data, bool ends_line);
+  void DeliverAll();
+  int SetBufferSize(platform::SocketOption option, unsigned size, unsigned* kept);
+  int SetKeepAliveValue(int* kept, int value);
+  int SetAuthScheme(int scheme);
+
+  std::string remote_host_;
+  HostAddress remote_address_;
+  int remote_port_ = 0;
+  int local_port_ = 0;
+  std::string proxy_exceptions_;
+  int bytes_sent_ = 0;
+
+  bool in_receive_ = false;     // the read event's own loop runs
+  bool close_pending_ = false;  // until that loop ends
+  uint32_t close_word_ = 0;
+
+  bool linger_ = true;
+  int linger_time_ = 0;  // seconds
+  bool keep_alive_ = false;
+  bool no_delay_ = false;
+  bool share_local_port_ = false;
+  bool bind_ipv6_address_ = true;
+  bool shuts_down_tls_gracefully_ = false;
+
+  // Which family a name with addresses of both is tried with, as found out at the last connect.
+  struct Race {
+    std::string local;
+    std::string remote;
+    bool is_known = false;
+    bool ipv6_first = false;
+    bool has_second_try = false;  // a failure then is nobody's business
+  };
+  Race race_;
+};
+
+}  // namespace tarn

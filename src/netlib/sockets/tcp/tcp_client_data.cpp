@@ -1,0 +1,154 @@
+// TcpClient: its data's way in and out.
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "netlib/base/errors.h"
+#include "netlib/sockets/tcp/tcp_client.h"
+#include "platform/files/times.h"
+
+namespace tarn {
+
+using platform::SocketError;
+
+// In this loop everything that calls the application may end the connection, or turn its data off.
+
+int TcpClient::OnReadable() {
+  in_receive_ = true;
+  int result = Receive(ReceiveMode::kNormal);
+  in_receive_ = false;
+  if (close_pending_) return Disconnect(std::exchange(close_word_, 0));
+  OnWatchChanged();
+  return result;
+}
+
+bool TcpClient::StopsReceiving(ReceiveMode mode) const {
+  return (!IsOpen() && mode != ReceiveMode::kBuffered) || !TakesData() || interrupt_requested_;
+}
+
+int TcpClient::Receive(ReceiveMode mode) {
+  bool has_limit = in_receive_ && max_receive_time_ >= 1;
+  uint64_t end = has_limit ? platform::GetTickCount64() + max_receive_time_ : 0;
+  last_receive_error_ = 0;
+  for (bool more = true;;) {
+    ByteView line;
+    while (!StopsReceiving(mode) && line_buffer_.NextLine(&line)) (void)Dispatch(line, true);
+    if (StopsReceiving(mode)) {
+      if (IsOpen() && TakesData() && !line_buffer_.IsEmpty()) ContinueReading();  // interrupted
+      return 0;
+    }
+    if (!more || mode == ReceiveMode::kBuffered || (close_pending_ && mode == ReceiveMode::kNormal)) return 0;
+    if (has_limit && platform::GetTickCount64() > end) {
+      ContinueReading();
+      return 0;
+    }
+    if (int result = ReceiveOnce(mode, &more)) return result;
+  }
+}
+
+int TcpClient::ReceiveOnce(ReceiveMode mode, bool* more) {
+  std::span<uint8_t> room = line_buffer_.Room();
+  if (room.empty()) {  // a line that is too long comes in parts
+    ByteView part;
+    return line_buffer_.TakeAll(&part) ? Dispatch(part, false) : 0;
+  }
+  int received = 0;
+  if (int error = ReceiveBytes(room.data(), static_cast<int>(room.size()), &received))
+    return OnReceiveError(error);
+  // Less than there was room for: nothing more has arrived, and the next event tells when it has.
+  *more = mode == ReceiveMode::kNormal && static_cast<size_t>(received) == room.size();
+  ByteView data = room.first(static_cast<size_t>(received));
+  bool negotiates = tunnel_.IsNegotiating();
+  if (received > 0 && (security_ == nullptr || negotiates))
+    record_.Add(TrafficRecord::Direction::kReceived, data);
+  if (received > 0 && negotiates) {
+    *more = false;
+    return Dispatch(data, false);
+  }
+  line_buffer_.Commit(received);
+  if (received > 0 && mode == ReceiveMode::kNormal) return 0;
+  DeliverAll();
+  if (received > 0 || mode != ReceiveMode::kNormal) return 0;
+  in_receive_ = close_pending_ = false;
+  return Disconnect(std::exchange(close_word_, 0));
+}
+
+int TcpClient::OnReceiveError(int error) {
+  last_receive_error_ = error;
+  bool is_expected = error == SocketError::kWouldBlock || error == SocketError::kNotASocket ||
+                     error == SocketError::kAborted || error == SocketError::kReset;
+  if (!is_expected) OnError(error, ("socket error in recv: " + std::to_string(error)).c_str());
+  return error;
+}
+
+void TcpClient::DeliverAll() {
+  ByteView data;
+  while (IsOpen() && TakesData() && line_buffer_.NextLine(&data)) (void)Dispatch(data, true);
+  if (IsOpen() && TakesData() && line_buffer_.TakeAll(&data)) (void)Dispatch(data, false);
+}
+
+int TcpClient::Dispatch(ByteView data, bool ends_line) {
+  if (!absolute_timeout_) ArmTimeout();
+  return tunnel_.OnData(data, ends_line);
+}
+
+int TcpClient::SetAcceptData(bool on) {
+  ClearLastError();
+  accept_data_ = on;
+  if (on && connected_)
+    ContinueReading();
+  else
+    OnWatchChanged();
+  return 0;
+}
+
+int TcpClient::SetEol(std::string_view eol) {
+  ClearLastError();
+  line_buffer_.SetEol(eol);
+  if (connected_ && !line_buffer_.IsEmpty()) ContinueReading();  // what is there is cut anew
+  return 0;
+}
+
+int TcpClient::SetMaxLineLength(int length) {
+  ClearLastError();
+  if (IsOpen())
+    return SetError(SocketResult::kMaxLineLengthInUse,
+                    "You cannot change MaxLineLength at this time. A connection is in progress.");
+  if (length < 1) return SetError(SocketResult::kInvalidValue, "MaxLineLength must be 1 or more.");
+  return line_buffer_.Allocate(length);
+}
+
+int TcpClient::Send(ByteView data, bool from_application) {
+  ClearLastError();
+  bytes_sent_ = 0;
+  if (!connected_ || (from_application && tunnel_.IsNegotiating())) return SocketError::kNotConnected;
+  if (data.empty()) return 0;
+  constexpr size_t kMostAtOnce = 1 << 30;
+  int count = static_cast<int>(std::min(data.size(), kMostAtOnce));
+  int error = platform::Send(socket_, data.data(), count, &bytes_sent_);
+  if (error == 0) {
+    if (!absolute_timeout_) ArmTimeout();
+    if (security_ == nullptr || tunnel_.IsNegotiating())
+      record_.Add(TrafficRecord::Direction::kSent, data.first(static_cast<size_t>(bytes_sent_)), secret_);
+    if (static_cast<size_t>(bytes_sent_) == data.size()) return 0;
+    error = SocketError::kWouldBlock;
+  }
+  if (error == SocketError::kWouldBlock) ready_to_send_ = false;
+  AskAgainFor(SocketEvent::kWrite);
+  return error;
+}
+
+int TcpClient::SendAll(ByteView data) {
+  interrupt_requested_ = false;
+  if (data.empty()) return 0;
+  if (!absolute_timeout_) ArmTimeout();
+  int error;
+  while ((error = Send(data)) == SocketError::kWouldBlock) {
+    data = data.subspan(static_cast<size_t>(bytes_sent_));
+    if (!WaitEvents(WaitSlice())) return SocketResult::kWaitInterrupted;
+  }
+  return error;
+}
+
+}  // namespace tarn

@@ -1,0 +1,47 @@
+// A file's attributes (RFC 7530, 5): asked of the application, written for clients, and set as clients wish.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "nfs/operations/compound.h"
+#include "nfs/wire/args.h"
+
+namespace tarn::nfs {
+
+using AttributeMask = std::vector<uint32_t>;
+
+bool HasAttribute(std::span<const uint32_t> mask, int number);
+void AddAttribute(AttributeMask* mask, int number);
+
+// Raises GetAttr and keeps what it answers with the file.
+uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file);
+// The same, when one of the attributes is only known to the application.
+uint32_t RefreshIfAsked(Nfs4CompoundContext& context, const FilePtr& file, std::span<const uint32_t> mask);
+
+// Writes those of the attributes that there are; a directory's listing has fewer.
+enum class AttributeUse { kFile, kListing };
+void PutAttributes(Nfs4CompoundContext& context, const FilePtr& file, std::span<const uint32_t> mask,
+                   AttributeUse use, XdrWriter& out);
+
+// What a client wants to set.
+struct NewAttributes {
+  std::optional<int64_t> size;
+  std::optional<uint32_t> mode;
+  std::optional<std::string> owner;
+  std::optional<std::string> group;
+  std::optional<int64_t> access_time;  // in 100 nanoseconds since 1601
+  std::optional<int64_t> modification_time;
+  bool has_creation_time = false;  // counted as set, and ignored
+};
+
+// The status for attributes that can't be set or aren't all there.
+uint32_t ReadNewAttributes(const GivenAttributes& given, NewAttributes* attributes);
+// Stops at the first failure; `applied` gets what was set before.
+uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, const NewAttributes& attributes,
+                         AttributeMask* applied);
+
+}  // namespace tarn::nfs

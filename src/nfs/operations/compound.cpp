@@ -1,0 +1,184 @@
+#include "nfs/operations/compound.h"
+
+#include <algorithm>
+#include <new>
+
+#include "nfs/operations/operations.h"
+#include "platform/files/times.h"
+
+namespace tarn::nfs {
+
+Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, int32_t connection_id, uint32_t connection_uid,
+                                         bool verbose)
+    : service(shared), connection_id_(connection_id), connection_uid_(connection_uid), verbose_(verbose) {
+  service.state.AddConnection(connection_uid_);
+}
+
+Nfs4CompoundContext::~Nfs4CompoundContext() {
+  service.state.RemoveConnection(connection_uid_);
+  SetClient(nullptr);
+}
+
+void Nfs4CompoundContext::Log(const std::string& text) {
+  if (verbose_) Events().FireLog(connection_id_, NfsService::kTraceLevel, text);
+}
+
+void Nfs4CompoundContext::LogSending(bool is_sent) {
+  if (!verbose_) return;
+  Log((is_sent ? "end" : "begin") + std::string(" sending response = ") + std::to_string(header_size_) +
+      std::to_string(reply.size() - header_size_));
+  if (!is_sent) return;
+  LogConsumed(&last_consumed_, "feedOpArgs consumed = ");
+  LogConsumed(&consumed_, "after feedParameters, consumed = ");
+}
+
+void Nfs4CompoundContext::LogConsumed(size_t* bytes, const char* text) {
+  if (*bytes > 0) Log(text, static_cast<int64_t>(*bytes));
+  *bytes = 0;
+}
+
+ByteView Nfs4CompoundContext::Finish() {
+  FinishReply(reply);
+  header_size_ = std::min(header_size_, reply.size());
+  return reply.Bytes();
+}
+
+ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
+  constexpr uint32_t kCompound = 1, kNfsVersion = 4;
+  XdrReader in(record.Chunks());
+  RpcCall call;
+  call.Read(in);
+  if (in.HasFailed()) return {};  // nobody to answer
+  header_size_ = SIZE_MAX;
+  if (client_ != nullptr) client_->last_seen = platform::GetTickCount64();
+
+  if (call.rpc_version != RpcCall::kRpcVersion) {
+    StartReply(reply, call, {RpcOutcome::kDenied, RpcOutcome::kSuccess, RpcOutcome::kRpcMismatch});
+    return Finish();
+  }
+  if (verbose_ && call.type == RpcCall::kCall) Log("Procedure id: ", call.procedure);
+  RpcOutcome outcome = call.outcome;
+  if (call.type == RpcCall::kCall)
+    outcome = CheckCredentials(call, service.settings.client_auth_uid, &credentials_);
+  if (call.procedure == kCompound && call.program_version != kNfsVersion)
+    outcome = {RpcOutcome::kAccepted, RpcOutcome::kProgramMismatch};
+
+  if (call.procedure == kCompound && outcome.accept == RpcOutcome::kSuccess) {
+    Log("before feedParameters");
+    const size_t left = in.Left();
+    RunCompound(call, outcome, in);
+    consumed_ = left - in.Left();
+  } else {
+    if (call.procedure > kCompound) {
+      Log("not recognized proc id: ", call.procedure);
+      if (outcome.reply == RpcOutcome::kAccepted) outcome.accept = RpcOutcome::kProcedureUnavailable;
+    }
+    StartReply(reply, call, outcome);
+  }
+  Log("onProcedureFinished id: ", call.procedure);
+  return Finish();
+}
+
+// COMPOUND
+
+void Nfs4CompoundContext::RunCompound(const RpcCall& call, const RpcOutcome& outcome, XdrReader& in) {
+  XdrOpaque tag = in.Opaque();
+  uint32_t minor_version = in.UInt32();
+  StartReply(reply, call, {});
+  const size_t status_at = header_size_ = reply.size();
+  reply.PutUInt32(0);
+  reply.PutOpaque(tag);
+  const size_t results_at = reply.size();
+  reply.PutUInt32(0);
+  if (minor_version != 0 && !in.HasFailed()) {
+    reply.SetUInt32(status_at, Status::kMinorVersionMismatch);
+    return;
+  }
+  if (outcome.reply != RpcOutcome::kAccepted) {
+    StartReply(reply, call, outcome);
+    return;
+  }
+
+  uint32_t count = in.UInt32(), results = 0, last = 0, status = Status::kOk;
+  if (!in.HasFailed()) {
+    Log("onOperationsStart");
+    Log("onProcedureCompStart");
+    status = RunOperations(count, in, &results, &last);
+  }
+  if (in.HasFailed()) {
+    StartReply(reply, call, {RpcOutcome::kAccepted, RpcOutcome::kGarbageArguments});
+    return;
+  }
+  Log("onProcedureCompEnd result = ", status);
+  reply.SetUInt32(status_at, status);
+  reply.SetUInt32(results_at, results);
+  if (last == Operation::kSetClientIdConfirm) Events().FireConnected(connection_id_, 0, "OK");
+}
+
+uint32_t Nfs4CompoundContext::RunOperations(uint32_t count, XdrReader& in, uint32_t* results,
+                                            uint32_t* last) {
+  uint32_t status = Status::kOk;
+  while (status == Status::kOk && *results < count) {
+    uint32_t number = in.UInt32();
+    if (in.HasFailed()) break;
+    LogConsumed(&last_consumed_, "feedOpArgs consumed = ");
+    if (verbose_) Log("start op = " + NfsOpName(number));
+    reply.PutUInt32(number);
+    reply.PutUInt32(0);
+    const size_t body = reply.size();
+    try {
+      status = RunOperation(number, in);
+    } catch (const std::bad_alloc&) {
+      reply.Truncate(body);
+      status = Status::kServerFault;
+    }
+    if (in.HasFailed()) break;
+    reply.SetUInt32(body - sizeof status, status);
+    ++*results;
+    *last = number;
+  }
+  return status;
+}
+
+uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
+  // Two of the longest READs fit. A call of a thousand of them would take the machine's memory.
+  constexpr size_t kLongestReply = 2 * NfsSettings::kMaxRead;
+  const Operation& operation = FindOperation(number);
+  if (operation.run == nullptr) {
+    if (verbose_) Log("Received unsupported OP: " + NfsOpName(number));
+    Log("onNotSupported op: ", number);
+    return Status::kNotSupported;
+  }
+  if (reply.size() > kLongestReply) return Status::kResource;
+  if (verbose_) {
+    Log("end op = " + NfsOpName(number));
+    Log(operation.handler);
+  }
+  const size_t left = in.Left();
+  uint32_t status = operation.run(*this, in);
+  last_consumed_ = left - in.Left();
+  return status;
+}
+
+// Clients
+
+void Nfs4CompoundContext::SetClient(const NfsState::ClientPtr& client) {
+  const uint64_t now = platform::GetTickCount64();
+  if (client != client_) {
+    if (client_ != nullptr) {
+      std::erase(client_->connections, connection_id_);
+      client_->last_seen = now;
+    }
+    if (client != nullptr) client->connections.push_back(connection_id_);
+    client_ = client;
+  }
+  if (client != nullptr) client->last_seen = now;
+}
+
+uint32_t Nfs4CompoundContext::UseStateId(const StateId& state) {
+  if (uint32_t refused = service.state.CheckStateId(state)) return refused;
+  if (auto client = service.state.ClientOf(current, state)) SetClient(client);
+  return Status::kOk;
+}
+
+}  // namespace tarn::nfs

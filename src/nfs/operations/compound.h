@@ -1,0 +1,127 @@
+// Answers the calls of one connection. A COMPOUND (RFC 7530, 1.4.1) is run operation by operation until one fails; each
+// is a function in ops_*.cpp that gets its arguments, asks the application and appends its results to the reply.
+//
+//   ByteView reply = context.Answer(record);           // valid until the next call; empty when none is due
+//
+// One thread at a time. An event may do anything but let this connection's next call run before this one has ended.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "nfs/operations/credentials.h"
+#include "nfs/state/service.h"
+#include "nfs/wire/status.h"
+#include "nfs/wire/xdr.h"
+
+namespace tarn::nfs {
+
+// An entry of a directory as the application tells it.
+struct DirEntry {
+  std::string name;
+  int64_t cookie = 0;
+  uint64_t file_id = 0;
+  int32_t mode = 0;
+  std::string user = {};
+  std::string group = {};
+  int32_t link_count = 0;
+  int64_t size = 0;
+  int64_t access_time = 0;  // in 100 nanoseconds since 1601
+  int64_t modification_time = 0;
+  int64_t creation_time = 0;
+};
+
+struct AddDirResult {
+  enum : int32_t { kAdded = 0, kDirCountReached = 500, kMaxCountReached = 501 };
+};
+
+class Nfs4CompoundContext {
+ public:
+  Nfs4CompoundContext(NfsService& service, int32_t connection_id, uint32_t connection_uid, bool verbose);
+  ~Nfs4CompoundContext();
+  Nfs4CompoundContext(const Nfs4CompoundContext&) = delete;
+  Nfs4CompoundContext& operator=(const Nfs4CompoundContext&) = delete;
+
+  ByteView Answer(const OwnedPtrList& record);
+
+  const NfsCredentials& Credentials() const { return credentials_; }
+  std::string CurrentPath() const { return current ? current->FullPath() : std::string(); }
+
+  // For the application, inside the event that lists a directory; false at any other time.
+  bool AddDirEntry(const DirEntry& entry, int32_t* result);
+
+  void Log(const std::string& text);
+  void Log(const char* text, int64_t number) {
+    if (verbose_) Log(text + std::to_string(number));
+  }
+  void LogSending(bool is_sent);  // with the sizes of the reply's head and its results
+
+  // For the operations
+
+  NfsService& service;
+  XdrWriter reply;
+  FilePtr current;  // both stay from one call to the next
+  FilePtr saved;
+
+  NfsEvents& Events() { return service.events; }
+  int32_t ConnectionId() const { return connection_id_; }
+  uint32_t ConnectionUid() const { return connection_uid_; }
+  NfsSubject Subject(const FilePtr& file) const { return {connection_id_, file->FullPath(), file->context}; }
+
+  // 0 when there is a current file that still exists.
+  uint32_t CheckCurrent() const;
+  // The connection now belongs to this client.
+  void SetClient(const NfsState::ClientPtr& client);
+  // Whether an operation may go on with this id; a client is known by it.
+  uint32_t UseStateId(const StateId& state);
+
+  // Asks the application for the name, and finds the file that is known by it. The result is not 0 for a name that is
+  // refused without a question; else `found` is the application's answer.
+  uint32_t FindChild(const FilePtr& directory, const std::string& name, uint32_t* found, FilePtr* child);
+  // The same for a file that has to exist, and becomes known.
+  uint32_t LookupChild(const FilePtr& directory, const std::string& name, FilePtr* child);
+  FilePtr AddChild(const FilePtr& directory, const std::string& name, int32_t type);
+  // Null when the handle leads nowhere.
+  FilePtr RecoverFileHandle(const std::string& handle);
+
+  // Asks the application once when nobody has said yet what kind of file it is.
+  uint32_t GetType(const FilePtr& file, int32_t* type);
+  uint32_t CheckDirectory(const FilePtr& file, uint32_t for_link = Status::kNotDirectory);
+
+  // The directory that is being listed, right into the reply.
+  struct Listing {
+    FilePtr directory;  // null: none
+    std::vector<uint32_t> mask;
+    uint32_t dir_count = 0;
+    uint32_t max_count = 0;
+    size_t start = 0;  // in the reply
+    uint32_t dir_used = 0;
+    int entries = 0;
+    int32_t refused = 0;  // with what; then all others are too
+  };
+  Listing listing;
+
+ private:
+  // Whether the name still leads to the open file that is known by it. A program beside the server may have put another
+  // one in its place: who opens that must not get the old one's contents.
+  bool IsStillThere(const FilePtr& file);
+
+  ByteView Finish();
+  void LogConsumed(size_t* bytes, const char* text);
+  void RunCompound(const RpcCall& call, const RpcOutcome& outcome, XdrReader& in);
+  // The status of the last operation that ran. When the reader has failed, its arguments weren't all there.
+  uint32_t RunOperations(uint32_t count, XdrReader& in, uint32_t* results, uint32_t* last);
+  uint32_t RunOperation(uint32_t number, XdrReader& in);
+  int32_t PackEntry(const DirEntry& entry);
+
+  const int32_t connection_id_;
+  const uint32_t connection_uid_;
+  const bool verbose_;
+  size_t header_size_ = 0;
+  size_t last_consumed_ = 0;  // by the last operation's arguments, told when what came of it is
+  size_t consumed_ = 0;       // by all
+  NfsCredentials credentials_;
+  NfsState::ClientPtr client_;
+};
+
+}  // namespace tarn::nfs

@@ -1,0 +1,199 @@
+// Opening, reading and writing.
+#include <algorithm>
+
+#include "nfs/operations/attributes.h"
+#include "nfs/operations/operations.h"
+#include "nfs/state/names.h"
+#include "platform/files/times.h"
+
+namespace tarn::nfs {
+
+namespace {
+
+// The application would see an offset beyond it as a negative one.
+uint32_t CheckRange(uint64_t offset, uint64_t count) {
+  constexpr uint64_t kLimit = uint64_t{1} << 63;
+  return offset < kLimit && offset + count <= kLimit ? uint32_t{Status::kOk} : uint32_t{Status::kInvalid};
+}
+
+// Of the file that OPEN names.
+uint32_t CheckOpenable(Nfs4CompoundContext& context, const FilePtr& file) {
+  int32_t type;
+  if (uint32_t status = context.GetType(file, &type)) return status;
+  if (type == FileType::kDirectory) return Status::kIsDirectory;
+  return type == FileType::kFile ? uint32_t{Status::kOk}
+                                 : uint32_t{Status::kSymbolicLink};  // a pipe would hang
+}
+
+uint32_t CheckMode(const OpenArgs& args, const FilePtr& file) {
+  if (args.type != OpenArgs::kCreate || args.mode == OpenArgs::kUnchecked) return Status::kOk;
+  const bool is_repeat = args.mode == OpenArgs::kExclusive && file->create_verifier == args.verifier &&
+                         args.verifier != Verifier{};
+  return is_repeat ? uint32_t{Status::kOk} : uint32_t{Status::kExists};
+}
+
+// What OPEN sets on the file that it opened: all on a new one, on another only that it is emptied.
+uint32_t ApplyOpenAttributes(Nfs4CompoundContext& context, const FilePtr& file, NewAttributes attributes,
+                             bool is_new, AttributeMask* applied) {
+  if (!is_new) {
+    const bool is_emptied = attributes.size == 0;
+    attributes = {};
+    if (is_emptied) attributes.size = 0;
+  }
+  return ApplyAttributes(context, file, attributes, applied);
+}
+
+}  // namespace
+
+uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
+  if (args.claim == OpenArgs::kPrevious) return Status::kNoGrace;
+  if (args.claim != OpenArgs::kNull) return Status::kNotSupported;
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = context.CheckDirectory(context.current)) return status;
+  if (args.share_access == 0) return Status::kInvalid;
+  NewAttributes attributes;
+  if (uint32_t status = ReadNewAttributes(args.attributes, &attributes)) return status;
+
+  const FilePtr directory = context.current;
+  uint32_t found;
+  FilePtr file;
+  if (uint32_t refused = context.FindChild(directory, args.name, &found, &file)) return refused;
+  const bool exists = found == Status::kOk;
+  if (exists && file == nullptr) file = context.AddChild(directory, args.name, FileType::kUnknown);
+
+  NfsService& service = context.service;
+  const NfsState::ClientPtr client = service.state.FindOrMake(args.owner.client_id);
+  context.SetClient(client);
+  const std::string owner(args.owner.name.Text());
+  if (file != nullptr) {
+    if (uint32_t status = CheckOpenable(context, file)) return status;
+    if (exists)
+      if (uint32_t status = CheckMode(args, file)) return status;
+    NfsState::Opens lost;
+    const bool is_denied = service.state.IsShareDenied(file, client, owner, args.share_access,
+                                                       args.share_deny, platform::GetTickCount64(), &lost);
+    service.RaiseClose(lost);
+    if (is_denied) return Status::kShareDenied;
+  }
+
+  NfsSubject subject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name),
+                     file ? file->context : 0};
+  uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
+  if (file != nullptr) file->context = subject.context;
+  if (status != Status::kOk) return status;
+  if (file == nullptr || file->is_removed) {
+    file = context.AddChild(directory, args.name, FileType::kFile);
+    file->context = subject.context;
+  }
+  if (!exists && args.mode == OpenArgs::kExclusive) file->create_verifier = args.verifier;
+
+  const StateId state = service.state.Open(file, client, owner, args.share_access, args.share_deny);
+  AttributeMask applied;
+  if (args.type == OpenArgs::kCreate)
+    status = ApplyOpenAttributes(context, file, attributes, !exists, &applied);
+  if (status != Status::kOk) {
+    service.RaiseClose(service.state.Close(file, state), context.ConnectionId());
+    return status;
+  }
+
+  constexpr uint32_t kPosixLocks = 4, kNoDelegation = 0;
+  XdrWriter& reply = context.reply;
+  PutStateId(reply, state);
+  reply.PutUInt32(0);  // the directory's change, of which nobody knows
+  reply.PutUInt64(0);
+  reply.PutUInt64(0);
+  reply.PutUInt32(kPosixLocks);
+  if (args.type == OpenArgs::kCreate)
+    reply.PutBitmap(applied);
+  else
+    reply.PutBitmap({{0}});
+  reply.PutUInt32(kNoDelegation);
+  context.current = file;
+  return Status::kOk;
+}
+
+uint32_t onOpenDowngrade(Nfs4CompoundContext& context, const OpenDowngradeArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = context.UseStateId(args.open)) return status;
+  PutStateId(context.reply,
+             context.service.state.Downgrade(context.current, args.open, args.share_access, args.share_deny));
+  return Status::kOk;
+}
+
+uint32_t onClose(Nfs4CompoundContext& context, const CloseArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = context.UseStateId(args.open)) return status;
+  const NfsState::Opens closed = context.service.state.Close(context.current, args.open);
+  if (uint32_t status = context.service.RaiseClose(closed, context.ConnectionId())) return status;
+  PutStateId(context.reply, Advanced(closed.empty() ? args.open : closed.front().state));
+  return Status::kOk;
+}
+
+uint32_t onDelegReturn(Nfs4CompoundContext&, const DelegReturnArgs&) {
+  return Status::kNotSupported;
+}
+
+uint32_t onRead(Nfs4CompoundContext& context, const ReadArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = context.UseStateId(args.state)) return status;
+  const uint32_t count = std::min(args.count, NfsSettings::kMaxRead);
+  if (uint32_t status = CheckRange(args.offset, count)) return status;
+
+  XdrWriter& reply = context.reply;
+  const size_t start = reply.size();
+  reply.PutUInt32(0);
+  reply.PutUInt32(0);
+  // The application writes where the data leaves from.
+  const auto size = static_cast<int32_t>(count);
+  NfsReadBuffer buffer{reply.Reserve(PaddedLength(count)), size, size, static_cast<int64_t>(args.offset),
+                       false};
+  if (uint32_t status = context.Events().FireRead(context.Subject(context.current), &buffer)) {
+    reply.Truncate(start);
+    return status;
+  }
+  const auto read = static_cast<uint32_t>(std::clamp(buffer.count, 0, size));
+  reply.SetUInt32(start, buffer.eof);
+  reply.SetUInt32(start + sizeof read, read);
+  reply.Commit(read);
+  return Status::kOk;
+}
+
+uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = context.UseStateId(args.state)) return status;
+  uint64_t size = 0;
+  for (ByteView piece : args.data) size += piece.size();
+  if (uint32_t status = CheckRange(args.offset, size)) return status;
+
+  const NfsSubject subject = context.Subject(context.current);
+  int64_t written = 0;
+  uint32_t committed = args.data.empty() ? 0 : UINT32_MAX;
+  for (ByteView piece : args.data) {
+    const auto length = static_cast<int32_t>(piece.size());
+    int32_t count = length, stable = static_cast<int32_t>(args.stable);
+    if (uint32_t status = context.Events().FireWrite(subject, static_cast<int64_t>(args.offset) + written,
+                                                     piece, &count, &stable))
+      return status;
+    count = std::clamp(count, 0, length);
+    written += count;
+    committed = std::min(committed, static_cast<uint32_t>(stable));
+    if (count < length) break;
+  }
+  context.reply.PutUInt32(static_cast<uint32_t>(written));
+  context.reply.PutUInt32(committed);
+  context.reply.PutUInt64(context.service.StartTime());  // another one says that unstable data is lost
+  return Status::kOk;
+}
+
+uint32_t onCommit(Nfs4CompoundContext& context, const CommitArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = CheckRange(args.offset, args.count)) return status;
+  if (uint32_t status =
+          context.Events().FireCommit(context.Subject(context.current), static_cast<int64_t>(args.offset),
+                                      static_cast<int32_t>(args.count)))
+    return status;
+  context.reply.PutUInt64(context.service.StartTime());
+  return Status::kOk;
+}
+
+}  // namespace tarn::nfs

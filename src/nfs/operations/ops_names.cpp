@@ -1,0 +1,198 @@
+// Operations that choose a file and change names.
+#include <algorithm>
+
+#include "nfs/operations/attributes.h"
+#include "nfs/operations/operations.h"
+#include "nfs/state/names.h"
+
+namespace tarn::nfs {
+
+namespace {
+
+// Of a directory. Nobody counts its changes, so a client can't conclude anything from it.
+void PutChangeInfo(XdrWriter& out) {
+  out.PutUInt32(0);
+  out.PutUInt64(0);
+  out.PutUInt64(0);
+}
+
+bool IsOnOneFileSystem(const FilePtr& a, const FilePtr& b) {
+  return a->fs_id_major == b->fs_id_major && a->fs_id_minor == b->fs_id_minor;
+}
+
+uint32_t CheckSaved(const Nfs4CompoundContext& context) {
+  if (context.saved == nullptr) return Status::kBadHandle;
+  return context.saved->is_removed ? uint32_t{Status::kStale} : uint32_t{Status::kOk};
+}
+
+}  // namespace
+
+// The current file
+
+uint32_t onPutFH(Nfs4CompoundContext& context, const NameArgs& args) {
+  NfsFileHandles& files = context.service.files;
+  FilePtr file = files.FindFileHandle(args.name);
+  if (file == nullptr && !files.IsFormer(args.name)) {
+    context.Log("Unknown file handle, try to recover.");
+    file = context.RecoverFileHandle(args.name);
+    if (file == nullptr) context.Log("Failed to recover file handle.");
+  }
+  if (file == nullptr) return Status::kStale;
+  context.current = file;
+  return Status::kOk;
+}
+
+uint32_t onPutRootFH(Nfs4CompoundContext& context, const NoArgs&) {
+  context.current = context.service.files.Root();
+  return Status::kOk;
+}
+
+uint32_t onGetFH(Nfs4CompoundContext& context, const NoArgs&) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  context.reply.PutOpaque(context.service.files.GiveOutHandleOf(context.current));
+  return Status::kOk;
+}
+
+uint32_t onSaveFH(Nfs4CompoundContext& context, const NoArgs&) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  context.saved = context.current;
+  return Status::kOk;
+}
+
+uint32_t onRestoreFH(Nfs4CompoundContext& context, const NoArgs&) {
+  if (context.saved == nullptr) return Status::kNothingSaved;
+  context.current = context.saved;
+  return Status::kOk;
+}
+
+uint32_t onLookUp(Nfs4CompoundContext& context, const NameArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = CheckName(args.name)) return status;
+  if (uint32_t status = context.CheckDirectory(context.current, Status::kSymbolicLink)) return status;
+  FilePtr child;
+  if (uint32_t status = context.LookupChild(context.current, args.name, &child)) return status;
+  context.current = child;
+  return Status::kOk;
+}
+
+// Every user who gets this far may use every file, as far as the application lets him.
+uint32_t onSecInfo(Nfs4CompoundContext& context, const NameArgs&) {
+  constexpr uint32_t kAuthSys = 1;
+  context.reply.PutArray({{kAuthSys}});
+  return Status::kOk;
+}
+
+// Making
+
+uint32_t onCreate(Nfs4CompoundContext& context, const CreateArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  NewAttributes attributes;
+  if (uint32_t status = ReadNewAttributes(args.attributes, &attributes)) return status;
+  const FilePtr directory = context.current;
+  uint32_t found;
+  FilePtr child;
+  if (uint32_t refused = context.FindChild(directory, args.name, &found, &child)) return refused;
+  if (found == Status::kOk) return Status::kExists;
+
+  NfsSubject subject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name), 0};
+  uint32_t status = Status::kBadType;
+  if (args.type == FileType::kDirectory) status = context.Events().FireMkDir(subject);
+  if (args.type == FileType::kSymbolicLink)
+    status = context.Events().FireCreateLink(subject, args.name, args.link_target, false);
+  if (status != Status::kOk) return status;
+
+  child = context.AddChild(directory, args.name, static_cast<int32_t>(args.type));
+  child->context = subject.context;
+  context.current = child;
+  AttributeMask applied;
+  if (uint32_t failure = ApplyAttributes(context, child, attributes, &applied)) return failure;
+  PutChangeInfo(context.reply);
+  context.reply.PutBitmap(applied);
+  return Status::kOk;
+}
+
+uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = CheckSaved(context)) return status;
+  if (!IsOnOneFileSystem(context.saved, context.current)) return Status::kOtherFileSystem;
+  uint32_t found;
+  FilePtr child;
+  if (uint32_t refused = context.FindChild(context.current, args.name, &found, &child)) return refused;
+  if (found == Status::kOk) return Status::kExists;
+  NfsSubject subject{context.ConnectionId(), PathBelow(context.current->FullPath(), args.name), 0};
+  if (uint32_t status = context.Events().FireCreateLink(subject, args.name, context.saved->FullPath(), true))
+    return status;
+  ++context.saved->link_count;
+  PutChangeInfo(context.reply);
+  return Status::kOk;
+}
+
+uint32_t onReadLink(Nfs4CompoundContext& context, const NoArgs&) {
+  constexpr size_t kLongestTarget = 0x10000;
+  if (uint32_t status = context.CheckCurrent()) return status;
+  const NfsSubject subject = context.Subject(context.current);
+  std::string target;
+  for (;;) {
+    uint8_t piece[1024] = {};
+    NfsReadBuffer buffer{piece, sizeof piece, sizeof piece, static_cast<int64_t>(target.size()), false};
+    if (uint32_t status = context.Events().FireReadLink(subject, &buffer)) return status;
+    const int32_t count = std::clamp(buffer.count, 0, buffer.size);
+    target.append(reinterpret_cast<const char*>(piece), count);
+    if (buffer.eof || count == 0) break;
+    if (target.size() > kLongestTarget) return Status::kInputOutput;  // it would never end
+  }
+  context.reply.PutOpaque(target);
+  return Status::kOk;
+}
+
+// Removing and renaming
+
+uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
+  if (uint32_t status = context.CheckCurrent()) return status;
+  if (uint32_t status = CheckName(args.name)) return status;
+  FilePtr file = context.service.files.FindChildHandle(context.current, args.name);
+  if (file == nullptr)
+    if (uint32_t status = context.LookupChild(context.current, args.name, &file)) return status;
+  int32_t type;
+  if (uint32_t status = context.GetType(file, &type)) return status;
+  const NfsSubject subject = context.Subject(file);
+  uint32_t status = type == FileType::kDirectory ? context.Events().FireRmDir(subject)
+                                                 : context.Events().FireUnlink(subject);
+  if (status != Status::kOk) return status;
+  context.service.RemoveFile(file);
+  PutChangeInfo(context.reply);
+  return Status::kOk;
+}
+
+uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
+  for (const std::string* name : {&args.old_name, &args.new_name})
+    if (uint32_t status = CheckName(*name)) return status;
+  if (context.current == nullptr) return Status::kBadHandle;
+  if (uint32_t status = CheckSaved(context)) return status;
+  if (uint32_t status = context.CheckCurrent()) return status;
+  const FilePtr from = context.saved, to = context.current;
+  if (!IsOnOneFileSystem(from, to)) return Status::kOtherFileSystem;
+  for (const FilePtr& directory : {from, to})
+    if (uint32_t status = context.CheckDirectory(directory)) return status;
+
+  NfsFileHandles& files = context.service.files;
+  FilePtr source = files.FindChildHandle(from, args.old_name);
+  if (from == to && args.old_name == args.new_name) {
+    if (uint32_t status = context.LookupChild(from, args.old_name, &source)) return status;
+  } else {
+    if (source != nullptr && to->IsAtOrBelow(*source)) return Status::kInvalid;
+    const std::string new_path = PathBelow(to->FullPath(), args.new_name);
+    if (new_path.size() > NfsFhCodec::kLongestPath) return Status::kNameTooLong;
+    if (uint32_t status = context.Events().FireRename(context.ConnectionId(),
+                                                      PathBelow(from->FullPath(), args.old_name), new_path))
+      return status;
+    if (FilePtr target = files.FindChildHandle(to, args.new_name)) context.service.RemoveFile(target);
+    if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
+    if (!source->is_removed) files.Move(source, to, args.new_name);
+  }
+  PutChangeInfo(context.reply);
+  PutChangeInfo(context.reply);
+  return Status::kOk;
+}
+
+}  // namespace tarn::nfs

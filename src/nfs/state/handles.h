@@ -1,0 +1,118 @@
+// The files that clients know, and the handles by which they name them. A handle holds the file's packed path, so that
+// a server that starts anew finds the file again; a path that doesn't fit is replaced by its digest.
+//
+// A handle that is built here belongs to one file only: after `mv a b`, or `rm a`, a new "a" gets another one. What a
+// client writes to the old file never lands in the new one.
+//
+// Files are shared: one that is removed stays valid for whoever still holds it, and says that it is removed. One thread
+// at a time.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "nfs/path_codec/path_codec.h"
+#include "nfs/wire/args.h"
+#include "nfs/wire/file_type.h"
+
+namespace tarn::nfs {
+
+struct NfsFileHandle;
+using FilePtr = std::shared_ptr<NfsFileHandle>;
+
+struct NfsFileHandle {
+  FilePtr parent;  // null for the root
+  std::string name;
+  int32_t type = FileType::kUnknown;  // as it was created; what the mode says wins
+  int64_t context = 0;                // the application's
+  bool is_removed = false;
+  Verifier create_verifier{};  // of the exclusive OPEN that made it
+
+  // As last reported
+  uint64_t file_id = 0;        // FileIdOf makes one
+  uint64_t asked_file_id = 0;  // what GetAttr answered last
+  uint64_t fs_id_major = 0;
+  uint64_t fs_id_minor = 0;
+  int32_t mode = 0;
+  std::string owner;
+  std::string group;
+  int32_t link_count = 1;
+  int64_t size = 0;
+  int64_t access_time = 0;  // milliseconds since 1970
+  int64_t modification_time = 0;
+  int64_t creation_time = 0;
+
+  std::string FullPath() const;
+  int32_t Type() const;  // kUnknown until somebody says it
+  bool IsAtOrBelow(const NfsFileHandle& directory) const;
+
+ private:
+  friend class NfsFileHandles;
+
+  std::unordered_map<std::string, FilePtr> children_;
+  std::vector<std::string> handles_;  // under which it is found; the last one is the current
+  bool was_given_out_ = false;        // the current one
+};
+
+// Serves as the id of a file whose application has none.
+uint64_t PathHash(std::string_view path);
+
+class NfsFileHandles {
+ public:
+  static constexpr size_t kLongestHandle = 128;
+
+  ~NfsFileHandles() { RemoveBelow(root_, nullptr); }
+
+  // The first call makes the root, and says from where its run counts: handles of other runs must differ.
+  void Start(uint64_t run);
+  const FilePtr& Root() const { return root_; }
+  void SetFileSystemId(uint64_t major, uint64_t minor) { fs_id_major_ = major, fs_id_minor_ = minor; }
+  void SetLog(std::function<void(const std::string&)> log) { log_ = std::move(log); }
+
+  FilePtr FindChildHandle(const FilePtr& parent, const std::string& name) const;
+  FilePtr CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type,
+                           uint64_t file_id = 0);
+  void Move(const FilePtr& file, const FilePtr& parent, const std::string& name);
+  // Takes the file out with all that lies below it, and adds each to `removed`.
+  void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
+
+  // The file that has a handle, or had it before a rename or before the application set another.
+  FilePtr FindFileHandle(const std::string& handle) const;
+  // Whether it belonged to a file that is gone.
+  bool IsFormer(const std::string& handle) const;
+  // The path in a handle that this or an earlier run has built; empty for all others.
+  std::string RecoverPath(const std::string& handle);
+
+  const std::string& HandleOf(const FilePtr& file);
+  const std::string& GiveOutHandleOf(
+      const FilePtr& file);  // for a client, who may come back with it at any time
+  void SetHandle(const FilePtr& file, const std::string& handle);
+  uint64_t FileIdOf(const FilePtr& file);
+
+ private:
+  void BuildFileHandle(const FilePtr& file);
+  bool IsTaken(const std::string& handle) const { return by_handle_.contains(handle) || IsFormer(handle); }
+  void Forget(const FilePtr& file, const std::string& handle);
+  void RemoveBelow(const FilePtr& file, std::vector<FilePtr>* removed);
+  void Log(const std::string& text) const {
+    if (log_) log_(text);
+  }
+
+  FilePtr root_;
+  // Files with the same handle are the application's hard links: the first one answers.
+  std::unordered_map<std::string, std::vector<std::weak_ptr<NfsFileHandle>>> by_handle_;
+  std::unordered_set<uint64_t> former_;  // hashes of handles whose files are gone
+  NfsFhCodec codec_;
+  uint64_t next_number_ = 0;
+  uint64_t fs_id_major_ = 0;
+  uint64_t fs_id_minor_ = 0;
+  std::function<void(const std::string&)> log_;
+};
+
+}  // namespace tarn::nfs

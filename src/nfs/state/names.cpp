@@ -1,0 +1,36 @@
+#include "nfs/state/names.h"
+
+#include "nfs/wire/status.h"
+#include "platform/text/unicode.h"
+
+namespace tarn::nfs {
+
+namespace {
+
+bool IsValidUtf8(std::string_view text) {
+  while (!text.empty())
+    if (platform::TakeUtf8(&text) == platform::kInvalidCharacter) return false;
+  return true;
+}
+
+}  // namespace
+
+bool IsText(std::string_view text) {
+  return IsValidUtf8(text) && text.find('\0') == text.npos;
+}
+
+uint32_t CheckName(std::string_view name) {
+  if (name.empty() || !IsValidUtf8(name)) return Status::kInvalid;  // converted, two broken ones would be one
+  if (name == "." || name == "..") return Status::kBadName;
+  constexpr std::string_view kSeparators("/\0", 2);
+  return name.find_first_of(kSeparators) == name.npos ? uint32_t{Status::kOk}
+                                                      : uint32_t{Status::kBadCharacter};
+}
+
+std::string PathBelow(const std::string& directory, std::string_view name) {
+  std::string path = directory;
+  if (!path.ends_with('/')) path += '/';
+  return path += name;
+}
+
+}  // namespace tarn::nfs

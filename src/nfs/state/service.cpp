@@ -1,0 +1,45 @@
+#include "nfs/state/service.h"
+
+#include "platform/files/times.h"
+
+namespace tarn::nfs {
+
+void NfsService::Start(bool is_traced) {
+  constexpr int32_t kNoConnection = -1;
+  const bool is_first = start_time_ == 0;
+  platform::FileTime now = platform::GetSystemTimeAsFileTime();
+  start_time_ = static_cast<uint64_t>(platform::UnixMillisFromFileTime(now));
+  files.SetLog({});
+  if (is_traced)
+    files.SetLog([this](const std::string& text) { events.FireLog(kNoConnection, kTraceLevel, text); });
+  if (!is_first) return;
+  files.Start(now);
+  state.Start(static_cast<uint32_t>(start_time_));
+}
+
+void NfsService::ExpireClients() {
+  RaiseClose(state.Expire(platform::GetTickCount64()));
+}
+
+uint32_t NfsService::RaiseClose(const NfsState::Opens& opens, int32_t connection_id) {
+  uint32_t status = 0;
+  for (const NfsOpen& open : opens) {
+    const std::vector<int32_t>& connections = open.client->connections;
+    NfsSubject subject{connection_id, open.file->FullPath(), open.file->context};
+    if (connection_id == 0 && !connections.empty()) subject.connection_id = connections.front();
+    for (int i = 0; i < open.times; ++i) {
+      uint32_t result = events.FireClose(subject);
+      if (status == 0) status = result;
+      open.file->context = subject.context;
+    }
+  }
+  return status;
+}
+
+void NfsService::RemoveFile(const FilePtr& file) {
+  std::vector<FilePtr> removed;
+  files.Remove(file, &removed);
+  for (const FilePtr& gone : removed) RaiseClose(state.CloseAll(gone));
+}
+
+}  // namespace tarn::nfs

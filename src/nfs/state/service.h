@@ -1,0 +1,52 @@
+// What all connections of a server share: its files, clients and settings, and the application that answers.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "nfs/state/handles.h"
+#include "nfs/state/nfs_events.h"
+#include "nfs/state/state.h"
+
+namespace tarn::nfs {
+
+struct NfsSettings {
+  uint64_t space_available = INT64_MAX;
+  uint64_t space_used = 0;
+  uint64_t fs_id_major = 0;  // of every file that becomes known
+  uint64_t fs_id_minor = 0;
+  std::string client_auth_uid;  // when not empty, the only user who is served
+
+  static constexpr uint32_t kMaxRead = 0x100000;
+  static constexpr uint32_t kMaxWrite = 0x100000;
+};
+
+class NfsService {
+ public:
+  static constexpr int32_t kTraceLevel = 3;  // from which on the server tells what it does
+
+  explicit NfsService(NfsEvents& application) : events(application) {}
+
+  // The server begins to listen. Files and opens of an earlier time stay.
+  void Start(bool is_traced);
+  uint64_t StartTime() const { return start_time_; }  // milliseconds since 1970, 0 before
+
+  // Ends what vanished clients had open; to be called about once a second.
+  void ExpireClients();
+
+  // Tells the application that files are no longer open. The status is the first that isn't 0.
+  uint32_t RaiseClose(const NfsState::Opens& opens, int32_t connection_id = 0);
+  // A file that is gone, with all below it.
+  void RemoveFile(const FilePtr& file);
+
+  NfsEvents& events;
+  NfsSettings settings;
+  NfsFileHandles files;
+  NfsState state;
+  bool has_file_ids = false;  // the application's own: another one means another file
+
+ private:
+  uint64_t start_time_ = 0;
+};
+
+}  // namespace tarn::nfs

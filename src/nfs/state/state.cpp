@@ -1,0 +1,191 @@
+#include "nfs/state/state.h"
+
+#include <algorithm>
+
+#include "netlib/base/bytes/endian.h"
+#include "nfs/wire/status.h"
+
+namespace tarn::nfs {
+
+namespace {
+
+// The 12 bytes of a state id: the server's run, the connection of a lock (0 for an open), a number.
+constexpr size_t kRun = 0, kConnection = 4, kNumber = 8;
+
+bool IsSpecial(const StateId& state) {
+  auto all = [&](uint8_t value) {
+    return std::all_of(state.other.begin(), state.other.end(), [=](uint8_t byte) { return byte == value; });
+  };
+  return all(0) || all(0xFF);
+}
+
+void MoveIf(std::vector<NfsOpen>& from, std::vector<NfsOpen>* to, auto&& matches) {
+  auto kept =
+      std::stable_partition(from.begin(), from.end(), [&](const NfsOpen& open) { return !matches(open); });
+  std::move(kept, from.end(), std::back_inserter(*to));
+  from.erase(kept, from.end());
+}
+
+}  // namespace
+
+// Clients
+
+NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& verifier, uint64_t id,
+                                    Opens* lost) {
+  ClientPtr client;
+  if (auto known = clients_by_name_.find(name); known != clients_by_name_.end()) client = known->second;
+  if (client != nullptr && client->verifier != verifier) {  // it has restarted
+    Lose({client}, lost);
+    client = nullptr;
+  }
+  auto is_taken = [&](const ClientPtr& other) {
+    return other != nullptr && other != client && (other->is_entered || client != nullptr);
+  };
+  while (is_taken(Find(id))) ++id;
+  if (client == nullptr) client = FindOrMake(id);
+  clients_.erase(client->id);
+  clients_[id] = clients_by_name_[name] = client;
+  client->id = id;
+  client->is_entered = true;
+  client->name = name;
+  client->verifier = verifier;
+  return client;
+}
+
+NfsState::ClientPtr NfsState::Find(uint64_t id) const {
+  auto found = clients_.find(id);
+  return found != clients_.end() ? found->second : nullptr;
+}
+
+NfsState::ClientPtr NfsState::FindOrMake(uint64_t id) {
+  ClientPtr& client = clients_[id];
+  if (client == nullptr) {
+    client = std::make_shared<NfsClient>();
+    client->id = id;
+  }
+  return client;
+}
+
+NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state) const {
+  auto found = opens_.find(file.get());
+  if (found == opens_.end()) return nullptr;
+  for (const NfsOpen& open : found->second)
+    if (open.state.other == state.other) return open.client;
+  return nullptr;
+}
+
+NfsState::Opens NfsState::Expire(uint64_t now) {
+  std::unordered_set<ClientPtr> gone;
+  for (const auto& [id, client] : clients_)
+    if (client->connections.empty() && now - client->last_seen >= kLeaseMillis) gone.insert(client);
+  Opens lost;
+  if (!gone.empty()) Lose(gone, &lost);
+  return lost;
+}
+
+void NfsState::Lose(const std::unordered_set<ClientPtr>& clients, Opens* lost) {
+  for (auto next = opens_.begin(); next != opens_.end();) {
+    MoveIf(next->second, lost, [&](const NfsOpen& open) { return clients.contains(open.client); });
+    next = next->second.empty() ? opens_.erase(next) : std::next(next);
+  }
+  for (const ClientPtr& client : clients) {
+    clients_.erase(client->id);
+    if (client->is_entered) clients_by_name_.erase(client->name);
+  }
+}
+
+// Opens
+
+bool NfsState::IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string& owner,
+                             uint32_t access, uint32_t deny, uint64_t now, Opens* lost) {
+  for (;;) {
+    auto found = opens_.find(file.get());
+    if (found == opens_.end()) return false;
+    auto collides = [&](const NfsOpen& open) {
+      bool is_own = open.client == client && open.owner == owner;
+      return !is_own && ((open.share_deny & access) != 0 || (open.share_access & deny) != 0);
+    };
+    auto other = std::find_if(found->second.begin(), found->second.end(), collides);
+    if (other == found->second.end()) return false;
+    if (other->client == client || now - other->client->last_seen < kLeaseMillis) return true;
+    Lose({other->client}, lost);
+  }
+}
+
+StateId NfsState::Open(const FilePtr& file, const ClientPtr& client, const std::string& owner,
+                       uint32_t access, uint32_t deny) {
+  Opens& opens = opens_[file.get()];
+  auto known = std::find_if(opens.begin(), opens.end(), [&](const NfsOpen& open) {
+    return open.client == client && open.owner == owner;
+  });
+  if (known == opens.end()) {
+    opens.push_back({client, owner, file, NewStateId(0), 0, 0, 0});
+    known = std::prev(opens.end());
+  } else {
+    ++known->state.seqid;
+  }
+  known->share_access |= access;
+  known->share_deny |= deny;
+  ++known->times;
+  return known->state;
+}
+
+NfsOpen* NfsState::FindOpen(const FilePtr& file, const StateId& state) {
+  auto found = opens_.find(file.get());
+  if (found == opens_.end()) return nullptr;
+  for (NfsOpen& open : found->second)
+    if (open.state.other == state.other) return &open;
+  return nullptr;
+}
+
+StateId NfsState::Downgrade(const FilePtr& file, const StateId& state, uint32_t access, uint32_t deny) {
+  NfsOpen* open = FindOpen(file, state);
+  if (open == nullptr) return Advanced(state);
+  open->share_access = access;
+  open->share_deny = deny;
+  ++open->state.seqid;
+  return open->state;
+}
+
+NfsState::Opens NfsState::Close(const FilePtr& file, const StateId& state) {
+  Opens closed;
+  auto found = opens_.find(file.get());
+  if (found == opens_.end()) return closed;
+  MoveIf(found->second, &closed, [&](const NfsOpen& open) { return open.state.other == state.other; });
+  if (found->second.empty()) opens_.erase(found);
+  return closed;
+}
+
+NfsState::Opens NfsState::CloseAll(const FilePtr& file) {
+  auto found = opens_.find(file.get());
+  if (found == opens_.end()) return {};
+  Opens closed = std::move(found->second);
+  opens_.erase(found);
+  return closed;
+}
+
+// State ids
+
+StateId NfsState::NewStateId(uint32_t connection_uid) {
+  StateId state;
+  state.seqid = 1;
+  StoreBig(&state.other[kRun], run_);
+  StoreBig(&state.other[kConnection], connection_uid);
+  StoreBig(&state.other[kNumber], ++last_number_);
+  return state;
+}
+
+StateId NfsState::NewLock(uint32_t connection_uid) {
+  return NewStateId(connection_uid);
+}
+
+uint32_t NfsState::CheckStateId(const StateId& state) const {
+  if (IsSpecial(state)) return Status::kOk;
+  if (LoadBig<uint32_t>(&state.other[kRun]) != run_) return Status::kStaleStateId;
+  uint32_t connection = LoadBig<uint32_t>(&state.other[kConnection]);
+  bool is_open = connection == 0 ||
+                 std::find(connections_.begin(), connections_.end(), connection) != connections_.end();
+  return is_open ? uint32_t{Status::kOk} : uint32_t{Status::kBadStateId};
+}
+
+}  // namespace tarn::nfs

@@ -1,0 +1,98 @@
+// Who the clients are and what they have open, in memory: which files others may not open now, and whose opens and locks
+// end when a client restarts, vanishes or loses its connection. The locks themselves are the application's.
+//
+// Sequence numbers are not looked at, and clients may use ids that have ended; refused are only those by which a client
+// would write on as if nothing had happened (CheckStateId). One thread at a time; time is the platform's tick count.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "nfs/state/handles.h"
+#include "nfs/wire/args.h"
+
+namespace tarn::nfs {
+
+struct NfsClient {
+  uint64_t id = 0;
+  bool is_entered = false;  // by SETCLIENTID; others are only named by an OPEN
+  std::string name;
+  Verifier verifier{};
+  std::vector<int32_t> connections;  // their ConnectionIds
+  uint64_t last_seen = 0;
+};
+
+struct NfsOpen {
+  std::shared_ptr<NfsClient> client;
+  std::string owner;
+  FilePtr file;
+  StateId state;
+  uint32_t share_access = 0;
+  uint32_t share_deny = 0;
+  int times = 0;  // the application has opened it
+};
+
+class NfsState {
+ public:
+  static constexpr uint64_t kLeaseMillis = 90'000;
+
+  using ClientPtr = std::shared_ptr<NfsClient>;
+  using Opens = std::vector<NfsOpen>;
+
+  // Tells state ids of this run from those of an earlier one.
+  void Start(uint32_t run) { run_ = run; }
+
+  // Clients. What a lost client had open comes back, to be closed.
+
+  // Enters the client, whose id is the first free one from `id` on.
+  ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id, Opens* lost);
+  ClientPtr Find(uint64_t id) const;                                    // null
+  ClientPtr FindOrMake(uint64_t id);                                    // OPEN takes any id
+  ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;  // null unless it is an open's
+  Opens Expire(uint64_t now);  // those that have had no connection for the time of a lease
+
+  // Opens
+
+  // Whether another's open forbids this one. A client that has been silent for the time of a lease loses its own.
+  bool IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string& owner, uint32_t access,
+                     uint32_t deny, uint64_t now, Opens* lost);
+  StateId Open(const FilePtr& file, const ClientPtr& client, const std::string& owner, uint32_t access,
+               uint32_t deny);
+  StateId Downgrade(const FilePtr& file, const StateId& state, uint32_t access, uint32_t deny);
+  Opens Close(const FilePtr& file, const StateId& state);  // none when it has ended before
+  Opens CloseAll(const FilePtr& file);
+  bool IsOpen(const FilePtr& file) const { return opens_.contains(file.get()); }
+
+  // Locks: their ids hold the connection, so that they end with it.
+  StateId NewLock(uint32_t connection_uid);
+  void AddConnection(uint32_t uid) { connections_.push_back(uid); }
+  void RemoveConnection(uint32_t uid) { std::erase(connections_, uid); }
+
+  // The status of an operation that comes with the id, 0 for one that is accepted.
+  uint32_t CheckStateId(const StateId& state) const;
+
+ private:
+  using FileOpens = std::unordered_map<const NfsFileHandle*, Opens>;
+
+  StateId NewStateId(uint32_t connection_uid);
+  NfsOpen* FindOpen(const FilePtr& file, const StateId& state);
+  void Lose(const std::unordered_set<ClientPtr>& clients, Opens* lost);
+
+  uint32_t run_ = 0;
+  uint32_t last_number_ = 0;
+  std::unordered_map<uint64_t, ClientPtr> clients_;
+  std::unordered_map<std::string, ClientPtr> clients_by_name_;  // the entered ones
+  FileOpens opens_;
+  std::vector<uint32_t> connections_;
+};
+
+inline StateId Advanced(StateId state) {
+  ++state.seqid;
+  return state;
+}
+
+}  // namespace tarn::nfs
