@@ -1,0 +1,70 @@
+// What a TLS engine asks and tells the socket, or whoever else owns it.
+//
+// Inside each of these calls the owner may use the engine again: send, close, or give it up with Abandon. It must not
+// destroy it before the engine's own function, in which the call came, has returned.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+#include "netlib/base/bytes/byte_view.h"
+
+namespace tarn::pki {
+class CertificateOwnerBase;
+}
+
+namespace tarn::tls {
+
+struct TlsPeerCertificate {
+  ByteView der;
+  const char* chain;  // all that the peer sent, as PEM
+  pki::CertificateOwnerBase& certificate;
+  int status;        // 0, or what is wrong with it
+  const char* text;  // "OK", or "[status] why"
+};
+
+// A server may take another certificate for a client, by what that has offered. The last four are the settings in
+// use; what the owner writes over them is loaded.
+struct TlsConnectionRequest {
+  std::string server_name;
+  std::string suites;             // "TLS_AES_128_GCM_SHA256 (0x1301)" and so on, with "," between them
+  std::string signature_schemes;  // names with "," between them
+  int store_type = 0;
+  std::string store, store_password, subject;
+};
+
+class TlsOwner {
+ public:
+  virtual ~TlsOwner() = default;
+
+  // Sends bytes on the connection. 0 when all were taken, SocketError::kWouldBlock when only `taken` were, or why the
+  // connection fails. What wasn't taken waits in the engine: the owner calls Flush once it can send again.
+  virtual int SendTlsBytes(ByteView bytes, size_t* taken) = 0;
+
+  // Data from the peer, which nobody else can have sent or read. The bytes stay until the call returns.
+  virtual void OnTlsPlaintext(ByteView data) = 0;
+
+  // The connection is up: data may be sent. Once for each connection, whatever is negotiated anew later.
+  virtual void OnTlsHandshakeDone() = 0;
+
+  // Data may be sent again, after a renegotiation during which Send answered SocketError::kWouldBlock.
+  virtual void OnTlsReadyToSend() {}
+
+  // `accept` says what the check of the certificate came to; the last word is the owner's.
+  virtual void OnTlsPeerCertificate(const TlsPeerCertificate& /*peer*/, bool* /*accept*/) {}
+
+  // True when the request was changed.
+  virtual bool OnTlsConnectionRequest(TlsConnectionRequest& /*request*/) { return false; }
+
+  virtual void OnTlsStatus(const char* /*text*/) {}  // progress, for logs
+
+  // An error, which need not end the connection. The one that does also goes to SetTlsError.
+  virtual void OnTlsError(int /*code*/, const char* /*text*/) {}
+  virtual void SetTlsError(int /*code*/, const char* /*text*/) {}
+
+  // Milliseconds since 1970, UTC: the engine's only clock.
+  virtual int64_t Now();
+};
+
+}  // namespace tarn::tls
