@@ -30,6 +30,7 @@ struct TlsProgress {
   bool has_certificate_request = false;  // went out, or came
   bool has_peer_certificate = false;     // came, and was accepted
   bool may_renegotiate = false;
+  bool is_established = false;  // an earlier handshake of this connection has ended well
 
   bool Came(int message_type) const { return (came >> message_type & 1) != 0; }
 };
@@ -37,7 +38,8 @@ constexpr int kTlsChangeCipherSpec = 256;  // beside the handshake's messages
 
 enum class TlsGateAnswer {
   kTake,
-  kIgnore,  // as if it had not come
+  kIgnore,   // as if it had not come
+  kDecline,  // it wants a renegotiation, which a warning turns down
   kRefuse,
 };
 
@@ -49,8 +51,10 @@ struct TlsArrivedRecord {
 };
 TlsGateAnswer TlsGateRecord(const TlsProgress& progress, const TlsArrivedRecord& record);
 
+// A ServerHello that asks for another hello counts as a HelloRetryRequest.
 TlsGateAnswer TlsGateMessage(const TlsProgress& progress, int message_type);
-// Whether nothing may follow a message in its record, since the keys change behind it.
+// Whether nothing may follow a message in its record, since the keys change behind it. Of a hello that is known once the
+// version is chosen.
 bool TlsEndsRecord(const TlsProgress& progress, int message_type);
 
 // After a message was handled: remembers it, and sets the next state.
