@@ -1,6 +1,6 @@
 # The shared library, how it is installed, and the samples on its public header.
 
-set(exports ${PROJECT_SOURCE_DIR}/src/ctlclass/frame/exports.map)
+set(exports ${PROJECT_SOURCE_DIR}/src/ctlclass/exports.map)
 add_library(tarnconnect SHARED)
 target_link_libraries(tarnconnect PRIVATE tarn_objects)
 target_include_directories(tarnconnect INTERFACE include)

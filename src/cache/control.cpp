@@ -6,7 +6,7 @@
 #include "cache/base/log.h"
 #include "cache/base/without_throwing.h"
 #include "cache/engine.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 namespace {

@@ -18,8 +18,8 @@
 
 #include "cache_demo/cache.h"
 #include "memory_drive/event.h"
+#include "platform/clock/times.h"
 #include "platform/files/temp_folder.h"
-#include "platform/files/times.h"
 
 namespace tarn::test {
 

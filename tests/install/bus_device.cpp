@@ -9,7 +9,7 @@
 #include "install/test_inf.h"
 #include "platform/driver/bus/storage.h"
 #include "platform/driver/test_storage.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 
 using namespace tarn;
 using platform::Machine;

@@ -10,7 +10,7 @@
 #include "install/test_inf.h"
 #include "platform/driver/bus/control_device.h"
 #include "platform/files/in_use.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/threads/sleep.h"
 
 using namespace tarn;

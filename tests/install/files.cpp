@@ -10,9 +10,9 @@
 #include "drvsuplib/install/pending.h"
 #include "platform/errors.h"
 #include "platform/files/in_use.h"
-#include "platform/files/pending_renames.h"
+#include "platform/files/machine.h"
 #include "platform/files/temp_folder.h"
-#include "platform/system/machine.h"
+#include "platform/system/pending_renames.h"
 #include "platform/system/registry.h"
 
 using namespace tarn;

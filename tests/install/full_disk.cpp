@@ -5,7 +5,7 @@
 #include "install/test_product.h"
 #include "platform/errors.h"
 #include "platform/files/faults.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "tarnapi/install.h"
 #include "tarnapi/storage.h"
 

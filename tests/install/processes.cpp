@@ -7,7 +7,7 @@
 
 #include "drvsuplib/install/claims.h"
 #include "install/test_product.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/system/state_file.h"
 #include "tarnapi/install.h"
 

@@ -6,7 +6,7 @@
 #include "drvsuplib/install/install_cab.h"
 #include "install/test_product.h"
 #include "platform/files/in_use.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/system/tokens.h"
 #include "tarnapi/control.h"
 #include "tarnapi/install.h"

@@ -10,7 +10,7 @@
 #include "install/test_machine.h"
 #include "platform/errors.h"
 #include "platform/files/in_use.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 
 namespace tarn {
 

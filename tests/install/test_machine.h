@@ -7,11 +7,11 @@
 #include <string>
 
 #include "drvsuplib/install/driver.h"
-#include "platform/files/pending_renames.h"
 #include "platform/files/temp_folder.h"
 #include "platform/setup/devices.h"
 #include "platform/setup/restart.h"
 #include "platform/setup/services.h"
+#include "platform/system/pending_renames.h"
 #include "platform/system/registry.h"
 
 namespace tarn {

@@ -11,7 +11,7 @@
 
 #include "nfs/state/nfs_events.h"
 #include "nfs/wire/status.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::nfs {
 

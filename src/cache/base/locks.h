@@ -26,7 +26,7 @@
 #include <shared_mutex>
 
 #include "cache/base/log.h"
-#include "platform/threads/timed_wait.h"
+#include "platform/clock/timed_wait.h"
 #include "vault/base/rw_lock.h"
 
 namespace tarn {

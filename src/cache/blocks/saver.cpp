@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "cache/base/side_by_side.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 namespace {

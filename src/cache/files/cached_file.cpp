@@ -3,7 +3,7 @@
 
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 namespace {

@@ -2,8 +2,8 @@
 #include "ctlclass/fuse/fuse_listing.h"
 #include "ctlclass/fuse/tables.h"
 #include "ctlclass/tarn/tables.h"
+#include "platform/clock/times.h"
 #include "platform/errors.h"
-#include "platform/files/times.h"
 #include "tarnapi/installed.h"
 #include "tarnconnect.h"
 

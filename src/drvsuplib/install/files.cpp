@@ -10,7 +10,7 @@
 #include "platform/files/copy.h"
 #include "platform/files/file_version.h"
 #include "platform/files/files.h"
-#include "platform/files/pending_renames.h"
+#include "platform/system/pending_renames.h"
 
 namespace tarn {
 

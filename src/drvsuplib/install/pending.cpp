@@ -5,7 +5,7 @@
 #include "drvsuplib/misc/log.h"
 #include "platform/errors.h"
 #include "platform/files/names.h"
-#include "platform/files/pending_renames.h"
+#include "platform/system/pending_renames.h"
 #include "platform/text/ascii.h"
 
 namespace tarn {

@@ -1,4 +1,4 @@
-// What the next restart is still to do with a file (platform/files/pending_renames.h). An installer looks here first, or an
+// What the next restart is still to do with a file (platform/system/pending_renames.h). An installer looks here first, or an
 // older order would undo its work. Paths are compared ignoring case. Functions return false with the last error set.
 #pragma once
 

@@ -10,8 +10,8 @@
 #include "drvsuplib/install/folders.h"
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/misc/machines.h"
+#include "platform/files/machine.h"
 #include "platform/setup/services.h"
-#include "platform/system/machine.h"
 #include "platform/text/ascii.h"
 #include "platform/threads/sleep.h"
 

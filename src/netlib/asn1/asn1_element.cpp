@@ -1,6 +1,6 @@
 #include "netlib/asn1/asn1_element.h"
 
-#include "netlib/pki/errors.h"
+#include "netlib/asn1/errors.h"
 
 namespace tarn::pki {
 
@@ -80,10 +80,10 @@ Asn1Element Asn1Element::Child(int index) const {
 int Asn1Element::ParseChildren() {
   children_.clear();
   DerElementPlace place;
-  if (!DerParseTlv(der_, &place)) return PkiError::kMalformed;
+  if (!DerParseTlv(der_, &place)) return Asn1Error::kMalformed;
   ByteView rest = der_.subspan(place.contents_start, place.contents_end - place.contents_start);
   while (!rest.empty()) {
-    if (!DerParseTlv(rest, &place)) return children_.empty() ? PkiError::kMalformed : PkiError::kBadElement;
+    if (!DerParseTlv(rest, &place)) return children_.empty() ? Asn1Error::kMalformed : Asn1Error::kBadElement;
     children_.push_back(rest.first(place.end));
     rest = rest.subspan(place.end);
   }

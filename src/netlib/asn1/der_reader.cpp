@@ -1,8 +1,8 @@
 #include "netlib/asn1/der_reader.h"
 
 #include "netlib/asn1/asn1_element.h"
+#include "netlib/asn1/errors.h"
 #include "netlib/asn1/object_id.h"
-#include "netlib/pki/errors.h"
 
 namespace tarn::pki {
 
@@ -30,10 +30,10 @@ bool HasLongTag(ByteView element) {
 
 int FindElement(ByteView list, int place, Header* header, ByteView* element) {
   for (; place > 0; --place) {
-    if (!ReadHeader(list, header)) return PkiError::kBadElement;
+    if (!ReadHeader(list, header)) return Asn1Error::kBadElement;
     list = list.subspan(header->size + header->contents);
   }
-  if (!ReadHeader(list, header)) return PkiError::kMalformed;
+  if (!ReadHeader(list, header)) return Asn1Error::kMalformed;
   *element = list.first(header->size + header->contents);
   return 0;
 }
@@ -53,7 +53,7 @@ int GetInteger(ByteView list, int place, size_t most_zeros, Integer* value, uint
   ByteView bytes;
   if (int error = GetContents(list, place, &bytes, tag)) return error;
   for (size_t zeros = 0; bytes.size() > sizeof *value; ++zeros, bytes = bytes.subspan(1))
-    if (bytes[0] != 0 || zeros == most_zeros) return PkiError::kBadElement;
+    if (bytes[0] != 0 || zeros == most_zeros) return Asn1Error::kBadElement;
   uint64_t bits = !bytes.empty() && bytes[0] >= 0x80 ? ~uint64_t{0} : 0;
   for (uint8_t byte : bytes) bits = bits << 8 | byte;
   *value = static_cast<Integer>(bits);
@@ -66,7 +66,7 @@ int DerGetElementValue(ByteView list, int place, ByteView* value, uint8_t* tag) 
   uint8_t found = 0;
   ByteView contents;
   if (int error = GetContents(list, place, &contents, &found)) return error;
-  if (HasLongTag({&found, 1})) return PkiError::kBadElement;
+  if (HasLongTag({&found, 1})) return Asn1Error::kBadElement;
   *value = contents;
   if (tag != nullptr) *tag = found;
   return 0;
@@ -94,7 +94,7 @@ int DerGetElementUnsigned(ByteView list, int place, ByteString& value) {
   uint8_t tag = 0;
   ByteView number;
   if (int error = DerGetElementValue(list, place, &number, &tag)) return error;
-  if (tag != DerTag::kInteger) return PkiError::kBadElement;
+  if (tag != DerTag::kInteger) return Asn1Error::kBadElement;
   if (!number.empty() && number[0] == 0) number = number.subspan(1);
   return value.Assign(number);
 }
@@ -109,7 +109,7 @@ int DerGetElementOid(ByteView list, int place, ByteString& text, uint8_t* tag) {
 int DerGetElementBitString(ByteView list, int place, ByteView* bytes, int* unused) {
   ByteView contents;
   if (int error = DerGetElementValue(list, place, &contents)) return error;
-  if (contents.empty() || contents[0] > 7) return PkiError::kBadElement;
+  if (contents.empty() || contents[0] > 7) return Asn1Error::kBadElement;
   if (unused != nullptr) *unused = contents[0];
   *bytes = contents.subspan(1);
   return 0;
@@ -127,7 +127,7 @@ bool DerIsSingleElement(ByteView bytes) {
 
 int DerStripHeader(ByteView* bytes, uint8_t* tag) {
   Header header;
-  if (!ReadHeader(*bytes, &header) || HasLongTag(*bytes)) return PkiError::kBadElement;
+  if (!ReadHeader(*bytes, &header) || HasLongTag(*bytes)) return Asn1Error::kBadElement;
   if (tag != nullptr) *tag = (*bytes)[0];
   *bytes = bytes->subspan(header.size);
   return 0;

@@ -1,8 +1,8 @@
 #include "netlib/asn1/der_writer.h"
 
+#include "netlib/asn1/errors.h"
 #include "netlib/asn1/object_id.h"
 #include "netlib/base/bytes/endian.h"
-#include "netlib/pki/errors.h"
 
 namespace tarn::pki {
 
@@ -32,7 +32,7 @@ void DerWriter::Fail(int error) {
 }
 
 void DerWriter::AppendHeader(uint8_t tag, size_t length) {
-  if (length > INT32_MAX) return Fail(PkiError::kEncodingFailed);
+  if (length > INT32_MAX) return Fail(Asn1Error::kEncodingFailed);
   const DerHeader header(tag, static_cast<uint32_t>(length));
   Fail(data_.AppendBytes(header.octets, header.size));
 }
@@ -69,7 +69,7 @@ void DerWriter::AppendInt32(int32_t value) {
 }
 
 void DerWriter::AppendUnsignedInteger(ByteView magnitude) {
-  if (magnitude.empty()) return Fail(PkiError::kEncodingFailed);
+  if (magnitude.empty()) return Fail(Asn1Error::kEncodingFailed);
   while (magnitude.size() > 1 && magnitude[0] == 0) magnitude = magnitude.subspan(1);
   const uint8_t sign = 0;
   const bool needs_sign = magnitude[0] >= 0x80;

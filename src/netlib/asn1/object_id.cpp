@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "netlib/pki/errors.h"
+#include "netlib/asn1/errors.h"
 
 namespace tarn::pki {
 
@@ -64,7 +64,7 @@ int ObjectIdToText(ByteView contents, ByteString& text) {
     const auto last =
         std::find_if(contents.begin(), contents.end(), [](uint8_t octet) { return octet < 0x80; });
     const size_t length = std::min(static_cast<size_t>(last - contents.begin()) + 1, contents.size());
-    if (length > kMostOctets) return PkiError::kBadElement;
+    if (length > kMostOctets) return Asn1Error::kBadElement;
     std::string number = DecimalOf(contents.first(length));
     if (arcs == 0) {
       const bool is_small = number.size() < 2 || (number.size() == 2 && number < "80");
@@ -88,9 +88,9 @@ int ObjectIdFromText(std::string_view text, ByteString& contents) {
       continue;
     }
     arcs.back() = arcs.back() * 10 + static_cast<uint64_t>(c - '0');
-    if (arcs.back() > UINT32_MAX) return PkiError::kEncodingFailed;
+    if (arcs.back() > UINT32_MAX) return Asn1Error::kEncodingFailed;
   }
-  if (arcs.size() > kMostArcs) return PkiError::kEncodingFailed;
+  if (arcs.size() > kMostArcs) return Asn1Error::kEncodingFailed;
   std::string octets;
   if (arcs.size() < 2) {
     octets.push_back(0);
@@ -98,7 +98,7 @@ int ObjectIdFromText(std::string_view text, ByteString& contents) {
     AppendSubidentifier(arcs[0] * kFirstArcs + arcs[1], octets);
     for (size_t i = 2; i < arcs.size(); ++i) AppendSubidentifier(arcs[i], octets);
   }
-  if (octets.size() > kMostOctets) return PkiError::kEncodingFailed;
+  if (octets.size() > kMostOctets) return Asn1Error::kEncodingFailed;
   return contents.Assign(std::string_view(octets));
 }
 

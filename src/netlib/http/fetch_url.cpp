@@ -6,7 +6,8 @@
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/numbers.h"
 #include "netlib/base/text/text_helpers.h"
-#include "platform/files/times.h"
+#include "netlib/pki/trust/revocation.h"
+#include "platform/clock/times.h"
 #include "platform/sockets/sockets.h"
 
 namespace tarn {
@@ -152,6 +153,10 @@ int HttpFetchUrl(const char* text, const char* content_type, ByteView body, Byte
   if (int error = connection.Write(request)) return error;
   if (int error = connection.ReadAll(bytes)) return error;
   return ParseAnswer(bytes, answer);
+}
+
+int pki::DownloadForRevocation(const char* url, const char* content_type, ByteView body, ByteString& answer) {
+  return HttpFetchUrl(url, content_type, body, answer);
 }
 
 }  // namespace tarn

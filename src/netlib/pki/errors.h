@@ -2,11 +2,12 @@
 // PubkeyError) and the platform's pass through as they are.
 #pragma once
 
+#include "netlib/asn1/errors.h"
 #include "netlib/pubkey/errors.h"
 
 namespace tarn::pki {
 
-struct PkiError {
+struct PkiError : Asn1Error {
   enum : int {
     kNothingSelected = 144,
     kNoSuchAttribute = 202,
@@ -19,9 +20,6 @@ struct PkiError {
     kCannotExport = 288,  // the certificate or key lacks what the format needs
     kNoPrivateKey = pubkey::PubkeyError::kNoPrivatePart,
     kUnknownFormat = 292,
-    kEncodingFailed = 445,
-    kBadElement = 446,  // missing, or of another kind than it should be
-    kMalformed = 447,   // not DER, or too few elements
     kWrongPassword = 500,
     kIssuerKeyRefused = 508,  // it can't check signatures
     // A form that this kind of key hasn't, or a PEM block that isn't there.

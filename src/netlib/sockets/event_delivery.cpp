@@ -4,7 +4,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/sockets/socket.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

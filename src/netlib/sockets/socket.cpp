@@ -5,7 +5,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/sockets/errors.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

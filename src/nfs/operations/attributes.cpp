@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "nfs/state/names.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::nfs {
 

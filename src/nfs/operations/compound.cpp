@@ -4,7 +4,7 @@
 #include <new>
 
 #include "nfs/operations/operations.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::nfs {
 

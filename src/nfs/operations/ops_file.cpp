@@ -4,7 +4,7 @@
 #include "nfs/operations/attributes.h"
 #include "nfs/operations/operations.h"
 #include "nfs/state/names.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::nfs {
 

@@ -1,6 +1,6 @@
 #include "nfs/state/service.h"
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::nfs {
 

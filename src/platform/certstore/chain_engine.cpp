@@ -5,8 +5,8 @@
 
 #include "platform/certstore/certificate_records.h"
 #include "platform/certstore/trusted_certificates.h"
+#include "platform/clock/times.h"
 #include "platform/errors.h"
-#include "platform/files/times.h"
 #include "platform/sockets/ip_octets.h"
 
 namespace tarn::platform {

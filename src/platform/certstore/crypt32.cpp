@@ -10,7 +10,7 @@
 #include "platform/certstore/entry_points.h"
 #include "platform/crypto/ncrypt.h"
 #include "platform/errors.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform {

@@ -7,7 +7,7 @@
 #include <set>
 
 #include "platform/certstore/certificate_records.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 
 namespace tarn::platform {
 

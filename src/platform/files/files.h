@@ -14,7 +14,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::platform {
 

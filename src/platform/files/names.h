@@ -6,7 +6,7 @@
 #include <compare>
 #include <cstdint>
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::platform {
 

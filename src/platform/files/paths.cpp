@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "platform/errors.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/text/ascii.h"
 #include "platform/text/text.h"
 

@@ -4,8 +4,8 @@
 #include <string_view>
 
 #include "platform/errors.h"
+#include "platform/files/machine.h"
 #include "platform/modules/environment.h"
-#include "platform/system/machine.h"
 
 namespace tarn::platform {
 

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 #include "platform/modules/devices.h"
 #include "platform/system/entry_point.h"
 

@@ -8,7 +8,7 @@
 #include "platform/driver/bus/redirector.h"
 #include "platform/driver/bus/storage.h"
 #include "platform/errors.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform {

@@ -4,13 +4,13 @@
 
 #include "platform/errors.h"
 #include "platform/files/copy.h"
+#include "platform/files/machine.h"
 #include "platform/files/names.h"
-#include "platform/files/pending_renames.h"
 #include "platform/files/search.h"
 #include "platform/setup/inf.h"
 #include "platform/setup/services.h"
-#include "platform/system/machine.h"
 #include "platform/system/machine_lock.h"
+#include "platform/system/pending_renames.h"
 #include "platform/system/registry.h"
 #include "platform/text/ascii.h"
 

@@ -5,7 +5,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/files.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/text/ascii.h"
 #include "platform/text/text.h"
 

@@ -3,10 +3,10 @@
 #include <atomic>
 
 #include "platform/errors.h"
-#include "platform/files/pending_renames.h"
+#include "platform/files/machine.h"
 #include "platform/setup/devices.h"
-#include "platform/system/machine.h"
 #include "platform/system/machine_lock.h"
+#include "platform/system/pending_renames.h"
 #include "platform/system/registry.h"
 
 namespace tarn::platform {

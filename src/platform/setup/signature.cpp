@@ -12,10 +12,10 @@
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/files/little_endian.h"
+#include "platform/files/machine.h"
 #include "platform/files/names.h"
 #include "platform/files/paths.h"
 #include "platform/system/child_process.h"
-#include "platform/system/machine.h"
 
 namespace tarn::platform {
 

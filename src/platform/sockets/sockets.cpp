@@ -15,7 +15,7 @@
 #include <cerrno>
 #include <cstring>
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 #include "platform/sockets/system_sockets.h"
 
 namespace tarn::platform {

@@ -9,7 +9,7 @@
 #include <mutex>
 #include <string>
 
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 
 namespace tarn::platform {
 

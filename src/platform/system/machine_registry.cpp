@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "platform/errors.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/system/machine_lock.h"
 #include "platform/system/proxy_environment.h"
 #include "platform/text/ascii.h"

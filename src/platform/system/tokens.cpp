@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "platform/errors.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/system/security.h"
 
 namespace tarn::platform {

@@ -1,12 +1,12 @@
 #include "vault/base/os.h"
 
+#include "platform/clock/times.h"
 #include "platform/errors.h"
 #include "platform/files/files.h"
 #include "platform/files/names.h"
 #include "platform/files/paths.h"
 #include "platform/files/scattered.h"
 #include "platform/files/search.h"
-#include "platform/files/times.h"
 #include "platform/system/memory.h"
 #include "platform/system/random.h"
 #include "vault/base/dates.h"

@@ -8,7 +8,7 @@
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/keys.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 #include "tests_pki.h"
 
 namespace tarn::pki {

@@ -7,7 +7,7 @@
 #include "netlib/http/fetch_url.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/x509/times.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 #include "platform/sockets/sockets.h"
 #include "tests_pki.h"
 

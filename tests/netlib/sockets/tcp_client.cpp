@@ -8,7 +8,7 @@
 
 #include "netlib/sockets/peer.h"
 #include "netlib/sockets/test_client.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 using namespace tarn;
 using test::Peer;

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "netlib/sockets/peer.h"
+#include "platform/clock/times.h"
 #include "platform/files/temp_folder.h"
-#include "platform/files/times.h"
 
 using namespace tarn;
 using test::Peer;

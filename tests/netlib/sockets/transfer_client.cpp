@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "netlib/sockets/peer.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 using namespace tarn;
 using test::Peer;

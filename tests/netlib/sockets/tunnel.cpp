@@ -50,7 +50,7 @@ void SetUp(TestClient& client, int port, const std::vector<const char*>& setting
 }
 
 // Two tokens, the second made of the proxy's challenge.
-struct Tokens : TokenSource {
+struct ProxyTokens : TokenSource {
   int SetCredentials(const char*, const char* user, const char*) override { return *user ? 0 : 5; }
   int GetToken(const char* scheme, const char* host, const char* challenge, std::string* token) override {
     *token = std::string(scheme) + "/" + host + "/" + challenge;
@@ -59,12 +59,13 @@ struct Tokens : TokenSource {
   const char* StatusText() override { return "tokens at hand"; }
 };
 
+struct ClientWithTokens : TestClient {
+  std::unique_ptr<TokenSource> MakeTokens() override { return std::make_unique<ProxyTokens>(); }
+};
+
 }  // namespace
 
 TEST_CASE("a tunnel opens however its proxy's answers are cut, and a server that speaks first is heard") {
-  ConnectionHooks::make_tokens = [](TcpClient&) -> std::unique_ptr<TokenSource> {
-    return std::make_unique<Tokens>();
-  };
   const std::string connect = "CONNECT mail.test:25 HTTP/1.0\r\n";
   const std::string digest = connect +
                              "Host: mail.test:25\r\nContent-Length: 0\r\n"
@@ -130,7 +131,7 @@ TEST_CASE("a tunnel opens however its proxy's answers are cut, and a server that
       CAPTURE(c.settings[0]);
       CAPTURE(c.host);
       PeerListener listener;
-      TestClient client;
+      ClientWithTokens client;
       SetUp(client, listener.Port(), c.settings);
       client.Set(way.delivery);
       REQUIRE(client.ConnectTo(25, c.host.c_str()) == 0);
@@ -144,7 +145,6 @@ TEST_CASE("a tunnel opens however its proxy's answers are cut, and a server that
       CHECK(proxy.Receive() == "HELO\r\n");
     }
   }
-  ConnectionHooks::make_tokens = nullptr;
 }
 
 TEST_CASE("a proxy that doesn't open the tunnel") {

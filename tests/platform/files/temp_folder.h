@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <string>
 
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 
 namespace tarn::platform {
 

@@ -1,4 +1,4 @@
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 #include <doctest/doctest.h>
 

@@ -2,7 +2,7 @@
 
 #include "netlib/base/component/component_base.h"
 #include "netlib/base/files/local_file.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

@@ -1,6 +1,6 @@
 #include "netlib/base/containers/locked_slot_table.h"
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

@@ -2,13 +2,13 @@
 // MS-DOS word of archives.
 //
 // Functions that can fail return 0 or the platform's error number. There are two kinds of local time, see
-// platform/files/times.h: "by date rules" means the rules that hold at the date itself.
+// platform/clock/times.h: "by date rules" means the rules that hold at the date itself.
 #pragma once
 
 #include <cstdint>
 
 #include "netlib/base/text/string.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

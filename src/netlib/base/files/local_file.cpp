@@ -6,8 +6,8 @@
 #include "netlib/base/encoding/unicode_bytes.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/files/wide_name.h"
+#include "platform/clock/times.h"
 #include "platform/files/names.h"
-#include "platform/files/times.h"
 #include "platform/text/text.h"
 
 namespace tarn {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::formats {
 

@@ -1,9 +1,8 @@
 #include "netlib/pki/trust/revocation.h"
 
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/http/fetch_url.h"
 #include "netlib/pki/x509/times.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 #include "platform/sockets/sockets.h"
 
 namespace tarn::pki {
@@ -18,7 +17,7 @@ int SystemRevocationMeans(RevocationMeans& means) {
   const uint64_t deadline = platform::GetTickCount64() + kMilliseconds;
   const auto fetch = [deadline](const char* url, const char* content_type, ByteView body,
                                 ByteString& answer) {
-    return platform::GetTickCount64() < deadline ? HttpFetchUrl(url, content_type, body, answer)
+    return platform::GetTickCount64() < deadline ? DownloadForRevocation(url, content_type, body, answer)
                                                  : int{platform::SocketError::kTimedOut};
   };
   means = {fetch, std::string(now.View()), std::string(later.View()), std::string(earlier.View())};

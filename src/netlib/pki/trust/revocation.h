@@ -13,8 +13,13 @@ namespace tarn::pki {
 
 enum class RevocationMode { kSoft, kHard };
 
+// Fetches what a certificate names: a GET, or with a body a POST; the content type may be null. 0 and the answer, or an
+// error. `netlib/http` defines it, so a program without it doesn't link, and no check is without its download.
+[[nodiscard]] int DownloadForRevocation(const char* url, const char* content_type, ByteView body,
+                                        ByteString& answer);
+
 struct RevocationMeans {
-  // A GET, or with a body a POST. 0 and the answer.
+  // As DownloadForRevocation.
   std::function<int(const char* url, const char* content_type, ByteView body, ByteString& answer)> fetch;
   std::string time;                             // now, in fourteen digits
   std::string time_and_grace, time_less_grace;  // five minutes later and earlier: clocks differ

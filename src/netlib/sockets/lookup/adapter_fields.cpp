@@ -4,7 +4,7 @@
 
 #include "netlib/base/text/hex.h"
 #include "netlib/base/text/text_helpers.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 #include "netlib/base/component/setting_table.h"
 #include "netlib/base/text/hex.h"
 #include "netlib/sockets/errors.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 #include "platform/modules/system_function.h"
 
 namespace tarn {

@@ -10,7 +10,7 @@
 
 namespace tarn {
 
-class FirewallTunnel;
+class FirewallSettings;
 class TokenSource;
 
 struct TunnelStep {
@@ -42,25 +42,25 @@ struct TunnelTarget {
 
 class TunnelExchange {
  public:
-  TunnelExchange(const FirewallTunnel& tunnel, TunnelTarget target)
-      : tunnel_(tunnel), target_(std::move(target)) {}
+  TunnelExchange(const FirewallSettings& proxy, TunnelTarget target)
+      : proxy_(proxy), target_(std::move(target)) {}
   virtual ~TunnelExchange() = default;
 
   virtual TunnelStep Start() = 0;
   virtual TunnelStep OnData(ByteView data) = 0;
 
  protected:
-  const FirewallTunnel& tunnel_;
+  const FirewallSettings& proxy_;
   const TunnelTarget target_;
 };
 
 // Null for a type that there isn't. Only NTLM and Negotiate need tokens, and fail without.
-std::unique_ptr<TunnelExchange> MakeTunnelExchange(const FirewallTunnel& tunnel, TunnelTarget target,
+std::unique_ptr<TunnelExchange> MakeTunnelExchange(const FirewallSettings& proxy, TunnelTarget target,
                                                    TokenSource* tokens);
 
 // Its parts: HTTP's CONNECT with each way to log in, and the versions of SOCKS.
-std::unique_ptr<TunnelExchange> MakeHttpExchange(const FirewallTunnel& tunnel, TunnelTarget target,
+std::unique_ptr<TunnelExchange> MakeHttpExchange(const FirewallSettings& proxy, TunnelTarget target,
                                                  TokenSource* tokens);
-std::unique_ptr<TunnelExchange> MakeSocksExchange(const FirewallTunnel& tunnel, TunnelTarget target);
+std::unique_ptr<TunnelExchange> MakeSocksExchange(const FirewallSettings& proxy, TunnelTarget target);
 
 }  // namespace tarn

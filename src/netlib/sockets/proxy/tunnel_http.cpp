@@ -1,12 +1,12 @@
 // HTTP's CONNECT (RFC 9110, 9.3.6), and the ways in which a proxy is told who asks.
 
 #include "netlib/auth/digest_auth.h"
+#include "netlib/auth/token_source.h"
 #include "netlib/base/encoding/base64.h"
 #include "netlib/base/text/text_helpers.h"
+#include "netlib/sockets/proxy/firewall_settings.h"
 #include "netlib/sockets/proxy/proxy_response.h"
 #include "netlib/sockets/proxy/tunnel_exchange.h"
-#include "netlib/sockets/tcp/hooks.h"
-#include "netlib/sockets/tcp/tunnel.h"
 
 namespace tarn {
 
@@ -37,7 +37,7 @@ class HttpExchange : public TunnelExchange {
       step.request += authorization;
     }
     step.request += headers_behind;
-    if (!tunnel_.user_agent.empty()) step.request += "\r\nUser-Agent: " + tunnel_.user_agent;
+    if (!proxy_.user_agent.empty()) step.request += "\r\nUser-Agent: " + proxy_.user_agent;
     step.request += "\r\n\r\n";
     return step;
   }
@@ -49,8 +49,8 @@ class PlainConnect : public HttpExchange {
   using HttpExchange::HttpExchange;
 
   TunnelStep Start() override {
-    if (tunnel_.user.empty() && tunnel_.password.empty()) return Request("", "");
-    std::string login = tunnel_.user + ':' + tunnel_.password;
+    if (proxy_.user.empty() && proxy_.password.empty()) return Request("", "");
+    std::string login = proxy_.user + ':' + proxy_.password;
     String encoded;
     if (Base64Encode(encoded, login.data(), static_cast<int>(login.size())) != 0)
       return TunnelStep::Failure();
@@ -141,11 +141,11 @@ class DigestConnect : public ChallengedConnect {
 
   TunnelStep Answer(const std::vector<std::string>& challenges) override {
     DigestAuth auth;
-    auth.user = tunnel_.user;
-    auth.password = tunnel_.password;
+    auth.user = proxy_.user;
+    auth.password = proxy_.password;
     for (const std::string& challenge : ChallengesOf("Digest", challenges))
       if (auth.ParseChallenge(challenge) != 0) return TunnelStep::Failure();
-    auth.SetRequest("CONNECT", tunnel_.digest_uri.empty() ? Authority() : tunnel_.digest_uri, "");
+    auth.SetRequest("CONNECT", proxy_.digest_uri.empty() ? Authority() : proxy_.digest_uri, "");
     std::string value;
     if (auth.BuildAuthorization(&value) != 0) return TunnelStep::Failure(auth.ErrorText());
     return Request(Headers(), value);
@@ -159,12 +159,12 @@ class DigestConnect : public ChallengedConnect {
 
 class TokenConnect : public ChallengedConnect {
  public:
-  TokenConnect(const FirewallTunnel& tunnel, TunnelTarget target, TokenSource* tokens)
-      : ChallengedConnect(tunnel, std::move(target)), tokens_(tokens) {}
+  TokenConnect(const FirewallSettings& proxy, TunnelTarget target, TokenSource* tokens)
+      : ChallengedConnect(proxy, std::move(target)), tokens_(tokens) {}
 
   TunnelStep Start() override {
     if (tokens_ == nullptr ||
-        tokens_->SetCredentials(Scheme(), tunnel_.user.c_str(), tunnel_.password.c_str()) != 0)
+        tokens_->SetCredentials(Scheme(), proxy_.user.c_str(), proxy_.password.c_str()) != 0)
       return TunnelStep::Failure();
     TunnelStep step = WithToken();
     step.note = tokens_->StatusText();
@@ -172,7 +172,7 @@ class TokenConnect : public ChallengedConnect {
   }
 
  private:
-  const char* Scheme() const { return tunnel_.type == FirewallType::kHttpNtlm ? "NTLM" : "Negotiate"; }
+  const char* Scheme() const { return proxy_.type == FirewallType::kHttpNtlm ? "NTLM" : "Negotiate"; }
   const char* SchemeText() const override { return "NTLM"; }  // also for the other
   const std::string& ReportedReply(const ProxyResponse&) const override { return challenge_; }
   bool Accepts(std::string_view status) const override { return status.starts_with('2'); }
@@ -195,15 +195,15 @@ class TokenConnect : public ChallengedConnect {
 
 }  // namespace
 
-std::unique_ptr<TunnelExchange> MakeHttpExchange(const FirewallTunnel& tunnel, TunnelTarget target,
+std::unique_ptr<TunnelExchange> MakeHttpExchange(const FirewallSettings& proxy, TunnelTarget target,
                                                  TokenSource* tokens) {
-  switch (tunnel.type) {
+  switch (proxy.type) {
     case FirewallType::kHttp:
-      return std::make_unique<PlainConnect>(tunnel, std::move(target));
+      return std::make_unique<PlainConnect>(proxy, std::move(target));
     case FirewallType::kHttpDigest:
-      return std::make_unique<DigestConnect>(tunnel, std::move(target));
+      return std::make_unique<DigestConnect>(proxy, std::move(target));
     default:
-      return std::make_unique<TokenConnect>(tunnel, std::move(target), tokens);
+      return std::make_unique<TokenConnect>(proxy, std::move(target), tokens);
   }
 }
 

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "netlib/base/bytes/endian.h"
+#include "netlib/sockets/proxy/firewall_settings.h"
 #include "netlib/sockets/proxy/tunnel_exchange.h"
-#include "netlib/sockets/tcp/tunnel.h"
 
 namespace tarn {
 
@@ -49,12 +49,12 @@ class Socks4 : public TunnelExchange {
     TunnelStep step;
     step.request = {4, kConnect};
     step.request += PortBytes(target_.port);
-    bool names_host = tunnel_.type == FirewallType::kSocks4a;
+    bool names_host = proxy_.type == FirewallType::kSocks4a;
     if (names_host)
       step.request.append({0, 0, 0, 1});  // no address: the name follows
     else if (!AppendIPv4(target_.host, &step.request))
       return TunnelStep::Failure();
-    step.request += tunnel_.user + '\0';
+    step.request += proxy_.user + '\0';
     if (names_host) step.request += target_.host + '\0';
     return step;
   }
@@ -83,7 +83,7 @@ class Socks5 : public TunnelExchange {
   using TunnelExchange::TunnelExchange;
 
   TunnelStep Start() override {
-    bool has_login = !tunnel_.user.empty() && !tunnel_.password.empty();
+    bool has_login = !proxy_.user.empty() && !proxy_.password.empty();
     return {.request = has_login ? std::string{5, 2, kNoLogin, kPassword} : std::string{5, 1, kNoLogin}};
   }
 
@@ -116,9 +116,9 @@ class Socks5 : public TunnelExchange {
     reply_.clear();
     awaited_ = Awaited::kLogin;
     TunnelStep step;
-    step.request = char{1} + Field(tunnel_.user);
+    step.request = char{1} + Field(proxy_.user);
     step.secret_start = step.request.size() + 1;
-    step.request += Field(tunnel_.password);
+    step.request += Field(proxy_.password);
     step.secret_size = step.request.size() - step.secret_start;
     return step;
   }
@@ -177,9 +177,9 @@ class Socks5 : public TunnelExchange {
 
 }  // namespace
 
-std::unique_ptr<TunnelExchange> MakeSocksExchange(const FirewallTunnel& tunnel, TunnelTarget target) {
-  if (tunnel.type == FirewallType::kSocks5) return std::make_unique<Socks5>(tunnel, std::move(target));
-  return std::make_unique<Socks4>(tunnel, std::move(target));
+std::unique_ptr<TunnelExchange> MakeSocksExchange(const FirewallSettings& proxy, TunnelTarget target) {
+  if (proxy.type == FirewallType::kSocks5) return std::make_unique<Socks5>(proxy, std::move(target));
+  return std::make_unique<Socks4>(proxy, std::move(target));
 }
 
 }  // namespace tarn

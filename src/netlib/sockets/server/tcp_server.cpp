@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "netlib/base/errors.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/text/wildcard.h"
 #include "netlib/sockets/server/tcp_server.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

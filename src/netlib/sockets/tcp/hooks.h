@@ -1,10 +1,13 @@
-// What a connection can have on top of its socket when another part of the library offers it: transport security, and
-// the tokens with which a proxy is convinced. Each registers a factory before the first connection is made; without
-// one a client has none, and does without.
+// Transport security on top of a connection's socket. Sockets know no more of it than this; `netlib/tls` has it.
+//
+// The data's way: what the socket receives goes into Receive, and comes out through the client's OnTlsPlaintext; what the
+// application sends goes into Send, and comes out through the client's SendRaw. Whatever else there is to say comes through
+// the client's other OnTls… functions. In each of them the application may end the connection.
 #pragma once
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "netlib/base/bytes/byte_view.h"
 
@@ -12,8 +15,7 @@ namespace tarn {
 
 class TcpClient;
 
-// Stands between a client's socket and its data. It sends through the client's SendSecured and hands over what it
-// receives through the client's OnTls… functions. Functions return 0 or an error code.
+// Functions with a result return 0 or an error code.
 class TransportSecurity {
  public:
   virtual ~TransportSecurity() = default;
@@ -25,22 +27,19 @@ class TransportSecurity {
   virtual int Send(ByteView data, int* accepted) = 0;
   virtual int Flush() = 0;  // sends what is ready and could not be sent before
   virtual int CopySessionFrom(TransportSecurity& other) = 0;
+
+  // Whether a handshake has succeeded, and data travel protected.
+  virtual bool IsEstablished() const = 0;
+  // The protocol that both sides agreed on (ALPN, RFC 7301), such as "h2"; empty without one.
+  virtual std::string_view AlpnProtocol() const = 0;
+  // What ties a login to this connection: "tls-server-end-point:" and the hash of the server's certificate (RFC 5929, 4).
+  // Empty before the handshake has ended.
+  virtual std::string ChannelBinding() const = 0;
+  // Whether the other side has said that nothing follows. Without that somebody on the way may have cut the data.
+  virtual bool IsEndSigned() const = 0;
 };
 
-// Answers a proxy that wants the scheme "NTLM" or "Negotiate".
-class TokenSource {
- public:
-  virtual ~TokenSource() = default;
-
-  virtual int SetCredentials(const char* scheme, const char* user, const char* password) = 0;
-  // The first token has an empty challenge.
-  virtual int GetToken(const char* scheme, const char* host, const char* challenge, std::string* token) = 0;
-  virtual const char* StatusText() = 0;
-};
-
-struct ConnectionHooks {
-  static inline std::unique_ptr<TransportSecurity> (*make_security)(TcpClient& client) = nullptr;
-  static inline std::unique_ptr<TokenSource> (*make_tokens)(TcpClient& client) = nullptr;
-};
+// Defined in `netlib/tls`.
+std::unique_ptr<TransportSecurity> MakeTransportSecurity(TcpClient& client);
 
 }  // namespace tarn

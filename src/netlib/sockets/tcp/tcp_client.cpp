@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "netlib/base/errors.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 
@@ -73,6 +73,11 @@ std::string TcpClient::GetRemoteAddress() const {
 int TcpClient::GetRemotePort() const {
   SocketAddress peer;
   return IsOpen() && platform::GetPeerName(socket_, &peer) == 0 ? peer.port : 0;
+}
+
+TokenSource* TcpClient::Tokens() {
+  if (tokens_ == nullptr) tokens_ = MakeTokens();
+  return tokens_.get();
 }
 
 int TcpClient::GetIdleTimeout() const {

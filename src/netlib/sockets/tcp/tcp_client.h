@@ -14,6 +14,7 @@
 #include <memory>
 #include <string>
 
+#include "netlib/auth/token_source.h"
 #include "netlib/sockets/errors.h"
 #include "netlib/sockets/socket.h"
 #include "netlib/sockets/tcp/hooks.h"
@@ -108,12 +109,15 @@ class TcpClient : public Socket {
   bool IsIdleTooLong() const;
   void TakeOver(SocketHandle accepted);  // of a listener
 
+  // How this client convinces a proxy or server that wants NTLM or Negotiate; null: not at all.
+  virtual std::unique_ptr<TokenSource> MakeTokens() { return nullptr; }
+  TokenSource* Tokens();  // made when first asked for
+
   FirewallTunnel tunnel_{*this};
   LineBuffer line_buffer_;
   TrafficRecord record_{*this};
   TransportSettings transport_settings_;
   std::unique_ptr<TransportSecurity> security_;
-  std::unique_ptr<TokenSource> tokens_;
 
   ByteView secret_;  // a part of what is being sent that no record shows
   bool connected_ = false;
@@ -155,6 +159,7 @@ class TcpClient : public Socket {
   int SetKeepAliveValue(int* kept, int value);
   int SetAuthScheme(int scheme);
 
+  std::unique_ptr<TokenSource> tokens_;
   std::string remote_host_;
   HostAddress remote_address_;
   int remote_port_ = 0;

@@ -6,7 +6,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/sockets/tcp/tcp_client.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "netlib/base/component/setting_table.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 

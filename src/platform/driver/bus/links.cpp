@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "platform/errors.h"
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform::driver {

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "platform/errors.h"
-#include "platform/modules/devices.h"
+#include "platform/system/handles.h"
 
 namespace tarn::platform::driver {
 

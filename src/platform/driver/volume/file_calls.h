@@ -13,13 +13,13 @@
 #include <string>
 #include <vector>
 
+#include "platform/clock/times.h"
 #include "platform/driver/channel/request.h"
 #include "platform/driver/tasks/buffer.h"
 #include "platform/driver/tasks/call.h"
 #include "platform/driver/tasks/task.h"
 #include "platform/driver/volume/open_files.h"
 #include "platform/driver/volume/volume.h"
-#include "platform/files/times.h"
 #include "platform/system/security.h"
 
 namespace tarn::platform::driver {

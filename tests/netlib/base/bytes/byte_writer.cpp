@@ -1,4 +1,4 @@
-#include "netlib/base/bytes/byte_writer.h"
+#include "netlib/base/containers/byte_writer.h"
 
 #include <doctest/doctest.h>
 

@@ -4,8 +4,8 @@
 #include "netlib/base/component/log_stamp.h"
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
+#include "platform/clock/times.h"
 #include "platform/errors.h"
-#include "platform/files/times.h"
 
 using namespace tarn;
 

@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 using namespace tarn;
 

@@ -1,4 +1,4 @@
-#include "platform/files/pending_renames.h"
+#include "platform/system/pending_renames.h"
 
 #include <string_view>
 

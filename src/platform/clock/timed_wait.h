@@ -1,4 +1,4 @@
-// Waits for a condition until a time of the platform's clock, which tests can move (ManualClock, in files/times.h). A test
+// Waits for a condition until a time of the platform's clock, which tests can move (ManualClock, in times.h). A test
 // takes the clock before anybody waits.
 #pragma once
 
@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <mutex>
 
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 namespace tarn::platform {
 

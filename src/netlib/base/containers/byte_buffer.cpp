@@ -1,4 +1,4 @@
-#include "netlib/base/bytes/byte_buffer.h"
+#include "netlib/base/containers/byte_buffer.h"
 
 #include <algorithm>
 #include <climits>

@@ -1,4 +1,4 @@
-#include "platform/system/machine.h"
+#include "platform/files/machine.h"
 
 #include <pwd.h>
 #include <unistd.h>

@@ -1,11 +1,11 @@
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 #include <atomic>
 #include <chrono>
 #include <ctime>
 
+#include "platform/clock/timed_wait.h"
 #include "platform/errors.h"
-#include "platform/threads/timed_wait.h"
 
 namespace tarn::platform {
 
