@@ -30,16 +30,25 @@ struct RequestStatus {
   };
 };
 
-// The driver's ways of saying that the storage is gone.
+// How the driver says that the storage is gone, or that there was no request in time: drivers differ.
+struct Refusal {
+  enum : int {
+    kCancelled = 1223,
+    kNoMoreThreads = 565,
+    kCannotWait = 554,
+    kNothingCame = 121,
+    kNoRequest = 3050,
+  };
+};
 bool IsQuietEnd(int error) {
-  return error == SystemError::kOperationAborted || error == 565 || error == 554;
+  return error == SystemError::kOperationAborted || error == Refusal::kNoMoreThreads ||
+         error == Refusal::kCannotWait;
 }
 bool IsQuietRefusal(int error) {
-  return error == 1223 || error == 565;
+  return error == Refusal::kCancelled || error == Refusal::kNoMoreThreads;
 }
-// … and that there was no request in time.
 bool IsNothingInTime(int error) {
-  return error == 3050 || error == 121;
+  return error == Refusal::kNoRequest || error == Refusal::kNothingCame;
 }
 
 // One thread may own several pools: the worker is the current one only while its own pool runs something.

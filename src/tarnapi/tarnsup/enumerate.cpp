@@ -14,6 +14,17 @@ using platform::SystemError;
 
 namespace {
 
+struct DirectoryField {
+  enum : size_t {
+    kHandle = 8,
+    kSkipped = 16,
+    kClass = 20,
+    kFlags = 24,
+    kBufferMode = 56,
+    kIsAbandoned = 136
+  };
+};
+
 using Entry = TarnListing::Entry;
 
 // Offsets of one class's fields; 0 for a field that it lacks.
@@ -102,26 +113,28 @@ class Listing {
       : storage_(storage),
         record_(record),
         layout_(layout),
-        handle_(*record.Pointer<TarnHandleRecord>(8)),
+        handle_(*record.Pointer<TarnHandleRecord>(DirectoryField::kHandle)),
         kept_(handle_.listing),
-        flags_(record.Get<uint8_t>(24)) {
-    if (record.Version() >= 2) text_ = record.Text(76, 80);
+        flags_(record.Get<uint8_t>(DirectoryField::kFlags)) {
+    if (record.Version() >= 2) text_ = record.Text(RequestField::kMoreBytes, RequestField::kMoreBuffer);
   }
 
   int Run() {
     Begin();
     PrepareRequest();
-    uint32_t capacity = record_.Get<uint32_t>(60);
-    if (record_.Get<uint16_t>(56) == kLibraryBuffer) {
+    uint32_t capacity = record_.Get<uint32_t>(RequestField::kBytes);
+    if (record_.Get<uint16_t>(DirectoryField::kBufferMode) == kLibraryBuffer) {
       if (kept_.buffer_size < AlignEntry(capacity)) {
         kept_.buffer_size = AlignEntry(capacity);
         kept_.buffer = std::make_unique_for_overwrite<uint8_t[]>(kept_.buffer_size);
       }
-      record_.SetPointer(64, kept_.buffer.get());
+      record_.SetPointer(RequestField::kBuffer, kept_.buffer.get());
     }
-    Output output(layout_, record_.Pointer<uint8_t>(64), capacity);
+    Output output(layout_, record_.Pointer<uint8_t>(RequestField::kBuffer), capacity);
     int status = Fill(&output);
-    record_.Set(60, status == SystemError::kMoreData ? layout_.fixed_size : status == 0 ? output.Size() : 0);
+    record_.Set(RequestField::kBytes, status == SystemError::kMoreData ? layout_.fixed_size
+                                      : status == 0                    ? output.Size()
+                                                                       : 0);
     return status;
   }
 
@@ -145,7 +158,7 @@ class Listing {
   }
 
   bool ResumeInKept() {
-    skip_ = record_.Get<uint32_t>(16);
+    skip_ = record_.Get<uint32_t>(DirectoryField::kSkipped);
     auto found = std::ranges::find(kept_.entries, text_, &Entry::name);
     const bool is_kept = found != kept_.entries.end() && kept_.entries_class == layout_.number;
     if (is_kept) kept_.taken = found - kept_.entries.begin() + 1;
@@ -188,8 +201,9 @@ class Listing {
 
   // The driver sets a byte when nobody waits for the answer any more: a listing may never end.
   bool IsAbandoned() const {
-    const auto* is_abandoned =
-        record_.Version() >= 5 ? record_.Pointer<const std::atomic<uint8_t>>(136) : nullptr;
+    const auto* is_abandoned = record_.Version() >= 5
+                                   ? record_.Pointer<const std::atomic<uint8_t>>(DirectoryField::kIsAbandoned)
+                                   : nullptr;
     return is_abandoned != nullptr && *is_abandoned != 0;
   }
 
@@ -264,8 +278,9 @@ class Listing {
 
 int TarnSupEnumerateDirectory(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  if (record.Pointer<TarnHandleRecord>(8)->is_closed_early) return SystemError::kOperationAborted;
-  const uint32_t number = record.Get<uint32_t>(20);
+  if (record.Pointer<TarnHandleRecord>(DirectoryField::kHandle)->is_closed_early)
+    return SystemError::kOperationAborted;
+  const uint32_t number = record.Get<uint32_t>(DirectoryField::kClass);
   for (const Layout& layout : kLayouts)
     if (layout.number == number) return Listing(storage, record, layout).Run();
   return SystemError::kInvalidParameter;

@@ -11,6 +11,32 @@ using platform::SystemError;
 
 namespace {
 
+struct InformationField {
+  enum : size_t {
+    kFlags = 8,
+    kAnswer = 80,
+    kName = 88,
+    kNameBytes = 92,
+    kShortName = 104,
+    kShortNameBytes = 108,
+    kReparseBytes = 124,
+    kReparseBuffer = 128,
+    kOwner = 136,
+  };
+};
+struct AttributesField {
+  enum : size_t { kOrigin = 24 };
+};
+struct SizeField {
+  enum : size_t { kEndOfFile = 24, kAllocation = 32 };
+};
+struct ValidLengthField {
+  enum : size_t { kLength = 24 };
+};
+struct IsEmptyField {
+  enum : size_t { kIsAboutToGo = 24 };
+};
+
 constexpr uint64_t kUnchanged = ~uint64_t{0};
 constexpr uint16_t kLibraryBuffer = 4;  // the answer lies in memory of ours
 
@@ -38,7 +64,7 @@ int ReturnName(RequestRecord* record, size_t mode_offset, const std::u16string& 
 
 // Four numbers, for a driver that offers room: whether there is an owner, the permission bits, the user, the group.
 void ReturnOwner(RequestRecord* record, const std::optional<platform::FileOwner>& owner) {
-  uint8_t* answer = record->Pointer<uint8_t>(136);
+  uint8_t* answer = record->Pointer<uint8_t>(InformationField::kOwner);
   if (answer == nullptr || !owner) return;
   const uint32_t numbers[] = {1, owner->mode, owner->user, owner->group};
   for (uint32_t number : numbers) {
@@ -54,11 +80,12 @@ int ReturnReparseData(TarnStorage& storage, RequestRecord* record, TarnFileInfor
   const bool wants_data = record->Version() >= kWithReparseData;
   if (!wants_data && information->reparse_tag != 0) return 0;
   uint8_t tag_only[32] = {};
-  uint32_t length = wants_data ? record->Get<uint32_t>(124) : uint32_t{sizeof tag_only};
+  uint32_t length =
+      wants_data ? record->Get<uint32_t>(InformationField::kReparseBytes) : uint32_t{sizeof tag_only};
   const uint32_t size = length;
   uint8_t* buffer = wants_data ? UrqThreadBufferAlloc(std::max<size_t>(length, sizeof tag_only)) : tag_only;
   if (buffer == nullptr) return platform::GetLastError();
-  if (wants_data) record->SetPointer(128, buffer);
+  if (wants_data) record->SetPointer(InformationField::kReparseBuffer, buffer);
   if (!storage.Set().Has(TarnEntry::kReparsePoints)) return SystemError::kNotSupported;
   int status = storage.Callbacks().GetReparsePointByName(record->Name(), buffer, &length);
   if (status == 0 && length > size) status = SystemError::kMoreData;
@@ -67,7 +94,7 @@ int ReturnReparseData(TarnStorage& storage, RequestRecord* record, TarnFileInfor
   if (information->reparse_tag == 0 && length >= sizeof(uint32_t))
     information->reparse_tag = LoadLittle<uint32_t>(buffer);
   if (!wants_data) return 0;
-  record->Set(124, length);
+  record->Set(InformationField::kReparseBytes, length);
   return status;
 }
 
@@ -76,14 +103,15 @@ int ReturnReparseData(TarnStorage& storage, RequestRecord* record, TarnFileInfor
 int TarnSupGetInformation(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   ServingRequest serving({});
-  const uint32_t flags = record.Get<uint32_t>(8);
+  const uint32_t flags = record.Get<uint32_t>(InformationField::kFlags);
   TarnCallbacks::NameRequest names;
   names.wants_ea_size = !(flags & InformationFlag::kNoEaSize);
   if (record.Version() >= 3) {
-    names.real_name_capacity = record.Get<uint16_t>(92) / sizeof(char16_t);
+    names.real_name_capacity = record.Get<uint16_t>(InformationField::kNameBytes) / sizeof(char16_t);
     names.wants_real_name = names.real_name_capacity > 0;
   }
-  names.wants_short_name = record.Version() >= 4 && record.Get<uint16_t>(108) > 0;
+  names.wants_short_name =
+      record.Version() >= 4 && record.Get<uint16_t>(InformationField::kShortNameBytes) > 0;
 
   TarnFileInformation information;
   if (flags & InformationFlag::kStartsAsDirectory)
@@ -93,9 +121,9 @@ int TarnSupGetInformation(TarnStorage& storage, uint8_t* bytes) {
   information.link_count = 1;
   if (int error = storage.Callbacks().GetFileInfo(record.Name(), &names, &information)) return error;
   if (record.Version() >= 3)
-    if (int error = ReturnName(&record, 88, names.real_name)) return error;
+    if (int error = ReturnName(&record, InformationField::kName, names.real_name)) return error;
   if (record.Version() >= 4)
-    if (int error = ReturnName(&record, 104, names.short_name)) return error;
+    if (int error = ReturnName(&record, InformationField::kShortName, names.short_name)) return error;
 
   bool is_reparse_point = (information.attributes & FileAttribute::kReparsePoint) &&
                           (storage.Set().capabilities & TarnCapability::kReparsePoints);
@@ -103,9 +131,9 @@ int TarnSupGetInformation(TarnStorage& storage, uint8_t* bytes) {
   if (!is_reparse_point) {
     information.attributes &= ~FileAttribute::kReparsePoint;
     information.reparse_tag = 0;
-    if (record.Version() >= kWithReparseData) record.Set(124, uint32_t{0});
+    if (record.Version() >= kWithReparseData) record.Set(InformationField::kReparseBytes, uint32_t{0});
   }
-  *record.Pointer<TarnFileInformation>(80) = information;
+  *record.Pointer<TarnFileInformation>(InformationField::kAnswer) = information;
   if (record.Version() >= kWithReparseData) ReturnOwner(&record, names.owner);
   return status;
 }
@@ -116,7 +144,7 @@ int TarnSupSetAttributes(TarnStorage& storage, uint8_t* bytes) {
   TarnHandleRecord* handle = record.Handle();
   if (file == nullptr) return 0;
   if (handle != nullptr && handle->is_closed_early) return SystemError::kOperationAborted;
-  const uint8_t* basic = record.Pointer<const uint8_t>(64);
+  const uint8_t* basic = record.Pointer<const uint8_t>(RequestField::kBuffer);
   int64_t times[4];
   bool sets_time = false;
   for (int i = 0; i < 4; ++i) {
@@ -126,8 +154,8 @@ int TarnSupSetAttributes(TarnStorage& storage, uint8_t* bytes) {
   const uint32_t attributes = LoadLittle<uint32_t>(basic + sizeof times);
   if (!sets_time && (attributes == 0 || attributes == file->attributes)) return 0;
   ServingRequest serving({file, handle});
-  int status =
-      storage.Callbacks().SetFileAttributes(*file, handle, times, attributes, record.Get<uint32_t>(24));
+  int status = storage.Callbacks().SetFileAttributes(*file, handle, times, attributes,
+                                                     record.Get<uint32_t>(AttributesField::kOrigin));
   if (status == 0 && attributes != 0) file->attributes = static_cast<uint16_t>(attributes);
   return status;
 }
@@ -137,7 +165,8 @@ int TarnSupSetSize(TarnStorage& storage, uint8_t* bytes) {
   TarnFileRecord* file = record.File();
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckRecords(file, handle)) return error;
-  const uint64_t size = record.Get<uint64_t>(24), allocation = record.Get<uint64_t>(32);
+  const uint64_t size = record.Get<uint64_t>(SizeField::kEndOfFile),
+                 allocation = record.Get<uint64_t>(SizeField::kAllocation);
   ServingRequest serving({file, handle});
   return storage.Callbacks().SetFileSize(*file, handle, allocation == kUnchanged ? nullptr : &allocation,
                                          size == kUnchanged ? nullptr : &size);
@@ -150,7 +179,8 @@ int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* bytes) {
   if (int error = CheckRecords(file, handle)) return error;
   if (!storage.Set().Has(TarnEntry::kSetValidDataLength)) return SystemError::kNotSupported;
   ServingRequest serving({file, handle});
-  return storage.Callbacks().SetValidDataLength(*file, handle, record.Get<uint64_t>(24));
+  return storage.Callbacks().SetValidDataLength(*file, handle,
+                                                record.Get<uint64_t>(ValidLengthField::kLength));
 }
 
 int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
@@ -172,7 +202,7 @@ int TarnSupIsDirectoryEmpty(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
-  const bool is_about_to_go = record.Get<uint64_t>(24) != 0;
+  const bool is_about_to_go = record.Get<uint64_t>(IsEmptyField::kIsAboutToGo) != 0;
   ServingRequest serving({&handle->file, handle});
   int status =
       storage.Set().Has(TarnEntry::kIsDirectoryEmpty) ? storage.Callbacks().IsDirectoryEmpty(*handle) : 0;

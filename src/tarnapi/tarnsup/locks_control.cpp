@@ -10,19 +10,34 @@ using platform::SystemError;
 
 namespace {
 
+struct LockField {
+  enum : size_t {
+    kOperation = 24,
+    kKey = 28,
+    kFailsAtOnce = 32,
+    kIsExclusive = 33,
+    kLength = 64,
+    kOffset = 80
+  };
+};
+struct ControlField {
+  enum : size_t { kCode = 24, kDeviceBytes = 92, kDevice = 96 };
+};
+
 struct LockOperation {
   enum : uint32_t { kLock = 1, kUnlock = 2, kUnlockAll = 3, kUnlockAllOfKey = 4 };
 };
 
 TarnControlCall ControlCallOf(const RequestRecord& record) {
-  return {record.Get<uint32_t>(24), record.Pointer<const void>(64), record.Get<uint32_t>(60),
-          record.Pointer<void>(80), record.Get<uint32_t>(76),       0};
+  return {record.Get<uint32_t>(ControlField::kCode),      record.Pointer<const void>(RequestField::kBuffer),
+          record.Get<uint32_t>(RequestField::kBytes),     record.Pointer<void>(RequestField::kMoreBuffer),
+          record.Get<uint32_t>(RequestField::kMoreBytes), 0};
 }
 
 int AnswerControl(RequestRecord* record, const TarnControlCall& call, int status) {
   if (status != 0 && status != SystemError::kMoreData) return status;
   if (call.returned > call.output_size) return DriverError::kGeneralFailure;
-  record->Set(76, call.returned);
+  record->Set(RequestField::kMoreBytes, call.returned);
   return status;
 }
 
@@ -33,18 +48,18 @@ int TarnSupLockControl(TarnStorage& storage, uint8_t* bytes) {
   TarnFileRecord* file = record.File();
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckFile(file, handle)) return error;
-  const uint32_t operation = record.Get<uint32_t>(24);
+  const uint32_t operation = record.Get<uint32_t>(LockField::kOperation);
   TarnLock lock;
   lock.is_whole = operation != LockOperation::kLock && operation != LockOperation::kUnlock;
   if (!lock.is_whole) {
-    lock.offset = LoadLittle<int64_t>(record.Pointer<const uint8_t>(80));
-    lock.length = LoadLittle<int64_t>(record.Pointer<const uint8_t>(64));
+    lock.offset = LoadLittle<int64_t>(record.Pointer<const uint8_t>(LockField::kOffset));
+    lock.length = LoadLittle<int64_t>(record.Pointer<const uint8_t>(LockField::kLength));
   }
-  lock.key = operation == LockOperation::kUnlockAll ? 0 : record.Get<uint32_t>(28);
+  lock.key = operation == LockOperation::kUnlockAll ? 0 : record.Get<uint32_t>(LockField::kKey);
   ServingRequest serving({file, handle});
   if (operation != LockOperation::kLock) return storage.Callbacks().UnlockFile(*file, handle, lock);
-  lock.fails_immediately = record.Get<uint8_t>(32) != 0;
-  lock.is_exclusive = record.Get<uint8_t>(33) != 0;
+  lock.fails_immediately = record.Get<uint8_t>(LockField::kFailsAtOnce) != 0;
+  lock.is_exclusive = record.Get<uint8_t>(LockField::kIsExclusive) != 0;
   return storage.Callbacks().LockFile(*file, handle, lock);
 }
 
@@ -69,7 +84,7 @@ int TarnSupIoctl(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   ServingRequest serving({});
   TarnControlCall call = ControlCallOf(record);
-  std::u16string name(record.Text(92, 96));
+  std::u16string name(record.Text(ControlField::kDeviceBytes, ControlField::kDevice));
   std::u16string path = DsGetDosFilePathFromNtPath(name);
   int status = storage.Callbacks().Ioctl(path.empty() ? name : path, &call);
   return AnswerControl(&record, call, status);

@@ -14,6 +14,32 @@ using platform::SystemError;
 
 namespace {
 
+struct CreateField {
+  enum : size_t {
+    kOptions = 16,
+    kAccess = 20,
+    kShare = 24,
+    kDisposition = 26,
+    kAttributes = 28,
+    kWithheldAccess = 30,
+    kAllocation = 32,
+    kCreator = 96,
+    kInformationBytes = 108,
+    kInformation = 112,
+    kEaBytes = 124,
+    kEas = 128,
+    // On the way back, over some of the above.
+    kFile = 8,
+    kHandle = 16,
+    kRoutedHandle = 24,
+    kRoutingFlags = 32,
+    kOpenFlags = 36,
+  };
+};
+struct CloseField {
+  enum : size_t { kAllocation = 24, kDeletes = 32 };
+};
+
 constexpr uint16_t kFile = 2, kEarlyClose = 3;  // subtypes; 1 is the volume, which the component never opens
 constexpr uint64_t kNone = ~uint64_t{0};
 
@@ -48,10 +74,10 @@ constexpr OptionRow kOptions[] = {
 };
 
 uint32_t AttributesWithFlags(const TarnStorage& storage, const RequestRecord& record) {
-  uint32_t attributes = record.Get<uint16_t>(28);
+  uint32_t attributes = record.Get<uint16_t>(CreateField::kAttributes);
   if (!(storage.Set().capabilities & TarnCapability::kOpenFlags)) return attributes;
   for (const OptionRow& row : kOptions)
-    if (record.Get<uint32_t>(16) & row.option) attributes |= row.flag;
+    if (record.Get<uint32_t>(CreateField::kOptions) & row.option) attributes |= row.flag;
   return attributes;
 }
 
@@ -59,7 +85,7 @@ uint32_t AttributesWithFlags(const TarnStorage& storage, const RequestRecord& re
 int CheckEa(TarnStorage& storage, const RequestRecord& record) {
   constexpr uint32_t kNoEaKnowledge = 0x200;
   if (!(storage.Set().capabilities & TarnCapability::kExtendedAttributes)) return 0;
-  if (!(record.Get<uint32_t>(16) & kNoEaKnowledge)) return 0;
+  if (!(record.Get<uint32_t>(CreateField::kOptions) & kNoEaKnowledge)) return 0;
   TarnCallbacks::NameRequest names;
   TarnFileInformation information;
   int status = storage.Callbacks().GetFileInfo(record.Name(), &names, &information);
@@ -101,23 +127,26 @@ int ApplySize(TarnStorage& storage, TarnHandleRecord& handle, uint16_t dispositi
 }
 
 std::optional<platform::FileOwner> OwnerOfNewFile(const RequestRecord& record) {
-  const uint32_t length = record.Version() >= 2 ? record.Get<uint32_t>(76) : 0;
+  const uint32_t length = record.Version() >= 2 ? record.Get<uint32_t>(RequestField::kMoreBytes) : 0;
   platform::FileOwner owner;
-  if (length == 0 || platform::ReadFileOwner({record.Pointer<const uint8_t>(80), length}, &owner) != 0)
+  if (length == 0 || platform::ReadFileOwner(
+                         {record.Pointer<const uint8_t>(RequestField::kMoreBuffer), length}, &owner) != 0)
     return {};
   return owner;
 }
 
 int ApplySecurity(TarnStorage& storage, TarnHandleRecord& handle, const RequestRecord& record) {
-  const uint32_t length = record.Version() >= 2 ? record.Get<uint32_t>(76) : 0;
+  const uint32_t length = record.Version() >= 2 ? record.Get<uint32_t>(RequestField::kMoreBytes) : 0;
   if (length == 0 || !storage.Set().Has(TarnEntry::kSetFileSecurity)) return 0;
-  return TarnSetWholeSecurity(storage, handle, {record.Pointer<const uint8_t>(80), length});
+  return TarnSetWholeSecurity(storage, handle,
+                              {record.Pointer<const uint8_t>(RequestField::kMoreBuffer), length});
 }
 
 int ApplyEa(TarnStorage& storage, TarnHandleRecord& handle, const RequestRecord& record) {
-  const uint32_t length = record.Version() >= 5 ? record.Get<uint32_t>(124) : 0;
+  const uint32_t length = record.Version() >= 5 ? record.Get<uint32_t>(CreateField::kEaBytes) : 0;
   if (length == 0) return 0;
-  return storage.Callbacks().SetEa(handle.file, &handle, record.Pointer<const void>(128), length);
+  return storage.Callbacks().SetEa(handle.file, &handle, record.Pointer<const void>(CreateField::kEas),
+                                   length);
 }
 
 int ApplyAttributes(TarnStorage& storage, TarnHandleRecord& handle, uint32_t attributes,
@@ -133,27 +162,30 @@ int ApplyAttributes(TarnStorage& storage, TarnHandleRecord& handle, uint32_t att
 
 void WriteAnswer(RequestRecord* record, TarnHandleRecord* handle, const TarnCreateResult& created,
                  uint32_t open_flags) {
-  record->SetPointer(8, handle ? &handle->file : nullptr);
-  record->SetPointer(16, handle);
-  record->Set(24, created.IsRouted() ? created.routed_handle : uint64_t{0});
-  record->Set(32, created.IsRouted() ? created.routing_flags | RoutingFlag::kIsRouted : 0u);
-  record->Set(36, open_flags);
-  if (record->Version() < 4 || record->Get<uint32_t>(108) == 0) return;
+  record->SetPointer(CreateField::kFile, handle ? &handle->file : nullptr);
+  record->SetPointer(CreateField::kHandle, handle);
+  record->Set(CreateField::kRoutedHandle, created.IsRouted() ? created.routed_handle : uint64_t{0});
+  record->Set(CreateField::kRoutingFlags,
+              created.IsRouted() ? created.routing_flags | RoutingFlag::kIsRouted : 0u);
+  record->Set(CreateField::kOpenFlags, open_flags);
+  if (record->Version() < 4 || record->Get<uint32_t>(CreateField::kInformationBytes) == 0) return;
   const bool has_information = created.HasInformation();
-  if (has_information) *record->Pointer<TarnFileInformation>(112) = created.information;
-  record->Set(108, has_information ? static_cast<uint32_t>(sizeof(TarnFileInformation)) : 0u);
+  if (has_information) *record->Pointer<TarnFileInformation>(CreateField::kInformation) = created.information;
+  record->Set(CreateField::kInformationBytes,
+              has_information ? static_cast<uint32_t>(sizeof(TarnFileInformation)) : 0u);
 }
 
 int OpenFile(TarnStorage& storage, RequestRecord record) {
   if (int error = CheckEa(storage, record)) return error;
-  const uint16_t disposition = record.Get<uint16_t>(26);
-  const uint64_t allocation = record.Get<uint64_t>(32);
+  const uint16_t disposition = record.Get<uint16_t>(CreateField::kDisposition);
+  const uint64_t allocation = record.Get<uint64_t>(CreateField::kAllocation);
   TarnOpenRequest request = {record.Name(),
-                             record.Get<uint32_t>(20),
+                             record.Get<uint32_t>(CreateField::kAccess),
                              AttributesWithFlags(storage, record),
-                             record.Get<uint16_t>(24),
+                             record.Get<uint16_t>(CreateField::kShare),
                              disposition,
-                             record.Get<uint32_t>(20) & ~(uint32_t{record.Get<uint16_t>(30)} << 1)};
+                             record.Get<uint32_t>(CreateField::kAccess) &
+                                 ~(uint32_t{record.Get<uint16_t>(CreateField::kWithheldAccess)} << 1)};
   if (disposition == Disposition::kCreate) {
     request.effective_access = request.desired_access;
     request.owner = OwnerOfNewFile(record);
@@ -166,7 +198,8 @@ int OpenFile(TarnStorage& storage, RequestRecord record) {
     file.is_root = request.name == u"\\";
   }
   TarnHandleRecord& handle = storage.NewHandle(file);
-  if (const uint32_t* creator = record.Version() >= 3 ? record.Pointer<const uint32_t>(96) : nullptr) {
+  if (const uint32_t* creator =
+          record.Version() >= 3 ? record.Pointer<const uint32_t>(CreateField::kCreator) : nullptr) {
     handle.creator_process_id = creator[0];
     handle.creator_thread_id = creator[1];
   }
@@ -243,12 +276,12 @@ int TarnSupCloseGroup(TarnStorage& storage, uint8_t* bytes) {
   if (record.Subtype() != kFile && !is_early) return SystemError::kInvalidFunction;
   TarnHandleRecord& handle = *record.Handle();
   if (!handle.is_closed_early) {
-    const uint64_t allocation = record.Get<uint64_t>(24);
+    const uint64_t allocation = record.Get<uint64_t>(CloseField::kAllocation);
     if (allocation != kNone) {
       ServingRequest serving({&handle.file, &handle});
       storage.Callbacks().SetFileSize(handle.file, &handle, &allocation, nullptr);
     }
-    TarnCloseHandle(storage, handle, record.Get<uint32_t>(32) != 0);
+    TarnCloseHandle(storage, handle, record.Get<uint32_t>(CloseField::kDeletes) != 0);
   }
   if (is_early) {
     std::lock_guard lock(storage.Mutex());

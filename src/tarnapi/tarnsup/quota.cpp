@@ -12,6 +12,10 @@ using platform::SystemError;
 
 namespace {
 
+struct QuotaField {
+  enum : size_t { kHandle = 8, kHasAnswer = 16 };
+};
+
 constexpr int64_t kRemoves = -2;  // in place of the quota used
 
 struct Question {
@@ -145,23 +149,25 @@ int CheckQuotas(const TarnStorage& storage, const TarnHandleRecord* handle) {
 
 int TarnSupQueryQuotas(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  auto* handle = record.Pointer<TarnHandleRecord>(8);
+  auto* handle = record.Pointer<TarnHandleRecord>(QuotaField::kHandle);
   if (int error = CheckQuotas(storage, handle)) return error;
-  const uint8_t* question = record.Pointer<const uint8_t>(64);
-  QuotaListing listing(storage, *handle, {record.Pointer<uint8_t>(80), record.Get<uint32_t>(76)},
-                       question[Question::kSingle] != 0);
+  const uint8_t* question = record.Pointer<const uint8_t>(RequestField::kBuffer);
+  QuotaListing listing(
+      storage, *handle,
+      {record.Pointer<uint8_t>(RequestField::kMoreBuffer), record.Get<uint32_t>(RequestField::kMoreBytes)},
+      question[Question::kSingle] != 0);
   if (int error = Answer(&listing, *handle, question)) return error;
   if (listing.Size() == 0) return SystemError::kNoMoreFiles;
-  record.Set(16, uint8_t{1});
-  record.Set(76, static_cast<uint32_t>(listing.Size()));
+  record.Set(QuotaField::kHasAnswer, uint8_t{1});
+  record.Set(RequestField::kMoreBytes, static_cast<uint32_t>(listing.Size()));
   return 0;
 }
 
 int TarnSupSetQuotas(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  auto* handle = record.Pointer<TarnHandleRecord>(8);
+  auto* handle = record.Pointer<TarnHandleRecord>(QuotaField::kHandle);
   if (int error = CheckQuotas(storage, handle)) return error;
-  const uint8_t* entry = record.Pointer<const uint8_t>(64);
+  const uint8_t* entry = record.Pointer<const uint8_t>(RequestField::kBuffer);
   for (;;) {
     const TarnQuota quota = {LoadLittle<int64_t>(entry + QuotaEntry::kUsed),
                              LoadLittle<int64_t>(entry + QuotaEntry::kThreshold),
@@ -181,8 +187,8 @@ int TarnSupSetQuotas(TarnStorage& storage, uint8_t* bytes) {
 
 int TarnSupSetDefaultQuotaInfo(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  if (int error = CheckHandle(record.Pointer<TarnHandleRecord>(8))) return error;
-  const uint8_t* block = record.Pointer<const uint8_t>(64);
+  if (int error = CheckHandle(record.Pointer<TarnHandleRecord>(QuotaField::kHandle))) return error;
+  const uint8_t* block = record.Pointer<const uint8_t>(RequestField::kBuffer);
   ServingRequest serving({});
   return storage.Callbacks().SetDefaultQuotaInfo({LoadLittle<int64_t>(block + Defaults::kThreshold),
                                                   LoadLittle<int64_t>(block + Defaults::kLimit),
@@ -191,8 +197,8 @@ int TarnSupSetDefaultQuotaInfo(TarnStorage& storage, uint8_t* bytes) {
 
 int TarnSupGetDefaultQuotaInfo(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  if (int error = CheckHandle(record.Pointer<TarnHandleRecord>(8))) return error;
-  uint8_t* block = record.Pointer<uint8_t>(64);
+  if (int error = CheckHandle(record.Pointer<TarnHandleRecord>(QuotaField::kHandle))) return error;
+  uint8_t* block = record.Pointer<uint8_t>(RequestField::kBuffer);
   StoreLittle(block, uint64_t{0});
   TarnDefaultQuota quota = {LoadLittle<int64_t>(block + Defaults::kThreshold),
                             LoadLittle<int64_t>(block + Defaults::kLimit),

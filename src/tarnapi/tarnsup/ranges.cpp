@@ -10,6 +10,16 @@ using platform::SystemError;
 
 namespace {
 
+struct RangesField {
+  enum : size_t { kReturned = 24 };
+};
+struct CompressionField {
+  enum : size_t { kInformation = 24 };
+};
+struct ZeroizeField {
+  enum : size_t { kOffset = 24, kLength = 32 };
+};
+
 // The token in a copy's block: its type, the length of its id, the id.
 struct Token {
   static constexpr size_t kIdLength = 6, kId = 8;
@@ -25,8 +35,8 @@ int TarnSupOffloadReadFile(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
   if (int error = CheckEntry(storage, TarnEntry::kOffload)) return error;
-  record.Set(60, uint32_t{0});
-  uint8_t* block = record.Pointer<uint8_t>(64);
+  record.Set(RequestField::kBytes, uint32_t{0});
+  uint8_t* block = record.Pointer<uint8_t>(RequestField::kBuffer);
   TarnOffload offload;
   offload.time_to_live = LoadLittle<uint32_t>(block + 8);
   offload.file_offset = LoadLittle<int64_t>(block + 16);
@@ -43,7 +53,7 @@ int TarnSupOffloadReadFile(TarnStorage& storage, uint8_t* bytes) {
   StoreLittle(token, offload.token_type);
   StoreLittle(token + Token::kIdLength, static_cast<uint16_t>(offload.id_length));
   std::copy(std::begin(offload.id), std::end(offload.id), token + Token::kId);
-  record.Set(60, OffloadAnswer::kReadSize);
+  record.Set(RequestField::kBytes, OffloadAnswer::kReadSize);
   return 0;
 }
 
@@ -51,8 +61,8 @@ int TarnSupOffloadWriteFile(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
   if (int error = CheckEntry(storage, TarnEntry::kOffload)) return error;
-  record.Set(60, uint32_t{0});
-  uint8_t* block = record.Pointer<uint8_t>(64);
+  record.Set(RequestField::kBytes, uint32_t{0});
+  uint8_t* block = record.Pointer<uint8_t>(RequestField::kBuffer);
   const uint8_t* token = block + 32;
   TarnOffload offload;
   offload.file_offset = LoadLittle<int64_t>(block + 8);
@@ -68,21 +78,21 @@ int TarnSupOffloadWriteFile(TarnStorage& storage, uint8_t* bytes) {
   StoreLittle(block, OffloadAnswer::kWriteSize);
   StoreLittle(block + 4, offload.flags);
   StoreLittle(block + 8, offload.transfer_length);
-  record.Set(60, OffloadAnswer::kWriteSize);
+  record.Set(RequestField::kBytes, OffloadAnswer::kWriteSize);
   return 0;
 }
 
 int TarnSupQueryAllocatedRanges(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
-  const uint8_t* range = record.Pointer<const uint8_t>(64);
+  const uint8_t* range = record.Pointer<const uint8_t>(RequestField::kBuffer);
   TarnControlCall ranges;
-  ranges.output = record.Pointer<void>(80);
-  ranges.output_size = record.Get<uint32_t>(76);
+  ranges.output = record.Pointer<void>(RequestField::kMoreBuffer);
+  ranges.output_size = record.Get<uint32_t>(RequestField::kMoreBytes);
   ServingRequest serving({record.File(), record.Handle()});
   int status = storage.Callbacks().QueryAllocatedRanges(
       *record.File(), record.Handle(), LoadLittle<int64_t>(range), LoadLittle<int64_t>(range + 8), &ranges);
-  record.Set(24, ranges.returned);
+  record.Set(RangesField::kReturned, ranges.returned);
   return status;
 }
 
@@ -92,7 +102,7 @@ int TarnSupQueryCompressionInfo(TarnStorage& storage, uint8_t* bytes) {
   uint64_t information = 0;
   ServingRequest serving({record.File(), record.Handle()});
   int status = storage.Callbacks().QueryCompressionInfo(*record.File(), record.Handle(), &information);
-  record.Set(24, information);
+  record.Set(CompressionField::kInformation, information);
   return status;
 }
 
@@ -100,8 +110,9 @@ int TarnSupZeroizeFileRange(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
   ServingRequest serving({record.File(), record.Handle()});
-  return storage.Callbacks().ZeroizeFileRange(*record.File(), record.Handle(), record.Get<int64_t>(24),
-                                              record.Get<int64_t>(32));
+  return storage.Callbacks().ZeroizeFileRange(*record.File(), record.Handle(),
+                                              record.Get<int64_t>(ZeroizeField::kOffset),
+                                              record.Get<int64_t>(ZeroizeField::kLength));
 }
 
 }  // namespace tarn

@@ -14,6 +14,22 @@ using platform::SystemError;
 
 namespace {
 
+struct ReadField {
+  enum : size_t { kPosition = 24, kCount = 32 };
+};
+struct WriteField {
+  enum : size_t {
+    kPosition = 24,
+    kExtends = 32,
+    kSetsAllocation = 33,
+    kAllocationUnit = 36,
+    // On the way back, over the file's address and the handle's.
+    kWritten = 8,
+    kHasExtended = 12,
+    kStatus = 20,
+  };
+};
+
 struct Moved {
   uint32_t count = 0;
   int status = 0;
@@ -62,8 +78,8 @@ Moved MoveInBlocks(const TarnStorage& storage, const Complaints& complaints, uin
 
 // With the write, the file grows to hold it first.
 int ExtendFor(TarnStorage& storage, const RequestRecord& record, uint64_t end) {
-  bool sets_allocation = record.Get<uint8_t>(33) != 0;
-  uint32_t unit = record.Get<uint32_t>(36);
+  bool sets_allocation = record.Get<uint8_t>(WriteField::kSetsAllocation) != 0;
+  uint32_t unit = record.Get<uint32_t>(WriteField::kAllocationUnit);
   uint64_t allocation = unit == 0 ? end : (end + unit - 1) & ~uint64_t{unit - 1};
   int status = storage.Callbacks().SetFileSize(*record.File(), record.Handle(),
                                                sets_allocation ? &allocation : nullptr, &end);
@@ -79,13 +95,13 @@ int TarnSupRead(TarnStorage& storage, uint8_t* bytes) {
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckRecords(file, handle)) return error;
   ServingRequest serving({file, handle});
-  uint8_t* buffer = record.Pointer<uint8_t>(64);
+  uint8_t* buffer = record.Pointer<uint8_t>(RequestField::kBuffer);
   Moved moved = MoveInBlocks(
-      storage, kOfReads, record.Get<uint64_t>(24), record.Get<uint32_t>(32), storage.max_read_block,
-      [&](uint64_t position, uint32_t offset, uint32_t count, uint64_t* read) {
+      storage, kOfReads, record.Get<uint64_t>(ReadField::kPosition), record.Get<uint32_t>(ReadField::kCount),
+      storage.max_read_block, [&](uint64_t position, uint32_t offset, uint32_t count, uint64_t* read) {
         return storage.Callbacks().ReadFile(*file, handle, position, buffer + offset, count, read);
       });
-  record.Set(60, moved.count);
+  record.Set(RequestField::kBytes, moved.count);
   return moved.status;
 }
 
@@ -95,11 +111,11 @@ int TarnSupWrite(TarnStorage& storage, uint8_t* bytes) {
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckRecords(file, handle)) return error;
   ServingRequest serving({file, handle});
-  const uint64_t position = record.Get<uint64_t>(24);
-  const uint32_t count = record.Get<uint32_t>(60);
-  const uint8_t* data = record.Pointer<const uint8_t>(64);
-  const bool extends =
-      record.Get<uint8_t>(32) != 0 && !(storage.Set().capabilities & TarnCapability::kNoSizeEventOnWrite);
+  const uint64_t position = record.Get<uint64_t>(WriteField::kPosition);
+  const uint32_t count = record.Get<uint32_t>(RequestField::kBytes);
+  const uint8_t* data = record.Pointer<const uint8_t>(RequestField::kBuffer);
+  const bool extends = record.Get<uint8_t>(WriteField::kExtends) != 0 &&
+                       !(storage.Set().capabilities & TarnCapability::kNoSizeEventOnWrite);
   if (extends)
     if (int error = ExtendFor(storage, record, position + count)) return error;
   Moved moved =
@@ -107,9 +123,9 @@ int TarnSupWrite(TarnStorage& storage, uint8_t* bytes) {
                    [&](uint64_t at, uint32_t offset, uint32_t length, uint64_t* written) {
                      return storage.Callbacks().WriteFile(*file, handle, at, data + offset, length, written);
                    });
-  record.Set(8, moved.count);  // over the file's address: the driver knows
-  record.Set(12, uint32_t{extends});
-  record.Set(20, static_cast<uint32_t>(moved.status));
+  record.Set(WriteField::kWritten, moved.count);
+  record.Set(WriteField::kHasExtended, uint32_t{extends});
+  record.Set(WriteField::kStatus, static_cast<uint32_t>(moved.status));
   return 0;
 }
 

@@ -10,6 +10,21 @@
 
 namespace tarn {
 
+// What most requests have at the same places. Each names its others beside its function; the driver has names of its own
+// for all of them, so that a wrong offset shows.
+struct RequestField {
+  enum : size_t {
+    kSubtype = 2,
+    kVersion = 4,
+    kFile = 8,
+    kHandle = 16,
+    kBytes = 60,
+    kBuffer = 64,
+    kMoreBytes = 76,
+    kMoreBuffer = 80,
+  };
+};
+
 class RequestRecord {
  public:
   explicit RequestRecord(uint8_t* bytes) : bytes_(bytes) {}
@@ -30,14 +45,14 @@ class RequestRecord {
     Set(offset, static_cast<uint64_t>(reinterpret_cast<uintptr_t>(pointer)));
   }
 
-  uint16_t Subtype() const { return Get<uint16_t>(2); }
-  uint32_t Version() const { return Get<uint32_t>(4); }
-  TarnFileRecord* File() const { return Pointer<TarnFileRecord>(8); }
-  TarnHandleRecord* Handle() const { return Pointer<TarnHandleRecord>(16); }
+  uint16_t Subtype() const { return Get<uint16_t>(RequestField::kSubtype); }
+  uint32_t Version() const { return Get<uint32_t>(RequestField::kVersion); }
+  TarnFileRecord* File() const { return Pointer<TarnFileRecord>(RequestField::kFile); }
+  TarnHandleRecord* Handle() const { return Pointer<TarnHandleRecord>(RequestField::kHandle); }
 
   // The name that most requests carry, without its terminator.
   std::u16string_view Name() const {
-    std::u16string_view name = Text(60, 64);
+    std::u16string_view name = Text(RequestField::kBytes, RequestField::kBuffer);
     if (name.ends_with(u'\0')) name.remove_suffix(1);
     return name;
   }

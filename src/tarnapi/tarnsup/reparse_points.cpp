@@ -10,6 +10,10 @@ using platform::SystemError;
 
 namespace {
 
+struct ObjectIdField {
+  enum : size_t { kVolumeHandle = 8 };
+};
+
 // What all three requests on a reparse point check first.
 int CheckReparse(const TarnStorage& storage, const RequestRecord& record) {
   if (int error = CheckFile(record.File(), record.Handle())) return error;
@@ -18,7 +22,7 @@ int CheckReparse(const TarnStorage& storage, const RequestRecord& record) {
 
 // The volume's requests may come without a handle.
 int CheckVolumeHandle(const RequestRecord& record) {
-  const auto* handle = record.Pointer<const TarnHandleRecord>(8);
+  const auto* handle = record.Pointer<const TarnHandleRecord>(ObjectIdField::kVolumeHandle);
   return handle != nullptr && handle->is_closed_early ? SystemError::kOperationAborted : 0;
 }
 
@@ -31,24 +35,24 @@ struct ObjectId {
 
 int TarnSupGetReparsePoint(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
-  uint32_t length = record.Get<uint32_t>(60);
+  uint32_t length = record.Get<uint32_t>(RequestField::kBytes);
   int status = CheckReparse(storage, record);
   if (status == 0) {
     ServingRequest serving({record.File(), record.Handle()});
     uint32_t size = length;
-    status = storage.Callbacks().GetReparsePoint(*record.File(), record.Handle(), record.Pointer<void>(64),
-                                                 &length);
+    status = storage.Callbacks().GetReparsePoint(*record.File(), record.Handle(),
+                                                 record.Pointer<void>(RequestField::kBuffer), &length);
     if (status == 0 && length > size) status = SystemError::kMoreData;
   }
-  record.Set(60, status == 0 || status == SystemError::kMoreData ? length : 0u);
+  record.Set(RequestField::kBytes, status == 0 || status == SystemError::kMoreData ? length : 0u);
   return status;
 }
 
 int TarnSupSetReparsePoint(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckReparse(storage, record)) return error;
-  const uint32_t length = record.Get<uint32_t>(60);
-  const uint8_t* data = record.Pointer<const uint8_t>(64);
+  const uint32_t length = record.Get<uint32_t>(RequestField::kBytes);
+  const uint8_t* data = record.Pointer<const uint8_t>(RequestField::kBuffer);
   if (length < sizeof(uint32_t)) return SystemError::kInvalidParameter;
   ServingRequest serving({record.File(), record.Handle()});
   return storage.Callbacks().SetReparsePoint(*record.File(), record.Handle(), LoadLittle<uint32_t>(data),
@@ -60,14 +64,15 @@ int TarnSupDeleteReparsePoint(TarnStorage& storage, uint8_t* bytes) {
   if (int error = CheckReparse(storage, record)) return error;
   ServingRequest serving({record.File(), record.Handle()});
   return storage.Callbacks().DeleteReparsePoint(*record.File(), record.Handle(),
-                                                record.Pointer<const void>(64), record.Get<uint32_t>(60));
+                                                record.Pointer<const void>(RequestField::kBuffer),
+                                                record.Get<uint32_t>(RequestField::kBytes));
 }
 
 int TarnSupSetObjectId(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckVolumeHandle(record)) return error;
   ServingRequest serving({});
-  uint8_t* block = record.Pointer<uint8_t>(64);
+  uint8_t* block = record.Pointer<uint8_t>(RequestField::kBuffer);
   return storage.Callbacks().SetObjectId(block, block + ObjectId::kExtended);
 }
 
@@ -76,7 +81,7 @@ int TarnSupGetObjectId(TarnStorage& storage, uint8_t* bytes) {
   if (int error = CheckVolumeHandle(record)) return error;
   if (int error = CheckEntry(storage, TarnEntry::kGetObjectId)) return error;
   ServingRequest serving({});
-  uint8_t* block = record.Pointer<uint8_t>(64);
+  uint8_t* block = record.Pointer<uint8_t>(RequestField::kBuffer);
   std::fill_n(block, ObjectId::kSize, uint8_t{0});
   return storage.Callbacks().GetObjectId(block, block + ObjectId::kExtended);
 }

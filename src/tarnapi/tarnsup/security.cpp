@@ -8,18 +8,29 @@ namespace tarn {
 
 using platform::SystemError;
 
+namespace {
+
+struct GetSecurityField {
+  enum : size_t { kParts = 24, kNeededBytes = 28 };
+};
+struct SetSecurityField {
+  enum : size_t { kParts = 24 };
+};
+
+}  // namespace
+
 int TarnSupGetFileSecurity(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckFile(record.File(), record.Handle())) return error;
   if (int error = CheckEntry(storage, TarnEntry::kGetFileSecurity)) return error;
   ServingRequest serving({record.File(), record.Handle()});
   uint32_t length = 0;
-  int status =
-      storage.Callbacks().GetFileSecurity(*record.File(), record.Handle(), record.Get<uint32_t>(24),
-                                          record.Pointer<void>(64), record.Get<uint32_t>(60), &length);
+  int status = storage.Callbacks().GetFileSecurity(
+      *record.File(), record.Handle(), record.Get<uint32_t>(GetSecurityField::kParts),
+      record.Pointer<void>(RequestField::kBuffer), record.Get<uint32_t>(RequestField::kBytes), &length);
   const bool is_too_long = status == SystemError::kInsufficientBuffer || status == SystemError::kMoreData;
-  if (status == 0 || is_too_long) record.Set(28, length);
-  if (status == 0) record.Set(60, length);
+  if (status == 0 || is_too_long) record.Set(GetSecurityField::kNeededBytes, length);
+  if (status == 0) record.Set(RequestField::kBytes, length);
   return is_too_long ? int{SystemError::kMoreData} : status;
 }
 
@@ -28,8 +39,9 @@ int TarnSupSetFileSecurity(TarnStorage& storage, uint8_t* bytes) {
   if (int error = CheckFile(record.File(), record.Handle())) return error;
   if (int error = CheckEntry(storage, TarnEntry::kSetFileSecurity)) return error;
   ServingRequest serving({record.File(), record.Handle()});
-  return storage.Callbacks().SetFileSecurity(*record.File(), record.Handle(), record.Get<uint32_t>(24),
-                                             record.Pointer<const void>(64), record.Get<uint32_t>(60));
+  return storage.Callbacks().SetFileSecurity(
+      *record.File(), record.Handle(), record.Get<uint32_t>(SetSecurityField::kParts),
+      record.Pointer<const void>(RequestField::kBuffer), record.Get<uint32_t>(RequestField::kBytes));
 }
 
 int TarnSetWholeSecurity(TarnStorage& storage, TarnHandleRecord& handle,

@@ -11,6 +11,10 @@ using platform::SystemError;
 
 namespace {
 
+struct NameByIdField {
+  enum : size_t { kFileId = 8 };
+};
+
 constexpr size_t kStreamHeader = 24, kLinksHeader = 8, kLinkHeader = 20;
 
 void WriteStream(uint8_t* entry, const TarnStream& stream) {
@@ -29,8 +33,8 @@ int TarnSupEnumerateStreams(TarnStorage& storage, uint8_t* bytes) {
   if (int error = CheckHandle(handle)) return error;
   if (int error = CheckEntry(storage, TarnEntry::kNamedStreams)) return error;
   ServingRequest serving({&handle->file, handle});
-  const size_t size = record.Get<uint32_t>(60);
-  uint8_t* const answer = record.Pointer<uint8_t>(64);
+  const size_t size = record.Get<uint32_t>(RequestField::kBytes);
+  uint8_t* const answer = record.Pointer<uint8_t>(RequestField::kBuffer);
   size_t at = 0, end = 0, previous = 0;
   int status = 0;
   while (status == 0) {
@@ -47,7 +51,7 @@ int TarnSupEnumerateStreams(TarnStorage& storage, uint8_t* bytes) {
   if (status == SystemError::kInsufficientBuffer) status = SystemError::kMoreData;
   if (status == SystemError::kFileNotFound || status == SystemError::kNoMoreFiles) status = 0;
   bool has_answer = status == 0 || status == SystemError::kMoreData;
-  record.Set(60, static_cast<uint32_t>(has_answer ? end : 0));
+  record.Set(RequestField::kBytes, static_cast<uint32_t>(has_answer ? end : 0));
   return status;
 }
 
@@ -57,9 +61,9 @@ int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
   if (int error = CheckEntry(storage, TarnEntry::kEnumerateHardLinks)) return error;
-  const size_t size = record.Get<uint32_t>(60);
+  const size_t size = record.Get<uint32_t>(RequestField::kBytes);
   if (size < kLinksHeader) {
-    record.Set(60, uint32_t{0});
+    record.Set(RequestField::kBytes, uint32_t{0});
     return SystemError::kMoreData;
   }
   ServingRequest serving({&handle->file, handle});
@@ -69,7 +73,7 @@ int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
     const bool wants_room = error == SystemError::kInsufficientBuffer || error == SystemError::kMoreData;
     return wants_room ? int{SystemError::kInvalidData} : error;
   }
-  uint8_t* const answer = record.Pointer<uint8_t>(64);
+  uint8_t* const answer = record.Pointer<uint8_t>(RequestField::kBuffer);
   size_t needed = kLinksHeader, at = kLinksHeader, previous = 0;
   uint32_t count = 0;
   for (const TarnHardLink& link : links) {
@@ -86,7 +90,7 @@ int TarnSupEnumerateHardLinks(TarnStorage& storage, uint8_t* bytes) {
   }
   StoreLittle(answer, static_cast<uint32_t>(needed));
   StoreLittle(answer + 4, count);
-  record.Set(60, static_cast<uint32_t>(at));
+  record.Set(RequestField::kBytes, static_cast<uint32_t>(at));
   return 0;
 }
 
@@ -102,16 +106,18 @@ int TarnSupCreateHardLink(TarnStorage& storage, uint8_t* bytes) {
 int TarnSupGetFileNameByFileId(TarnStorage& storage, uint8_t* bytes) {
   RequestRecord record(bytes);
   if (int error = CheckEntry(storage, TarnEntry::kFileNameByFileId)) return error;
-  uint8_t* const answer = record.Pointer<uint8_t>(64);
-  const size_t room = record.Get<uint16_t>(60);
+  uint8_t* const answer = record.Pointer<uint8_t>(RequestField::kBuffer);
+  const size_t room = record.Get<uint16_t>(RequestField::kBytes);
   if (room >= sizeof(char16_t)) StoreLittle(answer, char16_t{0});  // until there is a path
   ServingRequest serving({});
   std::u16string path;
-  if (int error = storage.Callbacks().GetFileNameByFileId(record.Get<uint64_t>(8), &path)) return error;
+  if (int error =
+          storage.Callbacks().GetFileNameByFileId(record.Get<uint64_t>(NameByIdField::kFileId), &path))
+    return error;
   const size_t path_bytes = path.size() * sizeof(char16_t);
   if (path_bytes > room) return SystemError::kMoreData;
   StoreText(answer, path);
-  record.Set(60, static_cast<uint32_t>(path_bytes));
+  record.Set(RequestField::kBytes, static_cast<uint32_t>(path_bytes));
   return 0;
 }
 

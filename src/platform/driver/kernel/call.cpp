@@ -13,20 +13,21 @@
 namespace tarn::platform::driver {
 
 int ErrnoOf(int error) {
+  constexpr int kNoRoomOnDisk = 39;  // applications know it beside kDiskFull
   constexpr struct {
     int error;
     int number;
   } kErrors[] = {
       {SystemError::kFileNotFound, ENOENT},
       {SystemError::kPathNotFound, ENOENT},
-      {303, ENOENT},
+      {OpenError::kDeletePending, ENOENT},
       {SystemError::kAccessDenied, EACCES},
       {kNotPermitted, EPERM},
       {SystemError::kWriteProtected, EROFS},
       {SystemError::kSharingViolation, EBUSY},
       {SystemError::kBusy, EBUSY},
       {SystemError::kLockViolation, EAGAIN},
-      {39, ENOSPC},
+      {kNoRoomOnDisk, ENOSPC},
       {SystemError::kDiskFull, ENOSPC},
       {SystemError::kFileExists, EEXIST},
       {SystemError::kAlreadyExists, EEXIST},
@@ -36,9 +37,9 @@ int ErrnoOf(int error) {
       {SystemError::kInvalidFunction, EOPNOTSUPP},
       {SystemError::kNotSupported, EOPNOTSUPP},
       {SystemError::kNameTooLong, ENAMETOOLONG},
-      {14, ENOMEM},
+      {SystemError::kOutOfMemory, ENOMEM},
       {SystemError::kNotEnoughMemory, ENOMEM},
-      {1005, ENODEV},
+      {OpenError::kDismounted, ENODEV},
       {SystemError::kNotReady, ENODEV},
       {SystemError::kTimeout, ETIMEDOUT},
       {SystemError::kDirectoryNameInvalid, ENOTDIR},

@@ -114,6 +114,11 @@ struct LockRequest {
   bool fail_at_once = true;
 };
 
+// What only an open answers.
+struct OpenError {
+  enum : int { kDeletePending = 303, kDismounted = 1005 };
+};
+
 // A look-up by name; kFileNotFound for one that is missing.
 Task<Outcome<NamedInformation>> GetInformation(VolumePtr volume, std::u16string path);
 Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters);

@@ -35,10 +35,6 @@ struct CloseRequest {
   enum : uint16_t { kFinal = 2, kEarly = 3 };
 };
 
-struct OpenError {
-  enum : int { kDeletePending = 303, kDismounted = 1005 };
-};
-
 bool Overwrites(uint16_t disposition) {
   return disposition == CreateDisposition::kSupersede || disposition >= CreateDisposition::kOverwrite;
 }
