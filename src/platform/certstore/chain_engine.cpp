@@ -45,72 +45,138 @@ constexpr Fault kFaults[] = {
 };
 constexpr Fault kOtherFault = {0, CertTrustStatus::kForbidden, CertError::kBadChain};
 
-bool IsMissingIssuer(int code) {
-  return code == X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT ||
-         code == X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY ||
-         code == X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE;
-}
-
-struct Verdict {
-  CertChain* chain;
-  X509* without_issuer = nullptr;
+// A path as libcrypto finds it, and where it is broken.
+struct Path {
+  CertChain chain;
+  OwnedStack certificates;
+  int to_replace = 1;                // the place of the certificate that another one might mend
+  bool is_certificates_own = false;  // the first fault is one that no issuer can mend
 };
+
+// What the callbacks know of a search.
+struct Search {
+  Path* path;
+  const std::vector<X509*>* left_out;
+};
+
+Search& SearchOf(X509_STORE_CTX* context) {
+  return *static_cast<Search*>(X509_STORE_CTX_get_app_data(context));
+}
 
 // Collects every fault and lets the search go on.
 int NoteFault(int is_sound, X509_STORE_CTX* context) {
   if (is_sound) return 1;
-  auto& verdict = *static_cast<Verdict*>(X509_STORE_CTX_get_app_data(context));
-  const int code = X509_STORE_CTX_get_error(context);
+  Path& path = *SearchOf(context).path;
+  const int code = X509_STORE_CTX_get_error(context), depth = X509_STORE_CTX_get_error_depth(context);
   const Fault* fault = std::ranges::find(kFaults, code, &Fault::code);
   if (fault == std::end(kFaults)) fault = &kOtherFault;
-  verdict.chain->status |= fault->status;
-  if (verdict.chain->error == 0) verdict.chain->error = fault->error;
-  if (IsMissingIssuer(code)) verdict.without_issuer = X509_STORE_CTX_get_current_cert(context);
+  path.chain.status |= fault->status;
+  if (path.chain.error != 0) return 1;
+  path.chain.error = fault->error;
+  path.to_replace = depth > 0 && code != X509_V_ERR_CERT_SIGNATURE_FAILURE ? depth : depth + 1;
+  path.is_certificates_own = depth == 0 && fault->status == CertTrustStatus::kNotInTime;
   return 1;
 }
 
-// The certificate whose issuer nobody has, or null.
-X509* Verify(X509* certificate, STACK_OF(X509) * others, CertChain* chain) {
-  *chain = CertChain();
-  Verdict verdict{chain};
-  const auto trusted = TrustedCertificates();
-  const VerifyContext context(X509_STORE_CTX_new_ex(LibcryptoContext(), nullptr));
-  if (context == nullptr || X509_STORE_CTX_init(context.get(), trusted.get(), certificate, others) != 1) {
-    chain->status = CertTrustStatus::kIncomplete;
-    chain->error = CertError::kBadChain;
-    return nullptr;
+bool IsAmong(const std::vector<X509*>& certificates, const X509* certificate) {
+  return std::ranges::any_of(certificates, [&](X509* one) { return X509_cmp(one, certificate) == 0; });
+}
+
+// As libcrypto does it, a current one first, but never one that is left out.
+int FindTrustedIssuer(X509** issuer, X509_STORE_CTX* context, X509* certificate) {
+  const OwnedStack named(X509_STORE_CTX_get1_certs(context, X509_get_issuer_name(certificate)));
+  X509* found = nullptr;
+  for (int i = 0; i < sk_X509_num(named.get()); ++i) {
+    X509* candidate = sk_X509_value(named.get(), i);
+    if (IsAmong(*SearchOf(context).left_out, candidate) ||
+        X509_check_issued(candidate, certificate) != X509_V_OK)
+      continue;
+    const bool is_current =
+        X509_cmp_timeframe(X509_STORE_CTX_get0_param(context), X509_get0_notBefore(candidate),
+                           X509_get0_notAfter(candidate)) == 0;
+    if (found == nullptr || is_current) found = candidate;
+    if (is_current) break;
   }
-  X509_STORE_CTX_set_app_data(context.get(), &verdict);
+  if (found == nullptr) return 0;
+  X509_up_ref(found);
+  *issuer = found;
+  return 1;
+}
+
+Path FindPath(X509* certificate, const std::vector<X509*>& others, const std::vector<X509*>& left_out) {
+  Path path;
+  Search search = {&path, &left_out};
+  const auto trusted = TrustedCertificates(FindTrustedIssuer);
+  const CertificateStack candidates(sk_X509_new_null());
+  for (X509* other : others)
+    if (!IsAmong(left_out, other)) sk_X509_push(candidates.get(), other);
+  const VerifyContext context(X509_STORE_CTX_new_ex(LibcryptoContext(), nullptr));
+  if (context == nullptr ||
+      X509_STORE_CTX_init(context.get(), trusted.get(), certificate, candidates.get()) != 1) {
+    path.chain.status = CertTrustStatus::kIncomplete;
+    path.chain.error = CertError::kBadChain;
+    return path;
+  }
+  X509_STORE_CTX_set_app_data(context.get(), &search);
   X509_STORE_CTX_set_verify_cb(context.get(), NoteFault);
   const int64_t now = UnixMillisFromFileTime(GetSystemTimeAsFileTime()) / 1000;
   X509_STORE_CTX_set_time(context.get(), 0, static_cast<time_t>(now));
   X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_TRUSTED_FIRST);
   X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), 0);  // strength isn't judged
-  if (X509_verify_cert(context.get()) <= 0 && chain->status == 0) {
-    chain->status = CertTrustStatus::kIncomplete;
-    chain->error = CertError::kBadChain;
+  if (X509_verify_cert(context.get()) <= 0 && path.chain.status == 0) {
+    path.chain.status = CertTrustStatus::kIncomplete;
+    path.chain.error = CertError::kBadChain;
   }
-  const OwnedStack path(X509_STORE_CTX_get1_chain(context.get()));
-  for (int i = 0; i < sk_X509_num(path.get()); ++i)
-    chain->certificates.push_back(DerOf(sk_X509_value(path.get(), i)));
-  return verdict.without_issuer;
+  path.certificates.reset(X509_STORE_CTX_get1_chain(context.get()));
+  for (int i = 0; i < sk_X509_num(path.certificates.get()); ++i)
+    path.chain.certificates.push_back(DerOf(sk_X509_value(path.certificates.get(), i)));
+  return path;
 }
 
-// The search takes the first issuer that it is sent and never goes back. One that leads nowhere is taken away then.
-void VerifyWithAny(X509* certificate, STACK_OF(X509) * others, CertChain* chain) {
-  CertChain first;
-  X509* dead_end = Verify(certificate, others, chain);
-  if (chain->status != 0) first = *chain;
-  while (dead_end != nullptr && dead_end != certificate) {
-    int index = -1;
-    for (int i = 0; i < sk_X509_num(others); ++i)
-      if (X509_cmp(sk_X509_value(others, i), dead_end) == 0) index = i;
-    if (index < 0) break;
-    sk_X509_delete(others, index);
-    dead_end = Verify(certificate, others, chain);
+// libcrypto takes the first issuer that it finds and never goes back. So the issuers of a broken path are left out one
+// after the other, the one to blame first.
+class PathTrials {
+ public:
+  PathTrials(X509* certificate, const std::vector<X509*>& others)
+      : certificate_(certificate), others_(others) {}
+
+  // The first path without a fault, else the first one that is only out of date, else the first one.
+  CertChain Run() {
+    (void)Try();
+    return std::move(best_);
   }
-  if (chain->status != 0 && !first.certificates.empty()) *chain = std::move(first);
-}
+
+ private:
+  static constexpr int kMostTrials = 64;
+
+  bool Try() {
+    if (trials_++ == kMostTrials) return true;
+    const Path path = FindPath(certificate_, others_, left_out_);
+    const auto rank = [](const CertChain& chain) {
+      return chain.status == 0 ? 0 : chain.status == CertTrustStatus::kNotInTime ? 1 : 2;
+    };
+    if (trials_ == 1 || rank(path.chain) < rank(best_)) best_ = path.chain;
+    if (path.chain.status == 0 || (rank(path.chain) == 1 && path.is_certificates_own)) return true;
+    if (TryWithout(path, path.to_replace)) return true;
+    for (int i = sk_X509_num(path.certificates.get()) - 1; i > 0; --i)
+      if (i != path.to_replace && TryWithout(path, i)) return true;
+    return false;
+  }
+
+  bool TryWithout(const Path& path, int place) {
+    if (place >= sk_X509_num(path.certificates.get())) return false;
+    left_out_.push_back(sk_X509_value(path.certificates.get(), place));
+    const bool is_done = Try();
+    left_out_.pop_back();
+    return is_done;
+  }
+
+  X509* certificate_;
+  const std::vector<X509*>& others_;
+  std::vector<X509*> left_out_;
+  CertChain best_;
+  int trials_ = 0;
+};
 
 bool AllowsUsage(const CertChain& chain, uint32_t peer) {
   const uint32_t wanted = (peer == CertPolicy::kServerPeer ? XKU_SSL_SERVER : XKU_SSL_CLIENT) | XKU_ANYEKU;
@@ -147,9 +213,9 @@ int CertGetCertificateChain(CryptoHandle context, CertChain* chain) {
   }
   std::vector<CertificateRecordPtr> records;
   if (found->store != nullptr) records = found->store->Records();
-  const CertificateStack others(sk_X509_new_null());
-  for (const CertificateRecordPtr& record : records) sk_X509_push(others.get(), record->x509.get());
-  VerifyWithAny(found->record->x509.get(), others.get(), chain);
+  std::vector<X509*> others;
+  for (const CertificateRecordPtr& record : records) others.push_back(record->x509.get());
+  *chain = PathTrials(found->record->x509.get(), others).Run();
   return 1;
 }
 

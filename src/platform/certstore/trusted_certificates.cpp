@@ -43,7 +43,7 @@ std::shared_ptr<X509_STORE> ReadFolder(const std::string& folder) {
 
 }  // namespace
 
-std::shared_ptr<X509_STORE> TrustedCertificates() {
+std::shared_ptr<X509_STORE> TrustedCertificates(X509_STORE_CTX_get_issuer_fn find_issuer) {
   struct Kept {
     std::mutex mutex;  // guards what follows
     std::string folder;
@@ -58,6 +58,7 @@ std::shared_ptr<X509_STORE> TrustedCertificates() {
   std::lock_guard lock(kept->mutex);
   if (kept->store == nullptr || kept->folder != folder || kept->time != time) {
     kept->store = ReadFolder(folder);
+    X509_STORE_set_get_issuer(kept->store.get(), find_issuer);
     kept->folder = folder;
     kept->time = time;
   }

@@ -8,6 +8,7 @@
 
 namespace tarn::platform {
 
-std::shared_ptr<X509_STORE> TrustedCertificates();
+// Searches among them look for issuers with the given function, always the same.
+std::shared_ptr<X509_STORE> TrustedCertificates(X509_STORE_CTX_get_issuer_fn find_issuer);
 
 }  // namespace tarn::platform

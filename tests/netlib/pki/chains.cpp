@@ -11,9 +11,10 @@
 #include "forge.h"
 #include "netlib/asn1/asn1_element.h"
 #include "netlib/asn1/pem.h"
-#include "netlib/pki/holder/crypt32_functions.h"
+#include "netlib/pki/trust/chain.h"
 #include "netlib/pki/trust/host_name.h"
 #include "netlib/pki/trust/path_search.h"
+#include "netlib/pki/trust/platform_validation.h"
 
 using namespace tarn;
 using namespace tarn::pki;
@@ -109,15 +110,15 @@ std::string JudgeOnPlatform(const ChainCase& c) {
   };
   const PlatformCertificate own = add(c.certificate[0]);
   for (const X509Certificate& certificate : c.sent) add(certificate);
-  platform::CertChain chain;
-  if (!own || Crypt32().GetChain(own.Get(), &chain) == 0) return "unreadable";
+  if (!own) return "unreadable";
   const std::string host = c.Get("host");
-  const platform::CertPolicy policy = {.peer = c.Get("purpose") == "client"
-                                                   ? platform::CertPolicy::kClientPeer
-                                                   : platform::CertPolicy::kServerPeer,
-                                       .host = host.empty() ? nullptr : host.c_str()};
-  int status = 0;
-  REQUIRE(Crypt32().VerifyPolicy(&chain, &policy, &status) == 1);
+  ComponentBase socket;
+  PlatformVerdict verdict;
+  const int status = CertValidateServerCertificate(socket,
+                                                   {.certificate = own.Get(),
+                                                    .server_name = host.empty() ? nullptr : host.c_str(),
+                                                    .is_client = c.Get("purpose") == "client"},
+                                                   verdict);
   return status == 0                                  ? "ok"
          : status == platform::CertError::kExpired    ? "time"
          : status == platform::CertError::kWrongUsage ? "purpose"
@@ -171,6 +172,8 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
   const X509Certificate ring_a = forge.Issuer("CN=A", "CN=B"), ring_b = forge.Issuer("CN=B", "CN=A");
   const X509Certificate dead_end =
       make(kMiddle, "CN=Gone", {.extensions = {BasicConstraints(true)}, .serial = "02"});
+  const X509Certificate powerless = make(kMiddle, kRoot, {.serial = "03"}),
+                        narrow_root = make(kRoot, kRoot, {.extensions = {BasicConstraints(true, 0)}});
   const X509Extension unknown = Extension("1.2.3.4", true, [](DerWriter& writer) { writer.AppendNull(); });
   const X509Extension server_only = Purposes(ExtendedKeyUsage::kServer);
   auto constrained = [&](std::vector<Subtree> permitted, std::vector<Subtree> excluded = {}) {
@@ -407,14 +410,14 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
        "host",
        "host",
        "refused"},
-      // The others hold only the pattern against the constraints, not the host.
+      // openssl holds only the pattern against the constraints, not the host.
       {"a wildcard for an excluded host",
        named("dns:*.example.org"),
        {constrained({}, {{0x82, "www.example.org"}})},
        {root},
        "host=www.example.org",
        "host",
-       "ok",
+       "untrusted",
        "ok"},
       {"a wildcard beside an excluded host",
        named("dns:*.example.org"),
@@ -434,6 +437,8 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
        "refused"},
       // openssl alone never goes back to the second one.
       {"an issuer that leads nowhere first", host, {dead_end, middle}, {root}, "", "ok", "ok", "refused"},
+      {"an issuer that may not issue first", host, {powerless, middle}, {root}, "", "ok", "ok", "refused"},
+      {"a trusted one that forbids it first", host, {middle}, {narrow_root, root}, "", "ok", "ok", "refused"},
       {"the right host",
        named("dns:*.example.org"),
        {middle},
@@ -476,6 +481,25 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
     CHECK(JudgeHere(read) == c.here);
     CHECK(JudgeOnPlatform(read) == c.platform);
     CHECK(JudgeByOpenssl(read, folder, files) == c.openssl);
+  }
+}
+
+TEST_CASE("every authority of a CA file is trusted") {
+  platform::TempFolder machine;
+  Forge forge;
+  std::string file;
+  for (const char* name : {"CN=A", "CN=B"}) {
+    String pem;
+    REQUIRE(PemEncode(forge.Issuer(name, name).der, PemLabel::kCertificate, pem) == 0);
+    file += pem.View();
+  }
+  for (const char* name : {"CN=A", "CN=B"}) {
+    CertRefList list;
+    list.entries.emplace_back(forge.Make("CN=host", name, {}));
+    TrustPath path;
+    String text;
+    REQUIRE(WinCertBuildChain(list, {.trusted_files = file}, 0, path, text) == 0);
+    CHECK(path.status == 0);
   }
 }
 

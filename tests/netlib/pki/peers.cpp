@@ -172,6 +172,23 @@ TEST_CASE("a check of revocation that can't be made refuses a peer where it has 
               verdict) == c.error);
     CHECK(verdict.status == c.text);
   }
+
+  // Nobody asks where a certificate says that isn't trusted anyway.
+  const X509Certificate stranger = forge.Make("CN=host", "CN=stranger", {});
+  const PlatformCertificate its_context(
+      Crypt32().CreateContext(stranger.der.Bytes(), static_cast<uint32_t>(stranger.der.Length())));
+  Engine engine;
+  engine.settings = {.server_name = "host"};
+  CertificateOwnerBase peer;
+  REQUIRE(peer.SetPeerCertificate(stranger.der) == 0);
+  CHECK_FALSE(CertChainValidate(engine, peer, {stranger.der}, RevocationFlag::kCrlHard));
+  CHECK(engine.asked_status == platform::CertError::kUntrustedRoot);
+  PlatformVerdict verdict;
+  CHECK(CertValidateServerCertificate(peer,
+                                      {.certificate = its_context.Get(),
+                                       .server_name = "host",
+                                       .revocation_flags = RevocationFlag::kCrlHard},
+                                      verdict) == platform::CertError::kBadChain);
 }
 
 TEST_CASE("a name with a zero in it, or a piece of another kind of name, is nobody's host") {

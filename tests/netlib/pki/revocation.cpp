@@ -28,12 +28,22 @@ X509Certificate ReadCertificate(const WorkFolder& folder, const char* name) {
 class Issuers : public WorkFolder {
  public:
   Issuers() {
-    Write("ca.cnf",
-          "[ca]\ndefault_ca=x\n[x]\ndatabase=index.txt\ndefault_md=sha256\ndefault_crl_days=30\n"
-          "[host]\nauthorityInfoAccess=OCSP;URI:http://ocsp.test/,caIssuers;URI:http://ca.test/ca.der\n"
-          "crlDistributionPoints=URI:http://crl.test/ca.crl\n"
-          "[responder]\nextendedKeyUsage=OCSPSigning\n[nearly]\nextendedKeyUsage=1.3.6.1.5.5.7.3.90\n[plain]"
-          "\nkeyUsage=digitalSignature\n");
+    Write(
+        "ca.cnf",
+        "[ca]\ndefault_ca=x\n[x]\ndatabase=index.txt\ndefault_md=sha256\ndefault_crl_days=30\n"
+        "[host]\nauthorityInfoAccess=OCSP;URI:http://ocsp.test/,caIssuers;URI:http://ca.test/ca.der\n"
+        "crlDistributionPoints=URI:http://crl.test/ca.crl\n"
+        "[responder]\nextendedKeyUsage=OCSPSigning\n[nearly]\nextendedKeyUsage=1.3.6.1.5.5.7.3.90\n[plain]"
+        "\nkeyUsage=digitalSignature\n"
+        "[its]\nissuingDistributionPoint=critical,@its_point\n[its_point]\nfullname=URI:http://crl.test/"
+        "ca.crl\n"
+        "onlyuser=TRUE\n[elsewhere]\nissuingDistributionPoint=critical,@elsewhere_point\n[elsewhere_point]\n"
+        "fullname=URI:http://crl.test/"
+        "other.crl\n[issuers]\nissuingDistributionPoint=critical,@issuers_point\n"
+        "[issuers_point]\nonlyCA=TRUE\n[attributes]\nissuingDistributionPoint=critical,@attributes_point\n"
+        "[attributes_point]\nonlyAA=TRUE\n[reasons]\nissuingDistributionPoint=critical,@reasons_point\n"
+        "[reasons_point]\nonlysomereasons=keyCompromise\n[changes]\n2.5.29.27=critical,ASN1:INTEGER:1\n"
+        "[unknown]\n1.2.3.4=critical,ASN1:NULL\n");
     Write("index.txt",
           "V\t491231235959Z\t\t01\tunknown\t/"
           "CN=good\nR\t491231235959Z\t240229235959Z,keyCompromise\t02\tunknown\t/CN=bad\n");
@@ -123,6 +133,17 @@ TEST_CASE(
     CHECK(CrlCheck(*c.certificate, &issuers.ca, means, RevocationMode::kSoft, message) == c.soft);
     CHECK(CrlCheck(*c.certificate, &issuers.ca, means, RevocationMode::kHard, message) == c.hard);
     CHECK(message == c.message);
+  }
+  // Signed by the true issuer, but not all of them speak for the certificate.
+  for (const char* part : {"its", "elsewhere", "issuers", "attributes", "reasons", "changes", "unknown"}) {
+    CAPTURE(part);
+    std::string message;
+    const String list = make("e", "ca", (std::string("-crlexts ") + part).c_str());
+    const int missing = std::string_view(part) == "its" ? 0 : int{PkiError::kBadData};
+    CHECK(CrlCheck(issuers.good, &issuers.ca, Answering(&list), RevocationMode::kSoft, message) == 0);
+    CHECK(CrlCheck(issuers.good, &issuers.ca, Answering(&list), RevocationMode::kHard, message) == missing);
+    CHECK(CrlCheck(issuers.bad, &issuers.ca, Answering(&list), RevocationMode::kSoft, message) ==
+          PkiError::kBadData);
   }
   std::string message;
   const X509Certificate* const path[] = {&issuers.good, &issuers.ca};

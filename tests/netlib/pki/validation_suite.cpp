@@ -6,7 +6,12 @@
 #include <fstream>
 #include <regex>
 
+#include "netlib/asn1/pem.h"
+#include "netlib/base/bytes/byte_text.h"
+#include "netlib/pki/holder/crypt32_functions.h"
 #include "netlib/pki/trust/path_search.h"
+#include "platform/files/temp_folder.h"
+#include "platform/files/times.h"
 
 using namespace tarn;
 using namespace tarn::pki;
@@ -21,6 +26,22 @@ PathCertificatePtr Read(const fs::path& file) {
   X509Certificate certificate;
   const int error = X509CertificateParse(BytesOf(der), certificate);
   return error == 0 ? PathCertificate::Of(std::move(certificate)) : nullptr;
+}
+
+// Whether the platform finds a path, with all issuers at hand.
+bool IsValidOnPlatform(const PathCertificate& certificate, const std::vector<PathCertificatePtr>& issuers) {
+  const PlatformStore store(Crypt32().OpenStore(platform::CertStoreProvider::kMemory, 0, nullptr));
+  const auto add = [&](const PathCertificate& one) {
+    const String& der = one.certificate.der;
+    platform::CryptoHandle added = 0;
+    Crypt32().AddEncoded(store.Get(), der.Bytes(), static_cast<uint32_t>(der.Length()),
+                         platform::CertDisposition::kReplace, &added);
+    return PlatformCertificate(added);
+  };
+  const PlatformCertificate own = add(certificate);
+  for (const PathCertificatePtr& issuer : issuers) add(*issuer);
+  platform::CertChain chain;
+  return Crypt32().GetChain(own.Get(), &chain) == 1 && chain.status == 0;
 }
 
 }  // namespace
@@ -45,6 +66,12 @@ TEST_CASE("every path of the suite is judged as its name says") {
   REQUIRE(trusted[0] != nullptr);
   CHECK(files.size() > 75);
   const PathOptions options = {.time = "20200101000000", .ask_platform = nullptr};
+  platform::TempFolder machine;
+  fs::create_directories(machine.Host("etc/ssl/certs"));
+  String root;
+  REQUIRE(PemEncode(trusted[0]->certificate.der, PemLabel::kCertificate, root) == 0);
+  std::ofstream(machine.Host("etc/ssl/certs/root.pem")) << root.View();
+  platform::ManualClock clock(platform::FileTimeFromUnixMillis(1577836800000));
   for (const fs::path& file : files) {
     const std::string name = file.filename();
     CAPTURE(name);
@@ -52,5 +79,6 @@ TEST_CASE("every path of the suite is judged as its name says") {
     const bool is_valid =
         certificate != nullptr && PathSearch(certificate, issuers, trusted, options).Run().status == 0;
     CHECK(is_valid == name.starts_with("Valid"));
+    CHECK((certificate != nullptr && IsValidOnPlatform(*certificate, issuers)) == name.starts_with("Valid"));
   }
 }

@@ -6,6 +6,7 @@
 #include "netlib/asn1/der_reader.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/keys/algorithm.h"
+#include "netlib/pki/trust/path_rules.h"
 #include "netlib/pki/x509/name_reader.h"
 #include "netlib/pki/x509/times.h"
 #include "netlib/pubkey/records/number_bytes.h"
@@ -33,8 +34,39 @@ int ReadTbs(ByteView der, CrlRecord& crl) {
     const Asn1Element next_update = fields.Child(next++);
     if (int error = X509TimeRead(next_update.Contents(), next_update.Tag(), crl.next_update)) return error;
   }
-  if (fields.Child(next).Tag() == DerTag::kSequence) crl.revoked = fields.Child(next).Contents();
+  if (fields.Child(next).Tag() == DerTag::kSequence) crl.revoked = fields.Child(next++).Contents();
+  if (fields.Child(next).Tag() == DerTag::Explicit(0)) crl.extensions = fields.Child(next).Contents();
   return 0;
+}
+
+bool NamesPointOf(ByteView issuing_point, const X509Certificate& certificate) {
+  std::vector<GeneralName> listed, own;
+  Asn1Element points(certificate.GetExtension(ExtensionOid::kCrlDistributionPoints));
+  if (DistributionPointNames(issuing_point, listed) != 0 || points.ParseChildren() != 0) return false;
+  for (const Asn1Element& point : points.Children())
+    if (DistributionPointNames(point.Der(), own) != 0) return false;
+  return std::ranges::any_of(listed, [&](const GeneralName& name) {
+    return std::ranges::any_of(own, [&](const GeneralName& other) {
+      return name.kind == other.kind && std::ranges::equal(name.value, other.value);
+    });
+  });
+}
+
+// RFC 5280, 5.2.5
+bool IsPointFor(ByteView issuing_point, const X509Certificate& certificate) {
+  constexpr uint8_t kName = DerTag::Explicit(0), kOnlyOthers = DerTag::Implicit(1),
+                    kOnlyIssuers = DerTag::Implicit(2), kSomeReasons = DerTag::Implicit(3),
+                    kAlsoFromOthers = DerTag::Implicit(4);
+  Asn1Element fields(issuing_point);
+  if (fields.ParseChildren() != 0) return false;
+  return std::ranges::all_of(fields.Children(), [&](const Asn1Element& field) {
+    if (field.Tag() == kName) return NamesPointOf(issuing_point, certificate);
+    if (field.Tag() == kSomeReasons) return false;
+    const bool is_set = !field.Contents().empty() && field.Contents()[0] != 0;
+    if (!is_set || field.Tag() == kAlsoFromOthers) return true;
+    return (field.Tag() == kOnlyOthers && !IsIssuer(certificate)) ||
+           (field.Tag() == kOnlyIssuers && IsIssuer(certificate));
+  });
 }
 
 }  // namespace
@@ -65,6 +97,17 @@ int FindRevocation(const CrlRecord& crl, ByteView serial, bool* is_revoked, Byte
     return X509TimeRead(time, tag, date);
   }
   return 0;
+}
+
+bool CoversCertificate(const CrlRecord& crl, const X509Certificate& certificate) {
+  ExtensionList extensions;
+  if (!crl.extensions.empty() && ExtensionListParse(crl.extensions, extensions) != 0) return false;
+  return std::ranges::all_of(extensions, [&](const X509Extension& extension) {
+    ByteView point;
+    return !extension.critical ||
+           (extension.oid == ExtensionOid::kIssuingDistributionPoint &&
+            DerGetElementValue(extension.value, 0, &point) == 0 && IsPointFor(point, certificate));
+  });
 }
 
 }  // namespace tarn::pki

@@ -46,8 +46,9 @@ Answer Ask(const char* url, const X509Certificate& certificate, const X509Certif
   if (DerGetElementValue(certificate.tbs.serial_der, 0, &serial) != 0) return Answer::kNone;
   const int error = FindRevocation(crl, serial, &is_revoked, date);
   if (is_revoked) return Answer::kRevoked;  // however old the list
-  return error == 0 && IsCurrent(means, crl.this_update.View(), crl.next_update.View()) ? Answer::kGood
-                                                                                        : Answer::kNone;
+  const bool is_answer = error == 0 && CoversCertificate(crl, certificate) &&
+                         IsCurrent(means, crl.this_update.View(), crl.next_update.View());
+  return is_answer ? Answer::kGood : Answer::kNone;
 }
 
 }  // namespace

@@ -43,7 +43,10 @@ bool CertMatchHostName(const X509Certificate& certificate, std::string_view host
 }
 
 bool PathMatchesHostName(CertificatePath path, std::string_view host) {
-  if (path.empty() || !CertMatchHostName(*path[0], host)) return false;
+  return !path.empty() && CertMatchHostName(*path[0], host) && IssuersMayNameHost(path, host);
+}
+
+bool IssuersMayNameHost(CertificatePath path, std::string_view host) {
   return std::ranges::all_of(path.subspan(1), [&](const X509Certificate* issuer) {
     const ByteView constraints = issuer->GetExtension(ExtensionOid::kNameConstraints);
     return constraints.empty() || MayNameHost(constraints, host);

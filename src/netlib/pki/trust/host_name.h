@@ -14,5 +14,6 @@ bool CertMatchHostName(const X509Certificate& certificate, std::string_view host
 // The same of the first certificate in a checked path, whose issuers must be allowed to speak for that host: a pattern
 // that obeys their constraints may match hosts that don't.
 bool PathMatchesHostName(CertificatePath path, std::string_view host);
+bool IssuersMayNameHost(CertificatePath path, std::string_view host);  // the second half of it
 
 }  // namespace tarn::pki

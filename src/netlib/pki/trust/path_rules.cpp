@@ -101,6 +101,13 @@ bool ObeysPathRules(CertificatePath path) {
   return ObeysConstraintsAbove(path);  // last: only true issuers may keep somebody busy with long lists
 }
 
+bool IsIssuer(const X509Certificate& certificate) {
+  bool is_issuer = false;
+  int32_t path_length = 0;
+  const ByteView constraints = certificate.GetExtension(ExtensionOid::kBasicConstraints);
+  return !constraints.empty() && ReadBasicConstraints(constraints, &is_issuer, &path_length) && is_issuer;
+}
+
 bool IsWithinDates(CertificatePath path, std::string_view time) {
   return std::ranges::all_of(path, [&](const X509Certificate* certificate) {
     return certificate->tbs.not_before.View() <= time && time <= certificate->tbs.not_after.View();

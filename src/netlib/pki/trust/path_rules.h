@@ -13,6 +13,9 @@ using CertificatePath = std::span<const X509Certificate* const>;
 // The trusted certificate needs no extensions, but what it forbids holds. A path of it alone obeys always.
 bool ObeysPathRules(CertificatePath path);
 
+// Whether a certificate says that it issues others.
+bool IsIssuer(const X509Certificate& certificate);
+
 // Whether all certificates are within their dates at a time in fourteen digits.
 bool IsWithinDates(CertificatePath path, std::string_view time);
 

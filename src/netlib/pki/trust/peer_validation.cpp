@@ -64,7 +64,8 @@ class Validation {
   bool Run(uint32_t revocation_flags) {
     if (IsAcceptedAlready()) return true;
     CheckChain();
-    if (revocation_flags != 0) CheckPeerRevocation(revocation_flags);
+    // Nobody is sent to addresses that a certificate names which nobody trusts.
+    if (status_ == 0 && revocation_flags != 0) CheckPeerRevocation(revocation_flags);
     if (settings_.is_client && status_ == 0 &&
         (settings_.security_flags & PeerValidationEngine::kAnyHost) == 0 &&
         !PathMatchesHostName(path_.Checked(), settings_.server_name))
@@ -107,25 +108,9 @@ class Validation {
       Fail(CertError::kWrongUsage, "The certificate is not valid for the requested usage.");
   }
 
-  // Runs after a failure too, whose text it may replace.
   void CheckPeerRevocation(uint32_t flags) {
-    std::vector<const X509Certificate*> path = path_.Checked();
-    std::vector<X509Certificate> sent;
-    if (path.empty()) path = WithSentIssuer(sent);
     std::string message;
-    if (int error = CheckRevocation(path, flags, message)) Fail(error, std::move(message));
-  }
-
-  // Without a path: the certificate, and what was sent that signed it.
-  std::vector<const X509Certificate*> WithSentIssuer(std::vector<X509Certificate>& sent) const {
-    for (ByteView der : chain_) {
-      X509Certificate candidate;
-      if (X509CertificateParse(der, candidate) != 0 || candidate.der == certificate_.der) continue;
-      if (CertificateSignatureVerify(certificate_, candidate) != 0) continue;
-      sent.push_back(std::move(candidate));
-      return {&certificate_, &sent.back()};
-    }
-    return {&certificate_};
+    if (int error = CheckRevocation(path_.Checked(), flags, message)) Fail(error, std::move(message));
   }
 
   // The list is that of TLS 1.2; later versions have none for certificates.

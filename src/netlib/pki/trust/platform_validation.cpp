@@ -5,6 +5,7 @@
 #include "netlib/asn1/pem.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/trust/chain.h"
+#include "netlib/pki/trust/host_name.h"
 #include "platform/errors.h"
 #include "platform/text/text.h"
 
@@ -58,11 +59,9 @@ int Fail(ComponentBase& socket, int code, const char* format, PlatformVerdict& v
   return socket.SetError(code, verdict.status.Data());
 }
 
-int CheckPeerRevocation(ComponentBase& socket, const std::vector<X509Certificate>& certificates,
-                        uint32_t flags, PlatformVerdict& verdict) {
+int CheckPeerRevocation(ComponentBase& socket, CertificatePath path, uint32_t flags,
+                        PlatformVerdict& verdict) {
   std::string message;
-  std::vector<const X509Certificate*> path;
-  for (const X509Certificate& certificate : certificates) path.push_back(&certificate);
   const int error = CheckRevocation(path, flags, message);
   if (error == 0) return 0;
   socket.SetLastErrorCode(error);
@@ -92,23 +91,27 @@ int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& pee
   if (Crypt32().VerifyPolicy(&chain, &policy, &status) == 0)
     return Fail(socket, kNoVerdict, "Can't verify certificate chain (error %d).", verdict);
 
-  std::vector<X509Certificate> path;
+  std::vector<X509Certificate> certificates;
   for (const std::vector<uint8_t>& der : chain.certificates) {
     String block;
     if (int error = PemEncode(der, PemLabel::kCertificate, block)) return error;
     if (!verdict.chain.IsEmpty())
       if (int error = verdict.chain.Append("\r\n")) return error;
     if (int error = verdict.chain.Append(block.View())) return error;
-    if (int error = X509CertificateParse(der, path.emplace_back())) return error;
+    if (int error = X509CertificateParse(der, certificates.emplace_back())) return error;
   }
-  verdict.subject = path[0].tbs.subject_text;
-  verdict.issuer = path[0].tbs.issuer_text;
-  const auto is_excluded = [&](const X509Certificate& c) {
-    return IsExcluded(c, peer.excluded_ca_certificates);
-  };
-  if (status == 0 && std::ranges::any_of(path, is_excluded)) status = CertError::kUntrustedRoot;
+  verdict.subject = certificates[0].tbs.subject_text;
+  verdict.issuer = certificates[0].tbs.issuer_text;
+  std::vector<const X509Certificate*> path;
+  for (const X509Certificate& certificate : certificates) path.push_back(&certificate);
+  const bool is_excluded = std::ranges::any_of(
+      path, [&](const X509Certificate* c) { return IsExcluded(*c, peer.excluded_ca_certificates); });
+  // The secure channel compares the host once more, so a wrong one is no fault of the chain.
+  if ((status == 0 || status == CertError::kWrongHost) && is_excluded) status = CertError::kUntrustedRoot;
+  if (status == 0 && policy.host != nullptr && !IssuersMayNameHost(path, policy.host))
+    status = CertError::kBadChain;
   if (int error = SetStatusText(status, verdict.status)) return error;
-  if (peer.revocation_flags != 0)
+  if ((status == 0 || status == CertError::kWrongHost) && peer.revocation_flags != 0)
     if (int error = CheckPeerRevocation(socket, path, peer.revocation_flags, verdict)) return error;
   return status;
 }

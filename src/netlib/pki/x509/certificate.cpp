@@ -49,22 +49,6 @@ String LocalDateText(const ByteString& utc, const char* pattern) {
   return text;
 }
 
-// RFC 5280, 4.2.1.13: the full names, whatever their kinds.
-int AppendFullNames(ByteView distribution_point, std::string& text) {
-  Asn1Element point(distribution_point);
-  if (int error = point.ParseChildren()) return error;
-  for (const Asn1Element& field : point.Children()) {
-    Asn1Element names(field.Contents());
-    if (field.Tag() != DerTag::Explicit(0) || names.Tag() != DerTag::Explicit(0)) continue;
-    if (int error = names.ParseChildren()) return error;
-    for (const Asn1Element& name : names.Children()) {
-      if (!text.empty()) text += ", ";
-      text += TextOf(name.Contents());
-    }
-  }
-  return 0;
-}
-
 }  // namespace
 
 int X509CertificateParse(ByteView der, X509Certificate& certificate) {
@@ -135,13 +119,30 @@ String ExtendedKeyUsageText(const X509Certificate& certificate) {
   return text;
 }
 
+// RFC 5280, 4.2.1.13
+int DistributionPointNames(ByteView point, std::vector<GeneralName>& names) {
+  Asn1Element fields(point);
+  if (int error = fields.ParseChildren()) return error;
+  for (const Asn1Element& field : fields.Children()) {
+    const Asn1Element full_names(field.Contents());
+    if (field.Tag() != DerTag::Explicit(0) || full_names.Tag() != DerTag::Explicit(0)) continue;
+    if (int error = GeneralNamesParse(full_names.Der(), names)) return error;
+  }
+  return 0;
+}
+
 String CrlDistributionPointsText(const X509Certificate& certificate) {
-  std::string names;
+  std::vector<GeneralName> names;
+  std::string text;
   Asn1Element points(certificate.GetExtension(ExtensionOid::kCrlDistributionPoints));
   if (points.ParseChildren() == 0)
     for (const Asn1Element& point : points.Children())
-      if (AppendFullNames(point.Der(), names) != 0) break;
-  return String(names);
+      if (DistributionPointNames(point.Der(), names) != 0) break;
+  for (const GeneralName& name : names) {
+    if (!text.empty()) text += ", ";
+    text += TextOf(name.value);
+  }
+  return String(text);
 }
 
 int AuthorityInfoAccessRead(const X509Certificate& certificate, std::vector<AccessDescription>& list) {

@@ -54,6 +54,8 @@ uint32_t KeyUsageRead(const X509Certificate& certificate);  // 0 without the ext
 String SubjectAltNameText(const X509Certificate& certificate, NamePrefixes prefixes);
 String ExtendedKeyUsageText(const X509Certificate& certificate);
 String CrlDistributionPointsText(const X509Certificate& certificate);
+// Appends the full names of a distribution point; those of a revocation list have the same form.
+[[nodiscard]] int DistributionPointNames(ByteView point, std::vector<GeneralName>& names);
 
 // Where to ask about the certificate: identifiers of methods, and addresses.
 struct AccessDescription {

@@ -20,6 +20,7 @@ struct ExtensionOid {
   static constexpr char kKeyUsage[] = "2.5.29.15";
   static constexpr char kSubjectAltName[] = "2.5.29.17";
   static constexpr char kBasicConstraints[] = "2.5.29.19";
+  static constexpr char kIssuingDistributionPoint[] = "2.5.29.28";  // of revocation lists
   static constexpr char kNameConstraints[] = "2.5.29.30";
   static constexpr char kCrlDistributionPoints[] = "2.5.29.31";
   static constexpr char kCertificatePolicies[] = "2.5.29.32";
