@@ -12,6 +12,7 @@
 #include "netlib/pki/holder/signing.h"
 #include "netlib/pki/holder/system_store.h"
 #include "netlib/pki/keys/key_encoding.h"
+#include "netlib/pki/trust/chain.h"
 #include "netlib/pki/x509/creation.h"
 #include "netlib/pubkey/keys.h"
 #include "platform/crypto/advapi32.h"
@@ -404,13 +405,54 @@ TEST_CASE("a key that can't leave its store signs there") {
   platform::SetLastError(platform::CertError::kNoKey);
   REQUIRE(from_store.SetStore(StoreType::kMachine, "MY", "", "CN=host") == 0);
   CHECK_FALSE(from_store.list.HasPrivateKey());
+  CHECK(from_store.HasPrivateKey());
   REQUIRE(digest.SetLength(32) == 0);
-  for (bool is_pss : {false, true}) {
-    REQUIRE(SignWithCertificateKey(from_store, digest, "SHA256", is_pss, signature) == 0);
-    CHECK(VerifyWithCertificateKey(*from_file.list.Current(), digest, signature, "SHA256", is_pss) == 0);
-    signature.Bytes()[9] ^= 1;
-    CHECK(VerifyWithCertificateKey(*from_file.list.Current(), digest, signature, "SHA256", is_pss) != 0);
-  }
+  CertificateOwnerBase copy;
+  copy.CopySelection(from_store);
+  from_store.ClearSelection();
+  for (CertificateOwnerBase* signer : {&copy, &from_file})
+    for (bool is_pss : {false, true}) {
+      REQUIRE(SignWithCertificateKey(*signer, digest, "SHA256", is_pss, signature) == 0);
+      folder.Write("digest", digest.View());
+      folder.Write("signature", signature.View());
+      CHECK(folder.Runs(std::string("openssl pkeyutl -verify -certin -inkey cert.pem -in digest -sigfile "
+                                    "signature -pkeyopt digest:sha256 -pkeyopt rsa_padding_mode:") +
+                        (is_pss ? "pss" : "pkcs1")));
+      CHECK(VerifyWithCertificateKey(*from_file.list.Current(), digest, signature, "SHA256", is_pss) == 0);
+      signature.Bytes()[9] ^= 1;
+      CHECK(VerifyWithCertificateKey(*from_file.list.Current(), digest, signature, "SHA256", is_pss) != 0);
+    }
+}
+
+TEST_CASE("the issuers in a certificate's system store belong to its chain") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  REQUIRE(folder.Runs("cat cert.pem key.pem > pair.pem"));
+  CertificateOwnerBase host, issuer, found;
+  REQUIRE(issuer.SetStore(StoreType::kPemFile, folder.Path("ca.pem"), "", "*") == 0);
+  REQUIRE(issuer.ExportToSystemStore({}) == 0);
+  REQUIRE(host.SetStore(StoreType::kPemFile, folder.Path("pair.pem"), "", "*") == 0);
+  REQUIRE(host.ExportToSystemStore({}) == 0);
+  REQUIRE(found.SetStore(StoreType::kUser, "MY", "", "CN=host") == 0);
+  TrustPath path;
+  String text;
+  REQUIRE(WinCertBuildChain(found.list, {}, 0, path, text) == 0);
+  CHECK(path.certificates.size() == 2);
+  platform::CertChain chain;
+  REQUIRE(Crypt32().GetChain(found.platform_form.Certificate(), &chain) == 1);
+  CHECK(chain.certificates.size() == 2);
+}
+
+TEST_CASE("a PKCS #12 file that the platform can't read serves there all the same") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  REQUIRE(
+      folder.Runs("openssl pkcs12 -export -legacy -inkey key.pem -in cert.pem -out a.p12 -passout pass:x"));
+  CertificateOwnerBase owner;
+  String text;
+  REQUIRE(owner.SetStore(StoreType::kPfxFile, folder.Path("a.p12"), "x", "*") == 0);
+  REQUIRE(owner.platform_form.Prepare(owner.list, text) == 0);
+  CHECK(owner.platform_form.HasKey());
 }
 
 TEST_CASE("a key without a certificate gets a container that goes with it") {

@@ -113,7 +113,7 @@ void CertificateOwnerBase::ClearSelection() {
 }
 
 void CertificateOwnerBase::CopySelection(const CertificateOwnerBase& other) {
-  platform_form.Release();
+  platform_form.CopyFrom(other.platform_form);
   list = other.list;
   store_type = other.store_type;
   store = other.store;
@@ -121,6 +121,10 @@ void CertificateOwnerBase::CopySelection(const CertificateOwnerBase& other) {
   subject = other.subject;
   encoded = other.encoded;
   is_selected = other.is_selected;
+}
+
+bool CertificateOwnerBase::HasPrivateKey() const {
+  return list.HasPrivateKey() || platform_form.HasKey();
 }
 
 int CertificateOwnerBase::LoadStore(int type) {
@@ -148,9 +152,7 @@ int CertificateOwnerBase::SelectInSystemStore(std::string_view its_subject, Byte
   if (!found) return 0;
   if (int error = WinCertStoreExportToList(found, list, text)) return SetError(error, text.Data());
   list.current = 0;
-  PlatformStore kept;
-  if (!list.HasPrivateKey() && found.HasKey() && OpenSystemStore(store_type, store.View(), kept, text) == 0)
-    platform_form.Keep(std::move(found), std::move(kept));
+  platform_form.Keep(std::move(found));
   TakeSubject();
   return 0;
 }
@@ -169,7 +171,7 @@ int CertificateOwnerBase::GetKeyXml(bool with_private_key, ByteString& out) {
   if (key == nullptr)
     return SetError(PkiError::kNothingSelected,
                     "No certificate selected. Please select a certificate first.");
-  const int error = XmlKeyWrite(*key, with_private_key && list.HasPrivateKey(), out);
+  const int error = XmlKeyWrite(*key, with_private_key && key->HasPrivateKey(), out);
   return error == PkiError::kNoSuchForm ? 0 : error;
 }
 

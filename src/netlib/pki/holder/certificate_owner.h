@@ -47,8 +47,9 @@ class CertificateOwnerBase : public ComponentBase {
   // Takes one certificate in DER and nothing else.
   [[nodiscard]] int SetPeerCertificate(ByteView der);
   void ClearSelection();
-  // A setting's copy; the platform's form is made anew where it is needed.
   void CopySelection(const CertificateOwnerBase& other);
+  // Whether the selected certificate can sign, also with a key that stays in the platform or on a token.
+  bool HasPrivateKey() const;
 
   // The selected key in XML, nothing for one that has no such form; or the certificate, and without one its key.
   // kNothingSelected.

@@ -104,7 +104,8 @@ String CrlDistributionPoints(const CertRef& item) {
 }
 
 String Thumbprint(const CertRef& item, const char* hash_name) {
-  return Of(item, [&](const X509Certificate& c) { return CertHashByName(c, hash_name); });
+  const X509Certificate* certificate = item.GetCertificate();
+  return certificate != nullptr ? CertHashByName(*certificate, hash_name) : KeyFingerprint(item, hash_name);
 }
 
 String CertificatePem(const CertRef& item) {
@@ -167,7 +168,9 @@ const char* KeyAlgorithmOfItem(const CertRef& item) {
 String KeyParameterName(const CertRef& item) {
   return Of(item, [](const X509Certificate& c) {
     String oid;
-    if (DerGetElementOid(c.tbs.public_key.algorithm.parameters, 0, oid) != 0) return String();
+    uint8_t tag = 0;
+    const int error = DerGetElementOid(c.tbs.public_key.algorithm.parameters, 0, oid, &tag);
+    if (error != 0 || tag != DerTag::kObjectId) return String();
     const int curve = pubkey::EcCurveIdFromOid(oid.Data());
     return String(curve >= 0 ? pubkey::EcCurveName(curve) : OidToName(oid.Data()));
   });

@@ -17,7 +17,8 @@ String ExtendedKeyUsages(const CertRef& item);     // identifiers with ", " betw
 String KeyUsageNames(const CertRef& item);
 uint32_t KeyUsageBits(const CertRef& item);
 String CrlDistributionPoints(const CertRef& item);
-String Thumbprint(const CertRef& item, const char* hash_name);  // by "MD5", "SHA1" or "SHA256"
+// By "MD5", "SHA1" or "SHA256"; of a bare key its KeyFingerprint.
+String Thumbprint(const CertRef& item, const char* hash_name);
 String CertificatePem(const CertRef& item);
 
 // By index, from 0 on.

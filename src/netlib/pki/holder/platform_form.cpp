@@ -28,15 +28,14 @@ int PlatformForm::Prepare(const CertRefList& list, ByteString& error_text) {
     return PkiError::kNotFound;
   }
   if (item->HasPrivateKey()) {
+    // The user's own file first: an RSASSA-PSS key loses in a new one what it is for. But the platform knows fewer
+    // ciphers, and takes the first of several keys.
     const Pkcs12Pfx* pfx = item->Get<Pkcs12Pfx>();
-    Pkcs12Pfx made;
-    if (pfx == nullptr) {
-      String der;
-      if (int error = Pkcs12Build(*own, *item->GetKey(), {}, {}, der)) return error;
-      made.der = std::move(der);
-      pfx = &made;
+    if (pfx == nullptr || ImportPfx(*pfx, *own, error_text) != 0) {
+      Pkcs12Pfx made;
+      if (int error = Pkcs12Build(*own, *item->GetKey(), {}, {}, made.der)) return error;
+      if (int error = ImportPfx(made, *own, error_text)) return error;
     }
-    if (int error = ImportPfx(*pfx, *own, error_text)) return error;
   } else {
     store_ = PlatformStore(Crypt32().OpenStore(platform::CertStoreProvider::kMemory, 0, nullptr));
     platform::CryptoHandle added = 0;
@@ -70,9 +69,14 @@ int PlatformForm::ImportPfx(const Pkcs12Pfx& pfx, const X509Certificate& own, By
   return FindInPlatformStore(store_, query, certificate_, error_text);
 }
 
-void PlatformForm::Keep(PlatformCertificate certificate, PlatformStore system_store) {
+void PlatformForm::Keep(PlatformCertificate certificate) {
+  store_ = PlatformStore(platform::CertContextStore(certificate.Get()));
   certificate_ = std::move(certificate);
-  store_ = std::move(system_store);
+}
+
+void PlatformForm::CopyFrom(const PlatformForm& other) {
+  Release();
+  if (other.certificate_) Keep(other.certificate_.Duplicate());
 }
 
 void PlatformForm::Release() {

@@ -13,11 +13,13 @@ class PlatformForm {
  public:
   // Does nothing when there is a form already. kNotFound without a certificate, kUnsupported, or the platform's error.
   [[nodiscard]] int Prepare(const CertRefList& list, ByteString& error_text);
-  // The form of a certificate that was found in a system store, which stays open for its key.
-  void Keep(PlatformCertificate certificate, PlatformStore system_store);
+  // The form of a certificate that was found in a store, which stays open: for its key, and for its issuers.
+  void Keep(PlatformCertificate certificate);
+  void CopyFrom(const PlatformForm& other);
   void Release();
 
   platform::CryptoHandle Certificate() const { return certificate_.Get(); }  // 0 without
+  bool HasKey() const { return certificate_ && certificate_.HasKey(); }
   platform::CryptoHandle Store() const { return store_.Get(); }
   const CapiKey& Key() const { return key_; }
 

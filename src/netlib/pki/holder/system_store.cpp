@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/store_type.h"
@@ -59,6 +60,36 @@ PlatformCertificate FindByEnumeration(const PlatformStore& store, const SystemSt
   }
 }
 
+int ExportWithKey(const PlatformCertificate& certificate, CertRef& item, ByteString& error_text) {
+  constexpr uint32_t kAllKeys = platform::PfxExport::kPrivateKeys | platform::PfxExport::kReportMissingKeys |
+                                platform::PfxExport::kReportUnexportableKeys;
+  const PlatformStore store(Crypt32().OpenStore(platform::CertStoreProvider::kMemory, 0, nullptr));
+  if (!store)
+    return Fail(PkiError::kUnsupported, "The certificate store could not be opened. (error 0x%x).",
+                error_text);
+  if (Crypt32().AddContext(store.Get(), certificate.Get(), platform::CertDisposition::kReplace, nullptr) == 0)
+    return FailWithLast("Cannot add certificate to store (error 0x%x).", error_text);
+
+  uint32_t length = 0;
+  String der;
+  if (Crypt32().ExportPfx(store.Get(), nullptr, &length, "", kAllKeys) == 0) {
+    const int reason = platform::GetLastError();
+    if (std::ranges::find(kKeyStaysErrors, reason) == std::end(kKeyStaysErrors))
+      return FailWithLast("Cannot export certificate (error 0x%x).", error_text);
+    X509Certificate alone;
+    if (int error = ReadContext(certificate, alone)) return error;
+    item = CertRef(std::move(alone));
+    return 0;
+  }
+  if (int error = der.SetLength(static_cast<int>(length))) return error;
+  if (Crypt32().ExportPfx(store.Get(), der.Bytes(), &length, "", kAllKeys) == 0)
+    return FailWithLast("Cannot export certificate (error 0x%x).", error_text);
+  Pkcs12Pfx pfx;
+  if (int error = pfx.Parse(ByteView(der).first(length), "")) return error;
+  item = CertRef(std::move(pfx));
+  return 0;
+}
+
 }  // namespace
 
 int OpenSystemStore(int store_type, std::string_view name, PlatformStore& store, ByteString& error_text) {
@@ -99,34 +130,31 @@ int WinCertStoreOpen(const SystemStoreQuery& query, PlatformCertificate& certifi
   return FindInPlatformStore(store, query, certificate, error_text);
 }
 
+int CertStore::AppendAll(platform::CryptoHandle certificate, PackedStringList& encoded) {
+  const PlatformStore store(platform::CertContextStore(certificate));
+  PlatformCertificate context;
+  while (store) {
+    context = PlatformCertificate(
+        Crypt32().FindCertificate(store.Get(), CertFind::kAny, nullptr, 0, context.Release()));
+    if (!context) break;
+    if (int error = encoded.Append(TextOf(platform::CertContextBytes(context.Get())))) return error;
+  }
+  return 0;
+}
+
 int WinCertStoreExportToList(const PlatformCertificate& certificate, CertRefList& list,
                              ByteString& error_text) {
-  constexpr uint32_t kAllKeys = platform::PfxExport::kPrivateKeys | platform::PfxExport::kReportMissingKeys |
-                                platform::PfxExport::kReportUnexportableKeys;
-  const PlatformStore store(Crypt32().OpenStore(platform::CertStoreProvider::kMemory, 0, nullptr));
-  if (!store)
-    return Fail(PkiError::kUnsupported, "The certificate store could not be opened. (error 0x%x).",
-                error_text);
-  if (Crypt32().AddContext(store.Get(), certificate.Get(), platform::CertDisposition::kReplace, nullptr) == 0)
-    return FailWithLast("Cannot add certificate to store (error 0x%x).", error_text);
-
-  uint32_t length = 0;
-  String der;
-  if (Crypt32().ExportPfx(store.Get(), nullptr, &length, "", kAllKeys) == 0) {
-    const int reason = platform::GetLastError();
-    if (std::ranges::find(kKeyStaysErrors, reason) == std::end(kKeyStaysErrors))
-      return FailWithLast("Cannot export certificate (error 0x%x).", error_text);
-    X509Certificate alone;
-    if (int error = ReadContext(certificate, alone)) return error;
-    list.entries.assign(1, CertRef(std::move(alone)));
-    return 0;
+  CertRef own;
+  if (int error = ExportWithKey(certificate, own, error_text)) return error;
+  PackedStringList store;
+  if (int error = CertStore::AppendAll(certificate.Get(), store)) return error;
+  const String own_der(own.GetCertificate()->der);
+  list.entries.assign(1, std::move(own));
+  for (const auto& der : store) {
+    X509Certificate other;
+    if (der.View() != own_der.View() && X509CertificateParse(der, other) == 0)
+      list.entries.emplace_back(std::move(other));
   }
-  if (int error = der.SetLength(static_cast<int>(length))) return error;
-  if (Crypt32().ExportPfx(store.Get(), der.Bytes(), &length, "", kAllKeys) == 0)
-    return FailWithLast("Cannot export certificate (error 0x%x).", error_text);
-  Pkcs12Pfx pfx;
-  if (int error = pfx.Parse(ByteView(der).first(length), "")) return error;
-  list.entries.assign(1, CertRef(std::move(pfx)));
   return 0;
 }
 

@@ -24,7 +24,13 @@ struct SystemStoreQuery {
 [[nodiscard]] int FindInPlatformStore(const PlatformStore& store, const SystemStoreQuery& query,
                                       PlatformCertificate& certificate, ByteString& error_text);
 
-// Takes the certificate into the list, with its key when that may leave the platform.
+struct CertStore {
+  // Appends each certificate of the store that holds this one, as DER; nothing for one outside of any.
+  [[nodiscard]] static int AppendAll(platform::CryptoHandle certificate, PackedStringList& encoded);
+};
+
+// Takes the certificate into the list, with its key when that may leave the platform, and the others of its store behind
+// it: one may be the issuer.
 [[nodiscard]] int WinCertStoreExportToList(const PlatformCertificate& certificate, CertRefList& list,
                                            ByteString& error_text);
 
