@@ -128,6 +128,17 @@ constexpr MessageRow kMessages[] = {
     {1292, "The time-out is too short."},
     {static_cast<int>(0x80090006), "The cabinet was changed, or was not signed by its maker."},
     {5023, "The object is not in the state for this."},
+    // Of logins: platform/security/packages.h names these.
+    {static_cast<int>(0x80090301), "The login's handle is not valid."},
+    {static_cast<int>(0x80090302), "The security package does not support this."},
+    {static_cast<int>(0x80090303), "The server to log in to is not known."},
+    {static_cast<int>(0x80090304), "The security package failed."},
+    {static_cast<int>(0x80090305), "There is no such security package."},
+    {static_cast<int>(0x80090308), "The other side's token is not valid."},
+    {static_cast<int>(0x8009030C), "The user name or the password is wrong."},
+    {static_cast<int>(0x8009030E), "There are no credentials to log in with."},
+    {static_cast<int>(0x80090311), "No server answers that could check the login."},
+    {static_cast<int>(0x80090324), "The clocks of this machine and the server differ too much."},
 };
 
 }  // namespace

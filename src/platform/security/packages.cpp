@@ -13,7 +13,11 @@ namespace {
 std::mutex mutex;  // guards the packages' names
 
 std::map<std::string, SecurityPackage*>& Packages() {
-  static std::map<std::string, SecurityPackage*> packages;
+  static std::map<std::string, SecurityPackage*> packages = {
+      {"kerberos", &KerberosPackage()},
+      {"negotiate", &NegotiatePackage()},
+      {"ntlm", &NtlmPackage()},
+  };
   return packages;
 }
 

@@ -22,7 +22,14 @@ struct SecurityCode {
     kContinueNeeded = 0x00090312,
     kInvalidHandle = static_cast<SecurityStatus>(0x80090301),
     kNotSupported = static_cast<SecurityStatus>(0x80090302),
+    kUnknownTarget = static_cast<SecurityStatus>(0x80090303),
+    kInternalError = static_cast<SecurityStatus>(0x80090304),
     kUnknownPackage = static_cast<SecurityStatus>(0x80090305),
+    kInvalidToken = static_cast<SecurityStatus>(0x80090308),
+    kLogonDenied = static_cast<SecurityStatus>(0x8009030C),
+    kNoCredentials = static_cast<SecurityStatus>(0x8009030E),
+    kNoAuthority = static_cast<SecurityStatus>(0x80090311),  // nobody answers who could check the password
+    kClockSkew = static_cast<SecurityStatus>(0x80090324),
   };
 };
 
@@ -44,6 +51,9 @@ struct SecurityIdentity {
   std::string password;
 };
 
+struct SecurityBufferType {
+  enum : uint32_t { kToken = 2, kChannelBindings = 14 };
+};
 struct SecurityBuffer {
   uint32_t size = 0;  // of an output: the room, then what was written
   uint32_t type = 0;
@@ -80,6 +90,11 @@ class SecurityPackage {
  protected:
   ~SecurityPackage() = default;
 };
+
+// What the machine has itself: logins by its GSS-API, in `platform/gss`.
+SecurityPackage& KerberosPackage();
+SecurityPackage& NegotiatePackage();
+SecurityPackage& NtlmPackage();
 
 void RegisterSecurityPackage(const std::string& name,
                              SecurityPackage& package);  // names are compared without case
