@@ -21,14 +21,11 @@ int Socket::GetTimeout() const {
   return timeout_in_milliseconds_ ? timeout_ : timeout_ / 1000;
 }
 
-int Socket::MillisecondsOf(int value) const {
-  constexpr int kLongest = 2147483;  // whose milliseconds still fit
-  return timeout_in_milliseconds_ ? value : std::clamp(value, -kLongest, kLongest) * 1000;
-}
-
 int Socket::SetTimeout(int value, bool clear_deadline) {
+  constexpr int kLongest = 2147483;  // whose milliseconds still fit
+  value = std::min(value, kLongest);
   if (clear_deadline) deadline_ = 0;
-  timeout_ = MillisecondsOf(value);
+  timeout_ = timeout_in_milliseconds_ ? value : static_cast<int>(int64_t{value} * 1000);
   return 0;
 }
 

@@ -163,8 +163,7 @@ class TokenConnect : public ChallengedConnect {
       : ChallengedConnect(proxy, std::move(target)), tokens_(tokens) {}
 
   TunnelStep Start() override {
-    if (tokens_ == nullptr ||
-        tokens_->SetCredentials(Scheme(), proxy_.user.c_str(), proxy_.password.c_str()) != 0)
+    if (tokens_->SetCredentials(Scheme(), proxy_.user.c_str(), proxy_.password.c_str()) != 0)
       return TunnelStep::Failure();
     TunnelStep step = WithToken();
     step.note = tokens_->StatusText();
@@ -183,8 +182,9 @@ class TokenConnect : public ChallengedConnect {
   }
 
   TunnelStep WithToken() {
+    const std::string service = "HTTP/" + proxy_.Host();  // that of the proxy, which is to read it
     std::string token;
-    if (tokens_->GetToken(Scheme(), target_.host.c_str(), challenge_.c_str(), &token) != 0)
+    if (tokens_->GetToken(Scheme(), service.c_str(), challenge_.c_str(), &token) != 0)
       return TunnelStep::Failure();
     return Request("", std::string(Scheme()) + ' ' + token, "\r\nProxy-Connection: Keep-Alive");
   }

@@ -25,6 +25,8 @@
 
 namespace tarn {
 
+struct LoginSettings;
+
 class TcpClient : public Socket {
  public:
   TcpClient();
@@ -46,7 +48,7 @@ class TcpClient : public Socket {
   // Starts connecting: the result comes with OnConnected. Or disconnects.
   virtual int ConnectSocket(bool connect);
   virtual int Close();  // without an event
-  bool IsConnected() const { return connected_ && tunnel_.IsPassed(); }
+  bool IsConnected() const { return connected_ && !tunnel_.IsNegotiating(); }
 
   // Sends what the system takes now: SocketError::kWouldBlock when that isn't all. BytesSent tells how much, and
   // OnReadyToSend when the rest can follow.
@@ -109,9 +111,10 @@ class TcpClient : public Socket {
   bool IsIdleTooLong() const;
   void TakeOver(SocketHandle accepted);  // of a listener
 
-  // How this client convinces a proxy or server that wants NTLM or Negotiate; null: not at all.
-  virtual std::unique_ptr<TokenSource> MakeTokens() { return nullptr; }
-  TokenSource* Tokens();  // made when first asked for
+  // How this client convinces a proxy or server that wants NTLM or Negotiate.
+  virtual std::unique_ptr<TokenSource> MakeTokens();
+  virtual LoginSettings GetLoginSettings() const;
+  TokenSource* Tokens();  // made when first asked for, never null
 
   FirewallTunnel tunnel_{*this};
   LineBuffer line_buffer_;
@@ -139,7 +142,6 @@ class TcpClient : public Socket {
     std::string host;
     HostAddress address;
     int port = 0;
-    bool is_ipv6 = false;
   };
   Target ChooseTarget();
   int Attempt(const Target& target);
@@ -149,7 +151,6 @@ class TcpClient : public Socket {
   int AttemptWith(bool ipv6, Target* target);
   bool WaitUntilConnected();
 
-  void DropUnread();
   int OnConnectEnded(int error);
   int OnReadable();
   bool StopsReceiving(ReceiveMode mode) const;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "netlib/base/component/setting_table.h"
+#include "netlib/sockets/auth_provider.h"
 #include "platform/clock/times.h"
 
 namespace tarn {
@@ -106,7 +107,7 @@ int TransferClient::AcceptData(bool on) {
 }
 
 int TransferClient::SendAll(ByteView data, bool fires_progress, bool chunked) {
-  if (TakeInterrupt()) return SocketResult::kWaitInterrupted;
+  interrupt_requested_ = false;
   if (data.empty()) return 0;
   if (chunked)
     if (int error = WriteChunkPrefix(static_cast<int>(data.size()))) return error;
@@ -168,6 +169,7 @@ int TransferClient::ThrottleSend() {
 }
 
 int TransferClient::WaitForTransferEnd() {
+  interrupt_requested_ = false;
   if (!is_new_) received_.clear();
   transferring_ =
       !(is_new_ && is_complete_);  // the answer may have come while the request was still being sent
@@ -184,6 +186,7 @@ int TransferClient::WaitForTransferEnd() {
 }
 
 int TransferClient::WaitForDisconnect() {
+  interrupt_requested_ = false;
   if (!IsConnected()) return 0;
   end_code_ = 0;
   while (IsConnected() && end_code_ == 0)
@@ -221,6 +224,13 @@ int TransferClient::OnDataIn(ByteView data, bool ends_transfer) {
     if (single_line_mode_) AcceptData(false);
   }
   return 0;
+}
+
+LoginSettings TransferClient::GetLoginSettings() const {
+  LoginSettings settings = SslClient::GetLoginSettings();
+  settings.uses_ntlm_v2 = uses_ntlm_v2_;
+  settings.masks_secrets = MasksSensitiveData();
+  return settings;
 }
 
 int TransferClient::CloseLocalFile() {
