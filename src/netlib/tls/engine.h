@@ -20,6 +20,7 @@
 #include "netlib/tls/connection_state.h"
 #include "netlib/tls/errors.h"
 #include "netlib/tls/gate.h"
+#include "netlib/tls/handshake/notes.h"
 #include "netlib/tls/handshake/offer.h"
 #include "netlib/tls/owner.h"
 #include "netlib/tls/session.h"
@@ -93,9 +94,11 @@ class TlsEngine {
   TlsConnectionState pending;  // the running handshake's
   TlsProgress progress;        // what it has brought so far
   TlsOffer offer;              // what its last ClientHello offered
+  TlsHandshakeNotes notes;     // what else it has to remember
 
   // Whole messages of the running handshake, sent and received, in their order.
   String transcript;
+  String half_message;  // the beginning of one whose end hasn't come yet
   int record_version = TlsVersion::kTls10;  // on records without TLS 1.3's protection
 
   // Of the last handshake on this connection, by which the next one is tied to it (RFC 5746).

@@ -7,6 +7,10 @@
 
 #include "netlib/tls/record/direction.h"
 
+namespace tarn::pki {
+class CertificateOwnerBase;
+}
+
 namespace tarn::tls {
 
 struct TlsSessionEntry {
@@ -17,6 +21,8 @@ struct TlsSessionEntry {
   TlsSecret secret;         // the master secret, with TLS 1.3 the resumption secret
   std::string server_name;  // a client resumes only with the same one
   std::string judged_by;    // the settings by which the server's certificate was accepted
+  std::shared_ptr<pki::CertificateOwnerBase> peer_certificate;  // which proved the peer then
+  String peer_chain;
 
   // With a ticket.
   String ticket, ticket_nonce;

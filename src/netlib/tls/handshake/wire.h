@@ -6,7 +6,7 @@
 //   if (!body.IsWhole()) return DecodeError();       // once, for everything that was read
 #pragma once
 
-#include <string>
+#include <concepts>
 #include <vector>
 
 #include "netlib/base/bytes/byte_view.h"
@@ -23,6 +23,7 @@ class WireReader {
   ByteView List(int width) { return Bytes(Number(width)); }  // a length, and as many bytes
   ByteView Rest() { return Bytes(rest_.size()); }
 
+  size_t Left() const { return rest_.size(); }
   bool IsAtEnd() const { return rest_.empty(); }
   bool HasFailed() const { return has_failed_; }
   bool IsWhole() const { return !has_failed_ && rest_.empty(); }  // all was there, and nothing is left
@@ -40,7 +41,7 @@ class WireWriter {
     List(width, [&] { Bytes(bytes); });
   }
   // What `write` writes, behind its length.
-  template <typename Write>
+  template <std::invocable Write>
   void List(int width, Write&& write) {
     const size_t start = bytes_.size();
     Number(0, width);

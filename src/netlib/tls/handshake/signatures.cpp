@@ -1,0 +1,158 @@
+#include "netlib/tls/handshake/signatures.h"
+
+#include <algorithm>
+
+#include "netlib/crypto/hash_names.h"
+#include "netlib/crypto/one_shot.h"
+#include "netlib/pki/holder/signing.h"
+#include "netlib/tls/keys/cipher_suites.h"
+#include "netlib/tls/keys/names.h"
+#include "netlib/tls/protocol.h"
+
+namespace tarn::tls {
+
+namespace {
+
+using pubkey::EcCurveId;
+using pubkey::KeyContainer;
+
+// The second byte of a pair of TLS 1.2, the first being the hash's.
+struct SignatureByte {
+  enum : int { kRsa = 1, kDsa = 2, kEcdsa = 3 };
+};
+constexpr int kSha1 = 2, kSha256 = 4, kLastHash = 6;
+
+bool IsPair(int scheme) {
+  const int hash = scheme >> 8, kind = scheme & 0xFF;
+  return hash >= 1 && hash <= kLastHash && kind >= SignatureByte::kRsa && kind <= SignatureByte::kEcdsa;
+}
+bool IsPss(int scheme) {
+  return (scheme >= TlsScheme::kRsaPssRsaeSha256 && scheme <= TlsScheme::kRsaPssRsaeSha512) ||
+         (scheme >= TlsScheme::kRsaPssPssSha256 && scheme <= TlsScheme::kRsaPssPssSha512);
+}
+
+bool FitsKey(int scheme, const KeyContainer& key) {
+  switch (key.kind) {
+    case KeyContainer::kRsa:
+      return IsPss(scheme) || (IsPair(scheme) && (scheme & 0xFF) == SignatureByte::kRsa);
+    case KeyContainer::kDsa:
+      return IsPair(scheme) && (scheme & 0xFF) == SignatureByte::kDsa;
+    case KeyContainer::kEllipticCurve:
+      return IsPair(scheme) && (scheme & 0xFF) == SignatureByte::kEcdsa;
+    case KeyContainer::kEdwards:
+      return scheme == (key.edwards.curve_id == EcCurveId::kEd448 ? TlsScheme::kEd448 : TlsScheme::kEd25519);
+    default:
+      return false;
+  }
+}
+
+// TLS 1.3 has no PKCS #1, no SHA-1, and ties a hash to each curve.
+bool IsForTls13(int scheme, const KeyContainer& key) {
+  if (key.kind == KeyContainer::kRsa) return IsPss(scheme);
+  if (key.kind == KeyContainer::kEdwards) return true;
+  if (key.kind != KeyContainer::kEllipticCurve) return false;
+  return (scheme == TlsScheme::kEcdsaSecp256r1Sha256 && key.ec.curve_id == EcCurveId::kSecp256r1) ||
+         (scheme == TlsScheme::kEcdsaSecp384r1Sha384 && key.ec.curve_id == EcCurveId::kSecp384r1) ||
+         (scheme == TlsScheme::kEcdsaSecp521r1Sha512 && key.ec.curve_id == EcCurveId::kSecp521r1);
+}
+
+TlsSignature Describe(int scheme) {
+  if (IsPair(scheme)) return {scheme, crypto::HashNameForSignatureHash(static_cast<uint16_t>(scheme)), false};
+  return {scheme, crypto::HashIdToName(static_cast<uint16_t>(scheme)), IsPss(scheme)};
+}
+
+// Up to TLS 1.1, and in TLS 1.2 for a peer that says nothing: a hash for each kind of key.
+TlsSignature ByKey(const KeyContainer& key) {
+  return {0, key.kind == KeyContainer::kRsa ? "MD5SHA1" : "SHA1", false};
+}
+
+bool Allows(uint16_t offered, int scheme) {
+  const int hash = offered >> 8, kind = offered & 0xFF;
+  return (hash == kTlsAnyHashOrSignature || hash == scheme >> 8) &&
+         (kind == kTlsAnyHashOrSignature || kind == (scheme & 0xFF));
+}
+
+int SignatureByteOf(const KeyContainer& key) {
+  switch (key.kind) {
+    case KeyContainer::kRsa:
+      return SignatureByte::kRsa;
+    case KeyContainer::kDsa:
+      return SignatureByte::kDsa;
+    default:
+      return SignatureByte::kEcdsa;
+  }
+}
+
+}  // namespace
+
+std::vector<uint16_t> TlsOwnSignatureSchemes(const KeyContainer& key, const std::string& setting) {
+  std::vector<uint16_t> schemes;
+  if (!TlsSchemesFromList(setting, &schemes)) return {};
+  std::erase_if(schemes, [&](uint16_t scheme) { return !FitsKey(scheme, key) || !IsForTls13(scheme, key); });
+  return schemes;
+}
+
+bool TlsChooseSignature(const TlsSigner& signer, const std::vector<uint16_t>& peer_schemes,
+                        TlsSignature* signature) {
+  const KeyContainer& key = signer.key;
+  if (signer.version == TlsVersion::kTls13) {
+    const std::vector<uint16_t> own = TlsOwnSignatureSchemes(key, signer.tls13_setting);
+    const auto found = std::ranges::find_first_of(peer_schemes, own);
+    if (found == peer_schemes.end()) return false;
+    *signature = Describe(*found);
+    return true;
+  }
+  if (key.kind == KeyContainer::kEdwards) return false;
+  if (signer.version < TlsVersion::kTls12) {
+    *signature = ByKey(key);
+    return true;
+  }
+  if (peer_schemes.empty()) {
+    const int hash = key.kind == KeyContainer::kDsa ? kSha1 : kSha256 + (signer.prf == TlsPrfKind::kSha384);
+    *signature = Describe(hash << 8 | SignatureByteOf(key));
+    return true;
+  }
+  const auto fits = [&](int weakest_hash) {
+    return [&key, weakest_hash](uint16_t scheme) {
+      return IsPair(scheme) && FitsKey(scheme, key) && scheme >> 8 >= weakest_hash;
+    };
+  };
+  auto found = std::ranges::find_if(peer_schemes, fits(kSha256));
+  if (found == peer_schemes.end()) found = std::ranges::find_if(peer_schemes, fits(kSha1));
+  if (found == peer_schemes.end()) return false;
+  *signature = Describe(*found);
+  return true;
+}
+
+bool TlsFindSignature(int version, int scheme, const KeyContainer& peer_key,
+                      const std::vector<uint16_t>& offered, TlsSignature* signature) {
+  if (version < TlsVersion::kTls12) {
+    *signature = ByKey(peer_key);
+    return peer_key.kind != KeyContainer::kEdwards;
+  }
+  if (!FitsKey(scheme, peer_key)) return false;
+  if (version == TlsVersion::kTls13 && !IsForTls13(scheme, peer_key)) return false;
+  const auto allows = [scheme](uint16_t item) { return Allows(item, scheme); };
+  if (!offered.empty() && std::ranges::none_of(offered, allows)) return false;
+  *signature = Describe(scheme);
+  return true;
+}
+
+int TlsSign(pki::CertificateOwnerBase& owner, const TlsSignature& signature, ByteView content,
+            ByteString& out) {
+  if (*signature.hash == '\0') return pki::SignWithCertificateKey(owner, content, "", false, out);
+  String digest;
+  if (int error = crypto::HashBufferByName(content, signature.hash, digest)) return error;
+  return pki::SignWithCertificateKey(owner, digest, signature.hash, signature.is_pss, out);
+}
+
+int TlsVerifySignature(const pki::CertificateOwnerBase& peer, const TlsSignature& signature, ByteView content,
+                       ByteView bytes) {
+  const pki::CertRef& certificate = *peer.list.Current();
+  if (*signature.hash == '\0') return pki::VerifyWithCertificateKey(certificate, content, bytes, "", false);
+  String digest;
+  if (int error = crypto::HashBufferByName(content, signature.hash, digest)) return error;
+  return pki::VerifyWithCertificateKey(certificate, digest, bytes, signature.hash, signature.is_pss);
+}
+
+}  // namespace tarn::tls

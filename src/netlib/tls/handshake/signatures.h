@@ -1,0 +1,44 @@
+// Which signatures this side makes, and which it takes. The hash and signature bytes of TLS 1.2 and the schemes of TLS 1.3
+// are one set of 16-bit numbers; older versions have none, and their signature follows from the key.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "netlib/pki/holder/certificate_owner.h"
+
+namespace tarn::tls {
+
+struct TlsSignature {
+  int scheme = 0;
+  const char* hash = "";  // empty for EdDSA, which signs the content itself
+  bool is_pss = false;
+};
+
+// What the own certificate can sign TLS 1.3 with, in the order of TLS13SignatureAlgorithms.
+std::vector<uint16_t> TlsOwnSignatureSchemes(const pubkey::KeyContainer& key, const std::string& setting);
+
+// The first of the peer's list that the own key can make. Without such a list the hash is that of the pseudo-random
+// function (`prf`, TlsPrfKind). False when nothing fits.
+struct TlsSigner {
+  const pubkey::KeyContainer& key;
+  int version;
+  int prf;
+  const std::string& tls13_setting;
+};
+[[nodiscard]] bool TlsChooseSignature(const TlsSigner& signer, const std::vector<uint16_t>& peer_schemes,
+                                      TlsSignature* signature);
+
+// Of the peer's signature, with the number that came with it. False unless it was offered and fits the peer's key.
+// Without an offer anything known does.
+[[nodiscard]] bool TlsFindSignature(int version, int scheme, const pubkey::KeyContainer& peer_key,
+                                    const std::vector<uint16_t>& offered, TlsSignature* signature);
+
+[[nodiscard]] int TlsSign(pki::CertificateOwnerBase& owner, const TlsSignature& signature, ByteView content,
+                          ByteString& out);
+// 0 for a signature that fits, 1 for one that doesn't, else why it couldn't be checked.
+[[nodiscard]] int TlsVerifySignature(const pki::CertificateOwnerBase& peer, const TlsSignature& signature,
+                                     ByteView content, ByteView bytes);
+
+}  // namespace tarn::tls
