@@ -154,9 +154,9 @@ void Socket::DeliverReadable() {
 }
 
 bool Socket::WaitEvents(int milliseconds) {
-  if (interrupt_requested_.exchange(false)) return StopWaiting("Interrupted.");
+  if (TakeInterrupt()) return false;
   if (!HandleEvents(milliseconds)) return false;
-  if (interrupt_requested_.exchange(false)) return StopWaiting("Interrupted.");
+  if (TakeInterrupt()) return false;
   if (deadline_ != 0 && platform::GetTickCount64() > deadline_) return StopWaiting("Timeout.");
   return true;
 }
@@ -199,6 +199,10 @@ void Socket::OnSocketReady(SocketHandle socket, unsigned ready) {
   DeliverOwedRead();
   DeliverReadiness(ready);
   OnWatchChanged();  // each message ends the watch
+}
+
+bool Socket::TakeInterrupt() {
+  return interrupt_requested_.exchange(false) && !StopWaiting("Interrupted.");
 }
 
 bool Socket::StopWaiting(const char* text) {

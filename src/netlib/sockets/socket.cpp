@@ -21,11 +21,14 @@ int Socket::GetTimeout() const {
   return timeout_in_milliseconds_ ? timeout_ : timeout_ / 1000;
 }
 
-int Socket::SetTimeout(int value, bool clear_deadline) {
+int Socket::MillisecondsOf(int value) const {
   constexpr int kLongest = 2147483;  // whose milliseconds still fit
-  value = std::min(value, kLongest);
+  return timeout_in_milliseconds_ ? value : std::clamp(value, -kLongest, kLongest) * 1000;
+}
+
+int Socket::SetTimeout(int value, bool clear_deadline) {
   if (clear_deadline) deadline_ = 0;
-  timeout_ = timeout_in_milliseconds_ ? value : static_cast<int>(int64_t{value} * 1000);
+  timeout_ = MillisecondsOf(value);
   return 0;
 }
 

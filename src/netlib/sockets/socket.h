@@ -56,6 +56,7 @@ class Socket : public ComponentBase, private platform::Window {
   // Lets events happen for at most so long, and ends as soon as one has. False when the caller has to stop waiting:
   // the time set for the operation is over, or Interrupt was called.
   virtual bool WaitEvents(int milliseconds);
+  // Ends the running operation at its next wait or send. Only the beginning of another forgets it.
   void Interrupt() { interrupt_requested_ = true; }
   int WaitSlice() const { return wait_slice_; }  // how long the waiting loops wait at once
   void SetWaitSlice(int milliseconds) { wait_slice_ = milliseconds; }
@@ -112,6 +113,9 @@ class Socket : public ComponentBase, private platform::Window {
   // The end of the running operation, and of the time in which something has to be transferred.
   void ArmTimeout();
   void ArmIdleTimeout();
+
+  bool TakeInterrupt();                 // whether there was one, which then is the last error's text
+  int MillisecondsOf(int value) const;  // of a time in the unit of the timeout, as far as they fit
 
   int FormatNetworkError(int code);  // becomes the last error's text; returns the code
   const char* KeepAddressText(const platform::SocketAddress& address);  // for GetLocalAddress

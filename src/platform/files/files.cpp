@@ -51,6 +51,7 @@ int OpenFlags(unsigned access) {
 int Open(const std::string& path, const FileOptions& options, bool* created) {
   int flags = OpenFlags(options.access);
   mode_t mode = options.read_only_attribute ? 0444 : 0666;
+  if (options.owner_only) mode &= S_IRWXU;
   *created = options.disposition == Disposition::kCreateNew;
   if (*created) return Retry([&] { return open(path.c_str(), flags | O_CREAT | O_EXCL, mode); });
   int descriptor = Retry([&] { return open(path.c_str(), flags); });

@@ -45,6 +45,7 @@ struct FileOptions {
   FileShare share = FileShare::kReadWrite;
   Disposition disposition = Disposition::kOpenExisting;
   bool read_only_attribute = false;  // for a file made by the call
+  bool owner_only = false;           // may read a file made by the call
   bool folders_too = false;          // else opening a folder is kAccessDenied
 };
 

@@ -78,6 +78,11 @@ TEST_CASE("a server listens where it is told, and starts again after an end") {
     CHECK(server.Do(round == 0 ? NFS_Method_StopListening : NFS_Method_Shutdown) == 0);
     CHECK(server.Get(NFS_Property_Listening) == 0);
   }
+  // Not at all addresses instead.
+  (void)TarnConnect_NFS_Set(server.object, NFS_Property_LocalHost, 0,
+                            reinterpret_cast<intptr_t>("no.such.invalid"), 0);
+  CHECK(server.Do(NFS_Method_StartListening) == 11001);
+  CHECK(server.Get(NFS_Property_Listening) == 0);
 }
 
 TEST_CASE("a server may be destroyed in one of its own events") {

@@ -24,7 +24,8 @@ TEST_CASE("a client's lines are cut as its settings say, however they arrive") {
   } cases[] = {
       {"\r\n", {"ab\r", "\ncd\r\n"}, "ab|cd|"},
       {"\r\n", {"ab\r\n\r\nrest"}, "ab||rest~"},
-      {"\r\n", {"0123456789abcdefghi\r\n"}, "0123456789abcdef~ghi|"},  // longer than the 16 bytes allowed
+      {"\r\n", {"0123456789abcdefghi\r\n"}, "0123456789abcdef~ghi|"},   // longer than the 16 bytes allowed
+      {"\r\n", {"0123456789abcde\r\nfg\r\n"}, "0123456789abcde~|fg|"},  // its end begins in the last byte
       {"", {"ab\r\n", "cd"}, "ab\r\n|cd|"},
       {nullptr, {"a\r", "\nb\n"}, "a|b|"},
       {nullptr, {"a\r\rb\n"}, "a||b|"},
@@ -148,6 +149,11 @@ TEST_CASE("sending everything waits for a slow peer, until the time is over") {
     client.SetTimeout(30);
     CHECK(client.SendAll(BytesOf(sent)) == SocketResult::kWaitInterrupted);
     CHECK(client.LastErrorText() == std::string("Timeout."));
+  }
+  SUBCASE("unless somebody has interrupted it before") {
+    client.Interrupt();
+    CHECK(client.SendAll(BytesOf(sent)) == SocketResult::kWaitInterrupted);
+    CHECK(client.BytesSent() == 0);
   }
   SUBCASE("which goes away") {
     std::thread end([&] { peer.Reset(); });

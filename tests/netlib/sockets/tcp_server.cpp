@@ -202,6 +202,23 @@ TEST_CASE("data that are not wanted yet wait in the network") {
   RunUntil(server, [&] { return server.ConnectionCount() == 0; });
 }
 
+TEST_CASE("an answer arrives though the server has left a part of the request unread") {
+  TestServer server;
+  const std::string answer(200'000, 'a');
+  server.on_data = [&](int id, ByteView) {
+    if (server.BytesSent(id) != 0) return;
+    CHECK(server.SendAll(id, BytesOf(answer)) == 0);
+    server.Disconnect(id);
+  };
+  Peer peer = Peer::ConnectTo(server.Start());
+  peer.Send(std::string(50'000, 'q'));
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  RunUntil(server, [&] { return server.ConnectionCount() == 0; });
+  std::string received;
+  for (std::string part; !(part = peer.Receive(50'000)).empty();) received += part;
+  CHECK(received.size() == answer.size());
+}
+
 TEST_CASE("no byte is lost when a client is slow") {
   TestServer server;
   SUBCASE("by polling") {}

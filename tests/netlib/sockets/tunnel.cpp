@@ -80,7 +80,7 @@ TEST_CASE("a tunnel opens however its proxy's answers are cut, and a server that
   } cases[] = {
       {{"FirewallType=1"}, "mail.test", {{connect + "\r\n", opened}}},
       {{"FirewallType=1"}, "fe80::1", {{"CONNECT [fe80::1]:25 HTTP/1.0\r\n\r\n", "HTTP/1.0 200\n\n"}}},
-      {{"FirewallType=1", "FirewallUser=ann"},
+      {{"FirewallType=1", "FirewallUser=ann", "UseIPv6=2"},  // which isn't the proxy's family
        "mail.test",
        {{connect + "Proxy-Authorization: Basic YW5uOg==\r\n\r\n", opened}}},
       {{"FirewallType=2", "FirewallUser=ann"},
@@ -195,6 +195,12 @@ TEST_CASE("a proxy that doesn't open the tunnel") {
     RunUntil(client, [&] { return client.log.find("connected 118") != std::string::npos; });
     if (!c.text.empty()) CHECK(client.LastErrorText() == c.text);
     CHECK(client.IsOpen() == c.stays_open);
+    CHECK(!client.IsConnected());
+    if (c.stays_open) {  // but the proxy's page is no data, and the proxy gets none
+      proxy.Send("<html>");
+      client.WaitEvents(1000);
+      CHECK(client.Send(BytesOf("secret")) == platform::SocketError::kNotConnected);
+    }
     CHECK(client.received == "");
   }
 }

@@ -87,6 +87,8 @@ int TcpServer::Listen(bool on) {
 }
 
 int TcpServer::StartListening() {
+  // An unknown host has no address, and without one the server would listen at all of them.
+  if (int error = Resolve(local_host_.c_str(), &local_address_)) return error;
   AddressFamily family = use_ipv6_ ? AddressFamily::kIPv6 : AddressFamily::kIPv4;
   if (int error = platform::OpenSocket(family, platform::SocketKind::kStream, &socket_)) return error;
   if (use_ipv6_) {

@@ -21,7 +21,8 @@ bool IsIPv4Text(const std::string& text) {
 }
 
 bool LooksLikeIPv6(const std::string& text) {
-  return text.find_first_not_of("0123456789abcdefABCDEF:%") == std::string::npos;
+  return text.find(':') != std::string::npos &&
+         text.find_first_not_of("0123456789abcdefABCDEF:%") == std::string::npos;
 }
 
 }  // namespace
@@ -44,6 +45,7 @@ int TcpClient::AttemptWith(bool ipv6, Target* target) {
   use_ipv6_ = ipv6;
   (void)Resolve(local_host_.c_str(), &local_address_);
   (void)Resolve(target->host.c_str(), &target->address);
+  target->is_ipv6 = use_ipv6_;
   if (!tunnel_.IsUsed()) remote_address_ = target->address;
   return Attempt(*target);
 }

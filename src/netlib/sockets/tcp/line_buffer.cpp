@@ -50,6 +50,16 @@ bool LineBuffer::TakeAll(ByteView* data) {
   return true;
 }
 
+bool LineBuffer::TakePart(ByteView* data) {
+  std::string_view held(reinterpret_cast<char*>(data_.get()) + start_, static_cast<size_t>(count_));
+  size_t begun = std::min(eol_.size(), held.size());
+  while (begun > 0 && !held.ends_with(std::string_view(eol_).substr(0, begun))) --begun;
+  if (begun == held.size()) return TakeAll(data);  // else nothing would ever leave
+  const int length = count_ - static_cast<int>(begun);
+  *data = Take(length, length);
+  return true;
+}
+
 bool LineBuffer::NextLine(ByteView* line) {
   if (eol_.empty()) return TakeAll(line);
   if (splits_cr_lf_) return NextSplitLine(line);

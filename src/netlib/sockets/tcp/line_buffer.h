@@ -32,6 +32,8 @@ class LineBuffer {
 
   bool NextLine(ByteView* line);
   bool TakeAll(ByteView* data);  // false when there is nothing
+  // The same for a line that doesn't fit; an end that has begun stays, since its rest may follow.
+  bool TakePart(ByteView* data);
 
   std::span<uint8_t> Room();  // empty only when the buffer is full
   void Commit(int count) { count_ += count; }

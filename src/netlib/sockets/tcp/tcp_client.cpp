@@ -2,6 +2,7 @@
 
 #include "netlib/sockets/tcp/tcp_client.h"
 
+#include <array>
 #include <utility>
 
 #include "netlib/base/errors.h"
@@ -96,7 +97,7 @@ int TcpClient::GetIdleTimeout() const {
 }
 
 int TcpClient::SetIdleTimeout(int value) {
-  idle_timeout_ = timeout_in_milliseconds_ ? value : value * 1000;
+  idle_timeout_ = MillisecondsOf(value);
   ArmIdleTimeout();
   return 0;
 }
@@ -119,13 +120,13 @@ TcpClient::Target TcpClient::ChooseTarget() {
     tunnel_.Drop();
     (void)SetRemoteHost(std::string(remote_host_).c_str());
   }
-  if (!tunnel_.IsUsed()) return {remote_host_, remote_address_, remote_port_};
-  return {tunnel_.Host(), {tunnel_.HostAddress(), remote_address_.ipv6}, static_cast<int>(tunnel_.port)};
+  if (!tunnel_.IsUsed()) return {remote_host_, remote_address_, remote_port_, use_ipv6_};
+  return {tunnel_.Host(), {.ipv4 = tunnel_.HostAddress()}, static_cast<int>(tunnel_.port), false};
 }
 
 int TcpClient::Attempt(const Target& target) {
   bool tunnels = tunnel_.IsUsed();
-  if (!use_ipv6_ && target.address.ipv4 == platform::kAnyIPv4)
+  if (!target.is_ipv6 && target.address.ipv4 == platform::kAnyIPv4)
     return SetError(SocketResult::kRemoteHostInvalid, tunnels
                                                           ? "The FirewallHost address is invalid (0.0.0.0)."
                                                           : "The RemoteHost address is invalid (0.0.0.0).");
@@ -142,14 +143,19 @@ int TcpClient::Attempt(const Target& target) {
 }
 
 int TcpClient::OpenFor(const Target& target) {
-  AddressFamily family = use_ipv6_ ? AddressFamily::kIPv6 : AddressFamily::kIPv4;
-  if (int error = platform::OpenSocket(family, platform::SocketKind::kStream, &socket_)) return error;
+  const auto endpoint = [&](const HostAddress& address, int port) {
+    SocketAddress found = Endpoint(address, port);
+    found.family = target.is_ipv6 ? AddressFamily::kIPv6 : AddressFamily::kIPv4;  // a proxy's may be another
+    return found;
+  };
+  if (int error = platform::OpenSocket(endpoint({}, 0).family, platform::SocketKind::kStream, &socket_))
+    return error;
   if (share_local_port_) (void)SetShareLocalPort(true);
-  bool binds = use_ipv6_
+  bool binds = target.is_ipv6
                    ? bind_ipv6_address_ && (local_port_ != 0 || local_address_.ipv6 != platform::kAnyIPv6)
                    : local_port_ != 0 || local_address_.ipv4 != platform::kAnyIPv4;
   if (binds)
-    if (int error = platform::Bind(socket_, Endpoint(local_address_, local_port_))) return error;
+    if (int error = platform::Bind(socket_, endpoint(local_address_, local_port_))) return error;
   (void)SetKeepAlive(keep_alive_);
   (void)SetLinger(linger_);
   (void)SetInBufferSize(in_buffer_size_);
@@ -160,7 +166,7 @@ int TcpClient::OpenFor(const Target& target) {
       SocketEvent::kRead | SocketEvent::kWrite | SocketEvent::kConnect | SocketEvent::kClose;
   if (int error = platform::SetNonBlocking(socket_)) return error;
   connecting_ = true;
-  int result = platform::Connect(socket_, Endpoint(target.address, target.port));
+  int result = platform::Connect(socket_, endpoint(target.address, target.port));
   if (result != 0 && result != SocketError::kWouldBlock) return result;
   // Not before: a socket that isn't connecting looks like one that has failed to a thread that watches it.
   if (int error = AsyncSelect(SocketMessage::kConnection, kAll)) return error;
@@ -195,7 +201,17 @@ int TcpClient::Disconnect(uint32_t event_word) {
   return Close();
 }
 
+// The system resets a connection that is closed with unread data, and the other side then loses what was sent to it.
+void TcpClient::DropUnread() {
+  constexpr int kMostParts = 256;  // more than a socket holds, but not all that somebody may go on sending
+  std::array<uint8_t, 65536> part;
+  int received = 1;
+  for (int i = 0; i < kMostParts && received > 0; ++i)
+    if (platform::Receive(socket_, part.data(), static_cast<int>(part.size()), &received) != 0) return;
+}
+
 int TcpClient::Close() {
+  if (IsOpen() && linger_ && !connecting_) DropUnread();
   CloseSocket();
   bytes_sent_ = 0;
   connected_ = connecting_ = in_receive_ = close_pending_ = false;

@@ -48,7 +48,7 @@ class TcpClient : public Socket {
   // Starts connecting: the result comes with OnConnected. Or disconnects.
   virtual int ConnectSocket(bool connect);
   virtual int Close();  // without an event
-  bool IsConnected() const { return connected_ && !tunnel_.IsNegotiating(); }
+  bool IsConnected() const { return connected_ && tunnel_.IsPassed(); }
 
   // Sends what the system takes now: SocketError::kWouldBlock when that isn't all. BytesSent tells how much, and
   // OnReadyToSend when the rest can follow.
@@ -142,6 +142,7 @@ class TcpClient : public Socket {
     std::string host;
     HostAddress address;
     int port = 0;
+    bool is_ipv6 = false;
   };
   Target ChooseTarget();
   int Attempt(const Target& target);
@@ -151,6 +152,7 @@ class TcpClient : public Socket {
   int AttemptWith(bool ipv6, Target* target);
   bool WaitUntilConnected();
 
+  void DropUnread();
   int OnConnectEnded(int error);
   int OnReadable();
   bool StopsReceiving(ReceiveMode mode) const;

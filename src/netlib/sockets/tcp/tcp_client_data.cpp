@@ -51,7 +51,7 @@ int TcpClient::ReceiveOnce(ReceiveMode mode, bool* more) {
   std::span<uint8_t> room = line_buffer_.Room();
   if (room.empty()) {  // a line that is too long comes in parts
     ByteView part;
-    return line_buffer_.TakeAll(&part) ? Dispatch(part, false) : 0;
+    return line_buffer_.TakePart(&part) ? Dispatch(part, false) : 0;
   }
   int received = 0;
   if (int error = ReceiveBytes(room.data(), static_cast<int>(room.size()), &received))
@@ -122,7 +122,7 @@ int TcpClient::SetMaxLineLength(int length) {
 int TcpClient::Send(ByteView data, bool from_application) {
   ClearLastError();
   bytes_sent_ = 0;
-  if (!connected_ || (from_application && tunnel_.IsNegotiating())) return SocketError::kNotConnected;
+  if (!connected_ || (from_application && !tunnel_.IsPassed())) return SocketError::kNotConnected;
   if (data.empty()) return 0;
   constexpr size_t kMostAtOnce = 1 << 30;
   int count = static_cast<int>(std::min(data.size(), kMostAtOnce));
@@ -140,7 +140,7 @@ int TcpClient::Send(ByteView data, bool from_application) {
 }
 
 int TcpClient::SendAll(ByteView data) {
-  interrupt_requested_ = false;
+  if (TakeInterrupt()) return SocketResult::kWaitInterrupted;
   if (data.empty()) return 0;
   if (!absolute_timeout_) ArmTimeout();
   int error;

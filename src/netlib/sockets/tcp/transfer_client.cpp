@@ -107,7 +107,7 @@ int TransferClient::AcceptData(bool on) {
 }
 
 int TransferClient::SendAll(ByteView data, bool fires_progress, bool chunked) {
-  interrupt_requested_ = false;
+  if (TakeInterrupt()) return SocketResult::kWaitInterrupted;
   if (data.empty()) return 0;
   if (chunked)
     if (int error = WriteChunkPrefix(static_cast<int>(data.size()))) return error;
@@ -169,7 +169,6 @@ int TransferClient::ThrottleSend() {
 }
 
 int TransferClient::WaitForTransferEnd() {
-  interrupt_requested_ = false;
   if (!is_new_) received_.clear();
   transferring_ =
       !(is_new_ && is_complete_);  // the answer may have come while the request was still being sent
@@ -186,7 +185,6 @@ int TransferClient::WaitForTransferEnd() {
 }
 
 int TransferClient::WaitForDisconnect() {
-  interrupt_requested_ = false;
   if (!IsConnected()) return 0;
   end_code_ = 0;
   while (IsConnected() && end_code_ == 0)

@@ -5,8 +5,8 @@
 
 namespace tarn::tls {
 
-// Appends a line, to a file that only its owner may read when it is new. 4 when it can't be opened, 8 when its end isn't
-// found, 7 when writing fails.
+// Appends a line, to a file that only its owner may read when it is new. A FileError: kCreateFailed, kSeekFailed or
+// kWriteFailed. Any thread may call.
 int WriteKeyLogLine(const char* file, const char* label, ByteView client_random, ByteView secret);
 
 }  // namespace tarn::tls

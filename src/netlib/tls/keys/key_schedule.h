@@ -21,10 +21,10 @@ namespace tarn::tls {
 [[nodiscard]] int TlsPskBinder(int hmac_id, ByteView pre_shared_key, ByteView transcript_hash,
                                ByteString& out);
 
-// After the ServerHello: the handshake's traffic secrets and the master secret, from the key exchange of the state and
-// the pre-shared key, which is empty without one.
+// After the ServerHello: the handshake's traffic secrets and the master secret, from the key exchange and the pre-shared
+// key, which is empty without one.
 [[nodiscard]] int TlsDeriveHandshakeSecrets(TlsConnectionState& state, ByteView pre_shared_key,
-                                            ByteView transcript);
+                                            ByteView shared_secret, ByteView transcript);
 // After the server's Finished: the application's traffic secrets and the exporter's.
 [[nodiscard]] int TlsDeriveApplicationSecrets(TlsConnectionState& state, ByteView transcript);
 // After the client's Finished.

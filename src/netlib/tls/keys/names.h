@@ -9,6 +9,9 @@
 
 namespace tarn::tls {
 
+// The items of a list setting, without blanks around them; empty ones are passed over.
+std::vector<std::string_view> TlsListItems(std::string_view list, char separator);
+
 // Named groups (RFC 8446, 4.2.7).
 struct TlsGroup {
   enum : int {
@@ -31,8 +34,8 @@ bool TlsIsEcGroup(int id);
 int TlsGroupCurveIndex(int id);  // EcCurveId
 int TlsCurveIndexGroup(int curve_id);
 
-// The names of a list setting that `known` groups have, in its order, with the numbers that they stand for. False for a
-// name that there isn't. With UseFIPSCompliantAPI only approved groups count.
+// The numbers of a list setting's groups, in its order. False for a name that there isn't. With UseFIPSCompliantAPI only
+// approved groups count.
 [[nodiscard]] bool TlsGroupsFromList(std::string_view list, std::vector<uint16_t>* groups);
 
 // Signature schemes (RFC 8446, 4.2.3).

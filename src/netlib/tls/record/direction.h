@@ -1,22 +1,30 @@
 // The protection of the records that go in one direction.
 //
 //   TlsDirectionState write;
-//   if (int error = write.SetKeys(suite, version, keys, TlsDirectionState::kProtect)) return error;
+//   if (int error = write.SetKeys(*suite, version, keys, TlsDirectionState::kProtect)) return error;
 //   if (int error = write.Protect(TlsContentType::kApplicationData, data, wire)) return error;    // appends a record
 //
-// Without keys records are plain. One thread at a time.
+// One thread at a time.
 #pragma once
 
-#include "netlib/crypto/algorithm.h"
+#include <memory>
+
 #include "netlib/tls/keys/cipher_suites.h"
+#include "netlib/tls/keys/secret.h"
+#include "netlib/tls/protocol.h"
+#include "netlib/tls/record/record_mac.h"
 
 namespace tarn::tls {
 
-// Secrets are wiped when they go.
-struct TlsSecret : String {
-  TlsSecret() { MakeSecure(); }
-  using String::operator=;
+// The limits of a record, and how it begins: type, version, length.
+struct TlsRecordForm {
+  static constexpr size_t kHeader = 5;
+  static constexpr size_t kMaxContent = 16384;
+  static constexpr size_t kMaxProtected = kMaxContent + 2048;
+  static constexpr size_t kMaxProtectedTls13 = kMaxContent + 256;
 };
+// Appends a record without protection.
+[[nodiscard]] int TlsWritePlainRecord(int type, int version, ByteView content, ByteString& wire);
 
 // What protects one direction. A suite uses either a MAC key and mostly an IV, or a fixed IV.
 struct TlsRecordKeys {
@@ -26,55 +34,51 @@ struct TlsRecordKeys {
   TlsSecret fixed_iv;  // the part of an AEAD's nonce that no record shows: 4 bytes, with TLS 1.3 all 12
 };
 
-// A suite with its keys.
-class TlsCipherSpec {
- public:
-  const TlsCipherSuite* Suite() const { return suite_; }
-
-  [[nodiscard]] int SetKeys(const TlsCipherSuite& suite, const TlsRecordKeys& keys, bool decrypt);
-  void ClearKeys();
-
- private:
-  friend class TlsDirectionState;
-
-  const TlsCipherSuite* suite_ = nullptr;
-  std::unique_ptr<crypto::CryptoAlgorithm> cipher_, mac_;
-  TlsSecret mac_key_, fixed_iv_;
+// A suite with the keyed algorithms for one direction.
+struct TlsCipherSpec {
+  const TlsCipherSuite* suite = nullptr;
+  crypto::CryptoAlgorithm cipher;
+  RecordMac mac;
+  TlsSecret fixed_iv;
 };
 
-// What a record was, once its protection is gone.
+// A record without its protection, or why it has to be refused: an alert with the code and the text to report.
 struct TlsOpenedRecord {
-  int type = 0;  // TlsContentType; 0 for a TLS 1.3 record of zeros only
-  ByteView content;
+  int type = TlsContentType::kInvalid;
+  ByteView content = {};
+
+  int alert = TlsAlert::kNone;
+  int code = 0;
+  const char* text = "";
 };
 
 class TlsDirectionState {
  public:
-  static constexpr size_t kHeaderLength = 5;
-  static constexpr size_t kMaxContent = 16384;
-
   enum Use { kProtect, kOpen };
-  // From the next record on, which is the first of its sequence.
+  // For the next record, which is the first one of its sequence.
   [[nodiscard]] int SetKeys(const TlsCipherSuite& suite, int version, const TlsRecordKeys& keys, Use use);
-  void Clear();
+  void Clear() { *this = TlsDirectionState(); }
 
-  bool IsActive() const { return is_active_; }
-  const TlsCipherSuite* Suite() const { return spec_.Suite(); }
-  uint64_t Sequence() const { return sequence_; }  // of the next record
+  bool IsActive() const { return spec_ != nullptr; }  // the functions below need keys
+  uint64_t Sequence() const { return sequence_; }     // of the next record
 
-  // Appends a record to `wire`, with its header. The version counts for a plain one; at most kMaxContent bytes.
-  [[nodiscard]] int Protect(int type, int version, ByteView content, ByteString& wire);
+  // Appends a whole record with at most kMaxContent bytes of content.
+  [[nodiscard]] int Protect(int type, ByteView content, ByteString& wire);
 
-  // Takes a whole record with its header. What comes out lies in `room`, whose contents go. Everything that is wrong with
-  // the protection is kBadRecordMac, and takes as long whatever it is; `why` gets its text.
-  enum Result { kOpened = 0, kBadRecordMac, kTooLong, kFailed };
-  [[nodiscard]] Result Open(ByteView record, ByteString& room, TlsOpenedRecord* opened, const char** why);
+  // Takes a whole record with its header. The content lies in `room`, whose own goes. Whatever is wrong with a padding or a
+  // MAC, the answer takes as long.
+  TlsOpenedRecord Open(ByteView record, ByteString& room);
 
  private:
-  bool is_active_ = false;
+  size_t ExplicitIvLength() const;
+  int ProtectAead(int type, ByteView content, ByteString& wire);
+  int ProtectWithMac(int type, ByteView content, ByteString& wire);
+  TlsOpenedRecord OpenAead(ByteView record, ByteString& room);
+  TlsOpenedRecord OpenWithMac(ByteView record, ByteString& room);
+
   int version_ = 0;
   uint64_t sequence_ = 0;
-  TlsCipherSpec spec_;
+  std::unique_ptr<TlsCipherSpec> spec_;
 };
 
 }  // namespace tarn::tls
