@@ -35,6 +35,8 @@ struct TlsNegotiated {
   std::string alpn;
 };
 
+inline constexpr char kTlsPeerLeftText[] = "Remote host disconnected during SSL negotiation.";
+
 class TlsEngine {
  public:
   enum Role { kServer = 0, kClient = 1 };
@@ -54,7 +56,7 @@ class TlsEngine {
   // share. Both may be null, or empty.
   TlsSessionEntry session;
   std::shared_ptr<SessionCache> session_cache;
-  // Settings, own certificate and session of another connection, which may be running.
+  // Settings, own certificate and sessions of another connection, which may be running.
   void CopySettingsFrom(const TlsEngine& other);
 
   [[nodiscard]] int Start();
@@ -64,7 +66,7 @@ class TlsEngine {
   // all, and during a renegotiation; kNotConnected before the first handshake has ended and after either side closed.
   [[nodiscard]] int Send(ByteView data, size_t* sent);
 
-  // Sends what the connection didn't take before. Whenever it can take more, in every state.
+  // Sends what the connection didn't take before. To be called whenever it can take more, in every state.
   [[nodiscard]] int Flush();
   bool HasOutput() const { return !output_.IsEmpty(); }
 
@@ -83,7 +85,6 @@ class TlsEngine {
   bool IsEstablished() const { return phase_ == kEstablished && end_code_ == 0; }
   // The peer has said that nothing follows. Once HasOutput is false, the connection is to be closed.
   bool IsClosedByPeer() const { return is_closed_by_peer_; }
-  const TlsNegotiated& Negotiated() const { return negotiated; }
   const std::string& ErrorText() const { return error_text_; }  // of the error that ended it
 
   // ---- For the handshake and the record layer.
@@ -98,7 +99,7 @@ class TlsEngine {
 
   // Whole messages of the running handshake, sent and received, in their order.
   String transcript;
-  String half_message;  // the beginning of one whose end hasn't come yet
+  String half_message;                      // the beginning of one whose end hasn't come yet
   int record_version = TlsVersion::kTls10;  // on records without TLS 1.3's protection
 
   // Of the last handshake on this connection, by which the next one is tied to it (RFC 5746).
@@ -107,7 +108,7 @@ class TlsEngine {
   bool is_renegotiating = false;
 
   // Bytes of records that a server still passes over, since a client may have sent early data that nobody can open.
-  int early_data_to_skip = 0;
+  size_t early_data_to_skip = 0;
 
   TlsNegotiated negotiated;
 
@@ -139,8 +140,9 @@ class TlsEngine {
   [[nodiscard]] int DeriveKeyBlock();
   [[nodiscard]] int SendChangeCipherSpec();
 
-  // TLS 1.3. After the ServerHello, from the pending state's key exchange: both directions then use the handshake's keys.
-  [[nodiscard]] int DeriveHandshakeSecrets(ByteView pre_shared_key);
+  // TLS 1.3. After the ServerHello, from the key exchange and the pre-shared key, which is empty without one: both
+  // directions then use the handshake's keys.
+  [[nodiscard]] int DeriveHandshakeSecrets(ByteView pre_shared_key, ByteView shared_secret);
   // After the server's Finished. Each direction takes them when InstallTls13Keys says so: a server writes with them at once,
   // and reads with them once the client's Finished has come.
   [[nodiscard]] int DeriveApplicationSecrets();
@@ -153,36 +155,60 @@ class TlsEngine {
   // After the last Finished: the pending state is the current one, the transcript goes, and data may be sent. The first
   // time the owner is told that the connection is up.
   void CompleteHandshake();
+  // Puts a session where the next connection finds it. It goes again when this one fails.
+  void KeepSession(TlsSessionEntry entry);
 
  private:
   enum Phase { kIdle, kNegotiating, kEstablished };
-  class Call;
 
-  int ProcessInput();
-  int ClassifyInput(size_t* length);
+  template <typename Step>
+  int Run(Step step);
+
+  int ProcessInput(ByteView bytes);
+  int ClassifyInput(ByteView input, size_t* length);
   int DispatchRecord(ByteView record);
+  int HandleRecord(int type, ByteView content);
+  bool IsProtected(int outer_type) const;
+  bool SkipsEarlyData(size_t length);
   int OnChangeCipherSpec();
   int OnAlert(ByteView content);
+  int OnCloseNotify();
+  void OnRenegotiationDeclined();
+
   int WriteRecord(int type, ByteView content);
+  int WriteMessage(int message_type, ByteView body, bool is_in_transcript);
+  int WriteData(ByteView data, size_t* sent);
   int SendRaw();
-  int ReportError(int code, std::string_view text);
+
+  void LogKey(const char* label, ByteView secret);
+  int UseTrafficSecret(Direction direction, const TlsConnectionState& state, const TlsSecretPair& secrets);
+  bool IsTls13() const { return progress.is_tls13 || current.IsTls13(); }
+  void ForgetSession();
   void Wipe();
 
   TlsOwner& owner_;
   Phase phase_ = kIdle;
-  int calls_ = 0;  // of the owner's functions that run now, one inside the other
+  int calls_ = 0;  // of the owner's that run now, one inside the other
   int end_code_ = 0;
   std::string error_text_;
 
-  String input_;      // what came and isn't a whole record yet
-  String output_;     // what the owner didn't take yet
-  String opened_;     // the record that is being handled
+  bool is_silent_ = false;  // the owner gave the connection up
+
+  bool is_receiving_ = false;
+  bool is_sending_ = false;
+  bool has_received_nothing_ = true;
+  String input_;        // what came and isn't a whole record yet
+  String later_input_;  // what came while a record was handled
+  String opened_;       // the record that is being handled
+  String output_;       // what the owner didn't take yet
+
   int warnings_ = 0;  // in a row
-  bool has_protected_record_ = false;
+  bool had_protected_record_ = false;
   bool sends_alerts_ = true;
   bool is_closed_by_us_ = false;
   bool is_closed_by_peer_ = false;
-  bool is_stopping_ = false;
+  bool passes_plain_text_ = false;  // behind the peer's close_notify, for an owner that stopped TLS
+  bool has_begun_session_ = false;
 };
 
 }  // namespace tarn::tls

@@ -176,13 +176,14 @@ TlsOpenedRecord TlsDirectionState::OpenAead(ByteView record, ByteString& room) {
     std::ranges::copy(fragment.first(kExplicitNonce), number);
     fragment = fragment.subspan(kExplicitNonce);
   }
-  const AuthData auth_data(version_, sequence_++, type, fragment.size() - kTag, fragment_length);
+  const AuthData auth_data(version_, sequence_, type, fragment.size() - kTag, fragment_length);
   const Nonce nonce(spec_->fixed_iv, number);
   if (int error = spec_->cipher.InitAead(
           {.nonce = nonce.bytes, .tag_length = static_cast<int>(kTag), .auth_data = auth_data}))
     return FailInternally(error);
   if (int error = spec_->cipher.GetCipher()->DecryptAead(fragment, true, room))
     return Refuse(error, "AEAD decrypt failed.");
+  ++sequence_;  // early data that can't be opened doesn't count
   if (!is_tls13) return Accept(type, room);
 
   // Behind the content stand its type and any number of zeros.

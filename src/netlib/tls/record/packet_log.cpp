@@ -1,0 +1,45 @@
+#include "netlib/tls/record/packet_log.h"
+
+#include "netlib/base/text/hex.h"
+#include "netlib/tls/handshake/message_names.h"
+
+namespace tarn::tls {
+
+namespace {
+
+std::string NameOf(int type, ByteView content) {
+  switch (type) {
+    case TlsContentType::kChangeCipherSpec:
+      return "ChangeCipherSpecProtocol: ChangeCipherSpec";
+    case TlsContentType::kAlert:
+      return "Alert";
+    case TlsContentType::kHandshake:
+      return "Handshake Protocol: " + TlsMessageLogName(content.empty() ? -1 : content[0]);
+    case TlsContentType::kApplicationData:
+      return "Application Data Protocol: Application Data";
+    default:
+      return "Unknown SSL Content Type (" + std::to_string(type) + ")";
+  }
+}
+
+std::string DumpOf(ByteView bytes) {
+  String dump;
+  if (FormatHexDump(dump, bytes.data(), static_cast<int>(bytes.size()), "") != 0) throw std::bad_alloc();
+  return std::string(dump.View());
+}
+
+}  // namespace
+
+std::string TlsPacketText(ByteView record, const TlsOpenedRecord* opened, TlsPacket direction) {
+  const bool is_outgoing = direction == TlsPacket::kOutgoing;
+  const ByteView plain = opened != nullptr ? opened->content : record.subspan(TlsRecordForm::kHeader);
+  const std::string length = std::to_string(plain.size() + TlsRecordForm::kHeader);
+  std::string text = std::string("[TLS] ") + (is_outgoing ? "Outgoing " : "Incoming ") +
+                     NameOf(opened != nullptr ? opened->type : record[0], plain) + " (" + length +
+                     " bytes)\r\n" + DumpOf(record);
+  if (opened != nullptr && !is_outgoing)
+    text += "\r\n-----Decrypted (" + length + " bytes)-----\r\n" + DumpOf(plain);
+  return text;
+}
+
+}  // namespace tarn::tls
