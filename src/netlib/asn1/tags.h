@@ -18,6 +18,7 @@ struct DerTag {
     kIa5String = 0x16,
     kUtcTime = 0x17,
     kGeneralizedTime = 0x18,
+    kGeneralString = 0x1B,
     kBmpString = 0x1E,
     kSequence = 0x30,
     kSet = 0x31,
@@ -25,6 +26,7 @@ struct DerTag {
 
   static constexpr uint8_t kConstructed = 0x20;
 
+  static constexpr uint8_t Application(int number) { return static_cast<uint8_t>(0x60 | number); }
   // [number], as a primitive element or around others.
   static constexpr uint8_t Implicit(int number) { return static_cast<uint8_t>(0x80 | number); }
   static constexpr uint8_t Explicit(int number) { return static_cast<uint8_t>(0xA0 | number); }

@@ -1,0 +1,198 @@
+// KdcExchange: what the KDC answers. Only what is encrypted comes from it for sure.
+
+#include <algorithm>
+
+#include "netlib/base/text/hex.h"
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/kerberos/kdc_errors.h"
+#include "netlib/kerberos/kdc_exchange.h"
+#include "netlib/kerberos/kdc_hints.h"
+#include "netlib/kerberos/kerberos_client.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr char kErrorResponse[] = "Error response";
+
+std::string Upper(std::string text) {
+  std::ranges::transform(text, text.begin(), [](char c) { return ToUpperAscii(c); });
+  return text;
+}
+
+}  // namespace
+
+int KdcExchange::TakeReply(ByteView reply) {
+  const uint8_t expected = state_ == State::kAsSent ? KrbTag::kAsReply : KrbTag::kTgsReply;
+  const uint8_t tag = reply.empty() ? uint8_t{0} : reply[0];
+  if (tag == KrbTag::kError) {
+    client_.LogTraffic(KerberosClient::kReceived, "KRB_ERROR", reply);
+    return TakeError(reply);
+  }
+  if (tag != expected) {
+    client_.LogTraffic(KerberosClient::kReceived, kErrorResponse, reply);
+    return client_.SetError(KerberosError::kBadReply, kErrorResponse);
+  }
+  client_.LogTraffic(KerberosClient::kReceived, state_ == State::kAsSent ? "KRB_AS_REP" : "KRB_TGS_REP",
+                     reply);
+  return TakeTicket(reply);
+}
+
+int KdcExchange::TakeTicket(ByteView reply) {
+  const bool is_first = state_ == State::kAsSent;
+  const std::string part = is_first ? "Encrypted AS Reply Part" : "Encrypted TGS Reply Part";
+  KrbFields fields;
+  ByteView ticket;
+  String plaintext;
+  plaintext.MakeSecure();
+  if (int error = fields.Parse(reply, reply[0])) return error;
+  if (int error = fields.GetElement(5, &ticket)) return error;
+  client_.LogLine(1, "Decrypting " + part, "Info");
+  if (int error = DecryptPart(fields, plaintext)) return error;
+  client_.LogLine(1, "Parsing De" + part.substr(2), "Info");
+  if (int error = TakePart(plaintext)) return error;
+  state_ = is_first ? State::kGranted : State::kHasTicket;
+  return ticket_.Assign(ticket);
+}
+
+int KdcExchange::DecryptPart(const KrbFields& reply, ByteString& plaintext) {
+  KrbEncryptedData data;
+  if (int error = data.Parse(reply, 6)) return error;
+  client_.LogLine(2, "cipher: " + HexText(data.ciphertext), "Verbose");
+  if (state_ == State::kTgsSent)
+    return KrbDecrypt(session_key_, KrbUsage::kTgsReply, data.ciphertext, plaintext, client_);
+
+  KdcHints hints;
+  ByteView list;
+  if (reply.Has(2) && reply.GetElement(2, &list) == 0) hints.Parse(list);
+  const KdcHints::Entry* hint = TakeSalt(hints, data.enctype);
+  const ByteView parameters = hint != nullptr ? ByteView(hint->parameters) : ByteView();
+  const KrbKey* key = nullptr;
+  if (int error = FindLoginKey(data.enctype, data.key_version, parameters, &key)) return error;
+  return KrbDecrypt(*key, KrbUsage::kAsReply, data.ciphertext, plaintext, client_);
+}
+
+int KdcExchange::TakePart(ByteView plaintext) {
+  KrbFields part;
+  KrbKey key;
+  // Some KDCs give both replies' parts the same tag.
+  const bool has_other_tag = !plaintext.empty() && plaintext[0] == KrbTag::kTgsReplyPart;
+  if (int error = part.Parse(plaintext, has_other_tag ? KrbTag::kTgsReplyPart : KrbTag::kAsReplyPart))
+    return error;
+  if (!IsWhatWasAskedFor(part)) return client_.SetError(KerberosError::kBadReply, kErrorResponse);
+  if (int error = part.GetKey(0, &key)) return error;
+  session_key_ = key;
+  LogEnctype("Encryption type: ", key.enctype);
+  return 0;
+}
+
+// Else it is the answer to an older request, or to somebody else's.
+bool KdcExchange::IsWhatWasAskedFor(const KrbFields& part) {
+  constexpr uint32_t kCanonicalize = 0x00010000;  // then the KDC may choose other names
+  int32_t nonce = 0;
+  if (part.GetInt(2, &nonce) != 0 || static_cast<uint32_t>(nonce) != nonce_) return false;
+  if (login_.kdc_options & kCanonicalize) return true;
+  KrbPrincipalName service;
+  if (service.Parse(part, 10, client_) != 0) return false;
+  if (state_ == State::kAsSent)
+    return !service.components.empty() && EqualsIgnoreCase(service.components[0], "krbtgt");
+  return std::ranges::equal(service.components, KrbNameComponents(login_.service),
+                            [](std::string_view a, std::string_view b) { return EqualsIgnoreCase(a, b); });
+}
+
+int KdcExchange::TakeError(ByteView reply) {
+  constexpr int kMostResends = 3;
+  KrbFields fields;
+  int32_t code = 0;
+  if (int error = fields.Parse(reply, KrbTag::kError)) return error;
+  if (int error = fields.GetInt(6, &code)) return error;
+  const std::string name = KrbKdcErrorName(code), text = KrbKdcErrorText(code);
+  client_.LogLine(1, "Error: " + name + " : " + text, "Info");
+  // Who came with a ticket doesn't show his password because somebody asks for it.
+  if (code != KrbErrorCode::kPreauthRequired || state_ != State::kAsSent || resends_ == kMostResends) {
+    String message;
+    if (int error = message.Format("Received KRB-ERROR response. Error Code: 0x%x (%s). %s.", code,
+                                   name.c_str(), text.c_str()))
+      return error;
+    return client_.SetError(KerberosError::kRefused, message.Data());
+  }
+  KdcHints hints;
+  ByteView list;
+  if (fields.Has(12) && fields.GetOctets(12, &list) == 0) hints.Parse(list);
+  if (int error = ChooseEnctype(hints)) return error;
+  ++resends_;
+  state_ = State::kStart;
+  return 0;
+}
+
+bool KdcExchange::Allows(int enctype) const {
+  return std::ranges::find(login_.enctypes, enctype) != login_.enctypes.end();
+}
+
+bool KdcExchange::HasLoginKey(int enctype, int key_version) {
+  if (!Allows(enctype)) return false;
+  if (login_.keytab.FileName().empty()) return true;
+  return login_.keytab.FindKey(enctype, {login_.user, login_.realm, key_version});
+}
+
+int KdcExchange::NoCommonEnctype() {
+  client_.LogLine(1, "Encryption type could not be matched", "Info");
+  return client_.SetError(KerberosError::kWrongKey, "Cannot find encryption type match with server.");
+}
+
+// Only a type that this client offered: anybody could name one under which the password is soon guessed.
+int KdcExchange::ChooseEnctype(const KdcHints& hints) {
+  std::vector<int> offered;
+  for (const KdcHints::Entry& entry : hints.entries) offered.push_back(entry.enctype);
+  if (offered.empty()) {
+    offered.push_back(KrbEnctype::kRc4);
+    offered.insert(offered.end(), login_.enctypes.begin(), login_.enctypes.end());
+  }
+  const auto chosen = std::ranges::find_if(offered, [this](int enctype) { return HasLoginKey(enctype); });
+  if (chosen == offered.end()) return NoCommonEnctype();
+  enctype_ = *chosen;
+  login_.TakeSelection();
+  LogEnctype("Current encryption type is ", enctype_);
+  TakeSalt(hints, enctype_);
+  return 0;
+}
+
+const KdcHints::Entry* KdcExchange::TakeSalt(const KdcHints& hints, int enctype) {
+  const auto own = std::ranges::find(hints.entries, enctype, &KdcHints::Entry::enctype);
+  const KdcHints::Entry* entry = own != hints.entries.end() ? &*own : nullptr;
+  const std::string& salt = entry != nullptr && !entry->salt.empty() ? entry->salt : hints.salt;
+  if (salt.empty()) return entry;
+  salt_ = salt;
+  client_.LogLine(2, "Current salt is \"" + salt_ + "\".", "Verbose");
+  return entry;
+}
+
+int KdcExchange::FindLoginKey(int enctype, int key_version, ByteView parameters, const KrbKey** key) {
+  if (!HasLoginKey(enctype, key_version)) return NoCommonEnctype();
+  login_.TakeSelection();
+  if (const KrbKeytabEntry* selected = login_.keytab.Selected()) {
+    *key = &selected->key;
+    return 0;
+  }
+  std::string salt = salt_;
+  if (salt.empty()) {
+    salt = login_.realm + login_.user;
+    std::erase(salt, '/');
+  }
+  PasswordKey& known = password_key_;
+  *key = &known.key;
+  if (known.key.enctype == enctype && known.salt == salt &&
+      std::ranges::equal(ByteView(known.parameters), parameters))
+    return 0;
+  known = {};
+  if (int error = KrbStringToKey(enctype, login_.password.View(), salt, parameters, &known.key, client_))
+    return error;
+  known.salt = salt;
+  return known.parameters.Assign(parameters);
+}
+
+void KdcExchange::LogEnctype(const char* text, int enctype) {
+  client_.LogLine(2, text + Upper(KrbEnctypeName(enctype)) + " (" + std::to_string(enctype) + ")", "Verbose");
+}
+
+}  // namespace tarn

@@ -1,0 +1,46 @@
+// The road to a KDC over TCP: each message has its length in front (RFC 4120, 7.2.2). The connection stays for the next
+// request, and KDCs that close theirs after each answer are connected to again.
+//
+//   if (int error = channel.SendFramed(request, {address, port, timeout})) return error;
+//   while (!answered)
+//     if (int error = channel.Wait()) return error;           // OnReply has been called meanwhile
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "netlib/sockets/tcp/transfer_client.h"
+
+namespace tarn {
+
+class KerberosTcpChannel : public TransferClient {
+ public:
+  using ReplyHandler = std::function<void(ByteView)>;
+  explicit KerberosTcpChannel(ReplyHandler on_reply);
+
+  struct Kdc {
+    std::string address;
+    int port;
+    int timeout;  // for an answer, in seconds; 0: as long as it takes
+  };
+  [[nodiscard]] int SendFramed(ByteView message, const Kdc& kdc);
+  // Lets one round of events happen. An error ends the request.
+  [[nodiscard]] int Wait();
+  void EndRequest() { received_.Clear(); }  // what came too late is nobody's
+
+ protected:
+  int OnDataIn(ByteView data, bool ends_line) override;
+
+ private:
+  int Connect();
+  int SendRequest();
+
+  ReplyHandler on_reply_;
+  Kdc kdc_;
+  String request_;
+  String received_;
+  bool is_repeated_ = false;
+  int failure_ = 0;
+};
+
+}  // namespace tarn

@@ -1,0 +1,12 @@
+#include "netlib/kerberos/login.h"
+
+namespace tarn {
+
+void KerberosLogin::TakeSelection() {
+  const KrbKeytabEntry* selected = keytab.Selected();
+  if (selected == nullptr) return;
+  realm = selected->realm;
+  if (service.empty()) service = selected->principal;
+}
+
+}  // namespace tarn
