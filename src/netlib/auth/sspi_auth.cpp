@@ -73,7 +73,7 @@ int SspiAuth::Continue(const TokenRequest& request, ByteString& token) {
       BufferFor(SecurityBufferType::kToken, request.input),
       BufferFor(SecurityBufferType::kChannelBindings, BytesOf(request.channel_binding)),
   };
-  const bool is_bound = !is_server_ && request.extended_protection && !request.channel_binding.empty();
+  const bool is_bound = request.extended_protection && !request.channel_binding.empty();
   return Step(request, {AuthError::kTokenRefused, "Error consuming security token"},
               {input, is_bound ? size_t{2} : size_t{1}}, token);
 }

@@ -1,6 +1,8 @@
 // Tunnels through proxies that nobody here wrote, to a server that speaks first.
 
 #include <doctest/doctest.h>
+#include <sanitizer/lsan_interface.h>
+#include <sys/mman.h>
 
 #include <cstdlib>
 #include <fstream>
@@ -8,6 +10,8 @@
 #include "netlib/sockets/peer.h"
 #include "netlib/sockets/program.h"
 #include "netlib/sockets/test_client.h"
+#include "platform/files/temp_folder.h"
+#include "platform/gss/test_realm.h"
 
 using namespace tarn;
 using test::Peer;
@@ -18,9 +22,10 @@ using test::TestClient;
 
 namespace {
 
-void CheckTunnel(int proxy_port, const char* firewall_type, const char* host) {
+void CheckTunnel(int proxy_port, const char* firewall_type, const char* host, const char* setting = "") {
   PeerListener server;
   TestClient client;
+  client.Set(setting);
   client.Set("FirewallHost=127.0.0.1");
   client.Set(("FirewallPort=" + std::to_string(proxy_port)).c_str());
   client.Set(firewall_type);
@@ -43,7 +48,51 @@ void CheckTunnel(int proxy_port, const char* firewall_type, const char* host) {
   RunUntil(client, [&] { return client.log.find("connected 118") != std::string::npos; });
 }
 
+// What squid leaves behind when it is ended at once.
+struct SharedMemory {
+  std::string service;
+  ~SharedMemory() {
+    for (const char* part : {"metadata", "queues", "readers"})
+      shm_unlink(("/" + service + "-cf__" + part + ".shm").c_str());
+  }
+};
+
+// Squid, for whom a program judges the logins of a scheme.
+void CheckSquid(const std::string& scheme, const std::string& judge, const char* firewall_type,
+                const char* setting) {
+  const int port = PeerListener().Port();
+  const platform::TempFolder folder;
+  const std::string path = folder.Host("squid.conf");
+  std::ofstream(path) << "http_port 127.0.0.1:" << port
+                      << "\npid_filename none\ncache_log /dev/null\naccess_log none\ncache deny all\n"
+                         "pinger_enable off\nnetdb_filename none\ncoredump_dir /\n"
+                      << "auth_param " << scheme << " program " << judge << "\nauth_param " << scheme
+                      << " children 1 startup=1\n"
+                         "acl known proxy_auth REQUIRED\nhttp_access allow CONNECT known\n";
+  const SharedMemory memory{"test" + std::to_string(port)};
+  Program proxy({"/usr/sbin/squid", "-N", "-n", memory.service, "-f", path});
+  proxy.AwaitPort(port);
+  CheckTunnel(port, firewall_type, "localhost", setting);
+}
+
 }  // namespace
+
+TEST_CASE("squid, which wants NTLM") {
+  CheckSquid(
+      "ntlm",
+      "/usr/bin/ntlm_auth --configfile=/dev/null --helper-protocol=squid-2.5-ntlmssp --password=secret",
+      "FirewallType=4", "UseSystemSSPI=False");
+}
+
+TEST_CASE("squid, which wants Kerberos") {
+  __lsan::ScopedDisabler gss_ntlmssp;  // may be asked, too, and never gives back what it has of libcrypto
+  test::TestRealm realm;
+  realm.Administer("addprinc -pw secret ann\naddprinc -randkey HTTP/127.0.0.1\nktadd HTTP/127.0.0.1\n");
+  REQUIRE(chmod(realm.PathOf("keytab").c_str(), 0644) == 0);
+  CheckSquid("negotiate",
+             "/usr/lib/squid/negotiate_kerberos_auth -k " + realm.PathOf("keytab") + " -s GSS_C_NO_NAME",
+             "FirewallType=5", "UseSystemSSPI=True");
+}
 
 TEST_CASE("tinyproxy, which wants a password") {
   char path[] = "/tmp/tunnel-test-XXXXXX";
