@@ -4,7 +4,7 @@
 #include <doctest/doctest.h>
 
 #include "netlib/asn1/pem.h"
-#include "netlib/http/fetch_url.h"
+#include "netlib/http/errors.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/x509/times.h"
 #include "platform/clock/times.h"
@@ -155,7 +155,7 @@ TEST_CASE("slow servers hold nobody up for longer than a minute") {
   RevocationMeans means;
   String answer;
   REQUIRE(SystemRevocationMeans(means) == 0);
-  CHECK(means.fetch("ftp://x/", nullptr, {}, answer) == HttpError::kBadUrl);
+  CHECK(means.fetch("ftp://x/", nullptr, {}, answer) == HttpError::kBadScheme);
   clock.Advance(60'000);
   CHECK(means.fetch("ftp://x/", nullptr, {}, answer) == platform::SocketError::kTimedOut);
 }

@@ -11,7 +11,7 @@
 #include "netlib/pki/holder/crypt32_functions.h"
 #include "netlib/pki/trust/path_search.h"
 #include "platform/files/temp_folder.h"
-#include "platform/files/times.h"
+#include "platform/clock/times.h"
 
 using namespace tarn;
 using namespace tarn::pki;

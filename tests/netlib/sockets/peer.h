@@ -89,6 +89,7 @@ class PeerListener {
     port_ = ntohs(address.sin_port);
   }
   int Port() const { return port_; }
+  int Descriptor() const { return listener_.Descriptor(); }
   Peer Accept() const {
     pollfd request{listener_.Descriptor(), POLLIN, 0};
     REQUIRE(poll(&request, 1, 10'000) == 1);

@@ -133,6 +133,7 @@ class TcpClient : public Socket {
   int keep_alive_interval_ = 0;
   int keep_alive_probes_ = 0;
   int64_t max_transfer_rate_ = 0;  // bytes per second; 0: no limit
+  std::string proxy_exceptions_;
 
  private:
   friend class FirewallTunnel;
@@ -169,7 +170,6 @@ class TcpClient : public Socket {
   HostAddress remote_address_;
   int remote_port_ = 0;
   int local_port_ = 0;
-  std::string proxy_exceptions_;
   int bytes_sent_ = 0;
 
   bool in_receive_ = false;     // the read event's own loop runs

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/component/setting_table.h"
 #include "netlib/sockets/auth_provider.h"
 #include "platform/clock/times.h"
@@ -237,12 +238,17 @@ int TransferClient::CloseLocalFile() {
 }
 
 int TransferClient::LogAt(int level, const char* text, const char* type) {
-  if (LogLevel() >= level) Log(level, text, type);
+  if (ShownLogLevel() >= level) Log(level, text, type);
+  return 0;
+}
+
+int TransferClient::OnFirewallData(ByteView data, bool) {
+  if (ShownLogLevel() >= 1) LogInfo(Printable(std::string(TextOf(data))).c_str(), "FirewallResponse");
   return 0;
 }
 
 int TransferClient::SendRaw(ByteView data) {
-  if (LogLevel() >= 1) LogInfo(Printable(MaskedText(data, secret_)).c_str(), "FirewallRequest");
+  if (ShownLogLevel() >= 1) LogInfo(Printable(MaskedText(data, secret_)).c_str(), "FirewallRequest");
   return SslClient::SendRaw(data);
 }
 

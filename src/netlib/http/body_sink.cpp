@@ -1,0 +1,65 @@
+#include "netlib/http/body_sink.h"
+
+#include <algorithm>
+#include <new>
+
+#include "netlib/base/bytes/byte_text.h"
+#include "netlib/base/errors.h"
+#include "netlib/base/files/wide_name.h"
+#include "netlib/http/errors.h"
+
+namespace tarn {
+
+void BodySink::Begin() {
+  text.clear();
+}
+
+int BodySink::OpenFile() {
+  const auto open = [this](const char16_t* name) {
+    return appends ? file_.OpenForWriteW(name) : file_.CreateW(name, static_cast<unsigned>(file_attributes));
+  };
+  if (WithWideName(file_name.c_str(), code_page, open) == 0) return 0;
+  error_text_ = "Can't open local file for writing.";
+  return HttpError::kFileFailed;
+}
+
+int BodySink::Write(ByteView data, bool is_success) {
+  if (is_success && !file_.IsOpen() && !uses_stream_) {
+    if (!file_name.empty()) {
+      if (int error = OpenFile()) return error;
+    } else {
+      uses_stream_ = stream != nullptr;
+    }
+  }
+  if (!file_.IsOpen() && !uses_stream_) return AppendText(data);
+  StreamSource target{.stream = stream, .file = file_.IsOpen() ? &file_ : nullptr};
+  error_text_ = "Error writing to LocalFile.";
+  return target.Write(data.data(), static_cast<int>(data.size()));
+}
+
+int BodySink::AppendText(ByteView data) {
+  size_t size = data.size();
+  if (most_text > 0) {
+    const int64_t room = most_text - static_cast<int64_t>(text.size());
+    size = static_cast<size_t>(std::clamp<int64_t>(room, 0, static_cast<int64_t>(size)));
+  }
+  try {
+    text += TextOf(data.first(size));
+  } catch (const std::bad_alloc&) {
+    error_text_ = "Error appending to TransferredData.";
+    return Error::kOutOfMemory;
+  }
+  return 0;
+}
+
+int BodySink::Close() {
+  error_text_ = "Error writing to LocalFile.";
+  if (uses_stream_ && closes_stream) {
+    stream->Release();
+    stream = nullptr;
+  }
+  uses_stream_ = false;
+  return file_.Close();
+}
+
+}  // namespace tarn

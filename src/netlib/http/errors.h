@@ -1,0 +1,22 @@
+// What an HTTP request ends with, besides the codes of the connection (SocketResult, platform::SocketError).
+#pragma once
+
+namespace tarn {
+
+struct HttpError {
+  enum : int {
+    kBusy = 143,
+    kFailed = 151,  // a status that isn't a success, or an answer that can't be used
+    kBadUrl = 152,
+    kBadScheme = 153,  // of the URL, or of the authentication to a proxy
+    kProxyFailed = 157,
+    kNoHttp2 = 161,
+    kBadChunks = 164,
+    kCutShort = 165,
+    kBadVersion = 202,
+    kFileFailed = 302,
+    kTooManyRedirects = 310,
+  };
+};
+
+}  // namespace tarn

@@ -1,0 +1,180 @@
+// HttpClient: one request from its begin to its end, with all that it is repeated for.
+
+#include "netlib/http/http_client.h"
+
+#include <utility>
+
+#include "netlib/base/process_settings.h"
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/http/errors.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr int kTimeoutSeconds = 60;
+constexpr int kReceiveBlock = 16384;
+
+}  // namespace
+
+HttpClient::HttpClient() {
+  SetTimeout(kTimeoutSeconds);
+  if (SetMaxLineLength(kReceiveBlock) != 0) throw std::bad_alloc();
+  SetEol("");  // data come as they are
+  SetTcpNoDelay(true);
+  SetRemotePort(url_.port);
+}
+
+HttpClient::~HttpClient() {
+  awaits_response_ = false;
+  body_.Close();
+}
+
+const char* HttpClient::Verb() const {
+  if (!verb_.empty()) return verb_.c_str();
+  static constexpr const char* kVerbs[] = {"", "GET", "POST", "HEAD", "", "PUT", "DELETE", "PATCH"};
+  return kVerbs[method_];
+}
+
+void HttpClient::LogText(int level, const std::string& text, const char* type) {
+  LogAt(level, text.c_str(), type);
+}
+
+int HttpClient::DoRequest(int method) {
+  if (method == kInterrupt) {
+    if (!is_busy_) return 0;
+    aborts_ = true;
+    Interrupt();
+    return 0;
+  }
+  if (is_busy_) return SetError(HttpError::kBusy, "Busy performing current action.");
+  if (ShownLogLevel() >= 2) LogText(2, "URL: " + WithoutPassword(url_text_));
+  if (method == kReset) return ResetRequest();
+  if (method < kGet || method > kPatch) return 0;
+  ClearLastError();
+  aborts_ = interrupt_requested_ = false;
+  method_ = method;
+  waits_ = timeout_ >= 0;
+  is_busy_ = true;
+  ArmTimeout();
+  const int result = RunRequest();
+  is_busy_ = false;
+  return result;
+}
+
+int HttpClient::SetRequestUrlAndGet(std::string_view url) {
+  if (int error = SetUrl(url)) return error;
+  return DoRequest(kGet);
+}
+
+int HttpClient::SetRequestUrlAndPost(std::string_view url) {
+  if (int error = SetUrl(url)) return error;
+  return DoRequest(kPost);
+}
+
+int HttpClient::RunRequest() {
+  int result = 0;
+  for (bool repeats = true; repeats;) {
+    repeats = false;
+    BeginResponse();
+    result = ProcessResponse(Exchange(), &repeats);
+  }
+  return FinishRequest(result);
+}
+
+int HttpClient::Exchange() {
+  if (int error = ValidateHttpVersion()) return error;
+  negotiated_version_ = settings_.version;
+  const int result = SendOnce();
+  const bool is_harmless = method_ == kGet || method_ == kHead;
+  const bool has_ended = !has_answer_begun_ && result != SocketResult::kWaitInterrupted;
+  if (!was_kept_ || !is_harmless || !has_ended) return result;
+  // Servers end idle connections at any moment.
+  CloseConnection();
+  BeginResponse();
+  return SendOnce();
+}
+
+int HttpClient::ValidateHttpVersion() {
+  for (const char* version : {"1.0", "1.1", "2.0"})
+    if (settings_.version == version) return 0;
+  return SetError(HttpError::kBadVersion,
+                  "Invalid HTTP version. Please use a supported HTTP version (1.0, 1.1, 2.0).");
+}
+
+int HttpClient::SendOnce() {
+  return settings_.version == "2.0" ? SendHttp2Request() : SendRequest();
+}
+
+// There is no HTTP/2 yet, so every server is one that doesn't know it.
+int HttpClient::SendHttp2Request() {
+  if (!settings_.allows_http_fallback)
+    return SetError(HttpError::kNoHttp2, "Server does not support HTTP/2 and AllowHTTPFallback is False.");
+  if (!url_.IsSecure()) return SetError(HttpError::kNoHttp2, "Plaintext URLs are not supported over HTTP/2.");
+  negotiated_version_ = "1.1";
+  return SendRequest();
+}
+
+int HttpClient::FinishRequest(int result) {
+  const std::string text = result == 0 ? "" : LastErrorText();
+  if (!waits_ && result == 0) return 0;  // it only begins
+  body_.Close();
+  if (result != 0 && !has_response_ended_) {
+    awaits_response_ = false;
+    (void)sink_.Close();
+    CloseConnection();
+  }
+  if (IsConnected() && response_.EndsConnection()) {
+    LogText(1, "Received header 'Connection: close', waiting for the connection to close.");
+    CloseConnection();
+  }
+  DeliverQueuedEvents();
+  if (result == 0) return 0;
+  SetError(result, text.c_str());
+  if (text.empty()) FormatNetworkError(result);
+  return result;
+}
+
+// While the object polls, nothing is ever queued.
+void HttpClient::DeliverQueuedEvents() {
+  constexpr int kMostRounds = 100;
+  for (int i = 0; i < kMostRounds && UsesWindowsMessages() && IsOpen(); ++i)
+    if (!WaitEvents(0)) return;
+}
+
+int HttpClient::ResetRequest() {
+  url_text_.clear();
+  url_ = origin_ = {};
+  request_ = {};
+  body_.Clear();
+  sink_.text.clear();
+  cookies_.Clear();
+  response_ = {};
+  decoder_.Start(ContentDecoder::Coding::kNone);
+  login_ = proxy_login_ = {};
+  redirect_login_.reset();
+  authorization_.clear();
+  proxy_authorization_.clear();
+  challenge_.clear();
+  proxy_challenge_.clear();
+  digest_.Clear();
+  proxy_digest_.Clear();
+  round_ = proxy_round_ = 0;
+  settings_.gets_on_302 = settings_.reuses_digest = false;
+  return 0;
+}
+
+int HttpClient::OnConnected(int code) {
+  const int result = TransferClient::OnConnected(code);
+  if (code != 0 || waits_) return result;
+  // Nobody waits for this connection: the request goes out now, within a time of its own.
+  constexpr int kMilliseconds = 10'000;
+  const int timeout = std::exchange(timeout_, kMilliseconds);
+  ArmTimeout();
+  const int error = SendOnce();
+  if (error != 0) OnError(error, LastErrorText());
+  timeout_ = timeout;
+  return result;
+}
+
+}  // namespace tarn

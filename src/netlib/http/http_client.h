@@ -1,0 +1,285 @@
+// The HTTP client: requests with their redirects, logins, cookies and proxies, one after the other.
+//
+//   HttpClient client;
+//   client.SetTimeout(30);
+//   if (int error = client.SetUrl("http://www.example.org/a")) return error;          // LastErrorText says why
+//   if (int error = client.DoRequest(HttpClient::kGet)) return error;                 // any status but 2xx, too
+//   Use(client.Sink().text);
+//
+// A body that the server cut short, a file that can't be written, a login that was refused: each is an error. Settings are
+// made by Config ("FollowRedirects=1"). With KeepAlive the connection stays for the next request to the same server. One
+// thread at a time; DoRequest(kInterrupt) and Interrupt may come from any.
+//
+// Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp,
+// request_head.cpp, request_sending.cpp, response_events.cpp (what comes in), response_flow.cpp (what follows from it).
+// Another protocol than HTTP/1.1 sends in place of SendRequest, takes its bytes in OnDataIn, and hands what it reads to
+// OnResponseHeader, OnHeadEnd, DeliverBody, and EndResponse or FailResponse.
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <string>
+
+#include "netlib/auth/auth_scheme.h"
+#include "netlib/auth/digest_auth.h"
+#include "netlib/http/body_sink.h"
+#include "netlib/http/content_decoder.h"
+#include "netlib/http/cookies.h"
+#include "netlib/http/request_body.h"
+#include "netlib/http/response.h"
+#include "netlib/http/response_reader.h"
+#include "netlib/http/settings.h"
+#include "netlib/http/url.h"
+#include "netlib/sockets/tcp/transfer_client.h"
+
+namespace tarn {
+
+class HttpClient : public TransferClient, private ResponseReader::Events {
+ public:
+  enum Method : int {
+    kInterrupt = 0,  // ends the request that runs: it returns kWaitInterrupted
+    kGet = 1,
+    kPost = 2,
+    kHead = 3,
+    kReset = 4,  // forgets the URL, logins, cookies and everything else of the last request; settings stay
+    kPut = 5,
+    kDelete = 6,
+    kPatch = 7,
+  };
+  enum class Direction { kSending = 0, kReceiving = 1 };
+
+  HttpClient();
+  ~HttpClient() override;
+
+  int Config(ConfigSetting& setting, const char** result) override;
+
+  int SetUrl(std::string_view url);
+  int DoRequest(int method);
+  int SetRequestUrlAndGet(std::string_view url);
+  int SetRequestUrlAndPost(std::string_view url);
+
+  // Each changes the login of the next request. A scheme that is new forgets the old one's user and password.
+  int SetAuthScheme(AuthScheme scheme);
+  int SetUser(std::string_view user);
+  int SetPassword(std::string_view password);
+  void SetAuthorization(std::string_view value);  // the whole value, as the application has it
+  int SetProxyAuthScheme(AuthScheme scheme);
+  void SetVerb(std::string_view verb) { verb_ = verb; }  // instead of the method's own
+
+  // Takes the proxy that the system's settings have for the URL.
+  int SetProxyAutoDetect(bool on);
+
+  HttpRequest& Request() { return request_; }
+  RequestBody& Body() { return body_; }
+  BodySink& Sink() { return sink_; }
+  CookieList& Cookies() { return cookies_; }
+  const HttpResponse& Response() const { return response_; }
+  const HttpUrl& Url() const { return url_; }
+  // A longer body, decoded, is an error. 0: no limit.
+  void SetMostBodyBytes(int64_t most) { most_body_bytes_ = most; }
+
+ protected:
+  // The events. A result other than 0 ends the request with it.
+  virtual int FireHeader(const std::string& /*name*/, const std::string& /*value*/) { return 0; }
+  virtual void FireSetCookie(const Cookie& /*cookie*/) {}
+  virtual void FireRedirect(const std::string& /*location*/, bool* /*accept*/) {}
+  virtual void FireStatus(const HttpResponse& /*response*/) {}
+  virtual void FireStartTransfer(Direction) {}
+  virtual void FireEndTransfer(Direction) {}
+  // The percentage is -1 where nobody knows the whole.
+  virtual void FireTransfer(Direction, int64_t /*bytes*/, int /*percent*/, ByteView /*data*/) {}
+
+  int OnConnected(int code) override;
+  int OnDisconnected(int code) override;
+  int OnDataIn(ByteView data, bool ends_line) override;
+  int ShownLogLevel() const override { return settings_.log_level; }
+
+ private:
+  // How a request gets to a proxy. The numbers are those of the system's settings.
+  enum class ProxyMode : uint8_t { kAutomatic = 0, kSecure = 1, kPlain = 2, kTunnel = 3 };
+
+  // What a connection leads to; it serves nothing else.
+  struct Route {
+    std::string scheme;
+    std::string host;
+    int port = 0;
+    std::string version;
+    std::string proxy;
+    int proxy_port = 0;
+    ProxyMode mode = ProxyMode::kAutomatic;
+
+    bool operator==(const Route&) const = default;
+    bool UsesPlainProxy() const { return !proxy.empty() && mode != ProxyMode::kTunnel; }
+    bool UsesTunnel() const { return !proxy.empty() && mode == ProxyMode::kTunnel; }
+  };
+  struct Login {
+    std::string user;
+    std::string password;
+
+    bool IsEmpty() const { return user.empty() && password.empty(); }
+    bool operator==(const Login&) const = default;
+  };
+  // NTLM and Negotiate log a connection in, not a request.
+  struct ConnectionLogin {
+    std::optional<Login> server;
+    std::optional<Login> proxy;
+
+    bool operator==(const ConnectionLogin&) const = default;
+  };
+  struct Failure {
+    int code = 0;
+    std::string text;
+  };
+
+  // http_client.cpp
+  int RunRequest();
+  int Exchange();
+  int SendOnce();
+  int SendHttp2Request();
+  int ResetRequest();
+  int ValidateHttpVersion();
+  int FinishRequest(int result);
+  void DeliverQueuedEvents();
+  bool HasBody() const { return method_ == kPost || method_ == kPut || method_ == kPatch; }
+  const char* Verb() const;
+  void LogText(int level, const std::string& text, const char* type = "Info");
+
+  // http_settings.cpp
+  int SetVersion(const ConfigSetting& setting);
+
+  // request_target.cpp
+  int SetUrlOrLocation(std::string_view text, bool is_redirect);
+  int ReadUrl(std::string_view text, bool is_redirect, HttpUrl* url);
+  int LimitRedirects(std::string_view location);
+  Route ChooseRoute() const;
+  int PrepareConnection();
+  bool CanReuseConnection(const Route& route) const;
+  ConnectionLogin LoginFor(const Route& route) const;
+  int OpenConnection(const Route& route);
+  int PointAt(const Route& route);
+  int UseTunnel(const Route& route);
+  int ConnectWithinDeadline();
+  void LogRequest(const Route& route);
+  int EnableTls(bool on);
+  void CloseConnection();
+  void RestoreFirewall();
+  void TakeLogin(bool is_redirect);
+  bool IsElsewhere() const;
+
+  // authorization.cpp
+  int BuildAuthorizationHeader(bool log);
+  int OnLoginChanged();
+  int BuildDigest(DigestAuth& digest, const Login& login, bool with_algorithm, std::string* value);
+  int BuildNegotiate(const Login& login);
+  int BuildToken(const char* scheme, const std::string& target, const Login& login,
+                 const std::string& challenge, std::string* value);
+  int AuthenticateToProxy(bool log);
+  std::string MaskAuthorizationHeader(std::string_view text) const;
+  const Login& CurrentLogin() const { return redirect_login_ ? *redirect_login_ : login_; }
+  bool SendsAuthorization() const;
+
+  // request_head.cpp
+  const char* SentVerb() const;
+  std::string RequestTarget() const;
+  bool WithholdsBody() const;
+  int MeasureBody();
+  std::string BuildRequestHead();
+  std::string BuildHeaderBlock();
+  std::string OtherHeaders() const;
+
+  // request_sending.cpp
+  int SendRequest();
+  int SendBody();
+  int SendPiece(ByteView data, bool chunked);
+  int OnSendProgress(int64_t sent) override;
+  int OnUploadProgress(int64_t sent);
+  int SendRequestLoop();
+  int AnswerInsteadOf(int send_error);
+
+  // response_events.cpp
+  void BeginResponse();
+  int OnStatusLine(std::string_view line) override;
+  int OnHeaderLine(std::string_view line) override;
+  int OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) override;
+  int OnBody(ByteView data) override { return DeliverBody(data); }
+  int OnResponseHeader(const HeaderPair& header);
+  void TakeChallenge(std::string_view value, AuthScheme scheme, DigestAuth& digest, std::string* token);
+  int DeliverBody(ByteView data);
+  int DeliverDecoded(ByteView data);
+  int EndResponse();
+  int FailResponse(int code, const char* text);
+
+  // response_flow.cpp
+  int ProcessResponse(int result, bool* repeats);
+  int SendWithheldBody(bool* repeats);
+  int NextRound(int* round, int code, const std::string& text);
+  bool CanRepeatBody();
+  int FollowRedirect(const std::string& text, bool* repeats);
+
+  // proxy_select.cpp
+  bool FindProxyForUrl();
+  void TakeSystemProxy();
+  void SetProxyMode(ProxyMode mode);
+
+  HttpSettings settings_;
+  HttpRequest request_;
+  RequestBody body_;
+  BodySink sink_;
+  CookieList cookies_;
+  int64_t most_body_bytes_ = 0;
+
+  std::atomic<bool> is_busy_ = false;
+  std::atomic<bool> aborts_ = false;
+  bool waits_ = true;  // else the timeout is negative: the request only begins, and its events do the rest
+  int method_ = kGet;
+  std::string verb_;
+  std::string negotiated_version_;
+
+  std::string url_text_;  // as it was given
+  HttpUrl url_;
+  HttpUrl origin_;  // where the application sent the request; a redirect may have led elsewhere
+  int redirects_left_ = 20;
+
+  AuthScheme auth_scheme_ = AuthScheme::kBasic;
+  Login login_;
+  std::optional<Login> redirect_login_;  // that a redirect brought along
+  std::string authorization_;
+  std::string challenge_;  // NTLM's or Negotiate's
+  bool has_kerberos_token_ = false;
+  DigestAuth digest_;
+  int round_ = 0;
+
+  AuthScheme proxy_auth_scheme_ = AuthScheme::kBasic;
+  Login proxy_login_;
+  std::string proxy_authorization_;
+  std::string proxy_challenge_;
+  DigestAuth proxy_digest_;
+  int proxy_round_ = 0;
+  bool sends_body_at_once_ = false;  // the server has shown that it wants no login first
+  ProxyMode proxy_mode_ = ProxyMode::kAutomatic;
+  bool detects_proxy_ = false;
+
+  Route route_;  // of the connection that stands
+  ConnectionLogin connection_login_;
+  bool was_used_ = false;                         // by a request before
+  bool was_kept_ = false;                         // when the running request began
+  bool is_spoilt_ = false;                        // it can't be used again
+  std::optional<FirewallSettings> own_firewall_;  // the application's, while a proxy's tunnel is in its place
+
+  bool withholds_body_ = false;
+  bool sends_chunked_ = false;
+  std::string unsent_;  // goes out with what follows
+  std::string sent_headers_;
+  std::string sent_body_;  // with captures_request
+
+  HttpResponse response_;
+  ResponseReader reader_{*this};
+  ContentDecoder decoder_;
+  int64_t delivered_ = 0;  // of the body, decoded
+  bool awaits_response_ = false;
+  bool has_answer_begun_ = false;
+  bool has_response_ended_ = false;
+  Failure failure_;  // of the response
+};
+
+}  // namespace tarn

@@ -1,0 +1,145 @@
+// HttpClient: the names that Config knows.
+
+#include "netlib/base/component/setting_table.h"
+#include "netlib/http/errors.h"
+#include "netlib/http/http_client.h"
+
+namespace tarn {
+
+namespace {
+
+using Plain = SettingRow<HttpSettings>;
+
+// Those that are kept as they are given.
+constexpr Plain kPlainRows[] = {
+    Plain::Field<&HttpSettings::overrides_method>("HTTPMethodOverride"),
+    Plain::Field<&HttpSettings::keeps_alive>("KeepAlive"),
+    Plain::Field<&HttpSettings::accept_encoding>("AcceptEncoding"),
+    Plain::Switch<&HttpSettings::allows_compression>("AllowHTTPCompression"),
+    Plain::Field<&HttpSettings::proxy_server>("ProxyServer"),
+    Plain::Field<&HttpSettings::proxy_port>("ProxyPort"),
+    Plain::Field<&HttpSettings::encodes_url>("EncodeURL"),
+    Plain::Field<&HttpSettings::encodes_query>("EncodeQueryString"),
+    Plain::Field<&HttpSettings::encodes_redirects>("EncodeRedirectLocation"),
+    Plain::Field<&HttpSettings::gets_on_302>("GetOn302Redirect"),
+    Plain::Field<&HttpSettings::uses_absolute_uri>("AbsoluteURI"),
+    Plain::Field<&HttpSettings::traces>("DebugTrace"),
+    Plain::Field<&HttpSettings::keeps_cookies_on_url_change>("DontClearCookiesOnUrlChange"),
+    Plain::Field<&HttpSettings::uses_platform_client>("UsePlatformHTTPClient"),
+    Plain::Field<&HttpSettings::follow_redirects>("FollowRedirects"),
+    Plain::Field<&HttpSettings::sends_chunked>("UseChunkedEncoding"),
+    Plain::Field<&HttpSettings::chunk_size>("ChunkSize"),
+    Plain::Field<&HttpSettings::posts_after_negotiate>("PostDataAfterNegotiate"),
+    Plain::Field<&HttpSettings::allows_same_redirect>("AllowIdenticalRedirectURL"),
+    Plain::Field<&HttpSettings::uses_wininet>("UseWinInet"),
+    Plain::Field<&HttpSettings::uses_wininet_cookies>("UseWinInetCookies"),
+    Plain::Field<&HttpSettings::reads_content_length>("ReadContentLength"),
+    Plain::Field<&HttpSettings::log_level>("Loglevel"),
+    Plain::Field<&HttpSettings::allows_http_fallback>("AllowHTTPFallback"),
+    Plain::Field<&HttpSettings::http2_unindexed_headers>("HTTP2HeadersWithoutIndexing"),
+    Plain::Field<&HttpSettings::uses_internal_kerberos>("UseInternalKerberos"),
+    Plain::Field<&HttpSettings::kerberos_kdc>("KerberosKDC"),
+    Plain::Field<&HttpSettings::fires_empty_starts>("AlwaysFireStartTransfer"),
+    Plain::Switch<&HttpSettings::converts_host_names>("UseIDNs"),
+    Plain::Field<&HttpSettings::http2_window_size>("HTTP2LocalWindowSize"),
+    Plain::Switch<&HttpSettings::reuses_digest>("ReuseDigest"),
+    Plain::Switch<&HttpSettings::compresses_request>("CompressHTTPRequest"),
+    Plain::Field<&HttpSettings::http2_keepalive_interval>("HTTP2KeepaliveInterval"),
+    Plain::Field<&HttpSettings::uses_http_proxy_for_https>("FallBackToHTTPProxy"),
+    Plain::Field<&HttpSettings::interrupts_immediately>("InterruptImmediately"),
+    Plain::Field<&HttpSettings::uses_proxy_script>("UseProxyAutoConfigURL"),
+};
+
+}  // namespace
+
+int HttpClient::SetVersion(const ConfigSetting& setting) {
+  settings_.version = setting.value.View();
+  return ValidateHttpVersion();
+}
+
+int HttpClient::Config(ConfigSetting& setting, const char** result) {
+  using Client = HttpClient;
+  using Row = SettingRow<Client>;
+  using Setting = const ConfigSetting;
+  static constexpr Row kRows[] = {
+      {"TransferredData", nullptr, [](Client& c, Setting&) { return c.sink_.text; }},
+      {"ResetTransferredData", nullptr,
+       [](Client& c, Setting&) { return c.sink_.text.clear(), std::string(); }},
+      {"TransferredHeaders", nullptr, [](Client& c, Setting&) { return c.response_.header_text; }},
+      {"StatusLine", nullptr, [](Client& c, Setting&) { return c.response_.status_line; }},
+      {"StatusCode", nullptr, [](Client& c, Setting&) { return SettingText(c.response_.status); }},
+      {"TransferredRequest",
+       [](Client& c, Setting& s) {
+         c.settings_.captures_request = s.value.EqualsIgnoreCase("on");
+         return 0;
+       },
+       [](Client& c, Setting&) { return c.sent_body_; }},
+      Row::ReadOnly<&Client::sent_headers_>("SentHeaders"),
+      {"HTTPVersion", [](Client& c, Setting& s) { return c.SetVersion(s); },
+       [](Client& c, Setting&) { return c.settings_.version; }},
+      {"UserAgent",
+       [](Client& c, Setting& s) {
+         c.settings_.user_agent = c.tunnel_.user_agent = s.value.View();
+         return 0;
+       },
+       [](Client& c, Setting&) { return c.settings_.user_agent; }},
+      {"MaxTransferredData", [](Client& c, Setting& s) { return c.sink_.most_text = s.GetInt64(), 0; },
+       [](Client& c, Setting&) { return SettingText(c.sink_.most_text); }},
+      {"TransferredDataLimit", [](Client& c, Setting& s) { return c.sink_.most_text = s.GetInt64(), 0; },
+       [](Client& c, Setting&) { return SettingText(c.sink_.most_text); }},
+      {"Authorization", [](Client& c, Setting& s) { return c.SetAuthorization(s.value.View()), 0; },
+       [](Client& c, Setting&) { return c.authorization_; }},
+      {"ProxyAuthScheme",
+       [](Client& c, Setting& s) { return c.SetProxyAuthScheme(static_cast<AuthScheme>(s.GetInt())); },
+       [](Client& c, Setting&) { return SettingText(static_cast<int>(c.proxy_auth_scheme_)); }},
+      {"ProxyUser",
+       [](Client& c, Setting& s) {
+         return c.proxy_login_.user = s.value.View(), c.AuthenticateToProxy(false);
+       },
+       [](Client& c, Setting&) { return c.proxy_login_.user; }},
+      {"ProxyPassword",
+       [](Client& c, Setting& s) {
+         return c.proxy_login_.password = s.value.View(), c.AuthenticateToProxy(false);
+       },
+       [](Client& c, Setting&) { return c.proxy_login_.password; }},
+      Row::Field<&Client::proxy_authorization_>("ProxyAuthorization"),
+      {"IfModifiedSince",
+       [](Client& c, Setting& s) { return c.request_.if_modified_since = s.value.View(), 0; },
+       [](Client& c, Setting&) { return c.request_.if_modified_since; }},
+      {"Append", [](Client& c, Setting& s) { return c.sink_.appends = s.GetBool(), 0; },
+       [](Client& c, Setting&) { return SettingText(c.sink_.appends); }},
+      {"CreateLocalFileAttributes",
+       [](Client& c, Setting& s) { return c.sink_.file_attributes = s.GetInt(), 0; },
+       [](Client& c, Setting&) { return SettingText(c.sink_.file_attributes); }},
+      Row::Field<&Client::single_line_mode_>("SingleLineMode"),
+      {"LocalFile",
+       [](Client& c, Setting& s) {
+         c.sink_.file_name = s.value.View();
+         c.sink_.code_page = c.GetCodePage();
+         if (!c.sink_.file_name.empty()) c.sink_.stream = nullptr;
+         return 0;
+       },
+       [](Client& c, Setting&) { return c.sink_.file_name; }},
+      {"HttpCookies", [](Client& c, Setting& s) { return c.request_.cookies = s.value.View(), 0; },
+       [](Client& c, Setting&) { return c.request_.cookies; }},
+      {"MaxRedirectAttempts",
+       [](Client& c, Setting& s) { return c.settings_.most_redirects = c.redirects_left_ = s.GetInt(), 0; },
+       [](Client& c, Setting&) { return SettingText(c.settings_.most_redirects); }},
+      {"BytesTransferred", nullptr, [](Client& c, Setting&) { return SettingText(c.response_.received); }},
+      {"OtherHeaders", [](Client& c, Setting& s) { return c.request_.other_headers = s.value.View(), 0; },
+       [](Client& c, Setting&) { return c.request_.other_headers; }},
+      {"KerberosToken",
+       [](Client& c, Setting& s) {
+         (void)c.SetAuthScheme(AuthScheme::kProprietary);
+         c.authorization_ = "Negotiate " + std::string(s.value.View());
+         return 0;
+       },
+       nullptr},
+      Row::ReadOnly<&Client::negotiated_version_>("NegotiatedHTTPVersion"),
+  };
+  if (auto answer = ApplySetting(kRows, *this, *this, setting, result)) return *answer;
+  if (auto answer = ApplySetting(kPlainRows, settings_, *this, setting, result)) return *answer;
+  return TransferClient::Config(setting, result);
+}
+
+}  // namespace tarn

@@ -1,0 +1,67 @@
+// HttpClient: the proxy that the system's settings have for a URL.
+
+#include "netlib/base/text/numbers.h"
+#include "netlib/http/http_client.h"
+#include "netlib/sockets/proxy/system_proxy.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr int kDefaultProxyPort = 80;
+
+// "https=host:1;http=host:2", "http://host:2;…", or one server for everything.
+std::string_view FindServer(std::string_view servers, const std::string& scheme) {
+  while (!servers.empty()) {
+    const std::string_view part = servers.substr(0, servers.find(';'));
+    servers.remove_prefix(std::min(part.size() + 1, servers.size()));
+    const bool has_equals = part.find('=') != part.npos;
+    const bool has_slashes = part.find("://") != part.npos;
+    if (!has_equals && !has_slashes) {
+      if (!part.empty()) return part;
+      continue;
+    }
+    const std::string key = scheme + (has_equals ? "=" : "://");
+    if (part.starts_with(key)) return part.substr(key.size());
+  }
+  return {};
+}
+
+}  // namespace
+
+int HttpClient::SetProxyAutoDetect(bool on) {
+  detects_proxy_ = on;
+  settings_.proxy_server.clear();
+  settings_.proxy_port = kDefaultProxyPort;
+  proxy_mode_ = ProxyMode::kAutomatic;
+  CloseConnection();
+  tunnel_.SetAutoDetect(on);
+  if (on && !FindProxyForUrl()) TakeSystemProxy();
+  return 0;
+}
+
+void HttpClient::TakeSystemProxy() {
+  settings_.proxy_server.clear();
+  settings_.proxy_port = kDefaultProxyPort;
+  proxy_mode_ = ProxyMode::kAutomatic;
+  const std::string servers = SystemProxyServer();
+  std::string_view server = FindServer(servers, url_.scheme);
+  const bool is_own = !server.empty();
+  if (!is_own && url_.IsSecure() && settings_.uses_http_proxy_for_https) server = FindServer(servers, "http");
+  if (server.empty()) {
+    if (!url_.IsSecure() && tunnel_.type == FirewallType::kHttp) tunnel_.Drop();
+    return;
+  }
+  tunnel_.Drop();  // the request has its own way through the proxy
+  const size_t colon = std::min(server.find(':'), server.size());
+  settings_.proxy_server = server.substr(0, colon);
+  const int port = StrToInt(std::string(server.substr(std::min(colon + 1, server.size()))).c_str());
+  if (port != 0) settings_.proxy_port = port;
+  if (is_own && url_.IsSecure()) proxy_mode_ = ProxyMode::kTunnel;
+}
+
+bool HttpClient::FindProxyForUrl() {
+  return false;
+}
+
+}  // namespace tarn

@@ -1,0 +1,115 @@
+// HttpClient: the request line and the headers.
+
+#include <algorithm>
+
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/http/errors.h"
+#include "netlib/http/http_client.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr std::string_view kLineEnd = "\r\n";
+
+void AddHeader(std::string* head, const char* name, const std::string& value) {
+  if (!value.empty()) head->append(name).append(": ").append(value).append(kLineEnd);
+}
+
+}  // namespace
+
+const char* HttpClient::SentVerb() const {
+  return settings_.overrides_method && settings_.version != "2.0" ? "POST" : Verb();
+}
+
+// What stands between the verb and the version. A plain proxy has to be told the server, too.
+std::string HttpClient::RequestTarget() const {
+  const bool names_server = !ChooseRoute().proxy.empty() && proxy_mode_ != ProxyMode::kTunnel;
+  return names_server || settings_.uses_absolute_uri ? url_.Text() : url_.path;
+}
+
+// A login that takes several answers comes first, so that the body need not travel more than once.
+bool HttpClient::WithholdsBody() const {
+  if (!settings_.posts_after_negotiate || sends_body_at_once_) return false;
+  if (proxy_auth_scheme_ == AuthScheme::kNtlm && proxy_round_ == 0 && ChooseRoute().UsesPlainProxy())
+    return true;
+  if (round_ != 0 || !SendsAuthorization()) return false;
+  switch (auth_scheme_) {
+    case AuthScheme::kNtlm:
+      return true;
+    case AuthScheme::kNegotiate:
+      return !has_kerberos_token_;
+    case AuthScheme::kDigest:
+      return !settings_.reuses_digest || authorization_.empty();
+    default:
+      return false;
+  }
+}
+
+// Opens the body, and decides how its end will be told.
+int HttpClient::MeasureBody() {
+  withholds_body_ = WithholdsBody();
+  sends_chunked_ = false;
+  if (withholds_body_) return 0;
+  if (int error = body_.Open()) return SetError(error, body_.ErrorText());
+  if (settings_.compresses_request)
+    if (int error = body_.Compress()) return SetError(error, body_.ErrorText());
+  const bool is_unmeasured = body_.Length() == RequestBody::kUnknownLength;
+  if (is_unmeasured && settings_.version == "1.0")
+    return SetError(HttpError::kFileFailed, "The length of the upload stream is not known.");
+  sends_chunked_ = is_unmeasured || settings_.sends_chunked;
+  return 0;
+}
+
+std::string HttpClient::BuildRequestHead() {
+  std::string head = SentVerb();
+  head.append(" ").append(RequestTarget()).append(" HTTP/").append(negotiated_version_).append(kLineEnd);
+  if (settings_.overrides_method) AddHeader(&head, "X-HTTP-Method-Override", Verb());
+  return head.append(BuildHeaderBlock()).append(kLineEnd);
+}
+
+std::string HttpClient::BuildHeaderBlock() {
+  std::string block;
+  const std::string other_headers = OtherHeaders();
+  const bool needs_host = !settings_.uses_absolute_uri || settings_.version != "1.0";
+  if (needs_host && !other_headers.starts_with("Host:")) AddHeader(&block, "Host", url_.Authority());
+  if (SendsAuthorization()) AddHeader(&block, "Authorization", authorization_);
+  if (ChooseRoute().UsesPlainProxy()) AddHeader(&block, "Proxy-Authorization", proxy_authorization_);
+  AddHeader(&block, "Accept", request_.accept);
+  if (settings_.allows_compression) AddHeader(&block, "Accept-Encoding", settings_.accept_encoding);
+  AddHeader(&block, "From", request_.from);
+  AddHeader(&block, "User-Agent", settings_.user_agent);
+  AddHeader(&block, "If-Modified-Since", request_.if_modified_since);
+  AddHeader(&block, "Referer", request_.referer);
+  AddHeader(&block, "Pragma", request_.pragma);
+  if (!request_.range.empty()) AddHeader(&block, "Range", "bytes=" + request_.range);
+  AddHeader(&block, "Cookie", request_.cookies.empty() ? cookies_.ValueFor(url_) : request_.cookies);
+  request_.cookies.clear();
+  if (!settings_.keeps_alive) AddHeader(&block, "Connection", "close");
+  if (settings_.keeps_alive && settings_.version == "1.0") AddHeader(&block, "Connection", "Keep-Alive");
+  block += other_headers;
+  if (!HasBody()) return block;
+  AddHeader(&block, "Content-Type", request_.content_type);
+  if (withholds_body_) return block.append("Content-Length: 0\r\n");
+  if (settings_.compresses_request) AddHeader(&block, "Content-encoding", "gzip");
+  if (sends_chunked_) return block.append("Transfer-Encoding: chunked\r\n");
+  return block.append("Content-Length: ").append(std::to_string(body_.Length())).append(kLineEnd);
+}
+
+// The application's own lines, without those that are nobody else's business.
+std::string HttpClient::OtherHeaders() const {
+  std::string lines = request_.other_headers;
+  if (!lines.empty() && !lines.ends_with(kLineEnd)) lines += kLineEnd;
+  if (lines.empty() || !IsElsewhere()) return lines;
+  std::string kept;
+  for (std::string_view rest = lines; !rest.empty();) {
+    const std::string_view line = rest.substr(0, rest.find(kLineEnd) + kLineEnd.size());
+    rest.remove_prefix(line.size());
+    const std::string_view name = line.substr(0, line.find(':'));
+    const auto is_secret = [&](const char* secret) { return EqualsIgnoreCase(name, secret); };
+    if (!is_secret("Authorization") && !is_secret("Cookie") && !is_secret("Host")) kept += line;
+  }
+  return kept;
+}
+
+}  // namespace tarn

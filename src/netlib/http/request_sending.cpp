@@ -1,0 +1,116 @@
+// HttpClient: sending a request with its body, and waiting for the answer.
+
+#include <algorithm>
+#include <charconv>
+#include <utility>
+
+#include "netlib/base/bytes/byte_text.h"
+#include "netlib/http/errors.h"
+#include "netlib/http/http_client.h"
+
+namespace tarn {
+
+namespace {
+
+constexpr int kUploadRefused = -1;  // the server has answered, and it wants no more of the body
+constexpr int kPlainPiece = 65536;
+constexpr int kDefaultChunk = 16384;
+
+}  // namespace
+
+int HttpClient::SendRequest() {
+  if (int error = PrepareConnection()) return error;
+  if (!IsConnected()) return 0;  // OnConnected goes on
+  if (auth_scheme_ == AuthScheme::kDigest)
+    if (int error = BuildAuthorizationHeader(true)) return error;
+  if (proxy_auth_scheme_ == AuthScheme::kDigest)
+    if (int error = AuthenticateToProxy(true)) return error;
+  if (HasBody())
+    if (int error = MeasureBody()) return error;
+  unsent_ = BuildRequestHead();
+  if (settings_.captures_request) sent_headers_ = unsent_;
+  if (settings_.traces)
+    FireTransfer(Direction::kSending, static_cast<int64_t>(unsent_.size()), -1, BytesOf(unsent_));
+  if (ShownLogLevel() >= 3) {
+    LogText(3, "Remote Host IP: " + GetRemoteAddress());
+    LogText(3, MaskAuthorizationHeader(unsent_), "RequestHeaders");
+  }
+  connection_login_ = LoginFor(route_);
+  was_used_ = awaits_response_ = true;
+  if (!AcceptsData()) AcceptData(true);
+  if (int error = SendBody()) return error;
+  return SendRequestLoop();
+}
+
+int HttpClient::SendBody() {
+  const bool has_body = HasBody() && !withholds_body_ && (!body_.IsEmpty() || sends_chunked_);
+  if (has_body || settings_.fires_empty_starts) FireStartTransfer(Direction::kSending);
+  const int chunk =
+      settings_.sends_chunked && settings_.chunk_size >= 1 ? settings_.chunk_size : kDefaultChunk;
+  int error = 0;
+  ByteView piece;
+  for (int64_t sent = 0; has_body && error == 0;) {
+    if (int failure = body_.Next(sends_chunked_ ? chunk : kPlainPiece, &piece))
+      return SetError(failure, body_.ErrorText());
+    if (piece.empty()) break;
+    error = SendPiece(piece, sends_chunked_);
+    sent += static_cast<int64_t>(piece.size());
+    if (error == 0) error = OnUploadProgress(sent);
+  }
+  if (error == 0 && has_body && sends_chunked_) unsent_ += "0\r\n\r\n";
+  if (error == 0 && !unsent_.empty()) error = SendPiece({}, false);
+  if (has_body || settings_.fires_empty_starts) FireEndTransfer(Direction::kSending);
+  if (error == 0 || error == SocketResult::kWaitInterrupted) return error;
+  return AnswerInsteadOf(error);
+}
+
+// What belongs together leaves together: behind a head that travels alone, the body would wait until the other side has
+// acknowledged it.
+int HttpClient::SendPiece(ByteView data, bool chunked) {
+  if (settings_.captures_request) sent_body_ += TextOf(data);
+  if (!data.empty() && ShownLogLevel() >= 3) LogText(3, std::string(TextOf(data)), "RequestBody");
+  if (unsent_.empty() && !chunked) return SendAll(data, true);
+  if (chunked) {
+    char digits[20];
+    const auto [end, error] = std::to_chars(digits, std::end(digits), data.size(), 16);
+    unsent_.append(digits, static_cast<size_t>(end - digits)).append("\r\n");
+  }
+  unsent_ += TextOf(data);
+  if (chunked) unsent_ += "\r\n";
+  const int error = SendAll(BytesOf(unsent_), true);
+  unsent_.clear();
+  return error;
+}
+
+int HttpClient::OnSendProgress(int64_t) {
+  const bool is_refused = response_.has_head && !response_.IsSuccess();
+  return is_refused ? kUploadRefused : 0;
+}
+
+int HttpClient::OnUploadProgress(int64_t sent) {
+  constexpr int64_t kHighest = 99;
+  const int64_t whole = std::max({body_.Length(), sent, int64_t{1}});
+  FireTransfer(Direction::kSending, sent, static_cast<int>(std::min(sent * 100 / whole, kHighest)), {});
+  return sent == body_.Length() ? 0 : OnSendProgress(sent);
+}
+
+// The server has refused the rest of the body, or has gone. What it said counts; but an upload that was cut is no success.
+int HttpClient::AnswerInsteadOf(int send_error) {
+  const std::string text = LastErrorText();
+  is_spoilt_ = true;
+  unsent_.clear();
+  if (int error = SendRequestLoop(); error == SocketResult::kWaitInterrupted) return error;
+  if (response_.has_head && !response_.IsSuccess()) return 0;
+  return SetError(send_error, text.c_str());
+}
+
+int HttpClient::SendRequestLoop() {
+  LogText(2, "Request Sent");
+  if (!waits_) return 0;
+  while (awaits_response_ && IsConnected())
+    if (!WaitEvents(WaitSlice())) return SocketResult::kWaitInterrupted;
+  if (aborts_) return SocketResult::kWaitInterrupted;
+  return failure_.code == 0 ? 0 : SetError(failure_.code, failure_.text.c_str());
+}
+
+}  // namespace tarn

@@ -1,0 +1,236 @@
+// HttpClient: where a request goes, and the connection that it takes.
+
+#include <utility>
+
+#include "netlib/base/encoding/idn.h"
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/http/errors.h"
+#include "netlib/http/http_client.h"
+#include "netlib/sockets/proxy/proxy_bypass.h"
+#include "platform/clock/times.h"
+
+namespace tarn {
+
+int HttpClient::SetUrl(std::string_view url) {
+  return SetUrlOrLocation(url, false);
+}
+
+int HttpClient::SetUrlOrLocation(std::string_view text, bool is_redirect) {
+  if (text.empty()) {
+    url_text_.clear();
+    url_ = origin_ = {};
+    login_ = {};
+    return 0;
+  }
+  if (is_redirect)
+    if (int error = LimitRedirects(text)) return error;
+  url_text_ = text;
+  HttpUrl url = url_;
+  if (ReadUrl(text, is_redirect, &url) != 0) {
+    CloseConnection();
+    return SetError(HttpError::kBadUrl, "Invalid URL.");
+  }
+  const HttpUrl previous = std::exchange(url_, std::move(url));
+  const bool is_same = url_.IsSameServer(previous);
+  if (!is_same) CloseConnection();
+  if (!is_same || !settings_.reuses_digest) digest_.Reset();
+  proxy_digest_.Reset();
+  challenge_.clear();
+  proxy_challenge_.clear();
+  round_ = proxy_round_ = 0;
+  sends_body_at_once_ = false;
+  if (!FindProxyForUrl() && detects_proxy_) TakeSystemProxy();
+  TakeLogin(is_redirect);
+  if (!is_redirect) {
+    origin_ = url_;
+    redirects_left_ = settings_.most_redirects;
+    const bool is_elsewhere = url_.port != previous.port || !EqualsIgnoreCase(url_.host, previous.host);
+    if (is_elsewhere && !settings_.keeps_cookies_on_url_change) cookies_.DropUnkept();
+  }
+  // What Digest answers depends on the request.
+  if (auth_scheme_ != AuthScheme::kDigest)
+    if (int error = BuildAuthorizationHeader(true)) return error;
+  return proxy_auth_scheme_ != AuthScheme::kDigest ? AuthenticateToProxy(false) : 0;
+}
+
+int HttpClient::LimitRedirects(std::string_view location) {
+  if (!settings_.allows_same_redirect && location == url_text_) {
+    CloseConnection();
+    return SetError(HttpError::kFailed, "Attempting to redirect to identical URL.  Aborting connection.");
+  }
+  if (redirects_left_ < 1) {
+    CloseConnection();
+    return SetError(HttpError::kTooManyRedirects, "There were too many redirects.");
+  }
+  --redirects_left_;
+  return 0;
+}
+
+int HttpClient::ReadUrl(std::string_view text, bool is_redirect, HttpUrl* url) {
+  const UrlEncoding encoding{.path = is_redirect ? settings_.encodes_redirects : settings_.encodes_url,
+                             .query = settings_.encodes_query};
+  if (int error = is_redirect ? ResolveUrl(text, encoding, url) : ParseUrl(text, encoding, url)) return error;
+  if (!settings_.converts_host_names || !HasNonAscii(url->host.c_str(), static_cast<int>(url->host.size())))
+    return 0;
+  String name;
+  if (int error = IdnToAscii(name, url->host.c_str())) return error;
+  url->host = name.View();
+  return 0;
+}
+
+// A redirect's own login is for where it leads, and the application's is found again on the way back.
+void HttpClient::TakeLogin(bool is_redirect) {
+  const Login brought{url_.user, url_.password};
+  constexpr int kAlways = 1;
+  if (!is_redirect) {
+    redirect_login_.reset();
+    if (!brought.IsEmpty()) login_ = brought;
+  } else if (!brought.IsEmpty() || settings_.follow_redirects != kAlways) {
+    redirect_login_ = brought;
+  } else if (!IsElsewhere()) {
+    redirect_login_.reset();
+  }
+}
+
+// Whether a redirect has led to a server that the application didn't name. Its secrets are not for that one.
+bool HttpClient::IsElsewhere() const {
+  const bool only_became_secure = origin_.scheme == "http" && url_.IsSecure() && origin_.HasDefaultPort() &&
+                                  url_.HasDefaultPort() && EqualsIgnoreCase(origin_.host, url_.host);
+  return !url_.IsSameServer(origin_) && !only_became_secure;
+}
+
+HttpClient::Route HttpClient::ChooseRoute() const {
+  Route route;
+  route.scheme = url_.scheme;
+  route.host = url_.host;
+  route.port = url_.port;
+  route.version = settings_.version;
+  const bool is_bypassed = (detects_proxy_ && SystemProxyBypassMatches(url_.host, url_.port, url_.scheme)) ||
+                           ProxyExceptionListMatches(proxy_exceptions_, url_.host, url_.port, url_.scheme);
+  if (settings_.proxy_server.empty() || is_bypassed) return route;
+  route.proxy = settings_.proxy_server;
+  route.proxy_port = settings_.proxy_port;
+  route.mode = proxy_mode_ == ProxyMode::kAutomatic && url_.IsSecure() ? ProxyMode::kTunnel : proxy_mode_;
+  return route;
+}
+
+HttpClient::ConnectionLogin HttpClient::LoginFor(const Route& route) const {
+  ConnectionLogin login;
+  const bool logs_in = auth_scheme_ == AuthScheme::kNtlm || auth_scheme_ == AuthScheme::kNegotiate;
+  if (logs_in && SendsAuthorization()) login.server = CurrentLogin();
+  if (route.UsesPlainProxy() && proxy_auth_scheme_ == AuthScheme::kNtlm) login.proxy = proxy_login_;
+  return login;
+}
+
+bool HttpClient::CanReuseConnection(const Route& route) const {
+  return IsConnected() && !is_spoilt_ && route == route_ &&
+         (connection_login_ == ConnectionLogin{} || connection_login_ == LoginFor(route));
+}
+
+int HttpClient::PrepareConnection() {
+  if (url_.host.empty()) return SetError(HttpError::kBadUrl, "No server specified in URL");
+  const Route route = ChooseRoute();
+  if (!route.UsesPlainProxy() && url_.scheme != "http" && url_.scheme != "https")
+    return SetError(HttpError::kBadScheme, ("Specified URLScheme (" + url_.scheme + ") is invalid.").c_str());
+  // A server may have ended the connection meanwhile.
+  if (IsConnected() && was_used_ && !WaitEvents(0)) return SocketResult::kWaitInterrupted;
+  was_kept_ = was_used_ && CanReuseConnection(route);
+  if (ShownLogLevel() >= 1) LogRequest(route);
+  if (!CanReuseConnection(route))
+    if (int error = OpenConnection(route)) return error;
+  return 0;
+}
+
+int HttpClient::OpenConnection(const Route& route) {
+  CloseConnection();
+  is_spoilt_ = was_used_ = false;
+  connection_login_ = {};
+  route_ = route;
+  int error = PointAt(route);
+  if (error == 0) error = EnableTls(url_.IsSecure());
+  if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);
+  if (error == 0) return 0;
+  const std::string text = LastErrorText();
+  CloseConnection();
+  return SetError(error, text.c_str());
+}
+
+int HttpClient::PointAt(const Route& route) {
+  if (!route.proxy.empty()) {  // in place of a firewall that the application may have set
+    own_firewall_ = static_cast<const FirewallSettings&>(tunnel_);
+    tunnel_.Drop();
+  }
+  if (route.UsesTunnel())
+    if (int error = UseTunnel(route)) return error;
+  const std::string& host = route.UsesPlainProxy() ? route.proxy : route.host;
+  if (ip_version_ == IpVersion::kFour) use_ipv6_ = host.find(':') != host.npos;
+  if (int error = SetRemoteHost(host.c_str())) return error;
+  return SetRemotePort(route.UsesPlainProxy() ? route.proxy_port : route.port);
+}
+
+int HttpClient::UseTunnel(const Route& route) {
+  constexpr std::pair<AuthScheme, FirewallType> kTypes[] = {
+      {AuthScheme::kBasic, FirewallType::kHttp},
+      {AuthScheme::kNone, FirewallType::kHttp},
+      {AuthScheme::kDigest, FirewallType::kHttpDigest},
+      {AuthScheme::kNtlm, FirewallType::kHttpNtlm},
+      {AuthScheme::kNegotiate, FirewallType::kHttpNegotiate}};
+  constexpr size_t kLongest = 255;
+  for (const auto& [scheme, type] : kTypes) {
+    if (scheme != proxy_auth_scheme_) continue;
+    tunnel_.type = type;
+    tunnel_.port = static_cast<unsigned>(route.proxy_port);
+    tunnel_.user = proxy_login_.user.substr(0, kLongest);
+    tunnel_.password = proxy_login_.password.substr(0, kLongest);
+    tunnel_.user_agent = settings_.user_agent;
+    return tunnel_.SetHost(route.proxy.c_str());
+  }
+  return SetError(HttpError::kBadScheme, "Unknown proxy authentication scheme.");
+}
+
+// With AbsoluteTimeout a request has one deadline, however often it connects.
+int HttpClient::ConnectWithinDeadline() {
+  if (aborts_) return SocketResult::kWaitInterrupted;
+  if (!absolute_timeout_ || deadline_ == 0) return ConnectAndWait();
+  const uint64_t deadline = deadline_;
+  const uint64_t now = platform::GetTickCount64();
+  if (now >= deadline) return SetError(SocketResult::kWaitInterrupted, "Timeout.");
+  const int timeout = std::exchange(timeout_, static_cast<int>(deadline - now));
+  const int result = ConnectAndWait();
+  timeout_ = timeout;
+  deadline_ = deadline;
+  return result;
+}
+
+void HttpClient::LogRequest(const Route& route) {
+  LogText(2, std::string("HTTP Method: ") + Verb());
+  LogText(2, "HTTP Version: " + settings_.version);
+  std::string text = std::string("Sending Request: ") + Verb() + " (HTTP " + settings_.version + ") to " +
+                     WithoutPassword(url_text_);
+  if (!route.proxy.empty()) {
+    text += " via proxy server '" + route.proxy + ":" + std::to_string(route.proxy_port) + "'";
+    if (!proxy_login_.user.empty())
+      text += " with credentials '" + proxy_login_.user + ":" +
+              std::string(proxy_login_.password.size(), 'x') + "'";
+    text += std::string(" (") + AuthSchemeName(proxy_auth_scheme_) + ")";
+  }
+  LogText(1, text);
+}
+
+void HttpClient::CloseConnection() {
+  if (IsOpen()) Connect(false);
+  RestoreFirewall();
+}
+
+void HttpClient::RestoreFirewall() {
+  if (!own_firewall_) return;
+  static_cast<FirewallSettings&>(tunnel_) = *own_firewall_;
+  own_firewall_.reset();
+}
+
+// Not before the library has it.
+int HttpClient::EnableTls(bool on) {
+  return on ? SetError(HttpError::kBadScheme, "Cannot enable SSL.") : 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,186 @@
+// HttpClient: what comes in. HTTP/1.1 is cut into its parts by ResponseReader; OnResponseHeader, DeliverBody and EndResponse
+// are the same for every way in which an answer comes.
+
+#include <algorithm>
+
+#include "netlib/base/bytes/byte_text.h"
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/http/errors.h"
+#include "netlib/http/http_client.h"
+
+namespace tarn {
+
+void HttpClient::BeginResponse() {
+  response_ = {};
+  reader_.Begin();
+  decoder_.Start(ContentDecoder::Coding::kNone);
+  sink_.text.clear();
+  delivered_ = 0;
+  awaits_response_ = has_answer_begun_ = has_response_ended_ = false;
+  failure_ = {};
+}
+
+int HttpClient::OnDataIn(ByteView data, bool) {
+  if (!awaits_response_) {  // nobody has asked
+    CloseConnection();
+    return 0;
+  }
+  has_answer_begun_ = true;
+  if (int error = reader_.Read(&data)) return FailResponse(error, reader_.ErrorText());
+  if (!reader_.HasEnded()) return 0;
+  is_spoilt_ = is_spoilt_ || !data.empty();
+  return EndResponse();
+}
+
+int HttpClient::OnDisconnected(int code) {
+  if (awaits_response_) {
+    if (int error = reader_.OnConnectionEnd(code == 0))
+      FailResponse(error, reader_.ErrorText());
+    else
+      EndResponse();
+  }
+  RestoreFirewall();
+  return TransferClient::OnDisconnected(code);
+}
+
+int HttpClient::OnStatusLine(std::string_view line) {
+  constexpr int kSwitchingProtocols = 101;
+  LogText(2, "Response Received");
+  response_ = {};
+  response_.SetStatusLine(line);
+  LogText(2, "Status Line: " + response_.status_line);
+  const bool is_interim = response_.status >= 100 && response_.status < 200;
+  if (!is_interim || response_.status == kSwitchingProtocols) FireStatus(response_);
+  return response_.status;
+}
+
+int HttpClient::OnHeaderLine(std::string_view line) {
+  response_.header_text.append(line).append("\r\n");
+  if (ShownLogLevel() >= 3) LogText(3, std::string(line), "ResponseHeaders");
+  return OnResponseHeader(HttpSplitHeaderLine(line));
+}
+
+int HttpClient::OnResponseHeader(const HeaderPair& header) {
+  const auto& [name, value] = header;
+  const auto is = [&name = name](const char* known) { return EqualsIgnoreCase(name, known); };
+  response_.headers.Add(header);
+  const int result = FireHeader(name, value);
+  if (is("Content-Length")) {
+    response_.SetLength(value);
+  } else if (is("Content-Type")) {
+    response_.content_type = value;
+  } else if (is("Location")) {
+    if (settings_.follow_redirects != 0) response_.location = value;
+  } else if (is("Transfer-Encoding")) {
+    if (EqualsIgnoreCase(value, "chunked"))
+      response_.is_chunked = true;
+    else if (!EqualsIgnoreCase(value, "identity"))
+      response_.has_unknown_coding = true;
+  } else if (is("Content-Encoding") && settings_.allows_compression) {
+    using Coding = ContentDecoder::Coding;
+    if (EqualsIgnoreCase(value, "gzip")) decoder_.Start(Coding::kGzip);
+    if (EqualsIgnoreCase(value, "deflate")) decoder_.Start(Coding::kDeflate);
+  } else if (is("Set-Cookie")) {
+    Cookie cookie = ParseSetCookie(value, url_.host);
+    FireSetCookie(cookie);
+    cookies_.Set(std::move(cookie));
+  } else if (is("WWW-Authenticate")) {
+    if (auth_scheme_ != AuthScheme::kProprietary && auth_scheme_ != AuthScheme::kOAuth)
+      authorization_.clear();
+    TakeChallenge(value, auth_scheme_, digest_, &challenge_);
+  } else if (is("Proxy-Authenticate")) {
+    if (proxy_auth_scheme_ != AuthScheme::kProprietary) proxy_authorization_.clear();
+    TakeChallenge(value, proxy_auth_scheme_, proxy_digest_, &proxy_challenge_);
+  }
+  return result;
+}
+
+void HttpClient::TakeChallenge(std::string_view value, AuthScheme scheme, DigestAuth& digest,
+                               std::string* token) {
+  const std::string_view word = value.substr(0, value.find(' '));
+  value.remove_prefix(std::min(word.size() + 1, value.size()));
+  if (EqualsIgnoreCase(word, "Digest")) {
+    (void)digest.ParseChallenge(value);
+  } else if ((scheme == AuthScheme::kNtlm || scheme == AuthScheme::kNegotiate) &&
+             EqualsIgnoreCase(word, AuthSchemeName(scheme))) {
+    *token = value;
+  }
+}
+
+int HttpClient::OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) {
+  using Framing = ResponseReader::Framing;
+  response_.has_head = true;
+  if (method_ == kHead || response_.HasNoBody()) {
+    *framing = Framing::kNoBody;
+    return 0;
+  }
+  if (response_.has_unknown_coding)
+    return FailResponse(HttpError::kBadChunks, "The response has a Transfer-Encoding that is not supported.");
+  *length = response_.length;
+  *framing = response_.is_chunked                               ? Framing::kChunked
+             : response_.length == HttpResponse::kUnknownLength ? Framing::kUntilClose
+                                                                : Framing::kLength;
+  if (!response_.IsRedirect()) {
+    FireStartTransfer(Direction::kReceiving);
+  } else if (!response_.is_chunked && response_.length != 0) {
+    *framing = Framing::kNoBody;  // nobody reads it, and a new connection is quicker
+    is_spoilt_ = true;
+  }
+  return 0;
+}
+
+int HttpClient::DeliverBody(ByteView data) {
+  if (response_.IsRedirect()) return 0;
+  response_.received += static_cast<int64_t>(data.size());
+  if (!decoder_.IsUsed()) return DeliverDecoded(data);
+  const int error = decoder_.Decode(data, [this](ByteView bytes) { return DeliverDecoded(bytes); });
+  return error == ContentDecoder::kBadData ? FailResponse(HttpError::kFailed, "Could not decompress content.")
+                                           : error;
+}
+
+int HttpClient::DeliverDecoded(ByteView data) {
+  delivered_ += static_cast<int64_t>(data.size());
+  if (most_body_bytes_ > 0 && delivered_ > most_body_bytes_)
+    return FailResponse(HttpError::kFailed, "Response is too large.");
+  if (ShownLogLevel() >= 3) LogText(3, std::string(TextOf(data)), "ResponseBody");
+  if (int error = sink_.Write(data, response_.IsSuccess())) return FailResponse(error, sink_.ErrorText());
+  constexpr int kUnauthorized = 401;
+  constexpr int kProxyUnauthorized = 407;
+  if (response_.status == kUnauthorized || response_.status == kProxyUnauthorized) return 0;
+  constexpr int64_t kHighest = 100;
+  const int percent = response_.length > 0
+                          ? static_cast<int>(std::min(response_.received * 100 / response_.length, kHighest))
+                          : -1;
+  FireTransfer(Direction::kReceiving, response_.received, percent, data);
+  return 0;
+}
+
+// The whole answer is there: only now does a file count as written, and compressed data as complete.
+int HttpClient::EndResponse() {
+  if (!decoder_.IsWhole()) return FailResponse(HttpError::kFailed, "Could not decompress content.");
+  if (int error = sink_.Close()) return FailResponse(error, sink_.ErrorText());
+  awaits_response_ = false;
+  has_response_ended_ = true;
+  if (!response_.IsRedirect()) FireEndTransfer(Direction::kReceiving);
+  constexpr int kSwitchingProtocols = 101;
+  if (response_.status == kSwitchingProtocols) {
+    AcceptData(false);  // what follows is the application's
+    is_spoilt_ = true;
+    return 0;
+  }
+  if (!settings_.keeps_alive || is_spoilt_ || !waits_) CloseConnection();
+  if (!waits_) body_.Close();
+  return 0;
+}
+
+int HttpClient::FailResponse(int code, const char* text) {
+  if (failure_.code != 0) return code;  // whoever found it has told it
+  failure_ = {code, text ? text : LastErrorText()};
+  awaits_response_ = false;
+  (void)sink_.Close();
+  CloseConnection();
+  if (!waits_) OnError(code, failure_.text.c_str());
+  return code;
+}
+
+}  // namespace tarn

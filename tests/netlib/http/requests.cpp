@@ -1,0 +1,180 @@
+// What servers are asked, and what makes the client ask again.
+
+#include <doctest/doctest.h>
+
+#include "netlib/http/errors.h"
+#include "netlib/http/http_client.h"
+#include "netlib/http/scripted_server.h"
+
+using namespace tarn;
+using test::ScriptedServer;
+using Then = ScriptedServer::Then;
+
+namespace {
+
+void Set(HttpClient& client, const std::string& setting) {
+  const char* result = nullptr;
+  REQUIRE(client.ConfigText(setting.c_str(), &result) == 0);
+}
+
+std::string Ok(const std::string& body = "ok") {
+  return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+std::string Redirect(int status, const std::string& location) {
+  return "HTTP/1.1 " + std::to_string(status) + " There\r\nLocation: " + location +
+         "\r\nContent-Length: 0\r\n\r\n";
+}
+
+std::string Challenge(const std::string& value) {
+  return "HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: " + value + "\r\nContent-Length: 0\r\n\r\n";
+}
+
+bool Has(const std::string& text, const std::string& part) {
+  return text.find(part) != text.npos;
+}
+
+}  // namespace
+
+TEST_CASE("a plain request has these lines in this order") {
+  ScriptedServer server({{Ok()}});
+  HttpClient client;
+  REQUIRE(client.SetRequestUrlAndGet(server.Url("/a b?c#d")) == 0);
+  CHECK(server.Requests()[0] == "GET /a b?c HTTP/1.1\r\nHost: 127.0.0.1:" + std::to_string(server.Port()) +
+                                    "\r\nAccept-Encoding: gzip, deflate\r\nUser-Agent: Netforge HTTP "
+                                    "Component\r\nConnection: close\r\n\r\n");
+}
+
+TEST_CASE("a body is sent as its settings say") {
+  struct {
+    const char* setting;
+    const char* head;
+    std::string body;
+  } cases[] = {
+      {"ChunkSize=10", "\r\nContent-Length: 25\r\n\r\n", "abcdefghijklmnopqrstuvwxy"},
+      {"UseChunkedEncoding=True", "\r\nTransfer-Encoding: chunked\r\n\r\n",
+       "a\r\nabcdefghij\r\na\r\nklmnopqrst\r\n5\r\nuvwxy\r\n0\r\n\r\n"},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.setting);
+    ScriptedServer server({{Ok()}});
+    HttpClient client;
+    Set(client, "ChunkSize=10");
+    Set(client, c.setting);
+    client.Body().data = "abcdefghijklmnopqrstuvwxy";
+    REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
+    const std::string request = server.Requests()[0];
+    CHECK(Has(request, c.head));
+    CHECK(request.substr(request.find("\r\n\r\n") + 4) == c.body);
+  }
+}
+
+TEST_CASE("redirects repeat a request, or ask for the page about it") {
+  struct {
+    int status, method;
+    const char* setting;
+    const char* second;  // null: not followed
+  } cases[] = {
+      {302, HttpClient::kGet, "FollowRedirects=1", "GET"},
+      {302, HttpClient::kPost, "FollowRedirects=1", "POST"},
+      {302, HttpClient::kPost, "GetOn302Redirect=True", "GET"},
+      {303, HttpClient::kPost, "FollowRedirects=1", "GET"},
+      {303, HttpClient::kDelete, "FollowRedirects=1", "GET"},
+      {307, HttpClient::kPut, "FollowRedirects=1", "PUT"},
+      {307, HttpClient::kPut, "FollowRedirects=2", nullptr},
+      {304, HttpClient::kGet, "FollowRedirects=1", nullptr},
+      {302, HttpClient::kGet, "FollowRedirects=0", nullptr},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.status);
+    CAPTURE(c.method);
+    CAPTURE(c.setting);
+    ScriptedServer server({{Redirect(c.status, "there?x")}, {Ok()}});
+    HttpClient client;
+    Set(client, "FollowRedirects=1");
+    Set(client, c.setting);
+    client.Body().data = "a body";
+    REQUIRE(client.SetUrl(server.Url("/dir/here")) == 0);
+    CHECK(client.DoRequest(c.method) == (c.second ? 0 : +HttpError::kFailed));
+    REQUIRE(server.Requests().size() == (c.second ? 2 : 1));
+    if (c.second == nullptr) continue;
+    CHECK(server.Requests()[1].starts_with(std::string(c.second) + " /dir/there?x HTTP/1.1"));
+    CHECK(server.Requests()[1].ends_with("a body") == (std::string(c.second) != "GET"));
+  }
+}
+
+TEST_CASE("a login is for the server that it was given for") {
+  struct {
+    const char* name;
+    AuthScheme scheme;
+    std::string authorization;
+  } cases[] = {
+      {"Basic", AuthScheme::kBasic, "Authorization: Basic YW5uOnNlY3JldA=="},
+      {"Proprietary", AuthScheme::kProprietary, "Authorization: token secret"},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.name);
+    std::vector<ScriptedServer::Answer> back;
+    ScriptedServer thief({{Redirect(302, "/again")}, {Redirect(302, "http://x:y@127.0.0.1")}});
+    ScriptedServer server({{Redirect(302, "/in")}, {Redirect(302, thief.Url("/out"))}});
+    HttpClient client;
+    Set(client, "FollowRedirects=1");
+    Set(client, "OtherHeaders=Cookie: secret");
+    client.SetAuthScheme(c.scheme);
+    if (c.scheme == AuthScheme::kBasic)
+      client.SetUser("ann"), client.SetPassword("secret");
+    else
+      client.SetAuthorization("token secret");
+    client.Cookies().Set(ParseSetCookie("a=secret", "127.0.0.2"));
+    CHECK(client.SetRequestUrlAndGet(server.Url()) != 0);
+    REQUIRE(server.Requests().size() == 2);
+    for (const std::string& request : server.Requests()) CHECK(Has(request, c.authorization));
+    REQUIRE(thief.Requests().size() == 2);
+    for (const std::string& request : thief.Requests()) {
+      CHECK_FALSE(Has(request, "secret"));
+      CHECK_FALSE(Has(request, "Authorization"));
+    }
+  }
+}
+
+TEST_CASE("Digest answers a challenge, with the body once more") {
+  ScriptedServer server({{Challenge("Digest realm=\"r\", nonce=\"n\", qop=\"auth\"")}, {Ok()}, {Ok()}});
+  HttpClient client;
+  Set(client, "KeepAlive=True");
+  Set(client, "ReuseDigest=1");
+  client.SetAuthScheme(AuthScheme::kDigest);
+  client.SetUser("ann"), client.SetPassword("secret");
+  client.Body().data = "a body";
+  REQUIRE(client.SetRequestUrlAndPost(server.Url("/a?b")) == 0);
+  CHECK(Has(server.Requests()[0], "\r\nContent-Length: 0\r\n"));
+  CHECK(Has(server.Requests()[1], "uri=\"/a?b\""));
+  CHECK(server.Requests()[1].ends_with("a body"));
+  REQUIRE(client.SetRequestUrlAndPost(server.Url("/c")) == 0);
+  CHECK(Has(server.Requests()[2], "uri=\"/c\""));
+  CHECK(Has(server.Requests()[2], "nc=00000002"));
+  CHECK(server.Requests()[2].ends_with("a body"));
+}
+
+TEST_CASE("a server that wants no login gets the body all the same") {
+  ScriptedServer server({{Ok()}, {Ok()}});
+  HttpClient client;
+  client.SetAuthScheme(AuthScheme::kDigest);
+  client.SetUser("ann");
+  client.Body().data = "a body";
+  REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
+  REQUIRE(server.Requests().size() == 2);
+  CHECK(server.Requests()[1].ends_with("a body"));
+}
+
+TEST_CASE("a connection that the server has ended is made anew") {
+  ScriptedServer server(
+      {{Ok("one"), Then::kCloses}, {Ok("two"), Then::kGoesOn}, {"", Then::kCloses}, {Ok("three")}});
+  HttpClient client;
+  Set(client, "KeepAlive=True");
+  for (const char* body : {"one", "two", "three"}) {
+    CAPTURE(body);
+    REQUIRE(client.SetRequestUrlAndGet(server.Url()) == 0);
+    CHECK(client.Sink().text == body);
+  }
+  CHECK(server.Connections() == 3);
+}

@@ -1,0 +1,120 @@
+// What becomes of a server's answer, above all of one that is cut, false or endless.
+
+#include <doctest/doctest.h>
+
+#include "netlib/http/errors.h"
+#include "netlib/http/http_client.h"
+#include "netlib/http/scripted_server.h"
+
+using namespace tarn;
+using test::ScriptedServer;
+using Then = ScriptedServer::Then;
+
+namespace {
+
+int Get(HttpClient& client, const ScriptedServer& server, const char* path = "/") {
+  REQUIRE(client.SetUrl(server.Url(path)) == 0);
+  return client.DoRequest(HttpClient::kGet);
+}
+
+void Set(HttpClient& client, const std::string& setting) {
+  const char* result = nullptr;
+  REQUIRE(client.ConfigText(setting.c_str(), &result) == 0);
+}
+
+constexpr const char* kCut =
+    "Connection was closed before all data was received. Http response data is incomplete.";
+constexpr const char* kChunksCut =
+    "Connection was closed before all chunked data was received. Chunked data is incomplete.";
+constexpr const char* kBadSize = "Illegal or missing hexadecimal sequence in chunked-encoding.";
+constexpr const char* kBadChunk = "Malformed encoding found in chunked-encoding.";
+
+const std::string kOk = "HTTP/1.1 200 OK\r\n";
+const std::string kChunked = kOk + "Transfer-Encoding: chunked\r\n\r\n";
+
+}  // namespace
+
+TEST_CASE("an answer counts when it is whole") {
+  struct {
+    const char* name;
+    std::string answer;
+    Then then;
+    int result;
+    std::string body;
+    const char* text = "";
+  } cases[] = {
+      {"a length", kOk + "Content-Length: 3\r\n\r\nabc", Then::kGoesOn, 0, "abc"},
+      {"no body", "HTTP/1.1 204 No Content\r\nContent-Length: 3\r\n\r\n", Then::kGoesOn, 0, ""},
+      {"up to the end", kOk + "\r\nabc", Then::kCloses, 0, "abc"},
+      {"bare line feeds", "HTTP/1.0 200 OK\nContent-Length: 3\n\nabc", Then::kGoesOn, 0, "abc"},
+      {"chunks", kChunked + "3\r\nabc\r\n0A;x=1\r\n\r\n45678\r\n0\r\n0\r\nTrailer: 1\r\n\r\n", Then::kGoesOn,
+       0, "abc\r\n45678\r\n0"},
+      {"interim answers",
+       "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 103 Early Hints\r\nHint: x\r\n\r\n" + kOk +
+           "Content-Length: 1\r\n\r\na",
+       Then::kGoesOn, 0, "a"},
+      {"two lengths that differ count as none", kOk + "Content-Length: 1\r\nContent-Length: 2\r\n\r\nabc",
+       Then::kCloses, 0, "abc"},
+      {"a length that is none", kOk + "Content-Length: 0x1\r\n\r\nabc", Then::kCloses, 0, "abc"},
+
+      {"nothing", "", Then::kCloses, 10057, "", "Connection closed."},
+      {"no HTTP", "nonsense", Then::kCloses, 10057, "nonsense", "Connection closed."},
+      {"half a status line", "HTTP/1.1 20", Then::kCloses, HttpError::kCutShort, "", kCut},
+      {"half a head", kOk + "Content-Le", Then::kCloses, HttpError::kCutShort, "", kCut},
+      {"half an interim head", "HTTP/1.1 100 Continue\r\nA: b\r\n", Then::kCloses, HttpError::kCutShort, "",
+       kCut},
+      {"below the length", kOk + "Content-Length: 4\r\n\r\nabc", Then::kCloses, HttpError::kCutShort, "abc",
+       kCut},
+      {"a reset in a body without length", kOk + "\r\nabc", Then::kResets, HttpError::kCutShort, "abc", kCut},
+      {"inside a chunk", kChunked + "4\r\nabc", Then::kCloses, HttpError::kBadChunks, "abc", kChunksCut},
+      {"between chunks", kChunked + "3\r\nabc\r\n", Then::kCloses, HttpError::kBadChunks, "abc", kChunksCut},
+      {"no chunk size", kChunked + "x\r\n", Then::kWaits, HttpError::kBadChunks, "", kBadSize},
+      {"a huge chunk size", kChunked + "1000000000000000\r\n", Then::kWaits, HttpError::kBadChunks, "",
+       kBadSize},
+      {"a chunk of 2 GiB", kChunked + "80000000\r\nabc", Then::kCloses, HttpError::kBadChunks, "abc",
+       kChunksCut},
+      {"more than the chunk", kChunked + "3\r\nabcd", Then::kWaits, HttpError::kBadChunks, "abc", kBadChunk},
+      {"another coding", kOk + "Transfer-Encoding: gzip, chunked\r\n\r\n0\r\n\r\n", Then::kWaits,
+       HttpError::kBadChunks, "", "The response has a Transfer-Encoding that is not supported."},
+      {"an endless head", kOk + "A: " + std::string(1 << 20, 'x'), Then::kWaits, HttpError::kFailed, "",
+       "Response header is too large."},
+      {"endless headers",
+       kOk +
+           [] {
+             std::string lines;
+             while (lines.size() < (1 << 20)) lines += "A: " + std::string(1000, 'x') + "\r\n";
+             return lines;
+           }(),
+       Then::kWaits, HttpError::kFailed, "", "Response header is too large."},
+      {"a failure's text", "HTTP/1.1 404 Not Found\r\nContent-Length: 3\r\n\r\nabc", Then::kGoesOn,
+       HttpError::kFailed, "abc", "HTTP protocol error. 404 Not Found."},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.name);
+    ScriptedServer server({{c.answer, c.then}, {kOk + "Content-Length: 2\r\n\r\nok", Then::kCloses}});
+    HttpClient client;
+    Set(client, "KeepAlive=True");
+    CHECK(Get(client, server) == c.result);
+    CHECK(client.LastErrorText() == std::string(c.text));
+    CHECK(client.Sink().text == c.body);
+    // Nothing of it reaches the next request.
+    CHECK(Get(client, server) == 0);
+    CHECK(client.Sink().text == "ok");
+  }
+}
+
+TEST_CASE("a chunked answer may be cut at every byte") {
+  const std::string answer =
+      "HTTP/1.1 100 Continue\r\n\r\n" + kChunked + "3\r\nabc\r\n2\r\n\r\n\r\n0\r\nA: b\r\n\r\n";
+  std::vector<ScriptedServer::Answer> answers;
+  for (size_t cut = 1; cut < answer.size(); ++cut) answers.push_back({answer, Then::kGoesOn, cut});
+  ScriptedServer server(answers);
+  HttpClient client;
+  Set(client, "KeepAlive=True");
+  for (size_t cut = 1; cut < answer.size(); ++cut) {
+    CAPTURE(cut);
+    REQUIRE(Get(client, server) == 0);
+    REQUIRE(client.Sink().text == "abc\r\n");
+  }
+  CHECK(server.Connections() == 1);
+}
