@@ -33,7 +33,7 @@ class TransportSecurity {
   // The protocol that both sides agreed on (ALPN, RFC 7301), such as "h2"; empty without one.
   virtual std::string_view AlpnProtocol() const = 0;
   // What ties a login to this connection: "tls-server-end-point:" and the hash of the server's certificate (RFC 5929, 4).
-  // Empty before the handshake has ended.
+  // TlsServerEndPointBinding makes it. Empty before the handshake has ended.
   virtual std::string ChannelBinding() const = 0;
   // Whether the other side has said that nothing follows. Without that somebody on the way may have cut the data.
   virtual bool IsEndSigned() const = 0;
