@@ -15,13 +15,15 @@ constexpr size_t kHeader = TlsRecordForm::kHeader;
 constexpr size_t kTag = 16;
 constexpr size_t kExplicitNonce = 8;  // of TLS 1.2
 
-int AppendHeader(int type, int version, size_t length, ByteString& wire) {
-  uint8_t header[kHeader];
-  header[0] = static_cast<uint8_t>(type);
-  StoreBig(header + 1, static_cast<uint16_t>(version));
-  StoreBig(header + 3, static_cast<uint16_t>(length));
-  return wire.AppendBytes(header);
-}
+// Type, version and length, as a record begins and as the end of what protects it covers.
+struct Header {
+  Header(int type, int version, size_t length) {
+    bytes[0] = static_cast<uint8_t>(type);
+    StoreBig(bytes + 1, static_cast<uint16_t>(version));
+    StoreBig(bytes + 3, static_cast<uint16_t>(length));
+  }
+  uint8_t bytes[kHeader];
+};
 
 TlsOpenedRecord Refuse(int code, const char* text) {
   return {.alert = TlsAlert::kBadRecordMac, .code = code, .text = text};
@@ -47,21 +49,13 @@ struct Nonce {
   uint8_t bytes[kLength] = {};
 };
 
-// What the tag covers beside the content: up to TLS 1.2 what a MAC does, else the header.
+// What the tag covers beside the content up to TLS 1.2; later it is the record's header.
 struct AuthData {
-  AuthData(int version, uint64_t sequence, int type, size_t content, size_t fragment) {
-    if (version < TlsVersion::kTls13) {
-      StoreBig(bytes, sequence);
-      length = sizeof sequence;
-    }
-    bytes[length++] = static_cast<uint8_t>(type);
-    StoreBig(bytes + length, static_cast<uint16_t>(std::min<int>(version, TlsVersion::kTls12)));
-    StoreBig(bytes + length + 2, static_cast<uint16_t>(version < TlsVersion::kTls13 ? content : fragment));
-    length += 4;
+  AuthData(uint64_t sequence, const Header& header) {
+    StoreBig(bytes, sequence);
+    std::ranges::copy(header.bytes, bytes + sizeof sequence);
   }
-  operator ByteView() const { return {bytes, length}; }
-  uint8_t bytes[13];
-  size_t length = 0;
+  uint8_t bytes[sizeof(uint64_t) + kHeader];
 };
 
 // All bits when a <= b, else none; without a branch that would tell. Both are far below the half of their type.
@@ -86,15 +80,16 @@ size_t PaddingOf(ByteView plain, size_t room, bool checks_bytes, bool* is_right)
 }  // namespace
 
 int TlsWritePlainRecord(int type, int version, ByteView content, ByteString& wire) {
-  if (int error = AppendHeader(type, version, content.size(), wire)) return error;
+  if (int error = wire.AppendBytes(Header(type, version, content.size()).bytes)) return error;
   return wire.AppendBytes(content);
 }
 
 int TlsDirectionState::SetKeys(const TlsCipherSuite& suite, int version, const TlsRecordKeys& keys, Use use) {
   auto spec = std::make_unique<TlsCipherSpec>();
   spec->suite = &suite;
-  if (int error = spec->cipher.SelectCipherByName(suite.cipher,
-                                                  {.key = keys.key, .iv = keys.iv, .decrypt = use == kOpen}))
+  if (int error = spec->cipher.SelectCipherByName(
+          suite.cipher,
+          {.key = keys.key, .iv = suite.IsAead() ? keys.fixed_iv : keys.iv, .decrypt = use == kOpen}))
     return error;
   if (!suite.IsAead())
     if (int error = spec->mac.Init(suite.hmac_id, keys.mac_key, version)) return error;
@@ -116,19 +111,20 @@ int TlsDirectionState::Protect(int type, ByteView content, ByteString& wire) {
 
 int TlsDirectionState::ProtectAead(int type, ByteView content, ByteString& wire) {
   const bool is_tls13 = version_ == TlsVersion::kTls13;
-  const int outer_type = is_tls13 ? TlsContentType::kApplicationData : type;
   const size_t length = content.size() + kTag + (is_tls13 ? 1 : kExplicitNonce);
+  const Header header(is_tls13 ? TlsContentType::kApplicationData : type, TlsVersion::kTls12, length);
+  const AuthData long_form(sequence_, Header(type, version_, content.size()));
   uint8_t number[kExplicitNonce];
-  StoreBig(number, sequence_);
-  const AuthData auth_data(version_, sequence_++, outer_type, content.size(), length);
-  if (int error = AppendHeader(outer_type, std::min<int>(version_, TlsVersion::kTls12), length, wire))
-    return error;
+  StoreBig(number, sequence_++);
+  if (int error = wire.AppendBytes(header.bytes)) return error;
   if (!is_tls13)
     if (int error = wire.AppendBytes(number)) return error;
 
   const Nonce nonce(spec_->fixed_iv, number);
   if (int error = spec_->cipher.InitAead(
-          {.nonce = nonce.bytes, .tag_length = static_cast<int>(kTag), .auth_data = auth_data}))
+          {.nonce = nonce.bytes,
+           .tag_length = static_cast<int>(kTag),
+           .auth_data = is_tls13 ? ByteView(header.bytes) : ByteView(long_form.bytes)}))
     return error;
   crypto::Cipher& cipher = *spec_->cipher.GetCipher();
   if (!is_tls13) return cipher.EncryptAead(content, true, wire);
@@ -154,7 +150,7 @@ int TlsDirectionState::ProtectWithMac(int type, ByteView content, ByteString& wi
     const int block = spec_->suite->IvLength(), padding = block - plain.Length() % block;
     if (int error = plain.AppendRepeated(padding, static_cast<char>(padding - 1))) return error;
   }
-  if (int error = AppendHeader(type, version_, ByteView(plain).size(), wire)) return error;
+  if (int error = wire.AppendBytes(Header(type, version_, ByteView(plain).size()).bytes)) return error;
   return spec_->cipher.GetCipher()->Encrypt(plain, false, wire, nullptr);
 }
 
@@ -171,15 +167,16 @@ TlsOpenedRecord TlsDirectionState::OpenAead(ByteView record, ByteString& room) {
     return Refuse(TlsResult::kVerificationFailed, "AEAD encrypted packet is too short.");
   uint8_t number[kExplicitNonce];
   StoreBig(number, sequence_);
-  const size_t fragment_length = fragment.size();
   if (!is_tls13) {
     std::ranges::copy(fragment.first(kExplicitNonce), number);
     fragment = fragment.subspan(kExplicitNonce);
   }
-  const AuthData auth_data(version_, sequence_, type, fragment.size() - kTag, fragment_length);
+  const AuthData long_form(sequence_, Header(type, version_, fragment.size() - kTag));
   const Nonce nonce(spec_->fixed_iv, number);
-  if (int error = spec_->cipher.InitAead(
-          {.nonce = nonce.bytes, .tag_length = static_cast<int>(kTag), .auth_data = auth_data}))
+  if (int error =
+          spec_->cipher.InitAead({.nonce = nonce.bytes,
+                                  .tag_length = static_cast<int>(kTag),
+                                  .auth_data = is_tls13 ? record.first(kHeader) : ByteView(long_form.bytes)}))
     return FailInternally(error);
   if (int error = spec_->cipher.GetCipher()->DecryptAead(fragment, true, room))
     return Refuse(error, "AEAD decrypt failed.");
