@@ -13,7 +13,7 @@ namespace tarn::platform {
 
 namespace {
 
-constexpr uint32_t kMajorVersion = 10, kMinorVersion = 0, kBuild = 19045, kPlatform = 2;
+constexpr uint32_t kMajorVersion = 10, kMinorVersion = 0, kBuild = 22631, kPlatform = 2;
 
 NtStatus StatusOf(int error) {
   return NativeStatus::kOfError | static_cast<uint16_t>(error);

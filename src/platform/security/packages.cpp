@@ -1,6 +1,8 @@
 #include "platform/security/packages.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 #include <map>
 #include <mutex>
 
@@ -17,6 +19,7 @@ std::map<std::string, SecurityPackage*>& Packages() {
       {"kerberos", &KerberosPackage()},
       {"negotiate", &NegotiatePackage()},
       {"ntlm", &NtlmPackage()},
+      {"microsoft unified security protocol provider", &SecureChannelPackage()},
   };
   return packages;
 }
@@ -65,6 +68,11 @@ SecurityStatus Call(const SecurityHandle& context, Arguments... arguments) {
   return context ? (context.package->*kCall)(context.object, arguments...) : SecurityCode::kInvalidHandle;
 }
 
+SecurityStatus FreeContextBuffer(void* buffer) {
+  free(buffer);
+  return SecurityCode::kOk;
+}
+
 constexpr SecurityFunctions kFunctions = {
     AcquireCredentials,
     End<&SecurityPackage::FreeCredentials>,
@@ -75,6 +83,7 @@ constexpr SecurityFunctions kFunctions = {
     Call<&SecurityPackage::QueryAttribute>,
     Call<&SecurityPackage::Encrypt>,
     Call<&SecurityPackage::Decrypt>,
+    FreeContextBuffer,
 };
 
 }  // namespace
@@ -98,6 +107,12 @@ SecurityStatus SecurityPackage::Decrypt(uintptr_t, SecurityBuffers) {
 void RegisterSecurityPackage(const std::string& name, SecurityPackage& package) {
   std::lock_guard lock(mutex);
   Packages()[InLowerCase(name)] = &package;
+}
+
+void* AllocateContextBuffer(std::span<const uint8_t> bytes) {
+  void* buffer = malloc(bytes.size());
+  if (buffer != nullptr) memcpy(buffer, bytes.data(), bytes.size());
+  return buffer;
 }
 
 const SecurityFunctions* InitSecurityInterface() {

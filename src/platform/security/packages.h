@@ -20,6 +20,9 @@ struct SecurityCode {
   enum : SecurityStatus {
     kOk = 0,
     kContinueNeeded = 0x00090312,
+    kContextExpired = 0x00090317,         // the peer ended the channel in order
+    kIncompleteCredentials = 0x00090320,  // the server wants a certificate, and there is none
+    kRenegotiate = 0x00090321,            // the peer wants another handshake
     kInvalidHandle = static_cast<SecurityStatus>(0x80090301),
     kNotSupported = static_cast<SecurityStatus>(0x80090302),
     kUnknownTarget = static_cast<SecurityStatus>(0x80090303),
@@ -27,9 +30,14 @@ struct SecurityCode {
     kUnknownPackage = static_cast<SecurityStatus>(0x80090305),
     kInvalidToken = static_cast<SecurityStatus>(0x80090308),
     kLogonDenied = static_cast<SecurityStatus>(0x8009030C),
+    kUnknownCredentials = static_cast<SecurityStatus>(0x8009030D),
     kNoCredentials = static_cast<SecurityStatus>(0x8009030E),
     kNoAuthority = static_cast<SecurityStatus>(0x80090311),  // nobody answers who could check the password
+    kIncompleteMessage = static_cast<SecurityStatus>(0x80090318),
     kClockSkew = static_cast<SecurityStatus>(0x80090324),
+    kIllegalMessage = static_cast<SecurityStatus>(0x80090326),
+    kDecryptFailure = static_cast<SecurityStatus>(0x80090330),
+    kAlgorithmMismatch = static_cast<SecurityStatus>(0x80090331),
   };
 };
 
@@ -52,7 +60,16 @@ struct SecurityIdentity {
 };
 
 struct SecurityBufferType {
-  enum : uint32_t { kToken = 2, kChannelBindings = 14 };
+  enum : uint32_t {
+    kEmpty = 0,
+    kData = 1,
+    kToken = 2,
+    kExtra = 5,  // of an input: what of its end is not used yet
+    kStreamTrailer = 6,
+    kStreamHeader = 7,
+    kChannelBindings = 14,
+    kApplicationProtocols = 18,
+  };
 };
 struct SecurityBuffer {
   uint32_t size = 0;  // of an output: the room, then what was written
@@ -61,6 +78,12 @@ struct SecurityBuffer {
 };
 using SecurityBuffers = std::span<SecurityBuffer>;
 
+struct ContextRequirement {
+  enum : uint32_t {
+    kMutualAuthentication = 0x2,
+    kAllocateMemory = 0x100,  // of the output: the caller gives it back with free_context_buffer
+  };
+};
 struct ContextStep {
   const char* target = nullptr;
   uint32_t requirements = 0;
@@ -95,9 +118,14 @@ class SecurityPackage {
 SecurityPackage& KerberosPackage();
 SecurityPackage& NegotiatePackage();
 SecurityPackage& NtlmPackage();
+// And its TLS, in `platform/securechannel`.
+SecurityPackage& SecureChannelPackage();
 
 void RegisterSecurityPackage(const std::string& name,
                              SecurityPackage& package);  // names are compared without case
+
+// For packages: a copy for kAllocateMemory. Null when memory runs out.
+void* AllocateContextBuffer(std::span<const uint8_t> bytes);
 
 struct SecurityFunctions {
   SecurityStatus (*acquire_credentials)(const char* package, CredentialUse use,
@@ -113,6 +141,7 @@ struct SecurityFunctions {
   SecurityStatus (*query_attribute)(const SecurityHandle& context, uint32_t attribute, void* value);
   SecurityStatus (*encrypt_message)(const SecurityHandle& context, SecurityBuffers message);
   SecurityStatus (*decrypt_message)(const SecurityHandle& context, SecurityBuffers message);
+  SecurityStatus (*free_context_buffer)(void* buffer);
 };
 const SecurityFunctions* InitSecurityInterface();
 

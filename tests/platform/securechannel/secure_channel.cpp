@@ -1,0 +1,207 @@
+#include "channel_sides.h"
+
+using namespace tarn::platform;
+
+namespace {
+
+// Before libssl reads it.
+const int is_machine_set = [] {
+  const char* source = getenv("TARN_SOURCE_DIR");
+  return setenv("OPENSSL_CONF", (std::string(source) + "/tests/platform/securechannel/openssl.cnf").c_str(),
+                1);
+}();
+
+SecureChannelOptions ServerOptions(uint32_t protocols) {
+  return {.protocols = protocols, .certificate = Certificates().server};
+}
+
+}  // namespace
+
+TEST_CASE("a client and a server understand each other in every version") {
+  struct {
+    uint32_t protocols, client_bit;
+    std::vector<uint32_t> algorithms;
+    uint32_t cipher, exchange;
+  } cases[] = {
+      {ChannelProtocol::kTls10, 0x80, {0x660E}, 0x660E, 0xAE06},
+      {ChannelProtocol::kTls11, 0x200, {0x6610, 0xAA02}, 0x6610, 0xAA02},
+      {ChannelProtocol::kTls12, 0x800, {0x6610, 0x800C, 0xA400}, 0x6610, 0xA400},
+      {ChannelProtocol::kTls10 | ChannelProtocol::kTls12, 0x800, {0x660E}, 0x660E, 0xAE06},
+      {ChannelProtocol::kTls13, 0x2000, {0x660E}, 0x660E, 0xAE06},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.protocols);
+    Side client(CredentialUse::kOutbound, {.protocols = c.protocols, .algorithms = c.algorithms});
+    Side server(CredentialUse::kInbound, ServerOptions(0x3FC0));
+    Connect(client, server);
+    REQUIRE(client.status == 0);
+    REQUIRE(server.status == 0);
+
+    ConnectionInfo info;
+    REQUIRE(Table().query_attribute(client.context, ChannelAttribute::kConnectionInfo, &info) == 0);
+    CHECK(info.protocol == c.client_bit);
+    CHECK(info.cipher == c.cipher);
+    CHECK(info.exchange == c.exchange);
+    CryptoHandle certificate = 0;
+    REQUIRE(Table().query_attribute(client.context, ChannelAttribute::kPeerCertificate, &certificate) == 0);
+    CHECK(CertContextBytes(certificate) == Certificates().server_record->der);
+    CertFreeCertificateContext(certificate);
+    std::vector<uint8_t> ours, theirs;
+    REQUIRE(Table().query_attribute(client.context, ChannelAttribute::kEndpointBindings, &ours) == 0);
+    REQUIRE(Table().query_attribute(server.context, ChannelAttribute::kEndpointBindings, &theirs) == 0);
+    CHECK(ours.size() == 21 + 32);
+    CHECK(ours == theirs);
+
+    std::string received;
+    const std::string whole_record(16384, 'b');
+    for (const std::string& data : {std::string("a"), whole_record, std::string("c")}) {
+      client.input += server.Encrypt(data);
+      server.input += client.Encrypt(data);
+    }
+    server.Control({ChannelControl::kShutdown}, &client.input);
+    client.input += "plain";
+    while (client.Decrypt(&received) == 0) {
+    }
+    CHECK(received == "a" + whole_record + "c");
+    CHECK(client.status == SecurityCode::kContextExpired);
+    CHECK(client.input == "plain");
+    received.clear();
+    while (server.Decrypt(&received) == 0) {
+    }
+    CHECK(received == "a" + whole_record + "c");
+    CHECK(server.status == SecurityCode::kIncompleteMessage);
+  }
+}
+
+TEST_CASE("a record is taken once all of it is there") {
+  Side client(CredentialUse::kOutbound, {.protocols = ChannelProtocol::kTls12});
+  Side server(CredentialUse::kInbound, ServerOptions(ChannelProtocol::kTls12));
+  std::string to_server, to_client;
+  client.Step(&to_server);
+  while (client.status != 0 || server.status != 0) {
+    for (auto [side, bytes, answer] :
+         {std::tuple(&server, &to_server, &to_client), {&client, &to_client, &to_server}})
+      for (char c : std::exchange(*bytes, {})) {
+        side->input += c;
+        do side->Step(answer);
+        while (side->status == SecurityCode::kContinueNeeded && !side->input.empty());
+        REQUIRE((side->status >= 0 || side->status == SecurityCode::kIncompleteMessage));
+      }
+  }
+  CHECK(client.input.empty());
+}
+
+TEST_CASE("a server that asks for a certificate gets the one of the second step, or none") {
+  for (const uint32_t version : {ChannelProtocol::kTls12, ChannelProtocol::kTls13})
+    for (const bool has_certificate : {false, true}) {
+      CAPTURE(version);
+      CAPTURE(has_certificate);
+      Side client(CredentialUse::kOutbound, {.protocols = version});
+      Side server(CredentialUse::kInbound, ServerOptions(version), ContextRequirement::kMutualAuthentication);
+      Connect(client, server);
+      REQUIRE(client.status == SecurityCode::kIncompleteCredentials);
+      Side other(CredentialUse::kOutbound, {.protocols = version, .certificate = Certificates().user});
+      if (has_certificate) std::swap(client.credentials, other.credentials);
+      Connect(client, server);
+      REQUIRE(client.status == 0);
+      REQUIRE(server.status == 0);
+      CryptoHandle certificate = 0;
+      const SecurityStatus status =
+          Table().query_attribute(server.context, ChannelAttribute::kPeerCertificate, &certificate);
+      CHECK((status == 0) == has_certificate);
+      if (has_certificate) {
+        CHECK(CertContextBytes(certificate) == CertContextBytes(Certificates().user));
+        CertFreeCertificateContext(certificate);
+      }
+    }
+}
+
+TEST_CASE("a request for another handshake is refused or followed, and no data are lost") {
+  for (const bool allows : {false, true}) {
+    CAPTURE(allows);
+    PlainSide server(TLS_server_method(), TLS1_2_VERSION);
+    server.Open();
+    Side client(CredentialUse::kOutbound,
+                {.protocols = ChannelProtocol::kTls12, .allows_renegotiation = allows});
+    do {
+      client.Step(&server.input);
+      server.Step(&client.input);
+    } while (client.status != 0);
+
+    std::string read;
+    server.Say("before ", &client.input);
+    SSL_renegotiate(server.ssl.get());
+    SSL_do_handshake(server.ssl.get());
+    server.Take(&client.input);
+    server.Say("behind ", &client.input);
+    REQUIRE(client.Decrypt(&read) == 0);
+    REQUIRE(client.Decrypt(&read) == SecurityCode::kRenegotiate);
+    if (allows) {
+      while (client.Step(&server.input) != 0) server.Step(&client.input);
+      server.Step(&client.input);
+      REQUIRE(client.Decrypt(&read) == 0);
+      server.Say("anew", &client.input);
+    } else {
+      client.input = client.extra;
+      client.Control({ChannelControl::kAlert, 1, 100}, &server.input);
+      CHECK(server.input[0] == 21);
+    }
+    while (client.Decrypt(&read) == 0) {
+    }
+    CHECK(read == (allows ? "before behind anew" : "before behind "));
+  }
+}
+
+TEST_CASE("a client resumes its session with the same server, and still knows its certificate") {
+  for (const int version : {TLS1_2_VERSION, TLS1_3_VERSION}) {
+    CAPTURE(version);
+    PlainSide server(TLS_server_method(), version);
+    Side client(CredentialUse::kOutbound, {.protocols = 0x3FC0});
+    for (const bool is_second : {false, true}) {
+      server.Open();
+      do {
+        client.Step(&server.input);
+        server.Step(&client.input);
+      } while (client.status != 0);
+      std::string read;
+      while (client.Decrypt(&read) == 0) {
+      }
+      CHECK(SSL_session_reused(server.ssl.get()) == is_second);
+      CryptoHandle certificate = 0;
+      REQUIRE(Table().query_attribute(client.context, ChannelAttribute::kPeerCertificate, &certificate) == 0);
+      CertFreeCertificateContext(certificate);
+      Table().delete_context(&client.context);
+      client.input.clear();
+    }
+  }
+}
+
+TEST_CASE("a key update is answered, and a changed record ends the channel with an alert") {
+  PlainSide server(TLS_server_method(), TLS1_3_VERSION);
+  server.Open();
+  Side client(CredentialUse::kOutbound, {.protocols = ChannelProtocol::kTls13});
+  do {
+    client.Step(&server.input);
+    server.Step(&client.input);
+  } while (client.status != 0);
+  std::string read;
+  while (client.Decrypt(&read) == 0) {
+  }
+  SSL_key_update(server.ssl.get(), SSL_KEY_UPDATE_REQUESTED);
+  server.Say("data", &client.input);
+  REQUIRE(client.Decrypt(&read) == 0);
+  CHECK(read.empty());
+  REQUIRE(client.Decrypt(&read) == 0);
+  CHECK(read == "data");
+  server.input += client.Encrypt("answer");
+  server.Step(&client.input);
+  CHECK(server.read == "answer");
+
+  server.Say("more", &client.input);
+  client.input.back() ^= 1;
+  CHECK(client.Decrypt(&read) == SecurityCode::kDecryptFailure);
+  client.input.clear();
+  client.Step(&server.input);
+  CHECK(!server.input.empty());
+  CHECK(server.Step(&client.input) == SSL_ERROR_SSL);
+}
