@@ -10,9 +10,8 @@ namespace tarn {
 
 class NtlmAuth : public TokenEngine {
  public:
-  void UseVersion2(bool on) {
-    uses_version_2_ = on;
-  }  // else what every server knows, and current ones refuse
+  // Current servers refuse version 1, which old ones want.
+  void UseVersion2(bool on) { uses_version_2_ = on; }
 
  private:
   std::string LogHeading(const TokenRequest& request) const override;

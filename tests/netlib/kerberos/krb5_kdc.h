@@ -23,11 +23,12 @@ class Krb5Kdc {
     folder_ = name;
     port_ = PeerListener().Port();
     const std::string port = std::to_string(port_);
-    std::ofstream(Path("krb5.conf")) << "[libdefaults]\n  default_realm = TEST.LAN\n"
-                                        "  dns_lookup_kdc = false\n  rdns = false\n  allow_rc4 = true\n"
-                                        "  allow_weak_crypto = true\n"
-                                        "[realms]\n  TEST.LAN = {\n    kdc = 127.0.0.1:"
-                                     << port << "\n  }\n";
+    std::ofstream(Path("krb5.conf"))
+        << "[libdefaults]\n  default_realm = TEST.LAN\n"
+           "  dns_lookup_kdc = false\n  dns_canonicalize_hostname = false\n  allow_rc4 = true\n"
+           "  allow_weak_crypto = true\n"
+           "[realms]\n  TEST.LAN = {\n    kdc = 127.0.0.1:"
+        << port << "\n  }\n";
     std::ofstream(Path("kdc.conf")) << "[realms]\n  TEST.LAN = {\n    database_name = " << Path("db")
                                     << "\n    key_stash_file = " << Path("stash")
                                     << "\n    acl_file = " << Path("acl")
@@ -59,6 +60,14 @@ class Krb5Kdc {
                                                                   "KRB5_KDC_PROFILE=" + Path("kdc.conf"),
                                                                   "/usr/sbin/krb5kdc", "-n"});
     program_->AwaitPort(port_);
+  }
+
+  // From here on the machine's own Kerberos knows no other in this process, and in those that it starts.
+  void UseHere() const {
+    setenv("KRB5_CONFIG", Path("krb5.conf").c_str(), 1);
+    setenv("KRB5CCNAME", Path("cache").c_str(), 1);
+    setenv("KRB5_KTNAME", Path("keytab").c_str(), 1);
+    setenv("KRB5RCACHETYPE", "none", 1);  // keeps nothing outside of the folder
   }
 
   std::string Environment() const {

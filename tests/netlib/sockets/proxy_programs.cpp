@@ -3,15 +3,16 @@
 #include <doctest/doctest.h>
 #include <sanitizer/lsan_interface.h>
 #include <sys/mman.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 #include <fstream>
 
+#include "netlib/kerberos/krb5_kdc.h"
 #include "netlib/sockets/peer.h"
 #include "netlib/sockets/program.h"
 #include "netlib/sockets/test_client.h"
 #include "platform/files/temp_folder.h"
-#include "platform/gss/test_realm.h"
 
 using namespace tarn;
 using test::Peer;
@@ -86,11 +87,16 @@ TEST_CASE("squid, which wants NTLM") {
 
 TEST_CASE("squid, which wants Kerberos") {
   __lsan::ScopedDisabler gss_ntlmssp;  // may be asked, too, and never gives back what it has of libcrypto
-  test::TestRealm realm;
-  realm.Administer("addprinc -pw secret ann\naddprinc -randkey HTTP/127.0.0.1\nktadd HTTP/127.0.0.1\n");
-  REQUIRE(chmod(realm.PathOf("keytab").c_str(), 0644) == 0);
-  CheckSquid("negotiate",
-             "/usr/lib/squid/negotiate_kerberos_auth -k " + realm.PathOf("keytab") + " -s GSS_C_NO_NAME",
+  test::Krb5Kdc kdc;
+  const std::string keytab = kdc.Path("keytab");
+  kdc.Admin("addprinc -pw secret ann");
+  kdc.Admin("addprinc -randkey HTTP/127.0.0.1");
+  kdc.Admin("ktadd -k " + keytab + " HTTP/127.0.0.1");
+  kdc.Start();
+  kdc.UseHere();
+  REQUIRE(chmod(kdc.Path("").c_str(), 0755) == 0);  // squid has a user of its own
+  REQUIRE(chmod(keytab.c_str(), 0644) == 0);
+  CheckSquid("negotiate", "/usr/lib/squid/negotiate_kerberos_auth -k " + keytab + " -s GSS_C_NO_NAME",
              "FirewallType=5", "UseSystemSSPI=True");
 }
 

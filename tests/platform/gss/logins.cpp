@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "platform/gss/test_realm.h"
+#include "netlib/kerberos/krb5_kdc.h"
 #include "platform/security/packages.h"
 
 using namespace tarn;
@@ -51,10 +51,13 @@ class Side {
 
 TEST_CASE("Kerberos tells why a login fails, also when it was negotiated") {
   setenv("GSS_MECH_CONFIG", "/dev/null", 1);  // else NTLM takes over where Kerberos fails
-  test::TestRealm realm;
-  realm.Administer(
-      "addprinc -pw secret ann\naddprinc -pw secret jürgen\naddprinc -randkey HTTP/web.test\n"
-      "ktadd HTTP/web.test\n");
+  test::Krb5Kdc kdc;
+  for (const char* query :
+       {"addprinc -pw secret ann", "addprinc -pw secret jürgen", "addprinc -randkey HTTP/web.test"})
+    kdc.Admin(query);
+  kdc.Admin("ktadd -k " + kdc.Path("keytab") + " HTTP/web.test");
+  kdc.Start();
+  kdc.UseHere();
   struct {
     const char* user;
     const char* domain;
@@ -63,7 +66,7 @@ TEST_CASE("Kerberos tells why a login fails, also when it was negotiated") {
     SecurityStatus status;
   } cases[] = {
       {"ann", "", "secret", "HTTP/web.test", SecurityCode::kOk},
-      {"jürgen", "TEST", "secret", "HTTP/web.test", SecurityCode::kOk},
+      {"jürgen", test::Krb5Kdc::kRealm, "secret", "HTTP/web.test", SecurityCode::kOk},
       {"ann", "", "wrong", "HTTP/web.test", SecurityCode::kLogonDenied},
       {"nobody", "", "secret", "HTTP/web.test", SecurityCode::kLogonDenied},
       {"ann", "", "secret", "HTTP/other.test", SecurityCode::kUnknownTarget},
@@ -95,8 +98,11 @@ TEST_CASE("Kerberos tells why a login fails, also when it was negotiated") {
 
 TEST_CASE("a token that is too long for the caller is not cut") {
   setenv("GSS_MECH_CONFIG", "/dev/null", 1);
-  test::TestRealm realm;
-  realm.Administer("addprinc -pw secret ann\naddprinc -randkey HTTP/web.test\n");
+  test::Krb5Kdc kdc;
+  kdc.Admin("addprinc -pw secret ann");
+  kdc.Admin("addprinc -randkey HTTP/web.test");
+  kdc.Start();
+  kdc.UseHere();
   const SecurityIdentity ann{"ann", "", "secret"};
   Side client("Kerberos", CredentialUse::kOutbound, &ann);
   std::string token;
