@@ -6,7 +6,8 @@
 //   …
 //   return core.CloseCache(FlushMode::kNone, PurgeMode::kNone);
 //
-// Opening, closing, deleting and repairing exclude each other, and are refused in an event of the cache: kInvalidContext.
+// Opening, closing, deleting and repairing exclude each other, and are refused in an event of the cache with
+// kInvalidContext.
 #pragma once
 
 #include <functional>

@@ -60,8 +60,16 @@ class CacheEngine {
   using ClearProgress =
       std::function<bool(int64_t done, int64_t total)>;  // false ends it; the total is -1 at first
   [[nodiscard]] int Clear(bool with_changed, bool with_local, const ClearProgress& progress);
-  // The ids of all files that one of the bits selects, of all with 0: 0x1 has changes that the backend lacks, 0x2 hasn't,
-  // 0x4 is local, 0x8 as 0x1, 0x10 is pinned.
+  // The ids of all files that one of the bits selects, of all with 0.
+  struct FileFilter {
+    enum : int32_t {
+      kChanged = 0x1,  // has changes that the backend lacks
+      kUnchanged = 0x2,
+      kLocal = 0x4,
+      kOrphan = 0x8,  // as kChanged
+      kPinned = 0x10,
+    };
+  };
   [[nodiscard]] int EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids);
   [[nodiscard]] int GetStatistics(CacheStatistics* statistics);
   bool HasUnflushedFiles();  // among the closed ones

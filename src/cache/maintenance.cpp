@@ -56,7 +56,6 @@ int CacheEngine::Clear(bool with_changed, bool with_local, const ClearProgress& 
 }
 
 int CacheEngine::EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids) {
-  enum : int32_t { kChanged = 0x1, kUnchanged = 0x2, kLocal = 0x4, kOrphan = 0x8, kPinned = 0x10 };
   CacheLog(LogLevel::kDetails, "Enumerating files");
   const OperationCount::Pass call(calls_);
   if (!call) {
@@ -65,12 +64,13 @@ int CacheEngine::EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids
   }
   const bool is_kept = cache_.settings.cache_mode != CacheMode::kPassThrough;
   for (const FilePtr& file : Files()) {
-    bool is_listed =
-        filter == 0 || ((filter & kLocal) && file->IsLocal()) || ((filter & kPinned) && file->IsPinned());
-    if (!is_listed && !file->IsLocal() && (filter & (kChanged | kUnchanged | kOrphan))) {
+    bool is_listed = filter == 0 || ((filter & FileFilter::kLocal) && file->IsLocal()) ||
+                     ((filter & FileFilter::kPinned) && file->IsPinned());
+    if (!is_listed && !file->IsLocal() &&
+        (filter & (FileFilter::kChanged | FileFilter::kUnchanged | FileFilter::kOrphan))) {
       const bool has_changes = file->HasUnsavedChanges();
-      is_listed = (has_changes && (filter & kOrphan)) ||
-                  (is_kept && (filter & (has_changes ? kChanged : kUnchanged)));
+      is_listed = (has_changes && (filter & FileFilter::kOrphan)) ||
+                  (is_kept && (filter & (has_changes ? FileFilter::kChanged : FileFilter::kUnchanged)));
     }
     if (!is_listed) continue;
     ids->push_back(file->Id());

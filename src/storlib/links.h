@@ -59,7 +59,7 @@ struct StorLibNetworkName {
 // The same for what the calling thread sees.
 [[nodiscard]] bool StorLibGetSymLinkCount(uint32_t storage, uint32_t* count);
 [[nodiscard]] bool StorLibGetSymLink(uint32_t storage, uint32_t index, StorLibLink* link);
-// The network name of a drive; kFileNotFound.
+// The network name of a drive; kFileNotFound when it has none.
 [[nodiscard]] bool StorLibFindNetworkLink(uint32_t storage, const StorLibScope& scope, bool session_local,
                                           std::u16string_view drive, StorLibLink* link);
 

@@ -43,7 +43,8 @@ constexpr size_t kMediaRecordSize = 44;
 [[nodiscard]] bool StorLibInsertMediaWaitForCompletion(platform::DeviceHandle media);
 [[nodiscard]] bool StorLibRemoveMediaEx(uint32_t id, bool force);
 
-// Calls back, on a thread of its own, when somebody ejects the storage. One for each storage: kAlreadyExists.
+// Calls back, on a thread of its own, when somebody ejects the storage. A storage has one; a second is
+// kAlreadyExists.
 [[nodiscard]] bool StorLibStartNotificationThread(uint32_t id, std::function<void(uint32_t id)> ejected);
 void StorLibStopNotificationThread(uint32_t id);
 

@@ -31,7 +31,7 @@ class FileReader {
   // For the last close in CacheMode::kPassThrough: the backend hears that no more is read, if anything was.
   [[nodiscard]] int EndPassThrough();
 
-  // Returns when the range is here, or with what prevents it. `token` ends the wait of a task: kCancelled.
+  // Returns when the range is here, or with what prevents it. `token` ends the wait of a task with kCancelled.
   [[nodiscard]] int Fetch(FileRange range, const CancelToken* token = nullptr);
   // The same in the background.
   void Prefetch(FileRange range);
@@ -61,7 +61,6 @@ class FileReader {
   int Run(int task, const CancelToken& token);
   ReadPiece* TakePiece(int task, const CancelToken& token);
   [[nodiscard]] int FetchPiece(ReadPiece& piece, const CancelToken& token);
-  [[nodiscard]] int StorePiece(ReadPiece& piece, std::span<const uint8_t> bytes);
   [[nodiscard]] int StoreMissing(ReadPiece& piece, int64_t end,
                                  const std::function<int(FileRange slice)>& store);
   void FinishPiece(const ReadPiece& piece, int error);

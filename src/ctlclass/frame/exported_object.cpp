@@ -193,10 +193,7 @@ int ExportedObject::Do(int32_t number, int32_t count, int64_t* values, int32_t* 
   constexpr MethodRow kConfig = {0, "text -> text", nullptr};
   const bool is_config = item.number == tables_.config_method;
   const MethodRow* row = is_config ? &kConfig : FindRow(tables_.methods, item.number);
-  if (row == nullptr) {
-    const bool is_missing = item.number > 1 && item.number <= tables_.last_missing;
-    return FinishCall(is_missing ? Core().SetErrorFromSystem(platform::SystemError::kNotSupported) : 0);
-  }
+  if (row == nullptr) return FinishCall(0);
   const MethodParameters& parameters = row->parameters;
   if (count < parameters.inputs || (values == nullptr && (parameters.inputs > 0 || parameters.answers)))
     return FinishCall(Core().SetErrorFromSystem(platform::SystemError::kInvalidParameter));

@@ -23,7 +23,6 @@ struct FamilyTables {
   int32_t config_method;
   std::span<const PropertyRow> properties;
   std::span<const MethodRow> methods;
-  int32_t last_missing = 0;  // methods of the public header up to this one that have no row can't be done yet
 };
 
 // What Create was given.

@@ -62,13 +62,6 @@ int32_t FuseModeForCreation(int32_t attributes) {
          (attributes & FileAttribute::kDirectory ? FuseMode::kDirectory : FuseMode::kFile);
 }
 
-int32_t FuseModeFromAttributes(int64_t attributes) {
-  const bool is_normal = attributes & FileAttribute::kNormal;
-  const bool is_directory = attributes & FileAttribute::kDirectory;
-  return (is_normal ? FuseMode::kFile : 0) | (is_directory ? FuseMode::kDirectory : 0) | FuseMode::kReadable |
-         (attributes & FileAttribute::kReadOnly ? 0 : FuseMode::kWritable);
-}
-
 uint32_t AttributesFromFuseMode(int32_t mode) {
   uint32_t attributes = 0;
   if (mode & FuseMode::kDirectory) attributes |= FileAttribute::kDirectory;

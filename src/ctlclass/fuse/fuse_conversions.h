@@ -15,7 +15,6 @@ int32_t FuseFlagsFromAccess(int32_t desired_access);
 // `attributes` are those of a create request, with the caller's hints in the upper bits.
 int32_t FuseFlagsFromHints(int32_t attributes);
 int32_t FuseModeForCreation(int32_t attributes);
-int32_t FuseModeFromAttributes(int64_t attributes);
 uint32_t AttributesFromFuseMode(int32_t mode);
 
 void InformationFromFuse(const FuseStat& stat, TarnEvents::Information* information);

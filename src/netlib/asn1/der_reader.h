@@ -35,7 +35,8 @@ size_t DerTlvLength(ByteView list);
 // Whether the bytes are one element and nothing else.
 bool DerIsSingleElement(ByteView bytes);
 
-// Takes the first element's header off the front and leaves its contents and all that follows. kBadElement.
+// Takes the first element's header off the front and leaves its contents and all that follows. kBadElement
+// when the header is cut or tells of more bytes than there are.
 [[nodiscard]] int DerStripHeader(ByteView* bytes, uint8_t* tag = nullptr);
 
 }  // namespace tarn::pki

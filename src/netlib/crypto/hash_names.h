@@ -9,7 +9,7 @@ namespace tarn::crypto {
 
 // Appends what stands before the digest in a PKCS #1 signature (RFC 8017, 9.2); its last byte is the digest's length.
 // Without a name SHA-1 is meant, "MD5SHA1" has that length alone, and "RAW" empties the output.
-// CryptoError::kUnknownHashName.
+// Any other name is CryptoError::kUnknownHashName.
 [[nodiscard]] int HashDigestInfoPrefix(const char* name, ByteString& out);
 
 // Whether RSA may sign and verify with the hash while UseFIPSCompliantAPI is on.

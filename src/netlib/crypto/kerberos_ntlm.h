@@ -20,10 +20,10 @@ uint32_t ReadUInt32BigEndian(ByteView bytes);  // missing bytes count as 0
 
 // Seven bytes of key become the eight of DES, with odd parity.
 void DesExpandKey56(uint8_t* key);
-// One block of 8 bytes under such a key, appended. kRefusedInFips.
+// One block of 8 bytes under such a key, appended. Both are refused with kRefusedInFips in FIPS mode.
 [[nodiscard]] int DesEcbEncrypt7ByteKey(ByteView key, ByteView block, ByteString& out);
 // The answer to a challenge of 8 bytes in version 1 of NTLM: 24 bytes, appended. Up to 21 bytes of key count, zeros
-// stand for missing ones. kRefusedInFips.
+// stand for missing ones.
 [[nodiscard]] int NtlmDesResponse(ByteView key, ByteView challenge, ByteString& out);
 
 }  // namespace tarn::crypto

@@ -18,7 +18,7 @@ namespace tarn::pubkey {
                                         ByteString* error_text = nullptr);
 
 // "RSA", "DSA", "ECDSA_P256", "ECDSA_SECP256K1", "ECDSA_BRAINPOOLP256R1", "ED25519" and the like, in any
-// case. The size counts for the first two. CryptoError::kUnknownAlgorithm.
+// case. The size counts for the first two. Other names are CryptoError::kUnknownAlgorithm.
 [[nodiscard]] int CreateKeyByAlgorithmName(const char* name, int bits, KeyContainer& key);
 
 // Computes the numbers that speed up the private operation, and the public point.

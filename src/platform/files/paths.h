@@ -14,7 +14,8 @@
 
 namespace tarn::platform {
 
-// The host's path in UTF-8: kInvalidName for a text that UTF-8 can't hold, kInvalidDrive.
+// The host's path in UTF-8: kInvalidName for a text that UTF-8 can't hold, kInvalidDrive for a drive that there
+// isn't.
 [[nodiscard]] int HostPath(const char16_t* name, std::string* path);
 
 bool IsOnDrive(const char16_t* name);  // whether it begins with a drive letter

@@ -129,10 +129,6 @@ int RegistryDeleteValue(std::u16string_view path, std::u16string_view name) {
   });
 }
 
-int RegistryCreateKey(std::u16string_view path) {
-  return RegistryWriteAll(path, {});
-}
-
 int RegistryDeleteKey(std::u16string_view path) {
   return ChangeKeys([&](std::vector<RegistryKey>* keys) -> int {
     RegistryKey* key = FindKey(keys, path);

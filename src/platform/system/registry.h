@@ -41,7 +41,6 @@ struct NamedValue {
 };
 [[nodiscard]] int RegistryWriteAll(std::u16string_view key, const std::vector<NamedValue>& values);
 [[nodiscard]] int RegistryDeleteValue(std::u16string_view key, std::u16string_view name);
-[[nodiscard]] int RegistryCreateKey(std::u16string_view key);
 [[nodiscard]] int RegistryDeleteKey(
     std::u16string_view key);  // one that has keys below it stays: kAccessDenied
 [[nodiscard]] int RegistryDeleteTree(std::u16string_view key);  // with all below it

@@ -3,7 +3,6 @@
 #include <iconv.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <string>
 #include <string_view>
@@ -15,8 +14,6 @@
 namespace tarn::platform {
 
 namespace {
-
-std::atomic<int> ansi_code_page{CodePage::kUtf8};
 
 constexpr char32_t kReplacement = 0xFFFD;
 
@@ -289,11 +286,7 @@ int WideCharToMultiByte(int code_page, const char16_t* text, int length, char* o
 }
 
 int GetACP() {
-  return ansi_code_page;
-}
-
-void SetACP(int code_page) {
-  ansi_code_page = code_page;
+  return CodePage::kUtf8;
 }
 
 }  // namespace tarn::platform

@@ -34,8 +34,7 @@ int MultiByteToWideChar(int code_page, const char* text, int length, char16_t* o
 int WideCharToMultiByte(int code_page, const char16_t* text, int length, char* out, int capacity,
                         unsigned options = 0);
 
-// The machine's ANSI code page: 65001 unless a test plays another machine.
+// The machine's ANSI code page, which is UTF-8.
 int GetACP();
-void SetACP(int code_page);
 
 }  // namespace tarn::platform

@@ -85,7 +85,8 @@ class ByteString {
   [[nodiscard]] int WriteAt(int position, const void* source, int source_offset, int count);
   [[nodiscard]] int Concat(const ByteString& a, const ByteString& b);
 
-  // UTF-16 as bytes, little-endian; both directions count the terminator in the length. kConversionFailed.
+  // UTF-16 as bytes, little-endian; both directions count the terminator in the length. kConversionFailed
+  // for a text that the code page doesn't have.
   [[nodiscard]] int AssignUtf16FromCodePage(const char* text, int code_page);
   [[nodiscard]] int AssignMultiByteFromUtf16(const char16_t* text, int code_page);
   [[nodiscard]] int AppendUtf8(const char* text);  // from the machine's code page

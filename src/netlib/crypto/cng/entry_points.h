@@ -96,7 +96,7 @@ struct CngEntryPoints {
 CngEntryPoints& Cng();
 
 // The provider of an algorithm, opened by whoever needs it first and then kept for the whole process. The
-// platform's status, or kNotOnPlatform.
+// platform's status, or kNotOnPlatform where its functions aren't loaded.
 [[nodiscard]] int CngOpenProvider(const char16_t* algorithm, uint32_t flags,
                                   platform::CryptoHandle* provider);
 

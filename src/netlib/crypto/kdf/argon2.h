@@ -27,8 +27,8 @@ struct Argon2Parameters {
 };
 
 struct Argon2 {
-  // The output becomes `length` bytes. CryptoError::kUnavailable for parameters that the RFC excludes, kRefusedInFips,
-  // Error::kOutOfMemory.
+  // The output becomes `length` bytes. CryptoError::kUnavailable for parameters that the RFC excludes, kRefusedInFips in
+  // FIPS mode, Error::kOutOfMemory when the memory that they ask for isn't there.
   [[nodiscard]] static int DeriveKey(const Argon2Parameters& parameters, ByteView password, int length,
                                      ByteString& out);
 };

@@ -8,7 +8,8 @@
 
 namespace tarn::crypto {
 
-// Does nothing for another name than "bcrypt" in any case. No rounds count as one. kRefusedInFips.
+// Does nothing for another name than "bcrypt" in any case. No rounds count as one. kRefusedInFips in FIPS
+// mode.
 [[nodiscard]] int BcryptPbkdf(std::string_view password, const char* kdf_name, ByteView salt, uint32_t rounds,
                               ByteString& key, ByteString& iv);
 

@@ -41,7 +41,7 @@ class RandomGenerator {
   // The one that serves whoever has none of his own.
   static RandomGenerator& Process();
 
-  // 0 or CryptoError::kNotOnPlatform.
+  // CryptoError::kNotOnPlatform when the system gives no random bytes.
   [[nodiscard]] int GetBytes(void* buffer, size_t count);
   [[nodiscard]] int GetNonZeroBytes(void* buffer, size_t count);
   // The string becomes `count` random bytes of Process(); on failure it is empty.

@@ -26,7 +26,7 @@ bool GzipSkipHeader(ByteView buffer, size_t* position);
 
 class GzipHeaderReader {
  public:
-  // Takes the header's bytes off the front of the input. kInvalidHeader.
+  // Takes the header's bytes off the front of the input. kInvalidHeader when it isn't one.
   [[nodiscard]] int Read(ByteView* input);
   bool IsComplete() const { return field_ == kDone; }
 

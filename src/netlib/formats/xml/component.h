@@ -27,7 +27,8 @@ class XmlComponent : public ComponentBase, public XmlEventHandler {
 
   void Reset();
 
-  // A whole document, from a file or, without a name, from a stream. kCannotOpenFile.
+  // A whole document, from a file or, without a name, from a stream. kCannotOpenFile when there is no such
+  // file.
   [[nodiscard]] int ParseFile(const char* name, CallerStream* stream, bool owns_stream);
   // A document, or the next part of one; Finish says that it was the last.
   [[nodiscard]] int ParseText(const char* text);
@@ -35,7 +36,8 @@ class XmlComponent : public ComponentBase, public XmlEventHandler {
 
   [[nodiscard]] int SetXPath(const char* path);
   XmlDomCursor Selected() { return {reader_.Dom(), reader_.Dom().Selected()}; }
-  // The selected element's markup, with its tags or without. kNoOriginalText.
+  // The selected element's markup, with its tags or without. kNoOriginalText unless KeepOriginalText is
+  // on.
   [[nodiscard]] int GetXSubTree(std::string_view* text);
   [[nodiscard]] int GetXContents(std::string_view* text);
 

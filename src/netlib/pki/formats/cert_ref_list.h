@@ -25,7 +25,8 @@ class CertRefList {
 
   std::vector<const X509Certificate*> Certificates() const;  // of all entries
 
-  // Selects by a text as subject_selector.h says, also inside an only entry that holds several certificates. kNotFound.
+  // Selects by a text as subject_selector.h says, also inside an only entry that holds several certificates. kNotFound
+  // when none fits.
   [[nodiscard]] int SelectBySubject(std::string_view selector);
   // Selects the certificate with that DER; false without it.
   [[nodiscard]] bool SelectByEncoded(ByteView der);

@@ -11,7 +11,7 @@ namespace tarn::pki {
 [[nodiscard]] int Pkcs8PrivateKeyParse(ByteView der, pubkey::KeyContainer& key);
 
 // An EncryptedPrivateKeyInfo. kNoSuchForm for a wrong password, a damaged key and an unknown scheme alike;
-// CryptoError::kRefusedInFips.
+// CryptoError::kRefusedInFips when FIPS mode excludes its scheme.
 [[nodiscard]] int Pkcs8EncryptedKeyParse(ByteView der, std::string_view password, pubkey::KeyContainer& key);
 
 // "PRIVATE KEY", or with a password "ENCRYPTED PRIVATE KEY". The codes are those of KeyToPkcs8.

@@ -38,7 +38,8 @@ struct PbePassword {
 // comes out: the plain text of all such files is one element.
 [[nodiscard]] int PbeDecrypt(ByteView data, ByteView algorithm, PbePassword& password, ByteString& out);
 
-// Encrypts with a cipher of PBES2 or a scheme of PKCS #12, and writes its AlgorithmIdentifier. kUnsupported.
+// Encrypts with a cipher of PBES2 or a scheme of PKCS #12, and writes its AlgorithmIdentifier. Others are
+// kUnsupported.
 [[nodiscard]] int PbeEncrypt(ByteView data, std::string_view oid, std::string_view password,
                              DerWriter& algorithm, ByteString& out);
 

@@ -23,7 +23,7 @@ void SshPublicKeyWrite(const KeyContainer& key, SshWriter& writer);
 // The fields behind the type's name. kBadData for a type that is unknown or a key that is damaged.
 [[nodiscard]] int SshPublicFieldsRead(std::string_view type, SshReader& reader, KeyContainer& key);
 
-// A key's bytes, or a line of text with them in Base64. kBadData.
+// A key's bytes, or a line of text with them in Base64; else kBadData.
 [[nodiscard]] int SshPublicKeyBlobParse(ByteView data, KeyContainer& key);
 
 // "ssh-ed25519 AAAA… comment"; without a comment the blank before it stays.

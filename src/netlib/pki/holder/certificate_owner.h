@@ -52,7 +52,7 @@ class CertificateOwnerBase : public ComponentBase {
   bool HasPrivateKey() const;
 
   // The selected key in XML, nothing for one that has no such form; or the certificate, and without one its key.
-  // kNothingSelected.
+  // kNothingSelected while nothing is.
   [[nodiscard]] int GetKeyXml(bool with_private_key, ByteString& out);
   [[nodiscard]] int GetXml(bool with_private_key, ByteString& out);
 

@@ -36,7 +36,8 @@ String KeyParameterName(const CertRef& item);         // of an elliptic curve it
 // "RSA_SHA256_PSS"
 String SignatureAlgorithmName(const CertRef& item, const char* hash_name, bool is_pss);
 
-// The certificate as PEM; for a bare key one is made. kNoCertificate when that fails, kRefusedInFips.
+// The certificate as PEM; for a bare key one is made. kNoCertificate when that fails, kRefusedInFips when FIPS
+// mode excludes the signature.
 [[nodiscard]] int EncodedText(const CertRef& item, ByteString& text);
 
 // Whether the second one's certificate names itself as the issuer of the first one's, and signed it.

@@ -66,7 +66,8 @@ class BigInteger {
   // the operation fails it stays as it is.
 
   [[nodiscard]] int PowWord(int exponent, BigInteger& result) const;  // kNegativeExponent
-  // All results lie in 0 to modulus - 1. kModulusNotPositive, kNotInvertible.
+  // All results lie in 0 to modulus - 1; kModulusNotPositive for one below 1, kNotInvertible for a common
+  // factor.
   [[nodiscard]] int Mod(const BigInteger& modulus, BigInteger& result) const;
   [[nodiscard]] int ModInverse(const BigInteger& modulus, BigInteger& result) const;
   [[nodiscard]] int ModPow(const BigInteger& exponent, const BigInteger& modulus, BigInteger& result) const;

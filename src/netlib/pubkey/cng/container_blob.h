@@ -5,7 +5,8 @@
 
 namespace tarn::pubkey {
 
-// The private key as RSAPRIVATEBLOB or ECCPRIVATEBLOB. kNoPrivatePart, kKeyKindRefused, kEcUnsupported.
+// The private key as RSAPRIVATEBLOB or ECCPRIVATEBLOB. kNoPrivatePart for a public key, kKeyKindRefused for DSA,
+// kEcUnsupported for a curve that the platform hasn't.
 [[nodiscard]] int KeyToCngPrivateBlob(const KeyContainer& key, ByteString& blob);
 
 // Missing numbers of an RSA key are computed by the platform. Blobs of other keys leave the container as it

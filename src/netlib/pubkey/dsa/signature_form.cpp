@@ -31,23 +31,22 @@ int AppendInteger(ByteView number, ByteString& out) {
   return out.AppendBytes(number.data(), static_cast<int>(number.size()));
 }
 
-// Takes one INTEGER off the front; false when there is none.
-bool TakeInteger(ByteView& rest, ByteView* number) {
-  if (rest.size() < 2 || rest[0] != kInteger || rest[1] > rest.size() - 2) return false;
-  *number = rest.subspan(2, rest[1]);
-  rest = rest.subspan(2 + size_t{rest[1]});
-  return true;
-}
-
 // The SEQUENCE's length may have one byte or two; it isn't looked at.
 bool ParseSignature(ByteView signature, DsaSignatureParts* parts) {
   if (signature.size() < 6 || signature[0] != kSequence) return false;
   if (signature[1] >= 0x80 && signature[1] != kOneLengthByte) return false;
   ByteView rest = signature.subspan(signature[1] == kOneLengthByte ? 3 : 2);
-  return TakeInteger(rest, &parts->r) && TakeInteger(rest, &parts->s);
+  return TakeDerInteger(rest, &parts->r) && TakeDerInteger(rest, &parts->s);
 }
 
 }  // namespace
+
+bool TakeDerInteger(ByteView& rest, ByteView* number) {
+  if (rest.size() < 2 || rest[0] != kInteger || rest[1] > rest.size() - 2) return false;
+  *number = rest.subspan(2, rest[1]);
+  rest = rest.subspan(2 + size_t{rest[1]});
+  return true;
+}
 
 int DsaRawSignatureToDer(ByteView raw, ByteString& out) {
   String integers;

@@ -22,6 +22,9 @@ inline bool IsRawSignature(ByteView signature, int order_length) {
 // Replaces the output with r and s, each as long as the order. What isn't DER is copied as it is.
 [[nodiscard]] int DerDecodeDsaSignature(ByteView signature, int order_length, ByteString& out);
 
+// Takes one INTEGER off the front; false when there is none.
+bool TakeDerInteger(ByteView& rest, ByteView* number);
+
 // True for two INTEGERs in a SEQUENCE, all with lengths of one byte; the parts lie inside the signature.
 // Bytes may follow, and the SEQUENCE's own length is not compared with what is in it.
 bool IsDerDsaSignature(ByteView signature, DsaSignatureParts* parts);

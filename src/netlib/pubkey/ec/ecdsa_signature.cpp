@@ -8,7 +8,7 @@ namespace tarn::pubkey {
 
 namespace {
 
-constexpr uint8_t kSequence = 0x30, kInteger = 0x02;
+constexpr uint8_t kSequence = 0x30;
 
 // Takes the SEQUENCE's tag and length off the front; false when it reaches beyond the data.
 bool TakeSequenceHeader(ByteView& data) {
@@ -25,17 +25,10 @@ bool TakeSequenceHeader(ByteView& data) {
   return length <= data.size();
 }
 
-bool TakeInteger(ByteView& data, ByteView* number) {
-  if (data.size() < 2 || data[0] != kInteger || data[1] > data.size() - 2) return false;
-  *number = data.subspan(2, data[1]);
-  data = data.subspan(2 + size_t{data[1]});
-  return true;
-}
-
 }  // namespace
 
 bool DerDecodeEcdsaSignature(ByteView signature, ByteView* r, ByteView* s) {
-  return TakeSequenceHeader(signature) && TakeInteger(signature, r) && TakeInteger(signature, s);
+  return TakeSequenceHeader(signature) && TakeDerInteger(signature, r) && TakeDerInteger(signature, s);
 }
 
 int EcdsaDerToRawSignature(ByteView signature, int curve_id, ByteString& out) {

@@ -31,8 +31,8 @@ std::u16string_view DriveOfLink(std::u16string_view name);
 int AnswerLink(ControlCall& call,
                const Link& link);  // kMoreData still delivers the header, which has the length
 
-[[nodiscard]] int AddLink(uint32_t storage, const Link& link);  // kAlreadyExists
-// Gives the removed link's flags; kFileNotFound.
+[[nodiscard]] int AddLink(uint32_t storage, const Link& link);  // kAlreadyExists for a taken name
+// Gives the removed link's flags; kFileNotFound when there is no such link.
 [[nodiscard]] int RemoveLink(uint32_t storage, const Link& link, uint32_t* flags);
 void RemoveLinksOf(uint32_t storage);
 

@@ -131,10 +131,6 @@ int VolumeClient::GetSize(ByteCount* size) {
   return WaitFor(GetVolumeSize(volume_), size);
 }
 
-int VolumeClient::GetLabel(VolumeLabel* label) {
-  return WaitFor(GetVolumeLabel(volume_), label);
-}
-
 int VolumeClient::SetLabel(std::u16string label) {
   return WaitFor(SetVolumeLabel(volume_, std::move(label)));
 }

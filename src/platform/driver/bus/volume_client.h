@@ -64,7 +64,6 @@ class VolumeClient {
   [[nodiscard]] int GetInformation(std::u16string path, NamedInformation* information);
 
   [[nodiscard]] int GetSize(ByteCount* size);
-  [[nodiscard]] int GetLabel(VolumeLabel* label);
   [[nodiscard]] int SetLabel(std::u16string label);
   [[nodiscard]] int GetNameById(uint64_t id, std::u16string* path);
   [[nodiscard]] int Flush();

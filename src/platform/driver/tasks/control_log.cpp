@@ -27,11 +27,6 @@ void ControlLog::FailNext(uint32_t code, int error, int times) {
   failures_[code] = {error, times};
 }
 
-std::vector<LoggedControl> ControlLog::Controls() const {
-  std::lock_guard lock(mutex_);
-  return controls_;
-}
-
 int ControlLog::Count(uint32_t code) const {
   std::lock_guard lock(mutex_);
   return static_cast<int>(std::ranges::count(controls_, code, &LoggedControl::code));

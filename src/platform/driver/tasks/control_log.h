@@ -28,7 +28,6 @@ class ControlLog {
   ControlLog& operator=(const ControlLog&) = delete;
 
   void FailNext(uint32_t code, int error, int times = 1);
-  std::vector<LoggedControl> Controls() const;  // all but the workers' fetches
   int Count(uint32_t code) const;
 
  private:
