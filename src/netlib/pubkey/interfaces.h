@@ -33,6 +33,8 @@ struct RsaEncryptionPadding {
   const char* mgf1_hash_name = nullptr;  // "SHA1" without; the platform takes the other one
 };
 
+using TlsSecretBytes = std::span<uint8_t, 48>;
+
 class RsaAlgorithm {
  public:
   virtual ~RsaAlgorithm() = default;
@@ -47,9 +49,12 @@ class RsaAlgorithm {
                                  ByteString& signature) = 0;
   [[nodiscard]] virtual int Encrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) = 0;
   // With PKCS #1 v1.5 the result tells whether the padding was right. Who answers a peer must not show that, neither in
-  // words nor in time: a peer that can ask often enough learns any message by it (Bleichenbacher, 1998). Go on with
-  // random bytes instead, as RFC 5246, 7.4.7.1 does.
+  // words nor in time: a peer that can ask often enough learns any message by it (Bleichenbacher, 1998). TLS has an
+  // operation of its own.
   [[nodiscard]] virtual int Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) = 0;
+  // The pre-master secret of a TLS client (RFC 5246, 7.4.7.1). `secret` holds random bytes and becomes what the client
+  // sent, when that has the right form and begins with the version. Neither the result nor the time tells which it is.
+  [[nodiscard]] virtual int DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret) = 0;
   [[nodiscard]] virtual int Reset() = 0;
   // Fills the numbers that speed up the private operation, where the record lacks them.
   [[nodiscard]] virtual int CompleteKey(RsaKeyData& key) = 0;

@@ -149,6 +149,7 @@ int TlsEngine::SendRaw() {
     std::swap(bytes, output_);
     return 0;
   }
+  if (output_.IsEmpty()) has_key_update_waiting = false;
   return 0;
 }
 

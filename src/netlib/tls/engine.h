@@ -110,6 +110,9 @@ class TlsEngine {
   // Bytes of records that a server still passes over, since a client may have sent early data that nobody can open.
   size_t early_data_to_skip = 0;
 
+  // The answer to a KeyUpdate waits to leave; it answers those that come meanwhile, too.
+  bool has_key_update_waiting = false;
+
   TlsNegotiated negotiated;
 
   // The connection's one way to fail, for whatever the peer did wrong. Sends the alert, unless it is kNone, reports code and

@@ -19,7 +19,7 @@ using ByteSpan = std::span<const uint8_t>;
 
 // How RSA wraps what it signs or encrypts.
 struct RsaWrapping {
-  enum Kind { kNone, kPkcs1, kOaep, kPss } kind = kNone;
+  enum Kind { kNone, kBare, kPkcs1, kOaep, kPss } kind = kNone;
   std::u16string_view hash = {};  // none: a PKCS #1 signature without DigestInfo
   ByteSpan label = {};
   int salt_length = 0;

@@ -96,6 +96,7 @@ const KeyPairAlgorithm* const kAlgorithms[] = {&kRsaAlgorithm, &kEccAlgorithm};
 
 RsaWrapping WrappingOf(const NCryptPadding* padding, uint32_t flags) {
   RsaWrapping wrapping;
+  if ((flags & NCryptFlag::kNoPadding) != 0) wrapping.kind = RsaWrapping::kBare;
   if ((flags & NCryptFlag::kPkcs1) != 0) wrapping.kind = RsaWrapping::kPkcs1;
   if ((flags & NCryptFlag::kOaep) != 0) wrapping.kind = RsaWrapping::kOaep;
   if ((flags & NCryptFlag::kPss) != 0) wrapping.kind = RsaWrapping::kPss;

@@ -20,6 +20,7 @@ constexpr char16_t kSoftwareKeyStore[] = u"Microsoft Software Key Storage Provid
 constexpr char16_t kPlatformKeyStore[] = u"Microsoft Platform Crypto Provider";
 
 struct NCryptFlag {
+  static constexpr uint32_t kNoPadding = 0x01;
   static constexpr uint32_t kPkcs1 = 0x02;
   static constexpr uint32_t kOaep = 0x04;
   static constexpr uint32_t kPss = 0x08;

@@ -159,6 +159,7 @@ class RsaPair : public KeyPair {
   }
 
   static bool PrepareEncryption(EVP_PKEY_CTX* context, const RsaWrapping& wrapping) {
+    if (wrapping.kind == RsaWrapping::kBare) return EVP_PKEY_CTX_set_rsa_padding(context, RSA_NO_PADDING) > 0;
     if (wrapping.kind == RsaWrapping::kPkcs1)
       return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PADDING) > 0;
     const char* hash = LibcryptoHash(wrapping.hash);

@@ -5,6 +5,7 @@
 #include "netlib/crypto/hash_names.h"
 #include "netlib/pubkey/cng/rsa_key_blob.h"
 #include "netlib/pubkey/errors.h"
+#include "netlib/pubkey/rsa/rsa_padding.h"
 
 namespace tarn::pubkey {
 
@@ -110,6 +111,19 @@ int CngRsa::Encrypt(ByteView data, const RsaEncryptionPadding& padding, ByteStri
 
 int CngRsa::Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) {
   return Crypt(Cng().ncrypt.Decrypt, key_, data, padding, out);
+}
+
+int CngRsa::DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret) {
+  if (!key_) return PubkeyError::kNoKeyHandle;
+  String block;
+  const auto length = static_cast<uint32_t>(data.size());
+  auto result = static_cast<uint32_t>(data_.ModulusBytes());
+  if (int error = block.SetLength(static_cast<int>(result))) return error;
+  if (int error = Cng().ncrypt.Decrypt(key_.Get(), data.data(), length, nullptr, block.Bytes(), result, &result,
+                                       NCryptFlag::kNoPadding))
+    return error;
+  TakeTlsSecret(ByteView(block).first(result), version, secret);
+  return 0;
 }
 
 int CngRsa::Reset() {

@@ -18,6 +18,7 @@ class CngRsa : public RsaAlgorithm {
                          ByteString& signature) override;
   [[nodiscard]] int Encrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) override;
   [[nodiscard]] int Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) override;
+  [[nodiscard]] int DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret) override;
   [[nodiscard]] int Reset() override;
   [[nodiscard]] int CompleteKey(RsaKeyData& key) override;
 

@@ -113,18 +113,29 @@ int RsaEngine::RawPublic(ByteView data, ByteString& out) const {
 
 // With a wrong number in the key, or a third prime, the theorem's result is right modulo one prime alone, and whoever
 // sees it has that prime. So it has to lead back to the input, else the long way is taken.
-int RsaEngine::PrivateOperation(ByteView data, ByteString& out) const {
-  const BigInteger input = BigInteger::FromBytes(data);
+int RsaEngine::PrivatePower(const BigInteger& input, BigInteger& result) const {
   const bool can_check = !key_.e.IsEmpty();
-  BigInteger result;
   if (can_check && HasCrtNumbers(key_) && CrtPower(key_, input, result) == 0 &&
       LeadsBack(key_, result, input))
-    return result.ToUnsignedBytes(out);
+    return 0;
   if (key_.d.IsEmpty() || key_.n.IsEmpty()) return PubkeyError::kRsaNoPrivateKey;
   if (int error = input.ModPow(BigInteger::FromBytes(key_.d), BigInteger::FromBytes(key_.n), result))
     return error;
-  if (can_check && !LeadsBack(key_, result, input)) return PubkeyError::kRsaNoPrivateKey;
-  return result.ToUnsignedBytes(out);
+  return can_check && !LeadsBack(key_, result, input) ? int{PubkeyError::kRsaNoPrivateKey} : 0;
+}
+
+// (c * r ^ e) ^ d is c ^ d * r, for a random r.
+int RsaEngine::PrivateOperation(ByteView data, BigInteger& result) const {
+  const BigInteger input = BigInteger::FromBytes(data), n = BigInteger::FromBytes(key_.n);
+  if (key_.e.IsEmpty() || n.Sign() == 0) return PrivatePower(input, result);
+  BigInteger mask, mask_inverse, mask_power, masked;
+  if (int error = BigInteger::RandomBelow(n, mask)) return error;
+  // Without an inverse the number would be a factor of the modulus, or zero.
+  if (mask.ModInverse(n, mask_inverse) != 0) return PrivatePower(input, result);
+  if (int error = mask.ModPow(BigInteger::FromBytes(key_.e), n, mask_power)) return error;
+  if (int error = input.Mul(mask_power).Mod(n, masked)) return error;
+  if (int error = PrivatePower(masked, masked)) return error;
+  return masked.Mul(mask_inverse).Mod(n, result);
 }
 
 int RsaEngine::CheckDigest(ByteView digest, ByteView digest_info) const {
@@ -134,7 +145,8 @@ int RsaEngine::CheckDigest(ByteView digest, ByteView digest_info) const {
 
 int RsaEngine::Sign(ByteView digest, const char* hash_name, const RsaSignaturePadding& padding,
                     ByteString& signature) {
-  String digest_info, block, value;
+  String digest_info, block;
+  BigInteger value;
   if (!padding.pss)
     if (int error = crypto::HashDigestInfoPrefix(hash_name, digest_info)) return error;
   if (digest.empty()) return PubkeyError::kRsaNoDigest;
@@ -143,8 +155,7 @@ int RsaEngine::Sign(ByteView digest, const char* hash_name, const RsaSignaturePa
                                 : EncodePkcs1Signature(digest, digest_info, ModulusLength(), block);
   if (error != 0) return error;
   if (int failed = PrivateOperation(block, value)) return failed;
-  if (int failed = BytesPadLeftZeros(value, ModulusLength())) return failed;
-  return value.CopyTo(signature);
+  return value.ToUnsignedBytes(signature, ModulusLength());
 }
 
 int RsaEngine::Verify(ByteView digest, const char* hash_name, ByteView signature,
@@ -184,11 +195,20 @@ int RsaEngine::Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteS
   if (ModulusLength() < overhead) return PubkeyError::kRsaModulusTooShort;
 
   String block;
-  if (int error = PrivateOperation(data, block)) return error;
-  if (block.Length() > ModulusLength()) return PubkeyError::kRsaBadBlock;
-  if (!padding.oaep) return DecodePkcs1Message(block, out);
-  if (int error = BytesPadLeftZeros(block, ModulusLength())) return error;
-  return DecodeOaep(block, padding, out);
+  BigInteger value;
+  if (int error = PrivateOperation(data, value)) return error;
+  if (int error = value.ToUnsignedBytes(block, padding.oaep ? ModulusLength() : 0)) return error;
+  return padding.oaep ? DecodeOaep(block, padding, out) : DecodePkcs1Message(block, out);
+}
+
+int RsaEngine::DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret) {
+  String block;
+  BigInteger value;
+  if (int error = block.SetLength(ModulusLength())) return error;
+  if (int error = PrivateOperation(data, value)) return error;
+  value.ToBytesBE(block.Bytes(), static_cast<size_t>(block.Length()));
+  TakeTlsSecret(block, version, secret);
+  return 0;
 }
 
 }  // namespace tarn::pubkey

@@ -1,9 +1,10 @@
 // The library's own RSA: one key, and what is done with it. Formats and messages are those of RFC 8017; the
 // result codes stand in PubkeyError, and arguments are those of RsaAlgorithm.
 //
-// Nothing here is constant in time.
+// Times depend on the numbers, but private operations work on random ones.
 #pragma once
 
+#include "netlib/pubkey/bignum/big_integer.h"
 #include "netlib/pubkey/interfaces.h"
 
 namespace tarn::pubkey {
@@ -24,6 +25,7 @@ class RsaEngine {
                            const RsaSignaturePadding& padding, bool* valid);
   [[nodiscard]] int Encrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out);
   [[nodiscard]] int Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out);
+  [[nodiscard]] int DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret);
 
  private:
   int ModulusBits() const;
@@ -31,7 +33,9 @@ class RsaEngine {
 
   int CheckDigest(ByteView digest, ByteView digest_info) const;
   int RawPublic(ByteView data, ByteString& out) const;         // m ^ e modulo n, as long as the modulus
-  int PrivateOperation(ByteView data, ByteString& out) const;  // c ^ d modulo n, without leading zeros
+  // c ^ d modulo n. Who asks for it can't choose the number that the key really works on.
+  int PrivateOperation(ByteView data, BigInteger& result) const;
+  int PrivatePower(const BigInteger& input, BigInteger& result) const;
 
   RsaKeyData key_;
   int key_bits_ = 1024;

@@ -198,6 +198,20 @@ int OaepOverhead(const RsaEncryptionPadding& padding, int* length) {
   return 0;
 }
 
+void TakeTlsSecret(ByteView block, int version, TlsSecretBytes secret) {
+  if (block.size() < secret.size() + 11) return;  // the modulus is no secret
+  const ByteView sent = block.last(secret.size());
+  const ByteView padding = block.first(block.size() - secret.size() - 1).subspan(2);
+  // Gains a bit for whatever is wrong.
+  uint32_t wrong = static_cast<uint32_t>(block[0] | (block[1] ^ 2) | block[2 + padding.size()] |
+                                         (sent[0] ^ (version >> 8)) | (sent[1] ^ (version & 0xFF)));
+  for (uint8_t byte : padding) wrong |= (uint32_t{byte} - 1) >> 31;  // a zero
+  const auto keep = static_cast<uint8_t>((wrong - 1) >> 31);       // 1 when nothing was wrong
+  const volatile auto mask = static_cast<uint8_t>(0 - keep);
+  for (size_t i = 0; i < secret.size(); ++i)
+    secret[i] = static_cast<uint8_t>(secret[i] ^ (mask & (secret[i] ^ sent[i])));
+}
+
 int EncodeOaep(ByteView message, const RsaEncryptionPadding& padding, int length, ByteString& block) {
   String label_hash, seed, data;
   int overhead;

@@ -24,6 +24,9 @@ namespace tarn::pubkey {
 [[nodiscard]] int EncodePkcs1Message(ByteView message, int length, ByteString& block);
 [[nodiscard]] int DecodePkcs1Message(ByteView block, ByteString& message);
 
+// See RsaAlgorithm::DecryptTlsSecret. The block is as long as the modulus.
+void TakeTlsSecret(ByteView block, int version, TlsSecretBytes secret);
+
 // RSAES-OAEP. Whatever is wrong with a block, the code is kRsaBadBlock.
 [[nodiscard]] int EncodeOaep(ByteView message, const RsaEncryptionPadding& padding, int length,
                              ByteString& block);

@@ -24,6 +24,9 @@ class SoftRsa : public RsaAlgorithm {
   [[nodiscard]] int Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteString& out) override {
     return engine_.Decrypt(data, padding, out);
   }
+  [[nodiscard]] int DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret) override {
+    return engine_.DecryptTlsSecret(data, version, secret);
+  }
   [[nodiscard]] int Reset() override;
   [[nodiscard]] int CompleteKey(RsaKeyData& key) override { return RsaKeyCompleteCrt(key); }
 

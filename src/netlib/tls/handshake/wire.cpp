@@ -42,12 +42,17 @@ bool ParseIntList(ByteView data, int length_width, int item_width, std::vector<i
 
 bool ParseExtensionList(ByteView data, TlsExtensionList* items) {
   WireReader all(data);
-  WireReader list(all.List(2));
+  const ByteView list = all.List(2);
+  return all.IsWhole() && ParseExtensionItems(list, items);
+}
+
+bool ParseExtensionItems(ByteView items_data, TlsExtensionList* items) {
+  WireReader list(items_data);
   while (!list.IsAtEnd()) {
     const int type = static_cast<int>(list.Number(2));
     items->push_back({type, list.List(2)});
   }
-  return all.IsWhole() && list.IsWhole();
+  return list.IsWhole();
 }
 
 const TlsExtension* FindExtension(const TlsExtensionList& extensions, int type) {

@@ -71,6 +71,8 @@ using TlsExtensionList = std::vector<TlsExtension>;
 
 // The same for pairs of a number and a list, as extensions and key shares are.
 [[nodiscard]] bool ParseExtensionList(ByteView data, TlsExtensionList* items);
+[[nodiscard]] bool ParseExtensionItems(ByteView items_data,
+                                       TlsExtensionList* items);                  // without the list's length
 const TlsExtension* FindExtension(const TlsExtensionList& extensions, int type);  // null without one
 bool HasTwice(const TlsExtensionList& extensions);                                // any type
 
