@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "netlib/formats/archive/zlib_codec.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "netlib/http/scripted_server.h"
@@ -117,4 +118,98 @@ TEST_CASE("a chunked answer may be cut at every byte") {
     REQUIRE(client.Sink().text == "abc\r\n");
   }
   CHECK(server.Connections() == 1);
+}
+
+TEST_CASE("a compressed body is whole, or an error") {
+  const std::string text = "a text, a text, a text, and so on; a text";
+  const auto encode = [&](formats::ArchiveZlibCodec::Framing framing) {
+    formats::ArchiveZlibCodec codec;
+    codec.framing = framing;
+    String encoded;
+    REQUIRE(codec.CompressChunk(BytesOf(text), true, encoded) == 0);
+    return std::string(encoded.View());
+  };
+  using Framing = formats::ArchiveZlibCodec::Framing;
+  const std::string gzip = encode(Framing::kGzip), zlib = encode(Framing::kZlib), raw = encode(Framing::kRaw);
+  struct {
+    const char* name;
+    const char* coding;
+    std::string data;
+    std::string body;
+    bool is_whole = true;
+  } cases[] = {
+      {"gzip", "gzip", gzip, text},
+      {"two members and a rest", "GZIP", gzip + gzip + "\x1F\x8Brest", text + text},
+      {"deflate, as it is registered", "deflate", zlib, text},
+      {"deflate without its header", "deflate", raw, text},
+      {"nothing", "gzip", "", ""},
+      {"an unknown coding", "br", raw, raw},
+      {"half of it", "gzip", gzip.substr(0, gzip.size() / 2), "", false},
+      {"half of a second member", "gzip", gzip + gzip.substr(0, 12), text, false},
+      {"no gzip", "gzip", text, "", false},
+      {"no deflate", "deflate", text, "", false},
+      {"one byte", "deflate", "x", "", false},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.name);
+    const std::string answer = kOk + "Content-Encoding: " + c.coding +
+                               "\r\nContent-Length: " + std::to_string(c.data.size()) + "\r\n\r\n" + c.data;
+    std::vector<ScriptedServer::Answer> answers;
+    const size_t head = answer.size() - c.data.size();
+    for (size_t cut = head; cut < answer.size() || cut == head; ++cut)
+      answers.push_back({answer, Then::kCloses, cut});
+    ScriptedServer server(answers);
+    for (size_t i = 0; i < answers.size(); ++i) {
+      CAPTURE(i);
+      HttpClient client;
+      REQUIRE(Get(client, server) == (c.is_whole ? 0 : +HttpError::kFailed));
+      if (c.is_whole) REQUIRE(client.Sink().text == c.body);
+      if (!c.is_whole) REQUIRE(client.LastErrorText() == std::string("Could not decompress content."));
+    }
+  }
+}
+
+TEST_CASE("little data can't become too much") {
+  formats::ArchiveZlibCodec codec;
+  codec.framing = formats::ArchiveZlibCodec::Framing::kGzip;
+  String bomb;
+  REQUIRE(codec.CompressChunk(BytesOf(std::string(1 << 20, 0)), true, bomb) == 0);
+  ScriptedServer server({{kOk + "Content-Encoding: gzip\r\n\r\n" + std::string(bomb.View()), Then::kCloses}});
+  HttpClient client;
+  client.SetMostBodyBytes(100'000);
+  CHECK(Get(client, server) == HttpError::kFailed);
+  CHECK(client.LastErrorText() == std::string("Response is too large."));
+  CHECK(client.Sink().text.size() <= 100'000);
+}
+
+TEST_CASE("a silent server ends the request") {
+  ScriptedServer server({{kOk + "Content-Length: 2\r\n\r\na", Then::kWaits}});
+  HttpClient client;
+  Set(client, "TimeoutInMilliseconds=True");
+  client.SetTimeout(200);
+  CHECK(Get(client, server) == SocketResult::kWaitInterrupted);
+  CHECK(client.LastErrorText() == std::string("Timeout."));
+  CHECK_FALSE(client.IsConnected());
+}
+
+TEST_CASE("a body goes into a file, and a full disk is an error") {
+  ScriptedServer server({{kOk + "Content-Length: 3\r\n\r\nabc", Then::kCloses},
+                         {kOk + "Content-Length: 3\r\n\r\nabc", Then::kCloses},
+                         {kOk + "Content-Length: 3\r\n\r\nabc", Then::kCloses}});
+  char name[] = "/tmp/http-test-XXXXXX";
+  close(mkstemp(name));
+  HttpClient client;
+  Set(client, std::string("LocalFile=") + name);
+  CHECK(Get(client, server) == 0);
+  String content;
+  REQUIRE(ReadWholeFile(name, content) == 0);
+  CHECK(content == "abc");
+  CHECK(client.Sink().text.empty());
+  unlink(name);
+  Set(client, "LocalFile=/dev/full");
+  CHECK(Get(client, server) == FileError::kWriteFailed);
+  CHECK(client.LastErrorText() == std::string("Error writing to LocalFile."));
+  Set(client, "LocalFile=/nowhere/x");
+  CHECK(Get(client, server) == HttpError::kFileFailed);
+  CHECK(client.LastErrorText() == std::string("Can't open local file for writing."));
 }
