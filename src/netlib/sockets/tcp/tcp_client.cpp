@@ -34,7 +34,12 @@ int TcpClient::SetRemoteHost(const char* host) {
     return SetError(SocketResult::kRemoteHostInUse,
                     "You cannot change the RemoteHost at this time. A connection is in progress.");
   remote_host_ = host ? host : "";
-  return tunnel_.IsUsed() ? 0 : Resolve(remote_host_.c_str(), &remote_address_);
+  if (tunnel_.IsUsed()) return 0;
+  const int error = Resolve(remote_host_.c_str(), &remote_address_);
+  platform::IPv6Address address;  // that connecting will find, too
+  const bool is_other_family = error != 0 && ip_version_ == IpVersion::kRace &&
+                               platform::LookUpIPv6(remote_host_.c_str(), &address) == 0;
+  return is_other_family ? 0 : error;
 }
 
 int TcpClient::SetRemotePort(int port) {
