@@ -1,0 +1,131 @@
+#include "netlib/tls/channel/peer_check.h"
+
+#include <algorithm>
+
+#include "netlib/asn1/pem.h"
+#include "netlib/pki/errors.h"
+#include "netlib/pki/formats/encrypted_pem.h"
+#include "netlib/pki/trust/host_name.h"
+#include "netlib/pki/trust/peer_validation.h"
+#include "netlib/pki/trust/platform_validation.h"
+#include "netlib/pki/trust/revocation.h"
+
+namespace tarn::tls {
+
+namespace {
+
+using pki::PeerValidationEngine;
+using pki::PlatformCertificate;
+using platform::CertError;
+
+uint32_t RevocationFlags(const TlsSettings& settings) {
+  using pki::RevocationFlag;
+  constexpr uint32_t kCrl[] = {0, RevocationFlag::kCrlSoft, RevocationFlag::kCrlHard};
+  constexpr uint32_t kOcsp[] = {0, RevocationFlag::kOcspSoft, RevocationFlag::kOcspHard};
+  const auto flag = [](const uint32_t(&flags)[3], int mode) {
+    return mode >= 0 && mode <= 2 ? flags[mode] : 0;
+  };
+  return flag(kCrl, settings.check_crl) | flag(kOcsp, settings.check_ocsp);
+}
+
+bool IsAccepted(const std::string& accepted, ByteView der) {
+  String decoded;
+  return !accepted.empty() &&
+         pki::PemDecryptKey(BytesOf(accepted), pki::PemLabel::kCertificate, {}, false, decoded) == 0 &&
+         std::ranges::equal(ByteView(decoded), der);
+}
+
+// The platform's own comparison knows fewer patterns.
+bool IsForHost(const PlatformCertificate& peer, const std::string& host) {
+  platform::CertChain chain;
+  if (pki::Crypt32().GetChain(peer.Get(), &chain) == 0) return false;
+  std::vector<pki::X509Certificate> certificates;
+  for (const std::vector<uint8_t>& der : chain.certificates)
+    if (pki::X509CertificateParse(der, certificates.emplace_back()) != 0) return false;
+  std::vector<const pki::X509Certificate*> path;
+  for (const pki::X509Certificate& certificate : certificates) path.push_back(&certificate);
+  return pki::PathMatchesHostName(path, host);
+}
+
+void CheckByPlatform(const PlatformCertificate& peer, pki::CertificateOwnerBase& owner, bool is_server,
+                     const TlsSettings& settings, PeerCheck* check) {
+  pki::PlatformPeer question = {.certificate = peer.Get(),
+                                .server_name = is_server ? settings.server_name.c_str() : nullptr,
+                                .is_client = !is_server,
+                                .security_flags = settings.security_flags,
+                                .revocation_flags = RevocationFlags(settings),
+                                .excluded_ca_certificates = settings.excluded_ca_certificates};
+  pki::PlatformVerdict verdict;
+  check->status = pki::CertValidateServerCertificate(owner, question, verdict);
+  if (check->status == CertError::kWrongHost && IsForHost(peer, settings.server_name)) {
+    question.security_flags |= PeerValidationEngine::kAnyHost;
+    question.revocation_flags = 0;  // that is done
+    verdict = {};
+    check->status = pki::CertValidateServerCertificate(owner, question, verdict);
+  }
+  check->text = verdict.status.View();
+  check->chain = verdict.chain.View();
+}
+
+// Keeps what the library's own check comes to; who asked for it tells the application.
+class OwnCheck : public PeerValidationEngine {
+ public:
+  OwnCheck(bool is_server, const TlsSettings& settings, PeerCheck* check)
+      : is_server_(is_server), settings_(settings), check_(check) {}
+
+  Settings GetSettings() const override {
+    return {.is_client = is_server_,
+            .security_flags = settings_.security_flags,
+            .server_name = settings_.server_name,
+            .server_ca_certificates = settings_.server_ca_certificates,
+            .ca_certificates = settings_.ca_certificates,
+            .excluded_ca_certificates = settings_.excluded_ca_certificates};
+  }
+  bool AllowsSignature(const char*, const char*) const override { return true; }
+  int FireSslStatus(const char*) override { return 0; }
+  int FireError(int, const char*) override { return 0; }
+  int ReportError(int, const char*) override { return 0; }
+  int FirePeerAuthentication(const char* chain, pki::CertificateOwnerBase&, int status, const char* text,
+                             bool* accept) override {
+    *check_ = {.status = status, .text = text, .chain = chain};
+    *accept = true;
+    return 0;
+  }
+  void SendAlert(int, int) override {}
+
+ private:
+  const bool is_server_;
+  const TlsSettings& settings_;
+  PeerCheck* check_;
+};
+
+void CheckByList(const PlatformCertificate& peer, pki::CertificateOwnerBase& owner, bool is_server,
+                 const TlsSettings& settings, PeerCheck* check) {
+  std::vector<std::vector<uint8_t>> certificates = {platform::CertContextBytes(peer.Get())};
+  const pki::PlatformStore store(platform::CertContextStore(peer.Get()));
+  const auto next = [&](PlatformCertificate& last) {
+    return PlatformCertificate(
+        pki::Crypt32().FindCertificate(store.Get(), platform::CertFind::kAny, nullptr, 0, last.Release()));
+  };
+  for (PlatformCertificate sent; (sent = next(sent));)
+    certificates.push_back(platform::CertContextBytes(sent.Get()));
+  OwnCheck engine(is_server, settings, check);
+  (void)pki::CertChainValidate(engine, owner, {certificates.begin(), certificates.end()},
+                               RevocationFlags(settings));
+}
+
+}  // namespace
+
+PeerCheck CheckPeer(const PlatformCertificate& peer, pki::CertificateOwnerBase& owner, bool is_server,
+                    const TlsSettings& settings) {
+  PeerCheck check{.status = CertError::kUntrustedRoot};
+  if (is_server && IsAccepted(settings.accepted_certificate, platform::CertContextBytes(peer.Get())))
+    check = {.is_known = true};
+  else if (settings.server_ca_certificates.empty() && settings.ca_certificates.empty())
+    CheckByPlatform(peer, owner, is_server, settings, &check);
+  else
+    CheckByList(peer, owner, is_server, settings, &check);
+  return check;
+}
+
+}  // namespace tarn::tls

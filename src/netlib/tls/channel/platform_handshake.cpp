@@ -1,0 +1,272 @@
+// PlatformChannel: how a connection comes up, and who may be at its other end.
+
+#include <algorithm>
+#include <utility>
+
+#include "netlib/base/errors.h"
+#include "netlib/tls/channel/platform_channel.h"
+#include "netlib/tls/channel/security_library.h"
+#include "netlib/tls/channel/status_texts.h"
+#include "netlib/tls/handshake/wire.h"
+#include "netlib/tls/keys/names.h"
+#include "netlib/tls/protocol.h"
+
+namespace tarn::tls {
+
+using platform::ChannelAttribute;
+using platform::SecurityBuffer;
+using platform::SecurityBufferType;
+using platform::SecurityCode;
+using platform::SecurityStatus;
+
+namespace {
+
+// Confidential and complete, in order, as a stream, with the package's memory for what it says.
+constexpr uint32_t kClientRequirements = 0xC11C, kServerRequirements = 0x1811C;
+
+void AppendLittleEndian(std::vector<uint8_t>& bytes, size_t value, int width) {
+  for (int i = 0; i < width; ++i) bytes.push_back(static_cast<uint8_t>(value >> (8 * i)));
+}
+
+// The platform's structure: its size, the kind (ALPN), the size of the list, and each name behind its length.
+std::vector<uint8_t> ApplicationProtocols(std::string_view names) {
+  constexpr size_t kMostLetters = 255, kAlpn = 2, kInFrontOfList = 6;
+  std::vector<uint8_t> list, bytes;
+  for (std::string_view name : TlsListItems(names, ',')) {
+    if (name.size() > kMostLetters) continue;
+    list.push_back(static_cast<uint8_t>(name.size()));
+    list.insert(list.end(), name.begin(), name.end());
+  }
+  if (list.empty()) return {};
+  AppendLittleEndian(bytes, kInFrontOfList + list.size(), 4);
+  AppendLittleEndian(bytes, kAlpn, 4);
+  AppendLittleEndian(bytes, list.size(), 2);
+  bytes.insert(bytes.end(), list.begin(), list.end());
+  return bytes;
+}
+
+SecurityBuffer BufferFor(uint32_t type, ByteView bytes) {
+  return {static_cast<uint32_t>(bytes.size()), type, const_cast<uint8_t*>(bytes.data())};
+}
+
+}  // namespace
+
+SecurityStatus PlatformChannel::PlatformStep(platform::SecurityBuffers input) {
+  SecurityBuffer output[] = {{0, SecurityBufferType::kToken, nullptr}};
+  platform::ContextStep step{settings.server_name.c_str(), kClientRequirements, input, output};
+  if (!is_client_) {
+    step.requirements = kServerRequirements;
+    if (settings.authenticate_clients)
+      step.requirements |= platform::ContextRequirement::kMutualAuthentication;
+  }
+  const SecurityStatus status = (is_client_ ? table_->initialize_context : table_->accept_context)(
+      credentials->Handle(), step, &context_);
+  const auto* token = static_cast<const uint8_t*>(output[0].data);
+  if (token != nullptr) output_.insert(output_.end(), token, token + output[0].size);
+  table_->free_context_buffer(output[0].data);
+  return status;
+}
+
+void PlatformChannel::StartPlatformHandshake() {
+  std::string error_text;
+  const auto last = credentials;
+  if (int error =
+          AcquirePlatformCredentials(!is_client_, settings, platform_settings, &credentials, &error_text)) {
+    Fail(error, error_text, error_text);
+    return;
+  }
+  table_ = LoadSecurityLibrary();
+  is_handshaking_ = true;
+  if (is_client_ && last == credentials) Say("Resuming previous SSL session.");
+  Say("Using platform security API.");
+  if (!is_client_ || end_code_ != 0) return;
+  Say("Socket connection established.");
+  Say("Starting secure channel handshake.");
+
+  std::vector<uint8_t> protocols = ApplicationProtocols(settings.alpn_protocols);
+  if (!protocols.empty() && !PlatformHasAlpn()) {
+    protocols.clear();
+    Say("WARNING: The ALPN extension is not supported on this system. The ALPN extension is only supported "
+        "on Windows "
+        "8.1/Windows Server 2012 or later.");
+  }
+  if (end_code_ != 0) return;
+  SecurityBuffer input = BufferFor(SecurityBufferType::kApplicationProtocols, protocols);
+  const SecurityStatus status = PlatformStep({&input, protocols.empty() ? size_t{0} : size_t{1}});
+  if (status != SecurityCode::kContinueNeeded || output_.empty()) {
+    const std::string text = "error during handshake[2]: " + HexText(status);
+    Fail(TlsResult::kHandshakeFailed, text, text);
+    return;
+  }
+  Say(LogEnabledVersions(settings.enabled_protocols));
+  Say(LogClientHelloSuites(output_));
+  Say("Sending " + std::to_string(output_.size()) + " bytes of handshake data.");
+  SendRaw();
+}
+
+bool PlatformChannel::PlatformHandshake() {
+  const ByteView received = ByteView(input_).subspan(used_);
+  if (const std::string suites = is_client_ ? "" : LogClientHelloSuites(received); !suites.empty()) {
+    Say(LogEnabledVersions(settings.enabled_protocols));
+    Say(suites);
+    if (end_code_ != 0) return false;
+  }
+  SecurityBuffer input[] = {BufferFor(SecurityBufferType::kToken, received), {}};
+  const size_t waiting = output_.size();
+  const SecurityStatus status = PlatformStep(input);
+  if (status == SecurityCode::kIncompleteMessage) return false;
+  const size_t rest = input[1].type == SecurityBufferType::kExtra ? input[1].size : 0;
+  const size_t said = output_.size() - waiting;
+  LogServerHello(is_client_ ? received : ByteView(output_).subspan(waiting));
+  if (said > 0 && end_code_ == 0) {
+    Say("Sending " + std::to_string(said) + " handshake bytes" +
+        (is_client_ ? "." : " in " + ConnectionName() + "."));
+    SendRaw();
+  }
+  if (end_code_ != 0) return false;
+  if (status == SecurityCode::kIncompleteCredentials) return OnCertificateRequest();
+  if (status == SecurityCode::kContextExpired) {
+    Fail(TlsResult::kHandshakeFailed, kTlsPeerLeftText, kTlsPeerLeftText);
+  } else if (status != SecurityCode::kOk && status != SecurityCode::kContinueNeeded) {
+    const std::string code = HexText(status);
+    if (is_client_)
+      Fail(TlsResult::kHandshakeFailed, "error during handshake[2]: " + code,
+           "error during handshake[2]: " + code);
+    else
+      Fail(TlsResult::kHandshakeFailed, code,
+           "Error handshaking with " + ConnectionName() + " (code " + code + ").");
+  }
+  if (end_code_ != 0 || !AcceptsParsedCertificate(received.first(received.size() - rest))) return false;
+  used_ = input_.size() - rest;
+  if (status == SecurityCode::kOk) return OnHandshakeDone();
+  // While an established channel negotiates anew, the peer's data may still come.
+  return is_established_ && end_code_ == 0 ? PlatformDecrypt() : rest > 0;
+}
+
+// The same bytes are offered again, with a certificate when there is one now.
+bool PlatformChannel::OnCertificateRequest() {
+  Say("Client certificate requested from server.");
+  std::string error_text;
+  if (settings.own_certificate == nullptr ||
+      AcquirePlatformCredentials(false, settings, platform_settings, &credentials, &error_text) != 0)
+    Say("Client certificate is not specified.");
+  return end_code_ == 0;
+}
+
+void PlatformChannel::LogServerHello(ByteView records) {
+  constexpr size_t kLargest = 16384;
+  ServerHelloSummary summary;
+  if (!SummarizeServerHello(records, &summary)) return;
+  Say("Selected TLS Version: " + summary.version);
+  Say("Selected Cipher Suite: " + summary.suite);
+  negotiated_.cipher_suite = summary.suite.substr(0, summary.suite.find(" ("));
+  if (summary.record_length >= kLargest)
+    Say("Error in response record: The server returned a record larger than the maximum supported size "
+        "(16K).");
+}
+
+bool PlatformChannel::OnHandshakeDone() {
+  if (!AcceptsPeer()) return false;
+  if (!QueryStreamSizes()) {
+    const std::string text =
+        is_client_ ? "Out of memory. Aborting connection..." : "Out of memory (" + ConnectionName() + ").";
+    Fail(Error::kOutOfMemory, text, text);
+    return false;
+  }
+  is_handshaking_ = false;
+  platform::ConnectionInfo info;
+  (void)table_->query_attribute(context_, ChannelAttribute::kApplicationProtocol, &negotiated_.alpn);
+  const bool is_known =
+      table_->query_attribute(context_, ChannelAttribute::kConnectionInfo, &info) == SecurityCode::kOk;
+  Say(is_known ? LogPlatformParameters(info, &negotiated_) : "Connection info not available.");
+  if (end_code_ != 0) return false;
+  if (std::exchange(is_established_, true))
+    owner_.OnTlsReadyToSend();
+  else
+    owner_.OnTlsHandshakeDone();
+  return end_code_ == 0;
+}
+
+bool PlatformChannel::QueryStreamSizes() {
+  platform::StreamSizes sizes;
+  if (table_->query_attribute(context_, ChannelAttribute::kStreamSizes, &sizes) != SecurityCode::kOk)
+    return false;
+  header_size_ = sizes.header;
+  maximum_message_size_ = sizes.message;
+  trailer_size_ = sizes.trailer;
+  block_.resize(size_t{sizes.header} + sizes.message + sizes.trailer);
+  return true;
+}
+
+std::string PlatformChannel::ChannelBinding() const {
+  std::vector<uint8_t> binding;
+  if (!IsEstablished() ||
+      table_->query_attribute(context_, ChannelAttribute::kEndpointBindings, &binding) != SecurityCode::kOk)
+    return {};
+  return {binding.begin(), binding.end()};
+}
+
+bool PlatformChannel::AcceptsPeer() {
+  if (!is_client_ && !settings.authenticate_clients) return true;
+  platform::CryptoHandle handle = 0;
+  const SecurityStatus status =
+      table_->query_attribute(context_, ChannelAttribute::kPeerCertificate, &handle);
+  const pki::PlatformCertificate certificate(handle);
+  pki::CertificateOwnerBase peer;
+  if (status != SecurityCode::kOk || peer.SetPeerCertificate(platform::CertContextBytes(handle)) != 0) {
+    if (is_client_)
+      owner_.OnTlsError(TlsResult::kNoServerCertificate,
+                        ("can't find server certificate (error " + HexText(status) + ")").c_str());
+    else
+      owner_.OnTlsError(
+          TlsResult::kNoClientCertificate,
+          ("Can't find client certificate (" + ConnectionName() + " error " + HexText(status) + ").")
+              .c_str());
+    FailRefused(status);
+    return false;
+  }
+  const PeerCheck check = CheckPeer(certificate, peer, is_client_, settings);
+  if (check.is_known) return true;
+  if (settings.check_crl > 0 || settings.check_ocsp > 0)
+    Say(check.status == 0 ? "OCSP/CRL check OK." : check.text);
+  if (check.status != 0 && end_code_ == 0)
+    owner_.OnTlsError(TlsResult::kCertificateInvalid, ((is_client_ ? "Error verifying server certificate: "
+                                                                   : "error verifying client certificate: ") +
+                                                       HexText(check.status))
+                                                          .c_str());
+  const bool accept = check.status == 0 || (is_client_ && settings.accepts_by_default);
+  if (end_code_ != 0) return false;
+  if (!AskOwner(peer, check, accept)) FailRefused(check.status);
+  return end_code_ == 0;
+}
+
+// For who wants to see the certificate before everything else has been agreed on, up to TLS 1.2.
+bool PlatformChannel::AcceptsParsedCertificate(ByteView records) {
+  if (!is_client_ || !platform_settings.parses_server_certificate) return true;
+  const std::vector<uint8_t> certificate = ParseServerCertificate(records);
+  pki::CertificateOwnerBase peer;
+  if (certificate.empty() || peer.SetPeerCertificate(certificate) != 0) return true;
+  if (!AskOwner(peer, {.text = "Parsed"}, settings.accepts_by_default)) FailRefused(0);
+  return end_code_ == 0;
+}
+
+bool PlatformChannel::AskOwner(pki::CertificateOwnerBase& peer, const PeerCheck& check, bool accept) {
+  owner_.OnTlsPeerCertificate({.der = peer.list.CurrentCertificate()->der,
+                               .chain = check.chain.c_str(),
+                               .certificate = peer,
+                               .status = check.status,
+                               .text = check.text.c_str()},
+                              &accept);
+  return accept;
+}
+
+void PlatformChannel::FailRefused(int status) {
+  const std::string peer = is_client_ ? "Server" : "Client";
+  if (end_code_ != 0) return;
+  Say(peer + " certificate verification failed. Aborting connection...");
+  if (end_code_ == 0) PlatformSendAlert(TlsAlertLevel::kFatal, TlsAlert::kCertificateUnknown);
+  Fail(TlsResult::kHandshakeFailed,
+       is_client_ ? peer + " certificate verification failed. Connection aborted." : HexText(status), {});
+}
+
+}  // namespace tarn::tls
