@@ -66,7 +66,7 @@ void CheckSquid(const std::string& scheme, const std::string& judge, const char*
   const std::string path = folder.Host("squid.conf");
   std::ofstream(path) << "http_port 127.0.0.1:" << port
                       << "\npid_filename none\ncache_log /dev/null\naccess_log none\ncache deny all\n"
-                         "pinger_enable off\nnetdb_filename none\ncoredump_dir /\n"
+                         "pinger_enable off\ncoredump_dir /\n"
                       << "auth_param " << scheme << " program " << judge << "\nauth_param " << scheme
                       << " children 1 startup=1\n"
                          "acl known proxy_auth REQUIRED\nhttp_access allow CONNECT known\n";
