@@ -128,14 +128,14 @@ int RsaEngine::PrivatePower(const BigInteger& input, BigInteger& result) const {
 int RsaEngine::PrivateOperation(ByteView data, BigInteger& result) const {
   const BigInteger input = BigInteger::FromBytes(data), n = BigInteger::FromBytes(key_.n);
   if (key_.e.IsEmpty() || n.Sign() == 0) return PrivatePower(input, result);
-  BigInteger mask, mask_inverse, mask_power, masked;
+  BigInteger mask, mask_inverse, mask_power, masked, power;
   if (int error = BigInteger::RandomBelow(n, mask)) return error;
   // Without an inverse the number would be a factor of the modulus, or zero.
   if (mask.ModInverse(n, mask_inverse) != 0) return PrivatePower(input, result);
   if (int error = mask.ModPow(BigInteger::FromBytes(key_.e), n, mask_power)) return error;
   if (int error = input.Mul(mask_power).Mod(n, masked)) return error;
-  if (int error = PrivatePower(masked, masked)) return error;
-  return masked.Mul(mask_inverse).Mod(n, result);
+  if (int error = PrivatePower(masked, power)) return error;
+  return power.Mul(mask_inverse).Mod(n, result);
 }
 
 int RsaEngine::CheckDigest(ByteView digest, ByteView digest_info) const {
