@@ -172,6 +172,9 @@ TEST_CASE("challenges that nobody answers") {
           std::string("Could not process server's NTLM authentication token: ") + c.reason + ".");
     CHECK(answer == "as it was");
   }
+  String answer;
+  REQUIRE(auth.SetCredentials("NTLM", std::string(40'000, 'a'), "secret") == 0);
+  CHECK(Answer(auth, FromHex(kChallenge), &answer) == Error::kRefused);  // no field holds that name in UTF-16
   CHECK(auth.SetCredentials("NTLM", "j\xFCrgen", "secret") == Error::kConversionFailed);
 }
 

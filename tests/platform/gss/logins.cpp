@@ -110,3 +110,18 @@ TEST_CASE("a token that is too long for the caller is not cut") {
   CHECK(client.TokenSize() > 100);
   CHECK(token == std::string(100, '\0'));
 }
+
+TEST_CASE("without a name the tickets count that the user has") {
+  setenv("GSS_MECH_CONFIG", "/dev/null", 1);
+  test::Krb5Kdc kdc;
+  const std::string keytab = kdc.Path("keytab");
+  kdc.Admin("addprinc -randkey HTTP/web.test");
+  kdc.Admin("ktadd -k " + keytab + " HTTP/web.test");
+  kdc.Start();
+  kdc.UseHere();
+  kdc.Run("kinit -k -t " + keytab + " HTTP/web.test");
+  Side client("Negotiate", CredentialUse::kOutbound), server("Negotiate", CredentialUse::kInbound);
+  std::string token, answer;
+  REQUIRE(client.Take("", &token, 4096, "HTTP/web.test") >= 0);
+  CHECK(server.Take(token, &answer) == SecurityCode::kOk);
+}
