@@ -83,12 +83,13 @@ inline CertificatePtr Identity(const std::string& algorithm) {
   return holder;
 }
 
-// One end: an engine and the owner that it needs.
-class Side : public TlsOwner {
+// One end: an engine, or the platform's channel, and the owner that it needs.
+template <typename Engine>
+class SideOf : public TlsOwner {
  public:
-  explicit Side(TlsEngine::Role role) : engine(*this, role) {}
+  explicit SideOf(TlsEngine::Role role) : engine(*this, role) {}
 
-  TlsEngine engine;
+  Engine engine;
   std::string sent;      // waits for the other end
   std::string received;  // by the application
   int times_done = 0;
@@ -120,10 +121,14 @@ class Side : public TlsOwner {
   int Receive(std::string_view bytes) { return engine.ReceiveData(BytesOf(bytes)); }
 };
 
-struct Pair {
-  Side client{TlsEngine::kClient}, server{TlsEngine::kServer};
+using Side = SideOf<TlsEngine>;
 
-  explicit Pair(const std::string& algorithm = "ECDSA_P256") {
+template <typename Client, typename Server>
+struct PairOf {
+  SideOf<Client> client{TlsEngine::kClient};
+  SideOf<Server> server{TlsEngine::kServer};
+
+  explicit PairOf(const std::string& algorithm = "ECDSA_P256") {
     client.engine.settings.server_name = kHost;
     client.engine.settings.ca_certificates = IssuerText();
     server.engine.settings.ca_certificates = IssuerText();
@@ -159,5 +164,6 @@ struct Pair {
     return client.received == "answer" && server.received == "question";
   }
 };
+using Pair = PairOf<TlsEngine, TlsEngine>;
 
 }  // namespace tarn::tls

@@ -1,0 +1,175 @@
+#include "netlib/tls/channel/platform_channel.h"
+
+#include "pair.h"
+
+using namespace tarn;
+using namespace tarn::tls;
+
+namespace {
+
+// Before libssl reads it: versions below TLS 1.2 need it.
+const int is_machine_set = [] {
+  const std::string folder = getenv("TARN_SOURCE_DIR");
+  return setenv("OPENSSL_CONF", (folder + "/tests/platform/securechannel/openssl.cnf").c_str(), 1);
+}();
+
+template <typename Client, typename Server>
+void CheckVersions() {
+  for (uint32_t version :
+       {TlsProtocolMask::kTls10, TlsProtocolMask::kTls11, TlsProtocolMask::kTls12, TlsProtocolMask::kTls13})
+    for (const char* key : {"ECDSA_P256", "RSA"}) {
+      CAPTURE(version);
+      CAPTURE(key);
+      PairOf<Client, Server> pair(key);
+      pair.SetVersion(version);
+      pair.Connect();
+      CAPTURE(pair.client.error_text);
+      CAPTURE(pair.server.error_text);
+      CHECK(pair.Talk());
+    }
+}
+
+}  // namespace
+
+TEST_CASE("the secure channel understands itself and the library's own engine, in both roles") {
+  SUBCASE("itself") {
+    CheckVersions<PlatformChannel, PlatformChannel>();
+  }
+  SUBCASE("as a client") {
+    CheckVersions<PlatformChannel, TlsEngine>();
+  }
+  SUBCASE("as a server") {
+    CheckVersions<TlsEngine, PlatformChannel>();
+  }
+}
+
+TEST_CASE("a server that nobody trusts is left, unless the application says otherwise") {
+  struct {
+    const char* authorities;
+    const char* host;
+    bool accepts_all;
+    int error;
+  } cases[] = {
+      {"issuer", kHost, false, 0},
+      {"issuer", "other.example", false, TlsResult::kHandshakeFailed},
+      {"issuer", "other.example", true, 0},
+      {"", kHost, false, TlsResult::kHandshakeFailed},
+      {"", kHost, true, 0},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.host);
+    CAPTURE(c.authorities);
+    CAPTURE(c.accepts_all);
+    PairOf<PlatformChannel, PlatformChannel> pair;
+    pair.client.engine.settings.server_name = c.host;
+    if (*c.authorities == 0) pair.client.engine.settings.ca_certificates.clear();
+    pair.client.accepts_all = c.accepts_all;
+    pair.Connect();
+    CHECK(pair.client.certificates_seen == 1);
+    CHECK(pair.client.error == c.error);
+    CHECK(pair.client.engine.EndCode() == c.error);
+    CHECK(pair.client.times_done == (c.error == 0));
+    CHECK(pair.Talk() == (c.error == 0));
+  }
+}
+
+TEST_CASE("a server that authenticates its clients takes none without a trusted certificate") {
+  struct {
+    bool has_certificate, is_trusted;
+    bool is_taken;
+  } cases[] = {{false, true, false}, {true, false, false}, {true, true, true}};
+  for (uint32_t version : {TlsProtocolMask::kTls12, TlsProtocolMask::kTls13})
+    for (const auto& c : cases) {
+      CAPTURE(version);
+      CAPTURE(c.has_certificate);
+      CAPTURE(c.is_trusted);
+      PairOf<PlatformChannel, PlatformChannel> pair;
+      pair.SetVersion(version);
+      pair.server.engine.settings.authenticate_clients = true;
+      if (!c.is_trusted) pair.server.engine.settings.ca_certificates.clear();
+      if (c.has_certificate) pair.client.engine.settings.own_certificate = Identity("ECDSA_P384");
+      pair.Connect();
+      CHECK(pair.server.times_done == c.is_taken);
+      CHECK(pair.server.certificates_seen == c.has_certificate);
+      CHECK(pair.Talk() == c.is_taken);
+      const bool was_asked =
+          pair.client.status.find("Client certificate is not specified.") != std::string::npos;
+      CHECK(was_asked == !c.has_certificate);
+    }
+}
+
+TEST_CASE("the same credentials take a session up again") {
+  std::shared_ptr<const SspiCredential> credentials;
+  for (const char* line : {"", "Resuming previous SSL session.", ""}) {
+    PairOf<PlatformChannel, TlsEngine> pair;
+    pair.SetVersion(TlsProtocolMask::kTls12);
+    pair.client.engine.credentials = credentials;
+    pair.client.engine.settings.reuse_session = credentials == nullptr || *line != 0;
+    pair.Connect();
+    REQUIRE(pair.Talk());
+    CHECK((pair.client.status.find("Resuming") != std::string::npos) == (*line != 0));
+    credentials = pair.client.engine.credentials;
+  }
+}
+
+TEST_CASE("both ends can say that nothing follows, and go on in plain text") {
+  PairOf<PlatformChannel, PlatformChannel> pair;
+  pair.Connect();
+  size_t sent = 0;
+  SUBCASE("the connection ends") {
+    REQUIRE(pair.server.engine.Send(BytesOf("last words"), &sent) == 0);
+    REQUIRE(pair.server.engine.SendCloseNotify() == 0);
+    pair.Pump();
+    CHECK(pair.client.received == "last words");
+    CHECK(pair.client.engine.IsClosedByPeer());
+    CHECK(pair.server.engine.IsClosedByPeer());
+    CHECK(pair.client.engine.Send(BytesOf("too late"), &sent) == platform::SocketError::kNotConnected);
+  }
+  SUBCASE("TLS ends") {
+    REQUIRE(pair.client.engine.StopTls() == 0);
+    pair.client.sent += "plain";
+    REQUIRE(pair.server.engine.Send(BytesOf("protected"), &sent) == 0);
+    REQUIRE(pair.server.engine.StopTls() == 0);
+    pair.server.sent += " and plain";
+    pair.Pump();
+    CHECK(pair.server.received == "plain");
+    CHECK(pair.client.received == "protected and plain");
+  }
+}
+
+TEST_CASE("what the connection doesn't take is sent later, in order") {
+  PairOf<PlatformChannel, PlatformChannel> pair;
+  pair.Connect();
+  const std::string data(100'000, 'x');
+  size_t sent = 0, total = 0;
+  pair.client.room = 30'000;
+  CHECK(pair.client.engine.Send(BytesOf(data), &total) == platform::SocketError::kWouldBlock);
+  CHECK(pair.client.engine.HasOutput());
+  while (total < data.size()) {
+    pair.client.room = 20'000;
+    REQUIRE(pair.client.engine.Flush() == 0);
+    (void)pair.client.engine.Send(BytesOf(data).subspan(total), &sent);
+    total += sent;
+    pair.Pump();
+  }
+  pair.client.room = SIZE_MAX;
+  REQUIRE(pair.client.engine.Flush() == 0);
+  pair.Pump();
+  CHECK(pair.server.received == data);
+}
+
+TEST_CASE("an error is final, and damaged records reach nobody") {
+  PairOf<PlatformChannel, PlatformChannel> pair;
+  pair.Connect();
+  size_t sent = 0;
+  REQUIRE(pair.server.engine.Send(BytesOf("first"), &sent) == 0);
+  REQUIRE(pair.server.engine.Send(BytesOf("second"), &sent) == 0);
+  pair.server.sent[pair.server.sent.size() - 10] ^= 1;
+  pair.Pump();
+  CHECK(pair.client.received == "first");
+  CHECK(pair.client.error == TlsResult::kDecryptionFailed);
+  CHECK(pair.server.engine.EndCode() != 0);
+  CHECK(pair.client.Receive("more") == TlsResult::kDecryptionFailed);
+  CHECK(pair.client.engine.Send(BytesOf("x"), &sent) == TlsResult::kDecryptionFailed);
+  CHECK(pair.client.sent.empty());
+}
