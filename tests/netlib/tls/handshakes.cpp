@@ -1,16 +1,235 @@
+#include "netlib/tls/keys/names.h"
 #include "pair.h"
 
 using namespace tarn;
 using namespace tarn::tls;
 
-TEST_CASE("two engines agree on TLS 1.3 and 1.2, and data arrives both ways") {
-  for (uint32_t version : {TlsProtocolMask::kTls13, TlsProtocolMask::kTls12}) {
-    CAPTURE(version);
-    Pair pair;
-    pair.SetVersion(version);
+namespace {
+
+using Kind = TlsKeyExchangeKind;
+
+constexpr struct {
+  int version;
+  uint32_t mask;
+} kVersions[] = {{TlsVersion::kSsl30, TlsProtocolMask::kSsl30},
+                 {TlsVersion::kTls10, TlsProtocolMask::kTls10},
+                 {TlsVersion::kTls11, TlsProtocolMask::kTls11},
+                 {TlsVersion::kTls12, TlsProtocolMask::kTls12},
+                 {TlsVersion::kTls13, TlsProtocolMask::kTls13}};
+
+// Whose certificate a suite needs.
+const char* KeyFor(int kind) {
+  switch (kind) {
+    case Kind::kDheDss:
+      return "DSA";
+    case Kind::kEcdheEcdsa:
+    case Kind::kEcdhEcdsa:
+    case Kind::kEcdhRsa:
+      return "ECDSA_P256";
+    default:
+      return "RSA";
+  }
+}
+
+}  // namespace
+
+TEST_CASE("every suite runs in every version that has it") {
+  for (uint16_t id : TlsSupportedSuiteList()) {
+    const TlsCipherSuite& suite = *TlsFindSuite(id);
+    if (suite.IsExport() || suite.key_exchange == Kind::kDhDss || suite.key_exchange == Kind::kDhRsa)
+      continue;
+    for (const auto& row : kVersions) {
+      if (!suite.Serves(row.version)) continue;
+      Pair pair(KeyFor(suite.key_exchange));
+      pair.SetSuites(suite.name);
+      pair.server.engine.settings.enabled_protocols = row.mask;
+      pair.Connect();
+      const std::string what = std::string(suite.name) + " " + TlsVersionName(row.version) + ": " +
+                               pair.client.error_text + " / " + pair.server.error_text;
+      CHECK_MESSAGE(pair.Talk(), what);
+      CHECK(pair.client.engine.current.version == row.version);
+    }
+  }
+}
+
+TEST_CASE("TLS 1.3 takes every kind of key that it has a signature for") {
+  for (const char* algorithm : {"RSA", "ECDSA_P256", "ECDSA_P384", "ECDSA_P521", "ED25519", "ED448"}) {
+    CAPTURE(algorithm);
+    Pair pair(algorithm);
     pair.Connect();
     CAPTURE(pair.client.error_text);
-    CAPTURE(pair.server.error_text);
     CHECK(pair.Talk());
+    CHECK(pair.client.engine.negotiated.protocol == "TLS1.3");
+  }
+}
+
+TEST_CASE("a client proves its certificate in every version") {
+  for (const auto& row : kVersions)
+    for (const char* algorithm : {"RSA", "DSA", "ECDSA_P256", "ED25519"}) {
+      CAPTURE(row.version);
+      CAPTURE(algorithm);
+      Pair pair("RSA");
+      pair.server.engine.settings.enabled_protocols = row.mask;
+      pair.server.engine.settings.authenticate_clients = true;
+      pair.client.engine.settings.own_certificate = Identity(algorithm);
+      pair.Connect();
+      CAPTURE(pair.client.error_text);
+      CAPTURE(pair.server.error_text);
+      // TLS 1.2 asks for RSA and DSA, TLS 1.3 knows no DSA.
+      const std::string_view name = algorithm;
+      const bool fits = row.version == TlsVersion::kTls13   ? name != "DSA"
+                        : row.version == TlsVersion::kTls12 ? name == "RSA" || name == "DSA"
+                                                            : name != "ED25519";
+      CHECK(pair.Talk() == fits);
+      CHECK(pair.server.certificates_seen == fits);
+      if (!fits)
+        CHECK(pair.server.error_text ==
+              "Client did not send any certificates and SSLAuthenticateClients is true");
+    }
+}
+
+TEST_CASE("a server asks for a share of another group, once") {
+  Pair pair;
+  pair.client.engine.settings.tls13_key_share_groups = "ecdhe_x25519";
+  pair.server.engine.settings.tls13_supported_groups = "ffdhe_2048,ecdhe_secp384r1";
+  pair.Connect();
+  CAPTURE(pair.client.error_text);
+  CHECK(pair.Talk());
+  CHECK(pair.client.engine.negotiated.key_exchange == "ecdhe_secp384r1");  // the client's order
+  CHECK(pair.server.status.find("HelloRetryRequest message sent") != std::string::npos);
+}
+
+namespace {
+
+// A second connection of the same two, which may resume.
+void Reconnect(Pair& next, const Pair& last) {
+  next.client.engine.CopySettingsFrom(last.client.engine);
+  next.server.engine.CopySettingsFrom(last.server.engine);
+  next.Connect();
+}
+
+bool WasResumed(const Pair& pair) {
+  return pair.client.certificates_seen == 0 && pair.client.times_done == 1;
+}
+
+}  // namespace
+
+TEST_CASE("sessions are resumed by id and by ticket, in the version that made them") {
+  for (const auto& row : kVersions)
+    for (bool retries : {false, true}) {
+      CAPTURE(row.version);
+      Pair first, second, third;
+      first.server.engine.settings.enabled_protocols = row.mask;
+      first.server.engine.session_cache = std::make_shared<SessionCache>();
+      if (retries) first.server.engine.settings.tls13_supported_groups = "ecdhe_secp521r1";
+      first.Connect();
+      CHECK(first.Talk());
+      Reconnect(second, first);
+      CAPTURE(second.client.error_text);
+      CHECK(second.Talk());
+      CHECK(WasResumed(second));
+      CHECK(second.client.engine.current.peer_certificate != nullptr);
+      Reconnect(third, second);
+      CHECK(third.Talk());
+      CHECK(WasResumed(third));
+    }
+}
+
+TEST_CASE("whoever changes what a certificate was judged by, or the version or suite, gets a new check") {
+  struct {
+    const char* what;
+    void (*change)(Pair&);
+    bool is_resumed;
+  } cases[] = {
+      {"nothing", [](Pair&) {}, true},
+      {"host", [](Pair& pair) { pair.client.engine.settings.server_name = "Server.example"; }, false},
+      {"revocation", [](Pair& pair) { pair.client.engine.settings.check_crl = 1; }, false},
+      {"reuse", [](Pair& pair) { pair.client.engine.settings.reuse_session = false; }, false},
+      {"server's reuse", [](Pair& pair) { pair.server.engine.session_cache = nullptr; }, false},
+      {"version", [](Pair& pair) { pair.client.engine.settings.enabled_protocols = TlsProtocolMask::kTls11; },
+       false},
+      {"suite", [](Pair& pair) { pair.SetSuites("TLS_ECDHE_ECDSA_WITH_AES_128_CBC_SHA256"); }, false},
+      {"master secret", [](Pair& pair) { pair.server.engine.settings.use_extended_master_secret = false; },
+       false},
+      {"client certificates",
+       [](Pair& pair) {
+         pair.server.engine.settings.authenticate_clients = true;
+         pair.client.engine.settings.own_certificate = Identity("RSA");
+       },
+       false},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.what);
+    Pair first, second;
+    first.server.engine.settings.enabled_protocols = TlsProtocolMask::kTls12 | TlsProtocolMask::kTls11;
+    first.server.engine.session_cache = std::make_shared<SessionCache>();
+    first.Connect();
+    second.client.engine.CopySettingsFrom(first.client.engine);
+    second.server.engine.CopySettingsFrom(first.server.engine);
+    c.change(second);
+    second.Connect();
+    CAPTURE(second.client.error_text);
+    CHECK(second.Talk());
+    CHECK(WasResumed(second) == c.is_resumed);
+  }
+}
+
+TEST_CASE("a ticket counts for a week, with its own hash") {
+  struct {
+    int64_t days;
+    const char* suites;
+    bool is_resumed;
+  } cases[] = {{6, "*", true},
+               {8, "*", false},
+               {0, "TLS_CHACHA20_POLY1305_SHA256", false},
+               {0, "TLS_AES_256_GCM_SHA384", true}};
+  for (auto& c : cases) {
+    CAPTURE(c.days);
+    Pair first, second;
+    first.Connect();
+    second.client.engine.CopySettingsFrom(first.client.engine);
+    second.client.engine.session.lifetime = 100 * 86400;  // the client would go on for longer
+    second.client.now += c.days * 86'400'000, second.server.now = second.client.now;
+    second.server.engine.settings.enabled_cipher_suites = c.suites;
+    second.Connect();
+    CHECK(second.Talk());
+    CHECK(WasResumed(second) == c.is_resumed);
+  }
+}
+
+TEST_CASE("keys are updated on either side's wish, and one answer is enough for many") {
+  Pair pair;
+  pair.Connect();
+  for (Side* side : {&pair.client, &pair.server}) {
+    const uint8_t kWantsAnswer[] = {1};
+    for (int i = 0; i < 3; ++i) {
+      REQUIRE(side->engine.SendMessageOutsideTranscript(TlsMessageType::kKeyUpdate, kWantsAnswer) == 0);
+      REQUIRE(side->engine.UpdateTls13Keys(TlsEngine::kWrite) == 0);
+    }
+    REQUIRE(side->engine.Flush() == 0);
+    Side& other = side == &pair.client ? pair.server : pair.client;
+    REQUIRE(other.Receive(std::exchange(side->sent, {})) == 0);
+    CHECK(other.sent.size() == 5 + 4 + 1 + 1 + 16);
+    CHECK(pair.Talk());
+  }
+}
+
+TEST_CASE("a client names protocols, and a server renegotiates") {
+  for (bool allows : {true, false}) {
+    CAPTURE(allows);
+    Pair pair;
+    pair.SetVersion(TlsProtocolMask::kTls12);
+    pair.client.engine.settings.allow_renegotiation = allows;
+    pair.Connect();
+    CHECK(pair.Talk());
+    for (int i = 0; i < 2; ++i) {
+      REQUIRE(pair.server.engine.SendMessageOutsideTranscript(TlsMessageType::kHelloRequest, {}) == 0);
+      REQUIRE(pair.server.engine.Flush() == 0);
+      pair.Pump();
+      CAPTURE(pair.client.error_text);
+      CAPTURE(pair.server.error_text);
+      CHECK(pair.Talk());
+      CHECK((pair.client.status.find("Rehandshake done") != std::string::npos) == allows);
+    }
   }
 }

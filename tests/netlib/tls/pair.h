@@ -139,6 +139,10 @@ struct PairOf {
     client.engine.settings.enabled_protocols = server.engine.settings.enabled_protocols = protocols;
   }
 
+  void SetSuites(std::string_view names) {
+    client.engine.settings.enabled_cipher_suites = server.engine.settings.enabled_cipher_suites = names;
+  }
+
   // Carries bytes until neither side has any.
   void Pump() {
     while (!client.sent.empty() || !server.sent.empty()) {

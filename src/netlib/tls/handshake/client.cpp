@@ -56,8 +56,7 @@ bool WasDowngraded(const TlsEngine& engine, const ServerHelloInfo& hello) {
 int TakeSuite(TlsEngine& engine, const ServerHelloInfo& hello) {
   const TlsCipherSuite* suite = TlsFindSuite(hello.suite);
   if (suite == nullptr || !Contains(engine.offer.suites, hello.suite) || hello.compression != 0 ||
-      suite->IsTls13() != (engine.pending.version == TlsVersion::kTls13) ||
-      suite->minimum_version > engine.pending.version)
+      !suite->Serves(engine.pending.version))
     return engine.Fail(TlsAlert::kIllegalParameter);
   engine.pending.suite = suite;
   engine.progress.key_exchange = suite->key_exchange;

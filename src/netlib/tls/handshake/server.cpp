@@ -128,7 +128,8 @@ int SendCertificateRequest(TlsEngine& engine) {
 // ---- The flights behind the ServerHello.
 
 int SendTls13Flight(TlsEngine& engine) {
-  if (int error = engine.DeriveHandshakeSecrets(engine.notes.pre_shared_key, engine.notes.shared_secret)) return error;
+  if (int error = engine.DeriveHandshakeSecrets(engine.notes.pre_shared_key, engine.notes.shared_secret))
+    return error;
   if (int error = SendEncryptedExtensions(engine)) return error;
   if (!engine.progress.is_resumed) {
     if (engine.settings.authenticate_clients)

@@ -165,9 +165,7 @@ bool ServesKeyExchange(int kind, const KeyContainer& key, const std::vector<uint
 
 bool CanServe(const TlsEngine& engine, const TlsCipherSuite& suite, int version,
               const std::vector<uint16_t>& groups) {
-  if (suite.IsExport() || !IsSuiteEnabled(engine.settings, suite) || suite.minimum_version > version ||
-      suite.IsTls13() != (version == TlsVersion::kTls13))
-    return false;
+  if (suite.IsExport() || !suite.Serves(version) || !IsSuiteEnabled(engine.settings, suite)) return false;
   if (suite.IsAnonymous())
     return !engine.settings.authenticate_clients &&
            (suite.key_exchange == Kind::kDhAnonymous || !groups.empty());

@@ -219,6 +219,11 @@ bool TlsCipherSuite::IsStream() const {
   return std::string_view(cipher) == "RC4";
 }
 
+bool TlsCipherSuite::Serves(int version) const {
+  return IsTls13() == (version == TlsVersion::kTls13) &&
+         minimum_version <= std::max<int>(version, TlsVersion::kTls10);
+}
+
 bool TlsCipherSuite::IsExport() const {
   return key_exchange == Kind::kRsaExport || key_exchange == Kind::kDheDssExport ||
          key_exchange == Kind::kDheRsaExport || key_exchange == Kind::kDhAnonymousExport;

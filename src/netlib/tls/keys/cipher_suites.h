@@ -54,6 +54,7 @@ struct TlsCipherSuite {
   bool IsAead() const;
   bool IsStream() const;
   bool IsTls13() const { return key_exchange == TlsKeyExchangeKind::kTls13; }
+  bool Serves(int version) const;  // those of TLS 1.0 are SSL 3.0's, too
   bool IsExport() const;
   bool IsAnonymous() const;
   bool IsEllipticCurve() const;  // up to TLS 1.2: its hello needs groups and point formats
