@@ -78,30 +78,49 @@ int TcpServerConnection::OnReadyToSend() {
   return IsSendingFile() ? 0 : server_.FireReadyToSend(id_);
 }
 
-int TcpServerConnection::OnTlsPlaintext(ByteView data) {
-  return server_.FireDataIn(id_, data, false);
+std::unique_ptr<TransportSecurity> TcpServerConnection::MakeSecurity() {
+  return server_.security_->Protect(*this);
 }
 
-int TcpServerConnection::OnTlsHandshakeDone(const char* error_text) {
-  if (error_text) return server_.FireConnected(id_, SocketResult::kPeerLeftHandshake, error_text);
+// The server's, with what this connection has for itself.
+TransportOptions TcpServerConnection::GetTransportOptions() {
+  const TransportOptions options = server_.GetTransportOptions();
+  return {.security = security_settings_,
+          .transport = options.transport,
+          .certificate = options.certificate,
+          .authenticates_clients = options.authenticates_clients,
+          .dh_group_bits = options.dh_group_bits};
+}
+
+platform::CryptoHandle TcpServerConnection::GetCertificateContext() {
+  return server_.GetCertificateContext();
+}
+
+void TcpServerConnection::OnTlsHandshakeDone() {
+  TcpClient::OnTlsHandshakeDone();
   server_.FireConnected(id_, 0, "OK");
-  return server_.FireReadyToSend(id_);
+  if (IsConnected()) OnReadyToSend();
 }
 
-int TcpServerConnection::OnTlsStatus(const char* text) {
-  return server_.FireSecurityStatus(id_, text);
+void TcpServerConnection::OnTlsStatus(const char* text) {
+  server_.FireSecurityStatus(id_, text);
 }
 
-int TcpServerConnection::OnTlsError(int code, const char* text) {
-  return server_.FireError(id_, code, text);
+void TcpServerConnection::OnTlsError(int code, const char* text) {
+  server_.FireError(id_, code, text);
 }
 
-int TcpServerConnection::OnTlsPeerCertificate(ByteView encoded, int status, bool* accept) {
-  return server_.FireClientCertificate(id_, encoded, status, accept);
+void TcpServerConnection::OnTlsPeerCertificate(const PeerCertificate& client, bool* accept) {
+  server_.FireClientCertificate(id_, client, accept);
 }
 
-int TcpServerConnection::OnTlsConnectionRequest() {
-  return server_.FireSecureConnectionRequest(id_);
+bool TcpServerConnection::OnTlsConnectionRequest(SecureConnectionRequest& request) {
+  return server_.FireSecureConnectionRequest(id_, request);
+}
+
+void TcpServerConnection::OnTlsFailed(int, const char* text) {
+  handshake_error_ = text;
+  ConnectSocket(false);
 }
 
 void TcpServerConnection::SendFile(LocalFile file) {

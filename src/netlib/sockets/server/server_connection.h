@@ -37,12 +37,14 @@ class TcpServerConnection : public TcpClient {
   int OnError(int code, const char* text) override;
   int OnReadyToSend() override;
   int OnConnectionStatus(const char*, int) override { return 0; }
-  int OnTlsPlaintext(ByteView data) override;
-  int OnTlsHandshakeDone(const char* error_text) override;
-  int OnTlsStatus(const char* text) override;
-  int OnTlsError(int code, const char* text) override;
-  int OnTlsPeerCertificate(ByteView encoded, int status, bool* accept) override;
-  int OnTlsConnectionRequest() override;
+  TransportOptions GetTransportOptions() override;
+  void OnTlsHandshakeDone() override;
+  void OnTlsStatus(const char* text) override;
+  void OnTlsError(int code, const char* text) override;
+  void OnTlsPeerCertificate(const PeerCertificate& client, bool* accept) override;
+  bool OnTlsConnectionRequest(SecureConnectionRequest& request) override;
+  void OnTlsFailed(int code, const char* text) override;
+  platform::CryptoHandle GetCertificateContext() override;
 
  protected:
   void OnWatchChanged() override;
@@ -64,6 +66,7 @@ class TcpServerConnection : public TcpClient {
   };
 
   bool DefersDisconnect() const override { return false; }
+  std::unique_ptr<TransportSecurity> MakeSecurity() override;
   int DeliverRecords(ByteView data);
   int Attach(int id, uint32_t uid, SocketHandle socket);
   int EndFile(int code, const char* text);
@@ -77,6 +80,10 @@ class TcpServerConnection : public TcpClient {
   bool in_owed_reads_ = false;  // the server knows that it goes on reading
   unsigned watched_ = 0;        // what the server's socket set asks for it
   std::string partial_record_;
+
+  uint64_t handshake_deadline_ = 0;  // 0: none
+  int handshake_code_ = -1;          // of a handshake that doesn't end well
+  std::string handshake_error_;      // and why, when that is known
 
   LocalFile file_;
   int64_t file_sent_ = 0;

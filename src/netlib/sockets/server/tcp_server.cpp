@@ -30,7 +30,10 @@ constexpr uint64_t TagOf(int id, uint32_t uid) {
 }  // namespace
 
 TcpServer::TcpServer() {
+  constexpr int kTls12 = 0x0C00;
   in_buffer_size_ = out_buffer_size_ = 0;  // the system's own
+  security_settings_.enabled_protocols = kTls12;
+  security_settings_.enable_renegotiation = false;
   connections_.resize(kDefaultConnections);
 }
 
@@ -68,7 +71,10 @@ int TcpServer::SetMaxConnections(int count) {
 }
 
 int TcpServer::SetListening(bool on) {
-  return on == IsListening() ? 0 : Listen(on);
+  if (on == IsListening()) return 0;
+  if (on && (uses_tls_ || start_mode_ == TlsStart::kExplicit))
+    if (int error = MakeServerSecurity(*this, GetTransportOptions(), &security_)) return error;
+  return Listen(on);
 }
 
 int TcpServer::Listen(bool on) {
@@ -105,7 +111,7 @@ int TcpServer::StartListening() {
 int TcpServer::Shutdown() {
   if (int error = SetListening(false)) return error;
   for (int id = highest_id_; id > 0; --id)
-    if (FindConnection(id)) Disconnect(id);
+    if (FindConnection(id) && Disconnect(id) != 0) SetConnectionConnected(id, false);
   Sweep();
   return 0;
 }
@@ -251,14 +257,20 @@ void TcpServer::Sweep() {
 }
 
 void TcpServer::CheckDeadlines() {
-  if (!has_idle_limits_) return;
+  if (!has_deadlines_) return;
   constexpr uint64_t kPeriod = 10;  // milliseconds
   uint64_t now = platform::GetTickCount64();
   if (now - last_deadline_check_ < kPeriod) return;
   last_deadline_check_ = now;
   for (int id = highest_id_; id > 0; --id) {
     TcpServerConnection* connection = FindConnection(id);
-    if (connection && connection->IsIdleTooLong()) connection->ConnectSocket(false);
+    if (connection == nullptr) continue;
+    if (connection->handshake_deadline_ != 0 && now > connection->handshake_deadline_) {
+      connection->handshake_code_ = SocketResult::kWaitInterrupted;
+      connection->ConnectSocket(false);
+    } else if (connection->IsIdleTooLong()) {
+      connection->ConnectSocket(false);
+    }
   }
   Sweep();
 }

@@ -70,6 +70,13 @@ class TcpServer : public Socket {
   int SetConnectionAcceptData(int id, bool on);
   int SetConnectionConnected(int id, bool on);
   int Disconnect(int id);
+  std::string GetConnectionCipherSuites(int id);
+  int SetConnectionCipherSuites(int id, std::string_view names);  // before the client's hello
+
+  // Transport security: the server's own certificate, and who provides it (SecurityProvider).
+  void SetCertificate(CertificateChoice choice) { certificate_ = std::move(choice); }
+  int SetSslProvider(int choice) { return security_settings_.ChooseProvider(*this, choice); }
+  platform::CryptoHandle GetCertificateContext();
 
   virtual int SendToConnection(int id,
                                ByteView data);  // waits for a slow peer when the connection has a timeout
@@ -91,16 +98,23 @@ class TcpServer : public Socket {
   virtual int FireDisconnected(int /*id*/, int /*code*/, const char* /*text*/) { return 0; }
   virtual int FireError(int /*id, 0 for the server*/, int /*code*/, const char* /*text*/) { return 0; }
   virtual int FireReadyToSend(int /*id*/) { return 0; }
-  virtual int FireClientCertificate(int /*id*/, ByteView /*encoded*/, int /*status*/, bool* /*accept*/) {
+  // `accept` is what the checks came to.
+  virtual int FireClientCertificate(int /*id*/, const PeerCertificate& /*client*/, bool* /*accept*/) {
     return 0;
   }
   virtual int FireSecurityStatus(int /*id*/, const char* /*text*/) { return 0; }
-  virtual int FireSecureConnectionRequest(int /*id*/) { return 0; }
+  // True when the request was changed.
+  virtual bool FireSecureConnectionRequest(int /*id*/, SecureConnectionRequest& /*request*/) { return false; }
 
   int OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t event_word) override;
   int PollSockets(int milliseconds) override;
   void OnWatchChanged() override;
   void OnSocketReady(SocketHandle socket, unsigned ready) override;
+
+  // No setting changes these: whether connections are protected, and by a class derived from this one.
+  bool uses_tls_ = false;
+  int start_mode_ = TlsStart::kNone;
+  bool authenticates_clients_ = false;
 
   std::string allowed_clients_ = "*";
   std::string denied_clients_;
@@ -118,6 +132,11 @@ class TcpServer : public Socket {
     int probes = 0;
   };
 
+  TransportOptions GetTransportOptions();
+  TransportSettings& GetTransportSettings();
+  void StartTls(TcpServerConnection& connection);
+  int DrainPendingOutput(TcpServerConnection& connection);
+  int OnHandshakeEnded(TcpServerConnection& connection);
   int Listen(bool on);
   int StartListening();
   void AcceptWaiting();
@@ -150,7 +169,7 @@ class TcpServer : public Socket {
   platform::SocketSet socket_set_;
   std::vector<uint64_t> owed_reads_;  // tags of connections that go on reading without new data
   uint64_t last_deadline_check_ = 0;
-  bool has_idle_limits_ = false;   // a connection was once given one
+  bool has_deadlines_ = false;     // a connection was once given one
   uint64_t accepts_again_at_ = 0;  // after a lack of descriptors; 0: it accepts
   bool sends_files_ = false;
   bool in_pending_pass_ = false;
@@ -167,7 +186,9 @@ class TcpServer : public Socket {
   int64_t max_transfer_rate_ = 0;
   unsigned preferred_dh_group_bits_ = 1024;
   bool masks_sensitive_data_ = true;
-  TransportSettings transport_settings_;
+  std::unique_ptr<TransportSettings> transport_settings_;
+  CertificateChoice certificate_;
+  std::unique_ptr<ServerSecurity> security_;
 };
 
 }  // namespace tarn

@@ -151,22 +151,24 @@ void TcpServer::SetUpConnection(TcpServerConnection& connection) {
   if (no_delay_)
     ReportSetUp(connection.SetTcpNoDelay(true), "Error setting TCP_NODELAY option for new connection.");
   connection.max_transfer_rate_ = max_transfer_rate_;
-  connection.security_settings_.use_internal_engine = security_settings_.UsesInternalEngine();
   (void)connection.SetIdleTimeout(default_idle_timeout_);
-  has_idle_limits_ |= default_idle_timeout_ > 0;
+  has_deadlines_ |= default_idle_timeout_ > 0;
 }
 
 int TcpServer::OnConnectionReady(TcpServerConnection& connection) {
   ++connection_count_;
   connection.is_counted_ = true;
   connection.ArmIdleTimeout();
-  return FireConnected(connection.id_, 0, "OK");
+  if (!uses_tls_) return FireConnected(connection.id_, 0, "OK");
+  StartTls(connection);
+  return 0;
 }
 
 int TcpServer::OnConnectionDisconnected(TcpServerConnection& connection, int code, const char* text) {
   if (!connection.is_counted_) return 0;  // the application was never told of it
   connection.is_counted_ = false;
   --connection_count_;
+  if (connection.uses_tls_ && !connection.was_established_) return OnHandshakeEnded(connection);
   return FireDisconnected(connection.id_, code, text);
 }
 

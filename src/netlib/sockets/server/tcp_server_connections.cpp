@@ -42,11 +42,12 @@ int TcpServer::ConnectionIdOfSocket(SocketHandle socket) const {
 
 bool TcpServer::GetConnectionState(int id) {
   TcpServerConnection* connection = FindOrFail(id);
-  return connection && connection->IsConnected();
+  return connection && connection->connected_;
 }
 
 bool TcpServer::IsConnected(int id) {
-  return GetConnectionState(id);
+  TcpServerConnection* connection = FindOrFail(id);
+  return connection && connection->IsConnected();
 }
 
 SocketHandle TcpServer::GetConnectionSocket(int id) {
@@ -82,7 +83,7 @@ int TcpServer::GetConnectionIdleTimeout(int id) {
 int TcpServer::SetConnectionIdleTimeout(int id, int value) {
   TcpServerConnection* connection = FindOrFail(id);
   if (connection == nullptr) return SocketResult::kInvalidConnectionId;
-  has_idle_limits_ |= value > 0;
+  has_deadlines_ |= value > 0;
   return TakeResult(*connection, connection->SetIdleTimeout(value));
 }
 
@@ -100,7 +101,7 @@ int TcpServer::SetConnectionEol(int id, std::string_view eol) {
 int TcpServer::SetConnectionAcceptData(int id, bool on) {
   TcpServerConnection* connection = FindOrFail(id);
   if (connection == nullptr) return SocketResult::kInvalidConnectionId;
-  return connection->IsConnected() ? connection->SetAcceptData(on) : 0;
+  return connection->connected_ ? connection->SetAcceptData(on) : 0;
 }
 
 int TcpServer::SetConnectionConnected(int id, bool on) {
@@ -111,6 +112,10 @@ int TcpServer::SetConnectionConnected(int id, bool on) {
 }
 
 int TcpServer::Disconnect(int id) {
+  if (uses_tls_) {
+    if (FindConnection(id) == nullptr) return 0;
+    if (int error = DrainPendingOutput(*FindConnection(id))) return error;
+  }
   return SetConnectionConnected(id, false);
 }
 

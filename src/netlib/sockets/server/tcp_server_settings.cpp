@@ -49,6 +49,7 @@ int TcpServer::Config(ConfigSetting& setting, const char** result) {
   if (setting.index >= 0 && IsOfConnection(setting)) {
     TcpServerConnection* connection = FindOrFail(setting.index);
     if (connection == nullptr) return SetConfigResult(result, "");
+    if (!setting.is_query) return SetConnectionCipherSuites(setting.index, setting.value.View());
     return connection->security_settings_.Config(*this, setting, result).value_or(0);
   }
 
@@ -126,7 +127,7 @@ int TcpServer::Config(ConfigSetting& setting, const char** result) {
       Row::Field<&Server::preferred_dh_group_bits_>("PreferredDHGroupBits"),
   };
   if (auto answer = ApplySetting(kRows, *this, *this, setting, result)) return *answer;
-  if (auto answer = transport_settings_.Config(*this, setting, result)) return *answer;
+  if (auto answer = GetTransportSettings().Config(*this, setting, result)) return *answer;
   return Socket::Config(setting, result);
 }
 

@@ -21,6 +21,7 @@ class LineBuffer {
   [[nodiscard]] int Allocate(int capacity);  // 1 or more; what is in it is lost
   int Capacity() const { return capacity_; }
   bool IsEmpty() const { return count_ == 0; }
+  int Count() const { return count_; }
   void Clear();
 
   // What ends a line; an empty text takes everything received as one.

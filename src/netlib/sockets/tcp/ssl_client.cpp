@@ -1,9 +1,92 @@
 #include "netlib/sockets/tcp/ssl_client.h"
 
+#include <utility>
+
+#include "netlib/base/component/setting_table.h"
+#include "netlib/base/text/packed_string_list.h"
+#include "netlib/crypto/hash_names.h"
+
 namespace tarn {
 
+using platform::SocketError;
+
+int SslClient::Config(ConfigSetting& setting, const char** result) {
+  static constexpr SettingRow<SslClient> kRows[] = {
+      SettingRow<SslClient>::Field<&SslClient::parses_server_certificate_>("ParseSSLServerCert"),
+  };
+  if (auto answer = ApplySetting(kRows, *this, *this, setting, result)) return *answer;
+  return TcpClient::Config(setting, result);
+}
+
 int SslClient::Connect(bool connect, int code) {
-  return connect || code == 0 ? ConnectSocket(connect) : Disconnect(EventWord(0, code));
+  if (connect) {
+    if (uses_tls_ && !IsOpen()) {
+      if (int error = Security().CheckSettings()) return error;
+      FireSslStatus("Attempting to connect to server.");
+    }
+    return ConnectSocket(true);
+  }
+  if (code != 0) return Disconnect(EventWord(0, code));
+  if (!IsSecured()) return ConnectSocket(false);
+  if (linger_ && was_established_) {
+    security_->SendCloseNotify();
+    if (HasUnsentRecords()) security_->Flush();
+    if (HasUnsentRecords())
+      return SetError(SocketError::kWouldBlock,
+                      "Operation would block (to force disconnection, set Linger to FALSE).");
+  }
+  gives_up_ = !was_established_;
+  const int result = ConnectSocket(false);
+  gives_up_ = false;
+  return result;
+}
+
+int SslClient::Close() {
+  const int result = TcpClient::Close();
+  uses_tls_ = connects_with_tls_;
+  return result;
+}
+
+int SslClient::SetSslLineMode(bool on) {
+  if (!IsOpen()) connects_with_tls_ = on;
+  uses_tls_ = on;
+  return 0;
+}
+
+int SslClient::StartSslNegotiation() {
+  if (!connected_ || IsSecured()) return SocketError::kNotConnected;
+  if (int error = Security().CheckSettings()) return error;
+  const int error = StartTls();
+  if (error == 0 || !IsSecured()) return error;
+  const std::string reason = LastErrorText();
+  Close();
+  return SetError(error, reason.c_str());
+}
+
+int SslClient::StopSsl() {
+  if (!std::exchange(uses_tls_, false) || !IsSecured()) return 0;
+  if (shuts_down_tls_gracefully_) {
+    security_->Stop();
+  } else {
+    security_->Abandon();
+    is_secured_ = false;
+  }
+  return 0;
+}
+
+int SslClient::DrainPendingOutput() {
+  while (GetTimeout() != 0 && HasUnsentRecords())
+    if (!WaitEvents(WaitSlice())) return SocketResult::kWaitInterrupted;
+  return 0;
+}
+
+int SslClient::GetSupportedAlgorithms(std::span<uint32_t> algorithms) const {
+  PackedStringList names;
+  if (names.SplitTrimmed(security_settings_.enabled_cipher_suites.c_str(), ';') != 0) return 0;
+  size_t count = 0;
+  for (const auto& name : names)
+    if (count < algorithms.size() && crypto::CapiAlgIdFromName(name.Data(), &algorithms[count])) ++count;
+  return static_cast<int>(count);
 }
 
 int SslClient::ResetConnectionState() {
@@ -18,13 +101,64 @@ std::string SslClient::Describe(int code) {
   return LastErrorText();
 }
 
-int SslClient::OnConnected(int code) {
+int SslClient::OnSocketConnected(int code) {
   OnConnectionStatus(code ? "Remote host connection failed." : "Remote host connection complete.", code);
+  if (!uses_tls_) return OnConnected(code);
+  if (code != 0) {
+    OnConnectionStatus("Connection to host failed.", code);
+    return OnConnected(code);
+  }
+  if (!IsOpen()) return 0;
+  const int error = StartTls();
+  if (error == 0 || !IsSecured()) return error;  // what happened to the handshake itself was told
+  const std::string reason = LastErrorText();
+  Close();
+  SetError(error, reason.c_str());
+  return OnConnected(error);
+}
+
+int SslClient::OnConnected(int code) {
   return FireConnected(code, Describe(code).c_str());
 }
 
-int SslClient::OnDisconnected(int code) {
+void SslClient::OnTlsHandshakeDone() {
+  TcpClient::OnTlsHandshakeDone();
+  OnConnectionStatus("SSL handshake complete.", 0);
+  OnConnected(0);
+  if (IsConnected()) OnReadyToSend();
+}
+
+// The application was told of the error itself. It learns of a connection that never came up only that.
+void SslClient::OnTlsFailed(int code, const char* text) {
+  const std::string reason = text;
+  if (was_established_) {
+    SetError(code, reason.c_str());
+    Disconnect(EventWord(0, code));
+    return;
+  }
+  Close();
+  SetError(SocketResult::kPeerLeftHandshake, reason.c_str());
+  OnConnectionStatus("SSL handshake failed.", SocketResult::kPeerLeftHandshake);
+  OnConnected(SocketResult::kPeerLeftHandshake);
+}
+
+int SslClient::OnSocketDisconnected(int code) {
   OnConnectionStatus("Remote host disconnected.", code);
+  if (!IsSecured()) return OnDisconnected(code);
+  if (was_established_ || gives_up_) {
+    OnConnectionStatus("SSL connection terminated.", code);
+    return OnDisconnected(code);
+  }
+  constexpr int kNoStatus = -1;  // the handshake has none of its own
+  const char* text = "Server disconnected before handshake completion [-1].";
+  SetError(SocketResult::kPeerLeftHandshake, text);
+  OnError(SocketResult::kPeerLeftHandshake, text);
+  OnConnectionStatus("SSL handshake failed.", kNoStatus);
+  SetError(SocketResult::kPeerLeftHandshake, text);
+  return OnConnected(SocketResult::kPeerLeftHandshake);
+}
+
+int SslClient::OnDisconnected(int code) {
   return FireDisconnected(code, Describe(code).c_str());
 }
 

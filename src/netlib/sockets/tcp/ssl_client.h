@@ -1,5 +1,9 @@
-// A TCP client whose events have descriptions, and which transport security can come to stand in. Until the library has
-// some, its data travel as they are.
+// A TCP client whose events have descriptions, and whose connections can be protected by TLS.
+//
+//   client.SetSslLineMode(true);                      // from the connect on; or, on a connection that stands:
+//   client.StartSslNegotiation();                     // FireConnected tells how either has ended
+//
+// Whether the other side is accepted says its certificate, and then FireServerAuthentication.
 #pragma once
 
 #include "netlib/sockets/tcp/tcp_client.h"
@@ -8,8 +12,22 @@ namespace tarn {
 
 class SslClient : public TcpClient {
  public:
-  // Connects or disconnects; a code is why the connection ends.
+  int Config(ConfigSetting& setting, const char** result) override;
+
+  // Connects or disconnects; a code is why the connection ends. Disconnecting answers SocketError::kWouldBlock while
+  // protected data wait, unless Linger is off.
   virtual int Connect(bool connect, int code = 0);
+  int Close() override;
+
+  // Whether the next connection begins with TLS.
+  int SetSslLineMode(bool on);
+  bool IsSslLineMode() const { return uses_tls_; }
+  int StartSslNegotiation();
+  int StopSsl();             // and goes on in plain text
+  int DrainPendingOutput();  // waits until all protected data are sent; kWaitInterrupted
+
+  // Into the room that is given, as many as fit: the platform's numbers of the ciphers that SSLEnabledCipherSuites names.
+  int GetSupportedAlgorithms(std::span<uint32_t> algorithms) const;
 
   // For the next of several exchanges on one object: a minute's timeout, and data as they come.
   int ResetConnectionState();
@@ -24,7 +42,12 @@ class SslClient : public TcpClient {
   virtual int FireConnectionStatus(const char* /*text*/, int /*code*/, const char* /*description*/) {
     return 0;
   }
+  virtual int FireSslStatus(const char* /*text*/) { return 0; }
+  // `accept` is what the checks came to.
+  virtual int FireServerAuthentication(const PeerCertificate& /*server*/, bool* /*accept*/) { return 0; }
 
+  int OnSocketConnected(int code) override;
+  int OnSocketDisconnected(int code) override;
   int OnConnected(int code) override;
   int OnDisconnected(int code) override;
   int OnDataIn(ByteView data, bool ends_line) override { return FireDataIn(data, ends_line); }
@@ -32,8 +55,22 @@ class SslClient : public TcpClient {
   int OnReadyToSend() override { return FireReadyToSend(); }
   int OnConnectionStatus(const char* text, int code) override;
 
+  void OnTlsHandshakeDone() override;
+  void OnTlsStatus(const char* text) override { FireSslStatus(text); }
+  void OnTlsError(int code, const char* text) override { FireError(code, text); }
+  void OnTlsPeerCertificate(const PeerCertificate& server, bool* accept) override {
+    FireServerAuthentication(server, accept);
+  }
+  void OnTlsFailed(int code, const char* text) override;
+
+  int start_mode_ = TlsStart::kNone;
+  bool parses_server_certificate_ = false;  // ParseSSLServerCert
+
  private:
   std::string Describe(int code);
+
+  bool connects_with_tls_ = false;  // what was asked for before the connection, which its end brings back
+  bool gives_up_ = false;           // the application ends a connection that isn't up yet
 };
 
 }  // namespace tarn

@@ -116,6 +116,7 @@ int TcpClient::ConnectSocket(bool connect) {
                     "Already connected. If you want to reconnect, close the current connection first.");
   close_pending_ = false;
   line_buffer_.Clear();
+  plaintext_.clear();
   Target target = ChooseTarget();
   return ip_version_ == IpVersion::kRace ? ConnectRacing(std::move(target)) : Attempt(target);
 }
@@ -190,6 +191,10 @@ void TcpClient::TakeOver(SocketHandle accepted) {
 
 int TcpClient::Disconnect(uint32_t event_word) {
   if (!IsOpen()) return Close();
+  if (uses_tls_ && IsSecured()) {
+    security_->SendCloseNotify();
+    if (!was_established_) security_->Abandon();
+  }
   if (in_receive_ && DefersDisconnect()) {
     AsyncSelect(0, 0);
     close_word_ = event_word;
@@ -198,7 +203,8 @@ int TcpClient::Disconnect(uint32_t event_word) {
   }
   AsyncSelect(0, 0);
   // A reading event still uses the buffer, and what follows is not for who ends the connection inside it.
-  if (accept_data_ && connected_ && !std::exchange(in_receive_, true)) Receive(ReceiveMode::kLast);
+  const bool may_receive = connected_ && (!IsSecured() || was_established_);
+  if (accept_data_ && may_receive && !std::exchange(in_receive_, true)) Receive(ReceiveMode::kLast);
   if (std::exchange(connected_, false)) {
     tunnel_.OnDisconnected(ErrorOfEvent(event_word));
     record_.Close();
@@ -216,6 +222,7 @@ void TcpClient::DropUnread() {
 }
 
 int TcpClient::Close() {
+  if (std::exchange(is_secured_, false)) security_->Abandon();
   if (IsOpen() && linger_ && !connecting_) DropUnread();
   CloseSocket();
   bytes_sent_ = 0;
@@ -232,7 +239,7 @@ int TcpClient::OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t e
       return TakesReadEvents() ? OnReadable() : 0;
     case SocketEvent::kWrite:
       ready_to_send_ = true;
-      return OnReadyToSend();
+      return IsSecured() ? OnWritable() : OnReadyToSend();
     case SocketEvent::kConnect:
       return OnConnectEnded(ErrorOfEvent(event_word));
     case SocketEvent::kClose:

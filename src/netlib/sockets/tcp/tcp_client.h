@@ -13,6 +13,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "netlib/auth/token_source.h"
 #include "netlib/sockets/errors.h"
@@ -48,7 +49,10 @@ class TcpClient : public Socket {
   // Starts connecting: the result comes with OnConnected. Or disconnects.
   virtual int ConnectSocket(bool connect);
   virtual int Close();  // without an event
-  bool IsConnected() const { return connected_ && tunnel_.IsPassed(); }
+  // And, where it is to be protected, with its first handshake behind it.
+  bool IsConnected() const {
+    return connected_ && tunnel_.IsPassed() && (!uses_tls_ || (IsSecured() && security_->IsEstablished()));
+  }
 
   // Sends what the system takes now: SocketError::kWouldBlock when that isn't all. BytesSent tells how much, and
   // OnReadyToSend when the rest can follow.
@@ -78,7 +82,19 @@ class TcpClient : public Socket {
   int SetFirewallType(int type);
   FirewallTunnel& Tunnel() { return tunnel_; }
 
+  // Transport security: what to show the other side, and who provides it (SecurityProvider).
+  void SetCertificate(CertificateChoice choice) { certificate_ = std::move(choice); }
+  int SetSslProvider(int choice) { return security_settings_.ChooseProvider(*this, choice); }
+  // A certificate that is trusted whatever is wrong with it, out of the store of SetCertificate.
+  int SelectCertificate(std::string_view subject);
+  void CopyTlsSession(TcpClient& other);  // to be taken up by the next connection
+  // How the connection is protected; null when none has been yet.
+  const TransportSecurity* GetTlsState() const { return security_.get(); }
+  virtual platform::CryptoHandle GetCertificateContext();
+
   // The events. What they return goes back to who raised them.
+  virtual int OnSocketConnected(int code) { return OnConnected(code); }
+  virtual int OnSocketDisconnected(int code) { return OnDisconnected(code); }
   virtual int OnConnected(int code) = 0;  // 0 or why there is no connection
   virtual int OnDisconnected(int code) = 0;
   virtual int OnDataIn(ByteView data, bool ends_line) = 0;  // false for a part of a line
@@ -89,14 +105,19 @@ class TcpClient : public Socket {
   virtual int OnRecordIn(ByteView /*record*/, bool /*ends_line*/) { return 0; }
   virtual void Log(int /*level*/, const char* /*text*/, const char* /*type*/) {}
 
-  // What transport security has to say.
-  virtual int OnTlsPlaintext(ByteView data) { return OnDataIn(data, false); }
-  virtual int OnTlsHandshakeDone(const char* /*error_text*/) { return OnReadyToSend(); }
-  virtual int OnTlsStatus(const char* /*text*/) { return 0; }
-  virtual int OnTlsError(int /*code*/, const char* /*text*/) { return 0; }
-  virtual int OnTlsPeerCertificate(ByteView /*encoded*/, int /*status*/, bool* /*accept*/) { return 0; }
-  virtual int SetTlsError(int code, const char* text) { return SetError(code, text); }
-  virtual int OnTlsConnectionRequest() { return 0; }
+  // What transport security does and has to say; it alone calls these.
+  virtual TransportOptions GetTransportOptions();
+  int SendRecords(ByteView records, size_t* taken);
+  void OnTlsPlaintext(ByteView data);
+  virtual void OnTlsHandshakeDone() { was_established_ = true; }
+  virtual void OnTlsReadyToSend() { OnReadyToSend(); }
+  virtual void OnTlsStatus(const char* /*text*/) {}
+  virtual void OnTlsError(int /*code*/, const char* /*text*/) {}
+  virtual void OnTlsPeerCertificate(const PeerCertificate& /*peer*/, bool* /*accept*/) {}
+  virtual bool OnTlsConnectionRequest(SecureConnectionRequest& /*request*/) {
+    return false;
+  }                                                      // true: changed
+  virtual void OnTlsFailed(int code, const char* text);  // closes the connection at once
 
  protected:
   // What Receive does: read after an event, read a last time before a disconnect, or only deliver what is there.
@@ -106,7 +127,8 @@ class TcpClient : public Socket {
   int Disconnect(uint32_t event_word);
   // Inside an event of reading a disconnect waits until the event has returned. A server's connections don't wait.
   virtual bool DefersDisconnect() const { return true; }
-  bool TakesData() const { return accept_data_ || tunnel_.IsNegotiating(); }
+  // Whether the socket is read at present, which a handshake needs also while the application wants no data.
+  bool TakesData() const { return DeliversData() || (IsSecured() && security_->IsNegotiating()); }
   bool TakesReadEvents() const override { return TakesData() && !in_receive_; }
   bool IsIdleTooLong() const;
   void TakeOver(SocketHandle accepted);  // of a listener
@@ -119,14 +141,32 @@ class TcpClient : public Socket {
   FirewallTunnel tunnel_{*this};
   LineBuffer line_buffer_;
   TrafficRecord record_{*this};
-  TransportSettings transport_settings_;
-  std::unique_ptr<TransportSecurity> security_;
+
+  // Protects the connection that stands. Until that has succeeded nothing of the application's is sent.
+  int StartTls();
+  virtual std::unique_ptr<TransportSecurity> MakeSecurity() { return MakeTransportSecurity(*this); }
+  TransportSecurity& Security();  // made when first asked for
+  TransportSettings& GetTransportSettings();
+  bool IsSecured() const { return is_secured_; }  // all that is received goes through Security
+  bool HasUnsentRecords() const { return IsSecured() && record_error_ == 0 && security_->HasOutput(); }
+
+  bool uses_tls_ = false;  // the application's data are sent protected, or not at all
+  bool is_secured_ = false;
+  bool was_established_ = false;  // the connection's first handshake has succeeded
+  std::unique_ptr<TransportSecurity>
+      security_;  // null until a connection needs it; its session outlives that
+  std::unique_ptr<TransportSettings> transport_settings_;
+  CertificateChoice certificate_;
+  std::string accepted_certificate_;
+  bool accepts_by_default_ = false;
+  bool shuts_down_tls_gracefully_ = false;  // GracefullyShutDownSSL
 
   ByteView secret_;  // a part of what is being sent that no record shows
   bool connected_ = false;
   bool connecting_ = false;
   bool accept_data_ = true;
   bool ready_to_send_ = true;  // until a send could not take everything
+  bool linger_ = true;
   int max_receive_time_ = 50;  // milliseconds in which one socket may keep the thread
   int record_length_ = 0;      // of records of one size; 0: data come as they are
   int keep_alive_time_ = 0;    // milliseconds
@@ -156,8 +196,18 @@ class TcpClient : public Socket {
   void DropUnread();
   int OnConnectEnded(int error);
   int OnReadable();
+  bool DeliversData() const { return accept_data_ || tunnel_.IsNegotiating(); }
   bool StopsReceiving(ReceiveMode mode) const;
   int ReceiveOnce(ReceiveMode mode, bool* more);
+  int ReceiveRecords(ReceiveMode mode, bool* more);
+  int OnReceivedEnd(ReceiveMode mode);
+  bool NextPiece(ByteView* piece, bool* ends_line);
+  bool HoldsData() const { return !line_buffer_.IsEmpty() || !plaintext_.empty(); }
+  bool IsEndedByTls() const;
+  int SendBytes(ByteView data);
+  void RecordSent(ByteView data);
+  int SendProtected(ByteView data);
+  int OnWritable();
   int OnReceiveError(int error);
   int Dispatch(ByteView data, bool ends_line);
   void DeliverAll();
@@ -172,17 +222,19 @@ class TcpClient : public Socket {
   int local_port_ = 0;
   int bytes_sent_ = 0;
 
+  std::string plaintext_;  // that came in records, until there is room for it in the line buffer
+  size_t plaintext_start_ = 0;
+  int record_error_ = 0;  // why records can't be sent, which says nothing about what can be received
+
   bool in_receive_ = false;     // the read event's own loop runs
   bool close_pending_ = false;  // until that loop ends
   uint32_t close_word_ = 0;
 
-  bool linger_ = true;
   int linger_time_ = 0;  // seconds
   bool keep_alive_ = false;
   bool no_delay_ = false;
   bool share_local_port_ = false;
   bool bind_ipv6_address_ = true;
-  bool shuts_down_tls_gracefully_ = false;
 
   // Which family a name with addresses of both is tried with, as found out at the last connect.
   struct Race {

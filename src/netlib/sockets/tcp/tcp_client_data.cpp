@@ -32,18 +32,21 @@ int TcpClient::Receive(ReceiveMode mode) {
   uint64_t end = has_limit ? platform::GetTickCount64() + max_receive_time_ : 0;
   last_receive_error_ = 0;
   for (bool more = true;;) {
-    ByteView line;
-    while (!StopsReceiving(mode) && line_buffer_.NextLine(&line)) (void)Dispatch(line, true);
+    ByteView piece;
+    bool ends_line = false;
+    while (!StopsReceiving(mode) && DeliversData() && NextPiece(&piece, &ends_line))
+      (void)Dispatch(piece, ends_line);
     if (StopsReceiving(mode)) {
-      if (IsOpen() && TakesData() && !line_buffer_.IsEmpty()) ContinueReading();  // interrupted
+      if (IsOpen() && TakesData() && HoldsData()) ContinueReading();  // interrupted
       return 0;
     }
+    if (mode == ReceiveMode::kNormal && IsEndedByTls()) return OnReceivedEnd(mode);
     if (!more || mode == ReceiveMode::kBuffered || (close_pending_ && mode == ReceiveMode::kNormal)) return 0;
     if (has_limit && platform::GetTickCount64() > end) {
       ContinueReading();
       return 0;
     }
-    if (int result = ReceiveOnce(mode, &more)) return result;
+    if (int result = IsSecured() ? ReceiveRecords(mode, &more) : ReceiveOnce(mode, &more)) return result;
   }
 }
 
@@ -59,17 +62,20 @@ int TcpClient::ReceiveOnce(ReceiveMode mode, bool* more) {
   // Less than there was room for: nothing more has arrived, and the next event tells when it has.
   *more = mode == ReceiveMode::kNormal && static_cast<size_t>(received) == room.size();
   ByteView data = room.first(static_cast<size_t>(received));
-  bool negotiates = tunnel_.IsNegotiating();
-  if (received > 0 && (security_ == nullptr || negotiates))
-    record_.Add(TrafficRecord::Direction::kReceived, data);
-  if (received > 0 && negotiates) {
+  if (received > 0) record_.Add(TrafficRecord::Direction::kReceived, data);
+  if (received > 0 && tunnel_.IsNegotiating()) {
     *more = false;
     return Dispatch(data, false);
   }
   line_buffer_.Commit(received);
-  if (received > 0 && mode == ReceiveMode::kNormal) return 0;
+  if (received == 0) return OnReceivedEnd(mode);
+  if (mode != ReceiveMode::kNormal) DeliverAll();
+  return 0;
+}
+
+int TcpClient::OnReceivedEnd(ReceiveMode mode) {
   DeliverAll();
-  if (received > 0 || mode != ReceiveMode::kNormal) return 0;
+  if (mode != ReceiveMode::kNormal) return 0;
   in_receive_ = close_pending_ = false;
   return Disconnect(std::exchange(close_word_, 0));
 }
@@ -83,9 +89,10 @@ int TcpClient::OnReceiveError(int error) {
 }
 
 void TcpClient::DeliverAll() {
-  ByteView data;
-  while (IsOpen() && TakesData() && line_buffer_.NextLine(&data)) (void)Dispatch(data, true);
-  if (IsOpen() && TakesData() && line_buffer_.TakeAll(&data)) (void)Dispatch(data, false);
+  ByteView piece;
+  bool ends_line = false;
+  while (IsOpen() && DeliversData() && NextPiece(&piece, &ends_line)) (void)Dispatch(piece, ends_line);
+  if (IsOpen() && DeliversData() && line_buffer_.TakeAll(&piece)) (void)Dispatch(piece, false);
 }
 
 int TcpClient::Dispatch(ByteView data, bool ends_line) {
@@ -106,7 +113,7 @@ int TcpClient::SetAcceptData(bool on) {
 int TcpClient::SetEol(std::string_view eol) {
   ClearLastError();
   line_buffer_.SetEol(eol);
-  if (connected_ && !line_buffer_.IsEmpty()) ContinueReading();  // what is there is cut anew
+  if (connected_ && HoldsData()) ContinueReading();  // what is there is cut anew
   return 0;
 }
 
@@ -124,13 +131,23 @@ int TcpClient::Send(ByteView data, bool from_application) {
   bytes_sent_ = 0;
   if (!connected_ || (from_application && !tunnel_.IsPassed())) return SocketError::kNotConnected;
   if (data.empty()) return 0;
+  if (from_application && (uses_tls_ || IsSecured())) return SendProtected(data);
+  const int error = SendBytes(data);
+  RecordSent(data);
+  return error;
+}
+
+void TcpClient::RecordSent(ByteView data) {
+  if (bytes_sent_ > 0)
+    record_.Add(TrafficRecord::Direction::kSent, data.first(static_cast<size_t>(bytes_sent_)), secret_);
+}
+
+int TcpClient::SendBytes(ByteView data) {
   constexpr size_t kMostAtOnce = 1 << 30;
   int count = static_cast<int>(std::min(data.size(), kMostAtOnce));
   int error = platform::Send(socket_, data.data(), count, &bytes_sent_);
   if (error == 0) {
     if (!absolute_timeout_) ArmTimeout();
-    if (security_ == nullptr || tunnel_.IsNegotiating())
-      record_.Add(TrafficRecord::Direction::kSent, data.first(static_cast<size_t>(bytes_sent_)), secret_);
     if (static_cast<size_t>(bytes_sent_) == data.size()) return 0;
     error = SocketError::kWouldBlock;
   }

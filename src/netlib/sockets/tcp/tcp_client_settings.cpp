@@ -193,7 +193,7 @@ int TcpClient::Config(ConfigSetting& setting, const char** result) {
       Row::ReadOnly<&Client::remote_host_>("RemoteHostName"),
   };
   if (auto answer = ApplySetting(kRows, *this, *this, setting, result)) return *answer;
-  if (auto answer = transport_settings_.Config(*this, setting, result)) return *answer;
+  if (auto answer = GetTransportSettings().Config(*this, setting, result)) return *answer;
   return Socket::Config(setting, result);
 }
 

@@ -51,6 +51,8 @@ int TransferClient::Config(ConfigSetting& setting, const char** result) {
 }
 
 int TransferClient::SetConnected(bool connect) {
+  if (connect && (start_mode_ == TlsStart::kExplicit || start_mode_ == TlsStart::kNone))
+    if (int error = SetSslLineMode(false)) return error;
   if (!connect || (GetTimeout() == 0 && connection_timeout_ == 0)) return Connect(connect);
   if (int error = ConnectAndWait()) return error;
   return AcceptData(true);
@@ -88,9 +90,24 @@ int TransferClient::WaitUntilConnected() {
   return connect_error_ == 0 ? 0 : SetError(connect_error_, connect_error_text_.c_str());
 }
 
+int TransferClient::StartTlsAndWait() {
+  const int timeout = GetTimeout();
+  interrupt_requested_ = false;
+  received_.clear();
+  connect_error_ = 0;
+  int result = StartSslNegotiation();
+  if (result == 0) result = WaitUntilConnected();
+  if (result == 0) return AcceptData(true);
+  const std::string text = LastErrorText();
+  Connect(false);
+  SetTimeout(timeout, false);
+  return text.empty() ? result : SetError(result, text.c_str());
+}
+
 int TransferClient::Disconnect() {
   interrupt_requested_ = false;
   if (!IsConnected()) return 0;
+  if (int error = DrainPendingOutput()) return error;
   if (int error = Connect(false)) return error;
   return WaitForDisconnect();
 }
@@ -230,6 +247,12 @@ LoginSettings TransferClient::GetLoginSettings() const {
   settings.uses_ntlm_v2 = uses_ntlm_v2_;
   settings.masks_secrets = MasksSensitiveData();
   return settings;
+}
+
+TransportOptions TransferClient::GetTransportOptions() {
+  TransportOptions options = SslClient::GetTransportOptions();
+  options.alpn_protocols = alpn_extension_;
+  return options;
 }
 
 int TransferClient::CloseLocalFile() {
