@@ -16,6 +16,7 @@ target_link_libraries(sample_files PUBLIC tarn_inside)
 
 file(GLOB_RECURSE test_sources CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/tests tests/*.cpp)
 list(REMOVE_ITEM test_sources main.cpp)
+list(FILTER test_sources EXCLUDE REGEX "^tls/")  # programs of their own
 if(TARN_SANITIZER STREQUAL "thread")
   list(FILTER test_sources INCLUDE REGEX "_threads\\.cpp$")
 endif()
