@@ -84,6 +84,12 @@ const char* KrbEnctypeName(int enctype) {
   return found != nullptr ? found->name : "Unknown";
 }
 
+std::string KrbEnctypeLogText(int enctype) {
+  std::string name = KrbEnctypeName(enctype);
+  std::ranges::transform(name, name.begin(), [](char c) { return ToUpperAscii(c); });
+  return name + " (" + std::to_string(enctype) + ")";
+}
+
 int KrbKeySize(int enctype) {
   const Enctype* found = Find(enctype);
   return found != nullptr ? found->key_size : 0;

@@ -8,6 +8,7 @@
 // error. Any thread.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "netlib/base/component/component_base.h"
@@ -29,8 +30,9 @@ struct KrbEnctype {
 
 // "aes256-cts-hmac-sha1-96", in any case; kNone for another name.
 int KrbEnctypeFromName(std::string_view name);
-const char* KrbEnctypeName(int enctype);  // or "Unknown"
-int KrbKeySize(int enctype);              // in bytes; 0 for an unknown type
+const char* KrbEnctypeName(int enctype);     // or "Unknown"
+std::string KrbEnctypeLogText(int enctype);  // "AES256-CTS-HMAC-SHA1-96 (18)"
+int KrbKeySize(int enctype);                 // in bytes; 0 for an unknown type
 
 struct KrbKey {
   KrbKey() { bytes.MakeSecure(); }

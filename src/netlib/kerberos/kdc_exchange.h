@@ -11,8 +11,7 @@
 // Errors are those of KerberosError, the ciphers and DER; their texts become the client's last error.
 #pragma once
 
-#include "netlib/kerberos/kdc_hints.h"
-#include "netlib/kerberos/login.h"
+#include "netlib/kerberos/login_keys.h"
 #include "netlib/kerberos/messages.h"
 
 namespace tarn {
@@ -52,33 +51,15 @@ class KdcExchange {
   int TakePart(ByteView plaintext);
   bool IsWhatWasAskedFor(const KrbFields& part);
 
-  int ChooseEnctype(const KdcHints& hints);
-  const KdcHints::Entry* TakeSalt(const KdcHints& hints, int enctype);
-  bool Allows(int enctype) const;
-  bool HasLoginKey(int enctype, int key_version = -1);
-  int NoCommonEnctype();
-  int FindLoginKey(int enctype, int key_version, ByteView parameters, const KrbKey** key);
-  void LogEnctype(const char* text, int enctype);
-
   KerberosClient& client_;
   KerberosLogin& login_;
 
   State state_ = State::kStart;
-  int enctype_ =
-      KrbEnctype::kNone;  // of the key by which a request shows who logs in, once the KDC wants that
+  LoginKeys keys_{client_, login_};
   int resends_ = 0;
   uint32_t nonce_ = 0;
-  std::string salt_;  // empty: the usual one
-  String ticket_;     // the last one, with its session key
+  String ticket_;  // the last one, with its session key
   KrbKey session_key_;
-
-  // Takes most of a login's time, and is needed twice.
-  struct PasswordKey {
-    KrbKey key;
-    std::string salt;
-    String parameters;
-  };
-  PasswordKey password_key_;
 };
 
 }  // namespace tarn

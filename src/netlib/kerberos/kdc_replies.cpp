@@ -6,7 +6,6 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/kerberos/kdc_errors.h"
 #include "netlib/kerberos/kdc_exchange.h"
-#include "netlib/kerberos/kdc_hints.h"
 #include "netlib/kerberos/kerberos_client.h"
 
 namespace tarn {
@@ -14,11 +13,6 @@ namespace tarn {
 namespace {
 
 constexpr char kErrorResponse[] = "Error response";
-
-std::string Upper(std::string text) {
-  std::ranges::transform(text, text.begin(), [](char c) { return ToUpperAscii(c); });
-  return text;
-}
 
 }  // namespace
 
@@ -40,16 +34,16 @@ int KdcExchange::TakeReply(ByteView reply) {
 
 int KdcExchange::TakeTicket(ByteView reply) {
   const bool is_first = state_ == State::kAsSent;
-  const std::string part = is_first ? "Encrypted AS Reply Part" : "Encrypted TGS Reply Part";
+  const std::string part = is_first ? "AS Reply Part" : "TGS Reply Part";
   KrbFields fields;
   ByteView ticket;
   String plaintext;
   plaintext.MakeSecure();
   if (int error = fields.Parse(reply, reply[0])) return error;
   if (int error = fields.GetElement(5, &ticket)) return error;
-  client_.LogLine(1, "Decrypting " + part, "Info");
+  client_.LogLine(1, "Decrypting Encrypted " + part, "Info");
   if (int error = DecryptPart(fields, plaintext)) return error;
-  client_.LogLine(1, "Parsing De" + part.substr(2), "Info");
+  client_.LogLine(1, "Parsing Decrypted " + part, "Info");
   if (int error = TakePart(plaintext)) return error;
   state_ = is_first ? State::kGranted : State::kHasTicket;
   return ticket_.Assign(ticket);
@@ -65,10 +59,8 @@ int KdcExchange::DecryptPart(const KrbFields& reply, ByteString& plaintext) {
   KdcHints hints;
   ByteView list;
   if (reply.Has(2) && reply.GetElement(2, &list) == 0) hints.Parse(list);
-  const KdcHints::Entry* hint = TakeSalt(hints, data.enctype);
-  const ByteView parameters = hint != nullptr ? ByteView(hint->parameters) : ByteView();
   const KrbKey* key = nullptr;
-  if (int error = FindLoginKey(data.enctype, data.key_version, parameters, &key)) return error;
+  if (int error = keys_.Find(data.enctype, data.key_version, hints, &key)) return error;
   return KrbDecrypt(*key, KrbUsage::kAsReply, data.ciphertext, plaintext, client_);
 }
 
@@ -82,7 +74,7 @@ int KdcExchange::TakePart(ByteView plaintext) {
   if (!IsWhatWasAskedFor(part)) return client_.SetError(KerberosError::kBadReply, kErrorResponse);
   if (int error = part.GetKey(0, &key)) return error;
   session_key_ = key;
-  LogEnctype("Encryption type: ", key.enctype);
+  client_.LogLine(2, "Encryption type: " + KrbEnctypeLogText(key.enctype), "Verbose");
   return 0;
 }
 
@@ -119,80 +111,10 @@ int KdcExchange::TakeError(ByteView reply) {
   KdcHints hints;
   ByteView list;
   if (fields.Has(12) && fields.GetOctets(12, &list) == 0) hints.Parse(list);
-  if (int error = ChooseEnctype(hints)) return error;
+  if (int error = keys_.Choose(hints)) return error;
   ++resends_;
   state_ = State::kStart;
   return 0;
-}
-
-bool KdcExchange::Allows(int enctype) const {
-  return std::ranges::find(login_.enctypes, enctype) != login_.enctypes.end();
-}
-
-bool KdcExchange::HasLoginKey(int enctype, int key_version) {
-  if (!Allows(enctype)) return false;
-  if (login_.keytab.FileName().empty()) return true;
-  return login_.keytab.FindKey(enctype, {login_.user, login_.realm, key_version});
-}
-
-int KdcExchange::NoCommonEnctype() {
-  client_.LogLine(1, "Encryption type could not be matched", "Info");
-  return client_.SetError(KerberosError::kWrongKey, "Cannot find encryption type match with server.");
-}
-
-// Only a type that this client offered: anybody could name one under which the password is soon guessed.
-int KdcExchange::ChooseEnctype(const KdcHints& hints) {
-  std::vector<int> offered;
-  for (const KdcHints::Entry& entry : hints.entries) offered.push_back(entry.enctype);
-  if (offered.empty()) {
-    offered.push_back(KrbEnctype::kRc4);
-    offered.insert(offered.end(), login_.enctypes.begin(), login_.enctypes.end());
-  }
-  const auto chosen = std::ranges::find_if(offered, [this](int enctype) { return HasLoginKey(enctype); });
-  if (chosen == offered.end()) return NoCommonEnctype();
-  enctype_ = *chosen;
-  login_.TakeSelection();
-  LogEnctype("Current encryption type is ", enctype_);
-  TakeSalt(hints, enctype_);
-  return 0;
-}
-
-const KdcHints::Entry* KdcExchange::TakeSalt(const KdcHints& hints, int enctype) {
-  const auto own = std::ranges::find(hints.entries, enctype, &KdcHints::Entry::enctype);
-  const KdcHints::Entry* entry = own != hints.entries.end() ? &*own : nullptr;
-  const std::string& salt = entry != nullptr && !entry->salt.empty() ? entry->salt : hints.salt;
-  if (salt.empty()) return entry;
-  salt_ = salt;
-  client_.LogLine(2, "Current salt is \"" + salt_ + "\".", "Verbose");
-  return entry;
-}
-
-int KdcExchange::FindLoginKey(int enctype, int key_version, ByteView parameters, const KrbKey** key) {
-  if (!HasLoginKey(enctype, key_version)) return NoCommonEnctype();
-  login_.TakeSelection();
-  if (const KrbKeytabEntry* selected = login_.keytab.Selected()) {
-    *key = &selected->key;
-    return 0;
-  }
-  std::string salt = salt_;
-  if (salt.empty()) {
-    salt = login_.realm + login_.user;
-    std::erase(salt, '/');
-  }
-  PasswordKey& known = password_key_;
-  *key = &known.key;
-  if (known.key.enctype == enctype && known.salt == salt &&
-      std::ranges::equal(ByteView(known.parameters), parameters))
-    return 0;
-  known = {};
-  if (int error = KrbStringToKey(enctype, login_.password.View(), salt, parameters, &known.key, client_))
-    return error;
-  known.salt = salt;
-  return known.parameters.Assign(parameters);
-}
-
-void KdcExchange::LogEnctype(const char* text, int enctype) {
-  client_.LogLine(2, text + Upper(KrbEnctypeName(enctype)) + " (" + std::to_string(enctype) + ")", "Verbose");
 }
 
 }  // namespace tarn

@@ -59,13 +59,10 @@ struct KdcExchange::Authenticator {
 
 void KdcExchange::Reset() {
   state_ = State::kStart;
-  enctype_ = KrbEnctype::kNone;
   resends_ = 0;
-  salt_.clear();
   ticket_.Clear();
   session_key_ = {};
-  password_key_ = {};
-  login_.keytab.Unselect();
+  keys_.Reset();
 }
 
 void KdcExchange::StartWith(const KrbCredential& credential) {
@@ -121,15 +118,15 @@ int KdcExchange::BuildBody(uint8_t request_tag, ByteString& body) {
 }
 
 int KdcExchange::ShowWhoLogsIn(KrbWriter& padata) {
-  if (enctype_ > 0) {
+  if (const int enctype = keys_.ChosenEnctype(); enctype != KrbEnctype::kNone) {
     const KrbKey* key = nullptr;
     String ciphertext;
     KrbWriter timestamp, encrypted;
     timestamp.Sequence([&] { timestamp.Time(0, KerberosTimeNow()); });
-    if (int error = FindLoginKey(enctype_, -1, {}, &key)) return error;
+    if (int error = keys_.Find(enctype, &key)) return error;
     if (int error = KrbEncrypt(*key, KrbUsage::kTimestamp, timestamp.Bytes(), ciphertext, client_))
       return error;
-    encrypted.EncryptedData(enctype_, ciphertext);
+    encrypted.EncryptedData(enctype, ciphertext);
     AppendPaData(padata, PaType::kEncTimestamp, encrypted.Bytes());
   }
   if (login_.include_pac) {
