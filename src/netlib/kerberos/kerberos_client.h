@@ -55,6 +55,9 @@ class KerberosClient : public UdpSocket {
   // Of the last login, in base64 with EncodeAuthToken.
   [[nodiscard]] int GetAuthToken(ByteString& token) const;
 
+  // The context that it began. The server answers in it, if at all.
+  GssContext& Context() { return *context_; }
+
   // What happens on the way; the categories are "Info", "Verbose" and "Debug".
   virtual int LogLine(int level, const std::string& text, const char* category);
   enum Direction { kSent = 0, kReceived = 1 };
