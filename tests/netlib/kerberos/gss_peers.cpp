@@ -8,22 +8,21 @@
 #include "netlib/kerberos/gss_context.h"
 #include "netlib/kerberos/kerberos_client.h"
 #include "netlib/kerberos/keytab.h"
-#include "netlib/kerberos/krb5_kdc.h"
+#include "platform/gss/test_realm.h"
 #include "platform/system/random.h"
 
 using namespace tarn;
-using test::Krb5Kdc;
 using test::Peer;
 using test::PeerListener;
 using test::Program;
+using test::TestRealm;
 
 namespace {
 
 class GssPeer {
  public:
-  explicit GssPeer(const Krb5Kdc& kdc)
-      : program_({"env", "KRB5_CONFIG=" + kdc.Path("krb5.conf"), "KRB5CCNAME=" + kdc.Path("cache"),
-                  "KRB5_KTNAME=" + kdc.Path("keytab"), "KRB5RCACHEDIR=" + kdc.Path(""), "/usr/bin/python3",
+  GssPeer()
+      : program_({"/usr/bin/python3",
                   std::string(getenv("TARN_SOURCE_DIR")) + "/tests/netlib/kerberos/gss_peer.py",
                   std::to_string(listener_.Port())}),
         peer_(listener_.Accept()) {}
@@ -93,23 +92,21 @@ const std::vector<uint8_t> kHighNumbers(4096, 0xFF);
 }  // namespace
 
 TEST_CASE("contexts and messages with another implementation") {
-  Krb5Kdc kdc;
-  kdc.Admin("addprinc -pw secret ann");
-  kdc.Admin("addprinc -randkey HTTP/localhost");
-  kdc.Admin("ktadd -k " + kdc.Path("keytab") + " HTTP/localhost");
-  kdc.Start();
-  kdc.Run("sh -c 'echo secret | " + kdc.Environment() + " kinit ann'");
-  GssPeer peer(kdc);
+  TestRealm realm(
+      "supported_enctypes = aes256-sha1:normal aes128-sha1:normal aes256-sha2:normal aes128-sha2:normal");
+  realm.Administer("addprinc -pw secret ann\naddprinc -randkey HTTP/localhost\nktadd HTTP/localhost\n");
+  REQUIRE(std::system("echo secret | kinit ann > /dev/null") == 0);
+  GssPeer peer;
   for (const char* enctype : {"aes128-cts-hmac-sha1-96", "aes256-cts-hmac-sha1-96",
                               "aes128-cts-hmac-sha256-128", "aes256-cts-hmac-sha384-192"}) {
-    CAPTURE(enctype);
+    CAPTURE(std::string(enctype));
     KerberosClient client;
     const char* result = "";
     client.SetTimeout(10);
     REQUIRE(client.SetRemoteHost("127.0.0.1") == 0);
-    REQUIRE(client.SetRemotePort(kdc.Port()) == 0);
+    REQUIRE(client.SetRemotePort(realm.Port()) == 0);
     REQUIRE(client.ConfigText((std::string("EncryptionTypes=") + enctype).c_str(), &result) == 0);
-    client.SetUser("ann@TEST.LAN");
+    client.SetUser("ann@TEST");
     client.SetSpn("HTTP/localhost");
     REQUIRE(client.SetPassword("secret") == 0);
     String token;
@@ -119,7 +116,7 @@ TEST_CASE("contexts and messages with another implementation") {
     }
     REQUIRE(client.GetAuthToken(token) == 0);
     REQUIRE(client.Context().GssParseApRep(BytesOf(peer.Ask("accept", token))) == 0);
-    CHECK(peer.Ask("who") == "ann@TEST.LAN");
+    CHECK(peer.Ask("who") == "ann@TEST");
     CheckMessages(peer, client.Context());
   }
 
@@ -127,7 +124,7 @@ TEST_CASE("contexts and messages with another implementation") {
   GssContext context(owner);
   KrbKeytab keytab;
   String reply;
-  REQUIRE(keytab.Load(kdc.Path("keytab").c_str()) == 0);
+  REQUIRE(keytab.Load(realm.PathOf("keytab").c_str()) == 0);
   const std::string request = peer.Ask("init HTTP/localhost");
   {
     platform::ScriptedRandom random(kHighNumbers);
