@@ -150,15 +150,18 @@ int KerberosClient::Run() {
   String request;
   while (exchange_->NeedsRequest()) {
     if (int error = exchange_->BuildRequest(request)) return error;
-    if (int error = use_tcp_ ? SendOverTcp(request) : Send(request)) return error;
-    ArmTimeout();
+    if (int error = SendRequest(request)) return error;
     while (exchange_->AwaitsReply())
       if (int error = WaitForReply()) return error;
   }
   return exchange_->BuildGssToken(*context_, gss_token_);
 }
 
-int KerberosClient::SendOverTcp(ByteView request) {
+int KerberosClient::SendRequest(ByteView request) {
+  if (!use_tcp_) {
+    ArmTimeout();
+    return Send(request);
+  }
   const int error = channel_->SendFramed(request, {GetRemoteAddress(), GetRemotePort(), GetTimeout()});
   return error != 0 ? SetError(error, channel_->LastErrorText()) : 0;
 }
@@ -166,10 +169,11 @@ int KerberosClient::SendOverTcp(ByteView request) {
 // One round. What arrived in it counts, also when the time is over by now.
 int KerberosClient::WaitForReply() {
   const int tcp_error = use_tcp_ ? channel_->Wait() : 0;
-  const bool goes_on = WaitEvents(use_tcp_ ? 0 : WaitSlice());
+  const bool goes_on = use_tcp_ || WaitEvents(WaitSlice());
   if (failure_ != 0) return failure_;
   if (!exchange_->AwaitsReply()) return 0;
   if (tcp_error != 0) return SetError(tcp_error, channel_->LastErrorText());
+  if (use_tcp_ && interrupt_requested_) return SetError(SocketResult::kWaitInterrupted, "Interrupted.");
   return goes_on ? 0 : SocketResult::kWaitInterrupted;
 }
 

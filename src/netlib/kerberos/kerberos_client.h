@@ -74,7 +74,7 @@ class KerberosClient : public UdpSocket {
   int Begin();
   int TakeCredential();
   int Run();
-  int SendOverTcp(ByteView request);
+  int SendRequest(ByteView request);
   int WaitForReply();
   int End();
   int GetTokenViaSspi();
