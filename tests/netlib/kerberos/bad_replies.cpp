@@ -151,6 +151,7 @@ TEST_CASE("answers that are cut or changed") {
       auto login = std::make_unique<Login>();
       String request;
       const auto prepare = [&] {
+        kdc.requests = 0;
         login->exchange.Reset();
         for (int i = 0;; ++i) {
           REQUIRE(login->exchange.BuildRequest(request) == 0);

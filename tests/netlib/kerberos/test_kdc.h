@@ -45,7 +45,7 @@ struct TestKdc {
     REQUIRE(fields.Parse(request, request[0]) == 0);
     REQUIRE(fields.GetElement(4, &element) == 0);
     REQUIRE(body.Parse(element) == 0);
-    if (fault.always_wants_proof || (fault.hints && !fields.Has(3))) return WantProof();
+    if (fault.always_wants_proof || (fault.hints && requests == 1)) return WantProof();
     return is_first ? Reply(body, UserKey(), KrbUsage::kAsReply, true)
                     : Reply(body, session_key_, KrbUsage::kTgsReply, false);
   }
