@@ -8,14 +8,14 @@
 #include "netlib/kerberos/gss_context.h"
 #include "netlib/kerberos/kerberos_client.h"
 #include "netlib/kerberos/keytab.h"
-#include "platform/gss/test_realm.h"
+#include "netlib/kerberos/krb5_kdc.h"
 #include "platform/system/random.h"
 
 using namespace tarn;
+using test::Krb5Kdc;
 using test::Peer;
 using test::PeerListener;
 using test::Program;
-using test::TestRealm;
 
 namespace {
 
@@ -92,10 +92,12 @@ const std::vector<uint8_t> kHighNumbers(4096, 0xFF);
 }  // namespace
 
 TEST_CASE("contexts and messages with another implementation") {
-  TestRealm realm(
-      "supported_enctypes = aes256-sha1:normal aes128-sha1:normal aes256-sha2:normal aes128-sha2:normal");
-  realm.Administer("addprinc -pw secret ann\naddprinc -randkey HTTP/localhost\nktadd HTTP/localhost\n");
-  REQUIRE(std::system("echo secret | kinit ann > /dev/null") == 0);
+  Krb5Kdc kdc;
+  kdc.UseHere();
+  kdc.Admin("addprinc -pw secret ann\naddprinc -randkey HTTP/localhost\nktadd -k " + kdc.Path("keytab") +
+            " HTTP/localhost");
+  kdc.Start();
+  kdc.Run("echo secret | kinit ann");
   GssPeer peer;
   for (const char* enctype : {"aes128-cts-hmac-sha1-96", "aes256-cts-hmac-sha1-96",
                               "aes128-cts-hmac-sha256-128", "aes256-cts-hmac-sha384-192"}) {
@@ -104,9 +106,9 @@ TEST_CASE("contexts and messages with another implementation") {
     const char* result = "";
     client.SetTimeout(10);
     REQUIRE(client.SetRemoteHost("127.0.0.1") == 0);
-    REQUIRE(client.SetRemotePort(realm.Port()) == 0);
+    REQUIRE(client.SetRemotePort(kdc.Port()) == 0);
     REQUIRE(client.ConfigText((std::string("EncryptionTypes=") + enctype).c_str(), &result) == 0);
-    client.SetUser("ann@TEST");
+    client.SetUser("ann@TEST.LAN");
     client.SetSpn("HTTP/localhost");
     REQUIRE(client.SetPassword("secret") == 0);
     String token;
@@ -116,7 +118,7 @@ TEST_CASE("contexts and messages with another implementation") {
     }
     REQUIRE(client.GetAuthToken(token) == 0);
     REQUIRE(client.Context().GssParseApRep(BytesOf(peer.Ask("accept", token))) == 0);
-    CHECK(peer.Ask("who") == "ann@TEST");
+    CHECK(peer.Ask("who") == "ann@TEST.LAN");
     CheckMessages(peer, client.Context());
   }
 
@@ -124,7 +126,7 @@ TEST_CASE("contexts and messages with another implementation") {
   GssContext context(owner);
   KrbKeytab keytab;
   String reply;
-  REQUIRE(keytab.Load(realm.PathOf("keytab").c_str()) == 0);
+  REQUIRE(keytab.Load(kdc.Path("keytab").c_str()) == 0);
   const std::string request = peer.Ask("init HTTP/localhost");
   {
     platform::ScriptedRandom random(kHighNumbers);

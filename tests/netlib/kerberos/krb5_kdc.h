@@ -53,7 +53,11 @@ class Krb5Kdc {
     CAPTURE(command);
     REQUIRE(std::system((Environment() + " " + command + " >/dev/null 2>&1").c_str()) == 0);
   }
-  void Admin(const std::string& query) const { Run("/usr/sbin/kadmin.local -r TEST.LAN -q '" + query + "'"); }
+  // Queries, one in a line.
+  void Admin(const std::string& queries) const {
+    std::ofstream(Path("queries")) << queries << "\n";
+    Run("/usr/sbin/kadmin.local -r TEST.LAN < " + Path("queries"));
+  }
 
   void Start() {
     program_ = std::make_unique<Program>(std::vector<std::string>{"env", "KRB5_CONFIG=" + Path("krb5.conf"),

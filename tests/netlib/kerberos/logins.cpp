@@ -2,13 +2,11 @@
 
 #include <doctest/doctest.h>
 
-#include <cstdlib>
-
 #include "netlib/kerberos/kerberos_client.h"
-#include "platform/gss/test_realm.h"
+#include "netlib/kerberos/krb5_kdc.h"
 
 using namespace tarn;
-using test::TestRealm;
+using test::Krb5Kdc;
 
 namespace {
 
@@ -16,10 +14,10 @@ constexpr char kAllTypes[] =
     "aes256-cts-hmac-sha1-96,aes128-cts-hmac-sha1-96,aes256-cts-hmac-sha384-192,aes128-cts-hmac-sha256-128";
 
 struct Client : KerberosClient {
-  explicit Client(const TestRealm& realm) {
+  explicit Client(const Krb5Kdc& kdc) {
     SetTimeout(10);
     SetSpn("HTTP/localhost");
-    Set("Krb5Config=" + realm.PathOf("krb5.conf"));
+    Set("Krb5Config=" + kdc.Path("krb5.conf"));
     Set(std::string("EncryptionTypes=") + kAllTypes);
   }
   void Set(const std::string& text) {
@@ -40,29 +38,23 @@ struct Client : KerberosClient {
   }
 };
 
-void RunInShell(const std::string& command) {
-  CAPTURE(command);
-  REQUIRE(std::system((command + " > /dev/null").c_str()) == 0);
-}
-
 }  // namespace
 
 TEST_CASE("a password") {
-  TestRealm realm(
-      "supported_enctypes = aes256-sha1:normal aes128-sha1:normal aes256-sha2:normal aes128-sha2:normal "
-      "rc4-hmac:normal",
-      "allow_rc4 = true");
-  realm.Administer(
+  Krb5Kdc kdc;
+  kdc.UseHere();
+  kdc.Admin(
       "addprinc -pw secret ann\naddprinc -pw secret +requires_preauth ben\n"
       "addprinc -pw secret +requires_preauth ben/of/three\naddprinc -randkey HTTP/localhost\n");
-  for (const char* user : {"ann@TEST", "ben@TEST", "ben/of/three@TEST"})
+  kdc.Start();
+  for (const char* user : {"ann@TEST.LAN", "ben@TEST.LAN", "ben/of/three@TEST.LAN"})
     for (const char* way : {"UseTCP=0", "UseTCP=1"})
       for (const char* type : {"aes128-cts-hmac-sha1-96", "aes256-cts-hmac-sha1-96",
                                "aes128-cts-hmac-sha256-128", "aes256-cts-hmac-sha384-192", "rc4-hmac"}) {
         CAPTURE(std::string(user));
         CAPTURE(std::string(way));
         CAPTURE(std::string(type));
-        Client client(realm);
+        Client client(kdc);
         client.Set(way);
         client.Set(std::string("EncryptionTypes=") + type);
         client.SetUser(user);
@@ -70,7 +62,7 @@ TEST_CASE("a password") {
         client.CheckLogin();
 
         REQUIRE(client.SetPassword("wrong") == 0);
-        const bool is_told_at_once = std::string(user) != "ann@TEST";
+        const bool is_told_at_once = std::string(user) != "ann@TEST.LAN";
         CHECK(client.Authenticate() ==
               (is_told_at_once ? KerberosError::kRefused : KerberosError::kWrongKey));
         CHECK(client.LastErrorText() ==
@@ -80,43 +72,47 @@ TEST_CASE("a password") {
                               : "Integrity check error."));
       }
 
-  Client client(realm);
-  client.SetUser("nobody@TEST");
+  Client client(kdc);
+  client.SetUser("nobody@TEST.LAN");
   CHECK(client.AuthenticateWithRetries() == KerberosError::kRefused);
   CHECK(std::string(client.LastErrorText()).find("0x6 (KDC_ERR_C_PRINCIPAL_UNKNOWN)") != std::string::npos);
 }
 
 TEST_CASE("a keytab with several principals, changed keys and holes") {
-  TestRealm realm;
-  realm.Administer(
+  Krb5Kdc kdc;
+  kdc.UseHere();
+  kdc.Admin(
       "addprinc -randkey +requires_preauth batch/job\naddprinc -randkey other\naddprinc -randkey ann\n"
       "addprinc -randkey HTTP/localhost\nktadd other\nktadd batch/job\nktadd ann\nktremove other all\n"
       "ktadd batch/job\n");
-  for (const char* user : {"batch/job@TEST", "ann@TEST"}) {
+  kdc.Start();
+  for (const char* user : {"batch/job@TEST.LAN", "ann@TEST.LAN"}) {
     CAPTURE(std::string(user));
-    Client client(realm);
-    client.Set("KeytabFile=" + realm.PathOf("keytab"));
+    Client client(kdc);
+    client.Set("KeytabFile=" + kdc.Path("keytab"));
     client.SetUser(user);
     client.CheckLogin();
   }
 }
 
 TEST_CASE("the caches that kinit leaves") {
-  TestRealm realm;
-  realm.Administer("addprinc -pw secret ann\naddprinc -pw secret ben\naddprinc -randkey HTTP/localhost\n");
-  const std::string file = realm.PathOf("cache"), folder = "DIR:" + realm.PathOf("caches");
-  RunInShell("mkdir " + realm.PathOf("caches"));
-  RunInShell("echo secret | kinit -c " + file + " ann");
-  RunInShell("echo secret | kinit -c " + folder + " ann");
-  RunInShell("echo secret | KRB5CCNAME=" + folder + " kinit ben");
-  for (const char* user : {"ann@TEST", "ben@TEST", ""})
+  Krb5Kdc kdc;
+  kdc.UseHere();
+  kdc.Admin("addprinc -pw secret ann\naddprinc -pw secret ben\naddprinc -randkey HTTP/localhost\n");
+  kdc.Start();
+  const std::string file = kdc.Path("cache"), folder = "DIR:" + kdc.Path("caches");
+  kdc.Run("mkdir " + kdc.Path("caches"));
+  kdc.Run("echo secret | kinit -c " + file + " ann");
+  kdc.Run("echo secret | kinit -c " + folder + " ann");
+  kdc.Run("echo secret | KRB5CCNAME=" + folder + " kinit ben");
+  for (const char* user : {"ann@TEST.LAN", "ben@TEST.LAN", ""})
     for (const std::string& cache : {file, folder}) {
       CAPTURE(std::string(user));
       CAPTURE(cache);
-      Client client(realm);
+      Client client(kdc);
       client.SetUser(user);
       client.Set("CredentialsCacheFile=" + cache);
-      if (cache == file && std::string(user) == "ben@TEST") {
+      if (cache == file && std::string(user) == "ben@TEST.LAN") {
         CHECK(client.AuthenticateWithRetries() == KerberosError::kInvalid);
         CHECK(client.LastErrorText() ==
               std::string("No valid credential entries fount in the kerberos cache file"));
