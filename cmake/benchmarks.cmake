@@ -22,3 +22,4 @@ target_sources(bench_cache PRIVATE samples/cache_demo/cache.cpp)
 target_include_directories(bench_cache PRIVATE samples)
 target_include_directories(bench_nfs PRIVATE samples tests)  # its calls are made as the tests' are
 target_link_libraries(bench_nfs PRIVATE nfs)
+target_link_libraries(bench_http PRIVATE curl)
