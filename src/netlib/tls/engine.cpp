@@ -204,15 +204,4 @@ void TlsEngine::KeepSession(TlsSessionEntry entry) {
   session = std::move(entry);
 }
 
-// Until the handshake has them.
-[[gnu::weak]] int SendClientHello(TlsEngine&) {
-  return Error::kRefused;
-}
-[[gnu::weak]] int OnHandshakeRecord(TlsEngine&, ByteView) {
-  return Error::kRefused;
-}
-[[gnu::weak]] int PrepareTicketKey() {
-  return 0;
-}
-
 }  // namespace tarn::tls
