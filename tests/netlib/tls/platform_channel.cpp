@@ -173,3 +173,37 @@ TEST_CASE("an error is final, and damaged records reach nobody") {
   CHECK(pair.client.engine.Send(BytesOf("x"), &sent) == TlsResult::kDecryptionFailed);
   CHECK(pair.client.sent.empty());
 }
+
+// What somebody on the way changes ends the connection or is a lost alert; it never becomes data.
+TEST_CASE("bytes changed on the way become nobody's data") {
+  uint32_t state = 1;
+  const auto random = [&](size_t below) { return (state = state * 1664525 + 1013904223) / 256 % below; };
+  for (int round = 0; round < 150; ++round) {
+    CAPTURE(round);
+    PairOf<PlatformChannel, PlatformChannel> pair;
+    pair.SetVersion(round % 2 == 0 ? TlsProtocolMask::kTls13 : TlsProtocolMask::kTls12);
+    (void)pair.server.engine.Start();
+    (void)pair.client.engine.Start();
+    const size_t change_at = random(3000);
+    size_t passed = 0, sent = 0;
+    const auto carry = [&](auto& from, auto& to) {
+      std::string bytes = std::exchange(from.sent, {});
+      if (change_at >= passed && change_at - passed < bytes.size())
+        bytes[change_at - passed] ^= static_cast<char>(1 + random(255));
+      passed += bytes.size();
+      const size_t cut = random(bytes.size() + 1);
+      (void)to.Receive(bytes.substr(0, cut));
+      (void)to.Receive(bytes.substr(cut));
+    };
+    for (int i = 0; i < 8; ++i) {
+      carry(pair.client, pair.server);
+      carry(pair.server, pair.client);
+      (void)pair.client.engine.Send(BytesOf("question"), &sent);
+      (void)pair.server.engine.Send(BytesOf("answer"), &sent);
+    }
+    for (const auto& [received, words] : {std::pair(pair.client.received, std::string("answer")),
+                                          std::pair(pair.server.received, std::string("question"))})
+      for (size_t at = 0; at < received.size(); at += words.size())
+        CHECK(received.substr(at, words.size()) == words);
+  }
+}

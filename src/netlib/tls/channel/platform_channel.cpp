@@ -145,26 +145,40 @@ int PlatformChannel::Send(ByteView data, size_t* sent) {
   return *sent < data.size() ? static_cast<int>(SocketError::kWouldBlock) : 0;
 }
 
+// Several messages leave together: a call of the system costs as much as encrypting one.
 void PlatformChannel::PlatformEncrypt(ByteView data, size_t* sent) {
+  constexpr size_t kMostMessages = 4;
+  const size_t messages = std::min(kMostMessages, data.size() / maximum_message_size_ + 1);
+  if (block_.size() < messages * MessageRoom()) block_.resize(messages * MessageRoom());
   SendRaw();
   while (end_code_ == 0 && output_.empty() && *sent < data.size()) {
-    const ByteView part = data.subspan(*sent, std::min<size_t>(maximum_message_size_, data.size() - *sent));
-    const auto size = static_cast<uint32_t>(part.size());
-    uint8_t* const message = block_.data() + header_size_;
-    std::copy(part.begin(), part.end(), message);
-    SecurityBuffer buffers[4] = {{header_size_, SecurityBufferType::kStreamHeader, block_.data()},
-                                 {size, SecurityBufferType::kData, message},
-                                 {trailer_size_, SecurityBufferType::kStreamTrailer, message + size},
-                                 {}};
-    const SecurityStatus status = table_->encrypt_message(context_, platform::SecurityBuffers(buffers));
-    if (status != SecurityCode::kOk) {
-      const std::string text = "error encrypting data " + HexText(status) + ".";
-      Fail(TlsResult::kEncryptionFailed, text, text);
-      return;
+    size_t filled = 0;
+    while (*sent < data.size() && filled + MessageRoom() <= block_.size()) {
+      const ByteView part = data.subspan(*sent, std::min<size_t>(maximum_message_size_, data.size() - *sent));
+      const SecurityStatus status = EncryptOne(part, &filled);
+      if (status != SecurityCode::kOk) {
+        const std::string text = "error encrypting data " + HexText(status) + ".";
+        Fail(TlsResult::kEncryptionFailed, text, text);
+        return;
+      }
+      *sent += part.size();
     }
-    *sent += part.size();
-    SendBytes(ByteView(block_).first(header_size_ + size + buffers[2].size));
+    SendBytes(ByteView(block_).first(filled));
   }
+}
+
+SecurityStatus PlatformChannel::EncryptOne(ByteView data, size_t* filled) {
+  const auto size = static_cast<uint32_t>(data.size());
+  uint8_t* const header = block_.data() + *filled;
+  uint8_t* const message = header + header_size_;
+  std::copy(data.begin(), data.end(), message);
+  SecurityBuffer buffers[4] = {{header_size_, SecurityBufferType::kStreamHeader, header},
+                               {size, SecurityBufferType::kData, message},
+                               {trailer_size_, SecurityBufferType::kStreamTrailer, message + size},
+                               {}};
+  const SecurityStatus status = table_->encrypt_message(context_, platform::SecurityBuffers(buffers));
+  *filled += header_size_ + size + buffers[2].size;
+  return status;
 }
 
 int PlatformChannel::Flush() {

@@ -73,6 +73,8 @@ class PlatformChannel {
 
   void StartPlatformHandshake();
   void PlatformEncrypt(ByteView data, size_t* sent);
+  platform::SecurityStatus EncryptOne(ByteView data, size_t* filled);
+  size_t MessageRoom() const { return size_t{header_size_} + maximum_message_size_ + trailer_size_; }
   void PlatformSendAlert(uint32_t level, uint32_t number);
   void PlatformShutdown();
   void ApplyControlToken(std::initializer_list<uint32_t> words);
@@ -97,7 +99,7 @@ class PlatformChannel {
   size_t used_ = 0;
   Buffer later_input_;  // what came while an event ran
   Buffer output_;       // what the owner didn't take yet
-  Buffer block_;        // a message between its header and its trailer
+  Buffer block_;        // messages, each between its header and its trailer
   uint32_t header_size_ = 0, maximum_message_size_ = 0, trailer_size_ = 0;
 
   bool is_handshaking_ = false;  // also while an established channel renegotiates

@@ -194,8 +194,7 @@ bool PlatformChannel::QueryStreamSizes() {
   header_size_ = sizes.header;
   maximum_message_size_ = sizes.message;
   trailer_size_ = sizes.trailer;
-  block_.resize(size_t{sizes.header} + sizes.message + sizes.trailer);
-  return true;
+  return maximum_message_size_ > 0;
 }
 
 std::string PlatformChannel::ChannelBinding() const {
