@@ -37,7 +37,8 @@ class Options {
   }
 
   // Applies what clients and servers have in common: "--set Name=Value" any number of times, "--ca FILES", "--platform".
-  bool ApplyTo(ComponentBase& component) const {
+  template <typename Component>
+  bool ApplyTo(Component& component) const {
     std::vector<std::string> settings;
     settings.push_back(std::string("UseInternalSecurityAPI=") + (Has("--platform") ? "False" : "True"));
     if (Has("--ca")) settings.push_back("SSLServerCACerts=" + Get("--ca"));
@@ -49,7 +50,8 @@ class Options {
         std::cerr << setting << ": " << component.LastErrorText() << "\n";
         return false;
       }
-    return true;
+    return component.SetSslProvider(Has("--platform") ? SecurityProvider::kPlatform
+                                                      : SecurityProvider::kAutomatic) == 0;
   }
 
   // "--certificate FILE" of any format, or as PEM with "--key FILE"; "--password TEXT", "--subject TEXT".

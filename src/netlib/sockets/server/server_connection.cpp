@@ -89,7 +89,8 @@ TransportOptions TcpServerConnection::GetTransportOptions() {
           .transport = options.transport,
           .certificate = options.certificate,
           .authenticates_clients = options.authenticates_clients,
-          .dh_group_bits = options.dh_group_bits};
+          .dh_group_bits = options.dh_group_bits,
+          .connection_id = id_};
 }
 
 platform::CryptoHandle TcpServerConnection::GetCertificateContext() {

@@ -66,12 +66,14 @@ struct TransportOptions {
   SecuritySettings& security;  // which also get what was negotiated
   const TransportSettings& transport;
   const CertificateChoice& certificate;
-  std::string server_name = {};           // a client's
-  std::string alpn_protocols = {};        // likewise, with "," between them
-  std::string accepted_certificate = {};  // of a server, as PEM: trusted whatever is wrong with it
-  bool accepts_by_default = false;        // any server, unless the application says otherwise
+  std::string server_name = {};            // a client's
+  std::string alpn_protocols = {};         // likewise, with "," between them
+  std::string accepted_certificate = {};   // of a server, as PEM: trusted whatever is wrong with it
+  bool accepts_by_default = false;         // any server, unless the application says otherwise
+  bool parses_server_certificate = false;  // shows it before the handshake is done
   bool authenticates_clients = false;
   unsigned dh_group_bits = 0;
+  int connection_id = 0;  // of a server's
 };
 
 struct PeerCertificate {

@@ -3,8 +3,6 @@
 #include <utility>
 
 #include "netlib/base/component/setting_table.h"
-#include "netlib/base/text/packed_string_list.h"
-#include "netlib/crypto/hash_names.h"
 
 namespace tarn {
 
@@ -80,13 +78,10 @@ int SslClient::DrainPendingOutput() {
   return 0;
 }
 
-int SslClient::GetSupportedAlgorithms(std::span<uint32_t> algorithms) const {
-  PackedStringList names;
-  if (names.SplitTrimmed(security_settings_.enabled_cipher_suites.c_str(), ';') != 0) return 0;
-  size_t count = 0;
-  for (const auto& name : names)
-    if (count < algorithms.size() && crypto::CapiAlgIdFromName(name.Data(), &algorithms[count])) ++count;
-  return static_cast<int>(count);
+TransportOptions SslClient::GetTransportOptions() {
+  TransportOptions options = TcpClient::GetTransportOptions();
+  options.parses_server_certificate = parses_server_certificate_;
+  return options;
 }
 
 int SslClient::ResetConnectionState() {

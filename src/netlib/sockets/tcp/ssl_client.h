@@ -26,9 +26,6 @@ class SslClient : public TcpClient {
   int StopSsl();             // and goes on in plain text
   int DrainPendingOutput();  // waits until all protected data are sent; kWaitInterrupted
 
-  // Into the room that is given, as many as fit: the platform's numbers of the ciphers that SSLEnabledCipherSuites names.
-  int GetSupportedAlgorithms(std::span<uint32_t> algorithms) const;
-
   // For the next of several exchanges on one object: a minute's timeout, and data as they come.
   int ResetConnectionState();
 
@@ -55,6 +52,7 @@ class SslClient : public TcpClient {
   int OnReadyToSend() override { return FireReadyToSend(); }
   int OnConnectionStatus(const char* text, int code) override;
 
+  TransportOptions GetTransportOptions() override;
   void OnTlsHandshakeDone() override;
   void OnTlsStatus(const char* text) override { FireSslStatus(text); }
   void OnTlsError(int code, const char* text) override { FireError(code, text); }

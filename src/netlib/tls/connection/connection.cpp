@@ -1,6 +1,5 @@
 #include "netlib/tls/connection/connection.h"
 
-#include "netlib/auth/channel_binding.h"
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/sockets/tcp/tcp_client.h"
@@ -31,7 +30,7 @@ int TlsConnection::Run(Step step) {
   const std::shared_ptr<Running> running = running_;
   if (running == nullptr) return SocketError::kNotConnected;
   ++running->calls;
-  const int result = step(running->engine);
+  const int result = step(*running->protocol);
   if (--running->calls == 0 && running->failure.code != 0) {
     const Failure failure = std::exchange(running->failure, {});
     if (running == running_) client_.OnTlsFailed(failure.code, failure.text.c_str());
@@ -42,88 +41,77 @@ int TlsConnection::Run(Step step) {
 int TlsConnection::Start() {
   const TransportOptions options = client_.GetTransportOptions();
   if (int error = CheckCipherSuites(client_, options)) return error;
-  std::shared_ptr<pki::CertificateOwnerBase> certificate = server_.certificate;
+  std::shared_ptr<pki::CertificateOwnerBase> certificate = certificate_;
   if (role_ == TlsEngine::kClient)
     if (int error = LoadCertificate(client_, options.certificate, &certificate)) return error;
 
+  TlsBeginning beginning = {
+      .settings = SettingsOf(options), .platform_settings = PlatformSettingsOf(options), .memory = Memory()};
+  beginning.settings.own_certificate = std::move(certificate);
+  if (!options.security.reuse_session) beginning.memory.session = {};
   TlsOwner& owner = *this;
-  auto next = std::make_shared<Running>(owner, role_);
-  next->engine.settings = SettingsOf(options);
-  next->engine.settings.own_certificate = std::move(certificate);
-  next->engine.session_cache = server_.sessions;
-  if (options.security.reuse_session)
-    next->engine.session = running_ != nullptr ? running_->engine.session : session_;
+  auto next = std::make_shared<Running>();
+  next->is_own = options.security.UsesInternalEngine();
+  next->protocol =
+      (next->is_own ? MakeOwnProtocol : MakePlatformProtocol)(owner, role_, std::move(beginning));
   Abandon();
   running_ = std::move(next);
-  client_.OnTlsStatus("Using internal security API.");
-  return Run([](TlsEngine& engine) { return engine.Start(); });
+  if (running_->is_own) client_.OnTlsStatus("Using internal security API.");
+  return Run([](TlsProtocol& protocol) { return protocol.Start(); });
 }
 
 void TlsConnection::Receive(ByteView data) {
-  (void)Run([&](TlsEngine& engine) { return engine.ReceiveData(data); });
+  (void)Run([&](TlsProtocol& protocol) { return protocol.ReceiveData(data); });
 }
 
 int TlsConnection::Send(ByteView data, size_t* taken) {
   *taken = 0;
-  return Run([&](TlsEngine& engine) { return engine.Send(data, taken); });
+  return Run([&](TlsProtocol& protocol) { return protocol.Send(data, taken); });
 }
 
 void TlsConnection::Flush() {
-  (void)Run([](TlsEngine& engine) { return engine.Flush(); });
+  (void)Run([](TlsProtocol& protocol) { return protocol.Flush(); });
 }
 
 void TlsConnection::SendCloseNotify() {
-  (void)Run([](TlsEngine& engine) { return engine.SendCloseNotify(); });
+  (void)Run([](TlsProtocol& protocol) { return protocol.SendCloseNotify(); });
 }
 
 void TlsConnection::Stop() {
-  (void)Run([](TlsEngine& engine) { return engine.StopTls(); });
+  (void)Run([](TlsProtocol& protocol) { return protocol.StopTls(); });
 }
 
 void TlsConnection::Abandon() {
-  if (running_ != nullptr) running_->engine.Abandon();
-}
-
-bool TlsConnection::IsNegotiating() const {
-  return running_ != nullptr && running_->engine.EndCode() == 0 && !running_->engine.IsClosedByPeer() &&
-         running_->engine.progress.state != TlsHandshakeState::kDone;
+  if (running_ != nullptr) running_->protocol->Abandon();
 }
 
 std::string_view TlsConnection::AlpnProtocol() const {
-  return running_ != nullptr ? std::string_view(running_->engine.negotiated.alpn) : std::string_view();
+  return running_ != nullptr ? std::string_view(running_->protocol->Negotiated().alpn) : std::string_view();
 }
 
 std::string TlsConnection::ChannelBinding() const {
-  if (!IsEstablished()) return {};
-  const TlsEngine& engine = running_->engine;
-  const auto& server =
-      role_ == TlsEngine::kClient ? engine.current.peer_certificate : engine.settings.own_certificate;
-  const pki::X509Certificate* certificate = server != nullptr ? server->list.CurrentCertificate() : nullptr;
-  std::string binding;
-  if (certificate != nullptr) (void)TlsServerEndPointBinding(certificate->der, &binding);
-  return binding;
+  return IsEstablished() ? running_->protocol->ChannelBinding() : std::string();
 }
 
 void TlsConnection::SetCipherSuites(std::string_view names) {
-  if (running_ != nullptr) running_->engine.settings.SetEnabledCipherSuites(names);
+  if (running_ != nullptr) running_->protocol->SetCipherSuites(names);
 }
 
 void TlsConnection::CopySessionFrom(const TransportSecurity& other) {
-  const auto* source = dynamic_cast<const TlsConnection*>(&other);
-  if (source == nullptr) return;
-  session_ = source->running_ != nullptr ? source->running_->engine.session : source->session_;
-  if (running_ != nullptr) running_->engine.session = session_;
+  if (const auto* source = dynamic_cast<const TlsConnection*>(&other)) {
+    memory_ = source->Memory();
+    if (running_ != nullptr && !running_->protocol->IsEstablished() && running_->calls == 0)
+      running_ = nullptr;
+  }
 }
 
 platform::CryptoHandle TlsConnection::CertificateContext() {
-  std::shared_ptr<pki::CertificateOwnerBase> certificate = server_.certificate;
   String error_text;
-  if (certificate == nullptr)
-    (void)LoadCertificate(client_, client_.GetTransportOptions().certificate, &certificate);
-  if (certificate == nullptr || certificate->platform_form.Prepare(certificate->list, error_text) != 0)
+  if (certificate_ == nullptr || role_ == TlsEngine::kClient)
+    (void)LoadCertificate(client_, client_.GetTransportOptions().certificate, &certificate_);
+  if (certificate_ == nullptr || certificate_->platform_form.Prepare(certificate_->list, error_text) != 0)
     return 0;
-  server_.certificate = certificate;  // keeps the handle
-  return certificate->platform_form.Certificate();
+  return certificate_->platform_form.Certificate();
 }
 
 int TlsConnection::SendTlsBytes(ByteView bytes, size_t* taken) {
@@ -136,7 +124,8 @@ void TlsConnection::OnTlsPlaintext(ByteView data) {
 
 void TlsConnection::OnTlsHandshakeDone() {
   SecuritySettings& security = client_.GetTransportOptions().security;
-  const TlsNegotiated& negotiated = running_->engine.negotiated;
+  const TlsNegotiated& negotiated = running_->protocol->Negotiated();
+  running_->was_established = true;
   security.negotiated_version = negotiated.protocol;
   security.negotiated_cipher = negotiated.cipher;
   security.negotiated_cipher_suite = negotiated.cipher_suite;
@@ -178,10 +167,11 @@ void TlsConnection::OnTlsStatus(const char* text) {
   client_.OnTlsStatus(text);
 }
 
-// A server tells by itself of a handshake that has failed.
+// A server tells by itself of a handshake that the own engine has ended.
 void TlsConnection::OnTlsError(int code, const char* text) {
-  const bool ends_handshake = running_->engine.EndCode() != 0 && !running_->engine.progress.is_established;
-  if (role_ == TlsEngine::kClient || !ends_handshake) client_.OnTlsError(code, text);
+  const bool is_told = role_ == TlsEngine::kServer && running_->is_own && !running_->was_established &&
+                       running_->protocol->EndCode() != 0;
+  if (!is_told) client_.OnTlsError(code, text);
 }
 
 }  // namespace tls

@@ -1,24 +1,27 @@
 // What stands behind the sockets' seam: protects one connection after the other of a client, or one of a server's.
 //
-// Each connection has an engine of its own. The last one's is kept for what can be asked about it, and for its session.
+// Each connection has a protocol object of its own. The last one is kept for what can be asked about it, and for its session.
 #pragma once
 
 #include "netlib/sockets/tcp/hooks.h"
-#include "netlib/tls/engine.h"
+#include "netlib/tls/connection/protocol.h"
 
 namespace tarn::tls {
 
-// What a server's connections share.
+// What a server's connections have in common.
 struct ServerShare {
   std::shared_ptr<pki::CertificateOwnerBase> certificate;
-  std::shared_ptr<SessionCache> sessions;  // null without ReuseSSLSession
+  TlsMemory memory;
 };
 
 class TlsConnection : public TransportSecurity, private TlsOwner {
  public:
   explicit TlsConnection(TcpClient& client) : client_(client), role_(TlsEngine::kClient) {}
   TlsConnection(TcpClient& connection, ServerShare server)
-      : client_(connection), role_(TlsEngine::kServer), server_(std::move(server)) {}
+      : client_(connection),
+        role_(TlsEngine::kServer),
+        certificate_(std::move(server.certificate)),
+        memory_(std::move(server.memory)) {}
   ~TlsConnection() override;
 
   int CheckSettings() override;
@@ -26,16 +29,16 @@ class TlsConnection : public TransportSecurity, private TlsOwner {
   void Receive(ByteView data) override;
   int Send(ByteView data, size_t* taken) override;
   void Flush() override;
-  bool HasOutput() const override { return running_ != nullptr && running_->engine.HasOutput(); }
+  bool HasOutput() const override { return running_ != nullptr && running_->protocol->HasOutput(); }
   void SendCloseNotify() override;
   void Stop() override;
   void Abandon() override;
 
-  bool IsNegotiating() const override;
-  bool IsEstablished() const override { return running_ != nullptr && running_->engine.IsEstablished(); }
+  bool IsNegotiating() const override { return running_ != nullptr && running_->protocol->IsNegotiating(); }
+  bool IsEstablished() const override { return running_ != nullptr && running_->protocol->IsEstablished(); }
   std::string_view AlpnProtocol() const override;
   std::string ChannelBinding() const override;
-  bool IsEndSigned() const override { return running_ != nullptr && running_->engine.IsClosedByPeer(); }
+  bool IsEndSigned() const override { return running_ != nullptr && running_->protocol->IsClosedByPeer(); }
 
   void SetCipherSuites(std::string_view names) override;
   void CopySessionFrom(const TransportSecurity& other) override;
@@ -57,19 +60,22 @@ class TlsConnection : public TransportSecurity, private TlsOwner {
     std::string text;
   };
   struct Running {
-    Running(TlsOwner& owner, TlsEngine::Role role) : engine(owner, role) {}
-    TlsEngine engine;
+    std::unique_ptr<TlsProtocol> protocol;
+    bool is_own = false;
+    bool was_established = false;
     int calls = 0;    // of its functions that run now, one inside the other
     Failure failure;  // that the client doesn't know of yet
   };
   template <typename Step>
   int Run(Step step);
+  TlsMemory Memory() const { return running_ != nullptr ? running_->protocol->Memory() : memory_; }
 
   TcpClient& client_;
   const TlsEngine::Role role_;
-  ServerShare server_;
+  std::shared_ptr<pki::CertificateOwnerBase>
+      certificate_;                   // a server's; a client's when somebody has asked for it
+  TlsMemory memory_;                  // a server's, or another client's
   std::shared_ptr<Running> running_;  // or ended; null before the first connection
-  TlsSessionEntry session_;           // that another client had
 };
 
 }  // namespace tarn::tls

@@ -5,6 +5,7 @@
 #include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pki/holder/certificate_properties.h"
+#include "netlib/tls/channel/security_library.h"
 #include "netlib/tls/errors.h"
 
 namespace tarn {
@@ -81,11 +82,30 @@ TlsSettings SettingsOf(const TransportOptions& options) {
   return settings;
 }
 
+PlatformSettings PlatformSettingsOf(const TransportOptions& options) {
+  return {.provider = options.security.provider,
+          .cipher_strength = options.security.cipher_strength,
+          .sends_root = options.security.include_certificate_chain,
+          .uses_default_credentials = options.security.use_default_credentials,
+          .parses_server_certificate = options.parses_server_certificate,
+          .connection_id = options.connection_id};
+}
+
 int CheckProvider(ComponentBase& component, const TransportOptions& options) {
-  std::string text;
-  if (!options.security.UsesInternalEngine()) return 0;
-  const int error = CheckSslProtocols(static_cast<uint32_t>(options.security.enabled_protocols), &text);
-  return error != 0 ? component.SetError(error, text.c_str()) : 0;
+  SecuritySettings& security = options.security;
+  if (security.UsesInternalEngine()) {
+    std::string text;
+    const int error = CheckSslProtocols(static_cast<uint32_t>(security.enabled_protocols), &text);
+    return error != 0 ? component.SetError(error, text.c_str()) : 0;
+  }
+  constexpr int kBothTls13 = SecuritySettings::kBothTls13;
+  if ((security.enabled_protocols & kBothTls13) != kBothTls13 || PlatformHasTls13()) return 0;
+  if (!options.transport.ignore_unsupported_versions)
+    return component.SetError(TlsResult::kInvalidSetting,
+                              "TLS1.3 is not supported on the current version of Windows.");
+  security.enabled_protocols &= ~kBothTls13;
+  security.protocols_need_internal_engine = false;
+  return 0;
 }
 
 int CheckCipherSuites(ComponentBase& component, const TransportOptions& options) {

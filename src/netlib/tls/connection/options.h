@@ -4,12 +4,13 @@
 #include <memory>
 
 #include "netlib/sockets/tcp/hooks.h"
+#include "netlib/tls/channel/credentials.h"
 #include "netlib/tls/settings.h"
 
 namespace tarn::tls {
 
-// All but the own certificate.
-TlsSettings SettingsOf(const TransportOptions& options);
+TlsSettings SettingsOf(const TransportOptions& options);  // all but the own certificate
+PlatformSettings PlatformSettingsOf(const TransportOptions& options);
 
 // Before a client connects or a server listens: who protects the connection, and whether he can do what the settings ask
 // for. Drops TLS 1.3 from them where they say so. 0, or a code and the component's last error.

@@ -47,7 +47,15 @@ int MakeServerSecurity(ComponentBase& server, const TransportOptions& options,
   if (int error = tls::CheckProvider(server, options)) return error;
   if (!share.certificate->HasPrivateKey())
     return server.SetError(tls::TlsResult::kInvalidSetting, "Private key is not available");
-  if (options.security.reuse_session) share.sessions = std::make_shared<tls::SessionCache>();
+  if (options.security.reuse_session) share.memory.sessions = std::make_shared<tls::SessionCache>();
+  if (!options.security.UsesInternalEngine()) {
+    std::string text;
+    tls::TlsSettings settings = tls::SettingsOf(options);
+    settings.own_certificate = share.certificate;
+    if (int error = tls::AcquirePlatformCredentials(true, settings, tls::PlatformSettingsOf(options),
+                                                    &share.memory.credentials, &text))
+      return server.SetError(error, text.c_str());
+  }
   *made = std::make_unique<tls::TlsServer>(std::move(share));
   return 0;
 }
