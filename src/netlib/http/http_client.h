@@ -111,6 +111,10 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
     bool operator==(const Route&) const = default;
     bool UsesPlainProxy() const { return !proxy.empty() && mode != ProxyMode::kTunnel; }
     bool UsesTunnel() const { return !proxy.empty() && mode == ProxyMode::kTunnel; }
+    bool UsesTls() const {
+      return UsesPlainProxy() && mode != ProxyMode::kAutomatic ? mode == ProxyMode::kSecure
+                                                               : scheme == "https";
+    }
   };
   struct Login {
     std::string user;
@@ -160,7 +164,6 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   int UseTunnel(const Route& route);
   int ConnectWithinDeadline();
   void LogRequest(const Route& route);
-  int EnableTls(bool on);
   void CloseConnection();
   void RestoreFirewall();
   void TakeLogin(bool is_redirect);

@@ -147,7 +147,7 @@ int HttpClient::OpenConnection(const Route& route) {
   connection_login_ = {};
   route_ = route;
   int error = PointAt(route);
-  if (error == 0) error = EnableTls(url_.IsSecure());
+  if (error == 0) error = SetSslLineMode(route.UsesTls());
   if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);
   if (error == 0) return 0;
   const std::string text = LastErrorText();
@@ -218,7 +218,7 @@ void HttpClient::LogRequest(const Route& route) {
 }
 
 void HttpClient::CloseConnection() {
-  if (IsOpen()) Connect(false);
+  if (IsOpen() && Connect(false) != 0) Close();  // what TLS still had to send is of no use
   RestoreFirewall();
 }
 
@@ -226,11 +226,6 @@ void HttpClient::RestoreFirewall() {
   if (!own_firewall_) return;
   static_cast<FirewallSettings&>(tunnel_) = *own_firewall_;
   own_firewall_.reset();
-}
-
-// Not before the library has it.
-int HttpClient::EnableTls(bool on) {
-  return on ? SetError(HttpError::kBadScheme, "Cannot enable SSL.") : 0;
 }
 
 }  // namespace tarn
