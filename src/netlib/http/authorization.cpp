@@ -6,6 +6,7 @@
 #include "netlib/base/text/scan.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
+#include "netlib/kerberos/http_kerberos_client.h"
 
 namespace tarn {
 
@@ -114,9 +115,9 @@ int HttpClient::BuildAuthorizationHeader(bool log) {
   else if (auth_scheme_ == AuthScheme::kDigest)
     error = BuildDigest(digest_, login, true, &authorization_);
   else if (auth_scheme_ == AuthScheme::kNtlm)
-    error = BuildToken("NTLM", url_.host, login, challenge_, &authorization_);
+    error = BuildToken("NTLM", url_.host, login, challenge_, log, &authorization_);
   else if (auth_scheme_ == AuthScheme::kNegotiate)
-    error = BuildNegotiate(login);
+    error = BuildNegotiate(login, log);
   if (error != 0) return error;
   if (log) LogText(2, MaskAuthorizationHeader("Authorization: " + authorization_));
   return 0;
@@ -131,7 +132,7 @@ int HttpClient::BuildDigest(DigestAuth& digest, const Login& login, bool with_al
 }
 
 int HttpClient::BuildToken(const char* scheme, const std::string& target, const Login& login,
-                           const std::string& challenge, std::string* value) {
+                           const std::string& challenge, bool log, std::string* value) {
   TokenSource* tokens = Tokens();
   if (tokens == nullptr)
     return SetError(HttpError::kFailed, (std::string(scheme) + " authentication is not available.").c_str());
@@ -140,13 +141,17 @@ int HttpClient::BuildToken(const char* scheme, const std::string& target, const 
   std::string token;
   if (int error = tokens->GetToken(scheme, target.c_str(), challenge.c_str(), &token)) return error;
   *value = std::string(scheme) + ' ' + token;
+  if (log) LogText(2, tokens->StatusText());
   return 0;
 }
 
-int HttpClient::BuildNegotiate(const Login& login) {
+int HttpClient::BuildNegotiate(const Login& login, bool log) {
   const std::string& own_target = security_settings_.kerberos_spn;
   const std::string target = own_target.empty() ? "HTTP/" + url_.host : own_target;
-  if (int error = BuildToken("Negotiate", target, login, challenge_, &authorization_)) return error;
+  const bool is_own = settings_.uses_internal_kerberos != 0 || (kerberos_ && Kerberos().HasKeytabFile());
+  const int error = is_own ? BuildKerberosToken(target, login)
+                           : BuildToken("Negotiate", target, login, challenge_, log, &authorization_);
+  if (error != 0) return error;
   constexpr size_t kSchemeSize = sizeof "Negotiate";
   has_kerberos_token_ = IsKerberosNegotiateToken(std::string_view(authorization_).substr(kSchemeSize));
   return 0;
@@ -164,7 +169,8 @@ int HttpClient::AuthenticateToProxy(bool log) {
   else if (proxy_auth_scheme_ == AuthScheme::kDigest)
     error = BuildDigest(proxy_digest_, proxy_login_, false, &proxy_authorization_);
   else if (proxy_auth_scheme_ == AuthScheme::kNtlm)
-    error = BuildToken("NTLM", settings_.proxy_server, proxy_login_, proxy_challenge_, &proxy_authorization_);
+    error = BuildToken("NTLM", settings_.proxy_server, proxy_login_, proxy_challenge_, log,
+                       &proxy_authorization_);
   if (error != 0 || !log) return error;
   LogText(2, MaskAuthorizationHeader("Authorization: " + proxy_authorization_));
   LogText(2, "Authenticating to Proxy: Server '" + settings_.proxy_server + "' on port " +

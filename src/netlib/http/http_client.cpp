@@ -7,6 +7,7 @@
 #include "netlib/base/process_settings.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"
+#include "netlib/http/kerberos_login.h"
 
 namespace tarn {
 

@@ -17,6 +17,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -33,6 +34,8 @@
 #include "netlib/sockets/tcp/transfer_client.h"
 
 namespace tarn {
+
+class HttpKerberosClient;
 
 class HttpClient : public TransferClient, private ResponseReader::Events {
  public:
@@ -68,6 +71,9 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
 
   // Takes the proxy that the system's settings have for the URL.
   int SetProxyAutoDetect(bool on);
+
+  // What Negotiate uses with UseInternalKerberos, or once it has a keytab.
+  HttpKerberosClient& Kerberos();
 
   HttpRequest& Request() { return request_; }
   RequestBody& Body() { return body_; }
@@ -130,6 +136,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
 
     bool operator==(const ConnectionLogin&) const = default;
   };
+  class KerberosLogin;
   struct Failure {
     int code = 0;
     std::string text;
@@ -173,9 +180,10 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   int BuildAuthorizationHeader(bool log);
   int OnLoginChanged();
   int BuildDigest(DigestAuth& digest, const Login& login, bool with_algorithm, std::string* value);
-  int BuildNegotiate(const Login& login);
+  int BuildNegotiate(const Login& login, bool log);
+  int BuildKerberosToken(const std::string& target, const Login& login);
   int BuildToken(const char* scheme, const std::string& target, const Login& login,
-                 const std::string& challenge, std::string* value);
+                 const std::string& challenge, bool log, std::string* value);
   int AuthenticateToProxy(bool log);
   std::string MaskAuthorizationHeader(std::string_view text) const;
   const Login& CurrentLogin() const { return redirect_login_ ? *redirect_login_ : login_; }
@@ -249,6 +257,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   std::string authorization_;
   std::string challenge_;  // NTLM's or Negotiate's
   bool has_kerberos_token_ = false;
+  std::unique_ptr<KerberosLogin> kerberos_;
   DigestAuth digest_;
   int round_ = 0;
 

@@ -2,7 +2,7 @@
 
 #include "netlib/base/component/setting_table.h"
 #include "netlib/http/errors.h"
-#include "netlib/http/http_client.h"
+#include "netlib/http/kerberos_login.h"
 
 namespace tarn {
 
@@ -34,11 +34,11 @@ constexpr Plain kPlainRows[] = {
     Plain::Field<&HttpSettings::uses_wininet>("UseWinInet"),
     Plain::Field<&HttpSettings::uses_wininet_cookies>("UseWinInetCookies"),
     Plain::Field<&HttpSettings::reads_content_length>("ReadContentLength"),
-    Plain::Field<&HttpSettings::log_level>("Loglevel"),
     Plain::Field<&HttpSettings::allows_http_fallback>("AllowHTTPFallback"),
     Plain::Field<&HttpSettings::http2_unindexed_headers>("HTTP2HeadersWithoutIndexing"),
     Plain::Field<&HttpSettings::uses_internal_kerberos>("UseInternalKerberos"),
     Plain::Field<&HttpSettings::kerberos_kdc>("KerberosKDC"),
+    Plain::Field<&HttpSettings::kerberos_retries>("KerberosMaxAuthRetryCount"),
     Plain::Field<&HttpSettings::fires_empty_starts>("AlwaysFireStartTransfer"),
     Plain::Switch<&HttpSettings::converts_host_names>("UseIDNs"),
     Plain::Field<&HttpSettings::http2_window_size>("HTTP2LocalWindowSize"),
@@ -135,10 +135,32 @@ int HttpClient::Config(ConfigSetting& setting, const char** result) {
          return 0;
        },
        nullptr},
+      {"Loglevel",
+       [](Client& c, Setting& s) {
+         c.settings_.log_level = s.GetInt();
+         if (c.kerberos_) c.kerberos_->OnLogLevel();
+         return 0;
+       },
+       [](Client& c, Setting&) { return SettingText(c.settings_.log_level); }},
+      {"KerberosIncludePAC",
+       [](Client& c, Setting& s) {
+         c.settings_.uses_internal_kerberos = 1;
+         c.settings_.kerberos_includes_pac = s.GetBool();
+         c.Kerberos().SetIncludePac(s.GetBool());
+         (void)c.Kerberos().SetUseTcp(true);  // such tickets are too large for datagrams
+         return 0;
+       },
+       [](Client& c, Setting&) { return SettingText(c.settings_.kerberos_includes_pac); }},
       Row::ReadOnly<&Client::negotiated_version_>("NegotiatedHTTPVersion"),
   };
   if (auto answer = ApplySetting(kRows, *this, *this, setting, result)) return *answer;
   if (auto answer = ApplySetting(kPlainRows, settings_, *this, setting, result)) return *answer;
+  if (setting.Is("KerberosKeytabFile")) {
+    const char* text = nullptr;
+    const int error = Kerberos().Config(setting, &text);
+    if (error != 0) return SetError(error, Kerberos().LastErrorText());
+    return setting.is_query ? SetConfigResult(result, text) : 0;
+  }
   return TransferClient::Config(setting, result);
 }
 

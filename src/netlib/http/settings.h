@@ -53,6 +53,8 @@ struct HttpSettings {
 
   int uses_internal_kerberos = 0;
   std::string kerberos_kdc;
+  int kerberos_retries = 0;
+  bool kerberos_includes_pac = false;
 };
 
 struct HttpRequest {

@@ -1,0 +1,33 @@
+// HttpClient: Negotiate with the library's own Kerberos client.
+
+#include "netlib/http/kerberos_login.h"
+
+namespace tarn {
+
+HttpKerberosClient& HttpClient::Kerberos() {
+  if (kerberos_ == nullptr) kerberos_ = std::make_unique<KerberosLogin>(*this);
+  return kerberos_->client;
+}
+
+int HttpClient::BuildKerberosToken(const std::string& target, const Login& login) {
+  HttpKerberosClient& client = Kerberos();
+  if (!client.HasKeytabFile())
+    if (int error = client.SetPassword(login.password)) return error;
+  client.SetSpn(target);
+  client.SetUser(login.user);
+  client.SetMaxAuthRetryCount(settings_.kerberos_retries);
+  client.SetEncodeAuthToken(true);
+  // A web server is asked for a ticket only when nothing else names a KDC: it could guess the password from the request.
+  int error = client.SetRemoteHost(settings_.kerberos_kdc.c_str());
+  if (error == 0) error = client.ResolveKdc();
+  if (error == 0 && client.GetRemoteAddress().empty() && !IsElsewhere())
+    error = client.SetRemoteHost(url_.host.c_str());
+  if (error == 0) error = client.AuthenticateWithRetries();
+  String token;
+  if (error == 0) error = client.GetAuthToken(token);
+  if (error != 0) return SetError(error, client.LastErrorText());
+  authorization_ = "Negotiate " + std::string(token.View());
+  return 0;
+}
+
+}  // namespace tarn

@@ -1,0 +1,120 @@
+// How servers and proxies are told who asks, and that nobody else learns it.
+
+#include <doctest/doctest.h>
+
+#include "netlib/base/text/text_helpers.h"
+#include "netlib/http/http_client.h"
+#include "netlib/http/scripted_server.h"
+#include "netlib/kerberos/http_kerberos_client.h"
+#include "netlib/kerberos/krb5_kdc.h"
+
+using namespace tarn;
+using test::ScriptedServer;
+
+namespace {
+
+struct LoggedClient : HttpClient {
+  void Log(int, const char* text, const char*) override { log.append(text).append("\n"); }
+  void Set(const std::string& setting) {
+    const char* result = nullptr;
+    REQUIRE(ConfigText(setting.c_str(), &result) == 0);
+  }
+
+  std::string log;
+};
+
+const std::string kOk = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+
+std::string Challenge(const char* status, const char* name, const std::string& value) {
+  return std::string("HTTP/1.1 ") + status + " Who?\r\n" + name + ": " + value +
+         "\r\nContent-Length: 0\r\n\r\n";
+}
+
+// What stands behind the scheme's name in a request's line.
+std::string LoginOf(const std::string& request, const std::string& name) {
+  const size_t line = request.find("\r\n" + name + ": ");
+  if (line == request.npos) return "";
+  const std::string value =
+      request.substr(line + name.size() + 4, request.find("\r\n", line + 2) - line - name.size() - 4);
+  return value.substr(value.find(' ') + 1);
+}
+
+}  // namespace
+
+TEST_CASE("the log of a login has no secret in it") {
+  const std::string digest = "Digest realm=\"r\", nonce=\"n\", qop=\"auth\"";
+  const std::string ntlm =
+      "NTLM TlRMTVNTUAACAAAACAAIADAAAAABgoggAQIDBAUGBwgAAAAAAAAAABAAEAA4AAAAVwBPAFIASwACAAgAVwBPAFIASwAAAAAA";
+  struct {
+    std::string name;
+    AuthScheme scheme;
+    std::string challenge;
+  } cases[] = {
+      {"Basic", AuthScheme::kBasic, ""}, {"Digest", AuthScheme::kDigest, digest},
+      {"NTLM", AuthScheme::kNtlm, ntlm}, {"OAuth", AuthScheme::kOAuth, ""},
+      {"None", AuthScheme::kNone, ""},
+  };
+  for (auto& c : cases) {
+    for (const bool to_proxy : {false, true}) {
+      if (to_proxy && (c.scheme == AuthScheme::kOAuth || c.scheme == AuthScheme::kNone)) continue;
+      CAPTURE(c.name);
+      CAPTURE(to_proxy);
+      const char* header = to_proxy ? "Proxy-Authorization" : "Authorization";
+      std::vector<ScriptedServer::Answer> answers;
+      if (!c.challenge.empty())
+        answers.push_back({to_proxy ? Challenge("407", "Proxy-Authenticate", c.challenge)
+                                    : Challenge("401", "WWW-Authenticate", c.challenge)});
+      answers.push_back({kOk});
+      ScriptedServer server(answers);
+      LoggedClient client;
+      for (const char* setting : {"Loglevel=3", "UseSystemSSPI=False", "KeepAlive=True"}) client.Set(setting);
+      if (to_proxy) {
+        client.Set("ProxyAuthScheme=" + std::to_string(static_cast<int>(c.scheme)));
+        client.Set("ProxyServer=127.0.0.1");
+        client.Set("ProxyPort=" + std::to_string(server.Port()));
+        client.Set("ProxyUser=ann");
+        client.Set("ProxyPassword=secret");
+      } else {
+        client.SetAuthScheme(c.scheme);
+        client.SetUser("ann"), client.SetPassword("secret");
+        if (c.scheme == AuthScheme::kOAuth) client.SetAuthorization("Bearer secret");
+        if (c.scheme == AuthScheme::kNone) client.Set("OtherHeaders=authorization: Other secret");
+      }
+      CHECK(client.SetRequestUrlAndGet("http://ann:secret@127.0.0.1:" + std::to_string(server.Port())) == 0);
+      client.log += client.LastErrorText();
+      CHECK(client.log.find("secret") == client.log.npos);
+      REQUIRE(server.Requests().size() == answers.size());
+      const std::string login =
+          LoginOf(server.Requests().back(), c.scheme == AuthScheme::kNone ? "authorization" : header);
+      REQUIRE_FALSE(login.empty());
+      for (const std::string& request : server.Requests()) {
+        const std::string sent = LoginOf(request, header);
+        if (!sent.empty()) CHECK(client.log.find(sent) == client.log.npos);
+      }
+    }
+  }
+}
+
+TEST_CASE("a KDC gives the ticket for a web server") {
+  test::Krb5Kdc kdc;
+  kdc.Admin("addprinc -pw secret ann\naddprinc -randkey HTTP/127.0.0.1");
+  kdc.Start();
+  ScriptedServer server({{kOk}, {kOk}});
+  LoggedClient client;
+  client.Set("UseInternalKerberos=1");
+  client.Set("Loglevel=2");
+  client.SetAuthScheme(AuthScheme::kNegotiate);
+  client.SetUser("ann"), client.SetPassword("secret");
+  const char* result = nullptr;
+  REQUIRE(client.Kerberos().ConfigText(("Krb5Config=" + kdc.Path("krb5.conf")).c_str(), &result) == 0);
+  client.Body().data = "a body";
+  REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
+  const std::string request = server.Requests()[0];
+  CHECK(request.ends_with("a body"));  // at once: one answer is all that this takes
+  const std::string token = LoginOf(request, "Authorization");
+  CHECK(token.starts_with("YI"));
+  CHECK(client.log.find(token) == client.log.npos);
+  CHECK(client.log.find("[Kerberos]") != client.log.npos);
+  client.SetPassword("wrong");
+  CHECK(client.SetUrl(server.Url()) != 0);
+}
