@@ -1,5 +1,4 @@
-// Data travels in blocks of at most the component's size. Once something has moved, an error of a later block is not told:
-// the driver hears how far it came.
+// Data travels in blocks of at most the component's size. The driver hears how far it came, and why it came no further.
 #include <algorithm>
 
 #include "drvsuplib/misc/log.h"
@@ -64,7 +63,7 @@ Moved MoveInBlocks(const TarnStorage& storage, const Complaints& complaints, uin
       DsLogWrite(EventType::kError, is_too_many
                                         ? DsLogFormat(complaints.too_many, static_cast<uint32_t>(done), block)
                                         : DsLogFormat(complaints.failed, status));
-      if (moved.count == 0) moved.status = is_too_many ? int{DriverError::kGeneralFailure} : status;
+      moved.status = is_too_many ? int{DriverError::kGeneralFailure} : status;
       return moved;
     }
     moved.count += static_cast<uint32_t>(done);

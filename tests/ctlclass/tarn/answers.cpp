@@ -39,9 +39,11 @@ struct RefusingTarn : Refusing {
                          int32_t* lengths) {
     auto* self = reinterpret_cast<RefusingTarn*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    if (event_id == TARN_Event_OpenFile || event_id == TARN_Event_CreateFile) event.Answer(self->answer);
-    if (event_id != TARN_Event_GetFileInfo) return 0;
-    std::string_view name = event.Text(TARN_GetFileInfo_FileName);
+    const bool is_open = event_id == TARN_Event_OpenFile || event_id == TARN_Event_CreateFile;
+    if (!is_open && event_id != TARN_Event_GetFileInfo) return 0;
+    std::string_view name = event.Text(0);
+    if (is_open && name != "\\") event.Answer(self->answer);
+    if (is_open) return 0;
     const bool exists = name == "\\" || name == "\\file";
     event.Set(TARN_GetFileInfo_FileExists, exists);
     if (!exists) event.Answer(-ENOENT);

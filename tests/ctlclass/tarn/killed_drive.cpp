@@ -105,13 +105,14 @@ struct Drive {
 };
 
 // The drive's process, which has mounted when this returns; 0 where that isn't possible.
-pid_t StartDrive(const std::string& served, const std::string& at) {
+pid_t StartDrive(const std::string& served, const std::string& at, bool uses_itself = false) {
   int ready[2];
   REQUIRE(pipe(ready) == 0);
   const pid_t drive = fork();
   if (drive == 0) {
     Drive own{FolderFiles(served)};
     const bool is_there = own.volume.Mount("{7D1A5C2E-93F4-4B0B-8C61-52E0A6D3B914}", at.c_str()) == 0;
+    if (uses_itself) open((at + "/b").c_str(), O_RDWR);
     if (is_there) static_cast<void>(!write(ready[1], "r", 1));
     if (is_there) pause();
     _exit(0);
@@ -179,6 +180,23 @@ TEST_CASE("an ordinary user's folder is free after his drive was killed") {
   int result = 0;
   waitpid(user, &result, 0);
   CHECK(result == 0);
+}
+
+TEST_CASE("a drive ends that has a file of its own open") {
+  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  tarn::platform::TempFolder folder;
+  const std::string served = folder.Host("served"), at = folder.Host("at");
+  fs::create_directory(served);
+  fs::create_directory(at);
+  std::ofstream(served + "/b") << "text";
+  const pid_t drive = StartDrive(served, at, true);
+  if (drive == 0) return;
+  kill(drive, SIGKILL);
+  int ended = 0;
+  for (int i = 0; i < 5000 && (ended = waitpid(drive, nullptr, WNOHANG)) == 0; ++i) usleep(1000);
+  CHECK(ended == drive);
+  if (ended == 0) umount2(at.c_str(), MNT_FORCE | MNT_DETACH);
+  AwaitFree(at);
 }
 
 TEST_CASE("a file that is replaced while the drive is killed is the old one or the new one") {

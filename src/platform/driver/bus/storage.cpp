@@ -201,6 +201,7 @@ int Storage::CreateMedium(Media media) {
   std::lock_guard lock(mutex_);
   if (volume_ != nullptr) return SystemError::kBusy;
   volume_ = std::make_shared<Volume>(index_, properties_.sector_size, std::move(media));
+  volume_->cache_mode = settings.cache_mode();  // set for a medium before, it isn't sent again
   return 0;
 }
 

@@ -122,6 +122,7 @@ struct stat StatusOf(KernelMount& mount, const Volume& volume, uint64_t node,
 }
 
 double SecondsKept(const Volume& volume, bool exists) {
+  if (volume.is_shared) return 0;
   if (exists ? !volume.keeps_names : !volume.keeps_missing_names) return 0;
   return volume.names_lifetime / 1000.0;
 }
@@ -182,12 +183,25 @@ Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16s
   co_return result;
 }
 
+// While a real file serves the node's, programs read what that one holds.
+static void AddRoutedSize(const MountPtr& mount, const Volume& volume, uint64_t node,
+                          KernelInformation* information) {
+  if (!volume.has_routed_files) return;
+  for (const std::shared_ptr<OpenFile>& file : mount->nodes.FindFiles(node)) {
+    std::lock_guard lock(file->mutex);
+    for (const OpenHandle* handle : file->handles)
+      if (handle->routed_file && GetFileSize(*handle->routed_file, &information->size) == 0)
+        information->is_routed = true;
+  }
+}
+
 fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t node,
                            const KernelInformation& information) {
   fuse_entry_param entry = {};
   entry.ino = node;
   entry.attr = StatusOf(*mount, volume, node, information);
-  entry.attr_timeout = entry.entry_timeout = SecondsKept(volume, true);
+  entry.entry_timeout = SecondsKept(volume, true);
+  entry.attr_timeout = information.is_routed ? 0 : entry.entry_timeout;
   return entry;
 }
 
@@ -230,15 +244,19 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     if (exists) {
       node = RememberNode(mount, child, folder, information);
       if (!AddKnownOwner(mount, *child.volume, node, &information))
-        co_await FindOwner(mount, child.volume, node, child.path, &information, &found.value, changes);
+        result.error =
+            co_await FindOwner(mount, child.volume, node, child.path, &information, &found.value, changes);
+      AddRoutedSize(mount, *child.volume, node, &information);
     }
     // A rename may have overtaken this. The answer would tell one file's size with the other's node, or miss both.
     Child now;
     if (!exists && FindChild(mount, folder, name, &now) != 0) co_return Outcome<FoundName>(-ESTALE);
-    if (child.volume->ChangesAt(child.path) == changes && (exists || now.path == child.path))
-      co_return result;
+    const bool is_overtaken =
+        child.volume->ChangesAt(child.path) != changes || (!exists && now.path != child.path);
+    if (!is_overtaken && (result.error == 0 || !exists)) co_return result;
     if (exists) mount->nodes.SetOwner(node, {});
     if (exists) mount->nodes.Forget(node, 1);
+    if (!is_overtaken) co_return result;
   }
 }
 
@@ -267,7 +285,8 @@ Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, Nod
     Outcome<KernelInformation> found = co_await Inform(volume, at->path);
     const uint64_t keeper = at->is_successor ? 0 : node;
     if (found.error == 0 && !AddKnownOwner(mount, *volume, keeper, &found.value))
-      co_await FindOwner(mount, volume, keeper, at->path, &found.value);
+      found.error = co_await FindOwner(mount, volume, keeper, at->path, &found.value);
+    AddRoutedSize(mount, *volume, node, &found.value);
     if (found.error == SystemError::kFileNotFound) found.error = -ESTALE;
     if (!IsOvertaken(mount, node, *at)) co_return found;
     mount->nodes.SetOwner(keeper, {});  // perhaps another file's
@@ -287,7 +306,8 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
   if (volume == nullptr) co_return SystemError::kNotReady;
   status = StatusOf(*call->mount, *volume, node, found.value);
   if (IsHidden(at.path) && found.value.links <= 1) status.st_nlink = 0;
-  double seconds = at.is_successor ? 0 : SecondsKept(*volume, true);  // it changes under another node
+  const bool changes_elsewhere = at.is_successor || found.value.is_routed;
+  const double seconds = changes_elsewhere ? 0 : SecondsKept(*volume, true);
   if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
   co_return 0;
 }
@@ -318,11 +338,14 @@ Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, uint64_t nod
   query.code = kOwnerGroupAndRights;
   query.answer_size = kRoom;
   Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
+  co_await Close(opened.value);
+  if (answer.error != 0) co_return answer.error;
   FileOwner owner = {ModeOf(*information) & 0777u, mount->owner(), mount->group()};
-  if (answer.error == 0) static_cast<void>(ReadFileOwner(answer.value.bytes.span(), &owner));
+  const std::span<const uint8_t> descriptor = answer.value.bytes.span();
+  if (int error = descriptor.empty() ? 0 : ReadFileOwner(descriptor, &owner)) co_return error;
   information->owner = owner;
   mount->nodes.SetOwner(node, owner);
-  co_return co_await Close(opened.value);
+  co_return 0;
 }
 
 FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode) {

@@ -35,18 +35,34 @@ class KernelCall : public Call {
 
   fuse_req_t Take() { return request_.exchange(nullptr); }
   void Abandon(int error) override {
-    if (fuse_req_t request = Take()) fuse_reply_err(request, ErrnoOf(error));
+    is_abandoned_ = true;
+    Answer(error);
   }
   bool Complete(const int* error) {
-    Abandon(*error);
+    Answer(*error);
+    for (const Change& change : is_abandoned_ ? std::move(changes_) : std::vector<Change>())
+      mount->Forget(change);
     return true;
+  }
+
+  // What the call has just done. The volume's other mounts learn of it; and the kernel, when its program has had an answer
+  // before: it took what was under way for failed.
+  void Tell(Change change) {
+    if (VolumePtr volume = mount->volume()) volume->TellOthers(*mount, change);
+    changes_.push_back(std::move(change));
   }
 
   const MountPtr mount;        // and with it the session, which the answer needs
   const uint32_t user, group;  // of the program
 
  private:
+  void Answer(int error) {
+    if (fuse_req_t request = Take()) fuse_reply_err(request, ErrnoOf(error));
+  }
+
   std::atomic<fuse_req_t> request_;
+  std::atomic<bool> is_abandoned_{false};
+  std::vector<Change> changes_;
 };
 using CallPtr = std::shared_ptr<KernelCall>;
 
@@ -75,12 +91,14 @@ bool IsOvertaken(const MountPtr& mount, uint64_t node,
 struct KernelInformation : FileInformation {
   std::optional<FileOwner> owner;
   SpecialFile special;
+  bool is_routed = false;  // the size is that of another file, which may change at any time
 };
 Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path);
 mode_t ModeOf(const KernelInformation& information);
 mode_t ListedTypeOf(const FileInformation& information);  // 0 where a listing doesn't tell
 // On volumes that keep owners: adds the file's. False as long as nobody has told it: then it is asked for, and kept with the
-// node. That takes an open, which need not look up again what was `told` at the count of changes.
+// node. That takes an open, which need not look up again what was `told` at the count of changes. Without an owner nothing
+// may be shown of the file: by default everybody could read it.
 bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
                    KernelInformation* information);
 Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, uint64_t node, const std::u16string& path,

@@ -120,9 +120,13 @@ fuse_lowlevel_ops MakeOperations() {
   };
   ops.write = [](fuse_req_t r, fuse_ino_t, const char* data, size_t size, off_t offset,
                  fuse_file_info* info) {
-    const bool appends = FileOf(info).is_successor && (info->flags & O_APPEND);
-    Run(r, WriteFile, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
-        appends ? kAtEnd : static_cast<uint64_t>(offset));
+    const KernelFile& file = FileOf(info);
+    const bool has_other_size =
+        file.is_successor || file.handle->routed_file || file.handle->volume->is_shared;
+    const bool is_page = info->writepage;
+    const bool appends = has_other_size && !is_page && (info->flags & O_APPEND);
+    Run(r, WriteFile, file.handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
+        appends ? kAtEnd : static_cast<uint64_t>(offset), is_page);
   };
   ops.readdir = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
     Run(r, ReadFolder, FileOf(info).handle, ReadingOf(r, info), size, offset);

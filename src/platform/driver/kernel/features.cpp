@@ -23,6 +23,7 @@ Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string
   int error = co_await CreateLink(opened.value, child.path);
   co_await Close(opened.value);
   if (error != 0) co_return error;
+  call->Tell({ChangeAction::kAdded, child.path, {}});
   co_return co_await LookUpName(call, new_folder, new_name);
 }
 
@@ -44,6 +45,7 @@ static Task<int> CreateWithData(CallPtr call, uint64_t folder, std::string name,
   if (answer.error != 0) created.value->file->is_deleted = true;
   co_await Close(created.value);
   if (answer.error != 0) co_return answer.error;
+  call->Tell({ChangeAction::kAdded, child.path, {}});
   co_return co_await LookUpName(call, folder, name);
 }
 
@@ -252,9 +254,38 @@ Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
   co_return ReplyBytes(call, names.data(), names.size(), size);
 }
 
+// A descriptor gives away what chown() and chmod() do, and the kernel has checked no more than the right to write.
+static int MayDescribe(const KernelCall& call, const FileOwner& owner, const FileOwner& wanted) {
+  constexpr uint32_t kSetGroup = S_ISGID;
+  if (call.user == 0) return 0;
+  if (call.user != owner.user || wanted.user != owner.user) return kNotPermitted;
+  const bool is_own_group = wanted.group == call.group;
+  const bool keeps_group = wanted.group == owner.group && !(wanted.mode & ~owner.mode & kSetGroup);
+  return is_own_group || keeps_group ? 0 : kNotPermitted;
+}
+
+static Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
+  NodePath at;
+  const Outcome<KernelInformation> known = co_await InformOfNode(call->mount, node, &at);
+  if (known.error != 0) co_return known.error;
+  if (!known.value.owner) co_return SystemError::kNotSupported;
+  FileOwner wanted = {ModeOf(known.value) & 0777u, call->mount->owner(), call->mount->group()};
+  if (ReadFileOwner(descriptor.span(), &wanted) != 0) co_return SystemError::kInvalidParameter;
+  if (int error = MayDescribe(*call, *known.value.owner, wanted)) co_return error;
+  Query query{RequestType::kSetSecurity};
+  query.code = kOwnerGroupAndRights;
+  query.input = std::move(descriptor);
+  const Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
+  call->mount->nodes.SetOwner(node, {});
+  call->mount->ForgetStatus(node);
+  call->Tell({ChangeAction::kDataChanged, at.path, {}});
+  co_return answer.error;
+}
+
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
   VolumePtr volume = call->mount->volume();
   if (volume != nullptr && !HasAttributes(*volume)) co_return -ENOSYS;
+  if (name == kSecurity) co_return co_await SetDescriptor(call, node, std::move(value));
   if (!name.starts_with(kUserNames)) co_return SystemError::kNotSupported;
   std::string_view own_name = std::string_view(name).substr(kUserNames.size());
   if (own_name.empty()) co_return SystemError::kInvalidParameter;
@@ -267,11 +298,9 @@ Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer val
     if (exists && (flags & XATTR_CREATE)) co_return SystemError::kAlreadyExists;
     if (!exists && (flags & XATTR_REPLACE)) co_return -ENODATA;
   }
-  Query query{name == kSecurity ? RequestType::kSetSecurity : RequestType::kSetEa};
-  if (name == kSecurity) query.code = kOwnerGroupAndRights;
-  query.input = name == kSecurity ? std::move(value) : MakeEa(own_name, value);
-  Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
-  co_return answer.error;
+  Query query{RequestType::kSetEa};
+  query.input = MakeEa(own_name, value);
+  co_return (co_await AskNode(call, node, std::move(query))).error;
 }
 
 }  // namespace tarn::platform::driver

@@ -2,6 +2,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/driver/kernel/tasks.h"
 #include "platform/driver/tasks/pause.h"
@@ -83,19 +84,22 @@ Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, Ha
   if (error == 0) error = co_await ChangeAttributes(handle, asked, what, known.value);
   if (is_own) co_await Close(handle);
   if (error != 0) co_return error;
+  call->Tell({ChangeAction::kDataChanged, at.path, {}});
   co_return co_await ReplyStatus(call, node);
 }
 
-static void SetCaching(const Volume& volume, fuse_file_info* info) {
-  info->direct_io = volume.cache_mode == 0;
-  info->keep_cache = volume.cache_mode != 0;
+static void SetCaching(const OpenHandle& handle, fuse_file_info* info) {
+  const Volume& volume = *handle.volume;
+  info->direct_io = volume.cache_mode == 0 || volume.is_shared || handle.routed_file;
+  info->keep_cache = !info->direct_io;
+  // The library does nothing then; and the kernel would ask a process that ends with a file of its own volume open.
+  info->noflush = true;
 }
 
-static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t mode, const FileOwner& owner,
-                               bool may_exist) {
+static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t mode, const FileOwner& owner) {
   const bool is_folder = S_ISDIR(mode), keeps_owners = child.volume->media.Has(Feature::kSecurity);
   OpenParameters parameters = ToOpen(child.path, is_folder ? Access::kRead : Access::kReadWrite);
-  parameters.disposition = may_exist ? CreateDisposition::kOpenIf : CreateDisposition::kCreate;
+  parameters.disposition = CreateDisposition::kCreate;
   parameters.options = is_folder ? CreateOption::kDirectory : CreateOption::kNotDirectory;
   if (keeps_owners) parameters.security = Buffer(MakeSecurityDescriptor(owner));
   parameters.ignores_read_only = keeps_owners;
@@ -112,8 +116,9 @@ static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, uint64_t 
                          const KernelInformation& information, fuse_file_info* info) {
   KernelMount& mount = *call->mount;
   mount.nodes.AddFile(node, handle->file);
-  SetCaching(*handle->volume, info);
-  const fuse_entry_param entry = MakeEntry(call->mount, *handle->volume, node, information);
+  SetCaching(*handle, info);
+  fuse_entry_param entry = MakeEntry(call->mount, *handle->volume, node, information);
+  if (handle->routed_file) entry.attr_timeout = 0;
   KernelFile* file = mount.Keep(handle);
   info->fh = reinterpret_cast<uint64_t>(file);
   fuse_req_t request = call->Take();
@@ -123,25 +128,33 @@ static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, uint64_t 
   return false;
 }
 
+// The kernel took the name for free, and checked the folder's rights alone. It has to look at a file that has come meanwhile
+// before the program may open that.
+static Task<int> WhyNotCreated(Child child, int error) {
+  if (error != SystemError::kFileExists && error != SystemError::kAlreadyExists) co_return error;
+  const Outcome<NamedInformation> found = co_await LookUp(child.volume, child.path);
+  co_return found.error == 0 ? -ESTALE : error;
+}
+
 Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
                      fuse_file_info info) {
   Child child;
   if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
   const FileOwner owner = OwnerOfNew(*call, folder, mode);
-  const bool may_exist = stays_open && !(info.flags & O_EXCL);
-  const Outcome<HandlePtr> created =
-      co_await Open(child.volume, ToCreate(call, child, mode, owner, may_exist));
-  if (created.error != 0) co_return created.error;
+  const Outcome<HandlePtr> created = co_await Open(child.volume, ToCreate(call, child, mode, owner));
+  if (created.error != 0) {
+    const bool may_exist = stays_open && !(info.flags & O_EXCL);
+    co_return may_exist ? co_await WhyNotCreated(child, created.error) : created.error;
+  }
+  call->Tell({ChangeAction::kAdded, child.path, {}});
   Outcome<KernelInformation> found = co_await Inform(child.volume, child.path);
   if (found.error != 0) {
     co_await Close(created.value);
     co_return found.error;
   }
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
-  const bool keeps_owners = child.volume->media.Has(Feature::kSecurity);
-  if (keeps_owners && created.value->has_made_file && !found.value.owner) found.value.owner = owner;
-  if (!AddKnownOwner(call->mount, *child.volume, node, &found.value))
-    co_await FindOwner(call->mount, child.volume, node, child.path, &found.value);
+  if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
+  AddKnownOwner(call->mount, *child.volume, node, &found.value);
   if (stays_open && ReplyCreated(call, created.value, node, found.value, &info)) co_return 0;
   co_await Close(created.value);
   if (!stays_open) ReplyNode(call, *child.volume, node, found.value);
@@ -176,7 +189,7 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   if (is_folder)
     file->reading = std::make_shared<FolderReading>();
   else
-    SetCaching(*opened.value->volume, &info);
+    SetCaching(*opened.value, &info);
   // Applications may not know a size before somebody reads, as in /proc; the kernel's cache would end at it.
   const bool only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
   const bool may_have_more =
@@ -186,8 +199,8 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
     info.direct_io = !is_folder;
     info.keep_cache = false;
     file->is_successor = true;
-    call->mount->ForgetStatus(node);
   }
+  if (at.is_successor || opened.value->routed_file) call->mount->ForgetStatus(node);
   if (fuse_reply_open(request, &info) == 0) co_return 0;
   call->mount->TakeBack(file);
   co_return co_await Close(opened.value);
@@ -201,11 +214,22 @@ Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
   co_return 0;
 }
 
-Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t position) {
+Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t position, bool is_page) {
   KernelMount::Writing writing(*call->mount);
-  Outcome<uint32_t> written = co_await Write(handle, position, std::move(data));
-  if (written.error != 0) co_return written.error;
-  if (fuse_req_t request = call->Take()) fuse_reply_write(request, written.value);
+  uint32_t count = 0;
+  for (;;) {
+    const Outcome<uint32_t> written = co_await WriteBytes(handle, position, data.span().subspan(count));
+    count += written.value;
+    const bool is_whole = count == data.size();
+    // A program goes on with the rest, and hears then why it didn't go; for a mapped file's pages nobody does.
+    if (written.error != 0 && (is_page || count == 0)) co_return written.error;
+    if (is_whole || !is_page) break;
+    if (written.value == 0) co_return SystemError::kIoDevice;
+    position += written.value;
+  }
+  if (handle->volume->is_shared)
+    call->Tell({ChangeAction::kDataChanged, handle->volume->files.PathOf(*handle->file), {}});
+  if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
 }
 
@@ -216,8 +240,10 @@ Task<int> ReleaseFile(CallPtr, HandlePtr handle) {
 Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_folder) {
   Child child;
   if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
-  co_return co_await Remove(child.volume, child.path, is_folder,
-                            [&] { call->mount->nodes.Remove(folder, child.name); });
+  co_return co_await Remove(child.volume, child.path, is_folder, [&] {
+    call->mount->nodes.Remove(folder, child.name);
+    call->Tell({ChangeAction::kRemoved, child.path, {}});
+  });
 }
 
 // The kernel tells of a close only after the program went on. What it closed below a folder must not be in the way of
@@ -240,8 +266,10 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
   if (opened.error != 0) co_return opened.error;
   bool is_folder = opened.value->file->IsDirectory();
   if (is_folder) co_await AwaitClosesBelow(from.volume, from.path);
-  int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace),
-                              [&] { call->mount->nodes.Rename(folder, from.name, new_folder, to.name); });
+  int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace), [&] {
+    call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
+    call->Tell({ChangeAction::kRenamed, from.path, to.path});
+  });
   co_await Close(opened.value);
   if (is_folder && error == SystemError::kAccessDenied)
     error = SystemError::kBusy;  // something below it is open

@@ -85,6 +85,29 @@ std::optional<uint32_t> KernelMount::FindFree(const std::u16string& path) {
   return name.path == path ? std::optional(name.changes) : std::nullopt;
 }
 
+void KernelMount::Forget(const Change& change) {
+  notices_->Add(change);
+}
+
+void KernelMount::ForgetFiles() {
+  notices_->AddAll();
+}
+
+void KernelMount::Follow(const Change& change) {
+  const uint32_t action = change.action & ChangeAction::kMask;
+  const uint64_t folder = nodes.FindNode(FolderOf(change.path));
+  const uint64_t new_folder =
+      action == ChangeAction::kRenamed ? nodes.FindNode(FolderOf(change.new_path)) : 0;
+  if (folder != 0 && new_folder != 0)
+    nodes.Rename(folder, NameOf(change.path), new_folder, NameOf(change.new_path));
+  else if (folder != 0 && (action == ChangeAction::kRenamed || action == ChangeAction::kRemoved))
+    nodes.Remove(folder, NameOf(change.path));
+  else if (new_folder != 0)
+    nodes.Remove(new_folder, NameOf(change.new_path));
+  nodes.SetOwner(nodes.FindNode(change.path), {});
+  notices_->Add(change);
+}
+
 void KernelMount::ForgetStatus(uint64_t node) {
   constexpr off_t kNoData = -1;  // with data, the kernel could wait for a request of ours
   fuse_lowlevel_notify_inval_inode(session_, node, kNoData, 0);
@@ -137,6 +160,7 @@ void KernelMount::WriteBack() {
 
 void KernelMount::End() {
   has_ended_ = true;
+  notices_->Cancel();
   Detach();
   std::shared_ptr<Volume> volume = volume_.lock();
   auto has_readers = [&] { return volume != nullptr && volume->channel->ReadersOf(*this) > 0; };
@@ -162,8 +186,11 @@ bool KernelMount::Receive() {
   int result;
   do result = fuse_session_receive_buf(session_, &received.buffer);
   while (result == -EINTR || result == -EAGAIN);
-  if (result <= 0 && !is_detached_) unmounted_();
-  return result > 0;
+  if (result > 0) return true;
+  if (!is_detached_) unmounted_();
+  has_gone_ = true;
+  if (std::shared_ptr<Volume> volume = volume_.lock()) volume->CountMounts();
+  return false;
 }
 
 void KernelMount::Serve() {

@@ -54,6 +54,9 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   const std::u16string& link() const override { return link_; }
   void Detach() override;
   void WriteBack() override;
+  bool IsInUse() const override { return !has_gone_ && !has_ended_; }
+  void Follow(const Change& change) override;
+  void ForgetFiles() override;
   void End() override;
 
   bool Receive() override;
@@ -72,7 +75,8 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   void RememberFree(const std::u16string& path, uint32_t changes);
   std::optional<uint32_t> FindFree(const std::u16string& path);
 
-  void ForgetStatus(uint64_t node);  // the kernel asks again for size and times
+  void ForgetStatus(uint64_t node);   // the kernel asks again for size and times
+  void Forget(const Change& change);  // … and for everything that this may have touched, a little later
 
   // Files that the kernel will release; or not, when the volume goes first.
   KernelFile* Keep(std::shared_ptr<OpenHandle> handle);
@@ -106,6 +110,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   int root_ = -1;  // reaches the mount when it is out of sight
   std::atomic<bool> is_detached_{false};
   std::atomic<bool> has_ended_{false};
+  std::atomic<bool> has_gone_{false};  // nobody can use it any more
   std::atomic<uint64_t> writes_begun_{0};
   std::atomic<int> writes_open_{0};
 

@@ -119,6 +119,13 @@ uint64_t KernelNodes::FindNode(std::u16string_view path) {
   return node;
 }
 
+std::vector<uint64_t> KernelNodes::All() {
+  std::lock_guard lock(mutex_);
+  std::vector<uint64_t> all;
+  for (const auto& [node, unused] : nodes_) all.push_back(node);
+  return all;
+}
+
 void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder,
                          std::u16string_view new_name) {
   std::lock_guard lock(mutex_);

@@ -8,39 +8,54 @@ KernelNotices::KernelNotices(fuse_session* session, KernelNodes& nodes)
     : session_(session), nodes_(nodes), thread_([this] { Run(); }) {}
 
 void KernelNotices::Add(const Change& change) {
+  Push({change.path, (change.action & ChangeAction::kMask) != ChangeAction::kDataChanged});
+  if (!change.new_path.empty()) Push({change.new_path});
+}
+
+void KernelNotices::AddAll() {
+  Push({});
+}
+
+void KernelNotices::Push(Notice notice) {
   std::lock_guard lock(mutex_);
-  paths_.push_back(change.path);
-  if (!change.new_path.empty()) paths_.push_back(change.new_path);
+  if (!notices_.empty() && notices_.back() == notice) return;
+  notices_.push_back(std::move(notice));
+  changed_.notify_one();
+}
+
+void KernelNotices::Cancel() {
+  std::lock_guard lock(mutex_);
+  is_over_ = true;
   changed_.notify_one();
 }
 
 void KernelNotices::Stop() {
-  {
-    std::lock_guard lock(mutex_);
-    is_over_ = true;
-    changed_.notify_one();
-  }
+  Cancel();
   if (thread_.joinable()) thread_.join();
 }
 
 void KernelNotices::Run() {
   std::unique_lock lock(mutex_);
   for (;;) {
-    changed_.wait(lock, [this] { return is_over_ || !paths_.empty(); });
+    changed_.wait(lock, [this] { return is_over_ || !notices_.empty(); });
     if (is_over_) return;
-    std::u16string path = std::move(paths_.front());
-    paths_.pop_front();
+    const Notice notice = std::move(notices_.front());
+    notices_.pop_front();
     lock.unlock();
-    Send(path);
+    Send(notice);
     lock.lock();
   }
 }
 
 // What the kernel doesn't know needs no notice; but it may keep that a name is missing.
-void KernelNotices::Send(const std::u16string& path) {
-  uint64_t node = nodes_.FindNode(path);
+void KernelNotices::Send(const Notice& notice) {
+  const std::u16string& path = notice.path;
+  if (path.empty())
+    for (uint64_t node : nodes_.All()) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
+  const uint64_t node = path.empty() ? 0 : nodes_.FindNode(path);
   nodes_.SetOwner(node, {});
   if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
+  if (!notice.is_name || path.empty()) return;
   uint64_t folder = nodes_.FindNode(FolderOf(path));
   std::string name = HostName(NameOf(path));
   if (folder == 0 || name.empty()) return;

@@ -20,17 +20,26 @@ class KernelNotices {
   ~KernelNotices() { Stop(); }
 
   void Add(const Change& change);
-  void Stop();  // ends only once the kernel answers, or its device is closed
+  void AddAll();  // sizes and data of all files that the kernel knows
+  void Cancel();  // all that aren't sent yet
+  void Stop();    // ends only once the kernel answers, or its device is closed
 
  private:
+  struct Notice {
+    std::u16string path;  // empty for all files
+    bool is_name = true;  // it may lead elsewhere now; else only the file has changed
+    bool operator==(const Notice&) const = default;
+  };
+
+  void Push(Notice notice);
   void Run();
-  void Send(const std::u16string& path);
+  void Send(const Notice& notice);
 
   fuse_session* const session_;
   KernelNodes& nodes_;
-  std::mutex mutex_;  // guards paths_ and is_over_
+  std::mutex mutex_;  // guards notices_ and is_over_
   std::condition_variable changed_;
-  std::deque<std::u16string> paths_;
+  std::deque<Notice> notices_;
   bool is_over_ = false;
   std::thread thread_;
 };

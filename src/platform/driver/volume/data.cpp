@@ -31,7 +31,8 @@ struct Written {
   bool has_extended = false;
 };
 
-Task<Outcome<Written>> SendWrite(OpenHandle& handle, uint64_t position, const Buffer& data, bool extends) {
+Task<Outcome<Written>> SendWrite(OpenHandle& handle, uint64_t position, std::span<const uint8_t> data,
+                                 bool extends) {
   Outcome<Written> result;
   Request request(RequestType::kWrite, handle.file->record, handle.record);
   request.Set(WriteRequest::kPosition, position);
@@ -84,12 +85,23 @@ Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count) 
 }
 
 Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) {
+  Outcome<uint32_t> written = co_await WriteBytes(handle, position, data.span());
+  if (written.value > 0) written.error = 0;  // the next write tells why there was no more
+  co_return written;
+}
+
+static Outcome<uint32_t> WriteRouted(const File& file, uint64_t position, std::span<const uint8_t> data) {
   Outcome<uint32_t> result;
-  if (handle->routed_file) {
-    result.error = WriteFile(*handle->routed_file, position, data.data(), data.size());
-    if (result.error == 0) result.value = static_cast<uint32_t>(data.size());
-    co_return result;
-  }
+  if (position == kAtEnd) result.error = GetFileSize(file, &position);
+  if (result.error == 0) result.error = WriteFile(file, position, data.data(), data.size());
+  if (result.error == 0) result.value = static_cast<uint32_t>(data.size());
+  return result;
+}
+
+Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position,
+                                   std::span<const uint8_t> data) {
+  if (handle->routed_file) co_return WriteRouted(*handle->routed_file, position, data);
+  Outcome<uint32_t> result;
   result.error = CheckHandle(*handle);
   if (result.error != 0) co_return result;
 

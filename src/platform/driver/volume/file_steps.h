@@ -16,6 +16,9 @@ Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16st
 // Asks for the size again after the application has said that it changed behind our back.
 Task<int> Refresh(OpenFile& file, Volume& volume);
 
+// As Write(). What was written before an error counts, and the error is told beside it.
+Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position, std::span<const uint8_t> data);
+
 Task<int> SendSize(OpenHandle& handle, uint64_t size, uint64_t allocation_size);
 
 // For who has closed the gate to the file's name and holds its turn alone.

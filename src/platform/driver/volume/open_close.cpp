@@ -137,8 +137,10 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
   file.record = request.Get<uint64_t>(Field::kFile);
   handle->record = request.Get<uint64_t>(Field::kHandle);
   handle->has_made_file = !exists;
-  if (request.Get<uint32_t>(CreateRequest::kRoutingFlags) != 0)
+  if (request.Get<uint32_t>(CreateRequest::kRoutingFlags) != 0) {
     handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
+    handle->volume->has_routed_files = true;
+  }
   if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;
   if (file.HandleCount() == 0 || !exists) {
     bool has_answer = request.Get<uint32_t>(CreateRequest::kInformationBytes) == sizeof answered;

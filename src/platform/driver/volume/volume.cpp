@@ -1,5 +1,7 @@
 #include "platform/driver/volume/volume.h"
 
+#include <algorithm>
+
 #include "platform/text/ascii.h"
 
 namespace tarn::platform::driver {
@@ -21,8 +23,27 @@ void Volume::End() {
 }
 
 void Volume::AddMount(std::shared_ptr<Mount> mount) {
+  {
+    std::lock_guard lock(mutex_);
+    mounts_.push_back(std::move(mount));
+  }
+  CountMounts();
+}
+
+void Volume::CountMounts() {
   std::lock_guard lock(mutex_);
-  mounts_.push_back(std::move(mount));
+  const bool is_several =
+      std::ranges::count_if(mounts_, [](const auto& mount) { return mount->IsInUse(); }) > 1;
+  if (is_shared.exchange(is_several) || !is_several) return;
+  for (const auto& mount : mounts_) mount->ForgetFiles();
+}
+
+void Volume::TellOthers(const Mount& changed, const Change& change) {
+  if (!is_shared) return;
+  CountChangeAt(change.path);  // for look-ups under way
+  std::lock_guard lock(mutex_);
+  for (const auto& mount : mounts_)
+    if (mount.get() != &changed) mount->Follow(change);
 }
 
 void Volume::WriteBack() {

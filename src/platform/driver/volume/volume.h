@@ -39,7 +39,10 @@ class Mount {
   virtual const std::u16string& link() const = 0;
   virtual void Detach() = 0;     // out of sight; what is open goes on. Never waits for the volume
   virtual void WriteBack() = 0;  // what the kernel still keeps of changed files; waits for the workers
-  virtual void End() = 0;        // waits until no worker is there any more
+  virtual bool IsInUse() const = 0;
+  virtual void Follow(const Change& change) = 0;  // of names and files, through another mount
+  virtual void ForgetFiles() = 0;                 // what the kernel keeps of their sizes and data
+  virtual void End() = 0;                         // waits until no worker is there any more
 };
 
 class Volume : public std::enable_shared_from_this<Volume> {
@@ -54,6 +57,8 @@ class Volume : public std::enable_shared_from_this<Volume> {
   std::shared_ptr<Mount> FindMount(std::u16string_view link);
   bool HasMounts();
   void WriteBack();  // see Mount
+  void CountMounts();
+  void TellOthers(const Mount& changed, const Change& change);
 
   const uint32_t storage;
   const uint32_t sector_size;
@@ -63,6 +68,10 @@ class Volume : public std::enable_shared_from_this<Volume> {
   std::atomic<bool> is_mounted{false};     // the library has answered the first questions
   std::atomic<bool> is_dismounted{false};  // nothing new can be opened
   std::atomic<uint32_t> lock_retry_milliseconds{100};
+
+  // Shown in several folders: the kernel can't know in one what happens in the other, and keeps nothing.
+  std::atomic<bool> is_shared{false};
+  std::atomic<bool> has_routed_files{false};  // it ever had one: see OpenHandle
 
   // What the kernel may keep, as the library has set it.
   std::atomic<uint32_t> cache_mode{0};            // 0: no data

@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/statfs.h>
 #include <unistd.h>
 
@@ -19,8 +20,9 @@ namespace {
 
 // A folder in which the kernel shows the library's files; without the device there is nothing to test.
 struct Mounted {
-  explicit Mounted(int threads = 4, std::function<int(RequestType, Record&)> before = {})
-      : library(Settings(threads, std::move(before))) {
+  explicit Mounted(int threads = 4, std::function<int(RequestType, Record&)> before = {},
+                   uint32_t time_limit = 0)
+      : library(Settings(threads, std::move(before), time_limit)) {
     folder = fs::temp_directory_path() / ("tarn-mount-" + std::to_string(getpid()));
     fs::create_directory(folder);
     std::u16string link = folder.u16string();
@@ -33,8 +35,10 @@ struct Mounted {
     fs::remove(folder, ignored);
   }
 
-  static MemoryLibrary::Settings Settings(int threads, std::function<int(RequestType, Record&)> before) {
+  static MemoryLibrary::Settings Settings(int threads, std::function<int(RequestType, Record&)> before,
+                                          uint32_t time_limit) {
     MemoryLibrary::Settings settings;
+    settings.time_limit = time_limit;
     settings.threads = threads;
     settings.before = std::move(before);
     return settings;
@@ -152,4 +156,37 @@ TEST_CASE("two programs are served at once, wherever they come from") {
     other.join();
     CHECK(met == 2);
   }
+}
+
+TEST_CASE("what a program has given up on is seen once it has happened") {
+  constexpr uint32_t kTimeLimit = 200;
+  std::atomic<int> waiting_for{-1};
+  Mounted mounted(
+      4,
+      [&](RequestType type, const Record&) {
+        while (static_cast<int>(type) == waiting_for) usleep(1000);
+        return -1;
+      },
+      kTimeLimit);
+  if (!mounted.is_there) return;
+  const fs::path made = mounted.folder / "made", moved = mounted.folder / "moved";
+  auto give_up = [&](RequestType type, auto call) {
+    waiting_for = static_cast<int>(type);
+    CHECK(call() == -1);
+    CHECK(errno == ETIMEDOUT);
+    waiting_for = -1;
+  };
+  auto is_soon = [](const fs::path& path, bool is_there) {
+    for (int i = 0; i < 5000 && fs::exists(path) != is_there; ++i) usleep(1000);
+    return fs::exists(path) == is_there;
+  };
+  CHECK_FALSE(fs::exists(made));
+  give_up(RequestType::kCreate, [&] { return mkdir(made.c_str(), 0777); });
+  CHECK(is_soon(made, true));
+  CHECK_FALSE(fs::exists(moved));
+  give_up(RequestType::kRename, [&] { return rename(made.c_str(), moved.c_str()); });
+  CHECK(is_soon(made, false));
+  CHECK(is_soon(moved, true));
+  give_up(RequestType::kClose, [&] { return rmdir(moved.c_str()); });
+  CHECK(is_soon(moved, false));
 }

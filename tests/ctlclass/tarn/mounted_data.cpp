@@ -1,0 +1,100 @@
+// What programs read and write of a mounted file when not all is well.
+#include <sys/mman.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <atomic>
+#include <fstream>
+
+#include "at_folder.h"
+
+namespace {
+
+int64_t Address(const void* pointer) {
+  return reinterpret_cast<intptr_t>(pointer);
+}
+
+std::string ReadAll(const std::string& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Writes through a shared mapping, and answers what msync() says. Another process does it: one that ends with changed pages
+// of its own volume would wait for itself.
+int WriteMapped(const std::string& path, size_t size) {
+  const pid_t program = fork();
+  if (program == 0) {
+    const int file = open(path.c_str(), O_RDWR);
+    void* const bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    if (bytes == MAP_FAILED) _exit(errno);
+    std::memset(bytes, 'm', size);
+    _exit(msync(bytes, size, MS_SYNC) == 0 ? 0 : errno);
+  }
+  int status = 0;
+  waitpid(program, &status, 0);
+  return WEXITSTATUS(status);
+}
+
+}  // namespace
+
+TEST_CASE("a failure in a later block is one, not the end of the file") {
+  constexpr int64_t kSize = 1 << 20, kBad = 299'008;
+  AtFolder volume;
+  for (const char* setting : {"MaxReadBlockSize=4096", "MaxWriteBlockSize=4096"})
+    REQUIRE(volume.volume.Call(TARN_Method_Config, {Address(setting)}) == 0);
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  std::ofstream(file) << std::string(kSize, 'x');
+  std::atomic<int32_t> failing{TARN_Event_ReadFile};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_WriteFile) {  // it may take less than it gets
+      int64_t& wanted = event.Int64(TARN_WriteFile_BytesToWrite);
+      wanted = std::min<int64_t>(wanted, 1000);
+    }
+    if (event_id != failing || event.Int64(TARN_ReadFile_Position) < kBad) return false;
+    event.Answer(TarnConnect_Error_IoDevice);
+    return true;
+  };
+  REQUIRE(volume.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);  // nothing is kept
+  REQUIRE(volume.volume.Call(TARN_Method_MountMedia, {0}) == 0);
+  std::string read(kSize, ' ');
+  const int input = open(file.c_str(), O_RDONLY);
+  ssize_t count, all = 0;
+  while ((count = ::read(input, &read[all], 65536)) > 0) all += count;
+  CHECK(count == -1);
+  close(input);
+
+  failing = TARN_Event_WriteFile;
+  CHECK(WriteMapped(file, kSize) == EIO);
+  CHECK(WriteMapped(file, 100'000) == 0);
+  volume.on_event = nullptr;
+  CHECK((ReadAll(file).substr(0, 100'000) == std::string(100'000, 'm')));
+}
+
+TEST_CASE("a file that is routed to another reads and grows as that one") {
+  AtFolder volume;
+  const std::string real = volume.folder.Host("real"), file = volume / "file";
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_OpenFile || std::string_view(event.Text(0)) != "\\file") return false;
+    volume.files.Handle(event_id, event);
+    const int64_t file_ref = Address(&event.Int64(TARN_OpenFile_FileRef));
+    CHECK(volume.volume.Call(TARN_Method_RouteToFile, {file_ref, Address(real.c_str()), 0x20}) == 0);
+    return true;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(file) << "twelve bytes";
+  const std::string text = "The real file has more than the volume knows of.";
+  std::ofstream(real) << text;
+  CHECK(ReadAll(file) == text);
+  std::ofstream(file, std::ios::app) << "!";
+  CHECK(ReadAll(real) == text + "!");
+  std::ofstream(real) << "others";
+  const int opened = open(file.c_str(), O_RDONLY);
+  struct stat status = {};
+  CHECK(fstat(opened, &status) == 0);
+  CHECK(status.st_size == 6);
+  const void* const bytes = mmap(nullptr, 6, PROT_READ, MAP_PRIVATE, opened, 0);
+  REQUIRE(bytes != MAP_FAILED);
+  CHECK(std::string(static_cast<const char*>(bytes), 6) == "others");
+  close(opened);
+}

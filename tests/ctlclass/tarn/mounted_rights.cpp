@@ -1,0 +1,71 @@
+// Who may do what with a mounted file.
+#include <sys/xattr.h>
+
+#include <atomic>
+
+#include "at_folder.h"
+#include "platform/system/security.h"
+
+using namespace tarn;
+
+namespace {
+
+constexpr unsigned kUser = 4321, kOther = 4322;
+
+unsigned ModeOf(const std::string& path) {
+  struct stat status = {};
+  return stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
+}
+
+}  // namespace
+
+TEST_CASE("a file whose owner can't be read just now isn't everybody's") {
+  AtFolder volume;
+  std::atomic<bool> fails{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_GetFileSecurity || !fails) return false;
+    event.Answer(TarnConnect_Error_AccessDenied);
+    return true;
+  };
+  if (geteuid() != 0 || !volume.Mount()) return;
+  REQUIRE(TryOpen(volume / "private", O_CREAT | O_WRONLY, 0600) == 0);
+  REQUIRE(volume.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);  // what was known is forgotten
+  REQUIRE(volume.volume.Call(TARN_Method_MountMedia, {0}) == 0);
+  fails = true;
+  struct stat status;
+  CHECK(stat((volume / "private").c_str(), &status) == -1);
+  CHECK(errno == EACCES);
+  fails = false;
+  CHECK(ModeOf(volume / "private") == 0600);
+}
+
+TEST_CASE("only its owner may change a file's descriptor, and give it to nobody") {
+  AtFolder volume;
+  if (geteuid() != 0 || !volume.Mount({TARN_Property_UseExtendedAttributes})) return;
+  const std::string file = volume / "file";
+  REQUIRE(TryOpen(file, O_CREAT | O_WRONLY) == 0);
+  REQUIRE(chown(file.c_str(), kUser, kUser) == 0);
+  REQUIRE(chmod(file.c_str(), 0666) == 0);
+  struct {
+    unsigned user;
+    platform::FileOwner given;
+    int error;
+  } cases[] = {
+      {kOther, {0600, kOther, kOther}, EPERM}, {kUser, {0600, kOther, kUser}, EPERM},
+      {kUser, {0600, kUser, kOther}, EPERM},   {kUser, {0640, kUser, kUser}, 0},
+      {0, {0604, kOther, kOther}, 0},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.user);
+    CAPTURE(c.given.user);
+    const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor(c.given);
+    int error = 0;
+    AsUser(c.user, [&] {
+      if (setxattr(file.c_str(), "user.tarn.security", descriptor.data(), descriptor.size(), 0) != 0)
+        error = errno;
+    });
+    CHECK(error == c.error);
+    if (error == 0) CHECK(ModeOf(file) == c.given.mode);  // the kernel knows at once
+  }
+  CHECK(setxattr(file.c_str(), "user.tarn.security", "", 0, 0) == -1);  // it would be everybody's
+}

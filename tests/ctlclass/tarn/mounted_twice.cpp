@@ -1,0 +1,85 @@
+// One volume in two folders: what happens in one is seen in the other.
+#include <fstream>
+
+#include "at_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Twice : AtFolder {
+  std::string other = folder.Host("other");
+
+  bool Mount() {
+    if (!AtFolder::Mount()) return false;
+    fs::create_directory(other);
+    constexpr int64_t kSymbolicLink = 0x10000;
+    int64_t session = 0;
+    return volume.Call(TARN_Method_AddMountingPoint, {reinterpret_cast<intptr_t>(other.c_str()),
+                                                      kSymbolicLink, reinterpret_cast<intptr_t>(&session)}) ==
+           0;
+  }
+};
+
+std::string ReadAll(const std::string& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace
+
+TEST_CASE("appends through two folders all stay") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  std::ofstream first(volume.at + "/log", std::ios::app), second(volume.other + "/log", std::ios::app);
+  first << "a1 " << std::flush;
+  first << "a2 " << std::flush;
+  second << "b1 " << std::flush;
+  first << "a3" << std::flush;
+  for (const std::string& at : {volume.at, volume.other}) CHECK(ReadAll(at + "/log") == "a1 a2 b1 a3");
+  fs::resize_file(volume.at + "/log", 2);
+  CHECK(ReadAll(volume.other + "/log") == "a1");
+}
+
+TEST_CASE("names that come and go in one folder do so in the other") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  const std::string here = volume.at + "/name", there = volume.other + "/name";
+  for (int i = 0; i < 3; ++i) {
+    CHECK_FALSE(fs::exists(there));
+    std::ofstream(here) << "text";
+    CHECK(fs::exists(there));
+    CHECK(std::distance(fs::directory_iterator(volume.other), {}) == 1);
+    const int file = open(there.c_str(), O_RDONLY);
+    fs::rename(here, here + "2");
+    CHECK_FALSE(fs::exists(there));
+    struct stat status;
+    CHECK(fstat(file, &status) == 0);
+    close(file);
+    fs::remove(here + "2");
+    CHECK_FALSE(fs::exists(there + "2"));
+  }
+}
+
+TEST_CASE("who thinks that he makes a file doesn't get another's") {
+  Twice volume;
+  if (geteuid() != 0 || !volume.Mount()) return;
+  REQUIRE(chmod(volume.at.c_str(), 0777) == 0);
+  const std::string here = volume.at + "/private";
+  AsUser(4321, [&] { CHECK(TryOpen(here, O_RDWR) == ENOENT); });
+  CHECK(TryOpen(volume.other + "/private", O_CREAT | O_WRONLY, 0600) == 0);
+  AsUser(4321, [&] { CHECK(TryOpen(here, O_CREAT | O_RDWR, 0666) == EACCES); });
+  CHECK(TryOpen(here, O_CREAT | O_RDWR, 0666) == 0);
+
+  // Made by the application itself, at the last moment.
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_CreateFile) return false;
+    volume.files.Handle(event_id, event);
+    delete reinterpret_cast<NodePtr*>(event.Int(TARN_CreateFile_FileContext));
+    event.Set(TARN_CreateFile_FileContext, 0);
+    event.Answer(TarnConnect_Error_AlreadyExists);
+    return true;
+  };
+  AsUser(4321, [&] { CHECK(TryOpen(volume / "other", O_CREAT | O_RDWR, 0666) == EACCES); });
+  CHECK(TryOpen(volume / "another", O_CREAT | O_RDWR, 0666) == 0);
+}
