@@ -8,29 +8,6 @@ namespace {
 
 using Kind = TlsKeyExchangeKind;
 
-constexpr struct {
-  int version;
-  uint32_t mask;
-} kVersions[] = {{TlsVersion::kSsl30, TlsProtocolMask::kSsl30},
-                 {TlsVersion::kTls10, TlsProtocolMask::kTls10},
-                 {TlsVersion::kTls11, TlsProtocolMask::kTls11},
-                 {TlsVersion::kTls12, TlsProtocolMask::kTls12},
-                 {TlsVersion::kTls13, TlsProtocolMask::kTls13}};
-
-// Whose certificate a suite needs.
-const char* KeyFor(int kind) {
-  switch (kind) {
-    case Kind::kDheDss:
-      return "DSA";
-    case Kind::kEcdheEcdsa:
-    case Kind::kEcdhEcdsa:
-    case Kind::kEcdhRsa:
-      return "ECDSA_P256";
-    default:
-      return "RSA";
-  }
-}
-
 }  // namespace
 
 TEST_CASE("every suite runs in every version that has it") {

@@ -83,6 +83,31 @@ inline CertificatePtr Identity(const std::string& algorithm) {
   return holder;
 }
 
+struct TestVersion {
+  int version;
+  uint32_t mask;
+};
+constexpr TestVersion kVersions[] = {{TlsVersion::kSsl30, TlsProtocolMask::kSsl30},
+                                     {TlsVersion::kTls10, TlsProtocolMask::kTls10},
+                                     {TlsVersion::kTls11, TlsProtocolMask::kTls11},
+                                     {TlsVersion::kTls12, TlsProtocolMask::kTls12},
+                                     {TlsVersion::kTls13, TlsProtocolMask::kTls13}};
+
+// Whose certificate a suite needs.
+inline const char* KeyFor(int kind) {
+  using Kind = TlsKeyExchangeKind;
+  switch (kind) {
+    case Kind::kDheDss:
+      return "DSA";
+    case Kind::kEcdheEcdsa:
+    case Kind::kEcdhEcdsa:
+    case Kind::kEcdhRsa:
+      return "ECDSA_P256";
+    default:
+      return "RSA";
+  }
+}
+
 // One end: an engine, or the platform's channel, and the owner that it needs.
 template <typename Engine>
 class SideOf : public TlsOwner {
