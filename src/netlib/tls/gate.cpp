@@ -47,6 +47,9 @@ bool HasKeyChanged(const TlsProgress& progress) {
 bool MayRenegotiate(const TlsProgress& progress) {
   return progress.may_renegotiate;
 }
+bool HasNotRetried(const TlsProgress& progress) {
+  return !progress.has_retried;
+}
 bool MayRetry(const TlsProgress& progress) {
   return progress.offers_tls13 && !progress.has_retried;
 }
@@ -126,7 +129,7 @@ constexpr MessageRow kMessages[] = {
     {kClient, kOld, State::kFinished, Message::kFinished, HasKeyChanged, To<State::kDone>},
     {kClient, kOld, State::kDone, Message::kHelloRequest, MayRenegotiate, Same},
     {kClient, kOld, State::kDone, Message::kHelloRequest, Always, Same, kDecline},
-    {kClient, kOld, kAnyState, Message::kHelloRequest, Always, Same, kIgnore},
+    {kClient, kOld, kAnyState, Message::kHelloRequest, HasNotRetried, Same, kIgnore},
 
     {kServer, kAny, State::kClientHello, Message::kClientHello, Always, AfterClientHello},
     {kServer, kOld, State::kCertificate, Message::kCertificate, Always, To<State::kCertificateVerify>},
