@@ -33,8 +33,12 @@ class Ghash {
   };
 
   void Multiply();
+  void MultiplyByTable();
+  void AddBlocks(const uint8_t* data, size_t blocks);
 
-  std::array<Wide, 256> multiples_;  // of the subkey, by all polynomials of eight bits
+  // Of the subkey: the products with all polynomials of eight bits, or where the processor multiplies polynomials its
+  // first powers.
+  std::array<Wide, 256> multiples_;
   Block sum_ = {};
   size_t held_ = 0;  // bytes that are in the sum, but not multiplied yet
 };
