@@ -83,6 +83,23 @@ int DhGroupBits(int named_group) {
   }
 }
 
+int DhGroupExponentBits(int named_group) {
+  switch (named_group) {
+    case TlsNamedGroup::kFfdhe2048:
+      return 225;
+    case TlsNamedGroup::kFfdhe3072:
+      return 275;
+    case TlsNamedGroup::kFfdhe4096:
+      return 325;
+    case TlsNamedGroup::kFfdhe6144:
+      return 375;
+    case TlsNamedGroup::kFfdhe8192:
+      return 400;
+    default:
+      return -1;
+  }
+}
+
 BigInteger DhGroupPrime(int bits, bool for_named_group) {
   const std::span<const Group> groups =
       for_named_group ? std::span<const Group>(kFfdheGroups) : std::span<const Group>(kModpGroups);

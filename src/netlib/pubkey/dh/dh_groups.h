@@ -24,6 +24,10 @@ struct TlsNamedGroup {
 // The size of a TLS group in bits; -1 for another number.
 int DhGroupBits(int named_group);
 
+// How long a private value has to be in a group modulo a prime that TLS names (RFC 7919, 5.2); -1 for another number. A
+// power takes as many steps as that has bits.
+int DhGroupExponentBits(int named_group);
+
 // The group of exactly that size, of RFC 7919 for TLS or of RFC 2409 and RFC 3526; without one, the smallest.
 BigInteger DhGroupPrime(int bits, bool for_named_group);
 BigInteger DhExportPrime();  // 512 bits

@@ -21,7 +21,9 @@ int DhKey::GenerateEphemeral() {
   if (p.GetBitLength() > kMaxPrimeBits) return PubkeyError::kDhGroupRefused;
   if (bits == 0) bits = p.GetBitLength();
   if (ProcessSettings::use_fips_compliant_api) return CngGenerateDhKey({p, g}, x, own_public);
-  if (int error = BigInteger::RandomBelow(BigInteger::PowerOfTwo(bits / 8 * 8), x)) return error;
+  const int short_bits = DhGroupExponentBits(named_group);
+  const int exponent_bits = short_bits > 0 ? short_bits : bits / 8 * 8;
+  if (int error = BigInteger::RandomBelow(BigInteger::PowerOfTwo(exponent_bits), x)) return error;
   return g.ModPow(x, p, own_public);
 }
 

@@ -18,7 +18,7 @@ struct DhKey {
   BigInteger own_public, peer_public;  // public values
   BigInteger z;                        // the shared secret
   int bits = 0;                        // of the group, or 8 for each byte of the curve's field
-  int named_group = 0;                 // TLS's number for it
+  int named_group = 0;                 // TLS's number for it; g and p must be that one's
 
   bool is_ecdh = false;  // only then are these used:
   EcKeyData own_key, peer_key;

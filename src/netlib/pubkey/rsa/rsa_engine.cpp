@@ -124,12 +124,14 @@ int RsaEngine::PrivatePower(const BigInteger& input, BigInteger& result) const {
   return can_check && !LeadsBack(key_, result, input) ? int{PubkeyError::kRsaNoPrivateKey} : 0;
 }
 
-// (c * r ^ e) ^ d is c ^ d * r, for a random r.
+// (c * r ^ e) ^ d is c ^ d * r, for a random r. Its power is as long as the modulus, but a short number's inverse is found
+// ten times faster.
 int RsaEngine::PrivateOperation(ByteView data, BigInteger& result) const {
   const BigInteger input = BigInteger::FromBytes(data), n = BigInteger::FromBytes(key_.n);
   if (key_.e.IsEmpty() || n.Sign() == 0) return PrivatePower(input, result);
+  constexpr int kMaskBits = 128;
   BigInteger mask, mask_inverse, mask_power, masked, power;
-  if (int error = BigInteger::RandomBelow(n, mask)) return error;
+  if (int error = BigInteger::RandomBits(kMaskBits, mask)) return error;
   // Without an inverse the number would be a factor of the modulus, or zero.
   if (mask.ModInverse(n, mask_inverse) != 0) return PrivatePower(input, result);
   if (int error = mask.ModPow(BigInteger::FromBytes(key_.e), n, mask_power)) return error;
