@@ -64,7 +64,7 @@ int TlsEngine::Start() {
 }
 
 int TlsEngine::ReceiveData(ByteView bytes) {
-  if (is_receiving_) return end_code_ != 0 ? end_code_ : later_input_.AppendBytes(bytes);
+  if (is_receiving_) return Run([&] { return later_input_.AppendBytes(bytes); });
   is_receiving_ = true;
   const int result = Run([&] {
     String later;
