@@ -5,12 +5,15 @@ namespace tarn {
 
 struct HttpError {
   enum : int {
+    kProtocol = 1,      // a server that breaks HTTP/2's rules
+    kBadFrameSize = 6,  // likewise
     kBusy = 143,
     kFailed = 151,  // a status that isn't a success, or an answer that can't be used
     kBadUrl = 152,
     kBadScheme = 153,  // of the URL, or of the authentication to a proxy
     kProxyFailed = 157,
     kNoHttp2 = 161,
+    kStreamReset = 162,  // by an HTTP/2 server
     kBadChunks = 164,
     kCutShort = 165,
     kBadVersion = 202,
@@ -18,5 +21,9 @@ struct HttpError {
     kTooManyRedirects = 310,
   };
 };
+
+inline constexpr const char* kHeaderTooLargeText = "Response header is too large.";  // kFailed
+inline constexpr const char* kResponseCutText =                                      // kCutShort
+    "Connection was closed before all data was received. Http response data is incomplete.";
 
 }  // namespace tarn

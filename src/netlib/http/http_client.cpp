@@ -104,16 +104,24 @@ int HttpClient::ValidateHttpVersion() {
 }
 
 int HttpClient::SendOnce() {
-  return settings_.version == "2.0" ? SendHttp2Request() : SendRequest();
-}
-
-// There is no HTTP/2 yet, so every server is one that doesn't know it.
-int HttpClient::SendHttp2Request() {
-  if (!settings_.allows_http_fallback)
-    return SetError(HttpError::kNoHttp2, "Server does not support HTTP/2 and AllowHTTPFallback is False.");
-  if (!url_.IsSecure()) return SetError(HttpError::kNoHttp2, "Plaintext URLs are not supported over HTTP/2.");
-  negotiated_version_ = "1.1";
-  return SendRequest();
+  if (int error = PrepareConnection()) return error;
+  if (!IsConnected()) return 0;  // OnConnected goes on
+  if (int error = ChooseHttpVersion()) return error;
+  if (auth_scheme_ == AuthScheme::kDigest)
+    if (int error = BuildAuthorizationHeader(true)) return error;
+  if (proxy_auth_scheme_ == AuthScheme::kDigest)
+    if (int error = AuthenticateToProxy(true)) return error;
+  if (HasBody())
+    if (int error = MeasureBody()) return error;
+  if (ShownLogLevel() >= 3) LogText(3, "Remote Host IP: " + GetRemoteAddress());
+  http2_ ? SendHttp2Head() : SendHead();
+  connection_login_ = LoginFor(route_);
+  was_used_ = awaits_response_ = true;
+  if (!AcceptsData()) AcceptData(true);
+  int error = SendBody();
+  if (error == 0) error = SendRequestLoop();
+  if (http2_) EndHttp2Request();
+  return error;
 }
 
 int HttpClient::FinishRequest(int result) {

@@ -11,9 +11,9 @@
 // thread at a time; DoRequest(kInterrupt) and Interrupt may come from any.
 //
 // Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp,
-// request_head.cpp, request_sending.cpp, response_events.cpp (what comes in), response_flow.cpp (what follows from it).
-// Another protocol than HTTP/1.1 sends in place of SendRequest, takes its bytes in OnDataIn, and hands what it reads to
-// OnResponseHeader, OnHeadEnd, DeliverBody, and EndResponse or FailResponse.
+// request_head.cpp, request_sending.cpp, response_events.cpp (what comes in), response_flow.cpp (what follows from it);
+// http2_request.cpp has what is different over HTTP/2, http2/connection.h the protocol itself. What they read goes to
+// OnResponseHeader, DeliverBody, and EndResponse or FailResponse.
 #pragma once
 
 #include <atomic>
@@ -26,6 +26,7 @@
 #include "netlib/http/body_sink.h"
 #include "netlib/http/content_decoder.h"
 #include "netlib/http/cookies.h"
+#include "netlib/http/http2/connection.h"
 #include "netlib/http/request_body.h"
 #include "netlib/http/response.h"
 #include "netlib/http/response_reader.h"
@@ -37,7 +38,7 @@ namespace tarn {
 
 class HttpKerberosClient;
 
-class HttpClient : public TransferClient, private ResponseReader::Events {
+class HttpClient : public TransferClient, private ResponseReader::Events, private Http2Connection::Events {
  public:
   enum Method : int {
     kInterrupt = 0,  // ends the request that runs: it returns kWaitInterrupted
@@ -55,6 +56,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   ~HttpClient() override;
 
   int Config(ConfigSetting& setting, const char** result) override;
+  bool WaitEvents(int milliseconds) override;
 
   int SetUrl(std::string_view url);
   int DoRequest(int method);
@@ -98,7 +100,10 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   int OnConnected(int code) override;
   int OnDisconnected(int code) override;
   int OnDataIn(ByteView data, bool ends_line) override;
+  int OnReadyToSend() override;
   int ShownLogLevel() const override { return settings_.log_level; }
+  // The protocol that the server has chosen in the TLS handshake, such as "h2".
+  virtual std::string_view AlpnAnswer() const;
 
  private:
   // How a request gets to a proxy. The numbers are those of the system's settings.
@@ -146,14 +151,13 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   int RunRequest();
   int Exchange();
   int SendOnce();
-  int SendHttp2Request();
   int ResetRequest();
   int ValidateHttpVersion();
   int FinishRequest(int result);
   void DeliverQueuedEvents();
   bool HasBody() const { return method_ == kPost || method_ == kPut || method_ == kPatch; }
   const char* Verb() const;
-  void LogText(int level, const std::string& text, const char* type = "Info");
+  void LogText(int level, const std::string& text, const char* type = "Info") override;
 
   // http_settings.cpp
   int SetVersion(const ConfigSetting& setting);
@@ -199,13 +203,30 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   std::string OtherHeaders() const;
 
   // request_sending.cpp
-  int SendRequest();
+  void SendHead();
+  bool SendsBody() const { return HasBody() && !withholds_body_ && (!body_.IsEmpty() || sends_chunked_); }
   int SendBody();
-  int SendPiece(ByteView data, bool chunked);
+  int SendPiece(ByteView data);
+  int SendWithFraming(ByteView data);
+  int EndBody();
   int OnSendProgress(int64_t sent) override;
   int OnUploadProgress(int64_t sent);
   int SendRequestLoop();
   int AnswerInsteadOf(int send_error);
+
+  // http2_request.cpp
+  int ChooseHttpVersion();
+  void SendHttp2Head();
+  std::vector<HeaderPair> BuildHttp2HeaderList();
+  int SendHttp2Data(ByteView data);
+  int SendHttp2Frames();
+  void FlushHttp2();
+  int AnswerInsteadOfHttp2(int send_error);
+  void EndHttp2Request();
+  int OnHttp2Data(ByteView data);
+  int OnHeaderBlock(const std::vector<HeaderPair>& headers) override;
+  int OnStreamData(ByteView data) override;
+  int OnStreamEnd() override;
 
   // response_events.cpp
   void BeginResponse();
@@ -215,6 +236,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   int OnBody(ByteView data) override { return DeliverBody(data); }
   int OnResponseHeader(const HeaderPair& header);
   void TakeChallenge(std::string_view value, AuthScheme scheme, DigestAuth& digest, std::string* token);
+  bool ExpectsBody() const { return method_ != kHead && !response_.HasNoBody(); }
   int DeliverBody(ByteView data);
   int DeliverDecoded(ByteView data);
   int EndResponse();
@@ -283,6 +305,9 @@ class HttpClient : public TransferClient, private ResponseReader::Events {
   std::string unsent_;  // goes out with what follows
   std::string sent_headers_;
   std::string sent_body_;  // with captures_request
+
+  std::shared_ptr<Http2Connection> http2_;  // null when the connection speaks HTTP/1.1
+  bool sends_frames_ = false;               // so that others have to wait
 
   HttpResponse response_;
   ResponseReader reader_{*this};

@@ -18,32 +18,16 @@ constexpr int kDefaultChunk = 16384;
 
 }  // namespace
 
-int HttpClient::SendRequest() {
-  if (int error = PrepareConnection()) return error;
-  if (!IsConnected()) return 0;  // OnConnected goes on
-  if (auth_scheme_ == AuthScheme::kDigest)
-    if (int error = BuildAuthorizationHeader(true)) return error;
-  if (proxy_auth_scheme_ == AuthScheme::kDigest)
-    if (int error = AuthenticateToProxy(true)) return error;
-  if (HasBody())
-    if (int error = MeasureBody()) return error;
+void HttpClient::SendHead() {
   unsent_ = BuildRequestHead();
   if (settings_.captures_request) sent_headers_ = unsent_;
   if (settings_.traces)
     FireTransfer(Direction::kSending, static_cast<int64_t>(unsent_.size()), -1, BytesOf(unsent_));
-  if (ShownLogLevel() >= 3) {
-    LogText(3, "Remote Host IP: " + GetRemoteAddress());
-    LogText(3, MaskAuthorizationHeader(unsent_), "RequestHeaders");
-  }
-  connection_login_ = LoginFor(route_);
-  was_used_ = awaits_response_ = true;
-  if (!AcceptsData()) AcceptData(true);
-  if (int error = SendBody()) return error;
-  return SendRequestLoop();
+  if (ShownLogLevel() >= 3) LogText(3, MaskAuthorizationHeader(unsent_), "RequestHeaders");
 }
 
 int HttpClient::SendBody() {
-  const bool has_body = HasBody() && !withholds_body_ && (!body_.IsEmpty() || sends_chunked_);
+  const bool has_body = SendsBody();
   if (has_body || settings_.fires_empty_starts) FireStartTransfer(Direction::kSending);
   const int chunk =
       settings_.sends_chunked && settings_.chunk_size >= 1 ? settings_.chunk_size : kDefaultChunk;
@@ -53,37 +37,51 @@ int HttpClient::SendBody() {
     if (int failure = body_.Next(sends_chunked_ ? chunk : kPlainPiece, &piece))
       return SetError(failure, body_.ErrorText());
     if (piece.empty()) break;
-    error = SendPiece(piece, sends_chunked_);
+    error = SendPiece(piece);
     sent += static_cast<int64_t>(piece.size());
     if (error == 0) error = OnUploadProgress(sent);
   }
-  if (error == 0 && has_body && sends_chunked_) unsent_ += "0\r\n\r\n";
-  if (error == 0 && !unsent_.empty()) error = SendPiece({}, false);
+  if (error == 0) error = EndBody();
   if (has_body || settings_.fires_empty_starts) FireEndTransfer(Direction::kSending);
   if (error == 0 || error == SocketResult::kWaitInterrupted) return error;
-  return AnswerInsteadOf(error);
+  return http2_ ? AnswerInsteadOfHttp2(error) : AnswerInsteadOf(error);
+}
+
+int HttpClient::SendPiece(ByteView data) {
+  if (settings_.captures_request) sent_body_ += TextOf(data);
+  if (ShownLogLevel() >= 3) LogText(3, std::string(TextOf(data)), "RequestBody");
+  return http2_ ? SendHttp2Data(data) : SendWithFraming(data);
 }
 
 // What belongs together leaves together: behind a head that travels alone, the body would wait until the other side has
 // acknowledged it.
-int HttpClient::SendPiece(ByteView data, bool chunked) {
-  if (settings_.captures_request) sent_body_ += TextOf(data);
-  if (!data.empty() && ShownLogLevel() >= 3) LogText(3, std::string(TextOf(data)), "RequestBody");
-  if (unsent_.empty() && !chunked) return SendAll(data, true);
-  if (chunked) {
+int HttpClient::SendWithFraming(ByteView data) {
+  if (unsent_.empty() && !sends_chunked_) return SendAll(data, true);
+  if (sends_chunked_) {
     char digits[20];
     const auto [end, error] = std::to_chars(digits, std::end(digits), data.size(), 16);
     unsent_.append(digits, static_cast<size_t>(end - digits)).append("\r\n");
   }
   unsent_ += TextOf(data);
-  if (chunked) unsent_ += "\r\n";
+  if (sends_chunked_) unsent_ += "\r\n";
+  const int error = SendAll(BytesOf(unsent_), true);
+  unsent_.clear();
+  return error;
+}
+
+int HttpClient::EndBody() {
+  if (http2_) {
+    http2_->EndData();
+    return SendHttp2Frames();
+  }
+  if (SendsBody() && sends_chunked_) unsent_ += "0\r\n\r\n";
   const int error = SendAll(BytesOf(unsent_), true);
   unsent_.clear();
   return error;
 }
 
 int HttpClient::OnSendProgress(int64_t) {
-  const bool is_refused = response_.has_head && !response_.IsSuccess();
+  const bool is_refused = http2_ ? has_response_ended_ : response_.has_head && !response_.IsSuccess();
   return is_refused ? kUploadRefused : 0;
 }
 

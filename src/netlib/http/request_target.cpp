@@ -123,7 +123,7 @@ HttpClient::ConnectionLogin HttpClient::LoginFor(const Route& route) const {
 }
 
 bool HttpClient::CanReuseConnection(const Route& route) const {
-  return IsConnected() && !is_spoilt_ && route == route_ &&
+  return IsConnected() && !is_spoilt_ && route == route_ && (!http2_ || http2_->TakesRequests()) &&
          (connection_login_ == ConnectionLogin{} || connection_login_ == LoginFor(route));
 }
 
@@ -146,6 +146,9 @@ int HttpClient::OpenConnection(const Route& route) {
   is_spoilt_ = was_used_ = false;
   connection_login_ = {};
   route_ = route;
+  Http2Connection::Events& events = *this;
+  http2_ = route.version == "2.0" ? std::make_shared<Http2Connection>(events, settings_.http2_window_size)
+                                  : nullptr;
   int error = PointAt(route);
   if (error == 0) error = SetSslLineMode(route.UsesTls());
   if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);

@@ -9,18 +9,11 @@
 
 namespace tarn {
 
-namespace {
-
-// RFC 9110, 5.5.
 std::string WithoutLineEnds(std::string_view text) {
   std::string clean(text);
   std::ranges::replace_if(
       clean, [](char c) { return c == '\r' || c == '\n' || c == 0; }, ' ');
   return clean;
-}
-
-std::string_view WithoutBlanksInFront(std::string_view text) {
-  return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
 }
 
 bool ListHas(std::string_view list, std::string_view value) {
@@ -30,6 +23,12 @@ bool ListHas(std::string_view list, std::string_view value) {
     list.remove_prefix(std::min(item.size() + 1, list.size()));
   }
   return false;
+}
+
+namespace {
+
+std::string_view WithoutBlanksInFront(std::string_view text) {
+  return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
 }
 
 }  // namespace

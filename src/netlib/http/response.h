@@ -16,6 +16,11 @@ using HeaderPair = std::pair<std::string, std::string>;  // name and value
 // has no name. Control characters that would end a line elsewhere become blanks.
 HeaderPair HttpSplitHeaderLine(std::string_view line);
 
+// RFC 9110, 5.5: what would end a line becomes a blank.
+std::string WithoutLineEnds(std::string_view text);
+// Whether a value stands in a list with commas; in any case.
+bool ListHas(std::string_view list, std::string_view value);
+
 class ResponseHeaderList {
  public:
   void Add(const HeaderPair& header);  // without a name it continues the last one

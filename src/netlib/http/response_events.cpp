@@ -21,6 +21,7 @@ void HttpClient::BeginResponse() {
 }
 
 int HttpClient::OnDataIn(ByteView data, bool) {
+  if (http2_) return OnHttp2Data(data);
   if (!awaits_response_) {  // nobody has asked
     CloseConnection();
     return 0;
@@ -34,7 +35,9 @@ int HttpClient::OnDataIn(ByteView data, bool) {
 
 int HttpClient::OnDisconnected(int code) {
   if (awaits_response_) {
-    if (int error = reader_.OnConnectionEnd(code == 0))
+    if (http2_ && has_answer_begun_)
+      FailResponse(HttpError::kCutShort, kResponseCutText);
+    else if (int error = http2_ ? 0 : reader_.OnConnectionEnd(code == 0))
       FailResponse(error, reader_.ErrorText());
     else
       EndResponse();
@@ -65,6 +68,7 @@ int HttpClient::OnResponseHeader(const HeaderPair& header) {
   const auto is = [&name = name](const char* known) { return EqualsIgnoreCase(name, known); };
   response_.headers.Add(header);
   const int result = FireHeader(name, value);
+  if (response_.has_head) return result;  // what comes behind the body changes nothing any more
   if (is("Content-Length")) {
     response_.SetLength(value);
   } else if (is("Content-Type")) {
@@ -110,7 +114,7 @@ void HttpClient::TakeChallenge(std::string_view value, AuthScheme scheme, Digest
 int HttpClient::OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) {
   using Framing = ResponseReader::Framing;
   response_.has_head = true;
-  if (method_ == kHead || response_.HasNoBody()) {
+  if (!ExpectsBody()) {
     *framing = Framing::kNoBody;
     return 0;
   }

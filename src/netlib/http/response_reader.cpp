@@ -67,7 +67,7 @@ int ResponseReader::ReadLine(ByteView* data) {
   const size_t taken = std::min(end, text.size() - 1) + 1;
   if (IsInHead()) head_size_ += taken;
   if (std::max(head_size_, line_.size() + taken) > kMostHeadBytes)
-    return Fail(HttpError::kFailed, "Response header is too large.");
+    return Fail(HttpError::kFailed, kHeaderTooLargeText);
   *data = data->subspan(taken);
   if (end == text.npos) {
     line_ += text;
@@ -148,15 +148,13 @@ int ResponseReader::ReadBody(ByteView* data, Part next) {
 }
 
 int ResponseReader::OnConnectionEnd(bool is_orderly) {
-  constexpr const char* kDataMissing =
-      "Connection was closed before all data was received. Http response data is incomplete.";
   const bool is_whole = part_ == Part::kEnd || (part_ == Part::kUntilClose && is_orderly) ||
                         (part_ == Part::kStatusLine && line_.empty());
   const bool is_in_chunks = part_ >= Part::kChunkSize && part_ <= Part::kChunkEnd;
   const bool is_in_trailers = part_ == Part::kTrailers;
   part_ = Part::kEnd;
   if (is_whole || is_in_trailers) return 0;
-  if (!is_in_chunks) return Fail(HttpError::kCutShort, kDataMissing);
+  if (!is_in_chunks) return Fail(HttpError::kCutShort, kResponseCutText);
   return Fail(HttpError::kBadChunks,
               "Connection was closed before all chunked data was received. Chunked data is incomplete.");
 }

@@ -1,4 +1,5 @@
-// A server that answers as it was told, and writes down what it was asked. It knows no HTTP but where a request ends.
+// A server that answers as it was told, and writes down what it was asked. It knows no HTTP but where a request ends, which
+// may be another protocol's.
 #pragma once
 
 #include <atomic>
@@ -21,8 +22,8 @@ class ScriptedServer {
     bool is_early = false;  // sent as soon as the head is there
   };
 
-  explicit ScriptedServer(std::vector<Answer> answers)
-      : answers_(std::move(answers)), thread_([this] { Serve(); }) {}
+  explicit ScriptedServer(std::vector<Answer> answers, bool (*is_whole)(const std::string&) = IsWhole)
+      : answers_(std::move(answers)), is_whole_(is_whole), thread_([this] { Serve(); }) {}
   ~ScriptedServer() {
     ends_ = true;
     thread_.join();
@@ -75,7 +76,7 @@ class ScriptedServer {
   bool ServeOne(Peer& peer) {
     std::string request, block(65536, 0);
     const bool is_early = answers_[next_].is_early;
-    while (is_early ? request.find("\r\n\r\n") == request.npos : !IsWhole(request)) {
+    while (is_early ? request.find("\r\n\r\n") == request.npos : !is_whole_(request)) {
       if (!Await(peer.Descriptor(), ends_)) return false;
       const ssize_t count = recv(peer.Descriptor(), block.data(), block.size(), 0);
       if (count <= 0) return false;
@@ -108,6 +109,7 @@ class ScriptedServer {
 
   PeerListener listener_;
   const std::vector<Answer> answers_;
+  bool (*const is_whole_)(const std::string&);
   size_t next_ = 0;
   mutable std::mutex mutex_;
   std::vector<std::string> requests_;

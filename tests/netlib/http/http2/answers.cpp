@@ -1,0 +1,211 @@
+// What becomes of an HTTP/2 server's answer, above all of one that breaks the rules.
+
+#include <doctest/doctest.h>
+
+#include "netlib/base/bytes/endian.h"
+#include "netlib/http/errors.h"
+#include "netlib/http/http2/plain_client.h"
+#include "netlib/http/scripted_server.h"
+
+using namespace tarn;
+using test::PlainHttp2Client;
+using test::ScriptedServer;
+using Then = ScriptedServer::Then;
+using enum Http2Frame::Type;
+using enum Http2Frame::Flag;
+
+namespace {
+
+constexpr std::string_view kPreface = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n";
+
+std::string Frame(int type, int flags, uint32_t stream, const std::string& payload = "") {
+  std::string frame;
+  AppendHttp2Frame({static_cast<uint8_t>(type), static_cast<uint8_t>(flags), stream, BytesOf(payload)},
+                   &frame);
+  return frame;
+}
+
+std::string Number(uint32_t value) {
+  std::string bytes(4, 0);
+  StoreBig(bytes.data(), value);
+  return bytes;
+}
+
+std::string Setting(uint16_t identifier, uint32_t value) {
+  std::string bytes(2, 0);
+  StoreBig(bytes.data(), identifier);
+  return bytes + Number(value);
+}
+
+std::string Repeated(const std::string& text, int count) {
+  std::string all;
+  for (int i = 0; i < count; ++i) all += text;
+  return all;
+}
+
+// As HPACK has them, without any compression.
+std::string Header(const std::string& name, const std::string& value) {
+  std::string field(1, 0);
+  HpackEncodeInteger(static_cast<uint32_t>(name.size()), 7, 0, &field);
+  field += name;
+  HpackEncodeInteger(static_cast<uint32_t>(value.size()), 7, 0, &field);
+  return field + value;
+}
+
+const std::string kOk = "\x88";  // ":status: 200"
+const std::string kGreeting = Frame(kSettings, 0, 0);
+
+std::string Answer(uint32_t stream, const std::string& body) {
+  return Frame(kHeaders, kEndHeaders, stream, kOk) + Frame(kData, kEndStream, stream, body);
+}
+
+// Whether the bytes, which begin with a frame or the preface, have the end of a request.
+bool IsWholeHttp2(const std::string& bytes) {
+  ByteView rest = BytesOf(bytes);
+  if (bytes.starts_with(kPreface)) rest = rest.subspan(kPreface.size());
+  while (rest.size() >= Http2Frame::kHeaderSize) {
+    size_t size = 0;
+    const Http2Frame frame = ReadHttp2FrameHeader(rest, &size);
+    if (rest.size() < Http2Frame::kHeaderSize + size) return false;
+    if (frame.type <= kHeaders && frame.Has(kEndStream)) return true;
+    rest = rest.subspan(Http2Frame::kHeaderSize + size);
+  }
+  return false;
+}
+
+}  // namespace
+
+TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules") {
+  const std::string head = Frame(kHeaders, kEndHeaders, 1, kOk);
+  constexpr const char* kBadBlock = "COMPRESSION_ERROR: Receive Headers Frame with an invalid header block.";
+  const struct {
+    std::string name;
+    std::string answer;
+    int result;
+    std::string body;
+    std::string text = "";
+    Then then = Then::kGoesOn;
+  } cases[] = {
+      {"a body", Answer(1, "abc"), 0, "abc"},
+      {"no body", Frame(kHeaders, kEndHeaders | kEndStream, 1, "\x89" + Header("content-length", "3")), 0,
+       ""},
+      {"interim answers",
+       Frame(kHeaders, kEndHeaders, 1, Header(":status", "103") + Header("content-length", "9")) +
+           Answer(1, "abc"),
+       0, "abc"},
+      {"trailers",
+       head + Frame(kData, 0, 1, "abc") +
+           Frame(kHeaders, kEndHeaders | kEndStream, 1,
+                 Header("content-length", "9") + Header("content-encoding", "gzip") +
+                     Header("location", "/elsewhere")),
+       0, "abc"},
+      {"a block in pieces",
+       Frame(kHeaders, kPadded | kPriorityFlag, 1,
+             "\2" + Number(0) + "w" + kOk + Header("a", "b")[0] + "??") +
+           Frame(kContinuation, 0, 1) + Frame(kContinuation, kEndHeaders, 1, Header("a", "b").substr(1)) +
+           Frame(kData, kEndStream | kPadded, 1, "\3abcxyz"),
+       0, "abc"},
+      {"unknown frames and settings",
+       Frame(12, 0xFF, 0, "?") + Frame(kSettings, 0, 0, Setting(99, 1) + Setting(3, 0)) +
+           Frame(kPriority, 0, 7, Number(0) + "w") + Answer(1, "abc"),
+       0, "abc"},
+      {"a reset behind the end", Answer(1, "abc") + Frame(kRstStream, 0, 1, Number(0)), 0, "abc"},
+
+      {"nothing", "", 10057, "", "Connection closed.", Then::kCloses},
+      {"half a head", Frame(kHeaders, 0, 1, kOk), HttpError::kCutShort, "", kResponseCutText, Then::kCloses},
+      {"no end", head + Frame(kData, 0, 1, "abc"), HttpError::kCutShort, "abc", kResponseCutText,
+       Then::kCloses},
+      {"a reset without an error", head + Frame(kRstStream, 0, 1, Number(0)), HttpError::kCutShort, "",
+       kResponseCutText},
+      {"below the length",
+       Frame(kHeaders, kEndHeaders, 1, kOk + Header("content-length", "4")) +
+           Frame(kData, kEndStream, 1, "abc"),
+       HttpError::kCutShort, "abc", kResponseCutText},
+      {"above the length",
+       Frame(kHeaders, kEndHeaders, 1, kOk + Header("content-length", "2")) +
+           Frame(kData, kEndStream, 1, "abc"),
+       HttpError::kProtocol, "", "PROTOCOL_ERROR"},
+      {"a reset", head + Frame(kRstStream, 0, 1, Number(8)), HttpError::kStreamReset, "",
+       "HTTP/2 Protocol Error: Stream reset. The stream was no longer needed. Error code 0x8 (CANCEL)."},
+      {"a server that goes away", Frame(kGoAway, 0, 0, Number(0) + Number(0)), HttpError::kStreamReset, "",
+       "HTTP/2 Protocol Error: Stream reset. The endpoint refues the stream. Error code 0x7 "
+       "(REFUSED_STREAM)."},
+
+      {"a long frame", head + Frame(kData, 0, 1, std::string(16385, 'x')), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive Frame with payloadLen 16385."},
+      {"a short reset", Frame(kRstStream, 0, 1, "123"), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive RstStream Frame with payloadLen 3."},
+      {"a short ping", Frame(kPing, 0, 0, "1234567"), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive Ping Frame with PadLen 7 differet from Ping Frame PadLen should be 8."},
+      {"a short window", Frame(kWindowUpdate, 0, 0, "123"), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive WindowUpdate Frame with PadLen 3 differet from PadLen should be 4."},
+      {"half a setting", Frame(kSettings, 0, 0, "1234567"), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive Settings Frame with payloadLen 7."},
+      {"settings that are accepted", Frame(kSettings, kAck, 0, "123456"), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive Settings Frame with Ack Flags but payloadLen is 6 not 0."},
+      {"padding without a length", head + Frame(kData, kPadded, 1), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive Data Frame with payloadLen 0."},
+      {"half a priority", Frame(kHeaders, kPriorityFlag, 1, "1234"), HttpError::kBadFrameSize, "",
+       "FRAME_SIZE_ERROR: Receive Headers Frame with payloadLen 4."},
+
+      {"too much padding", head + Frame(kData, kPadded, 1, "\x0A" + std::string(9, 'x')),
+       HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive Data Frame with PadLength 10 more than dataLen -1."},
+      {"too much padding of headers", Frame(kHeaders, kPadded, 1, "\2x"), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive HeadersFrame have padLength more than dataLength"},
+      {"a bad block", Frame(kHeaders, kEndHeaders, 1, "\xFF"), HttpError::kProtocol, "", kBadBlock},
+      {"data of no stream", Frame(kData, 0, 0, "abc"), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive Data Frame with StreamIdentifier is 0."},
+      {"data of nobody's stream", Frame(kData, 0, 2, "abc"), HttpError::kProtocol, "", "PROTOCOL_ERROR"},
+      {"headers of a later stream", Frame(kHeaders, kEndHeaders, 3, kOk), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive Headers Frame with error state IDLE."},
+      {"data without a head", Frame(kData, 0, 1, "abc") + Answer(1, "abc"), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR"},
+      {"a push", Frame(kPushPromise, kEndHeaders, 1, Number(2) + kOk), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive PushPromise Frame, but enable accept PushPromise ia false."},
+      {"a window that stays", Frame(kWindowUpdate, 0, 0, Number(0x80000000)), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive WindowUpdata Frame with WindowIncrement is 0."},
+      {"too large a window", Frame(kWindowUpdate, 0, 0, Number(0x7FFFFFFF)), HttpError::kProtocol, "",
+       "FLOW_CONTROL_ERROR: Receive a window of 2147549182."},
+      {"too large a window of streams", Frame(kSettings, 0, 0, Setting(4, 0x80000000)), HttpError::kProtocol,
+       "", "FLOW_CONTROL_ERROR: Receive a window of 2147483648."},
+      {"too small frames", Frame(kSettings, 0, 0, Setting(5, 16383)), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive Settings Frame with MaxFrameSize 16383."},
+      {"a ping inside a block", Frame(kHeaders, 0, 1, kOk) + Frame(kPing, 0, 0, "12345678"),
+       HttpError::kProtocol, "", "PROTOCOL_ERROR: Receive another Frame inside a header block."},
+      {"a piece of no block", Frame(kContinuation, kEndHeaders, 1, kOk), HttpError::kProtocol, "",
+       "PROTOCOL_ERROR: Receive Continuation Frame without a header block."},
+
+      {"an endless block",
+       Frame(kHeaders, 0, 1) + Repeated(Frame(kContinuation, 0, 1, std::string(16384, 'x')), 64),
+       HttpError::kFailed, "", kHeaderTooLargeText},
+      {"an endless block of nothing", Frame(kHeaders, 0, 1) + Repeated(Frame(kContinuation, 0, 1), 120'000),
+       HttpError::kFailed, "", kHeaderTooLargeText},
+      {"little that becomes much",
+       Frame(kHeaders, kEndHeaders, 1,
+             "\x40" + Header("a", std::string(4000, 'a')).substr(1) + std::string(1000, '\xBE')),
+       HttpError::kFailed, "", kHeaderTooLargeText},
+      {"endless interim answers",
+       Repeated(
+           Frame(kHeaders, kEndHeaders, 1, Header(":status", "103") + Header("a", std::string(16000, 'x'))),
+           66),
+       HttpError::kFailed, "", kHeaderTooLargeText},
+      {"endless pings", Repeated(Frame(kPing, 0, 0, "12345678"), 2'000'000), HttpError::kProtocol, "",
+       "ENHANCE_YOUR_CALM: The answers to Frames are not taken."},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.name);
+    const bool stays = c.result == 0;
+    ScriptedServer server(
+        {{kGreeting + c.answer, c.then}, {kGreeting + Answer(stays ? 3 : 1, "ok"), Then::kGoesOn}},
+        IsWholeHttp2);
+    PlainHttp2Client client({"KeepAlive=True", "FollowRedirects=1"});
+    CHECK(client.SetRequestUrlAndGet(server.Url()) == c.result);
+    CHECK(std::string(client.LastErrorText()) == c.text);
+    CHECK(client.Sink().text == c.body);
+    // Nothing of it reaches the next request.
+    CHECK(client.SetRequestUrlAndGet(server.Url()) == 0);
+    CHECK(client.Sink().text == "ok");
+    CHECK(server.Connections() == (stays ? 1 : 2));
+  }
+}
