@@ -23,3 +23,5 @@ target_include_directories(bench_cache PRIVATE samples)
 target_include_directories(bench_nfs PRIVATE samples tests)  # its calls are made as the tests' are
 target_link_libraries(bench_nfs PRIVATE nfs)
 target_link_libraries(bench_http PRIVATE curl)
+target_include_directories(bench_kerberos PRIVATE tests)  # its KDC is the tests'
+target_link_libraries(bench_kerberos PRIVATE gssapi_krb5)
