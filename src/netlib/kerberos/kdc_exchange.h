@@ -22,7 +22,7 @@ struct KrbCredential;
 
 class KdcExchange {
  public:
-  KdcExchange(KerberosClient& client, KerberosLogin& login) : client_(client), login_(login) {}
+  KdcExchange(KerberosClient& client, KrbLogin& login) : client_(client), login_(login) {}
 
   void Reset();  // forgets the last login
   // Begins with a ticket-granting ticket, in place of showing who logs in.
@@ -52,7 +52,7 @@ class KdcExchange {
   bool IsWhatWasAskedFor(const KrbFields& part);
 
   KerberosClient& client_;
-  KerberosLogin& login_;
+  KrbLogin& login_;
 
   State state_ = State::kStart;
   LoginKeys keys_{client_, login_};

@@ -15,7 +15,7 @@
 namespace tarn {
 
 KerberosClient::KerberosClient()
-    : login_(std::make_unique<KerberosLogin>()),
+    : login_(std::make_unique<KrbLogin>()),
       krb5_config_(std::make_unique<Krb5Config>()),
       context_(std::make_unique<GssContext>(*this)),
       exchange_(std::make_unique<KdcExchange>(*this, *login_)),

@@ -24,7 +24,7 @@ class GssContext;
 class KdcExchange;
 class KerberosTcpChannel;
 class Krb5Config;
-struct KerberosLogin;
+struct KrbLogin;
 
 class KerberosClient : public UdpSocket {
  public:
@@ -79,7 +79,7 @@ class KerberosClient : public UdpSocket {
   int End();
   int GetTokenViaSspi();
 
-  std::unique_ptr<KerberosLogin> login_;
+  std::unique_ptr<KrbLogin> login_;
   std::unique_ptr<Krb5Config> krb5_config_;
   std::unique_ptr<GssContext> context_;
   std::unique_ptr<KdcExchange> exchange_;

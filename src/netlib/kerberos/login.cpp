@@ -2,7 +2,7 @@
 
 namespace tarn {
 
-void KerberosLogin::TakeSelection() {
+void KrbLogin::TakeSelection() {
   const KrbKeytabEntry* selected = keytab.Selected();
   if (selected == nullptr) return;
   realm = selected->realm;

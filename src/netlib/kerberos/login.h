@@ -8,8 +8,8 @@
 
 namespace tarn {
 
-struct KerberosLogin {
-  KerberosLogin() { password.MakeSecure(); }
+struct KrbLogin {
+  KrbLogin() { password.MakeSecure(); }
 
   std::string user;  // "ann", or with several components "HTTP/web"
   std::string realm;

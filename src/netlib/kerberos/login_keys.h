@@ -13,7 +13,7 @@ class KerberosClient;
 
 class LoginKeys {
  public:
-  LoginKeys(KerberosClient& client, KerberosLogin& login) : client_(client), login_(login) {}
+  LoginKeys(KerberosClient& client, KrbLogin& login) : client_(client), login_(login) {}
 
   void Reset();
 
@@ -33,7 +33,7 @@ class LoginKeys {
   int FromPassword(int enctype, ByteView parameters, const KrbKey** key);
 
   KerberosClient& client_;
-  KerberosLogin& login_;
+  KrbLogin& login_;
   int chosen_ = KrbEnctype::kNone;
   std::string salt_;  // empty: the usual one
 

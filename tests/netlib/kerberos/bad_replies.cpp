@@ -37,7 +37,7 @@ struct Login {
   }
 
   KerberosClient client;
-  KerberosLogin login;
+  KrbLogin login;
   KdcExchange exchange{client, login};
 };
 

@@ -52,7 +52,7 @@ struct Ends {
 
   TestKdc kdc;
   KerberosClient client;
-  KerberosLogin login;
+  KrbLogin login;
   GssContext initiator{client};
   ComponentBase service;
   GssContext acceptor{service};

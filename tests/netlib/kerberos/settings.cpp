@@ -84,7 +84,7 @@ TEST_CASE("a login that can't begin says why") {
 TEST_CASE("what requests say, and that no secret is logged") {
   LogOwner owner;
   HttpKerberosClient client(owner);
-  KerberosLogin login;
+  KrbLogin login;
   KdcExchange exchange(client, login);
   TestKdc kdc;
   login.user = "ann/of/three";
