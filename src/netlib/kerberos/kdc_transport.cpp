@@ -47,7 +47,13 @@ int KerberosTcpChannel::Connect() {
 
 int KerberosTcpChannel::SendRequest() {
   ArmTimeout();
+  is_answered_ = false;
   return SendData(request_);
+}
+
+void KerberosTcpChannel::EndRequest() {
+  received_.Clear();
+  if (!std::exchange(is_answered_, true) && IsOpen()) (void)SetConnected(false);
 }
 
 int KerberosTcpChannel::Wait() {
@@ -74,6 +80,7 @@ int KerberosTcpChannel::OnDataIn(ByteView data, bool) {
   if (received.size() < kLength + length) return 0;
   const String reply(received_.View().substr(kLength, length));
   received_.DeleteFront(static_cast<int>(kLength + length));
+  is_answered_ = true;
   on_reply_(reply);
   return 0;
 }

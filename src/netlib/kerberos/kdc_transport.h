@@ -26,7 +26,7 @@ class KerberosTcpChannel : public TransferClient {
   [[nodiscard]] int SendFramed(ByteView message, const Kdc& kdc);
   // Lets one round of events happen. An error ends the request.
   [[nodiscard]] int Wait();
-  void EndRequest() { received_.Clear(); }  // what came too late is nobody's
+  void EndRequest();  // also the connection, when an answer may still come and would pass for the next one's
 
  protected:
   int OnDataIn(ByteView data, bool ends_line) override;
@@ -40,6 +40,7 @@ class KerberosTcpChannel : public TransferClient {
   String request_;
   String received_;
   bool is_repeated_ = false;
+  bool is_answered_ = true;
   int failure_ = 0;
 };
 

@@ -74,9 +74,11 @@ void KerberosClient::SetIncludePac(bool on) {
 int KerberosClient::AuthenticateWithRetries() {
   if (int error = ResolveKdc()) return error;
   const int first_error = Authenticate();
-  for (int left = max_auth_retry_count_; first_error != 0 && left > 0; --left)
+  if (first_error == 0 || max_auth_retry_count_ <= 0) return first_error;
+  const std::string text = LastErrorText();
+  for (int i = 0; i < max_auth_retry_count_; ++i)
     if (Authenticate() == 0) return 0;
-  return first_error;
+  return SetError(first_error, text.c_str());
 }
 
 int KerberosClient::ResolveKdc() {
@@ -96,17 +98,21 @@ int KerberosClient::Authenticate() {
   if (is_running_) return SetError(KerberosError::kBusy, "Busy performing other action.");
   is_running_ = true;
   int error = Begin();
-  if (error == 0) error = Run();
-  const std::string text = error != 0 ? LastErrorText() : "";
-  const int close_error = End();
+  if (error == 0) {
+    error = Run();
+    const std::string text = LastErrorText();
+    const int end_error = End();
+    if (error != 0) SetError(error, text.c_str());
+    if (error == 0) error = end_error;
+  }
   is_running_ = false;
-  if (error != 0) return SetError(error, text.c_str());
-  if (close_error != 0) return close_error;
+  if (error != 0) return error;
   ClearLastError();
   LogLine(1, "Authentication complete", "Info");
   return 0;
 }
 
+// Up to the open socket.
 int KerberosClient::Begin() {
   interrupt_requested_ = false;
   failure_ = 0;

@@ -110,6 +110,11 @@ TEST_CASE("tokens that are cut, changed or from another context") {
     const int error = ends.acceptor.GssParseApReq(damaged, ends.keytab, {}, reply);
     if (damaged.size() < ByteView(request).size()) CHECK(error != 0);
   });
+  REQUIRE(ends.acceptor.GssParseApReq(request, ends.keytab, {}, reply) == 0);
+  test::ForEachDamaged(String(reply), [&](ByteView damaged) {
+    const int error = ends.initiator.GssParseApRep(damaged);
+    if (damaged.size() < ByteView(reply).size()) CHECK(error != 0);
+  });
   ends.Establish();
   others.Establish();
   REQUIRE(ends.initiator.GssWrap(BytesOf("a message"), token) == 0);
@@ -185,6 +190,22 @@ TEST_CASE("the settings by which messages are tried") {
   }
   CHECK(Set(client, "TestGSSUNWrapBlock=18" + end + key + end + token.substr(0, 80) + end + "True") ==
         "202 Invalid Wrap token: too short");
+}
+
+TEST_CASE("the settings by which contexts are tried") {
+  Ends ends;
+  KerberosClient client;
+  const String token = ends.LogIn();
+  CHECK(Set(client, "TestGSSParseAPReq=" + HexText(token)) == "-1 TODO");  // there is no key to read it with
+  REQUIRE(client.SetKeytabFile(ends.keytab.FileName().c_str()) == 0);
+  const std::string reply = Set(client, "TestGSSParseAPReq=" + HexText(token));
+  const KrbKey& session_key = ends.initiator.keys.session_key;
+  const std::string answer = Set(client, "TestGSSParseAPRep=" + std::to_string(session_key.enctype) + "\r\n" +
+                                             HexText(session_key.bytes) + "\r\n" + reply);
+  const GssKeys& keys = client.Context().keys;
+  CHECK(answer ==
+        "18\r\n" + HexText(keys.acceptor_subkey.bytes) + "\r\n" + std::to_string(keys.acceptor_number));
+  CHECK(keys.acceptor_subkey.bytes.Length() == 32);
 }
 
 TEST_CASE("the frame of an answer") {

@@ -129,6 +129,24 @@ TEST_CASE("a connection serves until it ends, and answers come in any pieces") {
   CHECK(connections == 2);
 }
 
+TEST_CASE("a late answer doesn't pass for the next one") {
+  ManualClock clock(platform::GetSystemTimeAsFileTime(), 1'000'000);
+  PeerListener listener;
+  std::thread server([&] {
+    TestKdc kdc;
+    const Peer first = listener.Accept();
+    const std::string late = Framed(kdc.Answer(BytesOf(ReceiveRequest(first))));
+    clock.Advance((kTimeout + 1) * 1000);
+    const Peer second = listener.Accept();
+    send(first.Descriptor(), late.data(), late.size(), MSG_NOSIGNAL);
+    for (int i = 0; i < 2; ++i) second.Send(Framed(kdc.Answer(BytesOf(ReceiveRequest(second)))));
+  });
+  Client client(listener.Port(), true);
+  CHECK(client.Authenticate() == SocketResult::kWaitInterrupted);
+  CHECK(client.Authenticate() == 0);
+  server.join();
+}
+
 TEST_CASE("datagrams: only the KDC's count, and only in time") {
   ManualClock clock(platform::GetSystemTimeAsFileTime(), 1'000'000);
   sockaddr_in address = Peer::Loopback(0), client_address{}, intruder_address = Peer::Loopback(0);
