@@ -5,11 +5,11 @@
 #include "netlib/auth/sspi_auth.h"
 #include "netlib/base/encoding/base64.h"
 #include "netlib/base/text/numbers.h"
-#include "netlib/kerberos/ccache.h"
-#include "netlib/kerberos/gss_context.h"
-#include "netlib/kerberos/kdc_exchange.h"
-#include "netlib/kerberos/kdc_transport.h"
-#include "netlib/kerberos/krb5_config.h"
+#include "netlib/kerberos/files/ccache.h"
+#include "netlib/kerberos/files/krb5_config.h"
+#include "netlib/kerberos/gss/gss_context.h"
+#include "netlib/kerberos/kdc/kdc_exchange.h"
+#include "netlib/kerberos/kdc/kdc_transport.h"
 #include "netlib/sockets/errors.h"
 
 namespace tarn {
@@ -18,7 +18,7 @@ KerberosClient::KerberosClient()
     : login_(std::make_unique<KrbLogin>()),
       krb5_config_(std::make_unique<Krb5Config>()),
       context_(std::make_unique<GssContext>(*this)),
-      exchange_(std::make_unique<KdcExchange>(*this, *login_)),
+      exchange_(std::make_unique<KdcExchange>(*this, *this, *login_)),
       channel_(std::make_unique<KerberosTcpChannel>([this](ByteView reply) { OnDataIn(reply, "", 0); })) {
   constexpr int kTimeout = 60, kKerberosPort = 88;
   SetTimeout(kTimeout);
@@ -144,7 +144,8 @@ int KerberosClient::Begin() {
 
 int KerberosClient::TakeCredential() {
   KrbCredential credential;
-  if (int error = LoadCcache(*this, credentials_cache_file_, {login_->user, login_->realm}, &credential))
+  if (int error =
+          LoadCcache(*this, *this, credentials_cache_file_, {login_->user, login_->realm}, &credential))
     return error;
   SetUser(credential.client);
   exchange_->StartWith(credential);

@@ -15,7 +15,8 @@
 #include <string>
 #include <string_view>
 
-#include "netlib/kerberos/errors.h"
+#include "netlib/kerberos/base/errors.h"
+#include "netlib/kerberos/base/kerberos_log.h"
 #include "netlib/sockets/udp/udp_socket.h"
 
 namespace tarn {
@@ -26,7 +27,7 @@ class KerberosTcpChannel;
 class Krb5Config;
 struct KrbLogin;
 
-class KerberosClient : public UdpSocket {
+class KerberosClient : public UdpSocket, public KerberosLog {
  public:
   KerberosClient();
   ~KerberosClient() override;
@@ -41,8 +42,7 @@ class KerberosClient : public UdpSocket {
   [[nodiscard]] int SetKeytabFile(const char* name);  // reads it; its key then takes the password's place
   bool HasKeytabFile() const;
 
-  std::string GetEncryptionTypes() const;  // their names with "," between them
-  int SetUseTcp(bool on);                  // kInvalid while a login runs
+  int SetUseTcp(bool on);  // kInvalid while a login runs
   void SetIncludePac(bool on);
   void SetMaxAuthRetryCount(int count) { max_auth_retry_count_ = count; }
   void SetLogKerberosPackets(bool on) { log_kerberos_packets_ = on; }
@@ -55,13 +55,11 @@ class KerberosClient : public UdpSocket {
   // Of the last login, in base64 with EncodeAuthToken.
   [[nodiscard]] int GetAuthToken(ByteString& token) const;
 
-  // The context that it began. The server answers in it, if at all.
+  // What it began with the server, whose answer can be given to GssParseApRep.
   GssContext& Context() { return *context_; }
 
-  // What happens on the way; the categories are "Info", "Verbose" and "Debug".
-  virtual int LogLine(int level, const std::string& text, const char* category);
-  enum Direction { kSent = 0, kReceived = 1 };
-  int LogTraffic(Direction direction, const char* label, ByteView message);
+  int LogLine(int level, const std::string& text, const char* category) override;
+  int LogTraffic(Direction direction, const char* label, ByteView message) override;
 
  protected:
   virtual int LogPacket(Direction /*direction*/, const std::string& /*description*/) { return 0; }

@@ -1,10 +1,10 @@
 // KerberosClient: its settings.
 
 #include "netlib/base/component/setting_table.h"
-#include "netlib/kerberos/gss_settings.h"
+#include "netlib/kerberos/files/krb5_config.h"
+#include "netlib/kerberos/gss/gss_settings.h"
+#include "netlib/kerberos/kdc/login.h"
 #include "netlib/kerberos/kerberos_client.h"
-#include "netlib/kerberos/krb5_config.h"
-#include "netlib/kerberos/login.h"
 
 namespace tarn {
 
@@ -35,13 +35,6 @@ int KerberosClient::SetEncryptionTypes(std::string_view names) {
   return 0;
 }
 
-std::string KerberosClient::GetEncryptionTypes() const {
-  std::string names;
-  for (uint8_t enctype : login_->enctypes)
-    names += (names.empty() ? "" : ",") + std::string(KrbEnctypeName(enctype));
-  return names;
-}
-
 int KerberosClient::Config(ConfigSetting& setting, const char** result) {
   using Client = KerberosClient;
   using Setting = const ConfigSetting;
@@ -52,7 +45,7 @@ int KerberosClient::Config(ConfigSetting& setting, const char** result) {
       Row::Switch<&Client::log_kerberos_packets_>("LogKerberosPackets"),
       {"EncryptionTypes",
        [](Client& client, Setting& s) { return client.SetEncryptionTypes(s.value.View()); },
-       [](Client& client, Setting&) { return client.GetEncryptionTypes(); }},
+       [](Client& client, Setting&) { return client.login_->EnctypeNames(); }},
       Row::Switch<&Client::uses_platform_api_>("UsePlatformKerberosAPI"),
       {"LocalHost", [](Client& client, Setting& s) { return client.SetLocalHost(s.value.Data()); },
        [](Client& client, Setting&) { return std::string(client.GetLocalAddress()); }},

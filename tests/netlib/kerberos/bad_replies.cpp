@@ -4,9 +4,9 @@
 
 #include "netlib/asn1/errors.h"
 #include "netlib/auth/damaged.h"
-#include "netlib/kerberos/ccache.h"
-#include "netlib/kerberos/gss_context.h"
-#include "netlib/kerberos/kdc_exchange.h"
+#include "netlib/kerberos/files/ccache.h"
+#include "netlib/kerberos/gss/gss_context.h"
+#include "netlib/kerberos/kdc/kdc_exchange.h"
 #include "netlib/kerberos/kerberos_client.h"
 #include "netlib/kerberos/test_kdc.h"
 
@@ -38,7 +38,7 @@ struct Login {
 
   KerberosClient client;
   KrbLogin login;
-  KdcExchange exchange{client, login};
+  KdcExchange exchange{client, client, login};
 };
 
 void AppendEtypeInfo(KrbWriter& writer, int type, int enctype, const char* salt, ByteView parameters = {}) {

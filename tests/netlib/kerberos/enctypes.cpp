@@ -1,14 +1,14 @@
 // The published values of each encryption type, and ciphertexts that were changed.
 
-#include "netlib/kerberos/enctypes.h"
+#include "netlib/kerberos/base/enctypes.h"
 
 #include <doctest/doctest.h>
 
 #include "netlib/base/text/hex.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/hex_of.h"
-#include "netlib/kerberos/aes_enctypes.h"
-#include "netlib/kerberos/old_enctypes.h"
+#include "netlib/kerberos/base/aes_enctypes.h"
+#include "netlib/kerberos/base/old_enctypes.h"
 #include "platform/system/random.h"
 
 using namespace tarn;

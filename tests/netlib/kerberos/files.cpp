@@ -6,10 +6,10 @@
 
 #include "netlib/auth/damaged.h"
 #include "netlib/base/errors.h"
-#include "netlib/kerberos/ccache.h"
+#include "netlib/kerberos/files/ccache.h"
+#include "netlib/kerberos/files/keytab.h"
+#include "netlib/kerberos/files/krb5_config.h"
 #include "netlib/kerberos/kerberos_client.h"
-#include "netlib/kerberos/keytab.h"
-#include "netlib/kerberos/krb5_config.h"
 #include "netlib/kerberos/written_files.h"
 
 using namespace tarn;
@@ -91,7 +91,7 @@ TEST_CASE("whose ticket is taken from a cache") {
     CAPTURE(std::string(c.outcome));
     KerberosClient client;
     KrbCredential credential;
-    const int error = LoadCcache(client, Write(folder, "cache", c.bytes), c.wanted, &credential);
+    const int error = LoadCcache(client, client, Write(folder, "cache", c.bytes), c.wanted, &credential);
     CHECK((error != 0 ? client.LastErrorText() : credential.ticket.View()) == std::string_view(c.outcome));
   }
   const struct {
@@ -107,7 +107,7 @@ TEST_CASE("whose ticket is taken from a cache") {
     KerberosClient client;
     KrbCredential credential;
     Write(folder, "caches/primary", c.primary);
-    const int error = LoadCcache(client, "DIR:" + folder.Host("caches"), {}, &credential);
+    const int error = LoadCcache(client, client, "DIR:" + folder.Host("caches"), {}, &credential);
     CHECK((error != 0 ? client.LastErrorText() : credential.ticket.View()) == std::string_view(c.outcome));
   }
 }
@@ -120,7 +120,7 @@ TEST_CASE("nothing is taken from a file that is cut or changed") {
     KrbCredential credential;
     const std::string name =
         Write(folder, "cache", {reinterpret_cast<const char*>(damaged.data()), damaged.size()});
-    const int error = LoadCcache(client, name, {"ann", "A"}, &credential);
+    const int error = LoadCcache(client, client, name, {"ann", "A"}, &credential);
     const bool ends_between = damaged.size() == cache.size() - credentials.size();
     if (damaged.size() < cache.size() && !ends_between) CHECK(error != 0);
     if (error != 0) CHECK(credential.ticket.IsEmpty());

@@ -1,13 +1,13 @@
 // Security contexts and their messages, with both ends here. gss_peers.cpp has those with another implementation.
 
-#include "netlib/kerberos/gss_context.h"
+#include "netlib/kerberos/gss/gss_context.h"
 
 #include <doctest/doctest.h>
 
 #include "netlib/auth/damaged.h"
 #include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/hex.h"
-#include "netlib/kerberos/kdc_exchange.h"
+#include "netlib/kerberos/kdc/kdc_exchange.h"
 #include "netlib/kerberos/kerberos_client.h"
 #include "netlib/kerberos/test_kdc.h"
 #include "netlib/kerberos/written_files.h"
@@ -33,7 +33,7 @@ struct Ends {
   }
 
   String LogIn() {
-    KdcExchange exchange(client, login);
+    KdcExchange exchange(client, client, login);
     String request, token;
     exchange.Reset();
     while (exchange.NeedsRequest()) {

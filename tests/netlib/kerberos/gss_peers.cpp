@@ -5,9 +5,9 @@
 #include <cstdlib>
 
 #include "netlib/base/text/hex.h"
-#include "netlib/kerberos/gss_context.h"
+#include "netlib/kerberos/files/keytab.h"
+#include "netlib/kerberos/gss/gss_context.h"
 #include "netlib/kerberos/kerberos_client.h"
-#include "netlib/kerberos/keytab.h"
 #include "netlib/kerberos/krb5_kdc.h"
 #include "platform/system/random.h"
 

@@ -4,7 +4,7 @@
 
 #include "netlib/base/text/hex.h"
 #include "netlib/kerberos/http_kerberos_client.h"
-#include "netlib/kerberos/kdc_exchange.h"
+#include "netlib/kerberos/kdc/kdc_exchange.h"
 #include "netlib/kerberos/test_kdc.h"
 
 using namespace tarn;
@@ -85,7 +85,7 @@ TEST_CASE("what requests say, and that no secret is logged") {
   LogOwner owner;
   HttpKerberosClient client(owner);
   KrbLogin login;
-  KdcExchange exchange(client, login);
+  KdcExchange exchange(client, client, login);
   TestKdc kdc;
   login.user = "ann/of/three";
   login.realm = TestKdc::kRealm;

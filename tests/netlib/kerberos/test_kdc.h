@@ -12,7 +12,7 @@
 
 #include "netlib/asn1/der_reader.h"
 #include "netlib/base/encoding/dates.h"
-#include "netlib/kerberos/messages.h"
+#include "netlib/kerberos/base/messages.h"
 
 namespace tarn::test {
 
