@@ -22,16 +22,26 @@ bool IsForHttp1Alone(std::string_view name, std::string_view value) {
 }  // namespace
 
 std::string_view HttpClient::AlpnAnswer() const {
-  const TransportSecurity* security = url_.IsSecure() ? GetTlsState() : nullptr;
-  return security ? security->AlpnProtocol() : std::string_view();
+  return IsSecured() ? GetTlsState()->AlpnProtocol() : std::string_view();
 }
 
-int HttpClient::ChooseHttpVersion() {
-  if (settings_.version != "2.0") return 0;
+// A server that knows nothing of what is offered refuses the handshake.
+TransportOptions HttpClient::GetTransportOptions() {
+  TransportOptions options = TransferClient::GetTransportOptions();
+  if (options.alpn_protocols == "h2" && settings_.allows_http_fallback) options.alpn_protocols += ",http/1.1";
+  return options;
+}
+
+// The server may speak first.
+void HttpClient::BeginHttp2() {
+  if (route_.version != "2.0") return;
   const std::string answer(AlpnAnswer());
   if (!answer.empty()) LogText(2, "Received ALPN: " + answer);
-  if (ListHas(answer, "h2")) return 0;
-  http2_.reset();
+  Http2Connection::Events& events = *this;
+  if (ListHas(answer, "h2")) http2_ = std::make_shared<Http2Connection>(events, settings_.http2_window_size);
+}
+
+int HttpClient::FallBackFromHttp2() {
   if (!settings_.allows_http_fallback)
     return SetError(HttpError::kNoHttp2, "Server does not support HTTP/2 and AllowHTTPFallback is False.");
   if (!url_.IsSecure()) return SetError(HttpError::kNoHttp2, "Plaintext URLs are not supported over HTTP/2.");

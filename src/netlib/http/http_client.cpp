@@ -106,7 +106,8 @@ int HttpClient::ValidateHttpVersion() {
 int HttpClient::SendOnce() {
   if (int error = PrepareConnection()) return error;
   if (!IsConnected()) return 0;  // OnConnected goes on
-  if (int error = ChooseHttpVersion()) return error;
+  if (settings_.version == "2.0" && !http2_)
+    if (int error = FallBackFromHttp2()) return error;
   if (auth_scheme_ == AuthScheme::kDigest)
     if (int error = BuildAuthorizationHeader(true)) return error;
   if (proxy_auth_scheme_ == AuthScheme::kDigest)
@@ -174,6 +175,7 @@ int HttpClient::ResetRequest() {
 }
 
 int HttpClient::OnConnected(int code) {
+  if (code == 0) BeginHttp2();
   const int result = TransferClient::OnConnected(code);
   if (code != 0 || waits_) return result;
   // Nobody waits for this connection: the request goes out now, within a time of its own.

@@ -104,6 +104,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int ShownLogLevel() const override { return settings_.log_level; }
   // The protocol that the server has chosen in the TLS handshake, such as "h2".
   virtual std::string_view AlpnAnswer() const;
+  TransportOptions GetTransportOptions() override;
 
  private:
   // How a request gets to a proxy. The numbers are those of the system's settings.
@@ -215,7 +216,8 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int AnswerInsteadOf(int send_error);
 
   // http2_request.cpp
-  int ChooseHttpVersion();
+  void BeginHttp2();
+  int FallBackFromHttp2();
   void SendHttp2Head();
   std::vector<HeaderPair> BuildHttp2HeaderList();
   int SendHttp2Data(ByteView data);

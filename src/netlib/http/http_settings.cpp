@@ -53,8 +53,14 @@ constexpr Plain kPlainRows[] = {
 }  // namespace
 
 int HttpClient::SetVersion(const ConfigSetting& setting) {
+  constexpr const char* kHttp2 = "h2";
   settings_.version = setting.value.View();
-  return ValidateHttpVersion();
+  if (int error = ValidateHttpVersion()) return error;
+  if (settings_.version == "2.0")
+    alpn_extension_ = kHttp2;
+  else if (alpn_extension_ == kHttp2)
+    alpn_extension_.clear();  // or the server would speak it
+  return 0;
 }
 
 int HttpClient::Config(ConfigSetting& setting, const char** result) {

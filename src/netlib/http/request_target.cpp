@@ -146,9 +146,7 @@ int HttpClient::OpenConnection(const Route& route) {
   is_spoilt_ = was_used_ = false;
   connection_login_ = {};
   route_ = route;
-  Http2Connection::Events& events = *this;
-  http2_ = route.version == "2.0" ? std::make_shared<Http2Connection>(events, settings_.http2_window_size)
-                                  : nullptr;
+  http2_.reset();
   int error = PointAt(route);
   if (error == 0) error = SetSslLineMode(route.UsesTls());
   if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);

@@ -4,7 +4,7 @@
 
 #include "netlib/base/bytes/endian.h"
 #include "netlib/http/errors.h"
-#include "netlib/http/http2/plain_client.h"
+#include "netlib/http/http2/clients.h"
 #include "netlib/http/scripted_server.h"
 
 using namespace tarn;

@@ -1,15 +1,19 @@
-// An HTTP/2 client without TLS, in which clients and servers otherwise agree on the protocol.
+// HTTP/2 clients for tests. Without TLS, in which clients and servers otherwise agree on the protocol, one takes it for
+// granted.
 #pragma once
 
 #include <doctest/doctest.h>
+
+#include <initializer_list>
+#include <string>
 
 #include "netlib/http/http_client.h"
 
 namespace tarn::test {
 
-class PlainHttp2Client : public HttpClient {
+class Http2Client : public HttpClient {
  public:
-  explicit PlainHttp2Client(std::initializer_list<const char*> settings = {}) {
+  explicit Http2Client(std::initializer_list<const char*> settings = {}) {
     Set("HTTPVersion=2.0");
     for (const char* setting : settings) Set(setting);
   }
@@ -22,6 +26,11 @@ class PlainHttp2Client : public HttpClient {
     REQUIRE(ConfigText(setting, &result) == 0);
     return result;
   }
+};
+
+class PlainHttp2Client : public Http2Client {
+ public:
+  using Http2Client::Http2Client;
 
  protected:
   std::string_view AlpnAnswer() const override { return "h2"; }
