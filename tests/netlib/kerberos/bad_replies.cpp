@@ -17,13 +17,7 @@ namespace {
 
 // A client's side without a network.
 struct Login {
-  Login() {
-    login.user = "ann";
-    login.realm = TestKdc::kRealm;
-    login.service = "HTTP/localhost";
-    login.enctypes = {KrbEnctype::kAes256Sha1, KrbEnctype::kRc4};
-    REQUIRE(login.password.AssignSz(TestKdc::kPassword) == 0);
-  }
+  Login() { TestKdc::SetUser(&login); }
 
   int Run(TestKdc& kdc) {
     exchange.Reset();

@@ -22,11 +22,7 @@ namespace {
 // Somebody who has just logged in, and the service that he comes to.
 struct Ends {
   Ends() {
-    login.user = "ann";
-    login.realm = TestKdc::kRealm;
-    login.service = "service";
-    login.enctypes = {KrbEnctype::kAes256Sha1, KrbEnctype::kRc4};
-    REQUIRE(login.password.AssignSz(TestKdc::kPassword) == 0);
+    TestKdc::SetUser(&login);
     const std::string entry = test::KeytabEntry(
         {TestKdc::kRealm, "service", 1, kdc.service_key.enctype, std::string(kdc.service_key.bytes.View())});
     REQUIRE(keytab.Load(test::Write(folder_, "keytab", "\5\2" + entry).c_str()) == 0);

@@ -13,6 +13,7 @@
 #include "netlib/asn1/der_reader.h"
 #include "netlib/base/encoding/dates.h"
 #include "netlib/kerberos/base/messages.h"
+#include "netlib/kerberos/kdc/login.h"
 
 namespace tarn::test {
 
@@ -50,7 +51,15 @@ struct TestKdc {
                     : Reply(body, session_key_, KrbUsage::kTgsReply, false);
   }
 
-  // For the key that the client has to find by itself.
+  // Whom it knows.
+  static void SetUser(KrbLogin* login) {
+    login->user = "ann";
+    login->realm = kRealm;
+    login->service = "service";
+    login->enctypes = {KrbEnctype::kAes256Sha1, KrbEnctype::kRc4};
+    REQUIRE(login->password.AssignSz(kPassword) == 0);
+  }
+  // The key that a client has to find by itself.
   KrbKey UserKey() {
     KrbKey key;
     REQUIRE(KrbStringToKey(enctype, kPassword, salt, {}, &key, owner_) == 0);
