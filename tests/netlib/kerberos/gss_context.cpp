@@ -7,6 +7,7 @@
 #include "netlib/auth/damaged.h"
 #include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/hex.h"
+#include "netlib/kerberos/gss/tickets.h"
 #include "netlib/kerberos/kdc/kdc_exchange.h"
 #include "netlib/kerberos/kerberos_client.h"
 #include "netlib/kerberos/test_kdc.h"
@@ -130,6 +131,46 @@ TEST_CASE("tokens that are cut, changed or from another context") {
   });
   test::ForEachDamaged(mic, [&](ByteView damaged) {
     if (is_changed(damaged, mic)) CHECK(ends.acceptor.GssVerifyMic(damaged, BytesOf("a message")) != 0);
+  });
+}
+
+// Who has a ticket can encrypt anything.
+TEST_CASE("an authenticator that holds anything") {
+  constexpr int kIfRelevant = 1, kEtypeNegotiation = 129;
+  ComponentBase owner;
+  KrbTicket ticket;
+  ticket.session_key = TestKdc::RandomKey(KrbEnctype::kRc4);
+  KrbWriter types, inner, plain;
+  types.Sequence([&] {
+    for (int type : {16, 23, 18}) types.AppendInt32(type);
+  });
+  const auto append_typed = [](KrbWriter& list, int type, ByteView value) {
+    list.Sequence([&] { list.Sequence([&] { list.Int(0, type), list.Octets(1, value); }); });
+  };
+  append_typed(inner, kEtypeNegotiation, types.Bytes());
+  plain.Message(KrbTag::kAuthenticator, [&] {
+    plain.Int(0, kKrbVersion);
+    plain.Text(1, TestKdc::kRealm);
+    plain.PrincipalName(2, "ann/of/three", KrbNameType::kPrincipal);
+    plain.Int(4, 5);
+    plain.Time(5, KerberosTimeNow());
+    plain.Key(6, ticket.session_key);
+    plain.Field(8, [&] { append_typed(plain, kIfRelevant, inner.Bytes()); });
+  });
+  const auto read = [&](ByteView plaintext, KrbAuthenticator* authenticator) {
+    String ciphertext;
+    REQUIRE(KrbEncrypt(ticket.session_key, KrbUsage::kAuthenticator, plaintext, ciphertext, owner) == 0);
+    return authenticator->Parse({KrbEnctype::kRc4, -1, ciphertext}, ticket, owner);
+  };
+  KrbAuthenticator whole;
+  REQUIRE(read(plain.Bytes(), &whole) == 0);
+  CHECK(whole.client.components == std::vector<std::string>{"ann", "of", "three"});
+  CHECK(KrbNegotiatedEnctype(whole.authorization_data) == KrbEnctype::kRc4);
+  test::ForEachDamaged(plain.Bytes(), [&](ByteView damaged) {
+    KrbAuthenticator authenticator;
+    const int error = read(damaged, &authenticator);
+    if (damaged.size() < plain.Bytes().size()) CHECK(error != 0);
+    (void)KrbNegotiatedEnctype(authenticator.authorization_data);
   });
 }
 
