@@ -13,6 +13,8 @@ int HttpFetchUrl(const char* url, const char* content_type, ByteView body, ByteS
   const char* result = nullptr;
   for (const char* setting : {"FollowRedirects=1", "AbsoluteTimeout=True", "UseIPv6=3"})
     if (int error = client.ConfigText(setting, &result)) return error;
+  if (HttpClient::HasWinInet())
+    if (int error = client.ConfigText("UseWinInet=True", &result)) return error;
   client.SetTimeout(kSeconds);
   client.SetMostBodyBytes(kMostBytes);
   client.Body().data = TextOf(body);

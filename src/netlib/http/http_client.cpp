@@ -8,6 +8,7 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/kerberos_login.h"
+#include "netlib/http/wininet_path.h"
 
 namespace tarn {
 
@@ -58,7 +59,7 @@ int HttpClient::DoRequest(int method) {
   waits_ = timeout_ >= 0;
   is_busy_ = true;
   ArmTimeout();
-  const int result = RunRequest();
+  const int result = settings_.uses_wininet ? RunWinInetRequest() : RunRequest();
   is_busy_ = false;
   return result;
 }
@@ -153,6 +154,7 @@ void HttpClient::DeliverQueuedEvents() {
 }
 
 int HttpClient::ResetRequest() {
+  wininet_.reset();
   url_text_.clear();
   url_ = origin_ = {};
   request_ = {};

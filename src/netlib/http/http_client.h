@@ -37,6 +37,7 @@
 namespace tarn {
 
 class HttpKerberosClient;
+struct WinInetQuestion;
 
 class HttpClient : public TransferClient, private ResponseReader::Events, private Http2Connection::Events {
  public:
@@ -54,6 +55,11 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   HttpClient();
   ~HttpClient() override;
+
+  // Looks for the platform's own functions for HTTP and proxies, once for the process; without, everything is done here.
+  static void StaticInit();
+  static void StaticDestroy();
+  static bool HasWinInet();
 
   int Config(ConfigSetting& setting, const char** result) override;
   bool WaitEvents(int milliseconds) override;
@@ -143,6 +149,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
     bool operator==(const ConnectionLogin&) const = default;
   };
   class KerberosLogin;
+  class WinInetRequest;
   struct Failure {
     int code = 0;
     std::string text;
@@ -251,10 +258,16 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   bool CanRepeatBody();
   int FollowRedirect(const std::string& text, bool* repeats);
 
+  std::string StatusErrorText() const;
+
+  // wininet_path.cpp
+  int RunWinInetRequest();
+  int AskWinInet(WinInetQuestion* question);
+  int ReadWholeBody(std::string* all);
+
   // proxy_select.cpp
   bool FindProxyForUrl();
   void TakeSystemProxy();
-  void SetProxyMode(ProxyMode mode);
 
   HttpSettings settings_;
   HttpRequest request_;
@@ -294,6 +307,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   bool sends_body_at_once_ = false;  // the server has shown that it wants no login first
   ProxyMode proxy_mode_ = ProxyMode::kAutomatic;
   bool detects_proxy_ = false;
+  bool has_found_proxy_ = false;  // for the URL before
 
   Route route_;  // of the connection that stands
   ConnectionLogin connection_login_;
@@ -319,6 +333,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   bool has_answer_begun_ = false;
   bool has_response_ended_ = false;
   Failure failure_;  // of the response
+  std::unique_ptr<WinInetRequest> wininet_;
 };
 
 }  // namespace tarn

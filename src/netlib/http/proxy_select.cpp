@@ -1,8 +1,12 @@
 // HttpClient: the proxy that the system's settings have for a URL.
 
+#include <algorithm>
+
 #include "netlib/base/text/numbers.h"
 #include "netlib/http/http_client.h"
+#include "netlib/http/proxy_script.h"
 #include "netlib/sockets/proxy/system_proxy.h"
+#include "platform/clock/times.h"
 
 namespace tarn {
 
@@ -60,8 +64,25 @@ void HttpClient::TakeSystemProxy() {
   if (is_own && url_.IsSecure()) proxy_mode_ = ProxyMode::kTunnel;
 }
 
+// The answer takes the place of the application's firewall.
 bool HttpClient::FindProxyForUrl() {
-  return false;
+  if (!settings_.uses_proxy_script || (!detects_proxy_ && !tunnel_.AutoDetects())) return false;
+  const auto goes_on = [this] {
+    const bool is_late = is_busy_ && deadline_ != 0 && platform::GetTickCount64() > deadline_;
+    return !is_late && !interrupt_requested_ && !aborts_;
+  };
+  const auto found =
+      AskForProxy({url_.Text(), goes_on, [this](const std::string& text) { LogText(2, text); }});
+  if (!found) return false;
+  if (found->type == tunnel_.type && found->host == tunnel_.Host() && found->port == tunnel_.port)
+    return true;
+  CloseConnection();
+  tunnel_.Drop();
+  if (found->type == FirewallType::kNone) return true;
+  tunnel_.type = found->type;
+  tunnel_.port = found->port;
+  (void)tunnel_.SetHost(found->host.c_str());
+  return true;
 }
 
 }  // namespace tarn

@@ -38,9 +38,7 @@ int HttpClient::ProcessResponse(int result, bool* repeats) {
                    " Bytes Transferred");
   if (response_.IsSuccess()) return SendWithheldBody(repeats);
 
-  std::string text = response_.status == Status::kProxy ? "Proxy error: " : "";
-  text += "HTTP protocol error. " + std::to_string(response_.status) + " " + response_.reason;
-  if (!text.ends_with('.')) text += '.';
+  const std::string text = StatusErrorText();
   if (response_.status == Status::kUnauthorized) {
     if (!IsLoginInRounds(auth_scheme_) || !SendsAuthorization())
       return SetError(HttpError::kFailed, text.c_str());
@@ -58,6 +56,13 @@ int HttpClient::ProcessResponse(int result, bool* repeats) {
     return 0;
   }
   return FollowRedirect(text, repeats);
+}
+
+std::string HttpClient::StatusErrorText() const {
+  std::string text = response_.status == Status::kProxy ? "Proxy error: " : "";
+  text += "HTTP protocol error. " + std::to_string(response_.status) + " " + response_.reason;
+  if (!text.ends_with('.')) text += '.';
+  return text;
 }
 
 // A login that nobody asked for has left the server with an empty body.

@@ -31,12 +31,20 @@ namespace {
 
 std::span<Module> Modules() {
   static Module modules[] = {
-      {"Advapi32.dll", Advapi32EntryPoints()}, {"Bcrypt.dll", BcryptEntryPoints()},
-      {"Crypt32.dll", Crypt32EntryPoints()},   {"iphlpapi.dll", IphlpapiEntryPoints()},
-      {"Kernel32.dll", Kernel32EntryPoints()}, {"Ncrypt.dll", NcryptEntryPoints()},
-      {"newdev.dll", NewdevEntryPoints()},     {"ntdll.dll", NtdllEntryPoints()},
-      {"qwave.dll", QwaveEntryPoints()},       {"secur32.dll", Secur32EntryPoints()},
-      {"setupapi.dll", SetupapiEntryPoints()}, {"shell32.dll", Shell32EntryPoints()},
+      {"Advapi32.dll", Advapi32EntryPoints()},
+      {"Bcrypt.dll", BcryptEntryPoints()},
+      {"Crypt32.dll", Crypt32EntryPoints()},
+      {"iphlpapi.dll", IphlpapiEntryPoints()},
+      {"Kernel32.dll", Kernel32EntryPoints()},
+      {"Ncrypt.dll", NcryptEntryPoints()},
+      {"newdev.dll", NewdevEntryPoints()},
+      {"ntdll.dll", NtdllEntryPoints()},
+      {"qwave.dll", QwaveEntryPoints()},
+      {"secur32.dll", Secur32EntryPoints()},
+      {"setupapi.dll", SetupapiEntryPoints()},
+      {"shell32.dll", Shell32EntryPoints()},
+      {"winhttp.dll", {}},
+      {"wininet.dll", {}},
       {"wpcap.dll", WpcapEntryPoints()},
   };
   return modules;
@@ -71,7 +79,7 @@ EntryPointSwitch& KnownSwitch(std::string_view module, std::string_view name) {
 
 Module* LoadModule(std::string_view name) {
   Module* module = FindModule(name);
-  if (module == nullptr || module->hidden) {
+  if (module == nullptr || module->hidden || module->entry_points.empty()) {
     SetLastError(SystemError::kModuleNotFound);
     return nullptr;
   }
@@ -99,6 +107,15 @@ bool FreeModule(Module* module) {
 AnyFunction* FindSystemFunction(std::string_view module, std::string_view name) {
   const EntryPoint* row = FindRow(KnownModule(module), name);
   return row != nullptr && !row->state->hidden ? row->function() : nullptr;
+}
+
+ScriptedModule::ScriptedModule(std::string_view name, std::span<const EntryPoint> functions)
+    : module_(KnownModule(name)) {
+  module_.entry_points = functions;
+}
+
+ScriptedModule::~ScriptedModule() {
+  module_.entry_points = {};
 }
 
 HiddenModule::HiddenModule(std::string_view name) : module_(KnownModule(name)) {

@@ -7,6 +7,7 @@
 //   FreeModule(bcrypt);
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "platform/system/entry_point.h"
@@ -27,8 +28,20 @@ bool FreeModule(Module* module);
 // Of a library that every process has loaded. Null when the machine lacks it; leaves the last error as it was.
 AnyFunction* FindSystemFunction(std::string_view module, std::string_view name);
 
-// For tests. Each of the first three lasts as long as its object; what was found before a module or a
+// For tests. What a class does lasts as long as its object; what was found before a module or a
 // function was hidden keeps working. Names that the table doesn't know end the test.
+
+// Gives functions to a library that this machine lacks.
+class ScriptedModule {
+ public:
+  ScriptedModule(std::string_view name, std::span<const EntryPoint> functions);
+  ~ScriptedModule();
+  ScriptedModule(const ScriptedModule&) = delete;
+  ScriptedModule& operator=(const ScriptedModule&) = delete;
+
+ private:
+  Module& module_;
+};
 
 class HiddenModule {
  public:

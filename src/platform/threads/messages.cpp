@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <utility>
@@ -10,12 +11,25 @@
 
 namespace tarn::platform {
 
+struct MessageReply {
+  std::optional<intptr_t> answer;
+  bool is_settled = false;
+};
+
 namespace {
 
 struct Queue;
 
 std::mutex mutex;  // guards the list of all queues and what is in them
 Queue* first_queue = nullptr;
+std::condition_variable settled;  // some reply is
+
+// With the lock.
+void Settle(const Message& message, std::optional<intptr_t> answer) {
+  if (message.reply == nullptr) return;
+  *message.reply = {answer, true};
+  settled.notify_all();
+}
 
 struct Queue {
   Queue() {
@@ -28,6 +42,7 @@ struct Queue {
     Queue** link = &first_queue;
     while (*link != this) link = &(*link)->next;
     *link = next;
+    for (const Message& message : messages) Settle(message, {});
   }
 
   void Add(const Message& message) {
@@ -75,7 +90,10 @@ bool PeekMessage(Message* message, const Window* only) {
 }
 
 void DispatchMessage(const Message& message) {
-  if (message.window) message.window->OnMessage(message);
+  const intptr_t answer = message.window ? message.window->OnMessage(message) : 0;
+  if (message.reply == nullptr) return;
+  std::lock_guard lock(mutex);
+  Settle(message, answer);
 }
 
 void PostQuitMessage(int exit_code) {
@@ -91,11 +109,24 @@ bool PostThreadMessage(uint32_t thread_id, const Message& message) {
   return false;
 }
 
+std::optional<intptr_t> SendThreadMessage(uint32_t thread_id, const Message& message) {
+  if (thread_id == GetCurrentThreadId()) return message.window ? message.window->OnMessage(message) : 0;
+  MessageReply reply;
+  Message sent = message;
+  sent.reply = &reply;
+  if (!PostThreadMessage(thread_id, sent)) return {};
+  std::unique_lock lock(mutex);
+  settled.wait(lock, [&] { return reply.is_settled; });
+  return reply.answer;
+}
+
 void RemoveMessagesTo(const Window& window, std::optional<uintptr_t> value) {
   std::lock_guard lock(mutex);
   for (Queue* queue = first_queue; queue; queue = queue->next) {
     std::erase_if(queue->messages, [&](const Message& message) {
-      return message.window == &window && (!value || message.value == *value);
+      const bool goes = message.window == &window && (!value || message.value == *value);
+      if (goes) Settle(message, {});
+      return goes;
     });
     queue->has_messages.store(!queue->messages.empty(), std::memory_order_relaxed);
   }

@@ -17,11 +17,14 @@ struct MessageNumber {
   enum : uint32_t { kClose = 16, kQuit = 18 };
 };
 
+struct MessageReply;
+
 struct Message {
   class Window* window = nullptr;
   uint32_t number = 0;
   uintptr_t value = 0;  // of kQuit the exit code
   intptr_t parameter = 0;
+  MessageReply* reply = nullptr;  // that somebody waits for
 };
 
 // Handles the messages that are sent to it.
@@ -38,6 +41,9 @@ class Window {
 void DispatchMessage(const Message& message);  // nothing happens to one without a window
 void PostQuitMessage(int exit_code);           // to this thread
 [[nodiscard]] bool PostThreadMessage(uint32_t thread_id, const Message& message);  // false without a queue
+// Waits until the thread has handled it, and gives what the window answered. Nothing when the thread has no queue, or the
+// message is removed. The caller's own thread handles it at once.
+std::optional<intptr_t> SendThreadMessage(uint32_t thread_id, const Message& message);
 // From every queue: all, before the window ends, or those with one value.
 void RemoveMessagesTo(const Window& window, std::optional<uintptr_t> value = {});
 

@@ -43,7 +43,7 @@ class Nginx {
         << "; error_log stderr;\nevents {}\nhttp {\naccess_log off;\n";
     for (const char* use : {"client_body", "proxy", "fastcgi", "uwsgi", "scgi"})
       out << use << "_temp_path " << File("temporary") << ";\n";
-    out << "gzip on; gzip_types *; client_max_body_size 2m; keepalive_timeout 100ms;\n"
+    out << "gzip on; gzip_types *; client_max_body_size 2m;\n"
         << "server { listen 127.0.0.1:" << port_ << "; root " << folder_ << "; dav_methods PUT DELETE;\n"
         << "location /to/ { return 302 /a.txt; } } }\n";
     return {"nginx", "-p", folder_, "-e", "stderr", "-c", config};
@@ -74,7 +74,6 @@ TEST_CASE("files go to nginx and come back") {
     REQUIRE(client.SetRequestUrlAndGet(nginx.Url("/to/")) == 0);
     CHECK(client.Sink().text == text);
     CHECK(client.Response().headers.Has("Content-Encoding", "gzip"));
-    usleep(100'000);  // the server ends the connection about now
   }
   client.Body().data.append(2 << 20, 'x');
   REQUIRE(client.SetUrl(nginx.Url("/too_large")) == 0);

@@ -51,3 +51,24 @@ TEST_CASE("nothing can be posted to a thread that has ended") {
   }).join();
   CHECK_FALSE(PostThreadMessage(ended, {}));
 }
+
+TEST_CASE("whoever sends waits for the answer, unless there won't be one") {
+  struct Doubler : Window {
+    intptr_t OnMessage(const Message& message) override { return message.parameter * 2; }
+  } window;
+  Message message;
+  (void)PeekMessage(&message);
+  const uint32_t receiver = GetCurrentThreadId();
+  CHECK(SendThreadMessage(receiver, {.window = &window, .parameter = 4}) == 8);
+  std::atomic<int> answered = 0;
+  std::thread sender([&] {
+    CHECK(SendThreadMessage(receiver, {.window = &window, .parameter = 21}) == 42);
+    ++answered;
+    CHECK_FALSE(SendThreadMessage(receiver, {.window = &window}));
+    ++answered;
+  });
+  while (answered < 1)
+    if (PeekMessage(&message)) DispatchMessage(message);
+  while (answered < 2) RemoveMessagesTo(window);
+  sender.join();
+}
