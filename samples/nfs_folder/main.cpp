@@ -2,7 +2,8 @@
 //
 //   nfs_folder FOLDER PORT
 //
-// Clients on this machine may use it until the program is interrupted.
+// Clients on this machine may use it until the program is interrupted. Every local user is one of them, and gets what the
+// program's own user may read and write, whatever the files' modes say.
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>

@@ -38,9 +38,19 @@ int StatusOf(int error) {
   }
 }
 
-int64_t FileTime(const timespec& time) {
+int64_t FileTime(const statx_timestamp& time) {
   return kUnixEpoch + time.tv_sec * kTicksPerSecond + time.tv_nsec / kNanosecondsPerTick;
 }
+
+int Ask(int folder, const char* name, struct statx* status) {
+  return statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, status);
+}
+
+// Not every file system knows when a file was made.
+int64_t BirthTime(const struct statx& status) {
+  return FileTime(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime);
+}
+
 timespec SystemTime(int64_t file_time) {  // 1970 says that the time stays
   if (file_time == kUnixEpoch) return {0, UTIME_OMIT};
   const int64_t ticks = file_time - kUnixEpoch;
@@ -242,24 +252,23 @@ int ServedTree::Write(Event& event, int file) {
 // Attributes
 
 int ServedTree::GetAttr(Event& event) {
-  struct stat status;
-  if (int error = At(files_.Find(event.Text(NFS_GetAttr_Path)), [&](int folder, const char* name) {
-        return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
-      }))
+  struct statx status;
+  if (int error = At(files_.Find(event.Text(NFS_GetAttr_Path)),
+                     [&](int folder, const char* name) { return Ask(folder, name, &status); }))
     return error;
-  event.Int64(NFS_GetAttr_FileId) = static_cast<int64_t>(status.st_ino);
-  event.Set(NFS_GetAttr_Mode, status.st_mode);
-  event.Set(NFS_GetAttr_LinkCount, static_cast<int64_t>(status.st_nlink));
-  event.Int64(NFS_GetAttr_Size) = status.st_size;
-  event.Int64(NFS_GetAttr_ATime) = FileTime(status.st_atim);
-  event.Int64(NFS_GetAttr_MTime) = FileTime(status.st_mtim);
-  event.Int64(NFS_GetAttr_CTime) = FileTime(status.st_ctim);
+  event.Int64(NFS_GetAttr_FileId) = static_cast<int64_t>(status.stx_ino);
+  event.Set(NFS_GetAttr_Mode, status.stx_mode);
+  event.Set(NFS_GetAttr_LinkCount, static_cast<int64_t>(status.stx_nlink));
+  event.Int64(NFS_GetAttr_Size) = status.stx_size;
+  event.Int64(NFS_GetAttr_ATime) = FileTime(status.stx_atime);
+  event.Int64(NFS_GetAttr_MTime) = FileTime(status.stx_mtime);
+  event.Int64(NFS_GetAttr_CTime) = BirthTime(status);
   auto set_text = [&](int slot, uint32_t id) {
     std::string text = std::to_string(id);
     TarnConnect_EvtStr(event.Buffer(slot), TarnConnect_EvtStr_SetByCopy, text.data(), TarnConnect_Narrow);
   };
-  set_text(NFS_GetAttr_User, status.st_uid);
-  set_text(NFS_GetAttr_Group, status.st_gid);
+  set_text(NFS_GetAttr_User, status.stx_uid);
+  set_text(NFS_GetAttr_Group, status.stx_gid);
   return 0;
 }
 
@@ -292,33 +301,32 @@ int ServedTree::ReadDir(Event& event) {
   auto next = std::upper_bound(listing_.names.begin(), listing_.names.end(), cookie,
                                [](int64_t after, const auto& entry) { return after < entry.first; });
   for (; next != listing_.names.end(); ++next) {
-    struct stat status;
-    if (fstatat(folder.Get(), next->second.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0)
-      continue;  // just gone
+    struct statx status;
+    if (Ask(folder.Get(), next->second.c_str(), &status) != 0) continue;  // just gone
     if (AddEntry(event.Int(NFS_ReadDir_ConnectionId), next->second, next->first, status) != 0) break;
   }
   return 0;
 }
 
 int ServedTree::AddEntry(int64_t connection, const std::string& name, int64_t cookie,
-                         const struct stat& status) {
+                         const struct statx& status) {
   auto address = [](const auto* value) { return static_cast<int64_t>(reinterpret_cast<intptr_t>(value)); };
-  const auto id = static_cast<int64_t>(status.st_ino);
-  const int64_t size = status.st_size, access_time = FileTime(status.st_atim),
-                modification_time = FileTime(status.st_mtim), change_time = FileTime(status.st_ctim);
-  const std::string user = std::to_string(status.st_uid), group = std::to_string(status.st_gid);
+  const auto id = static_cast<int64_t>(status.stx_ino);
+  const int64_t size = status.stx_size, access_time = FileTime(status.stx_atime),
+                modification_time = FileTime(status.stx_mtime), birth_time = BirthTime(status);
+  const std::string user = std::to_string(status.stx_uid), group = std::to_string(status.stx_gid);
   int64_t values[] = {connection,
                       address(name.c_str()),
                       address(&id),
                       address(&cookie),
-                      status.st_mode,
+                      status.stx_mode,
                       address(user.c_str()),
                       address(group.c_str()),
-                      static_cast<int64_t>(status.st_nlink),
+                      static_cast<int64_t>(status.stx_nlink),
                       address(&size),
                       address(&access_time),
                       address(&modification_time),
-                      address(&change_time),
+                      address(&birth_time),
                       0};
   constexpr int kCount = NFS_AddDirEntry_Result;
   int32_t lengths[kCount + 1] = {};

@@ -49,7 +49,7 @@ class ServedTree {
   int Lock(Event& event);
   int Unlock(Event& event);
   int ListNames(const std::string& path);
-  int AddEntry(int64_t connection, const std::string& name, int64_t cookie, const struct stat& status);
+  int AddEntry(int64_t connection, const std::string& name, int64_t cookie, const struct statx& status);
   void EndLocks(int64_t connection);
 
   // With the descriptor of the event's open file, or of one opened for this alone.

@@ -19,13 +19,15 @@ int NfsConnection::OnReadyToSend() {
 
 // What a client sends while its reply waits stays in the network.
 int NfsConnection::GoOn(bool is_valid) {
-  if (!is_valid) return ConnectSocket(false);
+  if (!is_valid || is_lost_) return ConnectSocket(false);
   const bool accepts = !session_->IsSending();
   return accepts == AcceptsData() ? 0 : SetAcceptData(accepts);
 }
 
 size_t NfsConnection::SendReply(ByteView reply) {
-  (void)Send(reply);  // a lost connection ends with an event of its own
+  // Nothing is read while a reply waits, so that nothing else tells that the client has gone.
+  const int error = Send(reply);
+  is_lost_ = error != 0 && error != platform::SocketError::kWouldBlock;
   return static_cast<size_t>(BytesSent());
 }
 

@@ -26,6 +26,7 @@ class NfsConnection final : public TcpServerConnection, private NfsPeer {
 
   const std::shared_ptr<NfsService> service_;
   const bool verbose_;
+  bool is_lost_ = false;               // a reply could not be sent
   std::optional<NfsSession> session_;  // from the first use on: before, the connection has no id
 };
 

@@ -17,6 +17,7 @@ NfsServer::NfsServer(NfsEvents& events) : service_(std::make_shared<NfsService>(
   local_port_ = kNfsPort;
   out_buffer_size_ = 0x40000;
   max_line_length_ = 1049600;
+  no_delay_ = true;  // else a second short reply waits for the client's delayed acknowledgement of the first
   SetWaitSlice(1);
 }
 

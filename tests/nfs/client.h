@@ -192,6 +192,11 @@ inline Op Write(uint64_t offset, const std::string& data, stateid4 state = {}) {
   op.nfs_argop4_u.opwrite = {state, offset, UNSTABLE4, {static_cast<u_int>(data.size()), Keep(data)}};
   return op;
 }
+inline Op Downgrade(stateid4 open, uint32_t access, uint32_t deny) {
+  Op op = MakeOp(OP_OPEN_DOWNGRADE);
+  op.nfs_argop4_u.opopen_downgrade = {open, 0, access, deny};
+  return op;
+}
 inline Op Lock(stateid4 state, bool is_new_owner, uint64_t offset = 0, uint64_t length = 1) {
   Op op = MakeOp(OP_LOCK);
   LOCK4args& args = op.nfs_argop4_u.oplock;

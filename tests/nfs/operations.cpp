@@ -86,6 +86,14 @@ TEST_CASE("each call is answered with its status, and asks what it has to") {
       // Opening
       {"a folder", {PutRoot(), Open("dir")}, {0, 21}, {"Lookup /dir", "GetAttr /dir"}},
       {"a pipe, which would hang", {PutRoot(), Open("pipe")}, {0, 10029}, {"Lookup /pipe", "GetAttr /pipe"}},
+      {"a pipe's data",
+       {PutRoot(), Lookup("pipe"), Read(0, 1)},
+       {0, 0, 10029},
+       {"Lookup /pipe", "GetAttr /pipe"}},
+      {"a pipe's size",
+       {PutRoot(), Lookup("pipe"), SetAttr(Attributes({Size(0)}))},
+       {0, 0, 10029},
+       {"Lookup /pipe", "GetAttr /pipe"}},
       {"without any access", {PutRoot(), Open("file", 0)}, {0, 22}, {}},
 
       // Removing and renaming
@@ -128,6 +136,14 @@ TEST_CASE("each call is answered with its status, and asks what it has to") {
        {PutRoot(), ReadDir(0, 20, {})},
        {0, 10005},
        {"ReadDir /"}},
+      {"a range of locks that ends beyond it",
+       {PutRoot(), Lookup("file"), Lock({}, true, 100, UINT64_MAX - 1)},
+       {0, 0, 22},
+       {"Lookup /file"}},
+      {"one that has no end",
+       {PutRoot(), Lookup("file"), Lock({}, true, 100, UINT64_MAX)},
+       {0, 0, 0},
+       {"Lookup /file", "Lock /file"}},
       {"a range of locks without a length",
        {PutRoot(), Lookup("file"), Lock({}, true, 0, 0)},
        {0, 0, 22},
@@ -213,7 +229,7 @@ TEST_CASE("a server that starts anew finds files by the handles of the last one"
   server.application.files["/dir/ blank "] = {};
   CHECK(server.client.Run({PutFh(handle), Write(0, "x")}) == Statuses{0, 0});
   CHECK(server.application.TakeEvents() ==
-        Events{"Lookup /dir", "Lookup /dir/ blank ", "Write /dir/ blank "});
+        Events{"Lookup /dir", "Lookup /dir/ blank ", "GetAttr /dir/ blank ", "Write /dir/ blank "});
   CHECK(server.client.Run({PutFh(long_handle)}) == Statuses{70});
   CHECK(server.client.Run({PutFh(handle.substr(0, handle.size() - 5))}) ==
         Statuses{70});  // the path of another
@@ -258,6 +274,9 @@ TEST_CASE("attributes are what the application says now, and times before 1970 t
   CHECK(attributes.UInt32() == 0600);
   CHECK(static_cast<int64_t>(attributes.UInt64()) == -1);
   CHECK(attributes.UInt32() == 500'000'000);
+
+  REQUIRE(server.client.Run({GetAttr({FATTR4_LEASE_TIME})}) == Statuses{0});
+  CHECK(server.client.Values().size() == 4);  // a client without it never renews
 
   REQUIRE(server.client.Run({GetAttr({FATTR4_CHANGE})}) == Statuses{0});
   const std::string before = server.client.Values();

@@ -40,6 +40,10 @@ TEST_CASE("an open keeps out others as long as it lasts") {
   CHECK(std::memcmp(one.Opened().other, first.other, sizeof first.other) == 0);
   CHECK(server.Opens() == 3);
 
+  CHECK(one.Run({Downgrade(first, 1, 0)}) == Statuses{0});  // now others may write
+  CHECK(OpenFile(two, 3, 0, "q", kOtherClient) == Statuses{0});
+  CHECK(two.Run({Close(two.Opened())}) == Statuses{0});
+
   CHECK(one.Run({Close(first)}) == Statuses{0});
   CHECK(server.Opens() == 1);
   CHECK(one.Run({Close(first)}) == Statuses{0});  // repeated, it closes nobody else's

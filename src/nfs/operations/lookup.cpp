@@ -59,6 +59,13 @@ uint32_t Nfs4CompoundContext::CheckDirectory(const FilePtr& file, uint32_t for_l
   return type == FileType::kSymbolicLink ? for_link : uint32_t{Status::kNotDirectory};
 }
 
+uint32_t Nfs4CompoundContext::CheckFile(const FilePtr& file) {
+  int32_t type;
+  if (uint32_t status = GetType(file, &type)) return status;
+  if (type == FileType::kDirectory) return Status::kIsDirectory;
+  return type == FileType::kFile ? uint32_t{Status::kOk} : uint32_t{Status::kSymbolicLink};
+}
+
 FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
   Log("Decompressing file handle.");
   std::string path = service.files.RecoverPath(handle);

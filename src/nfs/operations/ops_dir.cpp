@@ -31,6 +31,7 @@ uint32_t onSetAttr(Nfs4CompoundContext& context, const SetAttrArgs& args) {
   if (status == Status::kOk) status = context.UseStateId(args.state);
   NewAttributes attributes;
   if (status == Status::kOk) status = ReadNewAttributes(args.attributes, &attributes);
+  if (status == Status::kOk && attributes.size) status = context.CheckFile(context.current);
   if (status == Status::kOk) status = ApplyAttributes(context, context.current, attributes, &applied);
   context.reply.PutBitmap(applied);
   return status;

@@ -16,15 +16,6 @@ uint32_t CheckRange(uint64_t offset, uint64_t count) {
   return offset < kLimit && offset + count <= kLimit ? uint32_t{Status::kOk} : uint32_t{Status::kInvalid};
 }
 
-// Of the file that OPEN names.
-uint32_t CheckOpenable(Nfs4CompoundContext& context, const FilePtr& file) {
-  int32_t type;
-  if (uint32_t status = context.GetType(file, &type)) return status;
-  if (type == FileType::kDirectory) return Status::kIsDirectory;
-  return type == FileType::kFile ? uint32_t{Status::kOk}
-                                 : uint32_t{Status::kSymbolicLink};  // a pipe would hang
-}
-
 uint32_t CheckMode(const OpenArgs& args, const FilePtr& file) {
   if (args.type != OpenArgs::kCreate || args.mode == OpenArgs::kUnchecked) return Status::kOk;
   const bool is_repeat = args.mode == OpenArgs::kExclusive && file->create_verifier == args.verifier &&
@@ -66,7 +57,7 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   context.SetClient(client);
   const std::string owner(args.owner.name.Text());
   if (file != nullptr) {
-    if (uint32_t status = CheckOpenable(context, file)) return status;
+    if (uint32_t status = context.CheckFile(file)) return status;
     if (exists)
       if (uint32_t status = CheckMode(args, file)) return status;
     NfsState::Opens lost;
@@ -138,6 +129,7 @@ uint32_t onRead(Nfs4CompoundContext& context, const ReadArgs& args) {
   if (uint32_t status = context.UseStateId(args.state)) return status;
   const uint32_t count = std::min(args.count, NfsSettings::kMaxRead);
   if (uint32_t status = CheckRange(args.offset, count)) return status;
+  if (uint32_t status = context.CheckFile(context.current)) return status;
 
   XdrWriter& reply = context.reply;
   const size_t start = reply.size();
@@ -164,6 +156,7 @@ uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
   uint64_t size = 0;
   for (ByteView piece : args.data) size += piece.size();
   if (uint32_t status = CheckRange(args.offset, size)) return status;
+  if (uint32_t status = context.CheckFile(context.current)) return status;
 
   const NfsSubject subject = context.Subject(context.current);
   int64_t written = 0;
@@ -188,6 +181,7 @@ uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
 uint32_t onCommit(Nfs4CompoundContext& context, const CommitArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckRange(args.offset, args.count)) return status;
+  if (uint32_t status = context.CheckFile(context.current)) return status;
   if (uint32_t status =
           context.Events().FireCommit(context.Subject(context.current), static_cast<int64_t>(args.offset),
                                       static_cast<int32_t>(args.count)))

@@ -123,11 +123,14 @@ TEST_CASE("a connection that isn't there has no properties, and gets no entries"
   CHECK(TarnConnect_NFS_CheckIndex(server.object, NFS_Property_LocalPort, 1) == 0);
   CHECK(server.Do(NFS_Method_CloseConnection, 1) == 126);
 
-  const int64_t cookie = 2;
+  int64_t cookie = 2;
   int64_t values[NFS_AddDirEntry_Result + 1] = {1};
   values[NFS_AddDirEntry_Cookie] = reinterpret_cast<intptr_t>(&cookie);
   int32_t lengths[NFS_AddDirEntry_Result + 1] = {};
   CHECK(TarnConnect_NFS_Do(server.object, NFS_Method_AddDirEntry, NFS_AddDirEntry_Result, values, lengths,
                            nullptr) == 500);
   CHECK(std::string(TarnConnect_NFS_GetLastError(server.object)) == "Invalid cookie value: 2");
+  cookie = 3;  // the first that an application may give
+  CHECK(TarnConnect_NFS_Do(server.object, NFS_Method_AddDirEntry, NFS_AddDirEntry_Result, values, lengths,
+                           nullptr) == 126);
 }

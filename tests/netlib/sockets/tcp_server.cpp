@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "netlib/sockets/peer.h"
+#include "netlib/sockets/test_client.h"
 #include "platform/clock/times.h"
 #include "platform/files/temp_folder.h"
 
@@ -155,6 +156,25 @@ TEST_CASE("who is let in") {
     CHECK(server.requests == (c.is_allowed ? "127.0.0.1 allowed\n" : "127.0.0.1 refused\n"));
     CHECK(server.ConnectionCount() == c.is_allowed);
     if (!c.is_allowed) CHECK(peer.Receive() == "");
+  }
+}
+
+TEST_CASE("an IPv6 client is the one that is listed, however that is spelt") {
+  struct {
+    const char* denied;
+    bool is_allowed;
+  } cases[] = {{"0:0:0:0:0:0:0:1", false}, {"0::0001", false}, {"::2", true}, {"::1%7", true}};
+  for (auto& c : cases) {
+    CAPTURE(c.denied);
+    TestServer server;
+    server.Set("UseIPv6=True");
+    REQUIRE(server.SetLocalHost("::1") == 0);
+    server.Set(("DeniedClients=" + std::string(c.denied)).c_str());
+    test::TestClient client;
+    client.Set("UseIPv6=True");
+    REQUIRE(client.ConnectTo(server.Start(), "::1") == 0);
+    RunUntil(server, [&] { return !server.requests.empty(); });
+    CHECK(server.requests == (c.is_allowed ? "::1 allowed\n" : "::1 refused\n"));
   }
 }
 

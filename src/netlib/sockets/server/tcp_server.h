@@ -120,6 +120,7 @@ class TcpServer : public Socket {
   std::string denied_clients_;
   int local_port_ = 0;
   int max_line_length_ = 2048;
+  bool no_delay_ = false;  // of the connections
 
  private:
   friend class ServerSettings;
@@ -179,7 +180,6 @@ class TcpServer : public Socket {
   bool bind_exclusively_ = true;
   KeepAlive keep_alive_;
   bool linger_ = true;
-  bool no_delay_ = false;
   int max_receive_time_ = 50;
   int default_idle_timeout_ = 0;
   int default_connection_timeout_ = 0;

@@ -35,11 +35,22 @@ bool IsAddressOf(std::string_view host, const std::string& address) {
   });
 }
 
+// An IPv6 address has many spellings. The scope counts only where the entry names one.
+bool IsSameIPv6(std::string_view entry, const std::string& address) {
+  if (entry.find(':') == entry.npos || entry.find_first_of("*?[") != entry.npos) return false;
+  platform::IPv6Address listed, client;
+  if (platform::LookUpIPv6(std::string(entry).c_str(), &listed) != 0) return false;
+  if (platform::LookUpIPv6(address.c_str(), &client) != 0) return false;
+  return listed.bytes == client.bytes && (listed.scope == 0 || listed.scope == client.scope);
+}
+
 bool IsListed(const std::string& address, std::string_view list) {
   while (!list.empty()) {
     size_t comma = list.find(',');
     std::string_view entry = Trimmed(list.substr(0, comma));
-    if (HostMatch(address, entry, true) || (LooksLikeName(entry) && IsAddressOf(entry, address))) return true;
+    if (HostMatch(address, entry, true) || IsSameIPv6(entry, address) ||
+        (LooksLikeName(entry) && IsAddressOf(entry, address)))
+      return true;
     list = comma == std::string_view::npos ? "" : list.substr(comma + 1);
   }
   return false;
