@@ -124,7 +124,10 @@ int Tree::Move(std::string_view from, std::string_view to) {
   NodePtr& target = folder->children[NameOf(to)];
   if (target != nullptr && !target->children.empty()) return kNotEmpty;
   if (target == node) return 0;
-  if (target != nullptr) --target->links;
+  if (target != nullptr) {
+    --target->links;
+    Touch(*target, false);  // it may have other names
+  }
   target = node;
   NodePtr old_folder = FindLocked(FolderOf(from));
   old_folder->children.erase(NameOf(from));

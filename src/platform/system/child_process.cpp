@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <utility>
 
 #include "platform/errors.h"
@@ -44,8 +45,8 @@ long Fork(unsigned long end_signal) {
   return syscall(SYS_clone, end_signal, nullptr, nullptr, nullptr, nullptr);
 }
 
-[[noreturn]] void Become(const char* program, char* const* arguments, char* const* environment, int input,
-                         int output) {
+template <typename Program>
+[[noreturn]] void Become(const Program& program, int input, int output) {
   constexpr unsigned kFirstOther = 3;
   const bool is_ready =
       dup2(input, STDIN_FILENO) >= 0 && dup2(output, STDOUT_FILENO) >= 0 && dup2(output, STDERR_FILENO) >= 0;
@@ -53,7 +54,7 @@ long Fork(unsigned long end_signal) {
   sigset_t none;
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);
-  if (is_ready) execve(program, arguments, environment);
+  if (is_ready) execve(program.arguments[0], program.arguments.data(), program.environment.data());
   _exit(kCannotRun);
 }
 
@@ -96,14 +97,23 @@ int ChildProcess::CreatePipes() {
   return 0;
 }
 
-int ChildProcess::Start(const std::string& program, const std::vector<std::string>& arguments,
-                        ChildEnvironment environment) {
-  if (access(program.c_str(), X_OK) != 0) return FailWith(ErrorFromErrno(errno));
-  std::vector<std::string> all = {program};
-  all.insert(all.end(), arguments.begin(), arguments.end());
-  const std::vector<char*> argument_pointers = Pointers(all);
-  char* const no_variables[] = {nullptr};
-  char* const* variables = environment == ChildEnvironment::kOurs ? environ : no_variables;
+// Made ready before there is a new process, which must not take memory.
+struct ChildProcess::Program {
+  Program(const std::string& path, const std::vector<std::string>& its_arguments,
+          std::vector<std::string> its_variables)
+      : all(its_arguments), variables(std::move(its_variables)) {
+    all.insert(all.begin(), path);
+    arguments = Pointers(all);
+    environment = Pointers(variables);
+  }
+
+  std::vector<std::string> all, variables;
+  std::vector<char*> arguments, environment;
+};
+
+template <typename Run>
+int ChildProcess::Start(Program* program, Run run) {
+  if (access(program->all[0].c_str(), X_OK) != 0) return FailWith(ErrorFromErrno(errno));
   if (input_.its < 0) {
     input_.its = open("/dev/null", O_RDONLY | O_CLOEXEC);
     output_.its = open("/dev/null", O_WRONLY | O_CLOEXEC);
@@ -115,8 +125,11 @@ int ChildProcess::Start(const std::string& program, const std::vector<std::strin
   pthread_sigmask(SIG_SETMASK, &all_signals,
                   &before);  // the application's handlers are not for the new process
   const long process = Fork(0);
-  if (process == 0)
-    Supervise([&] { Become(program.c_str(), argument_pointers.data(), variables, input_.its, output_.its); });
+  if (process == 0) {
+    setsid();
+    run();
+    _exit(kCannotRun);
+  }
   const int error_number = errno;
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
   CloseEnd(&input_.its);
@@ -124,6 +137,29 @@ int ChildProcess::Start(const std::string& program, const std::vector<std::strin
   if (process < 0) return FailWith(ErrorFromErrno(error_number));
   process_ = static_cast<int>(process);
   return 0;
+}
+
+int ChildProcess::Start(const std::string& path, const std::vector<std::string>& arguments,
+                        ChildEnvironment environment) {
+  std::vector<std::string> variables = variables_;
+  for (char** entry = environ; environment == ChildEnvironment::kOurs && *entry != nullptr; ++entry)
+    variables.emplace_back(*entry);
+  Program program(path, arguments, std::move(variables));
+  return Start(&program, [&] { Supervise([&] { Become(program, input_.its, output_.its); }); });
+}
+
+int ChildProcess::StartOnItsOwn(const std::string& path, const std::vector<std::string>& arguments) {
+  Program program(path, arguments, variables_);
+  const int error = Start(&program, [&] {
+    const long process = Fork(SIGCHLD);
+    if (process == 0) Become(program, input_.its, output_.its);
+    _exit(process < 0 ? errno : 0);
+  });
+  if (error != 0) return error;
+  int status = 0;
+  while (waitpid(process_, &status, __WALL) < 0 && errno == EINTR) continue;
+  process_ = 0;
+  return WEXITSTATUS(status) == 0 ? 0 : FailWith(ErrorFromErrno(WEXITSTATUS(status)));
 }
 
 int ChildProcess::Write(const void* bytes, size_t count) {
@@ -153,6 +189,25 @@ int ChildProcess::Read(void* buffer, size_t count, size_t* read) {
     *read += static_cast<size_t>(got);
   }
   return 0;
+}
+
+int ChildProcess::ReceiveFile() {
+  char byte;
+  iovec data = {&byte, 1};
+  alignas(cmsghdr) char room[CMSG_SPACE(sizeof(int))];
+  msghdr message = {};
+  message.msg_iov = &data;
+  message.msg_iovlen = 1;
+  message.msg_control = room;
+  message.msg_controllen = sizeof room;
+  ssize_t received;
+  do received = recvmsg(input_.ours, &message, MSG_CMSG_CLOEXEC);
+  while (received < 0 && errno == EINTR);
+  const cmsghdr* companion = received > 0 ? CMSG_FIRSTHDR(&message) : nullptr;
+  if (companion == nullptr || companion->cmsg_type != SCM_RIGHTS) return -1;
+  int file;
+  std::memcpy(&file, CMSG_DATA(companion), sizeof file);
+  return AboveStandardFiles(file);
 }
 
 int ChildProcess::Wait(uint32_t* exit_code) {

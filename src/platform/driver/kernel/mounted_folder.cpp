@@ -4,13 +4,17 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/mount.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
+#include <cstddef>
 #include <cstring>
 #include <fstream>
+#include <locale>
 #include <sstream>
 #include <thread>
 
@@ -23,10 +27,9 @@ namespace {
 
 constexpr const char* kType = "fuse.tarn";
 
-void UnmountLazily(const std::string& folder) {
-  // Only the superuser may do it without help.
-  if (umount2(folder.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 || errno != EPERM) return;
-  UnmountByHelper(folder);
+// Only the superuser may do it without help.
+bool UnmountByItself(const std::string& folder) {
+  return umount2(folder.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 || errno != EPERM;
 }
 
 // Whether a volume is mounted there, of this process or another.
@@ -44,6 +47,32 @@ bool HasVolume(const std::string& folder) {
   return false;
 }
 
+// Who mounts at a folder does it alone, among all processes: of several that start at once, each would find it empty, and
+// they would lie one above the other. The kernel gives the name back when its holder is gone.
+class FolderTurn {
+ public:
+  explicit FolderTurn(const std::string& folder) {
+    constexpr int kMostWaits = 500;  // somebody else may hold the name, to annoy
+    struct stat status = {};
+    stat(folder.c_str(), &status);
+    const std::string name =
+        "tarnconnect " + std::to_string(status.st_dev) + " " + std::to_string(status.st_ino);
+    sockaddr_un address = {AF_UNIX, {}};
+    name.copy(address.sun_path + 1, sizeof address.sun_path - 1);  // behind a zero it is no file's
+    const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + name.size());
+    for (int i = 0; bind(socket_, reinterpret_cast<sockaddr*>(&address), length) != 0 && i < kMostWaits; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ~FolderTurn() {
+    if (socket_ >= 0) close(socket_);
+  }
+  FolderTurn(const FolderTurn&) = delete;
+  FolderTurn& operator=(const FolderTurn&) = delete;
+
+ private:
+  const int socket_ = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+};
+
 int CheckFolder(const std::string& folder) {
   constexpr int kMostWaits = 100;
   DIR* names = opendir(folder.c_str());
@@ -54,7 +83,7 @@ int CheckFolder(const std::string& folder) {
     names = opendir(folder.c_str());
   }
   if (names == nullptr && errno == ENOTCONN) {  // it had no helper
-    UnmountLazily(folder);
+    if (!UnmountByItself(folder)) UnmountByHelper(folder);
     names = opendir(folder.c_str());
   }
   if (names == nullptr) return errno == ENOTCONN ? int{SystemError::kBusy} : ErrorFromErrno(errno);
@@ -78,12 +107,14 @@ bool MayLetOthersIn() {
 }  // namespace
 
 int MountedFolder::Mount(const std::string& folder, Visitors visitors) {
+  const FolderTurn turn(folder);
   if (int error = CheckFolder(folder)) return error;
   folder_ = folder;
   std::string options = "default_permissions";
   if (visitors == Visitors::kEverybody && MayLetOthersIn()) options += ",allow_other";
-  const int error = MountByHelper(folder, options + ",fsname=tarnconnect,subtype=tarn", &helper_);
-  device_ = helper_.device;
+  int error = guard_.Start(folder);
+  if (error == 0) error = MountByHelper(folder, options + ",fsname=tarnconnect,subtype=tarn", &device_);
+  if (error != 0) guard_.Dismiss();
   if (error != 0 && geteuid() == 0) device_ = MountByItself(options);
   if (device_ < 0) folder_.clear();
   return device_ < 0 ? error : 0;
@@ -94,6 +125,7 @@ int MountedFolder::MountByItself(const std::string& options) {
   struct stat status;
   if (device < 0 || stat(folder_.c_str(), &status) != 0) return -1;
   std::ostringstream all;
+  all.imbue(std::locale::classic());  // the application's may group digits
   all << "fd=" << device << ",rootmode=" << std::oct << (status.st_mode & S_IFMT) << std::dec
       << ",user_id=" << getuid() << ",group_id=" << getgid() << "," << options;
   if (mount("tarnconnect", folder_.c_str(), kType, MS_NOSUID | MS_NODEV, all.str().c_str()) == 0)
@@ -113,9 +145,12 @@ int MountedFolder::Open() const {
 
 void MountedFolder::Unmount() {
   if (folder_.empty()) return;
-  if (IsThere()) UnmountLazily(folder_);
+  const bool is_done = !IsThere() || UnmountByItself(folder_);
+  if (is_done)
+    guard_.Dismiss();  // by now the folder could be somebody else's
+  else if (!guard_.Unmount())
+    UnmountByHelper(folder_);
   folder_.clear();
-  EndHelper(&helper_);  // by now the folder could be somebody else's, whom it must not unmount
 }
 
 }  // namespace tarn::platform::driver

@@ -1,5 +1,5 @@
-// A folder at which the kernel shows a file system of this process. A helper of the system's frees it when the process ends
-// in whatever way.
+// A folder at which the kernel shows a file system of this process. A guard beside the process frees it when that ends in
+// whatever way.
 //
 //   MountedFolder folder;
 //   if (int error = folder.Mount("/mnt/x", Visitors::kEverybody)) return error;
@@ -37,7 +37,7 @@ class MountedFolder {
 
   std::string folder_;
   int device_ = -1;
-  HelperMount helper_;
+  FolderGuard guard_;
 };
 
 }  // namespace tarn::platform::driver
