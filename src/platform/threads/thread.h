@@ -1,5 +1,10 @@
-// Threads, where the system may refuse one: the last error then says why.
+// Threads, where the system may refuse one: the last error then says why. Every thread of the library's starts here.
+//
+// Signals are the application's: it may wait for one with all its own threads blocking it, and one of ours that got it would
+// end the process. So ours block all but those of faults; what an event's handler forks has the application's mask again.
 #pragma once
+
+#include <pthread.h>
 
 #include <cstddef>
 #include <functional>
@@ -16,21 +21,23 @@ class Thread {
   // Null when there is none. A size of 0 is the system's own.
   static std::unique_ptr<Thread> Start(size_t stack_size, std::function<void()> run);
 
-  ~Thread();  // waits for the thread's end
+  ~Thread();      // waits for the thread's end
+  void Detach();  // … unless nobody is to
   Thread(const Thread&) = delete;
   Thread& operator=(const Thread&) = delete;
 
  private:
   struct State;
-  explicit Thread(std::unique_ptr<State> state);
+  Thread() = default;
 
-  std::unique_ptr<State> state_;
+  pthread_t thread_{};
+  bool is_joinable_ = false;
 };
 
-// While it lives, the system refuses every further thread.
+// While it lives, the system refuses every thread after so many.
 class ThreadShortage {
  public:
-  ThreadShortage();
+  explicit ThreadShortage(int left = 0);
   ~ThreadShortage();
   ThreadShortage(const ThreadShortage&) = delete;
   ThreadShortage& operator=(const ThreadShortage&) = delete;

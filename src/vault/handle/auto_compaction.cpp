@@ -59,19 +59,20 @@ int AutoCompaction::Compact(bool yields) {
 }
 
 void AutoCompaction::StartThread() {
-  if (thread_.joinable() || handle_.compact_delay == 0 || !MayShrink(handle_)) return;
+  if (thread_ != nullptr || handle_.compact_delay == 0 || !MayShrink(handle_)) return;
   stops_ = false;
-  thread_ = std::thread(&AutoCompaction::Run, this, std::chrono::milliseconds(handle_.compact_delay));
+  thread_ = platform::Thread::Start(
+      0, [this, delay = std::chrono::milliseconds(handle_.compact_delay)] { Run(delay); });
 }
 
 void AutoCompaction::StopThread() {
-  if (!thread_.joinable()) return;
+  if (thread_ == nullptr) return;
   {
     std::lock_guard lock(lock_);
     stops_ = true;
   }
   woken_.notify_all();
-  thread_.join();
+  thread_.reset();
 }
 
 void AutoCompaction::Run(std::chrono::milliseconds delay) {

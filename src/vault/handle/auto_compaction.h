@@ -7,9 +7,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <functional>
+#include <memory>
 #include <mutex>
-#include <thread>
 
+#include "platform/threads/thread.h"
 #include "vault/handle/handle.h"
 
 namespace tarn::vault {
@@ -46,7 +47,8 @@ class AutoCompaction {
   std::atomic<bool> is_running_ = false;      // without the thread
   std::atomic<uint32_t> useless_free_ = 0;    // pages that could not be given back
   std::atomic<Clock::duration> last_work_{};  // when somebody began to work
-  std::thread thread_;
+  std::unique_ptr<platform::Thread>
+      thread_;  // the machine may have none left: then it is compacted another time
 
   std::mutex lock_;  // guards the end of the thread's rest
   std::condition_variable woken_;

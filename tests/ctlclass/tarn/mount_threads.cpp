@@ -6,7 +6,9 @@
 #include "platform/driver/bus/bus.h"
 #include "platform/driver/bus/storage.h"
 #include "platform/errors.h"
+#include "platform/files/temp_folder.h"
 #include "platform/threads/sleep.h"
+#include "platform/threads/thread.h"
 
 using tarn::platform::ShortPauses;
 using tarn::platform::SystemError;
@@ -52,6 +54,22 @@ TEST_CASE("the application may refuse the mount") {
   CHECK(TarnConnect_TARN_Get(mounted.volume.Object(), TARN_Property_Active, 0, 0, nullptr) == 0);
   mounted.on_event = nullptr;
   CHECK(Do(mounted, TARN_Method_MountMedia) == 0);
+}
+
+TEST_CASE("a machine that has no thread left refuses the mount") {
+  ShortPauses pauses;
+  tarn::platform::TempFolder folder;
+  bool has_mounted = false;
+  for (int left = 0; left < 100 && !has_mounted; ++left) {
+    CAPTURE(left);
+    Mounted mounted;
+    tarn::platform::ThreadShortage shortage(left);
+    const int error = mounted.volume.Mount(Mounted::kProduct, folder.Host().c_str());
+    has_mounted = error == 0;
+    if (error == SystemError::kAccessDenied) return;  // nobody may mount here
+    CHECK((has_mounted || error == SystemError::kNoSystemResources));
+  }
+  CHECK(has_mounted);
 }
 
 TEST_CASE("a request's handler can't wait for the volume's end") {

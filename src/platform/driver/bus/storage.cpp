@@ -200,8 +200,10 @@ std::shared_ptr<Volume> Storage::volume() const {
 int Storage::CreateMedium(Media media) {
   std::lock_guard lock(mutex_);
   if (volume_ != nullptr) return SystemError::kBusy;
-  volume_ = std::make_shared<Volume>(index_, properties_.sector_size, std::move(media));
-  volume_->cache_mode = settings.cache_mode();  // set for a medium before, it isn't sent again
+  auto volume = std::make_shared<Volume>(index_, properties_.sector_size, std::move(media));
+  if (int error = volume->channel->Start()) return error;
+  volume->cache_mode = settings.cache_mode();  // set for a medium before, it isn't sent again
+  volume_ = std::move(volume);
   return 0;
 }
 

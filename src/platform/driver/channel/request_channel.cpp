@@ -69,13 +69,14 @@ int PoolDevice::Control(ControlCall& call) {
   return worker ? call.Answer(AddDevice(std::move(worker))) : SystemError::kOperationAborted;
 }
 
-RequestChannel::RequestChannel(std::chrono::milliseconds time_limit) : time_limit_(time_limit) {
-  if (time_limit.count() > 0) clock_ = std::thread([this] { WatchTime(); });
+int RequestChannel::Start() {
+  if (time_limit_.count() > 0) clock_ = Thread::Start(0, [this] { WatchTime(); });
+  return time_limit_.count() > 0 && clock_ == nullptr ? GetLastError() : 0;
 }
 
 RequestChannel::~RequestChannel() {
   End();
-  if (clock_.joinable()) clock_.join();
+  clock_.reset();
   if (wake_up_ >= 0) close(wake_up_);
 }
 

@@ -14,12 +14,12 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "platform/driver/channel/request.h"
 #include "platform/driver/channel/request_source.h"
 #include "platform/driver/tasks/control_call.h"
+#include "platform/threads/thread.h"
 
 namespace tarn::platform::driver {
 
@@ -28,7 +28,7 @@ class Worker;
 class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
  public:
   // A program whose request takes longer than the limit gets kTimeout; 0 is no limit.
-  explicit RequestChannel(std::chrono::milliseconds time_limit);
+  explicit RequestChannel(std::chrono::milliseconds time_limit) : time_limit_(time_limit) {}
   ~RequestChannel();
 
   class Sending {
@@ -48,6 +48,8 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
     Request& request_;
   };
   Sending Send(Request& request) { return Sending(*this, request); }
+
+  [[nodiscard]] int Start();  // before all else; an error number when the machine has no thread left
 
   // The device that the library's pool gets: workers register there. `closed` is told when the library closes it.
   std::shared_ptr<Device> OpenPoolDevice(std::function<void()> closed);
@@ -104,7 +106,7 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   bool is_polling_ = false;
   std::vector<Worker*> workers_;
   bool has_ended_ = false;
-  std::thread clock_;
+  std::unique_ptr<Thread> clock_;
 };
 
 }  // namespace tarn::platform::driver

@@ -38,7 +38,7 @@ int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16str
   if (!folder.starts_with('/')) return SystemError::kInvalidParameter;
   auto mount = std::make_shared<KernelMount>(volume, link, std::move(unmounted));
   if (int error = mount->Attach(folder, visitors)) return error;
-  mount->notices_ = std::make_shared<KernelNotices>(mount->session_, mount->nodes);
+  if (int error = mount->StartThreads()) return error;
   mount->watcher_ =
       volume->AddWatcher([notices = mount->notices_](const Change& change) { notices->Add(change); });
   volume->AddMount(mount);
@@ -67,8 +67,17 @@ int KernelMount::Attach(const std::string& folder, Visitors visitors) {
              : int{SystemError::kNotSupported};
 }
 
+int KernelMount::StartThreads() {
+  waker_ = Thread::Start(0, [this] { WakeReaders(); });
+  if (waker_ == nullptr) return GetLastError();
+  notices_ = std::make_shared<KernelNotices>(session_, nodes);
+  return notices_->Start();
+}
+
 KernelMount::~KernelMount() {
   Detach();
+  if (waker_ != nullptr) begins_end_.release();
+  waker_.reset();
   if (notices_ != nullptr) notices_->Stop();
   if (root_ >= 0) close(root_);
   if (session_ != nullptr) fuse_session_destroy(session_);
@@ -158,25 +167,32 @@ void KernelMount::WriteBack() {
   close(folder);
 }
 
+bool KernelMount::HasReaders() const {
+  std::shared_ptr<Volume> volume = volume_.lock();
+  return volume != nullptr && volume->channel->ReadersOf(*this) > 0;
+}
+
+// Each question wakes one of the workers that wait at the kernel; it then sees that the volume is gone. The last one may find
+// nobody to answer it, until the device is closed.
+void KernelMount::WakeReaders() {
+  begins_end_.acquire();
+  struct statvfs unused;
+  while (HasReaders()) fstatvfs(root_, &unused);
+}
+
 void KernelMount::End() {
   has_ended_ = true;
   notices_->Cancel();
   Detach();
-  std::shared_ptr<Volume> volume = volume_.lock();
-  auto has_readers = [&] { return volume != nullptr && volume->channel->ReadersOf(*this) > 0; };
-  // Each question wakes one of the workers that wait at the kernel; it then sees that the volume is gone. The last one
-  // may find nobody to answer it, until the device is closed.
-  std::thread waker([&] {
-    struct statvfs unused;
-    while (has_readers()) fstatvfs(root_, &unused);
-  });
-  while (has_readers()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  begins_end_.release();
+  while (HasReaders()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   // Late answers still go to the session's descriptor, which must not become another file's.
   int nowhere = open("/dev/fuse", O_RDWR | O_CLOEXEC);
   if (nowhere < 0) nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
   dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);
   close(nowhere);
-  waker.join();
+  waker_.reset();
+  std::shared_ptr<Volume> volume = volume_.lock();
   if (volume != nullptr) volume->RemoveWatcher(watcher_);
   notices_->Stop();
   if (volume != nullptr) volume->channel->RemoveSource(*this);

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <semaphore>
 #include <string>
 #include <vector>
 
@@ -19,6 +20,7 @@
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/volume/file_calls.h"
 #include "platform/driver/volume/volume.h"
+#include "platform/threads/thread.h"
 
 struct fuse_session;
 
@@ -99,6 +101,9 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
  private:
   int Attach(const std::string& folder, Visitors visitors);
+  int StartThreads();
+  bool HasReaders() const;
+  void WakeReaders();
 
   const std::weak_ptr<Volume> volume_;
   const std::u16string link_;
@@ -113,6 +118,10 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   std::atomic<bool> has_gone_{false};  // nobody can use it any more
   std::atomic<uint64_t> writes_begun_{0};
   std::atomic<int> writes_open_{0};
+
+  // Waits for the end from the start on: by then the machine may have no thread left.
+  std::binary_semaphore begins_end_{0};
+  std::unique_ptr<Thread> waker_;
 
   std::shared_ptr<class KernelNotices> notices_;
   uint64_t watcher_ = 0;

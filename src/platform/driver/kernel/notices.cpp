@@ -1,11 +1,14 @@
 #include "platform/driver/kernel/notices.h"
 
 #include "platform/driver/kernel/call.h"
+#include "platform/errors.h"
 
 namespace tarn::platform::driver {
 
-KernelNotices::KernelNotices(fuse_session* session, KernelNodes& nodes)
-    : session_(session), nodes_(nodes), thread_([this] { Run(); }) {}
+int KernelNotices::Start() {
+  thread_ = Thread::Start(0, [this] { Run(); });
+  return thread_ ? 0 : GetLastError();
+}
 
 void KernelNotices::Add(const Change& change) {
   Push({change.path, (change.action & ChangeAction::kMask) != ChangeAction::kDataChanged});
@@ -31,7 +34,7 @@ void KernelNotices::Cancel() {
 
 void KernelNotices::Stop() {
   Cancel();
-  if (thread_.joinable()) thread_.join();
+  thread_.reset();
 }
 
 void KernelNotices::Run() {

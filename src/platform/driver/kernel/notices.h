@@ -4,11 +4,12 @@
 
 #include <condition_variable>
 #include <deque>
+#include <memory>
 #include <mutex>
-#include <thread>
 
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/volume/volume.h"
+#include "platform/threads/thread.h"
 
 struct fuse_session;
 
@@ -16,9 +17,10 @@ namespace tarn::platform::driver {
 
 class KernelNotices {
  public:
-  KernelNotices(fuse_session* session, KernelNodes& nodes);
+  KernelNotices(fuse_session* session, KernelNodes& nodes) : session_(session), nodes_(nodes) {}
   ~KernelNotices() { Stop(); }
 
+  [[nodiscard]] int Start();  // an error number when the machine has no thread left
   void Add(const Change& change);
   void AddAll();  // sizes and data of all files that the kernel knows
   void Cancel();  // all that aren't sent yet
@@ -41,7 +43,7 @@ class KernelNotices {
   std::condition_variable changed_;
   std::deque<Notice> notices_;
   bool is_over_ = false;
-  std::thread thread_;
+  std::unique_ptr<Thread> thread_;
 };
 
 }  // namespace tarn::platform::driver

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/driver/tasks/task.h"
+#include "platform/threads/thread.h"
 
 namespace tarn::platform::driver {
 
@@ -14,14 +15,14 @@ namespace {
 // One thread for all pauses, from the first one to the end of the process.
 class Clock {
  public:
-  Clock() {
-    std::thread([this] { Run(); }).detach();
-  }
-
-  void Add(std::chrono::steady_clock::time_point end, std::coroutine_handle<> task) {
+  // False while the machine has no thread left.
+  bool Add(std::chrono::steady_clock::time_point end, std::coroutine_handle<> task) {
     std::lock_guard lock(mutex_);
+    if (!is_running_) is_running_ = RunOnThreadOfItsOwn([this] { Run(); });
+    if (!is_running_) return false;
     tasks_.emplace(end, task);
     changed_.notify_one();
+    return true;
   }
 
  private:
@@ -42,16 +43,20 @@ class Clock {
     }
   }
 
-  std::mutex mutex_;  // guards tasks_
+  std::mutex mutex_;  // guards all below
+  bool is_running_ = false;
   std::condition_variable changed_;
   std::multimap<std::chrono::steady_clock::time_point, std::coroutine_handle<>> tasks_;
 };
 
 }  // namespace
 
-void Pause::await_suspend(std::coroutine_handle<> task) {
+bool Pause::await_suspend(std::coroutine_handle<> task) {
   static Clock& clock = *new Clock;
-  clock.Add(std::chrono::steady_clock::now() + time_, task);
+  const auto time = time_;  // the task may end before this returns
+  if (clock.Add(std::chrono::steady_clock::now() + time, task)) return true;
+  std::this_thread::sleep_for(time);
+  return false;
 }
 
 }  // namespace tarn::platform::driver

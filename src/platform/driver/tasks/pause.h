@@ -12,7 +12,7 @@ class Pause {
  public:
   explicit Pause(std::chrono::milliseconds time) : time_(time) {}
   bool await_ready() const noexcept { return false; }
-  void await_suspend(std::coroutine_handle<> task);
+  bool await_suspend(std::coroutine_handle<> task);
   void await_resume() const noexcept {}
 
  private:
