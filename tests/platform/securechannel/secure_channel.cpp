@@ -1,4 +1,5 @@
 #include "channel_sides.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn::platform;
 
@@ -204,4 +205,31 @@ TEST_CASE("a key update is answered, and a changed record ends the channel with 
   client.Step(&server.input);
   CHECK(!server.input.empty());
   CHECK(server.Step(&client.input) == SSL_ERROR_SSL);
+}
+
+TEST_CASE("a client can pick the certificate whose issuer the server names") {
+  const TempFolder machine;
+  const CryptoHandle store = CertOpenStore(CertStoreProvider::kSystem, CertStoreFlag::kUser, "MY");
+  const CertificateRecordPtr stranger = TestCertificates::Make("Stranger", nullptr);
+  for (const CryptoHandle context : {AddContext(stranger, nullptr), Certificates().user})
+    REQUIRE(CertAddCertificateContextToStore(store, context, CertDisposition::kReplace, nullptr) == 1);
+  CertCloseStore(store, 0);
+  const CertificateRecordPtr other = TestCertificates::Make("Other root", nullptr);
+  for (const CertificateRecordPtr& named : {Certificates().root, other}) {
+    PlainSide server(TLS_server_method(), TLS1_3_VERSION);
+    SSL_CTX_add_client_CA(server.settings.get(), named->x509.get());
+    SSL_CTX_set_cert_verify_callback(
+        server.settings.get(), [](X509_STORE_CTX*, void*) { return 1; }, nullptr);
+    SSL_CTX_set_verify(server.settings.get(), SSL_VERIFY_PEER, nullptr);
+    server.Open();
+    Side client(CredentialUse::kOutbound, {.protocols = ChannelProtocol::kTls13, .picks_certificate = true});
+    do {
+      client.Step(&server.input);
+      server.Step(&client.input);
+    } while (client.status == SecurityCode::kContinueNeeded);
+    CHECK(client.status == 0);
+    const X509* picked = SSL_get0_peer_certificate(server.ssl.get());
+    CHECK((picked != nullptr) == (named == Certificates().root));
+    if (picked != nullptr) CHECK(DerOf(const_cast<X509*>(picked)) == CertContextBytes(Certificates().user));
+  }
 }
