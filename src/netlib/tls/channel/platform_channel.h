@@ -30,7 +30,7 @@ class PlatformChannel {
   // Before Start.
   TlsSettings settings;
   PlatformSettings platform_settings;
-  // Those of the connection before, or of a server. Start acquires others where these don't fit.
+  // A server's, for all its connections, or a client's of the connection before: Start acquires others where those don't fit.
   std::shared_ptr<const SspiCredential> credentials;
 
   [[nodiscard]] int Start();

@@ -70,8 +70,11 @@ SecurityStatus PlatformChannel::PlatformStep(platform::SecurityBuffers input) {
 void PlatformChannel::StartPlatformHandshake() {
   std::string error_text;
   const auto last = credentials;
-  if (int error =
-          AcquirePlatformCredentials(!is_client_, settings, platform_settings, &credentials, &error_text)) {
+  const bool has_credentials = !is_client_ && credentials != nullptr;  // a server's, for all its connections
+  const int error = has_credentials ? 0
+                                    : AcquirePlatformCredentials(!is_client_, settings, platform_settings,
+                                                                 &credentials, &error_text);
+  if (error != 0) {
     Fail(error, error_text, error_text);
     return;
   }
