@@ -135,6 +135,8 @@ class TlsEngine {
   // The same without the transcript: HelloRequest, and what follows a handshake.
   [[nodiscard]] int SendMessageOutsideTranscript(int message_type, ByteView body);
   void AddToTranscript(ByteView message);
+  // Bytes of an older form, which has records of its own.
+  [[nodiscard]] int SendWithoutRecord(ByteView bytes) { return output_.AppendBytes(bytes); }
   [[nodiscard]] int SendAlert(int level, int description);
 
   // Up to TLS 1.2. The master secret goes into the pending state, and with it the keys of both directions, which

@@ -195,6 +195,10 @@ TEST_CASE("libssl and the engine resume each other's sessions") {
         first.own.engine.settings.enabled_protocols = row.mask;
         first.own.engine.settings.own_certificate = Identity("ECDSA_P256");
         first.own.engine.session_cache = std::make_shared<SessionCache>();
+        // Neither has a share of the other's group: tickets have to survive a retry.
+        SSL_CTX_set1_groups_list(context.get(), "P-256:P-384");
+        first.own.engine.settings.tls13_key_share_groups = "ecdhe_x25519";
+        if (role == TlsEngine::kServer) first.own.engine.settings.tls13_supported_groups = "ecdhe_secp384r1";
         first.Connect();
         CAPTURE(first.What());
         CHECK(first.Talk());
@@ -229,5 +233,39 @@ TEST_CASE("libssl and the engine renegotiate") {
       CHECK(pair.Talk());
       CHECK(SSL_total_renegotiations(pair.peer.Get()) == i + 1);
     }
+  }
+}
+
+TEST_CASE("libssl takes a hello in the form of SSL 2.0") {
+  Mixed pair(TlsEngine::kClient, NewContext("RSA"));
+  pair.own.engine.settings.enabled_protocols =
+      TlsProtocolMask::kSsl30 | TlsProtocolMask::kTls10 | TlsProtocolMask::kTls12;
+  pair.Connect();
+  CAPTURE(pair.What());
+  CHECK(pair.own.status.find("ClientHello (SSL2) message sent") != std::string::npos);
+  CHECK(pair.Talk());
+}
+
+TEST_CASE("early data that a client sends for another server is passed over") {
+  for (bool retries : {false, true}) {
+    CAPTURE(retries);
+    const Context context = NewContext("ECDSA_P256"), other = NewContext("ECDSA_P256");
+    SSL_CTX_set_max_early_data(other.get(), 16384);
+    Libssl visitor(context, true), host(other, false);
+    for (std::string bytes = visitor.Step(""); !bytes.empty();) bytes = visitor.Step(host.Step(bytes));
+    const std::unique_ptr<SSL_SESSION, Freed<SSL_SESSION_free>> session(SSL_get1_session(visitor.Get()));
+    REQUIRE(SSL_SESSION_get_max_early_data(session.get()) == 16384);
+
+    Mixed pair(TlsEngine::kServer, context);
+    pair.own.engine.settings.own_certificate = Identity("ECDSA_P256");
+    if (retries) pair.own.engine.settings.tls13_supported_groups = "ecdhe_secp384r1";
+    REQUIRE(SSL_set_session(pair.peer.Get(), session.get()) == 1);
+    const std::string early(10000, 'e');
+    size_t written = 0;
+    REQUIRE(SSL_write_early_data(pair.peer.Get(), early.data(), early.size(), &written) == 1);
+    pair.Connect();
+    CAPTURE(pair.What());
+    CHECK(pair.Talk());
+    CHECK(SSL_get_early_data_status(pair.peer.Get()) == SSL_EARLY_DATA_REJECTED);
   }
 }

@@ -63,18 +63,6 @@ int TakeSuite(TlsEngine& engine, const ServerHelloInfo& hello) {
   return 0;
 }
 
-int TakeAlpn(TlsEngine& engine, ByteView data) {
-  WireReader reader(data);
-  WireReader list(reader.List(2));
-  const ByteView name = list.List(1);
-  if (!reader.IsWhole() || list.HasFailed()) return engine.Fail(TlsAlert::kDecodeError);
-  const std::string chosen(name.begin(), name.end());
-  if (!list.IsAtEnd() || std::ranges::find(engine.offer.alpn, chosen) == engine.offer.alpn.end())
-    return engine.Fail(TlsAlert::kIllegalParameter);
-  engine.negotiated.alpn = chosen;
-  return 0;
-}
-
 // ---- TLS 1.3.
 
 int TakeKeyShare(TlsEngine& engine, const ServerHelloInfo& hello) {
@@ -152,7 +140,7 @@ int TakeOldExtensions(TlsEngine& engine, const ServerHelloInfo& hello) {
                                               engine.settings.use_extended_master_secret &&
                                               engine.pending.version > TlsVersion::kSsl30;
   const TlsExtension* alpn = hello.Find(Extension::kAlpn);
-  return alpn != nullptr && !engine.offer.alpn.empty() ? TakeAlpn(engine, alpn->data) : 0;
+  return alpn != nullptr && !engine.offer.alpn.empty() ? TlsTakeAlpn(engine, alpn->data) : 0;
 }
 
 int Resume(TlsEngine& engine) {
@@ -220,44 +208,19 @@ int OnOldRetryRequest(TlsEngine& engine, const TlsMessage& message) {
   return SendSecondClientHello(engine);
 }
 
-// ---- The server wants a certificate.
+}  // namespace
 
-int TakeSchemes(TlsEngine& engine, ByteView data) {
-  std::vector<int> schemes;
-  if (!ParseIntList(data, 2, 2, &schemes)) return engine.Fail(TlsAlert::kDecodeError);
-  engine.notes.peer_schemes.assign(schemes.begin(), schemes.end());
+int TlsTakeAlpn(TlsEngine& engine, ByteView data) {
+  WireReader reader(data);
+  WireReader list(reader.List(2));
+  const ByteView name = list.List(1);
+  if (!reader.IsWhole() || list.HasFailed()) return engine.Fail(TlsAlert::kDecodeError);
+  const std::string chosen(name.begin(), name.end());
+  if (!list.IsAtEnd() || std::ranges::find(engine.offer.alpn, chosen) == engine.offer.alpn.end())
+    return engine.Fail(TlsAlert::kIllegalParameter);
+  engine.negotiated.alpn = chosen;
   return 0;
 }
-
-int ReadOldRequest(TlsEngine& engine, ByteView body) {
-  WireReader reader(body);
-  reader.List(1);  // kinds of certificates
-  if (engine.pending.version >= TlsVersion::kTls12) {
-    WireReader schemes(reader.List(2));
-    while (!schemes.IsAtEnd()) engine.notes.peer_schemes.push_back(static_cast<uint16_t>(schemes.Number(2)));
-    if (schemes.HasFailed()) return engine.Fail(TlsAlert::kDecodeError);
-  }
-  reader.List(2);  // issuers
-  return reader.IsWhole() ? 0 : engine.Fail(TlsAlert::kDecodeError);
-}
-
-int ReadTls13Request(TlsEngine& engine, ByteView body) {
-  WireReader reader(body);
-  if (int error = engine.notes.certificate_context.Assign(reader.List(1))) return error;
-  TlsExtensionList extensions;
-  if (!ParseExtensionList(reader.Rest(), &extensions) || reader.HasFailed())
-    return engine.Fail(TlsAlert::kDecodeError);
-  if (HasTwice(extensions)) return engine.Fail(TlsAlert::kIllegalParameter);
-  for (const TlsExtension& extension : extensions)
-    if (extension.type != Extension::kSignatureAlgorithms &&
-        extension.type != Extension::kSignatureAlgorithmsCert)
-      engine.FireSSLStatus("Unknown extention \"" + std::to_string(extension.type) +
-                           "\" in the CertificateRequest, ignore it.");
-  const TlsExtension* schemes = FindExtension(extensions, Extension::kSignatureAlgorithms);
-  return schemes != nullptr ? TakeSchemes(engine, schemes->data) : engine.Fail(TlsAlert::kMissingExtension);
-}
-
-}  // namespace
 
 int TlsTakePeerShare(TlsEngine& engine, ByteView value) {
   pubkey::DhKey& key = engine.pending.key_exchange;
@@ -309,34 +272,6 @@ int OnHelloRetryRequest(TlsEngine& engine, const TlsMessage& message) {
   if (int error = TlsRewriteTranscript(engine, *engine.pending.suite)) return error;
   engine.AddToTranscript(message.whole);
   return SendSecondClientHello(engine);
-}
-
-int OnEncryptedExtensions(TlsEngine& engine, const TlsMessage& message) {
-  TlsExtensionList extensions;
-  if (!ParseExtensionList(message.body, &extensions)) return engine.Fail(TlsAlert::kDecodeError);
-  if (int error = TlsCheckExtensions(engine, extensions,
-                                     {Extension::kServerName, Extension::kSupportedGroups, Extension::kAlpn}))
-    return error;
-  std::vector<int> groups;  // that the server would have liked better
-  const TlsExtension* supported = FindExtension(extensions, Extension::kSupportedGroups);
-  if (supported != nullptr && !ParseIntList(supported->data, 2, 2, &groups))
-    return engine.Fail(TlsAlert::kDecodeError);
-  const TlsExtension* alpn = FindExtension(extensions, Extension::kAlpn);
-  return alpn != nullptr ? TakeAlpn(engine, alpn->data) : 0;
-}
-
-int OnCertificateRequest(TlsEngine& engine, const TlsMessage& message) {
-  engine.FireSSLStatus("CertificateRequest message received");
-  engine.progress.has_certificate_request = true;
-  return engine.progress.is_tls13 ? ReadTls13Request(engine, message.body)
-                                  : ReadOldRequest(engine, message.body);
-}
-
-int OnHelloRequest(TlsEngine& engine, const TlsMessage& message) {
-  if (!message.body.empty()) return engine.Fail(TlsAlert::kDecodeError);
-  engine.FireSSLStatus("HelloRequest message received; server wants to renegotiate connection");
-  engine.is_renegotiating = true;
-  return SendClientHello(engine);
 }
 
 }  // namespace tarn::tls

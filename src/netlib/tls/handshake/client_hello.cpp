@@ -5,19 +5,13 @@
 #include "netlib/crypto/one_shot.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/handshake/wire.h"
 #include "netlib/tls/keys/key_schedule.h"
-#include "netlib/tls/keys/names.h"
 
 namespace tarn::tls {
 
 namespace {
 
 using Extension = TlsExtensionType;
-
-// Newest first.
-constexpr int kVersions[] = {TlsVersion::kTls13, TlsVersion::kTls12, TlsVersion::kTls11, TlsVersion::kTls10,
-                             TlsVersion::kSsl30};
 
 // Digits, dots and colons make an address, as do hexadecimal letters with colons alone.
 bool IsHostNameForSni(std::string_view host) {
@@ -29,112 +23,6 @@ bool IsHostNameForSni(std::string_view host) {
   if (std::ranges::any_of(host, is_letter)) return !has_colon || has_dot;
   return has_dot && has_colon;
 }
-
-// ---- What is offered.
-
-int TakeVersions(TlsEngine& engine) {
-  TlsOffer& offer = engine.offer;
-  for (int version : kVersions)
-    if (engine.progress.is_established ? version == engine.current.version
-                                       : engine.settings.IsVersionEnabled(version))
-      offer.versions.push_back(static_cast<uint16_t>(version));
-  const bool has_tls = !offer.versions.empty() && offer.versions.front() > TlsVersion::kSsl30;
-  if (!has_tls)
-    return engine.Fail(TlsAlert::kNone, TlsResult::kProtocolViolated,
-                       "No supported protocol versions enabled");
-  offer.version = std::min<int>(offer.versions.front(), TlsVersion::kTls12);
-  engine.record_version = offer.version;
-  return 0;
-}
-
-int TakeSuites(TlsEngine& engine) {
-  TlsOffer& offer = engine.offer;
-  offer.suites = TlsBuildOfferedSuites(engine.settings.enabled_cipher_suites, offer.versions.front(),
-                                       engine.settings.enabled_protocols);
-  // Without a suite for it, TLS 1.3 would be chosen and fail.
-  const auto is_tls13 = [](uint16_t id) { return TlsFindSuite(id)->IsTls13(); };
-  if (engine.progress.offers_tls13 && std::ranges::none_of(offer.suites, is_tls13)) {
-    engine.progress.offers_tls13 = false;
-    offer.versions.erase(offer.versions.begin());
-  }
-  if (offer.suites.empty())
-    return engine.Fail(TlsAlert::kNone, TlsResult::kProtocolViolated, "No supported cipher suites enabled");
-  engine.FireSSLStatus(TlsSuiteListText(offer.suites));
-  return 0;
-}
-
-int FailSetting(TlsEngine& engine, std::string_view name) {
-  return engine.Fail(TlsAlert::kNone, TlsResult::kHandshakeFailed,
-                     "Invalid " + std::string(name) + " value.");
-}
-
-int TakeGroups(TlsEngine& engine) {
-  const bool is_tls13 = engine.progress.offers_tls13;
-  const std::string& names =
-      is_tls13 ? engine.settings.tls13_supported_groups : engine.settings.tls12_supported_groups;
-  if (TlsGroupsFromList(names, &engine.offer.groups)) return 0;
-  return FailSetting(engine, is_tls13 ? "TLS13SupportedGroups" : "TLS12SupportedGroups");
-}
-
-int TakeSignatures(TlsEngine& engine) {
-  const TlsSettings& settings = engine.settings;
-  std::vector<uint16_t>& schemes = engine.offer.signature_schemes;
-  if (!engine.progress.offers_tls13) {
-    if (settings.IsVersionEnabled(TlsVersion::kTls12))
-      schemes = TlsEncodeSignatureAlgorithms(settings.tls12_signature_algorithms);
-    return 0;
-  }
-  return TlsSchemesFromList(settings.tls13_signature_algorithms, &schemes)
-             ? 0
-             : FailSetting(engine, "TLS13SignatureAlgorithms");
-}
-
-int AddKeyShare(TlsEngine& engine, int group) {
-  return TlsMakeKeyShare(group, engine.offer.key_shares.emplace_back());
-}
-
-int TakeKeyShares(TlsEngine& engine) {
-  std::string wanted = engine.settings.tls13_key_share_groups;
-  std::ranges::transform(wanted, wanted.begin(), [](char c) { return ToLowerAscii(c); });
-  for (uint16_t group : engine.offer.groups)
-    if (wanted.find(TlsGroupName(group)) != wanted.npos)
-      if (int error = AddKeyShare(engine, group)) return error;
-  return 0;
-}
-
-void TakeAlpn(TlsEngine& engine) {
-  constexpr size_t kMaxName = 255;
-  for (std::string_view name : TlsListItems(engine.settings.alpn_protocols, ','))
-    if (name.size() <= kMaxName) engine.offer.alpn.emplace_back(name);
-}
-
-bool HasResumableSession(const TlsEngine& engine) {
-  const TlsSessionEntry& session = engine.session;
-  const TlsSettings& settings = engine.settings;
-  return settings.reuse_session && session.IsUsable(engine.Now()) &&
-         session.server_name == settings.server_name && session.judged_by == TlsJudgedBy(settings) &&
-         settings.IsVersionEnabled(session.version) &&
-         std::ranges::count(engine.offer.suites, session.suite) != 0;
-}
-
-int TakeSession(TlsEngine& engine) {
-  if (!HasResumableSession(engine)) return 0;
-  engine.FireSSLStatus("Resuming previous SSL session.");
-  engine.offer.session = engine.session;
-  return engine.offer.session->session_id.CopyTo(engine.offer.session_id);
-}
-
-int MakeOffer(TlsEngine& engine) {
-  if (int error = TakeVersions(engine)) return error;
-  if (int error = TakeSuites(engine)) return error;
-  if (int error = TakeGroups(engine)) return error;
-  if (int error = TakeSignatures(engine)) return error;
-  TakeAlpn(engine);
-  if (int error = TakeSession(engine)) return error;
-  return engine.progress.offers_tls13 ? TakeKeyShares(engine) : 0;
-}
-
-// ---- How it is written.
 
 class Writer {
  public:
@@ -278,7 +166,8 @@ int WriteAndSend(TlsEngine& engine) {
   Writer writer(engine);
   if (int error = writer.Write()) return error;
   String hello;
-  if (writer.Out().HasFailed()) return FailSetting(engine, "ALPNExtension");
+  if (writer.Out().HasFailed())
+    return engine.Fail(TlsAlert::kNone, TlsResult::kHandshakeFailed, "Invalid ALPNExtension value.");
   if (int error = hello.Assign(writer.Out().View())) return error;
   const std::optional<TlsSessionEntry>& session = engine.offer.session;
   if (session && session->version == TlsVersion::kTls13)
@@ -290,26 +179,20 @@ int WriteAndSend(TlsEngine& engine) {
 
 }  // namespace
 
-std::string TlsEnabledVersionsText(const TlsSettings& settings) {
-  std::string text = "Enabling TLS versions: ";
-  for (int version : kVersions)
-    if (settings.IsVersionEnabled(version))
-      text += std::string(TlsVersionName(version)) + (version > TlsVersion::kSsl30 ? " " : "");
-  return text;
-}
-
 int SendClientHello(TlsEngine& engine) {
   if (int error = TlsBeginHandshake(engine)) return error;
   engine.FireSSLStatus(TlsEnabledVersionsText(engine.settings));
-  if (int error = MakeOffer(engine)) return error;
-  return WriteAndSend(engine);
+  if (int error = TlsMakeOffer(engine)) return error;
+  const bool is_for_ssl2 = !engine.progress.is_established && !engine.progress.offers_tls13 &&
+                           engine.settings.IsVersionEnabled(TlsVersion::kSsl30);
+  return is_for_ssl2 ? SendClientHelloV2(engine) : WriteAndSend(engine);
 }
 
 int SendSecondClientHello(TlsEngine& engine) {
   TlsOffer& offer = engine.offer;
   if (engine.notes.retry_group != 0) {
     offer.key_shares.clear();
-    if (int error = AddKeyShare(engine, engine.notes.retry_group)) return error;
+    if (int error = TlsMakeKeyShare(engine.notes.retry_group, offer.key_shares.emplace_back())) return error;
   }
   const bool has_other_hash =
       offer.session && offer.session->version == TlsVersion::kTls13 && engine.notes.retry_suite != nullptr &&

@@ -160,6 +160,7 @@ int TlsBeginHandshake(TlsEngine& engine) {
   engine.offer = {};
   engine.notes = {};
   engine.transcript.Clear();
+  engine.negotiated.alpn.clear();
   return TlsRandomWithTime(engine, 32,
                            is_client ? engine.pending.client_random : engine.pending.server_random);
 }

@@ -1,13 +1,18 @@
 // The messages of a handshake: a handler for each that comes, a sender for each that goes out, by files:
 //
 //   framing.cpp        cuts records into messages, asks the gate, keeps the transcript
-//   client_hello.cpp   the client's offer
-//   client.cpp         what a client does with the server's messages
+//   client_offer.cpp   what a client offers
+//   client_hello.cpp   its hello
+//   ssl2_hello.cpp     the same in the form of SSL 2.0
+//   client.cpp         what it does with the server's hello
+//   client_requests.cpp  and with what follows
 //   client_keys.cpp    its side of the key exchange up to TLS 1.2
-//   server_hello.cpp   what a server chooses from the offer
+//   server_choice.cpp  what a server can serve
+//   server_hello.cpp   what it chooses from the offer
 //   server.cpp         its flights
 //   server_keys.cpp    its side of the key exchange
-//   certificate.cpp    Certificate and CertificateVerify, of both sides
+//   certificate.cpp    Certificate, of both sides
+//   certificate_check.cpp, certificate_verify.cpp
 //   finished.cpp       Finished, and what follows it
 //   resumption.cpp     tickets, and what either side remembers of a session
 //
@@ -34,6 +39,13 @@ struct TlsMessage {
 // Refuses what follows a message in its record when the keys change behind it. For hellos, once the version is chosen.
 [[nodiscard]] int TlsCheckRecordEnd(TlsEngine& engine, const TlsMessage& message);
 
+// The one protocol that a server chose.
+[[nodiscard]] int TlsTakeAlpn(TlsEngine& engine, ByteView extension);
+
+// Asks whether a chain, each certificate as DER, is trusted, and the owner, who has the last word.
+[[nodiscard]] int TlsCheckChain(TlsEngine& engine, pki::CertificateOwnerBase& peer,
+                                const std::vector<ByteView>& chain);
+
 // TLS 1.3: the peer's half of the pending key exchange, and the secret of both.
 [[nodiscard]] int TlsTakePeerShare(TlsEngine& engine, ByteView value);
 
@@ -54,7 +66,10 @@ std::string TlsSuiteDisplayName(const TlsCipherSuite& suite);
 
 // ---- Client.
 
+// Fills in all but the hello's extensions, which are noted when they are written.
+[[nodiscard]] int TlsMakeOffer(TlsEngine& engine);
 [[nodiscard]] int SendSecondClientHello(TlsEngine& engine);
+[[nodiscard]] int SendClientHelloV2(TlsEngine& engine);
 [[nodiscard]] int OnServerHello(TlsEngine& engine, const TlsMessage& message);
 [[nodiscard]] int OnHelloRetryRequest(TlsEngine& engine, const TlsMessage& message);
 [[nodiscard]] int OnEncryptedExtensions(TlsEngine& engine, const TlsMessage& message);

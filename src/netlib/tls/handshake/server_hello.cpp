@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "netlib/base/text/text_helpers.h"
 #include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
+#include "netlib/tls/handshake/server_choice.h"
 #include "netlib/tls/handshake/signatures.h"
 #include "netlib/tls/keys/names.h"
 
@@ -111,81 +111,6 @@ int AskOwner(TlsEngine& engine) {
   return engine.EndCode();
 }
 
-// ---- What this server can do.
-
-// The client's groups that a setting has, in the client's order.
-std::vector<uint16_t> CommonGroups(const TlsEngine& engine, const std::string& setting) {
-  std::vector<uint16_t> own, common;
-  if (!TlsGroupsFromList(setting, &own)) return {};
-  std::ranges::copy_if(engine.offer.groups, std::back_inserter(common),
-                       [&](uint16_t group) { return Contains(own, group); });
-  return common;
-}
-
-bool IsSuiteEnabled(const TlsSettings& settings, const TlsCipherSuite& suite) {
-  const std::string& names = settings.enabled_cipher_suites;
-  if (names.find('*') != names.npos) return TlsIsDefaultSuiteName(suite.name);
-  return std::ranges::any_of(TlsListItems(names, ';'),
-                             [&](std::string_view name) { return EqualsIgnoreCase(name, suite.name); });
-}
-
-bool HasTls13(const TlsSettings& settings) {
-  const auto serves = [&](uint16_t id) {
-    const TlsCipherSuite* suite = TlsFindSuite(id);
-    return suite->IsTls13() && IsSuiteEnabled(settings, *suite);
-  };
-  return settings.IsVersionEnabled(TlsVersion::kTls13) &&
-         std::ranges::any_of(TlsSupportedSuiteList(), serves);
-}
-
-bool CanUse(const TlsEngine& engine, int version) {
-  if (engine.progress.is_established) return version == engine.current.version;
-  return version == TlsVersion::kTls13 ? HasTls13(engine.settings)
-                                       : engine.settings.IsVersionEnabled(version);
-}
-
-// Whether the certificate's key serves a suite up to TLS 1.2.
-bool ServesKeyExchange(int kind, const KeyContainer& key, const std::vector<uint16_t>& groups) {
-  // A key that stays in the platform or on a token only signs.
-  const bool is_used_itself = kind == Kind::kRsa || kind == Kind::kEcdhEcdsa || kind == Kind::kEcdhRsa;
-  if (is_used_itself && !key.HasPrivateKey()) return false;
-  switch (key.kind) {
-    case KeyContainer::kRsa:
-      return kind == Kind::kRsa || kind == Kind::kDheRsa || (kind == Kind::kEcdheRsa && !groups.empty());
-    case KeyContainer::kDsa:
-      return kind == Kind::kDheDss;
-    case KeyContainer::kEllipticCurve:
-      if (kind == Kind::kEcdheEcdsa) return !groups.empty();
-      return (kind == Kind::kEcdhEcdsa || kind == Kind::kEcdhRsa) &&
-             Contains(groups, TlsCurveIndexGroup(key.ec.curve_id));
-    default:
-      return false;
-  }
-}
-
-bool CanServe(const TlsEngine& engine, const TlsCipherSuite& suite, int version,
-              const std::vector<uint16_t>& groups) {
-  if (suite.IsExport() || !suite.Serves(version) || !IsSuiteEnabled(engine.settings, suite)) return false;
-  if (suite.IsAnonymous())
-    return !engine.settings.authenticate_clients &&
-           (suite.key_exchange == Kind::kDhAnonymous || !groups.empty());
-  const CertificateOwnerBase* own = engine.settings.own_certificate.get();
-  if (own == nullptr || own->list.CurrentKey() == nullptr || !own->HasPrivateKey()) return false;
-  const KeyContainer& key = *own->list.CurrentKey();
-  return suite.IsTls13() ? !TlsOwnSignatureSchemes(key, engine.settings.tls13_signature_algorithms).empty()
-                         : ServesKeyExchange(suite.key_exchange, key, groups);
-}
-
-// The first of the client's suites that this server can serve.
-const TlsCipherSuite* SelectCipherSuite(const TlsEngine& engine, int version) {
-  const std::vector<uint16_t> groups = CommonGroups(engine, engine.settings.tls12_supported_groups);
-  for (uint16_t id : engine.offer.suites) {
-    const TlsCipherSuite* suite = TlsFindSuite(id);
-    if (suite != nullptr && CanServe(engine, *suite, version, groups)) return suite;
-  }
-  return nullptr;
-}
-
 // ---- The choice.
 
 int FailVersion(TlsEngine& engine) {
@@ -205,9 +130,9 @@ int FailVersion(TlsEngine& engine) {
 int ChooseVersionAndSuite(TlsEngine& engine) {
   bool has_version = false;
   for (uint16_t version : engine.offer.versions) {
-    if (engine.offer.version < TlsVersion::kSsl30 || !CanUse(engine, version)) continue;
+    if (engine.offer.version < TlsVersion::kSsl30 || !TlsServesVersion(engine, version)) continue;
     has_version = true;
-    engine.pending.suite = SelectCipherSuite(engine, version);
+    engine.pending.suite = TlsSelectCipherSuite(engine, version);
     engine.pending.version = version;
     if (engine.pending.suite != nullptr) break;
     if (version == TlsVersion::kTls13)
@@ -245,7 +170,7 @@ int FailGroup(TlsEngine& engine) {
 void MarkDowngrade(TlsEngine& engine) {
   constexpr std::string_view kSentinel = "DOWNGRD";
   const bool offers_tls13 = Contains(engine.offer.versions, TlsVersion::kTls13);
-  if (engine.progress.is_established || offers_tls13 || !HasTls13(engine.settings)) return;
+  if (engine.progress.is_established || offers_tls13 || !TlsServesTls13(engine.settings)) return;
   String& random = engine.pending.server_random;
   uint8_t* end = random.Bytes() + random.Length();
   std::ranges::copy(kSentinel, end - kSentinel.size() - 1);
@@ -258,7 +183,7 @@ int ChooseOldGroup(TlsEngine& engine) {
   const bool is_static = kind == Kind::kEcdhEcdsa || kind == Kind::kEcdhRsa;
   const int group = is_static
                         ? TlsCurveIndexGroup(engine.settings.own_certificate->list.CurrentKey()->ec.curve_id)
-                        : CommonGroups(engine, engine.settings.tls12_supported_groups).front();
+                        : TlsCommonGroups(engine, engine.settings.tls12_supported_groups).front();
   engine.FireSSLStatus("Selected Group: " + TlsGroupName(group));
   engine.pending.key_exchange.named_group = group;
   return 0;
@@ -358,7 +283,7 @@ int AnswerTls13Hello(TlsEngine& engine, const ClientHelloInfo& hello) {
   TlsExtensionList shares;
   if (!ParseExtensionList(hello.Find(Extension::kKeyShare)->data, &shares))
     return engine.Fail(TlsAlert::kDecodeError);
-  const std::vector<uint16_t> groups = CommonGroups(engine, engine.settings.tls13_supported_groups);
+  const std::vector<uint16_t> groups = TlsCommonGroups(engine, engine.settings.tls13_supported_groups);
   if (groups.empty()) return FailGroup(engine);
   const int wanted = engine.notes.retry_group;
   const auto serves = [&](const TlsExtension& share) {
