@@ -18,6 +18,8 @@ int TlsEngine::Fail(int alert, int code, std::string_view text) {
   }
   sends_alerts_ = false;
   ForgetSession();
+  if (notes.has_replaced_secret)
+    FireSSLStatus("Failed to decrypt Client RSA pre-master-secret, generating new random one");
   if (error_text_.empty() || is_silent_) return end_code_;  // the network's error: the owner knows it
   owner_.OnTlsError(end_code_, error_text_.c_str());
   if (!is_silent_) owner_.SetTlsError(end_code_, error_text_.c_str());

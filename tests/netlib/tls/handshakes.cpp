@@ -1,3 +1,4 @@
+#include "netlib/asn1/der_writer.h"
 #include "netlib/tls/keys/names.h"
 #include "pair.h"
 
@@ -209,4 +210,58 @@ TEST_CASE("a client names protocols, and a server renegotiates") {
       CHECK((pair.client.status.find("Rehandshake done") != std::string::npos) == allows);
     }
   }
+}
+
+namespace {
+
+int CountCertificates(const String& chain) {
+  int count = 0;
+  for (size_t at = 0; (at = chain.View().find("BEGIN CERTIFICATE", at)) != std::string_view::npos; ++at)
+    ++count;
+  return count;
+}
+
+}  // namespace
+
+TEST_CASE(
+    "a server sends its issuers as far as it knows them, but not the last one, and however long they are") {
+  struct {
+    const char* what;
+    bool has_between, knows_root;
+    int filler;  // bytes in the server's own certificate
+    int sent;
+    bool is_trusted;
+  } cases[] = {{"all", true, true, 0, 2, true},
+               {"no root", true, false, 0, 2, true},
+               {"alone", false, false, 0, 1, false},
+               {"40 KB", true, true, 40000, 2, true}};
+  for (const TestVersion& row : {kVersions[1], kVersions[4]})
+    for (auto& c : cases) {
+      CAPTURE(c.what);
+      const pubkey::KeyContainer between_key = NewKey("ECDSA_P256");
+      const Issuer root{"CN=Issuer", IssuerKey()}, between{"CN=Between", between_key};
+      pki::KeyWithChain item;
+      item.key = NewKey("ECDSA_P256");
+      std::vector<pki::X509Extension> extensions;
+      if (c.filler != 0) {
+        pki::DerWriter value;
+        value.AppendTlv(BytesOf(std::string(static_cast<size_t>(c.filler), 'x')), pki::DerTag::kOctetString);
+        extensions.push_back({String("1.2.3.4"), false, {}});
+        REQUIRE(value.AssignTo(extensions[0].value) == 0);
+      }
+      item.chain.push_back(NewCertificate(item.key, "CN=server.example", false, &between, extensions));
+      if (c.has_between) item.chain.push_back(NewCertificate(between_key, "CN=Between", true, &root));
+      Pair pair;
+      pair.server.engine.settings.enabled_protocols = row.mask;
+      if (!c.knows_root) pair.server.engine.settings.ca_certificates.clear();
+      const auto holder = std::make_shared<pki::CertificateOwnerBase>();
+      holder->list.entries.emplace_back(std::move(item));
+      holder->list.current = 0;
+      pair.server.engine.settings.own_certificate = holder;
+      pair.client.accepts_all = !c.is_trusted;
+      pair.Connect();
+      CAPTURE(pair.client.error_text);
+      CHECK(pair.Talk());
+      CHECK(CountCertificates(pair.client.engine.current.peer_chain) == c.sent);
+    }
 }

@@ -34,9 +34,13 @@ inline const pubkey::KeyContainer& IssuerKey() {
   return key;
 }
 
+struct Issuer {
+  const char* name;
+  const pubkey::KeyContainer& key;
+};
 inline pki::X509Certificate NewCertificate(const pubkey::KeyContainer& key, const char* subject,
-                                           bool is_issuer = false) {
-  std::vector<pki::X509Extension> extensions;
+                                           bool is_issuer = false, const Issuer* issuer = nullptr,
+                                           std::vector<pki::X509Extension> extensions = {}) {
   if (is_issuer) {
     pki::X509Extension extension{String(pki::ExtensionOid::kBasicConstraints), true, {}};
     const uint8_t kIsIssuer[] = {0x04, 0x05, 0x30, 0x03, 0x01, 0x01, 0xFF};
@@ -48,8 +52,8 @@ inline pki::X509Certificate NewCertificate(const pubkey::KeyContainer& key, cons
                                   .subject = subject,
                                   .serial = "01",
                                   .end_day = 100,
-                                  .issuer = is_issuer ? "" : "CN=Issuer",
-                                  .issuer_key = is_issuer ? nullptr : &IssuerKey(),
+                                  .issuer = issuer != nullptr ? issuer->name : "",
+                                  .issuer_key = issuer != nullptr ? &issuer->key : nullptr,
                                   .extensions = extensions},
                                  certificate) == 0);
   return certificate;
@@ -76,7 +80,8 @@ inline CertificatePtr Identity(const std::string& algorithm) {
     holder = std::make_shared<pki::CertificateOwnerBase>();
     pki::KeyWithCertificate item;
     item.key = NewKey(algorithm.c_str(), algorithm == "DSA" ? 1024 : 2048);
-    item.certificate = NewCertificate(item.key, "CN=server.example");
+    const Issuer issuer{"CN=Issuer", IssuerKey()};
+    item.certificate = NewCertificate(item.key, "CN=server.example", false, &issuer);
     holder->list.entries.emplace_back(std::move(item));
     holder->list.current = 0;
   }

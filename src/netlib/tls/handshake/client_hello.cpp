@@ -183,8 +183,9 @@ int SendClientHello(TlsEngine& engine) {
   if (int error = TlsBeginHandshake(engine)) return error;
   engine.FireSSLStatus(TlsEnabledVersionsText(engine.settings));
   if (int error = TlsMakeOffer(engine)) return error;
-  const bool is_for_ssl2 = !engine.progress.is_established && !engine.progress.offers_tls13 &&
-                           engine.settings.IsVersionEnabled(TlsVersion::kSsl30);
+  const TlsSettings& settings = engine.settings;
+  const bool is_for_ssl2 = !engine.progress.is_established && settings.IsVersionEnabled(TlsVersion::kSsl30) &&
+                           !settings.IsVersionEnabled(TlsVersion::kTls13);
   return is_for_ssl2 ? SendClientHelloV2(engine) : WriteAndSend(engine);
 }
 
