@@ -109,10 +109,10 @@ class Ours {
   explicit Ours(Version version) {
     const char* result = nullptr;
     const char* version_setting = version == Version::kHttp2 ? "HTTPVersion=2.0" : "HTTPVersion=1.1";
-    for (const char* setting : {"KeepAlive=True", "AllowHTTPCompression=0", version_setting})
+    for (const char* setting :
+         {"KeepAlive=True", "AllowHTTPCompression=0", "CloseStreamAfterTransfer=False", version_setting})
       Require(client_.ConfigText(setting, &result) == 0, "a setting");
     client_.Sink().stream = &counter_;
-    client_.Sink().closes_stream = false;
   }
   int64_t Ask(const std::string& url, const std::string& body) {
     counter_.bytes = 0;

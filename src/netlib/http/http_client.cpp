@@ -25,6 +25,7 @@ HttpClient::HttpClient() {
   SetEol("");  // data come as they are
   SetTcpNoDelay(true);
   SetRemotePort(url_.port);
+  single_line_mode_ = true;
 }
 
 HttpClient::~HttpClient() {
@@ -51,10 +52,14 @@ int HttpClient::DoRequest(int method) {
   }
   if (is_busy_) return SetError(HttpError::kBusy, "Busy performing current action.");
   if (ShownLogLevel() >= 2) LogText(2, "URL: " + WithoutPassword(url_text_));
+  LogText(3, ProcessSettings::use_fips_compliant_api ? "UseFIPSCompliantAPI: True"
+                                                     : "UseFIPSCompliantAPI: False");
   if (method == kReset) return ResetRequest();
   if (method < kGet || method > kPatch) return 0;
   ClearLastError();
   aborts_ = interrupt_requested_ = false;
+  single_line_mode_ = false;
+  body_.closes_stream = sink_.closes_stream = closes_stream_after_transfer_;
   method_ = method;
   waits_ = timeout_ >= 0;
   is_busy_ = true;
@@ -177,6 +182,7 @@ int HttpClient::ResetRequest() {
 }
 
 int HttpClient::OnConnected(int code) {
+  RestoreFirewall();
   if (code == 0) BeginHttp2();
   const int result = TransferClient::OnConnected(code);
   if (code != 0 || waits_) return result;

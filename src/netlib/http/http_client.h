@@ -125,6 +125,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
     std::string proxy;
     int proxy_port = 0;
     ProxyMode mode = ProxyMode::kAutomatic;
+    std::string firewall;  // the application's, without a proxy
 
     bool operator==(const Route&) const = default;
     bool UsesPlainProxy() const { return !proxy.empty() && mode != ProxyMode::kTunnel; }
@@ -185,7 +186,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   void LogRequest(const Route& route);
   void CloseConnection();
   void RestoreFirewall();
-  void TakeLogin(bool is_redirect);
+  void TakeLogin(bool is_redirect, bool is_same_server);
   bool IsElsewhere() const;
 
   // authorization.cpp
@@ -314,7 +315,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   bool was_used_ = false;                         // by a request before
   bool was_kept_ = false;                         // when the running request began
   bool is_spoilt_ = false;                        // it can't be used again
-  std::optional<FirewallSettings> own_firewall_;  // the application's, while a proxy's tunnel is in its place
+  std::optional<FirewallSettings> own_firewall_;  // the application's, while the client connects
 
   bool withholds_body_ = false;
   bool sends_chunked_ = false;

@@ -40,7 +40,7 @@ int HttpClient::SetUrlOrLocation(std::string_view text, bool is_redirect) {
   round_ = proxy_round_ = 0;
   sends_body_at_once_ = false;
   if (!FindProxyForUrl() && detects_proxy_) TakeSystemProxy();
-  TakeLogin(is_redirect);
+  TakeLogin(is_redirect, is_same);
   if (!is_redirect) {
     origin_ = url_;
     redirects_left_ = settings_.most_redirects;
@@ -79,7 +79,7 @@ int HttpClient::ReadUrl(std::string_view text, bool is_redirect, HttpUrl* url) {
 }
 
 // A redirect's own login is for where it leads, and the application's is found again on the way back.
-void HttpClient::TakeLogin(bool is_redirect) {
+void HttpClient::TakeLogin(bool is_redirect, bool is_same_server) {
   const Login brought{url_.user, url_.password};
   constexpr int kAlways = 1;
   if (!is_redirect) {
@@ -87,7 +87,7 @@ void HttpClient::TakeLogin(bool is_redirect) {
     if (!brought.IsEmpty()) login_ = brought;
   } else if (!brought.IsEmpty() || settings_.follow_redirects != kAlways) {
     redirect_login_ = brought;
-  } else if (!IsElsewhere()) {
+  } else if (!is_same_server || !IsElsewhere()) {
     redirect_login_.reset();
   }
 }
@@ -107,7 +107,12 @@ HttpClient::Route HttpClient::ChooseRoute() const {
   route.version = settings_.version;
   const bool is_bypassed = (detects_proxy_ && SystemProxyBypassMatches(url_.host, url_.port, url_.scheme)) ||
                            ProxyExceptionListMatches(proxy_exceptions_, url_.host, url_.port, url_.scheme);
-  if (settings_.proxy_server.empty() || is_bypassed) return route;
+  if (settings_.proxy_server.empty() || is_bypassed) {
+    if (tunnel_.IsUsed())
+      route.firewall = std::to_string(static_cast<int>(tunnel_.type)) + tunnel_.Host() + ':' +
+                       std::to_string(tunnel_.port);
+    return route;
+  }
   route.proxy = settings_.proxy_server;
   route.proxy_port = settings_.proxy_port;
   route.mode = proxy_mode_ == ProxyMode::kAutomatic && url_.IsSecure() ? ProxyMode::kTunnel : proxy_mode_;
@@ -149,6 +154,10 @@ int HttpClient::OpenConnection(const Route& route) {
   http2_.reset();
   int error = PointAt(route);
   if (error == 0) error = SetSslLineMode(route.UsesTls());
+  if (tunnel_.IsUsed() && ShownLogLevel() >= 1)
+    LogText(1, " via proxy server '" + tunnel_.Host() + ":" + std::to_string(tunnel_.port) +
+                   "' with credentials '" + tunnel_.user + "\\" + std::string(tunnel_.password.size(), 'x') +
+                   "' (" + AuthSchemeName(proxy_auth_scheme_) + ")");
   if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);
   if (error == 0) return 0;
   const std::string text = LastErrorText();
@@ -157,10 +166,8 @@ int HttpClient::OpenConnection(const Route& route) {
 }
 
 int HttpClient::PointAt(const Route& route) {
-  if (!route.proxy.empty()) {  // in place of a firewall that the application may have set
-    own_firewall_ = static_cast<const FirewallSettings&>(tunnel_);
-    tunnel_.Drop();
-  }
+  own_firewall_ = static_cast<const FirewallSettings&>(tunnel_);
+  if (!route.proxy.empty()) tunnel_.Drop();
   if (route.UsesTunnel())
     if (int error = UseTunnel(route)) return error;
   const std::string& host = route.UsesPlainProxy() ? route.proxy : route.host;
@@ -191,13 +198,12 @@ int HttpClient::UseTunnel(const Route& route) {
 
 // With AbsoluteTimeout a request has one deadline, however often it connects.
 int HttpClient::ConnectWithinDeadline() {
-  if (aborts_) return SocketResult::kWaitInterrupted;
-  if (!absolute_timeout_ || deadline_ == 0) return ConnectAndWait();
+  if (!absolute_timeout_ || deadline_ == 0) return GoOnConnecting();
   const uint64_t deadline = deadline_;
   const uint64_t now = platform::GetTickCount64();
   if (now >= deadline) return SetError(SocketResult::kWaitInterrupted, "Timeout.");
   const int timeout = std::exchange(timeout_, static_cast<int>(deadline - now));
-  const int result = ConnectAndWait();
+  const int result = GoOnConnecting();
   timeout_ = timeout;
   deadline_ = deadline;
   return result;
@@ -223,6 +229,7 @@ void HttpClient::CloseConnection() {
   RestoreFirewall();
 }
 
+// The way to this server is no other's: until the connection stands, it is in the place of the application's firewall.
 void HttpClient::RestoreFirewall() {
   if (!own_firewall_) return;
   static_cast<FirewallSettings&>(tunnel_) = *own_firewall_;

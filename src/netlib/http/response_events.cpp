@@ -42,7 +42,6 @@ int HttpClient::OnDisconnected(int code) {
     else
       EndResponse();
   }
-  RestoreFirewall();
   return TransferClient::OnDisconnected(code);
 }
 

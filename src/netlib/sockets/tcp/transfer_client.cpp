@@ -60,6 +60,10 @@ int TransferClient::SetConnected(bool connect) {
 
 int TransferClient::ConnectAndWait() {
   interrupt_requested_ = false;
+  return GoOnConnecting();
+}
+
+int TransferClient::GoOnConnecting() {
   if (IsConnected()) return 0;
   received_.clear();
   is_new_ = false;
