@@ -124,20 +124,20 @@ int RsaEngine::PrivatePower(const BigInteger& input, BigInteger& result) const {
   return can_check && !LeadsBack(key_, result, input) ? int{PubkeyError::kRsaNoPrivateKey} : 0;
 }
 
-// (c * r ^ e) ^ d is c ^ d * r, for a random r. Its power is as long as the modulus, but a short number's inverse is found
-// ten times faster.
+// (c * r ^ e) ^ d is c ^ d * r, for a random r. That is the inverse of a short number: it is found ten times faster than one
+// of a long number, and as long itself, so that also a short result is hidden.
 int RsaEngine::PrivateOperation(ByteView data, BigInteger& result) const {
   const BigInteger input = BigInteger::FromBytes(data), n = BigInteger::FromBytes(key_.n);
   if (key_.e.IsEmpty() || n.Sign() == 0) return PrivatePower(input, result);
-  constexpr int kMaskBits = 128;
-  BigInteger mask, mask_inverse, mask_power, masked, power;
-  if (int error = BigInteger::RandomBits(kMaskBits, mask)) return error;
-  // Without an inverse the number would be a factor of the modulus, or zero.
-  if (mask.ModInverse(n, mask_inverse) != 0) return PrivatePower(input, result);
+  constexpr int kBits = 128;
+  BigInteger inverse, mask, mask_power, masked, power;
+  if (int error = BigInteger::RandomBits(kBits, inverse)) return error;
+  // Without a mask the number would be a factor of the modulus.
+  if (inverse.ModInverse(n, mask) != 0) return PrivatePower(input, result);
   if (int error = mask.ModPow(BigInteger::FromBytes(key_.e), n, mask_power)) return error;
   if (int error = input.Mul(mask_power).Mod(n, masked)) return error;
   if (int error = PrivatePower(masked, power)) return error;
-  return power.Mul(mask_inverse).Mod(n, result);
+  return power.Mul(inverse).Mod(n, result);
 }
 
 int RsaEngine::CheckDigest(ByteView digest, ByteView digest_info) const {
