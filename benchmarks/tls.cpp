@@ -20,6 +20,11 @@ using namespace tarn::tls;
 
 namespace {
 
+void Stop(int line) {
+  std::fprintf(stderr, "line %d failed\n", line);
+  std::exit(1);
+}
+
 constexpr char kHost[] = "server.example";
 
 // A certificate with a key on P-256, which issued itself.
@@ -32,10 +37,10 @@ struct Identity {
             {.subject_key = &item.key, .subject = "CN=server.example", .serial = "01", .end_day = 100},
             item.certificate) != 0 ||
         pki::PemEncode(item.certificate.der, pki::PemLabel::kCertificate, pem) != 0)
-      std::abort();
+      Stop(__LINE__);
     certificate = pem.View();
     certificate_der = item.certificate.der;
-    if (pki::KeyToPkcs8(item.key, pki::KeyForm::kDer, key_der) != 0) std::abort();
+    if (pki::KeyToPkcs8(item.key, pki::KeyForm::kDer, key_der) != 0) Stop(__LINE__);
     owner->list.entries.emplace_back(std::move(item));
     owner->list.current = 0;
   }
@@ -77,15 +82,15 @@ struct Pair {
     while (!client.sent.empty() || !server.sent.empty()) {
       std::string one, other;
       one.swap(client.sent);
-      if (!one.empty() && server.engine.ReceiveData(BytesOf(one)) != 0) std::abort();
+      if (!one.empty() && server.engine.ReceiveData(BytesOf(one)) != 0) Stop(__LINE__);
       other.swap(server.sent);
-      if (!other.empty() && client.engine.ReceiveData(BytesOf(other)) != 0) std::abort();
+      if (!other.empty() && client.engine.ReceiveData(BytesOf(other)) != 0) Stop(__LINE__);
     }
   }
   void Connect() {
-    if (server.engine.Start() != 0 || client.engine.Start() != 0) std::abort();
+    if (server.engine.Start() != 0 || client.engine.Start() != 0) Stop(__LINE__);
     Pump();
-    if (!client.is_up || !server.is_up) std::abort();
+    if (!client.is_up || !server.is_up) Stop(__LINE__);
   }
 
   Side client{TlsEngine::kClient}, server{TlsEngine::kServer};
@@ -133,9 +138,10 @@ struct LibsslPair {
     }
     char nothing;
     SSL_read(client, &nothing, 1);  // takes the ticket
-    if (SSL_get_verify_result(client) != X509_V_OK) std::abort();
+    if (SSL_get_verify_result(client) != X509_V_OK) Stop(__LINE__);
   }
   ~LibsslPair() {
+    SSL_set_shutdown(client, SSL_SENT_SHUTDOWN);  // else the session counts as broken
     SSL_free(client);
     SSL_free(server);
   }
@@ -166,7 +172,7 @@ void Handshakes(const Identity& identity) {
   });
   const double their_resumed = NanosecondsPer(50, [&] {
     const LibsslPair pair(context, their_session);
-    if (!SSL_session_reused(pair.client)) std::abort();
+    if (!SSL_session_reused(pair.client)) Stop(__LINE__);
   });
   PrintBeside("resumed", resumed, their_resumed);
   SSL_SESSION_free(their_session);
@@ -180,7 +186,7 @@ void Records(const Identity& identity, const char* suite) {
   pair.Connect();
   const double ours = NanosecondsPer(200, [&] {
     size_t sent;
-    if (pair.client.engine.Send(BytesOf(data), &sent) != 0) std::abort();
+    if (pair.client.engine.Send(BytesOf(data), &sent) != 0) Stop(__LINE__);
     pair.Pump();
   });
   const Context context(identity, suite);
@@ -188,7 +194,7 @@ void Records(const Identity& identity, const char* suite) {
   const double theirs = NanosecondsPer(200, [&] {
     if (SSL_write(other.client, data.data(), static_cast<int>(data.size())) <= 0 ||
         SSL_read(other.server, room.data(), static_cast<int>(room.size())) <= 0)
-      std::abort();
+      Stop(__LINE__);
   });
   PrintBeside(suite, ours, theirs);
 }
