@@ -141,17 +141,19 @@ int HttpClient::AnswerInsteadOfHttp2(int send_error) {
 }
 
 void HttpClient::EndHttp2Request() {
-  if (!waits_) return;  // it has only begun
-  http2_->EndRequest();
-  FlushHttp2();
-  if (!settings_.keeps_alive) settings_.http2_keepalive_interval = 0;
+  if (has_response_ended_) {  // or the connection is closed
+    http2_->EndRequest();
+    FlushHttp2();
+  }
+  if (waits_ && !settings_.keeps_alive) settings_.http2_keepalive_interval = 0;
 }
 
 int HttpClient::OnHttp2Data(ByteView data) {
   const std::shared_ptr<Http2Connection> connection = http2_;  // an event may begin another one
-  if (!awaits_response_) connection->EndRequest();
+  const bool awaited = awaits_response_;
+  if (!awaited) connection->EndRequest();
   const int error = connection->Receive(data);
-  has_answer_begun_ = connection->HasAnswer();
+  if (awaited) has_answer_begun_ = connection->HasAnswer();
   if (error == 0) {
     FlushHttp2();
     return 0;

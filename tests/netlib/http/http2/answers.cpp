@@ -3,9 +3,11 @@
 #include <doctest/doctest.h>
 
 #include "netlib/base/bytes/endian.h"
+#include "netlib/base/text/hex.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http2/clients.h"
 #include "netlib/http/scripted_server.h"
+#include "platform/clock/times.h"
 
 using namespace tarn;
 using test::PlainHttp2Client;
@@ -71,6 +73,21 @@ bool IsWholeHttp2(const std::string& bytes) {
     rest = rest.subspan(Http2Frame::kHeaderSize + size);
   }
   return false;
+}
+
+// Type, flags, stream and payload of each, after the preface if there is one.
+std::string FramesOf(const std::string& bytes) {
+  std::string text = bytes.starts_with(kPreface) ? "preface " : "";
+  ByteView rest = BytesOf(bytes).subspan(text.empty() ? 0 : kPreface.size());
+  while (rest.size() >= Http2Frame::kHeaderSize) {
+    size_t size = 0;
+    const Http2Frame frame = ReadHttp2FrameHeader(rest, &size);
+    const ByteView payload = rest.subspan(Http2Frame::kHeaderSize, size);
+    text += Http2FrameTypeName(frame.type) + ("(" + std::to_string(frame.flags)) + "," +
+            std::to_string(frame.stream) + ")" + HexText(payload) + " ";
+    rest = rest.subspan(Http2Frame::kHeaderSize + size);
+  }
+  return text;
 }
 
 }  // namespace
@@ -208,4 +225,78 @@ TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules")
     CHECK(client.Sink().text == "ok");
     CHECK(server.Connections() == (stays ? 1 : 2));
   }
+}
+
+TEST_CASE("requests share a connection, and late frames of one don't reach the next") {
+  const std::string late_block =  // whose field enters the table
+      "\x40" + Header("a", "from the first answer").substr(1);
+  ScriptedServer server(
+      {{kGreeting + Frame(kPing, 0, 0, "12345678") + Frame(kHeaders, kEndHeaders, 1, kOk) +
+        Repeated(Frame(kData, 0, 1, std::string(16384, 'x')), 68) + Frame(kData, kEndStream, 1, "1")},
+       {Frame(kData, 0, 1, "late") + Frame(kHeaders, kEndHeaders, 1, late_block) +
+        Frame(kRstStream, 0, 1, Number(8)) + Frame(kWindowUpdate, 0, 1, Number(1)) +
+        Frame(kHeaders, kEndHeaders, 3, kOk + "\xBE") + Frame(kData, kEndStream, 3, "3")},
+       {"", Then::kCloses},
+       {kGreeting + Frame(kGoAway, 0, 0, Number(1) + Number(0)) + Answer(1, "again")},
+       {kGreeting + Answer(1, "anew")}},
+      IsWholeHttp2);
+  PlainHttp2Client client(
+      {"KeepAlive=True", "AllowHTTPCompression=0", "UserAgent=", "OtherHeaders=TE: gzip"});
+  for (const char* body : {"1", "3", "again", "anew"}) {
+    REQUIRE(client.SetRequestUrlAndGet(server.Url()) == 0);
+    CHECK(client.Sink().text.ends_with(body));
+    if (*body == '3') CHECK(client.Response().headers.Has("a", "from the first answer"));
+  }
+  CHECK(server.Connections() == 3);
+  const std::vector<std::string> requests = server.Requests();
+  CHECK(FramesOf(requests[0])
+            .starts_with("preface SettingsFrame(0,0)000200000000000300000064000400200000 "
+                         "WindowUpdateFrame(0,0)00200000 HeadersFrame(5,1)82868441"));
+  CHECK(FramesOf(requests[1]) ==
+        "SettingsFrame(1,0) PingFrame(1,0)3132333435363738 "
+        "WindowUpdateFrame(0,1)00100000 WindowUpdateFrame(0,0)00100001 "
+        "HeadersFrame(5,3)828684be ");
+  CHECK(client.Ask("SentHeaders") == ":method: GET\r\n:scheme: http\r\n:path: /\r\n:authority: 127.0.0.1:" +
+                                         std::to_string(server.Port()) + "\r\n");
+}
+
+TEST_CASE("a silent server ends the request, also one that takes no more") {
+  for (const auto method : {HttpClient::kGet, HttpClient::kPost}) {
+    CAPTURE(method);
+    ScriptedServer server(
+        {{.bytes = Frame(kSettings, 0, 0, Setting(4, 5)), .is_early = method == HttpClient::kPost},
+         {"", Then::kGoesOn}},
+        IsWholeHttp2);
+    PlainHttp2Client client({"TimeoutInMilliseconds=True"});
+    client.SetTimeout(200);
+    client.Body().data = std::string(100'000, 'x');
+    REQUIRE(client.SetUrl(server.Url()) == 0);
+    CHECK(client.DoRequest(method) == SocketResult::kWaitInterrupted);
+    CHECK(client.LastErrorText() == std::string("Timeout."));
+  }
+}
+
+TEST_CASE("an idle connection is kept alive by pings") {
+  struct : Http2Connection::Events {
+    int OnHeaderBlock(const std::vector<HeaderPair>&) override { return 0; }
+    int OnStreamData(ByteView) override { return 0; }
+    int OnStreamEnd() override { return 0; }
+    int ShownLogLevel() const override { return 0; }
+    void LogText(int, const std::string&, const char*) override {}
+  } events;
+  platform::ManualClock clock;
+  Http2Connection connection(events, 1000);
+  const auto sent_after = [&](uint64_t milliseconds, int interval) {
+    connection.Output().clear();
+    clock.Advance(milliseconds);
+    connection.PingWhenIdle(interval);
+    return FramesOf(connection.Output()).substr(0, 14);
+  };
+  CHECK(sent_after(5000, 5) == "");
+  CHECK(sent_after(1, 0) == "");
+  CHECK(sent_after(0, 5) == "PingFrame(0,0)");
+  CHECK(sent_after(5000, 5) == "");
+  REQUIRE(connection.Receive(BytesOf("x")) == 0);
+  CHECK(sent_after(5000, 5) == "");
+  CHECK(sent_after(1, 5) == "PingFrame(0,0)");
 }
