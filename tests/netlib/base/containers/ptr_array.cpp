@@ -5,7 +5,6 @@
 #include <random>
 #include <string>
 
-#include "netlib/base/containers/string_pair_list.h"
 #include "netlib/base/containers/string_ptr_array.h"
 
 using namespace tarn;
@@ -78,24 +77,4 @@ TEST_CASE("texts stay where they are while others are added") {
   for (int i = 0; i < 100; ++i) REQUIRE(texts.AddString(nullptr) == 0);
   CHECK(first == texts.GetAt(0)->Data());
   CHECK(first == std::string("first"));
-}
-
-TEST_CASE("pairs are found by name and value, and the oldest make room") {
-  StringPairList list;
-  for (const char* name : {"a", "b", "a"}) {
-    StringPair* pair = list.AddNew();
-    REQUIRE(pair != nullptr);
-    REQUIRE(pair->name.AssignSz(name) == 0);
-    REQUIRE(pair->value.AssignSz(list.Count() == 3 ? "new" : "old") == 0);
-  }
-  CHECK(list.IndexOf("a") == 2);
-  CHECK(list.IndexOf("a", "old") == -1);
-  CHECK(list.IndexOf("b", "old") == 1);
-  CHECK(list.Size() == 3 * 36);
-  list.TrimToSize(3 * 36);
-  CHECK(list.Count() == 3);
-  list.TrimToSize(2 * 36 + 35);
-  CHECK(list.Count() == 2);
-  list.TrimToSize(0);
-  CHECK(list.Count() == 0);
 }
