@@ -1,6 +1,8 @@
 // What an HTTP request ends with, besides the codes of the connection (SocketResult, platform::SocketError).
 #pragma once
 
+#include "netlib/formats/http/response_reader.h"
+
 namespace tarn {
 
 struct HttpError {
@@ -14,16 +16,12 @@ struct HttpError {
     kProxyFailed = 157,
     kNoHttp2 = 161,
     kStreamReset = 162,  // by an HTTP/2 server
-    kBadChunks = 164,
-    kCutShort = 165,
+    kBadChunks = ResponseReader::kBadChunks,
+    kCutShort = ResponseReader::kCutShort,
     kBadVersion = 202,
     kFileFailed = 302,
     kTooManyRedirects = 310,
   };
 };
-
-inline constexpr const char* kHeaderTooLargeText = "Response header is too large.";  // kFailed
-inline constexpr const char* kResponseCutText =                                      // kCutShort
-    "Connection was closed before all data was received. Http response data is incomplete.";
 
 }  // namespace tarn

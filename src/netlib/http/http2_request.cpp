@@ -195,7 +195,7 @@ int HttpClient::OnStreamData(ByteView data) {
 
 int HttpClient::OnStreamEnd() {
   const bool is_whole = !ExpectsBody() || response_.IsRedirect() || response_.received >= response_.length;
-  return is_whole ? EndResponse() : FailResponse(HttpError::kCutShort, kResponseCutText);
+  return is_whole ? EndResponse() : FailResponse(HttpError::kCutShort, ResponseReader::kCutShortText);
 }
 
 }  // namespace tarn

@@ -36,7 +36,7 @@ int HttpClient::OnDataIn(ByteView data, bool) {
 int HttpClient::OnDisconnected(int code) {
   if (awaits_response_) {
     if (http2_ && has_answer_begun_)
-      FailResponse(HttpError::kCutShort, kResponseCutText);
+      FailResponse(HttpError::kCutShort, ResponseReader::kCutShortText);
     else if (int error = http2_ ? 0 : reader_.OnConnectionEnd(code == 0))
       FailResponse(error, reader_.ErrorText());
     else

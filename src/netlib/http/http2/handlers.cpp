@@ -141,7 +141,7 @@ int Http2Connection::OnContinuation(const Http2Frame& frame) {
 int Http2Connection::AddToBlock(const Http2Frame& frame, ByteView fragment) {
   constexpr size_t kOverhead = Http2Frame::kHeaderSize;  // so that empty ones aren't endless either
   if (kOverhead + block_.size() + fragment.size() > header_room_)
-    return Fail(HttpError::kFailed, kHeaderTooLargeText);
+    return Fail(HttpError::kFailed, ResponseReader::kHeadTooLargeText);
   header_room_ -= kOverhead;
   block_ += TextOf(fragment);
   return frame.Has(Http2Frame::kEndHeaders) ? OnWholeBlock() : 0;
@@ -156,7 +156,7 @@ int Http2Connection::OnWholeBlock() {
       return Fail(HttpError::kProtocol,
                   "COMPRESSION_ERROR: Receive Headers Frame with an invalid header block.");
     case HpackResult::kTooLarge:
-      return Fail(HttpError::kFailed, kHeaderTooLargeText);
+      return Fail(HttpError::kFailed, ResponseReader::kHeadTooLargeText);
     case HpackResult::kGood:
       break;
   }
@@ -180,7 +180,7 @@ int Http2Connection::OnRstStream(const Http2Frame& frame) {
 }
 
 int Http2Connection::OnStreamReset(uint32_t code) {
-  if (code == Http2ErrorCode::kNone) return Fail(HttpError::kCutShort, kResponseCutText);
+  if (code == Http2ErrorCode::kNone) return Fail(HttpError::kCutShort, ResponseReader::kCutShortText);
   return Fail(HttpError::kStreamReset, std::string("HTTP/2 Protocol Error: Stream reset. ") +
                                            Http2ErrorDescription(code) + " Error code " +
                                            Http2ErrorName(code) + ".");

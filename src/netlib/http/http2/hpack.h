@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "netlib/http/response.h"
+#include "netlib/formats/http/response.h"
 
 namespace tarn {
 

@@ -2,53 +2,51 @@
 //
 //   response.Add(data);
 //   if (response.HasStatus() && response.Status() != "407") …    // known before the rest
-//   if (response.HasEnded()) response = {};                      // for the next one
+//   if (response.HasEnded()) response.Begin();                   // the next one
 #pragma once
 
-#include <cstddef>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "netlib/base/bytes/byte_view.h"
+#include "netlib/formats/http/response.h"
+#include "netlib/formats/http/response_reader.h"
 
 namespace tarn {
 
-class ProxyResponse {
+class ProxyResponse : private ResponseReader::Events {
  public:
+  ProxyResponse() { Begin(); }
+  void Begin();
   void Add(ByteView data);
 
-  bool HasStatus() const { return part_ != Part::kStatusLine; }
-  bool HasEnded() const { return part_ == Part::kEnd; }  // one that opens the tunnel has no body
-  bool IsTooLong() const;                                // for a status line and headers
+  bool HasStatus() const;
+  bool HasEnded() const { return reader_.HasEnded(); }  // one that opens the tunnel has no body
+  bool IsUnreadable() const { return is_unreadable_; }  // above all too long
 
   // What is no HTTP at all counts as a status line.
-  const std::string& StatusLine() const { return status_line_; }
+  const std::string& StatusLine() const { return response_.status_line; }
   std::string_view Status() const;         // behind the first blank, up to the next
   std::string_view StatusAndText() const;  // from there to the end of the line
 
   // The schemes of authentication that are offered, with their parameters.
-  const std::vector<std::string>& Challenges() const { return challenges_; }
+  std::vector<std::string> Challenges() const;
 
-  const std::string& Rest() const { return held_; }  // what came behind it
+  const std::string& Rest() const { return rest_; }  // what came behind it
 
  private:
-  enum class Part { kStatusLine, kHeaders, kBody, kChunkSize, kChunk, kTrailers, kEnd };
+  int OnStatusLine(std::string_view line) override;
+  int OnHeaderLine(std::string_view line) override;
+  int OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) override;
+  int OnBody(ByteView data) override;
 
-  bool Advance();
-  bool TakeLine(std::string* line);
-  bool ReadStatusLine();
-  void ReadHeader(std::string_view line);
-  Part PartAfterHeaders() const;
-  bool SkipBody(Part next);
+  static constexpr size_t kLongestHead = 65536;
 
-  Part part_ = Part::kStatusLine;
-  std::string held_;  // received and not looked at yet
-  size_t head_size_ = 0;
-  std::string status_line_;
-  std::vector<std::string> challenges_;
-  bool is_chunked_ = false;
-  size_t body_left_ = 0;  // or of the chunk
+  ResponseReader reader_{*this, kLongestHead};
+  HttpResponse response_;
+  bool is_http_ = false;
+  bool is_unreadable_ = false;
+  std::string rest_;
 };
 
 }  // namespace tarn

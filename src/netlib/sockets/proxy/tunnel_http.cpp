@@ -60,7 +60,7 @@ class PlainConnect : public HttpExchange {
   TunnelStep OnData(ByteView data) override {
     response_.Add(data);
     reply_.append(data.begin(), data.end());
-    if (response_.IsTooLong()) return TunnelStep::Failure(kTooLong);
+    if (response_.IsUnreadable()) return TunnelStep::Failure(kTooLong);
     if (!response_.HasStatus()) return {};
     if (response_.Status().starts_with('2'))
       return response_.HasEnded() ? TunnelStep{.result = Result::kIsOpen, .rest = response_.Rest()}
@@ -82,7 +82,7 @@ class ChallengedConnect : public HttpExchange {
 
   TunnelStep OnData(ByteView data) override {
     response_.Add(data);
-    if (response_.IsTooLong()) return TunnelStep::Failure(kTooLong);
+    if (response_.IsUnreadable()) return TunnelStep::Failure(kTooLong);
     if (!response_.HasStatus()) return {};
     std::string_view status = response_.Status();
     bool is_open = has_answered_ ? Accepts(status) : status == "200";
@@ -92,7 +92,7 @@ class ChallengedConnect : public HttpExchange {
     if (is_open) return {.result = Result::kIsOpen, .rest = response_.Rest()};
     has_answered_ = true;
     TunnelStep answer = Answer(response_.Challenges());
-    response_ = {};
+    response_.Begin();
     return answer;
   }
 

@@ -129,15 +129,15 @@ TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules")
       {"a reset behind the end", Answer(1, "abc") + Frame(kRstStream, 0, 1, Number(0)), 0, "abc"},
 
       {"nothing", "", 10057, "", "Connection closed.", Then::kCloses},
-      {"half a head", Frame(kHeaders, 0, 1, kOk), HttpError::kCutShort, "", kResponseCutText, Then::kCloses},
-      {"no end", head + Frame(kData, 0, 1, "abc"), HttpError::kCutShort, "abc", kResponseCutText,
+      {"half a head", Frame(kHeaders, 0, 1, kOk), HttpError::kCutShort, "", ResponseReader::kCutShortText, Then::kCloses},
+      {"no end", head + Frame(kData, 0, 1, "abc"), HttpError::kCutShort, "abc", ResponseReader::kCutShortText,
        Then::kCloses},
       {"a reset without an error", head + Frame(kRstStream, 0, 1, Number(0)), HttpError::kCutShort, "",
-       kResponseCutText},
+       ResponseReader::kCutShortText},
       {"below the length",
        Frame(kHeaders, kEndHeaders, 1, kOk + Header("content-length", "4")) +
            Frame(kData, kEndStream, 1, "abc"),
-       HttpError::kCutShort, "abc", kResponseCutText},
+       HttpError::kCutShort, "abc", ResponseReader::kCutShortText},
       {"above the length",
        Frame(kHeaders, kEndHeaders, 1, kOk + Header("content-length", "2")) +
            Frame(kData, kEndStream, 1, "abc"),
@@ -195,18 +195,18 @@ TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules")
 
       {"an endless block",
        Frame(kHeaders, 0, 1) + Repeated(Frame(kContinuation, 0, 1, std::string(16384, 'x')), 64),
-       HttpError::kFailed, "", kHeaderTooLargeText},
+       HttpError::kFailed, "", ResponseReader::kHeadTooLargeText},
       {"an endless block of nothing", Frame(kHeaders, 0, 1) + Repeated(Frame(kContinuation, 0, 1), 120'000),
-       HttpError::kFailed, "", kHeaderTooLargeText},
+       HttpError::kFailed, "", ResponseReader::kHeadTooLargeText},
       {"little that becomes much",
        Frame(kHeaders, kEndHeaders, 1,
              "\x40" + Header("a", std::string(4000, 'a')).substr(1) + std::string(1000, '\xBE')),
-       HttpError::kFailed, "", kHeaderTooLargeText},
+       HttpError::kFailed, "", ResponseReader::kHeadTooLargeText},
       {"endless interim answers",
        Repeated(
            Frame(kHeaders, kEndHeaders, 1, Header(":status", "103") + Header("a", std::string(16000, 'x'))),
            66),
-       HttpError::kFailed, "", kHeaderTooLargeText},
+       HttpError::kFailed, "", ResponseReader::kHeadTooLargeText},
       {"endless pings", Repeated(Frame(kPing, 0, 0, "12345678"), 2'000'000), HttpError::kProtocol, "",
        "ENHANCE_YOUR_CALM: The answers to Frames are not taken."},
   };

@@ -1,4 +1,4 @@
-#include "netlib/http/response_reader.h"
+#include "netlib/formats/http/response_reader.h"
 
 #include <algorithm>
 #include <cstring>
@@ -7,15 +7,8 @@
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/numbers.h"
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/http/errors.h"
 
 namespace tarn {
-
-namespace {
-
-constexpr size_t kMostHeadBytes = 1 << 20;
-
-}  // namespace
 
 void ResponseReader::Begin() {
   part_ = Part::kStatusLine;
@@ -66,8 +59,8 @@ int ResponseReader::ReadLine(ByteView* data) {
   const size_t end = text.find('\n');
   const size_t taken = std::min(end, text.size() - 1) + 1;
   if (IsInHead()) head_size_ += taken;
-  if (std::max(head_size_, line_.size() + taken) > kMostHeadBytes)
-    return Fail(HttpError::kFailed, kHeaderTooLargeText);
+  if (std::max(head_size_, line_.size() + taken) > most_head_bytes_)
+    return Fail(kHeadTooLarge, kHeadTooLargeText);
   *data = data->subspan(taken);
   if (end == text.npos) {
     line_ += text;
@@ -123,7 +116,7 @@ int ResponseReader::ReadChunkSize(std::string_view line) {
   const std::string digits(line.begin(), end);
   const size_t zeros = std::min(digits.find_first_not_of('0'), digits.size());
   if (digits.empty() || digits.size() - zeros > kMostDigits)
-    return Fail(HttpError::kBadChunks, "Illegal or missing hexadecimal sequence in chunked-encoding.");
+    return Fail(kBadChunks, "Illegal or missing hexadecimal sequence in chunked-encoding.");
   left_ = ParseHex64(digits.c_str());
   part_ = left_ == 0 ? Part::kTrailers : Part::kChunk;
   return 0;
@@ -132,7 +125,7 @@ int ResponseReader::ReadChunkSize(std::string_view line) {
 int ResponseReader::ReadChunkEnd(ByteView* data) {
   constexpr std::string_view kEnd = "\r\n";
   if (data->front() != kEnd[static_cast<size_t>(left_)])
-    return Fail(HttpError::kBadChunks, "Malformed encoding found in chunked-encoding.");
+    return Fail(kBadChunks, "Malformed encoding found in chunked-encoding.");
   *data = data->subspan(1);
   if (++left_ == static_cast<int64_t>(kEnd.size())) part_ = Part::kChunkSize;
   return 0;
@@ -154,8 +147,8 @@ int ResponseReader::OnConnectionEnd(bool is_orderly) {
   const bool is_in_trailers = part_ == Part::kTrailers;
   part_ = Part::kEnd;
   if (is_whole || is_in_trailers) return 0;
-  if (!is_in_chunks) return Fail(HttpError::kCutShort, kResponseCutText);
-  return Fail(HttpError::kBadChunks,
+  if (!is_in_chunks) return Fail(kCutShort, kCutShortText);
+  return Fail(kBadChunks,
               "Connection was closed before all chunked data was received. Chunked data is incomplete.");
 }
 

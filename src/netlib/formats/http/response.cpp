@@ -1,4 +1,4 @@
-#include "netlib/http/response.h"
+#include "netlib/formats/http/response.h"
 
 #include <algorithm>
 #include <charconv>

@@ -17,6 +17,10 @@ namespace tarn {
 
 class ResponseReader {
  public:
+  enum : int { kHeadTooLarge = 151, kBadChunks = 164, kCutShort = 165 };
+  static constexpr const char* kHeadTooLargeText = "Response header is too large.";
+  static constexpr const char* kCutShortText =
+      "Connection was closed before all data was received. Http response data is incomplete.";
   enum class Framing { kNoBody, kLength, kChunked, kUntilClose };
 
   // The others return 0, or a code that ends the reading.
@@ -31,7 +35,9 @@ class ResponseReader {
     ~Events() = default;
   };
 
-  explicit ResponseReader(Events& events) : events_(events) {}
+  // More than so many bytes of headers are refused.
+  explicit ResponseReader(Events& events, size_t most_head_bytes = 1 << 20)
+      : events_(events), most_head_bytes_(most_head_bytes) {}
 
   void Begin();
   // Takes what belongs to the response off the front of the data.
@@ -68,6 +74,7 @@ class ResponseReader {
   bool IsInHead() const { return part_ <= Part::kHeaders || part_ == Part::kTrailers; }
 
   Events& events_;
+  const size_t most_head_bytes_;
   Part part_ = Part::kEnd;
   bool has_begun_ = false;
   std::string line_;      // that has come in part
