@@ -27,7 +27,6 @@ struct TlsPeerCertificate {
 // A server may take another certificate for a client, by what that has offered. The last four are the settings in
 // use; what the owner writes over them is loaded.
 struct TlsConnectionRequest {
-  std::string server_name;
   std::string suites;             // "TLS_AES_128_GCM_SHA256 (0x1301)" and so on, with "," between them
   std::string signature_schemes;  // names with "," between them
   int store_type = 0;

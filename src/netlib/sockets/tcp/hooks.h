@@ -85,7 +85,6 @@ struct PeerCertificate {
 
 // A server may take another certificate for a client, by what that has offered.
 struct SecureConnectionRequest {
-  std::string server_name;
   std::string suites, signature_schemes;  // with "," between them
   CertificateChoice certificate;          // the one in use; another one written over it is loaded
 };

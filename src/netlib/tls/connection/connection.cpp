@@ -151,7 +151,6 @@ void TlsConnection::OnTlsPeerCertificate(const TlsPeerCertificate& peer, bool* a
 
 bool TlsConnection::OnTlsConnectionRequest(TlsConnectionRequest& request) {
   SecureConnectionRequest asked = {
-      .server_name = request.server_name,
       .suites = request.suites,
       .signature_schemes = request.signature_schemes,
       .certificate = {request.store_type, request.store, request.store_password, request.subject}};

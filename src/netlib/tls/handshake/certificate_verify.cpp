@@ -1,5 +1,4 @@
 // CertificateVerify: a signature over the handshake proves that a certificate is the sender's own.
-#include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/holder/signing.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/keys/prf.h"
@@ -62,9 +61,7 @@ int SendCertificateVerify(TlsEngine& engine) {
   if (engine.pending.version >= TlsVersion::kTls12) body.Number(static_cast<uint32_t>(signature.scheme), 2);
   body.List(2, bytes);
   engine.notes.own_signature_name =
-      pki::SignatureAlgorithmName(*engine.settings.own_certificate->list.Current(), signature.hash,
-                                  signature.is_pss)
-          .View();
+      TlsSignatureText(engine.pending.version, *engine.settings.own_certificate->list.Current(), signature);
   return engine.SendHandshakeMessage(TlsMessageType::kCertificateVerify, body.View());
 }
 
@@ -85,8 +82,7 @@ int OnCertificateVerify(TlsEngine& engine, const TlsMessage& message) {
     return engine.Fail(TlsAlert::kDecryptError, TlsResult::kHandshakeFailed,
                        "Could not verify certificate verify signature");
   }
-  engine.notes.peer_signature_name =
-      pki::SignatureAlgorithmName(certificate, signature.hash, signature.is_pss).View();
+  engine.notes.peer_signature_name = TlsSignatureText(engine.pending.version, certificate, signature);
   return 0;
 }
 

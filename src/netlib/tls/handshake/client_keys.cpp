@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pubkey/operations.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
@@ -87,8 +86,7 @@ int CheckSignature(TlsEngine& engine, WireReader& reader, ByteView parameters) {
   if (TlsVerifySignature(*state.peer_certificate, signature, content, bytes) != 0)
     return engine.Fail(TlsAlert::kDecryptError, TlsResult::kHandshakeFailed,
                        "Failed to verify key exchange signature");
-  engine.notes.peer_signature_name =
-      pki::SignatureAlgorithmName(certificate, signature.hash, signature.is_pss).View();
+  engine.notes.peer_signature_name = TlsSignatureText(state.version, certificate, signature);
   return 0;
 }
 

@@ -265,17 +265,21 @@ int TakePreSharedKey(TlsEngine& engine, const ClientHelloInfo& hello) {
   return 0;
 }
 
+// A pre-shared key needs no signature.
 int ChooseTls13Signature(TlsEngine& engine) {
-  if (engine.progress.is_resumed) return 0;
-  if (!Contains(engine.offer.extensions, Extension::kSignatureAlgorithms))
+  const bool is_needed = !engine.progress.is_resumed;
+  if (is_needed && !Contains(engine.offer.extensions, Extension::kSignatureAlgorithms))
     return engine.Fail(TlsAlert::kMissingExtension);
   const KeyContainer& key = *engine.settings.own_certificate->list.CurrentKey();
   TlsSignature signature;
-  if (!TlsChooseSignature({key, TlsVersion::kTls13, 0, engine.settings.tls13_signature_algorithms},
-                          engine.offer.signature_schemes, &signature))
-    return engine.Fail(TlsAlert::kHandshakeFailure);
-  engine.notes.signature = signature;
-  return 0;
+  if (TlsChooseSignature({key, TlsVersion::kTls13, 0, engine.settings.tls13_signature_algorithms},
+                         engine.offer.signature_schemes, &signature)) {
+    engine.notes.signature = signature;
+    engine.notes.own_signature_name = engine.notes.peer_signature_name =
+        TlsSignatureSchemeName(signature.scheme);
+    return 0;
+  }
+  return is_needed ? engine.Fail(TlsAlert::kHandshakeFailure) : 0;
 }
 
 int AnswerTls13Hello(TlsEngine& engine, const ClientHelloInfo& hello) {

@@ -1,6 +1,5 @@
 #include "netlib/crypto/primitives/constant_time.h"
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/keys/names.h"
@@ -56,8 +55,7 @@ int WriteSignature(TlsEngine& engine, WireWriter& body) {
   if (int error = TlsSign(own, signature, content, bytes)) return error;
   if (state.version >= TlsVersion::kTls12) body.Number(static_cast<uint32_t>(signature.scheme), 2);
   body.List(2, bytes);
-  engine.notes.own_signature_name =
-      pki::SignatureAlgorithmName(*own.list.Current(), signature.hash, signature.is_pss).View();
+  engine.notes.own_signature_name = TlsSignatureText(state.version, *own.list.Current(), signature);
   return 0;
 }
 

@@ -4,6 +4,7 @@
 
 #include "netlib/crypto/hash_names.h"
 #include "netlib/crypto/one_shot.h"
+#include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/holder/signing.h"
 #include "netlib/tls/keys/cipher_suites.h"
 #include "netlib/tls/keys/names.h"
@@ -136,6 +137,11 @@ bool TlsFindSignature(int version, int scheme, const KeyContainer& peer_key,
   if (!offered.empty() && std::ranges::none_of(offered, allows)) return false;
   *signature = Describe(scheme);
   return true;
+}
+
+std::string TlsSignatureText(int version, const pki::CertRef& certificate, const TlsSignature& signature) {
+  if (version == TlsVersion::kTls13) return TlsSignatureSchemeName(signature.scheme);
+  return std::string(pki::SignatureAlgorithmName(certificate, signature.hash, signature.is_pss).View());
 }
 
 int TlsSign(pki::CertificateOwnerBase& owner, const TlsSignature& signature, ByteView content,

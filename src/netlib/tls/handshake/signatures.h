@@ -35,6 +35,9 @@ struct TlsSigner {
 [[nodiscard]] bool TlsFindSignature(int version, int scheme, const pubkey::KeyContainer& peer_key,
                                     const std::vector<uint16_t>& offered, TlsSignature* signature);
 
+// For the report: "RSA_SHA256_PSS", in TLS 1.3 the scheme's own name.
+std::string TlsSignatureText(int version, const pki::CertRef& certificate, const TlsSignature& signature);
+
 [[nodiscard]] int TlsSign(pki::CertificateOwnerBase& owner, const TlsSignature& signature, ByteView content,
                           ByteString& out);
 // 0 for a signature that fits, 1 for one that doesn't, else why it couldn't be checked.
