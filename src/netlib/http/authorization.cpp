@@ -168,6 +168,9 @@ int HttpClient::AuthenticateToProxy(bool log) {
     error = BuildBasic(proxy_login_.user, proxy_login_.password, &proxy_authorization_);
   else if (proxy_auth_scheme_ == AuthScheme::kDigest)
     error = BuildDigest(proxy_digest_, proxy_login_, false, &proxy_authorization_);
+  else if (proxy_auth_scheme_ == AuthScheme::kNegotiate)
+    error = BuildToken("Negotiate", "HTTP/" + settings_.proxy_server, proxy_login_, proxy_challenge_, log,
+                       &proxy_authorization_);
   else if (proxy_auth_scheme_ == AuthScheme::kNtlm)
     error = BuildToken("NTLM", settings_.proxy_server, proxy_login_, proxy_challenge_, log,
                        &proxy_authorization_);

@@ -92,6 +92,7 @@ int HttpClient::RunRequest() {
 int HttpClient::Exchange() {
   if (int error = ValidateHttpVersion()) return error;
   negotiated_version_ = settings_.version;
+  const std::string cookies = request_.cookies;
   const int result = SendOnce();
   const bool is_harmless = method_ == kGet || method_ == kHead;
   const bool has_ended = !has_answer_begun_ && result != SocketResult::kWaitInterrupted;
@@ -99,6 +100,7 @@ int HttpClient::Exchange() {
   // Servers end idle connections at any moment.
   CloseConnection();
   BeginResponse();
+  request_.cookies = cookies;
   return SendOnce();
 }
 
@@ -145,7 +147,10 @@ int HttpClient::FinishRequest(int result) {
     CloseConnection();
   }
   DeliverQueuedEvents();
-  if (result == 0) return 0;
+  if (result == 0) {
+    ClearLastError();
+    return 0;
+  }
   SetError(result, text.c_str());
   if (text.empty()) FormatNetworkError(result);
   return result;

@@ -24,15 +24,14 @@ const char* HttpClient::SentVerb() const {
 
 // What stands between the verb and the version. A plain proxy has to be told the server, too.
 std::string HttpClient::RequestTarget() const {
-  const bool names_server = !ChooseRoute().proxy.empty() && proxy_mode_ != ProxyMode::kTunnel;
+  const bool names_server = !route_.proxy.empty() && proxy_mode_ != ProxyMode::kTunnel;
   return names_server || settings_.uses_absolute_uri ? url_.Text() : url_.path;
 }
 
 // A login that takes several answers comes first, so that the body need not travel more than once.
 bool HttpClient::WithholdsBody() const {
   if (!settings_.posts_after_negotiate || sends_body_at_once_) return false;
-  if (proxy_auth_scheme_ == AuthScheme::kNtlm && proxy_round_ == 0 && ChooseRoute().UsesPlainProxy())
-    return true;
+  if (proxy_auth_scheme_ == AuthScheme::kNtlm && proxy_round_ == 0 && route_.UsesPlainProxy()) return true;
   if (round_ != 0 || !SendsAuthorization()) return false;
   switch (auth_scheme_) {
     case AuthScheme::kNtlm:
@@ -74,7 +73,7 @@ std::string HttpClient::BuildHeaderBlock() {
   const bool needs_host = !settings_.uses_absolute_uri || settings_.version != "1.0";
   if (needs_host && !other_headers.starts_with("Host:")) AddHeader(&block, "Host", url_.Authority());
   if (SendsAuthorization()) AddHeader(&block, "Authorization", authorization_);
-  if (ChooseRoute().UsesPlainProxy()) AddHeader(&block, "Proxy-Authorization", proxy_authorization_);
+  if (route_.UsesPlainProxy()) AddHeader(&block, "Proxy-Authorization", proxy_authorization_);
   AddHeader(&block, "Accept", request_.accept);
   if (settings_.allows_compression) AddHeader(&block, "Accept-Encoding", settings_.accept_encoding);
   AddHeader(&block, "From", request_.from);

@@ -166,12 +166,10 @@ int HttpClient::EndResponse() {
   has_response_ended_ = true;
   if (!response_.IsRedirect()) FireEndTransfer(Direction::kReceiving);
   constexpr int kSwitchingProtocols = 101;
-  if (response_.status == kSwitchingProtocols) {
-    AcceptData(false);  // what follows is the application's
-    is_spoilt_ = true;
-    return 0;
-  }
-  if (!settings_.keeps_alive || is_spoilt_ || !waits_) CloseConnection();
+  const bool is_taken_over = response_.status == kSwitchingProtocols;  // what follows is the application's
+  if (is_taken_over) AcceptData(false);
+  if (!settings_.keeps_alive || !waits_ || (is_spoilt_ && !is_taken_over)) CloseConnection();
+  is_spoilt_ = is_spoilt_ || is_taken_over;
   if (!waits_) body_.Close();
   return 0;
 }
