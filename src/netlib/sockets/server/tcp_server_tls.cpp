@@ -46,7 +46,10 @@ void TcpServer::StartTls(TcpServerConnection& connection) {
 // The application learns of a connection that never came up as of one that failed.
 int TcpServer::OnHandshakeEnded(TcpServerConnection& connection) {
   std::string reason = connection.handshake_error_;
-  if (reason.empty()) reason = "0xffffffff";  // no status
+  if (reason.empty())
+    reason = connection.security_settings_.UsesInternalEngine()
+                 ? "Remote host disconnected during SSL negotiation."
+                 : "0xffffffff";  // no status
   if (connection.handshake_code_ == SocketResult::kWaitInterrupted) reason = "Timeout.";
   const int id = connection.id_, code = connection.handshake_code_;
   const std::string text = "[cid " + std::to_string(id) + "] error during handshake[1]: " + reason;

@@ -145,6 +145,7 @@ void TcpClient::RecordSent(ByteView data) {
 int TcpClient::SendBytes(ByteView data) {
   constexpr size_t kMostAtOnce = 1 << 30;
   int count = static_cast<int>(std::min(data.size(), kMostAtOnce));
+  bytes_sent_ = 0;
   int error = platform::Send(socket_, data.data(), count, &bytes_sent_);
   if (error == 0) {
     if (!absolute_timeout_) ArmTimeout();

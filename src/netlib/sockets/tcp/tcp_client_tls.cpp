@@ -51,6 +51,8 @@ int TcpClient::StartTls() {
   plaintext_.clear();
   plaintext_start_ = 0;
   record_error_ = 0;
+  // Records leave whole. Else a short one, such as the last, would wait until the one before has been acknowledged.
+  (void)platform::SetSocketOption(socket_, platform::SocketOption::kNoDelay, 1);
   uses_tls_ = is_secured_ = true;
   was_established_ = false;
   return Security().Start();
