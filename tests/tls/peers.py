@@ -136,6 +136,69 @@ def openssl_clients():
                     check(f"s_client {certificate} {version} {path}", output, "Verify return code: 0", "A page.")
 
 
+def openssl_session(port, *words, steps=()):
+    """s_client with lines that are typed while it runs, each after a moment."""
+    script = "; ".join(f"sleep 0.3; echo {step}" for step in (*steps, "Q"))
+    return run("bash", "-c", f"({script}; sleep 0.3) | openssl s_client -connect localhost:{port} -CAfile ca.pem "
+               + " ".join(words) + " 2>&1")[0]
+
+
+def later_connections():
+    """Sessions and tickets, new keys, and what is negotiated anew."""
+    for path in PATHS:
+        port = free_port()
+        with server(port, "p256", "--set", "ReuseSSLSession=True", "--set", "SSLEnableRenegotiation=True", *path):
+            for version, flag in [("1.2", "-tls1_2"), ("1.3", "-tls1_3")]:
+                first = openssl_session(port, flag, "-sess_out session", steps=["hello"])
+                check(f"a first session {version} {path}", first, "\nhello", "New, TLS")
+                check(f"a second one {version} {path}", openssl_session(port, flag, "-sess_in session", steps=["hello"]),
+                      "\nhello", "Reused, TLS")
+            check(f"new keys {path}", openssl_session(port, "-tls1_3", steps=["hello", "K", "world", "k", "again"]),
+                  "\nhello.*\nKEYUPDATE.*\nworld.*\nKEYUPDATE.*\nagain")
+            check(f"renegotiation {path}", openssl_session(port, "-tls1_2", steps=["hello", "R", "again"]),
+                  "\nhello.*RENEGOTIATING.*\nagain")
+
+
+def odd_hellos():
+    """Another group has to be asked for, and a certificate doesn't fit into a record or two."""
+    port = free_port()
+    with server(port, "rsa", "--set", "TLS13SupportedGroups=ecdhe_secp521r1"):
+        check("s_client retries", openssl_session(port, "-tls1_3", "-groups P-256:P-521", steps=["hello"]), "\nhello")
+    names = ",".join(f"DNS:host{i}.some.where.example" for i in range(1400)) + ",DNS:localhost"
+    with open("long.names", "w") as file:
+        file.write("subjectAltName=" + names)
+    run("bash", "-c", "openssl x509 -req -in rsa.csr -CA ca.pem -CAkey ca.key -CAcreateserial -days 9 -extfile long.names "
+        "-out long.pem; cp rsa.key long.key")
+    port = free_port()
+    with Server("openssl", "s_server", "-accept", port, "-cert", "long.pem", "-key", "rsa.key", "-www", "-groups", "P-384",
+                port=port):
+        for path in PATHS:
+            for version in ["1.2", "1.3"]:
+                more = [] if path else ["--set", "TLS13KeyShareGroups=ecdhe_x25519"]
+                check(f"a long certificate, and a retry {version} {path}",
+                      client(port, "--get", "/", *more, *path, version=version), "HTTP/1.0 200 ok", "end signed: yes")
+    for path in PATHS:
+        port = free_port()
+        with server(port, "long", *path):
+            check(f"an own long certificate {path}", openssl_session(port, steps=["hello"]), "\nhello")
+
+
+def captures():
+    """tshark reads a connection with the file of keys."""
+    for version in ["1.2", "1.3"]:
+        port = free_port()
+        with server(port, "rsa"):
+            tshark = subprocess.Popen(["tshark", "-q", "-i", "lo", "-f", f"port {port}", "-w", "capture"],
+                                      stderr=subprocess.DEVNULL)
+            time.sleep(2)
+            client(port, "--get", "/", "--set", f"SSLKeyLogFile={os.getcwd()}/keys", version=version)
+            time.sleep(1)
+            tshark.terminate()
+            tshark.wait()
+        check(f"tshark {version}", run("tshark", "-r", "capture", "-o", "tls.keylog_file:keys", "-d", f"tcp.port=={port},tls",
+                                       "-z", "follow,tls,ascii,0", "-q")[0], "GET / HTTP/1.0.*A page.")
+
+
 def gnutls_offers(priority):
     """Not everything that it knows: the machine's configuration may do without finite fields."""
     return "none" not in run("gnutls-cli", "--list", "--priority", priority)[0]
@@ -245,7 +308,8 @@ if __name__ == "__main__":
     with tempfile.TemporaryDirectory() as folder:
         os.chdir(folder)
         make_certificates()
-        for part in [openssl_servers, openssl_clients, gnutls, web_clients, nginx, java]:
+        parts = [openssl_servers, openssl_clients, later_connections, gnutls, web_clients, nginx, java]
+        for part in parts + ([odd_hellos, captures] if ALL else []):
             part()
         os.chdir("/")
     print(f"{tried} tried, {len(failures)} failed: {failures}")

@@ -1,0 +1,204 @@
+// Protected connections as applications see them: their events and results, over both ways to protect them.
+#include "connections.h"
+
+#include <thread>
+
+#include "netlib/sockets/peer.h"
+#include "platform/clock/times.h"
+
+using namespace tarn;
+using namespace tarn::tls;
+using platform::SocketError;
+using test::Peer;
+using test::PeerListener;
+
+TEST_CASE("both sides learn of a connection when it is protected, and how it ends") {
+  for (bool client_on_platform : {false, true})
+    for (bool server_on_platform : {false, true}) {
+      CAPTURE(client_on_platform);
+      CAPTURE(server_on_platform);
+      Server server(server_on_platform);
+      Client client(client_on_platform);
+      REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+      CHECK_FALSE(client.IsConnected());
+      RunBoth(client, server, [&] { return client.IsConnected() && server.IsConnected(1); });
+      CHECK(client.Send(BytesOf("hello")) == 0);
+      CHECK(client.BytesSent() == 5);
+      RunBoth(client, server, [&] { return client.pieces == "hello|"; });
+      CHECK(client.GetTlsState()->ChannelBinding().starts_with("tls-server-end-point:"));
+
+      CHECK(server.Disconnect(1) == 0);
+      RunBoth(client, server, [&] { return !client.IsOpen(); });
+      CHECK(client.GetTlsState()->IsEndSigned());
+      CHECK(client.Send(BytesOf("late")) == SocketError::kNotConnected);
+      CHECK(client.log == "connected 0 OK\ndisconnected 0 OK\n");
+      CHECK(server.log == client.log);
+    }
+}
+
+TEST_CASE("a handshake that fails is one error and a connection that never was, on both sides") {
+  for (bool on_platform : {false, true}) {
+    CAPTURE(on_platform);
+    Server server(on_platform);
+    Client client(on_platform);
+    Set(client, "CACerts=");  // nobody is trusted
+    REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+    RunBoth(client, server, [&] { return !server.log.empty() && server.ConnectionCount() == 0; });
+    CHECK_FALSE(client.IsOpen());
+    CHECK(
+        client.log.ends_with("connected 276 Server certificate verification failed. Connection aborted.\n"));
+    CHECK(client.log.find("disconnected") == std::string::npos);
+    if (on_platform) continue;  // it looks at the certificate when the server has long been content
+    const char* text = "[cid 1] error during handshake[1]: Received fatal alert: CERTIFICATE_UNKNOWN";
+    CHECK(server.log == Line("error", 276, text) + Line("connected", -1, text));
+  }
+}
+
+TEST_CASE("who leaves or keeps silent during the handshake has failed") {
+  constexpr char kLeft[] = "Server disconnected before handshake completion [-1].";
+  for (bool on_platform : {false, true}) {
+    CAPTURE(on_platform);
+    PeerListener listener;
+    Client client(on_platform);
+    REQUIRE(client.ConnectTo(listener.Port()) == 0);
+    listener.Accept().Close();
+    test::RunUntil(client, [&] { return !client.log.empty(); });
+    CHECK(client.log == Line("error", 276, kLeft) + Line("connected", 276, kLeft));
+
+    platform::ManualClock clock(platform::GetSystemTimeAsFileTime());
+    Server server(on_platform, "DefaultConnectionTimeout=5");
+    const Peer silent = Peer::ConnectTo(server.GetLocalPort());
+    test::RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+    clock.Advance(4'900);
+    server.DoEvents();
+    CHECK(server.log.empty());
+    clock.Advance(200);
+    test::RunUntil(server, [&] { return server.ConnectionCount() == 0; });
+    const char* text = "[cid 1] error during handshake[1]: Timeout.";
+    CHECK(server.log == Line("error", 276, text) + Line("connected", 301, text));
+    CHECK(silent.Receive(1).size() <= 1);  // its end, perhaps behind an alert
+  }
+}
+
+TEST_CASE("lines come out of records as they come out of a plain connection, while somebody wants them") {
+  Server server(false);
+  Client client(false);
+  Set(client, "MaxLineLength=1000");
+  client.SetEol("\r\n");
+  REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+  RunBoth(client, server, [&] { return client.IsConnected(); });
+  client.SetAcceptData(false);
+  const std::string longest(2500, 'x');
+  REQUIRE(server.SendToConnection(1, BytesOf("one\r\ntwo\r\n" + longest + "\r\nla")) == 0);
+  for (int i = 0; i < 20; ++i) client.WaitEvents(1);
+  CHECK(client.pieces.empty());
+  client.SetAcceptData(true);
+  test::RunUntil(client, [&] { return client.pieces.size() > longest.size(); });
+  CHECK(client.pieces.starts_with("one|two|xxx"));
+  std::string joined = client.pieces;
+  std::erase(joined, '~');
+  CHECK(joined == "one|two|" + longest + "|");
+  REQUIRE(server.SendToConnection(1, BytesOf("st\r\n")) == 0);
+  test::RunUntil(client, [&] { return client.pieces.ends_with("|last|"); });
+}
+
+TEST_CASE("a connection with unsent data stays until they have gone, or nobody waits for them") {
+  for (bool on_platform : {false, true}) {
+    CAPTURE(on_platform);
+    Server server(on_platform);
+    Client client(on_platform);
+    REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+    RunBoth(client, server, [&] { return client.IsConnected(); });
+    server.answers = false;
+    const std::string piece(100'000, 'y');
+    size_t sent = 0;
+    int error = 0;
+    while (error == 0) {  // the server doesn't read
+      error = client.Send(BytesOf(piece));
+      sent += static_cast<size_t>(client.BytesSent());
+    }
+    CHECK(error == SocketError::kWouldBlock);
+    SUBCASE("waits") {
+      CHECK(client.Connect(false) == SocketError::kWouldBlock);
+      CHECK(std::string_view(client.LastErrorText()).starts_with("Operation would block (to force"));
+      RunBoth(client, server, [&] { return server.received.size() == sent; });
+      CHECK(client.Connect(false) == 0);
+    }
+    SUBCASE("doesn't") {
+      Set(client, "Linger=False");
+      CHECK(client.Connect(false) == 0);
+    }
+    CHECK_FALSE(client.IsOpen());
+  }
+}
+
+TEST_CASE("TLS begins and ends on a connection that stands") {
+  for (bool on_platform : {false, true}) {
+    CAPTURE(on_platform);
+    PeerListener listener;
+    // Says a plain word, speaks TLS when that is begun, and plainly again behind it.
+    std::thread other([&] {
+      const Peer peer = listener.Accept();
+      Side side(TlsEngine::kServer);
+      side.engine.settings.own_certificate = std::make_shared<pki::CertificateOwnerBase>();
+      const CertificateChoice own = OwnCertificate();
+      REQUIRE(side.engine.settings.own_certificate->SetStore(own.store_type, own.store, "", "*") == 0);
+      peer.Send("plain");
+      REQUIRE(side.engine.Start() == 0);
+      while (!side.engine.IsClosedByPeer()) {
+        REQUIRE(side.Receive(peer.Receive()) == 0);
+        size_t taken = 0;
+        if (!side.received.empty())
+          REQUIRE(side.engine.Send(BytesOf(std::exchange(side.received, {})), &taken) == 0);
+        if (!side.sent.empty()) peer.Send(std::exchange(side.sent, {}));
+      }
+      peer.Send("plain again");
+      CHECK(peer.Receive() == "as you wish");
+    });
+    Client client(on_platform);
+    client.SetSslLineMode(false);
+    client.SetTimeout(10);
+    Set(client, "GracefullyShutDownSSL=True");
+    REQUIRE(client.SetRemoteHost("localhost") == 0);
+    REQUIRE(client.SetRemotePort(listener.Port()) == 0);
+    REQUIRE(client.ConnectAndWait() == 0);
+    test::RunUntil(client, [&] { return client.pieces == "plain|"; });
+    REQUIRE(client.StartTlsAndWait() == 0);
+    CHECK(client.SendAll(BytesOf("secret")) == 0);
+    test::RunUntil(client, [&] { return client.pieces == "plain|secret|"; });
+    CHECK(client.StopSsl() == 0);
+    test::RunUntil(client, [&] { return client.pieces == "plain|secret|plain again|"; });
+    CHECK(client.SendAll(BytesOf("as you wish")) == 0);
+    other.join();
+    CHECK(client.log == "connected 0 OK\nconnected 0 OK\n");
+  }
+}
+
+TEST_CASE("a server needs a certificate with its key, and settings that make sense") {
+  struct Bare : TcpServer {
+    Bare() { uses_tls_ = true; }
+  };
+  CertificateChoice alone = OwnCertificate();
+  alone.store.resize(alone.store.find("-----BEGIN PRIVATE KEY"));
+  struct {
+    CertificateChoice certificate;
+    const char* setting;
+    int error;
+    const char* text;
+  } cases[] = {
+      {{}, "LogLevel=1", 282, "A valid certificate is required before the server can be activated."},
+      {alone, "LogLevel=1", 202, "Private key is not available"},
+      {OwnCertificate(), "SSLEnabledCipherSuites=x", 202, "Invalid SSLEnabledCipherSuites Value: x."},
+      {OwnCertificate(), "SSLEnabledProtocols=0xC30", 278, "Unsupported SSL protocol enabled: SSL 3.0"},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.text);
+    Bare server;
+    Set(server, "UseInternalSecurityAPI=True");
+    Set(server, c.setting);
+    server.SetCertificate(c.certificate);
+    CHECK(server.SetListening(true) == c.error);
+    CHECK(std::string_view(server.LastErrorText()) == c.text);
+    CHECK_FALSE(server.IsListening());
+  }
+}

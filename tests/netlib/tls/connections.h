@@ -1,0 +1,101 @@
+// A server and a client that write down what happens to them, on one thread.
+#pragma once
+
+#include "netlib/pki/formats/store_type.h"
+#include "netlib/pki/keys/key_encoding.h"
+#include "netlib/sockets/server/tcp_server.h"
+#include "netlib/sockets/tcp/transfer_client.h"
+#include "pair.h"
+
+namespace tarn::tls {
+
+// For "localhost", with its key, as the bytes of a file.
+inline CertificateChoice OwnCertificate() {
+  static const std::string text = [] {
+    const pubkey::KeyContainer key = NewKey("ECDSA_P256");
+    String certificate, private_key;
+    REQUIRE(pki::PemEncode(NewCertificate(key, "CN=localhost").der, pki::PemLabel::kCertificate,
+                           certificate) == 0);
+    REQUIRE(pki::KeyToPkcs8(key, pki::KeyForm::kPem, private_key) == 0);
+    return std::string(certificate.View()) + "\n" + std::string(private_key.View());
+  }();
+  return {.store_type = pki::StoreType::kPemBytes, .store = text, .password = {}, .subject = {}};
+}
+
+inline std::string Line(const char* event, int code, const char* text) {
+  return std::string(event) + " " + std::to_string(code) + " " + text + "\n";
+}
+
+template <typename Component>
+void Set(Component& component, const std::string& setting) {
+  const char* ignored = nullptr;
+  REQUIRE(component.ConfigText(setting.c_str(), &ignored) == 0);
+}
+
+struct Server : TcpServer {
+  explicit Server(bool on_platform, const char* setting = "LogLevel=1") {
+    uses_tls_ = true;
+    Set(*this, on_platform ? "UseInternalSecurityAPI=False" : "UseInternalSecurityAPI=True");
+    Set(*this, setting);
+    SetCertificate(OwnCertificate());
+    SetWaitSlice(1);
+    REQUIRE(SetLocalHost("127.0.0.1") == 0);
+    REQUIRE(SetListening(true) == 0);
+  }
+
+  int FireConnected(int, int code, const char* text) override {
+    return log += Line("connected", code, text), 0;
+  }
+  int FireDisconnected(int, int code, const char* text) override {
+    return log += Line("disconnected", code, text), 0;
+  }
+  int FireError(int, int code, const char* text) override {
+    if (code != TlsResult::kNoOwnChain) log += Line("error", code, text);
+    return 0;
+  }
+  int FireDataIn(int id, ByteView data, bool) override {
+    received += TextOf(data);
+    return answers ? SendToConnection(id, data) : 0;
+  }
+
+  std::string log, received;
+  bool answers = true;
+};
+
+struct Client : TransferClient {
+  explicit Client(bool on_platform) {
+    Set(*this, on_platform ? "UseInternalSecurityAPI=False" : "UseInternalSecurityAPI=True");
+    Set(*this, "CACerts=\"" + IssuerText() + "\"");
+    SetSslLineMode(true);
+    SetWaitSlice(1);
+  }
+  int ConnectTo(int port) {
+    if (int error = SetRemoteHost("localhost")) return error;
+    if (int error = SetRemotePort(port)) return error;
+    return Connect(true);
+  }
+
+  int FireConnected(int code, const char* text) override { return log += Line("connected", code, text), 0; }
+  int FireDisconnected(int code, const char* text) override {
+    return log += Line("disconnected", code, text), 0;
+  }
+  int FireError(int code, const char* text) override { return log += Line("error", code, text), 0; }
+  int OnDataIn(ByteView data, bool ends_line) override {
+    pieces += std::string(TextOf(data)) + (ends_line ? "|" : "~");
+    return 0;
+  }
+
+  std::string log, pieces;
+};
+
+template <typename Done>
+void RunBoth(Client& client, Server& server, Done done) {
+  constexpr int kMostRounds = 20'000;
+  for (int i = 0; i < kMostRounds && !done(); ++i) {
+    server.DoEvents();
+    client.WaitEvents(0);
+  }
+  REQUIRE(done());
+}
+
+}  // namespace tarn::tls
