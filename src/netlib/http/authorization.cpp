@@ -12,23 +12,11 @@ namespace tarn {
 
 namespace {
 
-bool IsStoredValue(AuthScheme scheme) {
-  return scheme == AuthScheme::kProprietary || scheme == AuthScheme::kOAuth;
-}
-
 // The object identifier of Kerberos, 1.2.840.113554.1.2.2, somewhere in the token.
 bool IsKerberosNegotiateToken(std::string_view token) {
   constexpr std::string_view kKerberos = "\x2A\x86\x48\x86\xF7\x12\x01\x02\x02";
   String bytes{token};
   return Base64Decode(bytes) == 0 && bytes.View().find(kKerberos) != std::string_view::npos;
-}
-
-int BuildBasic(const std::string& user, const std::string& password, std::string* value) {
-  const std::string text = user + ":" + password;
-  String encoded;
-  if (int error = Base64Encode(encoded, text.data(), static_cast<int>(text.size()))) return error;
-  *value = "Basic " + std::string(encoded.View());
-  return 0;
 }
 
 // "Authorization: Basic ******", whoever has written the line.
@@ -47,45 +35,44 @@ std::string MaskLine(std::string_view line) {
 }  // namespace
 
 int HttpClient::SetAuthScheme(AuthScheme scheme) {
-  challenge_.clear();
-  if (scheme != auth_scheme_) {
-    login_ = {};
-    authorization_.clear();
+  login_.challenge.clear();
+  if (scheme != login_.scheme) {
+    login_.credentials = {};
+    login_.authorization.clear();
   }
-  auth_scheme_ = scheme;
-  if (scheme == AuthScheme::kNtlm || scheme == AuthScheme::kNegotiate) settings_.keeps_alive = true;
+  login_.scheme = scheme;
+  if (login_.IsConnections()) settings_.keeps_alive = true;
   return 0;
 }
 
 int HttpClient::SetUser(std::string_view user) {
-  login_.user = user;
+  login_.credentials.user = user;
   return OnLoginChanged();
 }
 
 int HttpClient::SetPassword(std::string_view password) {
-  login_.password = password;
+  login_.credentials.password = password;
   return OnLoginChanged();
 }
 
 int HttpClient::OnLoginChanged() {
-  challenge_.clear();
-  const bool is_answered = auth_scheme_ == AuthScheme::kNtlm || auth_scheme_ == AuthScheme::kNegotiate;
-  return is_answered ? 0 : BuildAuthorizationHeader(false);
+  login_.challenge.clear();
+  return login_.IsConnections() ? 0 : BuildAuthorizationHeader(false);
 }
 
 void HttpClient::SetAuthorization(std::string_view value) {
-  if (!IsStoredValue(auth_scheme_)) (void)SetAuthScheme(AuthScheme::kProprietary);
-  authorization_ = value;
+  if (!login_.IsApplications()) (void)SetAuthScheme(AuthScheme::kProprietary);
+  login_.authorization = value;
 }
 
 int HttpClient::SetProxyAuthScheme(AuthScheme scheme) {
-  proxy_challenge_.clear();
-  if (scheme != proxy_auth_scheme_) {
-    proxy_authorization_.clear();
-    if (scheme == AuthScheme::kNone) proxy_login_ = {};
+  proxy_login_.challenge.clear();
+  if (scheme != proxy_login_.scheme) {
+    proxy_login_.authorization.clear();
+    if (scheme == AuthScheme::kNone) proxy_login_.credentials = {};
   }
-  proxy_auth_scheme_ = scheme;
-  if (scheme == AuthScheme::kNtlm) settings_.keeps_alive = true;
+  proxy_login_.scheme = scheme;
+  if (proxy_login_.IsConnections()) settings_.keeps_alive = true;
   return 0;
 }
 
@@ -93,93 +80,96 @@ int HttpClient::SetProxyAuthScheme(AuthScheme scheme) {
 // gave it.
 bool HttpClient::SendsAuthorization() const {
   if (!IsElsewhere()) return true;
-  return !IsStoredValue(auth_scheme_) && redirect_login_ && !redirect_login_->IsEmpty();
+  return !login_.IsApplications() && redirect_login_ && !redirect_login_->IsEmpty();
 }
 
 int HttpClient::BuildAuthorizationHeader(bool log) {
   has_kerberos_token_ = false;
-  if (IsStoredValue(auth_scheme_)) return 0;
-  authorization_.clear();
+  if (login_.IsApplications()) return 0;
+  login_.authorization.clear();
   if (!SendsAuthorization()) return 0;
-  const Login& login = CurrentLogin();
-  const bool needs_login = auth_scheme_ != AuthScheme::kNtlm && auth_scheme_ != AuthScheme::kNegotiate;
-  if (needs_login && login.IsEmpty()) {
+  if (!login_.IsConnections() && Credentials().IsEmpty()) {
     if (log) LogText(2, "Authorization: ");
     return 0;
   }
-  if (log && auth_scheme_ <= AuthScheme::kNegotiate && auth_scheme_ != AuthScheme::kNone)
-    LogText(2, std::string("AuthScheme: ") + AuthSchemeName(auth_scheme_));
+  if (log) LogText(2, std::string("AuthScheme: ") + AuthSchemeName(login_.scheme));
   int error = 0;
-  if (auth_scheme_ == AuthScheme::kBasic)
-    error = BuildBasic(login.user, login.password, &authorization_);
-  else if (auth_scheme_ == AuthScheme::kDigest)
-    error = BuildDigest(digest_, login, true, &authorization_);
-  else if (auth_scheme_ == AuthScheme::kNtlm)
-    error = BuildToken("NTLM", url_.host, login, challenge_, log, &authorization_);
-  else if (auth_scheme_ == AuthScheme::kNegotiate)
-    error = BuildNegotiate(login, log);
-  if (error != 0) return error;
-  if (log) LogText(2, MaskAuthorizationHeader("Authorization: " + authorization_));
+  if (login_.scheme == AuthScheme::kBasic)
+    error = BuildBasic(login_, Credentials());
+  else if (login_.scheme == AuthScheme::kDigest)
+    error = BuildDigest(login_, Credentials(), true);
+  else if (login_.scheme == AuthScheme::kNtlm)
+    error = BuildToken(login_, Credentials(), url_.host, log);
+  else if (login_.scheme == AuthScheme::kNegotiate)
+    error = BuildNegotiate(log);
+  if (error == 0 && log) LogText(2, MaskAuthorizationHeader("Authorization: " + login_.authorization));
+  return error;
+}
+
+int HttpClient::BuildBasic(HttpLogin& login, const HttpCredentials& credentials) {
+  const std::string text = credentials.user + ":" + credentials.password;
+  String encoded;
+  if (int error = Base64Encode(encoded, text.data(), static_cast<int>(text.size()))) return error;
+  login.authorization = "Basic " + std::string(encoded.View());
   return 0;
 }
 
-int HttpClient::BuildDigest(DigestAuth& digest, const Login& login, bool with_algorithm, std::string* value) {
-  digest.user = login.user;
-  digest.password = login.password;
+int HttpClient::BuildDigest(HttpLogin& login, const HttpCredentials& credentials, bool with_algorithm) {
+  DigestAuth& digest = login.digest;
+  digest.user = credentials.user;
+  digest.password = credentials.password;
   digest.SetRequest(SentVerb(), RequestTarget(), body_.data);
-  if (digest.BuildAuthorization(value, with_algorithm) == 0) return 0;
+  if (digest.BuildAuthorization(&login.authorization, with_algorithm) == 0) return 0;
   return SetError(HttpError::kFailed, digest.ErrorText().c_str());
 }
 
-int HttpClient::BuildToken(const char* scheme, const std::string& target, const Login& login,
-                           const std::string& challenge, bool log, std::string* value) {
-  TokenSource* tokens = Tokens();
-  if (tokens == nullptr)
-    return SetError(HttpError::kFailed, (std::string(scheme) + " authentication is not available.").c_str());
-  if (challenge.empty())
-    if (int error = tokens->SetCredentials(scheme, login.user.c_str(), login.password.c_str())) return error;
+int HttpClient::BuildToken(HttpLogin& login, const HttpCredentials& credentials, const std::string& target,
+                           bool log) {
+  const char* scheme = AuthSchemeName(login.scheme);
+  TokenSource& tokens = *Tokens();
+  if (login.challenge.empty())
+    if (int error = tokens.SetCredentials(scheme, credentials.user.c_str(), credentials.password.c_str()))
+      return error;
   std::string token;
-  if (int error = tokens->GetToken(scheme, target.c_str(), challenge.c_str(), &token)) return error;
-  *value = std::string(scheme) + ' ' + token;
-  if (log) LogText(2, tokens->StatusText());
+  if (int error = tokens.GetToken(scheme, target.c_str(), login.challenge.c_str(), &token)) return error;
+  login.authorization = std::string(scheme) + ' ' + token;
+  if (log) LogText(2, tokens.StatusText());
   return 0;
 }
 
-int HttpClient::BuildNegotiate(const Login& login, bool log) {
+int HttpClient::BuildNegotiate(bool log) {
   const std::string& own_target = security_settings_.kerberos_spn;
   const std::string target = own_target.empty() ? "HTTP/" + url_.host : own_target;
   const bool is_own = settings_.uses_internal_kerberos != 0 || (kerberos_ && Kerberos().HasKeytabFile());
-  const int error = is_own ? BuildKerberosToken(target, login)
-                           : BuildToken("Negotiate", target, login, challenge_, log, &authorization_);
+  const int error = is_own ? BuildKerberosToken(target) : BuildToken(login_, Credentials(), target, log);
   if (error != 0) return error;
   constexpr size_t kSchemeSize = sizeof "Negotiate";
-  has_kerberos_token_ = IsKerberosNegotiateToken(std::string_view(authorization_).substr(kSchemeSize));
+  has_kerberos_token_ = IsKerberosNegotiateToken(std::string_view(login_.authorization).substr(kSchemeSize));
   return 0;
 }
 
 int HttpClient::AuthenticateToProxy(bool log) {
-  if (proxy_auth_scheme_ == AuthScheme::kProprietary) return 0;
-  proxy_authorization_.clear();
+  HttpLogin& login = proxy_login_;
+  if (login.scheme == AuthScheme::kProprietary) return 0;
+  login.authorization.clear();
   if (settings_.proxy_server.empty()) return 0;
-  if (proxy_auth_scheme_ == AuthScheme::kBasic && proxy_login_.IsEmpty()) return 0;
-  LogText(2, std::string("Proxy AuthScheme: ") + AuthSchemeName(proxy_auth_scheme_));
+  if (login.scheme == AuthScheme::kBasic && login.credentials.IsEmpty()) return 0;
+  LogText(2, std::string("Proxy AuthScheme: ") + AuthSchemeName(login.scheme));
   int error = 0;
-  if (proxy_auth_scheme_ == AuthScheme::kBasic)
-    error = BuildBasic(proxy_login_.user, proxy_login_.password, &proxy_authorization_);
-  else if (proxy_auth_scheme_ == AuthScheme::kDigest)
-    error = BuildDigest(proxy_digest_, proxy_login_, false, &proxy_authorization_);
-  else if (proxy_auth_scheme_ == AuthScheme::kNegotiate)
-    error = BuildToken("Negotiate", "HTTP/" + settings_.proxy_server, proxy_login_, proxy_challenge_, log,
-                       &proxy_authorization_);
-  else if (proxy_auth_scheme_ == AuthScheme::kNtlm)
-    error = BuildToken("NTLM", settings_.proxy_server, proxy_login_, proxy_challenge_, log,
-                       &proxy_authorization_);
+  if (login.scheme == AuthScheme::kBasic)
+    error = BuildBasic(login, login.credentials);
+  else if (login.scheme == AuthScheme::kDigest)
+    error = BuildDigest(login, login.credentials, false);
+  else if (login.scheme == AuthScheme::kNtlm)
+    error = BuildToken(login, login.credentials, settings_.proxy_server, log);
+  else if (login.scheme == AuthScheme::kNegotiate)
+    error = BuildToken(login, login.credentials, "HTTP/" + settings_.proxy_server, log);
   if (error != 0 || !log) return error;
-  LogText(2, MaskAuthorizationHeader("Authorization: " + proxy_authorization_));
+  LogText(2, MaskAuthorizationHeader("Authorization: " + login.authorization));
   LogText(2, "Authenticating to Proxy: Server '" + settings_.proxy_server + "' on port " +
-                 std::to_string(settings_.proxy_port) + " with AuthScheme " +
-                 AuthSchemeName(proxy_auth_scheme_) + ". User:'" + proxy_login_.user + "', Password:'" +
-                 std::string(proxy_login_.password.size(), 'x') + "'");
+                 std::to_string(settings_.proxy_port) + " with AuthScheme " + AuthSchemeName(login.scheme) +
+                 ". User:'" + login.credentials.user + "', Password:'" +
+                 std::string(login.credentials.password.size(), 'x') + "'");
   return 0;
 }
 

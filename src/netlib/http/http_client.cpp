@@ -116,15 +116,15 @@ int HttpClient::SendOnce() {
   if (!IsConnected()) return 0;  // OnConnected goes on
   if (settings_.version == "2.0" && !http2_)
     if (int error = FallBackFromHttp2()) return error;
-  if (auth_scheme_ == AuthScheme::kDigest)
+  if (login_.scheme == AuthScheme::kDigest)
     if (int error = BuildAuthorizationHeader(true)) return error;
-  if (proxy_auth_scheme_ == AuthScheme::kDigest)
+  if (proxy_login_.scheme == AuthScheme::kDigest)
     if (int error = AuthenticateToProxy(true)) return error;
   if (HasBody())
     if (int error = MeasureBody()) return error;
   if (ShownLogLevel() >= 3) LogText(3, "Remote Host IP: " + GetRemoteAddress());
   http2_ ? SendHttp2Head() : SendHead();
-  connection_login_ = LoginFor(route_);
+  connection_logins_ = LoginsFor(route_);
   was_used_ = awaits_response_ = true;
   if (!AcceptsData()) AcceptData(true);
   int error = SendBody();
@@ -173,15 +173,12 @@ int HttpClient::ResetRequest() {
   cookies_.Clear();
   response_ = {};
   decoder_.Start(ContentDecoder::Coding::kNone);
-  login_ = proxy_login_ = {};
   redirect_login_.reset();
-  authorization_.clear();
-  proxy_authorization_.clear();
-  challenge_.clear();
-  proxy_challenge_.clear();
-  digest_.Clear();
-  proxy_digest_.Clear();
-  round_ = proxy_round_ = 0;
+  for (HttpLogin* login : {&login_, &proxy_login_}) {
+    login->credentials = {};
+    login->authorization.clear();
+    login->ForgetChallenges(true);
+  }
   settings_.gets_on_302 = settings_.reuses_digest = false;
   return 0;
 }

@@ -21,15 +21,15 @@
 #include <optional>
 #include <string>
 
-#include "netlib/auth/auth_scheme.h"
-#include "netlib/auth/digest_auth.h"
 #include "netlib/formats/http/response.h"
 #include "netlib/formats/http/response_reader.h"
 #include "netlib/http/body_sink.h"
 #include "netlib/http/content_decoder.h"
 #include "netlib/http/cookies.h"
 #include "netlib/http/http2/connection.h"
+#include "netlib/http/login.h"
 #include "netlib/http/request_body.h"
+#include "netlib/http/route.h"
 #include "netlib/http/settings.h"
 #include "netlib/http/url.h"
 #include "netlib/sockets/tcp/transfer_client.h"
@@ -113,42 +113,6 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   TransportOptions GetTransportOptions() override;
 
  private:
-  // How a request gets to a proxy. The numbers are those of the system's settings.
-  enum class ProxyMode : uint8_t { kAutomatic = 0, kSecure = 1, kPlain = 2, kTunnel = 3 };
-
-  // What a connection leads to; it serves nothing else.
-  struct Route {
-    std::string scheme;
-    std::string host;
-    int port = 0;
-    std::string version;
-    std::string proxy;
-    int proxy_port = 0;
-    ProxyMode mode = ProxyMode::kAutomatic;
-    std::string firewall;  // the application's, without a proxy
-
-    bool operator==(const Route&) const = default;
-    bool UsesPlainProxy() const { return !proxy.empty() && mode != ProxyMode::kTunnel; }
-    bool UsesTunnel() const { return !proxy.empty() && mode == ProxyMode::kTunnel; }
-    bool UsesTls() const {
-      return UsesPlainProxy() && mode != ProxyMode::kAutomatic ? mode == ProxyMode::kSecure
-                                                               : scheme == "https";
-    }
-  };
-  struct Login {
-    std::string user;
-    std::string password;
-
-    bool IsEmpty() const { return user.empty() && password.empty(); }
-    bool operator==(const Login&) const = default;
-  };
-  // NTLM and Negotiate log a connection in, not a request.
-  struct ConnectionLogin {
-    std::optional<Login> server;
-    std::optional<Login> proxy;
-
-    bool operator==(const ConnectionLogin&) const = default;
-  };
   class KerberosLogin;
   class WinInetRequest;
   struct Failure {
@@ -175,15 +139,15 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int SetUrlOrLocation(std::string_view text, bool is_redirect);
   int ReadUrl(std::string_view text, bool is_redirect, HttpUrl* url);
   int LimitRedirects(std::string_view location);
-  Route ChooseRoute() const;
+  HttpRoute ChooseRoute() const;
   int PrepareConnection();
-  bool CanReuseConnection(const Route& route) const;
-  ConnectionLogin LoginFor(const Route& route) const;
-  int OpenConnection(const Route& route);
-  int PointAt(const Route& route);
-  int UseTunnel(const Route& route);
+  bool CanReuseConnection(const HttpRoute& route) const;
+  ConnectionLogins LoginsFor(const HttpRoute& route) const;
+  int OpenConnection(const HttpRoute& route);
+  int PointAt(const HttpRoute& route);
+  int UseTunnel(const HttpRoute& route);
   int ConnectWithinDeadline();
-  void LogRequest(const Route& route);
+  void LogRequest(const HttpRoute& route);
   void CloseConnection();
   void RestoreFirewall();
   void TakeLogin(bool is_redirect, bool is_same_server);
@@ -192,14 +156,16 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   // authorization.cpp
   int BuildAuthorizationHeader(bool log);
   int OnLoginChanged();
-  int BuildDigest(DigestAuth& digest, const Login& login, bool with_algorithm, std::string* value);
-  int BuildNegotiate(const Login& login, bool log);
-  int BuildKerberosToken(const std::string& target, const Login& login);
-  int BuildToken(const char* scheme, const std::string& target, const Login& login,
-                 const std::string& challenge, bool log, std::string* value);
+  int BuildBasic(HttpLogin& login, const HttpCredentials& credentials);
+  int BuildDigest(HttpLogin& login, const HttpCredentials& credentials, bool with_algorithm);
+  int BuildToken(HttpLogin& login, const HttpCredentials& credentials, const std::string& target, bool log);
+  int BuildNegotiate(bool log);
+  int BuildKerberosToken(const std::string& target);
   int AuthenticateToProxy(bool log);
   std::string MaskAuthorizationHeader(std::string_view text) const;
-  const Login& CurrentLogin() const { return redirect_login_ ? *redirect_login_ : login_; }
+  const HttpCredentials& Credentials() const {
+    return redirect_login_ ? *redirect_login_ : login_.credentials;
+  }
   bool SendsAuthorization() const;
 
   // request_head.cpp
@@ -245,7 +211,6 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) override;
   int OnBody(ByteView data) override { return DeliverBody(data); }
   int OnResponseHeader(const HeaderPair& header);
-  void TakeChallenge(std::string_view value, AuthScheme scheme, DigestAuth& digest, std::string* token);
   bool ExpectsBody() const { return method_ != kHead && !response_.HasNoBody(); }
   int DeliverBody(ByteView data);
   int DeliverDecoded(ByteView data);
@@ -255,7 +220,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   // response_flow.cpp
   int ProcessResponse(int result, bool* repeats);
   int SendWithheldBody(bool* repeats);
-  int NextRound(int* round, int code, const std::string& text);
+  int AnswerChallenge(HttpLogin& login, int code, const std::string& text, bool* repeats);
   bool CanRepeatBody();
   int FollowRedirect(const std::string& text, bool* repeats);
 
@@ -289,29 +254,18 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   HttpUrl origin_;  // where the application sent the request; a redirect may have led elsewhere
   int redirects_left_ = 20;
 
-  AuthScheme auth_scheme_ = AuthScheme::kBasic;
-  Login login_;
-  std::optional<Login> redirect_login_;  // that a redirect brought along
-  std::string authorization_;
-  std::string challenge_;  // NTLM's or Negotiate's
+  HttpLogin login_;
+  std::optional<HttpCredentials> redirect_login_;  // that a redirect brought along
+  HttpLogin proxy_login_;
   bool has_kerberos_token_ = false;
   std::unique_ptr<KerberosLogin> kerberos_;
-  DigestAuth digest_;
-  int round_ = 0;
-
-  AuthScheme proxy_auth_scheme_ = AuthScheme::kBasic;
-  Login proxy_login_;
-  std::string proxy_authorization_;
-  std::string proxy_challenge_;
-  DigestAuth proxy_digest_;
-  int proxy_round_ = 0;
   bool sends_body_at_once_ = false;  // the server has shown that it wants no login first
   ProxyMode proxy_mode_ = ProxyMode::kAutomatic;
   bool detects_proxy_ = false;
   bool has_found_proxy_ = false;  // for the URL before
 
-  Route route_;  // of the connection that stands
-  ConnectionLogin connection_login_;
+  HttpRoute route_;  // of the connection that stands
+  ConnectionLogins connection_logins_;
   bool was_used_ = false;                         // by a request before
   bool was_kept_ = false;                         // when the running request began
   bool is_spoilt_ = false;                        // it can't be used again

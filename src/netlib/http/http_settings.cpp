@@ -94,21 +94,23 @@ int HttpClient::Config(ConfigSetting& setting, const char** result) {
       {"TransferredDataLimit", [](Client& c, Setting& s) { return c.sink_.most_text = s.GetInt64(), 0; },
        [](Client& c, Setting&) { return SettingText(c.sink_.most_text); }},
       {"Authorization", [](Client& c, Setting& s) { return c.SetAuthorization(s.value.View()), 0; },
-       [](Client& c, Setting&) { return c.authorization_; }},
+       [](Client& c, Setting&) { return c.login_.authorization; }},
       {"ProxyAuthScheme",
        [](Client& c, Setting& s) { return c.SetProxyAuthScheme(static_cast<AuthScheme>(s.GetInt())); },
-       [](Client& c, Setting&) { return SettingText(static_cast<int>(c.proxy_auth_scheme_)); }},
+       [](Client& c, Setting&) { return SettingText(static_cast<int>(c.proxy_login_.scheme)); }},
       {"ProxyUser",
        [](Client& c, Setting& s) {
-         return c.proxy_login_.user = s.value.View(), c.AuthenticateToProxy(false);
+         return c.proxy_login_.credentials.user = s.value.View(), c.AuthenticateToProxy(false);
        },
-       [](Client& c, Setting&) { return c.proxy_login_.user; }},
+       [](Client& c, Setting&) { return c.proxy_login_.credentials.user; }},
       {"ProxyPassword",
        [](Client& c, Setting& s) {
-         return c.proxy_login_.password = s.value.View(), c.AuthenticateToProxy(false);
+         return c.proxy_login_.credentials.password = s.value.View(), c.AuthenticateToProxy(false);
        },
-       [](Client& c, Setting&) { return c.proxy_login_.password; }},
-      Row::Field<&Client::proxy_authorization_>("ProxyAuthorization"),
+       [](Client& c, Setting&) { return c.proxy_login_.credentials.password; }},
+      {"ProxyAuthorization",
+       [](Client& c, Setting& s) { return c.proxy_login_.authorization = s.value.View(), 0; },
+       [](Client& c, Setting&) { return c.proxy_login_.authorization; }},
       {"IfModifiedSince",
        [](Client& c, Setting& s) { return c.request_.if_modified_since = s.value.View(), 0; },
        [](Client& c, Setting&) { return c.request_.if_modified_since; }},
@@ -137,7 +139,7 @@ int HttpClient::Config(ConfigSetting& setting, const char** result) {
       {"KerberosToken",
        [](Client& c, Setting& s) {
          (void)c.SetAuthScheme(AuthScheme::kProprietary);
-         c.authorization_ = "Negotiate " + std::string(s.value.View());
+         c.login_.authorization = "Negotiate " + std::string(s.value.View());
          return 0;
        },
        nullptr},

@@ -9,12 +9,12 @@ HttpKerberosClient& HttpClient::Kerberos() {
   return kerberos_->client;
 }
 
-int HttpClient::BuildKerberosToken(const std::string& target, const Login& login) {
+int HttpClient::BuildKerberosToken(const std::string& target) {
   HttpKerberosClient& client = Kerberos();
   if (!client.HasKeytabFile())
-    if (int error = client.SetPassword(login.password)) return error;
+    if (int error = client.SetPassword(Credentials().password)) return error;
   client.SetSpn(target);
-  client.SetUser(login.user);
+  client.SetUser(Credentials().user);
   client.SetMaxAuthRetryCount(settings_.kerberos_retries);
   client.SetEncodeAuthToken(true);
   // A web server is asked for a ticket only when nothing else names a KDC: it could guess the password from the request.
@@ -26,7 +26,7 @@ int HttpClient::BuildKerberosToken(const std::string& target, const Login& login
   String token;
   if (error == 0) error = client.GetAuthToken(token);
   if (error != 0) return SetError(error, client.LastErrorText());
-  authorization_ = "Negotiate " + std::string(token.View());
+  login_.authorization = "Negotiate " + std::string(token.View());
   return 0;
 }
 

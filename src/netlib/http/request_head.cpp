@@ -31,15 +31,16 @@ std::string HttpClient::RequestTarget() const {
 // A login that takes several answers comes first, so that the body need not travel more than once.
 bool HttpClient::WithholdsBody() const {
   if (!settings_.posts_after_negotiate || sends_body_at_once_) return false;
-  if (proxy_auth_scheme_ == AuthScheme::kNtlm && proxy_round_ == 0 && route_.UsesPlainProxy()) return true;
-  if (round_ != 0 || !SendsAuthorization()) return false;
-  switch (auth_scheme_) {
+  if (proxy_login_.scheme == AuthScheme::kNtlm && proxy_login_.round == 0 && route_.UsesPlainProxy())
+    return true;
+  if (login_.round != 0 || !SendsAuthorization()) return false;
+  switch (login_.scheme) {
     case AuthScheme::kNtlm:
       return true;
     case AuthScheme::kNegotiate:
       return !has_kerberos_token_;
     case AuthScheme::kDigest:
-      return !settings_.reuses_digest || authorization_.empty();
+      return !settings_.reuses_digest || login_.authorization.empty();
     default:
       return false;
   }
@@ -72,8 +73,8 @@ std::string HttpClient::BuildHeaderBlock() {
   const std::string other_headers = OtherHeaders();
   const bool needs_host = !settings_.uses_absolute_uri || settings_.version != "1.0";
   if (needs_host && !other_headers.starts_with("Host:")) AddHeader(&block, "Host", url_.Authority());
-  if (SendsAuthorization()) AddHeader(&block, "Authorization", authorization_);
-  if (route_.UsesPlainProxy()) AddHeader(&block, "Proxy-Authorization", proxy_authorization_);
+  if (SendsAuthorization()) AddHeader(&block, "Authorization", login_.authorization);
+  if (route_.UsesPlainProxy()) AddHeader(&block, "Proxy-Authorization", proxy_login_.authorization);
   AddHeader(&block, "Accept", request_.accept);
   if (settings_.allows_compression) AddHeader(&block, "Accept-Encoding", settings_.accept_encoding);
   AddHeader(&block, "From", request_.from);

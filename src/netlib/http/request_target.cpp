@@ -19,7 +19,7 @@ int HttpClient::SetUrlOrLocation(std::string_view text, bool is_redirect) {
   if (text.empty()) {
     url_text_.clear();
     url_ = origin_ = {};
-    login_ = {};
+    login_.credentials = {};
     return 0;
   }
   if (is_redirect)
@@ -33,11 +33,8 @@ int HttpClient::SetUrlOrLocation(std::string_view text, bool is_redirect) {
   const HttpUrl previous = std::exchange(url_, std::move(url));
   const bool is_same = url_.IsSameServer(previous);
   if (!is_same) CloseConnection();
-  if (!is_same || !settings_.reuses_digest) digest_.Reset();
-  proxy_digest_.Reset();
-  challenge_.clear();
-  proxy_challenge_.clear();
-  round_ = proxy_round_ = 0;
+  login_.ForgetChallenges(!is_same || !settings_.reuses_digest);
+  proxy_login_.ForgetChallenges(true);
   sends_body_at_once_ = false;
   if (!FindProxyForUrl() && detects_proxy_) TakeSystemProxy();
   TakeLogin(is_redirect, is_same);
@@ -48,9 +45,9 @@ int HttpClient::SetUrlOrLocation(std::string_view text, bool is_redirect) {
     if (is_elsewhere && !settings_.keeps_cookies_on_url_change) cookies_.DropUnkept();
   }
   // What Digest answers depends on the request.
-  if (auth_scheme_ != AuthScheme::kDigest)
+  if (login_.scheme != AuthScheme::kDigest)
     if (int error = BuildAuthorizationHeader(true)) return error;
-  return proxy_auth_scheme_ != AuthScheme::kDigest ? AuthenticateToProxy(false) : 0;
+  return proxy_login_.scheme != AuthScheme::kDigest ? AuthenticateToProxy(false) : 0;
 }
 
 int HttpClient::LimitRedirects(std::string_view location) {
@@ -80,11 +77,11 @@ int HttpClient::ReadUrl(std::string_view text, bool is_redirect, HttpUrl* url) {
 
 // A redirect's own login is for where it leads, and the application's is found again on the way back.
 void HttpClient::TakeLogin(bool is_redirect, bool is_same_server) {
-  const Login brought{url_.user, url_.password};
+  const HttpCredentials brought{url_.user, url_.password};
   constexpr int kAlways = 1;
   if (!is_redirect) {
     redirect_login_.reset();
-    if (!brought.IsEmpty()) login_ = brought;
+    if (!brought.IsEmpty()) login_.credentials = brought;
   } else if (!brought.IsEmpty() || settings_.follow_redirects != kAlways) {
     redirect_login_ = brought;
   } else if (!is_same_server || !IsElsewhere()) {
@@ -99,8 +96,8 @@ bool HttpClient::IsElsewhere() const {
   return !url_.IsSameServer(origin_) && !only_became_secure;
 }
 
-HttpClient::Route HttpClient::ChooseRoute() const {
-  Route route;
+HttpRoute HttpClient::ChooseRoute() const {
+  HttpRoute route;
   route.scheme = url_.scheme;
   route.host = url_.host;
   route.port = url_.port;
@@ -119,22 +116,21 @@ HttpClient::Route HttpClient::ChooseRoute() const {
   return route;
 }
 
-HttpClient::ConnectionLogin HttpClient::LoginFor(const Route& route) const {
-  ConnectionLogin login;
-  const bool logs_in = auth_scheme_ == AuthScheme::kNtlm || auth_scheme_ == AuthScheme::kNegotiate;
-  if (logs_in && SendsAuthorization()) login.server = CurrentLogin();
-  if (route.UsesPlainProxy() && proxy_auth_scheme_ == AuthScheme::kNtlm) login.proxy = proxy_login_;
-  return login;
+ConnectionLogins HttpClient::LoginsFor(const HttpRoute& route) const {
+  ConnectionLogins logins;
+  if (login_.IsConnections() && SendsAuthorization()) logins.server = Credentials();
+  if (route.UsesPlainProxy() && proxy_login_.IsConnections()) logins.proxy = proxy_login_.credentials;
+  return logins;
 }
 
-bool HttpClient::CanReuseConnection(const Route& route) const {
+bool HttpClient::CanReuseConnection(const HttpRoute& route) const {
   return IsConnected() && !is_spoilt_ && route == route_ && (!http2_ || http2_->TakesRequests()) &&
-         (connection_login_ == ConnectionLogin{} || connection_login_ == LoginFor(route));
+         (connection_logins_ == ConnectionLogins{} || connection_logins_ == LoginsFor(route));
 }
 
 int HttpClient::PrepareConnection() {
   if (url_.host.empty()) return SetError(HttpError::kBadUrl, "No server specified in URL");
-  const Route route = ChooseRoute();
+  const HttpRoute route = ChooseRoute();
   if (!route.UsesPlainProxy() && url_.scheme != "http" && url_.scheme != "https")
     return SetError(HttpError::kBadScheme, ("Specified URLScheme (" + url_.scheme + ") is invalid.").c_str());
   // A server may have ended the connection meanwhile.
@@ -146,10 +142,10 @@ int HttpClient::PrepareConnection() {
   return 0;
 }
 
-int HttpClient::OpenConnection(const Route& route) {
+int HttpClient::OpenConnection(const HttpRoute& route) {
   CloseConnection();
   is_spoilt_ = was_used_ = false;
-  connection_login_ = {};
+  connection_logins_ = {};
   route_ = route;
   http2_.reset();
   int error = PointAt(route);
@@ -157,7 +153,7 @@ int HttpClient::OpenConnection(const Route& route) {
   if (tunnel_.IsUsed() && ShownLogLevel() >= 1)
     LogText(1, " via proxy server '" + tunnel_.Host() + ":" + std::to_string(tunnel_.port) +
                    "' with credentials '" + tunnel_.user + "\\" + std::string(tunnel_.password.size(), 'x') +
-                   "' (" + AuthSchemeName(proxy_auth_scheme_) + ")");
+                   "' (" + AuthSchemeName(proxy_login_.scheme) + ")");
   if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);
   if (error == 0) return 0;
   const std::string text = LastErrorText();
@@ -165,7 +161,7 @@ int HttpClient::OpenConnection(const Route& route) {
   return SetError(error, text.c_str());
 }
 
-int HttpClient::PointAt(const Route& route) {
+int HttpClient::PointAt(const HttpRoute& route) {
   own_firewall_ = static_cast<const FirewallSettings&>(tunnel_);
   if (!route.proxy.empty()) tunnel_.Drop();
   if (route.UsesTunnel())
@@ -176,7 +172,7 @@ int HttpClient::PointAt(const Route& route) {
   return SetRemotePort(route.UsesPlainProxy() ? route.proxy_port : route.port);
 }
 
-int HttpClient::UseTunnel(const Route& route) {
+int HttpClient::UseTunnel(const HttpRoute& route) {
   constexpr std::pair<AuthScheme, FirewallType> kTypes[] = {
       {AuthScheme::kBasic, FirewallType::kHttp},
       {AuthScheme::kNone, FirewallType::kHttp},
@@ -185,11 +181,11 @@ int HttpClient::UseTunnel(const Route& route) {
       {AuthScheme::kNegotiate, FirewallType::kHttpNegotiate}};
   constexpr size_t kLongest = 255;
   for (const auto& [scheme, type] : kTypes) {
-    if (scheme != proxy_auth_scheme_) continue;
+    if (scheme != proxy_login_.scheme) continue;
     tunnel_.type = type;
     tunnel_.port = static_cast<unsigned>(route.proxy_port);
-    tunnel_.user = proxy_login_.user.substr(0, kLongest);
-    tunnel_.password = proxy_login_.password.substr(0, kLongest);
+    tunnel_.user = proxy_login_.credentials.user.substr(0, kLongest);
+    tunnel_.password = proxy_login_.credentials.password.substr(0, kLongest);
     tunnel_.user_agent = settings_.user_agent;
     return tunnel_.SetHost(route.proxy.c_str());
   }
@@ -209,17 +205,17 @@ int HttpClient::ConnectWithinDeadline() {
   return result;
 }
 
-void HttpClient::LogRequest(const Route& route) {
+void HttpClient::LogRequest(const HttpRoute& route) {
   LogText(2, std::string("HTTP Method: ") + Verb());
   LogText(2, "HTTP Version: " + settings_.version);
   std::string text = std::string("Sending Request: ") + Verb() + " (HTTP " + settings_.version + ") to " +
                      WithoutPassword(url_text_);
   if (!route.proxy.empty()) {
     text += " via proxy server '" + route.proxy + ":" + std::to_string(route.proxy_port) + "'";
-    if (!proxy_login_.user.empty())
-      text += " with credentials '" + proxy_login_.user + ":" +
-              std::string(proxy_login_.password.size(), 'x') + "'";
-    text += std::string(" (") + AuthSchemeName(proxy_auth_scheme_) + ")";
+    if (!proxy_login_.credentials.user.empty())
+      text += " with credentials '" + proxy_login_.credentials.user + ":" +
+              std::string(proxy_login_.credentials.password.size(), 'x') + "'";
+    text += std::string(" (") + AuthSchemeName(proxy_login_.scheme) + ")";
   }
   LogText(1, text);
 }

@@ -88,26 +88,11 @@ int HttpClient::OnResponseHeader(const HeaderPair& header) {
     FireSetCookie(cookie);
     cookies_.Set(std::move(cookie));
   } else if (is("WWW-Authenticate")) {
-    if (auth_scheme_ != AuthScheme::kProprietary && auth_scheme_ != AuthScheme::kOAuth)
-      authorization_.clear();
-    TakeChallenge(value, auth_scheme_, digest_, &challenge_);
+    login_.TakeChallenge(value);
   } else if (is("Proxy-Authenticate")) {
-    if (proxy_auth_scheme_ != AuthScheme::kProprietary) proxy_authorization_.clear();
-    TakeChallenge(value, proxy_auth_scheme_, proxy_digest_, &proxy_challenge_);
+    proxy_login_.TakeChallenge(value);
   }
   return result;
-}
-
-void HttpClient::TakeChallenge(std::string_view value, AuthScheme scheme, DigestAuth& digest,
-                               std::string* token) {
-  const std::string_view word = value.substr(0, value.find(' '));
-  value.remove_prefix(std::min(word.size() + 1, value.size()));
-  if (EqualsIgnoreCase(word, "Digest")) {
-    (void)digest.ParseChallenge(value);
-  } else if ((scheme == AuthScheme::kNtlm || scheme == AuthScheme::kNegotiate) &&
-             EqualsIgnoreCase(word, AuthSchemeName(scheme))) {
-    *token = value;
-  }
 }
 
 int HttpClient::OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) {

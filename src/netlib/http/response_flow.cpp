@@ -1,6 +1,5 @@
 // HttpClient: what follows from an answer: the result, or the request once more with a login or at another place.
 
-#include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "platform/sockets/sockets.h"
@@ -20,10 +19,6 @@ struct Status {
   };
 };
 
-bool IsLoginInRounds(AuthScheme scheme) {
-  return scheme == AuthScheme::kDigest || scheme == AuthScheme::kNtlm || scheme == AuthScheme::kNegotiate;
-}
-
 }  // namespace
 
 int HttpClient::ProcessResponse(int result, bool* repeats) {
@@ -39,22 +34,10 @@ int HttpClient::ProcessResponse(int result, bool* repeats) {
   if (response_.IsSuccess()) return SendWithheldBody(repeats);
 
   const std::string text = StatusErrorText();
-  if (response_.status == Status::kUnauthorized) {
-    if (!IsLoginInRounds(auth_scheme_) || !SendsAuthorization())
-      return SetError(HttpError::kFailed, text.c_str());
-    if (int error = NextRound(&round_, HttpError::kFailed, text)) return error;
-    if (auth_scheme_ != AuthScheme::kDigest)
-      if (int error = BuildAuthorizationHeader(true)) return error;
-    *repeats = true;
-    return 0;
-  }
-  if (response_.status == Status::kProxy && IsLoginInRounds(proxy_auth_scheme_)) {
-    if (int error = NextRound(&proxy_round_, HttpError::kProxyFailed, text)) return error;
-    if (proxy_auth_scheme_ != AuthScheme::kDigest)
-      if (int error = AuthenticateToProxy(true)) return error;
-    *repeats = true;
-    return 0;
-  }
+  if (response_.status == Status::kUnauthorized && login_.AnswersChallenges() && SendsAuthorization())
+    return AnswerChallenge(login_, HttpError::kFailed, text, repeats);
+  if (response_.status == Status::kProxy && proxy_login_.AnswersChallenges())
+    return AnswerChallenge(proxy_login_, HttpError::kProxyFailed, text, repeats);
   return FollowRedirect(text, repeats);
 }
 
@@ -72,13 +55,15 @@ int HttpClient::SendWithheldBody(bool* repeats) {
   return 0;
 }
 
-int HttpClient::NextRound(int* round, int code, const std::string& text) {
-  if (*round > 0) {
-    *round = 0;
-    return SetError(code, text.c_str());
-  }
-  ++*round;
-  return CanRepeatBody() ? 0 : SetError(code, text.c_str());
+int HttpClient::AnswerChallenge(HttpLogin& login, int code, const std::string& text, bool* repeats) {
+  const bool was_refused = login.round > 0;
+  login.round = was_refused ? 0 : 1;
+  if (was_refused || !CanRepeatBody()) return SetError(code, text.c_str());
+  *repeats = true;
+  if (login.scheme == AuthScheme::kDigest) return 0;  // the answer depends on the request
+  const int error = &login == &login_ ? BuildAuthorizationHeader(true) : AuthenticateToProxy(true);
+  *repeats = error == 0;
+  return error;
 }
 
 bool HttpClient::CanRepeatBody() {

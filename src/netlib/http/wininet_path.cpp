@@ -1,12 +1,9 @@
 #include "netlib/http/wininet_path.h"
 
 #include <algorithm>
-#include <cstring>
 #include <vector>
 
-#include "netlib/http/errors.h"
-#include "netlib/http/proxy_script.h"
-#include "netlib/http/wininet_errors.h"
+#include "netlib/http/wininet_texts.h"
 #include "platform/errors.h"
 #include "platform/threads/thread.h"
 #include "platform/threads/thread_slots.h"
@@ -63,44 +60,6 @@ uint32_t SecurityFlagsFor(const WinInetQuestion& question) {
 
 const char* OrNull(const std::string& text) {
   return text.empty() ? nullptr : text.c_str();
-}
-
-// Null for what is nobody's business.
-const char* StatusText(uint32_t status, const void* detail) {
-  constexpr uint32_t kStateChange = 200;
-  constexpr struct {
-    uint32_t status;
-    const char* text;
-  } kTexts[] = {{10, "Looking up the IP address"},
-                {11, "Successfully found the IP address"},
-                {20, "Connecting to the socket address"},
-                {21, "Successfully connected to"},
-                {30, "Sending the information request to the server."},
-                {31, "Successfully sent the information request to the server."},
-                {40, "Waiting for the server to respond to the request."},
-                {41, "Successfully received a response from the server."},
-                {43, nullptr},
-                {50, "Closing the connection to the server."},
-                {51, "Successfully closed the connection to the server."},
-                {60, nullptr},
-                {70, nullptr},
-                {100, "An asynchronous operation has been completed."},
-                {110, "An HTTP request is about to automatically redirect the request to"},
-                {120, "Received an intermediate (100 level) status code message from the server."}},
-    kStates[] = {{1, "Online state."},
-                 {2, "Offline because no network connection could be established."},
-                 {16, "Offline by user request."},
-                 {256, "No network requests are being made by Wininet."},
-                 {512, "Network requests are being made by Wininet."}};
-  if (status == kStateChange) {
-    uint32_t state = 0;
-    if (detail != nullptr) std::memcpy(&state, detail, sizeof state);
-    const auto* found = std::ranges::find_if(kStates, [&](const auto& row) { return row.status == state; });
-    return found != std::end(kStates) ? found->text
-                                      : "Moved between a secure (HTTPS) and a nonsecure (HTTP) site.";
-  }
-  const auto* found = std::ranges::find_if(kTexts, [&](const auto& row) { return row.status == status; });
-  return found != std::end(kTexts) ? found->text : "Unknown state.";
 }
 
 }  // namespace
@@ -180,7 +139,7 @@ int HttpClient::WinInetRequest::OnOwnersThread(FunctionRef<int()> call) {
 void HttpClient::WinInetRequest::OnWinInetStatus(InternetHandle, uintptr_t context, uint32_t status,
                                                  void* detail, uint32_t) {
   auto* request = reinterpret_cast<WinInetRequest*>(context);
-  const char* text = StatusText(status, detail);
+  const char* text = WinInetStatusText(status, detail);
   if (request == nullptr || text == nullptr || !request->runs_) return;
   (void)request->OnOwnersThread([&] { return request->client_.FireSslStatus(text); });
 }
@@ -331,91 +290,6 @@ int HttpClient::WinInetRequest::ReadBody(const WinInetQuestion& question) {
     if (int error = OnOwnersThread([&] { return client_.DeliverBody({block, read}); })) return error;
   }
   return stops_ ? +SocketResult::kWaitInterrupted : OnOwnersThread([this] { return client_.EndResponse(); });
-}
-
-// HttpClient: its road here.
-
-void HttpClient::StaticInit() {
-  WinInetFunctions::Process().Load();
-  WinHttpLoad();
-}
-
-void HttpClient::StaticDestroy() {
-  WinInetFunctions::Process().Unload();
-  WinHttpUnload();
-}
-
-bool HttpClient::HasWinInet() {
-  return static_cast<bool>(WinInetFunctions::Process().Open);
-}
-
-int HttpClient::RunWinInetRequest() {
-  BeginResponse();
-  WinInetQuestion question;
-  int error = AskWinInet(&question);
-  if (error == 0) {
-    if (wininet_ == nullptr) wininet_ = std::make_unique<WinInetRequest>(*this);
-    error = wininet_->Run(question);
-  }
-  body_.Close();
-  if (failure_.code != 0 && error != SocketResult::kWaitInterrupted)
-    error = SetError(failure_.code, failure_.text.c_str());
-  if (error != 0) {
-    const std::string text = LastErrorText();
-    (void)sink_.Close();
-    return SetError(error, text.c_str());
-  }
-  if (response_.IsSuccess()) return 0;
-  return SetError(response_.status == 407 ? HttpError::kProxyFailed : HttpError::kFailed,
-                  StatusErrorText().c_str());
-}
-
-int HttpClient::AskWinInet(WinInetQuestion* question) {
-  if (url_.scheme != "http" && url_.scheme != "https")
-    return SetError(HttpError::kBadScheme, "Specified URLScheme is invalid.");
-  if (url_.host.empty()) return SetError(HttpError::kBadUrl, "No server specified in URL");
-  CloseConnection();
-  question->agent = settings_.user_agent;
-  question->uses_system_proxy = detects_proxy_ || settings_.proxy_server == "*";
-  if (!question->uses_system_proxy && !settings_.proxy_server.empty())
-    question->proxy = settings_.proxy_server + ":" + std::to_string(settings_.proxy_port);
-  question->host = url_.host;
-  question->port = static_cast<uint16_t>(url_.port);
-  question->user = login_.user;
-  question->password = login_.password;
-  question->verb = Verb();
-  question->target = url_.path;
-  question->version = settings_.version;
-  question->referer = request_.referer;
-  question->accept = request_.accept;
-  const std::string lines = OtherHeaders();
-  const bool has_cookies = lines.starts_with("Cookie:") || lines.find("\nCookie:") != lines.npos;
-  question->takes_cookies = settings_.uses_wininet_cookies && !has_cookies;
-  question->reads_content_length = settings_.reads_content_length;
-  question->is_secure = url_.IsSecure();
-  question->accepted_problems = static_cast<uint32_t>(security_settings_.security_flags);
-  question->proxy_user = proxy_login_.user;
-  question->proxy_password = proxy_login_.password;
-  const std::pair<const char*, const std::string*> headers[] = {
-      {"Content-Type", &request_.content_type},
-      {"From", &request_.from},
-      {"If-Modified-Since", &request_.if_modified_since},
-      {"Pragma", &request_.pragma}};
-  for (const auto& [name, value] : headers)
-    if (!value->empty()) question->headers.append(name).append(": ").append(*value).append("\r\n");
-  question->headers += lines;
-  return HasBody() ? ReadWholeBody(&question->body) : 0;
-}
-
-int HttpClient::ReadWholeBody(std::string* all) {
-  constexpr int kBlock = 65536;
-  if (body_.Open() != 0) return SetError(HttpError::kFileFailed, "Can't open attached file for reading.");
-  ByteView piece;
-  do {
-    if (int error = body_.Next(kBlock, &piece)) return SetError(error, body_.ErrorText());
-    all->append(piece.begin(), piece.end());
-  } while (!piece.empty());
-  return 0;
 }
 
 }  // namespace tarn

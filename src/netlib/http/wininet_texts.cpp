@@ -1,6 +1,7 @@
-#include "netlib/http/wininet_errors.h"
+#include "netlib/http/wininet_texts.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 
 namespace tarn {
@@ -91,6 +92,43 @@ std::string WinInetErrorText(int code) {
   const auto* found = std::ranges::find(kRows, code, &Row::code);
   if (found != std::end(kRows)) return found->text;
   return "[" + std::to_string(code) + "] (no description available)";
+}
+
+const char* WinInetStatusText(uint32_t status, const void* detail) {
+  constexpr uint32_t kStateChange = 200;
+  constexpr struct {
+    uint32_t status;
+    const char* text;
+  } kTexts[] = {{10, "Looking up the IP address"},
+                {11, "Successfully found the IP address"},
+                {20, "Connecting to the socket address"},
+                {21, "Successfully connected to"},
+                {30, "Sending the information request to the server."},
+                {31, "Successfully sent the information request to the server."},
+                {40, "Waiting for the server to respond to the request."},
+                {41, "Successfully received a response from the server."},
+                {43, nullptr},
+                {50, "Closing the connection to the server."},
+                {51, "Successfully closed the connection to the server."},
+                {60, nullptr},
+                {70, nullptr},
+                {100, "An asynchronous operation has been completed."},
+                {110, "An HTTP request is about to automatically redirect the request to"},
+                {120, "Received an intermediate (100 level) status code message from the server."}},
+    kStates[] = {{1, "Online state."},
+                 {2, "Offline because no network connection could be established."},
+                 {16, "Offline by user request."},
+                 {256, "No network requests are being made by Wininet."},
+                 {512, "Network requests are being made by Wininet."}};
+  if (status == kStateChange) {
+    uint32_t state = 0;
+    if (detail != nullptr) std::memcpy(&state, detail, sizeof state);
+    const auto* found = std::ranges::find_if(kStates, [&](const auto& row) { return row.status == state; });
+    return found != std::end(kStates) ? found->text
+                                      : "Moved between a secure (HTTPS) and a nonsecure (HTTP) site.";
+  }
+  const auto* found = std::ranges::find_if(kTexts, [&](const auto& row) { return row.status == status; });
+  return found != std::end(kTexts) ? found->text : "Unknown state.";
 }
 
 }  // namespace tarn

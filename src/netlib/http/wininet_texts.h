@@ -1,6 +1,7 @@
-// What the platform's internet library means by its error numbers.
+// What the platform's internet library means by its numbers.
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 namespace tarn {
@@ -10,5 +11,7 @@ struct WinInetError {
 };
 
 std::string WinInetErrorText(int code);
+// What a request does; null for what is nobody's business.
+const char* WinInetStatusText(uint32_t status, const void* detail);
 
 }  // namespace tarn
