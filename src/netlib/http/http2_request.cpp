@@ -168,7 +168,7 @@ int HttpClient::OnHeaderBlock(const std::vector<HeaderPair>& headers) {
   if (is_head) {
     const auto status = std::ranges::find(headers, ":status", &HeaderPair::first);
     const int code = status == headers.end() ? 0 : StrToInt(status->second.c_str());
-    if (code < 200) return 0;  // an interim answer
+    if (code < 200) return 0;  // an interim answer, or none
     (void)OnStatusLine("HTTP/2.0 " + status->second + " " + HttpReasonPhrase(code));
   }
   for (const HeaderPair& header : headers) {

@@ -91,7 +91,6 @@ int HttpClient::RunRequest() {
 
 int HttpClient::Exchange() {
   if (int error = ValidateHttpVersion()) return error;
-  negotiated_version_ = settings_.version;
   const std::string cookies = request_.cookies;
   const int result = SendOnce();
   const bool is_harmless = method_ == kGet || method_ == kHead;
@@ -112,6 +111,7 @@ int HttpClient::ValidateHttpVersion() {
 }
 
 int HttpClient::SendOnce() {
+  negotiated_version_ = settings_.version;
   if (int error = PrepareConnection()) return error;
   if (!IsConnected()) return 0;  // OnConnected goes on
   if (settings_.version == "2.0" && !http2_)

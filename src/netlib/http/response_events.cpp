@@ -35,12 +35,10 @@ int HttpClient::OnDataIn(ByteView data, bool) {
 
 int HttpClient::OnDisconnected(int code) {
   if (awaits_response_) {
-    if (http2_ && has_answer_begun_)
-      FailResponse(HttpError::kCutShort, ResponseReader::kCutShortText);
-    else if (int error = http2_ ? 0 : reader_.OnConnectionEnd(code == 0))
-      FailResponse(error, reader_.ErrorText());
-    else
-      EndResponse();
+    const int http2_error = has_answer_begun_ ? HttpError::kCutShort : 0;
+    const int error = http2_ ? http2_error : reader_.OnConnectionEnd(code == 0);
+    const char* text = http2_ ? ResponseReader::kCutShortText : reader_.ErrorText();
+    error != 0 ? FailResponse(error, text) : EndResponse();
   }
   return TransferClient::OnDisconnected(code);
 }
