@@ -129,7 +129,8 @@ TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules")
       {"a reset behind the end", Answer(1, "abc") + Frame(kRstStream, 0, 1, Number(0)), 0, "abc"},
 
       {"nothing", "", 10057, "", "Connection closed.", Then::kCloses},
-      {"half a head", Frame(kHeaders, 0, 1, kOk), HttpError::kCutShort, "", ResponseReader::kCutShortText, Then::kCloses},
+      {"half a head", Frame(kHeaders, 0, 1, kOk), HttpError::kCutShort, "", ResponseReader::kCutShortText,
+       Then::kCloses},
       {"no end", head + Frame(kData, 0, 1, "abc"), HttpError::kCutShort, "abc", ResponseReader::kCutShortText,
        Then::kCloses},
       {"a reset without an error", head + Frame(kRstStream, 0, 1, Number(0)), HttpError::kCutShort, "",
@@ -225,6 +226,26 @@ TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules")
     CHECK(client.Sink().text == "ok");
     CHECK(server.Connections() == (stays ? 1 : 2));
   }
+}
+
+TEST_CASE("an answer over HTTP/2 may be cut at every byte") {
+  const auto answer = [](uint32_t stream) {
+    return kGreeting + Frame(kHeaders, kPadded, stream, "\1" + kOk + "x") +
+           Frame(kContinuation, kEndHeaders, stream, Header("a", "b")) + Frame(kData, 0, stream, "ab") +
+           Frame(kData, kEndStream, stream, "c");
+  };
+  std::vector<ScriptedServer::Answer> answers;
+  for (uint32_t cut = 1; cut < answer(1).size(); ++cut)
+    answers.push_back({answer(2 * cut - 1), Then::kGoesOn, cut});
+  const ScriptedServer server(answers, IsWholeHttp2);
+  PlainHttp2Client client({"KeepAlive=True"});
+  for (size_t cut = 1; cut < answer(1).size(); ++cut) {
+    CAPTURE(cut);
+    REQUIRE(client.SetRequestUrlAndGet(server.Url()) == 0);
+    REQUIRE(client.Sink().text == "abc");
+    REQUIRE(client.Response().headers.Has("a", "b"));
+  }
+  CHECK(server.Connections() == 1);
 }
 
 TEST_CASE("requests share a connection, and late frames of one don't reach the next") {
