@@ -136,7 +136,7 @@ SecurityStatus Channel::StatusOf(int result) {
     case SSL_ERROR_WANT_X509_LOOKUP:
       return SecurityCode::kIncompleteCredentials;
     case SSL_ERROR_ZERO_RETURN:
-      return stands_ ? SecurityCode::kContextExpired : SecurityCode::kIllegalMessage;
+      return SecurityCode::kContextExpired;
     default:
       break;
   }

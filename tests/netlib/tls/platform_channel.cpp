@@ -1,6 +1,8 @@
 #include "netlib/tls/channel/platform_channel.h"
 
+#include "netlib/tls/channel/security_library.h"
 #include "pair.h"
+#include "platform/modules/modules.h"
 
 using namespace tarn;
 using namespace tarn::tls;
@@ -205,5 +207,33 @@ TEST_CASE("bytes changed on the way become nobody's data") {
                                           std::pair(pair.server.received, std::string("question"))})
       for (size_t at = 0; at < received.size(); at += words.size())
         CHECK(received.substr(at, words.size()) == words);
+  }
+}
+
+TEST_CASE("what the platform lacks is said, or done without") {
+  PairOf<PlatformChannel, TlsEngine> pair;
+  pair.client.engine.settings.alpn_protocols = "h2, " + std::string(300, 'x');
+  SUBCASE("an old version has no ALPN") {
+    CHECK((PlatformHasAlpn() && PlatformHasTls13()));
+    const platform::HiddenEntryPoint version("ntdll.dll", "RtlGetVersion");
+    CHECK_FALSE((PlatformHasAlpn() || PlatformHasTls13()));
+    pair.Connect();
+    CHECK(pair.Talk());
+    CHECK(pair.client.status.find("WARNING: The ALPN extension is not supported") != std::string::npos);
+  }
+  SUBCASE("no security library") {
+    const platform::HiddenEntryPoint table("secur32.dll", "InitSecurityInterfaceA");
+    CHECK(pair.client.engine.Start() == TlsResult::kNoSecurityLibrary);
+    CHECK(pair.client.error_text == "The security library could not be loaded");
+  }
+  SUBCASE("no such package") {
+    pair.client.engine.platform_settings.provider = "Nobody's";
+    CHECK(pair.client.engine.Start() == TlsResult::kNoCredentials);
+    CHECK(pair.client.error_text == "Could not acquire security credentials: error 0x80090305.");
+  }
+  SUBCASE("a server that leaves at once") {
+    REQUIRE(pair.client.engine.Start() == 0);
+    CHECK(pair.client.Receive(std::string("\x15\x03\x03\x00\x02\x01\x00", 7)) == TlsResult::kHandshakeFailed);
+    CHECK(pair.client.error_text == "Remote host disconnected during SSL negotiation.");
   }
 }

@@ -233,3 +233,25 @@ TEST_CASE("a client can pick the certificate whose issuer the server names") {
     if (picked != nullptr) CHECK(DerOf(const_cast<X509*>(picked)) == CertContextBytes(Certificates().user));
   }
 }
+
+TEST_CASE("a server sends its issuers, and the root only when it is told to") {
+  const CertificateRecordPtr middle = TestCertificates::Make("Middle", Certificates().root.get());
+  const CertificateRecordPtr own = TestCertificates::Make("localhost", middle.get());
+  const auto store = std::make_shared<CertificateStore>();
+  for (const CertificateRecordPtr& record : {Certificates().root, own, middle}) (void)store->Add(record);
+  for (const bool sends_root : {false, true}) {
+    Side server(CredentialUse::kInbound, {.protocols = ChannelProtocol::kTls12,
+                                          .certificate = AddContext(own, store),
+                                          .sends_root = sends_root});
+    PlainSide client(TLS_client_method());
+    client.Open();
+    do {
+      client.Step(&server.input);
+      server.Step(&client.input);
+    } while (server.status == SecurityCode::kContinueNeeded);
+    REQUIRE(server.status == 0);
+    const STACK_OF(X509)* sent = SSL_get_peer_cert_chain(client.ssl.get());
+    REQUIRE(sk_X509_num(sent) == (sends_root ? 3 : 2));
+    CHECK(DerOf(sk_X509_value(sent, 1)) == middle->der);
+  }
+}
