@@ -26,7 +26,7 @@ const std::string& LongText() {
   return text;
 }
 
-// With two files in its folder. It sends back what is posted.
+// With two files in its folder.
 class Nghttpd {
  public:
   explicit Nghttpd(const pki::WorkFolder& folder, const std::vector<std::string>& options = {},
@@ -34,7 +34,7 @@ class Nghttpd {
       : port_(PeerListener().Port()), is_secure_(!key_and_certificate.empty()) {
     folder.Write("a.txt", LongText());
     folder.Write("small", "small");
-    std::vector<std::string> command = {"nghttpd", "--echo-upload", "-a", "127.0.0.1", "-d", folder.Path("")};
+    std::vector<std::string> command = {"nghttpd", "-a", "127.0.0.1", "-d", folder.Path("")};
     if (!is_secure_) command.push_back("--no-tls");
     command.insert(command.end(), options.begin(), options.end());
     command.push_back(std::to_string(port_));
@@ -64,8 +64,9 @@ TEST_CASE("files and posts go to nghttpd and come back, whatever it wants") {
       {"--no-content-length", "-p", "/small=/a.txt"},
       {"--early-response"},
   };
-  for (const std::vector<std::string>& options : cases) {
+  for (std::vector<std::string> options : cases) {
     CAPTURE(options);
+    options.push_back("--echo-upload");
     const pki::WorkFolder folder;
     const Nghttpd server(folder, options);
     for (const char* window : {"HTTP2LocalWindowSize=2097152", "HTTP2LocalWindowSize=1000"}) {
@@ -85,6 +86,28 @@ TEST_CASE("files and posts go to nghttpd and come back, whatever it wants") {
   }
 }
 
+TEST_CASE("an answer that needs no more of the body ends the upload") {
+  class Client : public PlainHttp2Client {
+   public:
+    using PlainHttp2Client::PlainHttp2Client;
+    int64_t sent = 0;
+
+   protected:
+    void FireTransfer(Direction direction, int64_t bytes, int, ByteView) override {
+      if (direction == Direction::kSending) sent = bytes;
+    }
+  };
+  const pki::WorkFolder folder;
+  const Nghttpd server(folder, {"--early-response"});
+  Client client({"KeepAlive=True"});
+  client.Body().data = std::string(64 << 20, 'x');
+  for (int i = 0; i < 2; ++i) {
+    REQUIRE(client.SetRequestUrlAndPost(server.Url("/small")) == 0);
+    CHECK(client.Sink().text == "small");
+    CHECK(client.sent < 32 << 20);
+  }
+}
+
 TEST_CASE("over TLS both sides agree on HTTP/2, or on HTTP/1.1") {
   const pki::WorkFolder folder;
   folder.Output(
@@ -101,6 +124,7 @@ TEST_CASE("over TLS both sides agree on HTTP/2, or on HTTP/1.1") {
   Http2Client client;
   client.Set("SSLCACerts=" + std::string(folder.Read("cert.pem").View()));
   CHECK(client.Ask("ALPNExtension") == "h2");
+  client.Set("HTTP2KeepaliveInterval=9");
   for (int i = 0; i < 2; ++i) {
     REQUIRE(client.SetRequestUrlAndGet(server.Url("/small")) == 0);
     CHECK(client.Ask("NegotiatedHTTPVersion") == "2.0");
@@ -108,6 +132,7 @@ TEST_CASE("over TLS both sides agree on HTTP/2, or on HTTP/1.1") {
     REQUIRE(client.SetRequestUrlAndGet(old_url) == 0);
     CHECK(client.Ask("NegotiatedHTTPVersion") == "1.1");
   }
+  CHECK(client.Ask("HTTP2KeepaliveInterval") == "0");  // it ends with a connection that isn't kept
   client.Set("AllowHTTPFallback=False");
   CHECK(client.SetRequestUrlAndGet(old_url) != 0);
   CHECK(client.SetRequestUrlAndGet(server.Url("/small")) == 0);
