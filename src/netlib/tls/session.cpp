@@ -14,25 +14,33 @@ uint32_t TlsSessionEntry::TicketAge(int64_t now) const {
 }
 
 void SessionCache::Add(TlsSessionEntry entry, int64_t now) {
+  const std::lock_guard lock(mutex_);
   entries_.push_back(std::move(entry));
   if (entries_.size() > kLimit) Evict(now);
 }
 
-const TlsSessionEntry* SessionCache::Find(ByteView session_id, int64_t now) {
+std::optional<TlsSessionEntry> SessionCache::Find(ByteView session_id, int64_t now) {
+  const std::lock_guard lock(mutex_);
   const auto has_id = [&](const TlsSessionEntry& entry) {
     return std::ranges::equal(ByteView(entry.session_id), session_id);
   };
   const auto found = std::ranges::find_if(entries_, has_id);
-  if (session_id.empty() || found == entries_.end()) return nullptr;
-  if (found->IsUsable(now)) return &*found;
+  if (session_id.empty() || found == entries_.end()) return {};
+  if (found->IsUsable(now)) return *found;
   entries_.erase(found);
-  return nullptr;
+  return {};
 }
 
 void SessionCache::Forget(ByteView session_id) {
+  const std::lock_guard lock(mutex_);
   std::erase_if(entries_, [&](const TlsSessionEntry& entry) {
     return std::ranges::equal(ByteView(entry.session_id), session_id);
   });
+}
+
+size_t SessionCache::Count() {
+  const std::lock_guard lock(mutex_);
+  return entries_.size();
 }
 
 void SessionCache::Evict(int64_t now) {

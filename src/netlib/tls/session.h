@@ -2,6 +2,8 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,21 +38,22 @@ struct TlsSessionEntry {
   uint32_t TicketAge(int64_t now) const;  // as a hello tells it
 };
 
-// What a server remembers of its clients, for all its connections. One thread at a time.
+// What a server remembers of its clients, for all its connections. Any thread may call anything here.
 class SessionCache {
  public:
   static constexpr size_t kLimit = 200;
 
   // Beyond the limit all that can't be used any more go, else the oldest one.
   void Add(TlsSessionEntry entry, int64_t now);
-  // Null for an unknown id, and for one that has run out, which goes.
-  const TlsSessionEntry* Find(ByteView session_id, int64_t now);
+  // Nothing for an unknown id, and for one that has run out, which goes.
+  std::optional<TlsSessionEntry> Find(ByteView session_id, int64_t now);
   void Forget(ByteView session_id);
-  size_t Count() const { return entries_.size(); }
+  size_t Count();
 
  private:
   void Evict(int64_t now);
 
+  std::mutex mutex_;  // guards the entries
   std::vector<TlsSessionEntry> entries_;
 };
 

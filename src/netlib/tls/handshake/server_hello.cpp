@@ -194,8 +194,9 @@ bool TakeCachedSession(TlsEngine& engine) {
   TlsConnectionState& state = engine.pending;
   if (!settings.reuse_session || settings.authenticate_clients || engine.session_cache == nullptr)
     return false;
-  const TlsSessionEntry* session = engine.session_cache->Find(engine.offer.session_id, engine.Now());
-  if (session == nullptr || session->version != state.version || session->suite != state.suite->id ||
+  const std::optional<TlsSessionEntry> session =
+      engine.session_cache->Find(engine.offer.session_id, engine.Now());
+  if (!session || session->version != state.version || session->suite != state.suite->id ||
       session->has_extended_master_secret != state.has_extended_master_secret)
     return false;
   state.session_id = session->session_id;
