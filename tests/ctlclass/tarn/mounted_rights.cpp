@@ -69,3 +69,28 @@ TEST_CASE("only its owner may change a file's descriptor, and give it to nobody"
   }
   CHECK(setxattr(file.c_str(), "user.tarn.security", "", 0, 0) == -1);  // it would be everybody's
 }
+
+TEST_CASE("a program is known by its process, whichever of its threads asks") {
+  AtFolder volume;
+  std::atomic<int64_t> asking{0};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    int64_t values[1] = {};
+    int32_t lengths[1] = {};
+    if (event_id == TARN_Event_CreateFile)
+      TarnConnect_TARN_Do(volume.volume.Object(), TARN_Method_GetOriginatorProcessId, 0, values, lengths,
+                          nullptr);
+    if (event_id == TARN_Event_CreateFile) asking = values[0];
+    return false;
+  };
+  if (!volume.Mount()) return;
+  auto try_open = [&] {
+    int error = 0;
+    std::thread([&] { error = TryOpen(volume / "file", O_CREAT | O_RDWR, 0666); }).join();
+    return error;
+  };
+  CHECK(try_open() == 0);
+  CHECK(asking == getpid());
+  CHECK(volume.volume.Call(TARN_Method_AddDeniedProcess, {0, getpid(), 1, -1}) == 0);
+  CHECK(TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_ProcessRestrictionsEnabled, 0, 1, 0) == 0);
+  CHECK(try_open() == EACCES);
+}

@@ -75,9 +75,12 @@ int Worker::AnswerOriginator(ControlCall& call) {
 }
 
 bool Worker::FindOriginator(Originator* originator) {
-  std::lock_guard lock(channel_->mutex_);
-  if (request_ == nullptr) return false;
-  *originator = request_->call_ ? request_->call_->originator : CurrentOriginator();
+  {
+    std::lock_guard lock(channel_->mutex_);
+    if (request_ == nullptr) return false;
+    *originator = request_->call_ ? request_->call_->originator : CurrentOriginator();
+  }
+  *originator = WithProcess(*originator);
   return true;
 }
 

@@ -26,8 +26,7 @@ int ErrnoOf(int error);
 class KernelCall : public Call {
  public:
   explicit KernelCall(fuse_req_t request)
-      : Call({static_cast<uint32_t>(fuse_req_ctx(request)->pid),
-              static_cast<uint32_t>(fuse_req_ctx(request)->pid)}),
+      : Call({0, static_cast<uint32_t>(fuse_req_ctx(request)->pid)}),
         mount(static_cast<KernelMount*>(fuse_req_userdata(request))->shared_from_this()),
         user(fuse_req_ctx(request)->uid),
         group(fuse_req_ctx(request)->gid),

@@ -14,10 +14,11 @@
 namespace tarn::platform::driver {
 
 struct Originator {
-  uint32_t process = 0;
+  uint32_t process = 0;  // 0: not asked for yet. The kernel names the thread alone
   uint32_t thread = 0;
 };
 Originator CurrentOriginator();
+Originator WithProcess(Originator originator);
 
 class Call {
  public:

@@ -1,6 +1,7 @@
 #include "platform/driver/tasks/programs.h"
 
 #include <limits.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -31,6 +32,9 @@ bool IsDying(uint32_t thread) {
 }
 
 uint32_t ProcessOfThread(uint32_t thread) {
+  const auto id = static_cast<pid_t>(thread);
+  const bool is_first = syscall(SYS_tgkill, id, id, 0) == 0 || errno == EPERM;
+  if (is_first) return thread;  // as of most programs, without a look into files
   constexpr std::string_view kGroup = "Tgid:";
   std::ifstream status("/proc/" + std::to_string(thread) + "/status");
   for (std::string line; std::getline(status, line);)

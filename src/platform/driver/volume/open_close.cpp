@@ -159,7 +159,7 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
 // A handle that is not open yet.
 static HandlePtr MakeHandle(const Call* call, VolumePtr volume, uint32_t access, uint32_t share) {
   auto handle = std::make_shared<OpenHandle>();
-  handle->originator = call != nullptr ? call->originator : CurrentOriginator();
+  handle->originator = call != nullptr ? WithProcess(call->originator) : CurrentOriginator();
   handle->volume = std::move(volume);
   handle->access = access;
   handle->share = share;
