@@ -1,5 +1,7 @@
 #include "ctlclass/fuse/fuse_listing.h"
 
+#include <map>
+#include <mutex>
 #include <string_view>
 
 #include "ctlclass/fuse/fuse_conversions.h"
@@ -14,10 +16,32 @@ using platform::SystemError;
 
 namespace {
 
-constexpr int kNoContext = 1, kOutOfMemory = -12;
+constexpr int kNoContext = 1, kOutOfMemory = -12, kInvalidArgument = 22;
+
+std::mutex mutex;  // guards all below, and what is in the listings
+int64_t last_number = 0;
+std::map<int64_t, FuseEnumContext*> under_way;
+
+class UnderWay {
+ public:
+  explicit UnderWay(FuseEnumContext* listing) {
+    std::lock_guard lock(mutex);
+    number = ++last_number;
+    under_way[number] = listing;
+  }
+  ~UnderWay() {
+    std::lock_guard lock(mutex);
+    under_way.erase(number);
+  }
+  UnderWay(const UnderWay&) = delete;
+  UnderWay& operator=(const UnderWay&) = delete;
+
+  int64_t number;
+};
 
 int ReadEntries(FuseEnumContext* into) {
-  return into->operations.ReadDir(into->directory, reinterpret_cast<intptr_t>(into));
+  const UnderWay listing(into);  // also when a handler throws
+  return into->operations.ReadDir(into->directory, listing.number);
 }
 
 }  // namespace
@@ -35,6 +59,12 @@ int FuseFillDirEntry(FuseEnumContext* context, const char16_t* name, const FuseS
   return 0;
 } catch (const std::bad_alloc&) {
   return kOutOfMemory;
+}
+
+int FuseFillDirEntry(int64_t number, const char16_t* name, const FuseStat& stat) {
+  std::lock_guard lock(mutex);
+  auto found = under_way.find(number);
+  return found == under_way.end() ? kInvalidArgument : FuseFillDirEntry(found->second, name, &stat);
 }
 
 int FuseListing::Read() {

@@ -13,7 +13,7 @@ struct FuseDirEntry {
   FuseStat stat;
 };
 
-// What a ReadDir event fills; the application hands its address back with each entry.
+// What a ReadDir event fills.
 struct FuseEnumContext {
   FuseOperations& operations;
   std::u16string directory;
@@ -22,6 +22,10 @@ struct FuseEnumContext {
 
 // Adds an entry; without `stat` the application is asked for it. 0, a negative errno, or 1 without a context.
 int FuseFillDirEntry(FuseEnumContext* context, const char16_t* name, const FuseStat* stat);
+
+// The same by the number that the event gave the application. 22 for a listing that isn't under way: its event may have
+// ended long ago.
+int FuseFillDirEntry(int64_t number, const char16_t* name, const FuseStat& stat);
 
 // The entries of a folder that match a mask.
 class FuseListing {

@@ -64,9 +64,6 @@ int GetModuleVersion(ComponentBase& core, Call& call) {
 
 int FillDir(ComponentBase& core, Call& call) {
   constexpr int kInvalidArgument = 22, kResult = 11;
-  auto* listing = reinterpret_cast<FuseEnumContext*>(static_cast<intptr_t>(Int64(call, 0)));
-  if (listing == nullptr)
-    return core.SetError(kInvalidArgument, platform::ErrorMessage(SystemError::kInvalidParameter).c_str());
   FuseStat stat;
   stat.inode = Int64(call, 2);
   stat.mode = call.Int(3);
@@ -74,7 +71,9 @@ int FillDir(ComponentBase& core, Call& call) {
   stat.access_time = Int64(call, 8);
   stat.modification_time = Int64(call, 9);
   stat.change_time = Int64(call, 10);
-  int result = FuseFillDirEntry(listing, call.Text(1), &stat);
+  const int result = FuseFillDirEntry(Int64(call, 0), call.Text(1), stat);
+  if (result == kInvalidArgument)
+    return core.SetError(result, platform::ErrorMessage(SystemError::kInvalidParameter).c_str());
   call.SetInt(kResult, result);
   return result;
 }

@@ -111,6 +111,21 @@ TEST_CASE("a folder is empty when it was read and holds nothing") {
   }
 }
 
+TEST_CASE("nothing is added to a listing whose event has ended") {
+  Folder folder;
+  int64_t kept = 0;
+  const auto answer = folder.application.answer;
+  folder.application.answer = [&](int32_t id, int64_t* v) {
+    if (id == FUSE_Event_ReadDir) kept = *reinterpret_cast<int64_t*>(v[1]);
+    return answer(id, v);
+  };
+  CHECK(folder.Next(u"*") == "a.txt");
+  int64_t zero = 0;
+  const int64_t a = event::AddressOf("a"), none = event::AddressOf(&zero);
+  CHECK(folder.application.Do(FUSE_Method_FillDir, {event::AddressOf(&kept), a, none, 0x81A4, 0, 0, 1, none,
+                                                    none, none, none}) == 22);
+}
+
 TEST_CASE("entries are added with their attributes or looked up") {
   Folder folder;
   FuseOperations& operations = folder.application.Object().Core().Operations();
