@@ -3,8 +3,8 @@
 //   folder_drive SOURCE FOLDER               for your own programs
 //   folder_drive SOURCE FOLDER everybody     for all users, as far as the files' owners and permissions let them
 //
-// What programs do below FOLDER happens in SOURCE. The program ends when FOLDER is unmounted, and unmounts it when it is
-// interrupted.
+// What programs do below FOLDER happens in SOURCE. FOLDER may lie in SOURCE, and isn't shown then. The program ends when
+// FOLDER is unmounted, and unmounts it when it is interrupted.
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -12,6 +12,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "served_folder.h"
 
@@ -41,6 +42,13 @@ int Mount(void* volume, const char* folder, bool for_everybody) {
   return error;
 }
 
+// The path of `inner` in `outer`, "/" for the same folder; empty when it lies elsewhere.
+std::string PathIn(std::string outer, const std::string& inner) {
+  if (inner == outer) return "/";
+  if (outer != "/") outer += '/';
+  return inner.starts_with(outer) ? "/" + inner.substr(outer.size()) : "";
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -51,15 +59,20 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: folder_drive SOURCE FOLDER [everybody]; both folders exist\n");
     return 2;
   }
+  if (!PathIn(folder, source).empty()) {
+    std::fprintf(stderr, "%s would cover %s\n", argv[2], argv[1]);
+    return 2;
+  }
   // Before any thread is there, so that only this one gets them.
   sigset_t signals;
   sigemptyset(&signals);
+  sigaddset(&signals, SIGHUP);  // its user logs out
   sigaddset(&signals, SIGINT);
   sigaddset(&signals, SIGTERM);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
   umask(0);  // programs have their own
-  ServedFolder served(source);
+  ServedFolder served(source, PathIn(source, folder));
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
   served.SetVolume(volume);
   int error = Mount(volume, folder, for_everybody);

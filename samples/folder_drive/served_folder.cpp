@@ -40,48 +40,13 @@ bool IsShown(const struct stat& status) {
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
 }
 
-int Open(const std::string& path, int flags, mode_t mode, int64_t* handle) {
-  int descriptor = open(path.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, mode);
-  // Its owner may delete a file and change its permissions without being allowed to read it.
-  if (descriptor < 0 && errno == EACCES && flags == O_RDONLY)
-    descriptor = open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC);
-  if (descriptor >= 0) *handle = HandleOf(descriptor);
-  return descriptor < 0 ? -errno : 0;
-}
-
-// What is written is on the disk afterwards. A folder has no handle.
-int Sync(const std::string& path, int64_t handle) {
-  if (handle != 0) return Result(fsync(DescriptorOf(handle)));
-  if (int error = Open(path, O_RDONLY, 0, &handle)) return error;
-  int result = Result(fsync(DescriptorOf(handle)));
-  close(DescriptorOf(handle));
-  return result;
-}
-
 mode_t PermissionsOf(int64_t mode) {
   return static_cast<mode_t>(mode) & ALLPERMS;
-}
-
-// Asked before a deletion, which needs the right to change the folder, not the file.
-int MayDelete(const std::string& path) {
-  return Result(access(path.substr(0, path.rfind('/') + 1).c_str(), W_OK));
 }
 
 int Allocate(int64_t handle, int64_t mode, int64_t offset, int64_t length) {
   int result = Result(fallocate(DescriptorOf(handle), static_cast<int>(mode), offset, length));
   return result == -EOPNOTSUPP ? 0 : result;  // only a wish
-}
-
-// What is not shown must not be replaced unseen.
-int Rename(const std::string& from, const std::string& to) {
-  struct stat status;
-  if (lstat(to.c_str(), &status) == 0 && !IsShown(status)) return -EEXIST;
-  return Result(rename(from.c_str(), to.c_str()));
-}
-
-int SetTimes(const std::string& path, int64_t access_time, int64_t modification_time) {
-  timespec times[] = {SystemTime(access_time), SystemTime(modification_time)};
-  return Result(utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW));
 }
 
 }  // namespace
@@ -93,15 +58,20 @@ void ServedFolder::Handle(int32_t event_id, Event event) {
 
 int ServedFolder::Answer(int32_t event_id, Event& event) {
   if (event_id == FUSE_Event_Init) return 0;
-  const std::string path = PathOf(event, 0);
+  if (event_id == FUSE_Event_StatFS) return StatFS(event);
+  const std::string path = event.Text(0);
+  if (!hidden_.empty() && path == hidden_) return event_id == FUSE_Event_GetAttr ? -ENOENT : -EEXIST;
+  auto at_place = [&](auto call) { return Result(files_.Find(path).With(call)); };
   switch (event_id) {
-    case FUSE_Event_Access:
-      return MayDelete(path);
+    case FUSE_Event_Access:  // before a deletion, which needs the right to change the folder, not the file
+      return at_place([](int folder, const char*) { return faccessat(folder, ".", W_OK, 0); });
     case FUSE_Event_Chmod:
-      return Result(chmod(path.c_str(), PermissionsOf(event.Int(FUSE_Chmod_Mode))));
+      return Chmod(path, PermissionsOf(event.Int(FUSE_Chmod_Mode)));
     case FUSE_Event_Chown:
-      return Result(lchown(path.c_str(), static_cast<uid_t>(event.Int(FUSE_Chown_Uid)),
-                           static_cast<gid_t>(event.Int(FUSE_Chown_Gid))));
+      return at_place([&](int folder, const char* name) {
+        return fchownat(folder, name, static_cast<uid_t>(event.Int(FUSE_Chown_Uid)),
+                        static_cast<gid_t>(event.Int(FUSE_Chown_Gid)), AT_SYMLINK_NOFOLLOW);
+      });
     case FUSE_Event_Create:
       return Open(path, O_RDWR | O_CREAT | O_EXCL, PermissionsOf(event.Int(FUSE_Create_Mode)),
                   &event.Int64(FUSE_Create_FileHandle));
@@ -115,7 +85,9 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_GetAttr:
       return GetAttr(path, event);
     case FUSE_Event_MkDir:
-      return Result(mkdir(path.c_str(), PermissionsOf(event.Int(FUSE_MkDir_Mode))));
+      return at_place([&](int folder, const char* name) {
+        return mkdirat(folder, name, PermissionsOf(event.Int(FUSE_MkDir_Mode)));
+      });
     case FUSE_Event_Open:
       return Open(path, static_cast<int>(event.Int(FUSE_Open_Flags) & O_ACCMODE), 0,
                   &event.Int64(FUSE_Open_FileHandle));
@@ -127,18 +99,20 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Release:
       return Result(close(DescriptorOf(event.Int64(FUSE_Release_FileHandle))));
     case FUSE_Event_Rename:
-      return Rename(path, PathOf(event, 1));
+      return Rename(path, event.Text(1));
     case FUSE_Event_RmDir:
-      return Result(rmdir(path.c_str()));
-    case FUSE_Event_StatFS:
-      return StatFS(event);
+      return at_place([](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
     case FUSE_Event_Truncate:
       return Result(
           ftruncate(DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)), event.Int64(FUSE_Truncate_Size)));
     case FUSE_Event_Unlink:
-      return Result(unlink(path.c_str()));
-    case FUSE_Event_UTime:
-      return SetTimes(path, event.Int64(FUSE_UTime_ATime), event.Int64(FUSE_UTime_MTime));
+      return at_place([](int folder, const char* name) { return unlinkat(folder, name, 0); });
+    case FUSE_Event_UTime: {
+      const timespec times[] = {SystemTime(event.Int64(FUSE_UTime_ATime)),
+                                SystemTime(event.Int64(FUSE_UTime_MTime))};
+      return at_place(
+          [&](int folder, const char* name) { return utimensat(folder, name, times, AT_SYMLINK_NOFOLLOW); });
+    }
     case FUSE_Event_Write:
       return Result(pwrite(DescriptorOf(event.Int64(FUSE_Write_FileHandle)), event.Buffer(FUSE_Write_Buffer),
                            event.Int64(FUSE_Write_Size), event.Int64(FUSE_Write_Offset)));
@@ -147,9 +121,52 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
   }
 }
 
+int ServedFolder::Open(const std::string& path, int flags, mode_t mode, int64_t* handle) {
+  // What was a file a moment ago may be a pipe by now, for which one would wait.
+  Descriptor file = files_.Open(path, flags | O_NONBLOCK, mode);
+  // Its owner may delete a file and change its permissions without being allowed to read it.
+  if (!file.IsOpen() && errno == EACCES && flags == O_RDONLY) file = files_.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
+  if (!IsShown(status)) return -ENOENT;
+  *handle = HandleOf(file.Release());
+  return 0;
+}
+
+// What is written is on the disk afterwards. A folder has no handle.
+int ServedFolder::Sync(const std::string& path, int64_t handle) {
+  if (handle != 0) return Result(fsync(DescriptorOf(handle)));
+  const Descriptor file = files_.Open(path, O_RDONLY | O_NONBLOCK);
+  return file.IsOpen() ? Result(fsync(file.Get())) : -errno;
+}
+
+int ServedFolder::Chmod(const std::string& path, mode_t mode) {
+  const Descriptor file = files_.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
+  if (!IsShown(status)) return -ENOENT;
+  return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
+}
+
+int ServedFolder::Rename(const std::string& from, const std::string& to) {
+  const Place target = files_.Find(to);
+  struct stat status;
+  const bool exists = target.With([&](int folder, const char* name) {
+    return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
+  }) == 0;
+  // What is not shown must not be replaced unseen.
+  if (to == hidden_ || (exists && !IsShown(status))) return -EEXIST;
+  return Result(files_.Find(from).With([&](int folder, const char* name) {
+    return target.With(
+        [=](int new_folder, const char* new_name) { return renameat(folder, name, new_folder, new_name); });
+  }));
+}
+
 int ServedFolder::GetAttr(const std::string& path, Event& event) {
   struct stat status;
-  if (lstat(path.c_str(), &status) != 0) return -errno;
+  const int found = files_.Find(path).With(
+      [&](int folder, const char* name) { return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW); });
+  if (found != 0) return -errno;
   if (!IsShown(status)) return -ENOENT;
   event.Int64(FUSE_GetAttr_Ino) = static_cast<int64_t>(status.st_ino);
   event.Set(FUSE_GetAttr_Mode, status.st_mode);
@@ -163,10 +180,15 @@ int ServedFolder::GetAttr(const std::string& path, Event& event) {
 }
 
 int ServedFolder::ReadDir(const std::string& path, int64_t& filler_info) {
-  std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(path.c_str()), &closedir);
+  Descriptor opened = files_.Open(path, O_RDONLY | O_DIRECTORY);
+  if (!opened.IsOpen()) return -errno;
+  std::unique_ptr<DIR, int (*)(DIR*)> folder(fdopendir(opened.Release()), &closedir);
   if (folder == nullptr) return -errno;
+  const std::string start = path == "/" ? path : path + "/";
   for (errno = 0; const dirent* entry = readdir(folder.get()); errno = 0) {
     struct stat status;
+    if (start + entry->d_name == hidden_)
+      continue;  // not even looked at: that would be a question to ourselves
     if (fstatat(dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0)
       continue;  // just gone
     if (!IsShown(status)) continue;
@@ -205,7 +227,7 @@ int ServedFolder::FillDir(int64_t& filler_info, const char* name, const struct s
 
 int ServedFolder::StatFS(Event& event) {
   struct statvfs size;
-  if (statvfs(root_.c_str(), &size) != 0) return -errno;
+  if (fstatvfs(files_.Root(), &size) != 0) return -errno;
   event.Int64(FUSE_StatFS_BlockSize) = static_cast<int64_t>(size.f_frsize);
   event.Int64(FUSE_StatFS_TotalBlocks) = static_cast<int64_t>(size.f_blocks);
   event.Int64(FUSE_StatFS_FreeBlocks) = static_cast<int64_t>(size.f_bfree);

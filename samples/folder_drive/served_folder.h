@@ -1,5 +1,5 @@
 // A folder of the machine as the application's side of a FUSE-style file system: each event becomes the system call of
-// its name. Only files and folders are shown; links would lead out of it.
+// its name. Only files and folders are shown, and no link leads out of it, whoever changes the folder meanwhile.
 #pragma once
 
 #include <tarnconnect.h>
@@ -7,6 +7,7 @@
 #include <string>
 
 #include "../memory_drive/event.h"
+#include "../shared/beneath.h"
 
 class ServedFolder {
  public:
@@ -15,7 +16,9 @@ class ServedFolder {
   static constexpr const char* kSettings[] = {
       "MetadataCacheEnabled=False", "NonExistentFilesCacheEnabled=False", "AllowReadOutsideEof=True"};
 
-  explicit ServedFolder(std::string root) : root_(std::move(root)) {}
+  // `hidden` is where the volume is mounted, if that lies below the folder: it must not show itself.
+  explicit ServedFolder(const std::string& root, std::string hidden = "")
+      : files_(root.c_str()), hidden_(std::move(hidden)) {}
   // The library's object whose events come here; before it mounts.
   void SetVolume(void* volume) { volume_ = volume; }
 
@@ -24,13 +27,16 @@ class ServedFolder {
  private:
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
   int Answer(int32_t event_id, Event& event);
+  int Open(const std::string& path, int flags, mode_t mode, int64_t* handle);
+  int Sync(const std::string& path, int64_t handle);
+  int Rename(const std::string& from, const std::string& to);
+  int Chmod(const std::string& path, mode_t mode);
   int GetAttr(const std::string& path, Event& event);
   int ReadDir(const std::string& path, int64_t& filler_info);
   int FillDir(int64_t& filler_info, const char* name, const struct stat& status);
   int StatFS(Event& event);
 
-  std::string PathOf(const Event& event, int i) const { return root_ + event.Text(i); }
-
-  const std::string root_;
+  const Beneath files_;
+  const std::string hidden_;
   void* volume_ = nullptr;
 };

@@ -41,6 +41,7 @@ int main(int argc, char** argv) {
   // Before any thread is there, so that only this one gets them.
   sigset_t signals;
   sigemptyset(&signals);
+  sigaddset(&signals, SIGHUP);  // its user logs out
   sigaddset(&signals, SIGINT);
   sigaddset(&signals, SIGTERM);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);

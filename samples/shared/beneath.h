@@ -21,6 +21,7 @@ class Descriptor {
   }
 
   int Get() const { return number_; }
+  int Release() { return std::exchange(number_, -1); }  // the caller's to close
   bool IsOpen() const { return number_ >= 0; }
 
  private:
@@ -29,6 +30,12 @@ class Descriptor {
 
 // A name in its folder, for the system calls that end in "at". Without the folder they fail with EBADF.
 struct Place {
+  // -1 when there is no folder, with the errno of that.
+  template <typename Call>
+  int With(Call call) const {
+    return folder.IsOpen() ? call(folder.Get(), name.c_str()) : -1;
+  }
+
   Descriptor folder;
   std::string name;
 };
@@ -43,6 +50,7 @@ class Beneath {
   Descriptor Open(const std::string& path, int flags, mode_t mode = 0) const;
   // For reading and writing if that is allowed, else for reading.
   Descriptor OpenFully(const std::string& path, int flags = 0, mode_t mode = 0) const;
+  int Root() const { return root_.Get(); }
 
  private:
   Descriptor root_;

@@ -31,6 +31,17 @@ int OnFile(const char16_t* name, int for_stream, FunctionRef<int(const std::u16s
   return stream.empty() ? SystemErrorFromFuse(run(path)) : for_stream;
 }
 
+constexpr uint32_t kSetUserOrGroup = 06000;
+
+bool IsOwn(const platform::FileOwner& owner) {
+  return owner.user == platform::GetCurrentUserId() && owner.group == platform::GetCurrentGroupId();
+}
+
+// Until it belongs to another user, his program would run with the application's rights.
+uint32_t FirstBitsOf(const platform::FileOwner& owner) {
+  return IsOwn(owner) ? owner.mode : owner.mode & ~kSetUserOrGroup;
+}
+
 // Writes as much as fits, and a terminator.
 void CopyText(std::u16string_view from, TarnEventText* to) {
   if (to->buffer == nullptr || to->capacity < 1) return;
@@ -115,8 +126,8 @@ void FuseTarnCore::FireCreateFile(TarnEventFile* file, Open* open, int32_t* resu
   made->is_directory = open->attributes & FileAttribute::kDirectory;
   made->open_flags = FuseFlagsFromAccess(open->desired_access) | FuseFlagsFromHints(open->attributes) |
                      FuseOpenFlag::kCreate | (made->is_directory ? 0 : FuseOpenFlag::kFile);
-  const int32_t mode = open->owner ? static_cast<int32_t>(open->owner->mode) |
-                                         (made->is_directory ? FuseMode::kDirectory : FuseMode::kFile)
+  const int32_t type = made->is_directory ? FuseMode::kDirectory : FuseMode::kFile;
+  const int32_t mode = open->owner ? static_cast<int32_t>(FirstBitsOf(*open->owner)) | type
                                    : FuseModeForCreation(open->attributes);
   *result_code = OnFile(file->name, SystemError::kInvalidParameter, [&](const std::u16string& path) {
     return made->is_directory ? operations_.MkDir(path, mode) : operations_.Create(path, mode, made.get());
@@ -130,11 +141,10 @@ void FuseTarnCore::FireCreateFile(TarnEventFile* file, Open* open, int32_t* resu
 
 // What the application makes belongs to its own user. Where it can't give it away, that remains so.
 void FuseTarnCore::GiveTo(const char16_t* name, const platform::FileOwner& owner) {
-  if (owner.user == platform::GetCurrentUserId() && owner.group == platform::GetCurrentGroupId()) return;
+  if (IsOwn(owner)) return;
   OnFile(name, 0, [&](const std::u16string& path) {
     int error = operations_.Chown(path, static_cast<int32_t>(owner.user), static_cast<int32_t>(owner.group));
-    constexpr uint32_t kLostWithOwner = 06000;
-    if (error != 0 || !(owner.mode & kLostWithOwner)) return 0;
+    if (error != 0 || !(owner.mode & kSetUserOrGroup)) return 0;
     return operations_.Chmod(path, static_cast<int32_t>(owner.mode));
   });
 }
@@ -186,6 +196,19 @@ void FuseTarnCore::FireOpenFile(TarnEventFile* file, Open* open, int32_t* result
   if (*result_code != 0) return;
   ++opened->open_count;
   if (made) file->file_context = reinterpret_cast<intptr_t>(made.release());
+}
+
+void FuseTarnCore::FireOpenForMore(TarnEventFile* file, Open* open, int32_t* result_code) {
+  FuseFile* const before = FuseFileOf(*file);
+  if (before == nullptr || before->is_directory) return;
+  FuseFile opened = *before;
+  opened.handle = 0;
+  opened.open_flags |= FuseFlagsFromAccess(open->desired_access);
+  *result_code = OnFile(file->name, SystemError::kInvalidParameter, [&](const std::u16string& path) {
+    if (int error = operations_.Open(path, &opened)) return error;
+    (void)operations_.Release(path, std::exchange(*before, opened));
+    return 0;
+  });
 }
 
 void FuseTarnCore::FireCloseFile(TarnEventFile* file, int32_t, int32_t* result_code) {

@@ -32,6 +32,7 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
 
   void FireCreateFile(TarnEventFile* file, Open* open, int32_t* result_code) override;
   void FireOpenFile(TarnEventFile* file, Open* open, int32_t* result_code) override;
+  void FireOpenForMore(TarnEventFile* file, Open* open, int32_t* result_code) override;
   void FireCloseFile(TarnEventFile* file, int32_t pending_deletion, int32_t* result_code) override;
   void FireDeleteFile(TarnEventFile* file, int32_t* result_code) override;
   void FireReadFile(TarnEventFile* file, int64_t position, void* buffer, int64_t bytes_to_read,

@@ -61,6 +61,7 @@ struct TarnFile {
   std::u16string name;  // the path on the volume
   TarnFileRecord& record;
   std::atomic<int64_t> context{0};
+  uint32_t granted_access = 0;
   uint32_t open_count = 0;  // opens that the application has seen and not yet seen closed
   std::vector<std::unique_ptr<TarnHandle>> handles;
 };

@@ -143,6 +143,8 @@ class TarnEvents {
   // Files
   virtual void FireCreateFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
   virtual void FireOpenFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
+  // The file is open already, for less than is wanted now. Only for who can open it anew behind the same context.
+  virtual void FireOpenForMore(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
   virtual void FireCleanupFile(TarnEventFile* /*file*/, int32_t* /*result_code*/) {}
   virtual void FireCloseFile(TarnEventFile* /*file*/, int32_t /*pending_deletion*/,
                              int32_t* /*result_code*/) {}

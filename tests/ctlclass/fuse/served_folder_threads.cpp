@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -27,12 +28,13 @@ struct Mounted {
   static constexpr const char* kProduct = "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E053}";
 
   TempFolder folder;
+  const bool is_made = fs::create_directory(folder.Host("served"));
   ServedFolder served{folder.Host("served")};
-  void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
+  std::atomic<bool> is_read_only{false};
+  void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
   VolumeClient client;
 
   Mounted() {
-    fs::create_directory(folder.Host("served"));
     served.SetVolume(volume);
     REQUIRE(Call(FUSE_Method_Initialize, kProduct) == 0);
     for (const char* setting : ServedFolder::kSettings) REQUIRE(Call(FUSE_Method_Config, setting) == 0);
@@ -49,14 +51,21 @@ struct Mounted {
 
   static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
                          int32_t* lengths) {
-    auto* to = reinterpret_cast<ServedFolder*>(static_cast<intptr_t>(user_data));
-    return to->Handle(event_id, ::Event(count, values, lengths)), 0;
+    auto* mounted = reinterpret_cast<Mounted*>(static_cast<intptr_t>(user_data));
+    ::Event event(count, values, lengths);
+    const bool writes = event_id == FUSE_Event_Open && (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_RDONLY;
+    if (writes && mounted->is_read_only)
+      event.Answer(-EACCES);
+    else
+      mounted->served.Handle(event_id, event);
+    return 0;
   }
 
-  int Open(const std::string& path, uint16_t disposition, VolumeFile* file, uint32_t options = 0) {
+  int Open(const std::string& path, uint16_t disposition, VolumeFile* file, uint32_t options = 0,
+           uint32_t access = Access::kReadWrite | Access::kDelete) {
     OpenParameters parameters;
     parameters.path = fs::path("\\" + path).u16string();
-    parameters.access = Access::kReadWrite | Access::kDelete;
+    parameters.access = access;
     parameters.disposition = disposition;
     parameters.options = options;
     return client.Open(std::move(parameters), file);
@@ -165,6 +174,35 @@ class Twins {
 };
 
 }  // namespace
+
+TEST_CASE("who may write by now does so, though others have the file open for reading") {
+  Mounted mounted;
+  std::ofstream(mounted.folder.Host("served/file")) << "old";
+  mounted.is_read_only = true;
+  VolumeFile reader, writer;
+  REQUIRE(mounted.Open("file", CreateDisposition::kOpen, &reader, 0, Access::kRead) == 0);
+  CHECK(mounted.Open("file", CreateDisposition::kOpen, &writer) == SystemError::kAccessDenied);
+  mounted.is_read_only = false;
+  REQUIRE(mounted.Open("file", CreateDisposition::kOpen, &writer) == 0);
+  uint8_t text[] = {'n', 'e', 'w'};
+  uint32_t count = 0;
+  CHECK(writer.Write(0, text, &count) == 0);
+  text[0] = 0;
+  CHECK(reader.Read(0, text, &count) == 0);
+  CHECK(text[0] == 'n');
+}
+
+TEST_CASE("no link leads out of a served folder") {
+  Mounted mounted;
+  fs::create_directory(mounted.folder.Host("other"));
+  std::ofstream(mounted.folder.Host("other/file")) << "text";
+  fs::create_symlink(mounted.folder.Host("other"), mounted.folder.Host("served/link"));
+  NamedInformation found;
+  CHECK(mounted.client.GetInformation(u"\\link\\file", &found) != 0);
+  VolumeFile file;
+  CHECK(mounted.Open("link\\new", CreateDisposition::kCreate, &file) != 0);
+  CHECK_FALSE(fs::exists(mounted.folder.Host("other/new")));
+}
 
 TEST_CASE("what happens on the volume happens in the folder") {
   for (unsigned seed : {1u, 2u, 3u}) {

@@ -14,6 +14,7 @@ using platform::SystemError;
 namespace {
 
 constexpr int kCacheModeWithOpenFlags = 1;
+constexpr uint32_t kWriteData = 2;  // of a file's access
 
 std::unique_ptr<TarnHandle> MakeHandle(TarnFile& file, TarnHandleRecord& record,
                                        const TarnOpenRequest& request) {
@@ -78,6 +79,7 @@ int TarnCore::CreateFile(TarnHandleRecord& record, const TarnOpenRequest& reques
   std::unique_ptr<TarnHandle> handle = MakeHandle(file, record, request);
   int status = RaiseOpen(&TarnEvents::FireCreateFile, file, *handle, open_flags);
   if (status != 0 || IsRoutedInFull()) return status;
+  file.granted_access = request.desired_access;
   ++file.open_count;
   record.context = handle.get();
   file.handles.push_back(std::move(handle));
@@ -96,13 +98,18 @@ int TarnCore::OpenFile(TarnHandleRecord& record, const TarnOpenRequest& request,
   TarnFile& file = *FileOf(at);
   std::unique_ptr<TarnHandle> handle = MakeHandle(file, record, request);
   const bool is_seen = !IsOpenThere(file) || settings_.fire_all_open_close_events;
+  const bool needs_more = request.desired_access & ~file.granted_access & kWriteData;
   int status = 0;
-  if (is_seen) status = RaiseOpen(&TarnEvents::FireOpenFile, file, *handle, open_flags);
+  if (is_seen)
+    status = RaiseOpen(&TarnEvents::FireOpenFile, file, *handle, open_flags);
+  else if (needs_more)
+    status = RaiseOpen(&TarnEvents::FireOpenForMore, file, *handle, open_flags);
   if (is_seen && status == 0 && !was_open && settings_.update_file_metadata_on_open)
     status = SupplyInformation(file, *handle);
 
   if (status == 0 && !IsRoutedInFull()) {
     if (is_seen) ++file.open_count;
+    file.granted_access |= request.desired_access;
     record.context = handle.get();
     file.handles.push_back(std::move(handle));
     (void)made.release();
