@@ -83,7 +83,10 @@ void TlsEngine::Wipe() {
   pending.Reset(is_client);
   offer = {};
   notes = {};
-  for (String* held : {&transcript, &half_message, &input_, &later_input_, &opened_, &output_}) held->Clear();
+  for (String* held : {&transcript, &half_message, &input_, &later_input_, &opened_, &output_}) {
+    held->MakeSecure();
+    held->Clear();
+  }
 }
 
 }  // namespace tarn::tls

@@ -110,7 +110,9 @@ int TlsEngine::SendCloseNotify() {
   if (is_closed_by_us_ || phase_ == kIdle) return end_code_;
   return Run([this] {
     is_closed_by_us_ = true;
-    return SendAlert(TlsAlertLevel::kWarning, TlsAlert::kCloseNotify);
+    const int error = SendAlert(TlsAlertLevel::kWarning, TlsAlert::kCloseNotify);
+    has_written_last_ = true;
+    return error;
   });
 }
 

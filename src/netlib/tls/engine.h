@@ -211,6 +211,7 @@ class TlsEngine {
   bool had_protected_record_ = false;
   bool sends_alerts_ = true;
   bool is_closed_by_us_ = false;
+  bool has_written_last_ = false;
   bool is_closed_by_peer_ = false;
   bool passes_plain_text_ = false;  // behind the peer's close_notify, for an owner that stopped TLS
   bool has_begun_session_ = false;

@@ -155,10 +155,16 @@ TEST_CASE("TLS can be stopped on a connection that goes on") {
   REQUIRE(Send(pair.server, "protected, ") == 0);
   REQUIRE(pair.client.engine.StopTls() == 0);
   CHECK(Send(pair.client, "x") == kNotConnected);
-  CHECK(pair.server.Receive(pair.client.sent) == 0);
+  // The client's plain text may be under way when this comes, which wants an answer.
+  constexpr uint8_t kWantsAnswer[] = {1};
+  REQUIRE(pair.server.engine.SendMessageOutsideTranscript(TlsMessageType::kKeyUpdate, kWantsAnswer) == 0);
+  REQUIRE(pair.server.engine.UpdateTls13Keys(TlsEngine::kWrite) == 0);
+  const std::string last = std::exchange(pair.client.sent, {});
+  CHECK(pair.server.Receive(last) == 0);
   CHECK(pair.client.Receive(pair.server.sent + "then ") == 0);
   CHECK(pair.client.Receive("plain") == 0);
   CHECK(pair.client.received == "protected, then plain");
+  CHECK(pair.client.sent.empty());
 }
 
 TEST_CASE("what the connection doesn't take waits, in its order") {

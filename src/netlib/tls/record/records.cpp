@@ -14,6 +14,8 @@ namespace {
 constexpr size_t kHeader = TlsRecordForm::kHeader;
 constexpr char kUnknownTypeText[] = "SSL data packet with unknown Content Type";
 
+constexpr int kMostOutput = 1 << 20;  // that a peer can have waiting who asks and doesn't read the answers
+
 bool IsRecordType(int type) {
   return type >= TlsContentType::kChangeCipherSpec && type <= TlsContentType::kApplicationData;
 }
@@ -33,6 +35,7 @@ int TlsEngine::ProcessInput(ByteView bytes) {
     bytes = held;
   }
   while (!bytes.empty() && end_code_ == 0) {
+    if (output_.Length() > kMostOutput) return Fail(TlsAlert::kInternalError);
     if (is_closed_by_peer_) {
       if (passes_plain_text_) owner_.OnTlsPlaintext(bytes);
       return 0;
@@ -67,7 +70,8 @@ int TlsEngine::ClassifyInput(ByteView input, size_t* length) {
   if (input.size() < kHeader) return 0;
   const size_t fragment = LoadBig<uint16_t>(&input[3]);
   size_t most = TlsRecordForm::kMaxContent;
-  if (IsProtected(type)) most = IsTls13() ? TlsRecordForm::kMaxProtectedTls13 : TlsRecordForm::kMaxProtected;
+  if (IsProtected(type) || early_data_to_skip > 0)
+    most = IsTls13() ? TlsRecordForm::kMaxProtectedTls13 : TlsRecordForm::kMaxProtected;
   if (fragment > most) return Fail(TlsAlert::kRecordOverflow);
   if (input.size() >= kHeader + fragment) *length = kHeader + fragment;
   return 0;
@@ -144,6 +148,7 @@ int TlsEngine::SendChangeCipherSpec() {
 }
 
 int TlsEngine::WriteRecord(int type, ByteView content) {
+  if (has_written_last_) return 0;  // nothing may follow; where TLS was stopped, plain text does
   while (!content.empty()) {
     const ByteView part = content.first(std::min(content.size(), TlsRecordForm::kMaxContent));
     const int start = output_.Length();
