@@ -16,7 +16,7 @@ TlsSessionEntry Session(uint8_t id, int64_t created) {
 }
 
 bool Has(SessionCache& cache, uint8_t id) {
-  return cache.Find(Session(id, 0).session_id, 1000) != nullptr;
+  return cache.Find(Session(id, 0).session_id, 1000).has_value();
 }
 
 }  // namespace
@@ -43,5 +43,5 @@ TEST_CASE("a full cache loses what nobody can use, else its oldest session") {
   CHECK(Has(cache, 2));
   cache.Forget(Session(2, 0).session_id);
   CHECK(!Has(cache, 2));
-  CHECK(cache.Find({}, 1000) == nullptr);
+  CHECK(!cache.Find({}, 1000));
 }
