@@ -34,8 +34,8 @@ requires std::is_integral_v<Number> std::string SettingText(Number value) {
 template <typename Owner>
 struct SettingRow {
   std::string_view name;
-  int (*set)(Owner&, const ConfigSetting&);  // null: the setting can only be asked for
-  std::string (*text)(Owner&, const ConfigSetting&);
+  int (*set)(Owner&, const ConfigSetting&);           // null: the setting can only be asked for
+  std::string (*text)(Owner&, const ConfigSetting&);  // null: it can only be set
 
   template <auto kField>
   static int SetField(Owner& owner, const ConfigSetting& setting) {
@@ -69,14 +69,15 @@ struct SettingRow {
   }
 };
 
-// Nothing when no row has the name, or when a setting is to be changed that can't.
+// Nothing when no row has the name, or when a setting is to be changed or told that can't.
 template <typename Owner, size_t kCount>
 std::optional<int> ApplySetting(const SettingRow<Owner> (&rows)[kCount], Owner& owner,
                                 ComponentBase& component, const ConfigSetting& setting, const char** result) {
   for (const SettingRow<Owner>& row : rows) {
     if (!setting.Is(row.name)) continue;
-    if (setting.is_query) return component.SetConfigResult(result, row.text(owner, setting).c_str());
-    return row.set ? std::optional(row.set(owner, setting)) : std::nullopt;
+    if (!setting.is_query) return row.set ? std::optional(row.set(owner, setting)) : std::nullopt;
+    if (row.text == nullptr) return std::nullopt;
+    return component.SetConfigResult(result, row.text(owner, setting).c_str());
   }
   return std::nullopt;
 }
