@@ -13,9 +13,10 @@ namespace tarn::tls {
 inline CertificateChoice OwnCertificate() {
   static const std::string text = [] {
     const pubkey::KeyContainer key = NewKey("ECDSA_P256");
+    const Issuer issuer{"CN=Issuer", IssuerKey()};
     String certificate, private_key;
-    REQUIRE(pki::PemEncode(NewCertificate(key, "CN=localhost").der, pki::PemLabel::kCertificate,
-                           certificate) == 0);
+    REQUIRE(pki::PemEncode(NewCertificate(key, "CN=localhost", false, &issuer).der,
+                           pki::PemLabel::kCertificate, certificate) == 0);
     REQUIRE(pki::KeyToPkcs8(key, pki::KeyForm::kPem, private_key) == 0);
     return std::string(certificate.View()) + "\n" + std::string(private_key.View());
   }();
@@ -95,6 +96,8 @@ void RunBoth(Client& client, Server& server, Done done) {
     server.DoEvents();
     client.WaitEvents(0);
   }
+  CAPTURE(client.log);
+  CAPTURE(server.log);
   REQUIRE(done());
 }
 
