@@ -31,10 +31,7 @@ bool IsStoreName(std::string_view name) {
 }
 
 std::string SystemStoreFolder(uint32_t flags, const std::string& name) {
-  const char* home = getenv("HOME");
-  const std::string state = flags == CertStoreFlag::kMachine ? "/var/lib"
-                            : home != nullptr                ? std::string(home) + "/.local/share"
-                                                             : "/root/.local/share";
+  const std::string state = flags == CertStoreFlag::kMachine ? "/var/lib" : HomeFolder() + "/.local/share";
   return Machine::Current().DriveFolder('C') + state + "/tarnconnect/certstores/" + name;
 }
 

@@ -16,6 +16,7 @@
 #include "platform/files/faults.h"
 #include "platform/files/host_status.h"
 #include "platform/files/in_use.h"
+#include "platform/files/kept_descriptor.h"
 #include "platform/files/paths.h"
 
 namespace tarn::platform {
@@ -49,16 +50,19 @@ int OpenFlags(unsigned access) {
 }
 
 int Open(const std::string& path, const FileOptions& options, bool* created) {
-  int flags = OpenFlags(options.access);
+  int flags = OpenFlags(options.access) | (options.appends ? O_APPEND : 0);
   mode_t mode = options.read_only_attribute ? 0444 : 0666;
   if (options.owner_only) mode &= S_IRWXU;
   *created = options.disposition == Disposition::kCreateNew;
-  if (*created) return Retry([&] { return open(path.c_str(), flags | O_CREAT | O_EXCL, mode); });
-  int descriptor = Retry([&] { return open(path.c_str(), flags); });
+  const auto open_with = [&](int more) {
+    return KeptDescriptor(Retry([&] { return open(path.c_str(), flags | more, mode); }));
+  };
+  if (*created) return open_with(O_CREAT | O_EXCL);
+  int descriptor = open_with(0);
   if (descriptor >= 0 || errno != ENOENT || options.disposition == Disposition::kOpenExisting)
     return descriptor;
   *created = true;
-  return Retry([&] { return open(path.c_str(), flags | O_CREAT, mode); });
+  return open_with(O_CREAT);
 }
 
 // Whether another process has the file open for writing. A lease that the kernel refuses says so; where leases

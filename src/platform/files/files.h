@@ -47,6 +47,7 @@ struct FileOptions {
   bool read_only_attribute = false;  // for a file made by the call
   bool owner_only = false;           // may read a file made by the call
   bool folders_too = false;          // else opening a folder is kAccessDenied
+  bool appends = false;              // each write goes to the end, wherever others have moved it
 };
 
 class File {

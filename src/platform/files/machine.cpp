@@ -1,6 +1,7 @@
 #include "platform/files/machine.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -11,6 +12,13 @@
 #include <utility>
 
 namespace tarn::platform {
+
+std::string HomeFolder() {
+  const char* home = secure_getenv("HOME");  // none in a program that has another user's rights
+  if (home != nullptr && *home == '/') return home;
+  const passwd* user = getpwuid(geteuid());
+  return user ? user->pw_dir : "/var/lib";
+}
 
 namespace {
 
@@ -24,14 +32,9 @@ int DriveIndex(char letter) {
 // The user's own, as the XDG base directories have it.
 std::string OwnStateFolder() {
   constexpr const char* kName = "/tarnconnect";
-  const char* state = std::getenv("XDG_STATE_HOME");
+  const char* state = secure_getenv("XDG_STATE_HOME");
   if (state != nullptr && *state == '/') return std::string(state) + kName;
-  const char* home = std::getenv("HOME");
-  if (home == nullptr || *home != '/') {
-    const passwd* user = getpwuid(geteuid());
-    home = user ? user->pw_dir : "/var/lib";
-  }
-  return std::string(home) + "/.local/state" + kName;
+  return HomeFolder() + "/.local/state" + kName;
 }
 
 }  // namespace
@@ -56,6 +59,15 @@ Machine& Machine::Current() {
 }
 
 std::string Machine::StateFolder() const {
+  return state_folder_;
+}
+
+std::string Machine::MakeStateFolder() const {
+  for (size_t end = 1; end != state_folder_.npos; ++end) {
+    end = std::min(state_folder_.find('/', end), state_folder_.size());
+    (void)!mkdir(state_folder_.substr(0, end).c_str(), S_IRWXU);
+    if (end == state_folder_.size()) break;
+  }
   return state_folder_;
 }
 

@@ -13,6 +13,9 @@
 
 namespace tarn::platform {
 
+// Of the user whose rights the program has.
+std::string HomeFolder();
+
 class Machine {
  public:
   explicit Machine(std::string folder_of_c);
@@ -24,7 +27,8 @@ class Machine {
 
   // Where the machine keeps what is its own: the registry, once something was installed (state_file.h), the trusted roots
   // of what may be installed (`roots.pem`), and the system's folder `Windows`. For a test's machine that is C: itself.
-  std::string StateFolder() const;          // the host's path; it may not be there yet
+  std::string StateFolder() const;      // the host's path; it may not be there yet
+  std::string MakeStateFolder() const;  // the same; it is there unless it can't be made, for its owner alone
   std::u16string WindowsDirectory() const;  // C:\…\Windows
 
   // The computer's restart: drivers stop, pending file operations run, and what starts by itself does (setup/restart.h).

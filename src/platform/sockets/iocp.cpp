@@ -6,6 +6,7 @@
 
 #include <cerrno>
 
+#include "platform/files/kept_descriptor.h"
 #include "platform/sockets/system_sockets.h"
 
 namespace tarn::platform {
@@ -16,7 +17,8 @@ constexpr uint64_t kClosedTag = ~uint64_t{0};
 
 }  // namespace
 
-CompletionPort::CompletionPort() : port_(epoll_create1(EPOLL_CLOEXEC)), closed_(eventfd(0, EFD_CLOEXEC)) {
+CompletionPort::CompletionPort()
+    : port_(KeptDescriptor(epoll_create1(EPOLL_CLOEXEC))), closed_(KeptDescriptor(eventfd(0, EFD_CLOEXEC))) {
   epoll_event event{EPOLLIN, {.u64 = kClosedTag}};
   epoll_ctl(port_, EPOLL_CTL_ADD, closed_, &event);
 }

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <span>
 
+#include "platform/files/kept_descriptor.h"
 #include "platform/sockets/system_sockets.h"
 
 namespace tarn::platform {
@@ -32,7 +33,7 @@ SocketSet::~SocketSet() {
 }
 
 int SocketSet::Open() {
-  if (descriptor_ < 0) descriptor_ = epoll_create1(EPOLL_CLOEXEC);
+  if (descriptor_ < 0) descriptor_ = KeptDescriptor(epoll_create1(EPOLL_CLOEXEC));
   return descriptor_ < 0 ? SocketErrorFromErrno(errno) : 0;
 }
 

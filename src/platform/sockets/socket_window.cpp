@@ -7,6 +7,7 @@
 #include <map>
 #include <mutex>
 
+#include "platform/files/kept_descriptor.h"
 #include "platform/sockets/socket_set.h"
 #include "platform/sockets/system_sockets.h"
 #include "platform/threads/thread_slots.h"
@@ -16,7 +17,7 @@ namespace tarn::platform {
 // The sockets of one thread's windows. Each leaves the set with its message, so that it has one at a time.
 class ThreadSockets : public MessageSource {
  public:
-  ThreadSockets() : wake_(static_cast<SocketHandle>(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))) {
+  ThreadSockets() : wake_(static_cast<SocketHandle>(KeptDescriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)))) {
     (void)set_.Watch(wake_, Readiness::kReadable, wake_);
   }
   ~ThreadSockets() override { close(Descriptor(wake_)); }

@@ -16,6 +16,7 @@
 #include <cstring>
 
 #include "platform/clock/times.h"
+#include "platform/files/kept_descriptor.h"
 #include "platform/sockets/system_sockets.h"
 
 namespace tarn::platform {
@@ -128,7 +129,8 @@ SocketAddress SystemAddress::Portable() const {
 
 int OpenSocket(AddressFamily family, SocketKind kind, SocketHandle* socket) {
   int type = kind == SocketKind::kStream ? SOCK_STREAM : SOCK_DGRAM;
-  int descriptor = ::socket(family == AddressFamily::kIPv4 ? AF_INET : AF_INET6, type | SOCK_CLOEXEC, 0);
+  int descriptor =
+      KeptDescriptor(::socket(family == AddressFamily::kIPv4 ? AF_INET : AF_INET6, type | SOCK_CLOEXEC, 0));
   if (descriptor < 0) return SocketErrorFromErrno(errno);
   *socket = static_cast<SocketHandle>(descriptor);
   return 0;
@@ -160,7 +162,7 @@ int Listen(SocketHandle socket, int backlog) {
 }
 
 int Accept(SocketHandle listener, SocketHandle* accepted) {
-  int descriptor = accept4(Descriptor(listener), nullptr, nullptr, SOCK_CLOEXEC);
+  int descriptor = KeptDescriptor(accept4(Descriptor(listener), nullptr, nullptr, SOCK_CLOEXEC));
   if (descriptor < 0) return SocketErrorFromErrno(errno);
   *accepted = static_cast<SocketHandle>(descriptor);
   return 0;

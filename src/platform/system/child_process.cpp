@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "platform/errors.h"
+#include "platform/files/kept_descriptor.h"
 
 namespace tarn::platform {
 
@@ -22,14 +23,6 @@ constexpr int kCannotRun = 127, kEndedBySignal = 128;
 
 void CloseEnd(int* end) {
   if (*end >= 0) close(std::exchange(*end, -1));
-}
-
-// Should the application have closed its own standard input or output, a new file would get their numbers.
-int AboveStandardFiles(int file) {
-  if (file < 0 || file > STDERR_FILENO) return file;
-  const int higher = fcntl(file, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
-  close(file);
-  return higher;
 }
 
 std::vector<char*> Pointers(const std::vector<std::string>& texts) {
@@ -118,8 +111,8 @@ int ChildProcess::Start(Program* program, Run run) {
     input_.its = open("/dev/null", O_RDONLY | O_CLOEXEC);
     output_.its = open("/dev/null", O_WRONLY | O_CLOEXEC);
   }
-  input_.its = AboveStandardFiles(input_.its);
-  output_.its = AboveStandardFiles(output_.its);
+  input_.its = KeptDescriptor(input_.its);
+  output_.its = KeptDescriptor(output_.its);
   sigset_t all_signals, before;
   sigfillset(&all_signals);
   pthread_sigmask(SIG_SETMASK, &all_signals,

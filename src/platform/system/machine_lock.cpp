@@ -5,10 +5,10 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <filesystem>
 #include <mutex>
 #include <string>
 
+#include "platform/files/kept_descriptor.h"
 #include "platform/files/machine.h"
 
 namespace tarn::platform {
@@ -21,10 +21,8 @@ int lock_file = -1;
 
 // A machine whose folder can't be written has nothing to change there either, so the threads' lock has to do.
 int LockFile() {
-  const std::string folder = Machine::Current().StateFolder();
-  std::error_code ignored;
-  std::filesystem::create_directories(folder, ignored);
-  int file = open((folder + "/lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  const std::string folder = Machine::Current().MakeStateFolder();
+  int file = KeptDescriptor(open((folder + "/lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
   while (file >= 0 && flock(file, LOCK_EX) != 0 && errno == EINTR) {
   }
   return file;

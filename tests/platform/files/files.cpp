@@ -1,6 +1,7 @@
 #include "platform/files/files.h"
 
 #include <doctest/doctest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <sstream>
@@ -22,6 +23,19 @@ std::string ContentsOf(const std::string& path) {
 }
 
 }  // namespace
+
+TEST_CASE("what a program prints after it has closed its standard streams lands in no file of ours") {
+  TempFolder folder;
+  const int output = dup(STDOUT_FILENO);
+  close(STDOUT_FILENO);
+  File file;
+  const int error = CreateFile(kName, {.disposition = Disposition::kCreateNew}, &file);
+  const int number = file.Descriptor();
+  dup2(output, STDOUT_FILENO);
+  close(output);
+  CHECK(error == 0);
+  CHECK(number > STDERR_FILENO);
+}
 
 TEST_CASE("dispositions decide about files that exist and files that don't") {
   struct {

@@ -1,10 +1,13 @@
 #include "platform/system/registry.h"
 
 #include <doctest/doctest.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 
 #include "platform/errors.h"
+#include "platform/files/temp_folder.h"
+#include "platform/system/machine_lock.h"
 #include "platform/system/proxy_environment.h"
 
 using namespace tarn::platform;
@@ -63,4 +66,15 @@ TEST_CASE("the environment's proxy as the registry has it") {
     CHECK(proxy.servers == c.servers);
     CHECK(proxy.exceptions == c.exceptions);
   }
+}
+
+TEST_CASE("nobody else gets at what is installed, whatever mask the program has") {
+  const TempFolder folder;
+  const Machine machine(folder.Host("new"));
+  const mode_t mask = umask(0);
+  { const MachineLock lock; }
+  umask(mask);
+  struct stat status;
+  REQUIRE(stat(folder.Host("new").c_str(), &status) == 0);
+  CHECK((status.st_mode & 0777) == 0700);
 }

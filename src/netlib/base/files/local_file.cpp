@@ -21,6 +21,8 @@ using platform::FileShare;
 using platform::SeekFrom;
 
 constexpr FileOptions kExistingForWrite{.access = FileAccess::kReadWrite};
+constexpr FileOptions kForAdding{
+    .access = FileAccess::kReadWrite, .disposition = Disposition::kOpenAlways, .appends = true};
 constexpr FileOptions kNew{
     .access = FileAccess::kWrite, .share = FileShare::kNone, .disposition = Disposition::kCreateNew};
 constexpr FileOptions kEmptied{
@@ -58,8 +60,7 @@ int LocalFile::OpenForWrite(const char* name) {
 }
 
 int LocalFile::OpenForWriteW(const char16_t* name) {
-  if (CreateNewW(name) == 0) return FileError::kNone;
-  if (int error = Open(name, 0, false)) return error;
+  if (int error = OpenWith(name, kForAdding, 0, FileError::kCreateFailed)) return error;
   if (Seek(0, SeekFrom::kEnd) >= 0) return FileError::kNone;
   Close();
   return FileError::kSeekFailed;

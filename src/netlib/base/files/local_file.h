@@ -27,7 +27,7 @@ class LocalFile {
   [[nodiscard]] int Open(const char16_t* name, int64_t start, bool create);
   [[nodiscard]] int OpenEx(const char* name, int64_t start, int code_page, bool create);
 
-  // For adding to a file, which is made when there is none.
+  // For adding to a file, which is made when there is none. Others may add to it at the same time.
   [[nodiscard]] int OpenForWrite(const char* name);
   [[nodiscard]] int OpenForWriteW(const char16_t* name);
 

@@ -2,57 +2,36 @@
 
 #include <doctest/doctest.h>
 
-#include <set>
 #include <string>
+#include <vector>
 
 #include "platform/clock/times.h"
 
 using namespace tarn;
 
-namespace {
-
-constexpr int kKeptWhateverTheirAge = 126;
-
-// Tells which of the values still live.
-struct Value {
-  std::set<int>* living;
-  int number;
-
-  Value(std::set<int>* all, int its_number) : living(all), number(its_number) { living->insert(number); }
-  Value(Value&& other) noexcept : living(std::exchange(other.living, nullptr)), number(other.number) {}
-  ~Value() {
-    if (living) living->erase(number);
-  }
-};
-
-}  // namespace
-
-TEST_CASE("a returned value lives for ten seconds, and longer while few follow it") {
+// Under the address sanitizer reading a text that has gone ends the test.
+TEST_CASE("a returned text lives for ten seconds, and longer while few follow it") {
   platform::ManualClock clock;
-  std::set<int> living;
-  {
-    LockedSlotTable table;
-    int next = 0;
-    auto add = [&](int count) {
-      while (count-- > 0) table.Add(Value(&living, next++));
-    };
-    const Value& oldest = table.Add(Value(&living, next++));
-    add(kKeptWhateverTheirAge - 1);
-    clock.Advance(3'600'000);
-    CHECK(living.size() == kKeptWhateverTheirAge);
-    CHECK(oldest.number == 0);
+  LockedSlotTable table;
+  const auto text = [](int number) { return std::u16string(static_cast<size_t>(100 + number), u'x'); };
+  std::vector<const std::u16string*> returned;
+  for (int i = 0; i < 126; ++i) returned.push_back(&table.Add(text(i)));
+  clock.Advance(3'600'000);
+  CHECK(*returned[0] == text(0));
 
-    add(2);
-    CHECK(*living.begin() == 2);
+  for (int i = 126; i < 1126; ++i) returned.push_back(&table.Add(text(i)));
+  clock.Advance(10'000);
+  table.Add(text(2000));
+  for (int i = 126; i < 1126; ++i) CHECK(*returned[static_cast<size_t>(i)] == text(i));
+}
 
-    add(1000);
-    clock.Advance(10'000);
-    add(1);
-    CHECK(*living.begin() == kKeptWhateverTheirAge);
-    CHECK(living.size() == 2 + 1000 + 1);
-    clock.Advance(1);
-    add(1);
-    CHECK(living.size() == kKeptWhateverTheirAge);
+TEST_CASE("a text that is asked for again and again is kept once") {
+  platform::ManualClock clock;
+  LockedSlotTable table;
+  const std::u16string* first = &table.Add(u"label");
+  for (int i = 0; i < 1000; ++i) {
+    clock.Advance(20);
+    table.Add(u"other" + std::u16string(static_cast<size_t>(i % 50), u'x'));
+    CHECK(&table.Add(u"label") == first);
   }
-  CHECK(living.empty());
 }
