@@ -253,6 +253,7 @@ TEST_CASE("a caller-driven pool outlives its owner's thread only until it is sto
     CHECK(UrqStartWorker(*pool, platform::AddDevice(std::make_shared<Driver>()), service));
     CHECK(UrqLibDispatchRequests(*pool, 0, 0));
   }).join();
+  while (platform::IsThreadRunning(owner)) std::this_thread::yield();  // the system lists it a moment longer
   CHECK(UrqCreateWorkerPool({.mode = UrqMode::kCallerDriven, .owner_thread_id = owner}) == nullptr);
   CHECK(platform::GetLastError() == SystemError::kInvalidParameter);
   UrqStopWorkerPool(std::move(pool));

@@ -6,7 +6,7 @@
 
 namespace tarn {
 
-class HttpClient::KerberosLogin : private KerberosLogOwner {
+class HttpClient::KerberosLogin final : private KerberosLogOwner {
  public:
   explicit KerberosLogin(HttpClient& owner) : owner_(owner) { OnLogLevel(); }
 

@@ -48,7 +48,6 @@ enum Attribute : int {
   kMountedOnFileId = 55,
 };
 
-constexpr int kLastAttribute = kMountedOnFileId;
 constexpr int64_t kMillisPerSecond = 1000, kNanosPerMilli = 1'000'000;
 
 void PutTime(XdrWriter& out, int64_t millis) {

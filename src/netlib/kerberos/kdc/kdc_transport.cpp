@@ -30,11 +30,11 @@ int KerberosTcpChannel::SendFramed(ByteView message, const Kdc& kdc) {
   const bool is_same = kdc.address == GetRemoteAddress() && kdc.port == GetRemotePort();
   kdc_ = kdc;
   if (!IsConnected() || !is_same)
-    if (int error = Connect()) return error;
+    if (int error = ConnectToKdc()) return error;
   return SendRequest();
 }
 
-int KerberosTcpChannel::Connect() {
+int KerberosTcpChannel::ConnectToKdc() {
   constexpr int kTimeout = 60;
   if (IsOpen()) (void)SetConnected(false);
   received_.Clear();
@@ -63,7 +63,7 @@ int KerberosTcpChannel::Wait() {
     return goes_on ? 0 : SocketResult::kWaitInterrupted;
   }
   if (std::exchange(is_repeated_, true)) return SetError(SocketResult::kWaitInterrupted, "Peer disconnected");
-  if (int error = Connect()) return error;
+  if (int error = ConnectToKdc()) return error;
   return SendRequest();
 }
 

@@ -32,7 +32,7 @@ class KerberosTcpChannel : public TransferClient {
   int OnDataIn(ByteView data, bool ends_line) override;
 
  private:
-  int Connect();
+  int ConnectToKdc();
   int SendRequest();
 
   ReplyHandler on_reply_;
