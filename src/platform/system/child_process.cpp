@@ -200,7 +200,7 @@ int ChildProcess::ReceiveFile() {
   if (companion == nullptr || companion->cmsg_type != SCM_RIGHTS) return -1;
   int file;
   std::memcpy(&file, CMSG_DATA(companion), sizeof file);
-  return AboveStandardFiles(file);
+  return KeptDescriptor(file);
 }
 
 int ChildProcess::Wait(uint32_t* exit_code) {
