@@ -145,6 +145,7 @@ void HttpClient::WinInetRequest::OnWinInetStatus(InternetHandle, uintptr_t conte
 }
 
 int HttpClient::WinInetRequest::SetWinInetError(int code) {
+  if (code == 0) code = SystemError::kProcedureNotFound;  // nothing was called
   if (failure_.code == 0) failure_ = {code, WinInetErrorText(code)};
   return failure_.code;
 }

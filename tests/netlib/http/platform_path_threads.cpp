@@ -188,6 +188,12 @@ TEST_CASE("what the platform says about a failure is the request's error") {
   }
 }
 
+TEST_CASE("without the platform's functions its way ends at once") {
+  Client client;
+  REQUIRE(client.SetUrl("http://h") == 0);
+  CHECK(client.DoRequest(HttpClient::kGet) == SystemError::kProcedureNotFound);
+}
+
 TEST_CASE("an interrupt ends a call of the platform that blocks") {
   Script now;
   script = &now;
