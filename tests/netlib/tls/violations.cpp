@@ -325,8 +325,11 @@ const Violation kViolations[] = {
        it = List(2, "\1" + std::string(1024, 'x')) + List(2, "\2") + List(2, "\3");
      }>,
      "ILLEGAL_PARAMETER", 276, nullptr, IsAnonymousDh},
+    {"an even prime", kClient, kOld, 12,
+     InBody<[](std::string& it) { it = List(2, std::string(256, 'x')) + List(2, "\2") + List(2, "\3"); }>,
+     "ILLEGAL_PARAMETER", 276, nullptr, IsAnonymousDh},
     {"a server's public value of 1", kClient, kOld, 12,
-     InBody<[](std::string& it) { it = List(2, std::string(256, 'x')) + List(2, "\2") + List(2, "\1"); }>,
+     InBody<[](std::string& it) { it = List(2, std::string(256, 'y')) + List(2, "\2") + List(2, "\1"); }>,
      "ILLEGAL_PARAMETER", 276, nullptr, IsAnonymousDh},
     {"a client's public value of 1", kServer, kOld, 16, InBody<[](std::string& it) { it = List(2, "\1"); }>,
      "ILLEGAL_PARAMETER", 276, nullptr, IsAnonymousDh},

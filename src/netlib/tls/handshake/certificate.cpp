@@ -104,7 +104,7 @@ bool FitsSuite(const TlsEngine& engine, const KeyContainer& key) {
     case Kind::kEcdhEcdsa:
     case Kind::kEcdhRsa:
       return key.kind == KeyContainer::kEllipticCurve &&
-             std::ranges::count(engine.offer.groups, TlsCurveIndexGroup(key.ec.curve_id)) != 0;
+             Contains(engine.offer.groups, TlsCurveIndexGroup(key.ec.curve_id));
     default:
       return false;
   }

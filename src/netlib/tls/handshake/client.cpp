@@ -12,10 +12,6 @@ namespace {
 
 using Extension = TlsExtensionType;
 
-bool Contains(const std::vector<uint16_t>& numbers, int number) {
-  return std::ranges::find(numbers, number) != numbers.end();
-}
-
 // ---- What every ServerHello is held against: the last hello that went out.
 
 int FailVersion(TlsEngine& engine) {

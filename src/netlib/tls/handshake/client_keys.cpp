@@ -41,7 +41,7 @@ int ReadDhParameters(TlsEngine& engine, WireReader& reader, pubkey::DhKey& key) 
     return engine.Fail(TlsAlert::kIllegalParameter, TlsResult::kVerificationFailed,
                        "Received a weak ephemeral Diffie-Hellman key (less than 1024 bits) in Server Key "
                        "Exchange handshake message.");
-  if (key.p.GetBitLength() > kMaxPrimeBits || !TlsSetPeerPublic(key, peer_public))
+  if (key.p.GetBitLength() > kMaxPrimeBits || !key.p.IsOdd() || !TlsSetPeerPublic(key, peer_public))
     return engine.Fail(TlsAlert::kIllegalParameter);
   return 0;
 }
@@ -52,7 +52,7 @@ int ReadEcdhParameters(TlsEngine& engine, WireReader& reader, pubkey::DhKey& key
   const int group = static_cast<int>(reader.Number(2));
   const ByteView point = reader.List(1);
   if (reader.HasFailed()) return 0;
-  const bool is_offered = std::ranges::count(engine.offer.groups, group) != 0 && TlsIsEcGroup(group);
+  const bool is_offered = Contains(engine.offer.groups, group) && TlsIsEcGroup(group);
   if (curve_type != kNamedCurve || !is_offered)
     return engine.Fail(TlsAlert::kIllegalParameter, TlsResult::kProtocolViolated);
   engine.FireSSLStatus("Selected Group: " + TlsGroupName(group));

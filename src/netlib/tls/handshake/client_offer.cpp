@@ -91,8 +91,7 @@ bool HasResumableSession(const TlsEngine& engine) {
   const TlsSettings& settings = engine.settings;
   return settings.reuse_session && session.IsUsable(engine.Now()) &&
          session.server_name == settings.server_name && session.judged_by == TlsJudgedBy(settings) &&
-         settings.IsVersionEnabled(session.version) &&
-         std::ranges::count(engine.offer.suites, session.suite) != 0;
+         settings.IsVersionEnabled(session.version) && Contains(engine.offer.suites, session.suite);
 }
 
 int TakeSession(TlsEngine& engine) {

@@ -16,8 +16,8 @@ constexpr size_t kHeader = 4;
 constexpr uint32_t kMaxBody = 256 * 1024;
 
 // When a message counts for the transcript: most handlers hash it along, those that check a proof over what came before
-// do not.
-enum class Transcript { kBefore, kAfter, kNever, kBeforeUpToTls12 };
+// do not. One handler sees to it by itself.
+enum class Transcript { kBefore, kAfter, kNever, kBeforeUpToTls12, kItsOwn };
 
 struct Handler {
   int type;
@@ -28,8 +28,7 @@ constexpr Handler kHandlers[] = {
     {TlsMessageType::kHelloRequest, OnHelloRequest, Transcript::kNever},
     {TlsMessageType::kClientHello, OnClientHello, Transcript::kBefore},
     {TlsMessageType::kServerHello, OnServerHello, Transcript::kBefore},
-    {TlsMessageType::kHelloRetryRequest, OnHelloRetryRequest,
-     Transcript::kNever},  // see TlsRewriteTranscript
+    {TlsMessageType::kHelloRetryRequest, OnHelloRetryRequest, Transcript::kItsOwn},
     {TlsMessageType::kNewSessionTicket, OnNewSessionTicket, Transcript::kBeforeUpToTls12},
     {TlsMessageType::kEncryptedExtensions, OnEncryptedExtensions, Transcript::kBefore},
     {TlsMessageType::kCertificate, OnCertificate, Transcript::kBefore},

@@ -1,20 +1,20 @@
 // The messages of a handshake: a handler for each that comes, a sender for each that goes out, by files:
 //
-//   framing.cpp        cuts records into messages, asks the gate, keeps the transcript
-//   client_offer.cpp   what a client offers
-//   client_hello.cpp   its hello
-//   ssl2_hello.cpp     the same in the form of SSL 2.0
-//   client.cpp         what it does with the server's hello
-//   client_requests.cpp  and with what follows
-//   client_keys.cpp    its side of the key exchange up to TLS 1.2
-//   server_choice.cpp  what a server can serve
-//   server_hello.cpp   what it chooses from the offer
-//   server.cpp         its flights
-//   server_keys.cpp    its side of the key exchange
-//   certificate.cpp    Certificate, of both sides
-//   certificate_check.cpp, certificate_verify.cpp
-//   finished.cpp       Finished, and what follows it
-//   resumption.cpp     tickets, and what either side remembers of a session
+//   framing             cuts records into messages, asks the gate, keeps the transcript
+//   client_offer        what a client offers
+//   client_hello        its hello; ssl2_hello, the same in the form of SSL 2.0
+//   client              what it does with the server's hello
+//   client_requests     and with what follows
+//   client_keys         its side of the key exchange up to TLS 1.2
+//   server_choice       what a server can serve
+//   server_hello        what it chooses from the offer
+//   server              its flights
+//   server_keys         its side of the key exchange up to TLS 1.2
+//   certificate         Certificate, of both sides
+//   certificate_check   whether it is trusted
+//   certificate_verify  how it is proved
+//   finished            Finished, and what follows it
+//   resumption          tickets, and what either side remembers of a session
 //
 // Handlers are called once the gate has let a message in. All functions answer 0 or the code with which the engine has
 // failed; a code that nobody reported yet ends it as an error of its own.

@@ -29,8 +29,8 @@ struct TlsHandshakeNotes {
   std::vector<uint16_t> requested_schemes;  // that this server takes
   // With which the own certificate is proved; none when there is no certificate, or none that the peer takes.
   std::optional<TlsSignature> signature;
-  bool has_replaced_secret =
-      false;  // the client's didn't open; to be told only once the handshake has failed
+  // The client's secret didn't open. That is told only once the handshake has failed.
+  bool has_replaced_secret = false;
   std::string own_signature_name, peer_signature_name;  // for the report at the end
 };
 

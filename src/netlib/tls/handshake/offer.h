@@ -2,6 +2,7 @@
 // chosen later has to be in here.
 #pragma once
 
+#include <algorithm>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,5 +23,10 @@ struct TlsOffer {
   std::optional<TlsSessionEntry> session;
   std::vector<pubkey::DhKey> key_shares;
 };
+
+// Whether one of its lists has a number.
+inline bool Contains(const std::vector<uint16_t>& numbers, int number) {
+  return std::ranges::find(numbers, number) != numbers.end();
+}
 
 }  // namespace tarn::tls

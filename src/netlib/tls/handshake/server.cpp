@@ -43,14 +43,9 @@ int WriteTls13Extensions(const TlsEngine& engine, WireWriter& body) {
   return 0;
 }
 
-bool Offers(const TlsEngine& engine, int extension) {
-  for (uint16_t type : engine.offer.extensions)
-    if (type == extension) return true;
-  return false;
-}
-
 void WriteOldExtensions(const TlsEngine& engine, WireWriter& body) {
-  if (engine.pending.suite->IsEllipticCurve() && Offers(engine, Extension::kPointFormats)) {
+  if (engine.pending.suite->IsEllipticCurve() &&
+      Contains(engine.offer.extensions, Extension::kPointFormats)) {
     constexpr uint8_t kUncompressedOnly[] = {1, 0};
     WriteExtension(body, Extension::kPointFormats, kUncompressedOnly);
   }

@@ -13,10 +13,6 @@ using Kind = TlsKeyExchangeKind;
 using pki::CertificateOwnerBase;
 using pubkey::KeyContainer;
 
-bool Contains(const std::vector<uint16_t>& numbers, int number) {
-  return std::ranges::find(numbers, number) != numbers.end();
-}
-
 bool IsSuiteEnabled(const TlsSettings& settings, const TlsCipherSuite& suite) {
   const std::string& names = settings.enabled_cipher_suites;
   if (names.find('*') != names.npos) return TlsIsDefaultSuiteName(suite.name);

@@ -18,10 +18,6 @@ using pubkey::KeyContainer;
 
 constexpr uint16_t kRenegotiationSuite = 0x00FF;  // stands for an empty renegotiation_info (RFC 5746, 3.3)
 
-bool Contains(const std::vector<uint16_t>& numbers, int number) {
-  return std::ranges::find(numbers, number) != numbers.end();
-}
-
 // ---- What the client says.
 
 // An extension that is a list of 16-bit numbers.
