@@ -233,6 +233,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   // proxy_select.cpp
   bool FindProxyForUrl();
+  void ForgetProxy();
   void TakeSystemProxy();
 
   HttpSettings settings_;

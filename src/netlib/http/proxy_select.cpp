@@ -35,19 +35,22 @@ std::string_view FindServer(std::string_view servers, const std::string& scheme)
 
 int HttpClient::SetProxyAutoDetect(bool on) {
   detects_proxy_ = on;
-  settings_.proxy_server.clear();
-  settings_.proxy_port = kDefaultProxyPort;
-  proxy_mode_ = ProxyMode::kAutomatic;
-  CloseConnection();
+  ForgetProxy();
   tunnel_.SetAutoDetect(on);
   if (on && !FindProxyForUrl()) TakeSystemProxy();
   return 0;
 }
 
-void HttpClient::TakeSystemProxy() {
+void HttpClient::ForgetProxy() {
   settings_.proxy_server.clear();
   settings_.proxy_port = kDefaultProxyPort;
   proxy_mode_ = ProxyMode::kAutomatic;
+}
+
+void HttpClient::TakeSystemProxy() {
+  ForgetProxy();  // the last URL's may not serve this one
+  tunnel_.Drop();
+  tunnel_.SetAutoDetect(true);
   const std::string servers = SystemProxyServer();
   std::string_view server = FindServer(servers, url_.scheme);
   const bool is_own = !server.empty();
@@ -64,7 +67,6 @@ void HttpClient::TakeSystemProxy() {
   if (is_own && url_.IsSecure()) proxy_mode_ = ProxyMode::kTunnel;
 }
 
-// The answer takes the place of the application's firewall.
 bool HttpClient::FindProxyForUrl() {
   if (!settings_.uses_proxy_script || (!detects_proxy_ && !tunnel_.AutoDetects())) return false;
   const auto goes_on = [this] {
@@ -76,9 +78,10 @@ bool HttpClient::FindProxyForUrl() {
   if (!found) return false;
   if (found->type == tunnel_.type && found->host == tunnel_.Host() && found->port == tunnel_.port)
     return true;
-  CloseConnection();
-  tunnel_.Drop();
-  if (found->type == FirewallType::kNone) return true;
+  const bool is_direct = found->type == FirewallType::kNone;
+  if (!is_direct || has_found_proxy_) tunnel_.Drop();  // but not the application's own
+  has_found_proxy_ = !is_direct;
+  if (is_direct) return true;
   tunnel_.type = found->type;
   tunnel_.port = found->port;
   (void)tunnel_.SetHost(found->host.c_str());

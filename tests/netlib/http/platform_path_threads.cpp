@@ -313,7 +313,12 @@ TEST_CASE("the platform's script names the proxy of a URL") {
     HttpClient client;
     CHECK(client.SetProxyAutoDetect(true) == 0);
     CHECK(Firewall(client) == c.firewall);
-    if (now.resolver.joinable()) now.resolver.join();
+    if (c.list != nullptr) continue;
+    now.resolver.join();
+    now.entry = {};
+    CHECK(client.SetUrl("http://direct") == 0);
+    CHECK(Firewall(client) == "0  0 ");
+    now.resolver.join();
   }
 }
 

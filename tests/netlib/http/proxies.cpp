@@ -60,6 +60,7 @@ TEST_CASE("the system's settings choose the proxy by the URL") {
       {u"http://127.0.0.3:81", "https://h", "127.0.0.3:81 0"},
       {u"https=127.0.0.4:8443", "http://h", ":80 0"},
       {u"socks=127.0.0.5:1081", "http://h", ":80 3"},
+      {u"socks=127.0.0.5:1081;http=127.0.0.3:81", "http://h", "127.0.0.3:81 0"},
   };
   for (auto& c : cases) {
     CAPTURE(c.proxy);
@@ -68,7 +69,7 @@ TEST_CASE("the system's settings choose the proxy by the URL") {
     REQUIRE(platform::RegistryWrite(kKey, u"ProxyServer", platform::RegistryText(c.servers)) == 0);
     HttpClient client;
     REQUIRE(client.SetProxyAutoDetect(true) == 0);
-    REQUIRE(client.SetUrl(c.url) == 0);
+    for (const char* url : {"http://before", "https://before", c.url}) REQUIRE(client.SetUrl(url) == 0);
     CHECK(Get(client, "ProxyServer") + ":" + Get(client, "ProxyPort") + " " + Get(client, "FirewallType") ==
           c.proxy);
   }
