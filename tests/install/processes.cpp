@@ -8,6 +8,7 @@
 #include "drvsuplib/install/claims.h"
 #include "install/test_product.h"
 #include "platform/files/machine.h"
+#include "platform/system/machine_lock.h"
 #include "platform/system/state_file.h"
 #include "tarnapi/install.h"
 
@@ -98,6 +99,30 @@ TEST_CASE("a first installation that fails changes nothing for later processes")
   });
   REQUIRE(other.Succeeded());
   CHECK(DsDoesDriverInstallationGuidExist(kService, Product(1)));
+}
+
+TEST_CASE("nor does one whose process is killed, or that fails half-way") {
+  const platform::TempFolder folder;
+  std::ofstream(folder.Host("tarn24.sys")) << "a driver";
+  const auto begin = [] {
+    platform::PrepareInstallation();
+    return Install(2, u"C:\\tarn24.sys") && DsDoesDriverInstallationGuidExist(kService, Product(2));
+  };
+  const Process killed([&]() -> bool {
+    const platform::MachineLock lock;
+    const platform::FirstInstallation first;
+    _exit(begin() ? 0 : 1);
+  });
+  REQUIRE(killed.Succeeded());
+  CHECK(DsDoesDriverInstallationGuidExist(kService, Product(1)));
+  {
+    const platform::MachineLock lock;
+    const platform::FirstInstallation first;
+    CHECK(begin());
+    CHECK_FALSE(DsDoesDriverInstallationGuidExist(kService, Product(1)));
+  }
+  CHECK(DsDoesDriverInstallationGuidExist(kService, Product(1)));
+  CHECK(platform::IsDriverRunning(kService));
 }
 
 TEST_CASE("a mounted volume outlives the installation of another process") {

@@ -7,14 +7,17 @@
 #include "drvsuplib/misc/nt_path.h"
 #include "platform/errors.h"
 #include "platform/system/machine_lock.h"
+#include "platform/system/registry.h"
 
 namespace tarn {
 
 bool DsInstallCab(CabModules modules, const CabInstallation& installation, uint32_t* restart) {
   if (!modules.directory.empty() && !DsGetFullPathName(modules.directory, &modules.directory)) return false;
   const platform::MachineLock lock;  // until what was unpacked is gone, also after a removal
-  if (InstallRun(modules, installation).Run(restart)) return true;
-  const int error = platform::GetLastError();
+  platform::FirstInstallation first;
+  const bool is_done = InstallRun(modules, installation).Run(restart);
+  const int error = is_done ? first.Succeed() : platform::GetLastError();
+  if (error == 0) return true;
   if (!modules.product.empty()) {
     std::ranges::reverse(modules.modules);
     uint32_t ignored = 0;

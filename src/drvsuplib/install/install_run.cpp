@@ -93,8 +93,10 @@ bool InstallRun::CheckRemoval() const {
 bool InstallRun::Unpack() {
   const std::u16string name = modules_.product.empty() ? std::u16string(kNoProduct) : modules_.product.text();
   if (!CanNameFolder(name)) return Fail(SystemError::kInvalidParameter);
-  const std::u16string folder = DsGetTempDirectory(name);
-  int error = folder.empty() ? platform::GetLastError() : 0;
+  // Beside what is installed: in the system's temporary folder another user could have taken the name.
+  const std::u16string own = DsGetWindowsDirectory() + u"\\Temp";
+  const std::u16string folder = own + u"\\" + name;
+  int error = DsCreateDirectoryRecursively(own) ? 0 : platform::GetLastError();
   if (error == 0) {
     (void)!DsDeleteDirectoryRecursively(folder);  // what a run that was killed left there
     error = DsCreateDirectoryWithLimitedAccess(folder);

@@ -108,7 +108,7 @@ bool StartsByItself(const std::u16string& service) {
 void Update(Table* table) {
   const bool is_new_machine = HasPretendedDriver();
   table->is_kept = table->is_pretended && !is_new_machine && storages > 0;
-  if (table->is_pretended && !is_new_machine && !table->is_kept) table->drivers.clear();
+  if (table->is_pretended != is_new_machine && !table->is_kept && storages == 0) table->drivers.clear();
   table->is_pretended = is_new_machine || table->is_kept;
   std::vector<std::u16string> names;
   std::u16string name;
@@ -279,6 +279,7 @@ void CountStorages(int change) {
 
 void PrepareInstallation() {
   const int last_error = GetLastError();
+  Machine::Current().MakeStateFolder();
   const std::u16string windows = Machine::Current().WindowsDirectory();
   for (size_t end = windows.find(u'\\', 3); end != windows.npos; end = windows.find(u'\\', end + 1))
     (void)!CreateDirectory(windows.substr(0, end).c_str());

@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <mutex>
 #include <string>
@@ -16,7 +17,7 @@ namespace tarn::platform {
 namespace {
 
 std::recursive_mutex mutex;  // guards what follows, and is the lock between threads
-int depth = 0;
+std::atomic<int> depth{0};   // may be read without it
 int lock_file = -1;
 
 // A machine whose folder can't be written has nothing to change there either, so the threads' lock has to do.
@@ -29,6 +30,15 @@ int LockFile() {
 }
 
 }  // namespace
+
+bool IsMachineLockedElsewhere() {
+  if (depth > 0) return false;
+  const std::string name = Machine::Current().StateFolder() + "/lock";
+  const int file = open(name.c_str(), O_RDONLY | O_CLOEXEC);
+  const bool is_locked = file >= 0 && flock(file, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  if (file >= 0) close(file);
+  return is_locked;
+}
 
 MachineLock::MachineLock() {
   mutex.lock();

@@ -7,6 +7,8 @@
 
 namespace tarn::platform {
 
+bool IsMachineLockedElsewhere();  // by another process
+
 class MachineLock {
  public:
   MachineLock();

@@ -24,6 +24,9 @@ struct Registry {
   std::vector<RegistryKey> keys;
   bool has_every_product = false;
   std::optional<StateFile> file = {};  // none for a test's
+  bool is_saved = false;               // something is installed
+  bool is_first_installation = false;
+  bool is_unfinished = false;  // another process makes its first installation
   RegistryVersion version = {};
 };
 
@@ -31,6 +34,9 @@ uint64_t NextNumber() {
   static std::atomic<uint64_t> last{0};
   return ++last;
 }
+
+// Stands in the state file until the first installation has succeeded.
+constexpr std::u16string_view kUnfinished = u"SYSTEM\\Unfinished";
 
 // What the installer leaves behind, so that an application runs at once.
 Registry FreshMachine() {
@@ -80,17 +86,17 @@ void SetKeys(Registry* registry, std::vector<RegistryKey> keys) {
 // Another process has installed something: its state is the machine's. What belongs to the user stays, and from a machine
 // that was not saved yet so do the settings of programs.
 int Reload(Registry* registry) {
-  const bool was_saved = registry->file->Exists();
+  const bool was_saved = registry->is_saved;
   std::vector<RegistryKey> keys;
   int error = registry->file->Read(&keys);
-  if (error == SystemError::kFileNotFound || error == SystemError::kPathNotFound) {
-    keys = FreshMachine().keys;
-    registry->has_every_product = true;
-  } else if (error != 0) {
-    return error;
-  } else {
-    registry->has_every_product = false;
-  }
+  const bool is_missing = error == SystemError::kFileNotFound || error == SystemError::kPathNotFound;
+  if (error != 0 && !is_missing) return error;
+  registry->is_unfinished = FindKey(keys, kUnfinished) != nullptr && IsMachineLockedElsewhere();
+  const bool was_killed = FindKey(keys, kUnfinished) != nullptr && !registry->is_unfinished;
+  registry->is_saved = !is_missing && !was_killed;
+  registry->has_every_product = !registry->is_saved;
+  if (!registry->is_saved) keys = FreshMachine().keys;
+  std::erase_if(keys, [](const RegistryKey& key) { return key.path == kUnfinished; });
   for (RegistryKey& key : registry->keys) {
     const bool is_users = StartsWithIgnoreCase(key.path, kUserPrefix);
     const bool is_setting = !was_saved && !StartsWithIgnoreCase(key.path, u"SYSTEM");
@@ -111,7 +117,8 @@ Registry& Current() {
   }
   Registry& registry = found->second;
   const int last_error = GetLastError();
-  if (!registry.file->IsCurrent()) (void)Reload(&registry);
+  const bool may_have_ended = registry.is_unfinished && !IsMachineLockedElsewhere();
+  if (may_have_ended || !registry.file->IsCurrent()) (void)Reload(&registry);
   SetLastError(last_error);
   return registry;
 }
@@ -120,7 +127,10 @@ int Save(Registry* registry, const std::vector<RegistryKey>& keys) {
   std::vector<RegistryKey> machines_own;
   std::ranges::copy_if(keys, std::back_inserter(machines_own),
                        [](const RegistryKey& key) { return !StartsWithIgnoreCase(key.path, kUserPrefix); });
-  return registry->file->Write(machines_own);
+  if (registry->is_first_installation) machines_own.push_back({std::u16string(kUnfinished)});
+  if (int error = registry->file->Write(machines_own)) return error;
+  registry->is_saved = true;
+  return 0;
 }
 
 }  // namespace
@@ -146,7 +156,7 @@ int ChangeKeys(const std::function<int(std::vector<RegistryKey>* keys)>& change,
   for (;;) {
     std::unique_lock lock(mutex);
     Registry& registry = Current();
-    const bool saves = registry.file && (saving == Saving::kFromHereOn || registry.file->Exists());
+    const bool saves = registry.file && (saving == Saving::kFromHereOn || registry.is_saved);
     if (saves && !machine_lock) {
       lock.unlock();
       machine_lock.emplace();
@@ -185,6 +195,35 @@ void ForgetPretendedDriver(bool keep_service) {
   if (!keep_service)
     std::erase_if(keys, [](const RegistryKey& key) { return StartsWithIgnoreCase(key.path, kDriverKey); });
   SetKeys(&registry, std::move(keys));
+}
+
+FirstInstallation::FirstInstallation() {
+  std::lock_guard lock(mutex);
+  Registry& registry = Current();
+  is_first_ = registry.file && !registry.is_saved;
+  registry.is_first_installation = is_first_;
+}
+
+int FirstInstallation::Succeed() {
+  std::lock_guard lock(mutex);
+  Registry& registry = Current();
+  if (!is_first_) return 0;
+  registry.is_first_installation = false;
+  if (registry.is_saved)  // else it had nothing to claim
+    if (int error = Save(&registry, registry.keys)) return FailWith(error);
+  is_first_ = false;
+  return 0;
+}
+
+FirstInstallation::~FirstInstallation() {
+  if (!is_first_) return;
+  std::lock_guard lock(mutex);
+  Registry& registry = Current();
+  registry.is_first_installation = false;
+  const int last_error = GetLastError();
+  registry.file->Remove();
+  (void)Reload(&registry);
+  SetLastError(last_error);
 }
 
 TestRegistry::TestRegistry(Machine kind) {

@@ -63,6 +63,21 @@ RegistryVersion CurrentRegistryVersion();
 bool HasPretendedDriver();
 void ForgetPretendedDriver(bool keep_service);
 
+// The first installation on a machine, to be made with the machine's lock; on any other it does nothing. Until it succeeds
+// the machine counts as new: one that fails leaves no trace, nor does one whose process was killed.
+class FirstInstallation {
+ public:
+  FirstInstallation();
+  ~FirstInstallation();
+  FirstInstallation(const FirstInstallation&) = delete;
+  FirstInstallation& operator=(const FirstInstallation&) = delete;
+
+  [[nodiscard]] int Succeed();
+
+ private:
+  bool is_first_ = false;
+};
+
 constexpr std::u16string_view kBusGuid = u"{5D1B7A5E-3C0F-4E62-9A83-7F2E61C4B0D9}";  // of the storage bus
 
 // Which start of the computer the registry was last used in: a value of its own.

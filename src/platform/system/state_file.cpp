@@ -123,6 +123,11 @@ int StateFile::Read(std::vector<RegistryKey>* keys) {
   return 0;
 }
 
+void StateFile::Remove() {
+  version_ = File();
+  (void)!DeleteFile(name_.c_str());
+}
+
 int StateFile::Write(const std::vector<RegistryKey>& keys) {
   const std::u16string next = name_ + u".new";
   const std::string text = TextOf(keys);

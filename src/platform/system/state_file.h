@@ -20,12 +20,12 @@ class StateFile {
  public:
   explicit StateFile(const std::string& folder);
 
-  bool Exists() const { return version_.IsOpen(); }
   bool IsCurrent() const;  // false once another process has written a newer one
 
   // Lines that are damaged are passed over.
   [[nodiscard]] int Read(std::vector<RegistryKey>* keys);
   [[nodiscard]] int Write(const std::vector<RegistryKey>& keys);
+  void Remove();
 
  private:
   std::u16string name_;
