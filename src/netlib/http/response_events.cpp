@@ -162,8 +162,9 @@ int HttpClient::FailResponse(int code, const char* text) {
   failure_ = {code, text ? text : LastErrorText()};
   awaits_response_ = false;
   (void)sink_.Close();
+  const bool is_news = !waits_ || IsConnected();  // else the end of the connection has said it
   CloseConnection();
-  if (!waits_) OnError(code, failure_.text.c_str());
+  if (is_news) OnError(code, std::string(failure_.text).c_str());  // the handler may begin another request
   return code;
 }
 
