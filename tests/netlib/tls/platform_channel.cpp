@@ -3,17 +3,12 @@
 #include "netlib/tls/channel/security_library.h"
 #include "pair.h"
 #include "platform/modules/modules.h"
+#include "platform/securechannel/old_versions.h"
 
 using namespace tarn;
 using namespace tarn::tls;
 
 namespace {
-
-// Before libssl reads it: versions below TLS 1.2 need it.
-const int is_machine_set = [] {
-  const std::string folder = getenv("TARN_SOURCE_DIR");
-  return setenv("OPENSSL_CONF", (folder + "/tests/platform/securechannel/openssl.cnf").c_str(), 1);
-}();
 
 template <typename Client, typename Server>
 void CheckVersions() {
@@ -100,17 +95,24 @@ TEST_CASE("a server that authenticates its clients takes none without a trusted 
     }
 }
 
-TEST_CASE("the same credentials take a session up again") {
-  std::shared_ptr<const SspiCredential> credentials;
-  for (const char* line : {"", "Resuming previous SSL session.", ""}) {
-    PairOf<PlatformChannel, TlsEngine> pair;
-    pair.SetVersion(TlsProtocolMask::kTls12);
-    pair.client.engine.credentials = credentials;
-    pair.client.engine.settings.reuse_session = credentials == nullptr || *line != 0;
-    pair.Connect();
-    REQUIRE(pair.Talk());
-    CHECK((pair.client.status.find("Resuming") != std::string::npos) == (*line != 0));
-    credentials = pair.client.engine.credentials;
+TEST_CASE("credentials are kept for the same settings, when sessions are to be taken up again") {
+  struct {
+    bool reuses_session;
+    int cipher_strength;
+    bool are_kept;
+  } cases[] = {{true, 40, true}, {true, 128, false}, {false, 40, false}};
+  for (const auto& c : cases) {
+    CAPTURE(c.reuses_session);
+    CAPTURE(c.cipher_strength);
+    std::shared_ptr<const SspiCredential> credentials;
+    std::string text;
+    TlsSettings settings;
+    REQUIRE(AcquirePlatformCredentials(false, settings, {.cipher_strength = 40}, &credentials, &text) == 0);
+    const auto first = credentials;
+    settings.reuse_session = c.reuses_session;
+    REQUIRE(AcquirePlatformCredentials(false, settings, {.cipher_strength = c.cipher_strength}, &credentials,
+                                       &text) == 0);
+    CHECK((credentials == first) == c.are_kept);
   }
 }
 

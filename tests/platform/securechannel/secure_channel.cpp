@@ -1,16 +1,10 @@
 #include "channel_sides.h"
+#include "old_versions.h"
 #include "platform/files/temp_folder.h"
 
 using namespace tarn::platform;
 
 namespace {
-
-// Before libssl reads it.
-const int is_machine_set = [] {
-  const char* source = getenv("TARN_SOURCE_DIR");
-  return setenv("OPENSSL_CONF", (std::string(source) + "/tests/platform/securechannel/openssl.cnf").c_str(),
-                1);
-}();
 
 SecureChannelOptions ServerOptions(uint32_t protocols) {
   return {.protocols = protocols, .certificate = Certificates().server};

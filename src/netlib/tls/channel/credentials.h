@@ -14,9 +14,9 @@ namespace tarn::tls {
 
 // What the secure channel is told beyond TlsSettings.
 struct PlatformSettings {
-  std::string provider;     // SSLProvider: the package's name, empty for the usual one
-  int cipher_strength = 0;  // SSLCipherStrength: the least
-  bool sends_root = false;  // SSLIncludeCertChain
+  std::string provider = {};  // SSLProvider: the package's name, empty for the usual one
+  int cipher_strength = 0;    // SSLCipherStrength: the least
+  bool sends_root = false;    // SSLIncludeCertChain
   bool uses_default_credentials =
       false;  // UseDefaultCredentials: a certificate that the server would take, out of "MY"
   bool parses_server_certificate =

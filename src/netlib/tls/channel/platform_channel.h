@@ -3,7 +3,6 @@
 //
 //   PlatformChannel channel(owner, TlsEngine::kClient);
 //   channel.settings.server_name = "example.org";
-//   channel.credentials = last_credentials;           // to take up a session again
 //   if (int error = channel.Start()) …
 #pragma once
 
@@ -30,7 +29,8 @@ class PlatformChannel {
   // Before Start.
   TlsSettings settings;
   PlatformSettings platform_settings;
-  // A server's, for all its connections, or a client's of the connection before: Start acquires others where those don't fit.
+  // Of these settings; Start acquires some where there are none. With those of an earlier connection its session can be
+  // taken up again.
   std::shared_ptr<const SspiCredential> credentials;
 
   [[nodiscard]] int Start();

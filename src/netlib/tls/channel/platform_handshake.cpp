@@ -69,18 +69,16 @@ SecurityStatus PlatformChannel::PlatformStep(platform::SecurityBuffers input) {
 
 void PlatformChannel::StartPlatformHandshake() {
   std::string error_text;
-  const auto last = credentials;
-  const bool has_credentials = !is_client_ && credentials != nullptr;  // a server's, for all its connections
-  const int error = has_credentials ? 0
-                                    : AcquirePlatformCredentials(!is_client_, settings, platform_settings,
-                                                                 &credentials, &error_text);
+  const int error =
+      credentials != nullptr
+          ? 0
+          : AcquirePlatformCredentials(!is_client_, settings, platform_settings, &credentials, &error_text);
   if (error != 0) {
     Fail(error, error_text, error_text);
     return;
   }
   table_ = LoadSecurityLibrary();
   is_handshaking_ = true;
-  if (is_client_ && last == credentials) Say("Resuming previous SSL session.");
   Say("Using platform security API.");
   if (!is_client_ || end_code_ != 0) return;
   Say("Socket connection established.");

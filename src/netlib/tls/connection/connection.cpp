@@ -20,7 +20,23 @@ TlsConnection::~TlsConnection() {
 }
 
 int TlsConnection::CheckSettings() {
-  return CheckProvider(client_, client_.GetTransportOptions());
+  const TransportOptions options = client_.GetTransportOptions();
+  if (int error = CheckProvider(client_, options)) return error;
+  return options.security.UsesInternalEngine() ? 0 : AcquireCredentials(options);
+}
+
+int TlsConnection::AcquireCredentials(const TransportOptions& options) {
+  if (int error = LoadCertificate(client_, options.certificate, &certificate_)) return error;
+  TlsSettings settings = SettingsOf(options);
+  settings.own_certificate = certificate_;
+  const std::shared_ptr<const SspiCredential> last = Memory().credentials;
+  std::string text;
+  credentials_ = last;
+  if (int error =
+          AcquirePlatformCredentials(false, settings, PlatformSettingsOf(options), &credentials_, &text))
+    return client_.SetError(error, text.c_str());
+  if (credentials_ == last) client_.OnTlsStatus("Resuming previous SSL session.");
+  return 0;
 }
 
 // An event may begin another connection, or close this one: the engine stays until its functions have returned. The client
@@ -42,13 +58,15 @@ int TlsConnection::Start() {
   const TransportOptions options = client_.GetTransportOptions();
   if (int error = CheckCipherSuites(client_, options)) return error;
   std::shared_ptr<pki::CertificateOwnerBase> certificate = certificate_;
-  if (role_ == TlsEngine::kClient)
+  const bool has_certificate = role_ == TlsEngine::kServer || credentials_ != nullptr;
+  if (!has_certificate)
     if (int error = LoadCertificate(client_, options.certificate, &certificate)) return error;
 
   TlsBeginning beginning = {
       .settings = SettingsOf(options), .platform_settings = PlatformSettingsOf(options), .memory = Memory()};
   beginning.settings.own_certificate = std::move(certificate);
   if (!options.security.reuse_session) beginning.memory.session = {};
+  if (role_ == TlsEngine::kClient) beginning.memory.credentials = std::exchange(credentials_, nullptr);
   TlsOwner& owner = *this;
   auto next = std::make_shared<Running>();
   next->is_own = options.security.UsesInternalEngine();

@@ -68,14 +68,16 @@ class TlsConnection : public TransportSecurity, private TlsOwner {
   };
   template <typename Step>
   int Run(Step step);
+  int AcquireCredentials(const TransportOptions& options);
   TlsMemory Memory() const { return running_ != nullptr ? running_->protocol->Memory() : memory_; }
 
   TcpClient& client_;
   const TlsEngine::Role role_;
   std::shared_ptr<pki::CertificateOwnerBase>
-      certificate_;                   // a server's; a client's when somebody has asked for it
-  TlsMemory memory_;                  // a server's, or another client's
-  std::shared_ptr<Running> running_;  // or ended; null before the first connection
+      certificate_;   // a server's; a client's when somebody has asked for it
+  TlsMemory memory_;  // a server's, or another client's
+  std::shared_ptr<const SspiCredential> credentials_;  // for the next connection, when it is the platform's
+  std::shared_ptr<Running> running_;                   // or ended; null before the first connection
 };
 
 }  // namespace tarn::tls

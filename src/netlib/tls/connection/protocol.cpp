@@ -51,8 +51,7 @@ class OwnProtocol : public ProtocolOf<TlsEngine> {
         engine_.is_client ? engine_.current.peer_certificate : engine_.settings.own_certificate;
     const pki::X509Certificate* certificate = server != nullptr ? server->list.CurrentCertificate() : nullptr;
     std::string binding;
-    if (certificate != nullptr && IsEstablished())
-      (void)TlsServerEndPointBinding(certificate->der, &binding);
+    if (certificate != nullptr && IsEstablished()) (void)TlsServerEndPointBinding(certificate->der, &binding);
     return binding;
   }
   TlsMemory Memory() const override {
