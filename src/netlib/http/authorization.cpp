@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "netlib/base/encoding/base64.h"
-#include "netlib/base/text/scan.h"
+#include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "netlib/kerberos/http_kerberos_client.h"

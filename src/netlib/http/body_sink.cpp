@@ -1,11 +1,10 @@
 #include "netlib/http/body_sink.h"
 
 #include <algorithm>
-#include <new>
 
 #include "netlib/base/bytes/byte_text.h"
-#include "netlib/base/errors.h"
 #include "netlib/base/files/wide_name.h"
+#include "netlib/base/out_of_memory.h"
 #include "netlib/http/errors.h"
 
 namespace tarn {
@@ -43,13 +42,11 @@ int BodySink::AppendText(ByteView data) {
     const int64_t room = most_text - static_cast<int64_t>(text.size());
     size = static_cast<size_t>(std::clamp<int64_t>(room, 0, static_cast<int64_t>(size)));
   }
-  try {
+  error_text_ = "Error appending to TransferredData.";
+  return CatchOutOfMemory([&] {
     text += TextOf(data.first(size));
-  } catch (const std::bad_alloc&) {
-    error_text_ = "Error appending to TransferredData.";
-    return Error::kOutOfMemory;
-  }
-  return 0;
+    return 0;
+  });
 }
 
 int BodySink::Close() {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "netlib/base/process_settings.h"
-#include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/kerberos_login.h"
 #include "netlib/http/wininet_path.h"

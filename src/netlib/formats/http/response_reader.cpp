@@ -1,7 +1,6 @@
 #include "netlib/formats/http/response_reader.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "netlib/base/bytes/byte_text.h"
