@@ -76,7 +76,7 @@ int CacheControl::Run(CancelToken& token) {
   const auto interval = static_cast<uint64_t>(engine_.cache().settings.stats_refresh_interval);
   const uint64_t pause = interval == 0 ? kSecond : std::min(interval, kSecond);
   CacheLog(LogLevel::kProgress, "Control task started");
-  int last_error = 0;
+  int last_error = 0, resets = resets_;
   uint64_t next_look = platform::TickAfter(kSecond);
   uint64_t next_hour = platform::TickAfter(kHourInSeconds * kSecond);
   while (!token.IsCancelled()) {
@@ -89,12 +89,15 @@ int CacheControl::Run(CancelToken& token) {
     const bool is_hourly = tick >= next_hour;
     if (is_hourly) next_hour = platform::TickAfter(kHourInSeconds * kSecond);
     bool is_again = false;
+    const int resets_before = resets_;
     const int error = WithoutThrowing([&] { return LookAround(is_hourly, token, &is_again); });
     if (!is_again) next_look = platform::TickAfter(kSecond);
     if (error == 0 || error == CacheError::kInvalidContext || error == CacheError::kCancelled) continue;
     CacheLog(LogLevel::kErrors, "Error 0x%x happened in control task", error);
-    if (IsKeptUntilReset(error) && error != CacheError::kBackendFileFailed) last_error = error;
+    if (IsKeptUntilReset(error) && error != CacheError::kBackendFileFailed)
+      last_error = error, resets = resets_before;
   }
+  if (resets != resets_) last_error = 0;
   if (last_error != 0)
     CacheLog(LogLevel::kErrors, "Last error in control task: '%s' (error code 0x%x)", u"", last_error);
   CacheLog(LogLevel::kProgress, "Control task finished");

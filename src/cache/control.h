@@ -27,11 +27,13 @@ class CacheControl {
   explicit CacheControl(CacheEngine& engine) : engine_(engine) {}
 
   [[nodiscard]] int Start();
-  [[nodiscard]] int Stop();  // returns the last failure
+  [[nodiscard]] int Stop();  // returns the last failure since errors were reset
 
   // Deletes closed files that weren't used for so many hours, and have nothing that the backend lacks.
   void StartCleanup(int32_t hours);
   void CancelCleanup();
+
+  void ResetError() { ++resets_; }  // what Stop would return by now
 
  private:
   using FilePtr = std::shared_ptr<CachedFile>;
@@ -56,6 +58,7 @@ class CacheControl {
   std::shared_ptr<CancelToken> token_;
   TaskPool::TaskPtr task_;
   std::atomic<int32_t> cleanup_{kNoCleanup};
+  std::atomic<int> resets_{0};
 
   // Of files that could not be deleted, until when they are passed over: ticks. The task's own.
   std::map<std::weak_ptr<CachedFile>, uint64_t, std::owner_less<>> passed_over_;

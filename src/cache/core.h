@@ -86,6 +86,7 @@ class TarnCacheCore : public ComponentBase, public CacheCallbacks, public CacheL
   template <typename Fire>
   int Guarded(Fire fire);
   int WhileNobodyElse(const std::function<int()>& work);
+  int CheckPlace();       // that the settings say where the cache is
   void PassOnSettings();  // those that count at once; with the lock held
   void SetOpen(bool is_open, std::shared_ptr<CacheEngine> engine);
 

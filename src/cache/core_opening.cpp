@@ -26,17 +26,22 @@ void TarnCacheCore::SetOpen(bool is_open, std::shared_ptr<CacheEngine> engine) {
   PassOnSettings();
 }
 
+int TarnCacheCore::CheckPlace() {
+  const CacheSettings settings = Settings();
+  if (settings.location.empty()) return SetError(CacheError::kPropertyNotSet, "Location not set.");
+  if (settings.cache_name.empty()) return SetError(CacheError::kPropertyNotSet, "Cache name not set.");
+  return 0;
+}
+
 int TarnCacheCore::OpenCache(const std::u16string& key, bool is_case_sensitive) {
   return WhileNobodyElse([&] {
     if (IsOpen()) return RefuseWhileOpen();
     SetOpen(true, nullptr);  // from here on the settings stay
     std::shared_ptr<CacheEngine> engine;
     const int error = WithoutThrowing([&] {
-      const CacheSettings settings = Settings();
-      if (settings.location.empty()) return SetError(CacheError::kPropertyNotSet, "Location not set.");
-      if (settings.cache_name.empty()) return SetError(CacheError::kPropertyNotSet, "Cache name not set.");
+      if (int failure = CheckPlace()) return failure;
       Receive();  // the process's log lines come to this component
-      engine = std::make_shared<CacheEngine>(settings, *this);
+      engine = std::make_shared<CacheEngine>(Settings(), *this);
       const int failure = engine->Open(key, is_case_sensitive);
       return failure == 0 ? 0 : SetStorageError(failure);
     });
@@ -58,7 +63,10 @@ int TarnCacheCore::CloseCache(FlushMode flush, PurgeMode purge) {
 int TarnCacheCore::DeleteCache() {
   return WhileNobodyElse([&] {
     auto engine = Engine();
-    if (engine == nullptr) engine = std::make_shared<CacheEngine>(Settings(), *this);
+    if (engine == nullptr) {
+      if (int error = CheckPlace()) return error;
+      engine = std::make_shared<CacheEngine>(Settings(), *this);
+    }
     const int error = DeleteStorage(*engine);
     if (!engine->IsOpen()) SetOpen(false, nullptr);
     return error == 0 ? 0 : SetStorageError(error);
@@ -68,6 +76,7 @@ int TarnCacheCore::DeleteCache() {
 int TarnCacheCore::CheckAndRepair(const std::u16string& key, bool may_recreate) {
   return WhileNobodyElse([&] {
     if (IsOpen()) return RefuseWhileOpen();
+    if (int error = CheckPlace()) return error;
     const int error = CheckStorage(Settings(), key, may_recreate);
     return error == 0 ? 0 : SetStorageError(error);
   });

@@ -80,6 +80,7 @@ int CacheEngine::Open(const std::u16string& key, bool is_case_sensitive) {
   if (int error = CheckSettings(key)) return error;
   if (int error = PrepareStorageLocation(cache_.settings)) return error;
   opened_ = SecondsSince1970();
+  cache_.tasks.Open();
   int error = OpenContainer(key, is_case_sensitive);
   if (error == 0) error = cache_.saver.Start();
   if (error == 0) error = control_.Start();
@@ -182,6 +183,7 @@ int CacheEngine::Close(FlushMode flush, PurgeMode purge) {
   const std::vector<FilePtr> files = Files();
   Note(&first_error, RunSideBySide(files.size(), [&](size_t i) { return files[i]->End(flush, purge); }));
   cache_.saver.Stop();
+  cache_.tasks.Close();
   files_.clear();
   CacheLog(LogLevel::kDetails, "Closing the storage");
   Note(&first_error, VaultToCacheError(cache_.vault.Close()));

@@ -371,6 +371,7 @@ int CacheEngine::ChangeFileId(const std::u16string& id, const std::u16string& ne
 }
 
 int CacheEngine::ResetErrors(const std::u16string& id) {
+  control_.ResetError();
   if (id.empty()) {
     cache_.backend.ResetError();
     CacheLog(LogLevel::kProgress, "Backend error has been reset");

@@ -85,9 +85,10 @@ int CacheEngine::GetStatistics(CacheStatistics* statistics) {
   if (!call) return CacheError::kCacheNotOpen;
   vault::VaultSpace space;
   if (int error = cache_.vault.QuerySpace(false, &space)) return VaultToCacheError(error);
-  // Those that weren't opened yet count from here on.
-  if (!knows_all_changes_.exchange(true))
+  // Those that weren't opened yet count from here on. Whoever asks meanwhile can't go by the totals either.
+  if (!knows_all_changes_)
     for (const FilePtr& file : Files()) (void)file->HasUnsavedChanges();
+  knows_all_changes_ = true;
   *statistics = {static_cast<int64_t>(space.total), cache_.totals.cached_bytes, cache_.totals.changed_bytes,
                  cache_.totals.changed_files};
   return 0;

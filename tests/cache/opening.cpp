@@ -123,3 +123,29 @@ TEST_CASE("what is no cache, or can't be read, is refused and stays as it is") {
   CHECK(second.Do(TarnCache_Method_DeleteCache, {}) != "");
   CHECK(first.HasFile("a"));
 }
+
+TEST_CASE("without a place nothing is touched") {
+  platform::TempFolder temp;
+  const std::string victim = temp.Host("victim");
+  std::ofstream(victim) << "mine";
+  Cache cache(nullptr, 0);
+  REQUIRE(cache.Set(TarnCache_Property_CacheName, Address(victim.substr(1))) == "");
+  constexpr int64_t kMayRecreate = 1;
+  CHECK(cache.Do(TarnCache_Method_CheckAndRepair, {Address(""), kMayRecreate}).starts_with("0x48000003"));
+  CHECK(cache.Do(TarnCache_Method_DeleteCache, {}).starts_with("0x48000003"));
+  CHECK(std::filesystem::file_size(victim) == 4);
+}
+
+TEST_CASE("what a cache makes is for its owner alone") {
+  Program program({}, "StoreDataInFiles=True");
+  program.Open("a", 0);
+  program.Write("a", 0, "secret");
+  program.Close("a");
+  int found = 0;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(program.Folder())) {
+    const auto others = std::filesystem::perms::group_all | std::filesystem::perms::others_all;
+    CHECK((entry.status().permissions() & others) == std::filesystem::perms::none);
+    ++found;
+  }
+  CHECK(found == 3);  // the container, a folder, and a block in it
+}

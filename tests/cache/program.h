@@ -43,19 +43,25 @@ class Program {
     settings_ = std::move(settings);
     Restart();
   }
-  // As if the program were killed: the next one finds the container as it is now.
+  // As if the program were killed: the next one finds the cache and the backend as they are now, or were at the snapshot.
   void Crash() {
-    const std::string box = temp_.Host() + "/box", now = temp_.Host() + "/now";
-    std::filesystem::copy_file(box, now);
-    const std::map<std::string, std::string> files = [this] {
-      std::lock_guard lock(mutex_);
-      return files_;
-    }();
-    CHECK(cache_->Close() == "");
+    if (snapshot_ == nullptr) TakeSnapshot();
+    (void)cache_->Close();  // what it does has never happened
     cache_.reset();
-    std::filesystem::rename(now, box);
-    files_ = files;
+    const std::filesystem::path folder = temp_.Host();
+    for (const auto& entry : std::filesystem::directory_iterator(folder))
+      std::filesystem::remove_all(entry.path());
+    std::filesystem::copy(snapshot_->folder.Host(), folder, std::filesystem::copy_options::recursive);
+    files_ = snapshot_->files;
+    snapshot_.reset();
     Start();
+  }
+  void TakeSnapshot() {  // also in an event
+    auto snapshot = std::make_unique<Snapshot>();
+    std::filesystem::copy(temp_.Host(), snapshot->folder.Host(), std::filesystem::copy_options::recursive);
+    std::lock_guard lock(mutex_);
+    snapshot->files = files_;
+    snapshot_ = std::move(snapshot);
   }
   std::string Folder() const { return temp_.Host(); }
   // Restarts, but for what happens to the container in between, and a repair after that.
@@ -137,6 +143,7 @@ class Program {
   // Runs first in each of the two events. Anything but 0 is the answer instead of a transfer; fewer bytes to read or write
   // make a short one.
   std::function<int64_t(bool reads, Event& event)> on_transfer;
+  std::function<int32_t(bool reads)> on_error;  // the same for the handler's own failure
   std::function<void(const std::string& name)> before_purge;
 
  private:
@@ -159,7 +166,10 @@ class Program {
                          int32_t* lengths) {
     auto* program = reinterpret_cast<Program*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    if (event_id == TarnCache_Event_ReadData) program->Transfer(true, event);
+    const bool reads = event_id == TarnCache_Event_ReadData;
+    if ((reads || event_id == TarnCache_Event_WriteData) && program->on_error != nullptr)
+      if (const int32_t error = program->on_error(reads)) return error;
+    if (reads) program->Transfer(true, event);
     if (event_id == TarnCache_Event_WriteData) program->Transfer(false, event);
     if (event_id == TarnCache_Event_BeforePurge && program->before_purge != nullptr)
       program->before_purge(event.Text(TarnCache_BeforePurge_FileId));
@@ -193,6 +203,11 @@ class Program {
     event.Set(TarnCache_ReadData_BytesRead, static_cast<int64_t>(done));
   }
 
+  struct Snapshot {
+    platform::TempFolder folder;
+    std::map<std::string, std::string> files;
+  };
+
   Settings settings_;
   std::string config_;
   platform::ManualClock clock_;
@@ -200,6 +215,7 @@ class Program {
   std::mutex mutex_;  // guards the next two
   std::map<std::string, std::string> files_;
   std::vector<std::string> calls_;
+  std::unique_ptr<Snapshot> snapshot_;
   std::unique_ptr<Cache> cache_;
 };
 

@@ -1,4 +1,7 @@
 // What the backend gets of a changed file, for each way in which it can be written.
+#include <atomic>
+#include <thread>
+
 #include "cache/program.h"
 
 using namespace tarn::test;
@@ -134,6 +137,49 @@ TEST_CASE("bytes that change again while they are sent are sent again") {
   CHECK(program.Stored("file") == "first word");
   CHECK(!program.HasChanges("file"));
   program.Close("file");
+}
+
+TEST_CASE("a file is cut when nothing of its old size is on its way any more") {
+  Program program(WithCapabilities(0x2808));
+  program.Open("file", 0);
+  program.Write("file", 0, "0123456789");
+  std::atomic<bool> is_cut{false};
+  std::thread cutter;
+  program.on_transfer = [&](bool, Event& event) -> int64_t {
+    if (cutter.joinable() || event.Int(TarnCache_WriteData_BytesToWrite) == 0) return 0;
+    cutter = std::thread([&] {
+      program.Resize("file", 4);
+      program.Store("file", "0123");  // no event tells of it
+      is_cut = true;
+    });
+    for (int i = 0; i < 50 && !is_cut; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    return 0;
+  };
+  CHECK(program.Flush("file") == "");
+  cutter.join();
+  CHECK(program.Stored("file") == "0123");
+  program.Close("file");
+}
+
+TEST_CASE("a file that gets another id while it is sent arrives under that") {
+  for (const int64_t capabilities : {0x2808, 0x108, 0x1201}) {
+    CAPTURE(capabilities);
+    Program program(WithCapabilities(capabilities));
+    program.Open("old", 0);
+    const std::string text = Digits();
+    program.Write("old", 0, text);
+    int calls = 0;
+    program.on_transfer = [&](bool reads, Event&) -> int64_t {
+      if (!reads && ++calls == 2 - (capabilities == 0x108))
+        CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address("old"), Address("new")}) == "");
+      return 0;
+    };
+    CHECK(program.Flush("old") == "");
+    CHECK(program.Stored("new").size() == text.size());
+    if (capabilities != 0x2808) CHECK(program.Stored("new") == text);
+    CHECK(!program.HasChanges("new"));
+    program.Close("new");
+  }
 }
 
 TEST_CASE("a file that was cut and grew again has zeros there, also at the backend") {

@@ -90,9 +90,12 @@ TEST_CASE("what waited for the backend is written when it is written through fro
 }
 
 TEST_CASE("what is written through during a flush is at the backend when the file is closed") {
-  Program program(InMode(TarnCache_Mode_WriteThrough));
+  Program program(InMode(TarnCache_Mode_WriteBack));
   program.Open("file", 0);
   program.Write("file", 0, "older");
+  program.Close("file");
+  program.Restart(InMode(TarnCache_Mode_WriteThrough));
+  program.Open("file");
   std::atomic<int> calls{0};
   program.on_transfer = [&](bool, Event&) -> int64_t {
     if (++calls > 1) return 0;
@@ -109,11 +112,35 @@ TEST_CASE("what is written through during a flush is at the backend when the fil
 }
 
 TEST_CASE("nothing is written through of a local file, which has no backend") {
+  for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {
+    CAPTURE(mode);
+    Program program(InMode(mode));
+    REQUIRE(program.OpenLocal("local", 0) == "");
+    program.Write("local", 0, "here");
+    program.Resize("local", 6);
+    program.Close("local");
+    program.Restart();
+    program.Open("local");
+    CHECK(program.ReadAll("local") == std::string("here\0\0", 6));
+    program.Close("local");
+    CHECK(program.TakeCalls().empty());
+  }
+}
+
+TEST_CASE("what was written through is the backend's from then on") {
   Program program(InMode(TarnCache_Mode_WriteThrough));
-  REQUIRE(program.OpenLocal("local", 0) == "");
-  program.Write("local", 0, "here");
-  program.Resize("local", 6);
-  CHECK(program.ReadAll("local") == std::string("here\0\0", 6));
-  program.Close("local");
-  CHECK(program.TakeCalls().empty());
+  program.Store("file", "0123");
+  program.Open("file", 4);
+  CHECK(program.ReadAll("file") == "0123");
+  program.Write("file", 1, "abcd");
+  CHECK(!program.HasChanges("file"));
+  CHECK(program.ReadAll("file") == "0abcd");
+  program.Close("file");
+  program.Store("file", "newer");
+  CHECK(program.Do(TarnCache_Method_PurgeFile, {Address("file")}) == "");
+  program.Restart(InMode(TarnCache_Mode_WriteBack));
+  program.Open("file", 5);
+  CHECK(program.ReadAll("file") == "newer");
+  program.Close("file");
+  CHECK(program.Stored("file") == "newer");
 }

@@ -50,6 +50,13 @@ int ForEachClearRun(const BitMask& mask, int32_t first, int32_t count, const Wor
   return 0;
 }
 
+void DropUnchanged(ByteRun run, BlockMasks* masks) {
+  (void)ForEachClearRun(masks->changed, run.start, run.length, [masks](int32_t at, int32_t length) {
+    masks->available.SetRange(at, length, false);
+    return 0;
+  });
+}
+
 }  // namespace
 
 CacheBlock::CacheBlock(BlockFolderPtr folder, std::u16string name, int64_t start)
@@ -152,10 +159,7 @@ int CacheBlock::Overwrite(int32_t first, std::span<const uint8_t> bytes) {
   }
   is_dirty_ = has_unsaved_bytes_ = true;
   if (int error = stored_.Write(first, bytes)) {
-    (void)ForEachClearRun(masks_.changed, first, count, [this](int32_t at, int32_t length) {
-      masks_.available.SetRange(at, length, false);
-      return 0;
-    });
+    DropUnchanged({first, count}, &masks_);
     return error;
   }
   masks_.available.SetRange(first, count, true);
@@ -219,6 +223,26 @@ int CacheBlock::Clear() {
   return SaveChanges();
 }
 
+int CacheBlock::BeginReplacing(int64_t start, int64_t end) {
+  CacheLock lock(mutex_);
+  if (!is_loaded_)
+    if (int error = LoadProperties()) return error;
+  const int32_t first = OffsetOf(start), count = OffsetOf(end) - first;
+  being_replaced_.push_back({first, count});
+  if (!IsSavedAsUnchanged(first, count)) return 0;
+  is_dirty_ = true;
+  return SaveChanges();
+}
+
+void CacheBlock::EndReplacing(int64_t start, int64_t end) {
+  CacheLock lock(mutex_);
+  const ByteRun run{OffsetOf(start), OffsetOf(end) - OffsetOf(start)};
+  const auto found = std::ranges::find(being_replaced_, run);
+  if (found == being_replaced_.end()) return;
+  being_replaced_.erase(found);
+  is_dirty_ = is_loaded_;
+}
+
 bool CacheBlock::AvailableRun(int64_t position, int64_t* start, int32_t* length) const {
   CacheLock lock(mutex_);
   return FindRun(masks_.available, position, start, length);
@@ -275,11 +299,18 @@ int CacheBlock::CloseStream() {
   return 0;
 }
 
+BlockMasks CacheBlock::MasksToSave() const {
+  BlockMasks masks = masks_;
+  for (const ByteRun& run : being_replaced_) DropUnchanged(run, &masks);
+  return masks;
+}
+
 int CacheBlock::SaveChanges(const vault::TreeWork& more) {
   if (!is_dirty_) return 0;
-  if (int error = masks_.available.IsEmpty() ? stored_.Delete() : stored_.Save(masks_, more))
+  BlockMasks masks = MasksToSave();
+  if (int error = masks_.available.IsEmpty() ? stored_.Delete() : stored_.Save(masks, more))
     return AfterFailedSave(error);
-  saved_ = masks_;
+  saved_ = std::move(masks);
   is_dirty_ = has_unsaved_bytes_ = false;
   return 0;
 }

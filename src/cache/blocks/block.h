@@ -12,6 +12,7 @@
 
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "cache/base/locks.h"
 #include "cache/blocks/saver.h"
@@ -49,6 +50,11 @@ class CacheBlock : public Savable {
   [[nodiscard]] int Drop(int64_t start, int64_t end);              // from the disk with the next Save
   [[nodiscard]] int Clear();                                       // drops everything, at once
 
+  // The backend is given other bytes for a range, and the cache gets them afterwards. A crash in between leaves it without
+  // those that are unchanged.
+  [[nodiscard]] int BeginReplacing(int64_t start, int64_t end);
+  void EndReplacing(int64_t start, int64_t end);
+
   // The first bytes that are here, or changed, at or after a position.
   bool AvailableRun(int64_t position, int64_t* start, int32_t* length) const;
   bool ChangedRun(int64_t position, int64_t* start, int32_t* length) const;
@@ -73,6 +79,7 @@ class CacheBlock : public Savable {
   [[nodiscard]] int FillMissing(int32_t first, std::span<const uint8_t> bytes);
   bool FindRun(const BitMask& mask, int64_t position, int64_t* start, int32_t* length) const;
   bool IsSavedAsUnchanged(int32_t first, int32_t count) const;
+  BlockMasks MasksToSave() const;
   int32_t OffsetOf(int64_t position) const;
   void Count();
 
@@ -83,6 +90,7 @@ class CacheBlock : public Savable {
   StoredBlock stored_;
   BlockMasks masks_;
   BlockMasks saved_;  // what a crash would leave
+  std::vector<ByteRun> being_replaced_;
   bool is_loaded_ = true;
   bool has_unsaved_bytes_ = false;
   bool is_dirty_ = false;  // a Save has something to do

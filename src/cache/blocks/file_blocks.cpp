@@ -394,6 +394,29 @@ int FileBlocks::MarkUnchanged(FileRange range) {
   });
 }
 
+int FileBlocks::BeginReplacing(FileRange range) {
+  CacheReadLock hold(lock_);
+  return ForEachBlock(
+      range, [](CacheBlock& block, FileRange part) { return block.BeginReplacing(part.start, part.end); });
+}
+
+void FileBlocks::EndReplacing(FileRange range) {
+  CacheReadLock hold(lock_);
+  (void)ForEachBlock(
+      range, [](CacheBlock& block, FileRange part) { return block.EndReplacing(part.start, part.end), 0; });
+}
+
+bool FileBlocks::HasChanges(FileRange range) const {
+  CacheReadLock hold(lock_);
+  if (!Overlap(range, zeros_).IsEmpty()) return true;
+  const auto end = blocks_.lower_bound(range.end);
+  return std::any_of(blocks_.lower_bound(StartOf(range.start)), end, [range](const auto& entry) {
+    int64_t start = 0;
+    int32_t length = 0;
+    return entry.second.block->ChangedRun(range.start, &start, &length) && start < range.end;
+  });
+}
+
 std::vector<FileRange> FileBlocks::ChangedRanges() const {
   CacheReadLock hold(lock_);
   std::vector<FileRange> ranges;

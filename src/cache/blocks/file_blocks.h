@@ -74,6 +74,11 @@ class FileBlocks {
   [[nodiscard]] int MarkChanged(FileRange range);  // as far as they are here
   [[nodiscard]] int MarkUnchanged(FileRange range);
   std::vector<FileRange> ChangedRanges() const;  // in order, without the zeros
+  bool HasChanges(FileRange range) const;
+
+  // While the backend is given other bytes: see CacheBlock.
+  [[nodiscard]] int BeginReplacing(FileRange range);
+  void EndReplacing(FileRange range);
 
   bool HasUnsavedBytes(FileRange range) const;  // in its blocks
   // All blocks, with up to eight at a time; the first failure, after all were tried. Without one `more` can go with the

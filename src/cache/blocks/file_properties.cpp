@@ -28,6 +28,7 @@ struct Numbers {
   int64_t size = kNoZeros;  // never missing in a whole folder
   int64_t is_local = 0;
   int64_t is_pinned = 0;
+  int64_t was_cut = 0;
   int64_t last_unload = FileProperties::kNeverUnloaded;
   int64_t purge_after = FileProperties::kNeverPurged;
   StoredZeros zeros = {};
@@ -42,6 +43,7 @@ constexpr NumberTag kNumberTags[] = {
     {kSizeTag, [](Numbers& n) -> int64_t& { return n.size; }},
     {0x8002, [](Numbers& n) -> int64_t& { return n.is_local; }},
     {0x8003, [](Numbers& n) -> int64_t& { return n.is_pinned; }},
+    {0x8005, [](Numbers& n) -> int64_t& { return n.was_cut; }},
     {0x8010, [](Numbers& n) -> int64_t& { return n.last_unload; }},
     {0x8011, [](Numbers& n) -> int64_t& { return n.purge_after; }},
     {0x8020, [](Numbers& n) -> int64_t& { return n.zeros.start; }},
@@ -51,8 +53,8 @@ constexpr NumberTag kNumberTags[] = {
 template <typename Store>
 int Save(const FileProperties& properties, const std::u16string& folder, const Store& store) {
   CacheLog(LogLevel::kProgress, "\tsaving properties for file %s (internal id %s)", properties.id, folder);
-  Numbers numbers{properties.size, properties.is_local, properties.is_pinned, properties.last_unload,
-                  properties.purge_after};
+  Numbers numbers{properties.size,    properties.is_local,    properties.is_pinned,
+                  properties.was_cut, properties.last_unload, properties.purge_after};
   if (!properties.zeros.IsEmpty()) numbers.zeros = {properties.zeros.start, properties.zeros.end - 1};
 
   std::vector<uint8_t> id(properties.id.size() * sizeof(char16_t));
@@ -77,10 +79,11 @@ int64_t SecondsSince1970() {
   return GetUnixTimeMillis() / 1000;
 }
 
-bool FileProperties::HasOtherTimesOnly(const FileProperties& other) const {
-  FileProperties same = other;
+bool FileProperties::CanReplaceLater(const FileProperties& saved) const {
+  FileProperties same = saved;
   same.last_unload = last_unload;
   same.purge_after = purge_after;
+  if (!was_cut) same.was_cut = false;
   return same == *this;
 }
 
@@ -126,6 +129,7 @@ int LoadFileProperties(vault::VaultStorage& vault, const std::u16string& folder,
   loaded.size = numbers.size;
   loaded.is_local = numbers.is_local != 0;
   loaded.is_pinned = numbers.is_pinned != 0;
+  loaded.was_cut = numbers.was_cut != 0;
   loaded.last_unload = numbers.last_unload;
   loaded.purge_after = numbers.purge_after;
   if (numbers.zeros.start >= 0) loaded.zeros = {numbers.zeros.start, numbers.zeros.last + 1};

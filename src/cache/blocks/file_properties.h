@@ -3,6 +3,7 @@
 //   0x8000  id, UTF-16            0x8010  when it was closed last       0x8020  start and
 //   0x8001  size                  0x8011  when to delete it             0x8021  last byte of what reads as zeros
 //   0x8002  local, if it is       0x8003  pinned, if it is
+//   0x8005  1 from when the file was cut until the next save
 //
 // Numbers have 8 bytes, little-endian; times are seconds since 1970. A missing tag means the value it has here.
 #pragma once
@@ -36,12 +37,15 @@ struct FileProperties {
   int64_t size = 0;
   bool is_local = false;  // the file has no backend
   bool is_pinned = false;
+  bool was_cut = false;  // what was written since isn't saved, and the backend doesn't know the size
   int64_t last_unload = kNeverUnloaded;
   int64_t purge_after = kNeverPurged;
   FileRange zeros = {};  // where no block has bytes, and the backend isn't asked
 
   bool operator==(const FileProperties&) const = default;
-  bool HasOtherTimesOnly(const FileProperties& other) const;
+  // Nobody has to wait for these: without its times a file only goes earlier or later, and having been cut it only counts
+  // longer as changed.
+  bool CanReplaceLater(const FileProperties& saved) const;
 };
 
 bool IsPropertyTag(uint16_t tag);  // not for the application to change

@@ -14,6 +14,8 @@ namespace tarn {
 struct ByteRun {
   int32_t start = 0;
   int32_t length = 0;
+
+  bool operator==(const ByteRun&) const = default;
 };
 
 // One bit for each byte of a block, all clear at first. Ranges are cut at the size; from a negative start they are empty.

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "cache/base/backend.h"
+#include "cache/base/operation_count.h"
 #include "cache/base/settings.h"
 #include "cache/base/status.h"
 #include "cache/base/totals.h"
@@ -40,7 +41,8 @@ struct OpenCache {
   LastActivity activity;
   CacheTotals totals;
   WatchList watched;
-  CacheSaver saver;  // ends before the container
+  OperationCount tasks;  // those that hold a file
+  CacheSaver saver;      // ends before the container
 };
 
 }  // namespace tarn

@@ -34,6 +34,10 @@ TagValue TagOf(int64_t value) {
   return bytes;
 }
 
+bool IsMissing(int error) {
+  return error == platform::SystemError::kFileNotFound || error == platform::SystemError::kPathNotFound;
+}
+
 }  // namespace
 
 StoredBlock::StoredBlock(const BlockFolder& folder, std::u16string name)
@@ -70,7 +74,7 @@ int StoredBlock::LoadMask(std::u16string_view stream, BitMask* mask, bool* exist
   return 0;
 }
 
-int StoredBlock::Load(BlockMasks* masks) const {
+int StoredBlock::Load(BlockMasks* masks) {
   int64_t fullness = kEmpty, changed = kUnchanged;
   if (int error = LoadTag(kFullnessTag, &fullness)) return error;
   if (int error = LoadTag(kChangedTag, &changed)) return error;
@@ -98,6 +102,7 @@ int StoredBlock::Load(BlockMasks* masks) const {
   }
   if (!folder_.data_location.empty())
     if (int error = CompareWithData(&loaded)) return error;
+  is_new_ = loaded.available.IsEmpty();
   *masks = std::move(loaded);
   return 0;
 }
@@ -109,9 +114,7 @@ int StoredBlock::CompareWithData(BlockMasks* masks) const {
   platform::FileAttributeData file;
   const std::u16string name = folder_.data_location + path_;
   const int error = platform::GetFileAttributesEx(name.c_str(), &file);
-  const bool is_missing =
-      error == platform::SystemError::kFileNotFound || error == platform::SystemError::kPathNotFound;
-  if (error != 0 && !is_missing) return Report(kOpenFailed, error);
+  if (error != 0 && !IsMissing(error)) return Report(kOpenFailed, error);
   if (folder_.is_local) return file.size == 0 ? Report(kOpenFailed, vault::VaultError::kCorrupted) : 0;
   const auto length = static_cast<int32_t>(std::min<uint64_t>(file.size, folder_.block_size));
   masks->available.SetRange(length, folder_.block_size - length, false);
@@ -155,14 +158,17 @@ int StoredBlock::Open() {
     constexpr int kTries = 10;
     std::unique_ptr<vault::BlockFileStream> data;
     int error = platform::SystemError::kPathNotFound;
-    // Another block of the file, which went meanwhile, may have taken the empty folder with it.
-    for (int i = 0; i < kTries && error == platform::SystemError::kPathNotFound; ++i) {
+    // Another block of the file, which went meanwhile, may have taken the empty folder with it, and a third one have made it
+    // again.
+    for (int i = 0; i < kTries && IsMissing(error); ++i) {
       data = std::make_unique<vault::BlockFileStream>(folder_.data_location, folder_.path, name_, true, true);
       error = data->GetLastErrorCode();
     }
+    if (error == 0 && is_new_) error = data->SetLength(0);
     if (error != 0) return Report(kOpenFailed, error);
     data_file_ = std::move(data);
   }
+  is_new_ = false;
   file_ = std::move(file);
   return 0;
 }
@@ -196,6 +202,7 @@ void StoredBlock::Close() {
 
 int StoredBlock::Delete() {
   Close();
+  is_new_ = true;
   bool exists = false;
   if (int error = folder_.vault.FileExists(path_, &exists)) return Report(kExistsFailed, error);
   if (exists)
@@ -205,9 +212,7 @@ int StoredBlock::Delete() {
 
   const std::u16string folder = folder_.data_location + u'/' + folder_.path;
   const int error = platform::DeleteFile((folder + u'/' + name_).c_str());
-  if (error != 0 && error != platform::SystemError::kFileNotFound &&
-      error != platform::SystemError::kPathNotFound)
-    return Report(kDeleteDataFailed, error);
+  if (error != 0 && !IsMissing(error)) return Report(kDeleteDataFailed, error);
   CacheLog(LogLevel::kProgress, "\tstorage data file deleted %s", path_);
   (void)platform::RemoveDirectory(folder.c_str());  // stays while other blocks are in it
   return 0;

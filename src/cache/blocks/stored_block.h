@@ -40,8 +40,8 @@ class StoredBlock {
 
   const std::u16string& name() const { return name_; }
 
-  // kCorrupted for marks that contradict each other.
-  [[nodiscard]] int Load(BlockMasks* masks) const;
+  // kCorrupted for marks that contradict each other. Until then the block counts as new.
+  [[nodiscard]] int Load(BlockMasks* masks);
 
   // All bytes written so far, these marks and more, or nothing of the marks.
   [[nodiscard]] int Save(const BlockMasks& masks, const vault::TreeWork& more);
@@ -67,6 +67,7 @@ class StoredBlock {
   const BlockFolder& folder_;
   const std::u16string name_;
   const std::u16string path_;
+  bool is_new_ = true;  // what a file outside the container may have is older, and nobody's
   std::unique_ptr<vault::VaultStream> file_;
   std::unique_ptr<ExportedStream> data_file_;
 };

@@ -30,6 +30,7 @@ CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties p
       reader_(*this),
       writer_(*this) {
   backend_file_.size = saved_.size;
+  if (saved_.was_cut && !IsLocal()) writer_.TellSize();
 }
 
 std::u16string CachedFile::Id() const {
@@ -39,6 +40,9 @@ std::u16string CachedFile::Id() const {
 int64_t CachedFile::Context() const {
   CacheLock lock(mutex_);
   return context_;
+}
+bool CachedFile::PassesThrough() const {
+  return !IsLocal() && cache_.settings.cache_mode == CacheMode::kPassThrough;
 }
 bool CachedFile::IsPinned() const {
   CacheLock lock(mutex_);
@@ -72,10 +76,18 @@ void CachedFile::SetBlockSizes(int32_t read, int32_t write) {
 bool CachedFile::HasUnsavedChanges() {
   if (IsLocal()) return false;
   CacheLock lock(mutex_);
-  if (state_ == State::kOpening || state_ == State::kClosing) return true;
   if (is_loaded_) return writer_.HasChanges() || blocks_.ChangedBytes() > 0;
+  if (state_ == State::kOpening || state_ == State::kClosing) return had_changes_;
   if (!are_changes_known_) are_changes_known_ = blocks_.CountStored(Size(), properties_.zeros) == 0;
-  return !are_changes_known_ || blocks_.ChangedBytes() > 0;
+  return !are_changes_known_ || blocks_.ChangedBytes() > 0 || writer_.TellsSize();
+}
+
+std::shared_ptr<CachedFile> CachedFile::HoldForTask() {
+  auto pass = std::make_shared<OperationCount::Pass>(cache_.tasks);
+  return {this, [file = shared_from_this(), pass = std::move(pass)](CachedFile*) mutable {
+            file.reset();
+            pass.reset();
+          }};
 }
 
 // The backend
@@ -120,8 +132,9 @@ void CachedFile::ShowSize(int64_t size) {
 }
 
 int CachedFile::SaveSmallerSize(int64_t size) {
+  std::lock_guard saving(save_mutex_);
   size_to_save_ = size;
-  const int error = Save();
+  const int error = SaveAll(true);
   if (error != 0) size_to_save_ = Size();
   return error;
 }
@@ -137,24 +150,25 @@ void CachedFile::SaveSent(FileRange piece) {
   (void)SaveAll();  // without room the backend gets it all the same; the saver goes on trying, and says so
 }
 
-int CachedFile::SaveAll() {
+int CachedFile::SaveAll(bool was_cut) {
   // In this order: whoever makes the file longer sets the zeros before its size.
   const int64_t size = size_to_save_;
   const FileRange zeros = blocks_.Zeros();
-  return SaveProperties(size, zeros, [this](const vault::TreeWork& more) { return blocks_.Save(more); });
+  return SaveProperties({size, zeros, was_cut || writer_.TellsSize()},
+                        [this](const vault::TreeWork& more) { return blocks_.Save(more); });
 }
 
-int CachedFile::SaveProperties(int64_t size, FileRange zeros, const SaveBefore& save_before) {
+int CachedFile::SaveProperties(const Changing& now, const SaveBefore& save_before) {
   FileProperties next;
   {
     CacheLock lock(mutex_);
     next = properties_;
   }
-  next.size = size;
-  next.zeros = zeros;
+  next.size = now.size;
+  next.zeros = now.zeros;
+  next.was_cut = now.was_cut;
   if (!is_stored_ || (next == saved_ && is_safe_)) return save_before({});
-  // Nobody has to wait for the times: without them a file only goes earlier or later.
-  const bool can_wait = is_safe_ && next.HasOtherTimesOnly(saved_);
+  const bool can_wait = is_safe_ && next.CanReplaceLater(saved_);
   const vault::Safe safe = can_wait ? vault::Safe::kLater : vault::Safe::kNow;
   if (int error = SaveFileProperties(cache_.vault, folder(), next, safe, save_before)) return error;
   if (can_wait) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
@@ -171,7 +185,8 @@ int CachedFile::SetPinned(bool is_pinned) {
     properties_.is_pinned = is_pinned;
     if (!is_pinned) cache_.watched.NoteDue(properties_.purge_after);
   }
-  return SaveProperties(saved_.size, saved_.zeros, [](const vault::TreeWork&) { return 0; });
+  return SaveProperties({saved_.size, saved_.zeros, saved_.was_cut},
+                        [](const vault::TreeWork&) { return 0; });
 }
 
 int CachedFile::SetId(const std::u16string& id) {

@@ -62,6 +62,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   int64_t Context() const;
   int64_t Size() const { return backend_file_.size; }
   bool IsLocal() const { return folder_->is_local; }
+  bool PassesThrough() const;  // nothing of it is kept
   bool IsPinned() const;
   bool IsOpen() const;
   // For the backend, in one piece; 0: the cache's own block size (settings.h). Values below 1 change nothing.
@@ -71,6 +72,9 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   // Whether the backend lacks something: a changed byte, zeros, or a piece on its way. Also while nobody can know.
   bool HasUnsavedChanges();
+
+  // For a task, which may let go of the file last: the cache ends after it.
+  std::shared_ptr<CachedFile> HoldForTask();
 
   // Opening and closing. kFileNotFound for a file that was deleted meanwhile: its id may be another's by now.
   [[nodiscard]] int Open(int64_t context);
@@ -144,8 +148,14 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int UnloadAfterFlush(uint64_t closing_number);
 
   // With the save lock held:
-  [[nodiscard]] int SaveAll();
-  [[nodiscard]] int SaveProperties(int64_t size, FileRange zeros, const SaveBefore& save_before);
+  [[nodiscard]] int SaveAll(bool was_cut = false);
+  // With these values for what changes elsewhere.
+  struct Changing {
+    int64_t size;
+    FileRange zeros;
+    bool was_cut;
+  };
+  [[nodiscard]] int SaveProperties(const Changing& now, const SaveBefore& save_before);
 
   OpenCache& cache_;
   const BlockFolderPtr folder_;
@@ -173,6 +183,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   KeepBlocks keep_ = KeepBlocks::kAll;  // once it needn't wait any more
   uint64_t closing_number_ = 0;
   bool are_changes_known_ = false;  // of a file that is not in memory
+  bool had_changes_ = false;        // before it began to load
 
   FileBlocks blocks_;
   FileReader reader_;

@@ -43,6 +43,7 @@ int CachedFile::Open(int64_t context) {
     AwaitRest(lock);
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     if (state_ == State::kOpen) return ++open_count_, 0;
+    had_changes_ = !are_changes_known_ || blocks_.ChangedBytes() > 0 || writer_.TellsSize();
     state_ = State::kOpening;
     context_ = context;
     waiting_ = Waiting::kForNothing;
@@ -85,7 +86,7 @@ int CachedFile::Load() {
     properties = saved_;
   }
   if (int error = blocks_.Load(Size(), properties.zeros)) return error;
-  if (!IsLocal() && cache_.settings.cache_mode != CacheMode::kPassThrough) writer_.QueueChanges();
+  if (!IsLocal() && !PassesThrough()) writer_.QueueChanges();
   return 0;
 }
 
@@ -93,17 +94,18 @@ int CachedFile::Load() {
 
 int CachedFile::Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* status) {
   *status = FlushStatus::kNothingToFlush;
+  const int save_error = call == FlushCall::kQuery ? 0 : Save();  // safe here, whenever the backend gets it
   if (IsLocal()) {
     CacheLog(LogLevel::kProgress, "File %s is local file -> can't flush", Id());
-    return 0;
+    return save_error;
   }
   if (!WritesBack()) {
     CacheLog(LogLevel::kProgress, "Passthrough or mirror or shadow mode -> can't flush");
-    return 0;
+    return save_error;
   }
   if (!writer_.HasChanges()) {
     CacheLog(LogLevel::kProgress, "File %s has no changed data -> nothing to flush", Id());
-    return 0;
+    return save_error;
   }
   if (call == FlushCall::kQuery) {
     const bool is_running = writer_.IsRunning();
@@ -122,7 +124,7 @@ int CachedFile::Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* statu
   if (int error = cache_.backend.StickyError()) return error;
   if (int error = writer_.Start(delay_seconds)) return error;
   *status = FlushStatus::kFlushing;
-  if (call == FlushCall::kStart) return 0;
+  if (call == FlushCall::kStart) return save_error;
   const int error = writer_.WaitFlushed();
   if (error == 0) {
     CacheLog(LogLevel::kProgress, "\tdata flushed");
@@ -169,7 +171,7 @@ int CachedFile::Close(const FileClosing& closing) {
 int CachedFile::CloseLast(const FileClosing& closing) {
   uses_.Close();
   int first_error = 0;
-  if (cache_.settings.cache_mode == CacheMode::kPassThrough) {
+  if (PassesThrough()) {
     Note(&first_error, reader_.EndPassThrough());
     Note(&first_error, writer_.EndPassThrough());
   }
@@ -185,9 +187,7 @@ int CachedFile::CloseLast(const FileClosing& closing) {
       if (!is_delayed && closing.purge != PurgeMode::kNone) keep = KeepBlocks::kIfChanged;
     }
   }
-  // What was written through needs no flush, unless one is under way: its older bytes may have come to the backend last.
-  const bool is_sent = cache_.settings.cache_mode == CacheMode::kWriteThrough && !writer_.IsRunning();
-  const bool flushes = closing.flush != FlushMode::kNone && WritesBack() && !is_sent;
+  const bool flushes = closing.flush != FlushMode::kNone && WritesBack();
   Note(&first_error, flushes && writer_.HasChanges() ? FlushAndClose(closing, keep) : Unload(keep));
   return first_error;
 }
@@ -210,9 +210,7 @@ int CachedFile::FlushAndClose(const FileClosing& closing, KeepBlocks keep) {
   } else {
     error = Save();
   }
-  writer_.SetPostFlushAction([file = weak_from_this(), number] {
-    if (const auto held = file.lock()) (void)held->UnloadAfterFlush(number);
-  });
+  writer_.SetPostFlushAction([number](CachedFile& file) { (void)file.UnloadAfterFlush(number); });
   if (closing.flush == FlushMode::kAsynchronous)
     Note(&error, Flush(FlushCall::kStart, closing.delay, &status));
   {
@@ -261,7 +259,8 @@ int CachedFile::Unload(KeepBlocks keep) {
     // Also what is zeros: blocks that go would be that again.
     unload_error = WithoutThrowing([this] { return SaveAll(); });
     if (unload_error == 0) unload_error = WithoutThrowing([&] { return blocks_.Unload(keep); });
-    const bool is_empty = keep == KeepBlocks::kIfChanged && !IsLocal() && blocks_.ChangedBytes() == 0;
+    const bool is_empty =
+        keep == KeepBlocks::kIfChanged && !IsLocal() && blocks_.ChangedBytes() == 0 && !writer_.TellsSize();
     bool is_deleted = false;
     if (unload_error == 0 && is_empty) folder_error = DeleteEmptyFileFolder(cache_, folder(), &is_deleted);
     if (is_deleted) is_stored_ = false;
@@ -314,6 +313,7 @@ int CachedFile::Purge() {
     AwaitRest(lock);
     if (state_ != State::kClosed) return 0;
     is_loaded = is_loaded_;
+    had_changes_ = false;
     state_ = State::kClosing;
   }
   if (const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); })) {

@@ -62,13 +62,13 @@ int FlushPass::FlushContinuously() {
   CacheLog(LogLevel::kDetails, "Flushing continuously");
   const bool writes_all = !Can(Capability::kFragments);
   Course course;
-  while (BlockSize() == block_size_) {
+  while (IsAsBegun()) {
     FileRange piece, missing;
     int64_t size = 0;
     int32_t flags = 0;
     {
       CacheLock lock(writer_.mutex_);
-      writer_.AwaitResize(lock);
+      writer_.AwaitTurn(lock);
       piece = NextOnCourse(&course);
       if (piece.IsEmpty()) return 0;
       size = file_.Size();
@@ -90,7 +90,8 @@ int FlushPass::FlushContinuously() {
     course.position += sent;
     course.series.GoOn();
   }
-  CacheLog(LogLevel::kDetails, "\trestarting file flushing with new write block size");
+  if (BlockSize() != block_size_)
+    CacheLog(LogLevel::kDetails, "\trestarting file flushing with new write block size");
   return 0;
 }
 

@@ -20,12 +20,12 @@ FileRange FlushPass::NextFragment() const {
 int FlushPass::FlushFragments() {
   Series series{TransferFlag::kFirstPiece, TransferFlag::kLastPiece};
   int64_t position = 0, size = file_.Size();
-  while (BlockSize() == block_size_) {
+  while (IsAsBegun()) {
     FileRange piece, missing;
     int32_t flags = 0;
     {
       CacheLock lock(writer_.mutex_);
-      writer_.AwaitResize(lock);
+      writer_.AwaitTurn(lock);
       piece = NextFragment();
       if (piece.IsEmpty()) return 0;
       if (int error = Take(piece, &missing)) return error;
@@ -44,7 +44,8 @@ int FlushPass::FlushFragments() {
     if (int error = Send(piece, flags, &sent)) return error;
     series.GoOn();
   }
-  CacheLog(LogLevel::kDetails, "\trestarting file flushing with new write block size");
+  if (BlockSize() != block_size_)
+    CacheLog(LogLevel::kDetails, "\trestarting file flushing with new write block size");
   return 0;
 }
 

@@ -13,7 +13,8 @@ FlushPass::FlushPass(CachedFile& file, CancelToken& token)
       writer_(file.writer()),
       token_(token),
       capabilities_(file.cache().settings.writing_capabilities),
-      block_size_(BlockSize()) {}
+      block_size_(BlockSize()),
+      id_(file.Id()) {}
 
 int32_t FlushPass::BlockSize() const {
   const int32_t size = file_.WriteBlockSize();
@@ -21,14 +22,15 @@ int32_t FlushPass::BlockSize() const {
 }
 
 int FlushPass::Run() {
-  const int result = Can(Capability::kWholeFile) ? FlushWholeFile()
-                     : Can(Capability::kFragments) && Can(Capability::kAnywhere | Capability::kBlockwise)
-                         ? FlushFragments()
-                         : FlushContinuously();
+  int result = Can(Capability::kWholeFile) ? FlushWholeFile()
+               : Can(Capability::kFragments) && Can(Capability::kAnywhere | Capability::kBlockwise)
+                   ? FlushFragments()
+                   : FlushContinuously();
+  if (result == 0) result = TellSize();
   // The backend may still wait for the rest of a series.
   const int32_t endings = TransferFlag::kEnded | TransferFlag::kLast | TransferFlag::kLastPiece |
                           (result == 0 ? TransferFlag::kWholeFile : 0);
-  if (last_flags_ == 0 || (last_flags_ & endings) != 0) return result;
+  if (last_flags_ == 0 || (last_flags_ & endings) != 0 || file_.Id() != id_) return result;
   const int error = SendEnd();
   return error != 0 ? error : result;
 }
@@ -46,7 +48,7 @@ int FlushPass::Take(FileRange piece, FileRange* missing) {
     return 0;
   }
   writer_.queue_.Remove(piece);
-  writer_.sent_ = piece;
+  transfer_ = writer_.BeginTransfer(piece);
   CacheLog(LogLevel::kDetails, "\tthe fragment removed");
   return 0;
 }
@@ -64,6 +66,11 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   int32_t written = 0, result_code = 0;
   int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code);
   if (error == 0) *sent = std::clamp<int64_t>(written, 0, piece.length());
+  if (file_.Id() != id_) {  // nobody knows under which one it has arrived
+    CacheLog(LogLevel::kWarnings, "File ID changed -> need to restart file flushing");
+    *sent = 0;
+    return Settle(piece, 0);
+  }
   // What takes nothing has not succeeded, whatever it says, or it would be asked for ever.
   const bool is_short = *sent < piece.length() && (result_code == 0 || *sent == 0);
   const int unsettled = Settle(piece, *sent);
@@ -76,7 +83,6 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
 int FlushPass::Settle(FileRange piece, int64_t sent) {
   CacheLock lock(writer_.mutex_);
   writer_.AwaitResize(lock);
-  writer_.sent_ = {};
   const FileRange taken{piece.start, std::min(piece.start + sent, file_.Size())};
   int error = 0;
   for (const FileRange& range : writer_.queue_.GapsIn(taken))
@@ -86,6 +92,7 @@ int FlushPass::Settle(FileRange piece, int64_t sent) {
              "\tnot all data was written (%d); restoring changed data and adding fragment to the queue",
              sent);
   writer_.Queue({error == 0 ? taken.end : piece.start, piece.end});
+  writer_.EndTransfer(transfer_);
   return error;
 }
 
@@ -93,6 +100,19 @@ int FlushPass::SendEnd() {
   last_flags_ = TransferFlag::kEnded;
   int32_t written = 0, result_code = 0;
   return file_.WriteToBackend(0, {}, TransferFlag::kEnded, &written, &result_code);
+}
+
+// With the bytes that were sent it has been told.
+int FlushPass::TellSize() {
+  if (!writer_.TellsSize()) return 0;
+  if (last_flags_ == 0) {
+    int32_t written = 0, result_code = 0;
+    if (int error = file_.WriteToBackend(0, {}, TransferFlag::kEnded, &written, &result_code)) return error;
+    if (int error = MapBackendResult(result_code)) return error;
+  }
+  CacheLock lock(writer_.mutex_);
+  writer_.tells_size_ = false;
+  return 0;
 }
 
 int FlushPass::Secure(FileRange tail) {

@@ -50,6 +50,7 @@ class FlushPass {
   [[nodiscard]] int Send(FileRange piece, int32_t flags, int64_t* sent);
   [[nodiscard]] int Settle(FileRange piece, int64_t sent);
   [[nodiscard]] int SendEnd();
+  [[nodiscard]] int TellSize();
 
   // With the writer's lock held, the next piece of each way; empty when nothing is left.
   FileRange NextFragment() const;
@@ -59,14 +60,18 @@ class FlushPass {
   bool StartsAtZero() const;
   bool GoesOnAnywhere() const;  // not only at multiples of the block size
   int32_t BlockSize() const;
+  // Neither the block size nor the id has changed: then all begins anew.
+  bool IsAsBegun() const { return BlockSize() == block_size_ && file_.Id() == id_; }
   bool Can(int32_t capability) const { return (capabilities_ & capability) != 0; }
 
   CachedFile& file_;
   FileWriter& writer_;
   CancelToken& token_;
   const int32_t capabilities_;
-  const int64_t block_size_;  // of this pass; another one begins when the application changes it
+  const int64_t block_size_;
+  const std::u16string id_;
   std::vector<uint8_t> bytes_;
+  FileWriter::TransferPtr transfer_;  // of the piece that was taken
   int32_t last_flags_ = 0;
 };
 

@@ -23,7 +23,7 @@ int FlushPass::FlushWholeFile() {
     FileRange missing;
     {
       CacheLock lock(writer_.mutex_);
-      writer_.AwaitResize(lock);
+      writer_.AwaitTurn(lock);
       if (file_.Size() != all.end) continue;
       if (int error = Take(all, &missing)) return error;
       if (!missing.IsEmpty()) continue;

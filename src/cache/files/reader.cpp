@@ -64,7 +64,7 @@ int32_t FileReader::BlockSize() const {
 
 int FileReader::Read(int64_t position, std::span<uint8_t> buffer, bool* is_complete) {
   *is_complete = true;
-  if (file_.cache().settings.cache_mode == CacheMode::kPassThrough) return PassThrough(position, buffer);
+  if (file_.PassesThrough()) return PassThrough(position, buffer);
   for (;;) {
     size_t read = 0;
     if (int error = file_.blocks().Read(position, buffer, &read)) return error;
@@ -141,10 +141,10 @@ void FileReader::StartTasks(TaskKind kind) {
   if (tasks_.empty()) series_.Begin(BlockSize());  // the last one may be of another file by now
   while (tasks_.size() < most_tasks_) {
     const int number = next_task_++;
-    auto task = std::make_shared<PoolTask>(
-        kind, token_, [file = file_.shared_from_this(), number](const CancelToken& token) {
-          return file->reader().Run(number, token);
-        });
+    auto task = std::make_shared<PoolTask>(kind, token_,
+                                           [file = file_.HoldForTask(), number](const CancelToken& token) {
+                                             return file->reader().Run(number, token);
+                                           });
     if (int error = pool.StartTask(task)) {
       if (tasks_.empty()) GiveUp(token_->IsCancelled() ? int{CacheError::kCancelled} : error);
       return;

@@ -19,46 +19,38 @@ FileRange RangeOf(int64_t position, std::span<const uint8_t> bytes) {
 }  // namespace
 
 bool FileWriter::WritesThrough() const {
-  const int32_t mode = file_.cache().settings.cache_mode;
-  return mode == CacheMode::kPassThrough || (mode == CacheMode::kWriteThrough && !file_.IsLocal());
+  return file_.PassesThrough() ||
+         (!file_.IsLocal() && file_.cache().settings.cache_mode == CacheMode::kWriteThrough);
 }
 
 // Writing
 
 int FileWriter::Write(int64_t position, std::span<const uint8_t> bytes) {
   if (int error = file_.TakeSaveError()) return error;
-  if (WritesThrough())
-    if (int error = WriteThrough(position, bytes)) return error;
+  if (WritesThrough()) return bytes.empty() ? SendThrough(position, bytes) : WriteThrough(position, bytes);
   if (bytes.empty()) return 0;
-  if (file_.cache().settings.cache_mode != CacheMode::kPassThrough) {
-    const int error = StoreLocally(position, bytes);
-    if (error == 0 && WritesThrough()) file_.SaveSent(RangeOf(position, bytes));
-    return error;
-  }
-  CacheLock lock(mutex_);
-  file_.reader().NotifyRange(RangeOf(position, bytes));  // what was asked for before doesn't come back
-  return file_.blocks().Drop(RangeOf(position, bytes));
-}
-
-int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes) {
-  const FileRange range = RangeOf(position, bytes);
   CacheLock lock(mutex_);
   AwaitResize(lock);
-  const int64_t size = file_.Size();
+  return StoreLocally(position, bytes, file_.Size());
+}
+
+int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes, int64_t old_size) {
+  const FileRange range = RangeOf(position, bytes);
   const FileRange zeros = file_.blocks().Zeros();
   // The size comes last: nobody reads what isn't there yet.
-  int error = position > size ? file_.blocks().AddZeros({size, position}) : 0;
+  int error = position > old_size ? file_.blocks().AddZeros({old_size, position}) : 0;
   if (error == 0) error = file_.blocks().Store(position, bytes, ByteSource::kApplication);
   if (error != 0) {
-    if (range.end > size) (void)file_.blocks().CutAt(size);
+    if (range.end > old_size) (void)file_.blocks().CutAt(old_size);
     // The first blocks may have taken their part.
     for (const FileRange& changed : file_.blocks().ChangedRanges())
       Queue({std::max(changed.start, range.start), std::min(changed.end, range.end)});
     return error;
   }
   // Zeros are saved with it: in the range that a crash leaves, what the container loses later would read as zeros.
-  if (range.end > size || file_.blocks().Zeros() != zeros) file_.SetSize(std::max(size, range.end));
-  Queue({std::min(size, position), range.end});
+  if (range.end > old_size || file_.blocks().Zeros() != zeros)
+    file_.SetSize(std::max(file_.Size(), range.end));
+  Queue({std::min(old_size, position), range.end});
   file_.reader().NotifyRange(range);
   return 0;
 }
@@ -66,19 +58,64 @@ int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes) {
 // Writing through
 
 int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
+  const FileRange range = RangeOf(position, bytes);
+  FileBlocks& blocks = file_.blocks();
   FileRange added;
-  if (!bytes.empty()) {
+  TransferPtr transfer;
+  {
     CacheLock lock(mutex_);
     AwaitResize(lock);
-    added = {file_.Size(), RangeOf(position, bytes).end};
+    added = {file_.Size(), range.end};
     if (!added.IsEmpty()) BeginGrowth(added);
+    transfer = BeginTransfer({std::min(position, added.start), range.end});
   }
-  int32_t result_code = 0;
-  int error = added.IsEmpty() ? 0 : SendZeros({added.start, position});
-  if (error == 0) error = SendThrough(position, bytes, &result_code);
-  if (error == 0 && result_code != 0) error = CacheError::kBackendFileFailed;
+  int error = blocks.BeginReplacing(range);
+  if (error == 0 && !added.IsEmpty()) error = SendZeros({added.start, position});
+  if (error == 0) error = SendThrough(position, bytes);
   if (!added.IsEmpty()) EndGrowth(added, error);
+
+  bool must_save = false;  // a crash would leave something older than the backend has
+  {
+    CacheLock lock(mutex_);
+    AwaitResize(lock);
+    const int64_t old_size = added.IsEmpty() ? file_.Size() : added.start;
+    must_save = !added.IsEmpty() || transfer->has_met_another || blocks.HasChanges(range);
+    if (error == 0)
+      error = transfer->has_met_another && !file_.PassesThrough() ? StoreLocally(position, bytes, old_size)
+                                                                  : StoreSent(position, bytes);
+    blocks.EndReplacing(range);
+    EndTransfer(transfer);
+  }
+  // Without room the backend has it all the same; the saver goes on trying, and says so.
+  if (must_save && error == 0) (void)file_.Save();
   return error;
+}
+
+// The backend has it, so that it needn't be here.
+int FileWriter::StoreSent(int64_t position, std::span<const uint8_t> bytes) {
+  FileBlocks& blocks = file_.blocks();
+  const FileRange range = RangeOf(position, bytes);
+  const bool is_kept = !file_.PassesThrough() &&
+                       blocks.Store(position, bytes, ByteSource::kApplication) == 0 &&
+                       blocks.MarkUnchanged(range) == 0;
+  file_.reader().NotifyRange(range);  // what was asked for before doesn't come back
+  queue_.Remove(range);
+  return is_kept ? 0 : blocks.Drop(range);
+}
+
+FileWriter::TransferPtr FileWriter::BeginTransfer(FileRange range) {
+  Transfer begun{range, file_.Size()};
+  for (Transfer& other : under_way_) {
+    const bool is_apart = other.file_size == begun.file_size &&
+                          (other.range.end <= range.start || range.end <= other.range.start);
+    if (!is_apart) other.has_met_another = begun.has_met_another = true;
+  }
+  return under_way_.insert(under_way_.end(), begun);
+}
+
+void FileWriter::EndTransfer(TransferPtr transfer) {
+  under_way_.erase(transfer);
+  changed_.notify_all();
 }
 
 // What another thread wrote meanwhile would be overwritten with zeros, or cut off after a failure.
@@ -91,7 +128,7 @@ void FileWriter::EndGrowth(FileRange added, int error) {
   CacheLock lock(mutex_);
   file_.SetSize(error == 0 ? added.end : added.start);
   is_resizing_ = false;
-  resized_.notify_all();
+  changed_.notify_all();
 }
 
 int FileWriter::SendZeros(FileRange zeros) {
@@ -99,25 +136,21 @@ int FileWriter::SendZeros(FileRange zeros) {
       static_cast<size_t>(std::min<int64_t>(kZerosAtOnce, file_.cache().block_size)));
   while (!zeros.IsEmpty()) {
     const auto count = std::min<int64_t>(zeros.length(), static_cast<int64_t>(piece.size()));
-    int32_t result_code = 0;
-    if (int error =
-            SendThrough(zeros.start, std::span(piece).first(static_cast<size_t>(count)), &result_code))
-      return error;
-    if (result_code != 0 && result_code != BackendResult::kFirstSuccess)
-      return CacheError::kBackendFileFailed;
+    const auto bytes = std::span(piece).first(static_cast<size_t>(count));
+    if (int error = SendThrough(zeros.start, bytes, BackendResult::kFirstSuccess)) return error;
     zeros.start += count;
   }
   return 0;
 }
 
-int FileWriter::SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t* result_code) {
-  int32_t written = 0;
+int FileWriter::SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success) {
+  int32_t written = 0, result_code = 0;
   const int32_t flags = has_written_through_ ? TransferFlag::kNext : TransferFlag::kFirstPiece;
-  if (int error = file_.WriteToBackend(position, bytes, flags, &written, result_code)) return error;
+  if (int error = file_.WriteToBackend(position, bytes, flags, &written, &result_code)) return error;
   has_written_through_ = true;
-  if (*result_code == 0 && written < static_cast<int64_t>(bytes.size()))
-    *result_code = BackendResult::kShortTransfer;
-  return 0;
+  if (result_code == 0 && written < static_cast<int64_t>(bytes.size()))
+    result_code = BackendResult::kShortTransfer;
+  return result_code == 0 || result_code == other_success ? 0 : int{CacheError::kBackendFileFailed};
 }
 
 int FileWriter::EndPassThrough() {
@@ -149,24 +182,32 @@ int FileWriter::Resize(int64_t size, bool keeps_tail) {
 
 int FileWriter::Grow(int64_t size, bool keeps_tail) {
   FileRange added;
+  TransferPtr transfer;
   {
     CacheLock lock(mutex_);
     AwaitResize(lock);
     added = {file_.Size(), size};
     if (added.IsEmpty()) return 0;  // by another thread
     if (keeps_tail) return file_.SetSize(size), 0;
-    if (!WritesThrough()) {
-      if (int error = file_.blocks().AddZeros(added)) return error;
-      file_.SetSize(size);
-      Queue(added);
-      file_.reader().NotifyRange(added);
-      return 0;
-    }
+    if (!WritesThrough()) return GrowLocally(added);
     BeginGrowth(added);
+    transfer = BeginTransfer(added);
   }
-  const int error = SendZeros(added);
+  int error = SendZeros(added);
   EndGrowth(added, error);
+  CacheLock lock(mutex_);
+  AwaitResize(lock);
+  if (error == 0 && transfer->has_met_another && !file_.PassesThrough()) error = GrowLocally(added);
+  EndTransfer(transfer);
   return error;
+}
+
+int FileWriter::GrowLocally(FileRange added) {
+  if (int error = file_.blocks().AddZeros(added)) return error;
+  file_.SetSize(std::max(file_.Size(), added.end));
+  Queue(added);
+  file_.reader().NotifyRange(added);
+  return 0;
 }
 
 // The smaller size is on the disk before anybody sees it, and before the bytes behind it go: a crash must not leave the old
@@ -175,10 +216,13 @@ int FileWriter::Cut(int64_t size) {
   int64_t old_size = 0;
   {
     CacheLock lock(mutex_);
-    AwaitResize(lock);
+    ++waiting_cuts_;
+    lock.Wait(changed_, [this] { return !is_resizing_ && under_way_.empty(); });
+    --waiting_cuts_;
     old_size = file_.Size();
-    if (size >= old_size) return 0;  // by another thread
-    is_resizing_ = true;
+    is_resizing_ = size < old_size;
+    changed_.notify_all();
+    if (!is_resizing_) return 0;  // another thread has cut it
   }
   int error = file_.SaveSmallerSize(size);
   CacheLock lock(mutex_);
@@ -189,12 +233,16 @@ int FileWriter::Cut(int64_t size) {
     queue_.Remove({size, old_size});
   }
   is_resizing_ = false;
-  resized_.notify_all();
+  changed_.notify_all();
   return error;
 }
 
 void FileWriter::AwaitResize(CacheLock& lock) {
-  lock.Wait(resized_, [this] { return !is_resizing_; });
+  lock.Wait(changed_, [this] { return !is_resizing_; });
+}
+
+void FileWriter::AwaitTurn(CacheLock& lock) {
+  lock.Wait(changed_, [this] { return !is_resizing_ && waiting_cuts_ == 0; });
 }
 
 // What waits for the backend
@@ -209,6 +257,7 @@ void FileWriter::QueueChanges() {
   AwaitResize(lock);
   for (const FileRange& range : file_.blocks().ChangedRanges()) Queue(range);
   Queue(file_.blocks().Zeros());
+  if (tells_size_) Queue({file_.Size() - 1, file_.Size()});
 }
 
 void FileWriter::AddChangedRange(FileRange range) {
@@ -219,7 +268,16 @@ void FileWriter::AddChangedRange(FileRange range) {
 
 bool FileWriter::HasChanges() const {
   CacheLock lock(mutex_);
-  return !queue_.IsEmpty() || !sent_.IsEmpty();
+  return !queue_.IsEmpty() || !under_way_.empty() || tells_size_;
+}
+
+void FileWriter::TellSize() {
+  CacheLock lock(mutex_);
+  tells_size_ = true;
+}
+bool FileWriter::TellsSize() const {
+  CacheLock lock(mutex_);
+  return tells_size_;
 }
 
 }  // namespace tarn

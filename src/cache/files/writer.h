@@ -8,6 +8,7 @@
 
 #include <condition_variable>
 #include <functional>
+#include <list>
 #include <memory>
 #include <span>
 
@@ -26,7 +27,8 @@ class FileWriter {
   // Behind its end the file grows. In `CacheMode` 2 and 3 the backend has the bytes first. After a failure nothing is new,
   // and the size is what it was.
   [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes);
-  // What is new reads as zeros, or with `keeps_tail` is the backend's.
+  // What is new reads as zeros, or with `keeps_tail` is the backend's. A file that gets shorter waits for what is on its way
+  // to the backend: that still has the old size.
   [[nodiscard]] int Resize(int64_t size, bool keeps_tail);
   // For the last close in `CacheMode` 2: the backend hears that no more is written, if anything was.
   [[nodiscard]] int EndPassThrough();
@@ -40,10 +42,14 @@ class FileWriter {
   [[nodiscard]] int Start(uint64_t delay_seconds);
   bool IsRunning() const;   // or waits out its delay
   bool HasChanges() const;  // queued, or on their way to the backend
+  // The backend lacks the size, even when there is no byte to send with it.
+  void TellSize();
+  bool TellsSize() const;
   // Until nothing is queued or a pass failed; returns how the last pass ended.
   [[nodiscard]] int WaitFlushed();
   // Runs once, on a task of its own, when nothing is left to write. An empty one takes it back: false when it has begun.
-  bool SetPostFlushAction(std::function<void()> action);
+  using PostFlushAction = std::function<void(CachedFile& file)>;
+  bool SetPostFlushAction(PostFlushAction action);
 
   // Ends what is under way, for a file that closes or is deleted. What is queued stays.
   void Stop();
@@ -54,13 +60,20 @@ class FileWriter {
  private:
   friend class FlushPass;
 
+  // On its way to the backend.
+  struct Transfer {
+    FileRange range;
+    int64_t file_size;             // as the backend is told
+    bool has_met_another = false;  // which may arrive later, and undo it
+  };
+  using TransferPtr = std::list<Transfer>::iterator;
+
   bool WritesThrough() const;
 
   // Without locks:
   [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes);
   [[nodiscard]] int SendZeros(FileRange zeros);
-  [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t* result_code);
-  [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success = 0);
   [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
   void EndGrowth(FileRange added, int error);
   [[nodiscard]] int Cut(int64_t size);
@@ -68,6 +81,12 @@ class FileWriter {
 
   // With the lock held:
   void AwaitResize(CacheLock& lock);
+  void AwaitTurn(CacheLock& lock);  // to send, also behind who wants to cut the file
+  TransferPtr BeginTransfer(FileRange range);
+  void EndTransfer(TransferPtr transfer);
+  [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes, int64_t old_size);
+  [[nodiscard]] int StoreSent(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int GrowLocally(FileRange added);
   void BeginGrowth(FileRange added);
   void Queue(FileRange range);
   void BeginPostFlushAction();
@@ -76,13 +95,15 @@ class FileWriter {
   std::atomic<bool> has_written_through_{false};
 
   mutable CacheMutex mutex_{LockPlace::kWriter};  // guards all below, and every change of the file's size
-  std::condition_variable resized_;
+  std::condition_variable changed_;               // the three below
   bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
+  int waiting_cuts_ = 0;
   FileRanges queue_;
-  FileRange sent_;  // is on its way to the backend
+  std::list<Transfer> under_way_;
+  bool tells_size_ = false;
   TaskPool::TaskPtr task_;
   std::shared_ptr<CancelToken> token_;
-  std::function<void()> post_flush_action_;
+  PostFlushAction post_flush_action_;
   int last_result_ = 0;
   int error_ = 0;
 };

@@ -20,14 +20,14 @@ int FileWriter::Start(uint64_t delay_seconds) {
   }
   CacheLog(LogLevel::kDetails, "Starting background writer task");
   last_result_ = 0;
-  if (queue_.IsEmpty()) {
+  if (queue_.IsEmpty() && !tells_size_) {
     CacheLog(LogLevel::kProgress, "Writer task not run, nothing to flush");
     return 0;
   }
   auto token = std::make_shared<CancelToken>();
   auto task = std::make_shared<PoolTask>(
       TaskKind::kBackground, token,
-      [file = file_.shared_from_this()](CancelToken& cancelled) { return file->writer().Run(cancelled); });
+      [file = file_.HoldForTask()](CancelToken& cancelled) { return file->writer().Run(cancelled); });
   if (int error = TaskPool::Instance().StartTask(task, delay)) return error;
   task_ = std::move(task);
   token_ = std::move(token);
@@ -67,12 +67,13 @@ int FileWriter::Run(CancelToken& token) {
 // On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer.
 void FileWriter::BeginPostFlushAction() {
   if (post_flush_action_ == nullptr) return;
-  auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, std::make_shared<CancelToken>(),
-                                         [action = post_flush_action_](CancelToken&) { return action(), 0; });
+  auto task = std::make_shared<PoolTask>(
+      TaskKind::kAtOnce, std::make_shared<CancelToken>(),
+      [file = file_.HoldForTask(), action = post_flush_action_](CancelToken&) { return action(*file), 0; });
   if (TaskPool::Instance().StartTask(task) == 0) post_flush_action_ = nullptr;
 }
 
-bool FileWriter::SetPostFlushAction(std::function<void()> action) {
+bool FileWriter::SetPostFlushAction(PostFlushAction action) {
   CacheLock lock(mutex_);
   const bool had_one = post_flush_action_ != nullptr;
   post_flush_action_ = std::move(action);

@@ -54,6 +54,8 @@ int OpenForAny(const std::u16string& name, bool* read_only, platform::File* file
 
 class Disk : public VaultOsFiles {
  public:
+  explicit Disk(bool owner_only) : owner_only_(owner_only) {}
+
   int Open(const std::u16string& name, bool* read_only, FileOwner* owner) override {
     constexpr int kAttempts = 8;  // some file systems count no names, then the last one holds
     for (int attempt = 1;; ++attempt) {
@@ -70,7 +72,8 @@ class Disk : public VaultOsFiles {
   }
   int CreateNew(const std::u16string& name, FileOwner* owner) override {
     const platform::FileOptions options{.access = platform::FileAccess::kReadWrite,
-                                        .disposition = platform::Disposition::kCreateNew};
+                                        .disposition = platform::Disposition::kCreateNew,
+                                        .owner_only = owner_only_};
     platform::File file;
     if (int error = platform::CreateFile(name.c_str(), options, &file)) return error;
     if (int error = platform::LockFile(file)) return error;
@@ -90,6 +93,9 @@ class Disk : public VaultOsFiles {
     return platform::CopyFileAccess(from.c_str(), to.c_str());
   }
   int FlushFolderOf(const std::u16string& name) override { return platform::FlushFolderOf(name.c_str()); }
+
+ private:
+  const bool owner_only_;
 };
 
 bool IsSeparator(char16_t unit) {
@@ -99,7 +105,12 @@ bool IsSeparator(char16_t unit) {
 }  // namespace
 
 VaultOsFiles& VaultOsDisk() {
-  static Disk disk;
+  static Disk disk(false);
+  return disk;
+}
+
+VaultOsFiles& VaultOsPrivateDisk() {
+  static Disk disk(true);
   return disk;
 }
 

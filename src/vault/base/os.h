@@ -58,6 +58,7 @@ class VaultOsFiles {
   [[nodiscard]] virtual int FlushFolderOf(const std::u16string& name) = 0;
 };
 VaultOsFiles& VaultOsDisk();
+VaultOsFiles& VaultOsPrivateDisk();  // what it makes is for its owner alone
 
 bool VaultOsPathExists(const std::u16string& name);
 bool VaultOsPathIsDirectory(const std::u16string& name);

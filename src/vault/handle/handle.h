@@ -49,6 +49,7 @@ struct FormatRequest {
   uint32_t name_limit = 0;    // units of a name inside a directory key; 0 = by the page size
   std::u16string label = {};  // empty = the default one
   bool recognition = false;   // write a file-system recognition record before the header
+  bool owner_only = false;    // nobody else may open a container in a single file
 };
 
 struct OpenRequest {

@@ -42,6 +42,8 @@ int Create(const FormatRequest& request, const VaultOptions& options, const Vaul
            HandleOwner* handle) {
   HandleOwner made = VaultCreateHandle(options);
   int error = UsePlace(*made, request.part_size, callbacks);
+  if (request.owner_only && made->io_mode == IoMode::kDiskFile)
+    made->io = std::make_unique<FileIo>(VaultOsPrivateDisk());
   if (error == 0) error = VaultFormat(*made, request);
   return Finish(std::move(made), error, handle);
 }

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "platform/errors.h"
-#include "platform/files/names.h"
+#include "platform/files/copy.h"
 
 namespace tarn::vault {
 
@@ -13,13 +13,14 @@ BlockFileStream::BlockFileStream(std::u16string_view folder, std::u16string_view
                                  std::u16string_view name, bool reads, bool writes)
     : reads_(reads), writes_(writes) {
   const std::u16string path = std::u16string(folder) + u'/' + std::u16string(directory);
-  (void)platform::CreateDirectory(path.c_str());  // one that is missing shows when the file is opened
+  (void)platform::CreatePrivateDirectory(path.c_str());  // one that is missing shows when the file is opened
   const unsigned access =
       (reads ? platform::FileAccess::kRead : 0u) | (writes ? platform::FileAccess::kWrite : 0u);
   Record(platform::CreateFile((path + u'/' + std::u16string(name)).c_str(),
                               {.access = access,
                                .share = platform::FileShare::kNone,
-                               .disposition = platform::Disposition::kOpenAlways},
+                               .disposition = platform::Disposition::kOpenAlways,
+                               .owner_only = true},
                               &file_));
 }
 

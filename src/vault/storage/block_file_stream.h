@@ -16,8 +16,8 @@ struct BlockFileError {
 
 class BlockFileStream : public ExportedStream {
  public:
-  // Opens the file folder/directory/name, or makes it with its directory. Nobody else can open it meanwhile. A
-  // failure is the stream's last error.
+  // Opens the file folder/directory/name, or makes it with its directory, for their owner alone. Nobody else can open it
+  // meanwhile. A failure is the stream's last error.
   BlockFileStream(std::u16string_view folder, std::u16string_view directory, std::u16string_view name,
                   bool reads, bool writes);
   ~BlockFileStream() override;

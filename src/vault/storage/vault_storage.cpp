@@ -205,7 +205,8 @@ int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, bool* is_n
                               .page_size = settings_.page_size,
                               .part_size = settings_.part_size,
                               .name_limit = settings_.max_inline_name,
-                              .label = settings_.label};
+                              .label = settings_.label,
+                              .owner_only = settings_.owner_only};
   return settings_.callback_mode ? VaultCreateCallbacks(request, options, hooks_.Io(), handle)
                                  : VaultCreate(request, options, handle);
 }

@@ -49,6 +49,7 @@ struct StorageSettings {
   bool callback_mode = false;  // the container is reached through the events
   bool update_access_time = false;
   bool os_caching = true;
+  bool owner_only = false;  // nobody else may open a new container; not for parts
   bool move_streams = true;
   uint64_t minimum_size = 0;  // bytes that the container never has less or more of; 0 = no bound
   uint64_t maximum_size = 0;

@@ -1,0 +1,133 @@
+// What a kill at a bad moment leaves of a file.
+#include "cache/program.h"
+
+using namespace tarn;
+using namespace tarn::test;
+
+namespace {
+
+constexpr int64_t kBegins = 1, kLater = 30, kUnused = 0;
+
+Settings InMode(int64_t mode) {
+  return {{TarnCache_Property_CacheMode, mode},
+          {TarnCache_Property_ReadingCapabilities, 0x808},
+          {TarnCache_Property_WritingCapabilities, 0x2808}};
+}
+
+Failure BeginFlush(Program& program, const std::string& name) {
+  return program.Do(TarnCache_Method_FlushFile, {Address(name), kBegins, kLater, kUnused});
+}
+
+}  // namespace
+
+TEST_CASE("what was written through behind the end of a file stays there") {
+  for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {
+    CAPTURE(mode);
+    Program program(InMode(mode));
+    program.Store("file", "0123");
+    program.Open("file", 4);
+    program.Write("file", 4, "5678");
+    program.Crash();
+    program.Open("file");
+    program.Write("file", 0, "a");  // and the backend hears the size
+    CHECK(program.Stored("file") == "a1235678");
+    program.Close("file");
+  }
+}
+
+TEST_CASE("a kill while bytes are written through leaves none that are older than the backend's") {
+  for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {
+    CAPTURE(mode);
+    Program program(InMode(TarnCache_Mode_WriteBack));
+    program.Store("file", "0123456789");
+    program.Open("file", 10);
+    CHECK(program.ReadAll("file") == "0123456789");
+    program.Close("file");
+    program.Restart(InMode(mode));
+    program.Open("file");
+    program.on_transfer = [&](bool reads, Event&) -> int64_t {
+      if (reads) return 0;
+      program.Store("file", "01abcd6789");
+      program.TakeSnapshot();
+      return 0;
+    };
+    program.Write("file", 2, "abcd");
+    program.on_transfer = nullptr;
+    program.Crash();
+    program.Open("file");
+    CHECK(program.ReadAll("file") == "01abcd6789");
+    program.Close("file");
+  }
+}
+
+TEST_CASE("a flush leaves its bytes in the container, also where no backend gets them or not yet") {
+  struct {
+    const char* what;
+    int64_t mode;
+    bool is_local;
+  } cases[] = {{"a local file", TarnCache_Mode_WriteBack, true},
+               {"never written back", TarnCache_Mode_NeverFlush, false},
+               {"begins", TarnCache_Mode_WriteBack, false}};
+  for (const auto& c : cases) {
+    const std::string what = c.what;
+    CAPTURE(what);
+    Program program(InMode(c.mode));
+    if (c.is_local)
+      REQUIRE(program.OpenLocal("file", 0) == "");
+    else
+      program.Open("file", 0);
+    program.Write("file", 0, "text");
+    CHECK(BeginFlush(program, "file") == "");
+    program.Crash();
+    program.Open("file");
+    CHECK(program.ReadAll("file") == "text");
+    program.Close("file");
+  }
+}
+
+TEST_CASE("a file outside the container whose block is gone has nothing that a new one could show") {
+  constexpr auto kCopy = std::filesystem::copy_options::recursive;
+  platform::TempFolder data;
+  Program program({}, "StoreDataInFiles=True");
+  REQUIRE(program.OpenLocal("file", 0) == "");
+  program.Write("file", 0, "0123456789");
+  program.Close("file");
+  std::filesystem::copy(program.Folder(), data.Host(), kCopy);
+  program.Open("file");
+  program.Resize("file", 0);
+  program.Close("file");
+  std::filesystem::remove(data.Host("box"));
+  std::filesystem::copy(data.Host(), program.Folder(), kCopy);  // as if a kill had left it
+  program.Open("file");
+  program.Write("file", 9, "x");
+  program.Close("file");
+  program.Open("file");
+  CHECK(program.ReadAll("file") == std::string(9, '\0') + "x");
+  program.Close("file");
+}
+
+TEST_CASE("a file that was being overwritten isn't taken for what the backend has") {
+  for (const int64_t size : {0, 4}) {
+    CAPTURE(size);
+    Program program(InMode(TarnCache_Mode_WriteBack));
+    program.Store("file", "old text");
+    program.Open("file", 8);
+    program.Resize("file", size);
+    program.Write("file", size, "new");
+    program.Crash();
+    CHECK(program.HasChanges("file"));
+    program.on_transfer = [&](bool reads, Event& event) -> int64_t {
+      if (!reads)
+        program.Store("file", program.Stored("file").substr(0, event.Int(TarnCache_WriteData_FileSize)));
+      return 0;
+    };
+    program.Open("file");
+    CHECK(program.Flush("file") == "");
+    CHECK(program.Stored("file") == std::string("old text", size));
+    CHECK(program.ReadAll("file") == program.Stored("file"));
+    CHECK(!program.HasChanges("file"));
+    program.Close("file");
+    program.Restart();
+    CHECK(!program.HasChanges("file"));
+  }
+}
