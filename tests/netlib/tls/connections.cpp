@@ -54,6 +54,19 @@ TEST_CASE("a handshake that fails is one error and a connection that never was, 
   }
 }
 
+TEST_CASE("a server's certificate can be chosen instead of an authority") {
+  for (bool on_platform : {false, true}) {
+    CAPTURE(on_platform);
+    Server server(on_platform);
+    Client client(on_platform);
+    Set(client, "CACerts=");
+    CHECK(client.SelectCertificate("CN=nobody") != 0);
+    REQUIRE(client.AcceptCertificate(OwnCertificate()) == 0);
+    REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+    RunBoth(client, server, [&] { return client.IsConnected(); });
+  }
+}
+
 TEST_CASE("who leaves or keeps silent during the handshake has failed") {
   constexpr char kLeft[] = "Server disconnected before handshake completion [-1].";
   for (bool on_platform : {false, true}) {
@@ -201,4 +214,46 @@ TEST_CASE("a server needs a certificate with its key, and settings that make sen
     CHECK(std::string_view(server.LastErrorText()) == c.text);
     CHECK_FALSE(server.IsListening());
   }
+}
+
+TEST_CASE("an application may end a protected connection inside any event, or begin the next") {
+  enum class Act { kClientEnds, kClientStops, kClientBeginsAnew, kServerEnds };
+  for (bool on_platform : {false, true})
+    for (Act act : {Act::kClientEnds, Act::kClientStops, Act::kClientBeginsAnew, Act::kServerEnds}) {
+      CAPTURE(on_platform);
+      CAPTURE(static_cast<int>(act));
+      Server server(on_platform);
+      for (int chosen = 1, count = chosen; count >= chosen; ++chosen) {
+        CAPTURE(chosen);
+        Client client(on_platform);
+        count = 0;
+        client.on_event = [&] {
+          if (act == Act::kServerEnds || ++count != chosen) return;
+          if (act == Act::kClientStops) {
+            client.StopSsl();
+          } else {
+            client.Connect(false);
+            if (act == Act::kClientBeginsAnew) client.Connect(true);
+          }
+        };
+        server.on_event = [&](int id) {
+          if (act == Act::kServerEnds && ++count == chosen) server.SetConnectionConnected(id, false);
+        };
+        (void)client.ConnectTo(server.GetLocalPort());
+        bool has_sent = false;
+        for (int i = 0; i < 300 && client.IsOpen() && client.pieces.empty(); ++i) {
+          server.DoEvents();
+          client.WaitEvents(0);
+          if (client.IsConnected() && !std::exchange(has_sent, true)) client.Send(BytesOf("x"));
+        }
+        client.Connect(false);
+        for (int i = 0; i < 300 && server.ConnectionCount() > 0; ++i) server.DoEvents();
+        CHECK(server.ConnectionCount() == 0);
+        CHECK_FALSE(client.IsOpen());
+      }
+      server.on_event = nullptr;
+      Client last(on_platform);
+      REQUIRE(last.ConnectTo(server.GetLocalPort()) == 0);
+      RunBoth(last, server, [&] { return last.IsConnected(); });
+    }
 }

@@ -1,6 +1,8 @@
 // A server and a client that write down what happens to them, on one thread.
 #pragma once
 
+#include <functional>
+
 #include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/keys/key_encoding.h"
 #include "netlib/sockets/server/tcp_server.h"
@@ -44,23 +46,33 @@ struct Server : TcpServer {
     REQUIRE(SetListening(true) == 0);
   }
 
-  int FireConnected(int, int code, const char* text) override {
-    return log += Line("connected", code, text), 0;
+  int FireConnected(int id, int code, const char* text) override {
+    log += Line("connected", code, text);
+    return Tell(id);
   }
-  int FireDisconnected(int, int code, const char* text) override {
-    return log += Line("disconnected", code, text), 0;
+  int FireDisconnected(int id, int code, const char* text) override {
+    log += Line("disconnected", code, text);
+    return Tell(id);
   }
-  int FireError(int, int code, const char* text) override {
+  int FireError(int id, int code, const char* text) override {
     if (code != TlsResult::kNoOwnChain) log += Line("error", code, text);
-    return 0;
+    return Tell(id);
   }
   int FireDataIn(int id, ByteView data, bool) override {
     received += TextOf(data);
-    return answers ? SendToConnection(id, data) : 0;
+    if (answers) (void)SendToConnection(id, data);
+    return Tell(id);
+  }
+  int FireReadyToSend(int id) override { return Tell(id); }
+  int FireSecurityStatus(int id, const char*) override { return Tell(id); }
+  int Tell(int id) const {
+    if (on_event) on_event(id);
+    return 0;
   }
 
   std::string log, received;
   bool answers = true;
+  std::function<void(int)> on_event;  // any
 };
 
 struct Client : TransferClient {
@@ -76,17 +88,25 @@ struct Client : TransferClient {
     return Connect(true);
   }
 
-  int FireConnected(int code, const char* text) override { return log += Line("connected", code, text), 0; }
-  int FireDisconnected(int code, const char* text) override {
-    return log += Line("disconnected", code, text), 0;
-  }
-  int FireError(int code, const char* text) override { return log += Line("error", code, text), 0; }
+  int FireConnected(int code, const char* text) override { return Tell(Line("connected", code, text)); }
+  int FireDisconnected(int code, const char* text) override { return Tell(Line("disconnected", code, text)); }
+  int FireError(int code, const char* text) override { return Tell(Line("error", code, text)); }
+  int FireReadyToSend() override { return Tell(""); }
+  int FireSslStatus(const char*) override { return Tell(""); }
+  int FireConnectionStatus(const char*, int, const char*) override { return Tell(""); }
+  int FireServerAuthentication(const PeerCertificate&, bool*) override { return Tell(""); }
   int OnDataIn(ByteView data, bool ends_line) override {
     pieces += std::string(TextOf(data)) + (ends_line ? "|" : "~");
+    return Tell("");
+  }
+  int Tell(const std::string& line) {
+    log += line;
+    if (on_event) on_event();
     return 0;
   }
 
   std::string log, pieces;
+  std::function<void()> on_event;  // any
 };
 
 template <typename Done>

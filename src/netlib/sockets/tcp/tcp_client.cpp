@@ -270,7 +270,7 @@ bool TcpClient::WaitEvents(int milliseconds) {
 }
 
 bool TcpClient::IsIdleTooLong() const {
-  return IsConnected() && GetIdleTimeout() >= 1 && idle_deadline_ != 0 &&
+  return connected_ && tunnel_.IsPassed() && GetIdleTimeout() >= 1 && idle_deadline_ != 0 &&
          platform::GetTickCount64() > idle_deadline_;
 }
 

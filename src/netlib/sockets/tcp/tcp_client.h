@@ -85,7 +85,8 @@ class TcpClient : public Socket {
   // Transport security: what to show the other side, and who provides it (SecurityProvider).
   void SetCertificate(CertificateChoice choice) { certificate_ = std::move(choice); }
   int SetSslProvider(int choice) { return security_settings_.ChooseProvider(*this, choice); }
-  // A certificate that is trusted whatever is wrong with it, out of the store of SetCertificate.
+  // A server's certificate that is trusted whatever is wrong with it; by its subject alone, out of the user's store.
+  int AcceptCertificate(const CertificateChoice& choice);
   int SelectCertificate(std::string_view subject);
   void CopyTlsSession(TcpClient& other);  // to be taken up by the next connection
   // How the connection is protected; null when none has been yet.

@@ -30,10 +30,14 @@ TransportOptions TcpClient::GetTransportOptions() {
           .accepts_by_default = accepts_by_default_};
 }
 
-int TcpClient::SelectCertificate(std::string_view subject) {
-  CertificateChoice choice = certificate_;
-  choice.subject = subject;
+int TcpClient::AcceptCertificate(const CertificateChoice& choice) {
   return ReadCertificate(*this, choice, &accepted_certificate_);
+}
+
+int TcpClient::SelectCertificate(std::string_view subject) {
+  CertificateChoice choice;
+  choice.subject = subject;
+  return AcceptCertificate(choice);
 }
 
 void TcpClient::CopyTlsSession(TcpClient& other) {
