@@ -147,10 +147,11 @@ TEST_CASE("a request for another handshake is refused or followed, and no data a
   }
 }
 
-TEST_CASE("a client resumes its session with the same server, and still knows its certificate") {
+TEST_CASE("a client resumes its session with the same server, and still knows its certificates") {
   for (const int version : {TLS1_2_VERSION, TLS1_3_VERSION}) {
     CAPTURE(version);
     PlainSide server(TLS_server_method(), version);
+    SSL_CTX_add1_chain_cert(server.settings.get(), Certificates().root->x509.get());
     Side client(CredentialUse::kOutbound, {.protocols = 0x3FC0});
     for (const bool is_second : {false, true}) {
       server.Open();
@@ -164,6 +165,9 @@ TEST_CASE("a client resumes its session with the same server, and still knows it
       CHECK(SSL_session_reused(server.ssl.get()) == is_second);
       CryptoHandle certificate = 0;
       REQUIRE(Table().query_attribute(client.context, ChannelAttribute::kPeerCertificate, &certificate) == 0);
+      const auto context = CryptoObjectOf<CertificateContext>(certificate);
+      CHECK(context->record->der == Certificates().server_record->der);
+      CHECK(context->store->Records().size() == 2);
       CertFreeCertificateContext(certificate);
       Table().delete_context(&client.context);
       client.input.clear();

@@ -55,7 +55,7 @@ int AcquirePlatformCredentials(bool for_server, const TlsSettings& settings,
     certificate = own->platform_form.Certificate();
     key.certificate = platform::CertContextBytes(certificate);
   }
-  if (settings.reuse_session && *credentials != nullptr && (*credentials)->key_ == key) return 0;
+  if (settings.reuse_session && *credentials != nullptr && (*credentials)->Matches(key)) return 0;
 
   uint32_t algorithms[kMostAlgorithms];
   const bool has_tls13 = (key.protocols & TlsProtocolMask::kTls13) == TlsProtocolMask::kTls13;

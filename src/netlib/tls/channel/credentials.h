@@ -48,6 +48,8 @@ class SspiCredential {
 
     bool operator==(const Key&) const = default;
   };
+  bool Matches(const Key& key) const { return key_ == key; }
+
   Key key_;
   platform::SecurityHandle handle_;
 };
