@@ -1,4 +1,5 @@
 #include "netlib/asn1/der_writer.h"
+#include "netlib/crypto/fips_mode.h"
 #include "netlib/tls/keys/names.h"
 #include "pair.h"
 
@@ -263,5 +264,18 @@ TEST_CASE(
       CAPTURE(pair.client.error_text);
       CHECK(pair.Talk());
       CHECK(CountCertificates(pair.client.engine.current.peer_chain) == c.sent);
+    }
+}
+
+TEST_CASE("with UseFIPSCompliantAPI TLS 1.2 and 1.3 run, while older versions have no hash") {
+  for (const char* algorithm : {"RSA", "ECDSA_P256"})
+    for (const TestVersion& row : kVersions) {
+      CAPTURE(algorithm);
+      CAPTURE(row.version);
+      Pair pair(algorithm);
+      const FipsMode fips;
+      pair.server.engine.settings.enabled_protocols = row.mask;
+      pair.Connect();
+      CHECK(pair.Talk() == (row.version >= TlsVersion::kTls12));
     }
 }

@@ -9,7 +9,7 @@ using Extension = TlsExtensionType;
 
 int TakeSchemes(TlsEngine& engine, ByteView data) {
   std::vector<int> schemes;
-  if (!ParseIntList(data, 2, 2, &schemes)) return engine.Fail(TlsAlert::kDecodeError);
+  if (!ParseIntList(data, 2, 2, &schemes) || schemes.empty()) return engine.Fail(TlsAlert::kDecodeError);
   engine.notes.peer_schemes.assign(schemes.begin(), schemes.end());
   return 0;
 }
@@ -20,7 +20,7 @@ int ReadOldRequest(TlsEngine& engine, ByteView body) {
   if (engine.pending.version >= TlsVersion::kTls12) {
     WireReader schemes(reader.List(2));
     while (!schemes.IsAtEnd()) engine.notes.peer_schemes.push_back(static_cast<uint16_t>(schemes.Number(2)));
-    if (schemes.HasFailed()) return engine.Fail(TlsAlert::kDecodeError);
+    if (schemes.HasFailed() || engine.notes.peer_schemes.empty()) return engine.Fail(TlsAlert::kDecodeError);
   }
   reader.List(2);  // issuers
   return reader.IsWhole() ? 0 : engine.Fail(TlsAlert::kDecodeError);

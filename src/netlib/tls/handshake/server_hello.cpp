@@ -20,12 +20,12 @@ constexpr uint16_t kRenegotiationSuite = 0x00FF;  // stands for an empty renegot
 
 // ---- What the client says.
 
-// An extension that is a list of 16-bit numbers.
+// An extension that is a list of 16-bit numbers; it has at least one.
 int ReadNumbers(TlsEngine& engine, const ClientHelloInfo& hello, int type, int length_width,
                 std::vector<uint16_t>* numbers) {
   const TlsExtension* extension = hello.Find(type);
   std::vector<int> items;
-  if (extension != nullptr && !ParseIntList(extension->data, length_width, 2, &items))
+  if (extension != nullptr && (!ParseIntList(extension->data, length_width, 2, &items) || items.empty()))
     return engine.Fail(TlsAlert::kDecodeError);
   numbers->assign(items.begin(), items.end());
   return 0;
@@ -46,6 +46,8 @@ int NoteOffer(TlsEngine& engine, const ClientHelloInfo& hello) {
     for (int version = std::min<int>(hello.version, TlsVersion::kTls12); version >= TlsVersion::kSsl30;
          --version)
       offer.versions.push_back(static_cast<uint16_t>(version));
+  const TlsExtension* flag = hello.Find(Extension::kExtendedMasterSecret);
+  if (flag != nullptr && !flag->data.empty()) return engine.Fail(TlsAlert::kDecodeError);
   if (int error = offer.session_id.Assign(hello.session_id)) return error;
   return engine.pending.client_random.Assign(hello.random);
 }
@@ -253,7 +255,7 @@ int TakePreSharedKey(TlsEngine& engine, const ClientHelloInfo& hello) {
   constexpr uint8_t kWithKeyShare = 1;
   WireReader modes(hello.Find(Extension::kPskKeyExchangeModes)->data);
   const ByteView list = modes.List(1);
-  if (!modes.IsWhole()) return engine.Fail(TlsAlert::kDecodeError);
+  if (!modes.IsWhole() || list.empty()) return engine.Fail(TlsAlert::kDecodeError);
   int& identity = engine.notes.identity;
   if (int error = TlsAcceptPreSharedKey(engine, extension->data, &identity)) return error;
   const bool has_mode = std::ranges::find(list, kWithKeyShare) != list.end();
