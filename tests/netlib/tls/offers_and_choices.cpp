@@ -54,6 +54,13 @@ TEST_CASE("a hello has the extensions that its settings ask for, in their order"
   CHECK(rsa.Extensions() == Types{35});
   CHECK(rsa.hello.version == TlsVersion::kTls10);
 
+  const FirstHello without([](TlsSettings& settings) {  // a suite for the newest version
+    settings.enabled_protocols = TlsProtocolMask::kTls13 | TlsProtocolMask::kTls11;
+    settings.enabled_cipher_suites = "TLS_RSA_WITH_AES_128_CBC_SHA";
+  });
+  CHECK(without.hello.version == TlsVersion::kTls11);
+  CHECK(without.hello.Find(43) == nullptr);
+
   const FirstHello none([](TlsSettings& settings) { settings.enabled_protocols = TlsProtocolMask::kSsl30; });
   CHECK(none.error == 278);
   CHECK(none.error_text == "No supported protocol versions enabled");

@@ -21,12 +21,9 @@ int TakeVersions(TlsEngine& engine) {
                                        : engine.settings.IsVersionEnabled(version))
       offer.versions.push_back(static_cast<uint16_t>(version));
   const bool has_tls = !offer.versions.empty() && offer.versions.front() > TlsVersion::kSsl30;
-  if (!has_tls)
-    return engine.Fail(TlsAlert::kNone, TlsResult::kProtocolViolated,
-                       "No supported protocol versions enabled");
-  offer.version = std::min<int>(offer.versions.front(), TlsVersion::kTls12);
-  engine.record_version = offer.version;
-  return 0;
+  return has_tls ? 0
+                 : engine.Fail(TlsAlert::kNone, TlsResult::kProtocolViolated,
+                               "No supported protocol versions enabled");
 }
 
 int TakeSuites(TlsEngine& engine) {
@@ -39,8 +36,9 @@ int TakeSuites(TlsEngine& engine) {
     engine.progress.offers_tls13 = false;
     offer.versions.erase(offer.versions.begin());
   }
-  if (offer.suites.empty())
+  if (offer.suites.empty() || offer.versions.empty())
     return engine.Fail(TlsAlert::kNone, TlsResult::kProtocolViolated, "No supported cipher suites enabled");
+  offer.version = engine.record_version = std::min<int>(offer.versions.front(), TlsVersion::kTls12);
   engine.FireSSLStatus(TlsSuiteListText(offer.suites));
   return 0;
 }
