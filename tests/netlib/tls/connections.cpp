@@ -22,6 +22,7 @@ TEST_CASE("both sides learn of a connection when it is protected, and how it end
       REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
       CHECK_FALSE(client.IsConnected());
       RunBoth(client, server, [&] { return client.IsConnected() && server.IsConnected(1); });
+      client.SetSslLineMode(false);  // is for the next one
       CHECK(client.Send(BytesOf("hello")) == 0);
       CHECK(client.BytesSent() == 5);
       RunBoth(client, server, [&] { return client.pieces == "hello|"; });
@@ -133,6 +134,7 @@ TEST_CASE("a connection with unsent data stays until they have gone, or nobody w
     CHECK(error == SocketError::kWouldBlock);
     SUBCASE("waits") {
       CHECK(client.Connect(false) == SocketError::kWouldBlock);
+      CHECK(client.IsConnected());
       CHECK(std::string_view(client.LastErrorText()).starts_with("Operation would block (to force"));
       RunBoth(client, server, [&] { return server.received.size() == sent; });
       CHECK(client.Connect(false) == 0);

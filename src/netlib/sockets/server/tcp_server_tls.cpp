@@ -59,10 +59,8 @@ int TcpServer::OnHandshakeEnded(TcpServerConnection& connection) {
 
 int TcpServer::DrainPendingOutput(TcpServerConnection& connection) {
   TcpServerConnection::InUse in_use(connection);
-  if (!connection.was_established_ || !connection.IsSecured()) return 0;
-  connection.security_->SendCloseNotify();
-  if (connection.HasUnsentRecords()) connection.security_->Flush();
-  while (connection.HasUnsentRecords()) {
+  if (!connection.was_established_) return 0;
+  while (!connection.FlushRecords() || !connection.SendCloseNotify()) {
     if (connection.GetTimeout() == 0)
       return linger_ ? SetError(SocketError::kWouldBlock,
                                 "Operation would block. (To force disconnection, set Linger false).")

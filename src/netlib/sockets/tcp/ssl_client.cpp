@@ -26,13 +26,9 @@ int SslClient::Connect(bool connect, int code) {
   }
   if (code != 0) return Disconnect(EventWord(0, code));
   if (!IsSecured()) return ConnectSocket(false);
-  if (linger_ && was_established_) {
-    security_->SendCloseNotify();
-    if (HasUnsentRecords()) security_->Flush();
-    if (HasUnsentRecords())
-      return SetError(SocketError::kWouldBlock,
-                      "Operation would block (to force disconnection, set Linger to FALSE).");
-  }
+  if (linger_ && was_established_ && (!FlushRecords() || !SendCloseNotify()))
+    return SetError(SocketError::kWouldBlock,
+                    "Operation would block (to force disconnection, set Linger to FALSE).");
   gives_up_ = !was_established_;
   const int result = ConnectSocket(false);
   gives_up_ = false;
@@ -46,8 +42,8 @@ int SslClient::Close() {
 }
 
 int SslClient::SetSslLineMode(bool on) {
-  if (!IsOpen()) connects_with_tls_ = on;
-  uses_tls_ = on;
+  connects_with_tls_ = on;
+  if (!IsOpen()) uses_tls_ = on;
   return 0;
 }
 
@@ -73,7 +69,7 @@ int SslClient::StopSsl() {
 }
 
 int SslClient::DrainPendingOutput() {
-  while (GetTimeout() != 0 && HasUnsentRecords())
+  while (GetTimeout() != 0 && !FlushRecords())
     if (!WaitEvents(WaitSlice())) return SocketResult::kWaitInterrupted;
   return 0;
 }
@@ -127,7 +123,7 @@ void SslClient::OnTlsHandshakeDone() {
 void SslClient::OnTlsFailed(int code, const char* text) {
   const std::string reason = text;
   if (was_established_) {
-    SetError(code, reason.c_str());
+    failure_text_ = reason;
     Disconnect(EventWord(0, code));
     return;
   }
@@ -138,6 +134,7 @@ void SslClient::OnTlsFailed(int code, const char* text) {
 }
 
 int SslClient::OnSocketDisconnected(int code) {
+  if (!failure_text_.empty()) SetError(code, std::exchange(failure_text_, {}).c_str());
   OnConnectionStatus("Remote host disconnected.", code);
   if (!IsSecured()) return OnDisconnected(code);
   if (was_established_ || gives_up_) {

@@ -19,9 +19,8 @@ class SslClient : public TcpClient {
   virtual int Connect(bool connect, int code = 0);
   int Close() override;
 
-  // Whether the next connection begins with TLS.
+  // Whether the next connection begins with TLS. One that stands stays as it is.
   int SetSslLineMode(bool on);
-  bool IsSslLineMode() const { return uses_tls_; }
   int StartSslNegotiation();
   int StopSsl();             // and goes on in plain text
   int DrainPendingOutput();  // waits until all protected data are sent; kWaitInterrupted
@@ -69,6 +68,7 @@ class SslClient : public TcpClient {
 
   bool connects_with_tls_ = false;  // what was asked for before the connection, which its end brings back
   bool gives_up_ = false;           // the application ends a connection that isn't up yet
+  std::string failure_text_;        // of TLS, which ends a connection that was up
 };
 
 }  // namespace tarn

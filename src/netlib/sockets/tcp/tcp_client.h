@@ -149,7 +149,9 @@ class TcpClient : public Socket {
   TransportSecurity& Security();  // made when first asked for
   TransportSettings& GetTransportSettings();
   bool IsSecured() const { return is_secured_; }  // all that is received goes through Security
-  bool HasUnsentRecords() const { return IsSecured() && record_error_ == 0 && security_->HasOutput(); }
+  // These answer whether everything has left that could.
+  bool FlushRecords();
+  bool SendCloseNotify();
 
   bool uses_tls_ = false;  // the application's data are sent protected, or not at all
   bool is_secured_ = false;

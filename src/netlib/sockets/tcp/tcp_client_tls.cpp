@@ -141,6 +141,16 @@ int TcpClient::SendRecords(ByteView records, size_t* taken) {
   return SocketError::kWouldBlock;
 }
 
+bool TcpClient::FlushRecords() {
+  if (IsSecured() && record_error_ == 0) security_->Flush();
+  return !IsSecured() || record_error_ != 0 || !security_->HasOutput();
+}
+
+bool TcpClient::SendCloseNotify() {
+  if (IsSecured()) security_->SendCloseNotify();
+  return FlushRecords();
+}
+
 int TcpClient::SendProtected(ByteView data) {
   if (!IsSecured()) return SocketError::kNotConnected;
   if (record_error_ != 0) return record_error_;
@@ -150,17 +160,16 @@ int TcpClient::SendProtected(ByteView data) {
     error = security_->Send(data, &taken);
     bytes_sent_ = static_cast<int>(taken);
   } else {  // the application has stopped it, but records may still wait
-    security_->Flush();
+    const bool is_flushed = FlushRecords();
     bytes_sent_ = 0;
-    error = security_->HasOutput() ? static_cast<int>(SocketError::kWouldBlock) : SendBytes(data);
+    error = is_flushed ? SendBytes(data) : static_cast<int>(SocketError::kWouldBlock);
   }
   RecordSent(data);
   return record_error_ != 0 ? record_error_ : error;
 }
 
 int TcpClient::OnWritable() {
-  security_->Flush();
-  if (!IsSecured() || security_->HasOutput()) return 0;
+  if (!FlushRecords() || !IsSecured()) return 0;
   if (IsEndedByTls() && !in_receive_) return Disconnect(0);
   return IsConnected() ? OnReadyToSend() : 0;
 }
