@@ -176,6 +176,32 @@ TEST_CASE("a ticket counts for a week, with its own hash") {
   }
 }
 
+TEST_CASE("a ticket that was changed anywhere leads to a full handshake") {
+  Pair first;
+  first.Connect();
+  const String ticket = first.client.engine.session.ticket;
+  const auto try_with = [&](const String& changed) {
+    Pair pair;
+    pair.client.engine.CopySettingsFrom(first.client.engine);
+    pair.client.engine.session.ticket = changed;
+    pair.Connect();
+    CHECK(pair.Talk());
+    return WasResumed(pair);
+  };
+  CHECK(try_with(ticket));
+  for (int at : {0, 16, 32, 33, 40, ticket.Length() - 1}) {
+    CAPTURE(at);
+    String changed = ticket;
+    changed.Bytes()[at] ^= 1;
+    CHECK(!try_with(changed));
+  }
+  String shorter = ticket, longer = ticket;
+  REQUIRE(shorter.SetLength(20) == 0);
+  REQUIRE(longer.Append("x") == 0);
+  CHECK(!try_with(shorter));
+  CHECK(!try_with(longer));
+}
+
 TEST_CASE("keys are updated on either side's wish, and one answer is enough for many") {
   Pair pair;
   pair.Connect();
