@@ -44,18 +44,9 @@ ConnectionInfo InfoOf(const Channel& channel) {
 
 SecurityStatus PeerCertificate(const SSL* connection, CryptoHandle* context) {
   X509* own = SSL_get0_peer_certificate(connection);
-  if (own == nullptr) return SecurityCode::kUnknownCredentials;
-  auto store = std::make_shared<CertificateStore>();
-  CertificateRecordPtr record = MakeRecord(DerOf(own));
-  if (record == nullptr) return SecurityCode::kIllegalMessage;
-  (void)store->Add(record);
-  const STACK_OF(X509)* sent = SSL_get_peer_cert_chain(connection);
-  for (int i = 0; i < sk_X509_num(sent); ++i) {
-    CertificateRecordPtr other = MakeRecord(DerOf(sk_X509_value(sent, i)));
-    if (other != nullptr && other->der != record->der) (void)store->Add(std::move(other));
-  }
-  *context = AddContext(std::move(record), std::move(store));
-  return SecurityCode::kOk;
+  if (own == nullptr) return SecurityCode::kNoCredentials;
+  *context = PeerContext(own, SSL_get_peer_cert_chain(connection));
+  return *context != 0 ? SecurityCode::kOk : SecurityCode::kIllegalMessage;
 }
 
 // The certificate's own hash function, but for those that are too weak, and for signatures without one.
@@ -79,6 +70,18 @@ SecurityStatus EndpointBindings(const Channel& channel, Bytes* bindings) {
 }
 
 }  // namespace
+
+CryptoHandle PeerContext(X509* certificate, const STACK_OF(X509) * sent) {
+  auto store = std::make_shared<CertificateStore>();
+  CertificateRecordPtr record = MakeRecord(DerOf(certificate));
+  if (record == nullptr) return 0;
+  (void)store->Add(record);
+  for (int i = 0; i < sk_X509_num(sent); ++i) {
+    CertificateRecordPtr other = MakeRecord(DerOf(sk_X509_value(sent, i)));
+    if (other != nullptr && other->der != record->der) (void)store->Add(std::move(other));
+  }
+  return AddContext(std::move(record), std::move(store));
+}
 
 SecurityStatus QueryChannel(const Channel& channel, uint32_t attribute, void* value) {
   const SSL* connection = channel.Connection();

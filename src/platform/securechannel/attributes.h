@@ -5,6 +5,9 @@
 
 namespace tarn::platform {
 
+// With all that was sent in its store; 0 for one that can't be read.
+CryptoHandle PeerContext(X509* certificate, const STACK_OF(X509) * sent);
+
 SecurityStatus QueryChannel(const Channel& channel, uint32_t attribute, void* value);
 
 }  // namespace tarn::platform

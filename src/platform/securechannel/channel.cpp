@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/securechannel/attributes.h"
 #include "platform/sockets/ip_octets.h"
 
 namespace tarn::platform {
@@ -52,6 +53,7 @@ struct Reason {
   SecurityStatus status;
 };
 constexpr Reason kReasons[] = {
+    {SSL_R_PEER_DID_NOT_RETURN_A_CERTIFICATE, SecurityCode::kNoCredentials},
     {SSL_R_NO_SHARED_CIPHER, SecurityCode::kAlgorithmMismatch},
     {SSL_R_NO_CIPHERS_AVAILABLE, SecurityCode::kAlgorithmMismatch},
     {SSL_R_NO_PROTOCOLS_AVAILABLE, SecurityCode::kAlgorithmMismatch},
@@ -79,7 +81,7 @@ Channel::Channel(std::shared_ptr<ChannelCredentials> credentials, const ContextS
   if (credentials_->IsServer()) {
     SSL_set_accept_state(ssl);
     if (first.requirements & ContextRequirement::kMutualAuthentication) {
-      SSL_set_verify(ssl, SSL_VERIFY_PEER, nullptr);
+      SSL_set_verify(ssl, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
       SSL_set_options(ssl, SSL_OP_NO_TICKET);  // each client proves itself anew
       SSL_set_num_tickets(ssl, 0);
     }
@@ -110,6 +112,29 @@ int Channel::OnNewSession(SSL* ssl, SSL_SESSION* session) {
   if (channel == nullptr || channel->credentials_->IsServer()) return 0;
   channel->credentials_->KeepSession(channel->target_, ChannelSession(session));
   return 1;
+}
+
+// How strong its key has to be here is no matter of the caller's judgement.
+int Channel::OnPeerCertificate(X509_STORE_CTX* verification, void*) {
+  constexpr int kBitsOfLevel[] = {0, 80, 112, 128, 192, 256};
+  constexpr int kRefused = X509_V_ERR_NO_EXPLICIT_POLICY;  // one for which libssl sends certificate_unknown
+  const auto* ssl =
+      static_cast<const SSL*>(X509_STORE_CTX_get_ex_data(verification, SSL_get_ex_data_X509_STORE_CTX_idx()));
+  X509* certificate = X509_STORE_CTX_get0_cert(verification);
+  const EVP_PKEY* key = X509_get0_pubkey(certificate);
+  const int bits = kBitsOfLevel[std::clamp(SSL_get_security_level(ssl), 0, 5)];
+  if (key == nullptr || EVP_PKEY_get_security_bits(key) < bits) {
+    X509_STORE_CTX_set_error(verification, X509_V_ERR_EE_KEY_TOO_SMALL);
+    return 0;
+  }
+  const PeerJudge* judge = static_cast<Channel*>(SSL_get_app_data(ssl))->judge_;
+  if (judge == nullptr) return 1;
+  const CryptoHandle context = PeerContext(certificate, X509_STORE_CTX_get0_untrusted(verification));
+  const bool is_accepted = context != 0 && (*judge)(context);
+  RemoveCryptoObject(context);
+  ERR_clear_error();  // what the judge's own work left would count as the handshake's
+  if (!is_accepted) X509_STORE_CTX_set_error(verification, kRefused);
+  return is_accepted ? 1 : 0;
 }
 
 // The first time the caller is asked; without an answer the handshake goes on without a certificate.
@@ -187,21 +212,29 @@ SecurityStatus Channel::GiveOutput(const ContextStep& step) {
   return SecurityCode::kOk;
 }
 
+SecurityStatus Channel::Consume(ByteSpan offered, size_t* used) {
+  SecurityStatus status = failure_ != SecurityCode::kOk ? failure_ : Advance();
+  while (status == SecurityCode::kContinueNeeded) {
+    const size_t length = RecordLength(offered.subspan(*used));
+    if (length == 0) break;
+    if (!Take(offered.subspan(*used, length))) return SecurityCode::kInternalError;
+    *used += length;
+    status = Advance();
+  }
+  return status;
+}
+
 SecurityStatus Channel::Step(const ChannelCredentials& credentials, const ContextStep& step) {
   const ByteSpan offered = BytesOf(FindBuffer(step.input, SecurityBufferType::kToken));
   size_t used = std::min(std::exchange(repeated_, 0), offered.size());
   const size_t used_before = used;
   if (asked_for_certificate_ && SSL_get_certificate(ssl_.get()) == nullptr && credentials.Certificate())
     (void)Present(ssl_.get(), credentials.Certificate());
+  const SecurityBuffer* judge = FindBuffer(step.input, kPeerJudge);
+  judge_ = judge != nullptr ? static_cast<const PeerJudge*>(judge->data) : nullptr;
 
-  SecurityStatus status = failure_ != SecurityCode::kOk ? failure_ : Advance();
-  while (status == SecurityCode::kContinueNeeded) {
-    const size_t length = RecordLength(offered.subspan(used));
-    if (length == 0) break;
-    if (!Take(offered.subspan(used, length))) return SecurityCode::kInternalError;
-    used += length;
-    status = Advance();
-  }
+  const SecurityStatus status = Consume(offered, &used);
+  judge_ = nullptr;
 
   const bool says_something = !Content(output_).empty();
   if (status == SecurityCode::kIncompleteCredentials) {

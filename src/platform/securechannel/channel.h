@@ -22,11 +22,14 @@ class Channel final : public CryptoObject {
   bool IsServer() const { return credentials_->IsServer(); }
 
   static int OnNewSession(SSL* ssl, SSL_SESSION* session);
+  static int OnPeerCertificate(X509_STORE_CTX* verification, void*);
 
  private:
   static int OnCertificateWanted(SSL* ssl, void* channel);
   static void OnProgress(const SSL* ssl, int where, int result);
 
+  // Record by record, as long as the handshake wants more.
+  SecurityStatus Consume(ByteSpan offered, size_t* used);
   SecurityStatus Advance();
   SecurityStatus StatusOf(int result);
   bool Take(ByteSpan record);
@@ -38,6 +41,7 @@ class Channel final : public CryptoObject {
   BIO* input_ = nullptr;  // both are the connection's
   BIO* output_ = nullptr;
 
+  const PeerJudge* judge_ = nullptr;            // of the step that runs
   SecurityStatus failure_ = SecurityCode::kOk;  // the first one is for good
   bool stands_ = false;                         // the first handshake is done
   bool asks_renegotiation_ = false;             // the peer, in the record at hand

@@ -2,8 +2,6 @@
 
 #include <openssl/err.h>
 
-#include <algorithm>
-
 #include "platform/securechannel/channel.h"
 #include "platform/securechannel/suites.h"
 
@@ -16,18 +14,6 @@ constexpr uint64_t kOptions = SSL_OP_NO_COMPRESSION |              //
 constexpr uint8_t kSessionContext[] = "securechannel";
 
 using Connection = std::unique_ptr<SSL, FreedBy<SSL_free>>;
-
-// Judging the peer is the caller's affair, but not how strong its key has to be here.
-int JudgeStrength(X509_STORE_CTX* verification, void*) {
-  constexpr int kBitsOfLevel[] = {0, 80, 112, 128, 192, 256};
-  const auto* connection =
-      static_cast<const SSL*>(X509_STORE_CTX_get_ex_data(verification, SSL_get_ex_data_X509_STORE_CTX_idx()));
-  const int bits = kBitsOfLevel[std::clamp(SSL_get_security_level(connection), 0, 5)];
-  const EVP_PKEY* key = X509_get0_pubkey(X509_STORE_CTX_get0_cert(verification));
-  if (key != nullptr && EVP_PKEY_get_security_bits(key) >= bits) return 1;
-  X509_STORE_CTX_set_error(verification, X509_V_ERR_EE_KEY_TOO_SMALL);
-  return 0;
-}
 
 }  // namespace
 
@@ -54,7 +40,7 @@ SecurityStatus ChannelCredentials::Make(CredentialUse use, const SecureChannelOp
     SSL_CTX_set_options(context, SSL_OP_ALLOW_CLIENT_RENEGOTIATION);
   SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN);
   SSL_CTX_set_dh_auto(context, 1);
-  SSL_CTX_set_cert_verify_callback(context, JudgeStrength, nullptr);
+  SSL_CTX_set_cert_verify_callback(context, Channel::OnPeerCertificate, nullptr);
   SSL_CTX_set_session_id_context(context, kSessionContext, sizeof kSessionContext);
   // A server's sessions travel in tickets; a client's are kept here.
   SSL_CTX_set_session_cache_mode(

@@ -9,7 +9,7 @@
 //   kContinueNeeded         call again with more
 //   kIncompleteMessage      the same; nothing was used
 //   kIncompleteCredentials  call again with the same bytes, and with a certificate when there is one
-//   kOk                     the channel stands; the peer's certificate is for the caller to judge
+//   kOk                     the channel stands
 //
 // Messages: what is encrypted lies in one block, kStreamHeader, kData and kStreamTrailer one behind the other, with the
 // room that kStreamSizes tells; the trailer's size comes back. Decrypting takes a kData and three empty buffers, and
@@ -23,6 +23,7 @@
 // no_renegotiation, and close_notify, which stands in for all others.
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "platform/crypto/handles.h"
@@ -55,6 +56,12 @@ struct SecureChannelOptions {
   bool picks_certificate = false;  // a client's, out of "MY", by the issuers that the server names
   bool allows_renegotiation = false;
 };
+
+// In a step's input, a buffer of this type points to who is asked about the peer's certificate, a context, once it has come.
+// A refusal fails the handshake, with an alert that says so. The channel isn't to be used meanwhile. Nobody is asked about the
+// certificate of a session that is taken up again.
+constexpr uint32_t kPeerJudge = 0x1000;
+using PeerJudge = std::function<bool(CryptoHandle certificate)>;
 
 struct ChannelControl {
   enum : uint32_t { kShutdown = 1, kAlert = 2 };

@@ -72,27 +72,41 @@ TEST_CASE("a server that nobody trusts is left, unless the application says othe
 
 TEST_CASE("a server that authenticates its clients takes none without a trusted certificate") {
   struct {
+    uint32_t version;
     bool has_certificate, is_trusted;
-    bool is_taken;
-  } cases[] = {{false, true, false}, {true, false, false}, {true, true, true}};
-  for (uint32_t version : {TlsProtocolMask::kTls12, TlsProtocolMask::kTls13})
-    for (const auto& c : cases) {
-      CAPTURE(version);
-      CAPTURE(c.has_certificate);
-      CAPTURE(c.is_trusted);
-      PairOf<PlatformChannel, PlatformChannel> pair;
-      pair.SetVersion(version);
-      pair.server.engine.settings.authenticate_clients = true;
-      if (!c.is_trusted) pair.server.engine.settings.ca_certificates.clear();
-      if (c.has_certificate) pair.client.engine.settings.own_certificate = Identity("ECDSA_P384");
-      pair.Connect();
-      CHECK(pair.server.times_done == c.is_taken);
-      CHECK(pair.server.certificates_seen == c.has_certificate);
-      CHECK(pair.Talk() == c.is_taken);
-      const bool was_asked =
-          pair.client.status.find("Client certificate is not specified.") != std::string::npos;
-      CHECK(was_asked == !c.has_certificate);
-    }
+    const char* alert;
+  } cases[] = {{TlsProtocolMask::kTls12, false, true, "HANDSHAKE_FAILURE"},
+               {TlsProtocolMask::kTls13, false, true, "UNKOWN_ALERT"},  // certificate_required
+               {TlsProtocolMask::kTls12, true, false, "CERTIFICATE_UNKNOWN"},
+               {TlsProtocolMask::kTls13, true, false, "CERTIFICATE_UNKNOWN"},
+               {TlsProtocolMask::kTls12, true, true, ""},
+               {TlsProtocolMask::kTls13, true, true, ""}};
+  for (const auto& c : cases) {
+    CAPTURE(c.version);
+    CAPTURE(c.alert);
+    PairOf<TlsEngine, PlatformChannel> pair;
+    pair.SetVersion(c.version);
+    pair.server.engine.settings.authenticate_clients = true;
+    if (!c.is_trusted) pair.server.engine.settings.ca_certificates.clear();
+    if (c.has_certificate) pair.client.engine.settings.own_certificate = Identity("ECDSA_P384");
+    pair.Connect();
+    CHECK(pair.server.certificates_seen == c.has_certificate);
+    CHECK(pair.server.times_done == (*c.alert == 0));
+    CHECK(pair.client.error_text == (*c.alert == 0 ? "" : std::string("Received fatal alert: ") + c.alert));
+  }
+}
+
+TEST_CASE("a server learns nothing of a client that doesn't trust it") {
+  for (const bool trusts : {true, false}) {
+    PairOf<PlatformChannel, TlsEngine> pair;
+    pair.SetVersion(TlsProtocolMask::kTls12);
+    pair.server.engine.settings.authenticate_clients = true;
+    pair.client.engine.settings.own_certificate = Identity("RSA");
+    if (!trusts) pair.client.engine.settings.ca_certificates.clear();
+    pair.Connect();
+    CHECK(pair.server.certificates_seen == trusts);
+    CHECK(pair.server.error_text == (trusts ? "" : "Received fatal alert: CERTIFICATE_UNKNOWN"));
+  }
 }
 
 TEST_CASE("credentials are kept for the same settings, when sessions are to be taken up again") {

@@ -98,16 +98,12 @@ TEST_CASE("a server that asks for a certificate gets the one of the second step,
       Side other(CredentialUse::kOutbound, {.protocols = version, .certificate = Certificates().user});
       if (has_certificate) std::swap(client.credentials, other.credentials);
       Connect(client, server);
-      REQUIRE(client.status == 0);
-      REQUIRE(server.status == 0);
+      REQUIRE(server.status == (has_certificate ? SecurityCode::kOk : SecurityCode::kNoCredentials));
+      if (!has_certificate) continue;
       CryptoHandle certificate = 0;
-      const SecurityStatus status =
-          Table().query_attribute(server.context, ChannelAttribute::kPeerCertificate, &certificate);
-      CHECK((status == 0) == has_certificate);
-      if (has_certificate) {
-        CHECK(CertContextBytes(certificate) == CertContextBytes(Certificates().user));
-        CertFreeCertificateContext(certificate);
-      }
+      REQUIRE(Table().query_attribute(server.context, ChannelAttribute::kPeerCertificate, &certificate) == 0);
+      CHECK(CertContextBytes(certificate) == CertContextBytes(Certificates().user));
+      CertFreeCertificateContext(certificate);
     }
 }
 

@@ -36,9 +36,9 @@ bool IsAccepted(const std::string& accepted, ByteView der) {
 }
 
 // The platform's own comparison knows fewer patterns.
-bool IsForHost(const PlatformCertificate& peer, const std::string& host) {
+bool IsForHost(platform::CryptoHandle peer, const std::string& host) {
   platform::CertChain chain;
-  if (pki::Crypt32().GetChain(peer.Get(), &chain) == 0) return false;
+  if (pki::Crypt32().GetChain(peer, &chain) == 0) return false;
   std::vector<pki::X509Certificate> certificates;
   for (const std::vector<uint8_t>& der : chain.certificates)
     if (pki::X509CertificateParse(der, certificates.emplace_back()) != 0) return false;
@@ -47,9 +47,9 @@ bool IsForHost(const PlatformCertificate& peer, const std::string& host) {
   return pki::PathMatchesHostName(path, host);
 }
 
-void CheckByPlatform(const PlatformCertificate& peer, pki::CertificateOwnerBase& owner, bool is_server,
+void CheckByPlatform(platform::CryptoHandle peer, pki::CertificateOwnerBase& owner, bool is_server,
                      const TlsSettings& settings, PeerCheck* check) {
-  pki::PlatformPeer question = {.certificate = peer.Get(),
+  pki::PlatformPeer question = {.certificate = peer,
                                 .server_name = is_server ? settings.server_name.c_str() : nullptr,
                                 .is_client = !is_server,
                                 .security_flags = settings.security_flags,
@@ -99,10 +99,10 @@ class OwnCheck : public PeerValidationEngine {
   PeerCheck* check_;
 };
 
-void CheckByList(const PlatformCertificate& peer, pki::CertificateOwnerBase& owner, bool is_server,
+void CheckByList(platform::CryptoHandle peer, pki::CertificateOwnerBase& owner, bool is_server,
                  const TlsSettings& settings, PeerCheck* check) {
-  std::vector<std::vector<uint8_t>> certificates = {platform::CertContextBytes(peer.Get())};
-  const pki::PlatformStore store(platform::CertContextStore(peer.Get()));
+  std::vector<std::vector<uint8_t>> certificates = {platform::CertContextBytes(peer)};
+  const pki::PlatformStore store(platform::CertContextStore(peer));
   const auto next = [&](PlatformCertificate& last) {
     return PlatformCertificate(
         pki::Crypt32().FindCertificate(store.Get(), platform::CertFind::kAny, nullptr, 0, last.Release()));
@@ -116,10 +116,10 @@ void CheckByList(const PlatformCertificate& peer, pki::CertificateOwnerBase& own
 
 }  // namespace
 
-PeerCheck CheckPeer(const PlatformCertificate& peer, pki::CertificateOwnerBase& owner, bool is_server,
+PeerCheck CheckPeer(platform::CryptoHandle peer, pki::CertificateOwnerBase& owner, bool is_server,
                     const TlsSettings& settings) {
   PeerCheck check{.status = CertError::kUntrustedRoot};
-  if (is_server && IsAccepted(settings.accepted_certificate, platform::CertContextBytes(peer.Get())))
+  if (is_server && IsAccepted(settings.accepted_certificate, platform::CertContextBytes(peer)))
     check = {.is_known = true};
   else if (settings.server_ca_certificates.empty() && settings.ca_certificates.empty())
     CheckByPlatform(peer, owner, is_server, settings, &check);

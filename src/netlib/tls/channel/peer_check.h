@@ -17,7 +17,7 @@ struct PeerCheck {
 
 // By the platform, or where the settings name certificates to trust, by the library itself, which knows the platform's too.
 // The owner has the same certificate.
-PeerCheck CheckPeer(const pki::PlatformCertificate& peer, pki::CertificateOwnerBase& owner, bool is_server,
+PeerCheck CheckPeer(platform::CryptoHandle peer, pki::CertificateOwnerBase& owner, bool is_server,
                     const TlsSettings& settings);
 
 }  // namespace tarn::tls

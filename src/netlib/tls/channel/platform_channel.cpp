@@ -128,6 +128,7 @@ bool PlatformChannel::OnPeerClosed(size_t rest) {
 bool PlatformChannel::OnRenegotiationRequest(size_t rest) {
   if (settings.allow_renegotiation) {
     is_handshaking_ = true;
+    is_judged_ = false;
     return true;
   }
   used_ = input_.size() - rest;
@@ -211,6 +212,7 @@ void PlatformChannel::PlatformSendAlert(uint32_t level, uint32_t number) {
 }
 
 void PlatformChannel::ApplyControlToken(std::initializer_list<uint32_t> words) {
+  if (is_stepping_) return;
   SecurityBuffer token{static_cast<uint32_t>(words.size() * sizeof(uint32_t)), SecurityBufferType::kToken,
                        const_cast<uint32_t*>(words.begin())};
   if (table_->apply_control_token(context_, {&token, 1}) != SecurityCode::kOk) return;

@@ -66,10 +66,11 @@ class PlatformChannel {
   bool OnRenegotiationRequest(size_t rest);
   bool OnPeerClosed(size_t rest);
 
-  bool AcceptsPeer();
-  bool AcceptsParsedCertificate(ByteView records);
+  bool AcceptsPeer(platform::CryptoHandle certificate);
+  bool AcceptsOldPeer();
+  bool CheckAndAsk(platform::CryptoHandle certificate);
   bool AskOwner(pki::CertificateOwnerBase& peer, const PeerCheck& check, bool accept);
-  void FailRefused(int status);
+  void FailRefused(platform::SecurityStatus status);
 
   void StartPlatformHandshake();
   void PlatformEncrypt(ByteView data, size_t* sent);
@@ -104,6 +105,9 @@ class PlatformChannel {
 
   bool is_handshaking_ = false;  // also while an established channel renegotiates
   bool is_established_ = false;
+  bool is_stepping_ = false;  // the platform works on the context, which nobody else may use meanwhile
+  bool is_judged_ = false;    // the peer, in the handshake that runs
+  bool is_refused_ = false;
   bool is_receiving_ = false;
   bool is_sending_ = false;
   bool is_silent_ = false;  // the owner gave it up

@@ -59,8 +59,10 @@ SecurityStatus PlatformChannel::PlatformStep(platform::SecurityBuffers input) {
     if (settings.authenticate_clients)
       step.requirements |= platform::ContextRequirement::kMutualAuthentication;
   }
+  is_stepping_ = true;
   const SecurityStatus status = (is_client_ ? table_->initialize_context : table_->accept_context)(
       credentials->Handle(), step, &context_);
+  is_stepping_ = false;
   const auto* token = static_cast<const uint8_t*>(output[0].data);
   if (token != nullptr) output_.insert(output_.end(), token, token + output[0].size);
   table_->free_context_buffer(output[0].data);
@@ -112,12 +114,21 @@ bool PlatformChannel::PlatformHandshake() {
     Say(suites);
     if (end_code_ != 0) return false;
   }
-  SecurityBuffer input[] = {BufferFor(SecurityBufferType::kToken, received), {}};
+  platform::PeerJudge judge = [&](platform::CryptoHandle certificate) {
+    if (is_client_) LogServerHello(received);
+    return AcceptsPeer(certificate);
+  };
+  SecurityBuffer input[] = {
+      BufferFor(SecurityBufferType::kToken, received), {}, {sizeof judge, platform::kPeerJudge, &judge}};
   const size_t waiting = output_.size();
   const SecurityStatus status = PlatformStep(input);
   if (status == SecurityCode::kIncompleteMessage) return false;
   const size_t rest = input[1].type == SecurityBufferType::kExtra ? input[1].size : 0;
   const size_t said = output_.size() - waiting;
+  if (end_code_ != 0 || is_refused_) {
+    FailRefused(status);
+    return false;
+  }
   LogServerHello(is_client_ ? received : ByteView(output_).subspan(waiting));
   if (said > 0 && end_code_ == 0) {
     Say("Sending " + std::to_string(said) + " handshake bytes" +
@@ -128,6 +139,11 @@ bool PlatformChannel::PlatformHandshake() {
   if (status == SecurityCode::kIncompleteCredentials) return OnCertificateRequest();
   if (status == SecurityCode::kContextExpired) {
     Fail(TlsResult::kHandshakeFailed, kTlsPeerLeftText, kTlsPeerLeftText);
+  } else if (status == SecurityCode::kNoCredentials) {
+    owner_.OnTlsError(
+        TlsResult::kNoClientCertificate,
+        ("Can't find client certificate (" + ConnectionName() + " error " + HexText(status) + ").").c_str());
+    FailRefused(status);
   } else if (status != SecurityCode::kOk && status != SecurityCode::kContinueNeeded) {
     const std::string code = HexText(status);
     if (is_client_)
@@ -137,7 +153,7 @@ bool PlatformChannel::PlatformHandshake() {
       Fail(TlsResult::kHandshakeFailed, code,
            "Error handshaking with " + ConnectionName() + " (code " + code + ").");
   }
-  if (end_code_ != 0 || !AcceptsParsedCertificate(received.first(received.size() - rest))) return false;
+  if (end_code_ != 0) return false;
   used_ = input_.size() - rest;
   if (status == SecurityCode::kOk) return OnHandshakeDone();
   // While an established channel negotiates anew, the peer's data may still come.
@@ -157,7 +173,7 @@ bool PlatformChannel::OnCertificateRequest() {
 void PlatformChannel::LogServerHello(ByteView records) {
   constexpr size_t kLargest = 16384;
   ServerHelloSummary summary;
-  if (!SummarizeServerHello(records, &summary)) return;
+  if (!negotiated_.cipher_suite.empty() || !SummarizeServerHello(records, &summary)) return;
   Say("Selected TLS Version: " + summary.version);
   Say("Selected Cipher Suite: " + summary.suite);
   negotiated_.cipher_suite = summary.suite.substr(0, summary.suite.find(" ("));
@@ -167,7 +183,7 @@ void PlatformChannel::LogServerHello(ByteView records) {
 }
 
 bool PlatformChannel::OnHandshakeDone() {
-  if (!AcceptsPeer()) return false;
+  if (!AcceptsOldPeer()) return false;
   if (!QueryStreamSizes()) {
     const std::string text =
         is_client_ ? "Out of memory. Aborting connection..." : "Out of memory (" + ConnectionName() + ").";
@@ -206,51 +222,55 @@ std::string PlatformChannel::ChannelBinding() const {
   return {binding.begin(), binding.end()};
 }
 
-bool PlatformChannel::AcceptsPeer() {
-  if (!is_client_ && !settings.authenticate_clients) return true;
+// Who takes a session up again has shown no certificate now, and the settings may be stricter than they were.
+bool PlatformChannel::AcceptsOldPeer() {
+  if (is_judged_ || (!is_client_ && !settings.authenticate_clients)) return end_code_ == 0;
   platform::CryptoHandle handle = 0;
   const SecurityStatus status =
       table_->query_attribute(context_, ChannelAttribute::kPeerCertificate, &handle);
   const pki::PlatformCertificate certificate(handle);
-  pki::CertificateOwnerBase peer;
-  if (status != SecurityCode::kOk || peer.SetPeerCertificate(platform::CertContextBytes(handle)) != 0) {
-    if (is_client_)
-      owner_.OnTlsError(TlsResult::kNoServerCertificate,
-                        ("can't find server certificate (error " + HexText(status) + ")").c_str());
-    else
-      owner_.OnTlsError(
-          TlsResult::kNoClientCertificate,
-          ("Can't find client certificate (" + ConnectionName() + " error " + HexText(status) + ").")
-              .c_str());
-    FailRefused(status);
-    return false;
+  if (status != SecurityCode::kOk)
+    owner_.OnTlsError(TlsResult::kNoServerCertificate,
+                      ("can't find server certificate (error " + HexText(status) + ")").c_str());
+  else if (AcceptsPeer(handle))
+    return end_code_ == 0;
+  if (end_code_ == 0) PlatformSendAlert(TlsAlertLevel::kFatal, TlsAlert::kCertificateUnknown);
+  FailRefused(status);
+  return false;
+}
+
+// Runs in the midst of the platform's step. What the application does there with the connection counts afterwards.
+bool PlatformChannel::AcceptsPeer(platform::CryptoHandle certificate) {
+  is_judged_ = true;
+  try {
+    is_refused_ = !CheckAndAsk(certificate);
+  } catch (const std::bad_alloc&) {
+    is_refused_ = true;
   }
+  return !is_refused_ && end_code_ == 0;
+}
+
+bool PlatformChannel::CheckAndAsk(platform::CryptoHandle certificate) {
+  pki::CertificateOwnerBase peer;
+  if (peer.SetPeerCertificate(platform::CertContextBytes(certificate)) != 0) return false;
+  const bool accepts_by_default = is_client_ && settings.accepts_by_default;
+  if (platform_settings.parses_server_certificate && is_client_ &&
+      !AskOwner(peer, {.text = "Parsed"}, accepts_by_default))
+    return false;
   const PeerCheck check = CheckPeer(certificate, peer, is_client_, settings);
   if (check.is_known) return true;
   if (settings.check_crl > 0 || settings.check_ocsp > 0)
     Say(check.status == 0 ? "OCSP/CRL check OK." : check.text);
-  if (check.status != 0 && end_code_ == 0)
-    owner_.OnTlsError(TlsResult::kCertificateInvalid, ((is_client_ ? "Error verifying server certificate: "
-                                                                   : "error verifying client certificate: ") +
-                                                       HexText(check.status))
-                                                          .c_str());
-  const bool accept = check.status == 0 || (is_client_ && settings.accepts_by_default);
-  if (end_code_ != 0) return false;
-  if (!AskOwner(peer, check, accept)) FailRefused(check.status);
-  return end_code_ == 0;
-}
-
-// For who wants to see the certificate before everything else has been agreed on, up to TLS 1.2.
-bool PlatformChannel::AcceptsParsedCertificate(ByteView records) {
-  if (!is_client_ || !platform_settings.parses_server_certificate) return true;
-  const std::vector<uint8_t> certificate = ParseServerCertificate(records);
-  pki::CertificateOwnerBase peer;
-  if (certificate.empty() || peer.SetPeerCertificate(certificate) != 0) return true;
-  if (!AskOwner(peer, {.text = "Parsed"}, settings.accepts_by_default)) FailRefused(0);
-  return end_code_ == 0;
+  if (check.status != 0 && end_code_ == 0) {
+    const std::string kind =
+        is_client_ ? "Error verifying server certificate: " : "error verifying client certificate: ";
+    owner_.OnTlsError(TlsResult::kCertificateInvalid, (kind + HexText(check.status)).c_str());
+  }
+  return AskOwner(peer, check, check.status == 0 || accepts_by_default);
 }
 
 bool PlatformChannel::AskOwner(pki::CertificateOwnerBase& peer, const PeerCheck& check, bool accept) {
+  if (end_code_ != 0) return false;
   owner_.OnTlsPeerCertificate({.der = peer.list.CurrentCertificate()->der,
                                .chain = check.chain.c_str(),
                                .certificate = peer,
@@ -260,13 +280,12 @@ bool PlatformChannel::AskOwner(pki::CertificateOwnerBase& peer, const PeerCheck&
   return accept;
 }
 
-void PlatformChannel::FailRefused(int status) {
-  const std::string peer = is_client_ ? "Server" : "Client";
+void PlatformChannel::FailRefused(SecurityStatus status) {
   if (end_code_ != 0) return;
+  const std::string peer = is_client_ ? "Server" : "Client";
   Say(peer + " certificate verification failed. Aborting connection...");
-  if (end_code_ == 0) PlatformSendAlert(TlsAlertLevel::kFatal, TlsAlert::kCertificateUnknown);
   Fail(TlsResult::kHandshakeFailed,
-       is_client_ ? peer + " certificate verification failed. Connection aborted." : HexText(status), {});
+       is_client_ ? "Server certificate verification failed. Connection aborted." : HexText(status), {});
 }
 
 }  // namespace tarn::tls

@@ -110,24 +110,6 @@ bool SummarizeServerHello(ByteView record, ServerHelloSummary* summary) {
   return true;
 }
 
-std::vector<uint8_t> ParseServerCertificate(ByteView records) {
-  std::vector<uint8_t> messages;  // which may go on from one record to the next
-  for (WireReader reader(records); !reader.IsAtEnd() && !reader.HasFailed();) {
-    const bool is_handshake = reader.Number(1) == TlsContentType::kHandshake;
-    (void)reader.Number(2);
-    const ByteView content = reader.List(2);
-    if (is_handshake) messages.insert(messages.end(), content.begin(), content.end());
-  }
-  for (WireReader reader(messages); !reader.IsAtEnd() && !reader.HasFailed();) {
-    const uint32_t type = reader.Number(1);
-    WireReader body(reader.List(3));
-    if (type != TlsMessageType::kCertificate) continue;
-    const ByteView own = WireReader(body.List(3)).List(3);
-    return {own.begin(), own.end()};
-  }
-  return {};
-}
-
 std::string LogPlatformParameters(const platform::ConnectionInfo& info, TlsNegotiated* negotiated) {
   negotiated->protocol = NameOf(kProtocols, info.protocol);
   negotiated->cipher = NameOf(kCiphers, info.cipher);

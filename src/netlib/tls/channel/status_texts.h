@@ -2,7 +2,6 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "netlib/base/bytes/byte_view.h"
 #include "netlib/tls/engine.h"
@@ -26,9 +25,6 @@ struct ServerHelloSummary {
   size_t record_length = 0;
 };
 bool SummarizeServerHello(ByteView record, ServerHelloSummary* summary);
-
-// The server's own certificate in records that aren't protected yet; empty when it isn't all there.
-std::vector<uint8_t> ParseServerCertificate(ByteView records);
 
 // The line of the negotiated parameters, which it also writes into `negotiated`.
 std::string LogPlatformParameters(const platform::ConnectionInfo& info, TlsNegotiated* negotiated);
