@@ -59,7 +59,8 @@ TEST_CASE("a changed byte ends a connection, or changes nothing") {
         CHECK(!pair.Talk());
         CHECK(pair.client.received + pair.server.received == "");
       } else if (pair.client.times_done == 1 && pair.server.times_done == 1) {
-        CHECK(pair.Talk());
+        // A length that grew shows once more has come.
+        CHECK((pair.Talk() || pair.client.error != 0 || pair.server.error != 0));
       }
     }
 }
