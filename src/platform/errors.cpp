@@ -125,7 +125,7 @@ constexpr MessageRow kMessages[] = {
     // Of the road to the driver: drvsuplib/errors.h names these.
     {340, "The installed driver is too old."},
     {588, "The driver is not installed."},
-    {1292, "The time-out is too short."},
+    {1292, "A time-out is 0 or at least 3000 ms."},
     {static_cast<int>(0x80090006), "The cabinet was changed, or was not signed by its maker."},
     {5023, "The object is not in the state for this."},
     // Of logins: platform/security/packages.h names these.

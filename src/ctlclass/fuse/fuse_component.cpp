@@ -135,10 +135,9 @@ int FuseComponent::RunInCore(FunctionRef<int(FuseTarnCore&)> run) {
 }
 
 int FuseComponent::Mount(const std::u16string& mounting_point) {
-  if (mounting_point.size() < 2)
-    return SetError(kInvalidArgument, platform::ErrorMessage(SystemError::kInvalidParameter).c_str());
+  if (mounting_point.size() < 2) return SetError(kInvalidArgument, kWhatMountingPointsAre);
   uint32_t flags = KindOfMountingPoint(mounting_point);
-  if (flags == 0) return SetErrorFromSystem(SystemError::kInvalidParameter);
+  if (flags == 0) return SetError(SystemError::kInvalidParameter, kWhatMountingPointsAre);
   if (authentication_id != 0) flags = StorLibMounting::kSymbolicLink | StorLibMounting::kSession;
   const uint32_t session = authentication_id == kOwnSession ? 0 : static_cast<uint32_t>(authentication_id);
   if (async_mounting_point_notifications) flags |= StorLibMounting::kAsynchronous;

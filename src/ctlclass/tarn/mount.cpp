@@ -59,13 +59,16 @@ int TarnVolume::Initialize(const std::u16string& product_guid) {
 
 int TarnVolume::CreateStorage() {
   if (core_.IsInEvent()) return SystemError::kBusy;
-  return owner_.Run([this] { return CreateNow(); });
+  if (TarnServiceName().empty())
+    return core_.SetError(SystemError::kNotReady, "Initialize has to be called first.");
+  const int error = owner_.Run([this] { return CreateNow(); });
+  const bool is_second = error == DriverError::kNotInitialized;
+  return is_second ? core_.SetError(error, "The object has its volume already.") : error;
 }
 
 int TarnVolume::CreateNow() {
   constexpr uint32_t kForSearchIndexer = 0x100;
   std::lock_guard road(road_);
-  if (TarnServiceName().empty()) return SystemError::kNotReady;
   if (HasStorage()) return DriverError::kNotInitialized;
   const TarnSettings& settings = core_.Settings();
   TarnStorageOptions options;

@@ -14,12 +14,20 @@ using platform::SystemError;
 
 namespace {
 
-constexpr const char* kNoMountingPoint =
-    "A mounting point is the absolute path of an empty folder, as /mnt/x, or a drive's letter, as Z:.";
-
 bool IsMountingPoint(std::u16string_view name, uint32_t flags) {
   if (flags & (StorLibMounting::kFreeLetter | StorLibMounting::kNetwork)) return true;
   return name.starts_with(u'/') || name.starts_with(u'\\') || (name.size() >= 2 && name[1] == u':');
+}
+
+// What is wrong with a name at which nothing could be mounted; null where the error's own text says it.
+const char* ReasonFor(std::u16string_view name, int error) {
+  const bool is_missing = error == SystemError::kFileNotFound,
+             is_no_folder = error == SystemError::kPathNotFound;
+  if (!is_missing && !is_no_folder && error != SystemError::kInvalidParameter) return nullptr;
+  if (name.starts_with(u'/') && name.find_first_of(u"\\:*?\"<>|") != name.npos)
+    return "Nothing can be mounted at a path with any of \\ : * ? \" < > | in it.";
+  if (is_missing) return "The folder to mount at is not there.";
+  return is_no_folder ? "What is to be mounted at is not a folder." : kWhatMountingPointsAre;
 }
 
 }  // namespace
@@ -47,15 +55,16 @@ int TarnVolume::AddMountingPoint(std::u16string_view name, uint32_t flags, uint6
     settings.flush_file_before_unlock = flags & StorLibMounting::kNetwork;
     settings.flush_file_before_unlock_is_explicit = true;
   }
-  if (!IsMountingPoint(name, flags)) return core_.SetError(SystemError::kInvalidParameter, kNoMountingPoint);
+  if (!IsMountingPoint(name, flags))
+    return core_.SetError(SystemError::kInvalidParameter, kWhatMountingPointsAre);
   const int error = owner_.Run([&] {
     std::u16string used;
     if (!StorLibAddMountingPoint(storage_, flags, scope, name, &used)) return platform::GetLastError();
     mounting_points_.Add({session, flags, std::move(used)});
     return 0;
   });
-  const bool is_missing = error == SystemError::kFileNotFound || error == SystemError::kPathNotFound;
-  return is_missing ? core_.SetError(SystemError::kInvalidParameter, kNoMountingPoint) : error;
+  const char* reason = ReasonFor(name, error);
+  return reason ? core_.SetError(SystemError::kInvalidParameter, reason) : error;
 }
 
 int TarnVolume::RemoveMountingPoint(int32_t index, std::u16string_view name, uint32_t flags,

@@ -31,6 +31,10 @@ struct TarnMountingPoint {
   std::u16string name;
 };
 
+// For who gives something else.
+inline constexpr const char* kWhatMountingPointsAre =
+    "A mounting point is the absolute path of an empty folder, as /mnt/x, or a drive's letter, as Z:.";
+
 struct TarnProcessRule {
   TarnRuleEffect effect;
   uint32_t process_id = 0;

@@ -128,6 +128,27 @@ TEST_CASE("a volume has names for programs, some of them shares") {
         SystemError::kInvalidParameter);
 }
 
+TEST_CASE("who can't mount hears what is missing") {
+  Mounted mounted;
+  const std::string root = std::filesystem::temp_directory_path();
+  const struct {
+    std::string name;
+    const char* text;
+  } rows[] = {
+      {"x",
+       "A mounting point is the absolute path of an empty folder, as /mnt/x, or a drive's letter, as Z:."},
+      {root + "/not there", "The folder to mount at is not there."},
+      {"/proc/self/status", "What is to be mounted at is not a folder."},
+      {root + "/a\\b", "Nothing can be mounted at a path with any of \\ : * ? \" < > | in it."},
+  };
+  mounted.Mount();
+  for (const auto& row : rows) {
+    CAPTURE(row.name);
+    CHECK(mounted.volume.Call(TARN_Method_AddMountingPoint, {Address(row.name.c_str()), 0, 0}) == 87);
+    CHECK(std::string(mounted.volume.ErrorText()) == row.text);
+  }
+}
+
 TEST_CASE("a change behind the volume's back reaches those who keep its names") {
   Mounted mounted;
   CHECK(TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_MaxFileNameLength, 0, INT32_MAX, 0) == 0);

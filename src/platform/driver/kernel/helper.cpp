@@ -1,5 +1,6 @@
 #include "platform/driver/kernel/helper.h"
 
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -35,6 +36,14 @@ std::string ReadAll(ChildProcess& program) {
   return text;
 }
 
+// The superuser, as whom the program works, sees nothing of what another user mounts for himself.
+bool IsInPrivateDrive(const std::string& folder, const std::string& words) {
+  constexpr long kFuse = 0x65735546;
+  struct statfs status;
+  return words.ends_with("Permission denied") && statfs(folder.c_str(), &status) == 0 &&
+         status.f_type == kFuse;
+}
+
 }  // namespace
 
 int MountByHelper(const std::string& folder, const std::string& options, int* device) {
@@ -44,7 +53,11 @@ int MountByHelper(const std::string& folder, const std::string& options, int* de
   if (int error = program.Start(kProgram, {"-o", options, "--", folder}))
     return FailWithWords(SystemError::kAccessDenied, std::string(kProgram) + ": " + ErrorMessage(error));
   *device = program.ReceiveFile();
-  return *device >= 0 ? 0 : FailWithWords(SystemError::kAccessDenied, ReadAll(program));
+  if (*device >= 0) return 0;
+  std::string words = ReadAll(program);
+  if (IsInPrivateDrive(folder, words))
+    words += ". Nothing can be mounted inside a drive that only its owner sees.";
+  return FailWithWords(SystemError::kAccessDenied, words);
 }
 
 void UnmountByHelper(const std::string& folder) {

@@ -95,12 +95,15 @@ int CheckFolder(const std::string& folder) {
   return count > kItselfAndParent ? SystemError::kDirectoryNotEmpty : 0;
 }
 
-// Every user but the superuser needs the machine's permission to show others a file system of his own.
+// Every user but the superuser needs the machine's permission to show others a file system of his own. A line may have
+// blanks around it and a comment behind it, as fusermount3 takes it.
 bool MayLetOthersIn() {
   if (geteuid() == 0) return true;
   std::ifstream settings("/etc/fuse.conf");
-  for (std::string line; std::getline(settings, line);)
-    if (line == "user_allow_other") return true;
+  for (std::string line, word, more; std::getline(settings, line);) {
+    std::istringstream words(line.substr(0, line.find('#')));
+    if (words >> word && word == "user_allow_other" && !(words >> more)) return true;
+  }
   return false;
 }
 
