@@ -154,3 +154,41 @@ TEST_CASE("whatever comes out of order ends the connection, and nothing that fol
       }
   }
 }
+
+TEST_CASE("once TLS 1.3 has keys, plain records change nothing or end the connection") {
+  constexpr struct {
+    const char* what;
+    int record;
+    std::string_view content;
+  } kRecords[] = {{"ChangeCipherSpec", TlsContentType::kChangeCipherSpec, "\1"},
+                  {"Handshake", TlsContentType::kHandshake, std::string_view("\x14\0\0\0", 4)},
+                  {"Alert", TlsContentType::kAlert, "\2\x28"}};
+  for (const Flow& flow : kFlows) {
+    if (flow.protocols != kNew) continue;
+    const size_t last = StepsOf(flow.steps).size() - 1;
+    for (size_t step = flow.extra == kRetries ? 2 : 1; step <= last; ++step)
+      for (const auto& record : kRecords) {
+        Hostile script(flow.victim);
+        Prepare(flow, script);
+        script.act = [&](size_t position, ScriptItem*) {
+          return position == step ? script.peer.Write(record.record, record.content, false) : "";
+        };
+        script.Run();
+        CAPTURE(flow.what);
+        CAPTURE(flow.victim);
+        CAPTURE(step);
+        CAPTURE(record.what);
+        const bool is_first = step == (flow.extra == kRetries ? 2 : 1);
+        if (record.record == TlsContentType::kChangeCipherSpec && step < last) {
+          CHECK(script.victim.error == 0);
+          CHECK(script.victim.times_done == 1);
+        } else if (record.record == TlsContentType::kAlert && flow.victim == kServer && is_first) {
+          CHECK(script.victim.error_text ==
+                "Received fatal alert: HANDSHAKE_FAILURE");  // of a client without keys
+        } else {
+          CHECK(script.victim.error_text == record.what);
+          CHECK(script.victim.times_done == (step == last));
+        }
+      }
+  }
+}
