@@ -157,11 +157,13 @@ TEST_CASE("a ticket counts for a week, with its own hash") {
   struct {
     int64_t days;
     const char* suites;
+    bool retries;
     bool is_resumed;
-  } cases[] = {{6, "*", true},
-               {8, "*", false},
-               {0, "TLS_CHACHA20_POLY1305_SHA256", false},
-               {0, "TLS_AES_256_GCM_SHA384", true}};
+  } cases[] = {{6, "*", false, true},
+               {8, "*", false, false},
+               {0, "TLS_CHACHA20_POLY1305_SHA256", false, false},
+               {0, "TLS_CHACHA20_POLY1305_SHA256", true, false},
+               {0, "TLS_AES_256_GCM_SHA384", true, true}};
   for (auto& c : cases) {
     CAPTURE(c.days);
     Pair first, second;
@@ -170,6 +172,7 @@ TEST_CASE("a ticket counts for a week, with its own hash") {
     second.client.engine.session.lifetime = 100 * 86400;  // the client would go on for longer
     second.client.now += c.days * 86'400'000, second.server.now = second.client.now;
     second.server.engine.settings.enabled_cipher_suites = c.suites;
+    if (c.retries) second.server.engine.settings.tls13_supported_groups = "ecdhe_secp521r1";
     second.Connect();
     CHECK(second.Talk());
     CHECK(WasResumed(second) == c.is_resumed);
