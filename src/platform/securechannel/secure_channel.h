@@ -47,8 +47,8 @@ struct SecureChannelOptions {
   // 4: the protocols are those to use, and algorithms and strength count. 5: the protocols are those not to use.
   uint32_t version = 4;
   uint32_t protocols = 0;
-  std::span<const uint32_t> algorithms =
-      {};                         // CryptoAPI's numbers. A class of which none is named has them all
+  // CryptoAPI's numbers. A class of which none is named has them all.
+  std::span<const uint32_t> algorithms = {};
   uint32_t minimum_strength = 0;  // of the cipher, in bits
 
   CryptoHandle certificate = 0;    // a context with its key, and the issuers in its store

@@ -120,6 +120,7 @@ bool PlatformChannel::PlatformDecrypt() {
 bool PlatformChannel::OnPeerClosed(size_t rest) {
   used_ = input_.size() - rest;
   is_closed_by_peer_ = true;
+  is_handshaking_ = false;
   Say(is_client_ ? "Server signaled end of session." : "Client signaled end of session.");
   if (end_code_ == 0) (void)SendCloseNotify();
   return false;

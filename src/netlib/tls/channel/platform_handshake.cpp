@@ -1,13 +1,11 @@
 // PlatformChannel: how a connection comes up, and who may be at its other end.
 
-#include <algorithm>
 #include <utility>
 
 #include "netlib/base/errors.h"
 #include "netlib/tls/channel/platform_channel.h"
 #include "netlib/tls/channel/security_library.h"
 #include "netlib/tls/channel/status_texts.h"
-#include "netlib/tls/handshake/wire.h"
 #include "netlib/tls/keys/names.h"
 #include "netlib/tls/protocol.h"
 
@@ -89,9 +87,8 @@ void PlatformChannel::StartPlatformHandshake() {
   std::vector<uint8_t> protocols = ApplicationProtocols(settings.alpn_protocols);
   if (!protocols.empty() && !PlatformHasAlpn()) {
     protocols.clear();
-    Say("WARNING: The ALPN extension is not supported on this system. The ALPN extension is only supported "
-        "on Windows "
-        "8.1/Windows Server 2012 or later.");
+    Say("WARNING: The ALPN extension is not supported on this system. "
+        "The ALPN extension is only supported on Windows 8.1/Windows Server 2012 or later.");
   }
   if (end_code_ != 0) return;
   SecurityBuffer input = BufferFor(SecurityBufferType::kApplicationProtocols, protocols);
@@ -114,9 +111,14 @@ bool PlatformChannel::PlatformHandshake() {
     Say(suites);
     if (end_code_ != 0) return false;
   }
+  // Called by the platform, which passes nothing on but the answer.
   platform::PeerJudge judge = [&](platform::CryptoHandle certificate) {
-    if (is_client_) LogServerHello(received);
-    return AcceptsPeer(certificate);
+    try {
+      if (is_client_) LogServerHello(received);
+      return AcceptsPeer(certificate);
+    } catch (const std::bad_alloc&) {
+      return !(is_refused_ = true);
+    }
   };
   SecurityBuffer input[] = {
       BufferFor(SecurityBufferType::kToken, received), {}, {sizeof judge, platform::kPeerJudge, &judge}};
@@ -137,6 +139,7 @@ bool PlatformChannel::PlatformHandshake() {
   }
   if (end_code_ != 0) return false;
   if (status == SecurityCode::kIncompleteCredentials) return OnCertificateRequest();
+  if (status == SecurityCode::kContextExpired && is_established_) return OnPeerClosed(rest);
   if (status == SecurityCode::kContextExpired) {
     Fail(TlsResult::kHandshakeFailed, kTlsPeerLeftText, kTlsPeerLeftText);
   } else if (status == SecurityCode::kNoCredentials) {
@@ -242,11 +245,7 @@ bool PlatformChannel::AcceptsOldPeer() {
 // Runs in the midst of the platform's step. What the application does there with the connection counts afterwards.
 bool PlatformChannel::AcceptsPeer(platform::CryptoHandle certificate) {
   is_judged_ = true;
-  try {
-    is_refused_ = !CheckAndAsk(certificate);
-  } catch (const std::bad_alloc&) {
-    is_refused_ = true;
-  }
+  is_refused_ = !CheckAndAsk(certificate);
   return !is_refused_ && end_code_ == 0;
 }
 
