@@ -108,23 +108,40 @@ TEST_CASE("a part that could not be flushed when the next one was begun is not f
 }
 
 TEST_CASE("a container that replaces another is the old one or the new one") {
-  for (bool in_parts : {false, true}) {
-    CAPTURE(in_parts);
+  struct {
+    bool in_parts;
+    uint32_t pages;  // of the old one
+  } cases[] = {{false, 0}, {true, 0}, {true, 30}};
+  for (const auto& row : cases) {
+    CAPTURE(row.in_parts);
+    CAPTURE(row.pages);
     CrashFolder folder;
-    HandleOwner handle = MakeHandle(folder, in_parts);
+    HandleOwner handle = MakeHandle(folder, row.in_parts);
     REQUIRE(VaultFormat(*handle, {.name = u"box", .page_size = 512}) == 0);
     REQUIRE(PageForest(*handle).AddGroup() == 0);
+    if (row.pages != 0) REQUIRE(VaultBitmapResize(*handle->mount->bitmap, row.pages) == 0);
     REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
     folder.StartLog();
-    handle = MakeHandle(folder, in_parts);
+    handle = MakeHandle(folder, row.in_parts);
     REQUIRE(VaultFormat(*handle, {.name = u"box", .overwrite = true, .page_size = 512}) == 0);
     const size_t done = folder.EventCount();
     REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
     for (size_t events = 0; events <= folder.EventCount(); ++events) {
       CAPTURE(events);
       CrashFolder left(folder.Image(events, events));
-      HandleOwner opened = MakeHandle(left, in_parts);
-      REQUIRE(VaultOpenHandle(*opened, {.name = u"box"}) == 0);
+      HandleOwner opened = MakeHandle(left, row.in_parts);
+      const int error = VaultOpenHandle(*opened, {.name = u"box"});
+      if (error !=
+          0) {  // several files can't change at once: then there is none, and nothing in the way of another
+        REQUIRE(error == platform::SystemError::kFileNotFound);
+        CHECK(row.pages != 0);
+        CHECK(events < done);
+        opened = MakeHandle(left, true);
+        REQUIRE(VaultFormat(*opened, {.name = u"box", .page_size = 512}) == 0);
+        REQUIRE(VaultBitmapResize(*opened->mount->bitmap, 40) == 0);
+        CHECK_FALSE(left.Has(u"box.old-parts"));
+        continue;
+      }
       Forest found;
       std::string fault;
       REQUIRE(PageForest(*opened).Read(&found, &fault) == 0);

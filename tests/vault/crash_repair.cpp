@@ -117,4 +117,42 @@ TEST_CASE("a repair that a power cut ends can be made again") {
   }
 }
 
+TEST_CASE("a container whose unfinished commits were forgotten says that it is damaged until it is mended") {
+  const DiskPtr disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatOnDisk(disk, kPageSize, &handle) == 0);
+  disk->StartLog();
+  for (char16_t name = u'a'; name < u'o'; ++name)
+    REQUIRE(VaultCreateDirectory(*handle, std::u16string(1 + name % 2 * 50, name), {}) == 0);
+  const auto has_commits = [](const DiskBytes& image) {
+    return std::any_of(image.begin() + HeaderOffset::kSlots, image.begin() + HeaderOffset::kDamage,
+                       [](uint8_t byte) { return byte != 0; });
+  };
+  PowerCuts first_cuts(*disk);
+  int broken = 0;
+  for (size_t events = 0; events <= disk->log().size(); events += 5) {
+    CAPTURE(events);
+    first_cuts.MoveTo(events);
+    DiskBytes image = first_cuts.Image(PowerCuts::SomeSectors(events));
+    if (!has_commits(image)) continue;
+    ++broken;
+    for (uint32_t i = 0; i < kSlotCount; ++i)
+      if (const uint32_t page = LoadLittle<uint32_t>(&image[HeaderOffset::kSlots + 4 * i]))
+        std::fill_n(image.begin() + page * kPageSize + 8, 100, uint8_t{0x5A});
+    const DiskPtr repaired = std::make_shared<CrashDisk>(std::move(image));
+    REQUIRE(Repair(*repaired) == 0);
+    PowerCuts cuts(*repaired);
+    for (size_t later = 0; later <= repaired->log().size(); later += 2) {
+      CAPTURE(later);
+      cuts.MoveTo(later);
+      if (OpenOnDisk(std::make_shared<CrashDisk>(cuts.Image(Leftover::kEverything)), &handle) != 0) continue;
+      if ((VaultGetStateFlags(*handle) & kFlagDamaged) != 0) continue;
+      Listing listing;
+      CHECK(ListContainer(*handle, &listing) == 0);
+      CHECK(FindPageFault(*handle) == "");
+    }
+  }
+  CHECK(broken > 10);
+}
+
 }  // namespace tarn::vault::test

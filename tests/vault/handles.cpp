@@ -3,7 +3,9 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
+#include "vault/paths/entry_settings.h"
 #include "vault/paths/files.h"
+#include "vault/paths/find.h"
 
 namespace tarn::vault::test {
 
@@ -166,6 +168,56 @@ TEST_CASE("what finds no room in a full container stays in memory until it does"
     CHECK(Get(*again.handle, u"file:mask") == std::string(3000, 7));
     REQUIRE(VaultBitmapRecount(*again.handle->mount->bitmap) == 0);
   }
+}
+
+TEST_CASE("on a full disk a folder shows what is in it, but for the file that finds no room") {
+  FileBox box(512);
+  VaultHandle& handle = *box.handle;
+  StreamOwner late, filler;
+  REQUIRE(VaultOpenFileByPath(handle, u"late", {.made_at_flush = true}, &late) == 0);
+  REQUIRE(Write(*late, "text") == 0);
+  REQUIRE(VaultOpenFileByPath(handle, u"there", {}, &filler) == 0);
+  box.disk->SetFault({.call = 0,
+                      .forever = true,
+                      .error = platform::SystemError::kDiskFull,
+                      .writes = false,
+                      .flushes = false});
+  int error = 0;
+  while (error == 0) error = Write(*filler, std::string(480, 'f'));
+  REQUIRE(error == platform::SystemError::kDiskFull);
+  VaultFindState found;
+  CHECK(VaultFindAll(handle, u"/", FindFlag::kName, &found) == 0);
+  CHECK(found.data.name == u"there");
+  CHECK(VaultFindNext(handle, &found) == VaultError::kNoMoreFiles);
+  box.disk->SetFault({});
+  CHECK(VaultFindAll(handle, u"/", FindFlag::kName, &found) == 0);
+  CHECK(found.data.name == u"late");
+}
+
+TEST_CASE("times that were set on an open file hold until it is closed") {
+  FileBox box(512);
+  VaultHandle& handle = *box.handle;
+  const auto times = [&handle] {
+    VaultSearchData found;
+    CHECK(VaultGetEntryInfo(handle, u"file", FindFlag::kTimes, false, &found) == 0);
+    return std::pair(found.modified, found.changed);
+  };
+  StreamOwner stream;
+  REQUIRE(VaultOpenFileByPath(handle, u"file", {}, &stream) == 0);
+  REQUIRE(VaultSetStreamInfo(*stream, EntryField::kModified, {.modified = 77}) == 0);
+  REQUIRE(Write(*stream, "text") == 0);
+  CHECK(times().first == 77);
+  REQUIRE(VaultStreamFlush(*stream) == 0);
+  CHECK(times().first == 77);
+  CHECK(times().second > 77);
+  REQUIRE(VaultSetEntryInfo(handle, u"file", EntryField::kChanged, {.changed = 78}) == 0);
+  REQUIRE(Write(*stream, std::string(5000, 't')) == 0);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+  CHECK(times() == std::pair<uint64_t, uint64_t>(77, 78));
+  REQUIRE(VaultOpenFileEx(handle, u"file", {.writes = true}, {}, &stream) == 0);
+  REQUIRE(Write(*stream, "more") == 0);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+  CHECK(times().first > 77);
 }
 
 TEST_CASE("room that a file has reserved is its own until the next flush") {

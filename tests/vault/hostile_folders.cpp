@@ -145,6 +145,84 @@ TEST_CASE("a repair mends the pages of all entries at once") {
   }
 }
 
+TEST_CASE("a long name whose page has no unit of it is damage, and a repair mends it") {
+  const DiskBytes victim = MakeVictim();
+  for (uint16_t used : {0, 1, 3}) {
+    CAPTURE(used);
+    DiskBytes bytes = victim;
+    int changed = 0;
+    for (size_t page = 3 * kPageSize; page < bytes.size(); page += kPageSize) {
+      if (bytes[page + PageOffset::kType] != PageType::kNameChain) continue;
+      StoreLittle(&bytes[page], kAcceptedChecksum);
+      StoreLittle(&bytes[page + ChainOffset::kUsed], used);
+      ++changed;
+    }
+    REQUIRE(changed > 0);
+    CrashDisk disk(bytes);
+    const VaultUserIoCallbacks io = Behind(&disk);
+    HandleOwner handle;
+    Listing listing;
+    REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
+    CHECK(ListContainer(*handle, &listing) == VaultError::kCorrupted);
+    handle.reset();
+    REQUIRE(VaultCheckAndRepair({.name = u"box", .callbacks = &io}) == 0);
+    REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
+    CHECK(ListContainer(*handle, &listing) == 0);
+    handle.reset();
+  }
+}
+
+TEST_CASE("what a repaired file holds can be read and written") {
+  struct {
+    const char* what;
+    uint32_t field;
+    uint16_t value;
+    bool is_packed;
+  } cases[] = {
+      {"more than a page", DataOffset::kUsed, 0xFFFF, false},
+      {"compressed, in a file that isn't", DataOffset::kMethod, 0x0203, false},
+      {"more than a page, compressed", DataOffset::kUsed, 0xFFFF, true},
+      {"too large a group", DataOffset::kMethod, 0x7F03, true},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    const DiskPtr made = std::make_shared<CrashDisk>();
+    HandleOwner handle;
+    StreamOwner stream;
+    size_t count = 0;
+    std::string text(30000, 't');
+    for (size_t i = 0; i < text.size(); i += 3) text[i] = static_cast<char>('a' + i * i % 23);
+    REQUIRE(FormatOnDisk(made, kPageSize, &handle) == 0);
+    const CompressionRecord compression{uint8_t(c.is_packed ? 3 : 0), 0, uint8_t(c.is_packed ? 8 : 1)};
+    REQUIRE(VaultOpenFileByPath(*handle, u"file", {.compression = compression}, &stream) == 0);
+    REQUIRE(VaultStreamWrite(*stream, text.data(), text.size(), &count) == 0);
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+    DiskBytes bytes = made->now();
+    for (size_t page = 3 * kPageSize; page < bytes.size(); page += kPageSize) {
+      const uint32_t number = LoadLittle<uint32_t>(&bytes[page + DataOffset::kNumber]);
+      if (bytes[page + PageOffset::kType] != PageType::kData || number != 8) continue;
+      StoreLittle(&bytes[page], kAcceptedChecksum);
+      StoreLittle(&bytes[page + c.field], c.value);
+    }
+    CrashDisk disk(bytes);
+    const VaultUserIoCallbacks io = Behind(&disk);
+    bool has_mended = false;
+    REQUIRE(VaultCheckAndRepair({.name = u"box", .callbacks = &io}, &has_mended) == 0);
+    CHECK(has_mended);
+    REQUIRE(VaultOpenCallbacks({.name = u"box"}, {.name_case = 1}, io, &handle) == 0);
+    REQUIRE(VaultOpenFileEx(*handle, u"file", {.writes = true}, {}, &stream) == 0);
+    std::string found(text.size(), '?');
+    CHECK(VaultStreamReadAt(*stream, 0, found.data(), found.size(), &count) == 0);
+    CHECK((found == text) == !c.is_packed);
+    for (size_t at = 0; at < text.size(); at += 1000)
+      CHECK(VaultStreamWriteAt(*stream, at, "x", 1, &count) == 0);
+    CHECK(VaultStreamClose(std::move(stream)) == 0);
+    CHECK(FindPageFault(*handle) == "");
+    handle.reset();
+  }
+}
+
 TEST_CASE("a search ends where a folder is inside itself") {
   HandleOwner handle;
   REQUIRE(FormatOnDisk(std::make_shared<CrashDisk>(), kPageSize, &handle) == 0);

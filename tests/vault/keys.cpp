@@ -192,6 +192,15 @@ TEST_CASE("a change of the password that is cancelled changes nothing") {
   CHECK((found == text));
 }
 
+TEST_CASE("a change of the password tells its end") {
+  FileBox box(512);
+  bool has_ended = false;
+  const VaultProgress progress{
+      .report = [&](uint32_t, uint32_t done, uint32_t total, bool*) { has_ended = done == total; }};
+  REQUIRE(VaultSetEncryption(*box.handle, 2, kOther, progress) == 0);
+  CHECK(has_ended);
+}
+
 TEST_CASE("a container on the disk keeps its place and its rights when its password changes") {
   platform::TempFolder folder;
   REQUIRE(mkdir(folder.Host("real").c_str(), 0777) == 0);

@@ -4,6 +4,9 @@
 
 #include <doctest/doctest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "platform/files/temp_folder.h"
 #include "vault/base/os.h"
 #include "vault/paths/files.h"
@@ -105,6 +108,41 @@ TEST_CASE("a page that breaks takes along only what was in it") {
     }
   }
   CHECK(lost > 0);
+}
+
+// What a killed process leaves of a container in parts, with the newest commit's journal broken.
+void LeaveBrokenJournal(const platform::TempFolder& folder) {
+  HandleOwner handle;
+  REQUIRE(VaultCreate({.name = folder.Wide("open"), .page_size = kPageSize, .part_size = 8 * kPageSize}, {},
+                      &handle) == 0);
+  for (int i = 0; i < 9; ++i) REQUIRE(VaultCreateDirectory(*handle, FileName(i).substr(7), {}) == 0);
+  const auto copy = [&](const std::string& part) {
+    return std::filesystem::copy_file(folder.Host("open" + part), folder.Host("box" + part));
+  };
+  REQUIRE(copy(""));
+  for (int part = 1; std::filesystem::exists(folder.Host("open" + std::to_string(part))); ++part)
+    REQUIRE(copy(std::to_string(part)));
+  const HeaderPage header = handle->mount->container->Header();
+  uint32_t journal = 0;
+  for (uint32_t i = 0; i < kSlotCount; ++i) journal = std::max(journal, header.Slot(i));
+  REQUIRE(journal != 0);
+  std::string name = folder.Host("box");
+  if (journal >= 8) name += std::to_string(journal / 8);
+  std::fstream(name, std::ios::in | std::ios::out).seekp(journal % 8 * kPageSize) << std::string(200, 'Z');
+}
+
+TEST_CASE("a container in parts is repaired, journal and all") {
+  platform::TempFolder folder;
+  LeaveBrokenJournal(folder);
+  const std::u16string name = folder.Wide("box");
+  HandleOwner handle;
+  REQUIRE(VaultOpen({.name = name}, {}, &handle) == VaultError::kCorrupted);
+  REQUIRE(VaultCheckAndRepair({.name = name}) == 0);
+  REQUIRE(VaultOpen({.name = name}, {}, &handle) == 0);
+  Listing listing;
+  CHECK(ListContainer(*handle, &listing) == 0);
+  CHECK(listing.size() >= 7);
+  CHECK(FindPageFault(*handle) == "");
 }
 
 TEST_CASE("a repair needs the password of an encrypted container, and keeps it encrypted") {

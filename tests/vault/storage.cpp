@@ -175,6 +175,48 @@ TEST_CASE("a killed cache has every block that was saved, with its tag") {
   }
 }
 
+TEST_CASE("a container that can't be made leaves the one that it would have replaced") {
+  struct {
+    const char* what;
+    std::function<int(VaultStorage&)> set;
+  } cases[] = {
+      {"no password", [](VaultStorage& s) { return s.Set<&StorageSettings::encryption_mode>(uint8_t{2}); }},
+      {"no such encryption",
+       [](VaultStorage& s) {
+         return s.Set<&StorageSettings::encryption_mode>(uint8_t{9}), s.SetPassword(u"key");
+       }},
+      {"no such compression",
+       [](VaultStorage& s) {
+         return s.Set<&StorageSettings::file_compression>(CompressionRecord{.method = 9});
+       }},
+      {"hardly any memory", [](VaultStorage& s) { return s.SetPageCacheSize(1000); }},
+      {"hardly any room", [](VaultStorage& s) { return s.SetSizeRange(0, 4096); }},
+  };
+  platform::TempFolder folder;
+  const std::u16string file = folder.Wide("box");
+  VaultStorage first;
+  first.Set<&StorageSettings::file>(file);
+  REQUIRE(first.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  REQUIRE(first.CreateDirectory(u"kept", false) == 0);
+  REQUIRE(first.Close() == 0);
+  for (const auto& row : cases)
+    for (uint32_t part_size : {0u, 8192u}) {
+      CAPTURE(row.what);
+      CAPTURE(part_size);
+      VaultStorage storage;
+      storage.Set<&StorageSettings::file>(file);
+      storage.Set<&StorageSettings::part_size>(part_size);
+      REQUIRE(row.set(storage) == 0);
+      CHECK(storage.Open(StorageMode::kCreateAlways, Journaling::kOn) != 0);
+      CHECK(std::distance(std::filesystem::directory_iterator(folder.Host("")), {}) == 1);
+      REQUIRE(first.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+      bool exists = false;
+      CHECK(first.FileExists(u"kept", &exists) == 0);
+      CHECK(exists);
+      REQUIRE(first.Close() == 0);
+    }
+}
+
 TEST_CASE("a new container keeps its bounds, and its files the password that is meant for all") {
   platform::TempFolder folder;
   VaultStorage storage;
@@ -273,6 +315,8 @@ TEST_CASE(
   CHECK(storage.SetSizeRange(0, -1) == platform::SystemError::kInvalidParameter);
   CHECK(storage.SetSizeRange(0, 8 << 20) == 0);
   REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  CHECK(storage.Exists());
+  CHECK_FALSE(events.bytes.empty());  // only the first opening has made it anew
   VaultSpace own, possible;
   CHECK(storage.QuerySpace(false, &own) == 0);
   CHECK(own.maximum == 8 << 20);
@@ -287,7 +331,9 @@ TEST_CASE(
   CHECK(events.heard == " 15 12 14 1 5");  // resized, encrypted, compacted, repaired
   std::u16string path;
   CHECK(storage.GetModulePath(&path) == VaultError::kVaultNotOpen);
+  storage.Set<&StorageSettings::maximum_size>(uint64_t{0});
   REQUIRE(storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+  CHECK(storage.settings().maximum_size == 8 << 20);
   CHECK(storage.GetModulePath(&path) == 0);
   CHECK(path.ends_with(u"test_vault"));
   bool matches = false;
@@ -338,6 +384,10 @@ TEST_CASE("values with a name keep their type, and queries find files by them") 
   CHECK(storage.GetFileTagAsAnsiString(u"/a", u"narrow", &text) == 0);
   CHECK(text == u"\u03b1 narrow");
   CHECK(storage.GetFileTagAsNumber(u"/a", u"text", &number) == VaultError::kBadTagType);
+
+  const uint8_t no_named_value[] = {0xFF, 0x4F, 0};
+  for (uint16_t tag : {0xD001, 0xD401})
+    CHECK(storage.SetFileTag(u"/a", tag, no_named_value) == VaultError::kInvalidParameter);
 
   VaultFindState found;
   bool is_found = false;

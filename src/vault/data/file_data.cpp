@@ -55,6 +55,21 @@ void FileData::Touch() {
   changed_at_ = VaultNow();
 }
 
+void FileData::KeepTimes(const KeptTimes& times) {
+  kept_times_.modified |= times.modified;
+  kept_times_.changed |= times.changed;
+}
+
+void FileData::TouchIn(EntryRecords* records) const {
+  if (changed_at_ == 0) return;
+  const EntryHeader before = records->Header();
+  records->Touch(changed_at_, true);
+  EntryHeader header = records->Header();
+  if (kept_times_.modified) header.modified = before.modified;
+  if (kept_times_.changed) header.changed = before.changed;
+  records->SetHeader(header);
+}
+
 int FileData::Load(const EntryRecords& records) {
   FileData loaded(settings_);
   loaded.size_ = records.Size();
@@ -86,6 +101,7 @@ int FileData::Load(const EntryRecords& records) {
   } else if (loaded.size_.size != 0) {
     return VaultError::kCorrupted;
   }
+  loaded.kept_times_ = kept_times_;
   loaded.index_.plain = settings_.plain;
   loaded.index_.journaled = settings_.journals_data || loaded.compression_.method != 0;
   *this = std::move(loaded);
@@ -137,24 +153,10 @@ int FileData::DecodeSmall() {
   return 0;
 }
 
-// As the records have it, compressed if that makes it shorter.
+// As the records have it. Data of less than a page is never compressed, though a record may hold some that is.
 int FileData::EncodeSmall(std::vector<uint8_t>* record, SizeRecord* size) const {
   std::vector<uint8_t> bytes = small_;
-  size->block_flag = 0;
-  size->block_unit = 0;
-  if (compression_.method != 0) {
-    std::vector<uint8_t> packed(small_.size());
-    Coded coded;
-    if (int error = VaultCompressBlock(*settings_.compression, compression_.method, compression_.level,
-                                       small_, packed, &coded))
-      return error;
-    if (coded.fits && coded.length < small_.size()) {
-      packed.resize(coded.length);
-      bytes = std::move(packed);
-      size->block_flag = compression_.method;
-      size->block_unit = compression_.unit;
-    }
-  }
+  size->block_flag = size->block_unit = 0;
   size->inline_length = static_cast<uint16_t>(bytes.size());
   size->pages = size->held_pages = 0;
   bytes.resize(RoundUp(bytes.size(), kInlineStep));
@@ -506,6 +508,7 @@ int FileData::Recode(VaultTx& tx, FileData fresh) {
   fresh.index_.plain = index_.plain;
   fresh.index_.journaled = settings_.journals_data || fresh.compression_.method != 0;
   fresh.size_.seed = size_.seed;
+  fresh.kept_times_ = kept_times_;
   std::vector<uint8_t> bytes(static_cast<size_t>(std::min<uint64_t>(kCopiedAtOnce, size_.size)));
   int error = fresh.SetSize(tx, size_.size);
   for (uint64_t offset = 0; error == 0 && offset < size_.size;) {
@@ -579,7 +582,7 @@ void FileData::ShowIn(EntryRecords* records) const {
   size.held_pages = index_.held;
   size.inline_length = is_paged_ ? 0 : static_cast<uint16_t>(std::min<uint64_t>(size_.size, UINT16_MAX));
   (void)records->SetSize(size);
-  if (changed_at_ != 0) records->Touch(changed_at_, true);
+  TouchIn(records);
 }
 
 int FileData::Store(EntryRecords* records) const {
@@ -605,7 +608,7 @@ int FileData::Store(EntryRecords* records) const {
   if (int error = records->SetSize(size)) return error;
   if (int error = records->SetEncryption(encryption_)) return error;
   if (int error = records->SetCompression(compression_)) return error;
-  if (changed_at_ != 0) records->Touch(changed_at_, true);
+  TouchIn(records);
   return 0;
 }
 

@@ -20,6 +20,7 @@
 #include "vault/data/codecs.h"
 #include "vault/data/data_index.h"
 #include "vault/data/file_keys.h"
+#include "vault/entries/entry_table.h"
 #include "vault/records/entry_records.h"
 
 namespace tarn::vault {
@@ -74,6 +75,7 @@ class FileData {
   [[nodiscard]] int Store(EntryRecords* records) const;
   [[nodiscard]] int SetOwner(VaultTx& tx, const EntryRecords& records) const;  // who names the first page
   void ShowIn(EntryRecords* records) const;                                    // only what others look at
+  void KeepTimes(const KeptTimes& times);                                      // that were set
   void ForgetChanges() { changed_at_ = 0; }                                    // they are committed
   void ForgetPlaces() { places_.Clear(); }                                     // before anything changes
 
@@ -113,6 +115,7 @@ class FileData {
   [[nodiscard]] int SetPagedSize(VaultTx& tx, uint64_t size);
   [[nodiscard]] int Recode(VaultTx& tx, FileData fresh);
   void Touch();
+  void TouchIn(EntryRecords* records) const;
 
   FileDataSettings settings_;
   SizeRecord size_;
@@ -126,6 +129,7 @@ class FileData {
   KnownPlaces places_;
   std::list<Window> windows_;  // most recently used first
   uint64_t changed_at_ = 0;    // 0 = not at all
+  KeptTimes kept_times_;
 };
 
 }  // namespace tarn::vault

@@ -45,6 +45,7 @@ class OpenFile : public OpenData {
 
   int FlushAndUnbind() override;
   void ShowIn(EntryRecords* records) const override;
+  void KeepTimes(const KeptTimes& times) override { data_.KeepTimes(times); }
 
   uint32_t handles = 0;
   uint32_t deny_reading = 0;  // handles that do

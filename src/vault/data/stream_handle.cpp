@@ -7,6 +7,7 @@
 #include "vault/base/os.h"
 #include "vault/entries/directory.h"
 #include "vault/errors.h"
+#include "vault/records/named_tag.h"
 
 namespace tarn::vault {
 
@@ -166,10 +167,12 @@ int SaveStream(VaultStreamHandle& handle, VaultTx& tx, const SavedStream& stream
 }
 
 int SaveTag(const SavedTag& tag, EntryRecords* records) {
-  if (tag.tag >= RecordTag::kFirstOfEngine) return VaultError::kInvalidParameter;
-  if (!tag.is_deleted) return records->Set(tag.tag, tag.bytes);
-  records->Delete(tag.tag);
-  return 0;
+  if (tag.is_deleted && tag.tag < RecordTag::kFirstOfEngine) {
+    records->Delete(tag.tag);
+    return 0;
+  }
+  if (int error = VaultCheckUserTag(tag.tag, tag.bytes)) return error;
+  return records->Set(tag.tag, tag.bytes);
 }
 
 int Close(VaultStreamHandle& handle) {

@@ -79,7 +79,8 @@ enum class SeekFrom : int { kStart = 0, kPosition = 1, kEnd = 2 };
 [[nodiscard]] int VaultStreamKeepKey(VaultStreamHandle& handle, uint32_t seconds);
 
 // Flushes the data together with tags and whole alternate streams of its file, in one transaction: after a power cut
-// all of it is there or nothing. When it fails, the data stays in memory and the call can be made again.
+// all of it is there or nothing; but for data that was on the disk before, as after a flush or a compaction, which writes
+// back what is open. When it fails, the data stays in memory and the call can be made again.
 struct SavedTag {
   uint16_t tag = 0;
   std::span<const uint8_t> bytes = {};

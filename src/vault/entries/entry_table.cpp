@@ -286,6 +286,13 @@ int VaultEntrySettle(VaultEntryTable& table, uint32_t entry, EntryLock* lock) {
   return node->data != nullptr ? node->data->FlushAndUnbind() : 0;
 }
 
+void VaultEntryKeepTimes(VaultEntryTable& table, uint32_t entry, const KeptTimes& times) {
+  const NodePtr node = FindNode(table, entry);
+  if (node == nullptr) return;
+  std::lock_guard lock(node->data_lock);
+  if (node->data != nullptr) node->data->KeepTimes(times);
+}
+
 int VaultChangeEntry(const EntryRef& entry, const std::function<int()>& work, EntryLock* lock) {
   std::lock_guard tree(entry->table->tree_lock);
   *lock = {entry.Share(), std::unique_lock(entry->data_lock)};

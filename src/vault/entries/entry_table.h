@@ -42,6 +42,11 @@ namespace tarn::vault {
 class VaultEntryTable;
 using EntryTablePtr = std::shared_ptr<VaultEntryTable>;
 
+struct KeptTimes {
+  bool modified = false;
+  bool changed = false;
+};
+
 // The data of an open entry, which the layer above knows. Called under the node's data lock.
 class OpenData {
  public:
@@ -52,6 +57,9 @@ class OpenData {
 
   // Puts what is not written back yet in place of what the records say.
   virtual void ShowIn(EntryRecords* records) const = 0;
+
+  // Somebody has set these times: no later change of the data moves them.
+  virtual void KeepTimes(const KeptTimes& times) = 0;
 };
 
 // One entry that somebody has open. Who has an alternate stream open keeps a reference to its file too.
@@ -211,6 +219,9 @@ struct EntryLock {
 // Before a transaction changes an entry's records: has its open data written back, and keeps it so until the lock
 // goes. Call it before the transaction changes anything, since that ends another one.
 [[nodiscard]] int VaultEntrySettle(VaultEntryTable& table, uint32_t entry, EntryLock* lock);
+
+// Times that were set on an entry hold against what its users write, until all have closed it.
+void VaultEntryKeepTimes(VaultEntryTable& table, uint32_t entry, const KeptTimes& times);
 
 // For open data that is written back: runs the work that changes the records, in the transaction of the data, with
 // both locks. Afterwards only the data lock stays, until the commit is safe. The caller holds neither before.

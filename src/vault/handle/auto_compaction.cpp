@@ -46,11 +46,32 @@ void AutoCompaction::WhenIdle() {
   is_running_ = false;
 }
 
+AutoCompaction::Hold::Hold(AutoCompaction& compaction) : compaction_(compaction) {
+  std::unique_lock lock(compaction_.lock_);
+  ++compaction_.holds_;
+  compaction_.rests_.wait(lock, [this] { return !compaction_.works_; });
+}
+
 int AutoCompaction::Compact(bool yields) {
+  {
+    std::lock_guard lock(lock_);
+    if (holds_ > 0) return VaultError::kInterrupted;
+    works_ = true;
+  }
+  const int error = CompactNow(yields);
+  {
+    std::lock_guard lock(lock_);
+    works_ = false;
+  }
+  rests_.notify_all();
+  return error;
+}
+
+int AutoCompaction::CompactNow(bool yields) {
   const uint32_t before = VaultBitmapCounts(*handle_.mount->bitmap).total;
   bool is_done = false;
   const VaultProgress progress{
-      .report = [this](uint32_t, uint32_t, uint32_t, bool* cancel) { *cancel = stops_; }};
+      .report = [this](uint32_t, uint32_t, uint32_t, bool* cancel) { *cancel = stops_ || holds_ > 0; }};
   const int error = VaultCompact(handle_, &is_done, progress, yields);
   const BitmapCounts after = VaultBitmapCounts(*handle_.mount->bitmap);
   useless_free_ = is_done && after.total >= before ? after.free : 0;

@@ -34,12 +34,25 @@ class AutoCompaction {
   // Whether it is worth it is to be seen anew.
   void Reconsider() { is_wanted_ = false; }
 
+  // Waits until it rests, and keeps it so: for who wants the container to himself.
+  class Hold {
+   public:
+    explicit Hold(AutoCompaction& compaction);
+    ~Hold() { --compaction_.holds_; }
+    Hold(const Hold&) = delete;
+    Hold& operator=(const Hold&) = delete;
+
+   private:
+    AutoCompaction& compaction_;
+  };
+
  private:
   using Clock = std::chrono::steady_clock;
 
   void Run(std::chrono::milliseconds delay);
   bool WaitForRest(std::chrono::milliseconds delay);
   [[nodiscard]] int Compact(bool yields);
+  [[nodiscard]] int CompactNow(bool yields);
   void Wake();
 
   VaultHandle& handle_;
@@ -50,9 +63,12 @@ class AutoCompaction {
   std::unique_ptr<platform::Thread>
       thread_;  // the machine may have none left: then it is compacted another time
 
-  std::mutex lock_;  // guards the end of the thread's rest
+  std::mutex lock_;  // guards the ends of the thread's rest and work
   std::condition_variable woken_;
+  std::condition_variable rests_;
+  bool works_ = false;
   std::atomic<bool> stops_ = false;
+  std::atomic<uint32_t> holds_ = 0;
 };
 
 // The percentage of free pages from which on the container is worth compacting; 0 = never. `may_compact` can object.

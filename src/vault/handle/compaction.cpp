@@ -69,6 +69,7 @@ int VaultSetSize(VaultHandle& handle, uint64_t bytes, const VaultProgress& progr
   if (int error = CheckOpen(handle)) return error;
   EntryOperation operation(*handle.entries);
   if (int error = operation.error()) return error;
+  const AutoCompaction::Hold hold(*handle.compaction);
   const uint64_t count = bytes / handle.mount->container->page_size();
   if (count > MostPages(handle.mount->container->page_size())) return VaultError::kInvalidParameter;
   VaultProgress resizing = progress;
@@ -82,6 +83,7 @@ int VaultSetSizeRange(VaultHandle& handle, uint64_t minimum, uint64_t maximum,
   if (int error = CheckOpen(handle)) return error;
   EntryOperation operation(*handle.entries);
   if (int error = operation.error()) return error;
+  const AutoCompaction::Hold hold(*handle.compaction);
   const uint32_t page_size = handle.mount->container->page_size();
   const uint64_t least = minimum / page_size;
   const uint64_t most = maximum / page_size;

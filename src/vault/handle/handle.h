@@ -50,6 +50,8 @@ struct FormatRequest {
   std::u16string label = {};  // empty = the default one
   bool recognition = false;   // write a file-system recognition record before the header
   bool owner_only = false;    // nobody else may open a container in a single file
+  // What else makes the container. In files, the one that it replaces stays until that has succeeded.
+  std::function<int(VaultHandle& handle)> prepare = {};
 };
 
 struct OpenRequest {

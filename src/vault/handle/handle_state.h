@@ -74,7 +74,7 @@ struct VaultHandle {
 [[nodiscard]] int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher);
 
 // Has a closed container forget what commits a crash left unfinished, where they can't be finished. Whatever they
-// changed is then half there, for a repair.
+// changed is then half there, for a repair, and the container says that it is damaged.
 [[nodiscard]] int VaultForgetCommits(VaultHandle& handle, const std::u16string& name);
 
 inline bool IsOnDisk(const VaultHandle& handle) {

@@ -27,6 +27,7 @@ class CloseUnlessDone {
   ~CloseUnlessDone() {
     if (handle_ == nullptr) return;
     (void)VaultStopWork(*handle_);
+    handle_->is_open = false;
     handle_->entries.reset();
     handle_->mount.reset();
     handle_->compaction.reset();
@@ -215,9 +216,11 @@ int VaultFormat(VaultHandle& handle, const FormatRequest& request) {
   if (int error = Mount(handle, std::move(header), header_page)) return error;
   if (int error = MakeRootFolder(*handle.mount)) return error;
   if (int error = VaultBitmapSetReserve(*handle.mount->bitmap, reserve)) return error;
+  StartWork(handle);
+  if (request.prepare)
+    if (int error = request.prepare(handle)) return error;
   if (int error = FlushNewContainer(*handle.mount)) return error;
   if (int error = handle.io->EndCreate()) return error;
-  StartWork(handle);
   return closer.Done();
 }
 
@@ -265,6 +268,7 @@ int VaultMountAgain(VaultHandle& handle, PageCipherPtr cipher) {
 
 int VaultForgetCommits(VaultHandle& handle, const std::u16string& name) {
   bool read_only = false;
+  if (int error = BindName(handle, name)) return error;
   if (int error = handle.io->Open(name, &read_only)) return error;
   CloseUnlessDone closer(handle);
   if (read_only) return VaultError::kReadOnly;
@@ -273,6 +277,8 @@ int VaultForgetCommits(VaultHandle& handle, const std::u16string& name) {
   if (int error = ReadHeader(handle, &header, &header_page)) return error;
   if (int error = UseParts(handle, header)) return error;
   for (uint32_t i = 0; i < kSlotCount; ++i) header.SetSlot(i, 0);
+  // In the same write: whoever opens the container before the repair has ended has to hear of it.
+  header.Set32(HeaderOffset::kFlags, header.Get32(HeaderOffset::kFlags) | kFlagDamaged);
   // As after a crash: the size of the file counts, whatever the header says.
   uint32_t marker = 0;
   if (int error = DrawOpenMarker(0, &marker)) return error;

@@ -25,10 +25,14 @@ int OutsideSpace(const VaultHandle& handle, uint64_t* bytes) {
 
 }  // namespace
 
+int VaultCheckPageCacheSize(uint32_t bytes, uint32_t page_size) {
+  return bytes / page_size < kLeastCachedPages + 1 ? int{VaultError::kInvalidParameter} : 0;
+}
+
 int VaultSetPageCacheSize(VaultHandle& handle, uint32_t bytes) {
   if (!handle.is_open) return VaultError::kVaultNotOpen;
   const uint32_t page_size = handle.mount->container->page_size();
-  if (bytes / page_size < kLeastCachedPages + 1) return VaultError::kInvalidParameter;
+  if (int error = VaultCheckPageCacheSize(bytes, page_size)) return error;
   return VaultCacheSetCapacity(*handle.mount->cache, bytes / page_size - 1);
 }
 

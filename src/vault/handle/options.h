@@ -9,6 +9,7 @@
 namespace tarn::vault {
 
 // At least 8 pages, or kInvalidParameter.
+[[nodiscard]] int VaultCheckPageCacheSize(uint32_t bytes, uint32_t page_size);
 [[nodiscard]] int VaultSetPageCacheSize(VaultHandle& handle, uint32_t bytes);
 
 // The first 127 units of it.

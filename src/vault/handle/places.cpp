@@ -110,11 +110,12 @@ int VaultFormatFixedSize(const FormatRequest& request, uint64_t size, const Vaul
   FormatRequest fixed = request;
   fixed.overwrite = true;
   fixed.recognition = true;
+  fixed.prepare = [&](VaultHandle& made) {
+    return SetFixedSize(made, static_cast<uint32_t>(size / request.page_size), progress);
+  };
   HandleOwner handle = VaultCreateHandle(kForLooking);
   if (int error = UsePlace(*handle, request.part_size, callbacks)) return error;
   if (int error = VaultFormat(*handle, fixed)) return error;
-  if (int error = SetFixedSize(*handle, static_cast<uint32_t>(size / request.page_size), progress))
-    return error;
   return VaultCloseAndFree(std::move(handle));
 }
 

@@ -1,5 +1,7 @@
 #include "vault/io/new_file.h"
 
+#include <algorithm>
+
 #include "platform/errors.h"
 #include "vault/base/header_page.h"
 
@@ -50,6 +52,7 @@ int NewFile::FindReplacedParts() {
   uint64_t part_size = 0;
   uint32_t count = 0;
   if (int error = CountParts(*replaced_, &part_size, &count)) return error;
+  replaces_parts_ = part_size != 0;
   for (uint32_t number = 1; number < count; ++number) {
     std::u16string name;
     if (int error = namer_(name_, number, &name)) return error;
@@ -79,7 +82,8 @@ int NewFile::Begin(const std::u16string& name, bool replace) {
   if (error != 0 && error != SystemError::kFileNotFound) return error;
   name_ = name;
   replaces_ = replace;
-  takes_access_ = false;
+  takes_access_ = replaces_parts_ = false;
+  is_aside_ = replaced_ == nullptr && files_.Open(AsideName(), &read_only, &replaced_) == 0;
   if (replaced_ != nullptr)
     if (int failed = FindReplacedParts()) return failed;
   return CreateTemporary();
@@ -89,6 +93,7 @@ int NewFile::BeginBeside(const std::u16string& name) {
   GiveUp();
   if (int error = files_.FindFinalName(name, &name_)) return error;
   replaces_ = takes_access_ = true;
+  replaces_parts_ = false;
   return CreateTemporary();
 }
 
@@ -101,12 +106,30 @@ int NewFile::CreateTemporary() {
   return 0;
 }
 
-// From the last one on: what a power cut leaves in between looks cut short, not like another container.
+int NewFile::CheckPartName(const std::u16string& name) {
+  if (std::find(replaced_parts_.begin(), replaced_parts_.end(), name) != replaced_parts_.end()) return 0;
+  bool read_only = true;
+  FileOwner file;
+  return files_.Open(name, &read_only, &file) == SystemError::kFileNotFound ? 0
+                                                                            : int{SystemError::kFileExists};
+}
+
+// The first part loses its name first: a container whose other parts are gone would answer for ever that it is damaged.
+// It stays until they are, since it tells the next one that takes the name which files are left of them.
 int NewFile::DeleteReplacedParts() {
+  if (!replaces_parts_) return 0;
+  if (!is_aside_) {
+    if (int error = files_.Rename(name_, AsideName(), true)) return error;
+    is_aside_ = true;
+    if (int error = files_.FlushFolderOf(name_)) return error;
+  }
+  replaced_parts_.insert(replaced_parts_.begin(), AsideName());
   for (; !replaced_parts_.empty(); replaced_parts_.pop_back()) {
+    if (replaced_parts_.size() == 1) replaced_.reset();  // what is open can't be deleted
     if (int error = files_.Delete(replaced_parts_.back())) return error;
     if (int error = files_.FlushFolderOf(replaced_parts_.back())) return error;
   }
+  replaces_parts_ = false;
   return 0;
 }
 

@@ -31,6 +31,9 @@ class NewFile {
   // The same for a file that will replace one that the caller has open himself. It takes its owner and mode, too.
   [[nodiscard]] int BeginBeside(const std::u16string& name);
 
+  // kFileExists when a file has this name that doesn't go with the replaced one.
+  [[nodiscard]] int CheckPartName(const std::u16string& name);
+
   // Gives the flushed file its name. Finish does the first step too if the caller has not.
   [[nodiscard]] int DeleteReplacedParts();
   [[nodiscard]] int Finish();
@@ -44,6 +47,7 @@ class NewFile {
   FileOwner TakeFile() { return std::move(file_); }
 
  private:
+  std::u16string AsideName() const { return name_ + u".old-parts"; }
   [[nodiscard]] int FindReplacedParts();
   [[nodiscard]] int CreateTemporary();
 
@@ -53,8 +57,10 @@ class NewFile {
   std::u16string temporary_name_;  // empty when there is nothing to delete
   bool replaces_ = false;
   bool takes_access_ = false;
-  FileOwner replaced_;                          // open for its lock
-  std::vector<std::u16string> replaced_parts_;  // without the first
+  FileOwner replaced_;  // open for its lock
+  bool replaces_parts_ = false;
+  bool is_aside_ = false;                       // the first of them: it has lost its name already
+  std::vector<std::u16string> replaced_parts_;  // the others
   FileOwner file_;
 };
 

@@ -34,14 +34,17 @@ int VaultPartFileSet::Create(const std::u16string& name, bool overwrite) {
 
 // The first part gets its name last: what has the container's name is then whole.
 int VaultPartFileSet::EndCreate() {
-  if (int error = new_file_.DeleteReplacedParts()) return error;
   std::unique_lock lock(lock_);
   name_ = final_name_;
+  std::vector<std::u16string> names(parts_.size());
   for (uint32_t number = 1; number < parts_.size(); ++number) {
-    std::u16string name;
-    if (int error = PartName(number, &name)) return error;
-    if (int error = files_.Rename(parts_[number]->name, name, false)) return error;
-    parts_[number]->name = name;
+    if (int error = PartName(number, &names[number])) return error;
+    if (int error = new_file_.CheckPartName(names[number])) return error;  // while the old container is whole
+  }
+  if (int error = new_file_.DeleteReplacedParts()) return error;
+  for (uint32_t number = 1; number < parts_.size(); ++number) {
+    if (int error = files_.Rename(parts_[number]->name, names[number], false)) return error;
+    parts_[number]->name = names[number];
   }
   if (int error = new_file_.Finish()) return error;
   parts_[0]->name = final_name_;

@@ -63,6 +63,9 @@ int VaultChainReadPage(VaultTx& tx, uint8_t type, uint32_t before, uint32_t numb
   if (before != 0 && VaultTxPageOwner(tx, *page) != before) fault = ChainDamage::kOwner;
   if (fault == 0 && (*page)->Type() != (type & PageType::kMask)) fault = ChainDamage::kType;
   if (fault == 0 && used != most && (used > most || next != 0)) fault = ChainDamage::kLength;
+  // A name would compare as shorter than itself, and a listing never get past it.
+  if (fault == 0 && type == PageType::kNameChain && (used == 0 || used % 2 != 0))
+    fault = ChainDamage::kLength;
   if (fault == 0) return 0;
   page->Release();
   return VaultTxReportDamage(tx, ChainDamage::kModule, fault, number);

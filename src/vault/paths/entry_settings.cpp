@@ -49,6 +49,10 @@ EntryHeader Merge(const EntryHeader& old, uint32_t fields, const EntryHeader& va
   return header;
 }
 
+KeptTimes TimesIn(uint32_t fields) {
+  return {.modified = (fields & EntryField::kModified) != 0, .changed = (fields & EntryField::kChanged) != 0};
+}
+
 // Runs the work on the file's data, which nobody else may be changing the same way.
 int ChangeData(VaultHandle& handle, std::u16string_view path, Password password,
                const std::function<int(VaultStreamHandle&)>& work) {
@@ -70,6 +74,7 @@ int VaultSetEntryInfo(VaultHandle& handle, std::u16string_view path, uint32_t fi
   return VaultChangeRecords(handle, path, LastName::kTarget, [&](EntryRecords& records) {
     if ((fields & EntryField::kAccessed) != 0) handle.entries->access_times.Forget(records.entry());
     records.SetHeader(Merge(records.Header(), fields, values));
+    VaultEntryKeepTimes(*handle.entries, records.entry(), TimesIn(fields));
     return 0;
   });
 }
@@ -85,6 +90,7 @@ int VaultSetStreamInfo(VaultStreamHandle& stream, uint32_t fields, const EntryHe
       if (int failed = EntryRecords::Load(tx, node.entry, &records)) return failed;
       if ((fields & EntryField::kAccessed) != 0) node.table->access_times.Forget(node.entry);
       records.SetHeader(Merge(records.Header(), fields, values));
+      VaultEntryKeepTimes(*node.table, node.entry, TimesIn(fields));
       return records.Save(tx);
     });
   return error == VaultError::kFileClosed ? int{VaultError::kVaultNotOpen} : error;

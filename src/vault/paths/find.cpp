@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
+#include "platform/errors.h"
 #include "vault/base/dates.h"
 #include "vault/base/text.h"
 #include "vault/data/data_pages.h"
@@ -136,6 +138,12 @@ class VaultSearch {
 
   bool BelongsTo(const VaultHandle& handle) const { return handle.entries == table_; }
 
+  // Looking can only fail so because somebody's new file finds no room. The others are there all the same.
+  bool GoesOnWithout(int error) {
+    const bool is_full = error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull;
+    return is_full && std::exchange(awaited_, AwaitedFiles::kPassedOver) == AwaitedFiles::kMadeFirst;
+  }
+
   // The caller holds the tree lock. Folders that are done stay open in `done`, to be let go without it.
   [[nodiscard]] int Next(VaultTx& tx, VaultSearchData* data, std::vector<EntryRef>* done) {
     while (!frames_.empty()) {
@@ -192,7 +200,8 @@ class VaultSearch {
       return 0;
     }
     FoundName found;
-    if (int error = VaultDirNext(*table_, tx, frame.folder->entry, frame.last, &found, !frame.has_begun))
+    if (int error =
+            VaultDirNext(*table_, tx, frame.folder->entry, frame.last, &found, !frame.has_begun, awaited_))
       return error;
     // Names are ordered without their case first, so all that begin alike stand together.
     const size_t length = std::min(prefix_.size(), found.name.size() + 1);
@@ -230,6 +239,7 @@ class VaultSearch {
   std::optional<VaultQuery> query_;
   std::vector<Frame> frames_;
   uint32_t below_ = 0;  // folders that it went down into
+  AwaitedFiles awaited_ = AwaitedFiles::kMadeFirst;
 };
 
 void CloseSearch::operator()(VaultSearch* search) const {
@@ -240,8 +250,10 @@ namespace {
 
 int Resume(VaultHandle& handle, VaultFindState* state) {
   std::vector<EntryRef> done;
-  const int error =
-      VaultReadTree(handle, [&](VaultTx& tx) { return state->search->Next(tx, &state->data, &done); });
+  int error = 0;
+  do {
+    error = VaultReadTree(handle, [&](VaultTx& tx) { return state->search->Next(tx, &state->data, &done); });
+  } while (state->search->GoesOnWithout(error));
   if (error != 0) VaultFindClose(state);
   return error;
 }

@@ -6,6 +6,7 @@
 #include "vault/base/os.h"
 #include "vault/errors.h"
 #include "vault/paths/path_walk.h"
+#include "vault/records/named_tag.h"
 
 namespace tarn::vault {
 
@@ -30,11 +31,12 @@ int SetAndTouch(EntryRecords& records, std::span<const FileTag> tags) {
 
 int VaultSetTags(EntryRecords& records, std::span<const FileTag> tags) {
   for (const FileTag& tag : tags) {
-    if (tag.tag >= RecordTag::kFirstOfEngine) return VaultError::kInvalidParameter;
-    if (tag.is_deleted)
+    if (tag.is_deleted && tag.tag < RecordTag::kFirstOfEngine) {
       records.Delete(tag.tag);
-    else if (int error = records.Set(tag.tag, tag.value))
-      return error;
+      continue;
+    }
+    if (int error = VaultCheckUserTag(tag.tag, tag.value)) return error;
+    if (int error = records.Set(tag.tag, tag.value)) return error;
   }
   return 0;
 }

@@ -31,6 +31,15 @@ int ReadNamedTag(const EntryRecords::Record& record, NamedTag* tag) {
   return IsTagValue(tag->type, tag->value) ? 0 : int{VaultError::kCorrupted};
 }
 
+int VaultCheckUserTag(uint16_t tag, EntryRecords::Bytes value) {
+  if (tag >= RecordTag::kFirstOfEngine) return VaultError::kInvalidParameter;
+  if (tag < kTypedTags.first || tag > kRawTags.last) return 0;
+  NamedTag named;
+  const bool is_good = ReadNamedTag({tag, value}, &named) == 0 && named.type <= TagType::kNarrowText &&
+                       (named.type == TagType::kRaw) == (tag >= kRawTags.first);
+  return is_good ? 0 : int{VaultError::kInvalidParameter};
+}
+
 int VaultNamedTagFind(const EntryRecords& records, TagRange range, std::u16string_view name, bool exact_case,
                       NamedTag* found) {
   if (name.size() > kLongestTagName) return VaultError::kInvalidParameter;

@@ -37,6 +37,10 @@ struct NamedTag {
 bool IsTagValue(TagType type, EntryRecords::Bytes value);
 [[nodiscard]] int ReadNamedTag(const EntryRecords::Record& record, NamedTag* tag);
 
+// Whether users may give an entry this tag by its number: kInvalidParameter for the engine's, and for a value that isn't
+// what a named tag's number stands for.
+[[nodiscard]] int VaultCheckUserTag(uint16_t tag, EntryRecords::Bytes value);
+
 // kTagNotFound when none has that name, kInvalidParameter for one that none can have.
 [[nodiscard]] int VaultNamedTagFind(const EntryRecords& records, TagRange range, std::u16string_view name,
                                     bool exact_case, NamedTag* found);

@@ -2,6 +2,8 @@
 
 #include <type_traits>
 
+#include "vault/storage/vault_storage.h"
+
 namespace tarn::vault {
 
 namespace {
@@ -67,24 +69,24 @@ int FilePassword(void* context, const char16_t* name, void* password, uint32_t* 
   return error;
 }
 
-int OpenContainer(void* context, const char16_t* name, int64_t* file, int usual_mode, bool* read_only) {
+int OpenContainer(void* context, const char16_t* name, int64_t* file, StorageMode mode, bool* read_only) {
   *file = -1;
-  return Raise(context, [&](VaultEvents& events, EventHooks& hooks) {
-    return events.FireContainerOpen(name, file, hooks.open_mode >= 0 ? hooks.open_mode : usual_mode,
-                                    read_only);
+  return Raise(context, [&](VaultEvents& events, EventHooks&) {
+    return events.FireContainerOpen(name, file, static_cast<int32_t>(mode), read_only);
   });
 }
 
 int CreateIo(void* context, const char16_t* name, int64_t* file, bool overwrite) {
   bool read_only = false;
-  const int error = OpenContainer(context, name, file, overwrite ? 1 : 0, &read_only);
+  const int error = OpenContainer(
+      context, name, file, overwrite ? StorageMode::kCreateAlways : StorageMode::kCreateNew, &read_only);
   if (error != 0) *file = -1;
   return error;
 }
 
 int OpenIo(void* context, const char16_t* name, int64_t* file, uint8_t* read_only) {
   bool only_reads = *read_only != 0;
-  const int error = OpenContainer(context, name, file, 2, &only_reads);
+  const int error = OpenContainer(context, name, file, StorageMode::kOpenExisting, &only_reads);
   *read_only = only_reads;
   return error;
 }

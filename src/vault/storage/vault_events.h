@@ -92,7 +92,6 @@ class VaultEvents {
 struct EventHooks {
   ComponentBase& component;
   VaultEvents& events;
-  const int& open_mode;  // that the container is opened with; below 0 while none is
 
   void Install(VaultCryptHooks* hooks);
   void Install(VaultCompressionHooks* hooks);

@@ -22,7 +22,7 @@ void Wipe(std::u16string* text) {
 }  // namespace
 
 VaultStorage::VaultStorage(VaultEvents* events)
-    : events_(events != nullptr ? *events : no_events_), hooks_{*this, events_, open_mode_} {}
+    : events_(events != nullptr ? *events : no_events_), hooks_{*this, events_} {}
 
 VaultStorage::~VaultStorage() {
   if (IsOpen()) (void)Close();
@@ -163,30 +163,33 @@ bool VaultStorage::Exists() {
 
 int VaultStorage::Open(StorageMode mode, Journaling journaling) {
   if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
-  open_mode_ = settings_.callback_mode ? static_cast<int>(mode) : -1;
-  bool is_new = false;
   HandleOwner handle;
-  int error = OpenEngine(mode, journaling, &is_new, &handle);
-  if (error == 0) error = AttachEngineCallbacks(*handle, is_new);
-  if (error == 0) {
-    open_mode_ = static_cast<int>(mode);
-    handle_ = std::move(handle);
-    return 0;
-  }
-  open_mode_ = -1;
-  if (handle == nullptr) return SetErrorByCode(error);
-  (void)VaultCloseAndFree(std::move(handle));  // the error that led here is the one to report
-  // Half made, it would be taken for what was asked for the next time.
-  if (is_new && !settings_.callback_mode) (void)VaultOsDisk().Delete(settings_.file);
-  return SetErrorByCode(error);
+  if (int error = Record(OpenEngine(mode, journaling, &handle))) return error;
+  handle_ = std::move(handle);
+  return 0;
 }
 
-int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, bool* is_new, HandleOwner* handle) {
+// What an application's store holds is lost with the first call that makes a new container there.
+int VaultStorage::CheckNew() {
+  VaultCryptHooks crypt;
+  VaultCompressionHooks compression;
+  hooks_.Install(&crypt);
+  hooks_.Install(&compression);
+  if (int error = VaultCheckPageSize(settings_.page_size)) return error;
+  if (int error = VaultCheckEncryptionMode(crypt, StoredMode(settings_.encryption_mode))) return error;
+  if (settings_.encryption_mode != 0 && password_.empty()) return VaultError::kInvalidPassword;
+  if (int error = VaultCheckPageCacheSize(page_cache_size_, settings_.page_size)) return error;
+  CompressionRecord files = settings_.file_compression;
+  files.unit = 0;
+  return VaultCheckCompression(compression, &files);
+}
+
+int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, HandleOwner* handle) {
   const bool always_makes = mode == StorageMode::kCreateNew || mode == StorageMode::kCreateAlways;
   const bool exists = settings_.callback_mode ? !always_makes : Exists();
   if (!exists && mode == StorageMode::kOpenExisting) return VaultError::kVaultMissing;
   if (exists && mode == StorageMode::kCreateNew) return VaultError::kVaultExists;
-  *is_new = !exists || mode == StorageMode::kCreateAlways;
+  const bool is_new = !exists || mode == StorageMode::kCreateAlways;
 
   const VaultOptions options{.name_case = settings_.name_case,
                              .journaling = journaling != Journaling::kOff,
@@ -195,18 +198,22 @@ int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, bool* is_n
                              .update_access_time = settings_.update_access_time,
                              .os_caching = settings_.os_caching,
                              .allow_moving_streams = settings_.move_streams};
-  if (!*is_new) {
+  if (!is_new) {
     const OpenRequest request{.name = settings_.file, .read_only = settings_.read_only};
-    return settings_.callback_mode ? VaultOpenCallbacks(request, options, hooks_.Io(), handle)
-                                   : VaultOpen(request, options, handle);
+    const int error = settings_.callback_mode ? VaultOpenCallbacks(request, options, hooks_.Io(), handle)
+                                              : VaultOpen(request, options, handle);
+    return error != 0 ? error : AttachEngineCallbacks(**handle, false);
   }
-  const FormatRequest request{.name = settings_.file,
-                              .overwrite = mode == StorageMode::kCreateAlways,
-                              .page_size = settings_.page_size,
-                              .part_size = settings_.part_size,
-                              .name_limit = settings_.max_inline_name,
-                              .label = settings_.label,
-                              .owner_only = settings_.owner_only};
+  if (int error = CheckNew()) return error;
+  const FormatRequest request{
+      .name = settings_.file,
+      .overwrite = mode == StorageMode::kCreateAlways,
+      .page_size = settings_.page_size,
+      .part_size = settings_.part_size,
+      .name_limit = settings_.max_inline_name,
+      .label = settings_.label,
+      .owner_only = settings_.owner_only,
+      .prepare = [this](VaultHandle& made) { return AttachEngineCallbacks(made, true); }};
   return settings_.callback_mode ? VaultCreateCallbacks(request, options, hooks_.Io(), handle)
                                  : VaultCreate(request, options, handle);
 }
@@ -251,6 +258,10 @@ int VaultStorage::ReadSettings(VaultHandle& handle) {
   settings_.encryption_mode = info.encryption_mode;
   settings_.read_only = (info.state & VaultState::kReadOnly) != 0;
   settings_.label = std::move(info.label);
+  VaultSpace space;
+  if (int error = VaultQuerySpace(handle, RoomToGrow::kIgnored, &space)) return error;
+  settings_.minimum_size = space.minimum;
+  settings_.maximum_size = space.maximum;
   return 0;
 }
 
@@ -271,7 +282,6 @@ int VaultStorage::Close() {
     }
   }
   const int error = VaultCloseAndFree(std::move(handle_));
-  open_mode_ = -1;
   return Record(first_error != 0 ? first_error : error);
 }
 

@@ -201,7 +201,8 @@ class VaultStorage : public ComponentBase {
   int Call(int (*function)(VaultHandle&, Parameters...), const Arguments&... arguments) {
     return WithVault([&](VaultHandle& vault) { return function(vault, arguments...); });
   }
-  [[nodiscard]] int OpenEngine(StorageMode mode, Journaling journaling, bool* is_new, HandleOwner* handle);
+  [[nodiscard]] int CheckNew();
+  [[nodiscard]] int OpenEngine(StorageMode mode, Journaling journaling, HandleOwner* handle);
   [[nodiscard]] int AttachEngineCallbacks(VaultHandle& handle, bool is_new);
   [[nodiscard]] int ReadSettings(VaultHandle& handle);
   [[nodiscard]] int CheckFile(VaultInfo* info);
@@ -217,7 +218,6 @@ class VaultStorage : public ComponentBase {
   std::u16string file_opens_;
   std::u16string file_encrypts_;
   uint32_t page_cache_size_ = 16u << 20;
-  int open_mode_ = -1;
   HandleOwner handle_;
   std::shared_ptr<OpenStreams> streams_ = std::make_shared<OpenStreams>();
 };

@@ -1,5 +1,5 @@
 // An open file of a container as a stream, for the cache and for applications. It stays valid when its storage is
-// closed; calls then fail with kFileClosed.
+// closed; calls then fail with SystemError::kInvalidHandle.
 #pragma once
 
 #include <memory>
@@ -45,7 +45,7 @@ class VaultStream : public ExportedStream {
   int SetLastError(int code) override;
 
   // Flushes the data together with tags and alternate streams of its file, and more (VaultStorage::TagChange), all or
-  // nothing.
+  // nothing; but a compaction, also an automatic one, may have written back some of the data before.
   [[nodiscard]] int Save(std::span<const SavedTag> tags, std::span<const SavedStream> streams,
                          const TreeWork& more = {});
 

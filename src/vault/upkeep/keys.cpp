@@ -85,6 +85,7 @@ int VaultSetEncryption(VaultHandle& handle, uint8_t mode, Password password, con
       return error;
     change.cipher = std::make_shared<VaultPageCipher>(handle.crypt, std::move(key));
   }
+  const AutoCompaction::Hold hold(*handle.compaction);
   if (int error = VaultEntryTableFlushAll(*handle.entries)) return error;
   const Standstill standstill(*mount.transactions);
   if (standstill.error() != 0) return standstill.error();

@@ -29,6 +29,7 @@ class Reencryption {
     source_.SetCipher(change_.cipher);
     VaultCacheDropFrom(*mount_.cache, 0);  // the disk holds other bytes now
     mount_.cipher = change_.cipher;
+    progress_.Tell(source_.page_count(), source_.page_count());
     return 0;
   }
 

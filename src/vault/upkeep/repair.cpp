@@ -1,5 +1,6 @@
 #include "vault/upkeep/repair.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <unordered_set>
@@ -321,28 +322,45 @@ class Survey {
     if (FileData(DataSettings(handle_)).Load(records) != 0) return DropData(records.entry()), 0;
     const uint32_t root = records.FindPage(RecordTag::kDataRoot);
     if (root == 0) return 0;
-    const size_t lost = lost_.size();
-    const int error = VisitDataPage(root, records.PageOf(RecordTag::kDataRoot), kAnyDataPage, 0);
+    const CompressionRecord compression = records.Compression();
+    unit_ = compression.method != 0 ? compression.unit : 1;
+    held_ = 0;
+    const size_t known = lost_.size();
+    const int error = VisitDataPage(root, records.PageOf(RecordTag::kDataRoot), kAnyDataPage, {});
     if (error != 0 && !IsDamage(error)) return error;
-    if (IsDamage(error)) DropRecord(records.entry(), RecordTag::kDataRoot);
-    // Pages that were compressed together can't be read without each other.
-    const bool is_all = IsDamage(error) || (lost_.size() > lost && records.Compression().unit > 1);
-    if (is_all) NoteLost(0, UINT64_MAX);
+    CheckGroups();
+    if (IsDamage(error)) {
+      DropRecord(records.entry(), RecordTag::kDataRoot);
+      NoteLost(0, UINT64_MAX);
+    } else if (lost_.size() > known) {
+      changes_.push_back(
+          [entry = records.entry(), held = held_](VaultTx& tx) { return SetHeld(tx, entry, held); });
+    }
     return 0;
   }
 
+  // Where a page of data is named, and which one of the file it is.
+  struct DataPlace {
+    uint32_t leaf = 0;
+    uint32_t entry = 0;
+    uint32_t number = 0;
+    uint32_t depth = 0;
+    uint8_t group = 0;
+  };
+
   // An index has few levels, or it is none.
-  [[nodiscard]] int VisitDataPage(uint32_t number, uint32_t owner, uint8_t kind, uint32_t depth) {
+  [[nodiscard]] int VisitDataPage(uint32_t number, uint32_t owner, uint8_t kind, const DataPlace& place) {
     constexpr uint32_t kMostLevels = 8;
     std::vector<uint32_t> below;
     uint8_t child_type = PageType::kNone;
-    uint64_t first = 0;
+    uint32_t first = 0;
     {
       PageHold page;
       if (int error = VaultTxAcquirePage(tx_, number, PageAccess::kRead, &page)) return error;
-      if (!IsOfKind(page->Type(), kind) || page->Owner() != owner || depth > kMostLevels || !Claim(number))
+      if (!IsOfKind(page->Type(), kind) || page->Owner() != owner || place.depth > kMostLevels ||
+          !Claim(number))
         return VaultError::kCorrupted;
-      if (page->Type() == PageType::kData) return 0;
+      if (page->Type() == PageType::kData) return CheckData(*page, number, place), 0;
       const IndexPage index(*page, VaultTxPageSize(tx_));
       if (index.Used() > index.fan_out()) return VaultError::kCorrupted;
       child_type = index.ChildType();
@@ -351,16 +369,50 @@ class Survey {
     }
     for (uint32_t i = 0; i < below.size(); ++i) {
       if (below[i] == 0) continue;
-      const int error = VisitDataPage(below[i], number, child_type, depth + 1);
+      const DataPlace child{.leaf = number, .entry = i, .number = first + i, .depth = place.depth + 1};
+      const int error = VisitDataPage(below[i], number, child_type, child);
       if (error != 0 && !IsDamage(error)) return error;
       if (error == 0) continue;
       if (child_type != PageType::kData)
         return error;  // whole parts of the data are gone, and where they were
-      changes_.push_back([number, i](VaultTx& tx) { return MakeHole(tx, number, i); });
-      const uint32_t page_bytes = DataBytes(VaultTxPageSize(tx_));
-      NoteLost((first + i) * page_bytes, page_bytes);
+      AddHole(child);
     }
     return 0;
+  }
+
+  void CheckData(PageView page, uint32_t number, const DataPlace& place) {
+    ++held_;
+    const bool is_packed = unit_ > 1 && page.Get<uint8_t>(DataOffset::kMethod) != 0;
+    const bool is_too_long = page.Get<uint16_t>(DataOffset::kUsed) > DataBytes(VaultTxPageSize(tx_));
+    if (is_packed) {
+      packed_[place.number] = place;
+      packed_[place.number].group = is_too_long ? uint8_t{0} : page.Get<uint8_t>(DataOffset::kGroup);
+    } else if (is_too_long || page.Get<uint8_t>(DataOffset::kMethod) != 0) {
+      // Its bytes are there, but only who reads them all finds them.
+      changes_.push_back([number](VaultTx& tx) { return DescribeData(tx, number); });
+    }
+  }
+
+  // Pages that were compressed together can't be read without each other, so they become holes together. A group begins
+  // where the reader comes to it: behind the one before.
+  void CheckGroups() {
+    for (auto page = packed_.begin(); page != packed_.end();) {
+      const uint32_t unit = page->first / unit_, length = page->second.group;
+      const bool is_good =
+          length != 0 && page->first % unit_ + length <= unit_ && !lost_units_.contains(unit);
+      const auto end = packed_.lower_bound(is_good ? page->first + length : (unit + 1) * unit_);
+      for (; page != end; ++page)
+        if (!is_good) --held_, AddHole(page->second);
+    }
+    const uint64_t unit_bytes = uint64_t{unit_} * DataBytes(VaultTxPageSize(tx_));
+    for (uint32_t unit : lost_units_) NoteLost(unit * unit_bytes, unit_bytes);
+    lost_units_.clear();
+    packed_.clear();
+  }
+
+  void AddHole(const DataPlace& place) {
+    changes_.push_back([place](VaultTx& tx) { return MakeHole(tx, place.leaf, place.entry); });
+    lost_units_.insert(place.number / unit_);
   }
 
   static int MakeHole(VaultTx& tx, uint32_t leaf, uint32_t entry) {
@@ -368,6 +420,25 @@ class Survey {
     if (int error = VaultTxChangePage(tx, leaf, &page)) return error;
     IndexPage(*page, VaultTxPageSize(tx)).Set(entry, 0, EntryState::kNone);
     return 0;
+  }
+
+  static int DescribeData(VaultTx& tx, uint32_t number) {
+    PageHold page;
+    if (int error = VaultTxChangePage(tx, number, &page)) return error;
+    const uint32_t used = page->Get<uint16_t>(DataOffset::kUsed);
+    page->Set(DataOffset::kMethod, uint8_t{0});
+    page->Set(DataOffset::kGroup, uint8_t{1});
+    page->Set(DataOffset::kUsed, static_cast<uint16_t>(std::min(used, DataBytes(VaultTxPageSize(tx)))));
+    return 0;
+  }
+
+  static int SetHeld(VaultTx& tx, uint32_t entry, uint32_t held) {
+    EntryRecords records;
+    if (int error = EntryRecords::Load(tx, entry, &records)) return error;
+    SizeRecord size = records.Size();
+    size.held_pages = held;
+    if (int error = records.SetSize(size)) return error;
+    return records.Save(tx);
   }
 
   VaultHandle& handle_;
@@ -383,6 +454,10 @@ class Survey {
   std::vector<Mend> mends_;
   std::vector<TreeWork> changes_;  // this and the next are of the entry that is visited
   std::vector<LostData> lost_;
+  uint32_t unit_ = 1;  // this and the next are of its data: pages that are compressed together, at most
+  uint32_t held_ = 0;
+  std::map<uint32_t, DataPlace> packed_;
+  std::set<uint32_t> lost_units_;
   uint32_t visited_ = 0;
   bool is_cancelled_ = false;
 };
