@@ -5,6 +5,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/hash_names.h"
+#include "netlib/pki/trust/revocation.h"
 #include "netlib/tls/errors.h"
 #include "netlib/tls/keys/cipher_suites.h"
 #include "netlib/tls/keys/names.h"
@@ -44,6 +45,14 @@ bool TlsIsVersionEnabled(uint32_t protocols, int version) {
   if (version < TlsVersion::kSsl30 || version > TlsVersion::kTls13) return false;
   const uint32_t mask = kMasks[version - TlsVersion::kSsl30];
   return (protocols & mask) == mask;
+}
+
+uint32_t TlsSettings::RevocationFlags() const {
+  using Flag = pki::RevocationFlag;
+  uint32_t flags = 0;
+  if (check_crl != 0) flags |= check_crl == 1 ? Flag::kCrlSoft : Flag::kCrlHard;
+  if (check_ocsp != 0) flags |= check_ocsp == 1 ? Flag::kOcspSoft : Flag::kOcspHard;
+  return flags;
 }
 
 void TlsSettings::SetEnabledCipherSuites(std::string_view text) {

@@ -79,6 +79,7 @@ struct TlsSettings {
   std::shared_ptr<pki::CertificateOwnerBase> own_certificate;
 
   bool IsVersionEnabled(int version) const { return TlsIsVersionEnabled(enabled_protocols, version); }
+  uint32_t RevocationFlags() const;  // pki::RevocationFlag
   // In capitals, as names of suites are; empty is "*".
   void SetEnabledCipherSuites(std::string_view text);
 };

@@ -8,7 +8,6 @@
 #include "netlib/pki/trust/host_name.h"
 #include "netlib/pki/trust/peer_validation.h"
 #include "netlib/pki/trust/platform_validation.h"
-#include "netlib/pki/trust/revocation.h"
 
 namespace tarn::tls {
 
@@ -17,16 +16,6 @@ namespace {
 using pki::PeerValidationEngine;
 using pki::PlatformCertificate;
 using platform::CertError;
-
-uint32_t RevocationFlags(const TlsSettings& settings) {
-  using pki::RevocationFlag;
-  constexpr uint32_t kCrl[] = {0, RevocationFlag::kCrlSoft, RevocationFlag::kCrlHard};
-  constexpr uint32_t kOcsp[] = {0, RevocationFlag::kOcspSoft, RevocationFlag::kOcspHard};
-  const auto flag = [](const uint32_t(&flags)[3], int mode) {
-    return mode >= 0 && mode <= 2 ? flags[mode] : 0;
-  };
-  return flag(kCrl, settings.check_crl) | flag(kOcsp, settings.check_ocsp);
-}
 
 bool IsAccepted(const std::string& accepted, ByteView der) {
   String decoded;
@@ -53,7 +42,7 @@ void CheckByPlatform(platform::CryptoHandle peer, pki::CertificateOwnerBase& own
                                 .server_name = is_server ? settings.server_name.c_str() : nullptr,
                                 .is_client = !is_server,
                                 .security_flags = settings.security_flags,
-                                .revocation_flags = RevocationFlags(settings),
+                                .revocation_flags = settings.RevocationFlags(),
                                 .excluded_ca_certificates = settings.excluded_ca_certificates};
   pki::PlatformVerdict verdict;
   check->status = pki::CertValidateServerCertificate(owner, question, verdict);
@@ -111,7 +100,7 @@ void CheckByList(platform::CryptoHandle peer, pki::CertificateOwnerBase& owner, 
     certificates.push_back(platform::CertContextBytes(sent.Get()));
   OwnCheck engine(is_server, settings, check);
   (void)pki::CertChainValidate(engine, owner, {certificates.begin(), certificates.end()},
-                               RevocationFlags(settings));
+                               settings.RevocationFlags());
 }
 
 }  // namespace

@@ -65,18 +65,10 @@ class PeerCheck : public pki::PeerValidationEngine {
   std::string refusal_;
 };
 
-uint32_t RevocationFlags(const TlsSettings& settings) {
-  using Flag = pki::RevocationFlag;
-  uint32_t flags = 0;
-  if (settings.check_crl != 0) flags |= settings.check_crl == 1 ? Flag::kCrlSoft : Flag::kCrlHard;
-  if (settings.check_ocsp != 0) flags |= settings.check_ocsp == 1 ? Flag::kOcspSoft : Flag::kOcspHard;
-  return flags;
-}
-
 }  // namespace
 
 int TlsCheckChain(TlsEngine& engine, CertificateOwnerBase& peer, const std::vector<ByteView>& chain) {
-  const uint32_t flags = RevocationFlags(engine.settings);
+  const uint32_t flags = engine.settings.RevocationFlags();
   PeerCheck check(engine);
   const bool is_accepted = pki::CertChainValidate(check, peer, chain, flags);
   if (int error = engine.EndCode()) return error;
