@@ -38,7 +38,7 @@ SecurityStatus ChannelCredentials::Make(CredentialUse use, const SecureChannelOp
     SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION);
   else if (is_server)
     SSL_CTX_set_options(context, SSL_OP_ALLOW_CLIENT_RENEGOTIATION);
-  SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN);
+  SSL_CTX_set_mode(context, SSL_MODE_NO_AUTO_CHAIN | SSL_MODE_RELEASE_BUFFERS);  // idle channels have none
   SSL_CTX_set_dh_auto(context, 1);
   SSL_CTX_set_cert_verify_callback(context, Channel::OnPeerCertificate, nullptr);
   SSL_CTX_set_session_id_context(context, kSessionContext, sizeof kSessionContext);
