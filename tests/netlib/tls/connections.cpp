@@ -68,6 +68,16 @@ TEST_CASE("a server's certificate can be chosen instead of an authority") {
   }
 }
 
+TEST_CASE("a server may take another certificate, by what a client offers") {
+  Server server(false);
+  server.chosen = OwnCertificate("CN=127.0.0.1");
+  Client client(false);
+  REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+  RunBoth(client, server, [&] { return !client.log.empty() && !client.IsOpen(); });
+  CHECK(server.requested.find("TLS_ECDHE_ECDSA_WITH_AES_128_GCM_SHA256") != std::string::npos);
+  CHECK(client.log.find("Server name does not match server certificate") != std::string::npos);
+}
+
 TEST_CASE("who leaves or keeps silent during the handshake has failed") {
   constexpr char kLeft[] = "Server disconnected before handshake completion [-1].";
   for (bool on_platform : {false, true}) {

@@ -11,17 +11,19 @@
 
 namespace tarn::tls {
 
-// For "localhost", with its key, as the bytes of a file.
-inline CertificateChoice OwnCertificate() {
-  static const std::string text = [] {
+// With its key, as the bytes of a file.
+inline CertificateChoice OwnCertificate(const char* subject = "CN=localhost") {
+  static std::map<std::string, std::string> made;
+  std::string& text = made[subject];
+  if (text.empty()) {
     const pubkey::KeyContainer key = NewKey("ECDSA_P256");
     const Issuer issuer{"CN=Issuer", IssuerKey()};
     String certificate, private_key;
-    REQUIRE(pki::PemEncode(NewCertificate(key, "CN=localhost", false, &issuer).der,
-                           pki::PemLabel::kCertificate, certificate) == 0);
+    REQUIRE(pki::PemEncode(NewCertificate(key, subject, false, &issuer).der, pki::PemLabel::kCertificate,
+                           certificate) == 0);
     REQUIRE(pki::KeyToPkcs8(key, pki::KeyForm::kPem, private_key) == 0);
-    return std::string(certificate.View()) + "\n" + std::string(private_key.View());
-  }();
+    text = std::string(certificate.View()) + "\n" + std::string(private_key.View());
+  }
   return {.store_type = pki::StoreType::kPemBytes, .store = text, .password = {}, .subject = {}};
 }
 
@@ -65,14 +67,21 @@ struct Server : TcpServer {
   }
   int FireReadyToSend(int id) override { return Tell(id); }
   int FireSecurityStatus(int id, const char*) override { return Tell(id); }
+  bool FireSecureConnectionRequest(int, SecureConnectionRequest& request) override {
+    requested = request.suites;
+    if (chosen.store.empty()) return false;
+    request.certificate = chosen;
+    return true;
+  }
   int Tell(int id) const {
     if (on_event) on_event(id);
     return 0;
   }
 
-  std::string log, received;
+  std::string log, received, requested;
   bool answers = true;
-  std::function<void(int)> on_event;  // any
+  CertificateChoice chosen = {.store_type = 0, .store = {}, .password = {}, .subject = {}};  // on request
+  std::function<void(int)> on_event;                                                         // any
 };
 
 struct Client : TransferClient {
