@@ -6,9 +6,11 @@
 //
 // With --platform the platform's secure channel protects the connections, else the library's own engine. --plain protects
 // none. Events go to the standard output, a line each.
+#include <algorithm>
 #include <charconv>
 #include <csignal>
 #include <map>
+#include <utility>
 
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/sockets/server/tcp_server.h"

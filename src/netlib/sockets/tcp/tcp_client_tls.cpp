@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/sockets/tcp/tcp_client.h"

@@ -1,5 +1,7 @@
 #include "netlib/tls/connection/connection.h"
 
+#include <utility>
+
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/sockets/tcp/tcp_client.h"

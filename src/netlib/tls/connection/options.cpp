@@ -1,7 +1,5 @@
 #include "netlib/tls/connection/options.h"
 
-#include "netlib/base/errors.h"
-#include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pki/holder/certificate_properties.h"
