@@ -13,12 +13,12 @@ file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)  # `cmake --i
 configure_file(cmake/tarnconnect.pc.in tarnconnect.pc @ONLY)
 install(TARGETS tarnconnect)
 install(FILES include/tarnconnect.h TYPE INCLUDE)
-install(FILES ${CMAKE_BINARY_DIR}/tarnconnect.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
+install(FILES ${PROJECT_BINARY_DIR}/tarnconnect.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
 
 # The public header needs nothing before it, in C and in C++.
 foreach(language c cpp)
-  file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/header_alone.${language} CONTENT "#include <tarnconnect.h>\n")
-  add_library(header_alone_${language} OBJECT ${CMAKE_BINARY_DIR}/header_alone.${language})
+  file(GENERATE OUTPUT ${PROJECT_BINARY_DIR}/header_alone.${language} CONTENT "#include <tarnconnect.h>\n")
+  add_library(header_alone_${language} OBJECT ${PROJECT_BINARY_DIR}/header_alone.${language})
   target_include_directories(header_alone_${language} PRIVATE include)
   set_target_properties(header_alone_${language} PROPERTIES CXX_STANDARD 17)
 endforeach()
@@ -26,7 +26,7 @@ endforeach()
 # The program in its first comment stays true.
 add_custom_command(OUTPUT first_volume.c DEPENDS include/tarnconnect.h VERBATIM
   COMMAND sed -n -e "/^ \\*\\//q" -e "s/^ \\*    //p" ${PROJECT_SOURCE_DIR}/include/tarnconnect.h > first_volume.c)
-add_executable(first_volume ${CMAKE_BINARY_DIR}/first_volume.c)
+add_executable(first_volume ${PROJECT_BINARY_DIR}/first_volume.c)
 target_link_libraries(first_volume PRIVATE tarnconnect)
 target_compile_options(first_volume PRIVATE -Wno-unused-parameter)
 
