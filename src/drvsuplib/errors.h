@@ -2,6 +2,8 @@
 // unchanged.
 #pragma once
 
+#include <cstdint>
+
 #include "platform/errors.h"
 
 namespace tarn {

@@ -1,6 +1,7 @@
 #include "netlib/http/url.h"
 
 #include <algorithm>
+#include <cstdint>
 
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"

@@ -1,5 +1,7 @@
 #include "netlib/base/component/component_base.h"
 
+#include <string>
+
 #include "netlib/base/errors.h"
 #include "netlib/base/process_settings.h"
 #include "netlib/base/text/numbers.h"

@@ -26,8 +26,8 @@ uint32_t UnmixColumn(uint32_t word) {
 
 template <bool Encrypts>
 void RunBlock(const RijndaelKeySchedule& schedule, const uint8_t* in, uint8_t* out) {
-  constexpr const AesWords& kMixed = Encrypts ? kAesTables.encrypt : kAesTables.decrypt;
-  constexpr const AesBytes& kLast = Encrypts ? kAesTables.substitute : kAesTables.restore;
+  static constexpr const AesWords& kMixed = Encrypts ? kAesTables.encrypt : kAesTables.decrypt;
+  static constexpr const AesBytes& kLast = Encrypts ? kAesTables.substitute : kAesTables.restore;
   const size_t columns = schedule.columns;
   const size_t wide = columns == kMaxColumns ? 1 : 0;
   const size_t shifts[4] = {0, 1, 2 + wide, 3 + wide};  // of the state's rows
