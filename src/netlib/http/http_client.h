@@ -10,8 +10,8 @@
 // made by Config ("FollowRedirects=1"). With KeepAlive the connection stays for the next request to the same server. One
 // thread at a time; DoRequest(kInterrupt) and Interrupt may come from any.
 //
-// Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp,
-// request_head.cpp, request_sending.cpp, response_events.cpp (what comes in), response_flow.cpp (what follows from it);
+// Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp, cookies.h
+// (which a request takes along), request_head.cpp, request_sending.cpp, response_events.cpp (what comes in), response_flow.cpp (what follows from it);
 // http2_request.cpp has what is different over HTTP/2, http2/connection.h the protocol itself. What they read goes to
 // OnResponseHeader, DeliverBody, and EndResponse or FailResponse.
 #pragma once
