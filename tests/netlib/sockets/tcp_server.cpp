@@ -35,6 +35,7 @@ struct TestServer : TcpServer {
 
   int FireConnected(int id, int, const char* text) override {
     log += "connected " + std::to_string(id) + " " + text + "\n";
+    if (on_connected) on_connected(id);
     return 0;
   }
   int FireConnectionRequest(const char* address, int, bool* accept) override {
@@ -64,7 +65,7 @@ struct TestServer : TcpServer {
   std::string log, requests, received;
   std::function<void(bool*)> on_request;
   std::function<void(int, ByteView)> on_data;
-  std::function<void(int)> on_end, on_ready;
+  std::function<void(int)> on_connected, on_end, on_ready;
 };
 
 }  // namespace
@@ -208,11 +209,10 @@ TEST_CASE("a server that is full turns a client away, and has room again") {
 
 TEST_CASE("data that are not wanted yet wait in the network") {
   TestServer server;
+  server.on_connected = [&](int id) { CHECK(server.SetConnectionAcceptData(id, false) == 0); };
   int port = server.Start();
   Peer peer = Peer::ConnectTo(port);
   RunUntil(server, [&] { return server.ConnectionCount() == 1; });
-  server.DoEvents();
-  REQUIRE(server.SetConnectionAcceptData(1, false) == 0);
   peer.Send("later");
   peer.Reset();
   server.SetWaitSlice(0);

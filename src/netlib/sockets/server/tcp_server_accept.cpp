@@ -130,7 +130,7 @@ void TcpServer::Greet(TcpServerConnection& connection, int id, SocketHandle acce
   }
   SetUpConnection(connection);
   OnConnectionReady(connection);
-  connection.SetAcceptData(true);
+  connection.SetAcceptData(connection.AcceptsData());  // the application may have switched it off
 }
 
 void TcpServer::ReportSetUp(int error, const char* text) {
@@ -170,9 +170,12 @@ int TcpServer::OnConnectionReady(TcpServerConnection& connection) {
   ++connection_count_;
   connection.is_counted_ = true;
   connection.ArmIdleTimeout();
-  if (!uses_tls_) return FireConnected(connection.id_, 0, "OK");
-  StartTls(connection);
-  return 0;
+  if (uses_tls_) {
+    StartTls(connection);
+    return 0;
+  }
+  connection.accept_data_ = true;
+  return FireConnected(connection.id_, 0, "OK");
 }
 
 int TcpServer::OnConnectionDisconnected(TcpServerConnection& connection, int code, const char* text) {

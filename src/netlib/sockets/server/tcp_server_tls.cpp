@@ -38,6 +38,7 @@ void TcpServer::StartTls(TcpServerConnection& connection) {
   FireSecurityStatus(id, "Socket connection established.");
   FireSecurityStatus(id, "Waiting for SSL handshake.");
   if (!connection.connected_) return;
+  connection.accept_data_ = true;
   if (connection.StartTls() == 0 || !connection.IsSecured()) return;
   connection.handshake_error_ = connection.LastErrorText();
   connection.ConnectSocket(false);
