@@ -14,6 +14,7 @@
 #include "netlib/base/errors.h"
 #include "netlib/base/files/exported_stream.h"
 #include "netlib/crypto/cng/entry_points.h"
+#include "platform/system/process.h"
 #include "tarnconnect.h"
 
 using namespace tarn;
@@ -175,11 +176,14 @@ void LibraryDetach() {
 
 namespace {
 
+uint32_t attached_process = 0;
+
 [[gnu::constructor]] void OnLoad() {
+  attached_process = platform::GetCurrentProcessId();
   LibraryAttach();
 }
 [[gnu::destructor]] void OnUnload() {
-  LibraryDetach();
+  if (attached_process == platform::GetCurrentProcessId()) LibraryDetach();  // a forked child has none of the threads
 }
 
 }  // namespace

@@ -103,6 +103,7 @@ int MethodCall::SetResult(int64_t value) {
 }
 
 int ExportedObject::Destroy(ExportedObject* object) {
+  if (object != nullptr && object->process_ != platform::GetCurrentProcessId()) return 0;
   Use* outermost = nullptr;
   for (Use* use = Use::innermost_; use != nullptr; use = use->outer_)
     if (&use->object_ == object) outermost = use;

@@ -15,6 +15,7 @@
 #include "ctlclass/frame/event_parameters.h"
 #include "ctlclass/frame/item_tables.h"
 #include "netlib/base/component/component_base.h"
+#include "platform/system/process.h"
 #include "tarnconnect.h"
 
 namespace tarn {
@@ -38,7 +39,8 @@ class ExportedObject {
   ExportedObject(const ExportedObject&) = delete;
   ExportedObject& operator=(const ExportedObject&) = delete;
 
-  // Deletes the object, whose last events may still come. In one of its events the calls and threads that raised it still
+  // Deletes the object, whose last events may still come. In a forked child nothing happens: the object is its parent's, with
+  // threads that the child doesn't have. In one of its events the calls and threads that raised it still
   // need the object: it then lives until they have left it.
   static int Destroy(ExportedObject* object);
 
@@ -108,6 +110,7 @@ class ExportedObject {
   int FinishCall(int result);
 
   const FamilyTables& tables_;
+  const uint32_t process_ = platform::GetCurrentProcessId();
   const ObjectOptions options_;
   std::atomic<int> calls_{0};  // of the application, on all threads
   ThreadLocalMap<ThreadTexts> thread_texts_;

@@ -7,7 +7,7 @@
 #include <fstream>
 #include <thread>
 
-#include "mounted.h"
+#include "at_folder.h"
 #include "platform/errors.h"
 #include "platform/system/event_log.h"
 #include "platform/system/notices.h"
@@ -174,6 +174,21 @@ TEST_CASE("a change behind the volume's back reaches those who keep its names") 
   CHECK(notify("/a*", kRenamed, "/b") == SystemError::kInvalidParameter);
   CHECK(notify("a", kModified) == SystemError::kInvalidParameter);
   mounted.client.volume()->RemoveWatcher(watcher);
+}
+
+TEST_CASE("a name that programs missed is there once the application has told of it") {
+  AtFolder mounted;
+  if (!mounted.Mount()) return;
+  REQUIRE(mounted.client.Connect(std::u16string(mounted.at.begin(), mounted.at.end())) == 0);
+  CHECK_FALSE(std::filesystem::exists(mounted / "new"));
+  VolumeFile file;  // made without the kernel's knowledge
+  REQUIRE(mounted.client.Open(At(u"\\new", CreateDisposition::kCreate), &file) == 0);
+  file.Close();
+  constexpr int64_t kAdded = 1, kAtOnce = 1;
+  CHECK(mounted.volume.Call(TARN_Method_NotifyDirectoryChange,
+                            {Address("/new"), kAdded, Address(""), kAtOnce}) == 0);
+  for (int i = 0; i < 5000 && !std::filesystem::exists(mounted / "new"); ++i) usleep(1000);
+  CHECK(std::filesystem::exists(mounted / "new"));
 }
 
 TEST_CASE("what is open is listed; a file of the machine may stand behind one of the volume") {

@@ -71,6 +71,39 @@ TEST_CASE("a failure in a later block is one, not the end of the file") {
   CHECK((ReadAll(file).substr(0, 100'000) == std::string(100'000, 'm')));
 }
 
+TEST_CASE("an unmount waits for what programs have written through mappings") {
+  constexpr int64_t kSize = 4 << 20;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  std::ofstream(file) << std::string(kSize, 'x');
+  int ready[2];
+  REQUIRE(pipe(ready) == 0);
+  const pid_t program = fork();
+  if (program == 0) {
+    const int mapped = open(file.c_str(), O_RDWR);
+    void* const bytes = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, mapped, 0);
+    if (bytes != MAP_FAILED) std::memset(bytes, 'm', kSize);
+    static_cast<void>(!write(ready[1], "r", 1));
+    for (;;) pause();
+  }
+  char byte;
+  CHECK(read(ready[0], &byte, 1) == 1);
+  std::atomic<int64_t> written{0};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_WriteFile) return false;
+    usleep(1000);
+    written += event.Int64(TARN_WriteFile_BytesToWrite);
+    return false;
+  };
+  CHECK(volume.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);
+  CHECK(written == kSize);
+  kill(program, SIGKILL);
+  waitpid(program, nullptr, 0);
+  close(ready[0]);
+  close(ready[1]);
+}
+
 TEST_CASE("a file that is routed to another reads and grows as that one") {
   AtFolder volume;
   const std::string real = volume.folder.Host("real"), file = volume / "file";

@@ -181,6 +181,12 @@ TEST_CASE("a mounted file has the nearest time that can be kept") {
     CHECK(stat(volume.file.c_str(), &status) == 0);
     CHECK(status.st_mtim.tv_sec == c.kept);
   }
+  const timespec apart[] = {{1000, 0}, {2000, 0}};
+  struct stat both = {};
+  CHECK(utimensat(AT_FDCWD, volume.file.c_str(), apart, 0) == 0);
+  CHECK(stat(volume.file.c_str(), &both) == 0);
+  CHECK(both.st_atim.tv_sec == 1000);
+  CHECK(both.st_mtim.tv_sec == 2000);
   std::string text;
   std::ifstream(volume.file) >> text;
   struct stat status = {};
