@@ -26,7 +26,17 @@ struct File::State {
   std::atomic<bool> name_is_new;  // the folder's entry has yet to be flushed
 
   ~State() {
-    if (descriptor >= 0) close(descriptor);
+    if (descriptor >= 0) Close();
+  }
+  // Others may have copies of the descriptor, as forked children do: they would go on holding the locks.
+  int Close() {
+    const int closed = std::exchange(descriptor, -1);
+    if (!ForgetKept(closed)) return 0;
+    struct flock all {};
+    all.l_type = F_UNLCK;
+    fcntl(closed, F_OFD_SETLK, &all);
+    flock(closed, LOCK_UN);
+    return close(closed);
   }
 };
 
@@ -170,6 +180,7 @@ int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
     if (descriptor < 0 && errno == EEXIST) return FailWith(SystemError::kFileExists);
     if (descriptor < 0) return FailWithErrno(errno, path);
     std::unique_ptr<File::State> state(new File::State{descriptor, created});
+    CloseInChildren(descriptor);
     int error = 0;
     Admission admission = Admit(descriptor, options, created, &error);
     if (admission == Admission::kRefused) return FailWith(error);
@@ -188,8 +199,7 @@ bool HasName(const File& file) {
 int CloseHandle(File* file) {
   if (!file->IsOpen()) return FailWith(SystemError::kInvalidHandle);
   std::unique_ptr<File::State> state = std::move(file->state_);
-  int descriptor = std::exchange(state->descriptor, -1);
-  return close(descriptor) == 0 || errno == EINTR ? 0 : FailErrno();
+  return state->Close() == 0 || errno == EINTR ? 0 : FailErrno();
 }
 
 int ReadFile(const File& file, void* buffer, size_t count, size_t* read) {

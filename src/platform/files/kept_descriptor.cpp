@@ -1,11 +1,54 @@
 #include "platform/files/kept_descriptor.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <mutex>
+#include <set>
 
 namespace tarn::platform {
+
+namespace {
+
+class KeptDescriptors {
+ public:
+  static KeptDescriptors& All() {
+    static auto& all = *new KeptDescriptors;  // used until the process ends
+    return all;
+  }
+
+  KeptDescriptors() {
+    pthread_atfork([] { All().mutex_.lock(); }, [] { All().mutex_.unlock(); }, [] { All().CloseCopies(); });
+  }
+
+  void Add(int descriptor) {
+    std::lock_guard lock(mutex_);
+    open_.insert(descriptor);
+    gone_.erase(descriptor);
+  }
+  // False for one that this process has only inherited, and closed.
+  bool Remove(int descriptor) {
+    std::lock_guard lock(mutex_);
+    open_.erase(descriptor);
+    return gone_.erase(descriptor) == 0;
+  }
+
+ private:
+  // In the child, whose only thread this is.
+  void CloseCopies() {
+    for (int descriptor : open_) close(descriptor);
+    gone_.swap(open_);  // without taking memory
+    open_.clear();
+    mutex_.unlock();
+  }
+
+  std::mutex mutex_;  // guards all below; held while the process forks
+  std::set<int> open_, gone_;
+};
+
+}  // namespace
 
 int KeptDescriptor(int descriptor) {
   if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
@@ -14,6 +57,18 @@ int KeptDescriptor(int descriptor) {
   close(descriptor);
   errno = error;
   return kept;
+}
+
+void CloseInChildren(int descriptor) {
+  if (descriptor >= 0) KeptDescriptors::All().Add(descriptor);
+}
+
+bool ForgetKept(int descriptor) {
+  return KeptDescriptors::All().Remove(descriptor);
+}
+
+int CloseKept(int descriptor) {
+  return ForgetKept(descriptor) ? close(descriptor) : 0;
 }
 
 }  // namespace tarn::platform

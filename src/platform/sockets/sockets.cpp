@@ -132,13 +132,21 @@ int OpenSocket(AddressFamily family, SocketKind kind, SocketHandle* socket) {
   int descriptor =
       KeptDescriptor(::socket(family == AddressFamily::kIPv4 ? AF_INET : AF_INET6, type | SOCK_CLOEXEC, 0));
   if (descriptor < 0) return SocketErrorFromErrno(errno);
+  CloseInChildren(descriptor);
   *socket = static_cast<SocketHandle>(descriptor);
   return 0;
 }
 
 int CloseSocket(SocketHandle socket) {
   if (socket == kNoSocket) return SocketError::kNotASocket;
-  return ResultOf(close(Descriptor(socket)));
+  const int descriptor = Descriptor(socket);
+  if (!ForgetKept(descriptor)) return 0;
+  // The port is free and the peer knows, also where others have copies, as forked children do. A reset is left to close().
+  linger end = {};
+  socklen_t size = sizeof end;
+  getsockopt(descriptor, SOL_SOCKET, SO_LINGER, &end, &size);
+  if (end.l_onoff == 0 || end.l_linger != 0) shutdown(descriptor, SHUT_RDWR);
+  return ResultOf(close(descriptor));
 }
 
 int SetNonBlocking(SocketHandle socket) {
@@ -164,6 +172,7 @@ int Listen(SocketHandle socket, int backlog) {
 int Accept(SocketHandle listener, SocketHandle* accepted) {
   int descriptor = KeptDescriptor(accept4(Descriptor(listener), nullptr, nullptr, SOCK_CLOEXEC));
   if (descriptor < 0) return SocketErrorFromErrno(errno);
+  CloseInChildren(descriptor);
   *accepted = static_cast<SocketHandle>(descriptor);
   return 0;
 }

@@ -22,7 +22,7 @@ namespace {
 constexpr int kCannotRun = 127, kEndedBySignal = 128;
 
 void CloseEnd(int* end) {
-  if (*end >= 0) close(std::exchange(*end, -1));
+  if (*end >= 0) CloseKept(std::exchange(*end, -1));
 }
 
 std::vector<char*> Pointers(const std::vector<std::string>& texts) {
@@ -86,6 +86,7 @@ int ChildProcess::CreatePipes() {
     int pair[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, pair) != 0) return FailWith(ErrorFromErrno(errno));
     *ends = {pair[0], pair[1]};
+    CloseInChildren(ends->ours);
   }
   return 0;
 }

@@ -46,7 +46,10 @@ MachineLock::MachineLock() {
 }
 
 MachineLock::~MachineLock() {
-  if (--depth == 0 && lock_file >= 0) close(lock_file);
+  if (--depth == 0 && lock_file >= 0) {
+    flock(lock_file, LOCK_UN);  // a process that was forked meanwhile has a copy
+    close(lock_file);
+  }
   mutex.unlock();
 }
 

@@ -1,6 +1,8 @@
 #include "platform/files/files.h"
 
 #include <doctest/doctest.h>
+#include <fcntl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -197,4 +199,35 @@ TEST_CASE("times of a file are read and set") {
   CHECK(after.last_write == moment);
   CHECK(after.last_access == before.last_access);
   CHECK(after.creation == before.creation);
+}
+
+TEST_CASE("a forked child holds no file, and closes none of its own by mistake") {
+  TempFolder folder;
+  const FileOptions alone = {
+      .access = FileAccess::kReadWrite, .share = FileShare::kNone, .disposition = Disposition::kOpenAlways};
+  File file;
+  REQUIRE(CreateFile(folder.Wide("a").c_str(), alone, &file) == 0);
+  int ready[2], over[2];
+  REQUIRE(pipe(ready) == 0);
+  REQUIRE(pipe(over) == 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    close(over[1]);
+    const int number = file.Descriptor();
+    bool is_right = fcntl(number, F_GETFD) == -1 && dup2(ready[1], number) == number;
+    CloseHandle(&file);
+    is_right = is_right && write(number, "r", 1) == 1;
+    char byte;
+    static_cast<void>(!read(over[0], &byte, 1));  // it lives on
+    _exit(is_right ? 0 : 1);
+  }
+  char byte;
+  CHECK(read(ready[0], &byte, 1) == 1);
+  CHECK(CloseHandle(&file) == 0);
+  CHECK(CreateFile(folder.Wide("a").c_str(), alone, &file) == 0);
+  close(over[1]);
+  int status = 0;
+  waitpid(child, &status, 0);
+  CHECK(status == 0);
+  for (int end : {ready[0], ready[1], over[0]}) close(end);
 }

@@ -11,6 +11,7 @@
 #include "platform/driver/kernel/calls.h"
 #include "platform/driver/kernel/notices.h"
 #include "platform/errors.h"
+#include "platform/files/kept_descriptor.h"
 #include "platform/files/paths.h"
 
 namespace tarn::platform::driver {
@@ -56,6 +57,7 @@ KernelMount::KernelMount(const std::shared_ptr<Volume>& volume, std::u16string l
 
 int KernelMount::Attach(const std::string& folder, Visitors visitors) {
   if (int error = folder_.Mount(folder, visitors)) return error;
+  CloseInChildren(folder_.device());  // or the folder would hang for as long as one lives after us
   char program[] = "tarn";
   char* all[] = {program};
   fuse_args arguments = FUSE_ARGS_INIT(1, all);
@@ -80,6 +82,7 @@ KernelMount::~KernelMount() {
   waker_.reset();
   if (notices_ != nullptr) notices_->Stop();
   if (root_ >= 0) close(root_);
+  ForgetKept(folder_.device());
   if (session_ != nullptr) fuse_session_destroy(session_);
 }
 

@@ -50,9 +50,8 @@ Task<int> Hide(OpenHandle& handle, std::u16string folder) {
 }
 
 Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder) {
-  for (const std::shared_ptr<OpenFile>& file : volume->files.All()) {
-    std::u16string path = volume->files.PathOf(*file);
-    if (!IsHidden(path) || path.size() <= folder.size() || !IsAtOrBelow(path, folder)) continue;
+  for (const std::shared_ptr<OpenFile>& file : volume->files.AllBelow(folder)) {
+    if (!IsHidden(volume->files.PathOf(*file))) continue;
     Turn::Hold alone = co_await file->turn.Alone();
     HandlePtr handle = AnyHandle(*file);
     if (handle == nullptr) continue;

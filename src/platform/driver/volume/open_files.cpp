@@ -80,11 +80,31 @@ std::vector<std::shared_ptr<OpenFile>> OpenFiles::All() {
   return all;
 }
 
+std::pair<OpenFiles::Files::iterator, OpenFiles::Files::iterator> OpenFiles::RangeBelow(
+    std::u16string_view folder) {
+  constexpr char16_t kSeparator = u'\\';
+  std::u16string bound(folder);
+  if (!bound.ends_with(kSeparator)) bound += kSeparator;
+  const auto first = files_.upper_bound(bound);  // the root itself ends so
+  ++bound.back();
+  return {first, files_.lower_bound(bound)};
+}
+
+std::vector<std::shared_ptr<OpenFile>> OpenFiles::AllBelow(std::u16string_view folder) {
+  std::vector<std::shared_ptr<OpenFile>> all;
+  std::lock_guard lock(mutex_);
+  for (auto [next, end] = RangeBelow(folder); next != end; ++next)
+    if (std::shared_ptr<OpenFile> file = next->second.lock(); file && file->HandleCount() > 0)
+      all.push_back(std::move(file));
+  return all;
+}
+
 bool OpenFiles::HasOpenBelow(std::u16string_view folder) {
   std::lock_guard lock(mutex_);
-  return std::ranges::any_of(files_, [&](const auto& entry) {
+  const auto [first, end] = RangeBelow(folder);
+  return std::any_of(first, end, [](const auto& entry) {
     const auto& [path, weak_file] = entry;
-    if (path.size() <= folder.size() || !IsAtOrBelow(path, folder) || IsHidden(path)) return false;
+    if (IsHidden(path)) return false;
     std::shared_ptr<OpenFile> file = weak_file.lock();
     return file != nullptr && file->HandleCount() > 0;
   });

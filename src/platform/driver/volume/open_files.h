@@ -5,11 +5,13 @@
 #include <array>
 #include <atomic>
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "platform/driver/tasks/call.h"
@@ -102,13 +104,17 @@ class OpenFiles {
   void Rename(OpenFile& file, std::u16string path);
   void Forget(const OpenFile& file);  // nobody has it open any more
 
-  std::vector<std::shared_ptr<OpenFile>> All();   // those with open handles
+  std::vector<std::shared_ptr<OpenFile>> All();  // those with open handles
+  std::vector<std::shared_ptr<OpenFile>> AllBelow(std::u16string_view folder);
   std::u16string PathOf(const OpenFile& file);    // for those who don't have its turn
   bool HasOpenBelow(std::u16string_view folder);  // but deleted ones
 
  private:
   std::mutex mutex_;  // guards files_, and the paths in them
-  std::unordered_map<std::u16string, std::weak_ptr<OpenFile>> files_;
+  using Files = std::map<std::u16string, std::weak_ptr<OpenFile>, std::less<>>;
+  std::pair<Files::iterator, Files::iterator> RangeBelow(std::u16string_view folder);
+
+  Files files_;  // in order, so that a folder's stand together
 };
 
 // Whether a path is another one or lies below it.
