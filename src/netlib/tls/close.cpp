@@ -65,7 +65,10 @@ void TlsEngine::OnRenegotiationDeclined() {
 int TlsEngine::OnCloseNotify() {
   FireSSLStatus("Received ALERT_CLOSE_NOTIFY, closing SSL connection");
   if (int error = SendCloseNotify()) return error;
-  if (phase_ == kNegotiating) return Fail(TlsAlert::kNone, TlsResult::kHandshakeFailed, kTlsPeerLeftText);
+  if (phase_ == kNegotiating) {
+    if (int error = SendRaw()) return error;  // nothing leaves behind a failure
+    return Fail(TlsAlert::kNone, TlsResult::kHandshakeFailed, kTlsPeerLeftText);
+  }
   is_closed_by_peer_ = true;
   progress.state = TlsHandshakeState::kClosed;
   return 0;

@@ -102,8 +102,9 @@ int TlsEngine::WriteData(ByteView data, size_t* sent) {
   return 0;
 }
 
+// Also inside one of the owner's calls: who closes there asks what still waits.
 int TlsEngine::Flush() {
-  return Run([] { return 0; });
+  return Run([this] { return SendRaw(); });
 }
 
 int TlsEngine::SendCloseNotify() {

@@ -157,6 +157,31 @@ TEST_CASE("a connection with unsent data stays until they have gone, or nobody w
   }
 }
 
+TEST_CASE("what has come may be the last that somebody wants") {
+  for (bool on_platform : {false, true})
+    for (bool by_client : {false, true}) {
+      CAPTURE(on_platform);
+      CAPTURE(by_client);
+      Server server(on_platform);
+      Client client(on_platform);
+      REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+      RunBoth(client, server, [&] { return client.IsConnected(); });
+      std::optional<int> result;
+      const auto ends = [&](bool has_data, const auto& end) {
+        if (has_data && !result) result = 0, result = end();
+      };
+      if (by_client)
+        client.on_event = [&] { ends(!client.pieces.empty(), [&] { return client.Connect(false); }); };
+      else
+        server.on_event = [&](int id) {
+          ends(!server.received.empty(), [&] { return server.Disconnect(id); });
+        };
+      REQUIRE(client.Send(BytesOf("x")) == 0);
+      RunBoth(client, server, [&] { return !client.IsOpen() && server.ConnectionCount() == 0; });
+      CHECK(result == 0);
+    }
+}
+
 TEST_CASE("TLS begins and ends on a connection that stands") {
   for (bool on_platform : {false, true}) {
     CAPTURE(on_platform);

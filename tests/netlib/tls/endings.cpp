@@ -49,6 +49,7 @@ TEST_CASE("what is no record, or none that may come, is refused at once") {
        "Sent fatal alert: UNEXPECTED_MESSAGE (10)"},
       {"a fatal alert", TlsEngine::kClient, "\x15\3\1\0\2\2\x28"s, -1, 286,
        "Received fatal alert: HANDSHAKE_FAILURE"},
+      {"a farewell", TlsEngine::kServer, "\x15\3\1\0\2\1\0"s, 0, 276, kPeerLeft},
   };
   for (auto& c : cases) {
     CAPTURE(c.what);
