@@ -108,6 +108,7 @@ TEST_CASE("an error becomes the errno that the header promises") {
       {TarnConnect_Error_PrivilegeNotHeld, EPERM},
       {TarnConnect_Error_Timeout, ETIMEDOUT},
       {4321, EIO},
+      {-ENOSYS, EOPNOTSUPP},
       {0, 0},
   };
   RefusingTarn refusing;

@@ -45,6 +45,10 @@ int ErrnoOf(int error) {
       {SystemError::kDirectoryNameInvalid, ENOTDIR},
   };
   if (error == 0) return 0;
+  if (error == kNeverOffered) return ENOSYS;
+  // Of an application it means this one call. The kernel would take all later ones for done, fsync among them, and use
+  // files that nobody has opened.
+  if (error == -ENOSYS) return EOPNOTSUPP;
   constexpr int kMostErrno = 4095;
   if (error < 0 && error >= -kMostErrno) return -error;  // an application's own, unmapped
   auto found = std::ranges::find(kErrors, error, [](const auto& row) { return row.error; });

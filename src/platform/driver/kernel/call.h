@@ -17,6 +17,7 @@ namespace tarn::platform::driver {
 using MountPtr = std::shared_ptr<KernelMount>;
 
 constexpr int kNotPermitted = 1314;     // becomes EPERM
+constexpr int kNeverOffered = -5000;    // becomes ENOSYS: the kernel never asks for it again
 constexpr size_t kMostNameBytes = 255;  // as programs are told
 
 int ErrnoOf(int error);

@@ -77,7 +77,7 @@ Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
 
 Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence) {
   if (!handle->volume->media.HasMore(MoreFeature::kRanges | MoreFeature::kMoreRanges))
-    co_return -ENOSYS;  // the kernel then takes all for data
+    co_return kNeverOffered;  // the kernel then takes all for data
   auto size = static_cast<int64_t>(handle->file->size.load());
   if (offset < 0 || offset >= size) co_return -ENXIO;
   ByteRange rest = {offset, size - offset};
@@ -85,7 +85,7 @@ Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence) {
   query.input = Buffer({reinterpret_cast<const uint8_t*>(&rest), sizeof rest});
   query.answer_size = 1024 * sizeof(ByteRange);
   Outcome<Answer> answer = co_await Ask(handle, std::move(query));
-  if (answer.error == SystemError::kNotSupported) co_return -ENOSYS;
+  if (answer.error == SystemError::kNotSupported) co_return kNeverOffered;
   if (answer.error != 0 && answer.error != SystemError::kMoreData) co_return answer.error;
 
   bool wants_hole = whence == SEEK_HOLE;
@@ -189,7 +189,7 @@ Task<Outcome<Answer>> AskNode(CallPtr call, uint64_t node, Query query) {
   VolumePtr volume = call->mount->volume();
   if (volume == nullptr) co_return Outcome<Answer>(SystemError::kNotReady);
   // Told so, the kernel doesn't ask again; otherwise it does before every write.
-  if (!HasAttributes(*volume)) co_return Outcome<Answer>(-ENOSYS);
+  if (!HasAttributes(*volume)) co_return Outcome<Answer>(kNeverOffered);
   Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, Access::kRead);
   if (opened.error != 0) co_return Outcome<Answer>(opened.error);
   Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
@@ -284,7 +284,7 @@ static Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
 
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
   VolumePtr volume = call->mount->volume();
-  if (volume != nullptr && !HasAttributes(*volume)) co_return -ENOSYS;
+  if (volume != nullptr && !HasAttributes(*volume)) co_return kNeverOffered;
   if (name == kSecurity) co_return co_await SetDescriptor(call, node, std::move(value));
   if (!name.starts_with(kUserNames)) co_return SystemError::kNotSupported;
   std::string_view own_name = std::string_view(name).substr(kUserNames.size());
