@@ -36,6 +36,8 @@ struct TlsNegotiated {
 };
 
 inline constexpr char kTlsPeerLeftText[] = "Remote host disconnected during SSL negotiation.";
+inline constexpr size_t kTlsMostOutput =
+    1 << 20;  // that a peer can have waiting who asks and doesn't read the answers
 
 class TlsEngine {
  public:

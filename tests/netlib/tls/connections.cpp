@@ -92,12 +92,16 @@ TEST_CASE("who leaves or keeps silent during the handshake has failed") {
     platform::ManualClock clock(platform::GetSystemTimeAsFileTime());
     Server server(on_platform, "DefaultConnectionTimeout=5");
     const Peer silent = Peer::ConnectTo(server.GetLocalPort());
-    test::RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+    Client quick(on_platform);
+    REQUIRE(quick.ConnectTo(server.GetLocalPort()) == 0);
+    RunBoth(quick, server, [&] { return quick.IsConnected() && server.ConnectionCount() == 2; });
+    server.log.clear();
     clock.Advance(4'900);
     server.DoEvents();
     CHECK(server.log.empty());
     clock.Advance(200);
-    test::RunUntil(server, [&] { return server.ConnectionCount() == 0; });
+    test::RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+    CHECK(server.IsConnected(2));
     const char* text = "[cid 1] error during handshake[1]: Timeout.";
     CHECK(server.log == Line("error", 276, text) + Line("connected", 301, text));
     CHECK(silent.Receive(1).size() <= 1);  // its end, perhaps behind an alert

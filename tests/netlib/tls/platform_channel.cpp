@@ -96,6 +96,25 @@ TEST_CASE("a server that authenticates its clients takes none without a trusted 
   }
 }
 
+TEST_CASE("who asks again and again and never reads is left") {
+  PairOf<TlsEngine, PlatformChannel> pair;
+  pair.SetVersion(TlsProtocolMask::kTls12);
+  pair.server.engine.settings.allow_renegotiation = false;
+  pair.Connect();
+  REQUIRE(pair.Talk());
+  pair.server.room = 0;
+  const std::string hello(100, '\0');
+  constexpr int kMost = 50'000;
+  int count = 0;
+  while (pair.server.error == 0 && count++ < kMost) {
+    REQUIRE(pair.client.engine.SendMessageOutsideTranscript(TlsMessageType::kClientHello, BytesOf(hello)) ==
+            0);
+    REQUIRE(pair.client.engine.Flush() == 0);
+    (void)pair.server.Receive(std::exchange(pair.client.sent, {}));
+  }
+  CHECK(pair.server.error == 276);
+}
+
 TEST_CASE("a server learns nothing of a client that doesn't trust it") {
   for (const bool trusts : {true, false}) {
     PairOf<PlatformChannel, TlsEngine> pair;

@@ -99,6 +99,7 @@ platform::CryptoHandle TcpServerConnection::GetCertificateContext() {
 
 void TcpServerConnection::OnTlsHandshakeDone() {
   TcpClient::OnTlsHandshakeDone();
+  handshake_deadline_ = 0;
   server_.FireConnected(id_, 0, "OK");
   if (IsConnected()) OnReadyToSend();
 }

@@ -82,9 +82,12 @@ int PlatformChannel::ReceiveData(ByteView bytes) {
 }
 
 void PlatformChannel::ProcessInput() {
+  constexpr char kUnreadText[] = "The peer asks, and doesn't read the answers.";
   bool goes_on = true;
-  while (goes_on && end_code_ == 0 && !is_closed_by_peer_)
+  while (goes_on && end_code_ == 0 && !is_closed_by_peer_) {
     goes_on = is_handshaking_ ? PlatformHandshake() : PlatformDecrypt();
+    if (output_.size() > kTlsMostOutput) Fail(TlsResult::kHandshakeFailed, kUnreadText, kUnreadText);
+  }
   if (is_closed_by_peer_) {  // what follows is no part of the channel
     const Buffer rest(input_.begin() + static_cast<ptrdiff_t>(used_), input_.end());
     used_ = input_.size();
@@ -221,24 +224,32 @@ void PlatformChannel::ApplyControlToken(std::initializer_list<uint32_t> words) {
   SendRaw();
 }
 
+// What the owner doesn't take stays in front of whatever is written later.
 void PlatformChannel::SendRaw() {
-  if (!output_.empty() && !is_sending_) SendBytes(std::exchange(output_, {}));
+  if (output_.empty() || is_sending_) return;
+  Buffer bytes = std::exchange(output_, {});
+  const size_t taken = Offer(bytes);
+  if (taken == bytes.size()) return;
+  bytes.erase(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(taken));
+  Append(bytes, output_);
+  output_ = std::move(bytes);
 }
 
-// What the owner doesn't take stays in front of whatever is written later.
 void PlatformChannel::SendBytes(ByteView bytes) {
-  if (is_silent_) return;
   if (is_sending_) return Append(output_, bytes);
+  const ByteView rest = bytes.subspan(Offer(bytes));
+  output_.insert(output_.begin(), rest.begin(), rest.end());
+}
+
+size_t PlatformChannel::Offer(ByteView bytes) {
+  if (is_silent_) return bytes.size();
   size_t taken = 0;
   is_sending_ = true;
   const int error = owner_.SendTlsBytes(bytes, &taken);
   is_sending_ = false;
-  if (error == 0) return;
-  if (error != SocketError::kWouldBlock) {
-    Fail(error, {}, {});
-    return;
-  }
-  output_.insert(output_.begin(), bytes.begin() + static_cast<ptrdiff_t>(taken), bytes.end());
+  if (error == SocketError::kWouldBlock) return taken;
+  if (error != 0) Fail(error, {}, {});
+  return bytes.size();
 }
 
 void PlatformChannel::Say(const std::string& text) {

@@ -85,6 +85,7 @@ class PlatformChannel {
 
   void SendRaw();
   void SendBytes(ByteView bytes);
+  size_t Offer(ByteView bytes);  // how many the owner has taken
   void Say(const std::string& text);
   void LogServerHello(ByteView records);
   // A warning is an event of its own; without one the owner learns the reason alone.

@@ -14,8 +14,6 @@ namespace {
 constexpr size_t kHeader = TlsRecordForm::kHeader;
 constexpr char kUnknownTypeText[] = "SSL data packet with unknown Content Type";
 
-constexpr int kMostOutput = 1 << 20;  // that a peer can have waiting who asks and doesn't read the answers
-
 bool IsRecordType(int type) {
   return type >= TlsContentType::kChangeCipherSpec && type <= TlsContentType::kApplicationData;
 }
@@ -35,7 +33,7 @@ int TlsEngine::ProcessInput(ByteView bytes) {
     bytes = held;
   }
   while (!bytes.empty() && end_code_ == 0) {
-    if (output_.Length() > kMostOutput) return Fail(TlsAlert::kInternalError);
+    if (ByteView(output_).size() > kTlsMostOutput) return Fail(TlsAlert::kInternalError);
     if (is_closed_by_peer_) {
       if (passes_plain_text_) owner_.OnTlsPlaintext(bytes);
       return 0;
