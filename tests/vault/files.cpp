@@ -74,6 +74,28 @@ TEST_CASE("a file stays as it was, and takes no more room, when its compression 
   CHECK(FindPageFault(*box.handle) == "");
 }
 
+TEST_CASE("what a file was never written to takes no room") {
+  for (uint32_t page_size : {512u, 4096u}) {
+    CAPTURE(page_size);
+    FileBox box(page_size);
+    const BitmapCounts before = box.Counts();
+    StreamOwner stream;
+    size_t count = 0;
+    REQUIRE(box.Open(u"file", &stream) == 0);
+    for (uint64_t offset : {3000000u, 1000000u, 5000000u})
+      REQUIRE(VaultStreamWriteAt(*stream, offset, "text", 4, &count) == 0);
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    const BitmapCounts after = box.Counts();
+    CHECK(after.total - after.free - (before.total - before.free) < 5000000 / page_size / 50);
+    box.Reopen();
+    Bytes expected(5000004), found;
+    for (size_t offset : {3000000u, 1000000u, 5000000u}) std::copy_n("text", 4, expected.begin() + offset);
+    REQUIRE(box.Open(u"file", &stream) == 0);
+    CHECK(ReadAll(*stream, &found) == 0);
+    CHECK(found == expected);
+  }
+}
+
 TEST_CASE("a size that no container can hold is refused") {
   FileBox box(512);
   StreamOwner stream;

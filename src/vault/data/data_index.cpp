@@ -19,7 +19,7 @@ class Editor {
   Editor(VaultTx& tx, DataIndex* index)
       : tx_(tx), index_(*index), page_size_(VaultTxPageSize(tx)), fan_out_(IndexFanOut(page_size_)) {}
 
-  [[nodiscard]] int Grow(uint32_t page_count);
+  [[nodiscard]] int Grow(uint32_t page_count, uint32_t first_needed);
   [[nodiscard]] int Shrink(uint32_t page_count);
   [[nodiscard]] int OpenLeaf(uint32_t number, PageAccess access, PageHold* leaf);
   [[nodiscard]] int FindPlace(uint32_t number, PageHold* leaf, uint32_t* place);
@@ -47,7 +47,7 @@ class Editor {
   [[nodiscard]] int AddLevel();
   [[nodiscard]] int OpenEdge(PageHold* leaf);
   [[nodiscard]] int PrepareEdge(PageHold* leaf);
-  [[nodiscard]] int Append(const std::vector<uint32_t>& numbers, size_t* appended);
+  [[nodiscard]] int Append(uint32_t holes, const std::vector<uint32_t>& numbers, size_t* appended);
   [[nodiscard]] int Free(uint32_t number, uint32_t level);
   [[nodiscard]] int Trim(uint32_t number, uint32_t level, uint64_t kept);
   [[nodiscard]] int RemoveLevel();
@@ -175,27 +175,34 @@ int Editor::PrepareEdge(PageHold* leaf) {
   return error;
 }
 
-int Editor::Append(const std::vector<uint32_t>& numbers, size_t* appended) {
-  while (*appended < numbers.size()) {
+int Editor::Append(uint32_t holes, const std::vector<uint32_t>& numbers, size_t* appended) {
+  while (holes > 0 || *appended < numbers.size()) {
     PageHold page;
     if (int error = PrepareEdge(&page)) return error;
     const IndexPage leaf = View(page);
-    for (uint32_t entry = index_.pages % fan_out_; entry < fan_out_ && *appended < numbers.size(); ++entry) {
+    for (uint32_t entry = index_.pages % fan_out_;
+         entry < fan_out_ && (holes > 0 || *appended < numbers.size()); ++entry) {
       // What a shorter file left here still has to be freed with this transaction.
       if (const uint32_t left = leaf.Number(entry)) {
         const int error = IsCommitted(leaf.State(entry)) ? Release(left) : VaultTxGiveBackPages(tx_, {left});
         if (error != 0) return error;
       }
-      leaf.Set(entry, numbers[(*appended)++], EntryState::kReserved);
       leaf.SetUsed(entry + 1);
       ++index_.pages;
+      if (holes > 0) {
+        leaf.Set(entry, 0, EntryState::kNone);
+        --holes;
+        continue;
+      }
+      leaf.Set(entry, numbers[(*appended)++], EntryState::kReserved);
       ++index_.held;
     }
   }
   return 0;
 }
 
-int Editor::Grow(uint32_t page_count) {
+int Editor::Grow(uint32_t page_count, uint32_t first_needed) {
+  constexpr uint32_t kMostLeaves = 4096;  // that holes may take: who writes further out needs room for all
   const uint32_t before = index_.pages;
   if (before == 0) {
     PageHold page;
@@ -204,10 +211,12 @@ int Editor::Grow(uint32_t page_count) {
     index_.root = page.number();
     index_.pages = index_.held = 1;
   }
+  uint32_t holes = first_needed > index_.pages ? first_needed - index_.pages : 0;
+  if (holes / fan_out_ > kMostLeaves) holes = 0;
   std::vector<uint32_t> numbers;
   size_t appended = 0;
-  int error = VaultTxAllocatePages(tx_, page_count - index_.pages, &numbers);
-  if (error == 0) error = Append(numbers, &appended);
+  int error = VaultTxAllocatePages(tx_, page_count - index_.pages - holes, &numbers);
+  if (error == 0) error = Append(holes, numbers, &appended);
   if (error == 0) return 0;
   numbers.erase(numbers.begin(), numbers.begin() + static_cast<ptrdiff_t>(appended));
   if (int failed = VaultTxGiveBackPages(tx_, numbers)) return failed;
@@ -397,9 +406,9 @@ bool GuessPlace(VaultTx& tx, const DataIndex& index, uint32_t number, size_t cou
 
 }  // namespace
 
-int VaultDataSetSize(VaultTx& tx, DataIndex* index, uint32_t page_count) {
+int VaultDataSetSize(VaultTx& tx, DataIndex* index, uint32_t page_count, uint32_t first_needed) {
   if (page_count == UINT32_MAX) return VaultError::kInvalidParameter;
-  if (page_count > index->pages) return Editor(tx, index).Grow(page_count);
+  if (page_count > index->pages) return Editor(tx, index).Grow(page_count, first_needed);
   return page_count < index->pages ? Editor(tx, index).Shrink(page_count) : 0;
 }
 

@@ -23,8 +23,10 @@ struct DataIndex {
   bool operator==(const DataIndex&) const = default;
 };
 
-// New pages are there, and read as zeros. After an error the file has as many pages as before.
-[[nodiscard]] int VaultDataSetSize(VaultTx& tx, DataIndex* index, uint32_t page_count);
+// New pages are there, and read as zeros; those before `first_needed` are holes, unless that is too far away. After an error
+// the file has as many pages as before.
+[[nodiscard]] int VaultDataSetSize(VaultTx& tx, DataIndex* index, uint32_t page_count,
+                                   uint32_t first_needed = 0);
 
 // No page where the file has a hole.
 [[nodiscard]] int VaultDataMapPage(VaultTx& tx, const DataIndex& index, uint32_t number, PageHold* page);

@@ -404,7 +404,7 @@ int FileData::Write(VaultTx& tx, uint64_t offset, std::span<const uint8_t> bytes
   if (NeedsKey()) return VaultError::kInvalidPassword;
   const uint64_t old_size = size_.size;
   if (offset + bytes.size() > old_size)
-    if (int error = SetSize(tx, offset + bytes.size())) return error;
+    if (int error = SetSizeForWrite(tx, offset + bytes.size(), offset)) return error;
   Touch();
   if (is_paged_) {
     const int error = WritePaged(tx, offset, bytes);
@@ -441,6 +441,10 @@ int FileData::WritePaged(VaultTx& tx, uint64_t offset, std::span<const uint8_t> 
 }
 
 int FileData::SetSize(VaultTx& tx, uint64_t size) {
+  return SetSizeForWrite(tx, size, 0);
+}
+
+int FileData::SetSizeForWrite(VaultTx& tx, uint64_t size, uint64_t place) {
   if (NeedsKey()) return VaultError::kInvalidPassword;
   if (size == size_.size) return 0;
   if (CountPages(size) >= UINT32_MAX) return VaultError::kInvalidParameter;
@@ -450,7 +454,7 @@ int FileData::SetSize(VaultTx& tx, uint64_t size) {
       if (int error = MoveToPages(tx)) return error;
   }
   if (is_paged_) {
-    const int error = SetPagedSize(tx, size);
+    const int error = SetPagedSize(tx, size, place);
     if (index_.pages == 0) is_paged_ = false;  // an empty file that found no room
     if (error != 0) return error;
   } else {
@@ -476,7 +480,7 @@ int FileData::Reserve(VaultTx& tx, uint64_t size) {
   return error;
 }
 
-int FileData::SetPagedSize(VaultTx& tx, uint64_t size) {
+int FileData::SetPagedSize(VaultTx& tx, uint64_t size, uint64_t place) {
   if (size == 0) {
     if (int error = VaultDataSetSize(tx, &index_, 0)) return error;
     windows_.clear();
@@ -492,7 +496,8 @@ int FileData::SetPagedSize(VaultTx& tx, uint64_t size) {
     if (int error = OpenWindow(tx, end, WindowUse::kChange, &window)) return error;
   const uint32_t pages = PagesFor(size);
   if (size < size_.size || pages > index_.pages)
-    if (int error = VaultDataSetSize(tx, &index_, pages)) return error;
+    if (int error = VaultDataSetSize(tx, &index_, pages, static_cast<uint32_t>(place / PageBytes())))
+      return error;
   if (window != nullptr) {
     window->is_changed = true;
     std::fill(window->bytes.begin() + static_cast<ptrdiff_t>(end % GroupBytes()), window->bytes.end(),

@@ -59,7 +59,7 @@ class FileData {
   [[nodiscard]] int Read(VaultTx& tx, uint64_t offset, std::span<uint8_t> out, size_t* count);
   // The same for what was read before and has not changed since; false when that can't be said of all of it.
   bool ReadKnown(const StillPages& pages, uint64_t offset, std::span<uint8_t> out, size_t* count) const;
-  // Behind the end too; what lies between are zeros then.
+  // Behind the end too; what lies between are zeros then, and takes no room.
   [[nodiscard]] int Write(VaultTx& tx, uint64_t offset, std::span<const uint8_t> bytes);
   [[nodiscard]] int SetSize(VaultTx& tx, uint64_t size);
   // Sees to it that the data can grow to this size, until it is settled. A smaller one is set.
@@ -112,7 +112,9 @@ class FileData {
   [[nodiscard]] int WritePage(VaultTx& tx, uint32_t number, DataPage data);
   [[nodiscard]] int ReadPaged(VaultTx& tx, uint64_t offset, std::span<uint8_t> out);
   [[nodiscard]] int WritePaged(VaultTx& tx, uint64_t offset, std::span<const uint8_t> bytes);
-  [[nodiscard]] int SetPagedSize(VaultTx& tx, uint64_t size);
+  // What the data grows by before the place that will be written is a hole.
+  [[nodiscard]] int SetSizeForWrite(VaultTx& tx, uint64_t size, uint64_t place);
+  [[nodiscard]] int SetPagedSize(VaultTx& tx, uint64_t size, uint64_t place);
   [[nodiscard]] int Recode(VaultTx& tx, FileData fresh);
   void Touch();
   void TouchIn(EntryRecords* records) const;

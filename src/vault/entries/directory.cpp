@@ -169,8 +169,8 @@ int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u1
 }
 
 int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view place,
-                 FoundName* found, bool or_at, AwaitedFiles awaited) {
-  if (awaited == AwaitedFiles::kMadeFirst)
+                 FoundName* found, bool or_at, AwaitedNames awaited) {
+  if (awaited == AwaitedNames::kMadeFirst)
     if (int error = VaultCheckAwaited(table, folder)) return error;
   Folder from;
   if (int error = from.Load(tx, folder)) return error;

@@ -21,10 +21,10 @@ struct FoundName {
 
 // The name that follows a place in the order of the folder, or is there if `or_at`; kNoMoreFiles at the end. Begin
 // with the empty name. Passes over what waits hidden for its removal, and over awaited files if they can't be made.
-enum class AwaitedFiles { kMadeFirst, kPassedOver };
+enum class AwaitedNames { kMadeFirst, kPassedOver };
 [[nodiscard]] int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
                                std::u16string_view place, FoundName* found, bool or_at = false,
-                               AwaitedFiles awaited = AwaitedFiles::kMadeFirst);
+                               AwaitedNames awaited = AwaitedNames::kMadeFirst);
 
 // Makes an entry and takes over what the folder hands down to it; kNameExists when the name is taken.
 [[nodiscard]] int VaultDirCreateEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder,

@@ -32,14 +32,24 @@ bool DropReference(VaultEntryTable& table, VaultEntryNode& node) {
   if (node.references > 1 || !node.is_deleted) {
     if (--node.references == 0) {
       table.nodes.erase(node.entry);
-      table.awaited.erase(node.entry);
+      table.awaited.Take(node.entry);
     }
     return false;
   }
   return true;
 }
 
-constexpr uint32_t kFirstAwaited = UINT32_MAX - 1024;  // no container has so many pages
+// Awaited files have numbers that no container has pages for. Twice as many as are needed leave some for those that are
+// awaited again.
+constexpr uint32_t kMostAwaited = 1024, kFirstAwaited = UINT32_MAX - 2 * kMostAwaited;
+
+// The caller holds the table's lock.
+uint32_t FreeNumber(VaultEntryTable& table) {
+  uint32_t& last = table.last_awaited;
+  do last = last < UINT32_MAX - 1 ? std::max(last + 1, kFirstAwaited) : kFirstAwaited;
+  while (table.nodes.contains(last));
+  return last;
+}
 
 // Gives the node another number.
 void Renumber(VaultEntryNode& node, uint32_t entry) {
@@ -141,8 +151,7 @@ void VaultEntryTableRelocate(VaultEntryTable& table, uint32_t from, uint32_t to)
   ++table.moved_pages;
   table.access_times.Renumber(from, to);
   if (auto node = table.nodes.find(from); node != table.nodes.end()) Renumber(*node->second, to);
-  for (auto& [number, file] : table.awaited)
-    if (file.folder == from) file.folder = to;
+  table.awaited.Renumber(from, to);
 }
 
 EntryRef::~EntryRef() {
@@ -180,33 +189,26 @@ int VaultReadTree(VaultEntryTable& table, const TreeWork& work) {
 
 EntryRef VaultEntryAwait(VaultEntryTable& table, AwaitedFile file) {
   std::lock_guard lock(table.lock);
-  uint32_t number = kFirstAwaited;
-  while (number < UINT32_MAX && table.nodes.contains(number)) ++number;
-  if (number == UINT32_MAX) return {};
+  if (table.awaited.size() >= kMostAwaited) return {};
+  const uint32_t number = FreeNumber(table);
   const NodePtr node = std::make_shared<VaultEntryNode>(table.shared_from_this(), number);
   node->references = 1;
   table.nodes[number] = node;
-  table.awaited[number] = std::move(file);
+  table.awaited.Add(number, std::move(file));
   return EntryRef(node);
 }
 
 int VaultCheckAwaited(VaultEntryTable& table, uint32_t folder, std::optional<std::u16string_view> name) {
   std::lock_guard lock(table.lock);
-  for (const auto& [number, file] : table.awaited) {
-    const bool is_meant =
-        file.folder == folder &&
-        (!name || (name->size() == file.name.size() &&
-                   VaultCompareNames(name->data(), file.name.data(), name->size(), false) == 0));
-    if (!is_meant) continue;
-    table.wanted.push_back(number);
-    return VaultError::kFileAwaited;
-  }
-  return 0;
+  const std::optional<uint32_t> number = table.awaited.Find(folder, name);
+  if (!number) return 0;
+  table.wanted.push_back(*number);
+  return VaultError::kFileAwaited;
 }
 
 int VaultCheckAwaited(VaultEntryTable& table, const VaultEntryNode& node) {
   std::lock_guard lock(table.lock);
-  if (!table.awaited.contains(node.entry)) return 0;
+  if (!table.awaited.Has(node.entry)) return 0;
   table.wanted.push_back(node.entry);
   return VaultError::kFileAwaited;
 }
@@ -215,15 +217,15 @@ int VaultEntryMakeAwaited(VaultEntryNode& node, VaultTx& tx, AwaitedFile* made) 
   VaultEntryTable& table = *node.table;
   {
     std::lock_guard lock(table.lock);
-    auto file = table.awaited.extract(node.entry);
-    if (file.empty()) return VaultError::kFileClosed;
-    *made = std::move(file.mapped());
+    std::optional<AwaitedFile> file = table.awaited.Take(node.entry);
+    if (!file) return VaultError::kFileClosed;
+    *made = std::move(*file);
   }
   uint32_t entry = 0;
   const int error = VaultDirCreateEntry(table, tx, made->folder, made->name, made->header, &entry);
   std::lock_guard lock(table.lock);
   if (error != 0)
-    table.awaited[node.entry] = *made;
+    table.awaited.Add(node.entry, *made);
   else
     Renumber(node, entry);
   return error;
@@ -232,10 +234,8 @@ int VaultEntryMakeAwaited(VaultEntryNode& node, VaultTx& tx, AwaitedFile* made) 
 void VaultEntryAwaitAgain(VaultEntryNode& node, AwaitedFile file) {
   VaultEntryTable& table = *node.table;
   std::lock_guard lock(table.lock);
-  uint32_t number = kFirstAwaited;
-  while (table.nodes.contains(number)) ++number;
-  Renumber(node, number);
-  table.awaited[number] = std::move(file);
+  Renumber(node, FreeNumber(table));
+  table.awaited.Add(node.entry, std::move(file));
 }
 
 EntryRef VaultEntryOpenNode(VaultEntryTable& table, uint32_t entry) {

@@ -32,6 +32,7 @@
 
 #include "vault/base/rw_lock.h"
 #include "vault/entries/access_times.h"
+#include "vault/entries/awaited_files.h"
 #include "vault/errors.h"
 #include "vault/names/name_tree.h"
 #include "vault/pages/transaction.h"
@@ -121,14 +122,6 @@ struct EntryTableSettings {
   std::function<void()> when_idle = {};
 };
 
-// A file that its folder does not name yet: the first flush of its data makes it, all in one transaction. Whoever
-// asks for its name or for all names of the folder has that happen first, so nobody can tell.
-struct AwaitedFile {
-  uint32_t folder = 0;
-  std::u16string name;
-  EntryHeader header;
-};
-
 class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
  public:
   explicit VaultEntryTable(EntryTableSettings given)
@@ -141,8 +134,9 @@ class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
 
   std::mutex lock;  // guards all below; taken inside all others
   std::unordered_map<uint32_t, NodePtr> nodes;
-  std::unordered_map<uint32_t, AwaitedFile> awaited;
+  AwaitedFiles awaited;
   std::vector<uint32_t> wanted;  // of those
+  uint32_t last_awaited = 0;     // the number that one got last
   uint32_t operations = 0;
   bool is_closing = false;
   std::condition_variable idle;  // no operation runs

@@ -9,10 +9,6 @@ namespace tarn::vault {
 
 namespace {
 
-char16_t Fold(char16_t unit) {
-  return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + (u'a' - u'A')) : unit;
-}
-
 template <typename Change>
 int Compare(const char16_t* first, const char16_t* second, size_t units, Change change) {
   for (size_t i = 0; i < units; ++i) {
@@ -81,7 +77,7 @@ std::vector<uint8_t> RestOf(const VaultTreeDescriptor& descriptor, std::u16strin
 }  // namespace
 
 int VaultCompareNames(const char16_t* first, const char16_t* second, size_t units, bool exact_case) {
-  const int difference = Compare(first, second, units, Fold);
+  const int difference = Compare(first, second, units, VaultFoldCase);
   if (difference != 0 || !exact_case) return difference;
   return Compare(first, second, units, [](char16_t unit) { return unit; });
 }

@@ -11,6 +11,10 @@
 
 namespace tarn::vault {
 
+constexpr char16_t VaultFoldCase(char16_t unit) {
+  return unit >= u'A' && unit <= u'Z' ? static_cast<char16_t>(unit + (u'a' - u'A')) : unit;
+}
+
 // Negative, 0 or positive, over as many units as both have to have, or up to a zero unit in the first.
 int VaultCompareNames(const char16_t* first, const char16_t* second, size_t units, bool exact_case);
 

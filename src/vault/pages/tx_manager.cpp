@@ -75,7 +75,9 @@ int VaultTxManager::WaitForPage(VaultTx& tx, uint32_t number, PageAccess access,
     for (const VaultTx* waits = owner; waits != nullptr; waits = waits->waits_for)
       if (waits == &tx) return VaultError::kSharingViolation;
     tx.waits_for = owner;
+    ++waiting_for_pages;
     changed.wait(lock);
+    --waiting_for_pages;
     tx.waits_for = nullptr;
   }
 }
@@ -250,8 +252,9 @@ void VaultTxManager::End(VaultTx* tx) {
 bool VaultTxManager::Remove(VaultTx* tx) {
   ReleaseLocks(*tx);
   ++ended;
-  for (VaultTx* other : running)
-    if (other->waits_for == tx) other->waits_for = nullptr;
+  if (waiting_for_pages > 0)  // each open file with changes has a transaction
+    for (VaultTx* other : running)
+      if (other->waits_for == tx) other->waits_for = nullptr;
   std::erase(applied, tx);
   const bool is_idle = running.erase(tx) > 0 && running.empty();
   delete tx;

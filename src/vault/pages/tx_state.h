@@ -153,7 +153,8 @@ class VaultTxManager {
   bool is_paused = false;
   bool pause_yields = false;    // whoever paused ends it when somebody waits
   uint32_t waits_to_begin = 0;  // transactions
-  uint64_t ended = 0;           // how many have given their pages back
+  uint32_t waiting_for_pages = 0;
+  uint64_t ended = 0;  // how many have given their pages back
 
   std::mutex compaction_mutex;  // guards the four below; taken alone
   uint32_t compaction_threshold;

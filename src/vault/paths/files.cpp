@@ -161,7 +161,7 @@ int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const Fil
     request.settings = DataSettings(handle);
     return VaultStreamCreate(std::move(request), stream);
   }
-  const int made = VaultChangeTree(handle, [&](VaultTx& tx) {
+  const auto make = [&](VaultTx& tx) {
     EntryHeader header = wanted_header;
     if (int error = RemoveOld(handle, tx, path, file, &header.attributes)) return error;
     uint32_t entry = 0;
@@ -173,8 +173,8 @@ int VaultOpenFileByPath(VaultHandle& handle, std::u16string_view path, const Fil
       if (int error = TouchFile(tx, place.above.back())) return error;
     TakeReferences(handle, place, entry, &request);
     return 0;
-  });
-  if (made != 0) return made;
+  };
+  if (int error = VaultChangeTree(handle, make, file.made_at_flush ? Safe::kLater : Safe::kNow)) return error;
   request.settings = DataSettings(handle);
   return VaultStreamCreate(std::move(request), stream);
 }

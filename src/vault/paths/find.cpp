@@ -141,7 +141,7 @@ class VaultSearch {
   // Looking can only fail so because somebody's new file finds no room. The others are there all the same.
   bool GoesOnWithout(int error) {
     const bool is_full = error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull;
-    return is_full && std::exchange(awaited_, AwaitedFiles::kPassedOver) == AwaitedFiles::kMadeFirst;
+    return is_full && std::exchange(awaited_, AwaitedNames::kPassedOver) == AwaitedNames::kMadeFirst;
   }
 
   // The caller holds the tree lock. Folders that are done stay open in `done`, to be let go without it.
@@ -239,7 +239,7 @@ class VaultSearch {
   std::optional<VaultQuery> query_;
   std::vector<Frame> frames_;
   uint32_t below_ = 0;  // folders that it went down into
-  AwaitedFiles awaited_ = AwaitedFiles::kMadeFirst;
+  AwaitedNames awaited_ = AwaitedNames::kMadeFirst;
 };
 
 void CloseSearch::operator()(VaultSearch* search) const {
