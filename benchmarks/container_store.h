@@ -31,12 +31,9 @@ class ContainerStore : public FileStore {
   void Delete(int, int file) override { Check("delete", VaultDeleteFile(*handle_, Name(file))); }
   int Count() override {
     int count = 0;
+    const auto add = [&count](uint32_t, const std::u16string&, bool*) { return ++count, 0; };
     Check("list", VaultReadTree(*handle_, [&](tarn::vault::VaultTx& tx) {
-            tarn::vault::FoundName found;
-            const uint32_t root = handle_->entries->settings.root;
-            int error = 0;
-            while ((error = VaultDirNext(*handle_->entries, tx, root, found.name, &found)) == 0) ++count;
-            return error == tarn::vault::VaultError::kNoMoreFiles ? 0 : error;
+            return VaultDirList(*handle_->entries, tx, handle_->entries->settings.root, {}, add);
           }));
     return count;
   }

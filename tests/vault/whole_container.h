@@ -12,11 +12,13 @@ namespace tarn::vault::test {
 
 inline int ListFolder(VaultHandle& handle, VaultTx& tx, uint32_t folder, const std::string& path,
                       Listing* listing) {
-  FoundName found;
-  for (;;) {
-    const int error = VaultDirNext(*handle.entries, tx, folder, found.name, &found);
-    if (error == VaultError::kNoMoreFiles) return 0;
-    if (error != 0) return error;
+  std::vector<FoundName> names;
+  const auto add = [&names](uint32_t entry, const std::u16string& name, bool*) {
+    names.push_back({entry, name});
+    return 0;
+  };
+  if (int error = VaultDirList(*handle.entries, tx, folder, {}, add)) return error;
+  for (const FoundName& found : names) {
     EntryRecords records;
     if (int failed = EntryRecords::Load(tx, found.entry, &records)) return failed;
     const uint32_t attributes = records.Header().attributes;
@@ -29,6 +31,7 @@ inline int ListFolder(VaultHandle& handle, VaultTx& tx, uint32_t folder, const s
     (*listing)[whole] = std::to_string(attributes) + Narrow(target);
     if (int failed = ListFolder(handle, tx, found.entry, whole, listing)) return failed;
   }
+  return 0;
 }
 
 inline int ListContainer(VaultHandle& handle, Listing* listing) {

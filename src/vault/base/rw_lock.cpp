@@ -35,6 +35,7 @@ void VaultRwLock::lock() {
     changed_.wait(lock, [this] { return owner_.load() == std::thread::id(); });
     owner_ = std::this_thread::get_id();
     changed_.wait(lock, [this] { return readers_ == 0; });
+    ++writes_;
   }
   ++holds_;
 }

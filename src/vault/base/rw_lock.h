@@ -18,6 +18,9 @@ class VaultRwLock {
   void lock();
   void unlock();
 
+  // How often somebody has held it to write: for who holds it and wants to know whether anything has changed since.
+  uint64_t Writes() const { return writes_; }
+
  private:
   bool IsOwn() const { return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id(); }
   void LeaveReaders();
@@ -27,6 +30,7 @@ class VaultRwLock {
   std::atomic<uint32_t> readers_ = 0;        // without the owner's own holds
   std::atomic<std::thread::id> owner_ = {};  // who writes, or waits for the readers to leave
   uint32_t holds_ = 0;                       // the owner's, of both kinds
+  uint64_t writes_ = 0;
 
   std::mutex mutex_;  // guards changes of the owner
   std::condition_variable changed_;

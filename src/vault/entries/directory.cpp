@@ -168,23 +168,20 @@ int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u1
   return names.GetName(key, &found->name);
 }
 
-int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view place,
-                 FoundName* found, bool or_at, AwaitedNames awaited) {
+int VaultDirList(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view place,
+                 const NameVisitor& visit, bool or_at, AwaitedNames awaited) {
   if (awaited == AwaitedNames::kMadeFirst)
     if (int error = VaultCheckAwaited(table, folder)) return error;
   Folder from;
   if (int error = from.Load(tx, folder)) return error;
-  Names names(table, tx);
-  TreeKey key;
-  std::u16string name(place);
-  for (bool behind = !or_at;; behind = true) {
-    if (int error = VaultTreeSeek(tx, table.settings.names, from.tree, names.Stored(name), behind, &key))
-      return error;
-    if (int error = names.GetName(key, &name)) return error;
-    if (folder != table.settings.root || name != kUnlinkFolder) break;
-  }
-  *found = {key.entry(), std::move(name)};
-  return 0;
+  std::u16string name;
+  const auto visit_key = [&](const uint8_t* key, uint32_t node, bool* stop) {
+    if (int error = VaultKeyGetName(tx, table.settings.names, key, node, &name)) return error;
+    if (folder == table.settings.root && name == kUnlinkFolder) return 0;
+    return visit(LoadLittle<uint32_t>(key + KeyOffset::kEntry), name, stop);
+  };
+  return VaultTreeList(tx, table.settings.names, from.tree, Names(table, tx).Stored(place), !or_at,
+                       visit_key);
 }
 
 int VaultDirCreateEntry(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u16string_view name,
@@ -242,11 +239,11 @@ int VaultDirDelete(VaultEntryTable& table, VaultTx& tx, uint32_t folder, std::u1
 }
 
 int VaultDirHasEntries(VaultEntryTable& table, VaultTx& tx, uint32_t folder, bool* has_entries) {
-  FoundName first;
-  const int error = VaultDirNext(table, tx, folder, {}, &first);
-  if (error != 0 && error != VaultError::kNoMoreFiles) return error;
-  *has_entries = error == 0;
-  return 0;
+  *has_entries = false;
+  return VaultDirList(table, tx, folder, {}, [has_entries](uint32_t, const std::u16string&, bool* stop) {
+    *has_entries = *stop = true;
+    return 0;
+  });
 }
 
 int VaultDirTreeInUse(VaultEntryTable& table, VaultTx& tx, uint32_t entry, bool* in_use) {

@@ -19,11 +19,13 @@ struct FoundName {
 [[nodiscard]] int VaultDirLookup(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
                                  std::u16string_view name, FoundName* found);
 
-// The name that follows a place in the order of the folder, or is there if `or_at`; kNoMoreFiles at the end. Begin
-// with the empty name. Passes over what waits hidden for its removal, and over awaited files if they can't be made.
+// Visits the names that follow a place in the order of the folder, from the one that is there on if `or_at`, until the
+// visitor sets `stop`. Begin with the empty name. Passes over what waits hidden for its removal, and over awaited files if
+// they can't be made.
 enum class AwaitedNames { kMadeFirst, kPassedOver };
-[[nodiscard]] int VaultDirNext(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
-                               std::u16string_view place, FoundName* found, bool or_at = false,
+using NameVisitor = std::function<int(uint32_t entry, const std::u16string& name, bool* stop)>;
+[[nodiscard]] int VaultDirList(VaultEntryTable& table, VaultTx& tx, uint32_t folder,
+                               std::u16string_view place, const NameVisitor& visit, bool or_at = false,
                                AwaitedNames awaited = AwaitedNames::kMadeFirst);
 
 // Makes an entry and takes over what the folder hands down to it; kNameExists when the name is taken.

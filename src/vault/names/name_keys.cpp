@@ -127,15 +127,20 @@ int VaultKeySetName(VaultTx& tx, const VaultTreeDescriptor& descriptor, std::u16
   return 0;
 }
 
-int VaultKeyGetName(VaultTx& tx, const VaultTreeDescriptor& descriptor, const TreeKey& key,
+int VaultKeyGetName(VaultTx& tx, const VaultTreeDescriptor& descriptor, const uint8_t* key, uint32_t node,
                     std::u16string* name) {
-  const uint8_t* start = key.bytes.data() + KeyOffset::kName;
-  std::vector<uint8_t> bytes(start, start + 2 * descriptor.inline_units);
-  const PageChain chain{.type = PageType::kNameChain, .owner = key.node, .first = key.chain()};
-  if (int error = VaultChainRead(tx, chain, &bytes)) return error;
-  const std::vector<char16_t> units = LoadUnits(bytes.data(), bytes.size() / 2);
-  const auto end = chain.first != 0 ? units.end() : std::find(units.begin(), units.end(), u'\0');
-  name->assign(units.begin(), end);
+  const uint8_t* start = key + KeyOffset::kName;
+  const auto unit = [start](size_t i) { return char16_t{LoadLittle<uint16_t>(start + 2 * i)}; };
+  const uint32_t chain = ChainOf(key);
+  size_t units = chain != 0 ? descriptor.inline_units : 0;
+  if (chain == 0)
+    while (units < descriptor.inline_units && unit(units) != 0) ++units;
+  std::vector<uint8_t> rest;
+  if (int error = VaultChainRead(tx, {.type = PageType::kNameChain, .owner = node, .first = chain}, &rest))
+    return error;
+  name->resize(units + rest.size() / 2);
+  for (size_t i = 0; i < units; ++i) (*name)[i] = unit(i);
+  for (size_t i = 0; i < rest.size() / 2; ++i) (*name)[units + i] = LoadLittle<uint16_t>(rest.data() + 2 * i);
   return 0;
 }
 

@@ -32,8 +32,13 @@ TreeOrder VaultPrefixOrder(const VaultTreeDescriptor& descriptor, std::u16string
 [[nodiscard]] int VaultKeySetName(VaultTx& tx, const VaultTreeDescriptor& descriptor,
                                   std::u16string_view name, TreeKey* key);
 
-[[nodiscard]] int VaultKeyGetName(VaultTx& tx, const VaultTreeDescriptor& descriptor, const TreeKey& key,
-                                  std::u16string* name);
+// The key is given by its bytes and the node that it is in.
+[[nodiscard]] int VaultKeyGetName(VaultTx& tx, const VaultTreeDescriptor& descriptor, const uint8_t* key,
+                                  uint32_t node, std::u16string* name);
+[[nodiscard]] inline int VaultKeyGetName(VaultTx& tx, const VaultTreeDescriptor& descriptor,
+                                         const TreeKey& key, std::u16string* name) {
+  return VaultKeyGetName(tx, descriptor, key.bytes.data(), key.node, name);
+}
 
 // Frees the pages of a long name.
 [[nodiscard]] int VaultKeyFreeName(VaultTx& tx, const TreeKey& key);

@@ -280,6 +280,50 @@ class Walk {
   bool stop_ = false;
 };
 
+// The same from a place on, without a copy of anything.
+class Listing {
+ public:
+  Listing(VaultTx& tx, const VaultTreeDescriptor& descriptor, const TreeOrder& order, bool behind,
+          const TreeKeyVisitor& visit)
+      : tx_(tx),
+        tree_(tx, descriptor),
+        order_(order),
+        behind_(behind),
+        visit_(visit),
+        nodes_left_(VaultTxPageCount(tx)) {}
+
+  [[nodiscard]] int Visit(uint32_t number, uint32_t owner, int level) {
+    if (nodes_left_-- == 0)
+      return VaultTxReportDamage(tx_, TreeDamage::kModule, TreeDamage::kTooMany, number);
+    PageHold page;
+    if (int error = tree_.ReadPage(number, owner, level, &page)) return error;
+    uint32_t i = 0;
+    if (!is_there_)
+      if (int error = tree_.FindFirst(page, order_, behind_, &i)) return error;
+    const uint32_t count = tree_.Count(page), here = tree_.Level(page);
+    for (;; ++i) {
+      const uint32_t child = tree_.Child(page, i);
+      if (int error = tree_.CheckChild(page, child)) return error;
+      if (child != 0)
+        if (int error = Visit(child, number, static_cast<int>(here) - 1)) return error;
+      is_there_ = true;
+      if (stop_ || i == count) return 0;
+      if (int error = visit_(tree_.KeyIn(page, i), page.home(), &stop_)) return error;
+      if (stop_) return 0;
+    }
+  }
+
+ private:
+  VaultTx& tx_;
+  Tree tree_;
+  const TreeOrder& order_;
+  const bool behind_;
+  const TreeKeyVisitor& visit_;
+  uint32_t nodes_left_;
+  bool is_there_ = false;  // everything from here on is behind the place
+  bool stop_ = false;
+};
+
 // Keeps nodes at least half full after a key left one of them.
 class Balance {
  public:
@@ -412,26 +456,11 @@ int VaultTreeSearch(VaultTx& tx, const VaultTreeDescriptor& descriptor, const Va
   return 0;
 }
 
-int VaultTreeSeek(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
-                  const TreeOrder& order, bool behind, TreeKey* found) {
-  Tree nodes(tx, descriptor);
-  TreeKey best;
-  uint32_t owner = tree.owner;
-  int level = kAnyLevel;
-  for (uint32_t number = tree.root; number != 0;) {
-    PageHold page;
-    if (int error = nodes.ReadPage(number, owner, level, &page)) return error;
-    uint32_t position = 0;
-    if (int error = nodes.FindFirst(page, order, behind, &position)) return error;
-    if (position < nodes.Count(page)) best = nodes.CopyKey(page, position);
-    owner = number;
-    level = static_cast<int>(nodes.Level(page)) - 1;
-    number = nodes.Child(page, position);
-    if (int error = nodes.CheckChild(page, number)) return error;
-  }
-  if (best.node == 0) return VaultError::kNoMoreFiles;
-  *found = std::move(best);
-  return 0;
+int VaultTreeList(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
+                  const TreeOrder& order, bool behind, const TreeKeyVisitor& visit) {
+  return tree.root == 0
+             ? 0
+             : Listing(tx, descriptor, order, behind, visit).Visit(tree.root, tree.owner, kAnyLevel);
 }
 
 int VaultTreeWalk(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,

@@ -58,9 +58,11 @@ using TreeOrder = std::function<int(const uint8_t* key, uint32_t node, int* orde
 [[nodiscard]] int VaultTreeSearch(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
                                   const TreeOrder& order, TreeKey* found);
 
-// The first key that is not before the place, or the first one behind it; kNoMoreFiles when there is none.
-[[nodiscard]] int VaultTreeSeek(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
-                                const TreeOrder& order, bool behind, TreeKey* found);
+// Visits the keys from a place on, in their order, or from the first one behind it, until the visitor sets `stop`. What it
+// gets stays only during the call.
+using TreeKeyVisitor = std::function<int(const uint8_t* key, uint32_t node, bool* stop)>;
+[[nodiscard]] int VaultTreeList(VaultTx& tx, const VaultTreeDescriptor& descriptor, const VaultTree& tree,
+                                const TreeOrder& order, bool behind, const TreeKeyVisitor& visit);
 
 // Visits all equal keys in their order until the visitor sets `stop`. Without an order, all keys.
 using TreeVisitor = std::function<int(const TreeKey& key, bool* stop)>;

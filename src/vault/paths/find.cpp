@@ -50,9 +50,8 @@ struct Named {
   std::u16string folder;  // whole path
 };
 
-int Fill(VaultHandle& handle, VaultTx& tx, const Named& named, uint32_t flags, VaultSearchData* data) {
-  EntryRecords records;
-  if (int error = VaultEntryRead(*handle.entries, tx, named.entry, &records)) return error;
+int Fill(VaultHandle& handle, VaultTx& tx, const Named& named, const EntryRecords& records, uint32_t flags,
+         VaultSearchData* data) {
   const EntryHeader header = records.Header();
   const uint32_t page_size = VaultTxPageSize(tx);
   VaultSearchData filled{.name = named.name};
@@ -99,11 +98,10 @@ int Fill(VaultHandle& handle, VaultTx& tx, const Named& named, uint32_t flags, V
   return 0;
 }
 
-int ReadAttributes(VaultTx& tx, uint32_t entry, uint32_t* attributes) {
+int Fill(VaultHandle& handle, VaultTx& tx, const Named& named, uint32_t flags, VaultSearchData* data) {
   EntryRecords records;
-  if (int error = EntryRecords::Load(tx, entry, &records)) return error;
-  *attributes = records.Header().attributes;
-  return 0;
+  if (int error = VaultEntryRead(*handle.entries, tx, named.entry, &records)) return error;
+  return Fill(handle, tx, named, records, flags, data);
 }
 
 bool HasAny(uint32_t attributes, uint32_t wanted) {
@@ -130,7 +128,7 @@ class VaultSearch {
 
   void Begin(uint32_t folder, std::u16string_view path, uint32_t above) {
     table_->access_times.Note(folder);
-    frames_.push_back({VaultEntryOpenNode(*table_, folder), std::u16string(path), {}, prefix_});
+    frames_.push_back({VaultEntryOpenNode(*table_, folder), std::u16string(path), {}, prefix_, {}});
     if ((flags_ & FindFlag::kDots) == 0 || folder == table_->settings.root) return;
     frames_.back().above = VaultEntryOpenNode(*table_, above);
     frames_.back().dots = 2;
@@ -156,8 +154,9 @@ class VaultSearch {
         continue;
       }
       if (error != 0) return error;
-      uint32_t attributes = 0;
-      if (int failed = ReadAttributes(tx, named.entry, &attributes)) return failed;
+      EntryRecords records;
+      if (int failed = VaultEntryRead(*table_, tx, named.entry, &records)) return failed;
+      const uint32_t attributes = records.Header().attributes;
       const bool is_dots = named.name == u"." || named.name == u"..";
       const uint32_t folder = frames_.back().folder->entry;
       if ((flags_ & FindFlag::kRecursive) != 0 && !is_dots &&
@@ -166,9 +165,8 @@ class VaultSearch {
         Begin(named.entry, named.folder + handle_.options.separator + named.name, folder);
       }
       bool is_selected = Matches(named.name, attributes);
-      if (is_selected && query_)
-        if (int failed = AskQuery(tx, named, &is_selected)) return failed;
-      if (is_selected) return Fill(handle_, tx, named, flags_, data);
+      if (is_selected && query_) is_selected = AskQuery(tx, named, records);
+      if (is_selected) return Fill(handle_, tx, named, records, flags_, data);
     }
     return VaultError::kNoMoreFiles;
   }
@@ -177,11 +175,37 @@ class VaultSearch {
   struct Frame {
     EntryRef folder;
     std::u16string path;
-    EntryRef above;       // for the dots
-    std::u16string last;  // name, or where the search begins
+    EntryRef above;                // for the dots
+    std::u16string last;           // name, or where the search begins
+    std::vector<FoundName> ahead;  // the names behind it, the last one first, as they were
+    std::pair<uint64_t, uint64_t> seen_at = {};
     bool has_begun = false;
     int dots = 0;
   };
+
+  // Names are ordered without their case first, so all that begin alike stand together.
+  bool HasPrefix(const std::u16string& name) const {
+    const size_t length = std::min(prefix_.size(), name.size() + 1);
+    return VaultCompareNames(prefix_.c_str(), name.c_str(), length, false) == 0;
+  }
+
+  // Many names cost little more than one. They are good as long as nobody has changed any folder, or moved pages.
+  [[nodiscard]] int LookAhead(VaultTx& tx, Frame* frame) {
+    const size_t most = frame->has_begun ? 256 : 8;  // many want only the first
+    const std::pair<uint64_t, uint64_t> now(table_->tree_lock.Writes(), table_->moved_pages);
+    if (!frame->ahead.empty() && frame->seen_at == now) return 0;
+    frame->ahead.clear();
+    frame->seen_at = now;
+    const auto add = [&, frame](uint32_t entry, const std::u16string& name, bool* stop) {
+      frame->ahead.push_back({entry, name});
+      *stop = frame->ahead.size() == most || !HasPrefix(name);
+      return 0;
+    };
+    const int error =
+        VaultDirList(*table_, tx, frame->folder->entry, frame->last, add, !frame->has_begun, awaited_);
+    std::reverse(frame->ahead.begin(), frame->ahead.end());
+    return error != 0 || !frame->ahead.empty() ? error : int{VaultError::kNoMoreFiles};
+  }
 
   // A crafted container's folders can be inside each other, or have many names.
   bool CanBeBelow(const VaultTx& tx, uint32_t folder) {
@@ -199,14 +223,10 @@ class VaultSearch {
       named->name = is_self ? u"." : u"..";
       return 0;
     }
-    FoundName found;
-    if (int error =
-            VaultDirNext(*table_, tx, frame.folder->entry, frame.last, &found, !frame.has_begun, awaited_))
-      return error;
-    // Names are ordered without their case first, so all that begin alike stand together.
-    const size_t length = std::min(prefix_.size(), found.name.size() + 1);
-    if (VaultCompareNames(prefix_.c_str(), found.name.c_str(), length, false) != 0)
-      return VaultError::kNoMoreFiles;
+    if (int error = LookAhead(tx, &frame)) return error;
+    FoundName found = std::move(frame.ahead.back());
+    frame.ahead.pop_back();
+    if (!HasPrefix(found.name)) return VaultError::kNoMoreFiles;
     frame.has_begun = true;
     frame.last = found.name;
     named->entry = found.entry;
@@ -218,15 +238,12 @@ class VaultSearch {
     return mask_.empty() || (HasAny(attributes, attributes_) && VaultMatchMask(name, mask_, exact_case_));
   }
 
-  [[nodiscard]] int AskQuery(VaultTx& tx, const Named& named, bool* is_selected) {
-    EntryRecords records;
-    if (int error = VaultEntryRead(*table_, tx, named.entry, &records)) return error;
+  bool AskQuery(VaultTx& tx, const Named& named, const EntryRecords& records) {
     const auto get_target = [&](std::u16string* target) {
       return VaultLinkGetTarget(tx, named.entry, target);
     };
-    *is_selected = VaultQueryMatches(
-        *query_, {named.name, named.folder, handle_.options.separator, records, get_target});
-    return 0;
+    return VaultQueryMatches(*query_,
+                             {named.name, named.folder, handle_.options.separator, records, get_target});
   }
 
   VaultHandle& handle_;
@@ -276,10 +293,10 @@ int VaultFindFirst(VaultHandle& handle, std::u16string_view path, uint32_t attri
     FoundName found;
     const int missing = VaultDirLookup(*handle.entries, tx, place.entry, place.name, &found);
     if (missing != 0) return missing == VaultError::kFileNotFound ? int{VaultError::kNoMoreFiles} : missing;
-    uint32_t has = 0;
-    if (int failed = ReadAttributes(tx, found.entry, &has)) return failed;
-    if (!HasAny(has, attributes)) return int{VaultError::kNoMoreFiles};
-    return Fill(handle, tx, {found.entry, found.name, place.folder}, flags, &state->data);
+    EntryRecords records;
+    if (int failed = VaultEntryRead(*handle.entries, tx, found.entry, &records)) return failed;
+    if (!HasAny(records.Header().attributes, attributes)) return int{VaultError::kNoMoreFiles};
+    return Fill(handle, tx, {found.entry, found.name, place.folder}, records, flags, &state->data);
   });
   return error != 0 || state->search == nullptr ? error : Resume(handle, state);
 }
