@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "netlib/base/encoding/base64.h"
+#include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
@@ -21,15 +22,16 @@ bool IsKerberosNegotiateToken(std::string_view token) {
 
 // "Authorization: Basic ******", whoever has written the line.
 std::string MaskLine(std::string_view line) {
-  const size_t value = line.find(": ") + 2;
-  const std::string_view name = line.substr(0, value - 2);
+  const size_t colon = std::min(line.find(':'), line.size());
+  const std::string_view name = TrimSpaces(line.substr(0, colon));
+  const size_t value = std::min(line.find_first_not_of(" \t\r\n", colon + 1), line.size());
   const bool is_secret =
       EqualsIgnoreCase(name, "Authorization") || EqualsIgnoreCase(name, "Proxy-Authorization");
-  if (value == 1 || !is_secret || value == line.size()) return std::string(line);
+  if (!is_secret || value == line.size()) return std::string(line);
   std::string masked(line.substr(0, value));
   for (const char* scheme : {"Basic ", "Digest ", "NTLM ", "Negotiate "})
     if (line.substr(value).starts_with(scheme)) masked += scheme;
-  return masked.append("******").append(line.ends_with("\r\n") ? "\r\n" : "");
+  return masked.append("******").append(line.substr(line.find_last_not_of("\r\n") + 1));
 }
 
 }  // namespace
@@ -177,7 +179,7 @@ std::string HttpClient::MaskAuthorizationHeader(std::string_view text) const {
   if (!MasksSensitiveData()) return std::string(text);
   std::string masked;
   while (!text.empty()) {
-    const std::string_view line = text.substr(0, std::min(text.find("\r\n"), text.size() - 2) + 2);
+    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
     text.remove_prefix(line.size());
     masked += MaskLine(line);
   }

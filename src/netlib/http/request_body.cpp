@@ -52,7 +52,7 @@ int64_t RequestBody::Length() const {
 }
 
 int RequestBody::Next(int most, ByteView* piece) {
-  const std::string_view rest = Memory().substr(memory_sent_);
+  const std::string_view rest = Memory().substr(std::min(memory_sent_, Memory().size()));
   if (rest.empty() && HasSource() && !is_compressed_) return ReadSource(most, piece);
   *piece = BytesOf(rest.substr(0, static_cast<size_t>(most)));
   memory_sent_ += piece->size();

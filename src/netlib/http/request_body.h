@@ -6,6 +6,7 @@
 //   if (!body.Rewind()) …                                             // a stream that can't go back
 //   body.Close();
 //
+// What it is made of has to stay as it is from Open to Close.
 // Errors are HttpError::kFileFailed or FileError codes, with ErrorText.
 #pragma once
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
@@ -96,18 +97,20 @@ std::string HttpClient::BuildHeaderBlock() {
   return block.append("Content-Length: ").append(std::to_string(body_.Length())).append(kLineEnd);
 }
 
-// The application's own lines, without those that are nobody else's business.
+// The application's own lines, however they end, without those that are nobody else's business.
 std::string HttpClient::OtherHeaders() const {
-  std::string lines = request_.other_headers;
-  if (!lines.empty() && !lines.ends_with(kLineEnd)) lines += kLineEnd;
-  if (lines.empty() || !IsElsewhere()) return lines;
+  const bool is_elsewhere = IsElsewhere();
   std::string kept;
-  for (std::string_view rest = lines; !rest.empty();) {
-    const std::string_view line = rest.substr(0, rest.find(kLineEnd) + kLineEnd.size());
-    rest.remove_prefix(line.size());
-    const std::string_view name = line.substr(0, line.find(':'));
-    const auto is_secret = [&](const char* secret) { return EqualsIgnoreCase(name, secret); };
-    if (!is_secret("Authorization") && !is_secret("Cookie") && !is_secret("Host")) kept += line;
+  bool is_secret = false;
+  for (std::string_view rest = request_.other_headers; !rest.empty();) {
+    std::string_view line = rest.substr(0, rest.find('\n'));
+    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (line.empty()) continue;  // it would end the head
+    const bool continues = line.starts_with(' ') || line.starts_with('\t');
+    if (!continues)
+      is_secret = ListHas("Authorization,Cookie,Host", TrimSpaces(line.substr(0, line.find(':'))));
+    if (!is_secret || !is_elsewhere) kept.append(line).append(kLineEnd);
   }
   return kept;
 }

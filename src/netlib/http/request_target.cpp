@@ -22,8 +22,6 @@ int HttpClient::SetUrlOrLocation(std::string_view text, bool is_redirect) {
     login_.credentials = {};
     return 0;
   }
-  if (is_redirect)
-    if (int error = LimitRedirects(text)) return error;
   url_text_ = text;
   HttpUrl url = url_;
   if (ReadUrl(text, is_redirect, &url) != 0) {
@@ -148,6 +146,10 @@ int HttpClient::OpenConnection(const HttpRoute& route) {
   connection_logins_ = {};
   route_ = route;
   http2_.reset();
+  const uint64_t deadline = waits_ ? deadline_ : 0;
+  const platform::LookUpLimit limit([this, deadline] {
+    return !interrupt_requested_ && (deadline == 0 || platform::GetTickCount64() <= deadline);
+  });
   int error = PointAt(route);
   if (error == 0) error = SetSslLineMode(route.UsesTls());
   if (tunnel_.IsUsed() && ShownLogLevel() >= 1)
@@ -156,7 +158,9 @@ int HttpClient::OpenConnection(const HttpRoute& route) {
                    "' (" + AuthSchemeName(proxy_login_.scheme) + ")");
   if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);
   if (error == 0) return 0;
-  const std::string text = LastErrorText();
+  const bool was_late = error != SocketResult::kWaitInterrupted && !limit.GoesOn();
+  if (was_late) error = SocketResult::kWaitInterrupted;
+  const std::string text = !was_late ? LastErrorText() : interrupt_requested_ ? "Interrupted." : "Timeout.";
   CloseConnection();
   return SetError(error, text.c_str());
 }

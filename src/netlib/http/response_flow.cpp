@@ -85,6 +85,7 @@ int HttpClient::FollowRedirect(const std::string& text, bool* repeats) {
   const std::string location = response_.location;
   HttpUrl target = url_;
   if (ReadUrl(location, true, &target) != 0) return SetError(HttpError::kBadUrl, "Invalid URL.");
+  if (int error = LimitRedirects(location)) return error;
   bool accepts = settings_.follow_redirects == kAlways || target.scheme == url_.scheme;
   FireRedirect(location, &accepts);
   if (!accepts) return SetError(HttpError::kFailed, text.c_str());

@@ -4,10 +4,16 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
+#include <condition_variable>
 #include <cstring>
 #include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
 
 #include "platform/sockets/system_sockets.h"
+#include "platform/threads/thread.h"
 
 namespace tarn::platform {
 
@@ -29,7 +35,7 @@ int ErrorOfLookUp(int result) {
   }
 }
 
-int LookUp(const char* host, int family, std::vector<SocketAddress>* addresses) {
+int AskResolver(const char* host, int family, std::vector<SocketAddress>* addresses) {
   addrinfo hints{};
   hints.ai_family = family;
   hints.ai_socktype = SOCK_STREAM;  // else each address comes several times
@@ -45,7 +51,46 @@ int LookUp(const char* host, int family, std::vector<SocketAddress>* addresses) 
   return 0;
 }
 
+thread_local const LookUpLimit* look_up_limit = nullptr;
+
+// Whoever asked may be gone when it comes.
+struct LookUpAnswer {
+  std::mutex mutex;  // guards the rest
+  std::condition_variable has_come;
+  std::optional<int> error;
+  std::vector<SocketAddress> addresses;
+};
+
+int LookUp(const char* host, int family, std::vector<SocketAddress>* addresses) {
+  const bool is_address = strchr(host, ':') != nullptr;
+  if (look_up_limit == nullptr || is_address) return AskResolver(host, family, addresses);
+  const auto answer = std::make_shared<LookUpAnswer>();
+  const auto ask = [answer, family, name = std::string(host)] {
+    std::vector<SocketAddress> found;
+    const int error = AskResolver(name.c_str(), family, &found);
+    std::lock_guard lock(answer->mutex);
+    answer->addresses = std::move(found);
+    answer->error = error;
+    answer->has_come.notify_all();
+  };
+  if (!RunOnThreadOfItsOwn(ask)) return AskResolver(host, family, addresses);
+  constexpr std::chrono::milliseconds kSlice{20};
+  std::unique_lock lock(answer->mutex);
+  do {
+    if (!look_up_limit->GoesOn()) return SocketError::kTryAgain;
+  } while (!answer->has_come.wait_for(lock, kSlice, [&] { return answer->error.has_value(); }));
+  *addresses = std::move(answer->addresses);
+  return *answer->error;
+}
+
 }  // namespace
+
+LookUpLimit::LookUpLimit(std::function<bool()> goes_on)
+    : goes_on_(std::move(goes_on)), outer_(std::exchange(look_up_limit, this)) {}
+
+LookUpLimit::~LookUpLimit() {
+  look_up_limit = outer_;
+}
 
 std::string AddressText(const SocketAddress& address) {
   return address.family == AddressFamily::kIPv4 ? IPv4Text(address.ipv4) : IPv6Text(address.ipv6);

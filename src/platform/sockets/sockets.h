@@ -9,6 +9,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -138,5 +139,21 @@ int GetHostName(std::string* name);
 [[nodiscard]] int LookUpIPv4(const char* host, IPv4Address* address);
 [[nodiscard]] int LookUpAll(const char* host, std::vector<SocketAddress>* addresses);  // of both families
 [[nodiscard]] int LookUpIPv6(const char* host, IPv6Address* address);  // also "fe80::1%3" and "fe80::1%eth0"
+
+// While it lives, this thread's look-ups end with kTryAgain as soon as `goes_on` is false, which is asked every few
+// milliseconds. A resolver that keeps silent would otherwise hold them for as long as the system lets it.
+class LookUpLimit {
+ public:
+  explicit LookUpLimit(std::function<bool()> goes_on);
+  ~LookUpLimit();
+  LookUpLimit(const LookUpLimit&) = delete;
+  LookUpLimit& operator=(const LookUpLimit&) = delete;
+
+  bool GoesOn() const { return goes_on_(); }
+
+ private:
+  const std::function<bool()> goes_on_;
+  const LookUpLimit* const outer_;
+};
 
 }  // namespace tarn::platform

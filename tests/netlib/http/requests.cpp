@@ -119,7 +119,7 @@ TEST_CASE("a login is for the server that it was given for") {
     ScriptedServer server({{Redirect(302, "/in")}, {Redirect(302, thief.Url("/out"))}});
     HttpClient client;
     Set(client, "FollowRedirects=1");
-    Set(client, "OtherHeaders=Cookie: secret");
+    Set(client, "OtherHeaders=A: b\nCookie: secret");
     client.SetAuthScheme(c.scheme);
     if (c.scheme == AuthScheme::kBasic)
       client.SetUser("ann"), client.SetPassword("secret");

@@ -50,6 +50,8 @@ TEST_CASE("an answer counts when it is whole") {
       {"bare line feeds", "HTTP/1.0 200 OK\nContent-Length: 3\n\nabc", Then::kGoesOn, 0, "abc"},
       {"chunks", kChunked + "3\r\nabc\r\n0A;x=1\r\n\r\n45678\r\n0\r\n0\r\nTrailer: 1\r\n\r\n", Then::kGoesOn,
        0, "abc\r\n45678\r\n0"},
+      {"blanks around a value", kOk + "Transfer-Encoding:\tchunked \r\n\r\n1\r\na\r\n0\r\n\r\n",
+       Then::kGoesOn, 0, "a"},
       {"interim answers",
        "HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 103 Early Hints\r\nHint: x\r\n\r\n" + kOk +
            "Content-Length: 1\r\n\r\na",

@@ -27,8 +27,9 @@ bool ListHas(std::string_view list, std::string_view value) {
 
 namespace {
 
-std::string_view WithoutBlanksInFront(std::string_view text) {
-  return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
+std::string_view WithoutBlanksAround(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+  return text.substr(0, text.find_last_not_of(" \t") + 1);
 }
 
 }  // namespace
@@ -42,7 +43,7 @@ HeaderPair HttpSplitHeaderLine(std::string_view line) {
     return c == ':' && !is_quoted;
   });
   const auto end = static_cast<size_t>(colon - line.begin());
-  const std::string_view value = WithoutBlanksInFront(line.substr(std::min(end + 1, line.size())));
+  const std::string_view value = WithoutBlanksAround(line.substr(std::min(end + 1, line.size())));
   return {WithoutLineEnds(line.substr(0, end)), WithoutLineEnds(value)};
 }
 
@@ -83,7 +84,6 @@ void HttpResponse::SetStatusLine(std::string_view line) {
 }
 
 void HttpResponse::SetLength(std::string_view value) {
-  value = value.substr(0, value.find_last_not_of(" \t") + 1);
   int64_t number = 0;
   const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
   const bool is_number = error == std::errc() && end == value.data() + value.size() && value[0] != '-';

@@ -39,8 +39,7 @@ std::string_view ProxyResponse::Status() const {
 std::vector<std::string> ProxyResponse::Challenges() const {
   std::vector<std::string> challenges;
   for (const auto& [name, value] : response_.headers.All())
-    if (EqualsIgnoreCase(name, "Proxy-Authenticate"))
-      challenges.push_back(value.substr(0, value.find_last_not_of(" \t") + 1));
+    if (EqualsIgnoreCase(name, "Proxy-Authenticate")) challenges.push_back(value);
   return challenges;
 }
 
