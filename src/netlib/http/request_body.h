@@ -35,6 +35,7 @@ class RequestBody {
   [[nodiscard]] int Compress();  // everything, into memory: what follows is a gzip member
   bool IsCompressed() const { return is_compressed_; }
   int64_t Length() const;
+  std::string_view Memory() const { return is_compressed_ ? compressed_ : data; }  // what is sent of it first
   [[nodiscard]] int Next(int most, ByteView* piece);  // empty at the end
   bool Rewind();
   void Close();       // and releases the stream
@@ -47,7 +48,6 @@ class RequestBody {
 
   bool HasSource() const { return !file_name.empty() || stream != nullptr; }
   StreamSource Source();
-  std::string_view Memory() const { return is_compressed_ ? compressed_ : data; }
   int ReadSource(int most, ByteView* piece);
   int Fail(const char* text, int code);
 

@@ -19,6 +19,7 @@ constexpr int kDefaultChunk = 16384;
 }  // namespace
 
 void HttpClient::SendHead() {
+  LogText(3, "Sending Headers");
   unsent_ = BuildRequestHead();
   if (settings_.captures_request) sent_headers_ = unsent_;
   if (settings_.traces)
@@ -28,7 +29,11 @@ void HttpClient::SendHead() {
 
 int HttpClient::SendBody() {
   const bool has_body = SendsBody();
+  if (has_body) LogText(3, "Preparing PostData");
   if (has_body || settings_.fires_empty_starts) FireStartTransfer(Direction::kSending);
+  if (has_body) LogText(3, "Sending Body");
+  if (const ByteView memory = BytesOf(body_.Memory()); has_body && settings_.traces && !memory.empty())
+    FireTransfer(Direction::kSending, static_cast<int64_t>(memory.size()), -1, memory);
   const int chunk =
       settings_.sends_chunked && settings_.chunk_size >= 1 ? settings_.chunk_size : kDefaultChunk;
   int error = 0;
