@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/encoding/base64.h"
 #include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
@@ -20,18 +21,16 @@ bool IsKerberosNegotiateToken(std::string_view token) {
   return Base64Decode(bytes) == 0 && bytes.View().find(kKerberos) != std::string_view::npos;
 }
 
-// "Authorization: Basic ******", whoever has written the line.
-std::string MaskLine(std::string_view line) {
+// What a line tells of who asks, whoever has written it; empty in any other. The scheme's name is no secret.
+std::string_view SecretIn(std::string_view line) {
   const size_t colon = std::min(line.find(':'), line.size());
   const std::string_view name = TrimSpaces(line.substr(0, colon));
-  const size_t value = std::min(line.find_first_not_of(" \t\r\n", colon + 1), line.size());
-  const bool is_secret =
-      EqualsIgnoreCase(name, "Authorization") || EqualsIgnoreCase(name, "Proxy-Authorization");
-  if (!is_secret || value == line.size()) return std::string(line);
-  std::string masked(line.substr(0, value));
-  for (const char* scheme : {"Basic ", "Digest ", "NTLM ", "Negotiate "})
-    if (line.substr(value).starts_with(scheme)) masked += scheme;
-  return masked.append("******").append(line.substr(line.find_last_not_of("\r\n") + 1));
+  if (!EqualsIgnoreCase(name, "Authorization") && !EqualsIgnoreCase(name, "Proxy-Authorization")) return {};
+  line = line.substr(0, line.find_last_not_of(" \t\r\n") + 1);
+  line.remove_prefix(std::min(line.find_first_not_of(" \t", colon + 1), line.size()));
+  for (std::string_view scheme : {"Basic ", "Digest ", "NTLM ", "Negotiate "})
+    if (line.starts_with(scheme)) return line.substr(scheme.size());
+  return line;
 }
 
 }  // namespace
@@ -175,15 +174,24 @@ int HttpClient::AuthenticateToProxy(bool log) {
   return 0;
 }
 
-std::string HttpClient::MaskAuthorizationHeader(std::string_view text) const {
-  if (!MasksSensitiveData()) return std::string(text);
-  std::string masked;
-  while (!text.empty()) {
-    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
-    text.remove_prefix(line.size());
-    masked += MaskLine(line);
+std::vector<ByteView> HttpClient::SecretsIn(std::string_view head) const {
+  std::vector<ByteView> secrets;
+  while (!head.empty() && MasksSensitiveData()) {
+    const std::string_view line = head.substr(0, head.find('\n'));
+    head.remove_prefix(std::min(line.size() + 1, head.size()));
+    if (const std::string_view secret = SecretIn(line); !secret.empty()) secrets.push_back(BytesOf(secret));
   }
-  return masked;
+  return secrets;
+}
+
+std::string HttpClient::MaskAuthorizationHeader(std::string_view text) const {
+  std::string masked;
+  for (ByteView secret : SecretsIn(text)) {
+    const auto start = static_cast<size_t>(TextOf(secret).data() - text.data());
+    masked.append(text.substr(0, start)).append("******");
+    text.remove_prefix(start + secret.size());
+  }
+  return masked.append(text);
 }
 
 }  // namespace tarn

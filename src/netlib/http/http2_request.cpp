@@ -59,6 +59,7 @@ void HttpClient::SendHttp2Head() {
     if (ShownLogLevel() >= 3) LogText(3, MaskAuthorizationHeader(line), "RequestHeaders");
     sent_headers_.append(line).append("\r\n");
   }
+  has_secret_frames_ = !SecretsIn(sent_headers_).empty();
   http2_->BeginRequest(headers, settings_.http2_unindexed_headers,
                        SendsBody() ? Http2Connection::kHasBody : Http2Connection::kNoBody);
 }
@@ -102,7 +103,9 @@ int HttpClient::SendHttp2Frames() {
   sends_frames_ = true;
   while (error == 0 && !http2_->Output().empty()) {
     const std::string frames = std::exchange(http2_->Output(), {});
+    if (std::exchange(has_secret_frames_, false)) secrets_ = {BytesOf(frames)};
     error = SendAll(BytesOf(frames));
+    secrets_.clear();
   }
   sends_frames_ = false;
   return error;
@@ -111,8 +114,11 @@ int HttpClient::SendHttp2Frames() {
 // What can leave at once. An event can't wait for the rest: the server may not read before it is read from.
 void HttpClient::FlushHttp2() {
   if (!http2_ || sends_frames_ || http2_->Output().empty() || !IsConnected()) return;
+  if (has_secret_frames_) secrets_ = {BytesOf(http2_->Output())};
   (void)Send(BytesOf(http2_->Output()));  // a connection that is gone says so itself
+  secrets_.clear();
   http2_->Output().erase(0, static_cast<size_t>(BytesSent()));
+  has_secret_frames_ = has_secret_frames_ && !http2_->Output().empty();
 }
 
 int HttpClient::OnReadyToSend() {

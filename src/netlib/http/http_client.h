@@ -20,6 +20,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "netlib/formats/http/response.h"
 #include "netlib/formats/http/response_reader.h"
@@ -162,6 +163,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int BuildNegotiate(bool log);
   int BuildKerberosToken(const std::string& target);
   int AuthenticateToProxy(bool log);
+  std::vector<ByteView> SecretsIn(std::string_view head) const;
   std::string MaskAuthorizationHeader(std::string_view text) const;
   const HttpCredentials& Credentials() const {
     return redirect_login_ ? *redirect_login_ : login_.credentials;
@@ -183,6 +185,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int SendBody();
   int SendPiece(ByteView data);
   int SendWithFraming(ByteView data);
+  int SendUnsent();
   int EndBody();
   int OnSendProgress(int64_t sent) override;
   int OnUploadProgress(int64_t sent);
@@ -274,12 +277,14 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   bool withholds_body_ = false;
   bool sends_chunked_ = false;
-  std::string unsent_;  // goes out with what follows
+  std::string unsent_;      // goes out with what follows
+  size_t unsent_head_ = 0;  // how much of it is the head
   std::string sent_headers_;
   std::string sent_body_;  // with captures_request
 
   std::shared_ptr<Http2Connection> http2_;  // null when the connection speaks HTTP/1.1
   bool sends_frames_ = false;               // so that others have to wait
+  bool has_secret_frames_ = false;          // among those that wait
 
   HttpResponse response_;
   ResponseReader reader_{*this};

@@ -21,6 +21,7 @@ constexpr int kDefaultChunk = 16384;
 void HttpClient::SendHead() {
   LogText(3, "Sending Headers");
   unsent_ = BuildRequestHead();
+  unsent_head_ = unsent_.size();
   if (settings_.captures_request) sent_headers_ = unsent_;
   if (settings_.traces)
     FireTransfer(Direction::kSending, static_cast<int64_t>(unsent_.size()), -1, BytesOf(unsent_));
@@ -69,7 +70,13 @@ int HttpClient::SendWithFraming(ByteView data) {
   }
   unsent_ += TextOf(data);
   if (sends_chunked_) unsent_ += "\r\n";
+  return SendUnsent();
+}
+
+int HttpClient::SendUnsent() {
+  secrets_ = SecretsIn(std::string_view(unsent_).substr(0, std::exchange(unsent_head_, 0)));
   const int error = SendAll(BytesOf(unsent_), true);
+  secrets_.clear();
   unsent_.clear();
   return error;
 }
@@ -80,9 +87,7 @@ int HttpClient::EndBody() {
     return SendHttp2Frames();
   }
   if (SendsBody() && sends_chunked_) unsent_ += "0\r\n\r\n";
-  const int error = SendAll(BytesOf(unsent_), true);
-  unsent_.clear();
-  return error;
+  return SendUnsent();
 }
 
 int HttpClient::OnSendProgress(int64_t) {

@@ -67,7 +67,8 @@ TEST_CASE("the log of a login has no secret in it") {
       answers.push_back({kOk});
       ScriptedServer server(answers);
       LoggedClient client;
-      for (const char* setting : {"Loglevel=3", "UseSystemSSPI=False", "KeepAlive=True"}) client.Set(setting);
+      for (const char* setting : {"Loglevel=3", "UseSystemSSPI=False", "KeepAlive=True", "RecordToString=on"})
+        client.Set(setting);
       if (to_proxy) {
         client.Set("ProxyAuthScheme=" + std::to_string(static_cast<int>(c.scheme)));
         client.Set("ProxyServer=127.0.0.1");
@@ -81,7 +82,10 @@ TEST_CASE("the log of a login has no secret in it") {
         if (c.scheme == AuthScheme::kNone) client.Set("OtherHeaders=authorization: Other secret");
       }
       CHECK(client.SetRequestUrlAndGet("http://ann:secret@127.0.0.1:" + std::to_string(server.Port())) == 0);
-      client.log += client.LastErrorText();
+      const char* record = nullptr;
+      REQUIRE(client.ConfigText("RecordToString", &record) == 0);
+      CHECK(std::string(record).find("GET ") != std::string::npos);
+      client.log.append(record).append(client.LastErrorText());
       CHECK(client.log.find("secret") == client.log.npos);
       REQUIRE(server.Requests().size() == answers.size());
       const std::string login =

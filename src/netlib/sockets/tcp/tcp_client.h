@@ -14,6 +14,7 @@
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "netlib/auth/token_source.h"
 #include "netlib/sockets/errors.h"
@@ -164,7 +165,7 @@ class TcpClient : public Socket {
   bool accepts_by_default_ = false;
   bool shuts_down_tls_gracefully_ = false;  // GracefullyShutDownSSL
 
-  ByteView secret_;  // a part of what is being sent that no record shows
+  std::vector<ByteView> secrets_;  // parts of what is being sent that no record shows
   bool connected_ = false;
   bool connecting_ = false;
   bool accept_data_ = true;

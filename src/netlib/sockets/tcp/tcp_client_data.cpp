@@ -139,7 +139,7 @@ int TcpClient::Send(ByteView data, bool from_application) {
 
 void TcpClient::RecordSent(ByteView data) {
   if (bytes_sent_ > 0)
-    record_.Add(TrafficRecord::Direction::kSent, data.first(static_cast<size_t>(bytes_sent_)), secret_);
+    record_.Add(TrafficRecord::Direction::kSent, data.first(static_cast<size_t>(bytes_sent_)), secrets_);
 }
 
 int TcpClient::SendBytes(ByteView data) {

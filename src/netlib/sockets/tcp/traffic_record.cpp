@@ -40,10 +40,11 @@ std::string Escaped(std::string_view data, bool binary) {
 
 }  // namespace
 
-std::string MaskedText(ByteView data, ByteView secret) {
+std::string MaskedText(ByteView data, const std::vector<ByteView>& secrets) {
   std::string text(data.begin(), data.end());
-  for (size_t i = 0; i < data.size(); ++i)
-    if (&data[i] >= secret.data() && &data[i] < secret.data() + secret.size()) text[i] = '*';
+  for (ByteView secret : secrets)
+    for (size_t i = 0; i < data.size(); ++i)
+      if (&data[i] >= secret.data() && &data[i] < secret.data() + secret.size()) text[i] = '*';
   return text;
 }
 
@@ -58,11 +59,11 @@ void TrafficRecord::Close() {
   if (file_.IsOpen()) file_.Close();
 }
 
-int TrafficRecord::Add(Direction direction, ByteView data, ByteView secret) {
+int TrafficRecord::Add(Direction direction, ByteView data, const std::vector<ByteView>& secrets) {
   bool dumps = (client_.LogDebugOption() & kDumpsTraffic) != 0 && client_.WritesLogFile();
   bool records = file_.IsOpen() || client_.records_to_text_;
   if (!dumps && !records) return 0;
-  std::string text = MaskedText(data, secret);
+  std::string text = MaskedText(data, secrets);
   if (dumps) (void)Dump(direction, text);
   if (!records) return 0;
   bool binary = HasLoneLineBreak(text);

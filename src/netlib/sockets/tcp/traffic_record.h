@@ -3,6 +3,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "netlib/base/bytes/byte_view.h"
 #include "netlib/base/files/local_file.h"
@@ -11,8 +12,8 @@ namespace tarn {
 
 class TcpClient;
 
-// The data as text, with asterisks for a secret that is a part of them.
-std::string MaskedText(ByteView data, ByteView secret);
+// The data as text, with asterisks for secrets that are parts of them.
+std::string MaskedText(ByteView data, const std::vector<ByteView>& secrets);
 
 class TrafficRecord {
  public:
@@ -23,7 +24,7 @@ class TrafficRecord {
   [[nodiscard]] int Open();  // the file that RecordToFile names, made anew
   void Close();
 
-  int Add(Direction direction, ByteView data, ByteView secret = {});
+  int Add(Direction direction, ByteView data, const std::vector<ByteView>& secrets = {});
 
  private:
   int Write(std::string_view text);

@@ -275,7 +275,7 @@ int TransferClient::OnFirewallData(ByteView data, bool) {
 }
 
 int TransferClient::SendRaw(ByteView data) {
-  if (ShownLogLevel() >= 1) LogInfo(Printable(MaskedText(data, secret_)).c_str(), "FirewallRequest");
+  if (ShownLogLevel() >= 1) LogInfo(Printable(MaskedText(data, secrets_)).c_str(), "FirewallRequest");
   return SslClient::SendRaw(data);
 }
 
