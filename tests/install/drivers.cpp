@@ -101,6 +101,17 @@ TEST_CASE("a driver that won't stop is updated, removed and installed again at t
   CHECK(machine.Files().empty());
 }
 
+TEST_CASE("a driver goes on as long as volumes stand on it") {
+  TestMachine machine;
+  bool restart = false;
+  REQUIRE(Install(kFirst, machine.Binary("tarn24.sys", 1), &restart));
+  platform::CountStorages(1);
+  CHECK(platform::StopService(kService) != 0);
+  CHECK(platform::IsDriverRunning(kService));
+  platform::CountStorages(-1);
+  CHECK(platform::StopService(kService) == 0);
+}
+
 TEST_CASE("products in one folder have services of their own and one file") {
   TestMachine machine;
   const ProductId products[] = {ProductId(kFirst, u"tarn24"), ProductId(kSecond, u"tarn24")};

@@ -38,6 +38,13 @@ TEST_CASE("an INF says what a driver needs, in either encoding") {
   }
 }
 
+TEST_CASE("a quoted comma parts no fields") {
+  TestMachine machine;
+  std::u16string text;
+  REQUIRE(DsGetInfDeviceClass(BusInf(machine, "cab", 1, "[Version]\nClassGuid=\"a,b\",c"), &text));
+  CHECK(text == u"a,b");
+}
+
 TEST_CASE("versions with missing parts") {
   TestMachine machine;
   struct {
