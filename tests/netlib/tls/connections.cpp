@@ -108,6 +108,26 @@ TEST_CASE("who leaves or keeps silent during the handshake has failed") {
   }
 }
 
+TEST_CASE("a handshake that gets nowhere ends, whatever the other side says meanwhile") {
+  for (bool on_platform : {false, true}) {
+    CAPTURE(on_platform);
+    platform::ManualClock clock(platform::GetSystemTimeAsFileTime());
+    PeerListener listener;
+    Client client(on_platform);
+    client.SetTimeout(5);
+    REQUIRE(client.ConnectTo(listener.Port()) == 0);
+    const Peer peer = listener.Accept();
+    test::RunUntil(client, [&] { return client.GetTlsState() != nullptr; });
+    int seconds = 0;
+    for (; seconds < 10 && client.WaitEvents(1); ++seconds) {
+      peer.Send(std::string_view("\x16\3\3\0\4\0\0\0\0", 9));  // HelloRequest
+      clock.Advance(1'000);
+    }
+    CHECK(seconds == 6);
+    CHECK(client.log.empty());
+  }
+}
+
 TEST_CASE("lines come out of records as they come out of a plain connection, while somebody wants them") {
   Server server(false);
   Client client(false);

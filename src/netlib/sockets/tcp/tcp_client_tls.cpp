@@ -75,7 +75,8 @@ int TcpClient::ReceiveRecords(ReceiveMode mode, bool* more) {
     return OnReceiveError(error);
   *more = mode == ReceiveMode::kNormal && static_cast<size_t>(received) == room.size();
   if (received == 0) return OnReceivedEnd(mode);
-  if (!absolute_timeout_) ArmTimeout();
+  // A handshake's time begins anew with what this side sends: a peer could spend a byte a second for ever.
+  if (!absolute_timeout_ && was_established_) ArmTimeout();
   security_->Receive(ByteView(room).first(static_cast<size_t>(received)));
   if (mode != ReceiveMode::kNormal) DeliverAll();
   return 0;
