@@ -115,7 +115,8 @@ extern "C" {
  * Events come on several threads at once. Return 0 and put the outcome into the last slot, ResultCode or Result, which
  * begins as 0: done. So an event that you don't know needs an error there, TarnConnect_Error_NotSupported, or programs
  * believe that their file was renamed; only events marked "may be left out" need no answer. Anything but 0 that you
- * return is an error too: describe it with SetEventErrorAndCode, or it is also reported through the event `Error`.
+ * return is an error too: describe it with SetEventErrorAndCode, or it is also reported through the event `Error`. An
+ * exception of another language comes back as any number, often as the 0 for "done": catch everything in the callback.
  */
 typedef int32_t (*TarnConnect_EventCallback)(int64_t user_data, int32_t event_id, int32_t count,
                                              int64_t* values, int32_t* lengths);
@@ -151,11 +152,15 @@ enum {
 // What functions answer when they fail, beside the above; GetLastError has a text for each.
 enum {
   TarnConnect_Error_Unknown = -1,       // no such setting, or no place for the answer
+  TarnConnect_Error_NotReady = 21,      // too early: Initialize comes first
   TarnConnect_Error_OutOfMemory = 200,  // also a function without its object
   TarnConnect_Error_NoSuchElement = 280,
-  TarnConnect_Error_NoText = 434,       // a text that is not what the code page says
-  TarnConnect_Error_NotActive = 614,    // too early: there is no storage, or it isn't mounted
-  TarnConnect_Error_StillActive = 1230  // too late: there is a storage, or it is mounted
+  TarnConnect_Error_NoText = 434,        // a text that is not what the code page says
+  TarnConnect_Error_NotInstalled = 588,  // products are installed on this machine, and yours is none of them
+  TarnConnect_Error_NotActive = 614,     // too early: there is no storage, or it isn't mounted
+  TarnConnect_Error_StillActive = 1230,  // too late: there is a storage, or it is mounted
+  TarnConnect_Error_BadTimeout = 1292,   // between 0 and 3000 ms
+  TarnConnect_Error_OutOfTurn = 5023     // a second CreateStorage or Mount; or no event is under way
 };
 
 // Options of Create.
@@ -232,8 +237,9 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  *
  * Initialize, CreateStorage, MountMedia and AddMountingPoint, in this order, bring it up; Destroy ends it. A user who
  * is not root needs the program fusermount3, and shows the volume to others only if /etc/fuse.conf allows it. To end
- * with Ctrl+C, block SIGINT before Create, wait for it with sigwait, then Destroy. With fusermount3 the folder is freed
- * also when your program is killed; programs that have files open there get ENOTCONN.
+ * with Ctrl+C, block SIGINT before Create, wait for it with sigwait, then Destroy; and send it to yourself in `Ejected`,
+ * kill(getpid(), SIGINT), or your program waits on after an umount. With fusermount3 the folder is freed also when your
+ * program is killed; programs that have files open there get ENOTCONN.
  *
  * In all events: a path begins at the volume's root, "\", and has "\" between its parts. The root is asked for like any
  * file, as a folder. A time counts 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. A folder has the
@@ -256,8 +262,11 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  * A file that several programs have open is opened and closed once for you, unless FireAllOpenCloseEvents is on.
  * One that is replaced or deleted while it is open may bear a hidden name until it is closed.
  *
- * The system keeps names, attributes and what was read. If your files also change behind the volume, tell it with
- * NotifyDirectoryChange, or switch that off: FileCacheMode, MetadataCacheEnabled and NonExistentFilesCacheEnabled 0.
+ * A program that closes a file doesn't wait for CleanupFile and CloseFile: it hears of errors from WriteFile and FlushFile.
+ *
+ * The system keeps names, attributes and what was read, for ten minutes. If your files also change behind the volume, tell it
+ * with NotifyDirectoryChange, or switch that off: FileCacheMode, MetadataCacheEnabled and NonExistentFilesCacheEnabled 0,
+ * and AllowReadOutsideEof True, or what grows while a program has it open is read up to its old end.
  */
 
 /* Properties: type, default, and until when it may be set: "storage" until CreateStorage, "mount" until MountMedia,
@@ -268,7 +277,7 @@ enum {
   TARN_Property_StoragePresent = 39,  // bool
 
   // How it looks.
-  TARN_Property_FileSystemName = 13,          // text "FAT32", mount; at most 10 characters
+  TARN_Property_FileSystemName = 13,          // text "FAT32", mount (too late is 5); at most 10 characters
   TARN_Property_MaxFileNameLength = 16,       // int 260, storage; in characters
   TARN_Property_MaxFilePathLength = 17,       // int 32767, storage
   TARN_Property_StorageType = 40,             // int 0, storage
@@ -293,12 +302,8 @@ enum {
   TARN_Property_UseReparsePoints = 55,  // bool 0, mount; symbolic links, pipes, sockets
   TARN_Property_UseExtendedAttributes = 43,  // bool 0, storage
   TARN_Property_UseFileSecurity = 57,        // bool 0, mount
-  TARN_Property_UseNamedStreams = 48,        // bool 0, mount
-  TARN_Property_UseShortFileNames = 56,      // bool 0, mount
-  TARN_Property_UseQuotas = 51,              // bool 0, mount
-  TARN_Property_UseObjectIds = 54,           // bool 1, mount
-  TARN_Property_UseOffload = 45,             // bool 0, storage
-  TARN_Property_CapabilityBit23 = 42,  // bool 0, storage; QueryAllocatedRanges and QueryCompressionInfo come
+  TARN_Property_UseNamedStreams = 48,  // bool 0, mount; ":" in names is another character, and that is all
+  TARN_Property_CapabilityBit23 = 42,  // bool 0, storage; QueryAllocatedRanges comes
   TARN_Property_CapabilityBit30 = 46,  // bool 0, storage; the same
 
   // Lists. Count says how many elements there are, Get takes an element's index. Read only.
@@ -309,8 +314,8 @@ enum {
   TARN_Property_OpenFileCount = 27,                  // int; as of CreateOpenedFilesSnapshot
   TARN_Property_OpenFileFlag = 28,                   // int
   TARN_Property_OpenFileName = 29,                   // text
-  TARN_Property_OpenFileValue = 30,                  // int
-  TARN_Property_OpenFileSecondName = 31,             // text
+  TARN_Property_OpenFileValue = 30,                  // int; the process that has it open
+  TARN_Property_OpenFileSecondName = 31,             // text; that program
   TARN_Property_OpenedFilesSnapshotValue = 32,       // int
   TARN_Property_OpenedFilesSnapshotCount = 33,       // int
 
@@ -329,6 +334,10 @@ enum {
 
   // Kept, and without effect here.
   TARN_Property_CapabilityBit02Disabled = 35,    // bool 1, storage
+  TARN_Property_UseObjectIds = 54,               // bool 1, mount
+  TARN_Property_UseOffload = 45,                 // bool 0, storage
+  TARN_Property_UseQuotas = 51,                  // bool 0, mount
+  TARN_Property_UseShortFileNames = 56,          // bool 0, mount
   TARN_Property_CapabilityBit03 = 49,            // bool 0, mount
   TARN_Property_CapabilityBit06 = 15,            // bool 0, storage
   TARN_Property_CapabilityBit07 = 41,            // bool 0, storage
@@ -346,7 +355,8 @@ enum {
  *   WorkerInitialStackSize 0, mount         in bytes
  *   UnusedMetadataLifetime 600000           how long names and attributes are kept, in ms
  *   FastRenameMove False, storage           a file stays open while it is renamed
- *   AllowReadOutsideEof False, mount        reads go on behind the end that the file had when it was opened
+ *   AllowReadOutsideEof False               reads go on behind the end that the file had when it was opened; counts from
+ *                                           the next MountMedia on
  *   FireSetFileSizeOnWrite True, storage    SetFileSize comes before a write that makes the file longer
  *   ImplicitAttributeUpdates True           SetFileAttributes comes also when no program asked for it
  *   UpdateFileMetadataOnOpen False, mount   GetFileInfo comes with each first open
@@ -357,7 +367,7 @@ enum {
  *   SupportUnlockAllRequests True, mount    one UnlockFile may end all locks
  *   StorageNamePrefix, DockerContainerId, storage         of the storage's names; for whom the volume is
  *   VolumeGuidName                          read only, once there is a storage
- *   LoggingEnabled                          whether failures are written to the system's log
+ *   LoggingEnabled False, after Initialize  failures are written to the system's log
  *   SkipDriverVersionCheck False
  * Kept, and without effect here: AllowOriginatorBufferMapping, AlwaysFireIsDirectoryEmpty,
  * AsyncDeleteStorageNotifications, CacheDuringLockGetSize, CacheDuringLockPurge, CorrectAllocationSizes,
@@ -370,7 +380,8 @@ enum {
  *   CodePage 65001                          of all texts that are not UTF-16
  *   BuildInfo, MajorVersion                 read only: "24.0.9035", "24"
  *   LastError                               read only: the text
- *   LogLevel 1, LogDebugFile, LogDebugOption 0
+ *   LogLevel 1                              how much the event `Log` tells, in the families that have it
+ *   LogDebugFile, LogDebugOption 0          a file that gets every byte of an NFS server's connections, with option 1
  *   UseFIPSCompliantAPI False, Allow3DESInFIPS False, ZeroMemory False   of the whole process
  */
 
@@ -419,13 +430,15 @@ enum {
   TARN_Method_CloseOpenedFilesSnapshot = 5,   // nothing
   TARN_Method_SetStorageSwitch = 10,          // bool Value
   TARN_Method_SignalStorage = 33,             // -> bool
-  TARN_Method_PassFileHandle = 12,            // text FileName, int Flags
-  TARN_Method_RouteToFile = 39,               // int64* FileRef, text FileName, int Flags -> bool
-  TARN_Method_IsTarnVolume = 28,              // text VolumePath -> bool
-  TARN_Method_GetModuleStatus =
-      15,  // text ProductGuid, int Module -> int, 0 unless installed, 4 when it runs
+  TARN_Method_PassFileHandle = 12,            // text FileName, int Flags; without effect here
+  // In OpenFile or CreateFile: int64* FileRef, text FileName, int Flags (0) -> bool. Programs then read and write that file,
+  // which has to be one of the system's, without events. GetFileInfo still tells its size.
+  TARN_Method_RouteToFile = 39,
+  TARN_Method_IsTarnVolume = 28,      // text VolumePath -> bool
+  TARN_Method_GetModuleStatus = 15,   // text ProductGuid, int Module -> int, 0 unless installed, 4 if it runs
   TARN_Method_GetModuleVersion = 21,  // text ProductGuid, int Module -> int64, 0 unless installed
-  TARN_Method_ShutdownSystem = 41,    // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool
+  // text Message, int Timeout, bool ForceAppsClosed, bool Reboot -> bool. The system is not shut down
+  TARN_Method_ShutdownSystem = 41,
 
   // A product's driver, from its signed cabinet; InstallPath is "" for the system's folders. They answer which modules need
   // a restart of the computer.
@@ -675,17 +688,6 @@ enum {
   TARN_SetAllocationSize_ResultCode = 5,      // -> int
 };
 
-// May be left out.
-enum {
-  TARN_Event_SetValidDataLength = 51,
-  TARN_SetValidDataLength_FileName = 0,         // text
-  TARN_SetValidDataLength_ValidDataLength = 1,  // int64*
-  TARN_SetValidDataLength_HandleRef = 2,        // int64*
-  TARN_SetValidDataLength_FileContext = 3,      // context
-  TARN_SetValidDataLength_HandleContext = 4,    // context
-  TARN_SetValidDataLength_ResultCode = 5,       // -> int
-};
-
 // Times and Attributes that are 0 stay as they are.
 enum {
   TARN_Event_SetFileAttributes = 45,
@@ -749,12 +751,6 @@ enum {
   TARN_DeleteFile_ResultCode = 2,   // -> int
 };
 
-enum {
-  TARN_Event_SetVolumeLabel = 52,
-  TARN_SetVolumeLabel_VolumeLabel = 0,  // text
-  TARN_SetVolumeLabel_ResultCode = 1,   // -> int
-};
-
 /* The volume's life. All may be left out. */
 
 // An error refuses the mount.
@@ -803,33 +799,20 @@ enum {
   TARN_CreateHardLink_ResultCode = 5,     // -> int
 };
 
-// One name of the file at a time, until LinkFound stays 0. ParentId is the FileId of the name's folder.
-enum {
-  TARN_Event_EnumerateHardLinks = 15,
-  TARN_EnumerateHardLinks_FileName = 0,            // text
-  TARN_EnumerateHardLinks_LinkFound = 1,           // -> bool
-  TARN_EnumerateHardLinks_LinkName = 2,            // -> text
-  TARN_EnumerateHardLinks_ParentId = 3,            // -> int64*
-  TARN_EnumerateHardLinks_HandleRef = 4,           // int64*
-  TARN_EnumerateHardLinks_FileContext = 5,         // context
-  TARN_EnumerateHardLinks_HandleContext = 6,       // context
-  TARN_EnumerateHardLinks_EnumerationContext = 7,  // context
-  TARN_EnumerateHardLinks_ResultCode = 8,          // -> int
-};
-
-// May be left out.
-enum {
-  TARN_Event_CloseHardLinksEnumeration = 5,
-  TARN_CloseHardLinksEnumeration_FileName = 0,            // text
-  TARN_CloseHardLinksEnumeration_HandleRef = 1,           // int64*
-  TARN_CloseHardLinksEnumeration_FileContext = 2,         // context
-  TARN_CloseHardLinksEnumeration_HandleContext = 3,       // context
-  TARN_CloseHardLinksEnumeration_EnumerationContext = 4,  // context
-  TARN_CloseHardLinksEnumeration_ResultCode = 5,          // -> int
-};
-
-/* With UseReparsePoints. Keep the bytes as they are; they begin with the tag: 0xA000000C for a symbolic link, 0x80000014
- * for a pipe, a socket or a device. */
+/* With UseReparsePoints: symbolic links, pipes, sockets and devices. GetFileInfo and EnumerateDirectory tell them by
+ * TARN_Attribute_ReparsePoint and ReparseTag. Keep the bytes that SetReparsePoint brings, or make them up, as
+ * samples/generated_tree.c does. Numbers are little-endian:
+ *
+ *   0   uint32     the tag: 0xA000000C for a link, 0x80000014 for the others
+ *   4   2 uint16   how many bytes there are from 8 on; 0
+ * for a link
+ *   8   4 uint16   0, N, 0, N
+ *   16  uint32     1 if the target is relative, else 0
+ *   20  N bytes    the target in UTF-16
+ * for the others
+ *   8   uint64     0x4F464946 pipe, 0x4B434F53 socket, 0x524843 character device, 0x4B4C42 block device
+ *   16  2 uint32   a device's major and minor number
+ */
 
 enum {
   TARN_Event_GetReparsePoint = 25,
@@ -852,17 +835,6 @@ enum {
   TARN_SetReparsePoint_FileContext = 5,    // context
   TARN_SetReparsePoint_HandleContext = 6,  // context
   TARN_SetReparsePoint_ResultCode = 7,     // -> int
-};
-
-enum {
-  TARN_Event_DeleteReparsePoint = 12,
-  TARN_DeleteReparsePoint_FileName = 0,       // text
-  TARN_DeleteReparsePoint_Buffer = 1,         // buffer
-  TARN_DeleteReparsePoint_BufferLength = 2,   // int
-  TARN_DeleteReparsePoint_HandleRef = 3,      // int64*
-  TARN_DeleteReparsePoint_FileContext = 4,    // context
-  TARN_DeleteReparsePoint_HandleContext = 5,  // context
-  TARN_DeleteReparsePoint_ResultCode = 6,     // -> int
 };
 
 /* With UseExtendedAttributes. An entry: 4 bytes to the next one or 0, 1 of flags, 1 with the name's length, 2 with the
@@ -898,10 +870,16 @@ enum {
   TARN_SetEa_ResultCode = 6,      // -> int
 };
 
-/* With UseFileSecurity: security descriptors, self-relative. They hold the files' owners, groups and permission bits,
- * and you may store them unread: owner S-1-22-1-UID, group S-1-22-2-GID, entries for owner, group and everybody, and
- * the exact bits in an entry for S-1-5-88-3-MODE. A new file gets those of the program that makes it. One without a
- * descriptor (DescriptorLength 0) belongs to who mounted. */
+/* With UseFileSecurity: who owns a file, and its permission bits, in a security descriptor. Keep the bytes that SetFileSecurity
+ * brings: the owner's number stands at 32 there, the group's at 48, the twelve bits at 84, each a little-endian uint32. Who
+ * makes them up gives these 88 bytes, with his numbers at the same places:
+ *
+ *   01 00 04 80 14 00 00 00 24 00 00 00 00 00 00 00 34 00 00 00
+ *   01 02 00 00 00 00 00 16 01 00 00 00 (owner)   01 02 00 00 00 00 00 16 02 00 00 00 (group)
+ *   02 00 24 00 01 00 00 00 01 00 1C 00 00 00 00 00 01 03 00 00 00 00 00 05 58 00 00 00 03 00 00 00 (bits)
+ *
+ * A new file gets those of the program that makes it. One without a descriptor (DescriptorLength 0) belongs to who mounted.
+ */
 
 // A DescriptorLength above BufferLength asks for more room.
 enum {
@@ -929,7 +907,94 @@ enum {
   TARN_SetFileSecurity_ResultCode = 7,           // -> int
 };
 
-/* Byte-range locks. Those of programs on a mounted folder are the system's own. */
+/* Ranges of a file. */
+
+// Zeros, or a hole.
+enum {
+  TARN_Event_ZeroizeFileRange = 58,
+  TARN_ZeroizeFileRange_FileName = 0,       // text
+  TARN_ZeroizeFileRange_ByteOffset = 1,     // int64*
+  TARN_ZeroizeFileRange_Length = 2,         // int64*
+  TARN_ZeroizeFileRange_HandleRef = 3,      // int64*
+  TARN_ZeroizeFileRange_FileContext = 4,    // context
+  TARN_ZeroizeFileRange_HandleContext = 5,  // context
+  TARN_ZeroizeFileRange_ResultCode = 6,     // -> int
+};
+
+// Pairs of offset and length, 8 bytes each, of what is not a hole.
+enum {
+  TARN_Event_QueryAllocatedRanges = 36,
+  TARN_QueryAllocatedRanges_FileName = 0,       // text
+  TARN_QueryAllocatedRanges_FileOffset = 1,     // int64*
+  TARN_QueryAllocatedRanges_Length = 2,         // int64*
+  TARN_QueryAllocatedRanges_Ranges = 3,         // -> buffer
+  TARN_QueryAllocatedRanges_BufferLength = 4,   // int
+  TARN_QueryAllocatedRanges_BytesReturned = 5,  // -> int
+  TARN_QueryAllocatedRanges_HandleRef = 6,      // int64*
+  TARN_QueryAllocatedRanges_FileContext = 7,    // context
+  TARN_QueryAllocatedRanges_HandleContext = 8,  // context
+  TARN_QueryAllocatedRanges_ResultCode = 9,     // -> int
+};
+
+/* Control codes that only you know. */
+
+// Of a file or folder: ioctl. May be left out.
+enum {
+  TARN_Event_Fsctl = 19,
+  TARN_Fsctl_FileName = 0,       // text
+  TARN_Fsctl_ControlCode = 1,    // int
+  TARN_Fsctl_Input = 2,          // buffer
+  TARN_Fsctl_InputLength = 3,    // int
+  TARN_Fsctl_Output = 4,         // -> buffer
+  TARN_Fsctl_OutputLength = 5,   // int
+  TARN_Fsctl_BytesReturned = 6,  // -> int
+  TARN_Fsctl_FileContext = 7,    // context
+  TARN_Fsctl_ResultCode = 8,     // -> int; begins as 1, unknown code
+};
+
+/* Events that don't come from a mounted folder, whatever is set: the system answers programs itself, as for locks, or has no
+ * such question. They need no handlers. */
+
+enum {
+  TARN_Event_SetVolumeLabel = 52,
+  TARN_SetVolumeLabel_VolumeLabel = 0,  // text
+  TARN_SetVolumeLabel_ResultCode = 1,   // -> int
+};
+
+// One name of the file at a time, until LinkFound stays 0. ParentId is the FileId of the name's folder.
+enum {
+  TARN_Event_EnumerateHardLinks = 15,
+  TARN_EnumerateHardLinks_FileName = 0,            // text
+  TARN_EnumerateHardLinks_LinkFound = 1,           // -> bool
+  TARN_EnumerateHardLinks_LinkName = 2,            // -> text
+  TARN_EnumerateHardLinks_ParentId = 3,            // -> int64*
+  TARN_EnumerateHardLinks_HandleRef = 4,           // int64*
+  TARN_EnumerateHardLinks_FileContext = 5,         // context
+  TARN_EnumerateHardLinks_HandleContext = 6,       // context
+  TARN_EnumerateHardLinks_EnumerationContext = 7,  // context
+  TARN_EnumerateHardLinks_ResultCode = 8,          // -> int
+};
+
+enum {
+  TARN_Event_CloseHardLinksEnumeration = 5,
+  TARN_CloseHardLinksEnumeration_FileName = 0,            // text
+  TARN_CloseHardLinksEnumeration_HandleRef = 1,           // int64*
+  TARN_CloseHardLinksEnumeration_FileContext = 2,         // context
+  TARN_CloseHardLinksEnumeration_HandleContext = 3,       // context
+  TARN_CloseHardLinksEnumeration_EnumerationContext = 4,  // context
+  TARN_CloseHardLinksEnumeration_ResultCode = 5,          // -> int
+};
+
+enum {
+  TARN_Event_DeleteReparsePoint = 12,
+  TARN_DeleteReparsePoint_FileName = 0,       // text
+  TARN_DeleteReparsePoint_Buffer = 1,         // buffer
+  TARN_DeleteReparsePoint_BufferLength = 2,   // int
+  TARN_DeleteReparsePoint_HandleRef = 3,      // int64*
+  TARN_DeleteReparsePoint_FileContext = 4,    // context
+  TARN_DeleteReparsePoint_HandleContext = 5,  // context
+  TARN_DeleteReparsePoint_ResultCode = 6,     // -> int
+};
 
 enum {
   TARN_Event_LockFile = 31,
@@ -958,8 +1023,6 @@ enum {
   TARN_UnlockFile_ResultCode = 7,     // -> int
 };
 
-/* With UseNamedStreams. */
-
 enum {
   TARN_Event_EnumerateNamedStreams = 16,
   TARN_EnumerateNamedStreams_FileName = 0,              // text
@@ -974,7 +1037,6 @@ enum {
   TARN_EnumerateNamedStreams_ResultCode = 9,            // -> int
 };
 
-// May be left out.
 enum {
   TARN_Event_CloseNamedStreamsEnumeration = 6,
   TARN_CloseNamedStreamsEnumeration_FileName = 0,            // text
@@ -984,8 +1046,6 @@ enum {
   TARN_CloseNamedStreamsEnumeration_EnumerationContext = 4,  // context
   TARN_CloseNamedStreamsEnumeration_ResultCode = 5,          // -> int
 };
-
-/* With UseFileIds and UseObjectIds. */
 
 enum {
   TARN_Event_GetFileNameByFileId = 22,
@@ -1023,8 +1083,6 @@ enum {
   TARN_DeleteObjectId_ResultCode = 1,  // -> int
 };
 
-/* With UseQuotas. */
-
 enum {
   TARN_Event_QueryQuotas = 39,
   TARN_QueryQuotas_Sid = 0,                 // buffer
@@ -1053,7 +1111,6 @@ enum {
   TARN_SetQuotas_ResultCode = 8,          // -> int
 };
 
-// May be left out.
 enum {
   TARN_Event_CloseQuotasEnumeration = 7,
   TARN_CloseQuotasEnumeration_EnumerationContext = 0,  // context
@@ -1076,33 +1133,14 @@ enum {
   TARN_SetDefaultQuotaInfo_ResultCode = 3,             // -> int
 };
 
-/* Ranges of a file. */
-
-// Zeros, or a hole.
 enum {
-  TARN_Event_ZeroizeFileRange = 58,
-  TARN_ZeroizeFileRange_FileName = 0,       // text
-  TARN_ZeroizeFileRange_ByteOffset = 1,     // int64*
-  TARN_ZeroizeFileRange_Length = 2,         // int64*
-  TARN_ZeroizeFileRange_HandleRef = 3,      // int64*
-  TARN_ZeroizeFileRange_FileContext = 4,    // context
-  TARN_ZeroizeFileRange_HandleContext = 5,  // context
-  TARN_ZeroizeFileRange_ResultCode = 6,     // -> int
-};
-
-// Pairs of offset and length, 8 bytes each, of what is not a hole.
-enum {
-  TARN_Event_QueryAllocatedRanges = 36,
-  TARN_QueryAllocatedRanges_FileName = 0,       // text
-  TARN_QueryAllocatedRanges_FileOffset = 1,     // int64*
-  TARN_QueryAllocatedRanges_Length = 2,         // int64*
-  TARN_QueryAllocatedRanges_Ranges = 3,         // -> buffer
-  TARN_QueryAllocatedRanges_BufferLength = 4,   // int
-  TARN_QueryAllocatedRanges_BytesReturned = 5,  // -> int
-  TARN_QueryAllocatedRanges_HandleRef = 6,      // int64*
-  TARN_QueryAllocatedRanges_FileContext = 7,    // context
-  TARN_QueryAllocatedRanges_HandleContext = 8,  // context
-  TARN_QueryAllocatedRanges_ResultCode = 9,     // -> int
+  TARN_Event_SetValidDataLength = 51,
+  TARN_SetValidDataLength_FileName = 0,         // text
+  TARN_SetValidDataLength_ValidDataLength = 1,  // int64*
+  TARN_SetValidDataLength_HandleRef = 2,        // int64*
+  TARN_SetValidDataLength_FileContext = 3,      // context
+  TARN_SetValidDataLength_HandleContext = 4,    // context
+  TARN_SetValidDataLength_ResultCode = 5,       // -> int
 };
 
 enum {
@@ -1114,8 +1152,6 @@ enum {
   TARN_QueryCompressionInfo_HandleContext = 4,    // context
   TARN_QueryCompressionInfo_ResultCode = 5,       // -> int
 };
-
-/* With UseOffload: copies that you make yourself, by a token for their source. */
 
 enum {
   TARN_Event_OffloadReadFile = 33,
@@ -1152,23 +1188,7 @@ enum {
   TARN_OffloadWriteFile_ResultCode = 12,     // -> int
 };
 
-/* Control codes that only you know. */
-
-// Of a file or folder: ioctl. May be left out.
-enum {
-  TARN_Event_Fsctl = 19,
-  TARN_Fsctl_FileName = 0,       // text
-  TARN_Fsctl_ControlCode = 1,    // int
-  TARN_Fsctl_Input = 2,          // buffer
-  TARN_Fsctl_InputLength = 3,    // int
-  TARN_Fsctl_Output = 4,         // -> buffer
-  TARN_Fsctl_OutputLength = 5,   // int
-  TARN_Fsctl_BytesReturned = 6,  // -> int
-  TARN_Fsctl_FileContext = 7,    // context
-  TARN_Fsctl_ResultCode = 8,     // -> int; begins as 1, unknown code
-};
-
-// Of the volume. May be left out.
+// A control code of the volume.
 enum {
   TARN_Event_Ioctl = 29,
   TARN_Ioctl_FileName = 0,       // text
@@ -1194,7 +1214,7 @@ enum {
  * Initialize and Mount bring it up, Unmount or Destroy ends it. Paths begin with "/", which is the root, and have "/"
  * between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes; -ENOTDIR and
  * -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. Times count 100 ns from 1601 on, in UTC:
- * FileTimeToUnixTime and UnixTimeToFileTime convert them.
+ * FileTimeToUnixTime and UnixTimeToFileTime convert them. An event that you don't know needs -ENOSYS.
  *
  * What programs do, and the events that come of it:
  *   look at a name   GetAttr
@@ -1204,6 +1224,11 @@ enum {
  *   make a folder    MkDir
  *   delete           Access with 2, GetAttr, Unlink or RmDir
  *   rename           Rename
+ * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync.
+ *
+ * The system keeps names, sizes and what was read, for ten minutes. If your files also change behind the volume, set these
+ * three by Config before Mount, and let MTime change with the contents: MetadataCacheEnabled=False,
+ * NonExistentFilesCacheEnabled=False and AllowReadOutsideEof=True.
  */
 enum {
   FUSE_Property_SerializeEvents = 12,         // int 0, until Mount; 1: one at a time
@@ -1226,7 +1251,8 @@ enum {
 
 /* Settings of Config, as "Name=value" or "Name" to ask; those of TARN, and:
  *   Timeout 30000, until Mount              of an event, in ms; 0 for none
- *   MetadataCacheEnabled, NonExistentFilesCacheEnabled True, until Mount   names that the system keeps
+ *   MetadataCacheEnabled, NonExistentFilesCacheEnabled True, until Mount   what the system keeps
+ *   FastRenameMove True, FireSetFileSizeOnWrite False, until Mount
  *   StorageCharacteristics 16, StorageType 0, until Mount
  *   WindowsVolumeLabel                      the volume's label
  *   AsyncMountingPointNotifications True
@@ -1333,7 +1359,7 @@ enum {
   FUSE_Read_Result = 5,      // -> int; the number of bytes
 };
 
-// A program closes the file: the last time to say that a write failed. May be left out.
+// A program has closed the file; it hears no error any more. May be left out.
 enum {
   FUSE_Event_Flush = 9,
   FUSE_Flush_Path = 0,        // text
@@ -1555,8 +1581,8 @@ enum {
   TarnCache_Property_FlushAfterSize = 8,    // int 1: MiB, for FlushPolicy
   TarnCache_Property_FlushAfterTime = 9,    // int 30: seconds, for FlushPolicy
   TarnCache_Property_FlushPolicy = 10,      // int 2: 0 none, 1 by size, 2 by time, 3 either, 4 both
-  TarnCache_Property_HasUnflushedData =
-      11,  // read only, bool: among closed files; 0x48000002 without a cache
+  // Among closed files; 0x48000002 without a cache.
+  TarnCache_Property_HasUnflushedData = 11,      // read only, bool
   TarnCache_Property_FileDataSizeLimit = 12,     // int64 0: bytes that an open file keeps, 0 for all
   TarnCache_Property_CacheMode = 13,             // int 0, any time: one of the modes below
   TarnCache_Property_Offline = 14,               // bool 0, any time: the backend can't be reached
@@ -1848,7 +1874,7 @@ enum {
  *   AllowedClients 127.0.0.1, DeniedClients   addresses and names, separated by ","; with "*" and "?"
  *   ClientAuthUID                             when not empty, the only user who is served
  *   SelectWaitMillis 1                        how long DoEvents waits when nothing happens
- *   SpaceAvail, SpaceUsed 0                   bytes, as clients see them
+ *   SpaceAvail 2^63 - 1, SpaceUsed 0          bytes, as clients see them
  *   FsIdMajor 0, FsIdMinor 0                  tell your file systems apart
  *   KeepAliveTime, KeepAliveInterval          ms; the connection of a machine that is gone ends
  *   MaxConnections 1000, until StartListening

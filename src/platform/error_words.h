@@ -1,4 +1,5 @@
-// What another program said of a failure. The calling thread's next ErrorMessage for the code adds it to its own text.
+// What there is to say of a failure beside its number, as another program's words. The calling thread's next ErrorMessage for
+// the code adds it to its own text.
 #pragma once
 
 #include <string>

@@ -9,7 +9,9 @@
 #include "drvsuplib/misc/log.h"
 #include "drvsuplib/misc/machines.h"
 #include "drvsuplib/misc/privileges.h"
+#include "platform/error_words.h"
 #include "platform/errors.h"
+#include "platform/files/machine.h"
 
 namespace tarn {
 
@@ -22,6 +24,13 @@ constexpr std::u16string_view kNoProduct = u"{00000000-0000-0000-0000-0000000000
 bool FailWithMessage(int error, const std::string& message) {
   DsLogWrite(platform::EventType::kError, message);
   return Fail(error);
+}
+
+// Everything goes into the state folder: whoever can't write there hears its name.
+bool FailAtStateFolder(int error, const std::string& message) {
+  DsLogWrite(platform::EventType::kError, message);
+  platform::FailWithWords(error, platform::Machine::Current().StateFolder() + " can't be written.");
+  return false;
 }
 
 uint32_t EffectiveFlags(const CabRemoval& removal) {
@@ -79,7 +88,8 @@ bool InstallRun::CheckCabinet() const {
         SystemError::kFileNotFound,
         DsLogFormat("CAB file not found or is a directory. The path to CAB is %S", modules_.cabinet.c_str()));
   if (!DsDoesUserHaveAdminRights())
-    return FailWithMessage(SystemError::kPrivilegeNotHeld, DsLogFormat("%d", SystemError::kPrivilegeNotHeld));
+    return FailAtStateFolder(SystemError::kPrivilegeNotHeld,
+                             DsLogFormat("%d", SystemError::kPrivilegeNotHeld));
   return modules_.skip_signer_check || DsRequireCabSigner(modules_.cabinet, kMaker);
 }
 
@@ -102,8 +112,8 @@ bool InstallRun::Unpack() {
     error = DsCreateDirectoryWithLimitedAccess(folder);
   }
   if (error != 0)
-    return FailWithMessage(error,
-                           DsLogFormat("A temporary directory could not be created due to error %d", error));
+    return FailAtStateFolder(
+        error, DsLogFormat("A temporary directory could not be created due to error %d", error));
   unpacked_ = folder;
   // Once more, as the file that was checked may no longer be the one that is copied.
   if (DsExtractCab(modules_.cabinet, folder, modules_.skip_signer_check ? u"" : kMaker)) return true;

@@ -1,5 +1,7 @@
 #include <doctest/doctest.h>
 
+#include <cstdlib>
+#include <fstream>
 #include <string>
 
 #include "tarnconnect.h"
@@ -95,4 +97,13 @@ TEST_CASE("narrow text becomes UTF-16 for the application") {
   }
   CHECK(std::u16string(buffer, 2) == u"a\xE9");
   TarnConnect_FUSE_Destroy(object);
+}
+
+TEST_CASE("a constant's name and number stand in one line, for who reads them by a program") {
+  std::ifstream header(std::string(std::getenv("TARN_SOURCE_DIR")) + "/include/tarnconnect.h");
+  REQUIRE(header);
+  for (std::string line; std::getline(header, line);) {
+    CAPTURE(line);
+    CHECK_FALSE(line.ends_with(" ="));
+  }
 }
