@@ -67,8 +67,8 @@ TEST_CASE("whoever sends waits for the answer, unless there won't be one") {
     CHECK_FALSE(SendThreadMessage(receiver, {.window = &window}));
     ++answered;
   });
-  while (answered < 1)
-    if (PeekMessage(&message)) DispatchMessage(message);
+  while (!PeekMessage(&message)) continue;
+  DispatchMessage(message);
   while (answered < 2) RemoveMessagesTo(window);
   sender.join();
 }
