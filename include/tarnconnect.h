@@ -391,9 +391,9 @@ enum {
   TARN_Method_Initialize = 26,    // text ProductGuid: any of your own, "{…}"
   TARN_Method_CreateStorage = 8,  // nothing
   TARN_Method_MountMedia = 30,    // int Timeout of an event in ms: 0 for none, or 3000 and more
-  // text MountingPoint: an absolute path of an empty folder, or for this program alone "Z:"; int Flags: 0 lets other
-  // users in as far as the files' owners and permissions do, 0x10000000 your own programs alone; int64*
-  // AuthenticationId, or 0
+  // text MountingPoint: an absolute path of an empty folder, or "Z:", where only the library's own paths lead, as a cache's
+  // Location "Z:\\cache"; int Flags: 0 lets other users in as far as the files' owners and permissions do, 0x10000000 your
+  // own programs alone; int64* AuthenticationId, or 0
   TARN_Method_AddMountingPoint = 4,
   // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
   TARN_Method_RemoveMountingPoint = 36,
@@ -1262,7 +1262,7 @@ enum {
  */
 enum {
   FUSE_Method_Initialize = 16,  // text ProductGuid: any of your own, "{…}"; before the first Mount
-  // text MountingPoint: an absolute path of an empty folder, or for this program alone "Z:"
+  // text MountingPoint: an absolute path of an empty folder, or "Z:", as in TARN
   FUSE_Method_Mount = 18,
   FUSE_Method_Unmount = 23,  // nothing
   FUSE_Method_Config = 4,    // text "Name=value" to set, "Name" to ask -> text

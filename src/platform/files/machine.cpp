@@ -23,6 +23,7 @@ std::string HomeFolder() {
 namespace {
 
 std::atomic<Machine*> current{nullptr};
+std::atomic<Machine::VolumeFinder> volume_finder{nullptr};
 
 int DriveIndex(char letter) {
   int index = (letter | 0x20) - 'a';
@@ -91,6 +92,15 @@ void Machine::SetDriveFolder(char letter, std::string folder) {
   if (index < 0) return;
   std::unique_lock lock(mutex_);
   drive_folders_[index] = std::move(folder);
+}
+
+void Machine::SetVolumeFinder(VolumeFinder find) {
+  volume_finder = find;
+}
+
+std::string Machine::VolumeFolder(char letter) {
+  const VolumeFinder find = volume_finder;
+  return find ? find(letter) : std::string();
 }
 
 }  // namespace tarn::platform

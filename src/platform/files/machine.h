@@ -37,6 +37,12 @@ class Machine {
   std::string DriveFolder(char letter) const;  // in either case; empty when there is no such drive
   void SetDriveFolder(char letter, std::string folder);
 
+  // A drive that is a mounted volume of this process: the folder where the host has it, or empty. Whoever mounts volumes
+  // gives the function that knows.
+  using VolumeFinder = std::string (*)(char letter);
+  static void SetVolumeFinder(VolumeFinder find);
+  static std::string VolumeFolder(char letter);
+
  private:
   Machine();
 

@@ -106,6 +106,7 @@ int HostPath(const char16_t* name, std::string* path) {
   rest.remove_prefix(PrefixOf(rest).size());
   if (HasDrive(rest)) {
     std::string folder = Machine::Current().DriveFolder(rest[0]);
+    if (folder.empty()) folder = Machine::VolumeFolder(rest[0]);
     if (folder.empty()) return FailWith(SystemError::kInvalidDrive);
     *path = PathOnDrive(folder, rest.substr(2));
     return 0;

@@ -10,6 +10,8 @@
 
 #include "mounted.h"
 #include "netlib/base/bytes/endian.h"
+#include "platform/errors.h"
+#include "platform/files/paths.h"
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;
@@ -226,4 +228,19 @@ TEST_CASE("pipes, sockets and devices can be made, and stay what they are") {
   close(end);
   for (const auto& entry : std::filesystem::directory_iterator(volume.at))
     CHECK(entry.is_block_file() == (entry.path() == moved));
+}
+
+TEST_CASE("the library's own paths find a volume under its drive's letter") {
+  std::string path;
+  {
+    Mounted mounted;
+    mounted.Mount();  // at Q:
+    if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+    REQUIRE(platform::HostPath(u"Q:\\new", &path) == 0);
+    std::ofstream(path) << "text";
+    CHECK(std::filesystem::file_size(path) == 4);
+    CHECK(platform::HostPath(u"q:\\NEW", &path) == 0);
+  }
+  CHECK(platform::HostPath(u"Q:\\new", &path) == platform::SystemError::kInvalidDrive);
+  CHECK_FALSE(std::filesystem::exists(std::filesystem::path(path).parent_path()));
 }

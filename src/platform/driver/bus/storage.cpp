@@ -1,10 +1,16 @@
 #include "platform/driver/bus/storage.h"
 
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+
 #include "platform/driver/bus/bus.h"
 #include "platform/driver/bus/links.h"
 #include "platform/driver/bus/medium_codes.h"
 #include "platform/driver/kernel/mount.h"
 #include "platform/errors.h"
+#include "platform/files/machine.h"
 
 namespace tarn::platform::driver {
 
@@ -39,6 +45,14 @@ struct Code {
 struct LinkQuery {
   enum : uint32_t { kSession = 0, kSilo = 8, kIndex = 24, kCountSize = 24, kSize = 28 };
 };
+
+std::string FolderOfDrive(char letter) {
+  const char16_t drive[] = {static_cast<char16_t>(letter), u':', 0};
+  uint32_t index;
+  std::u16string_view unused;
+  const std::shared_ptr<Storage> storage = FindLink(drive, &index, &unused) ? FindStorage(index) : nullptr;
+  return storage ? storage->OwnFolder() : std::string();
+}
 
 class StorageDevice : public DriverDevice {
  public:
@@ -122,6 +136,7 @@ class StorageDevice : public DriverDevice {
     if (int error = ReadLink(call, &link)) return error;
     if (call.code == Code::kCreateMountingPoint) link.flags = LinkFlag::kMountManager;
     if (int error = AddLink(storage_->index(), link)) return error;
+    if (!DriveOfLink(link.name).empty()) Machine::SetVolumeFinder(&FolderOfDrive);
     std::shared_ptr<Volume> volume = storage_->volume();
     bool shows = volume != nullptr && volume->is_mounted && IsFolderLink(link.name);
     int error = shows ? storage_->ShowIn(link) : 0;
@@ -215,7 +230,24 @@ int Storage::RemoveMedium() {
   }
   if (volume == nullptr) return SystemError::kBadCommand;
   volume->End();
+  std::lock_guard lock(own_folder_mutex_);
+  if (!own_folder_.empty()) rmdir(own_folder_.c_str());
+  own_folder_.clear();
   return 0;
+}
+
+std::string Storage::OwnFolder() {
+  std::lock_guard lock(own_folder_mutex_);
+  const std::shared_ptr<Volume> volume = this->volume();
+  if (!own_folder_.empty() || volume == nullptr || !volume->is_mounted) return own_folder_;
+  std::error_code none;
+  std::string folder = std::filesystem::temp_directory_path(none) / "tarnconnect-XXXXXX";
+  if (mkdtemp(folder.data()) == nullptr) return {};
+  if (ShowIn({.flags = LinkFlag::kSession, .name = std::filesystem::path(folder).u16string()}) == 0)
+    own_folder_ = folder;
+  else
+    rmdir(folder.c_str());
+  return own_folder_;
 }
 
 int Storage::ShowIn(const Link& link) {

@@ -57,6 +57,10 @@ class Storage : public std::enable_shared_from_this<Storage> {
   // Lets every program see the volume in this folder. Unmounting it there by hand ejects a removable storage.
   [[nodiscard]] int ShowIn(const Link& link);
 
+  // Where the process itself finds the volume that has a drive's letter: a folder of its own, made when it is first asked
+  // for. Empty when there is no volume, or nothing can be mounted.
+  std::string OwnFolder();
+
   // Files that somebody has named to the storage; they change nothing.
   [[nodiscard]] int ChangeFileNames(const std::u16string& name, bool add);
   std::u16string FileNames() const;  // each with its terminator
@@ -73,6 +77,9 @@ class Storage : public std::enable_shared_from_this<Storage> {
   mutable std::mutex mutex_;  // guards what follows
   std::shared_ptr<Volume> volume_;
   std::set<std::u16string> file_names_;
+
+  std::mutex own_folder_mutex_;  // guards own_folder_
+  std::string own_folder_;
 };
 
 }  // namespace tarn::platform::driver
