@@ -192,6 +192,7 @@ void TlsEngine::CompleteHandshake() {
   current = std::move(pending);
   pending.Reset(is_client);
   transcript.Clear();
+  ForgetKeyExchange();
   phase_ = kEstablished;
   progress.is_established = true;
   if (is_silent_) return;
@@ -199,6 +200,15 @@ void TlsEngine::CompleteHandshake() {
     owner_.OnTlsHandshakeDone();
   else
     owner_.OnTlsReadyToSend();
+}
+
+// From what the keys were made of, whoever gets hold of it opens all that has been said (RFC 8446, E.1).
+void TlsEngine::ForgetKeyExchange() {
+  current.key_exchange.Reset();
+  offer.key_shares.clear();
+  offer.session.reset();
+  for (TlsSecret* secret : {&notes.shared_secret, &notes.pre_shared_key, &current.master_secret})
+    secret->Clear();
 }
 
 void TlsEngine::KeepSession(TlsSessionEntry entry) {

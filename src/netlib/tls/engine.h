@@ -191,6 +191,7 @@ class TlsEngine {
   int UseTrafficSecret(Direction direction, const TlsConnectionState& state, const TlsSecretPair& secrets);
   bool IsTls13() const { return progress.is_tls13 || current.IsTls13(); }
   void ForgetSession();
+  void ForgetKeyExchange();
   void Wipe();
 
   TlsOwner& owner_;

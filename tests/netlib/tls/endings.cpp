@@ -88,7 +88,7 @@ TEST_CASE("the first error is the last word") {
   CHECK(code != 0);
   CHECK(pair.server.received == "good");  // what came before it stays delivered
   CHECK(pair.server.error_text == "AEAD decrypt failed.");
-  CHECK(pair.server.engine.current.master_secret.IsEmpty());
+  CHECK_FALSE(pair.server.engine.current.write.IsActive());
   pair.server.error_text.clear();
   const size_t sent = pair.server.sent.size();
   CHECK(pair.server.Receive(pair.client.sent) == code);

@@ -29,7 +29,7 @@ TEST_CASE("the file of keys has a line for each secret, and only its owner may r
       expected.push_back("SERVER_TRAFFIC_SECRET_0" + random + HexText(state.application_traffic.server));
       expected.push_back("EXPORTER_SECRET" + random + HexText(state.exporter_secret));
     } else {
-      expected.push_back("CLIENT_RANDOM" + random + HexText(state.master_secret));
+      expected.push_back("CLIENT_RANDOM" + random + HexText(pair.client.engine.session.secret));
     }
   }
 
