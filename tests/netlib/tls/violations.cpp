@@ -122,6 +122,9 @@ void HasTicket(Hostile& script) {
   script.Client().engine.session = first.client.engine.session;
   script.Client().engine.session.judged_by = TlsJudgedBy(script.Client().engine.settings);
 }
+void HasNoTls13(Hostile& script) {
+  script.victim.engine.settings.enabled_protocols = TlsProtocolMask::kTls11 | TlsProtocolMask::kTls12;
+}
 void OffersAlpn(Hostile& script) {
   script.Client().engine.settings.alpn_protocols = "h2,http/1.1";
 }
@@ -246,6 +249,9 @@ const Violation kViolations[] = {
      InHello<[](Hello& it) { it.start.replace(26, 8, "DOWNGRD\1"); }>, "ILLEGAL_PARAMETER", 276, nullptr},
     {"the mark of older versions", kClient, kOld, 2,
      InHello<[](Hello& it) { it.start.replace(26, 8, "DOWNGRD\0"s); }>, "ILLEGAL_PARAMETER", 276, nullptr},
+    {"the same without TLS 1.3", kClient, TlsProtocolMask::kTls11, Message::kServerHello,
+     InHello<[](Hello& it) { it.start.replace(26, 8, "DOWNGRD\0"s); }>, "ILLEGAL_PARAMETER", 276, nullptr,
+     HasNoTls13},
     {"no share", kClient, kNew, 2, InHello<[](Hello& it) { it.Remove(Ext::kKeyShare); }>, "UNKOWN_ALERT", 276,
      "Sent fatal alert: UNKOWN_ALERT (109)"},
     {"a retry for a group that has a share", kClient, kNew, 2,

@@ -41,11 +41,12 @@ int ChooseVersion(TlsEngine& engine, const ServerHelloInfo& hello) {
   return 0;
 }
 
-// A server that knows TLS 1.3 says so where nobody in between can change it (RFC 8446, 4.1.3).
+// A server that knows more than it chose says so where nobody in between can change it (RFC 8446, 4.1.3).
 bool WasDowngraded(const TlsEngine& engine, const ServerHelloInfo& hello) {
   constexpr std::string_view kSentinel = "DOWNGRD";
   const ByteView end = hello.random.last(kSentinel.size() + 1);
-  return engine.progress.offers_tls13 && !engine.progress.is_tls13 && end.back() <= 1 &&
+  const int best = engine.offer.versions.front();
+  return best >= TlsVersion::kTls12 && engine.pending.version < best && end.back() <= 1 &&
          std::ranges::equal(end.first(kSentinel.size()), BytesOf(kSentinel));
 }
 
