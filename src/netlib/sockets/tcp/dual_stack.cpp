@@ -50,11 +50,12 @@ int TcpClient::AttemptWith(bool ipv6, Target* target) {
   return Attempt(*target);
 }
 
+// The socket alone: what proxies and TLS still have to say takes its own time.
 bool TcpClient::WaitUntilConnected() {
   ArmTimeout();
-  while (IsOpen() && !IsConnected() && WaitEvents(std::min(WaitSlice(), kAttemptTime))) {
+  while (IsOpen() && !connected_ && WaitEvents(std::min(WaitSlice(), kAttemptTime))) {
   }
-  return IsConnected();
+  return connected_;
 }
 
 int TcpClient::ConnectRacing(Target target) {
@@ -65,7 +66,8 @@ int TcpClient::ConnectRacing(Target target) {
   bool races = !std::exchange(race_.is_known, true);
   race_.has_second_try = races;
   int error = AttemptWith(race_.ipv6_first, &target);
-  if (races && error == 0 && WaitUntilConnected()) {
+  const bool has_begun = error == 0;
+  if (races && has_begun && WaitUntilConnected()) {
     LogRace(*this, std::string("Connected to remote host with ") + (use_ipv6_ ? "IPv6" : "IPv4"));
   } else if (races) {
     LogRace(*this, "Connected failed: " + (error ? std::to_string(error) : std::string(LastErrorText())));
@@ -73,11 +75,15 @@ int TcpClient::ConnectRacing(Target target) {
     race_.ipv6_first = false;
   }
   race_.has_second_try = false;
-  if (races && !IsConnected()) error = AttemptWith(false, &target);
+  if (races && !connected_) {
+    error = AttemptWith(false, &target);
+    const bool is_only_slow = has_begun && target.address.ipv4 == platform::kAnyIPv4;
+    if (is_only_slow) error = AttemptWith(true, &target);  // there is no other address
+  }
 
   timeout_ = timeout;
   deadline_ = absolute_timeout_ ? deadline : 0;
-  if (!IsConnected()) race_.remote.clear();  // the next connect finds out anew
+  if (!connected_) race_.remote.clear();  // the next connect finds out anew
   return error;
 }
 
