@@ -17,6 +17,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -148,6 +149,8 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int PointAt(const HttpRoute& route);
   int UseTunnel(const HttpRoute& route);
   int ConnectWithinDeadline();
+  std::function<bool()> GoesOnUntil(uint64_t deadline) const;  // nor may anybody have interrupted it
+  int EndTooLate();
   void LogRequest(const HttpRoute& route);
   void CloseConnection();
   void RestoreFirewall();

@@ -36,7 +36,7 @@ class RequestBody {
   bool IsCompressed() const { return is_compressed_; }
   int64_t Length() const;
   std::string_view Memory() const { return is_compressed_ ? compressed_ : data; }  // what is sent of it first
-  [[nodiscard]] int Next(int most, ByteView* piece);  // empty at the end
+  [[nodiscard]] int Next(int most, ByteView* piece);                               // empty at the end
   bool Rewind();
   void Close();       // and releases the stream
   void DropStream();  // the rest may be sent another time

@@ -146,10 +146,7 @@ int HttpClient::OpenConnection(const HttpRoute& route) {
   connection_logins_ = {};
   route_ = route;
   http2_.reset();
-  const uint64_t deadline = waits_ ? deadline_ : 0;
-  const platform::LookUpLimit limit([this, deadline] {
-    return !interrupt_requested_ && (deadline == 0 || platform::GetTickCount64() <= deadline);
-  });
+  const platform::LookUpLimit limit(GoesOnUntil(waits_ ? deadline_ : 0));
   int error = PointAt(route);
   if (error == 0) error = SetSslLineMode(route.UsesTls());
   if (tunnel_.IsUsed() && ShownLogLevel() >= 1)
@@ -158,11 +155,21 @@ int HttpClient::OpenConnection(const HttpRoute& route) {
                    "' (" + AuthSchemeName(proxy_login_.scheme) + ")");
   if (error == 0) error = waits_ ? ConnectWithinDeadline() : Connect(true);
   if (error == 0) return 0;
-  const bool was_late = error != SocketResult::kWaitInterrupted && !limit.GoesOn();
-  if (was_late) error = SocketResult::kWaitInterrupted;
-  const std::string text = !was_late ? LastErrorText() : interrupt_requested_ ? "Interrupted." : "Timeout.";
+  if (error != SocketResult::kWaitInterrupted && !limit.GoesOn()) error = EndTooLate();
+  const std::string text = LastErrorText();
   CloseConnection();
   return SetError(error, text.c_str());
+}
+
+std::function<bool()> HttpClient::GoesOnUntil(uint64_t deadline) const {
+  return [this, deadline] {
+    return !interrupt_requested_ && (deadline == 0 || platform::GetTickCount64() <= deadline);
+  };
+}
+
+// For what has failed only because it was cut short.
+int HttpClient::EndTooLate() {
+  return SetError(SocketResult::kWaitInterrupted, interrupt_requested_ ? "Interrupted." : "Timeout.");
 }
 
 int HttpClient::PointAt(const HttpRoute& route) {

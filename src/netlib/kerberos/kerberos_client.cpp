@@ -19,7 +19,8 @@ KerberosClient::KerberosClient()
       krb5_config_(std::make_unique<Krb5Config>()),
       context_(std::make_unique<GssContext>(*this)),
       exchange_(std::make_unique<KdcExchange>(*this, *this, *login_)),
-      channel_(std::make_unique<KerberosTcpChannel>([this](ByteView reply) { OnDataIn(reply, "", 0); })) {
+      channel_(std::make_unique<KerberosTcpChannel>([this](ByteView reply) { OnDataIn(reply, "", 0); },
+                                                    [this] { return GoesOn(); })) {
   constexpr int kTimeout = 60, kKerberosPort = 88;
   SetTimeout(kTimeout);
   absolute_timeout_ = true;  // each answer has so long from its request on, whatever else comes in
@@ -182,6 +183,11 @@ int KerberosClient::WaitForReply() {
   if (tcp_error != 0) return SetError(tcp_error, channel_->LastErrorText());
   if (use_tcp_ && interrupt_requested_) return SetError(SocketResult::kWaitInterrupted, "Interrupted.");
   return goes_on ? 0 : SocketResult::kWaitInterrupted;
+}
+
+bool KerberosClient::WaitEvents(int milliseconds) {
+  if (!GoesOn()) Interrupt();
+  return UdpSocket::WaitEvents(milliseconds);
 }
 
 int KerberosClient::End() {

@@ -11,6 +11,7 @@
 // it is changed. With the setting Krb5Config the file tells where the KDC is. One thread at a time.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -44,6 +45,8 @@ class KerberosClient : public UdpSocket, public KerberosLog {
 
   int SetUseTcp(bool on);  // kInvalid while a login runs
   void SetIncludePac(bool on);
+  // Asked again and again while a login waits: once it is false, the login ends as by Interrupt.
+  void SetGoesOn(std::function<bool()> goes_on) { goes_on_ = std::move(goes_on); }
   void SetMaxAuthRetryCount(int count) { max_auth_retry_count_ = count; }
   void SetLogKerberosPackets(bool on) { log_kerberos_packets_ = on; }
   void SetEncodeAuthToken(bool on) { encode_auth_token_ = on; }
@@ -58,6 +61,7 @@ class KerberosClient : public UdpSocket, public KerberosLog {
   // What it began with the server, whose answer can be given to GssParseApRep.
   GssContext& Context() { return *context_; }
 
+  bool WaitEvents(int milliseconds) override;
   int LogLine(int level, const std::string& text, const char* category) override;
   int LogTraffic(Direction direction, const char* label, ByteView message) override;
 
@@ -68,6 +72,7 @@ class KerberosClient : public UdpSocket, public KerberosLog {
   int OnDataIn(ByteView data, const char* sender, int port) override;
 
  private:
+  bool GoesOn() const { return !goes_on_ || goes_on_(); }
   int SetEncryptionTypes(std::string_view names);
   int Begin();
   int TakeCredential();
@@ -83,6 +88,7 @@ class KerberosClient : public UdpSocket, public KerberosLog {
   std::unique_ptr<KdcExchange> exchange_;
   std::unique_ptr<KerberosTcpChannel> channel_;
 
+  std::function<bool()> goes_on_;
   std::string credentials_cache_file_;
   String gss_token_;
   int max_auth_retry_count_ = 0;

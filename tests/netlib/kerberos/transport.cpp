@@ -104,6 +104,15 @@ TEST_CASE("answers over TCP that never become one") {
   }
 }
 
+TEST_CASE("a login ends when nobody waits for it any more") {
+  const PeerListener silent;
+  Client client(silent.Port(), true);
+  int rounds = 3;
+  client.SetGoesOn([&] { return rounds-- > 0; });
+  CHECK(client.Authenticate() == SocketResult::kWaitInterrupted);
+  CHECK(client.LastErrorText() == std::string("Interrupted."));
+}
+
 TEST_CASE("a connection serves until it ends, and answers come in any pieces") {
   PeerListener listener;
   int connections = 0;

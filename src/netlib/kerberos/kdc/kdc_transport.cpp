@@ -13,7 +13,8 @@ constexpr size_t kLength = 4;
 
 }  // namespace
 
-KerberosTcpChannel::KerberosTcpChannel(ReplyHandler on_reply) : on_reply_(std::move(on_reply)) {
+KerberosTcpChannel::KerberosTcpChannel(ReplyHandler on_reply, std::function<bool()> goes_on)
+    : on_reply_(std::move(on_reply)), goes_on_(std::move(goes_on)) {
   (void)ResetConnectionState();
   absolute_timeout_ = true;  // else a byte now and then would keep a request waiting for ever
 }
@@ -54,6 +55,11 @@ int KerberosTcpChannel::SendRequest() {
 void KerberosTcpChannel::EndRequest() {
   received_.Clear();
   if (!std::exchange(is_answered_, true) && IsOpen()) (void)SetConnected(false);
+}
+
+bool KerberosTcpChannel::WaitEvents(int milliseconds) {
+  if (!goes_on_()) Interrupt();
+  return TransferClient::WaitEvents(milliseconds);
 }
 
 int KerberosTcpChannel::Wait() {

@@ -16,7 +16,8 @@ namespace tarn {
 class KerberosTcpChannel : public TransferClient {
  public:
   using ReplyHandler = std::function<void(ByteView)>;
-  explicit KerberosTcpChannel(ReplyHandler on_reply);
+  // `goes_on` is asked while it waits; false ends that.
+  KerberosTcpChannel(ReplyHandler on_reply, std::function<bool()> goes_on);
 
   struct Kdc {
     std::string address;
@@ -26,6 +27,7 @@ class KerberosTcpChannel : public TransferClient {
   [[nodiscard]] int SendFramed(ByteView message, const Kdc& kdc);
   // Lets one round of events happen. An error ends the request.
   [[nodiscard]] int Wait();
+  bool WaitEvents(int milliseconds) override;
   void EndRequest();  // also the connection, when an answer may still come and would pass for the next one's
 
  protected:
@@ -36,6 +38,7 @@ class KerberosTcpChannel : public TransferClient {
   int SendRequest();
 
   ReplyHandler on_reply_;
+  std::function<bool()> goes_on_;
   Kdc kdc_;
   String request_;
   String received_;
