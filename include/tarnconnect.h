@@ -392,7 +392,7 @@ enum {
   TARN_Method_CreateStorage = 8,  // nothing
   TARN_Method_MountMedia = 30,    // int Timeout of an event in ms: 0 for none, or 3000 and more
   // text MountingPoint: an absolute path of an empty folder, or "Z:", where only the library's own paths lead, as a cache's
-  // Location "Z:\\cache"; int Flags: 0 lets other users in as far as the files' owners and permissions do, 0x10000000 your
+  // Location Z:\cache; int Flags: 0 lets other users in as far as the files' owners and permissions do, 0x10000000 your
   // own programs alone; int64* AuthenticationId, or 0
   TARN_Method_AddMountingPoint = 4,
   // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
@@ -416,11 +416,12 @@ enum {
   TARN_Method_GetHandleCreatorProcessName = 18,  // int64* HandleRef -> text
   TARN_Method_GetHandleCreatorThreadId = 19,     // int64* HandleRef -> int
   TARN_Method_GetHandleCreatorToken = 20,  // int64* HandleRef -> int64, a file descriptor for you to close
-  TARN_Method_GetCurrentFileName = 16,     // -> text
+  TARN_Method_GetCurrentFileName = 16,     // -> text; in events of open files
   TARN_Method_ResetTimeout = 38,           // int Timeout of this event from now on -> bool
   TARN_Method_FileMatchesMask = 13,        // text Mask, text FileName, bool CaseSensitive -> bool
 
-  // Which programs may use the volume: by name or by id, the other being "" or 0.
+  // Which programs may open its files: those that are denied may not, unless they are granted too. By name or by id, the other
+  // being "" or 0; Switch and AccessMask are without effect here.
   TARN_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
   TARN_Method_AddGrantedProcess = 3,      // text ProcessName, int ProcessId, bool Switch, int AccessMask
   TARN_Method_RemoveDeniedProcess = 34,   // text ProcessName, int ProcessId
@@ -560,7 +561,8 @@ enum {
   TARN_CloseDirectoryEnumeration_ResultCode = 3,          // -> int
 };
 
-// A file or folder that exists is opened. May be left out.
+// A file or folder that exists is opened; a file to read and write at first, also by who only reads. Refuse that if it can't be
+// written, and it is opened again to read. May be left out.
 enum {
   TARN_Event_OpenFile = 35,
   TARN_OpenFile_FileName = 0,           // text
@@ -1223,8 +1225,8 @@ enum {
  *   read             Open, Read, Flush, Release
  *   write anew       Create (Open and Truncate if it exists), Write, Flush, Release
  *   make a folder    MkDir
- *   delete           Access with 2, GetAttr, Unlink or RmDir
- *   rename           Rename
+ *   delete           Open, Access with 2, Flush, Release, Unlink; ReadDir, Access with 2, RmDir for a folder
+ *   rename           Open, Rename, Flush, Release; Rename alone for a folder
  * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync.
  *
  * The system keeps names, sizes and what was read, for ten minutes. If your files also change behind the volume, set these
@@ -1280,7 +1282,7 @@ enum {
   FUSE_Method_GetOriginatorThreadId = 13,     // -> int
   FUSE_Method_GetOriginatorToken = 14,        // -> int64, a file descriptor for you to close
 
-  // Which programs may use the volume: by name or by id, the other being "" or 0.
+  // Which programs may open its files, as in TARN.
   FUSE_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
   FUSE_Method_AddGrantedProcess = 3,      // text ProcessName, int ProcessId, bool Switch, int AccessMask
   FUSE_Method_RemoveDeniedProcess = 19,   // text ProcessName, int ProcessId
@@ -1316,7 +1318,7 @@ enum {
 enum {
   FUSE_Event_GetAttr = 11,
   FUSE_GetAttr_Path = 0,        // text
-  FUSE_GetAttr_FileHandle = 1,  // int64*
+  FUSE_GetAttr_FileHandle = 1,  // int64*; 0
   FUSE_GetAttr_Ino = 2,         // -> int64*
   FUSE_GetAttr_Mode = 3,        // -> int; 0x4000 folder or 0x8000 file, and the twelve permission bits
   FUSE_GetAttr_Uid = 4,         // -> int; begins as your own user
@@ -1337,11 +1339,12 @@ enum {
   FUSE_ReadDir_Result = 2,      // -> int
 };
 
-// A file that exists is opened.
+// A file that exists is opened; to read and write at first, also by who only reads. Refuse that if it can't be written, and it
+// is opened again to read.
 enum {
   FUSE_Event_Open = 15,
   FUSE_Open_Path = 0,        // text
-  FUSE_Open_Flags = 1,       // int; 1 write only, 2 read and write
+  FUSE_Open_Flags = 1,       // int; the last two bits: 0 read, 1 write, 2 both
   FUSE_Open_OptionBit0 = 2,  // -> int
   FUSE_Open_OptionBit1 = 3,  // -> int
   FUSE_Open_OptionBit3 = 4,  // -> int
@@ -1384,7 +1387,7 @@ enum {
   FUSE_StatFS_BlockSize = 1,          // -> int64*
   FUSE_StatFS_TotalBlocks = 2,        // -> int64*
   FUSE_StatFS_FreeBlocks = 3,         // -> int64*
-  FUSE_StatFS_AvailableBlocks = 4,    // -> int64*
+  FUSE_StatFS_AvailableBlocks = 4,    // -> int64*; not used, nor are the next three
   FUSE_StatFS_TotalFiles = 5,         // -> int64*
   FUSE_StatFS_FreeFiles = 6,          // -> int64*
   FUSE_StatFS_MaxFilenameLength = 7,  // -> int
@@ -1397,7 +1400,7 @@ enum {
 enum {
   FUSE_Event_Create = 5,
   FUSE_Create_Path = 0,        // text
-  FUSE_Create_Mode = 1,        // int
+  FUSE_Create_Mode = 1,        // int, as GetAttr has it
   FUSE_Create_FileHandle = 2,  // -> int64*; yours; not 0
   FUSE_Create_Result = 3,      // -> int
 };
@@ -1406,7 +1409,7 @@ enum {
   FUSE_Event_Write = 25,
   FUSE_Write_Path = 0,        // text
   FUSE_Write_FileHandle = 1,  // int64*
-  FUSE_Write_WritePage = 2,   // int
+  FUSE_Write_WritePage = 2,   // int; 0
   FUSE_Write_Offset = 3,      // int64*
   FUSE_Write_Buffer = 4,      // buffer
   FUSE_Write_Size = 5,        // int64*
@@ -1427,7 +1430,7 @@ enum {
   FUSE_Event_FAllocate = 8,
   FUSE_FAllocate_Path = 0,        // text
   FUSE_FAllocate_FileHandle = 1,  // int64*
-  FUSE_FAllocate_Mode = 2,        // int
+  FUSE_FAllocate_Mode = 2,        // int; 1: the file keeps its size
   FUSE_FAllocate_Offset = 3,      // int64*
   FUSE_FAllocate_Length = 4,      // int64*
   FUSE_FAllocate_Result = 5,      // -> int
@@ -1436,7 +1439,7 @@ enum {
 enum {
   FUSE_Event_MkDir = 14,
   FUSE_MkDir_Path = 0,    // text
-  FUSE_MkDir_Mode = 1,    // int
+  FUSE_MkDir_Mode = 1,    // int, as GetAttr has it
   FUSE_MkDir_Result = 2,  // -> int
 };
 
@@ -1475,7 +1478,7 @@ enum {
 enum {
   FUSE_Event_Chmod = 2,
   FUSE_Chmod_Path = 0,        // text
-  FUSE_Chmod_FileHandle = 1,  // int64*
+  FUSE_Chmod_FileHandle = 1,  // int64*; 0
   FUSE_Chmod_Mode = 2,        // int
   FUSE_Chmod_Result = 3,      // -> int
 };
@@ -1484,7 +1487,7 @@ enum {
 enum {
   FUSE_Event_Chown = 3,
   FUSE_Chown_Path = 0,        // text
-  FUSE_Chown_FileHandle = 1,  // int64*
+  FUSE_Chown_FileHandle = 1,  // int64*; 0
   FUSE_Chown_Uid = 2,         // int
   FUSE_Chown_Gid = 3,         // int
   FUSE_Chown_Result = 4,      // -> int
@@ -1493,7 +1496,7 @@ enum {
 enum {
   FUSE_Event_UTime = 24,
   FUSE_UTime_Path = 0,        // text
-  FUSE_UTime_FileHandle = 1,  // int64*
+  FUSE_UTime_FileHandle = 1,  // int64*; 0
   FUSE_UTime_ATime = 2,       // int64*; 0 leaves it
   FUSE_UTime_MTime = 3,       // int64*; 0 leaves it
   FUSE_UTime_Result = 4,      // -> int
@@ -1504,7 +1507,7 @@ enum {
   FUSE_Event_FSync = 10,
   FUSE_FSync_Path = 0,        // text
   FUSE_FSync_FileHandle = 1,  // int64*
-  FUSE_FSync_DataSync = 2,    // int
+  FUSE_FSync_DataSync = 2,    // int; 0
   FUSE_FSync_Result = 3,      // -> int
 };
 
