@@ -4,6 +4,7 @@
 
 #include "program.h"
 
+using namespace tarn;
 using namespace tarn::test;
 
 namespace {
@@ -100,6 +101,52 @@ TEST_CASE("a closed file whose flush failed is written back when the backend is 
   CHECK(Await(program, [&] { return program.Stored("a") == "text"; }));
   CHECK(Await(program, [&] { return !program.HasChanges("a"); }));
   CHECK(failures == 4);
+}
+
+TEST_CASE("files that are due later go too") {
+  Program program({{TarnCache_Property_PurgeDelay, 20}});
+  for (const char* name : {"first", "second"}) {
+    Make(program, name, false, kAfterDelay);
+    program.clock().Advance(5000);
+  }
+  CHECK(Await(program,
+              [&] { return !program.cache().HasFile("first") && !program.cache().HasFile("second"); }));
+}
+
+TEST_CASE("a cache that is too large lets go of the files unused for longest") {
+  constexpr int64_t kLimit = 4, kSize = 1 << 20;  // MiB
+  Program program({{TarnCache_Property_StorageSizeLimit, kLimit}});
+  const auto count = [&] {
+    std::vector<std::string> names;
+    CHECK(program.cache().ListFiles(0, &names) == "");
+    return names.size();
+  };
+  for (const char* name : {"a", "b", "c", "d", "e"}) {
+    program.Store(name, std::string(kSize, 'x'));
+    program.Open(name, kSize);
+    program.ReadAll(name);
+    program.Close(name);
+    program.clock().Advance(2000);
+  }
+  CHECK(Await(program, [&] { return count() < 4; }));
+  for (int i = 0; i < 100; ++i) program.clock().Advance(100);
+  CHECK(program.cache().HasFile("e"));
+}
+
+TEST_CASE("an open file is written back when enough of it has changed, and not while that is postponed") {
+  constexpr int64_t kBySize = 1, kMiB = 1 << 20;
+  Program program({{TarnCache_Property_FlushPolicy, kBySize}, {TarnCache_Property_FlushAfterSize, 2}});
+  program.Open("file", 2 * kMiB);
+  program.Write("file", 0, "x");  // a block of one MiB has changed
+  for (int i = 0; i < 50; ++i) program.clock().Advance(100);
+  CHECK(program.TakeCalls().empty());
+  program.flush_postponed = 100;
+  program.Write("file", kMiB, "x");
+  CHECK(Await(program, [&] { return program.flush_postponed == 0; }));
+  const uint64_t asked = platform::GetTickCount64();
+  CHECK(Await(program, [&] { return !program.HasChanges("file"); }));
+  CHECK(platform::GetTickCount64() - asked > 90'000);
+  program.Close("file");
 }
 
 TEST_CASE("a handler's error that was reset is no failure of the cache") {

@@ -1,3 +1,7 @@
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "cache/program.h"
 
 using namespace tarn::test;
@@ -53,4 +57,28 @@ TEST_CASE("without space calls fail and nothing is lost; with space again everyt
   program.Open("kept");
   CHECK(program.ReadAll("kept") == old_text);
   program.Close("kept");
+}
+
+TEST_CASE("a block that can't be saved is told of, though the next one could") {
+  constexpr int64_t kBlock = 64 << 20, kRoom = 10 << 20;
+  Program program({{TarnCache_Property_ReadBlockSize, kBlock}, {TarnCache_Property_WriteBlockSize, kBlock}},
+                  "StoreDataInFiles=True");
+  program.Open("file", 2 * kBlock);
+  program.Write("file", kRoom, "lost");
+  program.Write("file", kBlock, "kept");
+
+  const auto begin_flush = [&] {
+    constexpr int64_t kBegins = 1, kLater = 30, kUnused = 0;
+    return program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegins, kLater, kUnused});
+  };
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit old = {};
+  REQUIRE(getrlimit(RLIMIT_FSIZE, &old) == 0);
+  const rlimit less{kRoom, old.rlim_max};
+  REQUIRE(setrlimit(RLIMIT_FSIZE, &less) == 0);
+  CHECK(begin_flush() != "");
+  REQUIRE(setrlimit(RLIMIT_FSIZE, &old) == 0);
+  CHECK(begin_flush() == "");
+  CHECK(program.Read("file", kBlock, 4) == "kept");
+  program.Close("file");
 }
