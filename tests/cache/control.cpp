@@ -136,17 +136,19 @@ TEST_CASE("a cache that is too large lets go of the files unused for longest") {
 TEST_CASE("an open file is written back when enough of it has changed, and not while that is postponed") {
   constexpr int64_t kBySize = 1, kMiB = 1 << 20;
   Program program({{TarnCache_Property_FlushPolicy, kBySize}, {TarnCache_Property_FlushAfterSize, 2}});
-  program.Open("file", 2 * kMiB);
-  program.Write("file", 0, "x");  // a block of one MiB has changed
-  for (int i = 0; i < 50; ++i) program.clock().Advance(100);
-  CHECK(program.TakeCalls().empty());
   program.flush_postponed = 100;
-  program.Write("file", kMiB, "x");
+  for (const char* name : {"little", "much"}) {
+    program.Store(name, std::string(2 * kMiB, 'a'));
+    program.Open(name, 2 * kMiB);
+    program.Write(name, 0, "x");  // and so a block of one MiB has changed
+  }
+  program.Write("much", kMiB, "x");
   CHECK(Await(program, [&] { return program.flush_postponed == 0; }));
   const uint64_t asked = platform::GetTickCount64();
-  CHECK(Await(program, [&] { return !program.HasChanges("file"); }));
+  CHECK(Await(program, [&] { return !program.HasChanges("much"); }));
   CHECK(platform::GetTickCount64() - asked > 90'000);
-  program.Close("file");
+  CHECK(program.HasChanges("little"));
+  for (const char* name : {"little", "much"}) program.Close(name);
 }
 
 TEST_CASE("a handler's error that was reset is no failure of the cache") {

@@ -66,6 +66,7 @@ TEST_CASE("a block that can't be saved is told of, though the next one could") {
   program.Open("file", 2 * kBlock);
   program.Write("file", kRoom, "lost");
   program.Write("file", kBlock, "kept");
+  program.Resize("file", 2 * kBlock + 1, true);  // which is saved with the last block
 
   const auto begin_flush = [&] {
     constexpr int64_t kBegins = 1, kLater = 30, kUnused = 0;
