@@ -132,13 +132,20 @@ int CacheEngine::LoadFiles(bool is_case_sensitive) {
       folders.push_back(u'/' + state.data.name);
     if (error != 0) return VaultToCacheError(error);
   }
-  for (const std::u16string& folder : folders)
-    if (int error = LoadFile(folder)) return error;
+  std::vector<FilePtr> files(folders.size());
+  if (int error = RunSideBySide(folders.size(), [&](size_t i) { return LoadFile(folders[i], &files[i]); }))
+    return error;
+  for (FilePtr& file : files) {
+    if (file == nullptr) continue;
+    std::u16string id = file->Id();
+    CacheLog(LogLevel::kDetails, "Added '%s' to the filelist", id);
+    files_[std::move(id)] = std::move(file);
+  }
   CacheLog(LogLevel::kProgress, folders.empty() ? "No files found" : "Files enumerated");
   return 0;
 }
 
-int CacheEngine::LoadFile(const std::u16string& folder) {
+int CacheEngine::LoadFile(const std::u16string& folder, FilePtr* file) {
   CacheLog(LogLevel::kDetails, "Found '%s'", folder);
   FileProperties properties;
   const int error = LoadFileProperties(cache_.vault, folder, &properties);
@@ -149,9 +156,7 @@ int CacheEngine::LoadFile(const std::u16string& folder) {
   // It was open when the program ended.
   if (properties.last_unload == FileProperties::kNeverUnloaded) properties.last_unload = opened_;
   if (!properties.is_pinned) cache_.watched.NoteDue(properties.purge_after);
-  std::u16string id = properties.id;
-  files_[id] = std::make_shared<CachedFile>(cache_, folder, std::move(properties), false);
-  CacheLog(LogLevel::kDetails, "Added '%s' to the filelist", id);
+  *file = std::make_shared<CachedFile>(cache_, folder, std::move(properties), false);
   return 0;
 }
 

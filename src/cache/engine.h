@@ -112,7 +112,7 @@ class CacheEngine {
   [[nodiscard]] int CheckSettings(const std::u16string& key) const;
   [[nodiscard]] int OpenContainer(const std::u16string& key, bool is_case_sensitive);
   [[nodiscard]] int LoadFiles(bool is_case_sensitive);
-  [[nodiscard]] int LoadFile(const std::u16string& folder);
+  [[nodiscard]] int LoadFile(const std::u16string& folder, FilePtr* file);  // null for one that nobody knows
   bool HasNeededFiles();
   [[nodiscard]] int DropAllFiles();
 

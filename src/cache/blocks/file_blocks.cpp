@@ -33,42 +33,41 @@ FileBlocks::FileBlocks(OpenCache& cache, BlockFolderPtr folder) : cache_(cache),
 
 // Loading and unloading
 
-int FileBlocks::ForEachStored(const std::function<void(std::unique_ptr<CacheBlock>)>& work) const {
-  std::vector<std::u16string> names;
-  {
-    vault::VaultFindState state;
-    bool found = false;
-    int error = folder_->vault.FindFirst(folder_->path + u"/*", 0, vault::FindFlag::kName, &state, &found);
-    for (; error == 0 && found; error = folder_->vault.FindNext(&state, &found))
-      names.push_back(state.data.name);
-    if (error == vault::VaultError::kFileNotFound || error == vault::VaultError::kPathNotFound) return 0;
-    if (error != 0) return VaultToCacheError(error);
-  }
-  for (const std::u16string& name : names) {
-    std::unique_ptr<CacheBlock> block;
-    int error = CacheBlock::OpenByName(folder_, name, &block);
-    if (error == 0) work(std::move(block));
-    if (error != CacheError::kInvalidValue) {
-      if (error != 0) return error;
-      continue;
-    }
-    const std::u16string path = folder_->path + u'/' + name;
-    CacheLog(LogLevel::kDetails, "\t\t\tdeleting %s", path);
-    error = folder_->vault.DeleteFile(path);
-    if (error != 0) CacheLog(LogLevel::kErrors, "Failed to delete file %s. Reason: %d", path, error);
-  }
+int FileBlocks::FindStored(std::vector<std::u16string>* names) const {
+  vault::VaultFindState state;
+  bool found = false;
+  int error = folder_->vault.FindFirst(folder_->path + u"/*", 0, vault::FindFlag::kName, &state, &found);
+  for (; error == 0 && found; error = folder_->vault.FindNext(&state, &found))
+    names->push_back(state.data.name);
+  if (error == vault::VaultError::kFileNotFound || error == vault::VaultError::kPathNotFound) return 0;
+  return VaultToCacheError(error);
+}
+
+// Null for what is no block; that goes.
+int FileBlocks::OpenStored(const std::u16string& name, std::unique_ptr<CacheBlock>* block) const {
+  int error = CacheBlock::OpenByName(folder_, name, block);
+  if (error != CacheError::kInvalidValue) return error;
+  const std::u16string path = folder_->path + u'/' + name;
+  CacheLog(LogLevel::kDetails, "\t\t\tdeleting %s", path);
+  error = folder_->vault.DeleteFile(path);
+  if (error != 0) CacheLog(LogLevel::kErrors, "Failed to delete file %s. Reason: %d", path, error);
   return 0;
 }
 
 int FileBlocks::Load(int64_t size, FileRange zeros) {
   folder_->totals.Reset();
-  HeldBlocks found;
-  if (int error = ForEachStored([&](std::unique_ptr<CacheBlock> block) {
-        CacheLog(LogLevel::kDetails, block->HasChanges() ? "\t\t\tblock is changed -> added"
-                                                         : "\t\t\tblock is not changed -> added");
-        found.try_emplace(block->start(), std::move(block));
-      }))
+  std::vector<std::u16string> names;
+  if (int error = FindStored(&names)) return error;
+  std::vector<std::unique_ptr<CacheBlock>> blocks(names.size());
+  if (int error = RunSideBySide(names.size(), [&](size_t i) { return OpenStored(names[i], &blocks[i]); }))
     return error;
+  HeldBlocks found;
+  for (std::unique_ptr<CacheBlock>& block : blocks) {
+    if (block == nullptr) continue;
+    CacheLog(LogLevel::kDetails,
+             block->HasChanges() ? "\t\t\tblock is changed -> added" : "\t\t\tblock is not changed -> added");
+    found.try_emplace(block->start(), std::move(block));
+  }
   {
     CacheWriteLock hold(lock_);
     blocks_.swap(found);
@@ -95,12 +94,15 @@ int FileBlocks::CountStored(int64_t size, FileRange zeros) {
     zeros_ = {};
     SetZeros(Overlap(zeros, {0, size}));
   }
-  int failed = 0;
-  const int error = ForEachStored([&](std::unique_ptr<CacheBlock> block) {
-    if (block->end() <= size) return;
-    if (int dropped = block->Drop(size, block->end())) failed = dropped;  // in memory only
-  });
-  return error != 0 ? error : failed;
+  std::vector<std::u16string> names;
+  if (int error = FindStored(&names)) return error;
+  for (const std::u16string& name : names) {
+    std::unique_ptr<CacheBlock> block;
+    if (int error = OpenStored(name, &block)) return error;
+    if (block == nullptr || block->end() <= size) continue;
+    if (int error = block->Drop(size, block->end())) return error;  // in memory only
+  }
+  return 0;
 }
 
 int FileBlocks::Unload(KeepBlocks keep) {

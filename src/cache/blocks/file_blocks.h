@@ -11,7 +11,6 @@
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <map>
 #include <memory>
 #include <span>
@@ -101,7 +100,8 @@ class FileBlocks {
   using HeldBlocks = std::map<int64_t, Held>;  // by start
 
   int64_t StartOf(int64_t position) const { return position - position % folder_->block_size; }
-  [[nodiscard]] int ForEachStored(const std::function<void(std::unique_ptr<CacheBlock>)>& work) const;
+  [[nodiscard]] int FindStored(std::vector<std::u16string>* names) const;
+  [[nodiscard]] int OpenStored(const std::u16string& name, std::unique_ptr<CacheBlock>* block) const;
   std::vector<BlockPtr> AllBlocks() const;
 
   // StorePart does the first block's part, or nothing: then it has made the block for the next try.

@@ -48,12 +48,15 @@ int StoredBlock::Report(const char* line, int error) const {
   return VaultToCacheError(error);
 }
 
-int StoredBlock::LoadTag(uint16_t tag, int64_t* value) const {
-  std::vector<uint8_t> bytes;
-  const int error = folder_.vault.GetFileTag(path_, tag, &bytes);
-  if (error != 0 && error != vault::VaultError::kTagNotFound) return VaultToCacheError(error);
-  *value = error == 0 && bytes.size() == sizeof *value ? LoadLittle<int64_t>(bytes.data()) : 0;
-  return 0;
+int StoredBlock::LoadTags(int64_t* fullness, int64_t* changed) const {
+  static_assert(kChangedTag == kFullnessTag + 1);
+  const int error = vault::VaultTagIterate(
+      *folder_.vault.handle(), path_, kFullnessTag, kChangedTag, [&](uint16_t tag, vault::TagBytes value) {
+        if (value.size() == sizeof(int64_t))
+          *(tag == kFullnessTag ? fullness : changed) = LoadLittle<int64_t>(value.data());
+        return 0;
+      });
+  return VaultToCacheError(error);
 }
 
 int StoredBlock::LoadMask(std::u16string_view stream, BitMask* mask, bool* exists) const {
@@ -76,8 +79,7 @@ int StoredBlock::LoadMask(std::u16string_view stream, BitMask* mask, bool* exist
 
 int StoredBlock::Load(BlockMasks* masks) {
   int64_t fullness = kEmpty, changed = kUnchanged;
-  if (int error = LoadTag(kFullnessTag, &fullness)) return error;
-  if (int error = LoadTag(kChangedTag, &changed)) return error;
+  if (int error = LoadTags(&fullness, &changed)) return error;
   CacheLog(LogLevel::kProgress, "\t\tfullness: %d", fullness);
   CacheLog(LogLevel::kProgress, "\t\tchanged: %d", changed);
   CacheLog(LogLevel::kProgress, "\tblock properties loaded");

@@ -59,7 +59,7 @@ class StoredBlock {
   [[nodiscard]] int Open();
   [[nodiscard]] int Seek(int32_t offset);
   ExportedStream& Data() { return data_file_ != nullptr ? *data_file_ : *file_; }
-  [[nodiscard]] int LoadTag(uint16_t tag, int64_t* value) const;
+  [[nodiscard]] int LoadTags(int64_t* fullness, int64_t* changed) const;
   [[nodiscard]] int LoadMask(std::u16string_view stream, BitMask* mask, bool* exists) const;
   [[nodiscard]] int CompareWithData(BlockMasks* masks) const;
   int Report(const char* line, int error) const;
