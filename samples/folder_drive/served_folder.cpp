@@ -32,10 +32,6 @@ timespec SystemTime(int64_t file_time) {
 int64_t HandleOf(int descriptor) {
   return int64_t{descriptor} + 1;
 }
-int DescriptorOf(int64_t handle) {
-  return static_cast<int>(handle - 1);
-}
-
 bool IsShown(const struct stat& status) {
   return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
 }
@@ -45,11 +41,15 @@ mode_t PermissionsOf(int64_t mode) {
 }
 
 int Allocate(int64_t handle, int64_t mode, int64_t offset, int64_t length) {
-  int result = Result(fallocate(DescriptorOf(handle), static_cast<int>(mode), offset, length));
+  int result = Result(fallocate(ServedFolder::DescriptorOf(handle), static_cast<int>(mode), offset, length));
   return result == -EOPNOTSUPP ? 0 : result;  // only a wish
 }
 
 }  // namespace
+
+int ServedFolder::DescriptorOf(int64_t handle) {
+  return static_cast<int>(handle - 1);
+}
 
 void ServedFolder::Handle(int32_t event_id, Event event) {
   if (event_id == FUSE_Event_Destroy || event_id == FUSE_Event_Error) return;

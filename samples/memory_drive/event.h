@@ -27,6 +27,7 @@ class Event {
 
   // The result: the last parameter of nearly every event.
   void Answer(int error) { values_[count_ - 1] = error; }
+  int Answered() const { return static_cast<int>(values_[count_ - 1]); }
 
  private:
   template <typename T>

@@ -1,0 +1,340 @@
+#include "drive.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+namespace {
+
+constexpr int64_t kMiB = 1 << 20;
+constexpr int64_t kHasChanges = 1, kIsOpen = 5;  // of GetFileStatus
+constexpr char kDiscarded[] = "//";              // before ids of files that go: no path begins so
+
+// What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
+constexpr struct {
+  int32_t property;
+  int64_t value;
+} kSettings[] = {
+    {TarnCache_Property_ReadingCapabilities, TarnCache_Capability_Anywhere | TarnCache_Capability_AnyLength},
+    {TarnCache_Property_WritingCapabilities,
+     TarnCache_Capability_Anywhere | TarnCache_Capability_ExactLength | TarnCache_Capability_Fragments},
+    {TarnCache_Property_ReadBlockSize, 4 * kMiB},
+    {TarnCache_Property_WriteBlockSize, 4 * kMiB},
+    {TarnCache_Property_SerializationMode, 4},
+    {TarnCache_Property_CloseFlushDelay, 2},
+};
+
+int ErrnoOf(const Failure& failure) {
+  constexpr long kOffline = 0x48000011, kDiskFull = 112, kVaultFull = -5;
+  if (failure.empty()) return 0;
+  const long code = static_cast<int32_t>(std::strtoul(failure.c_str(), nullptr, 16));
+  return code == kOffline ? ENETDOWN : code == kDiskFull || code == kVaultFull ? ENOSPC : EIO;
+}
+
+}  // namespace
+
+RemoteDrive::RemoteDrive(const Remote& remote, const std::string& place)
+    : remote_(remote),
+      place_(place),
+      here_((place + "/names").c_str()),
+      names_(place + "/names"),
+      cache_(&OnCacheEvent, Address(this)) {}
+
+Failure RemoteDrive::Open() {
+  Failure failure;
+  for (const auto& setting : kSettings)
+    if (failure.empty()) failure = cache_.Set(setting.property, setting.value);
+  if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !remote_.IsThere());
+  if (failure.empty()) failure = cache_.Open(place_, "data");
+  std::vector<std::string> ids;
+  if (failure.empty()) failure = cache_.ListFiles(0, &ids);
+  if (!failure.empty()) return failure;
+  struct stat status;
+  for (const std::string& id : ids)  // a kill may have left what was being deleted
+    if (Look(id, &status) != 0) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
+  if (remote_.IsThere())
+    if (const int error = CompareAll(); error != 0 && error != ENETDOWN) return SystemFailure(error);
+
+  // Closing a file sends what has waited since the last run.
+  ids.clear();
+  failure = cache_.ListFiles(kHasChanges, &ids);
+  for (const std::string& id : ids)
+    if (Open(id) == 0) (void)cache_.Do(TarnCache_Method_CloseFile, {Address(id)});
+  return failure;
+}
+
+Failure RemoteDrive::Close() {
+  KeepInTouch();
+  return cache_.Close();
+}
+
+// The cache's events
+
+int32_t RemoteDrive::OnCacheEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
+                                  int32_t* lengths) {
+  auto* drive = reinterpret_cast<RemoteDrive*>(static_cast<intptr_t>(user_data));
+  const Event event(count, values, lengths);
+  if (event_id == TarnCache_Event_ReadData) drive->OnRead(event);
+  if (event_id == TarnCache_Event_WriteData) drive->OnWrite(event);
+  if (event_id == TarnCache_Event_BeforeFlush) drive->OnFlush(event);
+  return 0;
+}
+
+void RemoteDrive::OnRead(Event event) {
+  const int64_t count = event.Int(TarnCache_ReadData_BytesToRead);
+  if (count == 0) return;  // a series begins or ends
+  const std::string path = event.Text(TarnCache_ReadData_FileId);
+  const NameGate::Transfer transfer(gate_, path);
+  int64_t read = 0;
+  const int error = remote_.Read(path, event.Int64(TarnCache_ReadData_Position),
+                                 event.Buffer(TarnCache_ReadData_Buffer), count, &read);
+  event.Set(TarnCache_ReadData_BytesRead, read);
+  if (error != 0) event.Answer(TarnCache_Result_Failed);
+}
+
+void RemoteDrive::OnWrite(Event event) {
+  const std::string path = event.Text(TarnCache_WriteData_FileId);
+  const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+  const NameGate::Transfer transfer(gate_, path);
+  struct stat status;
+  int error = Look(path, &status);
+  if (error != 0) {  // it is being deleted, and somebody waits for this to end
+    event.Set(TarnCache_WriteData_BytesWritten, count);
+    return;
+  }
+  {
+    const std::lock_guard lock(mutex_);
+    news_.erase(path);  // from here on the remote may have something of it
+  }
+  error =
+      remote_.Write(path, event.Int(TarnCache_WriteData_FileSize), event.Int64(TarnCache_WriteData_Position),
+                    event.Buffer(TarnCache_WriteData_Buffer), count);
+  if (error == 0) error = remote_.SetAttributes(path, status);
+  event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? count : 0);
+  if (error != 0) event.Answer(TarnCache_Result_Failed);
+  const std::lock_guard lock(mutex_);
+  if (error == 0)
+    failed_writes_.erase(path);
+  else
+    ++failed_writes_[path];
+}
+
+// A remote that refuses a file isn't asked each second.
+void RemoteDrive::OnFlush(Event event) {
+  constexpr int kLongest = 8;  // 256 seconds
+  const std::lock_guard lock(mutex_);
+  const auto failed = failed_writes_.find(event.Text(TarnCache_BeforeFlush_FileId));
+  if (failed == failed_writes_.end() || failed->second == 0) return;
+  event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed->second, kLongest));
+  failed->second = -failed->second;  // and the next time it may
+}
+
+// The volume's events
+
+void RemoteDrive::OnVolumeEvent(int32_t event_id, Event event) {
+  if (event_id == FUSE_Event_Destroy || event_id == FUSE_Event_Error) return;
+  event.Answer(Answer(event_id, event));
+}
+
+int RemoteDrive::AnswerHere(int32_t event_id, Event& event) {
+  names_.Handle(event_id, event);
+  return event.Answered();
+}
+
+int RemoteDrive::Answer(int32_t event_id, Event& event) {
+  if (event_id == FUSE_Event_Init || event_id == FUSE_Event_Flush || event_id == FUSE_Event_FAllocate)
+    return 0;
+  if (event_id == FUSE_Event_StatFS) return AnswerHere(event_id, event);
+  const std::string path = event.Text(0);
+  switch (event_id) {
+    case FUSE_Event_Create:
+    case FUSE_Event_Open: {
+      if (int error = AnswerHere(event_id, event)) return error;
+      if (event_id == FUSE_Event_Create) NoteNews(path, true);
+      const int error = Open(path);
+      if (error != 0) {
+        const int32_t handle =
+            event_id == FUSE_Event_Open ? int{FUSE_Open_FileHandle} : int{FUSE_Create_FileHandle};
+        close(ServedFolder::DescriptorOf(event.Int64(handle)));
+      }
+      return error;
+    }
+    case FUSE_Event_Release:
+      (void)cache_.Do(TarnCache_Method_CloseFile, {Address(path)});  // what fails now is tried again
+      return AnswerHere(event_id, event);
+    case FUSE_Event_Read:
+      return Read(path, event);
+    case FUSE_Event_Write:
+      return Write(path, event);
+    case FUSE_Event_Truncate:
+      return Truncate(path, event);
+    case FUSE_Event_FSync: {  // safe here at once; the remote gets it within half a minute
+      constexpr int64_t kBegins = 1, kDelay = 30, kUnused = 0;
+      if (event.Int64(FUSE_FSync_FileHandle) == 0) return 0;  // a folder
+      return -ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kDelay, kUnused}));
+    }
+    case FUSE_Event_Unlink:
+    case FUSE_Event_RmDir:
+      return Remove(path, event_id, event);
+    case FUSE_Event_Rename:
+      return Rename(path, event.Text(FUSE_Rename_NewPath), event);
+    case FUSE_Event_MkDir:
+    case FUSE_Event_Chmod:
+    case FUSE_Event_Chown:
+    case FUSE_Event_UTime: {
+      const int error = AnswerHere(event_id, event);
+      if (error == 0) NoteNews(path);
+      return error;
+    }
+    default:
+      return AnswerHere(event_id, event);
+  }
+}
+
+// The cache may have dropped a file that the remote has, and then has to hear its size.
+int RemoteDrive::Open(const std::string& path) {
+  struct stat status;
+  if (int error = Look(path, &status)) return -error;
+  constexpr int64_t kAsItIs = -1, kNoPrefetch = 0;
+  const int64_t size = cache_.HasFile(path) ? kAsItIs : status.st_size;
+  return -ErrnoOf(
+      cache_.Do(TarnCache_Method_OpenFile, {Address(path), Address(&size), Address(&kNoPrefetch), 0}));
+}
+
+int RemoteDrive::Read(const std::string& path, Event& event) {
+  int64_t size = 0;
+  if (int error = ErrnoOf(cache_.GetSize(path, &size))) return -error;
+  const int64_t offset = event.Int64(FUSE_Read_Offset);
+  const auto count = static_cast<int32_t>(std::clamp<int64_t>(size - offset, 0, event.Int64(FUSE_Read_Size)));
+  if (count == 0) return 0;
+  const int error = ErrnoOf(cache_.ReadFile(path, offset, event.Buffer(FUSE_Read_Buffer), count));
+  return error != 0 ? -error : count;
+}
+
+int RemoteDrive::Write(const std::string& path, Event& event) {
+  const int64_t offset = event.Int64(FUSE_Write_Offset);
+  const auto count = static_cast<int32_t>(event.Int64(FUSE_Write_Size));
+  if (int error = ErrnoOf(cache_.WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
+    return -error;
+  const int file = ServedFolder::DescriptorOf(event.Int64(FUSE_Write_FileHandle));
+  const std::lock_guard lock(mutex_);
+  struct stat status;
+  const bool is_noted =
+      fstat(file, &status) == 0 && ftruncate(file, std::max(status.st_size, offset + count)) == 0;
+  return is_noted ? count : -errno;
+}
+
+int RemoteDrive::Truncate(const std::string& path, Event& event) {
+  constexpr int64_t kZeros = 0;
+  const int64_t size = event.Int64(FUSE_Truncate_Size);
+  if (int error = ErrnoOf(cache_.Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
+    return -error;
+  NoteNews(path);
+  const std::lock_guard lock(mutex_);
+  return AnswerHere(FUSE_Event_Truncate, event);
+}
+
+// The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
+int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
+  {
+    const NameGate::Change change(gate_, {path});
+    if (!IsUnknownThere(path))
+      if (int error = remote_.Remove(path)) return -error;
+    if (int error = AnswerHere(event_id, event)) return error;
+    const std::lock_guard lock(mutex_);
+    news_.erase(path);
+    failed_writes_.erase(path);
+  }
+  if (cache_.HasFile(path)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(path)});
+  return 0;
+}
+
+int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& event) {
+  const std::string replaced = kDiscarded + to;
+  {
+    const NameGate::Change change(gate_, {from, to});
+    if (!IsUnknownThere(from))  // else its bytes will replace the other's there
+      if (int error = remote_.Rename(from, to)) return -error;
+    if (int error = AnswerHere(FUSE_Event_Rename, event)) return error;
+    if (cache_.HasFile(to)) (void)cache_.Do(TarnCache_Method_ChangeFileId, {Address(to), Address(replaced)});
+    std::vector<std::string> ids;
+    (void)cache_.ListFiles(0, &ids);
+    for (const std::string& id : ids) {
+      if (id != from && !id.starts_with(from + "/")) continue;
+      const std::string moved = to + id.substr(from.size());
+      if (int error = ErrnoOf(cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(moved)})))
+        return -error;
+    }
+    MoveNews(from, to);
+  }
+  if (cache_.HasFile(replaced)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(replaced)});
+  return 0;
+}
+
+// What the remote has to hear
+
+void RemoteDrive::NoteNews(const std::string& path, bool is_new) {
+  const std::lock_guard lock(mutex_);
+  news_.try_emplace(path, is_new);
+}
+
+bool RemoteDrive::IsUnknownThere(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  const auto found = news_.find(path);
+  return found != news_.end() && found->second;
+}
+
+void RemoteDrive::MoveNews(const std::string& from, const std::string& to) {
+  const std::lock_guard lock(mutex_);
+  news_.erase(to);
+  for (auto at = news_.lower_bound(from); at != news_.end() && at->first.starts_with(from);) {
+    const std::string rest = at->first.substr(from.size());
+    const bool is_moved = rest.empty() || rest.starts_with('/');
+    if (is_moved) news_[to + rest] = false;
+    at = is_moved ? news_.erase(at) : std::next(at);
+  }
+}
+
+int RemoteDrive::Tell(const std::string& path) const {
+  struct stat status;
+  if (Look(path, &status) != 0) return 0;
+  const int error =
+      S_ISDIR(status.st_mode) ? remote_.MakeFolder(path) : remote_.Write(path, status.st_size, 0, nullptr, 0);
+  return error != 0 ? error : remote_.SetAttributes(path, status);
+}
+
+void RemoteDrive::KeepInTouch() {
+  const bool is_there = remote_.IsThere();
+  (void)cache_.Set(TarnCache_Property_Offline, !is_there);
+  std::map<std::string, bool> news;
+  {
+    const std::lock_guard lock(mutex_);
+    news = news_;
+  }
+  for (const auto& [path, is_new] : news) {
+    if (!is_there) return;
+    const NameGate::Change change(gate_, {path});
+    if (Is(kIsOpen, path) || Is(kHasChanges, path)) continue;  // the bytes will bring it along
+    {
+      const std::lock_guard lock(mutex_);
+      news_.erase(path);
+    }
+    if (Tell(path) != 0) NoteNews(path, is_new);
+  }
+}
+
+// What is here
+
+bool RemoteDrive::Is(int64_t status, const std::string& path) {
+  int64_t answer = 0;
+  return cache_.HasFile(path) &&
+         cache_.Do(TarnCache_Method_GetFileStatus, {Address(path), status}, &answer).empty() && answer != 0;
+}
+
+int RemoteDrive::Look(const std::string& path, struct stat* status) const {
+  const int found = here_.Find(path).With(
+      [&](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
+  return found == 0 ? 0 : errno;
+}

@@ -1,0 +1,82 @@
+// A drive on a remote that answers slowly, or not at all for a while:
+//
+//   remote_drive REMOTE FOLDER CACHE [MILLISECONDS]
+//
+// Files of REMOTE are used below FOLDER; what they hold, and what waits to be written there, lies in the folder CACHE. REMOTE is
+// a folder that stands for a server: each question to it takes so many milliseconds (50), and while it has a file named
+// ".offline" it doesn't answer. The program ends when FOLDER is unmounted, and unmounts it when it is interrupted.
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+#include "drive.h"
+
+namespace {
+
+constexpr const char* kProduct = "{8A4D1C57-2F6B-4E93-B0A8-6C19E7D3F524}";
+// A few slow reads would else take all threads, and the whole drive would wait for them.
+constexpr const char* kSettings[] = {"MaxWorkerThreadCount=200", "AuthenticationId=-1"};
+
+int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
+  auto* drive = reinterpret_cast<RemoteDrive*>(static_cast<intptr_t>(user_data));
+  drive->OnVolumeEvent(event_id, Event(count, values, lengths));
+  if (event_id == FUSE_Event_Destroy) kill(getpid(), SIGTERM);  // unmounted, perhaps by another program
+  return 0;
+}
+
+int Call(void* volume, int32_t method, const char* text) {
+  int64_t values[2] = {reinterpret_cast<intptr_t>(text)};
+  int32_t lengths[2] = {};
+  return TarnConnect_FUSE_Do(volume, method, 1, values, lengths, nullptr);
+}
+
+int Mount(void* volume, const char* folder) {
+  int error = Call(volume, FUSE_Method_Initialize, kProduct);
+  for (const char* setting : kSettings)
+    if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
+  return error != 0 ? error : Call(volume, FUSE_Method_Mount, folder);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  char* folder = argc == 4 || argc == 5 ? realpath(argv[2], nullptr) : nullptr;
+  const Remote remote(argc > 1 ? argv[1] : "", argc == 5 ? std::atoi(argv[4]) : 50);
+  if (folder == nullptr) {
+    std::fprintf(stderr,
+                 "usage: remote_drive REMOTE FOLDER CACHE [MILLISECONDS]; the first two folders exist\n");
+    return 2;
+  }
+  // Before any thread is there, so that only this one gets them.
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) sigaddset(&signals, signal);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+  umask(0);  // programs have their own
+  std::error_code ignored;
+  std::filesystem::create_directories(std::string(argv[3]) + "/names", ignored);
+  std::filesystem::permissions(argv[3], std::filesystem::perms::owner_all, ignored);
+  RemoteDrive drive(remote, argv[3]);
+  const Failure failure = drive.Open();
+  if (!failure.empty()) {
+    std::fprintf(stderr, "%s: %s\n", argv[3], failure.c_str());
+    return 1;
+  }
+  void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&drive), nullptr, 0);
+  drive.SetVolume(volume);
+  const int error = Mount(volume, folder);
+  if (error == 0) {
+    std::printf("%s is mounted at %s. Ctrl+C unmounts it.\n", argv[1], argv[2]);
+    std::fflush(stdout);
+    constexpr timespec kSecond{1, 0};
+    while (sigtimedwait(&signals, nullptr, &kSecond) < 0) drive.KeepInTouch();
+  } else {
+    std::fprintf(stderr, "%s: %s (%d)\n", argv[2], TarnConnect_FUSE_GetLastError(volume), error);
+  }
+  TarnConnect_FUSE_Destroy(volume);
+  return error != 0 || !drive.Close().empty();
+}
