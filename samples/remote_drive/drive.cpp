@@ -57,12 +57,16 @@ Failure RemoteDrive::Open() {
   if (remote_.IsThere())
     if (const int error = CompareAll(); error != 0 && error != ENETDOWN) return SystemFailure(error);
 
-  // Closing a file sends what has waited since the last run.
-  ids.clear();
-  failure = cache_.ListFiles(kHasChanges, &ids);
+  SendWaiting();
+  return {};
+}
+
+// Closing a file sends what has waited for long.
+void RemoteDrive::SendWaiting() {
+  std::vector<std::string> ids;
+  (void)cache_.ListFiles(kHasChanges, &ids);
   for (const std::string& id : ids)
     if (Open(id) == 0) (void)cache_.Do(TarnCache_Method_CloseFile, {Address(id)});
-  return failure;
 }
 
 Failure RemoteDrive::Close() {
@@ -210,7 +214,8 @@ int RemoteDrive::Read(const std::string& path, Event& event) {
   const auto count = static_cast<int32_t>(std::clamp<int64_t>(size - offset, 0, event.Int64(FUSE_Read_Size)));
   if (count == 0) return 0;
   const int error = ErrnoOf(cache_.ReadFile(path, offset, event.Buffer(FUSE_Read_Buffer), count));
-  return error != 0 ? -error : count;
+  if (error == 0) return count;
+  return remote_.IsThere() ? -error : -ENETDOWN;
 }
 
 int RemoteDrive::Write(const std::string& path, Event& event) {
@@ -255,6 +260,8 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& e
   const std::string replaced = kDiscarded + to;
   {
     const NameGate::Change change(gate_, {from, to});
+    struct stat status;
+    const bool replaces = Look(to, &status) == 0 && !IsUnknownThere(to);
     if (!IsUnknownThere(from))  // else its bytes will replace the other's there
       if (int error = remote_.Rename(from, to)) return -error;
     if (int error = AnswerHere(FUSE_Event_Rename, event)) return error;
@@ -267,7 +274,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& e
       if (int error = ErrnoOf(cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(moved)})))
         return -error;
     }
-    MoveNews(from, to);
+    MoveNews(from, to, replaces);
   }
   if (cache_.HasFile(replaced)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(replaced)});
   return 0;
@@ -286,13 +293,13 @@ bool RemoteDrive::IsUnknownThere(const std::string& path) {
   return found != news_.end() && found->second;
 }
 
-void RemoteDrive::MoveNews(const std::string& from, const std::string& to) {
+void RemoteDrive::MoveNews(const std::string& from, const std::string& to, bool replaces) {
   const std::lock_guard lock(mutex_);
   news_.erase(to);
   for (auto at = news_.lower_bound(from); at != news_.end() && at->first.starts_with(from);) {
     const std::string rest = at->first.substr(from.size());
     const bool is_moved = rest.empty() || rest.starts_with('/');
-    if (is_moved) news_[to + rest] = false;
+    if (is_moved) news_[to + rest] = at->second && !replaces;
     at = is_moved ? news_.erase(at) : std::next(at);
   }
 }
@@ -308,6 +315,8 @@ int RemoteDrive::Tell(const std::string& path) const {
 void RemoteDrive::KeepInTouch() {
   const bool is_there = remote_.IsThere();
   (void)cache_.Set(TarnCache_Property_Offline, !is_there);
+  if (is_there && !std::exchange(was_there_, is_there)) SendWaiting();
+  was_there_ = is_there;
   std::map<std::string, bool> news;
   {
     const std::lock_guard lock(mutex_);

@@ -44,13 +44,14 @@ class RemoteDrive {
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int Rename(const std::string& from, const std::string& to, Event& event);
 
+  void SendWaiting();
   bool Is(int64_t status, const std::string& path);  // as GetFileStatus numbers it
   int Look(const std::string& path, struct stat* status) const;
 
   // What the remote has to hear of, besides the bytes that the cache brings it.
   void NoteNews(const std::string& path, bool is_new = false);
   bool IsUnknownThere(const std::string& path);
-  void MoveNews(const std::string& from, const std::string& to);
+  void MoveNews(const std::string& from, const std::string& to, bool replaces);
   int Tell(const std::string& path) const;
 
   // Comparing both sides: each returns 0 or an errno.
@@ -67,6 +68,8 @@ class RemoteDrive {
   ServedFolder names_;
   Cache cache_;
   NameGate gate_;
+
+  bool was_there_ = true;  // when KeepInTouch looked last
 
   std::mutex mutex_;                          // guards all below, and the sizes here
   std::map<std::string, bool> news_;          // whether the remote doesn't know the file at all

@@ -256,11 +256,12 @@ void TarnCleanUpHandle(TarnStorage& storage, TarnHandleRecord& handle) {
   --handle.file.uncleaned_count;
 }
 
-void TarnCloseHandle(TarnStorage& storage, TarnHandleRecord& handle, bool delete_file) {
+int TarnCloseHandle(TarnStorage& storage, TarnHandleRecord& handle, bool delete_file) {
   ServingRequest serving({&handle.file, &handle});
-  storage.Callbacks().CloseFile(handle, delete_file && handle.file.open_count == 1);
+  const int error = storage.Callbacks().CloseFile(handle, delete_file && handle.file.open_count == 1);
   std::lock_guard lock(storage.Mutex());
   --handle.file.open_count;
+  return error;
 }
 
 int TarnSupCleanupGroup(TarnStorage& storage, uint8_t* bytes) {
@@ -275,25 +276,28 @@ int TarnSupCloseGroup(TarnStorage& storage, uint8_t* bytes) {
   const bool is_early = record.Subtype() == kEarlyClose;
   if (record.Subtype() != kFile && !is_early) return SystemError::kInvalidFunction;
   TarnHandleRecord& handle = *record.Handle();
+  int error = 0;  // of a deletion; nobody hears of any other
   if (!handle.is_closed_early) {
     const uint64_t allocation = record.Get<uint64_t>(CloseField::kAllocation);
     if (allocation != kNone) {
       ServingRequest serving({&handle.file, &handle});
       storage.Callbacks().SetFileSize(handle.file, &handle, &allocation, nullptr);
     }
-    TarnCloseHandle(storage, handle, record.Get<uint32_t>(CloseField::kDeletes) != 0);
+    const bool deletes = record.Get<uint32_t>(CloseField::kDeletes) != 0;
+    const int result = TarnCloseHandle(storage, handle, deletes);
+    if (deletes) error = result;
   }
   if (is_early) {
     std::lock_guard lock(storage.Mutex());
     if (!std::exchange(handle.is_closed_early, true)) ++handle.file.kept_count;
-    return 0;
+    return error;
   }
   if (handle.is_closed_early) {
     std::lock_guard lock(storage.Mutex());
     --handle.file.kept_count;
   }
   storage.FreeHandle(handle);
-  return 0;
+  return error;
 }
 
 }  // namespace tarn

@@ -109,6 +109,6 @@ int TarnSetWholeSecurity(TarnStorage& storage, TarnHandleRecord& handle, std::sp
 
 // Also for what is still open when the storage goes.
 void TarnCleanUpHandle(TarnStorage& storage, TarnHandleRecord& handle);
-void TarnCloseHandle(TarnStorage& storage, TarnHandleRecord& handle, bool delete_file);
+int TarnCloseHandle(TarnStorage& storage, TarnHandleRecord& handle, bool delete_file);
 
 }  // namespace tarn

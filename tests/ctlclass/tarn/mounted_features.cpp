@@ -244,3 +244,17 @@ TEST_CASE("the library's own paths find a volume under its drive's letter") {
   CHECK(platform::HostPath(u"Q:\\new", &path) == platform::SystemError::kInvalidDrive);
   CHECK_FALSE(std::filesystem::exists(std::filesystem::path(path).parent_path()));
 }
+
+TEST_CASE("a program hears why its file wasn't deleted") {
+  constexpr int kDiskFull = 112;
+  KernelVolume volume;
+  if (!volume.Mount()) return;
+  volume.on_event = [](int32_t id, Event& event) {
+    if (id == TARN_Event_DeleteFile) event.Answer(kDiskFull);
+    return id == TARN_Event_DeleteFile;
+  };
+  CHECK(unlink(volume.file.c_str()) == -1);
+  CHECK(errno == ENOSPC);
+  volume.on_event = nullptr;
+  CHECK(unlink(volume.file.c_str()) == 0);
+}

@@ -175,9 +175,12 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   closing = {};
   co_await Close(handle);
   if (error != 0 || is_used) co_return error;
-  // A close reports no failure.
+  // An application may delete it and complain nevertheless, or do neither.
   Outcome<NamedInformation> left = co_await LookUp(volume, path);
-  if (left.error != SystemError::kFileNotFound) co_return SystemError::kAccessDenied;
+  if (left.error != SystemError::kFileNotFound) {
+    const int failure = handle->file->delete_error;
+    co_return failure != 0 ? failure : int{SystemError::kAccessDenied};
+  }
   removed();
   co_return 0;
 }

@@ -293,7 +293,10 @@ Task<int> Close(HandlePtr handle) {
   Turn::Hold alone = co_await file->turn.Alone();
   if (!handle->was_closed_early) co_await CleanUp(handle);
   bool is_last = Leave(*handle) == 0;
-  if (handle->record != 0) co_await SendClose(*handle, CloseRequest::kFinal);
+  if (handle->record != 0) {
+    const int error = co_await SendClose(*handle, CloseRequest::kFinal);
+    if (file->is_deleted) file->delete_error = error;
+  }
   ForgetRecord(*file);
   if (!is_last) co_return 0;
   // Who has looked the path up looks again, before taking it for free or writing at an old end.

@@ -58,6 +58,7 @@ struct OpenFile {
   std::atomic<bool> is_stale{false};         // size and attributes have to be asked for again
   std::atomic<bool> has_other_names{false};  // under which it may change: the same, always
   std::atomic<bool> is_deleted{false};       // the last close deletes it
+  std::atomic<int> delete_error{0};          // of that
 
   std::mutex mutex;  // guards handles
   std::vector<OpenHandle*> handles;
