@@ -50,6 +50,7 @@ int StoredBlock::Report(const char* line, int error) const {
 
 int StoredBlock::LoadTags(int64_t* fullness, int64_t* changed) const {
   static_assert(kChangedTag == kFullnessTag + 1);
+  if (!folder_.vault.IsOpen()) return vault::VaultError::kVaultNotOpen;
   const int error = vault::VaultTagIterate(
       *folder_.vault.handle(), path_, kFullnessTag, kChangedTag, [&](uint16_t tag, vault::TagBytes value) {
         if (value.size() == sizeof(int64_t))
