@@ -66,6 +66,25 @@ void HttpClient::SetAuthorization(std::string_view value) {
   login_.authorization = value;
 }
 
+// Who was logged in on the last connection isn't on this one.
+int HttpClient::RenewLogins() {
+  if (proxy_login_.IsConnections() && proxy_login_.round > 0) {
+    proxy_login_.ForgetChallenges(false);
+    proxy_login_.authorization.clear();
+  }
+  if (!login_.IsConnections() || login_.round == 0) return 0;
+  login_.ForgetChallenges(false);
+  return BuildAuthorizationHeader(true);
+}
+
+// A token is made when a request needs one: half a login would be a failed one.
+int HttpClient::OnProxyLoginChanged() {
+  if (!proxy_login_.IsConnections()) return AuthenticateToProxy(false);
+  proxy_login_.challenge.clear();
+  proxy_login_.authorization.clear();
+  return 0;
+}
+
 int HttpClient::SetProxyAuthScheme(AuthScheme scheme) {
   proxy_login_.challenge.clear();
   if (scheme != proxy_login_.scheme) {
@@ -127,7 +146,10 @@ int HttpClient::BuildDigest(HttpLogin& login, const HttpCredentials& credentials
 int HttpClient::BuildToken(HttpLogin& login, const HttpCredentials& credentials, const std::string& target,
                            bool log) {
   const char* scheme = AuthSchemeName(login.scheme);
-  TokenSource& tokens = *Tokens();
+  // A proxy's login and the server's go on at the same time.
+  const bool is_server = &login == &login_;
+  if (is_server && server_tokens_ == nullptr) server_tokens_ = MakeTokens();
+  TokenSource& tokens = is_server ? *server_tokens_ : *Tokens();
   if (login.challenge.empty())
     if (int error = tokens.SetCredentials(scheme, credentials.user.c_str(), credentials.password.c_str()))
       return error;

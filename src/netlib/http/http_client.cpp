@@ -80,7 +80,8 @@ int HttpClient::SetRequestUrlAndPost(std::string_view url) {
 
 int HttpClient::RunRequest() {
   int result = 0;
-  for (bool repeats = true; repeats;) {
+  is_first_try_ = true;
+  for (bool repeats = true; repeats; is_first_try_ = false) {
     repeats = false;
     BeginResponse();
     result = ProcessResponse(Exchange(), &repeats);
@@ -115,9 +116,12 @@ int HttpClient::SendOnce() {
   if (!IsConnected()) return 0;  // OnConnected goes on
   if (settings_.version == "2.0" && !http2_)
     if (int error = FallBackFromHttp2()) return error;
+  if (is_first_try_ && !was_kept_)
+    if (int error = RenewLogins()) return error;
   if (login_.scheme == AuthScheme::kDigest)
     if (int error = BuildAuthorizationHeader(true)) return error;
-  if (proxy_login_.scheme == AuthScheme::kDigest)
+  const bool lacks_token = proxy_login_.IsConnections() && proxy_login_.authorization.empty();
+  if (proxy_login_.scheme == AuthScheme::kDigest || (lacks_token && route_.UsesPlainProxy()))
     if (int error = AuthenticateToProxy(true)) return error;
   if (HasBody())
     if (int error = MeasureBody()) return error;

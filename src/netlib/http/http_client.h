@@ -159,7 +159,9 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   // authorization.cpp
   int BuildAuthorizationHeader(bool log);
+  int RenewLogins();
   int OnLoginChanged();
+  int OnProxyLoginChanged();
   int BuildBasic(HttpLogin& login, const HttpCredentials& credentials);
   int BuildDigest(HttpLogin& login, const HttpCredentials& credentials, bool with_algorithm);
   int BuildToken(HttpLogin& login, const HttpCredentials& credentials, const std::string& target, bool log);
@@ -251,6 +253,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   std::atomic<bool> is_busy_ = false;
   std::atomic<bool> aborts_ = false;
+  bool is_first_try_ = true;  // of the running request
   bool waits_ = true;  // else the timeout is negative: the request only begins, and its events do the rest
   int method_ = kGet;
   std::string verb_;
@@ -263,6 +266,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   HttpLogin login_;
   std::optional<HttpCredentials> redirect_login_;  // that a redirect brought along
+  std::unique_ptr<TokenSource> server_tokens_;     // null until it wants some
   HttpLogin proxy_login_;
   bool has_kerberos_token_ = false;
   std::unique_ptr<KerberosLogin> kerberos_;

@@ -100,12 +100,12 @@ int HttpClient::Config(ConfigSetting& setting, const char** result) {
        [](Client& c, Setting&) { return SettingText(static_cast<int>(c.proxy_login_.scheme)); }},
       {"ProxyUser",
        [](Client& c, Setting& s) {
-         return c.proxy_login_.credentials.user = s.value.View(), c.AuthenticateToProxy(false);
+         return c.proxy_login_.credentials.user = s.value.View(), c.OnProxyLoginChanged();
        },
        [](Client& c, Setting&) { return c.proxy_login_.credentials.user; }},
       {"ProxyPassword",
        [](Client& c, Setting& s) {
-         return c.proxy_login_.credentials.password = s.value.View(), c.AuthenticateToProxy(false);
+         return c.proxy_login_.credentials.password = s.value.View(), c.OnProxyLoginChanged();
        },
        [](Client& c, Setting&) { return c.proxy_login_.credentials.password; }},
       {"ProxyAuthorization",

@@ -45,7 +45,7 @@ int HttpClient::SetUrlOrLocation(std::string_view text, bool is_redirect) {
   // What Digest answers depends on the request.
   if (login_.scheme != AuthScheme::kDigest)
     if (int error = BuildAuthorizationHeader(true)) return error;
-  return proxy_login_.scheme != AuthScheme::kDigest ? AuthenticateToProxy(false) : 0;
+  return proxy_login_.scheme != AuthScheme::kDigest ? OnProxyLoginChanged() : 0;
 }
 
 int HttpClient::LimitRedirects(std::string_view location) {

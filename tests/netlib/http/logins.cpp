@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "netlib/base/encoding/base64.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/http/http_client.h"
 #include "netlib/http/scripted_server.h"
@@ -96,6 +97,40 @@ TEST_CASE("the log of a login has no secret in it") {
         if (!sent.empty()) CHECK(client.log.find(sent) == client.log.npos);
       }
     }
+  }
+}
+
+TEST_CASE("a proxy and a server get each its own login, and each connection a new one") {
+  const std::string challenge =
+      "NTLM TlRMTVNTUAACAAAACAAIADAAAAABgoggAQIDBAUGBwgAAAAAAAAAABAAEAA4AAAAVwBPAFIASwACAAgAVwBPAFIASwAAAAAA";
+  const auto user_of = [](const std::string& request, const char* header) {
+    String token{LoginOf(request, header)};
+    REQUIRE(Base64Decode(token) == 0);
+    std::string text(token.View());
+    std::erase(text, 0);
+    return text.find("ann") != text.npos ? "ann" : text.find("bob") != text.npos ? "bob" : "";
+  };
+  const ScriptedServer::Answer to_proxy{Challenge("407", "Proxy-Authenticate", challenge)};
+  const ScriptedServer::Answer to_server{Challenge("401", "WWW-Authenticate", challenge)};
+  ScriptedServer proxy(
+      {to_proxy, to_server, {kOk, ScriptedServer::Then::kCloses}, to_proxy, to_server, {kOk}});
+  LoggedClient client;
+  for (const char* setting : {"UseSystemSSPI=False", "ProxyAuthScheme=4", "ProxyServer=127.0.0.1",
+                              "ProxyUser=bob", "ProxyPassword=x"})
+    client.Set(setting);
+  client.Set("ProxyPort=" + std::to_string(proxy.Port()));
+  client.SetAuthScheme(AuthScheme::kNtlm);
+  client.SetUser("ann"), client.SetPassword("y");
+  REQUIRE(client.SetUrl("http://server/") == 0);
+  for (size_t first : {0, 3}) {
+    CAPTURE(first);
+    REQUIRE(client.DoRequest(HttpClient::kGet) == 0);
+    const std::vector<std::string> requests = proxy.Requests();
+    REQUIRE(requests.size() == first + 3);
+    CHECK(user_of(requests[first], "Proxy-Authorization") == std::string());
+    CHECK(user_of(requests[first], "Authorization") == std::string());
+    CHECK(user_of(requests[first + 1], "Proxy-Authorization") == std::string("bob"));
+    CHECK(user_of(requests[first + 2], "Authorization") == std::string("ann"));
   }
 }
 

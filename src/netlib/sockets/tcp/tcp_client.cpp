@@ -89,7 +89,7 @@ std::unique_ptr<TokenSource> TcpClient::MakeTokens() {
 LoginSettings TcpClient::GetLoginSettings() const {
   return {.uses_platform = security_settings_.use_system_sspi,
           .extended_protection = security_settings_.extended_protection,
-          .channel_binding = security_ ? security_->ChannelBinding() : std::string()};
+          .channel_binding = is_secured_ ? security_->ChannelBinding() : std::string()};
 }
 
 TokenSource* TcpClient::Tokens() {
