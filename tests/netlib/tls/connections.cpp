@@ -248,6 +248,41 @@ TEST_CASE("TLS begins and ends on a connection that stands") {
   }
 }
 
+TEST_CASE("data that nobody takes wait in the network, also while a connection negotiates anew") {
+  PeerListener listener;
+  Client client(false);
+  REQUIRE(client.ConnectTo(listener.Port()) == 0);
+  const Peer peer = listener.Accept();
+  Side side(TlsEngine::kServer);
+  side.engine.settings.own_certificate = std::make_shared<pki::CertificateOwnerBase>();
+  const CertificateChoice own = OwnCertificate();
+  REQUIRE(side.engine.settings.own_certificate->SetStore(own.store_type, own.store, "", "*") == 0);
+  REQUIRE(side.engine.Start() == 0);
+  test::RunUntil(client, [&] {
+    if (peer.HasData()) REQUIRE(side.Receive(peer.Receive()) == 0);
+    if (!side.sent.empty()) peer.Send(std::exchange(side.sent, {}));
+    return client.IsConnected();
+  });
+  REQUIRE(side.engine.SendMessageOutsideTranscript(TlsMessageType::kHelloRequest, {}) == 0);
+  REQUIRE(side.engine.Flush() == 0);
+  peer.Send(std::exchange(side.sent, {}));
+  test::RunUntil(client, [&] { return peer.HasData(); });  // a hello, which nobody answers
+  client.SetAcceptData(false);
+
+  constexpr size_t kMuch = 64 << 20;  // far more than sockets hold
+  const std::string piece(65'536, 'x');
+  size_t sent = 0;
+  for (int vain_rounds = 0; vain_rounds < 100 && sent < kMuch; client.WaitEvents(0)) {
+    size_t taken = 0;
+    if (side.sent.empty()) REQUIRE(side.engine.Send(BytesOf(piece), &taken) == 0);
+    const ssize_t count =
+        send(peer.Descriptor(), side.sent.data(), side.sent.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    vain_rounds = count > 0 ? 0 : vain_rounds + 1;
+    if (count > 0) side.sent.erase(0, static_cast<size_t>(count)), sent += static_cast<size_t>(count);
+  }
+  CHECK(sent < kMuch);
+}
+
 TEST_CASE("a server needs a certificate with its key, and settings that make sense") {
   struct Bare : TcpServer {
     Bare() { uses_tls_ = true; }

@@ -130,7 +130,10 @@ class TcpClient : public Socket {
   // Inside an event of reading a disconnect waits until the event has returned. A server's connections don't wait.
   virtual bool DefersDisconnect() const { return true; }
   // Whether the socket is read at present, which a handshake needs also while the application wants no data.
-  bool TakesData() const { return DeliversData() || (IsSecured() && security_->IsNegotiating()); }
+  bool TakesData() const {
+    constexpr size_t kMostHeld = 1 << 20;  // data may come meanwhile, and wait
+    return DeliversData() || (IsSecured() && security_->IsNegotiating() && plaintext_.size() < kMostHeld);
+  }
   bool TakesReadEvents() const override { return TakesData() && !in_receive_; }
   bool IsIdleTooLong() const;
   void TakeOver(SocketHandle accepted);  // of a listener
