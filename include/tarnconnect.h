@@ -219,7 +219,7 @@ enum { TarnConnect_EvtStr_Get = 0, TarnConnect_EvtStr_SetByReference = 1, TarnCo
 enum { TarnConnect_Narrow = 1, TarnConnect_Wide = 2 };
 void* TarnConnect_EvtStr(void* record, int32_t operation, void* value, int32_t encoding);
 
-// A stream that the library handed out. Closing frees it, whatever the result.
+// A stream that the library handed out, which none of the four families does yet. Closing frees it, whatever the result.
 enum {
   TarnConnect_Stream_Read = 500,   // buffer, count; int32 result: bytes read
   TarnConnect_Stream_Write = 501,  // buffer, count; int32 result: bytes written
@@ -1228,6 +1228,7 @@ enum {
  *   delete           Open, Access with 2, Flush, Release, Unlink; ReadDir, Access with 2, RmDir for a folder
  *   rename           Open, Rename, Flush, Release; Rename alone for a folder
  * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync.
+ * Many, as git and tar, give up when UTime, Chmod or Chown fail: a volume that doesn't keep these answers 0.
  *
  * The system keeps names, sizes and what was read, for ten minutes. If your files also change behind the volume, set these
  * three by Config before Mount, and let MTime change with the contents: MetadataCacheEnabled=False,
