@@ -1561,16 +1561,50 @@ enum {
 /* ---- TarnCache: remote files kept in a local container ----
  *
  * Your handlers of ReadData and WriteData reach the files, wherever they are; the cache keeps what was read, takes what is
- * written, and brings it to WriteData later. A file has the id that you give it.
+ * written, and brings it to WriteData later. A file has the id that you give it. So a letter gets into a slow folder:
+ *
+ *    static int32_t OnEvent(int64_t user_data, int32_t event, int32_t count, int64_t* v, int32_t* lengths) {
+ *      if (event != TarnCache_Event_ReadData && event != TarnCache_Event_WriteData) return 0;
+ *      int64_t size = v[TarnCache_ReadData_BytesToRead], done = 0;  // WriteData has the same slots
+ *      if (size == 0) return 0;
+ *      int file = open((char*)v[TarnCache_ReadData_FileId], O_RDWR | O_CREAT, 0600);
+ *      void* bytes = (void*)v[TarnCache_ReadData_Buffer];
+ *      int64_t position = *(int64_t*)v[TarnCache_ReadData_Position];
+ *      if (event == TarnCache_Event_ReadData) done = pread(file, bytes, size, position);
+ *      if (event == TarnCache_Event_WriteData) done = pwrite(file, bytes, size, position);
+ *      if (event == TarnCache_Event_WriteData && ftruncate(file, v[TarnCache_WriteData_FileSize])) done = 0;
+ *      close(file);
+ *      v[TarnCache_ReadData_BytesRead] = done < 0 ? 0 : done;
+ *      if (done <= 0) v[TarnCache_ReadData_ResultCode] = TarnCache_Result_Failed;
+ *      return 0;
+ *    }
+ *
+ *    int main(void) {
+ *      void* cache = TarnConnect_TarnCache_Create(OnEvent, 0, NULL, 0);
+ *      TarnConnect_TarnCache_Set(cache, TarnCache_Property_Location, 0, (intptr_t)"/var/tmp/letters", 0);
+ *      TarnConnect_TarnCache_Set(cache, TarnCache_Property_CacheName, 0, (intptr_t)"data", 0);
+ *      intptr_t file = (intptr_t)"/mnt/slow/letter", text = (intptr_t)"Dear reader";
+ *      int64_t size = 0, prefetch = 0, position = 0;
+ *      int64_t key[] = {(intptr_t)"", 1, 0}, opening[] = {file, (intptr_t)&size, (intptr_t)&prefetch, 0, 0};
+ *      int64_t writing[] = {file, (intptr_t)&position, text, 0, 11, 0}, closing[] = {file, 2, 1, 0};
+ *      int32_t lengths[6] = {0, 0, 11};  // of the text
+ *      int error = TarnConnect_TarnCache_Do(cache, TarnCache_Method_OpenCache, 2, key, lengths, NULL);
+ *      if (!error) error = TarnConnect_TarnCache_Do(cache, TarnCache_Method_OpenFile, 4, opening, lengths, NULL);
+ *      if (!error) error = TarnConnect_TarnCache_Do(cache, TarnCache_Method_WriteFile, 5, writing, lengths, NULL);
+ *      if (!error) error = TarnConnect_TarnCache_Do(cache, TarnCache_Method_CloseFileEx, 3, closing, lengths, NULL);
+ *      TarnConnect_TarnCache_Destroy(cache);
+ *      return error;
+ *    }
  *
  * - When the last CloseFile of a file, or CloseCache, has returned 0, its changes are in the container or at the backend.
- * - While a file stays open, a change is in the container a few seconds after WriteFile.
+ * - While a file stays open, a change is in the container a few seconds after WriteFile, or when FlushFile has returned 0.
  * - After a crash no changed byte counts as unchanged, and no byte as present that was never stored.
  *
  * The next start goes on with what is not written back: open and close each file that EnumerateCachedFiles lists for 0x1.
  *
  * A handler may call any method that doesn't wait for its event. FlushFile, the last CloseFile and DeleteFile of the same
- * file would wait for ever; the methods that open, close, delete or repair the cache answer 0x48000007 there.
+ * file would wait for ever, and in WriteData also SetFileSize and OpenFile with a smaller size: a file is cut when nothing of
+ * its old size is on its way any more. The methods that open, close, delete or repair the cache answer 0x48000007 there.
  *
  * Properties marked "any time" may also change while a cache is open; Location and CacheMode then count from the next
  * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.
@@ -1617,7 +1651,8 @@ enum {
 
 /* What your handlers can do with a file, for ReadingCapabilities and WritingCapabilities: one of the first four and one of
  * the second, to write also one of the last two. By default whole blocks are read and written, wherever they begin. Handlers
- * that take any piece say 0x808 and 0x2808: then ten changed bytes send ten bytes.
+ * that take any piece say 0x808 and 0x2808: then ten changed bytes send ten bytes. But 0x808 also reads no more than a call of
+ * ReadFile needs, each time with one event: from a distant server 0x208 gets whole blocks, in a small part of the time.
  */
 enum {
   TarnCache_Capability_Sequential = 0x1,  // only from the start of the file on
@@ -1638,9 +1673,9 @@ enum {
  * (milliseconds, 0 for no reports), StoreDataInFiles, and LogLevel, the process's: 0 nothing, 1 errors, 2 warnings, 3
  * progress, 4 details. BlockSize tells that of the open cache. With JournalingMode 0 a crash can cost what the cache holds.
  *
- * With StoreDataInFiles a new cache keeps the files' bytes beside its container, not encrypted. 0x48000012 is the answer to
- * that together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read Anywhere, and
- * not the WholeFile.
+ * With StoreDataInFiles=True (False) a new cache keeps the files' bytes beside its container, not encrypted. 0x48000012 is
+ * the answer to that together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read
+ * Anywhere, and not the WholeFile.
  */
 enum {
   // text Key: a new container is encrypted with it, "" for none; bool CaseSensitive: of ids, in A to Z. 0x48000009 for a
@@ -1696,7 +1731,8 @@ enum {
   TarnCache_Method_GetFileStatus = 18,
   TarnCache_Method_GetFilePinned = 16,  // text FileId -> bool
   TarnCache_Method_SetFilePinned = 23,  // text FileId, bool Pinned: the cache never drops it by itself
-  TarnCache_Method_ChangeFileId = 10,   // text FileId, text NewFileId
+  // text FileId, text NewFileId; also of an open file. What is on its way meanwhile is sent again, with the new id.
+  TarnCache_Method_ChangeFileId = 10,
 
   // int Filter -> int64 Handle, -1 when there is none: 0 all files, or a sum of 0x1 with changes, 0x2 without, 0x4 local, 0x10
   // pinned
@@ -1756,7 +1792,11 @@ enum {
  * were: fewer than the file has there are a failure. The ResultCode begins as 0, done. A call with no bytes only says that a
  * series of calls begins or ends.
  *
- * The file has FileSize bytes after WriteData. When nothing but the size changed there is no event: pass it on yourself.
+ * The file has FileSize bytes after WriteData. When nothing but the size changed there is no event: pass it on yourself. (But
+ * after a crash while a file was overwritten there may be one without bytes, for the sake of FileSize.)
+ *
+ * An error of the handler itself, by SetEventErrorAndCode or another return value than 0, counts as FileFailed: nothing of
+ * the file is asked for or written back before ResetErrors.
  */
 enum {
   TarnCache_Result_EndOfFile = 0x81,      // ReadData: what follows is zeros
@@ -1816,6 +1856,32 @@ enum {
   TarnCache_WriteData_FileSize = 7,      // int64
   TarnCache_WriteData_ResultCode = 8,    // -> int
 };
+
+/* A drive on a remote: a volume, in either style, whose handlers work on a TarnCache. samples/remote_drive is one.
+ *
+ * The volume
+ * - MaxWorkerThreadCount=200, or a few slow reads stop the whole volume.
+ * - A program's fsync is FlushFile(id, 1, 30): safe here at once, and at the remote soon.
+ * - Keep names and attributes here, too: else each look at a name takes a round trip, and offline there is nothing to see.
+ * - DeleteFile and CloseFileEx(id, 1, 1) wait for a running WriteData, and the kernel holds the folder meanwhile. So hold no lock
+ *   there that your handlers take, and let WriteData give up, as if all were done, when its file is being deleted.
+ *
+ * Reading
+ * - ReadingCapabilities 0x208 and a ReadBlockSize of some MiB: one round trip for each block. Where a download can stay open,
+ *   keep it, and read on while Position continues.
+ * - SerializationMode: 0 and 3 read each file with one event at a time and write it with another, and all files side by side; 4
+ *   reads one file with up to MaxReaderThreadsPerFile events; 1 and 2 are for handlers that can't work side by side.
+ *
+ * Writing
+ * - Servers that change parts of a file: WritingCapabilities 0x2808. Those that take whole files: 0x1201, where Position 0 begins
+ *   the upload, and the piece that reaches FileSize ends it.
+ * - An empty new file and a mere cut never reach WriteData: compare GetFileSize with the remote when a file is closed, and at
+ *   each start. There what EnumerateCachedFiles lists for 0x1 is newer here.
+ * - After TarnCache_Result_Failed the file is sent again after FlushAfterTime, then each second. Let that grow to minutes by
+ *   BeforeFlush's Postpone.
+ * - Set Offline while the remote can't be reached: nothing is tried then, and what is here can be read and written. Afterwards
+ *   open and close the files that wait, and they are sent.
+ */
 
 /* ---- NFS: an NFS 4.0 server ----
  *

@@ -122,7 +122,7 @@ void RemoteDrive::OnWrite(Event event) {
   if (error == 0)
     failed_writes_.erase(path);
   else
-    ++failed_writes_[path];
+    ++failed_writes_[path].in_a_row;
 }
 
 // A remote that refuses a file isn't asked each second.
@@ -130,9 +130,9 @@ void RemoteDrive::OnFlush(Event event) {
   constexpr int kLongest = 8;  // 256 seconds
   const std::lock_guard lock(mutex_);
   const auto failed = failed_writes_.find(event.Text(TarnCache_BeforeFlush_FileId));
-  if (failed == failed_writes_.end() || failed->second == 0) return;
-  event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed->second, kLongest));
-  failed->second = -failed->second;  // and the next time it may
+  if (failed == failed_writes_.end() || failed->second.waited_for == failed->second.in_a_row) return;
+  failed->second.waited_for = failed->second.in_a_row;
+  event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed->second.in_a_row, kLongest));
 }
 
 // The volume's events

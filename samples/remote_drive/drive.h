@@ -71,7 +71,11 @@ class RemoteDrive {
 
   bool was_there_ = true;  // when KeepInTouch looked last
 
-  std::mutex mutex_;                          // guards all below, and the sizes here
-  std::map<std::string, bool> news_;          // whether the remote doesn't know the file at all
-  std::map<std::string, int> failed_writes_;  // in a row
+  std::mutex mutex_;                  // guards all below, and the sizes here
+  std::map<std::string, bool> news_;  // whether the remote doesn't know the file at all
+  struct Failures {
+    int in_a_row = 0;
+    int waited_for = 0;  // of them
+  };
+  std::map<std::string, Failures> failed_writes_;
 };
