@@ -105,7 +105,7 @@ HttpRoute HttpClient::ChooseRoute() const {
   if (settings_.proxy_server.empty() || is_bypassed) {
     if (tunnel_.IsUsed())
       route.firewall = std::to_string(static_cast<int>(tunnel_.type)) + tunnel_.Host() + ':' +
-                       std::to_string(tunnel_.port);
+                       std::to_string(tunnel_.port) + '\n' + tunnel_.user + '\n' + tunnel_.password;
     return route;
   }
   route.proxy = settings_.proxy_server;
@@ -117,7 +117,8 @@ HttpRoute HttpClient::ChooseRoute() const {
 ConnectionLogins HttpClient::LoginsFor(const HttpRoute& route) const {
   ConnectionLogins logins;
   if (login_.IsConnections() && SendsAuthorization()) logins.server = Credentials();
-  if (route.UsesPlainProxy() && proxy_login_.IsConnections()) logins.proxy = proxy_login_.credentials;
+  const bool is_logged_in = route.UsesPlainProxy() ? proxy_login_.IsConnections() : route.UsesTunnel();
+  if (is_logged_in) logins.proxy = proxy_login_.credentials;
   return logins;
 }
 

@@ -19,7 +19,7 @@ struct HttpRoute {
   std::string proxy;
   int proxy_port = 0;
   ProxyMode mode = ProxyMode::kAutomatic;
-  std::string firewall;  // the application's, without a proxy
+  std::string firewall;  // the application's, and its login there, without a proxy
 
   bool operator==(const HttpRoute&) const = default;
   bool UsesPlainProxy() const { return !proxy.empty() && mode != ProxyMode::kTunnel; }
@@ -29,7 +29,7 @@ struct HttpRoute {
   }
 };
 
-// By NTLM or Negotiate; empty where nobody is.
+// At the server by NTLM or Negotiate, at a proxy also to open a tunnel; empty where nobody is.
 struct ConnectionLogins {
   std::optional<HttpCredentials> server;
   std::optional<HttpCredentials> proxy;
