@@ -100,6 +100,7 @@ HttpRoute HttpClient::ChooseRoute() const {
   route.host = url_.host;
   route.port = url_.port;
   route.version = settings_.version;
+  route.certificate = certificate_;
   const bool is_bypassed = (detects_proxy_ && SystemProxyBypassMatches(url_.host, url_.port, url_.scheme)) ||
                            ProxyExceptionListMatches(proxy_exceptions_, url_.host, url_.port, url_.scheme);
   if (settings_.proxy_server.empty() || is_bypassed) {

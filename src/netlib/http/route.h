@@ -5,6 +5,7 @@
 #include <string>
 
 #include "netlib/http/login.h"
+#include "netlib/sockets/transport_settings.h"
 
 namespace tarn {
 
@@ -16,6 +17,7 @@ struct HttpRoute {
   std::string host;
   int port = 0;
   std::string version;
+  CertificateChoice certificate;  // that this side shows
   std::string proxy;
   int proxy_port = 0;
   ProxyMode mode = ProxyMode::kAutomatic;
