@@ -57,6 +57,7 @@ int HttpClient::SetPassword(std::string_view password) {
 }
 
 int HttpClient::OnLoginChanged() {
+  has_login_of_url_ = false;
   login_.challenge.clear();
   return login_.IsConnections() ? 0 : BuildAuthorizationHeader(false);
 }

@@ -265,6 +265,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int redirects_left_ = 20;
 
   HttpLogin login_;
+  bool has_login_of_url_ = false;                  // which is for that server alone
   std::optional<HttpCredentials> redirect_login_;  // that a redirect brought along
   std::unique_ptr<TokenSource> server_tokens_;     // null until it wants some
   HttpLogin proxy_login_;

@@ -79,7 +79,11 @@ void HttpClient::TakeLogin(bool is_redirect, bool is_same_server) {
   constexpr int kAlways = 1;
   if (!is_redirect) {
     redirect_login_.reset();
-    if (!brought.IsEmpty()) login_.credentials = brought;
+    if (!brought.IsEmpty())
+      login_.credentials = brought;
+    else if (has_login_of_url_ && IsElsewhere())
+      login_.credentials = {};
+    has_login_of_url_ = !brought.IsEmpty() || (has_login_of_url_ && !IsElsewhere());
   } else if (!brought.IsEmpty() || settings_.follow_redirects != kAlways) {
     redirect_login_ = brought;
   } else if (!is_same_server || !IsElsewhere()) {

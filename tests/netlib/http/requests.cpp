@@ -137,6 +137,16 @@ TEST_CASE("a login is for the server that it was given for") {
   }
 }
 
+TEST_CASE("a login in a URL is for its server") {
+  ScriptedServer server({{Ok()}, {Ok()}}), other({{Ok()}});
+  HttpClient client;
+  REQUIRE(client.SetRequestUrlAndGet("http://ann:secret@" + server.Url().substr(7)) == 0);
+  REQUIRE(client.SetRequestUrlAndGet(server.Url("/again")) == 0);
+  REQUIRE(client.SetRequestUrlAndGet(other.Url()) == 0);
+  for (const std::string& request : server.Requests()) CHECK(Has(request, "Authorization: Basic "));
+  CHECK_FALSE(Has(other.Requests()[0], "Authorization"));
+}
+
 TEST_CASE("Digest answers a challenge, with the body once more") {
   ScriptedServer server({{Challenge("Digest realm=\"r\", nonce=\"n\", qop=\"auth\"")}, {Ok()}, {Ok()}});
   HttpClient client;
