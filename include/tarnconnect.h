@@ -257,7 +257,8 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  *   write anew        CreateFile (OpenFile and SetFileSize with 0 if it exists), SetFileSize to what it will need,
  *                     WriteFile, CleanupFile, CloseFile
  *   make a folder     CreateFile with the attribute 0x10, CleanupFile, CloseFile
- *   delete            OpenFile, IsDirectoryEmpty for a folder, CanFileBeDeleted, CleanupFile, CloseFile, DeleteFile
+ *   delete            OpenFile, CanFileBeDeleted, CleanupFile, CloseFile, DeleteFile; before it asks whether a folder can be
+ *                     deleted, it is listed, and IsDirectoryEmpty comes
  *   rename            OpenFile, RenameOrMoveFile, CleanupFile, CloseFile. The file is closed before its renaming and
  *                     opened under the new name after it, unless FastRenameMove is on
  * A file that several programs have open is opened and closed once for you, unless FireAllOpenCloseEvents is on.
@@ -297,7 +298,7 @@ enum {
   TARN_Property_UserValue64 = 47,             // int64 0; yours
 
   // Features. The events of one that is off never come, and programs hear that the volume can't do it.
-  TARN_Property_UseDirectoryEmptyEvent = 50,  // bool 1, mount; off: every folder counts as empty
+  TARN_Property_UseDirectoryEmptyEvent = 50,  // bool 1, mount; off: the listing alone tells
   TARN_Property_UseFileIds = 52,        // bool 1, mount; FileId tells files apart, and two names of one file
   TARN_Property_UseHardLinks = 53,      // bool 0, mount
   TARN_Property_UseReparsePoints = 55,  // bool 0, mount; symbolic links, pipes, sockets
@@ -1214,10 +1215,12 @@ enum {
 
 /* ---- FUSE: a virtual volume in FUSE-style operations ----
  *
- * Initialize and Mount bring it up, Unmount or Destroy ends it. Paths begin with "/", which is the root, and have "/"
- * between their parts. Result is 0 or a negative errno, for Read and Write also the number of bytes; -ENOTDIR and
- * -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. Times count 100 ns from 1601 on, in UTC:
- * FileTimeToUnixTime and UnixTimeToFileTime convert them. An event that you don't know needs -ENOSYS.
+ * Initialize and Mount bring it up, Unmount or Destroy ends it. For Ctrl+C see TARN; the event `Destroy` stands for `Ejected`.
+ *
+ * Paths begin with "/", which is the root, and have "/" between their parts. Result is 0 or a negative errno, for Read and
+ * Write also the number of bytes; -ENOTDIR and -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. An event
+ * that you don't know needs -ENOSYS. Times count 100 ns from 1601 on, in UTC: FileTimeToUnixTime and UnixTimeToFileTime
+ * convert them.
  *
  * What programs do, and the events that come of it:
  *   look at a name   GetAttr
