@@ -30,9 +30,9 @@ class Volume {
     for (int feature :
          {TARN_Property_UseReparsePoints, TARN_Property_UseHardLinks, TARN_Property_UseFileSecurity})
       TarnConnect_TARN_Set(object_, feature, 0, 1, 0);
-    // More threads than processors: most of them wait for the kernel.
+    // A few more threads than processors, as some wait for the kernel; many would take turns with cold caches.
     const std::string threads =
-        "MinWorkerThreadCount=" + std::to_string(2 * std::thread::hardware_concurrency());
+        "MinWorkerThreadCount=" + std::to_string(std::thread::hardware_concurrency() + 4);
     if (error == 0) error = Call(TARN_Method_Config, {Address(threads.c_str())});
     if (error == 0) error = Call(TARN_Method_CreateStorage, {});
     if (error == 0) error = Call(TARN_Method_MountMedia, {kNoTimeout});
