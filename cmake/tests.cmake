@@ -39,11 +39,15 @@ foreach(source ${test_sources})
   endif()
 endforeach()
 
-# A sample that is driven from outside.
+# Samples that are driven from outside.
 if(NOT TARN_SANITIZER STREQUAL "thread")
   file(GLOB demo_sources samples/cache_demo/*.cpp)
   add_executable(cache_demo ${demo_sources})
   target_link_libraries(cache_demo PRIVATE sample_files)
   add_test(NAME cache/demo COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/demo.sh $<TARGET_FILE:cache_demo>)
-  set_tests_properties(cache/demo PROPERTIES TIMEOUT 300)
+  add_executable(generated_tree samples/generated_tree.c)
+  target_link_libraries(generated_tree PRIVATE tarn_inside)
+  add_test(NAME ctlclass/tarn/generated_tree
+    COMMAND ${PROJECT_SOURCE_DIR}/tests/ctlclass/tarn/generated_tree.sh $<TARGET_FILE:generated_tree>)
+  set_tests_properties(cache/demo ctlclass/tarn/generated_tree PROPERTIES TIMEOUT 300)
 endif()
