@@ -293,7 +293,7 @@ enum {
 
   // Events.
   TARN_Property_SerializeEvents = 36,  // int 0, mount; 1: one at a time; 2: on your thread, when it calls
-                                       // DispatchDriverRequests
+                                       // DispatchDriverRequests; `Mount` alone on another
   TARN_Property_FireAllOpenCloseEvents = 14,  // bool 0, storage; for every handle, not only first and last
   TARN_Property_UserValue64 = 47,             // int64 0; yours
 
@@ -2268,7 +2268,7 @@ enum {
 }  // extern "C"
 
 // What an event handler in C++ may throw instead of returning an error: `throw new ETarnConnectError(5);`. The library
-// deletes it.
+// deletes it. Any other exception is an error as well.
 class __attribute__((visibility("default"))) ETarnConnectError {
  public:
   explicit ETarnConnectError(int32_t error_code) : code(error_code) {}
