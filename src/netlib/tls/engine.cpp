@@ -212,6 +212,8 @@ void TlsEngine::ForgetKeyExchange() {
 }
 
 void TlsEngine::KeepSession(TlsSessionEntry entry) {
+  constexpr int kMostTicket = 32768;  // a hello has to have room for it
+  if (entry.ticket.Length() > kMostTicket) return;
   has_begun_session_ = true;
   if (session_cache != nullptr) session_cache->Add(entry, Now());
   session = std::move(entry);

@@ -62,7 +62,11 @@ SecurityStatus ChannelCredentials::Make(CredentialUse use, const SecureChannelOp
 }
 
 void ChannelCredentials::KeepSession(const std::string& target, ChannelSession session) {
-  constexpr size_t kMostTargets = 200;
+  constexpr size_t kMostTargets = 200, kMostTicket = 32768;
+  const unsigned char* ticket = nullptr;
+  size_t length = 0;
+  SSL_SESSION_get0_ticket(session.get(), &ticket, &length);
+  if (length > kMostTicket) return;  // no hello has room for it
   std::lock_guard lock(mutex_);
   if (sessions_.size() >= kMostTargets && !sessions_.contains(target)) sessions_.clear();
   sessions_[target] = std::move(session);

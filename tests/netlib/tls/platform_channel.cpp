@@ -1,6 +1,7 @@
 #include "netlib/tls/channel/platform_channel.h"
 
 #include "netlib/tls/channel/security_library.h"
+#include "netlib/tls/handshake/wire.h"
 #include "pair.h"
 #include "platform/modules/modules.h"
 #include "platform/securechannel/old_versions.h"
@@ -147,6 +148,41 @@ TEST_CASE("credentials are kept for the same settings, when sessions are to be t
                                        &text) == 0);
     CHECK((credentials == first) == c.are_kept);
   }
+}
+
+namespace {
+
+// The second connection takes along what the first has kept.
+template <typename Client, typename Keep>
+void CheckAfterLongTicket(Keep keep) {
+  PairOf<Client, TlsEngine> first, second;
+  for (auto* pair : {&first, &second}) {
+    pair->SetVersion(TlsProtocolMask::kTls13);
+    pair->client.engine.settings.reuse_session = true;
+  }
+  first.Connect();
+  REQUIRE(first.Talk());
+  WireWriter ticket;
+  ticket.Number(3600, 4);
+  ticket.Number(0, 4);  // is added to its age
+  ticket.List(1, {});   // no nonce
+  ticket.List(2, BytesOf(std::string(65'500, 'x')));
+  ticket.Number(0, 2);
+  REQUIRE(first.server.engine.SendMessageOutsideTranscript(TlsMessageType::kNewSessionTicket,
+                                                           ticket.View()) == 0);
+  REQUIRE(first.server.engine.Flush() == 0);
+  first.Pump();
+  keep(first.client.engine, second.client.engine);
+  second.Connect();
+  CHECK(second.Talk());
+}
+
+}  // namespace
+
+TEST_CASE("a ticket that no hello has room for doesn't keep a client from coming back") {
+  CheckAfterLongTicket<TlsEngine>([](auto& first, auto& second) { second.session = first.session; });
+  CheckAfterLongTicket<PlatformChannel>(
+      [](auto& first, auto& second) { second.credentials = first.credentials; });
 }
 
 TEST_CASE("both ends can say that nothing follows, and go on in plain text") {
