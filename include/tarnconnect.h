@@ -300,7 +300,7 @@ enum {
   // Features. The events of one that is off never come, and programs hear that the volume can't do it.
   TARN_Property_UseDirectoryEmptyEvent = 50,  // bool 1, mount; off: the listing alone tells
   TARN_Property_UseFileIds = 52,        // bool 1, mount; FileId tells files apart, and two names of one file
-  TARN_Property_UseHardLinks = 53,      // bool 0, mount
+  TARN_Property_UseHardLinks = 53,      // bool 0, mount; wants UseFileIds
   TARN_Property_UseReparsePoints = 55,  // bool 0, mount; symbolic links, pipes, sockets
   TARN_Property_UseExtendedAttributes = 43,  // bool 0, storage
   TARN_Property_UseFileSecurity = 57,        // bool 0, mount
