@@ -5,6 +5,7 @@
 
 #include "ctlclass/fuse/application.h"
 #include "platform/errors.h"
+#include "platform/system/process.h"
 
 using namespace tarn;
 using platform::SystemError;
@@ -73,6 +74,32 @@ TEST_CASE("a file lives from its creation to its close") {
   CHECK(application.TakeEvents() ==
         std::vector<int32_t>{FUSE_Event_Create, FUSE_Event_Write, FUSE_Event_Read, FUSE_Event_FAllocate,
                              FUSE_Event_Truncate, FUSE_Event_FSync, FUSE_Event_Flush, FUSE_Event_Release});
+}
+
+TEST_CASE("a file runs with no other's rights before it is its owner's") {
+  constexpr uint32_t kMode = 06755, kUser = 4321;
+  const uint32_t self = platform::GetCurrentUserId(), group = platform::GetCurrentGroupId();
+  const struct {
+    platform::FileOwner owner;
+    int64_t first_mode;
+  } cases[] = {{{kMode, self, group}, kMode}, {{kMode, kUser, group}, 0755}, {{kMode, self, kUser}, 0755}};
+  for (const auto& c : cases) {
+    CAPTURE(c.owner.user);
+    FuseApplication application;
+    int64_t mode = 0;
+    application.answer = [&](int32_t id, const int64_t* v) {
+      if (id == FUSE_Event_Create) mode = v[FUSE_Create_Mode] & 07777;
+      return 0;
+    };
+    TarnEvents::Open open = {};
+    open.owner = c.owner;
+    TarnEventFile file = {u"\\a"};
+    int32_t result = 0;
+    application.Requests().FireCreateFile(&file, &open, &result);
+    CHECK(result == 0);
+    CHECK(mode == c.first_mode);
+    application.Requests().FireCloseFile(&file, 0, &result);
+  }
 }
 
 TEST_CASE("opens tell how the file is used, and keep the application's values for the next one") {

@@ -10,8 +10,8 @@ namespace {
 struct Twice : AtFolder {
   std::string other = folder.Host("other");
 
-  bool Mount() {
-    if (!AtFolder::Mount()) return false;
+  bool Mount() { return AtFolder::Mount() && MountAgain(); }
+  bool MountAgain() {
     fs::create_directory(other);
     constexpr int64_t kSymbolicLink = 0x10000;
     int64_t session = 0;
@@ -39,6 +39,23 @@ TEST_CASE("appends through two folders all stay") {
   for (const std::string& at : {volume.at, volume.other}) CHECK(ReadAll(at + "/log") == "a1 a2 b1 a3");
   fs::resize_file(volume.at + "/log", 2);
   CHECK(ReadAll(volume.other + "/log") == "a1");
+}
+
+TEST_CASE("what was kept for one folder is forgotten when there is a second") {
+  Twice volume;
+  if (!volume.AtFolder::Mount()) return;
+  const std::string here = volume.at + "/file", there = volume.other + "/file";
+  std::ofstream(here) << "old";
+  std::ifstream opened(here);
+  CHECK(ReadAll(here) == "old");
+  REQUIRE(volume.MountAgain());
+  std::ofstream(there) << "newer";
+  for (int i = 0; i < 5000 && ReadAll(here) != "newer"; ++i)
+    usleep(1000);  // the kernel hears of it a little later
+  CHECK(ReadAll(here) == "newer");
+  std::string text;
+  opened >> text;
+  CHECK(text == "newer");
 }
 
 TEST_CASE("names that come and go in one folder do so in the other") {
