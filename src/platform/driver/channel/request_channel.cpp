@@ -11,6 +11,7 @@
 #include "platform/driver/channel/worker.h"
 #include "platform/driver/tasks/task.h"
 #include "platform/errors.h"
+#include "platform/files/kept_descriptor.h"
 
 namespace tarn::platform::driver {
 
@@ -257,7 +258,7 @@ std::vector<RequestChannel::Source>::iterator RequestChannel::Find(const Request
 
 void RequestChannel::AddSource(std::shared_ptr<RequestSource> source) {
   std::lock_guard lock(mutex_);
-  if (wake_up_ < 0) wake_up_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+  if (wake_up_ < 0) wake_up_ = KeptDescriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
   sources_.push_back({std::move(source), 0});
   WakeAll();
 }

@@ -20,6 +20,7 @@
 
 #include "platform/driver/kernel/helper.h"
 #include "platform/errors.h"
+#include "platform/files/kept_descriptor.h"
 
 namespace tarn::platform::driver {
 
@@ -124,7 +125,7 @@ int MountedFolder::Mount(const std::string& folder, Visitors visitors) {
 }
 
 int MountedFolder::MountByItself(const std::string& options) {
-  int device = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+  int device = KeptDescriptor(open("/dev/fuse", O_RDWR | O_CLOEXEC));
   struct stat status;
   if (device < 0 || stat(folder_.c_str(), &status) != 0) return -1;
   std::ostringstream all;
