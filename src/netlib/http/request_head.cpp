@@ -53,7 +53,7 @@ int HttpClient::MeasureBody() {
   sends_chunked_ = false;
   if (withholds_body_) return 0;
   if (int error = body_.Open()) return SetError(error, body_.ErrorText());
-  if (settings_.compresses_request)
+  if (settings_.compresses_request && !body_.IsEmpty())
     if (int error = body_.Compress()) return SetError(error, body_.ErrorText());
   const bool is_unmeasured = body_.Length() == RequestBody::kUnknownLength;
   if (is_unmeasured && settings_.version == "1.0")
@@ -92,7 +92,7 @@ std::string HttpClient::BuildHeaderBlock() {
   if (!HasBody()) return block;
   AddHeader(&block, "Content-Type", request_.content_type);
   if (withholds_body_) return block.append("Content-Length: 0\r\n");
-  if (settings_.compresses_request) AddHeader(&block, "Content-encoding", "gzip");
+  if (body_.IsCompressed()) AddHeader(&block, "Content-encoding", "gzip");
   if (sends_chunked_) return block.append("Transfer-Encoding: chunked\r\n");
   return block.append("Content-Length: ").append(std::to_string(body_.Length())).append(kLineEnd);
 }

@@ -30,6 +30,7 @@ void HttpClient::SendHead() {
 
 int HttpClient::SendBody() {
   const bool has_body = SendsBody();
+  sent_body_.clear();
   if (has_body) LogText(3, "Preparing PostData");
   if (has_body || settings_.fires_empty_starts) FireStartTransfer(Direction::kSending);
   if (has_body) LogText(3, "Sending Body");

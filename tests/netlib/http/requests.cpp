@@ -69,6 +69,14 @@ TEST_CASE("a body is sent as its settings say") {
   }
 }
 
+TEST_CASE("no body stays none when bodies are to be compressed") {
+  ScriptedServer server({{Ok()}});
+  HttpClient client;
+  Set(client, "CompressHTTPRequest=1");
+  REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
+  CHECK(server.Requests()[0].ends_with("\r\nContent-Length: 0\r\n\r\n"));
+}
+
 TEST_CASE("redirects repeat a request, or ask for the page about it") {
   struct {
     int status, method;
@@ -152,6 +160,7 @@ TEST_CASE("Digest answers a challenge, with the body once more") {
   HttpClient client;
   Set(client, "KeepAlive=True");
   Set(client, "ReuseDigest=1");
+  Set(client, "TransferredRequest=on");
   client.SetAuthScheme(AuthScheme::kDigest);
   client.SetUser("ann"), client.SetPassword("secret");
   client.Body().data = "a body";
@@ -163,6 +172,9 @@ TEST_CASE("Digest answers a challenge, with the body once more") {
   CHECK(Has(server.Requests()[2], "uri=\"/c\""));
   CHECK(Has(server.Requests()[2], "nc=00000002"));
   CHECK(server.Requests()[2].ends_with("a body"));
+  const char* sent = nullptr;
+  REQUIRE(client.ConfigText("TransferredRequest", &sent) == 0);
+  CHECK(sent == std::string("a body"));
 }
 
 TEST_CASE("a server that wants no login gets the body all the same") {
