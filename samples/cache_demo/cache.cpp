@@ -45,6 +45,12 @@ Failure Cache::Set(int32_t property, int64_t value) {
   return Result(TarnConnect_TarnCache_Set(cache_, property, 0, value, 0));
 }
 
+int64_t Cache::GetInt64(int32_t property) const {
+  int64_t value = 0;
+  TarnConnect_TarnCache_Get(cache_, property, 0, 0, &value);
+  return value;
+}
+
 Failure Cache::Open(const std::string& folder, const std::string& name, const std::string& key) {
   constexpr int64_t kCaseSensitive = 1;
   Failure failure = Set(TarnCache_Property_Location, Address(folder));

@@ -20,6 +20,7 @@ class Cache {
   Cache& operator=(const Cache&) = delete;
 
   Failure Set(int32_t property, int64_t value);
+  int64_t GetInt64(int32_t property) const;
   Failure Open(const std::string& folder, const std::string& name, const std::string& key = "");
   Failure Close();  // without waiting for what is to be written back
 

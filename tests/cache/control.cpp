@@ -177,3 +177,14 @@ TEST_CASE("files with changes are known after a new start without being opened")
   CHECK(program.cache().ListFiles(kWithChanges, &names) == "");
   CHECK(names == std::vector<std::string>{"a"});
 }
+
+TEST_CASE("what waits is counted from the first moment on") {
+  constexpr int kFiles = 100;
+  Program program;
+  for (int i = 0; i < kFiles; ++i) Make(program, std::to_string(i), true);
+  for (int i = 0; i < 5; ++i) {
+    program.Restart();  // and the cache's own task asks, too
+    CHECK(program.Do(TarnCache_Method_RefreshStatistics, {}) == "");
+    CHECK(program.cache().GetInt64(TarnCache_Property_UnflushedFileCount) == kFiles);
+  }
+}
