@@ -1,4 +1,6 @@
 // What a cache finds where its container should be: it is opened, refused as it is, or made anew when nothing in it is needed.
+#include <sys/stat.h>
+
 #include <filesystem>
 #include <fstream>
 
@@ -148,4 +150,18 @@ TEST_CASE("what a cache makes is for its owner alone") {
     ++found;
   }
   CHECK(found == 3);  // the container, a folder, and a block in it
+}
+
+TEST_CASE("small files take little of the disk") {
+  constexpr int kFiles = 30;
+  constexpr blkcnt_t kMost = 200;  // blocks of 512 bytes for each file
+  Program program;
+  for (int i = 0; i < kFiles; ++i) {
+    program.Open(std::to_string(i), 0);
+    program.Write(std::to_string(i), 0, std::string(1000, 'x'));
+    program.Close(std::to_string(i));
+  }
+  struct stat status = {};
+  REQUIRE(stat((program.Folder() + "/box").c_str(), &status) == 0);
+  CHECK(status.st_blocks < kFiles * kMost + 2000);
 }

@@ -171,7 +171,8 @@ void ConfigureStorage(VaultStorage& vault, const CacheSettings& settings, const 
   vault.Set<&StorageSettings::separator>(kSeparator[0]);
   vault.Set<&StorageSettings::max_inline_name>(kLongestInlineName);
   vault.Set<&StorageSettings::compact_delay>(kCompactDelay);
-  vault.Set<&StorageSettings::owner_only>(true);  // among what it holds are others' private files
+  // Among what it holds are others' private files; and small ones use little of the pages that they have.
+  vault.Set<&StorageSettings::disk>(vault::DiskHabits{.owner_only = true, .sparse = true});
   vault.Set<&StorageSettings::encryption_mode>(key.empty() ? uint8_t{0} : kEncryption);
   (void)vault.SetPassword(key);
   vault.Set<&StorageSettings::file_compression>(settings.data_compression != 0 ? kCompression

@@ -30,6 +30,7 @@ class VaultOsFile {
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, size_t length) = 0;
   [[nodiscard]] virtual int GetSize(uint64_t* size) = 0;
   [[nodiscard]] virtual int SetSize(uint64_t size) = 0;  // growing reserves the room on the disk
+  virtual void KeepRoom() {}                             // of a sparse file, once others fill the disk
   [[nodiscard]] virtual int Flush() = 0;
   [[nodiscard]] virtual int Close() = 0;
 };
@@ -57,8 +58,13 @@ class VaultOsFiles {
   // Makes what happened to the names in the file's folder survive a power cut.
   [[nodiscard]] virtual int FlushFolderOf(const std::u16string& name) = 0;
 };
-VaultOsFiles& VaultOsDisk();
-VaultOsFiles& VaultOsPrivateDisk();  // what it makes is for its owner alone
+
+struct DiskHabits {
+  bool owner_only = false;  // may use what is made
+  bool sparse =
+      false;  // files take only the room that they use, while there is plenty; somebody calls KeepRoom
+};
+VaultOsFiles& VaultOsDisk(DiskHabits habits = {});
 
 bool VaultOsPathExists(const std::u16string& name);
 bool VaultOsPathIsDirectory(const std::u16string& name);

@@ -39,6 +39,7 @@ struct VaultOptions {
   bool update_access_time = false;
   bool os_caching = true;
   bool allow_moving_streams = false;
+  DiskHabits disk = {};  // of a container in a single file
 };
 
 struct FormatRequest {
@@ -49,7 +50,6 @@ struct FormatRequest {
   uint32_t name_limit = 0;    // units of a name inside a directory key; 0 = by the page size
   std::u16string label = {};  // empty = the default one
   bool recognition = false;   // write a file-system recognition record before the header
-  bool owner_only = false;    // nobody else may open a container in a single file
   // What else makes the container. In files, the one that it replaces stays until that has succeeded.
   std::function<int(VaultHandle& handle)> prepare = {};
 };

@@ -42,8 +42,6 @@ int Create(const FormatRequest& request, const VaultOptions& options, const Vaul
            HandleOwner* handle) {
   HandleOwner made = VaultCreateHandle(options);
   int error = UsePlace(*made, request.part_size, callbacks);
-  if (request.owner_only && made->io_mode == IoMode::kDiskFile)
-    made->io = std::make_unique<FileIo>(VaultOsPrivateDisk());
   if (error == 0) error = VaultFormat(*made, request);
   return Finish(std::move(made), error, handle);
 }
@@ -60,7 +58,7 @@ int SetFixedSize(VaultHandle& handle, uint32_t page_count, const VaultProgress& 
 }  // namespace
 
 void VaultUseFileIo(VaultHandle& handle) {
-  handle.io = std::make_unique<FileIo>();
+  handle.io = std::make_unique<FileIo>(VaultOsDisk(handle.options.disk));
   handle.io_mode = IoMode::kDiskFile;
 }
 

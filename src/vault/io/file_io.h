@@ -27,6 +27,7 @@ class FileIo : public VaultIo {
   int Flush() override;
   int GetSize(uint64_t* size) override { return file_->GetSize(size); }
   int SetSize(uint64_t size) override { return file_->SetSize(size); }
+  void KeepRoom() override { file_->KeepRoom(); }
   int Read(uint64_t offset, void* buffer, uint32_t length) override {
     return file_->Read(offset, buffer, length);
   }

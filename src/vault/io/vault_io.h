@@ -37,6 +37,8 @@ class VaultIo {
   [[nodiscard]] virtual int Read(uint64_t offset, void* buffer, uint32_t length) = 0;
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, uint32_t length) = 0;
 
+  virtual void KeepRoom() {}  // as VaultOsFile's
+
   // All this will be read soon, by several calls.
   virtual void WillRead(uint64_t /*offset*/, uint64_t /*length*/) {}
 

@@ -197,7 +197,8 @@ int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, HandleOwne
                              .separator = settings_.separator,
                              .update_access_time = settings_.update_access_time,
                              .os_caching = settings_.os_caching,
-                             .allow_moving_streams = settings_.move_streams};
+                             .allow_moving_streams = settings_.move_streams,
+                             .disk = settings_.disk};
   if (!is_new) {
     const OpenRequest request{.name = settings_.file, .read_only = settings_.read_only};
     const int error = settings_.callback_mode ? VaultOpenCallbacks(request, options, hooks_.Io(), handle)
@@ -212,7 +213,6 @@ int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, HandleOwne
       .part_size = settings_.part_size,
       .name_limit = settings_.max_inline_name,
       .label = settings_.label,
-      .owner_only = settings_.owner_only,
       .prepare = [this](VaultHandle& made) { return AttachEngineCallbacks(made, true); }};
   return settings_.callback_mode ? VaultCreateCallbacks(request, options, hooks_.Io(), handle)
                                  : VaultCreate(request, options, handle);
