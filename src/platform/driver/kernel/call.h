@@ -40,8 +40,8 @@ class KernelCall : public Call {
   }
   bool Complete(const int* error) {
     Answer(*error);
-    for (const Change& change : is_abandoned_ ? std::move(changes_) : std::vector<Change>())
-      mount->Forget(change);
+    if (!is_abandoned_) return true;
+    for (const Change& change : changes_) mount->Forget(change);
     return true;
   }
 
