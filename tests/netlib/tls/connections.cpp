@@ -181,6 +181,33 @@ TEST_CASE("a connection with unsent data stays until they have gone, or nobody w
   }
 }
 
+TEST_CASE("who says that nothing follows still gets all that was sent") {
+  for (bool on_platform : {false, true})
+    for (bool says_goodbye : {false, true}) {
+      CAPTURE(on_platform);
+      CAPTURE(says_goodbye);
+      Server server(on_platform);
+      Client client(on_platform);
+      Set(client, "GracefullyShutDownSSL=True");
+      REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+      RunBoth(client, server, [&] { return client.IsConnected() && server.IsConnected(1); });
+      const std::string piece(100'000, 'y');
+      size_t sent = 0;
+      for (int vain_rounds = 0; vain_rounds < 20; server.DoEvents()) {  // until the system takes no more
+        (void)server.SendOnce(1, BytesOf(piece));
+        const auto taken = static_cast<size_t>(server.BytesSent(1));
+        vain_rounds = taken > 0 ? 0 : vain_rounds + 1;
+        sent += taken;
+      }
+      if (says_goodbye) REQUIRE(client.StopSsl() == 0);
+      REQUIRE(shutdown(static_cast<int>(client.Handle()), SHUT_WR) == 0);
+      for (int i = 0; i < 20; ++i) server.DoEvents();
+      RunBoth(client, server, [&] { return !client.IsOpen() && server.ConnectionCount() == 0; });
+      CHECK(static_cast<size_t>(std::ranges::count(client.pieces, 'y')) == sent);
+      CHECK(client.GetTlsState()->IsEndSigned());
+    }
+}
+
 TEST_CASE("what has come may be the last that somebody wants") {
   for (bool on_platform : {false, true})
     for (bool by_client : {false, true}) {

@@ -226,7 +226,7 @@ int TcpClient::Close() {
   if (IsOpen() && linger_ && !connecting_) DropUnread();
   CloseSocket();
   bytes_sent_ = 0;
-  connected_ = connecting_ = in_receive_ = close_pending_ = false;
+  connected_ = connecting_ = in_receive_ = close_pending_ = has_received_end_ = false;
   accept_data_ = true;
   return 0;
 }

@@ -132,7 +132,8 @@ class TcpClient : public Socket {
   // Whether the socket is read at present, which a handshake needs also while the application wants no data.
   bool TakesData() const {
     constexpr size_t kMostHeld = 1 << 20;  // data may come meanwhile, and wait
-    return DeliversData() || (IsSecured() && security_->IsNegotiating() && plaintext_.size() < kMostHeld);
+    return !has_received_end_ &&
+           (DeliversData() || (IsSecured() && security_->IsNegotiating() && plaintext_.size() < kMostHeld));
   }
   bool TakesReadEvents() const override { return TakesData() && !in_receive_; }
   bool IsIdleTooLong() const;
@@ -211,6 +212,7 @@ class TcpClient : public Socket {
   bool NextPiece(ByteView* piece, bool* ends_line);
   bool HoldsData() const { return !line_buffer_.IsEmpty() || !plaintext_.empty(); }
   bool IsEndedByTls() const;
+  bool HasLastRecords();  // after the other side's end
   int SendBytes(ByteView data);
   void RecordSent(ByteView data);
   int SendProtected(ByteView data);
@@ -233,8 +235,9 @@ class TcpClient : public Socket {
   size_t plaintext_start_ = 0;
   int record_error_ = 0;  // why records can't be sent, which says nothing about what can be received
 
-  bool in_receive_ = false;     // the read event's own loop runs
-  bool close_pending_ = false;  // until that loop ends
+  bool has_received_end_ = false;  // and records still have to leave
+  bool in_receive_ = false;        // the read event's own loop runs
+  bool close_pending_ = false;     // until that loop ends
   uint32_t close_word_ = 0;
 
   int linger_time_ = 0;  // seconds

@@ -76,6 +76,10 @@ int TcpClient::ReceiveOnce(ReceiveMode mode, bool* more) {
 int TcpClient::OnReceivedEnd(ReceiveMode mode) {
   DeliverAll();
   if (mode != ReceiveMode::kNormal) return 0;
+  if (!close_pending_ && HasLastRecords()) {
+    has_received_end_ = true;
+    return 0;
+  }
   in_receive_ = close_pending_ = false;
   return Disconnect(std::exchange(close_word_, 0));
 }

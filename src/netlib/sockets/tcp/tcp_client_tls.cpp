@@ -126,8 +126,13 @@ bool TcpClient::NextPiece(ByteView* piece, bool* ends_line) {
 
 // The other side has said goodbye, and everything has gone in both directions.
 bool TcpClient::IsEndedByTls() const {
-  return uses_tls_ && IsSecured() && security_->IsEndSigned() && DeliversData() &&
+  return uses_tls_ && IsSecured() && security_->IsEndSigned() && (DeliversData() || !HoldsData()) &&
          (!security_->HasOutput() || record_error_ != 0);
+}
+
+// Who has said everything may still read. The system sends on behind a closed socket, but has no records.
+bool TcpClient::HasLastRecords() {
+  return linger_ && uses_tls_ && IsSecured() && was_established_ && !SendCloseNotify();
 }
 
 // A connection that fails here can still be read to its end: what the other side said before it left is the application's.
@@ -172,7 +177,7 @@ int TcpClient::SendProtected(ByteView data) {
 
 int TcpClient::OnWritable() {
   if (!FlushRecords() || !IsSecured()) return 0;
-  if (IsEndedByTls() && !in_receive_) return Disconnect(0);
+  if ((has_received_end_ || IsEndedByTls()) && !in_receive_) return Disconnect(0);
   return IsConnected() ? OnReadyToSend() : 0;
 }
 
