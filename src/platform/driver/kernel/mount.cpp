@@ -190,8 +190,7 @@ void KernelMount::End() {
   begins_end_.release();
   while (HasReaders()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   // Late answers still go to the session's descriptor, which must not become another file's.
-  int nowhere = open("/dev/fuse", O_RDWR | O_CLOEXEC);
-  if (nowhere < 0) nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
+  const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
   dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);
   close(nowhere);
   waker_.reset();
