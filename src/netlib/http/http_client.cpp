@@ -95,7 +95,9 @@ int HttpClient::Exchange() {
   const int result = SendOnce();
   const bool is_harmless = method_ == kGet || method_ == kHead;
   const bool has_ended = !has_answer_begun_ && result != SocketResult::kWaitInterrupted;
-  if (!was_kept_ || !is_harmless || !has_ended) return result;
+  if (!was_kept_ || !has_ended) return result;
+  const bool was_refused = http2_ && http2_->WasRefused();
+  if (!is_harmless && !(was_refused && CanRepeatBody())) return result;
   // Servers end idle connections at any moment.
   CloseConnection();
   BeginResponse();

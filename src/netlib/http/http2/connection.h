@@ -56,6 +56,8 @@ class Http2Connection {
   bool HasAnswer() const { return has_answer_; }  // at least its first bytes
   bool TakesRequests() const;                     // or the next one needs another connection
 
+  bool WasRefused() const { return was_refused_; }  // the last request: the other side has done nothing with it
+
   std::string& Output() { return output_; }  // what has been sent is taken off its front
 
  private:
@@ -95,6 +97,7 @@ class Http2Connection {
   std::string error_text_;
   bool has_failed_ = false;
   bool goes_away_ = false;
+  bool was_refused_ = false;
   uint64_t last_traffic_ = 0;
 
   HpackTable sent_fields_;

@@ -180,6 +180,7 @@ int Http2Connection::OnRstStream(const Http2Frame& frame) {
 }
 
 int Http2Connection::OnStreamReset(uint32_t code) {
+  was_refused_ = code == Http2ErrorCode::kRefusedStream;
   if (code == Http2ErrorCode::kNone) return Fail(HttpError::kCutShort, ResponseReader::kCutShortText);
   return Fail(HttpError::kStreamReset, std::string("HTTP/2 Protocol Error: Stream reset. ") +
                                            Http2ErrorDescription(code) + " Error code " +

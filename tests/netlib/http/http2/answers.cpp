@@ -281,6 +281,20 @@ TEST_CASE("requests share a connection, and late frames of one don't reach the n
                                          std::to_string(server.Port()) + "\r\n");
 }
 
+TEST_CASE("what a server that goes away hasn't looked at goes to it once more") {
+  ScriptedServer server({{kGreeting + Answer(1, "one")},
+                         {Frame(kGoAway, 0, 0, Number(1) + Number(0)), Then::kCloses},
+                         {kGreeting + Answer(1, "two")}},
+                        IsWholeHttp2);
+  PlainHttp2Client client({"KeepAlive=True"});
+  client.Body().data = "a body";
+  for (const char* body : {"one", "two"}) {
+    REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
+    CHECK(client.Sink().text == body);
+  }
+  CHECK(server.Requests()[2].ends_with("a body" + Frame(kData, kEndStream, 1)));
+}
+
 TEST_CASE("a silent server ends the request, also one that takes no more") {
   for (const auto method : {HttpClient::kGet, HttpClient::kPost}) {
     CAPTURE(method);
