@@ -49,5 +49,10 @@ if(NOT TARN_SANITIZER STREQUAL "thread")
   target_link_libraries(generated_tree PRIVATE tarn_inside)
   add_test(NAME ctlclass/tarn/generated_tree
     COMMAND ${PROJECT_SOURCE_DIR}/tests/ctlclass/tarn/generated_tree.sh $<TARGET_FILE:generated_tree>)
-  set_tests_properties(cache/demo ctlclass/tarn/generated_tree PROPERTIES TIMEOUT 300)
+  file(GLOB drive_sources samples/remote_drive/*.cpp)
+  add_executable(remote_drive ${drive_sources})
+  target_link_libraries(remote_drive PRIVATE sample_files)
+  add_test(NAME cache/remote_drive
+    COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/remote_drive.sh $<TARGET_FILE:remote_drive>)
+  set_tests_properties(cache/demo cache/remote_drive ctlclass/tarn/generated_tree PROPERTIES TIMEOUT 300)
 endif()

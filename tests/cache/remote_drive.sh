@@ -1,0 +1,67 @@
+#!/usr/bin/env bash
+# A drive on a remote keeps its files through a kill and while the remote is away, and brings both sides together again:
+# remote_drive.sh PROGRAM
+set -euo pipefail
+[ -r /dev/fuse ] && [ -w /dev/fuse ] || { echo "no mount here"; exit 0; }
+program=$1
+work=$(mktemp -d)
+stop() { { kill "$1" "$drive" && wait "$drive" || true; } 2>/dev/null; }
+trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; rm -rf "$work"' EXIT
+cd "$work"
+mkdir remote mnt
+mkdir remote/letters
+head -c 9000000 /dev/urandom >remote/large
+echo "from there" >remote/letters/old
+
+start() {
+  "$program" remote mnt cache 5 >log 2>&1 &
+  drive=$!
+  for _ in $(seq 300); do
+    grep -q "is mounted" log && return
+    sleep 0.1
+  done
+  cat log >&2
+  return 1
+}
+# Until the remote has what the drive shows.
+arrive() {
+  for _ in $(seq 300); do
+    diff -r mnt remote >difference 2>&1 && return
+    sleep 0.1
+  done
+  cat difference >&2
+  return 1
+}
+
+start
+cmp mnt/large remote/large
+cat mnt/letters/old >/dev/null
+echo "from here" >mnt/letters/new
+printf changed | dd of=mnt/large bs=1 seek=5000000 conv=notrunc status=none
+cp mnt/large wanted
+stop -KILL
+for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+
+start
+cmp mnt/large wanted
+test "$(cat mnt/letters/new)" = "from here"
+touch remote/.offline
+sleep 1.5 # the drive looks each second
+echo "more" >>mnt/letters/old
+: >mnt/empty
+truncate -s 4 mnt/letters/new
+mkdir mnt/folder
+echo "temporary" >mnt/one
+mv mnt/one mnt/two
+rm mnt/two
+if rm mnt/large 2>complaint; then exit 1; fi
+grep -q "Network is down" complaint
+test "$(cat mnt/letters/old)" = "from there
+more"
+rm remote/.offline
+arrive
+mv mnt/letters mnt/folder
+rm mnt/large
+arrive
+test ! -e remote/large
+stop -TERM
