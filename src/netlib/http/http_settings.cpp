@@ -169,7 +169,10 @@ int HttpClient::Config(ConfigSetting& setting, const char** result) {
     if (error != 0) return SetError(error, Kerberos().LastErrorText());
     return setting.is_query ? SetConfigResult(result, text) : 0;
   }
-  return TransferClient::Config(setting, result);
+  const int error = TransferClient::Config(setting, result);
+  // What the connection was made with, and whom it trusts, may be something else now.
+  if (error == 0 && !setting.is_query) is_spoilt_ = true;
+  return error;
 }
 
 }  // namespace tarn

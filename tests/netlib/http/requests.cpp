@@ -190,7 +190,7 @@ TEST_CASE("a server that wants no login gets the body all the same") {
 
 TEST_CASE("a connection that the server has ended is made anew") {
   ScriptedServer server(
-      {{Ok("one"), Then::kCloses}, {Ok("two"), Then::kGoesOn}, {"", Then::kCloses}, {Ok("three")}});
+      {{Ok("one"), Then::kCloses}, {Ok("two"), Then::kGoesOn}, {"", Then::kCloses}, {Ok("three")}, {Ok()}});
   HttpClient client;
   Set(client, "KeepAlive=True");
   for (const char* body : {"one", "two", "three"}) {
@@ -199,4 +199,7 @@ TEST_CASE("a connection that the server has ended is made anew") {
     CHECK(client.Sink().text == body);
   }
   CHECK(server.Connections() == 3);
+  Set(client, "SSLSecurityFlags=0");  // so is one that was made with other settings
+  CHECK(client.SetRequestUrlAndGet(server.Url()) == 0);
+  CHECK(server.Connections() == 4);
 }
