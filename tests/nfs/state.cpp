@@ -145,6 +145,7 @@ TEST_CASE("a client that has lost a lock hears of it before it writes on") {
   CHECK(again.Run({Write(0, "free", ones), Write(0, "free")}) == Statuses{0, 0});
   ones.other[0] = 1;  // of an earlier run of the server
   CHECK(again.Run({Write(0, "late", ones)}) == Statuses{10023});
+  CHECK(again.Run({SetAttr(Attributes({Mode(0600)}), ones)}) == Statuses{0});  // which is no writing
   CHECK(server.application.files["/file"].data == "free");
 }
 

@@ -283,8 +283,8 @@ def java():
     if "DiffieHellman" in peer.stdout.readline():
         suites = [row for row in suites if "_DH" not in row[1]]
     if any("_DSS_" in suite for _, suite, _ in suites):
-        run("bash", "-c", "openssl genpkey -genparam -algorithm DSA -pkeyopt dsa_paramgen_bits:2048 -out p && openssl "
-            "genpkey -paramfile p -out dsa.key && openssl req -x509 -key dsa.key -out dsa.pem -days 9 -subj /CN=localhost",
+        run("bash", "-c", "openssl genpkey -genparam -algorithm DSA -pkeyopt dsa_paramgen_bits:2048 -out dsa.params && openssl "
+            "genpkey -paramfile dsa.params -out dsa.key && openssl req -x509 -key dsa.key -out dsa.pem -days 9 -subj /CN=localhost",
             wait=60)
     for certificate in {row[2] for row in suites}:
         run("openssl", "pkcs12", "-export", "-in", f"{certificate}.pem", "-inkey", f"{certificate}.key", "-name", "x",

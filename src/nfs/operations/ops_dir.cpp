@@ -28,9 +28,10 @@ uint32_t onGetAttr(Nfs4CompoundContext& context, const GetAttrArgs& args) {
 uint32_t onSetAttr(Nfs4CompoundContext& context, const SetAttrArgs& args) {
   AttributeMask applied;
   uint32_t status = context.CheckCurrent();
-  if (status == Status::kOk) status = context.UseStateId(args.state);
   NewAttributes attributes;
   if (status == Status::kOk) status = ReadNewAttributes(args.attributes, &attributes);
+  // Only a change of the size is a kind of writing. For others some clients leave anything in the state's place.
+  if (status == Status::kOk && attributes.size) status = context.UseStateId(args.state);
   if (status == Status::kOk && attributes.size) status = context.CheckFile(context.current);
   if (status == Status::kOk) status = ApplyAttributes(context, context.current, attributes, &applied);
   context.reply.PutBitmap(applied);

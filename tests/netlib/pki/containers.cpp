@@ -177,7 +177,8 @@ TEST_CASE("openssl opens the PKCS #12 files that are written here") {
       REQUIRE(Pkcs12Build(certificate, key, password, c.ciphers, der) == 0);
       folder.Write("a.p12", der.View());
       CHECK(folder.Output(std::string("openssl pkcs12 -in a.p12 -nodes -passin 'pass:") + password + "' " +
-                          c.options + " | openssl x509 -noout -subject") == "subject=CN = x\n");
+                          c.options + " | openssl x509 -noout -subject -nameopt RFC2253") ==
+            "subject=CN=x\n");
       Pkcs12Pfx pfx;
       REQUIRE(pfx.Parse(der, password) == 0);
       CHECK(pfx.CurrentKey()->Equals(key));

@@ -63,6 +63,12 @@ CertRef NewKey(const char* algorithm) {
   return CertRef(std::move(key));
 }
 
+// OpenSSH 10 no longer does.
+bool SshKeygenKnowsDsa() {
+  const WorkFolder folder;
+  return folder.Runs("ssh-keygen -q -t dsa -N '' -f key");
+}
+
 }  // namespace
 
 TEST_CASE("what ssh-keygen writes is read, and it reads what is written here") {
@@ -70,6 +76,7 @@ TEST_CASE("what ssh-keygen writes is read, and it reads what is written here") {
     for (const std::string password : {"", "secret"}) {
       CAPTURE(type);
       CAPTURE(password);
+      if (std::string_view(type) == "dsa" && !SshKeygenKnowsDsa()) continue;
       WorkFolder folder;
       REQUIRE(
           folder.Runs(std::string("ssh-keygen -q -C 'a comment' -f key -N '") + password + "' -t " + type));
@@ -145,7 +152,8 @@ TEST_CASE("numbers that begin with a zero or with their top bit set stay the sam
         REQUIRE(again.HasPrivateKey());
         CHECK(again.GetKey()->Equals(*item.GetKey()));
       }
-      if (i % 4 != 0 || std::string_view(algorithm) == "ED448") continue;
+      const std::string_view name = algorithm;
+      if (i % 4 != 0 || name == "ED448" || (name == "DSA" && !SshKeygenKnowsDsa())) continue;
       WriteSecret(folder, "own", Save(item, "OpenSSHPrivateKey", true));
       CHECK(Line(folder.Output("ssh-keygen -y -f own")) ==
             Line(Save(item, "OpenSSHPublicKey", false).Data()));

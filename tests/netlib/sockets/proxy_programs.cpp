@@ -73,7 +73,7 @@ void CheckSquid(const std::string& scheme, const std::string& judge, const char*
   const SharedMemory memory{"test" + std::to_string(port)};
   Program proxy({"/usr/sbin/squid", "-N", "-n", memory.service, "-f", path});
   proxy.AwaitPort(port);
-  CheckTunnel(port, firewall_type, "localhost", setting);
+  CheckTunnel(port, firewall_type, "127.0.0.1", setting);
 }
 
 }  // namespace
@@ -96,7 +96,8 @@ TEST_CASE("squid, which wants Kerberos") {
   kdc.UseHere();
   REQUIRE(chmod(kdc.Path("").c_str(), 0755) == 0);  // squid has a user of its own
   REQUIRE(chmod(keytab.c_str(), 0644) == 0);
-  CheckSquid("negotiate", "/usr/lib/squid/negotiate_kerberos_auth -k " + keytab + " -s GSS_C_NO_NAME",
+  CheckSquid("negotiate",
+             "/usr/lib/squid/negotiate_kerberos_auth -k " + keytab + " -s HTTP/127.0.0.1@TEST.LAN",
              "FirewallType=5", "UseSystemSSPI=True");
 }
 
