@@ -365,7 +365,9 @@ bool FileData::ReadKnown(const StillPages& pages, uint64_t offset, std::span<uin
 }
 
 int FileData::ReadPaged(VaultTx& tx, uint64_t offset, std::span<uint8_t> out) {
-  const bool is_much = out.size() >= PageBytes() / 4 && IsPlain() && windows_.empty();
+  constexpr size_t kMuch = 16384;  // for less a copy from memory is quicker than a call
+  const bool is_much =
+      out.size() >= std::max<size_t>(PageBytes() / 4, kMuch) && IsPlain() && windows_.empty();
   while (!out.empty()) {
     size_t count = 0;
     if (is_much)

@@ -91,7 +91,7 @@ bool IsData(const VaultCachedPage& page) {
 }
 
 void NoteLeft(VaultPageCache& cache, const VaultCachedPage& page) {
-  if (cache.settings.page_size < kLargePage) return;
+  if (cache.settings.page_size < kPieceSize) return;
   if (page.number >= cache.left_good.size()) cache.left_good.resize(size_t{page.number} + 1);
   cache.left_good[page.number] = IsData(page);
 }
@@ -101,7 +101,7 @@ bool IsGoodOnDisk(const VaultPageCache& cache, uint32_t number) {
   const auto found = cache.pages.find(number);
   if (found == cache.pages.end()) return number < cache.left_good.size() && cache.left_good[number];
   const VaultCachedPage& page = found->second;
-  return cache.settings.page_size >= kLargePage && !page.busy && !page.dirty && page.differs == 0 &&
+  return cache.settings.page_size >= kPieceSize && !page.busy && !page.dirty && page.differs == 0 &&
          IsData(page);
 }
 
