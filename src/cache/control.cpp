@@ -114,7 +114,6 @@ void CacheControl::ReportStatus() {
 
 int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again) {
   OpenCache& cache = engine_.cache();
-  cache.vault.KeepRoom();
   const int32_t cleanup = cleanup_;
   if (cleanup != kNoCleanup) cache.callbacks.GuardedFireStartCleanup();
   Pass pass{.cleanup = cleanup, .is_hourly = is_hourly, .is_storage_too_large = engine_.IsStorageTooLarge()};

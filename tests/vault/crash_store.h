@@ -181,6 +181,9 @@ class CrashStore : public VaultIo {
   int Write(uint64_t offset, const void* data, uint32_t length) override {
     return disk_->Write(offset, data, length);
   }
+  bool MakeHole(uint64_t offset, uint64_t length) override {
+    return disk_->Write(offset, DiskBytes(length).data(), static_cast<uint32_t>(length)) == 0;
+  }
 
  private:
   std::shared_ptr<CrashDisk> disk_;

@@ -171,8 +171,7 @@ void ConfigureStorage(VaultStorage& vault, const CacheSettings& settings, const 
   vault.Set<&StorageSettings::separator>(kSeparator[0]);
   vault.Set<&StorageSettings::max_inline_name>(kLongestInlineName);
   vault.Set<&StorageSettings::compact_delay>(kCompactDelay);
-  // Among what it holds are others' private files; and small ones use little of the pages that they have.
-  vault.Set<&StorageSettings::disk>(vault::DiskHabits{.owner_only = true, .sparse = true});
+  vault.Set<&StorageSettings::owner_only>(true);  // among what it holds are others' private files
   vault.Set<&StorageSettings::encryption_mode>(key.empty() ? uint8_t{0} : kEncryption);
   (void)vault.SetPassword(key);
   vault.Set<&StorageSettings::file_compression>(settings.data_compression != 0 ? kCompression

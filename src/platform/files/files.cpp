@@ -5,7 +5,6 @@
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -266,33 +265,6 @@ int SetEndOfFile(const File& file, uint64_t size) {
     }
   }
   return Retry([&] { return ftruncate(descriptor, static_cast<off_t>(size)); }) == 0 ? 0 : FailErrno();
-}
-
-// Whether the disk has room for all that the file lacks at this size, and more.
-static bool HasRoom(int descriptor, uint64_t size, uint64_t to_spare) {
-  constexpr uint64_t kStatusBlock = 512;
-  struct stat status;
-  struct statvfs disk;
-  if (fstat(descriptor, &status) != 0 || fstatvfs(descriptor, &disk) != 0) return false;
-  const uint64_t used = static_cast<uint64_t>(status.st_blocks) * kStatusBlock;
-  return used >= size || disk.f_bavail * disk.f_frsize >= size - used + to_spare;
-}
-
-int SetSparseEndOfFile(const File& file, uint64_t size, uint64_t to_spare) {
-  const int descriptor = file.Descriptor();
-  if (HasRoom(descriptor, size, to_spare))
-    return Retry([&] { return ftruncate(descriptor, static_cast<off_t>(size)); }) == 0 ? 0 : FailErrno();
-  if (int error = KeepRoom(file, to_spare)) return error;
-  return SetEndOfFile(file, size);
-}
-
-int KeepRoom(const File& file, uint64_t to_spare) {
-  const int descriptor = file.Descriptor();
-  uint64_t size = 0;
-  if (int error = GetFileSize(file, &size)) return error;
-  if (size == 0 || HasRoom(descriptor, size, to_spare)) return 0;
-  const auto reserve = [&] { return fallocate(descriptor, 0, 0, static_cast<off_t>(size)); };
-  return Retry(reserve) == 0 || errno == EOPNOTSUPP || errno == ENOSYS ? 0 : FailErrno();
 }
 
 int FlushFileBuffers(const File& file) {

@@ -93,12 +93,6 @@ enum class SeekFrom { kBegin, kCurrent, kEnd };
 // keeps its size.
 [[nodiscard]] int SetEndOfFile(const File& file, uint64_t size);
 
-// The same for a file that leaves much of itself unwritten: while the disk has more to spare than it could ever need, that
-// takes no room. Whoever uses it calls KeepRoom each second or so, which reserves everything once others fill the disk.
-constexpr uint64_t kRoomToSpare = 1 << 30;  // bytes
-[[nodiscard]] int SetSparseEndOfFile(const File& file, uint64_t size, uint64_t to_spare = kRoomToSpare);
-int KeepRoom(const File& file, uint64_t to_spare = kRoomToSpare);
-
 // When this returns 0, the file's data, its size and, for a file made by this handle, its name survive a power
 // cut. After an error nothing written since the last success is certain, whatever a second call says.
 [[nodiscard]] int FlushFileBuffers(const File& file);

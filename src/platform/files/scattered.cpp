@@ -5,6 +5,7 @@
 #include <sys/uio.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <vector>
 
 #include "platform/errors.h"
@@ -34,6 +35,19 @@ void FetchFile(const File& file, uint64_t offset, uint64_t count) {
   for (const uint64_t end = offset + count; offset < end; offset += kAtOnce)
     (void)posix_fadvise(file.Descriptor(), static_cast<off_t>(offset),
                         static_cast<off_t>(std::min(kAtOnce, end - offset)), POSIX_FADV_WILLNEED);
+}
+
+int ReserveFile(const File& file, uint64_t offset, uint64_t count) {
+  while (fallocate(file.Descriptor(), 0, static_cast<off_t>(offset), static_cast<off_t>(count)) != 0) {
+    if (errno == EOPNOTSUPP || errno == ENOSYS) return 0;
+    if (errno != EINTR) return ErrorFromErrno(errno);
+  }
+  return 0;
+}
+
+bool PunchFile(const File& file, uint64_t offset, uint64_t count) {
+  return fallocate(file.Descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, static_cast<off_t>(offset),
+                   static_cast<off_t>(count)) == 0;
 }
 
 }  // namespace tarn::platform

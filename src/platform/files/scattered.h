@@ -1,4 +1,4 @@
-// Reading a stretch of a file in a better way than piece by piece.
+// Stretches of a file: read in a better way than piece by piece, and with room on the disk or without.
 #pragma once
 
 #include <cstdint>
@@ -14,5 +14,11 @@ namespace tarn::platform {
 
 // Has the system begin to read, and doesn't wait for it: what is asked for next waits for the disk once.
 void FetchFile(const File& file, uint64_t offset, uint64_t count);
+
+// Sees to it that writing there finds room on the disk: else kDiskFull.
+[[nodiscard]] int ReserveFile(const File& file, uint64_t offset, uint64_t count);
+
+// Gives that room back: the stretch reads as zeros. False where the file system can't.
+bool PunchFile(const File& file, uint64_t offset, uint64_t count);
 
 }  // namespace tarn::platform

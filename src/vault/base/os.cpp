@@ -20,7 +20,7 @@ using platform::SystemError;
 
 class DiskFile : public VaultOsFile {
  public:
-  DiskFile(platform::File file, bool is_sparse) : file_(std::move(file)), is_sparse_(is_sparse) {}
+  explicit DiskFile(platform::File file) : file_(std::move(file)) {}
 
   int Read(uint64_t offset, void* buffer, size_t length) override {
     size_t read = 0;
@@ -35,18 +35,18 @@ class DiskFile : public VaultOsFile {
     return platform::WriteFile(file_, offset, data, length);
   }
   int GetSize(uint64_t* size) override { return platform::GetFileSize(file_, size); }
-  int SetSize(uint64_t size) override {
-    return is_sparse_ ? platform::SetSparseEndOfFile(file_, size) : platform::SetEndOfFile(file_, size);
+  int SetSize(uint64_t size) override { return platform::SetEndOfFile(file_, size); }
+  bool MakeHole(uint64_t offset, uint64_t length) override {
+    return platform::PunchFile(file_, offset, length);
   }
-  void KeepRoom() override {
-    if (is_sparse_) platform::KeepRoom(file_);  // without room the next growth says so
+  int Reserve(uint64_t offset, uint64_t length) override {
+    return platform::ReserveFile(file_, offset, length);
   }
   int Flush() override { return platform::FlushFileBuffers(file_); }
   int Close() override { return platform::CloseHandle(&file_); }
 
  private:
   platform::File file_;
-  const bool is_sparse_;
 };
 
 int OpenForAny(const std::u16string& name, bool* read_only, platform::File* file) {
@@ -60,7 +60,7 @@ int OpenForAny(const std::u16string& name, bool* read_only, platform::File* file
 
 class Disk : public VaultOsFiles {
  public:
-  explicit Disk(DiskHabits habits) : habits_(habits) {}
+  explicit Disk(bool owner_only) : owner_only_(owner_only) {}
 
   int Open(const std::u16string& name, bool* read_only, FileOwner* owner) override {
     constexpr int kAttempts = 8;  // some file systems count no names, then the last one holds
@@ -72,18 +72,18 @@ class Disk : public VaultOsFiles {
       // A container that replaced this one while it was being locked is the one that was meant.
       if (!platform::HasName(file) && attempt < kAttempts) continue;
       *read_only = only_reads;
-      *owner = std::make_unique<DiskFile>(std::move(file), habits_.sparse);
+      *owner = std::make_unique<DiskFile>(std::move(file));
       return 0;
     }
   }
   int CreateNew(const std::u16string& name, FileOwner* owner) override {
     const platform::FileOptions options{.access = platform::FileAccess::kReadWrite,
                                         .disposition = platform::Disposition::kCreateNew,
-                                        .owner_only = habits_.owner_only};
+                                        .owner_only = owner_only_};
     platform::File file;
     if (int error = platform::CreateFile(name.c_str(), options, &file)) return error;
     if (int error = platform::LockFile(file)) return error;
-    *owner = std::make_unique<DiskFile>(std::move(file), habits_.sparse);
+    *owner = std::make_unique<DiskFile>(std::move(file));
     return 0;
   }
   int Delete(const std::u16string& name) override { return platform::DeleteFile(name.c_str()); }
@@ -101,7 +101,7 @@ class Disk : public VaultOsFiles {
   int FlushFolderOf(const std::u16string& name) override { return platform::FlushFolderOf(name.c_str()); }
 
  private:
-  const DiskHabits habits_;
+  const bool owner_only_;
 };
 
 bool IsSeparator(char16_t unit) {
@@ -110,9 +110,9 @@ bool IsSeparator(char16_t unit) {
 
 }  // namespace
 
-VaultOsFiles& VaultOsDisk(DiskHabits habits) {
-  static Disk disks[] = {Disk({false, false}), Disk({false, true}), Disk({true, false}), Disk({true, true})};
-  return disks[habits.owner_only * 2 + habits.sparse];
+VaultOsFiles& VaultOsDisk(bool owner_only) {
+  static Disk disk(false), private_disk(true);
+  return owner_only ? private_disk : disk;
 }
 
 bool VaultOsPathExists(const std::u16string& name) {

@@ -30,7 +30,9 @@ class VaultOsFile {
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, size_t length) = 0;
   [[nodiscard]] virtual int GetSize(uint64_t* size) = 0;
   [[nodiscard]] virtual int SetSize(uint64_t size) = 0;  // growing reserves the room on the disk
-  virtual void KeepRoom() {}                             // of a sparse file, once others fill the disk
+  // Gives such room back, where the file then has zeros; false where it can't. Reserve gets it again.
+  virtual bool MakeHole(uint64_t /*offset*/, uint64_t /*length*/) { return false; }
+  [[nodiscard]] virtual int Reserve(uint64_t /*offset*/, uint64_t /*length*/) { return 0; }
   [[nodiscard]] virtual int Flush() = 0;
   [[nodiscard]] virtual int Close() = 0;
 };
@@ -59,12 +61,7 @@ class VaultOsFiles {
   [[nodiscard]] virtual int FlushFolderOf(const std::u16string& name) = 0;
 };
 
-struct DiskHabits {
-  bool owner_only = false;  // may use what is made
-  bool sparse =
-      false;  // files take only the room that they use, while there is plenty; somebody calls KeepRoom
-};
-VaultOsFiles& VaultOsDisk(DiskHabits habits = {});
+VaultOsFiles& VaultOsDisk(bool owner_only = false);  // who may use what is made there
 
 bool VaultOsPathExists(const std::u16string& name);
 bool VaultOsPathIsDirectory(const std::u16string& name);

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "netlib/base/bytes/endian.h"
 
@@ -46,6 +47,11 @@ struct PageType {
   };
 };
 
+// Pages that are mostly empty when they are large, and have no room on the disk for that.
+constexpr bool IsTrimmedType(uint8_t type) {
+  return type >= PageType::kRecords && type <= PageType::kValueChain;
+}
+
 // What a transaction did to a page. The values are on the disk: recovery acts by them.
 struct PageState {
   enum : uint8_t {
@@ -72,6 +78,10 @@ constexpr bool IsFreedByCommit(uint8_t state) {
 // Whether only the transaction knows the page, so that a rollback frees it.
 constexpr bool IsFreedByRollback(uint8_t state) {
   return (state & 9) != 0;
+}
+
+inline bool IsZero(const uint8_t* bytes, size_t length) {
+  return length == 0 || (bytes[0] == 0 && std::memcmp(bytes, bytes + 1, length - 1) == 0);
 }
 
 // A look at the header of a page somebody else holds.

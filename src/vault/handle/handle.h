@@ -39,7 +39,7 @@ struct VaultOptions {
   bool update_access_time = false;
   bool os_caching = true;
   bool allow_moving_streams = false;
-  DiskHabits disk = {};  // of a container in a single file
+  bool owner_only = false;  // nobody else may open what is made in a single file
 };
 
 struct FormatRequest {

@@ -57,6 +57,7 @@ int VaultMount::Start(VaultIo& io, const MountRequest& request) {
   if (!request.read_only && accessible)
     if (int error = was_closed ? MarkOpen() : VaultRecover(*container, page_types)) return error;
 
+  container->AllowTrimming(request.journaling);
   const uint32_t marker = request.read_only ? 0 : container->Header().Get32(HeaderOffset::kOpenMarker);
   bitmap = VaultBitmapStart(*container, marker);
   const PageCacheSettings settings{.page_size = header.size(),

@@ -58,7 +58,7 @@ int SetFixedSize(VaultHandle& handle, uint32_t page_count, const VaultProgress& 
 }  // namespace
 
 void VaultUseFileIo(VaultHandle& handle) {
-  handle.io = std::make_unique<FileIo>(VaultOsDisk(handle.options.disk));
+  handle.io = std::make_unique<FileIo>(VaultOsDisk(handle.options.owner_only));
   handle.io_mode = IoMode::kDiskFile;
 }
 

@@ -27,7 +27,8 @@ class FileIo : public VaultIo {
   int Flush() override;
   int GetSize(uint64_t* size) override { return file_->GetSize(size); }
   int SetSize(uint64_t size) override { return file_->SetSize(size); }
-  void KeepRoom() override { file_->KeepRoom(); }
+  bool MakeHole(uint64_t offset, uint64_t length) override { return file_->MakeHole(offset, length); }
+  int Reserve(uint64_t offset, uint64_t length) override { return file_->Reserve(offset, length); }
   int Read(uint64_t offset, void* buffer, uint32_t length) override {
     return file_->Read(offset, buffer, length);
   }

@@ -37,7 +37,10 @@ class VaultIo {
   [[nodiscard]] virtual int Read(uint64_t offset, void* buffer, uint32_t length) = 0;
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, uint32_t length) = 0;
 
-  virtual void KeepRoom() {}  // as VaultOsFile's
+  // Puts zeros there by giving the room back, if the store can. Who will write there again, and can't have that fail,
+  // reserves it before; kDiskFull when there is none.
+  virtual bool MakeHole(uint64_t /*offset*/, uint64_t /*length*/) { return false; }
+  [[nodiscard]] virtual int Reserve(uint64_t /*offset*/, uint64_t /*length*/) { return 0; }
 
   // All this will be read soon, by several calls.
   virtual void WillRead(uint64_t /*offset*/, uint64_t /*length*/) {}

@@ -76,7 +76,7 @@ class Apply {
     const VaultPageTypeDescriptor* type = types_[owner->Type()];
     if (type == nullptr) return VaultError::kCorrupted;
     type->ReplaceReference(*owner, page.Get<uint16_t>(PageOffset::kPosition) - 1u, from, to);
-    if (int error = VaultCacheMarkDirty(owner)) return error;
+    if (int error = VaultCacheMarkUsedDirty(owner)) return error;
     return work_.Write(owner);
   }
 

@@ -57,11 +57,18 @@ int GrowAhead(VaultBitmap& bitmap, uint32_t missing) {
 // Hands out free pages, lowest first, until enough are taken or only `keep` are left.
 int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::function<int(uint32_t)>& take) {
   BitmapCounts& counts = bitmap.counts;
+  int no_room = 0;
   for (uint32_t start = counts.search_start; start < counts.total; start += bitmap.group_size + 1) {
     BitmapGroup group;
     if (int error = group.Open(bitmap, start)) return error;
     for (uint32_t i = group.FindFree(0); i < group.Count(); i = group.FindFree(i + 1)) {
-      if (*count == 0 || counts.free <= keep) return 0;
+      if (*count == 0) return 0;
+      if (counts.free <= keep) return no_room;
+      // On a full disk some still have theirs.
+      if (int error = bitmap.container.ReservePage(group.First() + i)) {
+        no_room = error;
+        continue;
+      }
       if (int error = group.SetUse(i, {.uncommitted = true})) return error;
       if (int error = take(group.First() + i)) {
         int undone = group.SetUse(i, {});
@@ -70,8 +77,9 @@ int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::functi
       --*count;
     }
     if (*count == 0) return 0;
-    counts.search_start = std::max(counts.search_start, start + bitmap.group_size + 1);
+    if (no_room == 0) counts.search_start = std::max(counts.search_start, start + bitmap.group_size + 1);
   }
+  if (no_room != 0) return no_room;
   counts.free = 0;  // the walk saw every group: the header had promised too much
   return 0;
 }

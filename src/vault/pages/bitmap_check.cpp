@@ -1,6 +1,10 @@
 // What the bitmap looks at when a page is read or written.
 
+#include <zlib.h>
+
+#include <array>
 #include <cstring>
+#include <vector>
 
 #include "netlib/crypto/primitives/crc32.h"
 #include "vault/pages/bitmap_state.h"
@@ -12,12 +16,30 @@ namespace {
 constexpr uint8_t kMagic[8] = {'-', 'V', 'r', 'a', 's', 'k', '6', '-'};
 constexpr uint32_t kUncheckedPage = 4031;  // stands in place of a checksum on pages that have none
 
-uint32_t Checksum(const uint8_t* bytes, size_t length) {
-  return ~crypto::Crc32(~0u, bytes, length);
-}
+// How a checksum goes on over so many pieces of zeros.
+struct ZeroPieces {
+  ZeroPieces() {
+    const std::vector<uint8_t> zeros(kLargestPage);
+    for (size_t count = 0; count < checksums.size(); ++count) {
+      checksums[count] = ~crypto::Crc32(~0u, zeros.data(), count * kPieceSize);
+      steps[count] = crc32_combine_gen(static_cast<z_off_t>(count * kPieceSize));
+    }
+  }
+  std::array<uint32_t, kLargestPage / kPieceSize> checksums = {};
+  std::array<uLong, kLargestPage / kPieceSize> steps = {};
+};
 
-bool IsZero(const uint8_t* bytes, uint32_t length) {
-  return std::all_of(bytes, bytes + length, [](uint8_t byte) { return byte == 0; });
+// Most large pages end with zeros, which are looked at much faster than they are summed up.
+uint32_t Checksum(const uint8_t* bytes, size_t length) {
+  static const ZeroPieces kZeros;
+  size_t pieces = 0;
+  if (length > kLargePage / 2)
+    while ((pieces + 1) * kPieceSize < length &&
+           IsZero(bytes + length - (pieces + 1) * kPieceSize, kPieceSize))
+      ++pieces;
+  const uint32_t checksum = ~crypto::Crc32(~0u, bytes, length - pieces * kPieceSize);
+  if (pieces == 0) return checksum;
+  return static_cast<uint32_t>(crc32_combine_op(checksum, kZeros.checksums[pieces], kZeros.steps[pieces]));
 }
 
 // The second bits of an earlier mount.

@@ -61,6 +61,35 @@ int LinkJournal(VaultTx& tx, std::vector<uint32_t>* linked) {
   return 0;
 }
 
+// Once the commit counts, its pages have to reach their places, on a full disk, too.
+int ReserveHomes(VaultTx& tx) {
+  VaultTxManager& manager = tx.manager;
+  if (manager.container.page_size() < kLargePage) return 0;
+  for (const JournaledPage& page : tx.journal) {
+    if (page.state != PageState::kCopied) continue;
+    PageHold home, copy;
+    if (int error = VaultCacheGetPage(manager.cache, page.number, &home)) return error;
+    if (int error = VaultCacheGetPage(manager.cache, page.link, &copy)) return error;
+    const uint32_t pieces = VaultCacheUsedPieces(copy) & ~VaultCacheUsedPieces(home);
+    if (int error = manager.container.ReservePieces(page.number, pieces)) return error;
+  }
+  return 0;
+}
+
+// Of data and their index pages all may be written at any time.
+int Trim(VaultTx& tx) {
+  VaultTxManager& manager = tx.manager;
+  if (!manager.container.Trims()) return 0;
+  for (const JournaledPage& page : tx.journal) {
+    const bool is_new = page.state == PageState::kNew || page.state == PageState::kMovedTo;
+    if (!is_new || !IsTrimmedType(page.type & PageType::kMask)) continue;
+    PageHold held;
+    if (int error = VaultCacheGetPage(manager.cache, page.number, &held)) return error;
+    manager.container.TrimPage(page.number, VaultCacheUsedPieces(held));
+  }
+  return 0;
+}
+
 int ApplyCommit(VaultTx& tx) {
   VaultTxManager& manager = tx.manager;
   for (const auto& hook : tx.commit_hooks)
@@ -78,6 +107,7 @@ int ApplyCommit(VaultTx& tx) {
   for (const JournaledPage& page : tx.journal) tx.gives_back += IsFreedByCommit(page.state);
   if (!manager.settings.journaling) return 0;  // pages reach the disk when they leave the cache
   if (int error = VaultCacheFlushPages(manager.cache, std::move(work.changed_pages))) return error;
+  if (int error = Trim(tx)) return error;
   return VaultBitmapWritePages(manager.bitmap, {work.bitmap_pages.begin(), work.bitmap_pages.end()});
 }
 
@@ -205,6 +235,7 @@ int WriteJournal(VaultTx& tx) {
                               &VaultPageTypeDescriptor::PreCommit))
     return error;
   if (!manager.settings.journaling) return 0;
+  if (int error = ReserveHomes(tx)) return error;
   std::vector<uint32_t> linked;
   if (int error = LinkJournal(tx, &linked)) return error;
   return VaultCacheFlushPages(manager.cache, std::move(linked));

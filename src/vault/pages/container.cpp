@@ -56,7 +56,7 @@ int VaultContainer::WriteParts(const std::vector<PagePart>& parts) {
     uint32_t length = 0;
     do {
       length += parts[end++].length;
-    } while (!io_->WholePagesOnly() && end < parts.size() &&
+    } while (!io_->WholePagesOnly() && !recovers_ && end < parts.size() &&
              place(parts[first]) + length == place(parts[end]) &&
              length + parts[end].length <= kLargestWrite);
     if (failure_ != 0) return failure_;
@@ -72,12 +72,27 @@ int VaultContainer::WriteRun(const PagePart* parts, size_t count, uint32_t lengt
     continue;
   const uint64_t offset = uint64_t{parts->number} * page_size_ + parts->first;
   if (is_encrypted_) return WriteEncrypted(parts, count, length);
+  if (recovers_ && IsTrimmedType(PageView(const_cast<uint8_t*>(parts->page)).Type()) &&
+      page_size_ >= kLargePage)
+    return WriteRecovered(*parts);
   if (count == 1) return io_->Write(offset, parts->page + parts->first, length);
   std::vector<uint8_t> bytes;
   bytes.reserve(length);
   for (const PagePart* part = parts; part < parts + count; ++part)
     bytes.insert(bytes.end(), part->page + part->first, part->page + part->first + part->length);
   return io_->Write(offset, bytes.data(), length);
+}
+
+int VaultContainer::WriteRecovered(const PagePart& page) {
+  for (uint32_t first = 0, end = 0; first < page_size_; first = end) {
+    const bool is_hole = IsZero(page.page + first, kPieceSize);
+    do end += kPieceSize;
+    while (end < page_size_ && IsZero(page.page + end, kPieceSize) == is_hole);
+    const uint64_t offset = uint64_t{page.number} * page_size_ + first;
+    if (is_hole && io_->MakeHole(offset, end - first)) continue;
+    if (int error = io_->Write(offset, page.page + first, end - first)) return error;
+  }
+  return 0;
 }
 
 int VaultContainer::WriteEncrypted(const PagePart* parts, size_t count, uint32_t length) {
@@ -115,6 +130,39 @@ int VaultContainer::FillWithZeros(uint32_t first, uint32_t end) {
     const uint32_t count = std::min(at_once, end - first);
     if (int error = io_->Write(uint64_t{first} * page_size_, zeros.data(), count * page_size_)) return error;
   }
+  return 0;
+}
+
+void VaultContainer::TrimPage(uint32_t number, uint32_t used_pieces) {
+  const uint32_t end = page_size_ / kPieceSize;
+  for (uint32_t piece = 0; piece < end; ++piece) {
+    const uint32_t first = piece;
+    while (piece < end && (used_pieces >> piece & 1) == 0) ++piece;
+    if (piece == first) continue;
+    {
+      std::lock_guard lock(room_lock_);
+      if (number < have_room_.size()) have_room_[number] = false;
+    }
+    const uint64_t offset = uint64_t{number} * page_size_ + uint64_t{first} * kPieceSize;
+    if (!io_->MakeHole(offset, uint64_t{piece - first} * kPieceSize)) allows_trimming_ = false;
+  }
+}
+
+int VaultContainer::ReservePage(uint32_t number) {
+  if (page_size_ < kLargePage) return 0;
+  std::lock_guard lock(room_lock_);
+  if (number >= have_room_.size()) have_room_.resize(std::max<size_t>(page_count_, size_t{number} + 1));
+  if (have_room_[number]) return 0;
+  if (int error = io_->Reserve(uint64_t{number} * page_size_, page_size_)) return error;
+  have_room_[number] = true;
+  return 0;
+}
+
+int VaultContainer::ReservePieces(uint32_t number, uint32_t pieces) {
+  for (uint32_t piece = 0; pieces >> piece != 0; ++piece)
+    if ((pieces >> piece & 1) != 0)
+      if (int error = io_->Reserve(uint64_t{number} * page_size_ + piece * kPieceSize, kPieceSize))
+        return error;
   return 0;
 }
 

@@ -78,6 +78,17 @@ class VaultContainer : public PageStore {
   // Makes the container longer or shorter.
   [[nodiscard]] int SetPageCount(uint32_t count);
 
+  // Most of a large page with records or names is empty, and needs no room on the disk once its commit counts. Whoever
+  // takes a free page gets all of its room again, or kDiskFull; who will change one in place, that of the pieces that the
+  // change needs.
+  void AllowTrimming(bool allows) { allows_trimming_ = allows; }
+  bool Trims() const { return allows_trimming_ && page_size_ >= kLargePage && !is_encrypted_; }
+  void TrimPage(uint32_t number, uint32_t used_pieces);
+  [[nodiscard]] int ReservePage(uint32_t number);
+  [[nodiscard]] int ReservePieces(uint32_t number, uint32_t pieces);
+  // A recovery writes whole pages, and has to on a full disk, too: zeros that may be holes become holes.
+  void SetRecovers(bool recovers) { recovers_ = recovers && !io_->WholePagesOnly(); }
+
   // Writes the pages from one number up to another, which nobody uses yet.
   [[nodiscard]] int FillWithZeros(uint32_t first, uint32_t end);
 
@@ -114,6 +125,7 @@ class VaultContainer : public PageStore {
 
  private:
   [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
+  [[nodiscard]] int WriteRecovered(const PagePart& page);
   [[nodiscard]] int WriteEncrypted(const PagePart* parts, size_t count, uint32_t length);
   void Latch(int error);
   [[nodiscard]] int Wait(uint64_t ticket, BarrierPoint point, bool will_write);
@@ -130,6 +142,11 @@ class VaultContainer : public PageStore {
   std::atomic<uint32_t> page_count_;
   std::atomic<uint32_t> zeros_from_ = UINT32_MAX;  // behind all that was written since the container grew
   const bool read_only_;
+  std::atomic<bool> allows_trimming_ = false;
+  std::atomic<bool> recovers_ = false;
+
+  std::mutex room_lock_;         // guards the next
+  std::vector<bool> have_room_;  // pages that are known to have all of it
   std::atomic<bool> silent_ = false;
   std::atomic<int> failure_ = 0;
   std::function<void()> failure_hook_;

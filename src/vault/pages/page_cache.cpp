@@ -14,10 +14,8 @@ namespace tarn::vault {
 
 namespace {
 
-constexpr uint32_t kPieceSize = 4096;  // the smallest part of a page that is written by itself
 constexpr uint32_t kAllPieces = 0xFFFFFFFF;
 constexpr uint32_t kHeaderPiece = 1;
-constexpr uint32_t kLargePage = 16384;
 
 }  // namespace
 
@@ -425,6 +423,17 @@ int VaultCacheCopyPage(const PageHold& page, const PageHold& from) {
     pieces |= 1u << (first / kPieceSize);
   }
   return MarkPieces(page, pieces);
+}
+
+uint32_t VaultCacheUsedPieces(const PageHold& page) {
+  uint32_t pieces = kHeaderPiece;
+  for (uint32_t first = kPieceSize; first < page.cache().settings.page_size; first += kPieceSize)
+    if (!IsZero(page->bytes() + first, kPieceSize)) pieces |= 1u << (first / kPieceSize);
+  return pieces;
+}
+
+int VaultCacheMarkUsedDirty(const PageHold& page) {
+  return MarkPieces(page, VaultCacheUsedPieces(page));
 }
 
 int VaultCacheFlushPages(VaultPageCache& cache, std::vector<uint32_t> numbers) {

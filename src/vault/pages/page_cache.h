@@ -20,6 +20,9 @@ namespace tarn::vault {
 class VaultPageCache;
 struct VaultCachedPage;
 
+inline constexpr uint32_t kPieceSize = 4096;  // the smallest part of a page that is written by itself
+inline constexpr uint32_t kLargePage = 16384;
+
 // What has to be written of a page; the rest is on the disk already.
 struct PagePart {
   uint32_t number = 0;
@@ -139,6 +142,11 @@ void VaultCacheJudgeGuess(VaultPageCache& cache, bool was_right);
 
 // Puts the bytes of another page into this one and marks what they change in it. Its place in a journal stays.
 [[nodiscard]] int VaultCacheCopyPage(const PageHold& page, const PageHold& from);
+
+// A bit for each piece of a page that isn't all zeros; the first one never is.
+uint32_t VaultCacheUsedPieces(const PageHold& page);
+// Only they have to be written: for changes that leave zeros as they are.
+[[nodiscard]] int VaultCacheMarkUsedDirty(const PageHold& page);
 
 // Writes those of the pages that are here and dirty, held or not. The caller is the one who may change them.
 [[nodiscard]] int VaultCacheFlushPages(VaultPageCache& cache, std::vector<uint32_t> numbers);

@@ -135,7 +135,9 @@ int VaultReplay(VaultContainer& container, const PageTypes& types) {
   return ApplyCommits(container, *bitmap, types);
 }
 
-int VaultRecover(VaultContainer& container, const PageTypes& types) {
+namespace {
+
+int Recover(VaultContainer& container, const PageTypes& types) {
   BitmapOwner bitmap = StartBitmap(container, types);
   if (int error = ApplyCommits(container, *bitmap, types)) return error;
 
@@ -156,6 +158,15 @@ int VaultRecover(VaultContainer& container, const PageTypes& types) {
     for (uint32_t i = 0; i < kSlotCount; ++i) header.SetSlot(i, 0);
   });
   return error != 0 ? error : container.Barrier(BarrierPoint::kRecoveredHeader);
+}
+
+}  // namespace
+
+int VaultRecover(VaultContainer& container, const PageTypes& types) {
+  container.SetRecovers(true);
+  const int error = Recover(container, types);
+  container.SetRecovers(false);
+  return error;
 }
 
 int DrawOpenMarker(uint32_t old_marker, uint32_t* marker) {

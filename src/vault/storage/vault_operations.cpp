@@ -4,7 +4,6 @@
 #include "vault/base/os.h"
 #include "vault/base/text.h"
 #include "vault/handle/compaction.h"
-#include "vault/handle/handle_state.h"
 #include "vault/paths/paths.h"
 #include "vault/storage/vault_storage.h"
 #include "vault/upkeep/keys.h"
@@ -72,10 +71,6 @@ int VaultStorage::SetSize(uint64_t bytes) {
 
 int VaultStorage::QuerySpace(bool may_grow, VaultSpace* space) {
   return Call(VaultQuerySpace, may_grow ? RoomToGrow::kIfEnabled : RoomToGrow::kIgnored, space);
-}
-
-void VaultStorage::KeepRoom() {
-  (void)WithVault([](VaultHandle& vault) { return vault.io->KeepRoom(), 0; });
 }
 
 int VaultStorage::AwaitChanges() {

@@ -198,7 +198,7 @@ int VaultStorage::OpenEngine(StorageMode mode, Journaling journaling, HandleOwne
                              .update_access_time = settings_.update_access_time,
                              .os_caching = settings_.os_caching,
                              .allow_moving_streams = settings_.move_streams,
-                             .disk = settings_.disk};
+                             .owner_only = settings_.owner_only};
   if (!is_new) {
     const OpenRequest request{.name = settings_.file, .read_only = settings_.read_only};
     const int error = settings_.callback_mode ? VaultOpenCallbacks(request, options, hooks_.Io(), handle)

@@ -49,7 +49,7 @@ struct StorageSettings {
   bool callback_mode = false;  // the container is reached through the events
   bool update_access_time = false;
   bool os_caching = true;
-  DiskHabits disk = {};  // not for parts
+  bool owner_only = false;  // nobody else may open a new container; not for parts
   bool move_streams = true;
   uint64_t minimum_size = 0;  // bytes that the container never has less or more of; 0 = no bound
   uint64_t maximum_size = 0;
@@ -113,7 +113,6 @@ class VaultStorage : public ComponentBase {
   int Compact(bool* is_done);
   int SetSize(uint64_t bytes);  // in whole pages; kVaultFull when more is in use
   int QuerySpace(bool may_grow, VaultSpace* space);
-  void KeepRoom();     // for sparse containers: see DiskHabits
   int AwaitChanges();  // until all are safe, also those that were to be later
   // While it is closed; handle/repair.h says what becomes of it.
   int CheckAndRepair(uint16_t lost_tag = 0, bool* has_mended = nullptr);

@@ -2,7 +2,6 @@
 
 #include <doctest/doctest.h>
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -231,25 +230,4 @@ TEST_CASE("a forked child holds no file, and closes none of its own by mistake")
   waitpid(child, &status, 0);
   CHECK(status == 0);
   for (int end : {ready[0], ready[1], over[0]}) close(end);
-}
-
-TEST_CASE("a sparse file takes its room when the disk has little to spare") {
-  constexpr uint64_t kSize = 4 << 20, kMoreThanThereIs = uint64_t{1} << 62;
-  TempFolder folder;
-  File file;
-  REQUIRE(CreateFile(kName, {.access = FileAccess::kReadWrite, .disposition = Disposition::kCreateNew},
-                     &file) == 0);
-  const auto room = [&] {
-    struct stat status = {};
-    CHECK(fstat(file.Descriptor(), &status) == 0);
-    return static_cast<uint64_t>(status.st_blocks) * 512;
-  };
-  CHECK(SetSparseEndOfFile(file, kSize, 0) == 0);
-  CHECK(room() < kSize);
-  CHECK(KeepRoom(file, 0) == 0);
-  CHECK(room() < kSize);
-  CHECK(KeepRoom(file, kMoreThanThereIs) == 0);
-  CHECK(room() >= kSize);
-  CHECK(SetSparseEndOfFile(file, 2 * kSize, kMoreThanThereIs) == 0);
-  CHECK(room() >= 2 * kSize);
 }
