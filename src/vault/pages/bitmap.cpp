@@ -54,6 +54,15 @@ int GrowAhead(VaultBitmap& bitmap, uint32_t missing) {
   return missing < ahead && Grow(bitmap, ahead, {}, fills) == 0 ? 0 : Grow(bitmap, missing);
 }
 
+// Of some free pages, since the next flush takes longer for it. One alone may still find room.
+int ReserveFree(VaultBitmap& bitmap, const BitmapGroup& group, uint32_t index) {
+  constexpr uint32_t kMost = 16;
+  uint32_t count = 1;
+  while (count < kMost && index + count < group.Count() && group.Use(index + count) == PageUse{}) ++count;
+  const uint32_t first = group.First() + index;
+  return bitmap.container.ReservePages(first, count) == 0 ? 0 : bitmap.container.ReservePages(first, 1);
+}
+
 // Hands out free pages, lowest first, until enough are taken or only `keep` are left.
 int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::function<int(uint32_t)>& take) {
   BitmapCounts& counts = bitmap.counts;
@@ -64,11 +73,11 @@ int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::functi
     for (uint32_t i = group.FindFree(0); i < group.Count(); i = group.FindFree(i + 1)) {
       if (*count == 0) return 0;
       if (counts.free <= keep) return no_room;
-      // On a full disk some still have theirs.
-      if (int error = bitmap.container.ReservePage(group.First() + i)) {
-        no_room = error;
-        continue;
-      }
+      if (bitmap.container.LacksRoom(group.First() + i))
+        if (int error = ReserveFree(bitmap, group, i)) {  // on a full disk others may still have theirs
+          no_room = error;
+          continue;
+        }
       if (int error = group.SetUse(i, {.uncommitted = true})) return error;
       if (int error = take(group.First() + i)) {
         int undone = group.SetUse(i, {});

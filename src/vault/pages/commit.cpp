@@ -11,6 +11,9 @@ namespace {
 
 using Lock = VaultTxManager::Lock;
 
+// A hole costs the next flush as much as a whole commit, and many no more than one.
+constexpr size_t kTrimmedAtOnce = 32;
+
 CommitWork MakeWork(VaultTxManager& manager) {
   CommitWork work{manager.cache, manager.bitmap};
   work.is_held = [&manager](uint32_t number) {
@@ -76,20 +79,6 @@ int ReserveHomes(VaultTx& tx) {
   return 0;
 }
 
-// Of data and their index pages all may be written at any time.
-int Trim(VaultTx& tx) {
-  VaultTxManager& manager = tx.manager;
-  if (!manager.container.Trims()) return 0;
-  for (const JournaledPage& page : tx.journal) {
-    const bool is_new = page.state == PageState::kNew || page.state == PageState::kMovedTo;
-    if (!is_new || !IsTrimmedType(page.type & PageType::kMask)) continue;
-    PageHold held;
-    if (int error = VaultCacheGetPage(manager.cache, page.number, &held)) return error;
-    manager.container.TrimPage(page.number, VaultCacheUsedPieces(held));
-  }
-  return 0;
-}
-
 int ApplyCommit(VaultTx& tx) {
   VaultTxManager& manager = tx.manager;
   for (const auto& hook : tx.commit_hooks)
@@ -107,7 +96,6 @@ int ApplyCommit(VaultTx& tx) {
   for (const JournaledPage& page : tx.journal) tx.gives_back += IsFreedByCommit(page.state);
   if (!manager.settings.journaling) return 0;  // pages reach the disk when they leave the cache
   if (int error = VaultCacheFlushPages(manager.cache, std::move(work.changed_pages))) return error;
-  if (int error = Trim(tx)) return error;
   return VaultBitmapWritePages(manager.bitmap, {work.bitmap_pages.begin(), work.bitmap_pages.end()});
 }
 
@@ -119,6 +107,9 @@ int LeaveApplied(VaultTx* tx) {
   {
     Lock lock(manager.mutex);
     for (const JournaledPage& page : tx->journal) {
+      const bool is_new = page.state == PageState::kNew || page.state == PageState::kMovedTo;
+      if (is_new && IsTrimmedType(page.type & PageType::kMask) && manager.container.Trims())
+        manager.to_trim.push_back(page.number);
       if (page.state != PageState::kNew && page.state != PageState::kCopied) continue;
       CommittedPage& committed = manager.committed[page.number];
       if (tx->round == 0 || committed.commit == tx) committed = {tx, page.number};
@@ -136,6 +127,7 @@ int LeaveApplied(VaultTx* tx) {
   }
   manager.changed.notify_all();
   if (int error = ends_now ? VaultTxManagerFinishCommits(manager) : manager.EndCleared()) return error;
+  if (int error = manager.TrimPages(kTrimmedAtOnce)) return error;
   if (is_idle) manager.ConsiderCompaction();
   return 0;
 }

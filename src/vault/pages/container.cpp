@@ -119,6 +119,7 @@ int VaultContainer::SetPageCount(uint32_t count) {
   if (int error = io_->SetSize(uint64_t{count} * page_size_)) return error;
   const uint32_t end = static_cast<uint32_t>((size + page_size_ - 1) / page_size_);
   if (zeros_from_ > std::min(count, end)) zeros_from_ = count > end ? end : UINT32_MAX;
+  NoteRoom(end, count);
   page_count_ = count;
   return 0;
 }
@@ -148,14 +149,23 @@ void VaultContainer::TrimPage(uint32_t number, uint32_t used_pieces) {
   }
 }
 
-int VaultContainer::ReservePage(uint32_t number) {
-  if (page_size_ < kLargePage) return 0;
+bool VaultContainer::LacksRoom(uint32_t number) {
+  if (page_size_ < kLargePage) return false;
   std::lock_guard lock(room_lock_);
-  if (number >= have_room_.size()) have_room_.resize(std::max<size_t>(page_count_, size_t{number} + 1));
-  if (have_room_[number]) return 0;
-  if (int error = io_->Reserve(uint64_t{number} * page_size_, page_size_)) return error;
-  have_room_[number] = true;
+  return number >= have_room_.size() || !have_room_[number];
+}
+
+int VaultContainer::ReservePages(uint32_t first, uint32_t count) {
+  if (int error = io_->Reserve(uint64_t{first} * page_size_, uint64_t{count} * page_size_)) return error;
+  NoteRoom(first, first + count);
   return 0;
+}
+
+void VaultContainer::NoteRoom(uint32_t first, uint32_t end) {
+  if (page_size_ < kLargePage || first >= end) return;
+  std::lock_guard lock(room_lock_);
+  if (end > have_room_.size()) have_room_.resize(end);
+  std::fill(have_room_.begin() + first, have_room_.begin() + end, true);
 }
 
 int VaultContainer::ReservePieces(uint32_t number, uint32_t pieces) {

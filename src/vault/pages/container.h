@@ -84,7 +84,8 @@ class VaultContainer : public PageStore {
   void AllowTrimming(bool allows) { allows_trimming_ = allows; }
   bool Trims() const { return allows_trimming_ && page_size_ >= kLargePage && !is_encrypted_; }
   void TrimPage(uint32_t number, uint32_t used_pieces);
-  [[nodiscard]] int ReservePage(uint32_t number);
+  bool LacksRoom(uint32_t number);  // as far as it is known
+  [[nodiscard]] int ReservePages(uint32_t first, uint32_t count);
   [[nodiscard]] int ReservePieces(uint32_t number, uint32_t pieces);
   // A recovery writes whole pages, and has to on a full disk, too: zeros that may be holes become holes.
   void SetRecovers(bool recovers) { recovers_ = recovers && !io_->WholePagesOnly(); }
@@ -125,6 +126,7 @@ class VaultContainer : public PageStore {
 
  private:
   [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
+  void NoteRoom(uint32_t first, uint32_t end);
   [[nodiscard]] int WriteRecovered(const PagePart& page);
   [[nodiscard]] int WriteEncrypted(const PagePart* parts, size_t count, uint32_t length);
   void Latch(int error);

@@ -267,6 +267,45 @@ void VaultTxManager::Abandon(VaultTx* tx) {
   abandoned.push_back(tx);
 }
 
+// Each page is locked meanwhile, so that nobody puts bytes where a hole is being made.
+int VaultTxManager::TrimPages(size_t least) {
+  std::vector<uint32_t> pages;
+  {
+    Lock lock(mutex);
+    if (to_trim.size() < std::max<size_t>(least, 1)) return 0;
+    pages.swap(to_trim);
+  }
+  auto* const holder = new VaultTx(*this);
+  int error = 0;
+  for (uint32_t number : pages) {
+    {
+      Lock lock(mutex);
+      if (locks.contains(number) || Unapplied(number) != nullptr) continue;  // it is being changed: let it be
+      Take(*holder, number, PageType::kNone, PageState::kNone);
+    }
+    error = TrimPage(number);
+    {
+      Lock lock(mutex);
+      ReleaseLocks(*holder);
+    }
+    changed.notify_all();
+    if (error != 0) break;
+  }
+  End(holder);
+  return error;
+}
+
+int VaultTxManager::TrimPage(uint32_t number) {
+  PageUse use;
+  if (number >= container.page_count()) return 0;
+  if (int error = VaultBitmapGetPageState(bitmap, number, &use)) return error;
+  if (use != PageUse{.committed = true}) return 0;  // a free page keeps its room for the next one
+  PageHold page;
+  if (int error = VaultCacheGetPage(cache, number, &page)) return error;
+  if (IsTrimmedType(page->Type())) container.TrimPage(number, VaultCacheUsedPieces(page));
+  return 0;
+}
+
 void VaultTxManager::ConsiderCompaction() {
   std::unique_lock lock(compaction_mutex);
   const uint64_t threshold = compaction_threshold;
@@ -330,6 +369,10 @@ int VaultTxManagerFinishCommits(VaultTxManager& manager) {
 int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round) {
   VaultTxManager::Lock lock(manager.mutex);
   return manager.WaitForRound(std::min(round, manager.last_round), lock);
+}
+
+int VaultTxManagerTrimPages(VaultTxManager& manager) {
+  return manager.TrimPages(0);
 }
 
 int VaultTxManagerPause(VaultTxManager& manager, bool yields) {

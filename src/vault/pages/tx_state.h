@@ -118,6 +118,9 @@ class VaultTxManager {
 
   int Fail(int error);
 
+  // Gives back what new pages don't use, once there are so many of them.
+  [[nodiscard]] int TrimPages(size_t least);
+
   // The last running transaction has ended.
   void ConsiderCompaction();
   uint32_t FreeSoon();  // pages that finished commits will give back
@@ -147,6 +150,7 @@ class VaultTxManager {
   uint64_t failed_round = 0;  // the last one that could not be written
   int round_error = 0;
   std::vector<uint32_t> still_read;  // free but for that
+  std::vector<uint32_t> to_trim;     // new since the last time
   std::vector<VaultTx*> applied;     // commits that count and still have a slot or pages
   std::vector<VaultTx*> abandoned;   // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
@@ -166,6 +170,7 @@ class VaultTxManager {
   void ReleaseLocks(VaultTx& tx, uint32_t taken = 0);
 
  private:
+  [[nodiscard]] int TrimPage(uint32_t number);
   [[nodiscard]] int CommitNextRound(Lock& lock);
   void GatherRound(Lock& lock);
   void GiveUpRound(VaultTx* round, int error);
