@@ -155,15 +155,13 @@ TEST_CASE("a handler's error that was reset is no failure of the cache") {
   constexpr int64_t kAccessDenied = 5;
   Program program({{TarnCache_Property_CloseFlushDelay, 1}, {TarnCache_Property_FlushAfterTime, 2}});
   std::atomic<int> failures{0};
-  program.on_error = [&](bool reads) { return reads || ++failures > 2 ? 0 : kAccessDenied; };
+  program.on_error = [&](bool reads) { return reads || ++failures > 1 ? 0 : kAccessDenied; };
   program.Open("a", 0);
   program.Write("a", 0, "text");
   program.Close("a");
-  CHECK(Await(program, [&] {
-    (void)program.Do(TarnCache_Method_ResetErrors, {Address("a")});
-    return !program.HasChanges("a");
-  }));
-  CHECK(failures == 3);
+  CHECK(Await(program, [&] { return program.flushes_asked > 1; }));  // the first one has met the error
+  CHECK(program.Do(TarnCache_Method_ResetErrors, {Address("a")}) == "");
+  CHECK(Await(program, [&] { return !program.HasChanges("a"); }));
   program.Restart();  // checks what closing answers
 }
 

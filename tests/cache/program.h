@@ -147,6 +147,7 @@ class Program {
   std::function<int32_t(bool reads)> on_error;  // the same for the handler's own failure
   std::function<void(const std::string& name)> before_purge;
   std::atomic<int32_t> flush_postponed{0};  // seconds, the next time that it is asked
+  std::atomic<int> flushes_asked{0};
 
  private:
   Failure Repair() {
@@ -173,8 +174,10 @@ class Program {
       if (const int32_t error = program->on_error(reads)) return error;
     if (reads) program->Transfer(true, event);
     if (event_id == TarnCache_Event_WriteData) program->Transfer(false, event);
-    if (event_id == TarnCache_Event_BeforeFlush)
+    if (event_id == TarnCache_Event_BeforeFlush) {
       event.Set(TarnCache_BeforeFlush_Postpone, program->flush_postponed.exchange(0));
+      ++program->flushes_asked;
+    }
     if (event_id == TarnCache_Event_BeforePurge && program->before_purge != nullptr)
       program->before_purge(event.Text(TarnCache_BeforePurge_FileId));
     return 0;
