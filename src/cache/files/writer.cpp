@@ -72,12 +72,14 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
   int error = blocks.BeginReplacing(range);
   if (error == 0 && !added.IsEmpty()) error = SendZeros({added.start, position});
   if (error == 0) error = SendThrough(position, bytes);
-  if (!added.IsEmpty()) EndGrowth(added, error);
 
   bool must_save = false;  // a crash would leave something older than the backend has
   {
     CacheLock lock(mutex_);
-    AwaitResize(lock);
+    if (added.IsEmpty())
+      AwaitResize(lock);
+    else
+      EndGrowth(added, error);
     const int64_t old_size = added.IsEmpty() ? file_.Size() : added.start;
     must_save = !added.IsEmpty() || transfer->has_met_another || blocks.HasChanges(range);
     if (error == 0)
@@ -124,8 +126,8 @@ void FileWriter::BeginGrowth(FileRange added) {
   file_.ShowSize(added.end);  // the event tells it
 }
 
+// The lock is held until zeros are here as well: others may write there from then on.
 void FileWriter::EndGrowth(FileRange added, int error) {
-  CacheLock lock(mutex_);
   file_.SetSize(error == 0 ? added.end : added.start);
   is_resizing_ = false;
   changed_.notify_all();
@@ -194,9 +196,8 @@ int FileWriter::Grow(int64_t size, bool keeps_tail) {
     transfer = BeginTransfer(added);
   }
   int error = SendZeros(added);
-  EndGrowth(added, error);
   CacheLock lock(mutex_);
-  AwaitResize(lock);
+  EndGrowth(added, error);
   if (error == 0 && transfer->has_met_another && !file_.PassesThrough()) error = GrowLocally(added);
   EndTransfer(transfer);
   return error;

@@ -75,7 +75,6 @@ class FileWriter {
   [[nodiscard]] int SendZeros(FileRange zeros);
   [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success = 0);
   [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
-  void EndGrowth(FileRange added, int error);
   [[nodiscard]] int Cut(int64_t size);
   int Run(CancelToken& token);
 
@@ -88,6 +87,7 @@ class FileWriter {
   [[nodiscard]] int StoreSent(int64_t position, std::span<const uint8_t> bytes);
   [[nodiscard]] int GrowLocally(FileRange added);
   void BeginGrowth(FileRange added);
+  void EndGrowth(FileRange added, int error);
   void Queue(FileRange range);
   void BeginPostFlushAction();
 
