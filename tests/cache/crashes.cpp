@@ -8,12 +8,6 @@ namespace {
 
 constexpr int64_t kBegins = 1, kLater = 30, kUnused = 0;
 
-Settings InMode(int64_t mode) {
-  return {{TarnCache_Property_CacheMode, mode},
-          {TarnCache_Property_ReadingCapabilities, 0x808},
-          {TarnCache_Property_WritingCapabilities, 0x2808}};
-}
-
 Failure BeginFlush(Program& program, const std::string& name) {
   return program.Do(TarnCache_Method_FlushFile, {Address(name), kBegins, kLater, kUnused});
 }

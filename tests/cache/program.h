@@ -25,6 +25,13 @@ namespace tarn::test {
 
 using Settings = std::vector<std::pair<int32_t, int64_t>>;  // properties
 
+// Each changed byte can be sent alone, which some modes want.
+inline Settings InMode(int64_t mode) {
+  return {{TarnCache_Property_CacheMode, mode},
+          {TarnCache_Property_ReadingCapabilities, 0x808},
+          {TarnCache_Property_WritingCapabilities, 0x2808}};
+}
+
 class Program {
  public:
   explicit Program(Settings settings = {}, std::string config = "LogLevel")

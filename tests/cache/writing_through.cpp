@@ -6,16 +6,6 @@
 
 using namespace tarn::test;
 
-namespace {
-
-Settings InMode(int64_t mode) {
-  return {{TarnCache_Property_CacheMode, mode},
-          {TarnCache_Property_ReadingCapabilities, 0x808},
-          {TarnCache_Property_WritingCapabilities, 0x2808}};
-}
-
-}  // namespace
-
 TEST_CASE("a write passes through, with zeros before it where the file grows") {
   for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {
     CAPTURE(mode);
