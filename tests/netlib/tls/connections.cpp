@@ -233,6 +233,34 @@ TEST_CASE("what has come may be the last that somebody wants") {
     }
 }
 
+TEST_CASE("who never reads can't hold a client that leaves, whatever he goes on saying") {
+  for (bool on_platform : {false, true}) {
+    CAPTURE(on_platform);
+    platform::ManualClock clock(platform::GetSystemTimeAsFileTime());
+    Server server(false, "InBufferSize=65536");  // else the system's own grows
+    Client client(on_platform);
+    Set(client, "OutBufferSize=65536");
+    client.SetTimeout(5);
+    REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
+    RunBoth(client, server, [&] { return client.IsConnected() && server.IsConnected(1); });
+    const std::string piece(100'000, 'y');
+    for (int vain_rounds = 0; vain_rounds < 300; client.WaitEvents(1)) {  // until the system takes no more
+      (void)client.Send(BytesOf(piece));
+      vain_rounds = client.BytesSent() > 0 ? 0 : vain_rounds + 1;
+    }
+    int seconds = 0;
+    client.on_event = [&] {
+      if (++seconds > 20) return;
+      clock.Advance(1'000);
+      (void)server.SendOnce(1, BytesOf("x"));
+    };
+    REQUIRE(server.SendOnce(1, BytesOf("x")) == 0);
+    (void)client.TransferClient::Disconnect();
+    CHECK(seconds <= 6);
+    client.on_event = nullptr;
+  }
+}
+
 TEST_CASE("TLS begins and ends on a connection that stands") {
   for (bool on_platform : {false, true}) {
     CAPTURE(on_platform);

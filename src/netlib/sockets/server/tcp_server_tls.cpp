@@ -61,14 +61,13 @@ int TcpServer::OnHandshakeEnded(TcpServerConnection& connection) {
 int TcpServer::DrainPendingOutput(TcpServerConnection& connection) {
   TcpServerConnection::InUse in_use(connection);
   if (!connection.was_established_) return 0;
-  while (!connection.FlushRecords() || !connection.SendCloseNotify()) {
-    if (connection.GetTimeout() == 0)
-      return linger_ ? SetError(SocketError::kWouldBlock,
-                                "Operation would block. (To force disconnection, set Linger false).")
-                     : 0;
-    if (!connection.WaitEvents(connection.WaitSlice())) return SocketResult::kWaitInterrupted;
-  }
-  return 0;
+  if (connection.FlushRecords() && connection.SendCloseNotify()) return 0;
+  if (connection.GetTimeout() == 0)
+    return linger_ ? SetError(SocketError::kWouldBlock,
+                              "Operation would block. (To force disconnection, set Linger false).")
+                   : 0;
+  if (int error = connection.DrainRecords()) return error;
+  return connection.SendCloseNotify() ? 0 : connection.DrainRecords();
 }
 
 std::string TcpServer::GetConnectionCipherSuites(int id) {

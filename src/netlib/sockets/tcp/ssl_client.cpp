@@ -69,9 +69,7 @@ int SslClient::StopSsl() {
 }
 
 int SslClient::DrainPendingOutput() {
-  while (GetTimeout() != 0 && !FlushRecords())
-    if (!WaitEvents(WaitSlice())) return SocketResult::kWaitInterrupted;
-  return 0;
+  return GetTimeout() != 0 ? DrainRecords() : 0;
 }
 
 TransportOptions SslClient::GetTransportOptions() {

@@ -157,6 +157,7 @@ class TcpClient : public Socket {
   // These answer whether everything has left that could.
   bool FlushRecords();
   bool SendCloseNotify();
+  int DrainRecords();  // waits until everything has; kWaitInterrupted
 
   bool uses_tls_ = false;  // the application's data are sent protected, or not at all
   bool is_secured_ = false;
@@ -218,6 +219,7 @@ class TcpClient : public Socket {
   int SendProtected(ByteView data);
   int OnWritable();
   int OnReceiveError(int error);
+  void ArmAfterReceiving();
   int Dispatch(ByteView data, bool ends_line);
   void DeliverAll();
   int SetBufferSize(platform::SocketOption option, unsigned size, unsigned* kept);
@@ -235,6 +237,7 @@ class TcpClient : public Socket {
   size_t plaintext_start_ = 0;
   int record_error_ = 0;  // why records can't be sent, which says nothing about what can be received
 
+  bool is_draining_ = false;
   bool has_received_end_ = false;  // and records still have to leave
   bool in_receive_ = false;        // the read event's own loop runs
   bool close_pending_ = false;     // until that loop ends

@@ -100,7 +100,7 @@ void TcpClient::DeliverAll() {
 }
 
 int TcpClient::Dispatch(ByteView data, bool ends_line) {
-  if (!absolute_timeout_) ArmTimeout();
+  ArmAfterReceiving();
   return tunnel_.OnData(data, ends_line);
 }
 

@@ -75,8 +75,7 @@ int TcpClient::ReceiveRecords(ReceiveMode mode, bool* more) {
     return OnReceiveError(error);
   *more = mode == ReceiveMode::kNormal && static_cast<size_t>(received) == room.size();
   if (received == 0) return OnReceivedEnd(mode);
-  // A handshake's time begins anew with what this side sends: a peer could spend a byte a second for ever.
-  if (!absolute_timeout_ && was_established_) ArmTimeout();
+  ArmAfterReceiving();
   security_->Receive(ByteView(room).first(static_cast<size_t>(received)));
   if (mode != ReceiveMode::kNormal) DeliverAll();
   return 0;
@@ -151,6 +150,22 @@ int TcpClient::SendRecords(ByteView records, size_t* taken) {
 bool TcpClient::FlushRecords() {
   if (IsSecured() && record_error_ == 0) security_->Flush();
   return !IsSecured() || record_error_ != 0 || !security_->HasOutput();
+}
+
+// While a handshake runs, or records that wait have to leave, only what this side sends makes the time begin anew: a peer
+// could spend a byte a second for ever.
+void TcpClient::ArmAfterReceiving() {
+  const bool counts = !IsSecured() || (was_established_ && !is_draining_);
+  if (!absolute_timeout_ && counts) ArmTimeout();
+}
+
+int TcpClient::DrainRecords() {
+  if (!absolute_timeout_) ArmTimeout();
+  is_draining_ = true;
+  bool goes_on = true;
+  while (goes_on && !FlushRecords()) goes_on = WaitEvents(WaitSlice());
+  is_draining_ = false;
+  return goes_on ? 0 : static_cast<int>(SocketResult::kWaitInterrupted);
 }
 
 bool TcpClient::SendCloseNotify() {
