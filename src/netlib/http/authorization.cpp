@@ -67,7 +67,7 @@ void HttpClient::SetAuthorization(std::string_view value) {
   login_.authorization = value;
 }
 
-// Who was logged in on the last connection isn't on this one.
+// The answer to a challenge is good for one request; the next begins with a new login.
 int HttpClient::RenewLogins() {
   if (proxy_login_.IsConnections() && proxy_login_.round > 0) {
     proxy_login_.ForgetChallenges(false);

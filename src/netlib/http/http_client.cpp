@@ -118,7 +118,7 @@ int HttpClient::SendOnce() {
   if (!IsConnected()) return 0;  // OnConnected goes on
   if (settings_.version == "2.0" && !http2_)
     if (int error = FallBackFromHttp2()) return error;
-  if (is_first_try_ && !was_kept_)
+  if (is_first_try_)
     if (int error = RenewLogins()) return error;
   if (login_.scheme == AuthScheme::kDigest)
     if (int error = BuildAuthorizationHeader(true)) return error;

@@ -100,7 +100,7 @@ TEST_CASE("the log of a login has no secret in it") {
   }
 }
 
-TEST_CASE("a proxy and a server get each its own login, and each connection a new one") {
+TEST_CASE("a proxy and a server get each its own login, and each request a new one") {
   const std::string challenge =
       "NTLM TlRMTVNTUAACAAAACAAIADAAAAABgoggAQIDBAUGBwgAAAAAAAAAABAAEAA4AAAAVwBPAFIASwACAAgAVwBPAFIASwAAAAAA";
   const auto user_of = [](const std::string& request, const char* header) {
@@ -112,8 +112,15 @@ TEST_CASE("a proxy and a server get each its own login, and each connection a ne
   };
   const ScriptedServer::Answer to_proxy{Challenge("407", "Proxy-Authenticate", challenge)};
   const ScriptedServer::Answer to_server{Challenge("401", "WWW-Authenticate", challenge)};
-  ScriptedServer proxy(
-      {to_proxy, to_server, {kOk, ScriptedServer::Then::kCloses}, to_proxy, to_server, {kOk}});
+  ScriptedServer proxy({to_proxy,
+                        to_server,
+                        {kOk},
+                        to_proxy,
+                        to_server,
+                        {kOk, ScriptedServer::Then::kCloses},
+                        to_proxy,
+                        to_server,
+                        {kOk}});
   LoggedClient client;
   for (const char* setting : {"UseSystemSSPI=False", "ProxyAuthScheme=4", "ProxyServer=127.0.0.1",
                               "ProxyUser=bob", "ProxyPassword=x"})
@@ -122,7 +129,7 @@ TEST_CASE("a proxy and a server get each its own login, and each connection a ne
   client.SetAuthScheme(AuthScheme::kNtlm);
   client.SetUser("ann"), client.SetPassword("y");
   REQUIRE(client.SetUrl("http://server/") == 0);
-  for (size_t first : {0, 3}) {
+  for (size_t first : {0, 3, 6}) {
     CAPTURE(first);
     REQUIRE(client.DoRequest(HttpClient::kGet) == 0);
     const std::vector<std::string> requests = proxy.Requests();
