@@ -59,6 +59,7 @@ int HttpClient::SetPassword(std::string_view password) {
 int HttpClient::OnLoginChanged() {
   has_login_of_url_ = false;
   login_.challenge.clear();
+  login_.is_outdated = true;
   return login_.IsConnections() ? 0 : BuildAuthorizationHeader(false);
 }
 
@@ -67,13 +68,13 @@ void HttpClient::SetAuthorization(std::string_view value) {
   login_.authorization = value;
 }
 
-// The answer to a challenge is good for one request; the next begins with a new login.
 int HttpClient::RenewLogins() {
-  if (proxy_login_.IsConnections() && proxy_login_.round > 0) {
+  if (proxy_login_.IsUsedUp()) {
     proxy_login_.ForgetChallenges(false);
     proxy_login_.authorization.clear();
+    proxy_login_.is_outdated = false;
   }
-  if (!login_.IsConnections() || login_.round == 0) return 0;
+  if (!login_.IsUsedUp()) return 0;
   login_.ForgetChallenges(false);
   return BuildAuthorizationHeader(true);
 }
@@ -105,7 +106,7 @@ bool HttpClient::SendsAuthorization() const {
 }
 
 int HttpClient::BuildAuthorizationHeader(bool log) {
-  has_kerberos_token_ = false;
+  has_kerberos_token_ = login_.answers_challenge = login_.is_outdated = false;
   if (login_.IsApplications()) return 0;
   login_.authorization.clear();
   if (!SendsAuthorization()) return 0;
@@ -157,6 +158,7 @@ int HttpClient::BuildToken(HttpLogin& login, const HttpCredentials& credentials,
   std::string token;
   if (int error = tokens.GetToken(scheme, target.c_str(), login.challenge.c_str(), &token)) return error;
   login.authorization = std::string(scheme) + ' ' + token;
+  login.answers_challenge = !login.challenge.empty();
   if (log) LogText(2, tokens.StatusText());
   return 0;
 }

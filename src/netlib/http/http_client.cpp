@@ -80,11 +80,13 @@ int HttpClient::SetRequestUrlAndPost(std::string_view url) {
 
 int HttpClient::RunRequest() {
   int result = 0;
-  is_first_try_ = true;
-  for (bool repeats = true; repeats; is_first_try_ = false) {
+  renews_logins_ = true;
+  for (bool repeats = true; repeats;) {
     repeats = false;
     BeginResponse();
-    result = ProcessResponse(Exchange(), &repeats);
+    result = Exchange();
+    renews_logins_ = false;
+    result = ProcessResponse(result, &repeats);
   }
   return FinishRequest(result);
 }
@@ -118,11 +120,12 @@ int HttpClient::SendOnce() {
   if (!IsConnected()) return 0;  // OnConnected goes on
   if (settings_.version == "2.0" && !http2_)
     if (int error = FallBackFromHttp2()) return error;
-  if (is_first_try_)
+  if (renews_logins_)
     if (int error = RenewLogins()) return error;
   if (login_.scheme == AuthScheme::kDigest)
     if (int error = BuildAuthorizationHeader(true)) return error;
-  const bool lacks_token = proxy_login_.IsConnections() && proxy_login_.authorization.empty();
+  const bool lacks_token =
+      proxy_login_.IsConnections() && !proxy_login_.holds_connection && proxy_login_.authorization.empty();
   if (proxy_login_.scheme == AuthScheme::kDigest || (lacks_token && route_.UsesPlainProxy()))
     if (int error = AuthenticateToProxy(true)) return error;
   if (HasBody())

@@ -228,7 +228,9 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   // response_flow.cpp
   int ProcessResponse(int result, bool* repeats);
   int SendWithheldBody(bool* repeats);
+  void NoteLogins();
   int AnswerChallenge(HttpLogin& login, int code, const std::string& text, bool* repeats);
+  int LogInAnew(int code, const std::string& text, bool* repeats);
   bool CanRepeatBody();
   int FollowRedirect(const std::string& text, bool* repeats);
 
@@ -253,7 +255,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   std::atomic<bool> is_busy_ = false;
   std::atomic<bool> aborts_ = false;
-  bool is_first_try_ = true;  // of the running request
+  bool renews_logins_ = true;  // before the next try
   bool waits_ = true;  // else the timeout is negative: the request only begins, and its events do the rest
   int method_ = kGet;
   std::string verb_;

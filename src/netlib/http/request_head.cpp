@@ -32,9 +32,10 @@ std::string HttpClient::RequestTarget() const {
 // A login that takes several answers comes first, so that the body need not travel more than once.
 bool HttpClient::WithholdsBody() const {
   if (!settings_.posts_after_negotiate || sends_body_at_once_) return false;
-  if (proxy_login_.scheme == AuthScheme::kNtlm && proxy_login_.round == 0 && route_.UsesPlainProxy())
+  if (proxy_login_.scheme == AuthScheme::kNtlm && proxy_login_.round == 0 && !proxy_login_.holds_connection &&
+      route_.UsesPlainProxy())
     return true;
-  if (login_.round != 0 || !SendsAuthorization()) return false;
+  if (login_.round != 0 || login_.holds_connection || !SendsAuthorization()) return false;
   switch (login_.scheme) {
     case AuthScheme::kNtlm:
       return true;
@@ -74,8 +75,10 @@ std::string HttpClient::BuildHeaderBlock() {
   const std::string other_headers = OtherHeaders();
   const bool needs_host = !settings_.uses_absolute_uri || settings_.version != "1.0";
   if (needs_host && !other_headers.starts_with("Host:")) AddHeader(&block, "Host", url_.Authority());
-  if (SendsAuthorization()) AddHeader(&block, "Authorization", login_.authorization);
-  if (route_.UsesPlainProxy()) AddHeader(&block, "Proxy-Authorization", proxy_login_.authorization);
+  if (SendsAuthorization() && !login_.holds_connection)
+    AddHeader(&block, "Authorization", login_.authorization);
+  if (route_.UsesPlainProxy() && !proxy_login_.holds_connection)
+    AddHeader(&block, "Proxy-Authorization", proxy_login_.authorization);
   AddHeader(&block, "Accept", request_.accept);
   if (settings_.allows_compression) AddHeader(&block, "Accept-Encoding", settings_.accept_encoding);
   AddHeader(&block, "From", request_.from);

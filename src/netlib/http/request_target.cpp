@@ -150,6 +150,7 @@ int HttpClient::OpenConnection(const HttpRoute& route) {
   CloseConnection();
   is_spoilt_ = was_used_ = false;
   connection_logins_ = {};
+  login_.holds_connection = proxy_login_.holds_connection = false;
   route_ = route;
   http2_.reset();
   const platform::LookUpLimit limit(GoesOnUntil(waits_ ? deadline_ : 0));

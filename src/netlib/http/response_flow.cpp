@@ -1,5 +1,7 @@
 // HttpClient: what follows from an answer: the result, or the request once more with a login or at another place.
 
+#include <utility>
+
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "platform/sockets/sockets.h"
@@ -31,6 +33,7 @@ int HttpClient::ProcessResponse(int result, bool* repeats) {
   if (ShownLogLevel() >= 1)
     LogText(1, "Response: " + response_.status_line + ", " + std::to_string(response_.received) +
                    " Bytes Transferred");
+  NoteLogins();
   if (response_.IsSuccess()) return SendWithheldBody(repeats);
 
   const std::string text = StatusErrorText();
@@ -55,15 +58,34 @@ int HttpClient::SendWithheldBody(bool* repeats) {
   return 0;
 }
 
+// A login in several steps is the connection's.
+void HttpClient::NoteLogins() {
+  const bool passed_proxy = response_.status != Status::kProxy;
+  const bool passed_server = passed_proxy && response_.status != Status::kUnauthorized;
+  if (passed_proxy && proxy_login_.answers_challenge) proxy_login_.holds_connection = true;
+  if (passed_server && login_.answers_challenge) login_.holds_connection = true;
+}
+
 int HttpClient::AnswerChallenge(HttpLogin& login, int code, const std::string& text, bool* repeats) {
+  if (login.holds_connection) return LogInAnew(code, text, repeats);
   const bool was_refused = login.round > 0;
   login.round = was_refused ? 0 : 1;
+  if (was_refused && login.IsConnections()) CloseConnection();  // half a login is of no use
   if (was_refused || !CanRepeatBody()) return SetError(code, text.c_str());
   *repeats = true;
   if (login.scheme == AuthScheme::kDigest) return 0;  // the answer depends on the request
   const int error = &login == &login_ ? BuildAuthorizationHeader(true) : AuthenticateToProxy(true);
   *repeats = error == 0;
   return error;
+}
+
+// The connection was logged in, and isn't any more.
+int HttpClient::LogInAnew(int code, const std::string& text, bool* repeats) {
+  CloseConnection();
+  if (!CanRepeatBody()) return SetError(code, text.c_str());
+  login_.is_outdated = proxy_login_.is_outdated = true;
+  *repeats = renews_logins_ = true;
+  return 0;
 }
 
 bool HttpClient::CanRepeatBody() {

@@ -100,7 +100,7 @@ TEST_CASE("the log of a login has no secret in it") {
   }
 }
 
-TEST_CASE("a proxy and a server get each its own login, and each request a new one") {
+TEST_CASE("a proxy and a server get each its own login, and a connection one alone") {
   const std::string challenge =
       "NTLM TlRMTVNTUAACAAAACAAIADAAAAABgoggAQIDBAUGBwgAAAAAAAAAABAAEAA4AAAAVwBPAFIASwACAAgAVwBPAFIASwAAAAAA";
   const auto user_of = [](const std::string& request, const char* header) {
@@ -112,12 +112,16 @@ TEST_CASE("a proxy and a server get each its own login, and each request a new o
   };
   const ScriptedServer::Answer to_proxy{Challenge("407", "Proxy-Authenticate", challenge)};
   const ScriptedServer::Answer to_server{Challenge("401", "WWW-Authenticate", challenge)};
+  // The connection stays; then it ends; then it forgets who is there.
+  using Then = ScriptedServer::Then;
   ScriptedServer proxy({to_proxy,
                         to_server,
                         {kOk},
+                        {kOk, Then::kCloses},
                         to_proxy,
                         to_server,
-                        {kOk, ScriptedServer::Then::kCloses},
+                        {kOk},
+                        {to_server.bytes, Then::kCloses},
                         to_proxy,
                         to_server,
                         {kOk}});
@@ -129,11 +133,12 @@ TEST_CASE("a proxy and a server get each its own login, and each request a new o
   client.SetAuthScheme(AuthScheme::kNtlm);
   client.SetUser("ann"), client.SetPassword("y");
   REQUIRE(client.SetUrl("http://server/") == 0);
-  for (size_t first : {0, 3, 6}) {
+  for (int i = 0; i < 4; ++i) REQUIRE(client.DoRequest(HttpClient::kGet) == 0);
+  const std::vector<std::string> requests = proxy.Requests();
+  REQUIRE(requests.size() == 11);
+  for (size_t kept : {3, 7}) CHECK(requests[kept].find("Authorization") == std::string::npos);
+  for (size_t first : {0, 4, 8}) {
     CAPTURE(first);
-    REQUIRE(client.DoRequest(HttpClient::kGet) == 0);
-    const std::vector<std::string> requests = proxy.Requests();
-    REQUIRE(requests.size() == first + 3);
     CHECK(user_of(requests[first], "Proxy-Authorization") == std::string());
     CHECK(user_of(requests[first], "Authorization") == std::string());
     CHECK(user_of(requests[first + 1], "Proxy-Authorization") == std::string("bob"));
