@@ -33,6 +33,9 @@ int Allocate(VaultTxManager& manager, const std::function<int()>& allocate) {
     lock.unlock();
     const int error = allocate();
     if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
+    bool had_spares = false;
+    if (int failed = manager.FreeSpares(&had_spares)) return failed;
+    if (had_spares) continue;
     lock.lock();
     if (manager.ended != ended) continue;  // and has given its pages back since
     if (manager.applied_rounds != manager.last_round) {
@@ -229,8 +232,9 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
     adopts =
         manager.Unapplied(home) != nullptr && (*page)->Get<uint16_t>(PageOffset::kPosition) == kAdoptsPages;
   }
-  uint32_t number = 0;
-  if (int error = Allocate(manager, true, &number)) return error;
+  uint32_t number = manager.TakeSpare(home);
+  if (number == 0)
+    if (int error = Allocate(manager, true, &number)) return error;
   PageHold copy;
   if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
   CopyMeant(**page, *copy, manager.container.page_size());

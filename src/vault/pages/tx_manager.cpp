@@ -10,6 +10,7 @@ namespace tarn::vault {
 namespace {
 
 constexpr uint64_t kLeastWorth = 64;  // a few pages come and go with every commit
+constexpr size_t kMostSpares = 16;
 
 }  // namespace
 
@@ -181,7 +182,11 @@ int VaultTxManager::EndCleared() {
     {
       Lock lock(mutex);
       for (const JournaledPage& page : commit->journal) {
-        if (IsFreedByCommit(page.state)) pages.push_back(page.number);
+        if (page.state == PageState::kCopy && spares.size() < kMostSpares &&
+            VaultCacheRelease(cache, page.number))
+          spares.emplace(page.link, page.number);
+        else if (IsFreedByCommit(page.state))
+          pages.push_back(page.number);
         if (auto found = committed.find(page.number);
             found != committed.end() && found->second.commit == commit)
           committed.erase(found);
@@ -239,6 +244,27 @@ int VaultTxManager::FreeCommitted(std::vector<uint32_t> pages) {
   Lock lock(mutex);
   still_read.insert(still_read.end(), left.begin(), left.end());
   return 0;
+}
+
+uint32_t VaultTxManager::TakeSpare(uint32_t home) {
+  Lock lock(mutex);
+  const auto spare = spares.find(home);
+  if (spare == spares.end()) return 0;
+  const uint32_t number = spare->second;
+  spares.erase(spare);
+  return number;
+}
+
+int VaultTxManager::FreeSpares(bool* had_some) {
+  std::vector<uint32_t> pages;
+  {
+    Lock lock(mutex);
+    for (const auto& [home, number] : spares) pages.push_back(number);
+    spares.clear();
+  }
+  if (had_some != nullptr) *had_some = !pages.empty();
+  const int error = FreePages(pages);
+  return error != 0 ? Fail(error) : 0;
 }
 
 void VaultTxManager::End(VaultTx* tx) {
@@ -362,6 +388,7 @@ int VaultTxManagerFinishCommits(VaultTxManager& manager) {
   while (!manager.applied.empty())
     if (int error = manager.Advance(*manager.applied.front(), lock)) return error;
   lock.unlock();
+  if (int error = manager.FreeSpares()) return error;
   const int error = manager.FreeCommitted({});
   return error != 0 ? error : manager.container.failure();
 }

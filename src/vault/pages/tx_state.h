@@ -108,6 +108,11 @@ class VaultTxManager {
   // Only those taken since are concerned.
   [[nodiscard]] int FreePages(VaultTx& tx, const std::vector<uint32_t>& pages, uint32_t taken = 0);
 
+  // A page for a working copy: best one that held the last copy of the same page, of which little has to be written anew.
+  // They are kept for that until somebody needs room, or an end of all commits.
+  uint32_t TakeSpare(uint32_t home);
+  [[nodiscard]] int FreeSpares(bool* had_some = nullptr);
+
   // Removes the transaction and its locks, and wakes all who wait.
   void End(VaultTx* tx);
   // The same for who has the lock and wakes them himself. Tells whether no other transaction is running.
@@ -149,10 +154,11 @@ class VaultTxManager {
   uint64_t round_failures = 0;
   uint64_t failed_round = 0;  // the last one that could not be written
   int round_error = 0;
-  std::vector<uint32_t> still_read;  // free but for that
-  std::vector<uint32_t> to_trim;     // new since the last time
-  std::vector<VaultTx*> applied;     // commits that count and still have a slot or pages
-  std::vector<VaultTx*> abandoned;   // kept for the locks that name them
+  std::vector<uint32_t> still_read;                    // free but for that
+  std::vector<uint32_t> to_trim;                       // new since the last time
+  std::unordered_multimap<uint32_t, uint32_t> spares;  // by the page that they were copies of
+  std::vector<VaultTx*> applied;                       // commits that count and still have a slot or pages
+  std::vector<VaultTx*> abandoned;                     // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
   bool is_paused = false;
   bool pause_yields = false;    // whoever paused ends it when somebody waits
