@@ -47,9 +47,10 @@ struct PageType {
   };
 };
 
-// Pages that are mostly empty when they are large, and have no room on the disk for that.
+// All but those of the bitmap, which change in place: when large they are often mostly empty, and have no room on the disk
+// for that.
 constexpr bool IsTrimmedType(uint8_t type) {
-  return type >= PageType::kRecords && type <= PageType::kValueChain;
+  return type >= PageType::kRecords && type <= PageType::kDataIndex;
 }
 
 // What a transaction did to a page. The values are on the disk: recovery acts by them.

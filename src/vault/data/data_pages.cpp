@@ -115,11 +115,16 @@ class LeafPages : public IndexPages {
 
   bool FixStale(PageView page) const override {
     const IndexPage leaf(page, page_size_);
+    bool has_changed = false;
     for (uint32_t i = 0; i < leaf.fan_out(); ++i) {
-      const bool is_stored = leaf.Number(i) != 0 && IsCommitted(leaf.State(i));
-      leaf.Set(i, is_stored ? leaf.Number(i) : 0, is_stored ? EntryState::kStored : EntryState::kNone);
+      const uint32_t number = leaf.Number(i);
+      const uint8_t state = leaf.State(i);
+      const bool is_stored = number != 0 && IsCommitted(state);
+      if (is_stored ? state == EntryState::kStored : number == 0 && state == EntryState::kNone) continue;
+      leaf.Set(i, is_stored ? number : 0, is_stored ? EntryState::kStored : EntryState::kNone);
+      has_changed = true;
     }
-    return true;
+    return has_changed;
   }
 
  private:

@@ -33,9 +33,9 @@ int Allocate(VaultTxManager& manager, const std::function<int()>& allocate) {
     lock.unlock();
     const int error = allocate();
     if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
-    bool had_spares = false;
-    if (int failed = manager.FreeSpares(&had_spares)) return failed;
-    if (had_spares) continue;
+    bool has_found_some = false;
+    if (int failed = manager.GiveBackRoom(&has_found_some)) return failed;
+    if (has_found_some) continue;
     lock.lock();
     if (manager.ended != ended) continue;  // and has given its pages back since
     if (manager.applied_rounds != manager.last_round) {

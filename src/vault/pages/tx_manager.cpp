@@ -255,16 +255,24 @@ uint32_t VaultTxManager::TakeSpare(uint32_t home) {
   return number;
 }
 
-int VaultTxManager::FreeSpares(bool* had_some) {
+int VaultTxManager::FreeSpares() {
   std::vector<uint32_t> pages;
   {
     Lock lock(mutex);
     for (const auto& [home, number] : spares) pages.push_back(number);
     spares.clear();
   }
-  if (had_some != nullptr) *had_some = !pages.empty();
   const int error = FreePages(pages);
   return error != 0 ? Fail(error) : 0;
+}
+
+int VaultTxManager::GiveBackRoom(bool* has_found_some) {
+  {
+    Lock lock(mutex);
+    *has_found_some = !spares.empty() || !to_trim.empty();
+  }
+  if (int error = FreeSpares()) return error;
+  return TrimPages(1);
 }
 
 void VaultTxManager::End(VaultTx* tx) {
@@ -298,7 +306,7 @@ int VaultTxManager::TrimPages(size_t least) {
   std::vector<uint32_t> pages;
   {
     Lock lock(mutex);
-    if (to_trim.size() < std::max<size_t>(least, 1)) return 0;
+    if (to_trim.size() < least) return 0;
     pages.swap(to_trim);
   }
   auto* const holder = new VaultTx(*this);
@@ -399,7 +407,7 @@ int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round) {
 }
 
 int VaultTxManagerTrimPages(VaultTxManager& manager) {
-  return manager.TrimPages(0);
+  return manager.TrimPages(1);
 }
 
 int VaultTxManagerPause(VaultTxManager& manager, bool yields) {

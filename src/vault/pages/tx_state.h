@@ -111,7 +111,9 @@ class VaultTxManager {
   // A page for a working copy: best one that held the last copy of the same page, of which little has to be written anew.
   // They are kept for that until somebody needs room, or an end of all commits.
   uint32_t TakeSpare(uint32_t home);
-  [[nodiscard]] int FreeSpares(bool* had_some = nullptr);
+  [[nodiscard]] int FreeSpares();
+  // The same, and what new pages don't use.
+  [[nodiscard]] int GiveBackRoom(bool* has_found_some);
 
   // Removes the transaction and its locks, and wakes all who wait.
   void End(VaultTx* tx);
