@@ -1,6 +1,7 @@
 // A TLS peer's certificates as the engine hands them over, and what the application is told and asked.
 #include <doctest/doctest.h>
 
+#include <array>
 #include <filesystem>
 
 #include "forge.h"
@@ -133,6 +134,53 @@ TEST_CASE("a server's certificate is accepted, refused, or left to the applicati
   CHECK(strict.errors ==
         "Unsupported certificate signature algorithm (ECDSA_SHA256). Supported signature algorithms: "
         "sha384-rsa");
+}
+
+TEST_CASE("a signature by MD5 proves nobody, in any version and on both ways") {
+  platform::TempFolder machine;
+  pubkey::KeyContainer key;
+  REQUIRE(pubkey::CreateKeyByAlgorithmName("RSA", 2048, key) == 0);
+  X509Certificate root;
+  REQUIRE(CertificateCreate({.subject_key = &key,
+                             .subject = "CN=Root",
+                             .serial = "01",
+                             .end_day = 9,
+                             .extensions = std::array{BasicConstraints(true)},
+                             .hash_name = "MD5"},
+                            root) == 0);
+  String root_pem;
+  REQUIRE(PemEncode(root.der, PemLabel::kCertificate, root_pem) == 0);
+  std::filesystem::create_directories(machine.Host("etc/ssl/certs"));
+  std::ofstream(machine.Host("etc/ssl/certs/root.pem")) << root_pem.View();
+  for (const char* hash : {"MD5", "SHA1"}) {
+    CAPTURE(hash);
+    const int expected = hash == std::string_view("MD5") ? platform::CertError::kBadSignature : 0;
+    X509Certificate host;
+    REQUIRE(CertificateCreate({.subject_key = &key,
+                               .subject = "CN=host.example",
+                               .serial = "02",
+                               .end_day = 9,
+                               .issuer = "CN=Root",
+                               .issuer_key = &key,
+                               .hash_name = hash},
+                              host) == 0);
+    Engine engine;
+    engine.settings = {.server_name = "host.example",
+                       .signature_algorithms = "sha256-ecdsa",
+                       .version = 0x0304,
+                       .server_ca_certificates = root_pem.View()};
+    CertificateOwnerBase peer;
+    REQUIRE(peer.SetPeerCertificate(host.der) == 0);
+    CHECK(CertChainValidate(engine, peer, {host.der}, 0) == (expected == 0));
+    CHECK(engine.asked_status == expected);
+
+    const PlatformCertificate context(
+        Crypt32().CreateContext(host.der.Bytes(), static_cast<uint32_t>(host.der.Length())));
+    ComponentBase socket;
+    PlatformVerdict verdict;
+    CHECK(CertValidateServerCertificate(socket, {.certificate = context.Get(), .server_name = "host.example"},
+                                        verdict) == expected);
+  }
 }
 
 TEST_CASE("a check of revocation that can't be made refuses a peer where it has to be made") {

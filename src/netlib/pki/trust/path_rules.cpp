@@ -123,6 +123,16 @@ bool AllowsPurpose(CertificatePath path, std::string_view purpose) {
   return true;
 }
 
+bool HasForgeableSignature(CertificatePath path) {
+  constexpr std::string_view kMd2 = "1.2.840.113549.1.1.2", kMd4 = "1.2.840.113549.1.1.3",
+                             kMd5 = "1.2.840.113549.1.1.4";  // all with RSA
+  for (size_t i = 0; i + 1 < path.size(); ++i) {
+    const std::string_view algorithm = path[i]->signature_algorithm.algorithm.View();
+    if (algorithm == kMd2 || algorithm == kMd4 || algorithm == kMd5) return true;
+  }
+  return false;
+}
+
 bool NamesPurpose(const X509Certificate& certificate, std::string_view purpose) {
   Asn1Element purposes(certificate.GetExtension(ExtensionOid::kExtendedKeyUsage));
   return purposes.ParseChildren() == 0 &&

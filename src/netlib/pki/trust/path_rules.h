@@ -27,6 +27,8 @@ struct ExtendedKeyUsage {
   static constexpr char kAny[] = "2.5.29.37.0";
 };
 bool AllowsPurpose(CertificatePath path, std::string_view purpose);
+// Whether a certificate below the trusted one is signed by a digest for which anybody can find another certificate.
+bool HasForgeableSignature(CertificatePath path);
 // Whether a certificate names exactly this purpose.
 bool NamesPurpose(const X509Certificate& certificate, std::string_view purpose);
 

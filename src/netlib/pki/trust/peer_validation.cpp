@@ -105,7 +105,11 @@ class Validation {
           "trust provider.");
     const char* purpose = settings_.is_client ? ExtendedKeyUsage::kServer : ExtendedKeyUsage::kClient;
     if (!AllowsPurpose(path_.Checked(), purpose))
-      Fail(CertError::kWrongUsage, "The certificate is not valid for the requested usage.");
+      return Fail(CertError::kWrongUsage, "The certificate is not valid for the requested usage.");
+    // The list of signatures counts for one certificate and one version, which the peer chooses.
+    const bool takes_any = !settings_.signature_algorithms.empty() && engine_.AllowsSignature("md5", "rsa");
+    if (!takes_any && HasForgeableSignature(path_.Checked()))
+      Fail(CertError::kBadSignature, "The signature of the certificate cannot be verified.");
   }
 
   void CheckPeerRevocation(uint32_t flags) {

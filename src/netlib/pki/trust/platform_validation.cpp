@@ -108,6 +108,7 @@ int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& pee
       path, [&](const X509Certificate* c) { return IsExcluded(*c, peer.excluded_ca_certificates); });
   // The secure channel compares the host once more, so a wrong one is no fault of the chain.
   if ((status == 0 || status == CertError::kWrongHost) && is_excluded) status = CertError::kUntrustedRoot;
+  if (status == 0 && HasForgeableSignature(path)) status = CertError::kBadSignature;
   if (status == 0 && policy.host != nullptr && !IssuersMayNameHost(path, policy.host))
     status = CertError::kBadChain;
   if (int error = SetStatusText(status, verdict.status)) return error;
