@@ -69,6 +69,8 @@ void HttpClient::SetAuthorization(std::string_view value) {
 }
 
 int HttpClient::RenewLogins() {
+  for (HttpLogin* login : {&login_, &proxy_login_})
+    if (login->scheme == AuthScheme::kDigest) login->round = 0;  // servers change their nonces now and then
   if (proxy_login_.IsUsedUp()) {
     proxy_login_.ForgetChallenges(false);
     proxy_login_.authorization.clear();

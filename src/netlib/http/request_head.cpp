@@ -42,7 +42,7 @@ bool HttpClient::WithholdsBody() const {
     case AuthScheme::kNegotiate:
       return !has_kerberos_token_;
     case AuthScheme::kDigest:
-      return !settings_.reuses_digest || login_.authorization.empty();
+      return login_.authorization.empty();
     default:
       return false;
   }

@@ -156,7 +156,11 @@ TEST_CASE("a login in a URL is for its server") {
 }
 
 TEST_CASE("Digest answers a challenge, with the body once more") {
-  ScriptedServer server({{Challenge("Digest realm=\"r\", nonce=\"n\", qop=\"auth\"")}, {Ok()}, {Ok()}});
+  ScriptedServer server({{Challenge("Digest realm=\"r\", nonce=\"n\", qop=\"auth\"")},
+                         {Ok()},
+                         {Ok()},
+                         {Challenge("Digest realm=\"r\", nonce=\"m\", stale=true")},
+                         {Ok()}});
   HttpClient client;
   Set(client, "KeepAlive=True");
   Set(client, "ReuseDigest=1");
@@ -172,6 +176,10 @@ TEST_CASE("Digest answers a challenge, with the body once more") {
   CHECK(Has(server.Requests()[2], "uri=\"/c\""));
   CHECK(Has(server.Requests()[2], "nc=00000002"));
   CHECK(server.Requests()[2].ends_with("a body"));
+  REQUIRE(client.DoRequest(HttpClient::kPost) == 0);
+  CHECK(server.Requests()[3].ends_with("a body"));
+  CHECK(Has(server.Requests()[4], "nonce=\"m\""));
+  CHECK(server.Requests()[4].ends_with("a body"));
   const char* sent = nullptr;
   REQUIRE(client.ConfigText("TransferredRequest", &sent) == 0);
   CHECK(sent == std::string("a body"));
