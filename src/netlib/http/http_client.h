@@ -222,6 +222,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   bool ExpectsBody() const { return method_ != kHead && !response_.HasNoBody(); }
   int DeliverBody(ByteView data);
   int DeliverDecoded(ByteView data);
+  bool MayHaveLeftBody() const;
   int EndResponse();
   int FailResponse(int code, const char* text);
 

@@ -141,6 +141,17 @@ int HttpClient::DeliverDecoded(ByteView data) {
   return 0;
 }
 
+// Whether the server has refused the request without its body. Some then wait for the rest of it, and not for a request.
+bool HttpClient::MayHaveLeftBody() const {
+  constexpr int64_t kReadAhead = 16384;
+  constexpr int kUnauthorized = 401, kProxyUnauthorized = 407;
+  const bool goes_on = (response_.status == kUnauthorized && login_.IsConnections()) ||
+                       (response_.status == kProxyUnauthorized && proxy_login_.IsConnections());
+  const int64_t length = body_.Length();
+  const bool is_long = length == RequestBody::kUnknownLength || length > kReadAhead;
+  return !http2_ && !response_.IsSuccess() && !goes_on && SendsBody() && is_long;
+}
+
 // The whole answer is there: only now does a file count as written, and compressed data as complete.
 int HttpClient::EndResponse() {
   if (!decoder_.IsWhole()) return FailResponse(HttpError::kFailed, "Could not decompress content.");
@@ -151,6 +162,7 @@ int HttpClient::EndResponse() {
   constexpr int kSwitchingProtocols = 101;
   const bool is_taken_over = response_.status == kSwitchingProtocols;  // what follows is the application's
   if (is_taken_over) AcceptData(false);
+  is_spoilt_ = is_spoilt_ || MayHaveLeftBody();
   if (!settings_.keeps_alive || !waits_ || (is_spoilt_ && !is_taken_over)) CloseConnection();
   is_spoilt_ = is_spoilt_ || is_taken_over;
   if (!waits_) body_.Close();

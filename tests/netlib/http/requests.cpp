@@ -196,6 +196,19 @@ TEST_CASE("a server that wants no login gets the body all the same") {
   CHECK(server.Requests()[1].ends_with("a body"));
 }
 
+TEST_CASE("a server that refuses a long body may still wait for it") {
+  const std::string refusal = "HTTP/1.1 403 No\r\nContent-Length: 0\r\n\r\n";
+  ScriptedServer server({{refusal}, {refusal}, {Ok()}});
+  HttpClient client;
+  Set(client, "KeepAlive=True");
+  for (size_t size : {100, 100'000}) {
+    client.Body().data = std::string(size, 'x');
+    CHECK(client.SetRequestUrlAndPost(server.Url()) == HttpError::kFailed);
+  }
+  CHECK(client.SetRequestUrlAndGet(server.Url()) == 0);
+  CHECK(server.Connections() == 2);
+}
+
 TEST_CASE("a connection that the server has ended is made anew") {
   ScriptedServer server(
       {{Ok("one"), Then::kCloses}, {Ok("two"), Then::kGoesOn}, {"", Then::kCloses}, {Ok("three")}, {Ok()}});
