@@ -12,6 +12,11 @@ namespace tarn::crypto {
 
 namespace {
 
+// All that is computed here are keys.
+struct Secret : String {
+  Secret() { MakeSecure(); }
+};
+
 struct Counter {
   explicit Counter(uint32_t value) { StoreBig(bytes, value); }
   uint8_t bytes[sizeof(uint32_t)];
@@ -28,7 +33,7 @@ int AppendDigest(HashContext& hash, std::initializer_list<ByteView> parts, ByteS
 // Digests of first, counter and last, as many as it takes.
 int CounterDigests(HashContext& hash, ByteView first, uint32_t counter, ByteView last, int length,
                    ByteString& out) {
-  String digests;
+  Secret digests;
   for (; digests.Length() < length; ++counter)
     if (int error = AppendDigest(hash, {first, Counter(counter).bytes, last}, digests)) return error;
   return out.AppendBytes(digests.Data(), length);
@@ -46,7 +51,7 @@ int HashConcatKdf(ByteView secret, const char* hash_name, int length, ByteView i
   HashContext hash;
   if (int error = hash.InitByName(hash_name)) return error;
   const int count = std::max(1, length / hash.DigestSize());
-  String digests;
+  Secret digests;
   for (int i = 1; i <= count; ++i)
     if (int error = AppendDigest(hash, {Counter(static_cast<uint32_t>(i)).bytes, secret, info}, digests))
       return error;
@@ -57,7 +62,7 @@ int HashCounterKdf(ByteView secret, ByteView info, int hash_id, int length, uint
                    ByteString& out) {
   HashContext hash;
   hash.Init(HashLocalIndex(hash_id));
-  String key;
+  Secret key;
   if (int error = CounterDigests(hash, secret, first_counter, info, length, key)) return error;
   return key.CopyTo(out);
 }
@@ -75,7 +80,7 @@ int HkdfExpand(int hmac_id, ByteView key, ByteView info, int length, ByteString&
   if (int error = algorithm.SelectHmac(hmac_id, key)) return error;
   if (length > kMaxDigests * GetHashSize(hmac_id)) return CryptoError::kUnavailable;
   MacHasher& hmac = *algorithm.GetMacHasher();
-  String expanded, last;
+  Secret expanded, last;
   for (uint8_t number = 1; expanded.Length() < length; ++number) {
     for (ByteView part : {ByteView(last), info, ByteView(&number, 1)})
       if (int error = hmac.Update(part, false)) return error;
@@ -87,7 +92,7 @@ int HkdfExpand(int hmac_id, ByteView key, ByteView info, int length, ByteString&
 }
 
 int HmacPHash(HmacContext& hmac, ByteView seed, int length, ByteString& out) {
-  String chained, expanded;
+  Secret chained, expanded;
   if (int error = chained.Assign(seed)) return error;
   while (expanded.Length() < length) {
     if (int error = UpdateAndFinish(hmac, {chained})) return error;
@@ -103,7 +108,7 @@ int Tls10Prf(ByteView secret, ByteView seed, int length, ByteString& out) {
   HmacContext md5, sha1;
   if (int error = md5.Init(LocalHash::kMd5, secret.first(half))) return error;
   if (int error = sha1.Init(LocalHash::kSha1, secret.last(half))) return error;
-  String mixed, other;
+  Secret mixed, other;
   if (int error = HmacPHash(md5, seed, length, mixed)) return error;
   if (int error = HmacPHash(sha1, seed, length, other)) return error;
   for (int i = 0; i < length; ++i) mixed.Bytes()[i] ^= other.Bytes()[i];

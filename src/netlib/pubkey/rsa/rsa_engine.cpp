@@ -205,6 +205,7 @@ int RsaEngine::Decrypt(ByteView data, const RsaEncryptionPadding& padding, ByteS
 
 int RsaEngine::DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret) {
   String block;
+  block.MakeSecure();
   BigInteger value;
   if (int error = block.SetLength(ModulusLength())) return error;
   if (int error = PrivateOperation(data, value)) return error;
