@@ -50,10 +50,13 @@ VaultPageLock* VaultTxManager::LockOf(const VaultTx& tx, uint32_t number) {
 }
 
 VaultPageLock& VaultTxManager::Take(VaultTx& tx, uint32_t number, uint8_t type, uint8_t state) {
-  auto [place, is_new] = locks.try_emplace(number);
-  VaultPageLock& page = place->second;
+  VaultPageLock& page = locks[number];
+  if (page.owner != nullptr && page.owner != &tx) {  // it was free when TrimPages took it, and is given out by now
+    std::erase(page.owner->pages, number);
+    page = {};
+  }
   ++page.count;
-  if (!is_new) return page;
+  if (page.owner != nullptr) return page;
   page.owner = &tx;
   page.taken = tx.taken++;
   page.type = type;
@@ -317,7 +320,7 @@ int VaultTxManager::TrimPages(size_t least) {
       if (locks.contains(number) || Unapplied(number) != nullptr) continue;  // it is being changed: let it be
       Take(*holder, number, PageType::kNone, PageState::kNone);
     }
-    error = TrimPage(number);
+    error = TrimPage(*holder, number);
     {
       Lock lock(mutex);
       ReleaseLocks(*holder);
@@ -329,11 +332,15 @@ int VaultTxManager::TrimPages(size_t least) {
   return error;
 }
 
-int VaultTxManager::TrimPage(uint32_t number) {
+int VaultTxManager::TrimPage(const VaultTx& holder, uint32_t number) {
   PageUse use;
   if (number >= container.page_count()) return 0;
   if (int error = VaultBitmapGetPageState(bitmap, number, &use)) return error;
   if (use != PageUse{.committed = true}) return 0;  // a free page keeps its room for the next one
+  {
+    Lock lock(mutex);
+    if (LockOf(holder, number) == nullptr) return 0;  // it was one a moment ago
+  }
   PageHold page;
   if (int error = VaultCacheGetPage(cache, number, &page)) return error;
   if (IsTrimmedType(page->Type())) container.TrimPage(number, VaultCacheUsedPieces(page));

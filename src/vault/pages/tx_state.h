@@ -178,7 +178,7 @@ class VaultTxManager {
   void ReleaseLocks(VaultTx& tx, uint32_t taken = 0);
 
  private:
-  [[nodiscard]] int TrimPage(uint32_t number);
+  [[nodiscard]] int TrimPage(const VaultTx& holder, uint32_t number);
   [[nodiscard]] int CommitNextRound(Lock& lock);
   void GatherRound(Lock& lock);
   void GiveUpRound(VaultTx* round, int error);
