@@ -67,4 +67,34 @@ TEST_CASE("threads search, copy, tag and delete in one storage") {
   CHECK(storage.Close() == 0);
 }
 
+TEST_CASE("threads make and delete files in large pages, of which free ones give back room") {
+  constexpr int kThreads = 8, kRounds = 100;
+  platform::TempFolder folder;
+  VaultStorage storage;
+  storage.Set<&StorageSettings::file>(folder.Wide("box"));
+  storage.Set<&StorageSettings::page_size>(65536u);
+  REQUIRE(storage.Open(StorageMode::kCreateNew, Journaling::kOn) == 0);
+  std::atomic<int> faults = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i)
+    threads.emplace_back([&, own = std::u16string(u"\\") + static_cast<char16_t>(u'a' + i)] {
+      const uint8_t tag[8] = {};
+      for (int round = 0; round < kRounds; ++round) {
+        faults += storage.CreateDirectory(own, false) != 0;
+        std::unique_ptr<VaultStream> file;
+        faults += storage.OpenFile(own + u"\\file", {}, &file) != 0;
+        file.reset();
+        faults += storage.SetFileTag(own + u"\\file", 1, tag) != 0;
+        faults += storage.DeleteFile(own + u"\\file") != 0;
+        faults += storage.DeleteFile(own) != 0;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  CHECK(faults == 0);
+  REQUIRE(storage.Close() == 0);
+  bool has_mended = true;
+  CHECK(storage.CheckAndRepair(0, &has_mended) == 0);
+  CHECK(!has_mended);
+}
+
 }  // namespace tarn::vault::test
