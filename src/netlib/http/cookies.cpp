@@ -64,6 +64,7 @@ void CookieList::Set(Cookie cookie) {
            EqualsIgnoreCase(other.path, cookie.path) && EqualsIgnoreCase(other.host, cookie.host);
   });
   if (found == cookies_.end()) {
+    if (cookies_.size() == kMost) cookies_.erase(cookies_.begin());
     cookies_.push_back(std::move(cookie));
     return;
   }

@@ -30,6 +30,9 @@ Cookie ParseSetCookie(std::string_view value, std::string_view host);
 
 class CookieList {
  public:
+  static constexpr size_t kMost = 3000;          // RFC 6265, 6.1; then the oldest goes
+  static constexpr int kMostOfOneResponse = 50;  // likewise: more are a flood
+
   // Replaces the one with the same name, domain, path and host.
   void Set(Cookie cookie);
   void Clear() { cookies_.clear(); }

@@ -301,6 +301,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   ResponseReader reader_{*this};
   ContentDecoder decoder_;
   int64_t delivered_ = 0;  // of the body, decoded
+  int cookies_received_ = 0;
   bool awaits_response_ = false;
   bool has_answer_begun_ = false;
   bool has_response_ended_ = false;

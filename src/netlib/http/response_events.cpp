@@ -15,7 +15,7 @@ void HttpClient::BeginResponse() {
   reader_.Begin();
   decoder_.Start(ContentDecoder::Coding::kNone);
   sink_.text.clear();
-  delivered_ = 0;
+  delivered_ = cookies_received_ = 0;
   awaits_response_ = has_answer_begun_ = has_response_ended_ = false;
   failure_ = {};
 }
@@ -84,7 +84,7 @@ int HttpClient::OnResponseHeader(const HeaderPair& header) {
   } else if (is("Set-Cookie")) {
     Cookie cookie = ParseSetCookie(value, url_.host);
     FireSetCookie(cookie);
-    cookies_.Set(std::move(cookie));
+    if (++cookies_received_ <= CookieList::kMostOfOneResponse) cookies_.Set(std::move(cookie));
   } else if (is("WWW-Authenticate")) {
     login_.TakeChallenge(value);
   } else if (is("Proxy-Authenticate")) {

@@ -171,6 +171,20 @@ TEST_CASE("a compressed body is whole, or an error") {
   }
 }
 
+TEST_CASE("a flood of cookies is not kept") {
+  std::string answer = kOk + "Content-Length: 0\r\n";
+  for (int i = 0; i < 1000; ++i) answer += "Set-Cookie: " + std::to_string(i) + "=x\r\n";
+  ScriptedServer server({{answer + "\r\n"}});
+  HttpClient client;
+  Set(client, "DontClearCookiesOnUrlChange=True");
+  for (int i = 0; i < 3000; ++i) client.Cookies().Set(ParseSetCookie("old" + std::to_string(i), "127.0.0.1"));
+  CHECK(Get(client, server) == 0);
+  const std::vector<Cookie>& cookies = client.Cookies().All();
+  CHECK(cookies.size() == 3000);
+  CHECK(cookies.front().name == "old50");
+  CHECK(cookies.back().name == "49");
+}
+
 TEST_CASE("little data can't become too much") {
   formats::ArchiveZlibCodec codec;
   codec.framing = formats::ArchiveZlibCodec::Framing::kGzip;
