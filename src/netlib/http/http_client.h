@@ -7,13 +7,13 @@
 //   Use(client.Sink().text);
 //
 // A body that the server cut short, a file that can't be written, a login that was refused: each is an error. Settings are
-// made by Config ("FollowRedirects=1"). With KeepAlive the connection stays for the next request to the same server. One
-// thread at a time; DoRequest(kInterrupt) and Interrupt may come from any.
+// made by Config ("FollowRedirects=1"). With KeepAlive the connection stays for the next request to the same server, unless
+// the login or the settings have changed. One thread at a time; DoRequest(kInterrupt) and Interrupt may come from any.
 //
-// Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp, cookies.h
-// (which a request takes along), request_head.cpp, request_sending.cpp, response_events.cpp (what comes in), response_flow.cpp (what follows from it);
-// http2_request.cpp has what is different over HTTP/2, http2/connection.h the protocol itself. What they read goes to
-// OnResponseHeader, DeliverBody, and EndResponse or FailResponse.
+// Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp and
+// cookies.h (what it takes along), request_head.cpp, request_sending.cpp, response_events.cpp (what comes in),
+// response_flow.cpp (what follows from it); http2_request.cpp has what is different over HTTP/2, http2/connection.h the
+// protocol itself. What they read goes to OnResponseHeader, DeliverBody, and EndResponse or FailResponse.
 #pragma once
 
 #include <atomic>

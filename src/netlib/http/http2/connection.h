@@ -56,9 +56,8 @@ class Http2Connection {
   bool HasAnswer() const { return has_answer_; }  // at least its first bytes
   bool TakesRequests() const;                     // or the next one needs another connection
 
-  bool WasRefused() const {
-    return was_refused_;
-  }  // the last request: the other side has done nothing with it
+  // The last request: the other side has done nothing with it.
+  bool WasRefused() const { return was_refused_; }
 
   std::string& Output() { return output_; }  // what has been sent is taken off its front
 
