@@ -68,6 +68,7 @@ void HttpClient::SetAuthorization(std::string_view value) {
   login_.authorization = value;
 }
 
+// Before each request, which may be the last one's URL again: the login of that one is over.
 int HttpClient::RenewLogins() {
   for (HttpLogin* login : {&login_, &proxy_login_})
     if (login->scheme == AuthScheme::kDigest) login->round = 0;  // servers change their nonces now and then
@@ -76,6 +77,11 @@ int HttpClient::RenewLogins() {
     proxy_login_.authorization.clear();
     proxy_login_.is_outdated = false;
   }
+  // A refusal has taken away what was sent, but nobody has taken back the password.
+  if (proxy_login_.scheme == AuthScheme::kBasic && proxy_login_.authorization.empty())
+    if (int error = AuthenticateToProxy(false)) return error;
+  if (login_.scheme == AuthScheme::kBasic && login_.authorization.empty())
+    return BuildAuthorizationHeader(false);
   if (!login_.IsUsedUp()) return 0;
   login_.ForgetChallenges(false);
   return BuildAuthorizationHeader(true);

@@ -145,6 +145,15 @@ TEST_CASE("a login is for the server that it was given for") {
   }
 }
 
+TEST_CASE("a refused login is tried again with the next request") {
+  ScriptedServer server({{Challenge("Basic realm=\"r\"")}, {Ok()}});
+  HttpClient client;
+  client.SetUser("ann");
+  CHECK(client.SetRequestUrlAndGet(server.Url()) == HttpError::kFailed);
+  CHECK(client.DoRequest(HttpClient::kGet) == 0);
+  for (const std::string& request : server.Requests()) CHECK(Has(request, "Authorization: Basic "));
+}
+
 TEST_CASE("a login in a URL is for its server") {
   ScriptedServer server({{Ok()}, {Ok()}}), other({{Ok()}});
   HttpClient client;
