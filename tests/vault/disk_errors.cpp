@@ -3,7 +3,12 @@
 
 #include <doctest/doctest.h>
 
+#include <set>
+
 #include "vault/crash_workload.h"
+#include "vault/paths/paths.h"
+#include "vault/paths/tags.h"
+#include "vault/whole_container.h"
 
 namespace tarn::vault::test {
 
@@ -88,6 +93,68 @@ TEST_CASE("a failing disk costs nothing that was reported as done") {
       CheckOutcome(std::make_shared<CrashDisk>(later.Image(Leftover::kNothing)), outcome);
     }
   }
+}
+
+// A disk that others may fill. What was given back has no room then.
+class HoleStore : public CrashStore {
+ public:
+  HoleStore(DiskPtr disk, std::set<uint64_t>* holes, const bool* is_full)
+      : CrashStore(std::move(disk)), holes_(*holes), is_full_(*is_full) {}
+  bool MakeHole(uint64_t offset, uint64_t length) override {
+    for (uint64_t at = offset; at < offset + length; at += kPieceSize) holes_.insert(at / kPieceSize);
+    return CrashStore::MakeHole(offset, length);
+  }
+  int Reserve(uint64_t offset, uint64_t length) override {
+    const auto first = holes_.lower_bound(offset / kPieceSize);
+    const auto end = holes_.upper_bound((offset + length - 1) / kPieceSize);
+    if (first == end) return 0;
+    if (is_full_) return platform::SystemError::kDiskFull;
+    holes_.erase(first, end);
+    return 0;
+  }
+  int Write(uint64_t offset, const void* data, uint32_t length) override {
+    const int error = Reserve(offset, length);
+    return error != 0 ? error : CrashStore::Write(offset, data, length);
+  }
+  int SetSize(uint64_t size) override {
+    uint64_t old_size = 0;
+    (void)GetSize(&old_size);
+    return is_full_ && size > old_size ? int{platform::SystemError::kDiskFull} : CrashStore::SetSize(size);
+  }
+
+ private:
+  std::set<uint64_t>& holes_;  // pieces
+  const bool& is_full_;
+};
+
+TEST_CASE("what counts finds its room on a full disk") {
+  constexpr uint32_t kPageSize = 65536;
+  const DiskPtr disk = std::make_shared<CrashDisk>();
+  std::set<uint64_t> holes;
+  bool is_full = false;
+  HandleOwner handle = VaultCreateHandle({.name_case = 1});
+  VaultUseIo(*handle, std::make_unique<HoleStore>(disk, &holes, &is_full));
+  REQUIRE(VaultFormat(*handle, {.page_size = kPageSize}) == 0);
+  const auto name = [](int number) { return std::u16string(100, static_cast<char16_t>(0x4E00 + number)); };
+  for (int i = 0; i < 40; ++i) REQUIRE(VaultCreateDirectory(*handle, name(i), {}) == 0);
+  CHECK(holes.size() > 40 * 10);
+  is_full = true;
+  const std::vector<uint8_t> tag(30000, 't');
+  int refused = 0, done = 0;
+  for (int i = 0; i < 40; ++i) {
+    const int error =
+        i % 2 == 0 ? VaultSetFileTag(*handle, name(i), 1, tag) : VaultDeleteFile(*handle, name(i));
+    REQUIRE((error == 0 || error == platform::SystemError::kDiskFull));
+    ++(error == 0 ? done : refused);
+  }
+  CHECK(refused > 0);
+  CHECK(done >= 20);  // what is deleted leaves room for others
+  CHECK(handle->mount->container->failure() == 0);
+  const DiskPtr killed = std::make_shared<CrashDisk>(disk->now());
+  handle = VaultCreateHandle({.name_case = 1});
+  VaultUseIo(*handle, std::make_unique<HoleStore>(killed, &holes, &is_full));
+  REQUIRE(VaultOpenHandle(*handle, {}) == 0);
+  CHECK(FindPageFault(*handle) == "");
 }
 
 }  // namespace tarn::vault::test

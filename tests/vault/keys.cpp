@@ -10,6 +10,8 @@
 #include "vault/crash_folder.h"
 #include "vault/file_box.h"
 #include "vault/io/file_io.h"
+#include "vault/paths/paths.h"
+#include "vault/whole_container.h"
 
 namespace tarn::vault::test {
 
@@ -190,6 +192,18 @@ TEST_CASE("a change of the password that is cancelled changes nothing") {
   Bytes found;
   REQUIRE(ReadFile(*box.handle, entry, &found) == 0);
   CHECK((found == text));
+}
+
+TEST_CASE("large pages are whole when they have been encrypted") {
+  FileBox box(65536);
+  for (char16_t name = u'a'; name < u'k'; ++name)
+    REQUIRE(VaultCreateDirectory(*box.handle, std::u16string(300, name), {}) == 0);
+  REQUIRE(VaultSetEncryption(*box.handle, 2, kPassword) == 0);
+  box.Reopen();
+  Listing listing;
+  CHECK(ListContainer(*box.handle, &listing) == 0);
+  CHECK(listing.size() == 10);
+  CHECK(FindPageFault(*box.handle) == "");
 }
 
 TEST_CASE("a change of the password tells its end") {

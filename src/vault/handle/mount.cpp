@@ -104,7 +104,7 @@ int VaultMount::Stop() {
   if (int error = VaultTxManagerFinishCommits(*transactions)) return error;
   if (VaultTxManagerActive(*transactions) != 0) return VaultError::kTransactionsActive;
   if (int error = VaultCacheFlushAll(*cache)) return error;
-  if (int error = VaultTxManagerTrimPages(*transactions)) return error;
+  VaultTxManagerTrimPages(*transactions);
   if (int error = container->Barrier(BarrierPoint::kClosedPages)) return error;
   const BitmapCounts counts = VaultBitmapCounts(*bitmap);
   if (int error = container->WriteHeader([&counts](HeaderPage& header) {

@@ -64,21 +64,6 @@ int LinkJournal(VaultTx& tx, std::vector<uint32_t>* linked) {
   return 0;
 }
 
-// Once the commit counts, its pages have to reach their places, on a full disk, too.
-int ReserveHomes(VaultTx& tx) {
-  VaultTxManager& manager = tx.manager;
-  if (manager.container.page_size() < kLargePage) return 0;
-  for (const JournaledPage& page : tx.journal) {
-    if (page.state != PageState::kCopied) continue;
-    PageHold home, copy;
-    if (int error = VaultCacheGetPage(manager.cache, page.number, &home)) return error;
-    if (int error = VaultCacheGetPage(manager.cache, page.link, &copy)) return error;
-    const uint32_t pieces = VaultCacheUsedPieces(copy) & ~VaultCacheUsedPieces(home);
-    if (int error = manager.container.ReservePieces(page.number, pieces)) return error;
-  }
-  return 0;
-}
-
 int ApplyCommit(VaultTx& tx) {
   VaultTxManager& manager = tx.manager;
   for (const auto& hook : tx.commit_hooks)
@@ -127,7 +112,7 @@ int LeaveApplied(VaultTx* tx) {
   }
   manager.changed.notify_all();
   if (int error = ends_now ? VaultTxManagerFinishCommits(manager) : manager.EndCleared()) return error;
-  if (int error = manager.TrimPages(kTrimmedAtOnce)) return error;
+  manager.TrimPages(kTrimmedAtOnce);
   if (is_idle) manager.ConsiderCompaction();
   return 0;
 }
@@ -216,8 +201,28 @@ int VaultTxTryCommit(TxOwner* owner) {
     manager.End(owner->release());
     return 0;
   }
+  if (int error = ReserveHomes(**owner)) return error;
   if (int error = WriteJournal(**owner)) return error;
   return CommitWritten(owner->release());
+}
+
+int ReserveHomes(VaultTx& tx) {
+  VaultTxManager& manager = tx.manager;
+  if (manager.container.page_size() < kLargePage) return 0;
+  std::vector<std::pair<uint32_t, VaultPageLock>> homes;
+  {
+    Lock lock(manager.mutex);
+    for (uint32_t number : tx.pages)
+      if (const VaultPageLock& page = manager.locks.at(number); page.state == PageState::kCopied)
+        homes.emplace_back(number, page);
+  }
+  for (const auto& [number, home] : homes) {
+    PageHold copy;
+    if (int error = VaultCacheGetPage(manager.cache, home.link, &copy)) return error;
+    const uint32_t pieces = VaultCacheUsedPieces(copy) & ~home.pieces;
+    if (int error = manager.container.ReservePieces(number, pieces)) return error;
+  }
+  return 0;
 }
 
 int WriteJournal(VaultTx& tx) {
@@ -227,7 +232,6 @@ int WriteJournal(VaultTx& tx) {
                               &VaultPageTypeDescriptor::PreCommit))
     return error;
   if (!manager.settings.journaling) return 0;
-  if (int error = ReserveHomes(tx)) return error;
   std::vector<uint32_t> linked;
   if (int error = LinkJournal(tx, &linked)) return error;
   return VaultCacheFlushPages(manager.cache, std::move(linked));

@@ -72,9 +72,8 @@ int VaultContainer::WriteRun(const PagePart* parts, size_t count, uint32_t lengt
     continue;
   const uint64_t offset = uint64_t{parts->number} * page_size_ + parts->first;
   if (is_encrypted_) return WriteEncrypted(parts, count, length);
-  if (recovers_ && IsTrimmedType(PageView(const_cast<uint8_t*>(parts->page)).Type()) &&
-      page_size_ >= kLargePage)
-    return WriteRecovered(*parts);
+  const uint8_t type = parts->page[PageOffset::kType] & PageType::kMask;
+  if (recovers_ && page_size_ >= kLargePage && IsTrimmedType(type)) return WriteRecovered(*parts);
   if (count == 1) return io_->Write(offset, parts->page + parts->first, length);
   std::vector<uint8_t> bytes;
   bytes.reserve(length);

@@ -242,9 +242,11 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   copy->Set(PageOffset::kPosition, adopts ? kAdoptsPages : uint16_t{0});
   tx.adopted.erase(home);
   copy.SetHome(home);
+  const uint32_t pieces = manager.container.page_size() >= kLargePage ? VaultCacheUsedPieces(copy) : 0;
   {
     Lock lock(manager.mutex);
     VaultPageLock& copied = *manager.LockOf(tx, home);
+    copied.pieces = pieces;
     copied.state = PageState::kCopied;
     copied.link = number;
     manager.Take(tx, number, copied.type, PageState::kCopy).link = home;

@@ -274,8 +274,8 @@ int VaultTxManager::GiveBackRoom(bool* has_found_some) {
     Lock lock(mutex);
     *has_found_some = !spares.empty() || !to_trim.empty();
   }
-  if (int error = FreeSpares()) return error;
-  return TrimPages(1);
+  TrimPages(1);
+  return FreeSpares();
 }
 
 void VaultTxManager::End(VaultTx* tx) {
@@ -304,47 +304,50 @@ void VaultTxManager::Abandon(VaultTx* tx) {
   abandoned.push_back(tx);
 }
 
-// Each page is locked meanwhile, so that nobody puts bytes where a hole is being made.
-int VaultTxManager::TrimPages(size_t least) {
+// Each page is locked meanwhile, so that nobody puts bytes where a hole is being made. Who pauses may be about to encrypt
+// them: then no zeros are left.
+void VaultTxManager::TrimPages(size_t least) {
   std::vector<uint32_t> pages;
   {
     Lock lock(mutex);
-    if (to_trim.size() < least) return 0;
+    if (to_trim.size() < least || is_paused) return;
     pages.swap(to_trim);
+    if (!container.Trims()) return;
+    ++trimming;
   }
   auto* const holder = new VaultTx(*this);
-  int error = 0;
   for (uint32_t number : pages) {
     {
       Lock lock(mutex);
       if (locks.contains(number) || Unapplied(number) != nullptr) continue;  // it is being changed: let it be
       Take(*holder, number, PageType::kNone, PageState::kNone);
     }
-    error = TrimPage(*holder, number);
+    TrimPage(*holder, number);
     {
       Lock lock(mutex);
       ReleaseLocks(*holder);
     }
     changed.notify_all();
-    if (error != 0) break;
   }
-  End(holder);
-  return error;
-}
-
-int VaultTxManager::TrimPage(const VaultTx& holder, uint32_t number) {
-  PageUse use;
-  if (number >= container.page_count()) return 0;
-  if (int error = VaultBitmapGetPageState(bitmap, number, &use)) return error;
-  if (use != PageUse{.committed = true}) return 0;  // a free page keeps its room for the next one
   {
     Lock lock(mutex);
-    if (LockOf(holder, number) == nullptr) return 0;  // it was one a moment ago
+    --trimming;
+  }
+  End(holder);
+}
+
+// One that can't be read is the affair of who needs it.
+void VaultTxManager::TrimPage(const VaultTx& holder, uint32_t number) {
+  PageUse use;
+  if (number >= container.page_count() || VaultBitmapGetPageState(bitmap, number, &use) != 0) return;
+  if (use != PageUse{.committed = true}) return;  // a free page keeps its room for the next one
+  {
+    Lock lock(mutex);
+    if (LockOf(holder, number) == nullptr) return;  // it was one a moment ago
   }
   PageHold page;
-  if (int error = VaultCacheGetPage(cache, number, &page)) return error;
-  if (IsTrimmedType(page->Type())) container.TrimPage(number, VaultCacheUsedPieces(page));
-  return 0;
+  if (VaultCacheGetPage(cache, number, &page) != 0 || !IsTrimmedType(page->Type())) return;
+  container.TrimPage(number, VaultCacheUsedPieces(page));
 }
 
 void VaultTxManager::ConsiderCompaction() {
@@ -413,8 +416,8 @@ int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round) {
   return manager.WaitForRound(std::min(round, manager.last_round), lock);
 }
 
-int VaultTxManagerTrimPages(VaultTxManager& manager) {
-  return manager.TrimPages(1);
+void VaultTxManagerTrimPages(VaultTxManager& manager) {
+  manager.TrimPages(1);
 }
 
 int VaultTxManagerPause(VaultTxManager& manager, bool yields) {
@@ -422,7 +425,9 @@ int VaultTxManagerPause(VaultTxManager& manager, bool yields) {
   ++manager.waits_to_begin;
   manager.changed.wait(lock, [&manager] { return !manager.is_paused || !manager.pause_yields; });
   --manager.waits_to_begin;
-  if (manager.is_paused || !manager.running.empty()) return VaultError::kSharingViolation;
+  const auto is_busy = [&manager] { return manager.is_paused || !manager.running.empty(); };
+  manager.changed.wait(lock, [&] { return manager.trimming == 0 || is_busy(); });
+  if (is_busy()) return VaultError::kSharingViolation;
   manager.still_pages.Close();
   manager.is_paused = true;
   manager.pause_yields = yields;

@@ -50,7 +50,7 @@ constexpr uint64_t kAllRounds = UINT64_MAX;
 [[nodiscard]] int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round = kAllRounds);
 
 // Gives the disk back what the pages that were made lately don't use. The manager does so by itself now and then.
-[[nodiscard]] int VaultTxManagerTrimPages(VaultTxManager& manager);
+void VaultTxManagerTrimPages(VaultTxManager& manager);
 
 // Lets nobody begin a transaction until it is resumed; kSharingViolation when some are running. Who `yields` resumes as
 // soon as somebody waits, so others who want a pause wait for its end.

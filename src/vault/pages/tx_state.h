@@ -19,7 +19,8 @@ struct VaultPageLock {
   uint32_t taken = 0;  // how many pages the transaction had taken before
   uint8_t type = PageType::kNone;
   uint8_t state = PageState::kNone;
-  uint32_t link = 0;  // of a copied page its copy, of a copy its home, of a moved page its new location
+  uint32_t link = 0;    // of a copied page its copy, of a copy its home, of a moved page its new location
+  uint32_t pieces = 0;  // of a copied page: in which it had bytes
 };
 
 // The latest change of a page by a commit that is not over.
@@ -126,7 +127,7 @@ class VaultTxManager {
   int Fail(int error);
 
   // Gives back what new pages don't use, once there are so many of them.
-  [[nodiscard]] int TrimPages(size_t least);
+  void TrimPages(size_t least);
 
   // The last running transaction has ended.
   void ConsiderCompaction();
@@ -166,7 +167,8 @@ class VaultTxManager {
   bool pause_yields = false;    // whoever paused ends it when somebody waits
   uint32_t waits_to_begin = 0;  // transactions
   uint32_t waiting_for_pages = 0;
-  uint64_t ended = 0;  // how many have given their pages back
+  uint32_t trimming = 0;  // threads
+  uint64_t ended = 0;     // how many have given their pages back
 
   std::mutex compaction_mutex;  // guards the four below; taken alone
   uint32_t compaction_threshold;
@@ -178,7 +180,7 @@ class VaultTxManager {
   void ReleaseLocks(VaultTx& tx, uint32_t taken = 0);
 
  private:
-  [[nodiscard]] int TrimPage(const VaultTx& holder, uint32_t number);
+  void TrimPage(const VaultTx& holder, uint32_t number);
   [[nodiscard]] int CommitNextRound(Lock& lock);
   void GatherRound(Lock& lock);
   void GiveUpRound(VaultTx* round, int error);
@@ -190,6 +192,10 @@ class VaultTxManager {
 
 // What the transaction has done to pages since it had taken so many.
 std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken = 0);
+
+// Once a commit counts its pages have to reach their places, on a full disk, too. The transaction goes on after an error;
+// in a round it would keep all others from committing.
+[[nodiscard]] int ReserveHomes(VaultTx& tx);
 
 // Of a transaction or a round of them. After an error nothing has happened.
 [[nodiscard]] int WriteJournal(VaultTx& tx);
