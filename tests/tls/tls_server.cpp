@@ -91,7 +91,8 @@ class Server : public TcpServer {
       const int error = SendOnce(id, BytesOf(std::string(peer.output)));
       if (!peers_.contains(id)) return 0;
       peer.output.erase(0, static_cast<size_t>(BytesSent(id)));
-      if (error != 0) return SetConnectionAcceptData(id, false);
+      if (error == platform::SocketError::kWouldBlock) return SetConnectionAcceptData(id, false);
+      if (error != 0) return SetConnectionConnected(id, false);  // nobody is left to read
     }
   }
 

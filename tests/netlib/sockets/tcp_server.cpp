@@ -222,6 +222,23 @@ TEST_CASE("data that are not wanted yet wait in the network") {
   RunUntil(server, [&] { return server.ConnectionCount() == 0; });
 }
 
+TEST_CASE("a connection that broke isn't ready to send again and again") {
+  TestServer server;
+  int times = 0;
+  server.on_connected = [&](int id) { CHECK(server.SetConnectionAcceptData(id, false) == 0); };
+  server.on_ready = [&](int id) {
+    ++times;
+    (void)server.SendOnce(id, BytesOf("x"));
+  };
+  Peer peer = Peer::ConnectTo(server.Start());
+  RunUntil(server, [&] { return server.ConnectionCount() == 1; });
+  peer.Reset();
+  server.SetWaitSlice(0);
+  while (server.SendOnce(1, BytesOf("x")) == 0) server.DoEvents();
+  for (int i = 0; i < 50; ++i) server.DoEvents();
+  CHECK(times < 10);
+}
+
 TEST_CASE("an answer arrives though the server has left a part of the request unread") {
   TestServer server;
   const std::string answer(200'000, 'a');

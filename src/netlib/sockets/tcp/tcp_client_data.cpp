@@ -157,7 +157,9 @@ int TcpClient::SendBytes(ByteView data) {
     error = SocketError::kWouldBlock;
   }
   if (error == SocketError::kWouldBlock) ready_to_send_ = false;
-  AskAgainFor(SocketEvent::kWrite);
+  // A broken connection takes everything at once, for ever: nobody would wait any more.
+  const bool is_broken = error == SocketError::kReset || error == SocketError::kAborted;
+  if (!is_broken) AskAgainFor(SocketEvent::kWrite);
   return error;
 }
 
