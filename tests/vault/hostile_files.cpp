@@ -114,4 +114,24 @@ TEST_CASE("a file is not read or written by records that can't be true") {
   }
 }
 
+TEST_CASE("small data that was compressed once is read") {
+  FileBox box(512);
+  const Bytes bytes(300, 'x');
+  Bytes packed(64), found;
+  const Coded coded = VaultCompressBuffer(bytes, packed, 6);
+  REQUIRE(coded.fits);
+  Bytes size(28);
+  StoreLittle(&size[0], uint64_t{bytes.size()});
+  StoreLittle(&size[16], static_cast<uint16_t>(coded.length));
+  size[18] = CompressionMethod::kZlib;
+  StreamOwner stream;
+  REQUIRE(VaultOpenFileByPath(*box.handle, u"file", {}, &stream) == 0);
+  REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+  REQUIRE(SetRecord(*box.handle, u"file", RecordTag::kInlineData, packed) == 0);
+  REQUIRE(SetRecord(*box.handle, u"file", RecordTag::kSize, size) == 0);
+  REQUIRE(VaultOpenFileEx(*box.handle, u"file", {.writes = true}, {}, &stream) == 0);
+  CHECK(ReadAll(*stream, &found) == 0);
+  CHECK(found == bytes);
+}
+
 }  // namespace tarn::vault::test
