@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 
 namespace {
@@ -51,14 +52,24 @@ Failure RemoteDrive::Open() {
   std::vector<std::string> ids;
   if (failure.empty()) failure = cache_.ListFiles(0, &ids);
   if (!failure.empty()) return failure;
-  struct stat status;
-  for (const std::string& id : ids)  // a kill may have left what was being deleted
-    if (Look(id, &status) != 0) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
+  for (const std::string& id : ids) MendAfterKill(id);
   if (remote_.IsThere())
     if (const int error = CompareAll(); error != 0 && error != ENETDOWN) return SystemFailure(error);
 
   SendWaiting();
   return {};
+}
+
+// What was being deleted goes, and a file is as long as the bytes that the cache has saved of it.
+void RemoteDrive::MendAfterKill(const std::string& id) {
+  struct stat status;
+  int64_t size = 0;
+  if (Look(id, &status) != 0) {
+    (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
+  } else if (cache_.GetSize(id, &size).empty() && size != status.st_size) {
+    const Descriptor file = here_.Open(id, O_WRONLY);
+    if (!file.IsOpen() || ftruncate(file.Get(), size) != 0) std::perror(id.c_str());
+  }
 }
 
 // Closing a file sends what has waited for long.
@@ -264,7 +275,10 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& e
     const bool replaces = Look(to, &status) == 0 && !IsUnknownThere(to);
     if (!IsUnknownThere(from))  // else its bytes will replace the other's there
       if (int error = remote_.Rename(from, to)) return -error;
-    if (int error = AnswerHere(FUSE_Event_Rename, event)) return error;
+    // A file's bytes have the new name first: a kill in between must not leave the old ones under it.
+    const bool is_folder = Look(from, &status) == 0 && S_ISDIR(status.st_mode);
+    if (is_folder)
+      if (int error = AnswerHere(FUSE_Event_Rename, event)) return error;
     if (cache_.HasFile(to)) (void)cache_.Do(TarnCache_Method_ChangeFileId, {Address(to), Address(replaced)});
     std::vector<std::string> ids;
     (void)cache_.ListFiles(0, &ids);
@@ -274,6 +288,8 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& e
       if (int error = ErrnoOf(cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(moved)})))
         return -error;
     }
+    if (!is_folder)
+      if (int error = AnswerHere(FUSE_Event_Rename, event)) return error;
     MoveNews(from, to, replaces);
   }
   if (cache_.HasFile(replaced)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(replaced)});

@@ -44,6 +44,7 @@ class RemoteDrive {
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int Rename(const std::string& from, const std::string& to, Event& event);
 
+  void MendAfterKill(const std::string& id);
   void SendWaiting();
   bool Is(int64_t status, const std::string& path);  // as GetFileStatus numbers it
   int Look(const std::string& path, struct stat* status) const;

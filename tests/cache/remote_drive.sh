@@ -40,7 +40,7 @@ echo "from here" >mnt/letters/new
 printf changed | dd of=mnt/large bs=1 seek=5000000 conv=notrunc status=none
 cp mnt/large wanted
 stop -KILL
-for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+for _ in $(seq 300); do grep -q " $work/mnt " /proc/self/mountinfo || break; sleep 0.1; done
 
 start
 cmp mnt/large wanted
