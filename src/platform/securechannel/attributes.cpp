@@ -38,6 +38,8 @@ ConnectionInfo InfoOf(const Channel& channel) {
         channel.IsServer() ? SSL_get_certificate(connection) : SSL_get0_peer_certificate(connection);
     if (certificate != nullptr)
       info.exchange_strength = static_cast<uint32_t>(EVP_PKEY_get_bits(X509_get0_pubkey(certificate)));
+  } else {
+    info.exchange_strength = static_cast<uint32_t>(channel.ExchangeBits());
   }
   return info;
 }

@@ -181,6 +181,7 @@ SecurityStatus Channel::Advance() {
   if (!stands_) {
     const SecurityStatus status = StatusOf(SSL_do_handshake(ssl_.get()));
     stands_ = status == SecurityCode::kOk;
+    NoteExchangeKey();
     return status;
   }
   uint8_t data[16384];
@@ -190,6 +191,14 @@ SecurityStatus Channel::Advance() {
   const SecurityStatus status = StatusOf(length);
   const bool is_done = status == SecurityCode::kContinueNeeded && SSL_is_init_finished(ssl_.get());
   return is_done ? SecurityStatus{SecurityCode::kOk} : status;
+}
+
+// Up to TLS 1.2 libssl forgets a server's key as soon as the client has answered with its own.
+void Channel::NoteExchangeKey() {
+  EVP_PKEY* key = nullptr;
+  if (!IsServer() || SSL_get_tmp_key(ssl_.get(), &key) != 1) return;
+  exchange_bits_ = EVP_PKEY_get_bits(key);
+  EVP_PKEY_free(key);
 }
 
 SecurityStatus Channel::GiveOutput(const ContextStep& step) {

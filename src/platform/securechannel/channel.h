@@ -20,6 +20,7 @@ class Channel final : public CryptoObject {
 
   const SSL* Connection() const { return ssl_.get(); }
   bool IsServer() const { return credentials_->IsServer(); }
+  int ExchangeBits() const { return exchange_bits_; }  // of a server's own key, which has gone; 0 without
 
   static int OnNewSession(SSL* ssl, SSL_SESSION* session);
   static int OnPeerCertificate(X509_STORE_CTX* verification, void*);
@@ -32,6 +33,7 @@ class Channel final : public CryptoObject {
   SecurityStatus Consume(ByteSpan offered, size_t* used);
   SecurityStatus Advance();
   SecurityStatus StatusOf(int result);
+  void NoteExchangeKey();
   bool Take(ByteSpan record);
   SecurityStatus GiveOutput(const ContextStep& step);
 
@@ -46,6 +48,7 @@ class Channel final : public CryptoObject {
   bool stands_ = false;                         // the first handshake is done
   bool asks_renegotiation_ = false;             // the peer, in the record at hand
   bool asked_for_certificate_ = false;
+  int exchange_bits_ = 0;
   size_t repeated_ = 0;  // bytes that the caller offers again, and libssl has
   Bytes held_;           // data that came during a renegotiation
   Bytes delivered_;      // the part of it that the caller reads

@@ -32,11 +32,14 @@ TEST_CASE("a client and a server understand each other in every version") {
     REQUIRE(client.status == 0);
     REQUIRE(server.status == 0);
 
-    ConnectionInfo info;
+    ConnectionInfo info, theirs_info;
     REQUIRE(Table().query_attribute(client.context, ChannelAttribute::kConnectionInfo, &info) == 0);
     CHECK(info.protocol == c.client_bit);
     CHECK(info.cipher == c.cipher);
     CHECK(info.exchange == c.exchange);
+    REQUIRE(Table().query_attribute(server.context, ChannelAttribute::kConnectionInfo, &theirs_info) == 0);
+    CHECK(info.exchange_strength > 0);
+    CHECK(theirs_info.exchange_strength == info.exchange_strength);
     CryptoHandle certificate = 0;
     REQUIRE(Table().query_attribute(client.context, ChannelAttribute::kPeerCertificate, &certificate) == 0);
     CHECK(CertContextBytes(certificate) == Certificates().server_record->der);
