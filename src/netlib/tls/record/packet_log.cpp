@@ -1,5 +1,6 @@
 #include "netlib/tls/record/packet_log.h"
 
+#include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/hex.h"
 #include "netlib/tls/handshake/message_names.h"
 
@@ -37,8 +38,12 @@ std::string TlsPacketText(ByteView record, const TlsOpenedRecord* opened, TlsPac
   std::string text = std::string("[TLS] ") + (is_outgoing ? "Outgoing " : "Incoming ") +
                      NameOf(opened != nullptr ? opened->type : record[0], plain) + " (" + length +
                      " bytes)\r\n" + DumpOf(record);
-  if (opened != nullptr && !is_outgoing)
-    text += "\r\n-----Decrypted (" + length + " bytes)-----\r\n" + DumpOf(plain);
+  if (opened != nullptr && !is_outgoing) {
+    String unprotected;
+    if (TlsWritePlainRecord(opened->type, LoadBig<uint16_t>(&record[1]), plain, unprotected) != 0)
+      throw std::bad_alloc();
+    text += "\r\n-----Decrypted (" + length + " bytes)-----\r\n" + DumpOf(unprotected);
+  }
   return text;
 }
 
