@@ -217,7 +217,7 @@ const Violation kViolations[] = {
      InHello<[](Hello& it) { it.Remove(Ext::kSupportedVersions); }>, "PROTOCOL_VERSION", 276, kNoVersion,
      [](Hostile& script) { script.victim.engine.settings.enabled_protocols = kNew; }},
     {"another supported version", kClient, kNew, 2,
-     InHello<[](Hello& it) { it[Ext::kSupportedVersions] = "\3\3"; }>, "ILLEGAL_PARAMETER", 276, nullptr},
+     InHello<[](Hello& it) { it[Ext::kSupportedVersions] = "\3\3"; }>, "ILLEGAL_PARAMETER", 276, kNoVersion},
     {"an anonymous suite", kClient, kOld, 2, InHello<[](Hello& it) { it.suites = "\xC0\x18"; }>,
      "ILLEGAL_PARAMETER", 276, nullptr},
     {"a suite of TLS 1.3 in TLS 1.2", kClient, kOld, 2, InHello<[](Hello& it) { it.suites = "\x13\x01"; }>,

@@ -14,8 +14,8 @@ using Extension = TlsExtensionType;
 
 // ---- What every ServerHello is held against: the last hello that went out.
 
-int FailVersion(TlsEngine& engine) {
-  return engine.Fail(TlsAlert::kProtocolVersion, TlsResult::kHandshakeFailed,
+int FailVersion(TlsEngine& engine, int alert = TlsAlert::kProtocolVersion) {
+  return engine.Fail(alert, TlsResult::kHandshakeFailed,
                      "Error during handshake: The client and server cannot communicate, because they do not "
                      "possess a common algorithm.");
 }
@@ -28,7 +28,7 @@ int ChooseVersion(TlsEngine& engine, const ServerHelloInfo& hello) {
     version = static_cast<int>(reader.Number(2));
     if (!reader.IsWhole()) return engine.Fail(TlsAlert::kDecodeError);
     if (version != TlsVersion::kTls13 || hello.version != TlsVersion::kTls12)
-      return engine.Fail(TlsAlert::kIllegalParameter);
+      return FailVersion(engine, TlsAlert::kIllegalParameter);
   } else if (version == TlsVersion::kTls13) {
     return FailVersion(engine);
   }
