@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "netlib/crypto/primitives/xor_into.h"
 #include "platform/system/memory.h"
 
 namespace tarn::crypto {
@@ -28,7 +29,7 @@ class KeyStream {
         end_ = blocks * block_;
       }
       const auto part = data.first(std::min(data.size(), end_ - used_));
-      for (size_t i = 0; i < part.size(); ++i) part[i] ^= made_[used_ + i];
+      XorInto(part.data(), &made_[used_], part.size());
       used_ += part.size();
       data = data.subspan(part.size());
     }

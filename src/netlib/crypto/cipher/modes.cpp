@@ -8,16 +8,13 @@
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/interfaces.h"
 #include "netlib/crypto/primitives/counter_blocks.h"
+#include "netlib/crypto/primitives/xor_into.h"
 
 namespace tarn::crypto {
 
 namespace {
 
 using Bytes = std::span<uint8_t>;
-
-void XorInto(uint8_t* to, const uint8_t* from, size_t count) {
-  for (size_t i = 0; i < count; ++i) to[i] ^= from[i];
-}
 
 class BlockRun : public CipherRun {
  public:
