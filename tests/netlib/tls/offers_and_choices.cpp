@@ -92,12 +92,21 @@ TEST_CASE("the client's order counts, for versions and for suites") {
     std::vector<int> suites;
     int suite;
     bool is_marked;
+    const char* key = "RSA";
   } cases[] = {
       {"RSA first", kOld, "*", "", {0x002F, 0xC02F}, 0x002F, false},
       {"another certificate's suite first", kOld, "*", "", {0xC02B, 0xC02F}, 0xC02F, false},
       {"old client", kAll, "*", "", {0xC02F}, 0xC02F, true},
-      {"old version first", kAll, "*", "\3\3\3\4", {0x1301, 0xC02F}, 0xC02F, false},
-      {"no suite of TLS 1.3", kAll, "*", "\3\4\3\3", {0x1304, 0xC02F}, 0xC02F, false},
+      {"old version first", kAll, "*", "\3\3\3\4", {0x1301, 0xC02F}, 0xC02F, true},
+      {"no suite of TLS 1.3", kAll, "*", "\3\4\3\3", {0x1304, 0xC02F}, 0xC02F, true},
+      {"no key for TLS 1.3",
+       kAll,
+       "TLS_AES_128_GCM_SHA256;TLS_DHE_DSS_WITH_AES_128_CBC_SHA",
+       "\3\4\3\3",
+       {0x1301, 0x0032},
+       0x0032,
+       false,
+       "DSA"},
       {"no suite of TLS 1.3 enabled",
        kAll,
        "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256",
@@ -126,7 +135,7 @@ TEST_CASE("the client's order counts, for versions and for suites") {
     Side server(TlsEngine::kServer);
     server.engine.settings.enabled_protocols = c.protocols;
     server.engine.settings.enabled_cipher_suites = c.server_suites;
-    server.engine.settings.own_certificate = Identity("RSA");
+    server.engine.settings.own_certificate = Identity(c.key);
     REQUIRE(server.engine.Start() == 0);
     String record;
     const std::string message = MessageOf(TlsMessageType::kClientHello, TextOf(writer.View()));

@@ -77,6 +77,13 @@ bool TlsServesVersion(const TlsEngine& engine, int version) {
                                        : engine.settings.IsVersionEnabled(version);
 }
 
+bool TlsHasTls13(const TlsEngine& engine) {
+  const auto serves = [&](uint16_t id) {
+    return CanServe(engine, *TlsFindSuite(id), TlsVersion::kTls13, {});
+  };
+  return TlsServesTls13(engine.settings) && std::ranges::any_of(TlsSupportedSuiteList(), serves);
+}
+
 const TlsCipherSuite* TlsSelectCipherSuite(const TlsEngine& engine, int version) {
   const std::vector<uint16_t> groups = TlsCommonGroups(engine, engine.settings.tls12_supported_groups);
   for (uint16_t id : engine.offer.suites) {

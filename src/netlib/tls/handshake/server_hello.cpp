@@ -163,12 +163,10 @@ int FailGroup(TlsEngine& engine) {
 
 // ---- Up to TLS 1.2.
 
-// So that a client sees when somebody took TLS 1.3 out of its hello (RFC 8446, 4.1.3). One that offers it and still gets
-// an older version, for want of a suite, would give up at the mark.
+// So that a client sees when somebody took TLS 1.3 out of its hello, or the suites for it (RFC 8446, 4.1.3).
 void MarkDowngrade(TlsEngine& engine) {
   constexpr std::string_view kSentinel = "DOWNGRD";
-  const bool offers_tls13 = Contains(engine.offer.versions, TlsVersion::kTls13);
-  if (engine.progress.is_established || offers_tls13 || !TlsServesTls13(engine.settings)) return;
+  if (engine.progress.is_established || !TlsHasTls13(engine)) return;
   String& random = engine.pending.server_random;
   uint8_t* end = random.Bytes() + random.Length();
   std::ranges::copy(kSentinel, end - kSentinel.size() - 1);
