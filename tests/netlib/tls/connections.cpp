@@ -27,6 +27,10 @@ TEST_CASE("both sides learn of a connection when it is protected, and how it end
       CHECK(client.BytesSent() == 5);
       RunBoth(client, server, [&] { return client.pieces == "hello|"; });
       CHECK(client.GetTlsState()->ChannelBinding().starts_with("tls-server-end-point:"));
+      const std::string version = Ask(client, "SSLNegotiatedVersion");
+      CHECK(version == "TLS1.2");
+      CHECK(Ask(server, "SSLNegotiatedVersion[1]") == version);
+      CHECK(Ask(server, "SSLNegotiatedVersion") == (server_on_platform ? version : ""));
 
       CHECK(server.Disconnect(1) == 0);
       RunBoth(client, server, [&] { return !client.IsOpen(); });
@@ -37,7 +41,7 @@ TEST_CASE("both sides learn of a connection when it is protected, and how it end
     }
 }
 
-TEST_CASE("a handshake that fails is one error and a connection that never was, on both sides") {
+TEST_CASE("a handshake that fails is an error and a connection that never was, on both sides") {
   for (bool on_platform : {false, true}) {
     CAPTURE(on_platform);
     Server server(on_platform);
@@ -49,9 +53,12 @@ TEST_CASE("a handshake that fails is one error and a connection that never was, 
     CHECK(
         client.log.ends_with("connected 276 Server certificate verification failed. Connection aborted.\n"));
     CHECK(client.log.find("disconnected") == std::string::npos);
-    if (on_platform) continue;  // it looks at the certificate when the server has long been content
-    const char* text = "[cid 1] error during handshake[1]: Received fatal alert: CERTIFICATE_UNKNOWN";
-    CHECK(server.log == Line("error", 276, text) + Line("connected", -1, text));
+    const std::string text =
+        "[cid 1] error during handshake[1]: " +
+        std::string(on_platform ? "0x80090326" : "Received fatal alert: CERTIFICATE_UNKNOWN");
+    CHECK(server.log ==
+          (on_platform ? Line("error", 276, "Error handshaking with connection #1 (code 0x80090326).") : "") +
+              Line("error", 276, text.c_str()) + Line("connected", -1, text.c_str()));
   }
 }
 

@@ -37,6 +37,13 @@ void Set(Component& component, const std::string& setting) {
   REQUIRE(component.ConfigText(setting.c_str(), &ignored) == 0);
 }
 
+template <typename Component>
+std::string Ask(Component& component, const char* setting) {
+  const char* answer = "";
+  REQUIRE(component.ConfigText(setting, &answer) == 0);
+  return answer;
+}
+
 struct Server : TcpServer {
   explicit Server(bool on_platform, const char* setting = "LogLevel=1") {
     uses_tls_ = true;

@@ -100,6 +100,8 @@ platform::CryptoHandle TcpServerConnection::GetCertificateContext() {
 void TcpServerConnection::OnTlsHandshakeDone() {
   TcpClient::OnTlsHandshakeDone();
   handshake_deadline_ = 0;
+  if (!security_settings_.UsesInternalEngine())
+    server_.security_settings_.negotiated = security_settings_.negotiated;
   server_.FireConnected(id_, 0, "OK");
   if (IsConnected()) OnReadyToSend();
 }

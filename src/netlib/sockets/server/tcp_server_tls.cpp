@@ -29,6 +29,7 @@ void TcpServer::StartTls(TcpServerConnection& connection) {
   const int id = connection.id_;
   connection.uses_tls_ = true;  // nothing leaves in the clear, whatever the events below do
   connection.security_settings_ = security_settings_;
+  connection.security_settings_.negotiated = {};
   const int limit = default_connection_timeout_ > 0 ? default_connection_timeout_ : connection.GetTimeout();
   if (limit > 0) {
     connection.handshake_deadline_ =

@@ -143,15 +143,14 @@ void TlsConnection::OnTlsPlaintext(ByteView data) {
 }
 
 void TlsConnection::OnTlsHandshakeDone() {
-  SecuritySettings& security = client_.GetTransportOptions().security;
   const TlsNegotiated& negotiated = running_->protocol->Negotiated();
   running_->was_established = true;
-  security.negotiated_version = negotiated.protocol;
-  security.negotiated_cipher = negotiated.cipher;
-  security.negotiated_cipher_suite = negotiated.cipher_suite;
-  security.negotiated_key_exchange = negotiated.key_exchange;
-  security.negotiated_key_size = negotiated.cipher_strength;
-  security.negotiated_key_exchange_size = negotiated.key_exchange_strength;
+  client_.GetTransportOptions().security.negotiated = {.version = negotiated.protocol,
+                                                       .cipher = negotiated.cipher,
+                                                       .cipher_suite = negotiated.cipher_suite,
+                                                       .key_exchange = negotiated.key_exchange,
+                                                       .key_size = negotiated.cipher_strength,
+                                                       .key_exchange_size = negotiated.key_exchange_strength};
   client_.OnTlsHandshakeDone();
 }
 
