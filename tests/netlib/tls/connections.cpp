@@ -96,6 +96,13 @@ TEST_CASE("who leaves or keeps silent during the handshake has failed") {
     test::RunUntil(client, [&] { return !client.log.empty(); });
     CHECK(client.log == Line("error", 276, kLeft) + Line("connected", 276, kLeft));
 
+    client.log.clear();
+    REQUIRE(client.ConnectTo(listener.Port()) == 0);
+    const Peer waiting = listener.Accept();
+    test::RunUntil(client, [&] { return waiting.HasData(); });
+    CHECK(client.Connect(false, SocketError::kTimedOut) == 0);
+    CHECK(client.log == Line("connected", 10060, "[10060] Connection timed out"));
+
     platform::ManualClock clock(platform::GetSystemTimeAsFileTime());
     Server server(on_platform, "DefaultConnectionTimeout=5");
     const Peer silent = Peer::ConnectTo(server.GetLocalPort());

@@ -24,6 +24,10 @@ int SslClient::Connect(bool connect, int code) {
     }
     return ConnectSocket(true);
   }
+  if (code != 0 && IsSecured() && !was_established_) {
+    (void)SendCloseNotify();
+    return EndHandshake(code, "");
+  }
   if (code != 0) return Disconnect(EventWord(0, code));
   if (!IsSecured()) return ConnectSocket(false);
   if (linger_ && was_established_ && (!FlushRecords() || !SendCloseNotify()))
@@ -125,10 +129,15 @@ void SslClient::OnTlsFailed(int code, const char* text) {
     Disconnect(EventWord(0, code));
     return;
   }
+  EndHandshake(SocketResult::kPeerLeftHandshake, reason);
+}
+
+// Without a reason the code has to say it.
+int SslClient::EndHandshake(int code, const std::string& reason) {
   Close();
-  SetError(SocketResult::kPeerLeftHandshake, reason.c_str());
-  OnConnectionStatus("SSL handshake failed.", SocketResult::kPeerLeftHandshake);
-  OnConnected(SocketResult::kPeerLeftHandshake);
+  SetError(code, reason.c_str());
+  OnConnectionStatus("SSL handshake failed.", code);
+  return OnConnected(code);
 }
 
 int SslClient::OnSocketDisconnected(int code) {

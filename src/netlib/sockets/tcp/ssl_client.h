@@ -65,6 +65,7 @@ class SslClient : public TcpClient {
 
  private:
   std::string Describe(int code);
+  int EndHandshake(int code, const std::string& reason);
 
   bool connects_with_tls_ = false;  // what was asked for before the connection, which its end brings back
   bool gives_up_ = false;           // the application ends a connection that isn't up yet
