@@ -6,6 +6,7 @@
 #include <set>
 
 #include "vault/crash_workload.h"
+#include "vault/handle/compaction.h"
 #include "vault/paths/paths.h"
 #include "vault/paths/tags.h"
 #include "vault/whole_container.h"
@@ -149,6 +150,10 @@ TEST_CASE("what counts finds its room on a full disk") {
   }
   CHECK(refused > 0);
   CHECK(done >= 20);  // what is deleted leaves room for others
+  CHECK(handle->mount->container->failure() == 0);
+  bool is_done = false;
+  const int compacted = VaultCompact(*handle, &is_done);  // gives up, too
+  CHECK(compacted == platform::SystemError::kDiskFull);
   CHECK(handle->mount->container->failure() == 0);
   const DiskPtr killed = std::make_shared<CrashDisk>(disk->now());
   handle = VaultCreateHandle({.name_case = 1});

@@ -1,5 +1,6 @@
 #include "vault/handle/auto_compaction.h"
 
+#include "platform/errors.h"
 #include "vault/errors.h"
 #include "vault/handle/compaction.h"
 #include "vault/handle/handle_state.h"
@@ -9,9 +10,10 @@ namespace tarn::vault {
 
 namespace {
 
-// Whether a compaction that ended so can be followed by others.
+// Whether a compaction that ended so can be followed by others. On a full disk it is worth it when more is free.
 bool CanGoOn(int error) {
-  return error == 0 || error == VaultError::kInterrupted || error == VaultError::kSharingViolation;
+  return error == 0 || error == VaultError::kInterrupted || error == VaultError::kSharingViolation ||
+         error == platform::SystemError::kDiskFull;
 }
 
 bool MayShrink(VaultHandle& handle) {
@@ -74,8 +76,9 @@ int AutoCompaction::CompactNow(bool yields) {
       .report = [this](uint32_t, uint32_t, uint32_t, bool* cancel) { *cancel = stops_ || holds_ > 0; }};
   const int error = VaultCompact(handle_, &is_done, progress, yields);
   const BitmapCounts after = VaultBitmapCounts(*handle_.mount->bitmap);
-  useless_free_ = is_done && after.total >= before ? after.free : 0;
-  if (error == 0) is_wanted_ = false;  // its own commits may have raised it
+  const bool is_full = error == platform::SystemError::kDiskFull;
+  useless_free_ = (is_done || is_full) && after.total >= before ? after.free : 0;
+  if (error == 0 || is_full) is_wanted_ = false;  // its own commits may have raised it
   return error;
 }
 

@@ -51,7 +51,8 @@ VaultPageLock* VaultTxManager::LockOf(const VaultTx& tx, uint32_t number) {
 
 VaultPageLock& VaultTxManager::Take(VaultTx& tx, uint32_t number, uint8_t type, uint8_t state) {
   VaultPageLock& page = locks[number];
-  if (page.owner != nullptr && page.owner != &tx) {  // it was free when TrimPages took it, and is given out by now
+  // Then it was free when TrimPages took it, and is given out by now.
+  if (page.owner != nullptr && page.owner != &tx) {
     std::erase(page.owner->pages, number);
     page = {};
   }
@@ -272,7 +273,7 @@ int VaultTxManager::FreeSpares() {
 int VaultTxManager::GiveBackRoom(bool* has_found_some) {
   {
     Lock lock(mutex);
-    *has_found_some = !spares.empty() || !to_trim.empty();
+    *has_found_some = !spares.empty() || (!to_trim.empty() && !is_paused);  // which TrimPages leaves alone
   }
   TrimPages(1);
   return FreeSpares();
@@ -336,18 +337,18 @@ void VaultTxManager::TrimPages(size_t least) {
   End(holder);
 }
 
-// One that can't be read is the affair of who needs it.
+// A free page keeps its room for the next one. Pages of data become free without a lock, but none does while it is held: so
+// it is looked at again. One that can't be read is the affair of who needs it.
 void VaultTxManager::TrimPage(const VaultTx& holder, uint32_t number) {
-  PageUse use;
-  if (number >= container.page_count() || VaultBitmapGetPageState(bitmap, number, &use) != 0) return;
-  if (use != PageUse{.committed = true}) return;  // a free page keeps its room for the next one
-  {
+  const auto is_committed = [&] {
+    PageUse use;
+    if (number >= container.page_count() || VaultBitmapGetPageState(bitmap, number, &use) != 0) return false;
     Lock lock(mutex);
-    if (LockOf(holder, number) == nullptr) return;  // it was one a moment ago
-  }
+    return use == PageUse{.committed = true} && LockOf(holder, number) != nullptr;
+  };
   PageHold page;
-  if (VaultCacheGetPage(cache, number, &page) != 0 || !IsTrimmedType(page->Type())) return;
-  container.TrimPage(number, VaultCacheUsedPieces(page));
+  if (!is_committed() || VaultCacheGetPage(cache, number, &page) != 0 || !is_committed()) return;
+  if (IsTrimmedType(page->Type())) container.TrimPage(number, VaultCacheUsedPieces(page));
 }
 
 void VaultTxManager::ConsiderCompaction() {
