@@ -183,7 +183,8 @@ uint32_t attached_process = 0;
   LibraryAttach();
 }
 [[gnu::destructor]] void OnUnload() {
-  if (attached_process == platform::GetCurrentProcessId()) LibraryDetach();  // a forked child has none of the threads
+  if (attached_process == platform::GetCurrentProcessId())
+    LibraryDetach();  // a forked child has none of the threads
 }
 
 }  // namespace

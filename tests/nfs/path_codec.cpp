@@ -37,9 +37,10 @@ TEST_CASE("another program packs a path into the same bytes") {
     CAPTURE(times);
     const std::string path = RepeatedPath(times);
     std::ofstream(folder / "path") << path;
-    const std::string command = "cd " + folder.string() +
-                                " && rm -f a.zip && $(command -v 7zz || command -v 7z) a -tzip -mm=PPMd -mo=16 "
-                                "-mmem=64m a.zip path >/dev/null";
+    const std::string command =
+        "cd " + folder.string() +
+        " && rm -f a.zip && $(command -v 7zz || command -v 7z) a -tzip -mm=PPMd -mo=16 "
+        "-mmem=64m a.zip path >/dev/null";
     REQUIRE(std::system(command.c_str()) == 0);
 
     const std::string zip = FileText(folder / "a.zip");

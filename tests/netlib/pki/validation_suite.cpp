@@ -10,8 +10,8 @@
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/pki/holder/crypt32_functions.h"
 #include "netlib/pki/trust/path_search.h"
-#include "platform/files/temp_folder.h"
 #include "platform/clock/times.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using namespace tarn::pki;

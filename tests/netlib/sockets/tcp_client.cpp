@@ -186,8 +186,7 @@ TEST_CASE("settings of a client") {
       {"CACerts=text", "SSLCACerts", "text"},
       {"TLS12SupportedGroups=ecdhe_x25519", "TLS12SupportedGroups",
        "ecdhe_secp256r1,ecdhe_secp384r1,ecdhe_secp521r1"},
-      {"TLS13SupportedGroups= ecdhe_x25519 ,ffdhe_2048 ", "TLS13SupportedGroups",
-       "ecdhe_x25519 ,ffdhe_2048"},
+      {"TLS13SupportedGroups= ecdhe_x25519 ,ffdhe_2048 ", "TLS13SupportedGroups", "ecdhe_x25519 ,ffdhe_2048"},
       {"TLS12SignatureAlgorithms=sha256-rsa,x-y", "TLS12SignatureAlgorithms",
        "sha512-ecdsa,sha512-rsa,sha512-dsa,sha384-ecdsa,sha384-rsa,sha384-dsa,sha256-ecdsa,sha256-rsa,"
        "sha256-dsa,sha224-ecdsa,sha224-rsa,sha224-dsa,sha1-ecdsa,sha1-rsa,sha1-dsa"},

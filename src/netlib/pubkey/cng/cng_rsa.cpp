@@ -119,8 +119,8 @@ int CngRsa::DecryptTlsSecret(ByteView data, int version, TlsSecretBytes secret) 
   const auto length = static_cast<uint32_t>(data.size());
   auto result = static_cast<uint32_t>(data_.ModulusBytes());
   if (int error = block.SetLength(static_cast<int>(result))) return error;
-  if (int error = Cng().ncrypt.Decrypt(key_.Get(), data.data(), length, nullptr, block.Bytes(), result, &result,
-                                       NCryptFlag::kNoPadding))
+  if (int error = Cng().ncrypt.Decrypt(key_.Get(), data.data(), length, nullptr, block.Bytes(), result,
+                                       &result, NCryptFlag::kNoPadding))
     return error;
   TakeTlsSecret(ByteView(block).first(result), version, secret);
   return 0;

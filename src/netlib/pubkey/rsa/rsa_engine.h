@@ -32,7 +32,7 @@ class RsaEngine {
   int ModulusLength() const { return (ModulusBits() + 7) / 8; }
 
   int CheckDigest(ByteView digest, ByteView digest_info) const;
-  int RawPublic(ByteView data, ByteString& out) const;         // m ^ e modulo n, as long as the modulus
+  int RawPublic(ByteView data, ByteString& out) const;  // m ^ e modulo n, as long as the modulus
   // c ^ d modulo n. Who asks for it can't choose the number that the key really works on.
   int PrivateOperation(ByteView data, BigInteger& result) const;
   int PrivatePower(const BigInteger& input, BigInteger& result) const;

@@ -206,7 +206,7 @@ void TakeTlsSecret(ByteView block, int version, TlsSecretBytes secret) {
   uint32_t wrong = static_cast<uint32_t>(block[0] | (block[1] ^ 2) | block[2 + padding.size()] |
                                          (sent[0] ^ (version >> 8)) | (sent[1] ^ (version & 0xFF)));
   for (uint8_t byte : padding) wrong |= (uint32_t{byte} - 1) >> 31;  // a zero
-  const auto keep = static_cast<uint8_t>((wrong - 1) >> 31);       // 1 when nothing was wrong
+  const auto keep = static_cast<uint8_t>((wrong - 1) >> 31);         // 1 when nothing was wrong
   const volatile auto mask = static_cast<uint8_t>(0 - keep);
   for (size_t i = 0; i < secret.size(); ++i)
     secret[i] = static_cast<uint8_t>(secret[i] ^ (mask & (secret[i] ^ sent[i])));
