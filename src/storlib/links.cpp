@@ -6,8 +6,8 @@
 
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/misc/silolib.h"
 #include "drvsuplib/record_text.h"
-#include "drvsuplib/silolib.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/system/tokens.h"

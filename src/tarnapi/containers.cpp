@@ -1,7 +1,7 @@
 #include "tarnapi/containers.h"
 
 #include "drvsuplib/errors.h"
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "netlib/base/function_ref.h"
 #include "platform/errors.h"
 #include "platform/text/ascii.h"

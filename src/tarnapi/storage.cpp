@@ -6,15 +6,13 @@
 #include "drvsuplib/errors.h"
 #include "drvsuplib/install/service.h"
 #include "drvsuplib/misc/log.h"
+#include "drvsuplib/misc/silolib.h"
 #include "drvsuplib/misc/text.h"
-#include "drvsuplib/silolib.h"
-#include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "storlib/network_provider/redirector.h"
 #include "tarnapi/control.h"
 #include "tarnapi/installed.h"
 #include "tarnapi/mcache.h"
-#include "tarnapi/tarnsup/thunks.h"
 
 namespace tarn {
 
@@ -157,27 +155,6 @@ int TarnStorage::ThreadInitializing() {
 
 void TarnStorage::ThreadTerminating() {
   Callbacks().WorkerThreadTermination();
-}
-
-int TarnStorage::HandleRequest(uint8_t* record) {
-  TarnThunk thunk = TarnThunkOf(LoadLittle<uint16_t>(record));
-  return thunk ? thunk(*this, record) : SystemError::kInvalidFunction;
-}
-
-void TarnStorage::CloseAllFiles() {
-  while (!files_.empty()) {
-    TarnFileRecord& file = files_.front();
-    if (file.handles.empty()) {
-      files_.pop_front();
-      continue;
-    }
-    TarnHandleRecord& handle = *file.handles.front();
-    if (!handle.is_closed_early) {
-      if (!handle.is_cleaned_up) TarnCleanUpHandle(*this, handle);
-      TarnCloseHandle(*this, handle, false);
-    }
-    FreeHandle(handle);
-  }
 }
 
 void TarnStorage::LastThreadTerminating() {

@@ -1,6 +1,6 @@
 #include <doctest/doctest.h>
 
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "platform/driver/bus/control_device.h"
 #include "platform/errors.h"
 

@@ -6,7 +6,7 @@
 #include "drvsuplib/install/claims.h"
 #include "drvsuplib/install/driver.h"
 #include "drvsuplib/install/product.h"
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "install/test_inf.h"
 #include "platform/driver/bus/control_device.h"
 #include "platform/files/in_use.h"

@@ -4,7 +4,7 @@
 #include "ctlclass/tarn/setting_fields.h"
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/event_log_switch.h"
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
 #include "platform/text/text.h"

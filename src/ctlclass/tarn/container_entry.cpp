@@ -1,6 +1,6 @@
 #include "ctlclass/tarn/container_entry.h"
 
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "platform/errors.h"
 #include "tarnapi/containers.h"
 

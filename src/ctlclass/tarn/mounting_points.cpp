@@ -4,7 +4,7 @@
 #include "ctlclass/tarn/tarn_core.h"
 #include "ctlclass/tarn/volume.h"
 #include "drvsuplib/errors.h"
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "platform/errors.h"
 #include "tarnapi/containers.h"
 

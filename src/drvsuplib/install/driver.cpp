@@ -6,7 +6,7 @@
 #include "drvsuplib/install/files.h"
 #include "drvsuplib/install/product.h"
 #include "drvsuplib/misc/log.h"
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "platform/errors.h"
 #include "platform/system/machine_lock.h"
 #include "platform/text/ascii.h"

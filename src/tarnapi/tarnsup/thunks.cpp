@@ -2,7 +2,12 @@
 
 #include <array>
 
+#include "netlib/base/bytes/endian.h"
+#include "platform/errors.h"
+
 namespace tarn {
+
+using platform::SystemError;
 
 namespace {
 
@@ -59,6 +64,29 @@ constexpr auto kThunks = [] {
 
 TarnThunk TarnThunkOf(uint16_t type) {
   return type < kThunks.size() ? kThunks[type] : nullptr;
+}
+
+// What a storage does with requests, and with what they left open.
+
+int TarnStorage::HandleRequest(uint8_t* record) {
+  TarnThunk thunk = TarnThunkOf(LoadLittle<uint16_t>(record));
+  return thunk ? thunk(*this, record) : SystemError::kInvalidFunction;
+}
+
+void TarnStorage::CloseAllFiles() {
+  while (!files_.empty()) {
+    TarnFileRecord& file = files_.front();
+    if (file.handles.empty()) {
+      files_.pop_front();
+      continue;
+    }
+    TarnHandleRecord& handle = *file.handles.front();
+    if (!handle.is_closed_early) {
+      if (!handle.is_cleaned_up) TarnCleanUpHandle(*this, handle);
+      TarnCloseHandle(*this, handle, false);
+    }
+    FreeHandle(handle);
+  }
 }
 
 }  // namespace tarn

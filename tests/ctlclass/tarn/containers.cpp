@@ -1,7 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "ctlclass/tarn/container_entry.h"
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 #include "platform/driver/bus/control_device.h"
 
 using namespace tarn;

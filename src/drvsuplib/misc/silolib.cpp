@@ -1,4 +1,4 @@
-#include "drvsuplib/silolib.h"
+#include "drvsuplib/misc/silolib.h"
 
 #include <charconv>
 #include <cstring>
