@@ -194,16 +194,37 @@ TEST_CASE("a change of the password that is cancelled changes nothing") {
   CHECK((found == text));
 }
 
-TEST_CASE("large pages are whole when they have been encrypted") {
-  FileBox box(65536);
-  for (char16_t name = u'a'; name < u'k'; ++name)
-    REQUIRE(VaultCreateDirectory(*box.handle, std::u16string(300, name), {}) == 0);
-  REQUIRE(VaultSetEncryption(*box.handle, 2, kPassword) == 0);
-  box.Reopen();
-  Listing listing;
-  CHECK(ListContainer(*box.handle, &listing) == 0);
-  CHECK(listing.size() == 10);
-  CHECK(FindPageFault(*box.handle) == "");
+TEST_CASE("large pages are whole when they have been encrypted, and changed after that") {
+  for (uint8_t cipher : {uint8_t{CipherMode::kAes}, uint8_t{CipherMode::kApplication32}}) {
+    CAPTURE(int{cipher});
+    const auto disk = std::make_shared<CrashDisk>();
+    const auto make_handle = [&disk] {
+      HandleOwner handle = VaultCreateHandle({});
+      VaultUseIo(*handle, std::make_unique<CrashStore>(disk));
+      handle->crypt.encrypt =
+          handle->crypt.decrypt = [](void*, const void*, uint32_t, const void* iv, uint32_t iv_length,
+                                     const void*, uint32_t, void* bytes, uint32_t count) {
+            for (uint32_t i = 0; i < count; ++i)
+              static_cast<uint8_t*>(bytes)[i] ^= static_cast<const uint8_t*>(iv)[i % iv_length];
+            return 0;
+          };
+      return handle;
+    };
+    HandleOwner handle = make_handle();
+    REQUIRE(VaultFormat(*handle, {.page_size = 65536}) == 0);
+    for (char16_t name = u'a'; name < u'k'; ++name) {
+      if (name == u'f') REQUIRE(VaultSetEncryption(*handle, cipher, kPassword) == 0);
+      REQUIRE(VaultCreateDirectory(*handle, std::u16string(300, name), {}) == 0);
+    }
+    REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+    handle = make_handle();
+    REQUIRE(VaultOpenHandle(*handle, {}) == 0);
+    REQUIRE(VaultChangePassword(*handle, kPassword) == 0);
+    Listing listing;
+    CHECK(ListContainer(*handle, &listing) == 0);
+    CHECK(listing.size() == 10);
+    CHECK(FindPageFault(*handle) == "");
+  }
 }
 
 TEST_CASE("a change of the password tells its end") {

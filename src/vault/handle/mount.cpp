@@ -62,8 +62,7 @@ int VaultMount::Start(VaultIo& io, const MountRequest& request) {
   bitmap = VaultBitmapStart(*container, marker);
   const PageCacheSettings settings{.page_size = header.size(),
                                    .capacity = UsualCacheCapacity(header.size()),
-                                   .read_only = request.read_only || !accessible,
-                                   .whole_pages = container->takes_whole_pages()};
+                                   .read_only = request.read_only || !accessible};
   cache = VaultCacheStart(settings, container.get(), VaultBitmapCheck(*bitmap));
   VaultBitmapSetCache(*bitmap, cache.get());
   transactions = VaultTxManagerStart(

@@ -99,7 +99,7 @@ int VaultContainer::WriteEncrypted(const PagePart* parts, size_t count, uint32_t
   bytes.reserve(length);
   std::vector<uint8_t> page;
   for (const PagePart* part = parts; part < parts + count; ++part) {
-    const uint32_t end = takes_whole_pages() ? page_size_ : part->first + part->length;
+    const uint32_t end = TakesWholePagesOnly() ? page_size_ : part->first + part->length;
     page.assign(part->page, part->page + end);
     if (!VaultPageCipher::IsPlain(page.data())) {
       if (cipher_ == nullptr) return VaultError::kInvalidPassword;

@@ -56,9 +56,6 @@ class VaultContainer : public PageStore {
   uint32_t header_page() const { return header_page_; }
   uint32_t page_count() const { return page_count_; }
   bool read_only() const { return read_only_; }
-  bool takes_whole_pages() const {
-    return io_->WholePagesOnly() || (cipher_ != nullptr && cipher_->WholePagesOnly());
-  }
 
   // From now on pages are read and written so. Nobody does either meanwhile.
   void SetCipher(PageCipherPtr cipher) {
@@ -74,6 +71,9 @@ class VaultContainer : public PageStore {
   int WriteParts(const std::vector<PagePart>& parts) override;
   bool HoldsZeros(uint32_t number) const override { return !is_encrypted_ && number >= zeros_from_; }
   bool Encrypts() const override { return is_encrypted_; }
+  bool TakesWholePagesOnly() const override {
+    return io_->WholePagesOnly() || (cipher_ != nullptr && cipher_->WholePagesOnly());
+  }
 
   // Makes the container longer or shorter.
   [[nodiscard]] int SetPageCount(uint32_t count);

@@ -128,7 +128,7 @@ void AddParts(const VaultPageCache& cache, const VaultCachedPage& page, uint32_t
               std::vector<PagePart>* parts) {
   const uint32_t size = cache.settings.page_size;
   const uint32_t piece = std::min(kPieceSize, size);
-  if (cache.settings.whole_pages) differs = kAllPieces;
+  if (cache.settings.whole_pages || cache.store->TakesWholePagesOnly()) differs = kAllPieces;
   for (uint32_t first = 0, end = 0; first < size; first = end + piece) {
     end = first;
     while (end < size && (differs >> (end / kPieceSize) & 1) != 0) end += piece;

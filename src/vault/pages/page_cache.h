@@ -50,6 +50,7 @@ class PageStore {
   virtual bool HoldsZeros(uint32_t /*number*/) const { return false; }
   // Whether it writes other bytes than it is given, but for plain pages.
   virtual bool Encrypts() const { return false; }
+  virtual bool TakesWholePagesOnly() const { return false; }
 };
 
 // Looks at each page after it was read and before it is written.
@@ -95,7 +96,7 @@ struct PageCacheSettings {
   uint32_t page_size = 0;
   uint32_t capacity = 0;  // pages above which unused ones leave
   bool read_only = false;
-  bool whole_pages = false;  // the store takes only whole pages
+  bool whole_pages = false;  // writes them whatever the store takes
 };
 
 // Pages that fit into 16 MiB: what a container keeps unless its owner asks for more.
