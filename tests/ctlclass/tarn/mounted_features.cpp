@@ -7,6 +7,8 @@
 
 #include <cerrno>
 #include <fstream>
+#include <future>
+#include <thread>
 
 #include "mounted.h"
 #include "netlib/base/bytes/endian.h"
@@ -165,6 +167,37 @@ TEST_CASE("a mounted file that is open counts the names that it still has") {
   CHECK(status.st_nlink == 0);
   close(same);
   CHECK(fchmod(file, 0640) == 0);
+  close(file);
+}
+
+TEST_CASE("a deleted file that is open can be looked at while its folder goes") {
+  KernelVolume volume;
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, 0, 0);
+  if (!volume.Mount()) return;
+  const std::string folder = volume.folder.Host("at/folder"), name = folder + "/file";
+  CHECK(mkdir(folder.c_str(), 0700) == 0);
+  const int file = open(name.c_str(), O_CREAT | O_RDWR, 0600);
+  CHECK(unlink(name.c_str()) == 0);
+  std::promise<void> moved, missed;
+  std::atomic<bool> is_moved{false};
+  volume.on_event = [&](int32_t id, Event& event) {
+    const bool is_moving = id == TARN_Event_RenameOrMoveFile;
+    if (!is_moving && id != TARN_Event_GetFileInfo) return false;
+    volume.files.Handle(id, event);
+    if (is_moving) {
+      is_moved = true;
+      moved.set_value();
+      CHECK(missed.get_future().wait_for(std::chrono::seconds(10)) == std::future_status::ready);
+    } else if (event.Int(TARN_GetFileInfo_FileExists) == 0 && is_moved.exchange(false)) {
+      missed.set_value();
+    }
+    return true;
+  };
+  std::thread remover([&] { CHECK(rmdir(folder.c_str()) == 0); });
+  moved.get_future().wait();
+  struct stat status = {};
+  CHECK(fstat(file, &status) == 0);
+  remover.join();
   close(file);
 }
 

@@ -282,6 +282,12 @@ bool IsOvertaken(const MountPtr& mount, uint64_t node, const NodePath& path) {
   return FindPath(mount, node, &volume, &now) != 0 || now != path;
 }
 
+// Whoever moves an open file has its turn.
+static Task<int> AwaitMoves(MountPtr mount, uint64_t node) {
+  for (const std::shared_ptr<OpenFile>& file : mount->nodes.FindFiles(node)) co_await file->turn.Together();
+  co_return 0;
+}
+
 Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, NodePath* at) {
   for (;;) {
     VolumePtr volume;
@@ -291,7 +297,10 @@ Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, Nod
     if (found.error == 0 && !AddKnownOwner(mount, *volume, keeper, &found.value))
       found.error = co_await FindOwner(mount, volume, keeper, at->path, &found.value);
     AddRoutedSize(mount, *volume, node, &found.value);
-    if (found.error == SystemError::kFileNotFound) found.error = -ESTALE;
+    if (found.error == SystemError::kFileNotFound) {
+      co_await AwaitMoves(mount, node);
+      found.error = -ESTALE;
+    }
     if (!IsOvertaken(mount, node, *at)) co_return found;
     mount->nodes.SetOwner(keeper, {});  // perhaps another file's
   }
