@@ -6,12 +6,15 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <optional>
 
 namespace {
 
 constexpr int64_t kMiB = 1 << 20;
 constexpr int64_t kHasChanges = 1, kIsOpen = 5;  // of GetFileStatus
 constexpr char kDiscarded[] = "//";              // before ids of files that go: no path begins so
+constexpr char kMovesTo[] = "//";                // between both paths of one that is being renamed
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
 constexpr struct {
@@ -34,6 +37,20 @@ int ErrnoOf(const Failure& failure) {
   return code == kOffline ? ENETDOWN : code == kDiskFull || code == kVaultFull ? ENOSPC : EIO;
 }
 
+struct Move {
+  std::string from, to;
+  std::string Id() const { return kDiscarded + from + kMovesTo + to; }
+};
+std::optional<Move> MoveOf(const std::string& id) {
+  const size_t start = std::strlen(kDiscarded), middle = id.find(kMovesTo, start);
+  if (!id.starts_with(kDiscarded) || middle == std::string::npos) return {};
+  return Move{id.substr(start, middle - start), id.substr(middle + std::strlen(kMovesTo))};
+}
+std::string PathOf(const std::string& id) {
+  const std::optional<Move> move = MoveOf(id);
+  return move ? move->from : id;
+}
+
 }  // namespace
 
 RemoteDrive::RemoteDrive(const Remote& remote, const std::string& place)
@@ -50,6 +67,10 @@ Failure RemoteDrive::Open() {
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !remote_.IsThere());
   if (failure.empty()) failure = cache_.Open(place_, "data");
   std::vector<std::string> ids;
+  if (failure.empty()) failure = cache_.ListFiles(0, &ids);
+  for (const std::string& id : ids)
+    if (failure.empty()) failure = EndMove(id);
+  ids.clear();
   if (failure.empty()) failure = cache_.ListFiles(0, &ids);
   if (!failure.empty()) return failure;
   for (const std::string& id : ids) MendAfterKill(id);
@@ -100,7 +121,7 @@ int32_t RemoteDrive::OnCacheEvent(int64_t user_data, int32_t event_id, int32_t c
 void RemoteDrive::OnRead(Event event) {
   const int64_t count = event.Int(TarnCache_ReadData_BytesToRead);
   if (count == 0) return;  // a series begins or ends
-  const std::string path = event.Text(TarnCache_ReadData_FileId);
+  const std::string path = PathOf(event.Text(TarnCache_ReadData_FileId));
   const NameGate::Transfer transfer(gate_, path);
   int64_t read = 0;
   const int error = remote_.Read(path, event.Int64(TarnCache_ReadData_Position),
@@ -110,7 +131,7 @@ void RemoteDrive::OnRead(Event event) {
 }
 
 void RemoteDrive::OnWrite(Event event) {
-  const std::string path = event.Text(TarnCache_WriteData_FileId);
+  const std::string path = PathOf(event.Text(TarnCache_WriteData_FileId));
   const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
   const NameGate::Transfer transfer(gate_, path);
   struct stat status;
@@ -267,33 +288,52 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
   return 0;
 }
 
+// The names here and those in the cache can't change at once. In between ids say both, for the start after a kill.
 int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& event) {
-  const std::string replaced = kDiscarded + to;
   {
     const NameGate::Change change(gate_, {from, to});
     struct stat status;
     const bool replaces = Look(to, &status) == 0 && !IsUnknownThere(to);
     if (!IsUnknownThere(from))  // else its bytes will replace the other's there
       if (int error = remote_.Rename(from, to)) return -error;
-    // A file's bytes have the new name first: a kill in between must not leave the old ones under it.
     const bool is_folder = Look(from, &status) == 0 && S_ISDIR(status.st_mode);
+    std::vector<std::string> ids, moving;
+    Failure failure;
     if (is_folder)
-      if (int error = AnswerHere(FUSE_Event_Rename, event)) return error;
-    if (cache_.HasFile(to)) (void)cache_.Do(TarnCache_Method_ChangeFileId, {Address(to), Address(replaced)});
-    std::vector<std::string> ids;
-    (void)cache_.ListFiles(0, &ids);
+      failure = cache_.ListFiles(0, &ids);
+    else if (cache_.HasFile(from))
+      ids.push_back(from);
     for (const std::string& id : ids) {
-      if (id != from && !id.starts_with(from + "/")) continue;
-      const std::string moved = to + id.substr(from.size());
-      if (int error = ErrnoOf(cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(moved)})))
-        return -error;
+      if (!failure.empty() || (id != from && !id.starts_with(from + "/"))) continue;
+      moving.push_back(Move{id, to + id.substr(from.size())}.Id());
+      failure = cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(moving.back())});
     }
-    if (!is_folder)
-      if (int error = AnswerHere(FUSE_Event_Rename, event)) return error;
+    int error = failure.empty() ? AnswerHere(FUSE_Event_Rename, event) : -ErrnoOf(failure);
+    if (error == 0) Discard(to);
+    for (const std::string& id : moving)
+      if (const int left = -ErrnoOf(EndMove(id)); error == 0) error = left;
+    if (error != 0) return error;
     MoveNews(from, to, replaces);
   }
+  const std::string replaced = kDiscarded + to;
   if (cache_.HasFile(replaced)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(replaced)});
   return 0;
+}
+
+Failure RemoteDrive::EndMove(const std::string& id) {
+  const std::optional<Move> move = MoveOf(id);
+  if (!move) return {};
+  struct stat status;
+  const bool is_done = Look(move->from, &status) != 0;
+  if (is_done) Discard(move->to);
+  return cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(is_done ? move->to : move->from)});
+}
+
+// Whoever deletes it may have to wait, and then holds no name.
+void RemoteDrive::Discard(const std::string& path) {
+  const std::string discarded = kDiscarded + path;
+  if (cache_.HasFile(path))
+    (void)cache_.Do(TarnCache_Method_ChangeFileId, {Address(path), Address(discarded)});
 }
 
 // What the remote has to hear
@@ -346,7 +386,8 @@ void RemoteDrive::KeepInTouch() {
       const std::lock_guard lock(mutex_);
       news_.erase(path);
     }
-    if (Tell(path) != 0) NoteNews(path, is_new);
+    // One that fails on its way may have left the file there.
+    if (const int error = Tell(path)) NoteNews(path, is_new && error == ENETDOWN);
   }
 }
 

@@ -43,6 +43,8 @@ class RemoteDrive {
   int Truncate(const std::string& path, Event& event);
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int Rename(const std::string& from, const std::string& to, Event& event);
+  Failure EndMove(const std::string& id);
+  void Discard(const std::string& path);
 
   void MendAfterKill(const std::string& id);
   void SendWaiting();

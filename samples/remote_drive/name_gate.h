@@ -1,4 +1,4 @@
-// Keeps what is read and written of a file on the remote apart from its renaming and deleting.
+// Keeps what is read and written of a file on the remote apart from its renaming and deleting, and these from each other.
 //
 //   const NameGate::Transfer transfer(gate, path);       // waits while the name changes
 //
@@ -16,7 +16,7 @@ class NameGate {
   class Transfer {
    public:
     Transfer(NameGate& gate, std::string path) : gate_(gate), path_(std::move(path)) {
-      gate_.Enter(gate_.transfers_, gate_.changes_, {path_});
+      gate_.Enter(gate_.transfers_, {path_}, [this] { return Meet({path_}, gate_.changes_); });
     }
     ~Transfer() { gate_.Leave(gate_.transfers_, {path_}); }
 
@@ -28,7 +28,8 @@ class NameGate {
   class Change {
    public:
     Change(NameGate& gate, std::vector<std::string> paths) : gate_(gate), paths_(std::move(paths)) {
-      gate_.Enter(gate_.changes_, gate_.transfers_, paths_);
+      gate_.Enter(gate_.changes_, paths_,
+                  [this] { return Meet(paths_, gate_.transfers_) || Meet(paths_, gate_.changes_); });
     }
     ~Change() { gate_.Leave(gate_.changes_, paths_); }
 
@@ -49,9 +50,10 @@ class NameGate {
           others, [&](const std::string& b) { return IsAtOrBelow(a, b) || IsAtOrBelow(b, a); });
     });
   }
-  void Enter(Paths& own, const Paths& others, const Paths& paths) {
+  template <typename Condition>
+  void Enter(Paths& own, const Paths& paths, Condition has_to_wait) {
     std::unique_lock lock(mutex_);
-    left_.wait(lock, [&] { return !Meet(paths, others); });
+    left_.wait(lock, [&] { return !has_to_wait(); });
     own.insert(own.end(), paths.begin(), paths.end());
   }
   void Leave(Paths& own, const Paths& paths) {

@@ -14,10 +14,11 @@ head -c 9000000 /dev/urandom >remote/large
 echo "from there" >remote/letters/old
 
 start() {
+  rm -f log
   "$program" remote mnt cache 5 >log 2>&1 &
   drive=$!
   for _ in $(seq 300); do
-    grep -q "is mounted" log && return
+    grep -qs "is mounted" log && return
     sleep 0.1
   done
   cat log >&2
@@ -41,6 +42,20 @@ printf changed | dd of=mnt/large bs=1 seek=5000000 conv=notrunc status=none
 cp mnt/large wanted
 stop -KILL
 for _ in $(seq 300); do grep -q " $work/mnt " /proc/self/mountinfo || break; sleep 0.1; done
+
+for _ in $(seq 12); do # a replaced file is the old one or the new one, whenever the drive is killed
+  start
+  echo old >mnt/replaced
+  (cd mnt && while echo new >next && sync next && mv next replaced; do :; done) 2>/dev/null &
+  writer=$!
+  sleep 0.2
+  stop -KILL
+  wait "$writer" || true
+  for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+  start
+  test -s mnt/replaced
+  stop -TERM
+done
 
 start
 cmp mnt/large wanted
