@@ -54,6 +54,26 @@ TEST_CASE("a kill while bytes are written through leaves none that are older tha
   }
 }
 
+TEST_CASE("what is read while other bytes are written through isn't kept by a kill") {
+  Program program(InMode(TarnCache_Mode_WriteThrough));
+  program.Store("file", "0123456789");
+  program.Open("file", 10);
+  program.on_transfer = [&](bool reads, Event&) -> int64_t {
+    if (reads) return 0;
+    CHECK(program.ReadAll("file") == "0123456789");
+    CHECK(BeginFlush(program, "file") == "");
+    program.Store("file", "01abcd6789");
+    program.TakeSnapshot();
+    return 0;
+  };
+  program.Write("file", 2, "abcd");
+  program.on_transfer = nullptr;
+  program.Crash();
+  program.Open("file");
+  CHECK(program.ReadAll("file") == "01abcd6789");
+  program.Close("file");
+}
+
 TEST_CASE("a flush leaves its bytes in the container, also where no backend gets them or not yet") {
   struct {
     const char* what;

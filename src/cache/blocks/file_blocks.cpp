@@ -269,9 +269,14 @@ int FileBlocks::StorePart(int64_t position, std::span<const uint8_t> bytes, Byte
       return error;
     }
   }
-  CacheWriteLock hold(lock_);  // and once more
-  blocks_.try_emplace(StartOf(position), CacheBlock::Create(folder_, position));
+  MakeBlocks({position, position + 1});  // and once more
   return 0;
+}
+
+void FileBlocks::MakeBlocks(FileRange range) {
+  CacheWriteLock hold(lock_);
+  for (int64_t start = StartOf(range.start); start < range.end; start += folder_->block_size)
+    if (!blocks_.contains(start)) blocks_.try_emplace(start, CacheBlock::Create(folder_, start));
 }
 
 int FileBlocks::Drop(FileRange range) {

@@ -75,7 +75,8 @@ class FileBlocks {
   std::vector<FileRange> ChangedRanges() const;  // in order, without the zeros
   bool HasChanges(FileRange range) const;
 
-  // While the backend is given other bytes: see CacheBlock.
+  // While the backend is given other bytes: see CacheBlock. Blocks that a reader may fill meanwhile have to be made before.
+  void MakeBlocks(FileRange range);
   [[nodiscard]] int BeginReplacing(FileRange range);
   void EndReplacing(FileRange range);
 

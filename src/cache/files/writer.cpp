@@ -69,6 +69,7 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
     if (!added.IsEmpty()) BeginGrowth(added);
     transfer = BeginTransfer({std::min(position, added.start), range.end});
   }
+  if (!file_.PassesThrough()) blocks.MakeBlocks(range);
   int error = blocks.BeginReplacing(range);
   if (error == 0 && !added.IsEmpty()) error = SendZeros({added.start, position});
   if (error == 0) error = SendThrough(position, bytes);
