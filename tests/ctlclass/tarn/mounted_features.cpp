@@ -171,15 +171,15 @@ TEST_CASE("a mounted file that is open counts the names that it still has") {
 }
 
 TEST_CASE("a deleted file that is open can be looked at while its folder goes") {
-  KernelVolume volume;
+  std::promise<void> moved, missed;
+  std::atomic<bool> is_moved{false};
+  KernelVolume volume;  // goes first: events may still come
   TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, 0, 0);
   if (!volume.Mount()) return;
   const std::string folder = volume.folder.Host("at/folder"), name = folder + "/file";
   CHECK(mkdir(folder.c_str(), 0700) == 0);
   const int file = open(name.c_str(), O_CREAT | O_RDWR, 0600);
   CHECK(unlink(name.c_str()) == 0);
-  std::promise<void> moved, missed;
-  std::atomic<bool> is_moved{false};
   volume.on_event = [&](int32_t id, Event& event) {
     const bool is_moving = id == TARN_Event_RenameOrMoveFile;
     if (!is_moving && id != TARN_Event_GetFileInfo) return false;
@@ -282,12 +282,14 @@ TEST_CASE("a program hears why its file wasn't deleted") {
   constexpr int kDiskFull = 112;
   KernelVolume volume;
   if (!volume.Mount()) return;
+  const std::string file = volume.folder.Host("at/new");
+  CHECK(mknod(file.c_str(), S_IFREG | 0600, 0) == 0);  // one that was written may still be closing
   volume.on_event = [](int32_t id, Event& event) {
     if (id == TARN_Event_DeleteFile) event.Answer(kDiskFull);
     return id == TARN_Event_DeleteFile;
   };
-  CHECK(unlink(volume.file.c_str()) == -1);
+  CHECK(unlink(file.c_str()) == -1);
   CHECK(errno == ENOSPC);
   volume.on_event = nullptr;
-  CHECK(unlink(volume.file.c_str()) == 0);
+  CHECK(unlink(file.c_str()) == 0);
 }
