@@ -1,4 +1,7 @@
 // What a kill at a bad moment leaves of a file.
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include "cache/program.h"
 
 using namespace tarn;
@@ -12,7 +15,28 @@ Failure BeginFlush(Program& program, const std::string& name) {
   return program.Do(TarnCache_Method_FlushFile, {Address(name), kBegins, kLater, kUnused});
 }
 
+std::atomic<int> flushes{0};
+
 }  // namespace
+
+extern "C" int fdatasync(int file) {  // the library's calls come here
+  ++flushes;
+  return static_cast<int>(syscall(SYS_fdatasync, file));
+}
+
+TEST_CASE("what a kill has left unflushed outside the container is safe before anybody sees it") {
+  Program program({}, "StoreDataInFiles=True");
+  program.Open("file", 0);
+  program.Write("file", 0, "text");
+  CHECK(BeginFlush(program, "file") == "");
+  program.Write("file", 0, std::string(100'000, 'm'));  // which no save follows
+  program.Crash();
+  program.Open("file");
+  const int before = flushes;
+  CHECK(program.ReadAll("file") == "mmmm");
+  CHECK(flushes > before);
+  program.Close("file");
+}
 
 TEST_CASE("what was written through behind the end of a file stays there") {
   for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {

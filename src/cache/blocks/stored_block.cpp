@@ -106,6 +106,7 @@ int StoredBlock::Load(BlockMasks* masks) {
   if (!folder_.data_location.empty())
     if (int error = CompareWithData(&loaded)) return error;
   is_new_ = loaded.available.IsEmpty();
+  may_be_unflushed_ = !loaded.changed.IsEmpty();
   *masks = std::move(loaded);
   return 0;
 }
@@ -168,10 +169,11 @@ int StoredBlock::Open() {
       error = data->GetLastErrorCode();
     }
     if (error == 0 && is_new_) error = data->SetLength(0);
+    if (error == 0 && may_be_unflushed_) error = data->Flush();
     if (error != 0) return Report(kOpenFailed, error);
     data_file_ = std::move(data);
   }
-  is_new_ = false;
+  is_new_ = may_be_unflushed_ = false;
   file_ = std::move(file);
   return 0;
 }

@@ -67,7 +67,8 @@ class StoredBlock {
   const BlockFolder& folder_;
   const std::u16string name_;
   const std::u16string path_;
-  bool is_new_ = true;  // what a file outside the container may have is older, and nobody's
+  bool is_new_ = true;             // what a file outside the container may have is older, and nobody's
+  bool may_be_unflushed_ = false;  // changes in such a file, by who was killed; a power cut could take them
   std::unique_ptr<vault::VaultStream> file_;
   std::unique_ptr<ExportedStream> data_file_;
 };
