@@ -135,22 +135,24 @@ TEST_CASE("cancelled tasks don't begin, let go what they hold, and wake who wait
 
 TEST_CASE("a task for which the system has no thread can be started again") {
   FullPool full;
-  std::latch taken{17}, leave{1};
-  std::vector<TaskPtr> busy;  // whatever threads were idle
-  for (int i = 0; i < 17; ++i)
-    busy.push_back(
-        Start(TaskKind::kAtOnce, [&](CancelToken&) { return taken.count_down(), leave.wait(), 0; }));
-  taken.wait();
-  auto task = std::make_shared<PoolTask>(TaskKind::kAtOnce, std::make_shared<CancelToken>(),
-                                         [](CancelToken&) { return 3; });
+  std::latch leave{1};
+  std::vector<TaskPtr> started;  // by threads that were idle, however many there were
+  TaskPtr task;
+  int error = 0;
   {
     platform::ThreadShortage shortage;
-    CHECK(TaskPool::Instance().StartTask(task) == platform::SystemError::kNoSystemResources);
+    while (error == 0) {
+      task = std::make_shared<PoolTask>(TaskKind::kAtOnce, std::make_shared<CancelToken>(),
+                                        [&](CancelToken&) { return leave.wait(), 3; });
+      error = TaskPool::Instance().StartTask(task);
+      if (error == 0) started.push_back(task);
+    }
   }
+  CHECK(error == platform::SystemError::kNoSystemResources);
   CHECK(TaskPool::Instance().StartTask(task) == 0);
-  CHECK(task->Wait() == 3);
   leave.count_down();
-  for (const TaskPtr& other : busy) other->Wait();
+  CHECK(task->Wait() == 3);
+  for (const TaskPtr& other : started) other->Wait();
 }
 
 TEST_CASE("whatever threads do with their tasks at once, each runs once or was cancelled") {
