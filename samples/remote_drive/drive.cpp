@@ -371,7 +371,7 @@ int RemoteDrive::Tell(const std::string& path) const {
 void RemoteDrive::KeepInTouch() {
   const bool is_there = remote_.IsThere();
   (void)cache_.Set(TarnCache_Property_Offline, !is_there);
-  if (is_there && !std::exchange(was_there_, is_there)) SendWaiting();
+  if (is_there && !was_there_) SendWaiting();
   was_there_ = is_there;
   std::map<std::string, bool> news;
   {
