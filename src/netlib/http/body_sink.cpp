@@ -9,10 +9,6 @@
 
 namespace tarn {
 
-void BodySink::Begin() {
-  text.clear();
-}
-
 int BodySink::OpenFile() {
   const auto open = [this](const char16_t* name) {
     return appends ? file_.OpenForWriteW(name) : file_.CreateW(name, static_cast<unsigned>(file_attributes));

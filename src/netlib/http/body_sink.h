@@ -1,7 +1,7 @@
 // Where the body of a response goes: into a file, to an application's stream, or into a text. One sink serves request after
 // request.
 //
-//   sink.Begin();                                           // forgets the text of the last one
+//   sink.text.clear();                                      // of the last one
 //   if (int error = sink.Write(bytes)) return error;
 //   if (int error = sink.Close()) return error;             // the body is whole only now
 //
@@ -31,7 +31,6 @@ class BodySink {
   int64_t most_text = 0;  // the rest of a longer text is dropped; 0: no limit
   std::string text;
 
-  void Begin();
   [[nodiscard]] int Write(ByteView data, bool is_success);
   [[nodiscard]] int Close();
   const char* ErrorText() const { return error_text_; }

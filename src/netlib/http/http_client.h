@@ -237,7 +237,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   std::string StatusErrorText() const;
 
-  // wininet_path.cpp
+  // platform_request.cpp
   int RunWinInetRequest();
   int AskWinInet(WinInetQuestion* question);
   int ReadWholeBody(std::string* all);

@@ -11,7 +11,6 @@ namespace tarn {
 
 void ResponseReader::Begin() {
   part_ = Part::kStatusLine;
-  has_begun_ = false;
   line_.clear();
   head_size_ = 0;
   left_ = 0;
@@ -32,7 +31,6 @@ int ResponseReader::Read(ByteView* data) {
 int ResponseReader::Advance(ByteView* data) {
   switch (part_) {
     case Part::kStatusLine:
-      has_begun_ = true;
       if (!line_.empty() || data->front() == 'H') return ReadLine(data);
       part_ = Part::kUntilClose;  // no answer of HTTP at all
       return 0;

@@ -42,7 +42,6 @@ class ResponseReader {
   void Begin();
   // Takes what belongs to the response off the front of the data.
   [[nodiscard]] int Read(ByteView* data);
-  bool HasBegun() const { return has_begun_; }
   bool HasEnded() const { return part_ == Part::kEnd; }
   const char* ErrorText() const { return error_text_; }  // null: whoever gave the code knows
 
@@ -76,7 +75,6 @@ class ResponseReader {
   Events& events_;
   const size_t most_head_bytes_;
   Part part_ = Part::kEnd;
-  bool has_begun_ = false;
   std::string line_;      // that has come in part
   size_t head_size_ = 0;  // of all lines that are headers
   int64_t left_ = 0;      // of the body, the chunk or the chunk's end
