@@ -310,6 +310,11 @@ TEST_CASE("everything that is exported is read again, here and by openssl") {
           c.error);
     CHECK(text == c.text);
   }
+  String out;
+  REQUIRE(Import(folder.Read("key.pem"), "", alone, report) == 0);
+  REQUIRE(CertKeyExport(*alone.Current(), {.format = "Auto", .with_private_key = true, .password = "s"},
+                        out) == 0);
+  CHECK(out.StartsWith("-----BEGIN ENCRYPTED PRIVATE KEY"));
 }
 
 TEST_CASE("a bundle begins with the certificate that issued no other, though two issuers have one name") {

@@ -73,10 +73,7 @@ int WriteAuto(const ExportInput& input, ByteString& out) {
   if (is_pfx && input.options.with_private_key) return WritePfx(input, out);
   if (is_pfx || input.item.Get<X509Certificate>() != nullptr || input.item.Get<Pkcs7Document>() != nullptr)
     return WriteX509(input, out);
-  if (input.key == nullptr) return input.HasNothing();
-  if (!input.options.with_private_key) return WritePkcs8(input, out);
-  if (!input.HasPrivateKey()) return input.Refuse("Cannot export public key to PKCS8 private key format.");
-  return KeyToPkcs8(*input.key, KeyForm::kPem, out);
+  return input.key != nullptr ? WritePkcs8(input, out) : input.HasNothing();
 }
 
 int WriteXml(const ExportInput& input, ByteString& out) {
