@@ -46,7 +46,8 @@ CertificateRecordPtr ReadFile(const std::string& path) {
   if (bio == nullptr) return nullptr;
   const LibcryptoCertificate certificate(PEM_read_bio_X509(bio.get(), nullptr, nullptr, nullptr));
   if (certificate == nullptr) return nullptr;
-  char no_password[] = "";  // else libcrypto asks on the terminal
+  char no_password[] = "";       // else libcrypto asks on the terminal
+  (void)BIO_seek(bio.get(), 0);  // the key may stand first
   std::shared_ptr<EVP_PKEY> key(
       PEM_read_bio_PrivateKey_ex(bio.get(), nullptr, nullptr, no_password, LibcryptoContext(), nullptr),
       EVP_PKEY_free);

@@ -35,32 +35,6 @@ std::string SystemStoreFolder(uint32_t flags, const std::string& name) {
   return Machine::Current().DriveFolder('C') + state + "/tarnconnect/certstores/" + name;
 }
 
-std::string SubjectText(X509* certificate) {
-  const std::unique_ptr<BIO, FreedBy<BIO_free>> bio(BIO_new(BIO_s_mem()));
-  X509_NAME_print_ex(bio.get(), X509_get_subject_name(certificate), 0,
-                     XN_FLAG_ONELINE & ~ASN1_STRFLGS_ESC_MSB);
-  char* text = nullptr;
-  const long length = BIO_get_mem_data(bio.get(), &text);
-  return {text, static_cast<size_t>(length)};
-}
-
-bool HoldsIgnoringCase(std::string text, std::string part) {
-  for (std::string* both : {&text, &part})
-    std::ranges::transform(*both, both->begin(), [](char c) { return ToLowerAscii(c); });
-  return text.find(part) != text.npos;
-}
-
-bool Matches(const CertificateRecord& record, uint32_t find, std::string_view what) {
-  if (find == CertFind::kAny) return true;
-  if (find == CertFind::kSubjectText)
-    return HoldsIgnoringCase(SubjectText(record.x509.get()), std::string(what));
-  uint8_t* der = nullptr;
-  const int length = i2d_X509_NAME(X509_get_subject_name(record.x509.get()), &der);
-  const std::string subject(reinterpret_cast<char*>(der), static_cast<size_t>(std::max(length, 0)));
-  OPENSSL_free(der);
-  return subject == what;
-}
-
 int GiveProperty(const void* source, uint32_t size, void* value, uint32_t* length) {
   const uint32_t room = *length;
   *length = size;
@@ -96,7 +70,8 @@ CryptoHandle CertOpenStore(uint32_t provider, uint32_t flags, const char* name) 
   if (provider != CertStoreProvider::kSystem || name == nullptr || !IsStoreName(name))
     return static_cast<CryptoHandle>(Refuse(SystemError::kFileNotFound));
   const std::string folder = SystemStoreFolder(flags, name);
-  if (!EqualsIgnoreCase(std::string_view(name), "MY") && !std::filesystem::is_directory(folder))
+  std::error_code failure;  // a folder that can't be reached isn't there
+  if (!EqualsIgnoreCase(std::string_view(name), "MY") && !std::filesystem::is_directory(folder, failure))
     return static_cast<CryptoHandle>(Refuse(SystemError::kFileNotFound));
   return AddCryptoObject(CertificateStore::OpenFolder(folder));
 }
@@ -105,8 +80,7 @@ int CertCloseStore(CryptoHandle store, uint32_t) {
   return CloseCryptoObject<CertificateStore>(store) ? 1 : Refuse(SystemError::kInvalidHandle);
 }
 
-CryptoHandle CertFindCertificateInStore(CryptoHandle store_handle, uint32_t find, const void* what,
-                                        uint32_t length, CryptoHandle previous) {
+CryptoHandle CertFindCertificateInStore(CryptoHandle store_handle, CryptoHandle previous) {
   const auto store = CryptoObjectOf<CertificateStore>(store_handle);
   const auto last = CryptoObjectOf<CertificateContext>(previous);
   if (last != nullptr) RemoveCryptoObject(previous);
@@ -117,9 +91,6 @@ CryptoHandle CertFindCertificateInStore(CryptoHandle store_handle, uint32_t find
     next = std::ranges::find(records, last->record);
     if (next != records.end()) ++next;
   }
-  next = std::find_if(next, records.end(), [&](const CertificateRecordPtr& record) {
-    return Matches(*record, find, {static_cast<const char*>(what), length});
-  });
   if (next == records.end()) return static_cast<CryptoHandle>(Refuse(CertError::kNotFound));
   return AddContext(*next, store);
 }

@@ -47,16 +47,8 @@ struct CertStoreFlag {
 CryptoHandle CertOpenStore(uint32_t provider, uint32_t flags, const char* name);
 int CertCloseStore(CryptoHandle store, uint32_t flags);
 
-struct CertFind {
-  enum : uint32_t {
-    kAny = 0,
-    kSubject = 0x20007,      // the whole Name in DER
-    kSubjectText = 0x70007,  // a part of the subject as text, in any case
-  };
-};
-// The next one behind `previous`, which the call gives back.
-CryptoHandle CertFindCertificateInStore(CryptoHandle store, uint32_t find, const void* what, uint32_t length,
-                                        CryptoHandle previous);
+// The first certificate, or the next one behind `previous`, which the call gives back.
+CryptoHandle CertFindCertificateInStore(CryptoHandle store, CryptoHandle previous);
 
 struct CertDisposition {
   enum : uint32_t { kReplace = 3 };

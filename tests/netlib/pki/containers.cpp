@@ -391,8 +391,10 @@ TEST_CASE("a certificate with its key goes into a system store and comes out of 
   REQUIRE(from_store.SetStore(StoreType::kUser, "MY", "", "CN=host") == 0);
   CHECK(from_store.list.HasPrivateKey());
   CHECK(from_store.subject == "O=Firm, CN=host");
+  CHECK(from_store.SetStore(StoreType::kUser, "MY", "", "O=firm") == 0);
   CHECK(from_store.SetStore(StoreType::kUser, "MY", "", "CN=nobody") == PkiError::kNotFound);
-  CHECK(from_store.SetStore(StoreType::kUser, "../MY", "", "*") == PkiError::kUnsupported);
+  for (const std::string& name : {std::string("../MY"), std::string(300, 'a')})
+    CHECK(from_store.SetStore(StoreType::kUser, name, "", "*") == PkiError::kUnsupported);
 }
 
 TEST_CASE("a key that can't leave its store signs there") {

@@ -15,7 +15,6 @@ namespace tarn::pki {
 namespace {
 
 using platform::CertError;
-using platform::CertFind;
 
 constexpr int kKeyStaysErrors[] = {CertError::kNotFound,         static_cast<int>(0x80090003),
                                    static_cast<int>(0x8009000B), CertError::kNoKey,
@@ -45,18 +44,16 @@ bool Matches(const SystemStoreQuery& query, const std::string& thumbprint,
   return subject == query.subject || DnEquals(subject, query.subject);
 }
 
-PlatformCertificate FindByEnumeration(const PlatformStore& store, const SystemStoreQuery& query) {
-  const std::string thumbprint = ThumbprintOf(query.subject);
-  const bool takes_any = query.subject == "*";
-  const bool needs_key = query.needs_key && (takes_any || !query.encoded.empty());
+// The first certificate that can be read and fits.
+template <typename Fits>
+PlatformCertificate FindFirst(const PlatformStore& store, bool needs_key, Fits fits) {
   PlatformCertificate context;
   for (;;) {
-    context = PlatformCertificate(
-        Crypt32().FindCertificate(store.Get(), CertFind::kAny, nullptr, 0, context.Release()));
+    context = PlatformCertificate(Crypt32().FindCertificate(store.Get(), context.Release()));
     if (!context) return context;
     X509Certificate certificate;
     if ((needs_key && !context.HasKey()) || ReadContext(context, certificate) != 0) continue;
-    if (takes_any || Matches(query, thumbprint, certificate)) return context;
+    if (fits(certificate)) return context;
   }
 }
 
@@ -106,13 +103,17 @@ int FindInPlatformStore(const PlatformStore& store, const SystemStoreQuery& quer
                         PlatformCertificate& certificate, ByteString& error_text) {
   constexpr std::string_view kCommonName = "CN=";
   if (query.encoded.empty() && query.subject.empty()) return 0;
-  certificate = FindByEnumeration(store, query);
+  const std::string thumbprint = ThumbprintOf(query.subject);
+  const bool takes_any = query.subject == "*";
   // A thumbprint that fits nothing must not find the first certificate that comes along.
-  const bool is_text = query.encoded.empty() && ThumbprintOf(query.subject).empty() && query.subject != "*";
+  const bool is_text = query.encoded.empty() && thumbprint.empty() && !takes_any;
+  certificate =
+      FindFirst(store, query.needs_key && (takes_any || !query.encoded.empty()),
+                [&](const X509Certificate& c) { return takes_any || Matches(query, thumbprint, c); });
   if (!certificate && is_text)
-    certificate = PlatformCertificate(
-        Crypt32().FindCertificate(store.Get(), CertFind::kSubjectText, query.subject.data(),
-                                  static_cast<uint32_t>(query.subject.size()), 0));
+    certificate = FindFirst(store, false, [&](const X509Certificate& c) {
+      return SubjectListSelect({c.tbs.subject_text.View()}, query.subject) == 0;
+    });
   if (certificate) return 0;
   if (is_text && query.subject.starts_with(kCommonName) && query.subject.size() > kCommonName.size()) {
     SystemStoreQuery rest = query;
@@ -134,8 +135,7 @@ int CertStore::AppendAll(platform::CryptoHandle certificate, PackedStringList& e
   const PlatformStore store(platform::CertContextStore(certificate));
   PlatformCertificate context;
   while (store) {
-    context = PlatformCertificate(
-        Crypt32().FindCertificate(store.Get(), CertFind::kAny, nullptr, 0, context.Release()));
+    context = PlatformCertificate(Crypt32().FindCertificate(store.Get(), context.Release()));
     if (!context) break;
     if (int error = encoded.Append(TextOf(platform::CertContextBytes(context.Get())))) return error;
   }

@@ -93,8 +93,7 @@ void CheckByList(platform::CryptoHandle peer, pki::CertificateOwnerBase& owner, 
   std::vector<std::vector<uint8_t>> certificates = {platform::CertContextBytes(peer)};
   const pki::PlatformStore store(platform::CertContextStore(peer));
   const auto next = [&](PlatformCertificate& last) {
-    return PlatformCertificate(
-        pki::Crypt32().FindCertificate(store.Get(), platform::CertFind::kAny, nullptr, 0, last.Release()));
+    return PlatformCertificate(pki::Crypt32().FindCertificate(store.Get(), last.Release()));
   };
   for (PlatformCertificate sent; (sent = next(sent));)
     certificates.push_back(platform::CertContextBytes(sent.Get()));
