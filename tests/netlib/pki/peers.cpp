@@ -65,7 +65,8 @@ TEST_CASE("a server's certificate is accepted, refused, or left to the applicati
   String root_pem, host_pem;
   REQUIRE(PemEncode(root.der, PemLabel::kCertificate, root_pem) == 0);
   REQUIRE(PemEncode(host.der, PemLabel::kCertificate, host_pem) == 0);
-  const std::string digest(CertHashByName(root, "SHA256").View());
+  const std::string digest(CertHashByName(root, "SHA256").View()),
+      host_digest(CertHashByName(host, "SHA256").View());
 
   using Settings = PeerValidationEngine::Settings;
   const Settings sound = {.server_name = "host.example", .server_ca_certificates = root_pem.View()};
@@ -86,6 +87,8 @@ TEST_CASE("a server's certificate is accepted, refused, or left to the applicati
       {"nobody trusted", &host, with([](Settings& s) { s.server_ca_certificates = {}; }), false,
        platform::CertError::kUntrustedRoot, kUntrusted},
       {"a root excluded", &host, with([&](Settings& s) { s.excluded_ca_certificates = digest; }), false,
+       platform::CertError::kUntrustedRoot, kUntrusted},
+      {"excluded itself", &host, with([&](Settings& s) { s.excluded_ca_certificates = host_digest; }), false,
        platform::CertError::kUntrustedRoot, kUntrusted},
       {"further certificates", &host,
        with([&](Settings& s) { std::swap(s.server_ca_certificates, s.ca_certificates); }), true, 0, "OK"},

@@ -84,6 +84,7 @@ int WinCertBuildChain(const CertRefList& list, const ChainSources& sources, uint
                                  return AskPlatform(certificate, sources.excluded, rest);
                                }};
   path = PathSearch(PathCertificate::Of(*own), candidates, trusted, options).Run();
+  if (IsExcluded(*own, sources.excluded)) path.status |= PathStatus::kUntrusted;
   return 0;
 }
 
