@@ -63,7 +63,6 @@ TEST_CASE("two spellings are the same name, two texts that are no names aren't")
     CAPTURE(c.a);
     CHECK(DnEquals(c.a, c.b) == c.equal);
   }
-  CHECK(DnEqualsNoCase("CN=host", "cn=HOST"));
 }
 
 TEST_CASE("alternative names travel in both directions") {

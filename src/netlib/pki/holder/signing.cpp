@@ -34,11 +34,6 @@ RsaSignaturePadding PaddingOf(bool is_pss) {
   return is_pss ? RsaSignaturePadding::Pss() : RsaSignaturePadding();
 }
 
-// Of TLS 1.3; the RSA schemes from 0x0804 on are PSS.
-bool IsPssScheme(int scheme) {
-  return scheme == 0x0804 || scheme == 0x0805 || scheme == 0x0806;
-}
-
 int SignOnPlatform(const CertificateOwnerBase& owner, const KeyContainer& key, ByteView digest,
                    const char* hash_name, bool is_pss, ByteString& signature) {
   const bool is_rsa = key.kind == KeyContainer::kRsa;
@@ -109,16 +104,6 @@ int VerifyWithCertificateKey(const CertRef& item, ByteView digest, ByteView sign
       error = pubkey::EdDsaVerify(algorithm, digest, signature, false, {}, &valid);
   }
   return error != 0 ? error : !valid;
-}
-
-int TlsSignWithPrfHash(CertificateOwnerBase& owner, const TlsSignatureKind& kind, ByteView data,
-                       ByteString& signature) {
-  constexpr int kTls13 = 0x0304;
-  if (kind.version == kTls13)
-    return SignWithCertificateKey(owner, data, crypto::HashIdToName(static_cast<uint16_t>(kind.scheme)),
-                                  IsPssScheme(kind.scheme), signature);
-  const char* hash_name = kind.prf_selector == 2 ? "SHA384" : kind.prf_selector == 1 ? "SHA256" : "MD5SHA1";
-  return SignWithCertificateKey(owner, data, hash_name, false, signature);
 }
 
 }  // namespace tarn::pki

@@ -14,12 +14,4 @@ namespace tarn::pki {
 [[nodiscard]] int VerifyWithCertificateKey(const CertRef& item, ByteView digest, ByteView signature,
                                            const char* hash_name, bool is_pss);
 
-struct TlsSignatureKind {
-  int version;       // 0x0303 for TLS 1.2
-  int prf_selector;  // up to TLS 1.2: 1 for SHA-256, 2 for SHA-384
-  int scheme;        // of TLS 1.3
-};
-[[nodiscard]] int TlsSignWithPrfHash(CertificateOwnerBase& owner, const TlsSignatureKind& kind, ByteView data,
-                                     ByteString& signature);
-
 }  // namespace tarn::pki

@@ -172,8 +172,4 @@ bool DnEquals(std::string_view a, std::string_view b) {
   return Comparable(a) == Comparable(b);
 }
 
-bool DnEqualsNoCase(std::string_view a, std::string_view b) {
-  return EqualsIgnoreCase(Comparable(a), Comparable(b));
-}
-
 }  // namespace tarn::pki

@@ -28,6 +28,5 @@ std::string DnStringParse(std::string_view text);
 
 // Whether two texts are the same name, in any spelling; texts that aren't names have to be the same.
 bool DnEquals(std::string_view a, std::string_view b);
-bool DnEqualsNoCase(std::string_view a, std::string_view b);
 
 }  // namespace tarn::pki
