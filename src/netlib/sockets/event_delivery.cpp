@@ -168,7 +168,9 @@ bool Socket::HandleEvents(int milliseconds) {
     return true;
   }
   std::shared_ptr<IocpPool> pool = pool_;
-  for (const platform::ReadySocket& event : pool->Wait(milliseconds)) OnSocketReady(event.tag, event.ready);
+  platform::ReadySocket event;  // one by one, since its handler may end those that follow
+  for (size_t left = pool->Wait(milliseconds); left > 0 && pool->Take(&event); --left)
+    OnSocketReady(event.tag, event.ready);
   return true;
 }
 

@@ -20,12 +20,20 @@ constexpr int kBufferSize = 131072;
 constexpr size_t kMostAccepted = 32;  // that wait for the owner
 constexpr unsigned kMostWorkers = 32;
 
+// A worker may still hold what the port said of a socket when another one has got its handle. A number tells them apart.
+constexpr int kNumberShift = 32;
+constexpr SocketHandle SocketOf(uint64_t tag) {
+  return tag & 0xFFFFFFFF;
+}
+
 }  // namespace
 
 struct IocpPool::Entry {
-  Entry(SocketHandle its_socket, bool is_listener) : socket(its_socket), listens(is_listener) {}
+  Entry(SocketHandle its_socket, uint32_t number, bool is_listener)
+      : socket(its_socket), tag(uint64_t{number} << kNumberShift | its_socket), listens(is_listener) {}
 
   const SocketHandle socket;
+  const uint64_t tag;  // at the port
   const bool listens;
 
   std::mutex mutex;  // guards what follows, and the socket against its end while a worker uses it
@@ -70,16 +78,15 @@ int IocpPool::Watch(SocketHandle socket, unsigned wanted, bool listens) {
   std::shared_ptr<Entry> entry = Find(socket);
   if (entry == nullptr) {
     if (wanted == 0) return 0;
-    entry = std::make_shared<Entry>(socket, listens);
     std::lock_guard lock(mutex_);
-    entries_[socket] = entry;
+    entry = entries_[socket] = std::make_shared<Entry>(socket, ++last_number_, listens);
   }
   std::lock_guard lock(entry->mutex);
   if ((wanted & Readiness::kReadable) && entry->HasResult()) {
     Queue(*entry, Readiness::kReadable);
     wanted &= ~Readiness::kReadable;
   }
-  if (wanted != 0) return port_.Arm(socket, wanted, socket);
+  if (wanted != 0) return port_.Arm(socket, wanted, entry->tag);
   port_.Remove(socket);
   return 0;
 }
@@ -109,8 +116,8 @@ void IocpPool::Work() {
   std::vector<ReadySocket> ready;
   while (port_.Wait(&ready))
     for (const ReadySocket& socket : ready) {
-      std::shared_ptr<Entry> entry = Find(socket.tag);
-      if (entry == nullptr) continue;
+      std::shared_ptr<Entry> entry = Find(SocketOf(socket.tag));
+      if (entry == nullptr || entry->tag != socket.tag) continue;
       std::lock_guard lock(entry->mutex);
       if (entry->removed) continue;
       if (socket.ready & Readiness::kReadable) Serve(*entry);
@@ -135,11 +142,20 @@ void IocpPool::Serve(Entry& entry) {
   if (entry.error == SocketError::kWouldBlock || entry.error == SocketError::kInterrupted) entry.error = 0;
 }
 
-std::vector<ReadySocket> IocpPool::Wait(int milliseconds) {
+size_t IocpPool::Wait(int milliseconds) {
   arrival_.Wait(static_cast<uint32_t>(std::max(milliseconds, 0)));
   std::lock_guard lock(mutex_);
-  arrival_.Reset();
-  return std::exchange(events_, {});
+  if (events_.empty()) arrival_.Reset();
+  return events_.size();
+}
+
+bool IocpPool::Take(ReadySocket* event) {
+  std::lock_guard lock(mutex_);
+  if (events_.empty()) return false;
+  *event = events_.front();
+  events_.pop_front();
+  if (events_.empty()) arrival_.Reset();
+  return true;
 }
 
 int IocpPool::Receive(SocketHandle socket, void* buffer, int size, int* received) {

@@ -2,10 +2,10 @@
 // that have come. Everything but the workers' own part runs on that thread.
 //
 //   pool.Watch(socket, Readiness::kReadable);                   // one event; then it has to be watched again
-//   for (const platform::ReadySocket& event : pool.Wait(20)) …  // by socket
+//   for (size_t left = pool.Wait(20); left > 0 && pool.Take(&event); --left) …  // by socket
 //   pool.Receive(socket, buffer, size, &received);              // what a worker has read
 //
-// A socket leaves the pool before it is closed; data that nobody took are lost with it.
+// A socket leaves the pool before it is closed; events and data that nobody took are lost with it.
 #pragma once
 
 #include <cstdint>
@@ -32,7 +32,8 @@ class IocpPool {
   void Post(platform::SocketHandle socket);  // an event as if it was ready for nothing
   void Remove(platform::SocketHandle socket);
 
-  std::vector<platform::ReadySocket> Wait(int milliseconds);
+  size_t Wait(int milliseconds);            // until there are events; how many
+  bool Take(platform::ReadySocket* event);  // false when there is none
 
   [[nodiscard]] int Receive(platform::SocketHandle socket, void* buffer, int size, int* received);
   [[nodiscard]] int Accept(platform::SocketHandle listener, platform::SocketHandle* accepted);
@@ -51,7 +52,8 @@ class IocpPool {
 
   std::mutex mutex_;  // guards what follows; taken inside an entry's
   std::unordered_map<platform::SocketHandle, std::shared_ptr<Entry>> entries_;
-  std::vector<platform::ReadySocket> events_;
+  std::deque<platform::ReadySocket> events_;
+  uint32_t last_number_ = 0;
 };
 
 }  // namespace tarn

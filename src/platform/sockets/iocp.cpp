@@ -54,7 +54,7 @@ bool CompletionPort::Wait(std::vector<ReadySocket>* ready) {
 }
 
 void CompletionPort::Close() {
-  (void)eventfd_write(closed_, 1);
+  if (process_ == GetCurrentProcessId()) (void)eventfd_write(closed_, 1);
 }
 
 }  // namespace tarn::platform

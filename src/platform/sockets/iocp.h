@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "platform/sockets/socket_set.h"
+#include "platform/system/process.h"
 
 namespace tarn::platform {
 
@@ -21,9 +22,10 @@ class CompletionPort {
 
   // Several that are ready at the same time go to one thread. False once the port is closed, which ends every wait.
   [[nodiscard]] bool Wait(std::vector<ReadySocket>* ready);
-  void Close();
+  void Close();  // does nothing in a forked child: its parent's threads wait here
 
  private:
+  const uint32_t process_ = GetCurrentProcessId();
   int port_;
   int closed_;  // becomes readable for everybody
 };

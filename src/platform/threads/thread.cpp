@@ -1,6 +1,7 @@
 #include "platform/threads/thread.h"
 
 #include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -90,6 +91,7 @@ std::unique_ptr<Thread> Thread::Start(size_t stack_size, std::function<void()> r
       IsRefused() ? EAGAIN : pthread_create(&thread->thread_, &attributes, &State::Run, state.get());
   pthread_attr_destroy(&attributes);
   thread->is_joinable_ = error == 0;
+  thread->process_ = getpid();
   if (error != 0) {
     SetRefusal(error);
     return nullptr;
@@ -103,7 +105,7 @@ void Thread::Detach() {
 }
 
 Thread::~Thread() {
-  if (is_joinable_) pthread_join(thread_, nullptr);
+  if (is_joinable_ && process_ == getpid()) pthread_join(thread_, nullptr);
 }
 
 }  // namespace tarn::platform

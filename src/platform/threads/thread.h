@@ -5,6 +5,7 @@
 #pragma once
 
 #include <pthread.h>
+#include <sys/types.h>
 
 #include <cstddef>
 #include <functional>
@@ -21,7 +22,7 @@ class Thread {
   // Null when there is none. A size of 0 is the system's own.
   static std::unique_ptr<Thread> Start(size_t stack_size, std::function<void()> run);
 
-  ~Thread();      // waits for the thread's end
+  ~Thread();      // waits for the thread's end; not in a forked child, which has no such thread
   void Detach();  // … unless nobody is to
   Thread(const Thread&) = delete;
   Thread& operator=(const Thread&) = delete;
@@ -31,6 +32,7 @@ class Thread {
   Thread() = default;
 
   pthread_t thread_{};
+  pid_t process_ = 0;  // that it runs in
   bool is_joinable_ = false;
 };
 

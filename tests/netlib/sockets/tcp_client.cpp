@@ -114,6 +114,16 @@ TEST_CASE("a name with addresses of both families is reached by the one that ans
   CHECK(client.notes.find("Try to connect with IPv4 addresses") != std::string::npos);
 }
 
+TEST_CASE("an address is tried in its own family alone, whichever a client may use") {
+  for (const char* address : {"::1", "127.0.0.1"}) {
+    CAPTURE(address);
+    TestClient client;
+    client.Set("UseIPv6=3");
+    CHECK(client.ConnectTo(1, address) == 0);
+    CHECK(client.GetRemoteAddress() == address);
+  }
+}
+
 TEST_CASE("a disconnect inside a data event comes after it") {
   PeerListener listener;
   TestClient client;

@@ -1,6 +1,7 @@
 #include "netlib/sockets/server/tcp_server.h"
 
 #include <doctest/doctest.h>
+#include <sys/wait.h>
 
 #include <fstream>
 #include <functional>
@@ -103,6 +104,24 @@ TEST_CASE("a server answers its clients and tells how they come and go, however 
   CHECK(server.Shutdown() == 0);
   CHECK(c.Receive() == "");
   CHECK_FALSE(server.IsListening());
+}
+
+TEST_CASE("a forked child ends its copy of a server without the threads, and the parent's goes on") {
+  TestServer server;
+  server.Set("UseIOCP=True");
+  server.on_data = [&](int id, ByteView data) { CHECK(server.SendToConnection(id, data) == 0); };
+  int port = server.Start();
+  const pid_t child = fork();
+  if (child == 0) {
+    (void)server.SetListening(false);
+    _exit(server.Set("UseIOCP=False") == "" ? 0 : 1);
+  }
+  int status = -1;
+  REQUIRE(waitpid(child, &status, 0) == child);
+  CHECK(status == 0);
+  Peer peer = Peer::ConnectTo(port);
+  peer.Send("still there?");
+  RunUntil(server, [&] { return peer.HasData(); });
 }
 
 TEST_CASE("a connection may end inside any of its events") {

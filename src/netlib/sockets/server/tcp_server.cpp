@@ -110,7 +110,7 @@ int TcpServer::StartListening() {
 
 int TcpServer::Shutdown() {
   if (int error = SetListening(false)) return error;
-  for (int id = highest_id_; id > 0; --id)
+  for (int id = 1; id <= MaxConnections(); ++id)
     if (FindConnection(id) && Disconnect(id) != 0) SetConnectionConnected(id, false);
   Sweep();
   return 0;

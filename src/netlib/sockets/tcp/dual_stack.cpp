@@ -34,10 +34,9 @@ void TcpClient::ChooseFamily(const std::string& remote) {
     LogRace(*this, "Local Address and Remote Addesss are not changed, reuse the previous result");
     return;
   }
-  bool remote_is_ipv6 = LooksLikeIPv6(remote);
-  bool is_literal =
-      IsIPv4Text(remote) || remote_is_ipv6 || (!local.empty() && (IsIPv4Text(local) || LooksLikeIPv6(local)));
-  race_ = {local, remote, is_literal, !is_literal || (remote_is_ipv6 && LooksLikeIPv6(local))};
+  bool remote_is_ipv6 = LooksLikeIPv6(remote), local_is_ipv6 = LooksLikeIPv6(local);
+  bool is_literal = IsIPv4Text(remote) || remote_is_ipv6 || IsIPv4Text(local) || local_is_ipv6;
+  race_ = {local, remote, is_literal, !is_literal || (remote_is_ipv6 && (local.empty() || local_is_ipv6))};
 }
 
 int TcpClient::AttemptWith(bool ipv6, Target* target) {
