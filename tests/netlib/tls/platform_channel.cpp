@@ -97,6 +97,21 @@ TEST_CASE("a server that authenticates its clients takes none without a trusted 
   }
 }
 
+TEST_CASE("the peer may want new keys any number of times while this side has nothing to say") {
+  PairOf<PlatformChannel, TlsEngine> pair;
+  pair.SetVersion(TlsProtocolMask::kTls13);
+  pair.Connect();
+  constexpr uint8_t kWantsAnswer[] = {1};
+  for (int i = 0; i < 20; ++i) {
+    REQUIRE(pair.server.engine.SendMessageOutsideTranscript(TlsMessageType::kKeyUpdate, kWantsAnswer) == 0);
+    REQUIRE(pair.server.engine.UpdateTls13Keys(TlsEngine::kWrite) == 0);
+    REQUIRE(pair.server.engine.Flush() == 0);
+    pair.Pump();
+  }
+  CHECK(pair.Talk());
+  CHECK(pair.client.error_text == "");
+}
+
 TEST_CASE("who asks again and again and never reads is left") {
   PairOf<TlsEngine, PlatformChannel> pair;
   pair.SetVersion(TlsProtocolMask::kTls12);

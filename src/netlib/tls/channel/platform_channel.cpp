@@ -116,8 +116,17 @@ bool PlatformChannel::PlatformDecrypt() {
   used_ = input_.size() - rest;
   // Before the handshake's own messages come data that are the application's all the same.
   const ByteView data(static_cast<const uint8_t*>(buffers[0].data), buffers[0].size);
-  if (!data.empty()) owner_.OnTlsPlaintext(data);
+  if (!data.empty())
+    owner_.OnTlsPlaintext(data);
+  else if (!is_closed_by_us_)
+    SendAnswer();
   return rest > 0;
+}
+
+// A record without data may have been a question that the platform answers by itself, such as one for new keys.
+void PlatformChannel::SendAnswer() {
+  (void)PlatformStep({});
+  SendRaw();
 }
 
 bool PlatformChannel::OnPeerClosed(size_t rest) {
@@ -220,8 +229,7 @@ void PlatformChannel::ApplyControlToken(std::initializer_list<uint32_t> words) {
   SecurityBuffer token{static_cast<uint32_t>(words.size() * sizeof(uint32_t)), SecurityBufferType::kToken,
                        const_cast<uint32_t*>(words.begin())};
   if (table_->apply_control_token(context_, {&token, 1}) != SecurityCode::kOk) return;
-  (void)PlatformStep({});
-  SendRaw();
+  SendAnswer();
 }
 
 // What the owner doesn't take stays in front of whatever is written later.

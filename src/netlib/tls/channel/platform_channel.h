@@ -79,6 +79,7 @@ class PlatformChannel {
   void PlatformSendAlert(uint32_t level, uint32_t number);
   void PlatformShutdown();
   void ApplyControlToken(std::initializer_list<uint32_t> words);
+  void SendAnswer();
   // The platform's step of a handshake. What is to be said to the peer goes to the end of the output.
   platform::SecurityStatus PlatformStep(platform::SecurityBuffers input);
   bool QueryStreamSizes();
