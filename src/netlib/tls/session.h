@@ -22,7 +22,7 @@ struct TlsSessionEntry {
   String session_id;
   TlsSecret secret;         // the master secret, with TLS 1.3 the resumption secret
   std::string server_name;  // a client resumes only with the same one
-  std::string judged_by;    // the settings by which the server's certificate was accepted
+  std::string terms;        // on which a client and its server accepted each other
   std::shared_ptr<pki::CertificateOwnerBase> peer_certificate;  // which proved the peer then
   String peer_chain;
 

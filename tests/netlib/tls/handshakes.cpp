@@ -123,6 +123,8 @@ TEST_CASE("whoever changes what a certificate was judged by, or the version or s
       {"nothing", [](Pair&) {}, true},
       {"host", [](Pair& pair) { pair.client.engine.settings.server_name = "Server.example"; }, false},
       {"revocation", [](Pair& pair) { pair.client.engine.settings.check_crl = 1; }, false},
+      {"own certificate",
+       [](Pair& pair) { pair.client.engine.settings.own_certificate = Identity("ECDSA_P256"); }, false},
       {"reuse", [](Pair& pair) { pair.client.engine.settings.reuse_session = false; }, false},
       {"server's reuse", [](Pair& pair) { pair.server.engine.session_cache = nullptr; }, false},
       {"version", [](Pair& pair) { pair.client.engine.settings.enabled_protocols = TlsProtocolMask::kTls11; },
@@ -176,6 +178,8 @@ TEST_CASE("a ticket counts for a week, with its own hash") {
     second.Connect();
     CHECK(second.Talk());
     CHECK(WasResumed(second) == c.is_resumed);
+    // A second hello has nothing that the first one hadn't.
+    if (c.retries) CHECK(!Contains(second.server.engine.offer.extensions, TlsExtensionType::kSessionTicket));
   }
 }
 

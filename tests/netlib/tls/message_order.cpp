@@ -91,7 +91,7 @@ const Hostile& FirstConnection(const Flow& flow) {
       Pair pair;
       pair.Connect();
       first->Client().engine.session = pair.client.engine.session;
-      first->Client().engine.session.judged_by = TlsJudgedBy(first->Client().engine.settings);
+      first->Client().engine.session.terms = TlsTermsOf(first->Client().engine.settings);
     }
     REQUIRE(first->victim.times_done == 1);
   }

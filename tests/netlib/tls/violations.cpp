@@ -120,7 +120,7 @@ void HasTicket(Hostile& script) {
   Pair first;
   first.Connect();
   script.Client().engine.session = first.client.engine.session;
-  script.Client().engine.session.judged_by = TlsJudgedBy(script.Client().engine.settings);
+  script.Client().engine.session.terms = TlsTermsOf(script.Client().engine.settings);
 }
 void HasNoTls13(Hostile& script) {
   script.victim.engine.settings.enabled_protocols = TlsProtocolMask::kTls11 | TlsProtocolMask::kTls12;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
@@ -26,7 +27,8 @@ bool IsHostNameForSni(std::string_view host) {
 
 class Writer {
  public:
-  explicit Writer(TlsEngine& engine) : engine_(engine), offer_(engine.offer) { offer_.extensions.clear(); }
+  explicit Writer(TlsEngine& engine)
+      : engine_(engine), offer_(engine.offer), first_extensions_(std::exchange(offer_.extensions, {})) {}
 
   int Write() {
     out_.Number(static_cast<uint32_t>(offer_.version), 2);
@@ -122,6 +124,8 @@ class Writer {
   // Last, since the binder covers all that stands before it. It is filled in afterwards.
   void WriteSession() {
     const std::optional<TlsSessionEntry>& session = offer_.session;
+    // A second hello may leave the key out, but has nothing new in its place (RFC 8446, 4.1.2).
+    if (!session && Contains(first_extensions_, Extension::kPreSharedKey)) return;
     if (!session || session->version != TlsVersion::kTls13) {
       const ByteView ticket = session ? ByteView(session->ticket) : ByteView();
       return Extension(Extension::kSessionTicket, [&] { out_.Bytes(ticket); });
@@ -138,6 +142,7 @@ class Writer {
 
   TlsEngine& engine_;
   TlsOffer& offer_;
+  const std::vector<uint16_t> first_extensions_;  // of the hello that this one takes the place of
   WireWriter out_;
 };
 

@@ -88,7 +88,7 @@ bool HasResumableSession(const TlsEngine& engine) {
   const TlsSessionEntry& session = engine.session;
   const TlsSettings& settings = engine.settings;
   return settings.reuse_session && session.IsUsable(engine.Now()) &&
-         session.server_name == settings.server_name && session.judged_by == TlsJudgedBy(settings) &&
+         session.server_name == settings.server_name && session.terms == TlsTermsOf(settings) &&
          settings.IsVersionEnabled(session.version) && Contains(engine.offer.suites, session.suite);
 }
 

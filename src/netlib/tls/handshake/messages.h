@@ -89,8 +89,9 @@ std::string TlsSuiteDisplayName(const TlsCipherSuite& suite);
 
 // ---- Resumption.
 
-// The settings by which a server's certificate was judged. Whoever tightens them gets a new check.
-std::string TlsJudgedBy(const TlsSettings& settings);
+// The settings by which a server's certificate is judged, and the certificate that the client shows. Whoever tightens the
+// first gets a new check, and whoever changes the second isn't taken for who he was.
+std::string TlsTermsOf(const TlsSettings& settings);
 [[nodiscard]] int OnNewSessionTicket(TlsEngine& engine, const TlsMessage& message);
 [[nodiscard]] int SendNewSessionTicket(TlsEngine& engine);
 // What can be resumed up to TLS 1.2, at the end of a full handshake.

@@ -61,7 +61,7 @@ TlsSessionEntry DescribeSession(const TlsEngine& engine, const TlsConnectionStat
   entry.has_extended_master_secret = state.has_extended_master_secret;
   entry.session_id = state.session_id;
   entry.server_name = engine.settings.server_name;
-  entry.judged_by = TlsJudgedBy(engine.settings);
+  entry.terms = TlsTermsOf(engine.settings);
   entry.peer_certificate = state.peer_certificate;
   entry.peer_chain = state.peer_chain;
   entry.created = engine.Now();
@@ -99,8 +99,10 @@ int ReadTls13Ticket(TlsEngine& engine, ByteView body) {
 
 }  // namespace
 
-std::string TlsJudgedBy(const TlsSettings& settings) {
-  std::string text;
+std::string TlsTermsOf(const TlsSettings& settings) {
+  const pki::CertificateOwnerBase* own = settings.own_certificate.get();
+  const pki::X509Certificate* shown = own != nullptr ? own->list.CurrentCertificate() : nullptr;
+  std::string text = shown != nullptr ? std::string(shown->der.View()) : "";
   for (const std::string& part :
        {std::to_string(settings.security_flags), std::to_string(settings.check_crl),
         std::to_string(settings.check_ocsp), std::to_string(settings.accepts_by_default),
