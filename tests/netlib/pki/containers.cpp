@@ -6,6 +6,7 @@
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/export.h"
 #include "netlib/pki/formats/import.h"
+#include "netlib/pki/formats/new_pfx.h"
 #include "netlib/pki/formats/pbe.h"
 #include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_owner.h"
@@ -342,6 +343,46 @@ TEST_CASE("a bundle begins with the certificate that issued no other, though two
   CHECK(names == "CN=host CN=Middle CN=Root CN=Root ");
 }
 
+TEST_CASE("a message for a certificate opens with its key") {
+  WorkFolder folder;
+  MakeFiles(folder);
+  folder.Write("message", "hello");
+  CertRefList list;
+  CertKeyReport report;
+  REQUIRE(Import(folder.Read("key.pem"), "", list, report) == 0);
+  struct {
+    const char* options;
+    int error;
+  } cases[] = {
+      {"-des3", 0},
+      {"-des3 -stream -keyopt rsa_padding_mode:oaep -keyopt rsa_oaep_md:sha256 -keyopt rsa_mgf1_md:sha1", 0},
+      {"-aes128", PkiError::kUnsupported},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.options);
+    REQUIRE(folder.Runs("openssl cms -encrypt -binary -outform DER -in message -out sealed -recip cert.pem " +
+                        std::string(c.options)));
+    String out;
+    CHECK(Pkcs7EnvelopedDataDecrypt(list.CurrentKey()->rsa, folder.Read("sealed"), out) == c.error);
+    CHECK(out == (c.error == 0 ? "hello" : ""));
+  }
+}
+
+TEST_CASE("a new key comes in one file with its certificate") {
+  WorkFolder folder;
+  for (const char* algorithm : {"", "ECDSA_P384", "Ed25519"}) {
+    CAPTURE(algorithm);
+    String pfx;
+    REQUIRE(
+        CreateKeyAndCertificatePfx({.subject_key = nullptr, .subject = "CN=new", .serial = "7", .end_day = 9},
+                                   algorithm, 2048, "s", {}, pfx) == 0);
+    folder.Write("new.p12", pfx.View());
+    CHECK(
+        folder.Runs("openssl pkcs12 -in new.p12 -passin pass:s -nodes -out new.pem && "
+                    "openssl pkey -in new.pem -noout && openssl verify -CAfile new.pem new.pem"));
+  }
+}
+
 TEST_CASE("a certificate is selected by its subject, a part of it or its digest") {
   WorkFolder folder;
   MakeFiles(folder);
@@ -371,6 +412,8 @@ TEST_CASE("a certificate is selected by its subject, a part of it or its digest"
   CHECK(owner.SetStore(StoreType::kPfxFile, folder.Path("both.pem"), "", "*") == PkiError::kUnsupported);
   CHECK(std::string_view(owner.LastErrorText()) == "The certificate store could not be opened (0x80092002).");
   CHECK(owner.SetStore(StoreType::kAuto, folder.Path("both.pem"), "", "*") == 0);
+  REQUIRE(folder.Runs("openssl req -new -key key.pem -subj /CN=x -out request.pem"));
+  CHECK(owner.SetStore(StoreType::kAuto, folder.Path("request.pem"), "", "*") == PkiError::kUnsupported);
 }
 
 TEST_CASE("a certificate with its key goes into a system store and comes out of it") {

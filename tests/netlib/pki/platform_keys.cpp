@@ -28,6 +28,22 @@ void Fill(CertificateOwnerBase& owner, const char* algorithm) {
 
 }  // namespace
 
+TEST_CASE("a certificate that is given by itself gets its key from the store that has it") {
+  WorkFolder folder;
+  CertificateOwnerBase known, unknown, owner;
+  Fill(known, "ECDSA_P256");
+  Fill(unknown, "ECDSA_P256");
+  REQUIRE(known.ExportToSystemStore({}) == 0);
+  REQUIRE(owner.SetStore(StoreType::kUser, "MY", "", "") == 0);
+  for (CertificateOwnerBase* given : {&known, &unknown}) {
+    const String der = given->list.CurrentCertificate()->der;
+    REQUIRE(owner.SetEncoded(der) == 0);
+    CHECK(owner.list.CurrentCertificate()->der == der);
+    CHECK(owner.is_selected == (given == &known));
+    CHECK(owner.HasPrivateKey() == (given == &known));
+  }
+}
+
 TEST_CASE("a certificate that one setting stored with its key is there for another") {
   for (const char* algorithm : {"RSA", "ECDSA_P256"}) {
     CAPTURE(algorithm);

@@ -57,8 +57,9 @@ int CertificateOwnerBase::SelectSubject(std::string_view its_subject) {
     subject.Clear();
     return SetError(error, "Cannot find specified certificate.");
   }
-  if (store_type != StoreType::kAuto && !StoreType::Fits(store_type, list.store_type))
-    return SetError(PkiError::kUnsupported, kWrongType);
+  const bool fits =
+      store_type == StoreType::kAuto ? !list.entries.empty() : StoreType::Fits(store_type, list.store_type);
+  if (!fits) return SetError(PkiError::kUnsupported, kWrongType);
   store_type = list.store_type;
   TakeSubject();
   return 0;
@@ -69,6 +70,7 @@ int CertificateOwnerBase::SetEncoded(ByteView data) {
   const String kept(TextOf(data));
   String der;
   encoded = kept;
+  is_selected = false;
   platform_form.Release();
   const bool has_der = DerOfUsersCertificate(kept, der) == 0;
   if (StoreType::IsSystemStore(store_type) && has_der && !store.IsEmpty() &&
