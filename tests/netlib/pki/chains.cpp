@@ -503,6 +503,25 @@ TEST_CASE("every authority of a CA file is trusted") {
   }
 }
 
+TEST_CASE("a root that the machine trusts counts though the peer sends it signed by an older one") {
+  platform::TempFolder machine;
+  Forge forge;
+  fs::create_directories(machine.Host("etc/ssl/certs"));
+  WriteCertificates(machine.Host("etc/ssl/certs/root.pem"), {forge.Issuer("CN=Root", "CN=Root")});
+  const X509Certificate old = forge.Issuer("CN=Root", "CN=Old"),
+                        middle = forge.Issuer("CN=Middle", "CN=Root");
+  CertRefList list;
+  list.entries.emplace_back(forge.Make("CN=host", "CN=Middle", {}));
+  TrustPath path;
+  String text;
+  REQUIRE(WinCertBuildChain(list, {.sent = {middle.der, old.der}}, 0, path, text) == 0);
+  CHECK(path.status == 0);
+
+  for (const X509Certificate& own : {middle, old}) list.entries.emplace_back(own);
+  REQUIRE(WinCertBuildChain(list, {}, 0, path, text) == 0);
+  CHECK(path.certificates.back()->certificate.der == old.der);  // some peers know that one alone
+}
+
 TEST_CASE("other sets of chains, where they are given") {
   const char* given = getenv("TARN_CHAIN_CASES");
   if (given == nullptr) return;

@@ -77,12 +77,14 @@ int WinCertBuildChain(const CertRefList& list, const ChainSources& sources, uint
 
   String now;
   if (int error = TimeTextInSeconds(0, now)) return error;
-  const PathOptions options = {.time = std::string(now.View()),
-                               .ignores_dates = (flags & ChainFlag::kIgnoreDates) != 0,
-                               .accepts_self_issued = (flags & ChainFlag::kAcceptSelfIssued) != 0,
-                               .ask_platform = [&](const X509Certificate& certificate, auto* rest) {
-                                 return AskPlatform(certificate, sources.excluded, rest);
-                               }};
+  const PathOptions options = {
+      .time = std::string(now.View()),
+      .ignores_dates = (flags & ChainFlag::kIgnoreDates) != 0,
+      .accepts_self_issued = (flags & ChainFlag::kAcceptSelfIssued) != 0,
+      .ask_platform = [&](const X509Certificate& certificate,
+                          auto* rest) { return AskPlatform(certificate, sources.excluded, rest); },
+      // An own chain is sent as it was configured.
+      .asks_behind_issuers = !sources.sent.empty()};
   path = PathSearch(PathCertificate::Of(*own), candidates, trusted, options).Run();
   if (IsExcluded(*own, sources.excluded)) path.status |= PathStatus::kUntrusted;
   return 0;

@@ -100,21 +100,21 @@ bool PathSearch::Extend() {
       if (is_done) return true;
     }
   }
-  return !has_issuer && EndAtPlatform();
+  if ((!has_issuer || options_.asks_behind_issuers) && GoOnAtPlatform()) return true;
+  return !has_issuer && Finish(options_.accepts_self_issued && last->certificate.IsSelfIssued());
 }
 
-bool PathSearch::EndAtPlatform() {
+bool PathSearch::GoOnAtPlatform() {
   std::vector<PathCertificatePtr> rest;
   const X509Certificate& last = path_.back()->certificate;
-  if (options_.ask_platform && IsSealed(last) && --questions_left_ >= 0 &&
-      options_.ask_platform(last, &rest)) {
-    const size_t length = path_.size();
-    path_.insert(path_.end(), rest.begin(), rest.end());
-    const bool is_done = Finish(true);
-    path_.resize(length);
-    if (is_done) return true;
-  }
-  return Finish(options_.accepts_self_issued && last.IsSelfIssued());
+  if (!options_.ask_platform || !IsSealed(last) || --questions_left_ < 0 ||
+      !options_.ask_platform(last, &rest))
+    return false;
+  const size_t length = path_.size();
+  path_.insert(path_.end(), rest.begin(), rest.end());
+  const bool is_done = Finish(true);
+  path_.resize(length);
+  return is_done;
 }
 
 bool PathSearch::Finish(bool is_trusted) {

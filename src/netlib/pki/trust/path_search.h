@@ -49,6 +49,8 @@ struct PathOptions {
   // Where no issuer is known: the certificates from this one up to one that the platform trusts, without this one, and
   // true; false when there are none.
   std::function<bool(const X509Certificate&, std::vector<PathCertificatePtr>*)> ask_platform;
+  // Also where the known ones lead nowhere: peers send roots signed by older ones, which the platform may have forgotten.
+  bool asks_behind_issuers = false;
 };
 
 class PathSearch {
@@ -62,7 +64,7 @@ class PathSearch {
   bool Issued(const PathCertificate& issuer, const PathCertificate& certificate);
   bool IsInPath(const PathCertificate& certificate) const;
   bool Extend();  // true once a path without a fault was found; the same for the next two
-  bool EndAtPlatform();
+  bool GoOnAtPlatform();
   bool Finish(bool is_trusted);
   void GoOnBehindTrusted(TrustPath& path);
 
