@@ -76,6 +76,17 @@ TEST_CASE("a mask finds the entries that it says, in their order") {
   CHECK(VaultFindNext(*other, &state) == VaultError::kFileClosed);
 }
 
+TEST_CASE("a mask that ignores case finds names in all of them") {
+  HandleOwner handle = MakeContainer();
+  const std::u16string large(30, u'Z'), small(30, u'z');  // keys hold 28 units
+  for (const std::u16string& name :
+       {std::u16string(u"ABC"), std::u16string(u"abcd"), large + u'2', small + u'1'})
+    REQUIRE(Put(*handle, name) == 0);
+  CHECK(Search(*handle, u"abc*", 0, FindFlag::kIgnoreCase) == "/ABC /abcd ");
+  CHECK(Search(*handle, small + u'*', 0, FindFlag::kIgnoreCase) ==
+        Narrow(u'/' + large + u"2 /" + small + u"1 "));
+}
+
 TEST_CASE("attributes and mode agree on whether an entry may be written") {
   HandleOwner handle = MakeContainer();
   REQUIRE(Put(*handle, u"/file", 3000) == 0);

@@ -121,7 +121,10 @@ class VaultSearch {
     if ((flags_ & FindFlag::kRecursive) != 0) return;
     size_t length = 0;
     VaultHasWildcards(mask, &length);
-    prefix_ = mask.substr(0, length);
+    // Of names that differ only in case the one in capitals comes first, and the part that a key holds decides alone.
+    prefix_ = mask.substr(0, std::min<size_t>(length, table_->settings.names.inline_units));
+    for (char16_t& unit : prefix_)
+      if (unit >= u'a' && unit <= u'z') unit = static_cast<char16_t>(unit - (u'a' - u'A'));
   }
 
   void SetQuery(VaultQuery query) { query_ = std::move(query); }
@@ -249,8 +252,8 @@ class VaultSearch {
   VaultHandle& handle_;
   const EntryTablePtr table_;
   const uint32_t flags_;
-  std::u16string mask_;  // empty: everything
-  std::u16string prefix_;
+  std::u16string mask_;    // empty: everything
+  std::u16string prefix_;  // in capitals
   uint32_t attributes_ = kAnyAttributes;
   bool exact_case_ = false;
   std::optional<VaultQuery> query_;
