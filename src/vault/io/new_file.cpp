@@ -1,6 +1,7 @@
 #include "vault/io/new_file.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/errors.h"
 #include "vault/base/header_page.h"
@@ -17,26 +18,22 @@ std::u16string RandomSuffix(uint32_t value) {
   return suffix;
 }
 
-// How many part files the container in this file has, going by its header; 1 for anything else.
-int CountParts(VaultOsFile& file, uint64_t* part_size, uint32_t* count) {
-  *count = 1;
-  *part_size = 0;
+// The header of the container that begins in this file; without a page size when there is none.
+int ReadHeader(VaultOsFile& file, HeaderPage* header) {
   uint64_t size = 0;
+  *header = HeaderPage(kSmallestPage);
   if (int error = file.GetSize(&size)) return error;
-  HeaderPage header(kSmallestPage);
-  if (size < header.size()) return 0;
-  if (int error = file.Read(0, header.bytes(), header.size())) return error;
-  if (VaultCheckHeader(header, false) != 0) return 0;
-  *part_size = uint64_t{header.Get32(HeaderOffset::kPartPages)} * header.Get32(HeaderOffset::kPageSize);
-  if (*part_size == 0) return 0;
-  if (header.Get32(HeaderOffset::kOpenMarker) != 0) {
-    *count = UINT32_MAX;  // it crashed: as many as there are
-    return 0;
-  }
-  const uint64_t bytes =
-      uint64_t{header.Get32(HeaderOffset::kTotalPages)} * header.Get32(HeaderOffset::kPageSize);
-  *count = static_cast<uint32_t>((bytes + *part_size - 1) / *part_size);
+  if (size < header->size()) return 0;
+  if (int error = file.Read(0, header->bytes(), header->size())) return error;
+  if (VaultCheckHeader(*header, false) != 0) *header = HeaderPage(kSmallestPage);
   return 0;
+}
+
+// How many part files a container has, as far as its header knows.
+uint64_t CountParts(const HeaderPage& header) {
+  if (header.Get32(HeaderOffset::kOpenMarker) != 0) return UINT32_MAX;  // it crashed: as many as there are
+  const uint32_t part_pages = header.Get32(HeaderOffset::kPartPages);
+  return (uint64_t{header.Get32(HeaderOffset::kTotalPages)} + part_pages - 1) / part_pages;
 }
 
 }  // namespace
@@ -47,12 +44,13 @@ int NumberedPartName(const std::u16string& container, uint32_t part, std::u16str
   return 0;
 }
 
-int NewFile::FindReplacedParts() {
-  replaced_parts_.clear();
-  uint64_t part_size = 0;
-  uint32_t count = 0;
-  if (int error = CountParts(*replaced_, &part_size, &count)) return error;
-  replaces_parts_ = part_size != 0;
+int NewFile::FindParts(VaultOsFile& first, bool* is_split) {
+  HeaderPage header;
+  if (int error = ReadHeader(first, &header)) return error;
+  const uint64_t part_size =
+      uint64_t{header.Get32(HeaderOffset::kPartPages)} * header.Get32(HeaderOffset::kPageSize);
+  *is_split = part_size != 0;
+  const uint64_t count = *is_split ? CountParts(header) : 1;
   for (uint32_t number = 1; number < count; ++number) {
     std::u16string name;
     if (int error = namer_(name_, number, &name)) return error;
@@ -61,9 +59,11 @@ int NewFile::FindReplacedParts() {
     int error = files_.Open(name, &read_only, &part);
     if (error == SystemError::kFileNotFound) return 0;
     if (error != 0) return error;
-    replaced_parts_.push_back(name);
     uint64_t size = 0;
     if (int failed = part->GetSize(&size)) return failed;
+    if (int failed = ReadHeader(*part, &header)) return failed;
+    if (size > part_size || header.Get32(HeaderOffset::kPageSize) != 0) return 0;  // somebody else's
+    if (!IsReplacedPart(name)) replaced_parts_.push_back(name);
     if (size < part_size) return 0;
   }
   return 0;
@@ -82,10 +82,12 @@ int NewFile::Begin(const std::u16string& name, bool replace) {
   if (error != 0 && error != SystemError::kFileNotFound) return error;
   name_ = name;
   replaces_ = replace;
-  takes_access_ = replaces_parts_ = false;
-  is_aside_ = replaced_ == nullptr && files_.Open(AsideName(), &read_only, &replaced_) == 0;
   if (replaced_ != nullptr)
-    if (int failed = FindReplacedParts()) return failed;
+    if (int failed = FindParts(*replaced_, &is_split_)) return failed;
+  bool has_parts = false;
+  if (files_.Open(AsideName(), &read_only, &aside_) == 0)
+    if (int failed = FindParts(*aside_, &has_parts)) return failed;
+  if (!has_parts) aside_.reset();
   return CreateTemporary();
 }
 
@@ -93,7 +95,6 @@ int NewFile::BeginBeside(const std::u16string& name) {
   GiveUp();
   if (int error = files_.FindFinalName(name, &name_)) return error;
   replaces_ = takes_access_ = true;
-  replaces_parts_ = false;
   return CreateTemporary();
 }
 
@@ -106,8 +107,12 @@ int NewFile::CreateTemporary() {
   return 0;
 }
 
+bool NewFile::IsReplacedPart(const std::u16string& name) const {
+  return std::find(replaced_parts_.begin(), replaced_parts_.end(), name) != replaced_parts_.end();
+}
+
 int NewFile::CheckPartName(const std::u16string& name) {
-  if (std::find(replaced_parts_.begin(), replaced_parts_.end(), name) != replaced_parts_.end()) return 0;
+  if (IsReplacedPart(name)) return 0;
   bool read_only = true;
   FileOwner file;
   return files_.Open(name, &read_only, &file) == SystemError::kFileNotFound ? 0
@@ -115,22 +120,28 @@ int NewFile::CheckPartName(const std::u16string& name) {
 }
 
 // The first part loses its name first: a container whose other parts are gone would answer for ever that it is damaged.
-// It stays until they are, since it tells the next one that takes the name which files are left of them.
 int NewFile::DeleteReplacedParts() {
-  if (!replaces_parts_) return 0;
-  if (!is_aside_) {
-    if (int error = files_.Rename(name_, AsideName(), true)) return error;
-    is_aside_ = true;
+  if (is_split_) {
+    const bool replaces_aside = std::exchange(aside_, nullptr) != nullptr;
+    if (int error = files_.Rename(name_, AsideName(), replaces_aside)) return error;
+    is_split_ = false;
+    aside_ = std::move(replaced_);
     if (int error = files_.FlushFolderOf(name_)) return error;
   }
+  if (aside_ == nullptr) return 0;
   replaced_parts_.insert(replaced_parts_.begin(), AsideName());
   for (; !replaced_parts_.empty(); replaced_parts_.pop_back()) {
-    if (replaced_parts_.size() == 1) replaced_.reset();  // what is open can't be deleted
+    if (replaced_parts_.size() == 1) aside_.reset();  // what is open can't be deleted
     if (int error = files_.Delete(replaced_parts_.back())) return error;
     if (int error = files_.FlushFolderOf(replaced_parts_.back())) return error;
   }
-  replaces_parts_ = false;
   return 0;
+}
+
+int NewFile::StepAside() {
+  if (int error = files_.Rename(temporary_name_, AsideName(), false)) return error;
+  temporary_name_ = AsideName();
+  return files_.FlushFolderOf(name_);
 }
 
 int NewFile::Finish() {
@@ -145,7 +156,10 @@ int NewFile::Finish() {
 
 void NewFile::GiveUp() {
   replaced_.reset();
+  aside_.reset();
   file_.reset();
+  replaced_parts_.clear();
+  is_split_ = takes_access_ = false;
   // What stays behind when this fails is in nobody's way.
   if (!temporary_name_.empty()) (void)files_.Delete(temporary_name_);
   temporary_name_.clear();

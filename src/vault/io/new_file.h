@@ -36,6 +36,8 @@ class NewFile {
 
   // Gives the flushed file its name. Finish does the first step too if the caller has not.
   [[nodiscard]] int DeleteReplacedParts();
+  // Before other parts take their names: should the power fail then, they are known as what they are.
+  [[nodiscard]] int StepAside();
   [[nodiscard]] int Finish();
   void GiveUp();
 
@@ -47,8 +49,11 @@ class NewFile {
   FileOwner TakeFile() { return std::move(file_); }
 
  private:
+  // The first part of a container that has not all of its parts, since it is being made or deleted. By this the next one
+  // that takes the container's name finds the others, and deletes them.
   std::u16string AsideName() const { return name_ + u".old-parts"; }
-  [[nodiscard]] int FindReplacedParts();
+  [[nodiscard]] int FindParts(VaultOsFile& first, bool* is_split);
+  bool IsReplacedPart(const std::u16string& name) const;
   [[nodiscard]] int CreateTemporary();
 
   VaultOsFiles& files_;
@@ -57,10 +62,10 @@ class NewFile {
   std::u16string temporary_name_;  // empty when there is nothing to delete
   bool replaces_ = false;
   bool takes_access_ = false;
-  FileOwner replaced_;  // open for its lock
-  bool replaces_parts_ = false;
-  bool is_aside_ = false;                       // the first of them: it has lost its name already
-  std::vector<std::u16string> replaced_parts_;  // the others
+  FileOwner replaced_;                          // open for its lock
+  bool is_split_ = false;                       // the replaced one is, and has its name still
+  FileOwner aside_;                             // there may be one, too
+  std::vector<std::u16string> replaced_parts_;  // the others of both
   FileOwner file_;
 };
 

@@ -42,6 +42,8 @@ int VaultPartFileSet::EndCreate() {
     if (int error = new_file_.CheckPartName(names[number])) return error;  // while the old container is whole
   }
   if (int error = new_file_.DeleteReplacedParts()) return error;
+  if (parts_.size() > 1)
+    if (int error = new_file_.StepAside()) return error;
   for (uint32_t number = 1; number < parts_.size(); ++number) {
     if (int error = files_.Rename(parts_[number]->name, names[number], false)) return error;
     parts_[number]->name = names[number];

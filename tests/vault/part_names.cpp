@@ -1,0 +1,60 @@
+// The names of part files: power cuts while a new container takes them, and files of others that have them.
+
+#include <doctest/doctest.h>
+
+#include "vault/crash_folder.h"
+#include "vault/io/file_io.h"
+#include "vault/io/part_files.h"
+#include "vault/page_forest.h"
+
+namespace tarn::vault::test {
+
+namespace {
+
+constexpr uint32_t kPartSize = 8 * 512;
+
+int Create(CrashFolder& folder, bool in_parts, const std::u16string& name = u"box", uint32_t pages = 20) {
+  HandleOwner handle = VaultCreateHandle({});
+  if (in_parts)
+    VaultUseIo(*handle, std::make_unique<VaultPartFileSet>(kPartSize, NumberedPartName, folder));
+  else
+    VaultUseIo(*handle, std::make_unique<FileIo>(folder));
+  const auto grow = [pages](VaultHandle& made) { return VaultBitmapResize(*made.mount->bitmap, pages); };
+  const FormatRequest request{.name = name,
+                              .overwrite = true,
+                              .page_size = 512,
+                              .part_size = in_parts ? kPartSize : 0,
+                              .prepare = grow};
+  if (int error = VaultFormat(*handle, request)) return error;
+  return VaultCloseAndFree(std::move(handle));
+}
+
+}  // namespace
+
+TEST_CASE("a power cut while a container takes the names of its parts leaves none in the way") {
+  enum Old { kNone, kInOneFile, kInParts };
+  for (const Old old : {kNone, kInOneFile, kInParts}) {
+    CAPTURE(int{old});
+    CrashFolder folder;
+    if (old != kNone) REQUIRE(Create(folder, old == kInParts) == 0);
+    folder.StartLog();
+    REQUIRE(Create(folder, true) == 0);
+    for (size_t events = 0; events <= folder.EventCount(); ++events) {
+      CAPTURE(events);
+      for (const bool in_parts : {true, false}) {
+        CrashFolder left(folder.Image(events, events));
+        REQUIRE(Create(left, in_parts) == 0);
+        CHECK(left.Has(u"box1") == in_parts);
+        CHECK_FALSE(left.Has(u"box.old-parts"));
+      }
+      // Somebody may have put a container of his own where a part would have been.
+      CrashFolder left(folder.Image(events, events));
+      if (!left.Has(u"box.old-parts") || left.Has(u"box1")) continue;
+      REQUIRE(Create(left, false, u"box1", 6) == 0);
+      CHECK(Create(left, true) == platform::SystemError::kFileExists);
+      CHECK(left.Has(u"box1"));
+    }
+  }
+}
+
+}  // namespace tarn::vault::test
