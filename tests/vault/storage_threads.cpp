@@ -97,4 +97,19 @@ TEST_CASE("threads make and delete files in large pages, of which free ones give
   CHECK(!has_mended);
 }
 
+TEST_CASE("streams end while their storage is being closed") {
+  platform::TempFolder folder;
+  VaultStorage storage;
+  storage.Set<&StorageSettings::file>(folder.Wide("box"));
+  for (int round = 0; round < 30; ++round) {
+    REQUIRE(storage.Open(StorageMode::kOpenAlways, Journaling::kOff) == 0);
+    std::vector<std::unique_ptr<VaultStream>> streams(20);
+    for (size_t i = 0; i < streams.size(); ++i)
+      REQUIRE(storage.OpenFile(u"\\" + std::u16string(i + 1, u'f'), {}, &streams[i]) == 0);
+    std::thread user([&streams] { streams.clear(); });
+    CHECK(storage.Close() == 0);
+    user.join();
+  }
+}
+
 }  // namespace tarn::vault::test

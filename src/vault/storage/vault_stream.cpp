@@ -20,7 +20,8 @@ VaultStream::VaultStream(std::shared_ptr<OpenStreams> streams, StreamOwner handl
 }
 
 VaultStream::~VaultStream() {
-  if (handle_ != nullptr) VaultStream::Close();
+  VaultStream::Close();
+  std::lock_guard closing(VaultGlobalLock());  // its storage may be at it just now
   std::lock_guard lock(streams_->lock);
   std::erase(streams_->list, this);
 }

@@ -129,6 +129,7 @@ class Survey {
     std::set<uint16_t> known{RecordTag::kNameTree, RecordTag::kDataRoot, RecordTag::kTargetChain};
     for (const auto& record : records.List(RecordTag::kFirstReference, RecordTag::kLastReference))
       if (known.erase(record.tag) == 0) DropRecord(records.entry(), record.tag);
+    if (records.Find(RecordTag::kDead)) DropRecord(records.entry(), RecordTag::kDead);
   }
 
   [[nodiscard]] int VisitNames(const EntryRecords& records) {
