@@ -8,11 +8,11 @@ namespace tarn::tls {
 int TlsEngine::Fail(int alert, int code, std::string_view text) {
   if (end_code_ != 0) return end_code_;
   end_code_ = code == 0 || code == Error::kRefused ? static_cast<int>(TlsResult::kHandshakeFailed) : code;
-  error_text_ = text;
+  std::string reason(text);
   if (alert != TlsAlert::kNone) {
     if (text.empty())
-      error_text_ = std::string("Sent fatal alert: ") + TlsAlertName(alert, IsTls13()) + " (" +
-                    std::to_string(alert) + ")";
+      reason = std::string("Sent fatal alert: ") + TlsAlertName(alert, IsTls13()) + " (" +
+               std::to_string(alert) + ")";
     (void)SendAlert(TlsAlertLevel::kFatal, alert);  // who can't be told is left all the same
     (void)SendRaw();
   }
@@ -20,9 +20,9 @@ int TlsEngine::Fail(int alert, int code, std::string_view text) {
   ForgetSession();
   if (notes.has_replaced_secret)
     FireSSLStatus("Failed to decrypt Client RSA pre-master-secret, generating new random one");
-  if (error_text_.empty() || is_silent_) return end_code_;  // the network's error: the owner knows it
-  owner_.OnTlsError(end_code_, error_text_.c_str());
-  if (!is_silent_) owner_.SetTlsError(end_code_, error_text_.c_str());
+  if (reason.empty() || is_silent_) return end_code_;  // the network's error: the owner knows it
+  owner_.OnTlsError(end_code_, reason.c_str());
+  if (!is_silent_) owner_.SetTlsError(end_code_, reason.c_str());
   return end_code_;
 }
 
@@ -59,7 +59,7 @@ void TlsEngine::OnRenegotiationDeclined() {
   is_renegotiating = false;
   pending.Reset(is_client);
   transcript.Clear();
-  owner_.OnTlsReadyToSend();
+  if (!is_silent_) owner_.OnTlsReadyToSend();
 }
 
 int TlsEngine::OnCloseNotify() {

@@ -26,7 +26,6 @@ struct TlsConnectionState {
 
   pubkey::DhKey key_exchange;                                   // the own ephemeral key and the peer's
   std::shared_ptr<pki::CertificateOwnerBase> peer_certificate;  // null without
-  String peer_chain;                                            // all that the peer sent, as PEM
 
   TlsSecret master_secret;
 

@@ -27,12 +27,6 @@ TlsEngine::TlsEngine(TlsOwner& owner, Role role) : is_client(role == kClient), o
 
 TlsEngine::~TlsEngine() = default;
 
-void TlsEngine::CopySettingsFrom(const TlsEngine& other) {
-  settings = other.settings;
-  session = other.session;
-  session_cache = other.session_cache;
-}
-
 // Every function of the owner's comes through here. Whatever it wrote leaves at the end of the outermost one, and only
 // then goes what a failed connection leaves behind: the functions on the way back may still look at it.
 template <typename Step>
@@ -120,14 +114,6 @@ int TlsEngine::SendCloseNotify() {
 int TlsEngine::StopTls() {
   passes_plain_text_ = true;
   return SendCloseNotify();
-}
-
-int TlsEngine::OnDisconnected() {
-  if (is_client && phase_ == kNegotiating && end_code_ == 0)
-    Run([this] { return Fail(TlsAlert::kNone, TlsResult::kHandshakeFailed, kTlsPeerLeftText); });
-  const int code = end_code_;
-  Abandon();
-  return code;
 }
 
 void TlsEngine::Abandon() {

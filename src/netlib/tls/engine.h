@@ -29,9 +29,7 @@
 namespace tarn::tls {
 
 // What a handshake has come to, for SSLNegotiated… and its status text.
-struct TlsNegotiated {
-  std::string protocol, cipher, cipher_suite, key_exchange;
-  int cipher_strength = 0, key_exchange_strength = 0;  // in bits
+struct TlsNegotiated : NegotiatedSecurity {
   std::string alpn;
 };
 
@@ -58,8 +56,6 @@ class TlsEngine {
   // share. Both may be null, or empty.
   TlsSessionEntry session;
   std::shared_ptr<SessionCache> session_cache;
-  // Settings, own certificate and sessions of another connection, which may be running.
-  void CopySettingsFrom(const TlsEngine& other);
 
   [[nodiscard]] int Start();
   [[nodiscard]] int ReceiveData(ByteView bytes);
@@ -79,15 +75,12 @@ class TlsEngine {
   // What comes is still opened until the peer's close_notify, and passed on as it is behind that.
   [[nodiscard]] int StopTls();
 
-  // The connection has ended. A client whose handshake still ran has failed then.
-  [[nodiscard]] int OnDisconnected();
   // The owner has no more use for the connection: nothing is sent, delivered or reported any more.
   void Abandon();
 
   bool IsEstablished() const { return phase_ == kEstablished && end_code_ == 0; }
   // The peer has said that nothing follows. Once HasOutput is false, the connection is to be closed.
   bool IsClosedByPeer() const { return is_closed_by_peer_; }
-  const std::string& ErrorText() const { return error_text_; }  // of the error that ended it
 
   // ---- For the handshake and the record layer.
 
@@ -198,7 +191,6 @@ class TlsEngine {
   Phase phase_ = kIdle;
   int calls_ = 0;  // of the owner's that run now, one inside the other
   int end_code_ = 0;
-  std::string error_text_;
 
   bool is_silent_ = false;  // the owner gave the connection up
 

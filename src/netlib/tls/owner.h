@@ -6,32 +6,14 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string>
 
-#include "netlib/base/bytes/byte_view.h"
+#include "netlib/sockets/tcp/hooks.h"
 
 namespace tarn::pki {
 class CertificateOwnerBase;
 }
 
 namespace tarn::tls {
-
-struct TlsPeerCertificate {
-  ByteView der;
-  const char* chain;  // all that the peer sent, as PEM
-  pki::CertificateOwnerBase& certificate;
-  int status;        // 0, or what is wrong with it
-  const char* text;  // "OK", or "[status] why"
-};
-
-// A server may take another certificate for a client, by what that has offered. The last four are the settings in
-// use; what the owner writes over them is loaded.
-struct TlsConnectionRequest {
-  std::string suites;             // "TLS_AES_128_GCM_SHA256 (0x1301)" and so on, with "," between them
-  std::string signature_schemes;  // names with "," between them
-  int store_type = 0;
-  std::string store, store_password, subject;
-};
 
 class TlsOwner {
  public:
@@ -50,11 +32,13 @@ class TlsOwner {
   // Data may be sent again, after a renegotiation during which Send answered SocketError::kWouldBlock.
   virtual void OnTlsReadyToSend() {}
 
-  // `accept` says what the check of the certificate came to; the last word is the owner's.
-  virtual void OnTlsPeerCertificate(const TlsPeerCertificate& /*peer*/, bool* /*accept*/) {}
+  // The status is "OK", or what is wrong with the certificate. `accept` says what its check came to; the last word is the
+  // owner's.
+  virtual void OnTlsPeerCertificate(pki::CertificateOwnerBase& /*peer*/, const char* /*status*/,
+                                    bool* /*accept*/) {}
 
   // True when the request was changed.
-  virtual bool OnTlsConnectionRequest(TlsConnectionRequest& /*request*/) { return false; }
+  virtual bool OnTlsConnectionRequest(SecureConnectionRequest& /*request*/) { return false; }
 
   virtual void OnTlsStatus(const char* /*text*/) {}  // progress, for logs
 

@@ -24,7 +24,6 @@ struct TlsSessionEntry {
   std::string server_name;  // a client resumes only with the same one
   std::string terms;        // on which a client and its server accepted each other
   std::shared_ptr<pki::CertificateOwnerBase> peer_certificate;  // which proved the peer then
-  String peer_chain;
 
   // With a ticket.
   String ticket, ticket_nonce;

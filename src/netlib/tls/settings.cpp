@@ -11,7 +11,37 @@
 #include "netlib/tls/keys/names.h"
 #include "netlib/tls/protocol.h"
 
-namespace tarn::tls {
+namespace tarn {
+
+namespace {
+
+constexpr char kTls12Groups[] = "ecdhe_secp256r1,ecdhe_secp384r1,ecdhe_secp521r1";
+constexpr char kTls13Groups[] =
+    "ecdhe_x25519,ecdhe_x448,ecdhe_secp256r1,ecdhe_secp384r1,ecdhe_secp521r1,"
+    "ffdhe_2048,ffdhe_3072,ffdhe_4096,ffdhe_6144,ffdhe_8192";
+constexpr char kTls13Schemes[] =
+    "rsa_pss_sha256,rsa_pss_sha384,rsa_pss_sha512,rsa_pkcs1_sha256,rsa_pkcs1_sha384,rsa_pkcs1_sha512,"
+    "ecdsa_secp256r1_sha256,ecdsa_secp384r1_sha384,ecdsa_secp521r1_sha512,ed25519,ed448";
+
+}  // namespace
+
+const TransportSettings& DefaultTransportSettings() {
+  static const auto* settings = [] {
+    auto* made = new TransportSettings;
+    made->tls12_supported_groups = kTls12Groups;
+    made->tls13_supported_groups = kTls13Groups;
+    made->tls13_key_share_groups = "ecdhe_x25519,ecdhe_secp256r1,ecdhe_secp384r1,ffdhe_2048,ffdhe_3072";
+    made->tls12_signature_algorithms =
+        "sha512-ecdsa,sha512-rsa,sha512-dsa,sha384-ecdsa,sha384-rsa,sha384-dsa,sha256-ecdsa,sha256-rsa,"
+        "sha256-dsa,sha224-ecdsa,sha224-rsa,sha224-dsa,sha1-ecdsa,sha1-rsa,sha1-dsa";
+    made->tls13_signature_algorithms = kTls13Schemes;
+    made->excluded_ca_certificates = std::string(64, '0');  // excludes nothing
+    return made;
+  }();
+  return *settings;
+}
+
+namespace tls {
 
 namespace {
 
@@ -84,12 +114,11 @@ int ParseSslEnabledCipherSuites(bool for_own_engine, std::string_view text, std:
 }
 
 int ParseSupportedGroups(std::string_view text, bool for_tls13) {
-  return CheckItems(text,
-                    for_tls13 ? TlsDefaults::kTls13SupportedGroups : TlsDefaults::kTls12SupportedGroups);
+  return CheckItems(text, for_tls13 ? kTls13Groups : kTls12Groups);
 }
 
 int ParseSignatureSchemes(std::string_view text) {
-  return CheckItems(text, TlsDefaults::kTls13SignatureAlgorithms);
+  return CheckItems(text, kTls13Schemes);
 }
 
 int ParseSignatureAlgorithms(std::string_view text, std::string* error_text) {
@@ -101,4 +130,6 @@ int ParseSignatureAlgorithms(std::string_view text, std::string* error_text) {
   return 0;
 }
 
-}  // namespace tarn::tls
+}  // namespace tls
+
+}  // namespace tarn

@@ -60,7 +60,6 @@ TEST_CASE("what is no record, or none that may come, is refused at once") {
     CHECK(PlainAlert(side.sent) == c.alert);
     CHECK(side.error == c.code);
     CHECK(side.error_text == c.text);
-    CHECK(side.engine.ErrorText() == c.text);
   }
 }
 
@@ -131,21 +130,13 @@ TEST_CASE("both sides learn that nothing follows") {
   }
 }
 
-TEST_CASE("who leaves during the handshake is told as an error, to a client also without a word") {
+TEST_CASE("who leaves during the handshake is told as an error") {
   Pair pair;
   REQUIRE(pair.server.engine.Start() == 0);
   REQUIRE(pair.client.engine.Start() == 0);
   REQUIRE(pair.client.engine.SendCloseNotify() == 0);
   CHECK(pair.server.Receive(pair.client.sent) == 276);
   CHECK(pair.server.error_text == kPeerLeft);
-
-  Side client(TlsEngine::kClient), server(TlsEngine::kServer);
-  REQUIRE(client.engine.Start() == 0);
-  REQUIRE(server.engine.Start() == 0);
-  CHECK(client.engine.OnDisconnected() == 276);
-  CHECK(client.error_text == kPeerLeft);
-  CHECK(server.engine.OnDisconnected() == 0);
-  CHECK(server.error == 0);
 }
 
 TEST_CASE("TLS can be stopped on a connection that goes on") {
@@ -227,8 +218,8 @@ struct Busy : Side {
   void OnTlsStatus(const char* text) override { Side::OnTlsStatus(text), Count(); }
   void OnTlsPlaintext(ByteView data) override { Side::OnTlsPlaintext(data), Count(); }
   void OnTlsHandshakeDone() override { Side::OnTlsHandshakeDone(), Count(); }
-  void OnTlsPeerCertificate(const TlsPeerCertificate& peer, bool* accept) override {
-    Side::OnTlsPeerCertificate(peer, accept), Count();
+  void OnTlsPeerCertificate(pki::CertificateOwnerBase& peer, const char* text, bool* accept) override {
+    Side::OnTlsPeerCertificate(peer, text, accept), Count();
   }
 };
 
@@ -242,7 +233,7 @@ TEST_CASE("inside any event the owner may close, send, receive, or give the conn
       CAPTURE(event);
       Pair pair;
       Busy client(TlsEngine::kClient);
-      client.engine.CopySettingsFrom(pair.client.engine);
+      TakeOver(client.engine, pair.client.engine);
       client.countdown = event;
       std::string seen;
       client.act = [&] {

@@ -1,5 +1,6 @@
 #include "netlib/asn1/der_writer.h"
 #include "netlib/crypto/fips_mode.h"
+#include "netlib/tls/handshake/wire.h"
 #include "netlib/tls/keys/names.h"
 #include "pair.h"
 
@@ -38,7 +39,7 @@ TEST_CASE("TLS 1.3 takes every kind of key that it has a signature for") {
     pair.Connect();
     CAPTURE(pair.client.error_text);
     CHECK(pair.Talk());
-    CHECK(pair.client.engine.negotiated.protocol == "TLS1.3");
+    CHECK(pair.client.engine.negotiated.version == "TLS1.3");
   }
 }
 
@@ -82,8 +83,8 @@ namespace {
 
 // A second connection of the same two, which may resume.
 void Reconnect(Pair& next, const Pair& last) {
-  next.client.engine.CopySettingsFrom(last.client.engine);
-  next.server.engine.CopySettingsFrom(last.server.engine);
+  TakeOver(next.client.engine, last.client.engine);
+  TakeOver(next.server.engine, last.server.engine);
   next.Connect();
 }
 
@@ -145,8 +146,8 @@ TEST_CASE("whoever changes what a certificate was judged by, or the version or s
     first.server.engine.settings.enabled_protocols = TlsProtocolMask::kTls12 | TlsProtocolMask::kTls11;
     first.server.engine.session_cache = std::make_shared<SessionCache>();
     first.Connect();
-    second.client.engine.CopySettingsFrom(first.client.engine);
-    second.server.engine.CopySettingsFrom(first.server.engine);
+    TakeOver(second.client.engine, first.client.engine);
+    TakeOver(second.server.engine, first.server.engine);
     c.change(second);
     second.Connect();
     CAPTURE(second.client.error_text);
@@ -170,7 +171,7 @@ TEST_CASE("a ticket counts for a week, with its own hash") {
     CAPTURE(c.days);
     Pair first, second;
     first.Connect();
-    second.client.engine.CopySettingsFrom(first.client.engine);
+    TakeOver(second.client.engine, first.client.engine);
     second.client.engine.session.lifetime = 100 * 86400;  // the client would go on for longer
     second.client.now += c.days * 86'400'000, second.server.now = second.client.now;
     second.server.engine.settings.enabled_cipher_suites = c.suites;
@@ -189,7 +190,7 @@ TEST_CASE("a ticket that was changed anywhere leads to a full handshake") {
   const String ticket = first.client.engine.session.ticket;
   const auto try_with = [&](const String& changed) {
     Pair pair;
-    pair.client.engine.CopySettingsFrom(first.client.engine);
+    TakeOver(pair.client.engine, first.client.engine);
     pair.client.engine.session.ticket = changed;
     pair.Connect();
     CHECK(pair.Talk());
@@ -248,10 +249,18 @@ TEST_CASE("a client names protocols, and a server renegotiates") {
 
 namespace {
 
-int CountCertificates(const String& chain) {
+// In the message that came last.
+int CountCertificates(const TlsEngine& engine) {
+  ByteView body;
+  for (WireReader messages(engine.transcript); !messages.IsAtEnd(); body = messages.List(3))
+    messages.Number(1);
+  WireReader reader(body);
+  if (engine.progress.is_tls13) reader.List(1);
   int count = 0;
-  for (size_t at = 0; (at = chain.View().find("BEGIN CERTIFICATE", at)) != std::string_view::npos; ++at)
-    ++count;
+  for (WireReader list(reader.List(3)); !list.IsAtEnd(); ++count) {
+    list.List(3);
+    if (engine.progress.is_tls13) list.List(2);
+  }
   return count;
 }
 
@@ -293,10 +302,14 @@ TEST_CASE(
       holder->list.current = 0;
       pair.server.engine.settings.own_certificate = holder;
       pair.client.accepts_all = !c.is_trusted;
+      int sent = 0;
+      pair.client.on_status = [&](std::string_view text) {
+        if (text == "Certificate message received") sent = CountCertificates(pair.client.engine);
+      };
       pair.Connect();
       CAPTURE(pair.client.error_text);
       CHECK(pair.Talk());
-      CHECK(CountCertificates(pair.client.engine.current.peer_chain) == c.sent);
+      CHECK(sent == c.sent);
     }
 }
 

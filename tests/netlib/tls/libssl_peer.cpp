@@ -202,7 +202,7 @@ TEST_CASE("libssl and the engine resume each other's sessions") {
         first.Connect();
         CAPTURE(first.What());
         CHECK(first.Talk());
-        second.own.engine.CopySettingsFrom(first.own.engine);
+        TakeOver(second.own.engine, first.own.engine);
         if (role == TlsEngine::kServer) {
           const std::unique_ptr<SSL_SESSION, Freed<SSL_SESSION_free>> session(
               SSL_get1_session(first.peer.Get()));

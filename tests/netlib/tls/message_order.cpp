@@ -102,8 +102,8 @@ void Prepare(const Flow& flow, Hostile& script) {
   TlsSettings &client = script.Client().engine.settings, &server = script.Server().engine.settings;
   if (flow.extra == kResumes) {
     const Hostile& first = FirstConnection(flow);
-    script.victim.engine.CopySettingsFrom(first.victim.engine);
-    script.peer.engine.CopySettingsFrom(first.peer.engine);
+    TakeOver(script.victim.engine, first.victim.engine);
+    TakeOver(script.peer.engine, first.peer.engine);
   }
   client.enabled_cipher_suites = server.enabled_cipher_suites = flow.suite;
   server.enabled_protocols = flow.protocols;

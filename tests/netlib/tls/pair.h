@@ -8,6 +8,7 @@
 
 #include <doctest/doctest.h>
 
+#include <functional>
 #include <map>
 
 #include "netlib/asn1/pem.h"
@@ -113,6 +114,13 @@ inline const char* KeyFor(int kind) {
   }
 }
 
+// Settings and sessions of another connection, as a client's next one has them.
+inline void TakeOver(TlsEngine& engine, const TlsEngine& other) {
+  engine.settings = other.settings;
+  engine.session = other.session;
+  engine.session_cache = other.session_cache;
+}
+
 // One end: an engine, or the platform's channel, and the owner that it needs.
 template <typename Engine>
 class SideOf : public TlsOwner {
@@ -129,6 +137,7 @@ class SideOf : public TlsOwner {
   bool accepts_all = false, refuses_all = false;
   size_t room = SIZE_MAX;  // the connection takes no more
   int64_t now = 1'700'000'000'000;
+  std::function<void(std::string_view)> on_status = [](std::string_view) {};
 
   int SendTlsBytes(ByteView bytes, size_t* taken) override {
     *taken = std::min(bytes.size(), room);
@@ -138,11 +147,14 @@ class SideOf : public TlsOwner {
   }
   void OnTlsPlaintext(ByteView data) override { received += TextOf(data); }
   void OnTlsHandshakeDone() override { ++times_done; }
-  void OnTlsPeerCertificate(const TlsPeerCertificate&, bool* accept) override {
+  void OnTlsPeerCertificate(pki::CertificateOwnerBase&, const char*, bool* accept) override {
     ++certificates_seen;
     *accept = (*accept || accepts_all) && !refuses_all;
   }
-  void OnTlsStatus(const char* text) override { status += std::string(text) + "\n"; }
+  void OnTlsStatus(const char* text) override {
+    status += std::string(text) + "\n";
+    on_status(text);
+  }
   void SetTlsError(int code, const char* text) override {
     if (error == 0) error = code, error_text = text;
   }

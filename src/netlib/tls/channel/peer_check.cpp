@@ -53,7 +53,6 @@ void CheckByPlatform(platform::CryptoHandle peer, pki::CertificateOwnerBase& own
     check->status = pki::CertValidateServerCertificate(owner, question, verdict);
   }
   check->text = verdict.status.View();
-  check->chain = verdict.chain.View();
 }
 
 // Keeps what the library's own check comes to; who asked for it tells the application.
@@ -74,9 +73,9 @@ class OwnCheck : public PeerValidationEngine {
   int FireSslStatus(const char*) override { return 0; }
   int FireError(int, const char*) override { return 0; }
   int ReportError(int, const char*) override { return 0; }
-  int FirePeerAuthentication(const char* chain, pki::CertificateOwnerBase&, int status, const char* text,
+  int FirePeerAuthentication(const char*, pki::CertificateOwnerBase&, int status, const char* text,
                              bool* accept) override {
-    *check_ = {.status = status, .text = text, .chain = chain};
+    *check_ = {.status = status, .text = text};
     *accept = true;
     return 0;
   }

@@ -9,10 +9,9 @@
 namespace tarn::tls {
 
 struct PeerCheck {
-  int status = 0;          // 0: it is, else what is wrong
-  std::string text = {};   // "OK" or the same in words
-  std::string chain = {};  // as PEM
-  bool is_known = false;   // a server's certificate that the settings accept whatever is wrong with it
+  int status = 0;         // 0: it is, else what is wrong
+  std::string text = {};  // "OK" or the same in words
+  bool is_known = false;  // a server's certificate that the settings accept whatever is wrong with it
 };
 
 // By the platform, or where the settings name certificates to trust, by the library itself, which knows the platform's too.

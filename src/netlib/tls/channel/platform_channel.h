@@ -69,7 +69,7 @@ class PlatformChannel {
   bool AcceptsPeer(platform::CryptoHandle certificate);
   bool AcceptsOldPeer();
   bool CheckAndAsk(platform::CryptoHandle certificate);
-  bool AskOwner(pki::CertificateOwnerBase& peer, const PeerCheck& check, bool accept);
+  bool AskOwner(pki::CertificateOwnerBase& peer, const std::string& status, bool accept);
   void FailRefused(platform::SecurityStatus status);
 
   void StartPlatformHandshake();

@@ -254,7 +254,7 @@ bool PlatformChannel::CheckAndAsk(platform::CryptoHandle certificate) {
   if (peer.SetPeerCertificate(platform::CertContextBytes(certificate)) != 0) return false;
   const bool accepts_by_default = is_client_ && settings.accepts_by_default;
   if (platform_settings.parses_server_certificate && is_client_ &&
-      !AskOwner(peer, {.text = "Parsed"}, accepts_by_default))
+      !AskOwner(peer, "Parsed", accepts_by_default))
     return false;
   const PeerCheck check = CheckPeer(certificate, peer, is_client_, settings);
   if (check.is_known) return true;
@@ -265,17 +265,12 @@ bool PlatformChannel::CheckAndAsk(platform::CryptoHandle certificate) {
         is_client_ ? "Error verifying server certificate: " : "error verifying client certificate: ";
     owner_.OnTlsError(TlsResult::kCertificateInvalid, (kind + HexText(check.status)).c_str());
   }
-  return AskOwner(peer, check, check.status == 0 || accepts_by_default);
+  return AskOwner(peer, check.text, check.status == 0 || accepts_by_default);
 }
 
-bool PlatformChannel::AskOwner(pki::CertificateOwnerBase& peer, const PeerCheck& check, bool accept) {
+bool PlatformChannel::AskOwner(pki::CertificateOwnerBase& peer, const std::string& status, bool accept) {
   if (end_code_ != 0) return false;
-  owner_.OnTlsPeerCertificate({.der = peer.list.CurrentCertificate()->der,
-                               .chain = check.chain.c_str(),
-                               .certificate = peer,
-                               .status = check.status,
-                               .text = check.text.c_str()},
-                              &accept);
+  owner_.OnTlsPeerCertificate(peer, status.c_str(), &accept);
   return accept;
 }
 

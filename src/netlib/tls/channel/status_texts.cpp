@@ -5,6 +5,7 @@
 
 #include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/keys/cipher_suites.h"
+#include "netlib/tls/keys/names.h"
 #include "netlib/tls/protocol.h"
 
 namespace tarn::tls {
@@ -63,13 +64,8 @@ ByteView FirstMessage(ByteView record, int type) {
 }
 
 std::string VersionText(int version) {
-  constexpr Name kNames[] = {{TlsVersion::kSsl30, "SSL3.0"},
-                             {TlsVersion::kTls10, "TLS1.0"},
-                             {TlsVersion::kTls11, "TLS1.1"},
-                             {TlsVersion::kTls12, "TLS1.2"},
-                             {TlsVersion::kTls13, "TLS1.3"}};
-  const Name* row = std::ranges::find(kNames, static_cast<uint32_t>(version), &Name::number);
-  return row != std::end(kNames) ? row->text : "Unknown (" + std::to_string(version) + ")";
+  const bool is_known = version >= TlsVersion::kSsl30 && version <= TlsVersion::kTls13;
+  return is_known ? TlsVersionName(version) : "Unknown (" + std::to_string(version) + ")";
 }
 
 }  // namespace
@@ -102,24 +98,20 @@ bool SummarizeServerHello(ByteView record, ServerHelloSummary* summary) {
     version = static_cast<int>(WireReader(selected->data).Number(2));
   summary->version = VersionText(version);
   summary->suite = TlsCipherSuiteName(static_cast<uint32_t>(hello.suite));
-  if (const TlsExtension* alpn = hello.Find(TlsExtensionType::kAlpn)) {
-    const ByteView name = WireReader(WireReader(alpn->data).List(2)).List(1);
-    summary->alpn.assign(name.begin(), name.end());
-  }
   summary->record_length = static_cast<size_t>(record[3] << 8 | record[4]);
   return true;
 }
 
 std::string LogPlatformParameters(const platform::ConnectionInfo& info, TlsNegotiated* negotiated) {
-  negotiated->protocol = NameOf(kProtocols, info.protocol);
+  negotiated->version = NameOf(kProtocols, info.protocol);
   negotiated->cipher = NameOf(kCiphers, info.cipher);
-  negotiated->cipher_strength = static_cast<int>(info.cipher_strength);
+  negotiated->key_size = static_cast<int>(info.cipher_strength);
   negotiated->key_exchange = NameOf(kExchanges, info.exchange);
-  negotiated->key_exchange_strength = static_cast<int>(info.exchange_strength);
+  negotiated->key_exchange_size = static_cast<int>(info.exchange_strength);
   const Hash* hash = std::ranges::find(kHashes, info.hash, &Hash::number);
   const bool is_known = hash != std::end(kHashes);
   const uint32_t hash_bits = info.hash_strength != 0 || !is_known ? info.hash_strength : hash->bits;
-  return "Negotiated SSL parameters: Protocol: " + negotiated->protocol + " Cipher: " + negotiated->cipher +
+  return "Negotiated SSL parameters: Protocol: " + negotiated->version + " Cipher: " + negotiated->cipher +
          " Cipher strength: " + std::to_string(info.cipher_strength) +
          " Hash: " + (is_known ? hash->text : HexText(static_cast<int>(info.hash))) +
          " Hash strength: " + std::to_string(hash_bits) + " Key exchange: " + negotiated->key_exchange +

@@ -21,7 +21,6 @@ std::string LogClientHelloSuites(ByteView record);
 // The first ServerHello of a record, read for the logs. False when there is none.
 struct ServerHelloSummary {
   std::string version, suite;  // "TLS1.2", "TLS_AES_128_GCM_SHA256 (0x1301)"
-  std::string alpn;
   size_t record_length = 0;
 };
 bool SummarizeServerHello(ByteView record, ServerHelloSummary* summary);

@@ -143,42 +143,28 @@ void TlsConnection::OnTlsPlaintext(ByteView data) {
 }
 
 void TlsConnection::OnTlsHandshakeDone() {
-  const TlsNegotiated& negotiated = running_->protocol->Negotiated();
   running_->was_established = true;
-  client_.GetTransportOptions().security.negotiated = {.version = negotiated.protocol,
-                                                       .cipher = negotiated.cipher,
-                                                       .cipher_suite = negotiated.cipher_suite,
-                                                       .key_exchange = negotiated.key_exchange,
-                                                       .key_size = negotiated.cipher_strength,
-                                                       .key_exchange_size = negotiated.key_exchange_strength};
+  client_.GetTransportOptions().security.negotiated = running_->protocol->Negotiated();
   client_.OnTlsHandshakeDone();
 }
 
 void TlsConnection::OnTlsReadyToSend() {
+  client_.GetTransportOptions().security.negotiated = running_->protocol->Negotiated();
   client_.OnTlsReadyToSend();
 }
 
-void TlsConnection::OnTlsPeerCertificate(const TlsPeerCertificate& peer, bool* accept) {
-  const pki::CertRef* item = peer.certificate.list.Current();
-  const String issuer = item != nullptr ? pki::IssuerText(*item) : String();
-  client_.OnTlsPeerCertificate({.encoded = peer.der,
-                                .subject = peer.certificate.subject.Data(),
+void TlsConnection::OnTlsPeerCertificate(pki::CertificateOwnerBase& peer, const char* status, bool* accept) {
+  const pki::CertRef& item = *peer.list.Current();
+  const String issuer = pki::IssuerText(item);
+  client_.OnTlsPeerCertificate({.encoded = item.GetCertificate()->der,
+                                .subject = peer.subject.Data(),
                                 .issuer = issuer.Data(),
-                                .status = peer.text},
+                                .status = status},
                                accept);
 }
 
-bool TlsConnection::OnTlsConnectionRequest(TlsConnectionRequest& request) {
-  SecureConnectionRequest asked = {
-      .suites = request.suites,
-      .signature_schemes = request.signature_schemes,
-      .certificate = {request.store_type, request.store, request.store_password, request.subject}};
-  if (!client_.OnTlsConnectionRequest(asked)) return false;
-  request.store_type = asked.certificate.store_type;
-  request.store = asked.certificate.store;
-  request.store_password = asked.certificate.password;
-  request.subject = asked.certificate.subject;
-  return true;
+bool TlsConnection::OnTlsConnectionRequest(SecureConnectionRequest& request) {
+  return client_.OnTlsConnectionRequest(request);
 }
 
 void TlsConnection::OnTlsStatus(const char* text) {

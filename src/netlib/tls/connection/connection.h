@@ -49,8 +49,8 @@ class TlsConnection : public TransportSecurity, private TlsOwner {
   void OnTlsPlaintext(ByteView data) override;
   void OnTlsHandshakeDone() override;
   void OnTlsReadyToSend() override;
-  void OnTlsPeerCertificate(const TlsPeerCertificate& peer, bool* accept) override;
-  bool OnTlsConnectionRequest(TlsConnectionRequest& request) override;
+  void OnTlsPeerCertificate(pki::CertificateOwnerBase& peer, const char* status, bool* accept) override;
+  bool OnTlsConnectionRequest(SecureConnectionRequest& request) override;
   void OnTlsStatus(const char* text) override;
   void OnTlsError(int code, const char* text) override;
   void SetTlsError(int code, const char* text) override { running_->failure = {code, text}; }

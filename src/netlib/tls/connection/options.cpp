@@ -8,21 +8,6 @@
 
 namespace tarn {
 
-const TransportSettings& DefaultTransportSettings() {
-  using tls::TlsDefaults;
-  static const auto* settings = [] {
-    auto* made = new TransportSettings;
-    made->tls12_supported_groups = TlsDefaults::kTls12SupportedGroups;
-    made->tls13_supported_groups = TlsDefaults::kTls13SupportedGroups;
-    made->tls13_key_share_groups = TlsDefaults::kTls13KeyShareGroups;
-    made->tls12_signature_algorithms = TlsDefaults::kTls12SignatureAlgorithms;
-    made->tls13_signature_algorithms = TlsDefaults::kTls13SignatureAlgorithms;
-    made->excluded_ca_certificates = TlsDefaults::kExcludedCaCertificates;
-    return made;
-  }();
-  return *settings;
-}
-
 int CheckTransportList(std::string_view setting, std::string_view text, std::string* error_text) {
   if (setting == "TLS12SignatureAlgorithms") return tls::ParseSignatureAlgorithms(text, error_text);
   if (setting == "TLS13SignatureAlgorithms") return tls::ParseSignatureSchemes(text);
@@ -51,32 +36,20 @@ std::string Joined(const std::string& one, const std::string& other) {
 
 TlsSettings SettingsOf(const TransportOptions& options) {
   const SecuritySettings& security = options.security;
-  const TransportSettings& transport = options.transport;
   TlsSettings settings;
+  static_cast<TransportSettings&>(settings) = options.transport;
+  settings.ca_certificates = Joined(settings.ca_certificates, settings.ca_certificate_files);
   settings.enabled_protocols = static_cast<uint32_t>(security.enabled_protocols);
   settings.security_flags = static_cast<uint32_t>(security.security_flags);
   settings.SetEnabledCipherSuites(security.enabled_cipher_suites);
   settings.server_name = options.server_name;
   settings.alpn_protocols = options.alpn_protocols;
-  settings.tls12_supported_groups = transport.tls12_supported_groups;
-  settings.tls13_supported_groups = transport.tls13_supported_groups;
-  settings.tls13_key_share_groups = transport.tls13_key_share_groups;
-  settings.tls12_signature_algorithms = transport.tls12_signature_algorithms;
-  settings.tls13_signature_algorithms = transport.tls13_signature_algorithms;
   settings.dh_group_bits = static_cast<int>(options.dh_group_bits);
   settings.reuse_session = security.reuse_session;
   settings.allow_renegotiation = security.enable_renegotiation;
-  settings.use_extended_master_secret = transport.use_extended_master_secret;
   settings.authenticate_clients = options.authenticates_clients;
-  settings.log_packets = transport.log_packets;
-  settings.key_log_file = transport.key_log_file;
-  settings.ca_certificates = Joined(transport.ca_certificates, transport.ca_certificate_files);
-  settings.server_ca_certificates = transport.server_ca_certificates;
-  settings.excluded_ca_certificates = transport.excluded_ca_certificates;
   settings.accepted_certificate = options.accepted_certificate;
   settings.accepts_by_default = options.accepts_by_default;
-  settings.check_crl = transport.check_crl;
-  settings.check_ocsp = transport.check_ocsp;
   return settings;
 }
 

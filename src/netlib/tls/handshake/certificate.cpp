@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "netlib/asn1/pem.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/trust/chain.h"
 #include "netlib/tls/handshake/messages.h"
@@ -117,17 +116,6 @@ int CheckServerKey(TlsEngine& engine, const KeyContainer& key) {
                      is_encryption ? "Public Key Encryption only supported with RSA certificates" : "");
 }
 
-String ChainText(const std::vector<ByteView>& chain) {
-  std::string text;
-  for (ByteView der : chain) {
-    String block;
-    if (pki::PemEncode(der, pki::PemLabel::kCertificate, block) != 0) throw std::bad_alloc();
-    if (!text.empty()) text += "\r\n";
-    text += block.View();
-  }
-  return String(text);
-}
-
 }  // namespace
 
 int SendCertificate(TlsEngine& engine) {
@@ -157,7 +145,6 @@ int OnCertificate(TlsEngine& engine, const TlsMessage& message) {
   if (peer->SetPeerCertificate(chain.front()) != 0 || peer->list.CurrentKey() == nullptr)
     return engine.Fail(TlsAlert::kBadCertificate);
   engine.pending.peer_certificate = peer;
-  engine.pending.peer_chain = ChainText(chain);
   if (int error = TlsCheckChain(engine, *peer, chain)) return error;
   if (engine.is_client)
     if (int error = CheckServerKey(engine, *peer->list.CurrentKey())) return error;

@@ -48,13 +48,12 @@ class PeerCheck : public pki::PeerValidationEngine {
     refusal_ = text;
     return code;
   }
-  int FirePeerAuthentication(const char* chain, CertificateOwnerBase& peer, int status, const char* text,
+  int FirePeerAuthentication(const char*, CertificateOwnerBase& peer, int status, const char* text,
                              bool* accept) override {
     const std::string shown = status == 0 ? text : "[" + std::to_string(status) + "] " + text;
     *accept = *accept || status == 0;
     has_asked_ = true;
-    const ByteView der = peer.list.CurrentCertificate()->der;
-    engine_.Owner().OnTlsPeerCertificate({der, chain, peer, status, shown.c_str()}, accept);
+    engine_.Owner().OnTlsPeerCertificate(peer, shown.c_str(), accept);
     return engine_.EndCode();
   }
   void SendAlert(int, int) override {}

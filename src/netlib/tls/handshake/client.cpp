@@ -91,7 +91,6 @@ int TakePreSharedKey(TlsEngine& engine, const ServerHelloInfo& hello) {
     return engine.Fail(TlsAlert::kIllegalParameter);
   engine.progress.is_resumed = true;
   engine.pending.peer_certificate = session.peer_certificate;
-  engine.pending.peer_chain = session.peer_chain;
   return TlsResumptionKey(hmac_id, session.secret, session.ticket_nonce, engine.notes.pre_shared_key);
 }
 
@@ -148,7 +147,6 @@ int Resume(TlsEngine& engine) {
     return engine.Fail(TlsAlert::kIllegalParameter);
   engine.progress.is_resumed = true;
   state.peer_certificate = session.peer_certificate;
-  state.peer_chain = session.peer_chain;
   state.master_secret = session.secret;
   engine.FireSSLStatus("Resuming previous SSL session.");
   return engine.DeriveKeyBlock();

@@ -65,17 +65,17 @@ void ReportParameters(TlsEngine& engine) {
   const TlsConnectionState& state = engine.pending;
   const TlsCipherSuite& suite = *state.suite;
   TlsNegotiated& negotiated = engine.negotiated;
-  negotiated.protocol = ReportedVersion(state.version);
+  negotiated.version = ReportedVersion(state.version);
   negotiated.cipher = suite.cipher;
   negotiated.cipher_suite = suite.name;
-  negotiated.cipher_strength = suite.key_length * 8;
+  negotiated.key_size = suite.key_length * 8;
   negotiated.key_exchange =
       state.IsTls13() ? TlsGroupName(state.key_exchange.named_group) : suite.KeyExchangeName();
-  negotiated.key_exchange_strength = KeyExchangeStrength(engine);
-  engine.FireSSLStatus("Negotiated SSL parameters: Protocol: " + negotiated.protocol + " Cipher: " +
-                       negotiated.cipher + " Cipher strength: " + std::to_string(negotiated.cipher_strength) +
+  negotiated.key_exchange_size = KeyExchangeStrength(engine);
+  engine.FireSSLStatus("Negotiated SSL parameters: Protocol: " + negotiated.version + " Cipher: " +
+                       negotiated.cipher + " Cipher strength: " + std::to_string(negotiated.key_size) +
                        MacText(suite) + " Key exchange: " + negotiated.key_exchange +
-                       " Key exchange strength: " + std::to_string(negotiated.key_exchange_strength) +
+                       " Key exchange strength: " + std::to_string(negotiated.key_exchange_size) +
                        " Local Signature scheme: " + OrNone(engine.notes.own_signature_name) +
                        " Remote Signature scheme: " + OrNone(engine.notes.peer_signature_name));
 }

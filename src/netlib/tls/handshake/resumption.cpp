@@ -63,7 +63,6 @@ TlsSessionEntry DescribeSession(const TlsEngine& engine, const TlsConnectionStat
   entry.server_name = engine.settings.server_name;
   entry.terms = TlsTermsOf(engine.settings);
   entry.peer_certificate = state.peer_certificate;
-  entry.peer_chain = state.peer_chain;
   entry.created = engine.Now();
   return entry;
 }

@@ -86,7 +86,7 @@ std::string Joined(const std::vector<uint16_t>& numbers, Name name) {
 
 // The owner may answer a client with another certificate, by what that has offered.
 int AskOwner(TlsEngine& engine) {
-  TlsConnectionRequest request;
+  SecureConnectionRequest request;
   request.suites = Joined(engine.offer.suites, [](uint16_t id) {
     const TlsCipherSuite* suite = TlsFindSuite(id);
     return suite != nullptr ? TlsSuiteDisplayName(*suite) : "";
@@ -94,15 +94,15 @@ int AskOwner(TlsEngine& engine) {
   request.signature_schemes = Joined(engine.offer.signature_schemes,
                                      [](uint16_t id) { return std::string(TlsSignatureSchemeName(id)); });
   if (const CertificateOwnerBase* own = engine.settings.own_certificate.get()) {
-    request.store_type = own->store_type;
-    request.store = own->store.View();
-    request.store_password = own->store_password.View();
-    request.subject = own->subject.View();
+    request.certificate = {.store_type = own->store_type,
+                           .store = std::string(own->store.View()),
+                           .password = std::string(own->store_password.View()),
+                           .subject = std::string(own->subject.View())};
   }
   if (!engine.Owner().OnTlsConnectionRequest(request)) return engine.EndCode();
+  const CertificateChoice& choice = request.certificate;
   const auto changed = std::make_shared<CertificateOwnerBase>();
-  if (int error =
-          changed->SetStore(request.store_type, request.store, request.store_password, request.subject))
+  if (int error = changed->SetStore(choice.store_type, choice.store, choice.password, choice.subject))
     return engine.Fail(TlsAlert::kInternalError, error, changed->LastErrorText());
   engine.settings.own_certificate = changed;
   engine.FireSSLStatus("The certificate is changed in the event SSLConnectionRequest.");

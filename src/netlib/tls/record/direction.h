@@ -57,10 +57,8 @@ class TlsDirectionState {
   enum Use { kProtect, kOpen };
   // For the next record, which is the first one of its sequence.
   [[nodiscard]] int SetKeys(const TlsCipherSuite& suite, int version, const TlsRecordKeys& keys, Use use);
-  void Clear() { *this = TlsDirectionState(); }
 
   bool IsActive() const { return spec_ != nullptr; }  // the functions below need keys
-  uint64_t Sequence() const { return sequence_; }     // of the next record
 
   // Appends a whole record with at most kMaxContent bytes of content.
   [[nodiscard]] int Protect(int type, ByteView content, ByteString& wire);
