@@ -171,11 +171,14 @@ TEST_CASE("an ordinary user's folder is free after his drive was killed") {
     BecomeOrdinaryUser(device);
     const pid_t drive = StartDrive(served, at);
     if (drive == 0) _exit(0);
+    struct stat known;
+    if (stat(at.c_str(), &known) != 0) _exit(1);  // the kernel answers that itself for a while
     kill(drive, SIGKILL);
     waitpid(drive, nullptr, 0);
     struct statvfs status;
-    while (statvfs(at.c_str(), &status) != 0) usleep(1000);
-    _exit(0);
+    int error = -1;
+    for (int i = 0; i < 20'000 && (error = statvfs(at.c_str(), &status)) != 0; ++i) usleep(1000);
+    _exit(error != 0);
   }
   int result = 0;
   waitpid(user, &result, 0);

@@ -15,7 +15,8 @@ namespace {
 constexpr const char* kProgram = "/usr/bin/fusermount3";
 
 // fusermount3 offers to wait itself, but looks into the folder before it frees it, as the superuser, who sees nothing of what
-// another user mounts for himself; and it would free the folder of the next volume there. Only a dead one can't be looked at.
+// another user mounts for himself; and it would free the folder of the next volume there. Only a dead one has no file system
+// to ask; its attributes the kernel still knows.
 // A log-out or a service's end signals all processes, and the folder is to be freed after that.
 constexpr const char* kGuard = R"(trap '' HUP INT QUIT TERM
 cd /
@@ -23,7 +24,7 @@ read -r order
 case $order in
   unmount) ;;
   leave) exit ;;
-  *) [ ! -d "$0" ] || exit ;;
+  *) ! /usr/bin/stat -f -- "$0" >/dev/null 2>&1 || exit ;;
 esac
 exec /usr/bin/fusermount3 -u -q -z -- "$0")";
 
