@@ -1734,7 +1734,8 @@ enum {
   TarnCache_Method_GetFileStatus = 18,
   TarnCache_Method_GetFilePinned = 16,  // text FileId -> bool
   TarnCache_Method_SetFilePinned = 23,  // text FileId, bool Pinned: the cache never drops it by itself
-  // text FileId, text NewFileId; also of an open file. What is on its way meanwhile is sent again, with the new id.
+  // text FileId, text NewFileId; also of an open file. What is on its way meanwhile is asked for or sent again, with
+  // the new id.
   TarnCache_Method_ChangeFileId = 10,
 
   // int Filter -> int64 Handle, -1 when there is none: 0 all files, or a sum of 0x1 with changes, 0x2 without, 0x4 local, 0x10
@@ -1867,7 +1868,9 @@ enum {
  * - A program's fsync is FlushFile(id, 1, 30): safe here at once, and at the remote soon.
  * - Keep names and attributes here, too: else each look at a name takes a round trip, and offline there is nothing to see.
  * - DeleteFile and CloseFileEx(id, 1, 1) wait for a running WriteData, and the kernel holds the folder meanwhile. So hold no lock
- *   there that your handlers take, and let WriteData give up, as if all were done, when its file is being deleted.
+ *   there that your handlers take, and let WriteData give up when its file is being deleted.
+ * - An event that waits while its file is renamed or replaced has the old name, which may be another file's by then. Give each
+ *   file a context of its own, and let WriteData answer TarnCache_Result_Failed when the file of that name has another one.
  *
  * Reading
  * - ReadingCapabilities 0x208 and a ReadBlockSize of some MiB: one round trip for each block. Where a download can stay open,

@@ -51,6 +51,11 @@ std::string PathOf(const std::string& id) {
   return move ? move->from : id;
 }
 
+// Tells files apart that have the same name one after the other.
+int64_t ContextOf(const struct stat& status) {
+  return static_cast<int64_t>(status.st_ino);
+}
+
 }  // namespace
 
 RemoteDrive::RemoteDrive(const Remote& remote, const std::string& place)
@@ -135,16 +140,17 @@ void RemoteDrive::OnWrite(Event event) {
   const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
   const NameGate::Transfer transfer(gate_, path);
   struct stat status;
-  int error = Look(path, &status);
-  if (error != 0) {  // it is being deleted, and somebody waits for this to end
-    event.Set(TarnCache_WriteData_BytesWritten, count);
+  const bool is_it =
+      Look(path, &status) == 0 && ContextOf(status) == event.Int(TarnCache_WriteData_FileContext);
+  if (!is_it) {  // renamed, replaced or deleted since: if it still has a name, the cache sends it again with that
+    event.Answer(TarnCache_Result_Failed);
     return;
   }
   {
     const std::lock_guard lock(mutex_);
     news_.erase(path);  // from here on the remote may have something of it
   }
-  error =
+  int error =
       remote_.Write(path, event.Int(TarnCache_WriteData_FileSize), event.Int64(TarnCache_WriteData_Position),
                     event.Buffer(TarnCache_WriteData_Buffer), count);
   if (error == 0) error = remote_.SetAttributes(path, status);
@@ -235,8 +241,8 @@ int RemoteDrive::Open(const std::string& path) {
   if (int error = Look(path, &status)) return -error;
   constexpr int64_t kAsItIs = -1, kNoPrefetch = 0;
   const int64_t size = cache_.HasFile(path) ? kAsItIs : status.st_size;
-  return -ErrnoOf(
-      cache_.Do(TarnCache_Method_OpenFile, {Address(path), Address(&size), Address(&kNoPrefetch), 0}));
+  return -ErrnoOf(cache_.Do(TarnCache_Method_OpenFile,
+                            {Address(path), Address(&size), Address(&kNoPrefetch), ContextOf(status)}));
 }
 
 int RemoteDrive::Read(const std::string& path, Event& event) {

@@ -134,6 +134,21 @@ TEST_CASE("what the backend answers decides how a read ends, and whether the nex
   }
 }
 
+TEST_CASE("a file that gets another id while it is read is read under that") {
+  Program program(WithCapabilities(0x808));
+  program.Store("old", "of another");  // which took its name
+  program.Store("new", kText);
+  program.Open("old", 10);
+  bool is_first = true;
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    if (std::exchange(is_first, false))
+      CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address("old"), Address("new")}) == "");
+    return 0;
+  };
+  CHECK(program.Read("old", 0, 4) == "0123");
+  program.Close("new");
+}
+
 TEST_CASE("a file that passes through the cache is asked for each time") {
   Program program({{TarnCache_Property_CacheMode, 2},
                    {TarnCache_Property_ReadingCapabilities, 0x808},

@@ -13,9 +13,9 @@ mkdir remote/letters
 head -c 9000000 /dev/urandom >remote/large
 echo "from there" >remote/letters/old
 
-start() {
+start() { # [MILLISECONDS]
   rm -f log
-  "$program" remote mnt cache 5 >log 2>&1 &
+  "$program" remote mnt cache "${1:-5}" >log 2>&1 &
   drive=$!
   for _ in $(seq 300); do
     grep -qs "is mounted" log && return
@@ -79,4 +79,15 @@ mv mnt/letters mnt/folder
 rm mnt/large
 arrive
 test ! -e remote/large
+stop -TERM
+
+start 1000 # what waits to be sent doesn't go to the file that took the name
+echo "old, and longer" >mnt/replaced
+echo "new" >mnt/next
+arrive
+echo "changed" >>mnt/replaced
+sleep 1.5 # until shortly before it is sent
+mv mnt/next mnt/replaced
+sleep 2.5
+arrive
 stop -TERM

@@ -240,9 +240,14 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   }
   std::vector<uint8_t> buffer(static_cast<size_t>(piece.count));
   int32_t transferred = 0, result = 0;
-  if (int error = file_.ReadFromBackend(piece.range.start, buffer, piece.flags, &transferred, &result))
-    return error;
-  if (piece.range.IsEmpty()) return 0;
+  const std::u16string id = file_.Id();
+  const int failure = file_.ReadFromBackend(piece.range.start, buffer, piece.flags, &transferred, &result);
+  if (piece.range.IsEmpty()) return failure;
+  if (file_.Id() != id && !token.IsCancelled()) {  // what came may be another file's
+    CacheLog(LogLevel::kWarnings, "File ID changed -> need to read again");
+    return FetchPiece(piece, token);
+  }
+  if (failure != 0) return failure;
   if (token.IsCancelled()) return CacheError::kCancelled;
 
   const int64_t wanted = piece.range.length();
