@@ -74,9 +74,10 @@ int TlsEngine::OnCloseNotify() {
   return 0;
 }
 
-// A session that an error ended is not to be taken up again (RFC 5246, 7.2.2).
+// A session that an error ended is not to be taken up again (RFC 5246, 7.2.2), nor one that was offered when it came: the
+// next connection would fail like this one.
 void TlsEngine::ForgetSession() {
-  if (!has_begun_session_) return;
+  if (!has_begun_session_ && !offer.session) return;
   if (session_cache != nullptr) session_cache->Forget(session.session_id);
   session = {};
 }

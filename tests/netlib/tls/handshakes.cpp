@@ -156,6 +156,17 @@ TEST_CASE("whoever changes what a certificate was judged by, or the version or s
   }
 }
 
+TEST_CASE("a session with which a server has refused a client isn't offered to it again") {
+  Pair first;
+  first.Connect();
+  Side client(TlsEngine::kClient);
+  TakeOver(client.engine, first.client.engine);
+  REQUIRE(client.engine.Start() == 0);
+  REQUIRE(client.engine.offer.session);
+  CHECK(client.Receive(std::string("\x15\3\3\0\2\2\x28", 7)) == TlsResult::kVerificationFailed);
+  CHECK(client.engine.session.ticket.IsEmpty());
+}
+
 TEST_CASE("a ticket counts for a week, with its own hash") {
   struct {
     int64_t days;

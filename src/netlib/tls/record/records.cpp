@@ -146,8 +146,8 @@ int TlsEngine::SendChangeCipherSpec() {
 }
 
 int TlsEngine::WriteRecord(int type, ByteView content) {
-  if (has_written_last_) return 0;  // nothing may follow; where TLS was stopped, plain text does
-  while (!content.empty()) {
+  // Nothing may follow the last one; where TLS was stopped, plain text does.
+  while (!content.empty() && !has_written_last_) {
     const ByteView part = content.first(std::min(content.size(), TlsRecordForm::kMaxContent));
     const int start = output_.Length();
     if (int error =
