@@ -121,8 +121,7 @@ TEST_CASE("certificates come with a JSON key") {
   const X509Certificate certificate = forge.Make("CN=a", "CN=a", {});
   String base64, text;
   REQUIRE(Base64Encode(base64, certificate.der.Data(), certificate.der.Length()) == 0);
-  KeyContainer key;
-  key.Assign(forge.Key("CN=a"));
+  KeyContainer key = forge.Key("CN=a");
   REQUIRE(key.SetAttribute("JWK_1_x5c", "[\"" + std::string(base64.View()) + "\"]") == 0);
   CertRefList list;
   CertKeyReport report;

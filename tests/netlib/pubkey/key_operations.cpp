@@ -235,7 +235,7 @@ TEST_CASE("a key is exported from the machine's chip by its name and password") 
   CHECK(blob.Length() == 104);
 }
 
-TEST_CASE("a container gives its key away completed, and saves its attributes") {
+TEST_CASE("a container gives its key away completed, and has attributes by name") {
   KeyContainer key = MakeKey("ECDSA_P256");
   EcKeyData copy;
   DsaKeyData none;
@@ -248,11 +248,6 @@ TEST_CASE("a container gives its key away completed, and saves its attributes") 
   REQUIRE(key.SetAttribute("Comment", "first") == 0);
   REQUIRE(key.SetAttribute("Subject", "me") == 0);
   REQUIRE(key.SetAttribute("Comment", "second") == 0);
-  REQUIRE(key.PackAttributes() == 0);
-  KeyContainer other;
-  key.Assign(other);
-  CHECK(key.GetAttribute("Comment") == ""sv);
-  REQUIRE(key.UnpackAttributes() == 0);
   CHECK(key.GetAttribute("Comment") == "second"sv);
   CHECK(key.GetAttribute("Subject") == "me"sv);
   CHECK(key.GetAttribute("comment") == ""sv);

@@ -50,7 +50,7 @@ int Encrypt(ByteView key, std::string_view password, DerWriter& writer) {
 int Pkcs8PrivateKeyParse(ByteView der, KeyContainer& key) {
   PublicKeyInfo info;
   if (int error = KeyParseByAlgorithmOid(der, info)) return error;
-  key.Assign(info.key);
+  key = std::move(info.key);
   return 0;
 }
 

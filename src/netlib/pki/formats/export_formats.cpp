@@ -95,8 +95,7 @@ int WriteJwk(const ExportInput& input, ByteString& out) {
   if (is_private && !input.HasPrivateKey())
     return input.Refuse("Canot export public key to JWK private key format.");
   if (input.key == nullptr) return input.HasNothing();
-  KeyContainer key;
-  key.Assign(*input.key);
+  KeyContainer key = *input.key;
   for (int i = 0; input.options.attribute_names != nullptr && i < input.options.attribute_names->Count();
        ++i) {
     const std::string_view name = input.options.attribute_names->GetAt(i);
@@ -110,8 +109,7 @@ int WriteJwk(const ExportInput& input, ByteString& out) {
 // The format has no public form.
 int WritePpk(const ExportInput& input, ByteString& out) {
   if (!input.HasPrivateKey()) return input.Refuse("Cannot export public key to PPK format.");
-  KeyContainer key;
-  key.Assign(*input.key);
+  KeyContainer key = *input.key;
   if (!input.comment.empty())
     if (int error = key.SetAttribute("Comment", input.comment)) return error;
   return PuttyKeyFileWrite(key, input.options.password, out);

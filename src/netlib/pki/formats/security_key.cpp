@@ -39,7 +39,7 @@ int ReadKeyPem(std::string_view pem, CertificateWithKey& item) {
   const PemBlock& block = blocks[0];
   if (block.label == PemLabel::kCertificate) {
     if (int error = X509CertificateParse(block.body, item.certificate)) return error;
-    item.key.Assign(item.certificate.PublicKey());
+    item.key = item.certificate.PublicKey();
     return 0;
   }
   return block.label == PemLabel::kPrivateKey ? Pkcs8PrivateKeyParse(block.body, item.key)

@@ -244,7 +244,7 @@ int KeyParseByAlgorithmName(ByteView der, PublicKeyInfo& info) {
 int SubjectPublicKeyInfoToKey(ByteView der, KeyContainer& key) {
   PublicKeyInfo info;
   if (int error = KeyParseByAlgorithmName(der, info)) return error;
-  key.Assign(info.key);
+  key = std::move(info.key);
   return 0;
 }
 

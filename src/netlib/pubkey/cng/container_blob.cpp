@@ -11,21 +11,6 @@ namespace tarn::pubkey {
 
 namespace {
 
-bool HasPrivateKey(const KeyContainer& key) {
-  switch (key.kind) {
-    case KeyContainer::kRsa:
-      return key.rsa.HasPrivateKey();
-    case KeyContainer::kDsa:
-      return key.dsa.HasPrivateKey();
-    case KeyContainer::kEllipticCurve:
-      return key.ec.HasPrivateKey();
-    case KeyContainer::kEdwards:
-      return key.edwards.HasPrivateKey();
-    default:
-      return false;
-  }
-}
-
 int RsaToBlob(const RsaKeyData& key, ByteString& blob) {
   if (key.p.IsEmpty() || key.q.IsEmpty()) return PubkeyError::kNoPrivatePart;
   RsaKeyData sized = key;
@@ -52,7 +37,7 @@ bool StartsWith(ByteView blob, std::string_view magic) {
 }  // namespace
 
 int KeyToCngPrivateBlob(const KeyContainer& key, ByteString& blob) {
-  if (!HasPrivateKey(key)) return PubkeyError::kNoPrivatePart;
+  if (!key.HasPrivateKey()) return PubkeyError::kNoPrivatePart;
   if (key.kind == KeyContainer::kRsa) return RsaToBlob(key.rsa, blob);
   if (key.kind == KeyContainer::kEllipticCurve) return EcKeyToCngBlob(key.ec, true, false, blob);
   return PubkeyError::kKeyKindRefused;

@@ -20,12 +20,6 @@ bool SameNumbers(const Key& a, const Key& b, String Key::*const (&numbers)[kCoun
 
 }  // namespace
 
-void KeyContainer::Assign(const KeyContainer& source) {
-  PackedStringList saved = std::move(attribute_pairs);
-  *this = source;
-  attribute_pairs = std::move(saved);
-}
-
 bool KeyContainer::HasPrivateKey() const {
   switch (kind) {
     case kRsa:
@@ -127,28 +121,6 @@ int KeyContainer::SetAttribute(std::string_view name, std::string_view value) {
   if (index >= 0) return attribute_values.SetAt(index, value);
   if (int error = attribute_values.Append(value)) return error;
   return attribute_names.Append(name);
-}
-
-int KeyContainer::PackAttributes() {
-  attribute_pairs.Clear();
-  for (int i = 0; i < attribute_names.Count(); ++i)
-    for (const PackedStringList* list : {&attribute_names, &attribute_values}) {
-      const std::string_view entry(list->GetAt(i), static_cast<size_t>(list->GetLengthAt(i)));
-      if (int error = attribute_pairs.Append(entry)) return error;
-    }
-  return 0;
-}
-
-int KeyContainer::UnpackAttributes() {
-  attribute_names.Clear();
-  attribute_values.Clear();
-  bool is_name = true;
-  for (const auto& entry : attribute_pairs) {
-    if (int error = (is_name ? attribute_names : attribute_values).Append(entry.View())) return error;
-    is_name = !is_name;
-  }
-  attribute_pairs.Clear();
-  return 0;
 }
 
 }  // namespace tarn::pubkey

@@ -24,9 +24,6 @@ struct KeyContainer {
   EcKeyData ec;       // kEllipticCurve
   EcKeyData edwards;  // kEdwards
   PackedStringList attribute_names, attribute_values;
-  PackedStringList attribute_pairs;  // what PackAttributes saved
-
-  void Assign(const KeyContainer& source);  // all but the saved attributes
 
   bool HasPrivateKey() const;
   int KeyBits() const;                           // 0 without a key
@@ -42,10 +39,6 @@ struct KeyContainer {
 
   const char* GetAttribute(std::string_view name) const;  // empty without one of exactly that name
   [[nodiscard]] int SetAttribute(std::string_view name, std::string_view value);
-
-  // Saves the attributes as one list of names and values in turn, and puts them back from there.
-  [[nodiscard]] int PackAttributes();
-  [[nodiscard]] int UnpackAttributes();
 };
 
 }  // namespace tarn::pubkey

@@ -37,10 +37,6 @@ void StripLeadingZeros(ByteString& number) {
   number.DeleteFront(LeadingZeros(number));
 }
 
-void DropLeadingZeroByte(ByteString& number) {
-  if (!number.IsEmpty() && number.Bytes()[0] == 0) number.DeleteFront(1);
-}
-
 bool IsZeroNumber(ByteView number) {
   return LeadingZeros(number) == static_cast<int>(number.size());
 }

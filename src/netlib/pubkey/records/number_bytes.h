@@ -15,8 +15,7 @@ struct BigNumber {
   [[nodiscard]] static int FitToLength(int length, ByteString& number);
 };
 
-void StripLeadingZeros(ByteString& number);    // of zero nothing is left
-void DropLeadingZeroByte(ByteString& number);  // one at most
+void StripLeadingZeros(ByteString& number);  // of zero nothing is left
 bool IsZeroNumber(ByteView number);
 bool SameNumber(ByteView a, ByteView b);  // whatever zeros stand before them
 int BytesBitLength(ByteView number);
