@@ -215,6 +215,7 @@ TEST_CASE("a user's files are recognised by what is in them") {
       "openssl crl2pkcs7 -nocrl -certfile cert.pem -out bundle.pem && base64 cert.der > cert.b64 && "
       "openssl ecparam -name secp384r1 -genkey -noout -out ec.pem && "
       "openssl rsa -in key.pem -RSAPublicKey_out -out public.pem && "
+      "openssl genpkey -algorithm DH -pkeyopt group:ffdhe2048 | openssl pkey -pubout -out dh.pem && "
       "echo nothing > nothing.txt && printf -- '-----BEGIN X-----\\nQUJD\\n-----END X-----\\n' > x.pem && "
       "{ sed 's/^MII/AAA/' cert.pem; } > damaged.pem"));
   struct {
@@ -235,6 +236,7 @@ TEST_CASE("a user's files are recognised by what is in them") {
       {"bundle.p7b", 0, StoreType::kP7bFile, 1, "O=Firm, CN=host", false},
       {"bundle.pem", 0, StoreType::kP7bFile, 1, "O=Firm, CN=host", false},
       {"x.pem", 0, 0, 0, "", false},
+      {"dh.pem", PkiError::kBadElement, 0, 0, "", false},
       {"nothing.txt", PkiError::kUnsupported, 0, 0, "", false},
       {"damaged.pem", PkiError::kMalformed, 0, 0, "", false},
   };

@@ -139,6 +139,7 @@ int KeyWithPassword(const PemImportInput& input, std::vector<CertRef>& found) {
 int ReadPublicKey(const PemImportInput& input, std::vector<CertRef>& found) {
   KeyContainer key;
   if (int error = SubjectPublicKeyInfoToKey(input.bytes, key)) return error;
+  if (key.kind == KeyContainer::kNoKey) return PkiError::kBadElement;  // an algorithm that isn't known here
   found.emplace_back(std::move(key));
   return 0;
 }
