@@ -117,6 +117,9 @@ class Socket : public ComponentBase, private platform::Window {
   bool TakeInterrupt();                 // whether there was one, which then is the last error's text
   int MillisecondsOf(int value) const;  // of a time in the unit of the timeout, as far as they fit
 
+  // Remembered for the next socket, too. 0 leaves the system's own size.
+  int SetBufferSize(platform::SocketOption option, unsigned size, unsigned* kept);
+
   int FormatNetworkError(int code);  // becomes the last error's text; returns the code
   const char* KeepAddressText(const platform::SocketAddress& address);  // for GetLocalAddress
 

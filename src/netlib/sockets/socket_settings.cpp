@@ -40,6 +40,11 @@ int Socket::SetTimeoutUnit(bool milliseconds) {
   return SetTimeout(value);
 }
 
+int Socket::SetBufferSize(SocketOption option, unsigned size, unsigned* kept) {
+  *kept = size;
+  return size != 0 && IsOpen() ? platform::SetSocketOption(socket_, option, static_cast<int>(size)) : 0;
+}
+
 int Socket::SetIpVersion(Socket& socket, const ConfigSetting& setting) {
   if (setting.value == "3") {
     socket.use_ipv6_ = false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "netlib/base/errors.h"
+#include "netlib/base/text/scan.h"
 #include "netlib/base/text/wildcard.h"
 #include "netlib/sockets/server/tcp_server.h"
 #include "platform/clock/times.h"
@@ -14,11 +15,6 @@ using platform::SocketError;
 using platform::SocketOption;
 
 namespace {
-
-std::string_view Trimmed(std::string_view text) {
-  size_t start = text.find_first_not_of(' ');
-  return start == std::string_view::npos ? "" : text.substr(start, text.find_last_not_of(' ') - start + 1);
-}
 
 bool LooksLikeName(std::string_view entry) {
   auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '-'; };
@@ -47,7 +43,7 @@ bool IsSameIPv6(std::string_view entry, const std::string& address) {
 bool IsListed(const std::string& address, std::string_view list) {
   while (!list.empty()) {
     size_t comma = list.find(',');
-    std::string_view entry = Trimmed(list.substr(0, comma));
+    std::string_view entry = TrimSpaces(list.substr(0, comma));
     if (HostMatch(address, entry, true) || IsSameIPv6(entry, address) ||
         (LooksLikeName(entry) && IsAddressOf(entry, address)))
       return true;

@@ -222,7 +222,6 @@ class TcpClient : public Socket {
   void ArmAfterReceiving();
   int Dispatch(ByteView data, bool ends_line);
   void DeliverAll();
-  int SetBufferSize(platform::SocketOption option, unsigned size, unsigned* kept);
   int SetKeepAliveValue(int* kept, int value);
   int SetAuthScheme(int scheme);
 

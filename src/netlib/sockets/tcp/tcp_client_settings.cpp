@@ -61,11 +61,6 @@ int TcpClient::SetShareLocalPort(bool on) {
   return on && IsOpen() ? platform::SetSocketOption(socket_, SocketOption::kShareAddress, 1) : 0;
 }
 
-int TcpClient::SetBufferSize(SocketOption option, unsigned size, unsigned* kept) {
-  *kept = size;
-  return size != 0 && IsOpen() ? platform::SetSocketOption(socket_, option, static_cast<int>(size)) : 0;
-}
-
 int TcpClient::SetInBufferSize(unsigned size) {
   return SetBufferSize(SocketOption::kReceiveBuffer, size, &in_buffer_size_);
 }

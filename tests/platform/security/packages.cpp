@@ -1,7 +1,8 @@
+#include "platform/security/packages.h"
+
 #include <doctest/doctest.h>
 
 #include "platform/modules/modules.h"
-#include "platform/security/packages.h"
 
 using namespace tarn::platform;
 
