@@ -72,6 +72,7 @@ TEST_CASE("settings choose what is offered") {
 TEST_CASE("numbers have the names that logs show") {
   CHECK(TlsCipherSuiteName(0x0001) == "TLS_RSA_WITH_NULL_MD5 (0x0001)");
   CHECK(TlsCipherSuiteName(0xC0AF) == "TLS_ECDHE_ECDSA_WITH_AES_256_CCM_8 (0xc0af)");
+  CHECK(TlsCipherSuiteName(0xCCA9) == "TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256 (0xcca9)");
   CHECK(TlsCipherSuiteName(0x010080) == "SSL2_RC4_128_WITH_MD5 (0x010080)");
   CHECK(TlsCipherSuiteName(0x0FFF) == "Unknown (0x0fff)");
   CHECK(TlsCipherSuiteName(0x12345) == "Unknown (0x012345)");

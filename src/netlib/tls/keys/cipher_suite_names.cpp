@@ -341,7 +341,8 @@ constexpr const char* kFromC001[] = {
     "TLS_ECDHE_ECDSA_WITH_AES_128_CCM_8",
     "TLS_ECDHE_ECDSA_WITH_AES_256_CCM_8",
 };
-constexpr const char* kFromCC13[] = {
+// Numbered twice: as a draft, and by RFC 7905.
+constexpr const char* kChaCha20[] = {
     "TLS_ECDHE_RSA_WITH_CHACHA20_POLY1305_SHA256",
     "TLS_ECDHE_ECDSA_WITH_CHACHA20_POLY1305_SHA256",
     "TLS_DHE_RSA_WITH_CHACHA20_POLY1305_SHA256",
@@ -361,8 +362,8 @@ struct Range {
   std::span<const char* const> names;
 };
 constexpr Range kRanges[] = {
-    {0x0001, kFrom0001}, {0x0060, kFrom0060}, {0x0080, kFrom0080}, {0x1301, kFrom1301},
-    {0xC001, kFromC001}, {0xCC13, kFromCC13}, {0xFEFE, kFromFEFE}, {0xFFE0, kFromFFE0},
+    {0x0001, kFrom0001}, {0x0060, kFrom0060}, {0x0080, kFrom0080}, {0x1301, kFrom1301}, {0xC001, kFromC001},
+    {0xCC13, kChaCha20}, {0xCCA8, kChaCha20}, {0xFEFE, kFromFEFE}, {0xFFE0, kFromFFE0},
 };
 
 // Of SSL 2.0, three bytes long.
