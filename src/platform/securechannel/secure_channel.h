@@ -33,7 +33,7 @@ namespace tarn::platform {
 
 constexpr char kSecureChannelName[] = "Microsoft Unified Security Protocol Provider";
 
-// Two bits for each version, the server's and the client's.
+// Two bits for each version, the server's and, above it, the client's.
 struct ChannelProtocol {
   enum : uint32_t {
     kTls10 = 0x00C0,

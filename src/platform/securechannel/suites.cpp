@@ -12,14 +12,16 @@ namespace {
 
 struct Version {
   int number;
-  uint32_t server, client;
+  uint32_t bits;
   uint64_t off;
+
+  uint32_t Bit(bool is_server) const { return bits & (is_server ? bits >> 1 : bits << 1); }
 };
 constexpr Version kVersions[] = {
-    {TLS1_VERSION, 0x0040, 0x0080, SSL_OP_NO_TLSv1},
-    {TLS1_1_VERSION, 0x0100, 0x0200, SSL_OP_NO_TLSv1_1},
-    {TLS1_2_VERSION, 0x0400, 0x0800, SSL_OP_NO_TLSv1_2},
-    {TLS1_3_VERSION, 0x1000, 0x2000, SSL_OP_NO_TLSv1_3},
+    {TLS1_VERSION, ChannelProtocol::kTls10, SSL_OP_NO_TLSv1},
+    {TLS1_1_VERSION, ChannelProtocol::kTls11, SSL_OP_NO_TLSv1_1},
+    {TLS1_2_VERSION, ChannelProtocol::kTls12, SSL_OP_NO_TLSv1_2},
+    {TLS1_3_VERSION, ChannelProtocol::kTls13, SSL_OP_NO_TLSv1_3},
 };
 constexpr uint64_t kNoOldVersions = SSL_OP_NO_TLSv1 | SSL_OP_NO_TLSv1_1 | SSL_OP_NO_TLSv1_2;
 
@@ -67,15 +69,14 @@ bool IsAllowed(const SSL_CIPHER* suite, const SecureChannelOptions& options) {
 
 uint32_t ProtocolBit(int version, bool is_server) {
   const auto* row = std::ranges::find(kVersions, version, &Version::number);
-  if (row == std::end(kVersions)) return 0;
-  return is_server ? row->server : row->client;
+  return row != std::end(kVersions) ? row->Bit(is_server) : 0;
 }
 
 uint64_t OptionsWithout(uint32_t protocols, bool is_server) {
   uint64_t options = 0;
   bool has_version = false, has_gap = false;
   for (const Version& version : std::views::reverse(kVersions)) {
-    const bool is_on = (protocols & (is_server ? version.server : version.client)) != 0;
+    const bool is_on = (protocols & version.Bit(is_server)) != 0;
     if (!is_on || (has_gap && !is_server)) options |= version.off;
     has_gap |= has_version && !is_on;
     has_version |= is_on;
