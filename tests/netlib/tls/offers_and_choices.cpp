@@ -54,6 +54,15 @@ TEST_CASE("a hello has the extensions that its settings ask for, in their order"
   CHECK(rsa.Extensions() == Types{35});
   CHECK(rsa.hello.version == TlsVersion::kTls10);
 
+  const FirstHello no_groups([](TlsSettings& settings) {
+    settings.enabled_protocols = TlsProtocolMask::kTls10;
+    settings.enabled_cipher_suites =
+        "TLS_ECDHE_RSA_WITH_AES_128_CBC_SHA;TLS_RSA_WITH_AES_128_CBC_SHA;TLS_ECDH_RSA_WITH_AES_128_CBC_SHA";
+    settings.tls12_supported_groups.clear();
+  });
+  CHECK(no_groups.hello.suites == std::vector<uint16_t>{0x002F});
+  CHECK(no_groups.hello.Find(10) == nullptr);
+
   const FirstHello without([](TlsSettings& settings) {  // a suite for the newest version
     settings.enabled_protocols = TlsProtocolMask::kTls13 | TlsProtocolMask::kTls11;
     settings.enabled_cipher_suites = "TLS_RSA_WITH_AES_128_CBC_SHA";

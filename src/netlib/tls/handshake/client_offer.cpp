@@ -26,6 +26,10 @@ int TakeVersions(TlsEngine& engine) {
                                "No supported protocol versions enabled");
 }
 
+int FailWithoutSuites(TlsEngine& engine) {
+  return engine.Fail(TlsAlert::kNone, TlsResult::kProtocolViolated, "No supported cipher suites enabled");
+}
+
 int TakeSuites(TlsEngine& engine) {
   TlsOffer& offer = engine.offer;
   offer.suites = TlsBuildOfferedSuites(engine.settings.enabled_cipher_suites, offer.versions.front(),
@@ -36,10 +40,8 @@ int TakeSuites(TlsEngine& engine) {
     engine.progress.offers_tls13 = false;
     offer.versions.erase(offer.versions.begin());
   }
-  if (offer.suites.empty() || offer.versions.empty())
-    return engine.Fail(TlsAlert::kNone, TlsResult::kProtocolViolated, "No supported cipher suites enabled");
+  if (offer.suites.empty() || offer.versions.empty()) return FailWithoutSuites(engine);
   offer.version = engine.record_version = std::min<int>(offer.versions.front(), TlsVersion::kTls12);
-  engine.FireSSLStatus(TlsSuiteListText(offer.suites));
   return 0;
 }
 
@@ -52,8 +54,13 @@ int TakeGroups(TlsEngine& engine) {
   const bool is_tls13 = engine.progress.offers_tls13;
   const std::string& names =
       is_tls13 ? engine.settings.tls13_supported_groups : engine.settings.tls12_supported_groups;
-  if (TlsGroupsFromList(names, &engine.offer.groups)) return 0;
-  return FailSetting(engine, is_tls13 ? "TLS13SupportedGroups" : "TLS12SupportedGroups");
+  TlsOffer& offer = engine.offer;
+  if (!TlsGroupsFromList(names, &offer.groups) || (is_tls13 && offer.groups.empty()))
+    return FailSetting(engine, is_tls13 ? "TLS13SupportedGroups" : "TLS12SupportedGroups");
+  // No server takes an empty list of groups, nor a suite that needs one of them.
+  if (offer.groups.empty())
+    std::erase_if(offer.suites, [](uint16_t id) { return TlsFindSuite(id)->IsEllipticCurve(); });
+  return offer.suites.empty() ? FailWithoutSuites(engine) : 0;
 }
 
 int TakeSignatures(TlsEngine& engine) {
@@ -105,6 +112,7 @@ int TlsMakeOffer(TlsEngine& engine) {
   if (int error = TakeVersions(engine)) return error;
   if (int error = TakeSuites(engine)) return error;
   if (int error = TakeGroups(engine)) return error;
+  engine.FireSSLStatus(TlsSuiteListText(engine.offer.suites));
   if (int error = TakeSignatures(engine)) return error;
   TakeAlpn(engine);
   if (int error = TakeSession(engine)) return error;
