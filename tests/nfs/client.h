@@ -210,9 +210,9 @@ inline Op Lock(stateid4 state, bool is_new_owner, uint64_t offset = 0, uint64_t 
     args.locker.locker4_u.lock_owner = {state, 0};
   return op;
 }
-inline Op Unlock(stateid4 state) {
+inline Op Unlock(stateid4 state, uint64_t length = 1) {
   Op op = MakeOp(OP_LOCKU);
-  op.nfs_argop4_u.oplocku = {WRITE_LT, 0, state, 0, 1};
+  op.nfs_argop4_u.oplocku = {WRITE_LT, 0, state, 0, length};
   return op;
 }
 inline Op SetClientId(const std::string& name, const char* verifier) {

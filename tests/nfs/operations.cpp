@@ -148,6 +148,10 @@ TEST_CASE("each call is answered with its status, and asks what it has to") {
        {PutRoot(), Lookup("file"), Lock({}, true, 0, 0)},
        {0, 0, 22},
        {"Lookup /file"}},
+      {"the end of such a range, which is the application's to judge",
+       {PutRoot(), Lookup("file"), Unlock({}, 0)},
+       {0, 0, 0},
+       {"Lookup /file", "Unlock /file"}},
   };
   for (auto& c : cases) {
     CAPTURE(c.what);

@@ -10,7 +10,7 @@ namespace {
 // The application sees signed numbers. A lock of all ones reaches the end of the file, however long that gets.
 uint32_t CheckLockRange(const LockRange& range) {
   constexpr uint64_t kLimit = uint64_t{1} << 63, kToTheEnd = UINT64_MAX;
-  if (range.length == 0 || range.offset >= kLimit) return Status::kInvalid;
+  if (range.offset >= kLimit) return Status::kInvalid;
   const bool fits = range.length == kToTheEnd || range.length <= kLimit - range.offset;
   return fits ? uint32_t{Status::kOk} : uint32_t{Status::kInvalid};
 }
@@ -19,6 +19,8 @@ uint32_t CheckLockRange(const LockRange& range) {
 // asking owner's name goes back.
 uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange& range, const Owner& owner,
                     bool test) {
+  if (range.length == 0) return Status::kInvalid;
+  if (uint32_t status = CheckLockRange(range)) return status;
   auto offset = static_cast<int64_t>(range.offset), length = static_cast<int64_t>(range.length);
   uint32_t status = context.Events().FireLock(context.Subject(context.current), type, &offset, &length, test);
   if (status != Status::kDenied) return status;
@@ -39,7 +41,6 @@ bool IsNone(const StateId& state) {
 uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.state)) return status;
-  if (uint32_t status = CheckLockRange(args.range)) return status;
   if (uint32_t status = AskForLock(context, args.type, args.range, args.owner, false)) return status;
   const bool is_new = args.is_new_owner || IsNone(args.state);
   PutStateId(context.reply,
@@ -49,7 +50,6 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
 
 uint32_t onLockT(Nfs4CompoundContext& context, const LockTArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  if (uint32_t status = CheckLockRange(args.range)) return status;
   return AskForLock(context, args.type, args.range, args.owner, true);
 }
 

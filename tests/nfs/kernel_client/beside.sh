@@ -38,7 +38,8 @@ for step in range(int(os.environ.get('STEPS', 8000))):
         ('size', lambda r, i: f and os.ftruncate(f[i], n)),
         ('mkdir', lambda r, i: os.mkdir(r + p)), ('rmdir', lambda r, i: os.rmdir(r + p)),
         ('unlink', lambda r, i: os.unlink(r + p)), ('rename', lambda r, i: os.rename(r + p, r + q)),
-        ('link', lambda r, i: os.link(r + p, r + q, follow_symlinks=False)),
+        # of a folder, the client says "not permitted" before it has looked whether the new name is there
+        ('link', lambda r, i: os.path.isdir(r + p) or os.link(r + p, r + q, follow_symlinks=False)),
         ('symlink', lambda r, i: os.symlink(q, r + p)), ('readlink', lambda r, i: os.readlink(r + p)),
         ('chmod', lambda r, i: os.path.islink(r + p) or os.chmod(r + p, mode)),
         ('utime', lambda r, i: os.utime(r + p, (time, time), follow_symlinks=False)),
