@@ -19,6 +19,7 @@ NfsServer::NfsServer(NfsEvents& events) : service_(std::make_shared<NfsService>(
   max_line_length_ = 1049600;
   no_delay_ = true;  // else a second short reply waits for the client's delayed acknowledgement of the first
   SetWaitSlice(1);
+  service_->end_connection = [this](int32_t id) { Disconnect(id); };
 }
 
 int NfsServer::SetListening(bool on) {

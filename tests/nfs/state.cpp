@@ -66,6 +66,17 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
     REQUIRE(gone->Run({SetClientId("gone", "boot 2")}) == Statuses{0});
     CHECK(server.Opens() == 0);
   }
+  SUBCASE("it restarts, or another machine has its name") {
+    std::vector<int32_t> ended;
+    server.service.end_connection = [&](int32_t connection) { ended.push_back(connection); };
+    Client again(server.service, 3);
+    REQUIRE(again.Run({SetClientId("gone", "boot 2")}) == Statuses{0});
+    CHECK(server.Opens() == 0);
+    CHECK(ended.empty());
+    REQUIRE(again.Run({PutRoot(), Open("file", 3, 0, "o", id), Lock({}, true)}) == Statuses{0, 0, 0});
+    REQUIRE(gone->Run({SetClientId("gone", "boot 1")}) == Statuses{0});
+    CHECK(ended == std::vector<int32_t>{3});  // or it would go on as if it still had its lock
+  }
   SUBCASE("it vanishes") {
     gone.reset();
     server.clock.Advance(89'000);

@@ -72,6 +72,7 @@ class Nfs4CompoundContext {
   uint32_t CheckCurrent() const;
   // The connection now belongs to this client.
   void SetClient(const NfsState::ClientPtr& client);
+  const NfsState::ClientPtr& Client() const { return client_; }  // null at first
   // Whether an operation may go on with this id; a client is known by it.
   uint32_t UseStateId(const StateId& state);
 

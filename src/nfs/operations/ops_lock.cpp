@@ -42,6 +42,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.state)) return status;
   if (uint32_t status = AskForLock(context, args.type, args.range, args.owner, false)) return status;
+  if (context.Client() != nullptr) context.Client()->has_locked = true;
   const bool is_new = args.is_new_owner || IsNone(args.state);
   PutStateId(context.reply,
              is_new ? context.service.state.NewLock(context.ConnectionUid()) : Advanced(args.state));
@@ -74,10 +75,15 @@ uint32_t onReleaseLockOwner(Nfs4CompoundContext&, const ReleaseLockOwnerArgs&) {
 uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args) {
   NfsService& service = context.service;
   NfsState::Opens lost;
-  const NfsState::ClientPtr client = service.state.Enter(std::string(args.id.Text()), args.verifier,
-                                                         MakeClientId(args.id, service.StartTime()), &lost);
+  NfsState::ClientPtr last_run;
+  const NfsState::ClientPtr client =
+      service.state.Enter(std::string(args.id.Text()), args.verifier,
+                          MakeClientId(args.id, service.StartTime()), &lost, &last_run);
   context.SetClient(client);
   service.RaiseClose(lost);
+  // Locks end with their connection. When it is another machine of the same name that has them, it hears of it.
+  if (last_run != nullptr && last_run->has_locked)
+    for (int32_t connection : std::vector(last_run->connections)) service.end_connection(connection);
   context.reply.PutUInt64(client->id);
   context.reply.PutUInt64(service.StartTime());
   return Status::kOk;

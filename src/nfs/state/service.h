@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "nfs/state/handles.h"
@@ -43,6 +44,7 @@ class NfsService {
   NfsSettings settings;
   NfsFileHandles files;
   NfsState state;
+  std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
   bool has_file_ids = false;  // the application's own: another one means another file
 
  private:

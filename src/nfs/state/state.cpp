@@ -1,6 +1,7 @@
 #include "nfs/state/state.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "netlib/base/bytes/endian.h"
 #include "nfs/wire/status.h"
@@ -31,12 +32,12 @@ void MoveIf(std::vector<NfsOpen>& from, std::vector<NfsOpen>* to, auto&& matches
 // Clients
 
 NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& verifier, uint64_t id,
-                                    Opens* lost) {
+                                    Opens* lost, ClientPtr* last_run) {
   ClientPtr client;
   if (auto known = clients_by_name_.find(name); known != clients_by_name_.end()) client = known->second;
-  if (client != nullptr && client->verifier != verifier) {  // it has restarted
+  if (client != nullptr && client->verifier != verifier) {
     Lose({client}, lost);
-    client = nullptr;
+    *last_run = std::exchange(client, nullptr);
   }
   auto is_taken = [&](const ClientPtr& other) {
     return other != nullptr && other != client && (other->is_entered || client != nullptr);

@@ -1,12 +1,12 @@
 #!/usr/bin/env bash
 # Linux's own NFS client against a server of this machine, by hand: boots a virtual machine that sees this one's files
-# (read only) and the server's below /mnt, and runs a script there.
+# (read only, without /tmp) and the server's below /mnt, and runs a script there.
 #
 #   build/bin/nfs_folder FOLDER 20490 &
 #   tests/nfs/kernel_client/boot.sh 20490 tests/nfs/kernel_client/checks.sh
 #
 # Needs the packages qemu-system-x86, linux-image-amd64, busybox-static, kmod and cpio. KERNEL_ROOT is where the kernel's package was
-# unpacked, when it isn't installed.
+# unpacked, when it isn't installed. ACCELERATION=tcg helps where the machine's KVM starts no kernel.
 set -euo pipefail
 port=$1
 script=$(realpath "$2")
@@ -31,6 +31,7 @@ cat >"$work/init" <<END
 /bin/busybox --install -s /bin
 mount -t proc none /proc; mount -t sysfs none /sys; mount -t devtmpfs none /dev
 for module in /modules/*; do insmod \$module; done
+hostname client$$  # two clients of one name take each other's locks away
 ip link set lo up
 for card in /sys/class/net/e*; do ip addr add 10.0.2.15/24 dev \${card##*/}; ip link set \${card##*/} up; done
 mount -t 9p -o trans=virtio,version=9p2000.L,ro host /host
@@ -47,6 +48,7 @@ chmod +x "$work/init"
 
 acceleration=tcg
 [ -w /dev/kvm ] && acceleration=kvm
+acceleration=${ACCELERATION:-$acceleration}
 qemu-system-x86_64 -accel $acceleration -m 1024 -smp 2 -nographic -no-reboot \
   -kernel "$root/boot/vmlinuz-$release" -initrd "$work/initrd" -append "console=ttyS0 quiet panic=-1" \
   -netdev user,id=net -device virtio-net-pci,netdev=net \
