@@ -18,23 +18,21 @@ void DropExcluded(std::vector<PathCertificatePtr>& certificates, std::string_vie
                 [&](const PathCertificatePtr& c) { return IsExcluded(c->certificate, digests); });
 }
 
-// From the certificate up to one that the platform trusts.
-bool AskPlatform(const X509Certificate& certificate, std::string_view excluded,
-                 std::vector<PathCertificatePtr>* rest) {
+PlatformPath AskPlatform(const X509Certificate& certificate, std::string_view excluded) {
   const PlatformCertificate context(
       Crypt32().CreateContext(certificate.der.Bytes(), static_cast<uint32_t>(certificate.der.Length())));
   platform::CertChain chain;
   // Dates are judged with the rest of the path.
   constexpr uint32_t kJudgedHere = platform::CertTrustStatus::kNotInTime;
   if (!context || Crypt32().GetChain(context.Get(), &chain) == 0 || (chain.status & ~kJudgedHere) != 0)
-    return false;
+    return {};
+  std::vector<PathCertificatePtr> rest;
   for (size_t i = 1; i < chain.certificates.size(); ++i) {
     X509Certificate issuer;
-    if (X509CertificateParse(chain.certificates[i], issuer) != 0 || IsExcluded(issuer, excluded))
-      return false;
-    rest->push_back(PathCertificate::Of(std::move(issuer)));
+    if (X509CertificateParse(chain.certificates[i], issuer) != 0 || IsExcluded(issuer, excluded)) return {};
+    rest.push_back(PathCertificate::Of(std::move(issuer)));
   }
-  return true;
+  return rest;
 }
 
 }  // namespace
@@ -81,8 +79,7 @@ int WinCertBuildChain(const CertRefList& list, const ChainSources& sources, uint
       .time = std::string(now.View()),
       .ignores_dates = (flags & ChainFlag::kIgnoreDates) != 0,
       .accepts_self_issued = (flags & ChainFlag::kAcceptSelfIssued) != 0,
-      .ask_platform = [&](const X509Certificate& certificate,
-                          auto* rest) { return AskPlatform(certificate, sources.excluded, rest); },
+      .ask_platform = [&](const X509Certificate& c) { return AskPlatform(c, sources.excluded); },
       // An own chain is sent as it was configured.
       .asks_behind_issuers = !sources.sent.empty()};
   path = PathSearch(PathCertificate::Of(*own), candidates, trusted, options).Run();

@@ -9,8 +9,8 @@ namespace tarn::pki {
 
 namespace {
 
-constexpr size_t kLongestPath = 16, kMostChecks = 256;
-constexpr int kMostSteps = 1024, kMostQuestions = 16;
+constexpr size_t kLongestPath = 16, kMostChecks = 256, kMostQuestions = 16;
+constexpr int kMostSteps = 1024;
 
 // Around what was signed stand the algorithm again and the signature, and nothing that anybody could change: it would be
 // verified by another algorithm, or escape a list of digests.
@@ -53,8 +53,7 @@ PathSearch::PathSearch(PathCertificatePtr certificate, const std::vector<PathCer
       trusted_(trusted),
       options_(options),
       path_{std::move(certificate)},
-      steps_left_(kMostSteps),
-      questions_left_(kMostQuestions) {}
+      steps_left_(kMostSteps) {}
 
 TrustPath PathSearch::Run() {
   Extend();
@@ -104,14 +103,21 @@ bool PathSearch::Extend() {
   return !has_issuer && Finish(options_.accepts_self_issued && last->certificate.IsSelfIssued());
 }
 
+PlatformPath PathSearch::AskPlatform(const PathCertificate& certificate) {
+  const auto known = std::ranges::find(answers_, &certificate, &Answer::certificate);
+  if (known != answers_.end()) return known->rest;
+  if (!options_.ask_platform || answers_.size() >= kMostQuestions) return {};
+  const bool is_sealed = IsSealed(certificate.certificate);
+  answers_.push_back(
+      {&certificate, is_sealed ? options_.ask_platform(certificate.certificate) : PlatformPath()});
+  return answers_.back().rest;
+}
+
 bool PathSearch::GoOnAtPlatform() {
-  std::vector<PathCertificatePtr> rest;
-  const X509Certificate& last = path_.back()->certificate;
-  if (!options_.ask_platform || !IsSealed(last) || --questions_left_ < 0 ||
-      !options_.ask_platform(last, &rest))
-    return false;
+  const PlatformPath rest = AskPlatform(*path_.back());
+  if (!rest) return false;
   const size_t length = path_.size();
-  path_.insert(path_.end(), rest.begin(), rest.end());
+  path_.insert(path_.end(), rest->begin(), rest->end());
   const bool is_done = Finish(true);
   path_.resize(length);
   return is_done;

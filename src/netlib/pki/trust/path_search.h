@@ -12,6 +12,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "netlib/pki/trust/path_rules.h"
@@ -42,13 +43,15 @@ struct TrustPath {
   std::vector<const X509Certificate*> Checked() const;
 };
 
+// The certificates between one and a certificate that the platform trusts, with that; nothing when it doesn't trust it.
+using PlatformPath = std::optional<std::vector<PathCertificatePtr>>;
+
 struct PathOptions {
   std::string time;  // fourteen digits
   bool ignores_dates = false;
   bool accepts_self_issued = false;  // any certificate that issued itself is trusted
-  // Where no issuer is known: the certificates from this one up to one that the platform trusts, without this one, and
-  // true; false when there are none.
-  std::function<bool(const X509Certificate&, std::vector<PathCertificatePtr>*)> ask_platform;
+  // Asked where no issuer is known.
+  std::function<PlatformPath(const X509Certificate&)> ask_platform;
   // Also where the known ones lead nowhere: peers send roots signed by older ones, which the platform may have forgotten.
   bool asks_behind_issuers = false;
 };
@@ -65,6 +68,7 @@ class PathSearch {
   bool IsInPath(const PathCertificate& certificate) const;
   bool Extend();  // true once a path without a fault was found; the same for the next two
   bool GoOnAtPlatform();
+  PlatformPath AskPlatform(const PathCertificate& certificate);  // nothing either after too many questions
   bool Finish(bool is_trusted);
   void GoOnBehindTrusted(TrustPath& path);
 
@@ -74,13 +78,17 @@ class PathSearch {
   std::vector<PathCertificatePtr> path_;
   TrustPath best_;
   bool best_is_trusted_ = false;
-  int steps_left_,
-      questions_left_;  // certificates that issued each other make more paths than anybody could try
+  int steps_left_;  // certificates that issued each other make more paths than anybody could try
   struct Check {
     const PathCertificate *issuer, *certificate;
     bool fits;
   };
   std::vector<Check> checks_;  // every signature is checked once
+  struct Answer {
+    const PathCertificate* certificate;
+    PlatformPath rest;
+  };
+  std::vector<Answer> answers_;  // likewise every question to the platform
 };
 
 }  // namespace tarn::pki
