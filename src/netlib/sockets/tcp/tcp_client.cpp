@@ -238,7 +238,6 @@ int TcpClient::OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t e
     case SocketEvent::kRead:
       return TakesReadEvents() ? OnReadable() : 0;
     case SocketEvent::kWrite:
-      ready_to_send_ = true;
       return IsSecured() ? OnWritable() : OnReadyToSend();
     case SocketEvent::kConnect:
       return OnConnectEnded(ErrorOfEvent(event_word));

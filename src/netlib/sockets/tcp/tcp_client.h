@@ -174,7 +174,6 @@ class TcpClient : public Socket {
   bool connected_ = false;
   bool connecting_ = false;
   bool accept_data_ = true;
-  bool ready_to_send_ = true;  // until a send could not take everything
   bool linger_ = true;
   int max_receive_time_ = 50;  // milliseconds in which one socket may keep the thread
   int record_length_ = 0;      // of records of one size; 0: data come as they are

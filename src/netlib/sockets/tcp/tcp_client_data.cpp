@@ -156,7 +156,6 @@ int TcpClient::SendBytes(ByteView data) {
     if (static_cast<size_t>(bytes_sent_) == data.size()) return 0;
     error = SocketError::kWouldBlock;
   }
-  if (error == SocketError::kWouldBlock) ready_to_send_ = false;
   // A broken connection takes everything at once, for ever: nobody would wait any more.
   const bool is_broken = error == SocketError::kReset || error == SocketError::kAborted;
   if (!is_broken) AskAgainFor(SocketEvent::kWrite);

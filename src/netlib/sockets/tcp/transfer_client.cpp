@@ -199,7 +199,6 @@ int TransferClient::WaitForTransferEnd() {
     int stop = WaitOnce();
     if (!transferring_) break;
     if (stop != 0 || !IsConnected()) return SocketResult::kWaitInterrupted;
-    if (int result = OnWaitRound()) return result;
   }
   is_new_ = false;
   if (!absolute_timeout_) ArmTimeout();
@@ -212,14 +211,6 @@ int TransferClient::WaitForDisconnect() {
   while (IsConnected() && end_code_ == 0)
     if (int stop = WaitOnce()) return stop;
   return end_code_;
-}
-
-int TransferClient::WaitWhileSendingFile() {
-  sending_file_ = true;
-  AcceptData(true);
-  while (sending_file_)
-    if (int stop = WaitOnce()) return stop;
-  return 0;
 }
 
 int TransferClient::OnConnected(int code) {
