@@ -238,7 +238,9 @@ int WideToConverted(int code_page, std::u16string_view text, Output<char>* outpu
     size_t before = rest.size();
     TakeUtf16(&rest);
     input.remove_prefix((before - rest.size()) * sizeof(char16_t));
-    bytes += '?';
+    std::string_view mark("?\0",
+                          sizeof(char16_t));  // as the code page has it, and in its present shift state
+    converter.Convert(&mark, &bytes);
   }
   output->Put(bytes.data(), static_cast<int>(bytes.size()));
   return output->Result();

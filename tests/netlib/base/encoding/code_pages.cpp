@@ -41,6 +41,7 @@ TEST_CASE("text changes its code page, or stays when it can't") {
       {"caf\xE9", 1252, 65001, 0, "caf\xC3\xA9"},
       {"\xE2\x82\xAC 5", 65001, 1252, 0, "\x80 5"},
       {"\xE2\x82\xAC 5", 65001, 28591, 0, "? 5"},
+      {"\u3042\u20AC\u3042", 65001, 50220, 0, "\x1B$B$\"\x1B(B?\x1B$B$\"\x1B(B"},
       {"a\0b"sv, 1252, 65001, 0, "a\0b"sv},
       {"", 1252, 65001, 0, ""},
       {"\xC3(", 65001, 1252, Error::kConversionFailed, "old"},
