@@ -10,7 +10,6 @@
 // kInvalidContext.
 #pragma once
 
-#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -22,6 +21,7 @@
 #include "cache/cache_events.h"
 #include "cache/engine.h"
 #include "netlib/base/component/component_base.h"
+#include "netlib/base/function_ref.h"
 
 namespace tarn {
 
@@ -85,7 +85,7 @@ class TarnCacheCore : public ComponentBase, public CacheCallbacks, public CacheL
   void OnCacheLog(int level, const char16_t* line) override;
   template <typename Fire>
   int Guarded(Fire fire);
-  int WhileNobodyElse(const std::function<int()>& work);
+  int WhileNobodyElse(FunctionRef<int()> work);
   int CheckPlace();       // that the settings say where the cache is
   void PassOnSettings();  // those that count at once; with the lock held
   void SetOpen(bool is_open, std::shared_ptr<CacheEngine> engine);

@@ -13,7 +13,7 @@ TarnCacheCore::~TarnCacheCore() {
   StopReceiving();
 }
 
-int TarnCacheCore::WhileNobodyElse(const std::function<int()>& work) {
+int TarnCacheCore::WhileNobodyElse(FunctionRef<int()> work) {
   if (CacheEventScope::IsInEventOf(this)) return SetStorageError(CacheError::kInvalidContext);
   std::lock_guard lock(opening_mutex_);
   return work();

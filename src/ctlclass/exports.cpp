@@ -28,13 +28,6 @@ ExportedObject* From(void* object) {
   return static_cast<ExportedObject*>(object);
 }
 
-void NoteOutOfMemory(ExportedObject& object) {
-  try {
-    object.Core().SetLastErrorCode(Error::kOutOfMemory);
-  } catch (const std::bad_alloc&) {  // the thread's first error needs memory too
-  }
-}
-
 // Runs a call on an object; `without_object` is the answer when there is none. Memory that runs out ends here.
 template <typename Result, typename Call>
 Result Guarded(void* object, Result without_object, Result out_of_memory, Call call) {
@@ -43,7 +36,7 @@ Result Guarded(void* object, Result without_object, Result out_of_memory, Call c
   try {
     return call(*From(object));
   } catch (const std::bad_alloc&) {
-    NoteOutOfMemory(*From(object));
+    From(object)->Core().SetLastErrorCode(Error::kOutOfMemory);
     return out_of_memory;
   }
 }

@@ -83,7 +83,7 @@ class ComponentBase {
   };
   struct CommonSetting;
 
-  ThreadState* State() { return thread_states_.GetOrCreate(); }
+  ThreadState* State();  // null without memory for it: errors are told at the end of objects, too
 
   ThreadLocalMap<ThreadState> thread_states_;
   int code_page_ = 0;

@@ -1,4 +1,5 @@
 // ComponentBase: the errors that each thread sees.
+#include <new>
 #include <string>
 
 #include "netlib/base/component/component_base.h"
@@ -9,6 +10,14 @@
 #include "platform/text/text.h"
 
 namespace tarn {
+
+ComponentBase::ThreadState* ComponentBase::State() {
+  try {
+    return thread_states_.GetOrCreate();
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
 
 int ComponentBase::SetError(int code, const char* text) {
   (void)ReplaceError(code, text);
@@ -100,7 +109,9 @@ const char* ComponentBase::LastErrorText() {
 }
 
 int ComponentBase::AppendLastErrorText(const char* text) {
-  return IsNullOrEmpty(text) ? 0 : State()->last_error_text.Append(text);
+  if (IsNullOrEmpty(text)) return 0;
+  ThreadState* state = State();
+  return state ? state->last_error_text.Append(text) : Error::kOutOfMemory;
 }
 
 int ComponentBase::EventErrorCode() const {
