@@ -34,8 +34,8 @@ class DerWriter {
   void AppendText(std::string_view text, uint8_t tag) { AppendTlv(BytesOf(text), tag); }
   void AppendNull() { AppendTlv({}, DerTag::kNull); }
   void AppendInt32(int32_t value);  // in the fewest octets
-  void AppendUnsignedInteger(
-      ByteView magnitude);  // the most significant byte first; kEncodingFailed without any
+  // The most significant byte first; kEncodingFailed without any.
+  void AppendUnsignedInteger(ByteView magnitude);
   void AppendBitString(ByteView bytes, uint8_t tag = DerTag::kBitString);
   void AppendOid(std::string_view text);  // see ObjectIdFromText
   void AppendEncoded(ByteView elements);  // as they are

@@ -17,8 +17,8 @@ constexpr size_t kPemSalt = 8;
 struct Row {
   std::string_view name;
   int algorithm, key_length, mode;
-  bool
-      is_old;  // the password gives the initialisation vector too (RFC 8018, 6.1), and nothing new is written so
+  // The password gives the initialisation vector too (RFC 8018, 6.1), and nothing new is written so.
+  bool is_old;
 };
 constexpr Row kCiphers[] = {
     {"DES-EDE3-CBC", AlgorithmId::kTripleDes, 24, CipherMode::kCbc, false},
