@@ -61,7 +61,7 @@ int Backend::Read(const std::string& name, int64_t position, char* buffer, int64
 int Backend::Write(const std::string& name, int64_t file_size, int64_t position, const char* bytes,
                    int64_t count, int64_t* written, Version* version) {
   if (int error = Begin()) return error;
-  const Descriptor file = OpenToWrite("/" + name);
+  const Descriptor file = folder_.MakeFile("/" + name, 0666);
   if (!file.IsOpen() || ftruncate(file.Get(), file_size) != 0) return errno;
   for (*written = 0, count = Cut(count); *written < count;) {
     const ssize_t piece =
@@ -70,18 +70,6 @@ int Backend::Write(const std::string& name, int64_t file_size, int64_t position,
     *written += piece;
   }
   return fdatasync(file.Get()) != 0 ? errno : VersionOf(file, version);
-}
-
-// With the folders that lead to it.
-Descriptor Backend::OpenToWrite(const std::string& path) const {
-  constexpr int kFlags = O_WRONLY | O_CREAT;
-  Descriptor file = folder_.Open(path, kFlags, 0666);
-  if (file.IsOpen() || errno != ENOENT) return file;
-  for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1)) {
-    const Place place = folder_.Find(path.substr(0, slash));
-    if (mkdirat(place.folder.Get(), place.name.c_str(), 0777) != 0 && errno != EEXIST) return file;
-  }
-  return folder_.Open(path, kFlags, 0666);
 }
 
 int Backend::Remove(const std::string& name) {

@@ -35,7 +35,6 @@ class Backend {
  private:
   int Begin() const;  // waits, or fails, as it was told
   int64_t Cut(int64_t count) const { return answers_ == Answers::kInPart ? count / 2 : count; }
-  Descriptor OpenToWrite(const std::string& path) const;
 
   const Beneath folder_;
   std::atomic<Answers> answers_{Answers::kWell};

@@ -149,24 +149,16 @@ int ServedFolder::Chmod(const std::string& path, mode_t mode) {
 }
 
 int ServedFolder::Rename(const std::string& from, const std::string& to) {
-  const Place target = files_.Find(to);
   struct stat status;
-  const bool exists = target.With([&](int folder, const char* name) {
-    return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
-  }) == 0;
+  const bool exists = files_.GetStatus(to, &status) == 0;
   // What is not shown must not be replaced unseen.
   if (to == hidden_ || (exists && !IsShown(status))) return -EEXIST;
-  return Result(files_.Find(from).With([&](int folder, const char* name) {
-    return target.With(
-        [=](int new_folder, const char* new_name) { return renameat(folder, name, new_folder, new_name); });
-  }));
+  return Result(files_.Rename(from, to));
 }
 
 int ServedFolder::GetAttr(const std::string& path, Event& event) {
   struct stat status;
-  const int found = files_.Find(path).With(
-      [&](int folder, const char* name) { return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW); });
-  if (found != 0) return -errno;
+  if (files_.GetStatus(path, &status) != 0) return -errno;
   if (!IsShown(status)) return -ENOENT;
   event.Int64(FUSE_GetAttr_Ino) = static_cast<int64_t>(status.st_ino);
   event.Set(FUSE_GetAttr_Mode, status.st_mode);

@@ -87,7 +87,7 @@ int ChangeMode(const Beneath& files, const std::string& path, mode_t mode) {
 // Calls the system for a name in its folder.
 template <typename Call>
 int At(const Place& place, Call call) {
-  return place.folder.IsOpen() ? Result(call(place.folder.Get(), place.name.c_str())) : errno;
+  return Result(place.With(call));
 }
 
 int ChangeOwner(const Place& place, const char* user, const char* group) {
@@ -95,14 +95,6 @@ int ChangeOwner(const Place& place, const char* user, const char* group) {
   if (uid == -2 || gid == -2) return EINVAL;
   return At(place, [=](int folder, const char* name) {
     return fchownat(folder, name, static_cast<uid_t>(uid), static_cast<gid_t>(gid), AT_SYMLINK_NOFOLLOW);
-  });
-}
-
-// For two names.
-template <typename Call>
-int Between(const Place& from, const Place& to, Call call) {
-  return At(from, [&](int folder, const char* name) {
-    return to.folder.IsOpen() ? call(folder, name, to.folder.Get(), to.name.c_str()) : -1;
   });
 }
 
@@ -144,9 +136,7 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     case NFS_Event_Lock:
       return Lock(event);
     case NFS_Event_Lookup:
-      return At(place(NFS_Lookup_Path), [&](int folder, const char* name) {
-        return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
-      });
+      return Result(files_.GetStatus(event.Text(NFS_Lookup_Path), &status));
     case NFS_Event_MkDir:
       return At(place(NFS_MkDir_Path),
                 [](int folder, const char* name) { return mkdirat(folder, name, 0755); });
@@ -159,7 +149,7 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     case NFS_Event_ReadLink:
       return ReadLink(event);
     case NFS_Event_Rename:
-      return Between(place(NFS_Rename_OldPath), place(NFS_Rename_NewPath), &renameat);
+      return Result(files_.Rename(event.Text(NFS_Rename_OldPath), event.Text(NFS_Rename_NewPath)));
     case NFS_Event_RmDir:
       return At(place(NFS_RmDir_Path),
                 [](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
@@ -356,8 +346,8 @@ int ServedTree::CreateLink(Event& event) {
   const std::string target(event.Buffer(NFS_CreateLink_Target), event.Length(NFS_CreateLink_Target));
   if (!event.Int(NFS_CreateLink_HardLink))
     return At(place, [&](int folder, const char* name) { return symlinkat(target.c_str(), folder, name); });
-  return Between(files_.Find(target), place, [](int from, const char* name, int to, const char* new_name) {
-    return linkat(from, name, to, new_name, 0);
+  return At(files_.Find(target), [&](int from, const char* name) {
+    return place.With([=](int to, const char* new_name) { return linkat(from, name, to, new_name, 0); });
   });
 }
 

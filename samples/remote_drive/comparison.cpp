@@ -2,13 +2,11 @@
 // one. A file that is only here was deleted there, unless it is empty: that may never have been told.
 #include <fcntl.h>
 
-#include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <filesystem>
-#include <thread>
 
 #include "drive.h"
+#include "side_by_side.h"
 
 namespace {
 
@@ -24,28 +22,17 @@ struct Listing {
   std::vector<FolderEntry> entries;
 };
 
-// Each takes a round trip.
-void ListSideBySide(const Remote& remote, const std::vector<std::string>& folders,
-                    std::vector<Listing>* listings) {
-  constexpr size_t kThreads = 32;
-  std::atomic<size_t> next{0};
-  std::vector<std::jthread> threads;
-  for (size_t i = 0; i < std::min(kThreads, folders.size()); ++i)
-    threads.emplace_back([&] {
-      for (size_t at = next++; at < folders.size(); at = next++)
-        (*listings)[at].error = remote.List(folders[at], &(*listings)[at].entries);
-    });
-}
-
 }  // namespace
 
 int RemoteDrive::CompareAll() {
   std::vector<std::string> folders = {"/"}, below;
   for (; !folders.empty(); folders.swap(below), below.clear()) {
     std::vector<Listing> listings(folders.size());
-    ListSideBySide(remote_, folders, &listings);
+    RunSideBySide(folders.size(),
+                  [&](size_t i) { listings[i].error = remote_.List(folders[i], &listings[i].entries); });
     for (size_t i = 0; i < folders.size(); ++i) {
-      if (listings[i].error != 0) return listings[i].error;
+      // A new folder isn't there yet.
+      if (listings[i].error != 0 && listings[i].error != ENOENT) return listings[i].error;
       if (int error = CompareFolder(folders[i], listings[i].entries, &below)) return error;
     }
   }
@@ -76,16 +63,21 @@ int RemoteDrive::Compare(const std::string& path, const struct stat* here, const
   if (S_ISDIR((here != nullptr ? here : there)->st_mode)) {
     if (here == nullptr)
       if (int error = Take(path, *there)) return error;
-    return there == nullptr ? Tell(path) : 0;
+    if (there == nullptr) NoteNews(path);
+    return 0;
   }
   if (here == nullptr) return Take(path, *there);
   if (Is(kHasChanges, path)) return 0;
-  if (there == nullptr) return here->st_size == 0 ? Tell(path) : Forget(path);
-  const bool is_same = here->st_size == there->st_size && !IsNewer(*here, *there) && !IsNewer(*there, *here);
+  if (there == nullptr && here->st_size > 0) return Forget(path);
+  const bool is_same = there != nullptr && here->st_size == there->st_size && !IsNewer(*here, *there) &&
+                       !IsNewer(*there, *here);
   if (is_same && here->st_mode == there->st_mode) return 0;
   // One that became longer here would wait with its new bytes.
-  return is_same || (IsNewer(*here, *there) && here->st_size <= there->st_size) ? Tell(path)
-                                                                                : Take(path, *there);
+  const bool wins =
+      there == nullptr || is_same || (IsNewer(*here, *there) && here->st_size <= there->st_size);
+  if (!wins) return Take(path, *there);
+  NoteNews(path, there == nullptr);
+  return 0;
 }
 
 int RemoteDrive::Take(const std::string& path, const struct stat& there) {

@@ -3,11 +3,15 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
+
+#include "side_by_side.h"
 
 namespace {
 
@@ -127,7 +131,7 @@ void RemoteDrive::OnRead(Event event) {
   const int64_t count = event.Int(TarnCache_ReadData_BytesToRead);
   if (count == 0) return;  // a series begins or ends
   const std::string path = PathOf(event.Text(TarnCache_ReadData_FileId));
-  const NameGate::Transfer transfer(gate_, path);
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
   int64_t read = 0;
   const int error = remote_.Read(path, event.Int64(TarnCache_ReadData_Position),
                                  event.Buffer(TarnCache_ReadData_Buffer), count, &read);
@@ -138,7 +142,7 @@ void RemoteDrive::OnRead(Event event) {
 void RemoteDrive::OnWrite(Event event) {
   const std::string path = PathOf(event.Text(TarnCache_WriteData_FileId));
   const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
-  const NameGate::Transfer transfer(gate_, path);
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
   struct stat status;
   const bool is_it =
       Look(path, &status) == 0 && ContextOf(status) == event.Int(TarnCache_WriteData_FileContext);
@@ -282,7 +286,7 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
 int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
   {
-    const NameGate::Change change(gate_, {path});
+    const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     if (!IsUnknownThere(path))
       if (int error = remote_.Remove(path)) return -error;
     if (int error = AnswerHere(event_id, event)) return error;
@@ -297,27 +301,31 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
 // The names here and those in the cache can't change at once. In between ids say both, for the start after a kill.
 int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& event) {
   {
-    const NameGate::Change change(gate_, {from, to});
+    const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
     struct stat status;
     const bool replaces = Look(to, &status) == 0 && !IsUnknownThere(to);
     if (!IsUnknownThere(from))  // else its bytes will replace the other's there
       if (int error = remote_.Rename(from, to)) return -error;
     const bool is_folder = Look(from, &status) == 0 && S_ISDIR(status.st_mode);
-    std::vector<std::string> ids, moving;
-    Failure failure;
+    std::vector<std::string> ids;
+    if (!is_folder && cache_.HasFile(from)) ids.push_back(from);
     if (is_folder)
-      failure = cache_.ListFiles(0, &ids);
-    else if (cache_.HasFile(from))
-      ids.push_back(from);
-    for (const std::string& id : ids) {
-      if (!failure.empty() || (id != from && !id.starts_with(from + "/"))) continue;
-      moving.push_back(Move{id, to + id.substr(from.size())}.Id());
-      failure = cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(moving.back())});
-    }
-    int error = failure.empty() ? AnswerHere(FUSE_Event_Rename, event) : -ErrnoOf(failure);
+      if (int error = ErrnoOf(cache_.ListFiles(0, &ids))) return -error;
+    std::erase_if(ids, [&](const std::string& id) { return id != from && !id.starts_with(from + "/"); });
+    std::atomic<int> error{0};
+    RunSideBySide(ids.size(), [&](size_t i) {
+      const std::string moving = Move{ids[i], to + ids[i].substr(from.size())}.Id();
+      const Failure failure = cache_.Do(TarnCache_Method_ChangeFileId, {Address(ids[i]), Address(moving)});
+      if (failure.empty())
+        ids[i] = moving;
+      else
+        error = -ErrnoOf(failure);
+    });
+    if (error == 0) error = AnswerHere(FUSE_Event_Rename, event);
     if (error == 0) Discard(to);
-    for (const std::string& id : moving)
-      if (const int left = -ErrnoOf(EndMove(id)); error == 0) error = left;
+    RunSideBySide(ids.size(), [&](size_t i) {
+      if (const int left = -ErrnoOf(EndMove(ids[i])); error == 0) error = left;
+    });
     if (error != 0) return error;
     MoveNews(from, to, replaces);
   }
@@ -375,26 +383,37 @@ int RemoteDrive::Tell(const std::string& path) const {
 }
 
 void RemoteDrive::KeepInTouch() {
+  constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
   const bool is_there = remote_.IsThere();
   (void)cache_.Set(TarnCache_Property_Offline, !is_there);
   if (is_there && !was_there_) SendWaiting();
   was_there_ = is_there;
-  std::map<std::string, bool> news;
+  std::vector<std::string> paths;
   {
     const std::lock_guard lock(mutex_);
-    news = news_;
+    for (const auto& [path, is_new] : news_) paths.push_back(path);
   }
-  for (const auto& [path, is_new] : news) {
-    if (!is_there) return;
-    const NameGate::Change change(gate_, {path});
-    if (Is(kIsOpen, path) || Is(kHasChanges, path)) continue;  // the bytes will bring it along
-    {
-      const std::lock_guard lock(mutex_);
-      news_.erase(path);
-    }
-    // One that fails on its way may have left the file there.
-    if (const int error = Tell(path)) NoteNews(path, is_new && error == ENETDOWN);
+  const auto end = std::chrono::steady_clock::now() + kLongest;
+  RunSideBySide(paths.size(), [&](size_t i) {
+    if (remote_.IsThere() && std::chrono::steady_clock::now() < end) TellNews(paths[i]);
+  });
+}
+
+void RemoteDrive::TellNews(const std::string& path) {
+  struct stat status;
+  const bool is_folder = Look(path, &status) == 0 && S_ISDIR(status.st_mode);
+  // A file's size must not arrive beside its bytes.
+  const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
+  if (Is(kIsOpen, path) || Is(kHasChanges, path)) return;  // the bytes will bring it along
+  bool is_new = false;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto news = news_.extract(path);
+    if (news.empty()) return;  // they have
+    is_new = news.mapped();
   }
+  // One that fails on its way may have left the file there.
+  if (const int error = Tell(path)) NoteNews(path, is_new && error == ENETDOWN);
 }
 
 // What is here
@@ -406,7 +425,5 @@ bool RemoteDrive::Is(int64_t status, const std::string& path) {
 }
 
 int RemoteDrive::Look(const std::string& path, struct stat* status) const {
-  const int found = here_.Find(path).With(
-      [&](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
-  return found == 0 ? 0 : errno;
+  return here_.GetStatus(path, status) == 0 ? 0 : errno;
 }

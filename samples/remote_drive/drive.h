@@ -55,6 +55,7 @@ class RemoteDrive {
   void NoteNews(const std::string& path, bool is_new = false);
   bool IsUnknownThere(const std::string& path);
   void MoveNews(const std::string& from, const std::string& to, bool replaces);
+  void TellNews(const std::string& path);
   int Tell(const std::string& path) const;
 
   // Comparing both sides: each returns 0 or an errno.

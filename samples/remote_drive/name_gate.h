@@ -1,8 +1,9 @@
-// Keeps what is read and written of a file on the remote apart from its renaming and deleting, and these from each other.
+// Keeps what is read and written of a file on the remote apart from its renaming and deleting, and these from each other. Who
+// comes first goes first: a folder that is never at rest can be renamed, too.
 //
-//   const NameGate::Transfer transfer(gate, path);       // waits while the name changes
+//   const NameGate::Pass pass(gate, NameGate::kTransfer, {path});       // waits while the name changes
 //
-//   const NameGate::Change change(gate, {from, to});     // waits until nothing at or below the paths is on its way
+//   const NameGate::Pass pass(gate, NameGate::kChange, {from, to});     // waits until nothing at or below them is on its way
 #pragma once
 
 #include <algorithm>
@@ -13,56 +14,54 @@
 
 class NameGate {
  public:
-  class Transfer {
+  enum Purpose { kTransfer, kChange };
+
+  class Pass {
    public:
-    Transfer(NameGate& gate, std::string path) : gate_(gate), path_(std::move(path)) {
-      gate_.Enter(gate_.transfers_, {path_}, [this] { return Meet({path_}, gate_.changes_); });
+    Pass(NameGate& gate, Purpose purpose, std::vector<std::string> paths)
+        : gate_(gate), purpose_(purpose), paths_(std::move(paths)) {
+      gate_.Enter(this);
     }
-    ~Transfer() { gate_.Leave(gate_.transfers_, {path_}); }
+    ~Pass() { gate_.Leave(this); }
+    Pass(const Pass&) = delete;
+    Pass& operator=(const Pass&) = delete;
 
    private:
-    NameGate& gate_;
-    const std::string path_;
-  };
+    friend NameGate;
 
-  class Change {
-   public:
-    Change(NameGate& gate, std::vector<std::string> paths) : gate_(gate), paths_(std::move(paths)) {
-      gate_.Enter(gate_.changes_, paths_,
-                  [this] { return Meet(paths_, gate_.transfers_) || Meet(paths_, gate_.changes_); });
+    bool Excludes(const Pass& other) const {
+      if (purpose_ == kTransfer && other.purpose_ == kTransfer) return false;
+      return std::ranges::any_of(paths_, [&](const std::string& a) {
+        return std::ranges::any_of(
+            other.paths_, [&](const std::string& b) { return IsAtOrBelow(a, b) || IsAtOrBelow(b, a); });
+      });
     }
-    ~Change() { gate_.Leave(gate_.changes_, paths_); }
 
-   private:
     NameGate& gate_;
+    const Purpose purpose_;
     const std::vector<std::string> paths_;
   };
 
  private:
-  using Paths = std::vector<std::string>;
-
   static bool IsAtOrBelow(const std::string& path, const std::string& top) {
     return path == top || path.starts_with(top + "/");
   }
-  static bool Meet(const Paths& some, const Paths& others) {
-    return std::ranges::any_of(some, [&](const std::string& a) {
-      return std::ranges::any_of(
-          others, [&](const std::string& b) { return IsAtOrBelow(a, b) || IsAtOrBelow(b, a); });
+
+  void Enter(const Pass* pass) {
+    std::unique_lock lock(mutex_);
+    passes_.push_back(pass);
+    left_.wait(lock, [&] {
+      return std::ranges::none_of(passes_.begin(), std::ranges::find(passes_, pass),
+                                  [&](const Pass* earlier) { return earlier->Excludes(*pass); });
     });
   }
-  template <typename Condition>
-  void Enter(Paths& own, const Paths& paths, Condition has_to_wait) {
-    std::unique_lock lock(mutex_);
-    left_.wait(lock, [&] { return !has_to_wait(); });
-    own.insert(own.end(), paths.begin(), paths.end());
-  }
-  void Leave(Paths& own, const Paths& paths) {
+  void Leave(const Pass* pass) {
     const std::lock_guard lock(mutex_);
-    for (const std::string& path : paths) own.erase(std::ranges::find(own, path));
+    passes_.erase(std::ranges::find(passes_, pass));
     left_.notify_all();
   }
 
   std::mutex mutex_;  // guards all below
   std::condition_variable left_;
-  Paths transfers_, changes_;
+  std::vector<const Pass*> passes_;  // also of those who wait; in the order in which they came
 };

@@ -64,23 +64,11 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
   return 0;
 }
 
-// With the folders that lead to it.
-Descriptor Remote::OpenToWrite(const std::string& path) const {
-  constexpr int kFlags = O_WRONLY | O_CREAT;
-  constexpr mode_t kPrivate = 0600;  // until SetAttributes
-  Descriptor file = files_.Open(path, kFlags, kPrivate);
-  if (file.IsOpen() || errno != ENOENT) return file;
-  for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1)) {
-    const Place place = files_.Find(path.substr(0, slash));
-    if (mkdirat(place.folder.Get(), place.name.c_str(), 0777) != 0 && errno != EEXIST) return file;
-  }
-  return files_.Open(path, kFlags, kPrivate);
-}
-
 int Remote::Write(const std::string& path, int64_t size, int64_t position, const char* bytes,
                   int64_t count) const {
   if (int error = Ask()) return error;
-  const Descriptor file = OpenToWrite(path);
+  constexpr mode_t kPrivate = 0600;  // until SetAttributes
+  const Descriptor file = files_.MakeFile(path, kPrivate);
   if (!file.IsOpen() || ftruncate(file.Get(), size) != 0) return errno;
   for (int64_t done = 0; done < count;) {
     const ssize_t piece =
@@ -100,9 +88,7 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status) co
 
 int Remote::MakeFolder(const std::string& path) const {
   if (int error = Ask()) return error;
-  const int made =
-      files_.Find(path).With([](int folder, const char* name) { return mkdirat(folder, name, 0777); });
-  return made == 0 || errno == EEXIST ? 0 : errno;
+  return files_.MakeFolder(path) == 0 || errno == EEXIST ? 0 : errno;
 }
 
 int Remote::Remove(const std::string& path) const {
@@ -115,9 +101,5 @@ int Remote::Remove(const std::string& path) const {
 
 int Remote::Rename(const std::string& from, const std::string& to) const {
   if (int error = Ask()) return error;
-  const Place target = files_.Find(to);
-  return UnlessMissing(files_.Find(from).With([&](int folder, const char* name) {
-    return target.With(
-        [=](int new_folder, const char* new_name) { return renameat(folder, name, new_folder, new_name); });
-  }));
+  return UnlessMissing(files_.Rename(from, to));
 }

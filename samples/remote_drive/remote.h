@@ -26,14 +26,13 @@ class Remote {
   // Makes the file, with its folders. It has this size afterwards.
   int Write(const std::string& path, int64_t size, int64_t position, const char* bytes, int64_t count) const;
   int SetAttributes(const std::string& path, const struct stat& status) const;  // permissions and times
-  int MakeFolder(const std::string& path) const;
+  int MakeFolder(const std::string& path) const;                                // with those that lead to it
   // What isn't there is no failure of these two.
   int Remove(const std::string& path) const;
   int Rename(const std::string& from, const std::string& to) const;
 
  private:
   int Ask() const;  // one round trip
-  Descriptor OpenToWrite(const std::string& path) const;
 
   const Beneath files_;
   const int round_trip_;

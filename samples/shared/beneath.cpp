@@ -43,6 +43,38 @@ Descriptor Beneath::OpenFully(const std::string& path, int flags, mode_t mode) c
   return file.IsOpen() || !may_read ? std::move(file) : Open(path, O_RDONLY);
 }
 
+void Beneath::MakeFoldersTo(const std::string& path) const {
+  for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1))
+    (void)Find(path.substr(0, slash)).With([](int folder, const char* name) {
+      return mkdirat(folder, name, 0777);
+    });
+}
+
+Descriptor Beneath::MakeFile(const std::string& path, mode_t mode) const {
+  Descriptor file = Open(path, O_WRONLY | O_CREAT, mode);
+  if (file.IsOpen() || errno != ENOENT) return file;
+  MakeFoldersTo(path);
+  return Open(path, O_WRONLY | O_CREAT, mode);
+}
+
+int Beneath::MakeFolder(const std::string& path) const {
+  MakeFoldersTo(path);
+  return Find(path).With([](int folder, const char* name) { return mkdirat(folder, name, 0777); });
+}
+
+int Beneath::GetStatus(const std::string& path, struct stat* status) const {
+  return Find(path).With(
+      [=](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
+}
+
+int Beneath::Rename(const std::string& from, const std::string& to) const {
+  const Place target = Find(to);
+  return Find(from).With([&](int folder, const char* name) {
+    return target.With(
+        [=](int new_folder, const char* new_name) { return renameat(folder, name, new_folder, new_name); });
+  });
+}
+
 Descriptor OpenAgain(const Descriptor& file, int flags) {
   const std::string path = "/proc/self/fd/" + std::to_string(file.Get());
   return Descriptor(open(path.c_str(), flags | O_CLOEXEC));

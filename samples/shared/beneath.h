@@ -50,9 +50,17 @@ class Beneath {
   Descriptor Open(const std::string& path, int flags, mode_t mode = 0) const;
   // For reading and writing if that is allowed, else for reading.
   Descriptor OpenFully(const std::string& path, int flags = 0, mode_t mode = 0) const;
+  // To write, with the folders that lead to it.
+  Descriptor MakeFile(const std::string& path, mode_t mode) const;
+  // -1 for a failure.
+  int MakeFolder(const std::string& path) const;  // with those that lead to it
+  int GetStatus(const std::string& path, struct stat* status) const;
+  int Rename(const std::string& from, const std::string& to) const;
   int Root() const { return root_.Get(); }
 
  private:
+  void MakeFoldersTo(const std::string& path) const;
+
   Descriptor root_;
 };
 
