@@ -7,7 +7,7 @@
 #include "netlib/base/process_settings.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/kerberos_login.h"
-#include "netlib/http/wininet_path.h"
+#include "netlib/http/wininet_thread.h"
 
 namespace tarn {
 

@@ -13,7 +13,8 @@
 // Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp and
 // cookies.h (what it takes along), request_head.cpp, request_sending.cpp, response_events.cpp (what comes in),
 // response_flow.cpp (what follows from it); http2_request.cpp has what is different over HTTP/2, http2/connection.h the
-// protocol itself. What they read goes to OnResponseHeader, DeliverBody, and EndResponse or FailResponse.
+// protocol itself; wininet_request.cpp asks the platform instead, on the thread of wininet_thread.h. What they read goes to
+// OnResponseHeader, DeliverBody, and EndResponse or FailResponse.
 #pragma once
 
 #include <atomic>
@@ -116,7 +117,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
  private:
   class KerberosLogin;
-  class WinInetRequest;
+  class WinInetThread;
   struct Failure {
     int code = 0;
     std::string text;
@@ -237,7 +238,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   std::string StatusErrorText() const;
 
-  // platform_request.cpp
+  // wininet_request.cpp
   int RunWinInetRequest();
   int AskWinInet(WinInetQuestion* question);
   int ReadWholeBody(std::string* all);
@@ -306,7 +307,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   bool has_answer_begun_ = false;
   bool has_response_ended_ = false;
   Failure failure_;  // of the response
-  std::unique_ptr<WinInetRequest> wininet_;
+  std::unique_ptr<WinInetThread> wininet_;
 };
 
 }  // namespace tarn

@@ -44,13 +44,12 @@ int HttpClient::OnDisconnected(int code) {
 }
 
 int HttpClient::OnStatusLine(std::string_view line) {
-  constexpr int kSwitchingProtocols = 101;
   LogText(2, "Response Received");
   response_ = {};
   response_.SetStatusLine(line);
   LogText(2, "Status Line: " + response_.status_line);
   const bool is_interim = response_.status >= 100 && response_.status < 200;
-  if (!is_interim || response_.status == kSwitchingProtocols) FireStatus(response_);
+  if (!is_interim || response_.status == HttpStatus::kSwitchingProtocols) FireStatus(response_);
   return response_.status;
 }
 
@@ -130,9 +129,8 @@ int HttpClient::DeliverDecoded(ByteView data) {
     return FailResponse(HttpError::kFailed, "Response is too large.");
   if (ShownLogLevel() >= 3) LogText(3, std::string(TextOf(data)), "ResponseBody");
   if (int error = sink_.Write(data, response_.IsSuccess())) return FailResponse(error, sink_.ErrorText());
-  constexpr int kUnauthorized = 401;
-  constexpr int kProxyUnauthorized = 407;
-  if (response_.status == kUnauthorized || response_.status == kProxyUnauthorized) return 0;
+  if (response_.status == HttpStatus::kUnauthorized || response_.status == HttpStatus::kProxyUnauthorized)
+    return 0;
   constexpr int64_t kHighest = 100;
   const int percent = response_.length > 0
                           ? static_cast<int>(std::min(response_.received * 100 / response_.length, kHighest))
@@ -144,9 +142,8 @@ int HttpClient::DeliverDecoded(ByteView data) {
 // Whether the server has refused the request without its body. Some then wait for the rest of it, and not for a request.
 bool HttpClient::MayHaveLeftBody() const {
   constexpr int64_t kReadAhead = 16384;
-  constexpr int kUnauthorized = 401, kProxyUnauthorized = 407;
-  const bool goes_on = (response_.status == kUnauthorized && login_.IsConnections()) ||
-                       (response_.status == kProxyUnauthorized && proxy_login_.IsConnections());
+  const bool goes_on = (response_.status == HttpStatus::kUnauthorized && login_.IsConnections()) ||
+                       (response_.status == HttpStatus::kProxyUnauthorized && proxy_login_.IsConnections());
   const int64_t length = body_.Length();
   const bool is_long = length == RequestBody::kUnknownLength || length > kReadAhead;
   return !http2_ && !response_.IsSuccess() && !goes_on && SendsBody() && is_long;
@@ -159,8 +156,8 @@ int HttpClient::EndResponse() {
   awaits_response_ = false;
   has_response_ended_ = true;
   if (!response_.IsRedirect()) FireEndTransfer(Direction::kReceiving);
-  constexpr int kSwitchingProtocols = 101;
-  const bool is_taken_over = response_.status == kSwitchingProtocols;  // what follows is the application's
+  // What follows is the application's.
+  const bool is_taken_over = response_.status == HttpStatus::kSwitchingProtocols;
   if (is_taken_over) AcceptData(false);
   is_spoilt_ = is_spoilt_ || MayHaveLeftBody();
   if (!settings_.keeps_alive || !waits_ || (is_spoilt_ && !is_taken_over)) CloseConnection();

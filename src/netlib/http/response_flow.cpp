@@ -8,21 +8,6 @@
 
 namespace tarn {
 
-namespace {
-
-struct Status {
-  enum : int {
-    kFound = 302,
-    kSeeOther = 303,
-    kNotModified = 304,
-    kUseProxy = 305,
-    kUnauthorized = 401,
-    kProxy = 407
-  };
-};
-
-}  // namespace
-
 int HttpClient::ProcessResponse(int result, bool* repeats) {
   if (result == SocketResult::kWaitInterrupted || aborts_) return SocketResult::kWaitInterrupted;
   if (result != 0 && (!response_.has_head || response_.IsSuccess())) return result;
@@ -37,15 +22,15 @@ int HttpClient::ProcessResponse(int result, bool* repeats) {
   if (response_.IsSuccess()) return SendWithheldBody(repeats);
 
   const std::string text = StatusErrorText();
-  if (response_.status == Status::kUnauthorized && login_.AnswersChallenges() && SendsAuthorization())
+  if (response_.status == HttpStatus::kUnauthorized && login_.AnswersChallenges() && SendsAuthorization())
     return AnswerChallenge(login_, HttpError::kFailed, text, repeats);
-  if (response_.status == Status::kProxy && proxy_login_.AnswersChallenges())
+  if (response_.status == HttpStatus::kProxyUnauthorized && proxy_login_.AnswersChallenges())
     return AnswerChallenge(proxy_login_, HttpError::kProxyFailed, text, repeats);
   return FollowRedirect(text, repeats);
 }
 
 std::string HttpClient::StatusErrorText() const {
-  std::string text = response_.status == Status::kProxy ? "Proxy error: " : "";
+  std::string text = response_.status == HttpStatus::kProxyUnauthorized ? "Proxy error: " : "";
   text += "HTTP protocol error. " + std::to_string(response_.status) + " " + response_.reason;
   if (!text.ends_with('.')) text += '.';
   return text;
@@ -60,8 +45,8 @@ int HttpClient::SendWithheldBody(bool* repeats) {
 
 // A login in several steps is the connection's.
 void HttpClient::NoteLogins() {
-  const bool passed_proxy = response_.status != Status::kProxy;
-  const bool passed_server = passed_proxy && response_.status != Status::kUnauthorized;
+  const bool passed_proxy = response_.status != HttpStatus::kProxyUnauthorized;
+  const bool passed_server = passed_proxy && response_.status != HttpStatus::kUnauthorized;
   if (passed_proxy && proxy_login_.answers_challenge) proxy_login_.holds_connection = true;
   if (passed_server && login_.answers_challenge) login_.holds_connection = true;
 }
@@ -96,7 +81,7 @@ int HttpClient::FollowRedirect(const std::string& text, bool* repeats) {
   constexpr int kAlways = 1;
   const int status = response_.status;
   const bool is_redirect =
-      status >= 300 && status < 400 && status != Status::kNotModified && status != Status::kUseProxy;
+      status >= 300 && status < 400 && status != HttpStatus::kNotModified && status != HttpStatus::kUseProxy;
   const bool is_usual = method_ == kGet || method_ == kPost || method_ == kHead || method_ == kPatch;
   const bool follows = settings_.follow_redirects == kAlways || (settings_.follow_redirects != 0 && is_usual);
   if (!is_redirect || !follows) return SetError(HttpError::kFailed, text.c_str());
@@ -112,8 +97,8 @@ int HttpClient::FollowRedirect(const std::string& text, bool* repeats) {
   FireRedirect(location, &accepts);
   if (!accepts) return SetError(HttpError::kFailed, text.c_str());
   const bool becomes_get =
-      (status == Status::kSeeOther && method_ != kHead) ||
-      (status == Status::kFound && settings_.gets_on_302 && (method_ == kPost || method_ == kPatch));
+      (status == HttpStatus::kSeeOther && method_ != kHead) ||
+      (status == HttpStatus::kFound && settings_.gets_on_302 && (method_ == kPost || method_ == kPatch));
   if (becomes_get) {
     if (HasBody()) body_.DropStream();
     method_ = kGet;

@@ -26,7 +26,6 @@ struct HttpUrl {
   std::string user;
   std::string password;
 
-  bool HasLogin() const { return !user.empty() || !password.empty(); }
   bool IsSecure() const { return scheme == "https"; }
   bool HasDefaultPort() const;
   bool IsSameServer(const HttpUrl& other) const;  // scheme, host and port

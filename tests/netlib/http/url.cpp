@@ -9,7 +9,7 @@ using namespace tarn;
 namespace {
 
 std::string Describe(const HttpUrl& url) {
-  const std::string login = url.HasLogin() ? url.user + "," + url.password + "@" : "";
+  const std::string login = url.user.empty() ? "" : url.user + "," + url.password + "@";
   return login + url.scheme + " " + url.host + " " + std::to_string(url.port) + " " + url.path;
 }
 
@@ -73,7 +73,7 @@ TEST_CASE("a redirect is resolved against the URL before it") {
     REQUIRE(ParseUrl("http://u:p@a:8080/b/c/d;p?q/r", {}, &url) == 0);
     CHECK(ResolveUrl(c.reference, {}, &url) == 0);
     CHECK(url.Text() == c.target);
-    CHECK_FALSE(url.HasLogin());
+    CHECK((url.user + url.password).empty());
   }
 }
 

@@ -65,7 +65,12 @@ bool ResponseHeaderList::Has(std::string_view name, std::string_view value) cons
 }
 
 bool HttpResponse::IsSuccess() const {
-  return (status >= 200 && status < 300) || status == 101;
+  return (status >= 200 && status < 300) || status == HttpStatus::kSwitchingProtocols;
+}
+
+bool HttpResponse::HasNoBody() const {
+  return status == HttpStatus::kNoContent || status == HttpStatus::kNotModified ||
+         status == HttpStatus::kSwitchingProtocols;
 }
 
 bool HttpResponse::EndsConnection() const {

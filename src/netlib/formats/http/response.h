@@ -34,6 +34,19 @@ class ResponseHeaderList {
   std::vector<HeaderPair> headers_;
 };
 
+struct HttpStatus {
+  enum : int {
+    kSwitchingProtocols = 101,
+    kNoContent = 204,
+    kFound = 302,
+    kSeeOther = 303,
+    kNotModified = 304,
+    kUseProxy = 305,
+    kUnauthorized = 401,
+    kProxyUnauthorized = 407,
+  };
+};
+
 const char* HttpReasonPhrase(int status);  // "Not Found"
 
 struct HttpResponse {
@@ -57,7 +70,7 @@ struct HttpResponse {
 
   bool IsSuccess() const;
   bool IsRedirect() const { return status >= 300 && status < 400 && !location.empty(); }
-  bool HasNoBody() const { return status == 204 || status == 304 || status == 101; }
+  bool HasNoBody() const;
   bool EndsConnection() const;  // the server closes it behind this answer
   void SetStatusLine(std::string_view line);
   void SetLength(std::string_view value);

@@ -8,7 +8,7 @@
 
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/bytes/endian.h"
-#include "netlib/http/errors.h"
+#include "netlib/http/http2/errors.h"
 #include "platform/clock/times.h"
 
 namespace tarn {
@@ -148,14 +148,14 @@ int Http2Connection::TakeFrames(ByteView* data) {
     size_t size = 0;
     Http2Frame frame = ReadHttp2FrameHeader(*data, &size);
     if (size > Http2Frame::kMostPayload)
-      return Fail(HttpError::kBadFrameSize,
+      return Fail(Http2Error::kBadFrameSize,
                   "FRAME_SIZE_ERROR: Receive Frame with payloadLen " + std::to_string(size) + ".");
     if (data->size() < Http2Frame::kHeaderSize + size) return 0;
     frame.payload = data->subspan(Http2Frame::kHeaderSize, size);
     if (int error = OnFrame(frame)) return error;
     *data = data->subspan(Http2Frame::kHeaderSize + size);
     if (output_.size() > kMostUnsent)
-      return Fail(HttpError::kProtocol, "ENHANCE_YOUR_CALM: The answers to Frames are not taken.");
+      return Fail(Http2Error::kProtocol, "ENHANCE_YOUR_CALM: The answers to Frames are not taken.");
   }
   return 0;
 }

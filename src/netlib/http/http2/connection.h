@@ -50,7 +50,7 @@ class Http2Connection {
   void EndRequest();  // what still comes for it is dropped
   void PingWhenIdle(int seconds);
 
-  // An HttpError; or what an event has returned, and then ErrorText is null.
+  // An Http2Error or ResponseReader's; or what an event has returned, and then ErrorText is null.
   [[nodiscard]] int Receive(ByteView data);
   const char* ErrorText() const { return error_text_.empty() ? nullptr : error_text_.c_str(); }
   bool HasAnswer() const { return has_answer_; }  // at least its first bytes

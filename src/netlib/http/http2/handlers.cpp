@@ -5,8 +5,9 @@
 
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/bytes/endian.h"
-#include "netlib/http/errors.h"
+#include "netlib/formats/http/response_reader.h"
 #include "netlib/http/http2/connection.h"
+#include "netlib/http/http2/errors.h"
 
 namespace tarn {
 
@@ -54,10 +55,10 @@ int Http2Connection::OnFrame(const Http2Frame& frame) {
                     "HTTP2");
   const bool continues_block = frame.type == Http2Frame::kContinuation && frame.stream == block_stream_;
   if (block_stream_ != 0 && !continues_block)
-    return Fail(HttpError::kProtocol, "PROTOCOL_ERROR: Receive another Frame inside a header block.");
+    return Fail(Http2Error::kProtocol, "PROTOCOL_ERROR: Receive another Frame inside a header block.");
   if (frame.type >= std::size(kKinds)) return 0;
   const Kind& kind = kKinds[frame.type];
-  if (frame.payload.size() < kind.least) return Fail(HttpError::kBadFrameSize, WrongSize(frame));
+  if (frame.payload.size() < kind.least) return Fail(Http2Error::kBadFrameSize, WrongSize(frame));
   return (this->*kind.handler)(frame);
 }
 
@@ -66,8 +67,8 @@ int Http2Connection::CheckStream(const Http2Frame& frame) {
   const bool is_ours = frame.stream % 2 == 1 && frame.stream < next_stream_;
   if (is_ours) return 0;
   const bool has_text = frame.type != (frame.stream == 0 ? Http2Frame::kHeaders : Http2Frame::kData);
-  if (!has_text) return Fail(HttpError::kProtocol, "PROTOCOL_ERROR");
-  return Fail(HttpError::kProtocol,
+  if (!has_text) return Fail(Http2Error::kProtocol, "PROTOCOL_ERROR");
+  return Fail(Http2Error::kProtocol,
               Receiving("PROTOCOL_ERROR", frame) +
                   (frame.stream == 0 ? " with StreamIdentifier is 0." : " with error state IDLE."));
 }
@@ -77,11 +78,11 @@ int Http2Connection::TakePadding(const Http2Frame& frame, size_t fixed_size, Byt
   *data = frame.payload;
   const bool is_padded = frame.Has(Http2Frame::kPadded);
   if (is_padded) ++fixed_size;
-  if (data->size() < fixed_size) return Fail(HttpError::kBadFrameSize, WrongSize(frame));
+  if (data->size() < fixed_size) return Fail(Http2Error::kBadFrameSize, WrongSize(frame));
   const size_t padding = is_padded ? data->front() : 0;
   const size_t size = data->size() - fixed_size;
   if (padding > size)
-    return Fail(HttpError::kProtocol,
+    return Fail(Http2Error::kProtocol,
                 frame.type == Http2Frame::kData
                     ? "PROTOCOL_ERROR: Receive Data Frame with PadLength " + std::to_string(padding) +
                           " more than dataLen " +
@@ -134,14 +135,14 @@ int Http2Connection::OnHeaders(const Http2Frame& frame) {
 int Http2Connection::OnContinuation(const Http2Frame& frame) {
   if (int error = CheckStream(frame)) return error;
   if (block_stream_ == 0)
-    return Fail(HttpError::kProtocol, Receiving("PROTOCOL_ERROR", frame) + " without a header block.");
+    return Fail(Http2Error::kProtocol, Receiving("PROTOCOL_ERROR", frame) + " without a header block.");
   return AddToBlock(frame, frame.payload);
 }
 
 int Http2Connection::AddToBlock(const Http2Frame& frame, ByteView fragment) {
   constexpr size_t kOverhead = Http2Frame::kHeaderSize;  // so that empty ones aren't endless either
   if (kOverhead + block_.size() + fragment.size() > header_room_)
-    return Fail(HttpError::kFailed, ResponseReader::kHeadTooLargeText);
+    return Fail(ResponseReader::kHeadTooLarge, ResponseReader::kHeadTooLargeText);
   header_room_ -= kOverhead;
   block_ += TextOf(fragment);
   return frame.Has(Http2Frame::kEndHeaders) ? OnWholeBlock() : 0;
@@ -153,10 +154,10 @@ int Http2Connection::OnWholeBlock() {
   std::vector<HeaderPair> headers;
   switch (HpackDecodeHeaders(block_, received_fields_, &header_room_, &headers)) {
     case HpackResult::kBadBlock:
-      return Fail(HttpError::kProtocol,
+      return Fail(Http2Error::kProtocol,
                   "COMPRESSION_ERROR: Receive Headers Frame with an invalid header block.");
     case HpackResult::kTooLarge:
-      return Fail(HttpError::kFailed, ResponseReader::kHeadTooLargeText);
+      return Fail(ResponseReader::kHeadTooLarge, ResponseReader::kHeadTooLargeText);
     case HpackResult::kGood:
       break;
   }
@@ -171,7 +172,7 @@ int Http2Connection::OnWholeBlock() {
 }
 
 int Http2Connection::OnPriority(const Http2Frame& frame) {
-  return frame.stream == 0 ? Fail(HttpError::kProtocol, "PROTOCOL_ERROR") : 0;
+  return frame.stream == 0 ? Fail(Http2Error::kProtocol, "PROTOCOL_ERROR") : 0;
 }
 
 int Http2Connection::OnRstStream(const Http2Frame& frame) {
@@ -181,21 +182,21 @@ int Http2Connection::OnRstStream(const Http2Frame& frame) {
 
 int Http2Connection::OnStreamReset(uint32_t code) {
   was_refused_ = code == Http2ErrorCode::kRefusedStream;
-  if (code == Http2ErrorCode::kNone) return Fail(HttpError::kCutShort, ResponseReader::kCutShortText);
-  return Fail(HttpError::kStreamReset, std::string("HTTP/2 Protocol Error: Stream reset. ") +
-                                           Http2ErrorDescription(code) + " Error code " +
-                                           Http2ErrorName(code) + ".");
+  if (code == Http2ErrorCode::kNone) return Fail(ResponseReader::kCutShort, ResponseReader::kCutShortText);
+  return Fail(Http2Error::kStreamReset, std::string("HTTP/2 Protocol Error: Stream reset. ") +
+                                            Http2ErrorDescription(code) + " Error code " +
+                                            Http2ErrorName(code) + ".");
 }
 
 int Http2Connection::OnSettings(const Http2Frame& frame) {
   constexpr size_t kSize = 6;
   if (frame.Has(Http2Frame::kAck)) {
     if (frame.payload.empty()) return 0;
-    return Fail(HttpError::kBadFrameSize, Receiving("FRAME_SIZE_ERROR", frame) +
-                                              " with Ack Flags but payloadLen is " +
-                                              std::to_string(frame.payload.size()) + " not 0.");
+    return Fail(Http2Error::kBadFrameSize, Receiving("FRAME_SIZE_ERROR", frame) +
+                                               " with Ack Flags but payloadLen is " +
+                                               std::to_string(frame.payload.size()) + " not 0.");
   }
-  if (frame.payload.size() % kSize != 0) return Fail(HttpError::kBadFrameSize, WrongSize(frame));
+  if (frame.payload.size() % kSize != 0) return Fail(Http2Error::kBadFrameSize, WrongSize(frame));
   for (ByteView rest = frame.payload; !rest.empty(); rest = rest.subspan(kSize))
     if (int error = OnSetting(LoadBig<uint16_t>(rest.data()), LoadBig<uint32_t>(rest.data() + 2)))
       return error;
@@ -228,7 +229,7 @@ int Http2Connection::OnSetting(int identifier, uint32_t value) {
     }
     case Http2Setting::kMaxFrameSize:  // more than the usual is never sent
       if (value >= Http2Frame::kMostPayload && value <= kMostFrameSize) return 0;
-      return Fail(HttpError::kProtocol,
+      return Fail(Http2Error::kProtocol,
                   "PROTOCOL_ERROR: Receive Settings Frame with MaxFrameSize " + std::to_string(value) + ".");
     default:
       return 0;
@@ -236,16 +237,16 @@ int Http2Connection::OnSetting(int identifier, uint32_t value) {
 }
 
 int Http2Connection::OnPushPromise(const Http2Frame&) {
-  return Fail(HttpError::kProtocol,
+  return Fail(Http2Error::kProtocol,
               "PROTOCOL_ERROR: Receive PushPromise Frame, but enable accept PushPromise ia false.");
 }
 
 int Http2Connection::OnPing(const Http2Frame& frame) {
   constexpr size_t kSize = 8;
   if (frame.stream != 0)
-    return Fail(HttpError::kProtocol, "PROTOCOL_ERROR: Receive Ping Frame with StreamIdentifier is not 0.");
+    return Fail(Http2Error::kProtocol, "PROTOCOL_ERROR: Receive Ping Frame with StreamIdentifier is not 0.");
   if (frame.payload.size() != kSize)
-    return Fail(HttpError::kBadFrameSize, WrongPadLength(frame, "Ping Frame ", kSize));
+    return Fail(Http2Error::kBadFrameSize, WrongPadLength(frame, "Ping Frame ", kSize));
   if (!frame.Has(Http2Frame::kAck))
     Send({.type = Http2Frame::kPing, .flags = Http2Frame::kAck, .payload = frame.payload});
   return 0;
@@ -254,7 +255,8 @@ int Http2Connection::OnPing(const Http2Frame& frame) {
 int Http2Connection::OnGoAway(const Http2Frame& frame) {
   constexpr size_t kFixedFields = 8;
   if (frame.stream != 0)
-    return Fail(HttpError::kProtocol, "PROTOCOL_ERROR: Receive GoAway Frame with StreamIdentifier is not 0.");
+    return Fail(Http2Error::kProtocol,
+                "PROTOCOL_ERROR: Receive GoAway Frame with StreamIdentifier is not 0.");
   goes_away_ = true;
   const uint32_t last_stream = LoadBig<uint32_t>(frame.payload.data()) & kNumberMask;
   const auto code = LoadBig<uint32_t>(frame.payload.data() + 4);
@@ -270,10 +272,10 @@ int Http2Connection::OnGoAway(const Http2Frame& frame) {
 
 int Http2Connection::OnWindowUpdate(const Http2Frame& frame) {
   constexpr size_t kSize = 4;
-  if (frame.payload.size() != kSize) return Fail(HttpError::kBadFrameSize, WrongPadLength(frame, "", kSize));
+  if (frame.payload.size() != kSize) return Fail(Http2Error::kBadFrameSize, WrongPadLength(frame, "", kSize));
   const uint32_t increment = LoadBig<uint32_t>(frame.payload.data()) & kNumberMask;
   if (increment == 0)
-    return Fail(HttpError::kProtocol,
+    return Fail(Http2Error::kProtocol,
                 "PROTOCOL_ERROR: Receive WindowUpdata Frame with WindowIncrement is 0.");
   if (frame.stream == 0) return Widen(&send_window_, increment);
   if (int error = CheckStream(frame)) return error;
@@ -283,7 +285,7 @@ int Http2Connection::OnWindowUpdate(const Http2Frame& frame) {
 int Http2Connection::Widen(int64_t* window, int64_t increment) {
   *window += increment;
   if (*window <= kMostWindow) return 0;
-  return Fail(HttpError::kProtocol,
+  return Fail(Http2Error::kProtocol,
               "FLOW_CONTROL_ERROR: Receive a window of " + std::to_string(*window) + ".");
 }
 

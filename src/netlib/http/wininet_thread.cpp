@@ -1,4 +1,4 @@
-#include "netlib/http/wininet_path.h"
+#include "netlib/http/wininet_thread.h"
 
 #include <algorithm>
 #include <vector>
@@ -69,16 +69,16 @@ WinInetFunctions& WinInetFunctions::Process() {
   return functions;
 }
 
-HttpClient::WinInetRequest::~WinInetRequest() {
+HttpClient::WinInetThread::~WinInetThread() {
   CloseWinInetHandles();
 }
 
-void HttpClient::WinInetRequest::CloseWinInetHandles() {
+void HttpClient::WinInetThread::CloseWinInetHandles() {
   for (Handle* handle : {&request_, &connection_, &session_})
     if (const InternetHandle open = handle->exchange(0)) WinInetFunctions::Process().Close(open);
 }
 
-int HttpClient::WinInetRequest::Run(const WinInetQuestion& question) {
+int HttpClient::WinInetThread::Run(const WinInetQuestion& question) {
   CloseWinInetHandles();
   owner_thread_ = platform::GetCurrentThreadId();
   stops_ = false;
@@ -111,7 +111,7 @@ int HttpClient::WinInetRequest::Run(const WinInetQuestion& question) {
 }
 
 // False when the thread is to end.
-bool HttpClient::WinInetRequest::HandleCalls() {
+bool HttpClient::WinInetThread::HandleCalls() {
   platform::Message message;
   while (platform::PeekMessage(&message, this)) {
     if (message.number == platform::MessageNumber::kQuit) {
@@ -123,40 +123,40 @@ bool HttpClient::WinInetRequest::HandleCalls() {
   return true;
 }
 
-intptr_t HttpClient::WinInetRequest::OnMessage(const platform::Message& message) {
+intptr_t HttpClient::WinInetThread::OnMessage(const platform::Message& message) {
   if (message.number != kDeferredCall) return 0;
   if (!client_.absolute_timeout_) client_.ArmTimeout();
   return (*reinterpret_cast<FunctionRef<int()>*>(message.parameter))();
 }
 
-int HttpClient::WinInetRequest::OnOwnersThread(FunctionRef<int()> call) {
+int HttpClient::WinInetThread::OnOwnersThread(FunctionRef<int()> call) {
   const auto answer = platform::SendThreadMessage(
       owner_thread_,
       {.window = this, .number = kDeferredCall, .parameter = reinterpret_cast<intptr_t>(&call)});
   return static_cast<int>(answer.value_or(SocketResult::kWaitInterrupted));
 }
 
-void HttpClient::WinInetRequest::OnWinInetStatus(InternetHandle, uintptr_t context, uint32_t status,
-                                                 void* detail, uint32_t) {
-  auto* request = reinterpret_cast<WinInetRequest*>(context);
+void HttpClient::WinInetThread::OnWinInetStatus(InternetHandle, uintptr_t context, uint32_t status,
+                                                void* detail, uint32_t) {
+  auto* request = reinterpret_cast<WinInetThread*>(context);
   const char* text = WinInetStatusText(status, detail);
   if (request == nullptr || text == nullptr || !request->runs_) return;
   (void)request->OnOwnersThread([&] { return request->client_.FireSslStatus(text); });
 }
 
-int HttpClient::WinInetRequest::SetWinInetError(int code) {
+int HttpClient::WinInetThread::SetWinInetError(int code) {
   if (code == 0) code = SystemError::kProcedureNotFound;  // nothing was called
   if (failure_.code == 0) failure_ = {code, WinInetErrorText(code)};
   return failure_.code;
 }
 
-int HttpClient::WinInetRequest::Keep(Handle& place, InternetHandle handle) {
+int HttpClient::WinInetThread::Keep(Handle& place, InternetHandle handle) {
   if (handle == 0) return SetWinInetError(platform::GetLastError());
   place = handle;
   return stops_ ? +SocketResult::kWaitInterrupted : 0;
 }
 
-int HttpClient::WinInetRequest::RequestThread(const WinInetQuestion& question) {
+int HttpClient::WinInetThread::RequestThread(const WinInetQuestion& question) {
   if (int error = Open(question)) return error;
   if (int error = Send(question)) return error;
   if (int error = OnOwnersThread([this] { return client_.FireConnected(0, "OK"); })) return error;
@@ -165,7 +165,7 @@ int HttpClient::WinInetRequest::RequestThread(const WinInetQuestion& question) {
   return OnOwnersThread([this] { return client_.FireDisconnected(0, "OK"); });
 }
 
-int HttpClient::WinInetRequest::Open(const WinInetQuestion& question) {
+int HttpClient::WinInetThread::Open(const WinInetQuestion& question) {
   constexpr uint32_t kSystemAccess = 0, kDirectAccess = 1, kProxyAccess = 3;
   constexpr uint32_t kHttpService = 3;
   const WinInetFunctions& functions = WinInetFunctions::Process();
@@ -202,7 +202,7 @@ int HttpClient::WinInetRequest::Open(const WinInetQuestion& question) {
   return 0;
 }
 
-void HttpClient::WinInetRequest::AddSecurityFlags(uint32_t flags) {
+void HttpClient::WinInetThread::AddSecurityFlags(uint32_t flags) {
   const WinInetFunctions& functions = WinInetFunctions::Process();
   uint32_t kept = 0;
   uint32_t size = sizeof kept;
@@ -211,7 +211,7 @@ void HttpClient::WinInetRequest::AddSecurityFlags(uint32_t flags) {
   functions.SetOption(request_, Option::kSecurityFlags, &kept, sizeof kept);
 }
 
-int HttpClient::WinInetRequest::Send(const WinInetQuestion& question) {
+int HttpClient::WinInetThread::Send(const WinInetQuestion& question) {
   constexpr uint32_t kAddOrReplace = 0xA0000000;
   const WinInetFunctions& functions = WinInetFunctions::Process();
   const auto size_of = [](const std::string& text) { return static_cast<uint32_t>(text.size()); };
@@ -241,7 +241,7 @@ int HttpClient::WinInetRequest::Send(const WinInetQuestion& question) {
   return error == 0 ? 0 : SetWinInetError(error);
 }
 
-int HttpClient::WinInetRequest::ReadHeaders() {
+int HttpClient::WinInetThread::ReadHeaders() {
   constexpr uint32_t kRawHeaders = 21;
   constexpr uint32_t kUsualSize = 4000;
   const WinInetFunctions& functions = WinInetFunctions::Process();
@@ -274,7 +274,7 @@ int HttpClient::WinInetRequest::ReadHeaders() {
   });
 }
 
-int HttpClient::WinInetRequest::ReadBody(const WinInetQuestion& question) {
+int HttpClient::WinInetThread::ReadBody(const WinInetQuestion& question) {
   constexpr int64_t kBlock = 2000;
   const WinInetFunctions& functions = WinInetFunctions::Process();
   uint8_t block[kBlock];

@@ -46,10 +46,10 @@ struct WinInetQuestion {
   std::string proxy_user, proxy_password;
 };
 
-class HttpClient::WinInetRequest : private platform::Window {
+class HttpClient::WinInetThread : private platform::Window {
  public:
-  explicit WinInetRequest(HttpClient& client) : client_(client) {}
-  ~WinInetRequest();
+  explicit WinInetThread(HttpClient& client) : client_(client) {}
+  ~WinInetThread();
 
   // Makes it, and waits. 0 or an error code with the client's last error.
   int Run(const WinInetQuestion& question);

@@ -2,7 +2,7 @@
 
 #include "netlib/http/errors.h"
 #include "netlib/http/proxy_script.h"
-#include "netlib/http/wininet_path.h"
+#include "netlib/http/wininet_thread.h"
 
 namespace tarn {
 
@@ -25,7 +25,7 @@ int HttpClient::RunWinInetRequest() {
   WinInetQuestion question;
   int error = AskWinInet(&question);
   if (error == 0) {
-    if (wininet_ == nullptr) wininet_ = std::make_unique<WinInetRequest>(*this);
+    if (wininet_ == nullptr) wininet_ = std::make_unique<WinInetThread>(*this);
     error = wininet_->Run(question);
   }
   body_.Close();
@@ -37,8 +37,9 @@ int HttpClient::RunWinInetRequest() {
     return SetError(error, text.c_str());
   }
   if (response_.IsSuccess()) return 0;
-  return SetError(response_.status == 407 ? HttpError::kProxyFailed : HttpError::kFailed,
-                  StatusErrorText().c_str());
+  return SetError(
+      response_.status == HttpStatus::kProxyUnauthorized ? HttpError::kProxyFailed : HttpError::kFailed,
+      StatusErrorText().c_str());
 }
 
 int HttpClient::AskWinInet(WinInetQuestion* question) {
