@@ -3,12 +3,15 @@
 #include <doctest/doctest.h>
 
 #include <cstring>
+#include <fstream>
+#include <sstream>
 #include <thread>
 #include <vector>
 
 #include "netlib/sockets/peer.h"
 #include "netlib/sockets/test_client.h"
 #include "platform/clock/times.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using test::Peer;
@@ -253,6 +256,10 @@ TEST_CASE("what a connection exchanges is recorded as a script of its peer") {
   PeerListener listener;
   TestClient client;
   client.Set("RecordToString=on");
+  platform::TempFolder folder;
+  const std::string file = folder.Host("record");
+  std::ofstream(file) << "of the last connection";
+  client.Set(("RecordToFile=" + file).c_str());
   client.SetEol("\r\n");
   REQUIRE(client.ConnectTo(listener.Port()) == 0);
   Peer peer = listener.Accept();
@@ -262,8 +269,12 @@ TEST_CASE("what a connection exchanges is recorded as a script of its peer") {
   RunUntil(client, [&] { return client.received == "ok|"; });
   peer.Send("\xE9\n\r\n");
   RunUntil(client, [&] { return client.received.size() > 3; });
-  CHECK(client.Set("RecordToString") ==
+  const std::string script = client.Set("RecordToString");
+  CHECK(script ==
         "\r\nexpect -exact \"say \\\"\\$x\\\"\"\r\n"
         "\r\nsend -nonewline \"ok\r\n\"\r\n"
         "\r\nsend -binary \"\\351\\012\\015\\012\"\r\n");
+  std::ostringstream written;
+  written << std::ifstream(file).rdbuf();
+  CHECK(written.str() == script);
 }

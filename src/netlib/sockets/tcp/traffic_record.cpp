@@ -52,7 +52,7 @@ int TrafficRecord::Open() {
   client_.record_text_.clear();
   Close();
   if (client_.record_file_name_.empty()) return 0;
-  return file_.CreateNew(client_.record_file_name_.c_str()) ? SocketResult::kRecordFileFailed : 0;
+  return file_.Create(client_.record_file_name_.c_str(), 0) ? SocketResult::kRecordFileFailed : 0;
 }
 
 void TrafficRecord::Close() {
