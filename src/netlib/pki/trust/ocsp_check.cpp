@@ -33,6 +33,7 @@ class Check {
     String responder, issuers;
     if (int error = AuthorityInfoAccessRead(certificate, access)) return error;
     for (const AccessDescription& entry : access) {
+      if (!responder.IsEmpty() && !issuers.IsEmpty()) break;
       if (entry.method == kResponder && IsHttpUrl(entry.location.View())) responder = entry.location;
       if (entry.method == kIssuers && IsHttpUrl(entry.location.View())) issuers = entry.location;
     }

@@ -42,8 +42,8 @@ bool IsCurrent(const RevocationMeans& means, std::string_view this_update, std::
 [[nodiscard]] int CrlCheckChain(std::span<const X509Certificate* const> path, const RevocationMeans& means,
                                 RevocationMode mode, std::string& message);
 
-// 0, kCheckFailed for an answer that refuses the certificate, kBadData for a missing one. Without an issuer it is
-// fetched from where the certificate says.
+// 0, kCheckFailed for an answer that refuses the certificate, kBadData for a missing one; an answer that can't be read
+// fails the soft check too, with the readers' code. Without an issuer it is fetched from where the certificate says.
 [[nodiscard]] int OcspCheck(const X509Certificate& certificate, const X509Certificate* issuer,
                             const RevocationMeans& means, RevocationMode mode, std::string& message);
 
