@@ -260,7 +260,7 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  *   delete            OpenFile, CanFileBeDeleted, CleanupFile, CloseFile, DeleteFile; before it asks whether a folder can be
  *                     deleted, it is listed, and IsDirectoryEmpty comes
  *   rename            OpenFile, RenameOrMoveFile, CleanupFile, CloseFile. The file is closed before its renaming and
- *                     opened under the new name after it, unless FastRenameMove is on
+ *                     opened under the new name after it, unless FastRenameMove is on. So is what is open in a folder
  * A file that several programs have open is opened and closed once for you, unless FireAllOpenCloseEvents is on.
  * One that is replaced or deleted while it is open may bear a hidden name until it is closed.
  *
@@ -1229,7 +1229,7 @@ enum {
  *   write anew       Create (Open and Truncate if it exists), Write, Flush, Release
  *   make a folder    MkDir
  *   delete           Open, Access with 2, Flush, Release, Unlink; ReadDir, Access with 2, RmDir for a folder
- *   rename           Open, Rename, Flush, Release; Rename alone for a folder
+ *   rename           Open, Rename, Flush, Release; Rename alone for a folder. What is open in it has a new path then
  * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync.
  * Many, as git and tar, give up when UTime, Chmod or Chown fail: a volume that doesn't keep these answers 0.
  *

@@ -205,7 +205,9 @@ class TarnCallbacks {
   };
   virtual int GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) = 0;
 
-  virtual int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name) = 0;
+  // `below` are the open files in a folder, which move along.
+  virtual int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name,
+                               std::span<TarnFileRecord* const> below) = 0;
   virtual int CanFileBeDeleted(TarnHandleRecord& handle) = 0;
   virtual int IsDirectoryEmpty(TarnHandleRecord& handle) = 0;
 

@@ -184,11 +184,16 @@ int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* bytes) {
 }
 
 int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
+  constexpr uint32_t kWithOpenFiles = 5;  // older drivers rename no folder with any in it
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
+  std::span<TarnFileRecord* const> below;
+  if (record.Version() >= kWithOpenFiles)
+    below = {record.Pointer<TarnFileRecord* const>(RequestField::kMoreBuffer),
+             record.Get<uint32_t>(RequestField::kMoreBytes) / sizeof(TarnFileRecord*)};
   ServingRequest serving({&handle->file, handle});
-  return storage.Callbacks().RenameOrMoveFile(*handle, record.Name());
+  return storage.Callbacks().RenameOrMoveFile(*handle, record.Name(), below);
 }
 
 int TarnSupCanBeDeleted(TarnStorage& storage, uint8_t* bytes) {

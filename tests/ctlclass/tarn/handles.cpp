@@ -106,6 +106,35 @@ TEST_CASE("a file's first and last handle are told, or each") {
   }
 }
 
+TEST_CASE("what is open in a folder goes on under the new name when that is renamed") {
+  for (bool stays_open : {false, true}) {
+    CAPTURE(stays_open);
+    Listener on;
+    if (stays_open) {
+      const char* setting = "FastRenameMove=True";
+      REQUIRE(on.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(setting)}) == 0);
+    }
+    on.Mount();
+    VolumeFile folder, file;
+    REQUIRE(on.client.Open(At(u"\\old", CreateDisposition::kCreate, CreateOption::kDirectory), &folder) == 0);
+    REQUIRE(on.client.Open(At(u"\\old\\file", CreateDisposition::kCreate), &file) == 0);
+    std::string name;
+    auto listen = on.on_event.Get();
+    on.on_event = [&](int32_t id, Event& event) {
+      if (id == TARN_Event_SetFileSize) name = event.Text(TARN_SetFileSize_FileName);
+      return listen(id, event);
+    };
+    on.heard.clear();
+    CHECK(folder.Rename(u"\\new", false) == 0);
+    CHECK(on.heard == (stays_open ? "rename " : "cleanup close cleanup close rename open open "));
+    CHECK(file.SetSize(3) == 0);
+    CHECK(name == "\\new\\file");
+    file.Close();
+    CHECK(on.client.Open(At(u"\\new\\file", CreateDisposition::kOpen), &file) == 0);
+    CHECK(file.size() == 3);
+  }
+}
+
 TEST_CASE("a file that a rename could not open again is opened for the next program") {
   Listener on;
   on.Mount();

@@ -78,6 +78,24 @@ TEST_CASE("names that come and go in one folder do so in the other") {
   }
 }
 
+TEST_CASE("a name that is deleted while its file is open no longer counts in either folder") {
+  Twice volume;
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_UseHardLinks, 0, 1, 0);
+  if (!volume.Mount()) return;
+  const int file = open((volume / "name").c_str(), O_CREAT | O_RDWR, 0644);
+  fs::create_hard_link(volume / "name", volume / "other");
+  CHECK(fs::hard_link_count(volume.other + "/other") == 2);
+  fs::remove(volume / "name");
+  struct stat status = {};
+  CHECK(fstat(file, &status) == 0);
+  CHECK(status.st_nlink == 1);
+  for (const std::string& at : {volume.at, volume.other}) CHECK(fs::hard_link_count(at + "/other") == 1);
+  fs::remove(volume.other + "/other");
+  CHECK(fstat(file, &status) == 0);
+  CHECK(status.st_nlink == 0);
+  close(file);
+}
+
 TEST_CASE("who thinks that he makes a file doesn't get another's") {
   Twice volume;
   if (geteuid() != 0 || !volume.Mount()) return;

@@ -171,7 +171,7 @@ class MemoryLibrary {
         return 0;
       }
       case RequestType::kRename:
-        return Rename(*file, NameIn(record));
+        return Rename(*file, NameIn(record), record);
       case RequestType::kDirectory:
         return List(*handle, record);
       case RequestType::kVolumeSize:
@@ -269,17 +269,28 @@ class MemoryLibrary {
     return 0;
   }
 
-  int Rename(FileRecord& file, const std::u16string& path) {
+  int Rename(FileRecord& file, const std::u16string& path, const Record& request) {
     std::lock_guard lock(mutex_);
     if (files_.contains(path)) return SystemError::kAlreadyExists;
+    const std::u16string old_path = file.path;
     std::map<std::u16string, std::shared_ptr<MemoryFile>> moved;
     for (auto& [name, data] : files_)
-      if (IsAtOrBelow(name, file.path)) moved[path + name.substr(file.path.size())] = data;
-    std::erase_if(files_, [&](auto& entry) { return IsAtOrBelow(entry.first, file.path); });
+      if (IsAtOrBelow(name, old_path)) moved[path + name.substr(old_path.size())] = data;
+    std::erase_if(files_, [&](auto& entry) { return IsAtOrBelow(entry.first, old_path); });
     files_.merge(moved);
-    auto record = records_.extract(file.path);
-    record.key() = file.path = path;
-    if (!records_.insert(std::move(record)).inserted) ++faults;
+
+    // The request names all that is open in a folder, and nobody is at it meanwhile.
+    std::vector<FileRecord*> open = {&file};
+    auto* const below = reinterpret_cast<FileRecord* const*>(request.GetPointer(Field::kMoreBuffer));
+    open.insert(open.end(), below, below + request.Get<uint32_t>(Field::kMoreBytes) / sizeof *below);
+    for (FileRecord* each : open) {
+      if (each != &file && (each->alone || each->together > 0)) ++faults;
+      auto record = records_.extract(each->path);
+      record.key() = each->path = path + each->path.substr(old_path.size());
+      if (!records_.insert(std::move(record)).inserted) ++faults;
+    }
+    for (auto& [name, record] : records_)
+      if (IsAtOrBelow(name, old_path) && !IsAtOrBelow(path, old_path)) ++faults;
     return 0;
   }
 

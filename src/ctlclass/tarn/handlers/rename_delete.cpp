@@ -71,23 +71,32 @@ void TarnCore::ReopenAfterRename(TarnFile& file) {
   }
 }
 
-int TarnCore::RenameOrMoveFile(TarnHandleRecord& record, std::u16string_view new_name) {
+int TarnCore::RenameOrMoveFile(TarnHandleRecord& record, std::u16string_view new_name,
+                               std::span<TarnFileRecord* const> below) {
   TarnFile* file = FileOf(record.file);
   TarnHandle* handle = HandleOf(&record);
   if (file == nullptr || handle == nullptr) return SystemError::kOperationAborted;
   if (handle->is_invalidated) return DriverError::kHandleClosedByRename;
-  if (!settings_.fast_rename_move) CloseForRename(*file);
-  std::u16string name(new_name);
+  std::vector<TarnFile*> moving = {file};
+  for (const TarnFileRecord* each : below)
+    if (TarnFile* inside = FileOf(*each)) moving.push_back(inside);
+
+  const bool is_closed = !settings_.fast_rename_move;
+  if (is_closed)
+    for (TarnFile* each : moving) CloseForRename(*each);
+  const std::u16string name(new_name);
   int status = HandleFileEvent(*file, handle, [&](TarnEventFile* about, int32_t* result_code) {
                  events_.FireRenameOrMoveFile(about, name.c_str(), result_code);
                }).status;
-  if (status == 0) file->name = name;
-  if (!settings_.fast_rename_move) {
-    ReopenAfterRename(*file);
-    if (!IsOpenThere(*file)) {
-      NotifyDriver(TarnChange::kModified, file->name);
-      return status;
+  const size_t old_length = file->name.size();
+  if (status == 0)
+    for (TarnFile* each : moving) each->name.replace(0, old_length, name);
+  if (is_closed) {
+    for (TarnFile* each : moving) {
+      ReopenAfterRename(*each);
+      if (!IsOpenThere(*each)) NotifyDriver(TarnChange::kModified, each->name);
     }
+    if (!IsOpenThere(*file)) return status;
   }
   if (status == SystemError::kFileInvalid) CheckStaleFile(file->name);
   return status;

@@ -93,23 +93,21 @@ mode_t ModeOf(const KernelInformation& information) {
 }
 
 // The application still counts the names of open files that were deleted.
-static uint32_t CountNames(KernelMount& mount, uint64_t node, const KernelInformation& information) {
-  uint32_t names = std::max(information.links, 1u);
-  VolumePtr volume = names > 1 ? mount.volume() : nullptr;
-  if (volume == nullptr) return names;
-  for (const std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node))
-    if (names > 0 && IsHidden(volume->files.PathOf(*file))) --names;
-  return names;
+static uint32_t CountNames(Volume& volume, const KernelInformation& information, bool is_hidden = false) {
+  const uint32_t names = std::max(information.links, 1u);
+  const uint32_t deleted =
+      std::max(names > 1 ? volume.files.HiddenNamesOf(information.id) : 0, uint32_t{is_hidden});
+  return names - std::min(names, deleted);
 }
 
-struct stat StatusOf(KernelMount& mount, const Volume& volume, uint64_t node,
+struct stat StatusOf(KernelMount& mount, Volume& volume, uint64_t node,
                      const KernelInformation& information) {
   constexpr uint64_t kOwnNumber = uint64_t{1} << 63, kBlock = 512;
   struct stat status = {};
   bool has_id = volume.media.Has(Feature::kFileIds) && information.id != 0;
   status.st_ino = has_id ? information.id : node | kOwnNumber;
   status.st_mode = ModeOf(information);
-  status.st_nlink = CountNames(mount, node, information);
+  status.st_nlink = CountNames(volume, information);
   status.st_uid = information.owner ? information.owner->user : mount.owner();
   status.st_gid = information.owner ? information.owner->group : mount.group();
   status.st_rdev = information.special.device;
@@ -148,7 +146,15 @@ int FindChild(const KernelMount& mount, const Volume& volume, KernelNodes& nodes
 int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child) {
   child->volume = mount->volume();
   if (child->volume == nullptr) return SystemError::kNotReady;
+  child->folder = folder;
+  child->renames = mount->nodes.renames();
   return FindChild(*mount, *child->volume, mount->nodes, folder, name.c_str(), &child->name, &child->path);
+}
+
+bool IsStillThere(KernelMount& mount, const Child& child) {
+  std::u16string folder;
+  return mount.nodes.renames() == child.renames ||
+         (mount.nodes.FindPath(child.folder, &folder) && folder == FolderOf(child.path));
 }
 
 int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* found) {
@@ -187,6 +193,16 @@ Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16s
   co_return result;
 }
 
+Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle) {
+  Volume& volume = *handle->volume;
+  for (;;) {
+    const std::u16string path = volume.files.PathOf(*handle->file);
+    const uint32_t changes = volume.ChangesAt(path);
+    Outcome<KernelInformation> found = co_await Inform(handle->volume, path);
+    if (volume.files.PathOf(*handle->file) == path && volume.ChangesAt(path) == changes) co_return found;
+  }
+}
+
 // While a real file serves the node's, programs read what that one holds.
 static void AddRoutedSize(const MountPtr& mount, const Volume& volume, uint64_t node,
                           KernelInformation* information) {
@@ -199,7 +215,7 @@ static void AddRoutedSize(const MountPtr& mount, const Volume& volume, uint64_t 
   }
 }
 
-fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t node,
+fuse_entry_param MakeEntry(const MountPtr& mount, Volume& volume, uint64_t node,
                            const KernelInformation& information) {
   fuse_entry_param entry = {};
   entry.ino = node;
@@ -217,8 +233,7 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
                                ModeOf(information) & S_IFMT);
 }
 
-void ReplyNode(const CallPtr& call, const Volume& volume, uint64_t node,
-               const KernelInformation& information) {
+void ReplyNode(const CallPtr& call, Volume& volume, uint64_t node, const KernelInformation& information) {
   fuse_entry_param entry = MakeEntry(call->mount, volume, node, information);
   fuse_req_t request = call->Take();
   if (request == nullptr || fuse_reply_entry(request, &entry) != 0) call->mount->nodes.Forget(node, 1);
@@ -255,8 +270,7 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     // A rename may have overtaken this. The answer would tell one file's size with the other's node, or miss both.
     Child now;
     if (!exists && FindChild(mount, folder, name, &now) != 0) co_return Outcome<FoundName>(-ESTALE);
-    const bool is_overtaken =
-        child.volume->ChangesAt(child.path) != changes || (!exists && now.path != child.path);
+    const bool is_overtaken = child.volume->ChangesAt(child.path) != changes || !IsStillThere(*mount, child);
     if (!is_overtaken && (result.error == 0 || !exists)) co_return result;
     if (exists) mount->nodes.SetOwner(node, {});
     if (exists) mount->nodes.Forget(node, 1);
@@ -318,7 +332,7 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
   VolumePtr volume = call->mount->volume();
   if (volume == nullptr) co_return SystemError::kNotReady;
   status = StatusOf(*call->mount, *volume, node, found.value);
-  if (IsHidden(at.path) && found.value.links <= 1) status.st_nlink = 0;
+  if (IsHidden(at.path)) status.st_nlink = CountNames(*volume, found.value, true);
   const bool changes_elsewhere = at.is_successor || found.value.is_routed;
   const double seconds = changes_elsewhere ? 0 : SecondsKept(*volume, true);
   if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
@@ -330,6 +344,17 @@ OpenParameters ToOpen(std::u16string path, uint32_t access) {
   parameters.path = std::move(path);
   parameters.access = access;
   return parameters;
+}
+
+Task<Outcome<HandlePtr>> OpenChild(const MountPtr& mount, uint64_t folder, const std::string& name,
+                                   Child* child, ParametersFor parameters_for) {
+  for (;;) {
+    if (int error = FindChild(mount, folder, name, child)) co_return Outcome<HandlePtr>(error);
+    OpenParameters parameters = parameters_for(*child);
+    parameters.is_right = [&] { return IsStillThere(*mount, *child); };
+    Outcome<HandlePtr> opened = co_await Open(child->volume, std::move(parameters));
+    if (opened.error != kPathHasMoved) co_return opened;
+  }
 }
 
 bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,

@@ -69,11 +69,14 @@ using CallPtr = std::shared_ptr<KernelCall>;
 // A name in a folder that the kernel knows.
 struct Child {
   VolumePtr volume;
+  uint64_t folder = 0;
   std::u16string name;
   std::u16string path;
+  uint32_t renames = 0;  // see KernelNodes
 };
 
 [[nodiscard]] int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child);
+bool IsStillThere(KernelMount& mount, const Child& child);  // no folder above was renamed
 
 // The path under which the library knows a node's file. One that was deleted has a hidden one while it is open; what
 // replaced another takes over its node. The kernel looks the name up again when neither is there.
@@ -108,11 +111,10 @@ FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode);
 uint64_t FromTimespec(const timespec& time);
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
                       const KernelInformation& information);
-fuse_entry_param MakeEntry(const MountPtr& mount, const Volume& volume, uint64_t node,
+fuse_entry_param MakeEntry(const MountPtr& mount, Volume& volume, uint64_t node,
                            const KernelInformation& information);
 // Answers with a node that has been remembered for this.
-void ReplyNode(const CallPtr& call, const Volume& volume, uint64_t node,
-               const KernelInformation& information);
+void ReplyNode(const CallPtr& call, Volume& volume, uint64_t node, const KernelInformation& information);
 
 struct FoundName {
   Child child;
@@ -125,7 +127,14 @@ Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
 Task<int> ReplyStatus(CallPtr call, uint64_t node);
 Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, NodePath* at);
 
+// What an open file is like, whatever becomes of its name meanwhile.
+Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle);
+
 OpenParameters ToOpen(std::u16string path, uint32_t access);
+// Opens or makes what has a name in a folder; `child` is where it was found.
+using ParametersFor = std::function<OpenParameters(const Child&)>;
+Task<Outcome<HandlePtr>> OpenChild(const MountPtr& mount, uint64_t folder, const std::string& name,
+                                   Child* child, ParametersFor parameters_for);
 // A node's file.
 Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string& path, uint32_t access,
                                    NamedInformation* told = nullptr, uint32_t changes = 0);

@@ -20,7 +20,12 @@ Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string
   if (!child.volume->media.Has(Feature::kCreateHardLink)) co_return kNotPermitted;
   Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, Access::kRead);
   if (opened.error != 0) co_return opened.error;
-  int error = co_await CreateLink(opened.value, child.path);
+  auto is_right = [&] { return IsStillThere(*call->mount, child); };
+  int error;
+  do {
+    error = FindChild(call->mount, new_folder, new_name, &child);
+    if (error == 0) error = co_await CreateLink(opened.value, child.path, is_right);
+  } while (error == kPathHasMoved);
   co_await Close(opened.value);
   if (error != 0) co_return error;
   call->Tell({ChangeAction::kAdded, child.path, {}});
@@ -32,12 +37,15 @@ static Task<int> CreateWithData(CallPtr call, uint64_t folder, std::string name,
   Child child;
   if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
   if (!child.volume->media.Has(Feature::kReparsePoints)) co_return kNotPermitted;
-  OpenParameters parameters = ToOpen(child.path, Access::kReadWrite);
-  parameters.disposition = CreateDisposition::kCreate;
-  parameters.attributes = FileAttributeBit::kNormal;
-  if (child.volume->media.Has(Feature::kSecurity))
-    parameters.security = Buffer(MakeSecurityDescriptor(OwnerOfNew(*call, folder, mode)));
-  Outcome<HandlePtr> created = co_await Open(child.volume, std::move(parameters));
+  auto to_create = [&](const Child& at) {
+    OpenParameters parameters = ToOpen(at.path, Access::kReadWrite);
+    parameters.disposition = CreateDisposition::kCreate;
+    parameters.attributes = FileAttributeBit::kNormal;
+    if (at.volume->media.Has(Feature::kSecurity))
+      parameters.security = Buffer(MakeSecurityDescriptor(OwnerOfNew(*call, folder, mode)));
+    return parameters;
+  };
+  Outcome<HandlePtr> created = co_await OpenChild(call->mount, folder, name, &child, to_create);
   if (created.error != 0) co_return created.error;
   Query query{RequestType::kSetReparse};
   query.input = std::move(data);
@@ -126,9 +134,9 @@ Task<int> Allocate(CallPtr, HandlePtr handle, int mode, off_t offset, off_t leng
     co_return SystemError::kNotSupported;
   }
   if (handle->routed_file) co_return SystemError::kNotSupported;
-  if (int error = CheckHandle(*handle)) co_return error;
   OpenFile& file = *handle->file;
   Turn::Hold alone = co_await file.turn.Alone();
+  if (int error = CheckHandle(*handle)) co_return error;
   file.is_stale = true;  // it may have grown behind our back, and must not be cut
   if (int error = co_await Refresh(file, *handle->volume)) co_return error;
   const auto end = static_cast<uint64_t>(offset + length);

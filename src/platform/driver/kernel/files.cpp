@@ -5,7 +5,6 @@
 #include <cerrno>
 
 #include "platform/driver/kernel/tasks.h"
-#include "platform/driver/tasks/pause.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/errors.h"
 
@@ -139,19 +138,20 @@ static Task<int> WhyNotCreated(Child child, int error) {
 Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
                      fuse_file_info info) {
   Child child;
-  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
   const FileOwner owner = OwnerOfNew(*call, folder, mode);
-  const Outcome<HandlePtr> created = co_await Open(child.volume, ToCreate(call, child, mode, owner));
+  const Outcome<HandlePtr> created = co_await OpenChild(
+      call->mount, folder, name, &child, [&](const Child& at) { return ToCreate(call, at, mode, owner); });
   if (created.error != 0) {
     const bool may_exist = stays_open && !(info.flags & O_EXCL);
     co_return may_exist ? co_await WhyNotCreated(child, created.error) : created.error;
   }
   call->Tell({ChangeAction::kAdded, child.path, {}});
-  Outcome<KernelInformation> found = co_await Inform(child.volume, child.path);
+  Outcome<KernelInformation> found = co_await InformOfFile(created.value);
   if (found.error != 0) {
     co_await Close(created.value);
     co_return found.error;
   }
+  created.value->file->id = found.value.id;
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
   if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
   AddKnownOwner(call->mount, *child.volume, node, &found.value);
@@ -238,42 +238,40 @@ Task<int> ReleaseFile(CallPtr, HandlePtr handle) {
 }
 
 Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_folder) {
-  Child child;
-  if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
-  co_return co_await Remove(child.volume, child.path, is_folder, [&] {
-    call->mount->nodes.Remove(folder, child.name);
-    call->Tell({ChangeAction::kRemoved, child.path, {}});
-  });
-}
-
-// The kernel tells of a close only after the program went on. What it closed below a folder must not be in the way of
-// the folder's rename.
-static Task<int> AwaitClosesBelow(VolumePtr volume, std::u16string folder) {
-  constexpr int kAttempts = 100;
-  for (int i = 0; i < kAttempts && volume->files.HasOpenBelow(folder); ++i)
-    co_await Pause(std::chrono::milliseconds(5));
-  co_return 0;
+  for (;;) {
+    Child child;
+    if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
+    auto removed = [&] {
+      call->mount->nodes.Remove(folder, child.name);
+      call->Tell({ChangeAction::kRemoved, child.path, {}});
+    };
+    auto is_right = [&] { return IsStillThere(*call->mount, child); };
+    const int error = co_await Remove(child.volume, child.path, is_folder, removed, is_right);
+    if (error != kPathHasMoved) co_return error;
+  }
 }
 
 Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t new_folder,
                      std::string new_name, unsigned flags) {
   constexpr unsigned kNoReplace = 1;
   if (flags & ~kNoReplace) co_return SystemError::kInvalidParameter;
-  Child from, to;
-  if (int error = FindChild(call->mount, folder, name, &from)) co_return error;
-  if (int error = FindChild(call->mount, new_folder, new_name, &to)) co_return error;
-  Outcome<HandlePtr> opened = co_await Open(from.volume, ToOpen(from.path, Access::kDelete));
-  if (opened.error != 0) co_return opened.error;
-  bool is_folder = opened.value->file->IsDirectory();
-  if (is_folder) co_await AwaitClosesBelow(from.volume, from.path);
-  int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace), [&] {
-    call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
-    call->Tell({ChangeAction::kRenamed, from.path, to.path});
-  });
-  co_await Close(opened.value);
-  if (is_folder && error == SystemError::kAccessDenied)
-    error = SystemError::kBusy;  // something below it is open
-  co_return error;
+  for (;;) {
+    Child from, to;
+    if (int error = FindChild(call->mount, new_folder, new_name, &to)) co_return error;
+    const Outcome<HandlePtr> opened = co_await OpenChild(
+        call->mount, folder, name, &from, [](const Child& at) { return ToOpen(at.path, Access::kDelete); });
+    if (opened.error != 0) co_return opened.error;
+    auto moved = [&] {
+      static_cast<void>(
+          FindChild(call->mount, folder, name, &from));  // its folder may have another path by now
+      call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
+      call->Tell({ChangeAction::kRenamed, from.path, to.path});
+    };
+    auto is_right = [&] { return IsStillThere(*call->mount, to); };
+    const int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace), moved, is_right);
+    co_await Close(opened.value);
+    if (error != kPathHasMoved) co_return error;
+  }
 }
 
 Task<int> SyncFile(CallPtr, HandlePtr handle) {

@@ -20,11 +20,11 @@ static Task<Outcome<Names>> ListNames(HandlePtr handle, ReadingPtr reading, off_
   Outcome<Names> result;
   if (offset > 0) result.value = KeptNames(*reading);
   if (result.value != nullptr) co_return result;
+  Turn::Hold hold = co_await handle->file->turn.Together();
   result.error = CheckHandle(*handle);
   if (result.error != 0) co_return result;
   auto listing = std::make_shared<KernelListing>();
   for (const char* name : {".", ".."}) listing->Add(name, S_IFDIR);
-  Turn::Hold hold = co_await handle->file->turn.Together();
   auto add = [&](const ListedEntry& entry) {
     listing->Add(HostName(entry.name).c_str(), ListedTypeOf(entry.information));
     return true;

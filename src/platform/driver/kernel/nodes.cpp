@@ -129,6 +129,7 @@ std::vector<uint64_t> KernelNodes::All() {
 void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder,
                          std::u16string_view new_name) {
   std::lock_guard lock(mutex_);
+  ++renames_;
   const Place place = {new_folder, std::u16string(new_name)};
   if (auto replaced = places_.find(place); replaced != places_.end()) {
     const uint64_t old_node = replaced->second;

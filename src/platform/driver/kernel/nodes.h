@@ -4,6 +4,7 @@
 
 #include <sys/stat.h>
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -33,6 +34,7 @@ class KernelNodes {
   bool IsRemembered(uint64_t folder, std::u16string_view name);
 
   bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
+  uint32_t renames() const { return renames_; }        // paths are as they were while it stays
   // Where another file of its type took a node's place. A program that had looked the old one up means the new one from then on:
   // it must not find nothing where there always was a file.
   bool FindSuccessor(uint64_t node, std::u16string* path);
@@ -82,6 +84,7 @@ class KernelNodes {
   void Attach(uint64_t node, Place place);
   void Detach(uint64_t node, Place place);
 
+  std::atomic<uint32_t> renames_{0};
   std::mutex mutex_;  // guards all below
   uint64_t last_ = kRoot;
   std::unordered_map<uint64_t, Node> nodes_;

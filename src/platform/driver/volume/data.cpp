@@ -62,9 +62,9 @@ int CheckHandle(const OpenHandle& handle) {
 
 Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count) {
   if (handle->routed_file) co_return ReadRouted(*handle->routed_file, position, count);
+  Turn::Hold hold = co_await handle->file->turn.Together();
   Outcome<Buffer> result(CheckHandle(*handle));
   if (result.error != 0) co_return result;
-  Turn::Hold hold = co_await handle->file->turn.Together();
   if (handle->file->is_stale || handle->file->has_other_names)
     co_await Refresh(*handle->file, *handle->volume);
   if (!handle->volume->media.Has(Feature::kReadPastEnd)) {
@@ -102,9 +102,6 @@ Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position,
                                    std::span<const uint8_t> data) {
   if (handle->routed_file) co_return WriteRouted(*handle->routed_file, position, data);
   Outcome<uint32_t> result;
-  result.error = CheckHandle(*handle);
-  if (result.error != 0) co_return result;
-
   OpenFile& file = *handle->file;
   const bool appends = position == kAtEnd;
   uint64_t end = appends ? 0 : position + data.size();
@@ -125,6 +122,8 @@ Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position,
     hold = co_await file.turn.Alone();
     if (file.has_other_names) co_await Refresh(file, *handle->volume);
   }
+  result.error = CheckHandle(*handle);
+  if (result.error != 0) co_return result;
   uint64_t old_size = file.size;
   bool extends = end > old_size;
   Outcome<Written> written = co_await SendWrite(*handle, position, data, extends);
@@ -144,9 +143,9 @@ Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position,
 
 Task<int> Flush(HandlePtr handle) {
   if (handle->routed_file) co_return FlushFileBuffers(*handle->routed_file);
-  if (int error = CheckHandle(*handle)) co_return error;
   if (!handle->volume->media.Has(Feature::kFlush)) co_return 0;
   Turn::Hold hold = co_await handle->file->turn.Together();
+  if (int error = CheckHandle(*handle)) co_return error;
   Request request(RequestType::kFlush, handle->file->record, 0);
   co_return co_await handle->volume->channel->Send(request);
 }

@@ -59,6 +59,11 @@ struct KnownFile {
   uint32_t changes = 0;
 };
 
+// Whether a path still is the one that is meant: folders above it may be renamed at any time. A call that is given one answers
+// kPathHasMoved when it is not, and has done nothing.
+using PathCheck = std::function<bool()>;
+constexpr int kPathHasMoved = -6000;
+
 struct CreateDisposition {
   enum : uint16_t { kSupersede = 0, kOpen, kCreate, kOpenIf, kOverwrite, kOverwriteIf };
 };
@@ -79,6 +84,7 @@ struct OpenParameters {
   Buffer eas;
   std::optional<uint32_t> free_at;  // the path was free when Volume::ChangesAt() answered this
   std::optional<KnownFile> known;   // spares a look-up
+  PathCheck is_right;
   bool is_by_node = false;         // the kernel means a file that it knows, even if that has no name any more
   bool ignores_read_only = false;  // it has checked the owner's permission bits
 };
@@ -138,13 +144,15 @@ Task<int> Flush(HandlePtr handle);
 Task<int> FlushVolume(VolumePtr volume);
 
 Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask);  // without "." and ".."
-// `moved` is told before anybody can look the new name up.
-Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved = {});
+// `moved` is told before anybody can look the new name up. What is open in a folder moves along.
+Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved = {},
+                 PathCheck is_right = {});
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
 // As other systems delete: the name is free at once, also while others have the file open; they are kept from it until
 // `removed` was told.
-Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed);
-Task<int> CreateLink(HandlePtr handle, std::u16string path);
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed,
+                 PathCheck is_right);
+Task<int> CreateLink(HandlePtr handle, std::u16string path, PathCheck is_right = {});
 
 Task<Outcome<ByteCount>> GetVolumeSize(VolumePtr volume);  // in bytes
 Task<Outcome<VolumeLabel>> GetVolumeLabel(VolumePtr volume);

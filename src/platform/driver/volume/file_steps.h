@@ -7,7 +7,8 @@ namespace tarn::platform::driver {
 
 constexpr uint64_t kUnchanged = ~uint64_t{0};
 
-// Why a request can't go through a handle: it is closed, or the library knows nothing of it.
+// Why a request can't go through a handle: it is closed, or the library knows nothing of it. Asked with the file's turn, as
+// another one may close it until then.
 int CheckHandle(const OpenHandle& handle);
 
 // Looks a name up even while it is being moved, or is hidden.
@@ -24,8 +25,9 @@ Task<int> SendSize(OpenHandle& handle, uint64_t size, uint64_t allocation_size);
 // For who has closed the gate to the file's name and holds its turn alone.
 Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile> file, FileInformation known);
 
-// The file's name alone changes: nobody else may mean the new one.
-Task<int> SendRename(OpenHandle& handle, std::u16string path);
+// The file's name changes, and with a folder's those of the open files below it, whose turns the caller holds as well. Nobody
+// else may mean the new one.
+Task<int> SendRename(OpenHandle& handle, std::u16string path, std::vector<OpenFile*> below = {});
 
 // An entry in the library's own memory, for as long as it is shown.
 struct ListedEntry {

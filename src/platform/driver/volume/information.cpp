@@ -109,8 +109,8 @@ Task<int> SetAttributes(HandlePtr handle, Times times, uint32_t attributes) {
     uint32_t unused;
   };
   constexpr uint32_t kOrigin = 24, kAskedForByUser = 6;
-  if (int error = CheckHandle(*handle)) co_return error;
   Turn::Hold hold = co_await handle->file->turn.Together();
+  if (int error = CheckHandle(*handle)) co_return error;
   Basic basic = {times, attributes, 0};
   Request request(RequestType::kAttributes, handle->file->record, handle->record);
   request.Set(kOrigin, kAskedForByUser);
@@ -131,16 +131,16 @@ Task<int> SendSize(OpenHandle& handle, uint64_t size, uint64_t allocation_size) 
 
 Task<int> SetSize(HandlePtr handle, uint64_t size) {
   if (handle->routed_file) co_return SetEndOfFile(*handle->routed_file, size);
-  if (int error = CheckHandle(*handle)) co_return error;
   Turn::Hold alone = co_await handle->file->turn.Alone();
+  if (int error = CheckHandle(*handle)) co_return error;
   co_return co_await SendSize(*handle, size, kUnchanged);
 }
 
 Task<int> SetValidLength(HandlePtr handle, uint64_t length) {
   constexpr uint32_t kLength = 24;
-  if (int error = CheckHandle(*handle)) co_return error;
   if (!handle->volume->media.Has(Feature::kValidLength)) co_return SystemError::kNotSupported;
   Turn::Hold hold = co_await handle->file->turn.Together();
+  if (int error = CheckHandle(*handle)) co_return error;
   Request request(RequestType::kValidLength, handle->file->record, handle->record);
   request.Set(kLength, length);
   co_return co_await handle->volume->channel->Send(request);

@@ -126,8 +126,8 @@ Task<Outcome<std::vector<std::u16string>>> ListFolder(HandlePtr handle, std::u16
 }
 
 Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask) {
-  if (int error = CheckHandle(*handle)) co_return Outcome<DirectoryEntries>(error);
   Turn::Hold hold = co_await handle->file->turn.Together();
+  if (int error = CheckHandle(*handle)) co_return Outcome<DirectoryEntries>(error);
   Outcome<DirectoryEntries> result;
   auto keep = [&](const ListedEntry& entry) {
     result.value.push_back({std::u16string(entry.name), std::u16string(entry.short_name), entry.information});

@@ -5,17 +5,24 @@
 
 namespace tarn::platform::driver {
 
-Task<int> SendRename(OpenHandle& handle, std::u16string path) {
+Task<int> SendRename(OpenHandle& handle, std::u16string path, std::vector<OpenFile*> below) {
   Volume& volume = *handle.volume;
+  const std::u16string old_path = handle.file->path;
+  std::erase_if(below, [&](const OpenFile* file) { return !IsAtOrBelow(file->path, old_path); });
+  std::vector<uint64_t> records;
+  for (const OpenFile* file : below)
+    if (file->record != 0) records.push_back(file->record);
   Request request(RequestType::kRename, handle.file->record, handle.record);
   request.SetName(path);
+  request.SetMoreBuffer(records.data(), records.size() * sizeof(uint64_t));
   if (int error = co_await volume.channel->Send(request)) co_return error;
-  volume.CountChangeAt(handle.file->path);
+  volume.CountChangeAt(old_path);
   volume.CountChangeAt(path);
   if (handle.file->IsDirectory()) {
     volume.CountFolderMove();
-    volume.ForgetSpellings(handle.file->path);
+    volume.ForgetSpellings(old_path);
   }
+  for (OpenFile* file : below) volume.files.Rename(*file, path + file->path.substr(old_path.size()));
   volume.files.Rename(*handle.file, std::move(path));
   co_return 0;
 }
@@ -63,9 +70,20 @@ Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformatio
   co_return target;
 }
 
+// With a folder moves what is open in it. Who takes the turns of several files begins with the folder, as here.
 Task<int> Move(HandlePtr handle, std::u16string path) {
   Turn::Hold alone = co_await handle->file->turn.Alone();
-  co_return co_await SendRename(*handle, path);
+  if (int error = CheckHandle(*handle)) co_return error;
+  std::vector<Place> inside;
+  std::vector<OpenFile*> below;
+  if (handle->file->IsDirectory()) {
+    for (const std::shared_ptr<OpenFile>& file : handle->volume->files.AllBelow(handle->file->path)) {
+      Turn::Hold its_turn = co_await file->turn.Alone();
+      inside.push_back({file, std::move(its_turn)});
+      below.push_back(file.get());
+    }
+  }
+  co_return co_await SendRename(*handle, path, std::move(below));
 }
 
 Task<int> MoveBack(HandlePtr target, std::u16string path) {
@@ -75,18 +93,19 @@ Task<int> MoveBack(HandlePtr target, std::u16string path) {
 
 }  // namespace
 
-Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved) {
+Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved,
+                 PathCheck is_right) {
   if (int error = CheckHandle(*handle)) co_return error;
   VolumePtr volume = handle->volume;
   std::u16string old_path = volume->files.PathOf(*handle->file);
   if (old_path == path) co_return 0;
   NameGate::Closing closing = co_await volume->gate.Close(old_path, path);
-  if (volume->files.PathOf(*handle->file) != old_path)
-    co_return SystemError::kFileNotFound;                                           // moved meanwhile
-  for (const std::u16string& name : {old_path, path}) volume->CountChangeAt(name);  // for look-ups under way
+  if (volume->files.PathOf(*handle->file) != old_path || (is_right && !is_right())) co_return kPathHasMoved;
+  // For look-ups under way, also of what is about to be opened in a folder.
+  for (const std::u16string& name : {old_path, path}) volume->CountChangeAt(name);
   if (handle->file->IsDirectory()) {
-    if (int error = co_await MoveHiddenOut(volume, old_path)) co_return error;
-    if (volume->files.HasOpenBelow(old_path)) co_return SystemError::kAccessDenied;
+    if (IsAtOrBelow(path, old_path)) co_return SystemError::kInvalidParameter;
+    volume->CountFolderMove();
   }
 
   Place place = co_await TakePlace(volume, path);
@@ -142,29 +161,32 @@ Task<int> CheckDeletion(HandlePtr handle) {
 }
 
 Task<int> Delete(HandlePtr handle) {
-  if (int error = CheckHandle(*handle)) co_return error;
   Turn::Hold hold = co_await handle->file->turn.Together();
-  int error = co_await CheckDeletion(handle);
+  int error = CheckHandle(*handle);
+  if (error == 0) error = co_await CheckDeletion(handle);
   if (error == 0) handle->file->is_deleted = true;
   co_return error;
 }
 
-static OpenParameters ToRemove(const std::u16string& path, bool is_folder) {
+static OpenParameters ToRemove(const std::u16string& path, bool is_folder, PathCheck is_right) {
   OpenParameters parameters;
   parameters.path = path;
+  parameters.is_right = std::move(is_right);
   parameters.access = Access::kDelete;
   parameters.options = is_folder ? CreateOption::kDirectory : CreateOption::kNotDirectory;
   return parameters;
 }
 
-Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed) {
-  Outcome<HandlePtr> opened = co_await Open(volume, ToRemove(path, is_folder));
+Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed,
+                 PathCheck is_right) {
+  Outcome<HandlePtr> opened = co_await Open(volume, ToRemove(path, is_folder, std::move(is_right)));
   if (opened.error != 0) co_return opened.error;
   HandlePtr handle = opened.value;
+  path = volume->files.PathOf(*handle->file);  // as the application spells it
   NameGate::Closing closing;
   if (handle->file->HandleCount() > 1) closing = co_await volume->gate.Close(path, path);
-  const bool is_there = volume->files.PathOf(*handle->file) == path;  // not moved meanwhile
-  int error = is_there ? co_await Delete(handle) : int{SystemError::kFileNotFound};
+  const bool is_there = volume->files.PathOf(*handle->file) == path;
+  int error = is_there ? co_await Delete(handle) : kPathHasMoved;
   bool is_used = handle->file->HandleCount() > 1;
   if (error == 0 && is_used) {
     Turn::Hold alone = co_await handle->file->turn.Alone();
@@ -176,7 +198,7 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   co_await Close(handle);
   if (error != 0 || is_used) co_return error;
   // An application may delete it and complain nevertheless, or do neither.
-  Outcome<NamedInformation> left = co_await LookUp(volume, path);
+  Outcome<NamedInformation> left = co_await LookUp(volume, volume->files.PathOf(*handle->file));
   if (left.error != SystemError::kFileNotFound) {
     const int failure = handle->file->delete_error;
     co_return failure != 0 ? failure : int{SystemError::kAccessDenied};
@@ -185,10 +207,12 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   co_return 0;
 }
 
-Task<int> CreateLink(HandlePtr handle, std::u16string path) {
-  if (int error = CheckHandle(*handle)) co_return error;
+Task<int> CreateLink(HandlePtr handle, std::u16string path, PathCheck is_right) {
   if (!handle->volume->media.Has(Feature::kCreateHardLink)) co_return SystemError::kNotSupported;
+  const NameGate::Closing closing = co_await handle->volume->gate.Close(path, path);
+  if (is_right && !is_right()) co_return kPathHasMoved;
   Turn::Hold hold = co_await handle->file->turn.Together();
+  if (int error = CheckHandle(*handle)) co_return error;
   Request request(RequestType::kLink, handle->file->record, handle->record);
   request.SetName(path);
   int error = co_await handle->volume->channel->Send(request);

@@ -141,6 +141,7 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
     handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
     handle->volume->has_routed_files = true;
   }
+  if (known.id != 0) file.id = known.id;
   if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;
   if (file.HandleCount() == 0 || !exists) {
     bool has_answer = request.Get<uint32_t>(CreateRequest::kInformationBytes) == sizeof answered;
@@ -172,6 +173,10 @@ static std::u16string NewPath(Volume& volume, const std::u16string& path) {
   return volume.FindSpelling(FolderOf(path), &folder) ? PathIn(folder, NameOf(path)) : path;
 }
 
+static bool HasMoved(const OpenParameters& parameters) {
+  return parameters.is_right && !parameters.is_right();
+}
+
 // One attempt: false when the path has changed since `changes` were counted, and everything has to be looked up again.
 static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, uint32_t changes, int* error) {
   const VolumePtr& volume = handle->volume;
@@ -191,7 +196,7 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     exists = found.error == 0;
     if (!exists && found.error != SystemError::kFileNotFound) {
       *error = found.error;
-      co_return true;
+      co_return volume->ChangesAt(parameters->path) == changes;
     }
   }
   if (known.path.empty()) known.path = was_open ? parameters->path : NewPath(*volume, parameters->path);
@@ -221,6 +226,7 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     *error = CheckExisting(*file, known.information.attributes, *parameters);
   else
     *error = NeedsExisting(parameters->disposition) ? int{SystemError::kFileNotFound} : 0;
+  if (HasMoved(*parameters)) *error = kPathHasMoved;
   if (*error == 0) *error = co_await SendOpen(handle, *parameters, exists, known.information);
   if (*error == 0)
     Enter(handle);
@@ -243,7 +249,10 @@ Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
     if (volume->is_dismounted) co_return Outcome<HandlePtr>(OpenError::kDismounted);
     is_decided = co_await TryOpen(handle, &parameters, changes, &result.error);
   }
-  if (result.error == 0) result.value = std::move(handle);
+  if (result.error == 0)
+    result.value = std::move(handle);
+  else if (HasMoved(parameters))
+    result.error = kPathHasMoved;
   co_return result;
 }
 
@@ -324,9 +333,9 @@ Task<int> CloseDeleted(VolumePtr volume) {
 }
 
 Task<int> CloseEarly(HandlePtr handle) {
-  if (int error = CheckHandle(*handle)) co_return error;
   if (!handle->volume->media.HasMore(MoreFeature::kEarlyClose)) co_return SystemError::kNotSupported;
   Turn::Hold alone = co_await handle->file->turn.Alone();
+  if (int error = CheckHandle(*handle)) co_return error;
   if (handle->was_closed_early) co_return 0;
   co_await CleanUp(handle);
   handle->was_closed_early = true;

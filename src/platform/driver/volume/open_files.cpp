@@ -57,18 +57,34 @@ bool OpenFiles::IsAt(const OpenFile& file, const std::u16string& path) {
 void OpenFiles::Rename(OpenFile& file, std::u16string path) {
   std::lock_guard lock(mutex_);
   auto found = files_.find(file.path);
-  if (found == files_.end()) return;
+  if (found == files_.end() || found->second.lock().get() != &file) return;  // forgotten meanwhile
   std::weak_ptr<OpenFile> entry = std::move(found->second);
   files_.erase(found);
+  CountHiddenName(file, false);
   file.path = std::move(path);
+  CountHiddenName(file, IsHidden(file.path));
   files_[file.path] = std::move(entry);
 }
 
-void OpenFiles::Forget(const OpenFile& file) {
+void OpenFiles::Forget(OpenFile& file) {
   std::lock_guard lock(mutex_);
   auto found = files_.find(file.path);
   // Who waits for its turn finds it no longer at its path, and looks that up again.
-  if (found != files_.end() && found->second.lock().get() == &file) files_.erase(found);
+  if (found == files_.end() || found->second.lock().get() != &file) return;
+  CountHiddenName(file, false);
+  files_.erase(found);
+}
+
+void OpenFiles::CountHiddenName(OpenFile& file, bool has_name) {
+  if (file.hidden_id != 0 && --hidden_names_[file.hidden_id] == 0) hidden_names_.erase(file.hidden_id);
+  file.hidden_id = has_name ? file.id.load() : 0;
+  if (file.hidden_id != 0) ++hidden_names_[file.hidden_id];
+}
+
+uint32_t OpenFiles::HiddenNamesOf(uint64_t id) {
+  std::lock_guard lock(mutex_);
+  auto found = hidden_names_.find(id);
+  return found == hidden_names_.end() ? 0 : found->second;
 }
 
 std::vector<std::shared_ptr<OpenFile>> OpenFiles::All() {
@@ -80,34 +96,17 @@ std::vector<std::shared_ptr<OpenFile>> OpenFiles::All() {
   return all;
 }
 
-std::pair<OpenFiles::Files::iterator, OpenFiles::Files::iterator> OpenFiles::RangeBelow(
-    std::u16string_view folder) {
+std::vector<std::shared_ptr<OpenFile>> OpenFiles::AllBelow(std::u16string_view folder) {
   constexpr char16_t kSeparator = u'\\';
   std::u16string bound(folder);
   if (!bound.ends_with(kSeparator)) bound += kSeparator;
-  const auto first = files_.upper_bound(bound);  // the root itself ends so
-  ++bound.back();
-  return {first, files_.lower_bound(bound)};
-}
-
-std::vector<std::shared_ptr<OpenFile>> OpenFiles::AllBelow(std::u16string_view folder) {
   std::vector<std::shared_ptr<OpenFile>> all;
   std::lock_guard lock(mutex_);
-  for (auto [next, end] = RangeBelow(folder); next != end; ++next)
-    if (std::shared_ptr<OpenFile> file = next->second.lock(); file && file->HandleCount() > 0)
-      all.push_back(std::move(file));
+  const auto first = files_.upper_bound(bound);  // the root itself ends so
+  ++bound.back();
+  for (auto next = first, end = files_.lower_bound(bound); next != end; ++next)
+    if (std::shared_ptr<OpenFile> file = next->second.lock()) all.push_back(std::move(file));
   return all;
-}
-
-bool OpenFiles::HasOpenBelow(std::u16string_view folder) {
-  std::lock_guard lock(mutex_);
-  const auto [first, end] = RangeBelow(folder);
-  return std::any_of(first, end, [](const auto& entry) {
-    const auto& [path, weak_file] = entry;
-    if (IsHidden(path)) return false;
-    std::shared_ptr<OpenFile> file = weak_file.lock();
-    return file != nullptr && file->HandleCount() > 0;
-  });
 }
 
 std::u16string OpenFiles::PathOf(const OpenFile& file) {

@@ -50,9 +50,11 @@ struct OpenFile {
 
   // Changed only by who has the turn alone.
   std::u16string path;
-  uint64_t record = 0;  // the library's; 0 until the first open has succeeded
+  uint64_t hidden_id = 0;  // under which OpenFiles counts the path as a hidden name
+  uint64_t record = 0;     // the library's; 0 until the first open has succeeded
   uint32_t attributes = 0;
 
+  std::atomic<uint64_t> id{0};  // the same for all names of a file, as far as the application tells it
   std::atomic<uint64_t> size{0};
   std::atomic<bool> has_new_size{false};     // since it was opened
   std::atomic<bool> is_stale{false};         // size and attributes have to be asked for again
@@ -103,19 +105,20 @@ class OpenFiles {
   std::shared_ptr<OpenFile> FindOrAdd(const std::u16string& path);
   bool IsAt(const OpenFile& file, const std::u16string& path);  // false once the path means another one
   void Rename(OpenFile& file, std::u16string path);
-  void Forget(const OpenFile& file);  // nobody has it open any more
+  void Forget(OpenFile& file);  // nobody has it open any more
 
-  std::vector<std::shared_ptr<OpenFile>> All();  // those with open handles
-  std::vector<std::shared_ptr<OpenFile>> AllBelow(std::u16string_view folder);
-  std::u16string PathOf(const OpenFile& file);    // for those who don't have its turn
-  bool HasOpenBelow(std::u16string_view folder);  // but deleted ones
+  std::vector<std::shared_ptr<OpenFile>> All();                                 // those with open handles
+  std::vector<std::shared_ptr<OpenFile>> AllBelow(std::u16string_view folder);  // … or opens under way
+  std::u16string PathOf(const OpenFile& file);  // for those who don't have its turn
+  uint32_t HiddenNamesOf(uint64_t id);          // see hidden_names.h: programs have deleted them
 
  private:
-  std::mutex mutex_;  // guards files_, and the paths in them
-  using Files = std::map<std::u16string, std::weak_ptr<OpenFile>, std::less<>>;
-  std::pair<Files::iterator, Files::iterator> RangeBelow(std::u16string_view folder);
+  void CountHiddenName(OpenFile& file, bool has_name);
 
-  Files files_;  // in order, so that a folder's stand together
+  std::mutex mutex_;  // guards all below, and the paths in files_
+  std::map<uint64_t, uint32_t> hidden_names_;
+  // In order: a folder's stand together, behind it.
+  std::map<std::u16string, std::weak_ptr<OpenFile>, std::less<>> files_;
 };
 
 // Whether a path is another one or lies below it.

@@ -101,12 +101,10 @@ bool IsServed(const Media& media, const Shape* shape) {
 }  // namespace
 
 Task<Outcome<Answer>> Ask(HandlePtr handle, Query query) {
-  Outcome<Answer> result(CheckHandle(*handle));
-  if (result.error != 0) co_return result;
   const Shape* shape = FindShape(query.type);
-  result.error = IsServed(handle->volume->media, shape) ? 0 : SystemError::kNotSupported;
-  if (result.error != 0) co_return result;
+  if (!IsServed(handle->volume->media, shape)) co_return Outcome<Answer>(SystemError::kNotSupported);
   Turn::Hold hold = co_await handle->file->turn.Together();
+  if (int error = CheckHandle(*handle)) co_return Outcome<Answer>(error);
   Request request(query.type);
   request.Set(Field::kFile, handle->file->record);
   request.Set(shape->handle, handle->record);
@@ -127,9 +125,9 @@ Task<Outcome<Answer>> AskVolume(VolumePtr volume, Query query, std::u16string de
 
 Task<int> ZeroRange(HandlePtr handle, ByteRange range) {
   constexpr uint32_t kOffset = 24, kLength = 32;
-  if (int error = CheckHandle(*handle)) co_return error;
   if (!handle->volume->media.HasMore(kRangeFeatures)) co_return SystemError::kNotSupported;
   Turn::Hold hold = co_await handle->file->turn.Together();
+  if (int error = CheckHandle(*handle)) co_return error;
   Request request(RequestType::kZero, handle->file->record, handle->record);
   request.Set(kOffset, range.offset);
   request.Set(kLength, range.length);

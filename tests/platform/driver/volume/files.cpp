@@ -126,11 +126,13 @@ TEST_CASE("a rename replaces only when it may, and brings the old file back when
   VolumeFile folder;
   REQUIRE(library.client.Open(At(u"\\full"), &folder) == 0);
   REQUIRE(library.client.Open(At(u"\\full\\c"), &target) == 0);
-  CHECK(folder.Rename(u"\\moved", false) == SystemError::kAccessDenied);
-  target.Close();
-  CHECK(folder.Rename(u"\\moved", false) == 0);
+  CHECK(folder.Rename(u"\\full\\into\\itself", false) == SystemError::kInvalidParameter);
+  CHECK(folder.Rename(u"\\moved", false) == 0);  // with what is open in it
+  CHECK(target.Write(0, std::vector<uint8_t>(3), &count) == 0);
+  VolumeFile again;
+  CHECK(library.client.Open(At(u"\\moved\\c"), &again) == 0);
+  CHECK(again.size() == 3);
   CHECK(folder.Delete() == SystemError::kDirectoryNotEmpty);
-  CHECK(library.client.Open(At(u"\\moved\\c"), &target) == 0);
   CHECK(library.faults == 0);
 }
 

@@ -1,0 +1,58 @@
+// A volume whose application doesn't tell names apart by their case.
+#include <fstream>
+
+#include "at_folder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void Lower(const char* name) {
+  for (char* c = const_cast<char*>(name); *c != 0; ++c) *c = static_cast<char>(std::tolower(*c));
+}
+
+std::string ReadAll(const std::string& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace
+
+TEST_CASE("a file is found, moved and deleted however its name is written") {
+  AtFolder volume;
+  volume.on_event = [](int32_t event_id, Event& event) {
+    switch (event_id) {
+      case TARN_Event_RenameOrMoveFile:
+        Lower(event.Text(TARN_RenameOrMoveFile_NewFileName));
+        [[fallthrough]];
+      case TARN_Event_GetFileInfo:
+      case TARN_Event_CreateFile:
+      case TARN_Event_OpenFile:
+        Lower(event.Text(0));
+        break;
+    }
+    return false;
+  };
+  if (!volume.Mount()) return;
+  fs::create_directory(volume / "Folder");
+  std::ofstream(volume / "folder/File") << "one";
+  std::ofstream(volume / "FOLDER/file", std::ios::app) << " two";
+  CHECK(ReadAll(volume / "Folder/FILE") == "one two");
+  fs::rename(volume / "folder/FILE", volume / "FOLDER/Other");
+  CHECK(ReadAll(volume / "folder/other") == "one two");
+
+  std::ifstream open_file(volume / "folder/other");
+  std::error_code error;
+  CHECK(fs::remove(volume / "Folder/OTHER", error));
+  CHECK(error.value() == 0);
+  CHECK_FALSE(fs::exists(volume / "folder/other"));
+  std::string word;
+  open_file >> word;
+  CHECK(word == "one");
+  fs::rename(volume / "FOLDER", volume / "Moved");
+  open_file >> word;
+  CHECK(word == "two");
+  open_file.close();
+  CHECK(fs::remove(volume / "MOVED", error));
+  CHECK(fs::is_empty(volume.at));
+}
