@@ -57,6 +57,7 @@ int SoftCipher::Init(int algorithm, const CipherSetup& setup) {
   produced_ = 0;
   held_.Clear();
   options_ = {};
+  key_.Clear();
   iv_.Clear();
   auth_data_.Clear();
   cipher_ = FindLocalCipher(algorithm);
@@ -168,6 +169,7 @@ int SoftCipher::InitAead(const AeadSetup& setup) {
   run_.reset();
   aead_ = nullptr;
   if (cipher_ == nullptr || cipher_->kind != CipherKind::kAead) return CryptoError::kUnknownAlgorithm;
+  if (key_.IsEmpty()) return CryptoError::kKeyLength;
   const bool has_usual_tag = setup.tag_length == 0 && cipher_->algorithm != LocalCipher::kChaCha20Poly1305;
   const int tag_length = has_usual_tag ? kShortTag : setup.tag_length;
   if (int error = CheckTagLength(tag_length)) return error;

@@ -120,16 +120,19 @@ int CngCipher::Init(int algorithm, const CipherSetup& setup) {
 }
 
 int CngCipher::InitXts(const CipherSetup& setup, const Options& options) {
-  if (int error = xts_.LoadXtsKey(setup.key)) return error;
+  int error = xts_.LoadXtsKey(setup.key);
+  if (error == 0 && options.xts_unit_length > 0) error = xts_.SetUnitLength(options.xts_unit_length);
+  if (error != 0) xts_.Close();
   if (options.xts_unit) xts_.SetUnit(*options.xts_unit);
-  return options.xts_unit_length > 0 ? xts_.SetUnitLength(options.xts_unit_length) : 0;
+  return error;
 }
 
 int CngCipher::SetSegmentLength(int bytes) {
-  segment_ = bytes;
-  const int status = key_.SetSegmentLength(static_cast<uint32_t>(bytes));
-  if (status != platform::CryptoStatus::kNotSupported) return status;
-  return bytes == 1 ? 0 : CryptoError::kNotOnPlatform;  // an older platform, with 8 bits only
+  int status = key_.SetSegmentLength(static_cast<uint32_t>(bytes));
+  if (status == platform::CryptoStatus::kNotSupported)
+    status = bytes == 1 ? 0 : CryptoError::kNotOnPlatform;  // an older platform, with 8 bits only
+  if (status == 0) segment_ = bytes;
+  return status;
 }
 
 int CngCipher::Encrypt(ByteView data, bool final, ByteString& output, int* done) {
@@ -206,6 +209,7 @@ int CngCipher::CtrCrypt(std::span<uint8_t> data) {
 }
 
 int CngCipher::InitAead(const AeadSetup& setup) {
+  if (mode_ != CipherMode::kGcm) return CryptoError::kPlatformMode;
   if (setup.nonce.size() > kMaxNonce) return CryptoError::kPlatformDataLength;
   const int tag_length = setup.tag_length != 0 ? setup.tag_length : kMinTag;
   if (tag_length < kMinTag || tag_length > kMaxTag) return CryptoError::kBadTagLength;

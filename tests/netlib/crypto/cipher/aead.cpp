@@ -2,6 +2,8 @@
 
 #include "../hex_of.h"
 #include "cipher_runs.h"
+#include "netlib/crypto/cipher/soft_cipher.h"
+#include "netlib/crypto/cng/cng_cipher.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/primitives/poly1305.h"
 
@@ -139,6 +141,20 @@ TEST_CASE("authenticated messages need a fresh nonce and a whole tag") {
     REQUIRE(algorithm.InitAead({.nonce = nonce, .tag_length = 16}) == 0);
     CHECK(algorithm.GetCipher()->EncryptAead(RandomBytes(40), true, opened) == CryptoError::kBadTag);
     CHECK(opened.IsEmpty());
+  }
+}
+
+TEST_CASE("a refused key leaves no earlier one in use") {
+  const Bytes key = RandomBytes(16), nonce = RandomBytes(12);
+  SoftCipher own;
+  CngCipher platform;
+  const std::pair<Cipher*, int> ciphers[] = {{&own, LocalCipher::kAesGcm}, {&platform, AlgorithmId::kAesGcm}};
+  for (auto [cipher, algorithm] : ciphers) {
+    REQUIRE(cipher->Init(algorithm, {.key = key, .iv = nonce}) == 0);
+    REQUIRE(cipher->Init(algorithm, {.key = ByteView(key).first(15), .iv = nonce}) != 0);
+    String output;
+    CHECK((cipher->InitAead({.nonce = nonce}) != 0 || cipher->EncryptAead(key, true, output) != 0));
+    CHECK(output.IsEmpty());
   }
 }
 

@@ -86,6 +86,9 @@ TEST_CASE("a setup that the platform can't serve is refused") {
               c.algorithm,
               {.key = First(c.key_length), .iv = First(c.iv_length), .mode = c.mode, .options = c.options}) ==
           c.error);
+    String output;
+    CHECK((cipher.Decrypt(First(48), false, output, nullptr) == 0) == (c.error == 0));
+    CHECK((cipher.InitAead({.nonce = First(16)}) == 0) == (c.mode == CipherMode::kGcm));
   }
 }
 
