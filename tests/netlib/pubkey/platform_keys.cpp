@@ -156,6 +156,11 @@ TEST_CASE("RSA on the platform refuses what nobody could verify, and works only 
   CHECK(key.dp == RsaKey().dp);
   CHECK(key.q_inverse == RsaKey().q_inverse);
   CHECK(rsa.Sign(RandomBytes(20), "SHA1", kPkcs1, signature) == PubkeyError::kNoKeyHandle);
+
+  REQUIRE(rsa.ImportKey(key) == 0);
+  key.p = key.n;
+  CHECK(rsa.ImportKey(key) != 0);
+  CHECK(rsa.Sign(RandomBytes(20), "SHA1", kPkcs1, signature) == PubkeyError::kNoKeyHandle);
 }
 
 TEST_CASE("a container's key comes back out of its blob") {

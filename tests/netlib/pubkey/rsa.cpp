@@ -102,6 +102,13 @@ TEST_CASE("a new RSA key has the size asked for and numbers that belong together
   SoftRsa rsa;
   RsaKeyData key;
   for (int bits : {376, 1025, 4104}) CHECK(rsa.SetKeySize(bits, key) == PubkeyError::kKeySize);
+
+  // The size is the next key's, not that of the one in use.
+  REQUIRE(rsa.ImportKey(Key()) == 0);
+  REQUIRE(rsa.SetKeySize(2048, key) == 0);
+  CHECK(key.n == Key().n);
+  REQUIRE(rsa.Encrypt(BytesOf("a secret"), {}, key.n) == 0);
+  CHECK(key.n.Length() == Key().n.Length());
 }
 
 TEST_CASE("RSA signatures pass between us and libcrypto") {

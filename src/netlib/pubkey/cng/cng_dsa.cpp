@@ -87,8 +87,8 @@ void CngDsa::Close() {
 
 int CngDsa::ImportKey(const DsaKeyData& key) {
   data_ = key;
-  if (int error = data_.AllocateParts()) return error;
   Close();
+  if (int error = data_.AllocateParts()) return error;
   if (!FitsBlob(data_)) return PubkeyError::kNoKeyHandle;
   DsaKeyData complete = data_;
   if (int error = complete.CompletePublicKey()) return error;

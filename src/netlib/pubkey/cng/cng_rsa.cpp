@@ -44,10 +44,11 @@ int Crypt(const Function& function, const NcryptHandle& key, ByteView data,
   const auto length = static_cast<uint32_t>(data.size());
   uint32_t result = 0;
   if (int error = function(key.Get(), data.data(), length, used, nullptr, 0, &result, flags)) return error;
-  if (int error = out.SetLength(static_cast<int>(result))) return error;
-  if (int error = function(key.Get(), data.data(), length, used, out.Bytes(), result, &result, flags))
+  String made;
+  if (int error = made.SetLength(static_cast<int>(result))) return error;
+  if (int error = function(key.Get(), data.data(), length, used, made.Bytes(), result, &result, flags))
     return error;
-  return out.SetLength(static_cast<int>(result));
+  return out.Assign(static_cast<int>(result), made.Data());
 }
 
 uint32_t FlagFor(const RsaSignaturePadding& padding) {
@@ -58,6 +59,7 @@ uint32_t FlagFor(const RsaSignaturePadding& padding) {
 
 int CngRsa::ImportKey(const RsaKeyData& key) {
   data_ = key;
+  key_.Close();
   if (int error = data_.AllocateParts()) return error;
   const CngKeyBlob blob = RsaKeyToCngBlob(data_);
   return key_.ImportKey(blob.type, blob.bytes);

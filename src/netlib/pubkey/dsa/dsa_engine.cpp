@@ -45,7 +45,6 @@ int DsaEngine::ImportKey(const DsaKeyData& key) {
   for (const String* number : {&key.p, &key.q, &key.g, &key.y, &key.x})
     if (BytesBitLength(*number) > kMaxNumberBits) return PubkeyError::kKeySize;
   key_ = key;
-  key_bits_ = BytesBitLength(key.p);
   return key_.CompletePublicKey();
 }
 

@@ -21,7 +21,7 @@ class DsaEngine {
 
  private:
   DsaKeyData key_;
-  int key_bits_ = 1024;
+  int key_bits_ = 1024;  // of the next new key
 };
 
 }  // namespace tarn::pubkey

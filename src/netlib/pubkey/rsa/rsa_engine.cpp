@@ -88,7 +88,6 @@ int RsaEngine::ImportKey(const RsaKeyData& key) {
   RsaKeyData completed = key;
   if (int error = FillCrtNumbers(completed)) return error;
   key_ = std::move(completed);
-  key_bits_ = ModulusBits();
   return 0;
 }
 
@@ -108,7 +107,7 @@ int RsaEngine::RawPublic(ByteView data, ByteString& out) const {
   BigInteger result;
   const BigInteger e = BigInteger::FromBytes(key_.e), n = BigInteger::FromBytes(key_.n);
   if (int error = BigInteger::FromBytes(data).ModPow(e, n, result)) return error;
-  return result.ToUnsignedBytes(out, key_bits_ / 8);
+  return result.ToUnsignedBytes(out, ModulusBits() / 8);
 }
 
 // With a wrong number in the key, or a third prime, the theorem's result is right modulo one prime alone, and whoever

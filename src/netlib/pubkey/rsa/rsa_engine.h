@@ -38,7 +38,7 @@ class RsaEngine {
   int PrivatePower(const BigInteger& input, BigInteger& result) const;
 
   RsaKeyData key_;
-  int key_bits_ = 1024;
+  int key_bits_ = 1024;  // of the next new key
 };
 
 // Computes dp, dq and q_inverse where a private key lacks them.
