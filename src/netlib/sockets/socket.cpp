@@ -95,6 +95,7 @@ void Socket::CloseSocket() {
   AsyncSelect(0, 0);
   if (pool_) pool_->Remove(socket_);
   platform::CloseSocket(std::exchange(socket_, kNoSocket));
+  owes_read_ = false;
   ++closed_sockets_;
 }
 

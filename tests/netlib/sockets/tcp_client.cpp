@@ -65,6 +65,13 @@ TEST_CASE("a connection that fails says why, and leaves the client ready for ano
   CHECK(client.LastErrorText() == std::string("The RemoteHost address is invalid (0.0.0.0)."));
   CHECK(client.ConnectTo(0) == SocketResult::kRemotePortInvalid);
 
+  PeerListener earlier;
+  REQUIRE(client.ConnectTo(earlier.Port()) == 0);
+  RunUntil(client, [&] { return client.IsConnected(); });
+  client.SetAcceptData(true);  // and so owes a read, which ends with the connection
+  client.ConnectSocket(false);
+  client.log.clear();
+
   int free_port = PeerListener().Port();
   REQUIRE(client.ConnectTo(free_port) == 0);
   RunUntil(client, [&] { return !client.IsOpen(); });

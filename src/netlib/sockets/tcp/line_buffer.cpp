@@ -28,6 +28,7 @@ int LineBuffer::Allocate(int capacity) {
 
 void LineBuffer::Clear() {
   start_ = count_ = 0;
+  other_half_ = 0;
 }
 
 void LineBuffer::SetSplitCrLf(bool on) {
