@@ -19,6 +19,7 @@ TEST_CASE("no power cut loses a commit") {
       {512, 30, 5, 3, {.stride = 3}},
       {512, 12, 2, 0, {.seeds = 1, .stride = 13, .depth = 1}},
       {4096, 30, 3, 0, {.stride = 9}},
+      {4096, 12, 2, 0, {.seeds = 1, .stride = 17, .depth = 1}},
       {65536, 15, 4, 0, {.seeds = 1, .stride = 31}},
       {512, 30, 2, 0, {.seeds = 1, .stride = 151, .depth = 1, .kills = true}},
   };

@@ -127,7 +127,7 @@ class Pages:
         self.size = number(header, 16)
         check(data[start + self.size - 8 : start + self.size] == MAGIC, "no end of the header")
         check(number(header, 56) == 0, "not closed")
-        check(not any(header[416:448]), "unfinished transactions")
+        check(not any(header[416:448] + data[start + 504 : start + self.size - 8]), "unfinished transactions")
         check(number(header, 48) == 0 and not any(header[448:504]), "damage was recorded")
         self.payload = self.size - HEAD
         self.count = number(header, 32)

@@ -404,9 +404,9 @@ TEST_CASE("a transaction pays only for what it changes") {
          });
        },
        0, 0},
-      {"other pages than the commit before", [&](uint32_t round) { return change(round % 8, 5000); }, 2,
+      {"other pages than the commit before", [&](uint32_t round) { return change(round % 8, 5000); }, 1,
        1.25},
-      {"the same page again", [&](uint32_t) { return change(0, 40000); }, 2, 1.25},
+      {"the same page again", [&](uint32_t) { return change(0, 40000); }, 1, 1.25},
   };
   constexpr uint32_t kRounds = 16;
   for (const auto& row : cases) {

@@ -30,8 +30,19 @@ void HeaderPage::SetSlot(uint32_t index, uint32_t page) {
   Set32(HeaderOffset::kSlots + 4 * index, page);
   bool has_commits = false;
   for (uint32_t i = 0; i < kSlotCount; ++i) has_commits |= Slot(i) != 0;
-  const uint32_t version = Get32(HeaderOffset::kVersionNeeded) & ~kCopiesNameHomes;
-  Set32(HeaderOffset::kVersionNeeded, version | (has_commits ? kCopiesNameHomes : 0));
+  SetNeeded(kCopiesNameHomes, has_commits);
+}
+
+void HeaderPage::SetNeeded(uint32_t mark, bool is_needed) {
+  const uint32_t version = Get32(HeaderOffset::kVersionNeeded) & ~mark;
+  Set32(HeaderOffset::kVersionNeeded, version | (is_needed ? mark : 0));
+}
+
+void HeaderPage::ForgetCommits() {
+  for (uint32_t i = 0; i < kSlotCount; ++i) SetSlot(i, 0);
+  SetNeeded(kSealedCommits, false);
+  Set(HeaderOffset::kSealsOver, uint64_t{0});
+  if (HasSeals(size())) std::memset(bytes() + HeaderOffset::kSeals, 0, kSealCount * kSealSize);
 }
 
 int VaultCheckPageSize(uint32_t page_size) {
@@ -79,7 +90,7 @@ int VaultWriteHeader(const HeaderRequest& request, HeaderPage* header) {
 
 int VaultCheckHeader(const HeaderPage& header, bool full) {
   if (header.size() < kSmallestPage || !HoldsMagic(header.bytes())) return VaultError::kNotAVault;
-  if ((header.Get32(HeaderOffset::kVersionNeeded) & ~kCopiesNameHomes) > kFormatVersion)
+  if ((header.Get32(HeaderOffset::kVersionNeeded) & ~(kCopiesNameHomes | kSealedCommits)) > kFormatVersion)
     return VaultError::kNewerFormat;
   if (VaultCheckPageSize(header.Get32(HeaderOffset::kPageSize)) != 0) return VaultError::kNotAVault;
   if (!full) return 0;

@@ -1,6 +1,6 @@
 // The first page of a container: what kind it is, how it is laid out, and which commits are under way.
-// Everything that changes while the container is open lies in the first sector, so that a header write
-// arrives whole or not at all.
+// What changes while the container is open lies in the first sector, so that a header write arrives whole or not
+// at all; behind it are only the seals of small commits (base/seal.h), which tell by themselves whether they are whole.
 #pragma once
 
 #include <cstdint>
@@ -34,14 +34,21 @@ struct HeaderOffset {
     kEncryptionMode = 112,
     kNameLimit = 116,
     kTreeHeight = 118,
+    kSealsOver = 120,  // number of the last sealed commit that needs its seal no more
     kLastWrite = 128,
     kLabel = 160,
     kSlots = 416,  // first pages of the journal chains of commits that count but are not finished
     kDamage = 448,
+    kSeals = 512,  // in pages that have room for them
   };
 };
 
 inline constexpr uint32_t kSlotCount = 8;
+inline constexpr uint32_t kSealCount = 2;  // they take turns
+inline constexpr uint32_t kSealSize = 1536;
+constexpr bool HasSeals(uint32_t page_size) {
+  return page_size >= 4096;
+}
 inline constexpr uint32_t kDamageCount = 7;
 inline constexpr uint32_t kLabelUnits = 128;
 inline constexpr uint32_t kFlagDamaged = 2;
@@ -49,6 +56,7 @@ inline constexpr uint32_t kFormatVersion = 0x06000017;
 // In the version needed, while slots name commits whose copies name their homes themselves: readers that know only
 // homes that name their copies refuse the container instead of dropping what was committed.
 inline constexpr uint32_t kCopiesNameHomes = 0x00800000;
+inline constexpr uint32_t kSealedCommits = 0x00400000;  // the same, while there is a seal that may count
 inline constexpr std::u16string_view kDefaultLabel = u"Tarn Storage";
 
 class HeaderPage {
@@ -68,6 +76,9 @@ class HeaderPage {
 
   uint32_t Slot(uint32_t index) const { return Get32(HeaderOffset::kSlots + 4 * index); }
   void SetSlot(uint32_t index, uint32_t page);
+  void SetNeeded(uint32_t mark, bool is_needed);  // in the version needed
+  // No slot names a commit any more, and no seal.
+  void ForgetCommits();
   bool IsEncrypted() const { return bytes_[HeaderOffset::kEncryptionMode] != 0; }
 
   // Free pages that only changes of the directory tree may use up.

@@ -73,6 +73,7 @@ class LeafPages : public IndexPages {
       if (state == EntryState::kReserved)
         if (int error = WriteZeros(work, page, i)) return error;
       numbers.push_back(leaf.Number(i));
+      work.new_data.push_back(leaf.Number(i));
       if (numbers.size() < kPagesAtOnce) continue;
       if (int error = VaultCacheFlushPages(work.cache, std::move(numbers))) return error;
       numbers.clear();
@@ -101,6 +102,14 @@ class LeafPages : public IndexPages {
       if (int error = VaultCacheMarkRangeDirty(page, leaf.StateAt(i), 4)) return error;
     }
     return 0;
+  }
+
+  void Settle(PageView page) const override {
+    const IndexPage leaf(page, page_size_);
+    for (uint32_t i = 0; i < leaf.fan_out(); ++i) {
+      const bool stays = leaf.Number(i) != 0 && HasPage(leaf.State(i));
+      leaf.Set(i, stays ? leaf.Number(i) : 0, stays ? EntryState::kStored : EntryState::kNone);
+    }
   }
 
   int Rollback(CommitWork& work, const PageHold& page) override {

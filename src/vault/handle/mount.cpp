@@ -1,5 +1,6 @@
 #include "vault/handle/mount.h"
 
+#include "vault/base/seal.h"
 #include "vault/errors.h"
 #include "vault/io/overlay_io.h"
 #include "vault/pages/compaction.h"
@@ -12,7 +13,7 @@ namespace {
 bool HasCommits(const HeaderPage& header) {
   for (uint32_t i = 0; i < kSlotCount; ++i)
     if (header.Slot(i) != 0) return true;
-  return false;
+  return !ReadSeals(header).empty();
 }
 
 // Percent of free pages from which on a container is worth compacting; one of a fixed size never is.
@@ -79,7 +80,7 @@ int VaultMount::MarkOpen() {
   if (int error = DrawOpenMarker(0, &marker)) return error;
   if (int error = container->WriteHeader([marker](HeaderPage& header) {
         header.Set32(HeaderOffset::kOpenMarker, marker);
-        for (uint32_t i = 0; i < kSlotCount; ++i) header.SetSlot(i, 0);
+        header.ForgetCommits();
       }))
     return error;
   return container->Barrier(BarrierPoint::kNewMarker);
@@ -109,6 +110,7 @@ int VaultMount::Stop() {
   if (int error = container->WriteHeader([&counts](HeaderPage& header) {
         StoreBitmapCounts(counts, &header);
         header.Set32(HeaderOffset::kOpenMarker, 0);
+        header.ForgetCommits();
       }))
     return error;
   return container->Barrier(BarrierPoint::kClosedHeader);

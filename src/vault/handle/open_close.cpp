@@ -276,7 +276,7 @@ int VaultForgetCommits(VaultHandle& handle, const std::u16string& name) {
   uint32_t header_page = 0;
   if (int error = ReadHeader(handle, &header, &header_page)) return error;
   if (int error = UseParts(handle, header)) return error;
-  for (uint32_t i = 0; i < kSlotCount; ++i) header.SetSlot(i, 0);
+  header.ForgetCommits();
   // In the same write: whoever opens the container before the repair has ended has to hear of it.
   header.Set32(HeaderOffset::kFlags, header.Get32(HeaderOffset::kFlags) | kFlagDamaged);
   // As after a crash: the size of the file counts, whatever the header says.

@@ -104,6 +104,7 @@ int LeaveApplied(VaultTx* tx) {
     manager.ReleaseLocks(*tx);
     manager.running.erase(tx);
     manager.applied.push_back(tx);
+    --manager.being_registered;
     is_idle = manager.running.empty();
     if (tx->round != 0) {
       manager.applied_rounds = tx->round;
@@ -232,9 +233,10 @@ int WriteJournal(VaultTx& tx) {
                               &VaultPageTypeDescriptor::PreCommit))
     return error;
   if (!manager.settings.journaling) return 0;
-  std::vector<uint32_t> linked;
-  if (int error = LinkJournal(tx, &linked)) return error;
-  return VaultCacheFlushPages(manager.cache, std::move(linked));
+  tx.new_data = std::move(work.new_data);
+  tx.linked.clear();
+  if (int error = LinkJournal(tx, &tx.linked)) return error;
+  return VaultCacheFlushPages(manager.cache, tx.linked);
 }
 
 int CommitWritten(VaultTx* tx) {

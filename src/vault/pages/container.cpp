@@ -1,6 +1,7 @@
 #include "vault/pages/container.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "vault/base/os.h"
 #include "vault/errors.h"
@@ -191,10 +192,32 @@ int VaultContainer::WriteHeader(const std::function<void(HeaderPage&)>& change, 
   if (failure_ != 0) return failure_;
   change(header_);
   header_.Set(HeaderOffset::kLastWrite, VaultNow());
-  // Nothing behind the first sector changes while the container is open.
-  uint32_t length = io_->WholePagesOnly() ? page_size_ : kSectorSize;
-  if (int error = io_->Write(uint64_t{header_page_} * page_size_, header_.bytes(), length)) return error;
+  const bool had_seals = std::exchange(has_seals_, HoldsSeals(header_));
+  const bool forgets_seals = had_seals && !has_seals_ && HasSeals(page_size_);
+  if (int error =
+          WriteHeaderBytes(0, forgets_seals ? HeaderOffset::kSeals + kSealCount * kSealSize : kSectorSize))
+    return error;
   if (ticket != nullptr) *ticket = BarrierTicket();
+  return 0;
+}
+
+int VaultContainer::WriteHeaderBytes(uint32_t first, uint32_t end) {
+  if (io_->WholePagesOnly()) first = 0, end = page_size_;
+  return io_->Write(uint64_t{header_page_} * page_size_ + first, header_.bytes() + first, end - first);
+}
+
+int VaultContainer::WriteSeal(const Seal& seal, uint64_t* ticket) {
+  std::lock_guard lock(header_lock_);
+  if (failure_ != 0) return failure_;
+  const bool is_announced = (header_.Get32(HeaderOffset::kVersionNeeded) & kSealedCommits) != 0;
+  header_.SetNeeded(kSealedCommits, true);
+  StoreSeal(seal, &header_);
+  has_seals_ = true;
+  if (!is_announced)
+    if (int error = WriteHeaderBytes(0, kSectorSize)) return error;
+  const uint32_t place = SealPlace(seal.number);
+  if (int error = WriteHeaderBytes(place, place + kSealSize)) return error;
+  *ticket = BarrierTicket();
   return 0;
 }
 

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "vault/base/header_page.h"
+#include "vault/base/seal.h"
 #include "vault/io/vault_io.h"
 #include "vault/pages/page_cache.h"
 #include "vault/pages/page_cipher.h"
@@ -100,6 +101,9 @@ class VaultContainer : public PageStore {
   // Changes the header and writes it. `ticket` names the barrier that will cover the write.
   [[nodiscard]] int WriteHeader(const std::function<void(HeaderPage&)>& change, uint64_t* ticket = nullptr);
 
+  // Puts a commit's seal into the header page.
+  [[nodiscard]] int WriteSeal(const Seal& seal, uint64_t* ticket);
+
   // Notes in the header that a page was found damaged. Returns kCorrupted, for the caller to pass on.
   int ReportDamage(uint8_t module, uint16_t location, uint32_t page);
   void SilenceDamage(bool silent) { silent_ = silent; }
@@ -125,6 +129,7 @@ class VaultContainer : public PageStore {
   void SetFailureHook(std::function<void()> hook) { failure_hook_ = std::move(hook); }
 
  private:
+  [[nodiscard]] int WriteHeaderBytes(uint32_t first, uint32_t end);
   [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
   void NoteRoom(uint32_t first, uint32_t end);
   [[nodiscard]] int WriteRecovered(const PagePart& page);
@@ -138,6 +143,7 @@ class VaultContainer : public PageStore {
 
   std::mutex header_lock_;  // guards header_ and keeps its writes in order
   HeaderPage header_;
+  bool has_seals_ = true;  // in the page on the disk, as far as it is known
 
   const uint32_t header_page_;
   const uint32_t page_size_;

@@ -31,7 +31,8 @@ struct CommitWork {
   std::function<bool(uint32_t number)> is_held = {};
   std::vector<uint32_t> changed_pages = {};  // have to be written before the slot is cleared
   std::set<uint32_t> bitmap_pages = {};      // have to be written with the applied pages
-  std::vector<uint32_t> free_at_end = {};    // given back once no slot names the commit any more
+  std::vector<uint32_t> new_data = {};     // pages that the journal says nothing of, and that it newly names
+  std::vector<uint32_t> free_at_end = {};  // given back once no slot names the commit any more
 
   // Changes the use of a page, and remembers its bitmap page if the disk has to know.
   [[nodiscard]] int SetUse(uint32_t number, PageUse use);
@@ -57,6 +58,9 @@ class VaultPageTypeDescriptor {
   // crash; pages that it gives up go to `free_at_end`. Runs again when the commit is replayed.
   [[nodiscard]] virtual int Commit(CommitWork&, const PageHold&, uint8_t /*state*/) { return 0; }
   [[nodiscard]] virtual int Rollback(CommitWork&, const PageHold&) { return 0; }
+
+  // Has a new page look as a commit leaves it, however much of that has happened already.
+  virtual void Settle(PageView) const {}
 
   // The pages that a page refers to, and the places of the references in it.
   virtual std::vector<PageReference> ListReferences(PageView) const { return {}; }

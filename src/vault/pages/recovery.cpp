@@ -7,51 +7,90 @@
 #include "vault/base/os.h"
 #include "vault/errors.h"
 #include "vault/pages/apply.h"
+#include "vault/pages/sealed_pages.h"
 
 namespace tarn::vault {
 
 namespace {
 
-// Reads the pages that a slot's commit journaled, and refuses the chain if it is not exactly what a commit
-// leaves: half a replay would be worse than none.
-class ChainReader {
+// The journaled pages of commits that are to be applied once more. Refuses what isn't exactly what a commit leaves: half a
+// replay would be worse than none.
+class JournalReader {
  public:
-  ChainReader(VaultContainer& container, const VaultBitmap& bitmap, uint32_t marker)
-      : container_(container), bitmap_(bitmap), marker_(marker), bytes_(container.page_size()) {}
+  JournalReader(VaultContainer& container, const VaultBitmap& bitmap, const PageTypes& types)
+      : container_(container),
+        bitmap_(bitmap),
+        types_(types),
+        marker_(container.Header().Get32(HeaderOffset::kOpenMarker)),
+        bytes_(container.page_size()) {}
 
-  // Oldest first.
-  [[nodiscard]] int Read(uint32_t head, std::vector<JournaledPage>* pages) {
-    uint8_t expected = PageState::kNone;  // of the page that the last one cannot do without
+  // Follows the chain from the page that a slot names.
+  [[nodiscard]] int ReadChain(uint32_t head) {
+    std::vector<JournaledPage> pages;
     for (uint32_t number = head; number != 0;) {
-      if (!IsJournalPage(number) || !seen_.insert(number).second) return VaultError::kCorrupted;
+      if (!IsJournalPage(number)) return VaultError::kCorrupted;
       if (int error = container_.ReadPage(number, bytes_.data())) return error;
-      PageView page(bytes_.data());
-      const uint8_t state = page.State();
-      bool is_valid = page.Generation() == marker_ && IsJournaledType(page.Type()) &&
-                      state != PageState::kNone && (expected == PageState::kNone || expected == state) &&
-                      (!IsCopy(state) || IsPageIntact(page, container_.page_size()));
-      if (!is_valid) return VaultError::kCorrupted;
-      if (IsCopy(state) && expected == PageState::kNone)
-        if (int error = AddHome(page, number, pages)) return error;
-      expected = state == PageState::kCopied           ? PageState::kCopy
-                 : state == PageState::kCopiedReleased ? PageState::kCopyReleased
-                 : state == PageState::kMovedFrom      ? PageState::kMovedTo
-                                                       : PageState::kNone;
-      if (MayBeTorn(page)) torn_.insert(number);
-      if (state == PageState::kMovedTo) owners_.push_back(page.Owner());
-      if (state == PageState::kMovedFrom) new_places_[number] = page.Link();
-      pages->push_back({number, state, page.TypeByte(), page.Link()});
-      number = page.Link();
+      if (int error = AddPage(number, &pages)) return error;
+      number = PageView(bytes_.data()).Link();
     }
-    for (uint32_t owner : owners_) torn_.insert(new_places_.contains(owner) ? new_places_[owner] : owner);
-    std::reverse(pages->begin(), pages->end());
-    return expected == PageState::kNone ? 0 : VaultError::kCorrupted;
+    return EndCommit(std::move(pages));
   }
 
-  // What applying changes in place, and a crash may have left half written.
+  // Nothing is read when a page isn't as the seal has it.
+  [[nodiscard]] int ReadSealed(const Seal& seal) {
+    const uint32_t page_size = container_.page_size();
+    const PageView page(bytes_.data());
+    for (size_t i = 0; i < seal.pages.size(); ++i) {
+      const auto [number, checksum] = seal.pages[i];
+      if (!IsJournalPage(number)) return 0;
+      if (int error = container_.ReadPage(number, bytes_.data())) return error;
+      const bool is_whole = i < seal.journaled ? MatchesJournaled(types_, page, page_size, checksum)
+                                               : DataChecksum(page, page_size) == checksum;
+      if (!is_whole) return 0;
+    }
+    std::vector<JournaledPage> pages;
+    for (uint32_t i = seal.journaled; i-- > 0;) {
+      if (int error = container_.ReadPage(seal.pages[i].number, bytes_.data())) return error;
+      if (int error = AddPage(seal.pages[i].number, &pages)) return error;
+    }
+    return EndCommit(std::move(pages));
+  }
+
+  const std::vector<std::vector<JournaledPage>>& commits() const { return commits_; }  // oldest page first
+  // What applying them changes in place, and a crash may have left half written.
   const std::unordered_set<uint32_t>& torn() const { return torn_; }
 
  private:
+  // The newest comes first.
+  [[nodiscard]] int AddPage(uint32_t number, std::vector<JournaledPage>* pages) {
+    const PageView page(bytes_.data());
+    const uint8_t state = page.State();
+    bool is_valid = seen_.insert(number).second && page.Generation() == marker_ &&
+                    IsJournaledType(page.Type()) && state != PageState::kNone &&
+                    (expected_ == PageState::kNone || expected_ == state) &&
+                    (!IsCopy(state) || IsPageIntact(page, container_.page_size()));
+    if (!is_valid) return VaultError::kCorrupted;
+    if (IsCopy(state) && expected_ == PageState::kNone)
+      if (int error = AddHome(page, number, pages)) return error;
+    expected_ = state == PageState::kCopied           ? PageState::kCopy
+                : state == PageState::kCopiedReleased ? PageState::kCopyReleased
+                : state == PageState::kMovedFrom      ? PageState::kMovedTo
+                                                      : PageState::kNone;
+    if (MayBeTorn(page)) torn_.insert(number);
+    if (state == PageState::kMovedTo) owners_.push_back(page.Owner());
+    if (state == PageState::kMovedFrom) new_places_[number] = page.Link();
+    pages->push_back({number, state, page.TypeByte(), page.Link()});
+    return 0;
+  }
+
+  [[nodiscard]] int EndCommit(std::vector<JournaledPage> pages) {
+    if (expected_ != PageState::kNone) return VaultError::kCorrupted;
+    for (uint32_t owner : owners_) torn_.insert(new_places_.contains(owner) ? new_places_[owner] : owner);
+    std::reverse(pages.begin(), pages.end());
+    commits_.push_back(std::move(pages));
+    return 0;
+  }
+
   static bool IsCopy(uint8_t state) { return state == PageState::kCopy || state == PageState::kCopyReleased; }
 
   // Journals have named the home page by itself, in front of its copy; now the copy names it.
@@ -79,8 +118,11 @@ class ChainReader {
 
   VaultContainer& container_;
   const VaultBitmap& bitmap_;
+  const PageTypes& types_;
   const uint32_t marker_;
   std::vector<uint8_t> bytes_;
+  std::vector<std::vector<JournaledPage>> commits_;
+  uint8_t expected_ = PageState::kNone;  // of the page that the last one cannot do without
   std::unordered_set<uint32_t> seen_;
   std::unordered_set<uint32_t> torn_;
   std::vector<uint32_t> owners_;  // of moved pages: their references are replaced in place
@@ -96,27 +138,69 @@ PageCacheOwner StartCache(VaultContainer& container, VaultBitmap& bitmap) {
   return cache;
 }
 
-int ApplyCommits(VaultContainer& container, VaultBitmap& bitmap, const PageTypes& types) {
-  const HeaderPage header = container.Header();
-  ChainReader reader(container, bitmap, header.Get32(HeaderOffset::kOpenMarker));
-  std::vector<std::vector<JournaledPage>> commits;
-  for (uint32_t i = 0; i < kSlotCount; ++i)
-    if (header.Slot(i) != 0)
-      if (int error = reader.Read(header.Slot(i), &commits.emplace_back())) return error;
-  // The process that crashed may have left all this in the system's memory only. What is applied now can be torn,
-  // and then the disk has to know the slots.
-  if (int error = container.WriteHeader([](HeaderPage&) {})) return error;
-  if (int error = container.Barrier(BarrierPoint::kTakenOver)) return error;
-
-  VaultBitmapRecover(bitmap, [torn = reader.torn()](uint32_t number) { return torn.contains(number); });
+int Apply(VaultContainer& container, VaultBitmap& bitmap, const PageTypes& types,
+          const JournalReader& journal) {
   PageCacheOwner cache = StartCache(container, bitmap);
-  for (const std::vector<JournaledPage>& pages : commits) {
+  for (const std::vector<JournaledPage>& pages : journal.commits()) {
     CommitWork work{*cache, bitmap};
     work.is_replay = true;
     work.is_held = [](uint32_t) { return false; };
     if (int error = ApplyJournal(work, types, pages, nullptr)) return error;
   }
   return VaultCacheFlushAll(*cache);
+}
+
+// Commits that are applied together, and what the header says when they are in place.
+struct Replay {
+  JournalReader journal;
+  uint64_t seals_over = 0;
+};
+
+// The next replay may change pages by which this one's commits are known.
+int EndReplay(VaultContainer& container, const Replay& replay) {
+  if (int error = container.Barrier(BarrierPoint::kRecoveredPages)) return error;
+  if (int error = container.WriteHeader([&replay](HeaderPage& header) {
+        for (uint32_t i = 0; i < kSlotCount; ++i) header.SetSlot(i, 0);
+        header.Set(HeaderOffset::kSealsOver, replay.seals_over);
+      }))
+    return error;
+  return container.Barrier(BarrierPoint::kRecoveredHeader);
+}
+
+// Those of the slots, and each sealed one.
+int FindCommits(VaultContainer& container, const VaultBitmap& bitmap, const PageTypes& types,
+                std::vector<Replay>* replays) {
+  const HeaderPage header = container.Header();
+  const JournalReader reader(container, bitmap, types);
+  replays->push_back({reader, header.Get<uint64_t>(HeaderOffset::kSealsOver)});
+  for (uint32_t i = 0; i < kSlotCount; ++i)
+    if (header.Slot(i) != 0)
+      if (int error = replays->back().journal.ReadChain(header.Slot(i))) return error;
+  for (const Seal& seal : ReadSeals(header)) {
+    Replay replay{reader, seal.number};
+    if (int error = replay.journal.ReadSealed(seal)) return error;
+    if (!replay.journal.commits().empty()) replays->push_back(std::move(replay));
+  }
+  return 0;
+}
+
+int ApplyCommits(VaultContainer& container, VaultBitmap& bitmap, const PageTypes& types) {
+  std::vector<Replay> replays;
+  if (int error = FindCommits(container, bitmap, types, &replays)) return error;
+  // The process that crashed may have left all this in the system's memory only. What is applied now can be torn,
+  // and then the disk has to know the slots.
+  if (int error = container.WriteHeader([](HeaderPage&) {})) return error;
+  if (int error = container.Barrier(BarrierPoint::kTakenOver)) return error;
+  std::unordered_set<uint32_t> torn;
+  for (const Replay& replay : replays)
+    torn.insert(replay.journal.torn().begin(), replay.journal.torn().end());
+  VaultBitmapRecover(bitmap, [torn](uint32_t number) { return torn.contains(number); });
+  for (size_t i = 0; i < replays.size(); ++i) {
+    if (i > 0)
+      if (int error = EndReplay(container, replays[i - 1])) return error;
+    if (int error = Apply(container, bitmap, types, replays[i].journal)) return error;
+  }
+  return 0;
 }
 
 BitmapOwner StartBitmap(VaultContainer& container, const PageTypes& types) {
@@ -155,7 +239,7 @@ int Recover(VaultContainer& container, const PageTypes& types) {
   int error = container.WriteHeader([&](HeaderPage& header) {
     StoreBitmapCounts(counts, &header);
     header.Set32(HeaderOffset::kOpenMarker, marker);
-    for (uint32_t i = 0; i < kSlotCount; ++i) header.SetSlot(i, 0);
+    header.ForgetCommits();
   });
   return error != 0 ? error : container.Barrier(BarrierPoint::kRecoveredHeader);
 }

@@ -2,7 +2,8 @@
 // their slot in the header.
 //
 // A commit counts, and returns, after two barriers: one for the journaled pages, one for the slot that names
-// them. Its pages can then be read and changed at once. What is left to do (the applied pages on the disk, the slot
+// them. A small one that is alone on its way has a seal instead of a slot (base/seal.h), and needs one barrier.
+// Its pages can then be read and changed at once. What is left to do (the applied pages on the disk, the slot
 // cleared, its working copies free again) waits for barriers that later commits need anyway, or for somebody who needs
 // its slot or room. Until then a page that it has changed or made must not change on the disk: that a later commit goes on
 // from there is written in its own copies alone, and the header that names them has no slot for the old one any more.

@@ -52,6 +52,8 @@ class VaultTx {
   std::vector<JournaledPage>
       journal;              // oldest first; a page comes again if transactions have joined that changed it
   uint32_t chain_head = 0;  // the page that the slot names, and through it the others
+  std::vector<uint32_t> linked;    // the pages of the chain, oldest first
+  std::vector<uint32_t> new_data;  // pages that the journal says nothing of, and that it newly names
   std::vector<uint32_t> free_at_end;
   uint32_t gives_back = 0;  // pages, once it has ended
   uint64_t round = 0;       // of transactions that commit together; 0 for one that commits alone
@@ -91,7 +93,7 @@ class VaultTxManager {
   // Returns when the round is applied. Somebody has to commit it: the first who waits does.
   [[nodiscard]] int WaitForRound(uint64_t round, Lock& lock);
 
-  // Makes the written journal safe and names it in a slot. The commit counts when this returns 0.
+  // Makes the written journal safe and names it in a slot, or seals it. The commit counts when this returns 0.
   [[nodiscard]] int RegisterCommit(VaultTx& tx);
 
   // Brings an applied commit one step nearer to its end. Opens the lock; the commit may be gone afterwards.
@@ -163,6 +165,10 @@ class VaultTxManager {
   std::vector<VaultTx*> applied;                       // commits that count and still have a slot or pages
   std::vector<VaultTx*> abandoned;                     // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
+  uint32_t being_registered = 0;  // commits that are neither applied nor given up
+  VaultTx* sealed = nullptr;      // the last commit with a seal, unless it needs that no more
+  uint64_t last_seal = 0;
+  uint64_t older_seal_barrier = 0;  // covers all that the one before it did
   bool is_paused = false;
   bool pause_yields = false;    // whoever paused ends it when somebody waits
   uint32_t waits_to_begin = 0;  // transactions
@@ -186,6 +192,10 @@ class VaultTxManager {
   void GiveUpRound(VaultTx* round, int error);
   [[nodiscard]] int WriteSlots(VaultTx* added, uint64_t* ticket, Lock& lock);
   bool CanClear(const VaultTx& commit);
+  bool MaySeal(const VaultTx& tx);
+  bool MakeSeal(const VaultTx& tx, Seal* seal);
+  [[nodiscard]] int ClearSlots(Lock& lock);
+  [[nodiscard]] int WriteSeal(VaultTx& tx, Seal* seal);
   bool HasSlot();
   [[nodiscard]] int WaitForSlot(Lock& lock);
 };
