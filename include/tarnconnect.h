@@ -83,10 +83,11 @@
  *
  * Any thread may call any function. You own the object from Create to Destroy, and have to call Destroy: it ends the
  * volume. Events come until it returns; but when you call it in one of the object's own events it returns at once,
- * and Unmount (in FUSE: Destroy) is the last event, or Ejected. The library owns every text that it returns: it stays valid
- * until the same thread asks for the same again. A child after fork() has none of the library's threads: only the parent
- * goes on with the objects. The library's threads block signals, so that yours get them; a program that a handler starts
- * with posix_spawn() or system() begins with them blocked, unless you say otherwise.
+ * and Unmount (in FUSE: Destroy) is the last event, or Ejected. The library owns every text that it returns: it stays
+ * valid until the same thread asks for the same property or method again. A child after fork() has none of the
+ * library's threads: only the parent goes on with the objects. The library's threads block signals, so that yours get
+ * them; a program that a handler starts with posix_spawn() or system() begins with them blocked, unless you say
+ * otherwise.
  *
  * From other languages: each name below that has a number stands in a line of its own as `Name = number`, so that a few
  * lines read them all, in Python: re.findall(r"(\w+) = (-?\d\w*)", header). Functions take and return C's int32_t,

@@ -54,8 +54,8 @@ const T* Pointer(int64_t value) {
 // A method's parameters with its texts in UTF-16, whichever way the application gave them.
 class ExportedObject::Call final : public MethodCall {
  public:
-  Call(ExportedObject& object, bool utf16, int64_t* values, int32_t* lengths, int64_t* result)
-      : MethodCall(values, lengths, result), object_(object), utf16_(utf16) {}
+  Call(ExportedObject& object, Item method, int64_t* values, int32_t* lengths, int64_t* result)
+      : MethodCall(values, lengths, result), object_(object), method_(method.number), utf16_(method.utf16) {}
 
   [[nodiscard]] int TakeTexts(uint32_t mask) {
     for (int i = 0; mask >> i != 0; ++i) {
@@ -78,13 +78,14 @@ class ExportedObject::Call final : public MethodCall {
     if (text == nullptr) return 0;
     ThreadTexts* kept = object_.thread_texts_.GetOrCreate();
     if (kept == nullptr) return Error::kOutOfMemory;
+    ThreadTexts::Answer& answer = kept->methods[method_];
     if (utf16_) {
-      kept->wide_answer = text;
-      values_[i] = event::AddressOf(kept->wide_answer.c_str());
+      answer.wide = text;
+      values_[i] = event::AddressOf(answer.wide.c_str());
       return 0;
     }
-    if (int error = kept->answer.AssignMultiByteFromUtf16(text, object_.Core().GetCodePage())) return error;
-    values_[i] = event::AddressOf(kept->answer.Data());
+    if (int error = answer.narrow.AssignMultiByteFromUtf16(text, object_.Core().GetCodePage())) return error;
+    values_[i] = event::AddressOf(answer.narrow.Data());
     return 0;
   }
 
@@ -92,6 +93,7 @@ class ExportedObject::Call final : public MethodCall {
 
  private:
   ExportedObject& object_;
+  const int32_t method_;
   const bool utf16_;
   std::map<int, String> texts_;
 };
@@ -198,7 +200,7 @@ int ExportedObject::Do(int32_t number, int32_t count, int64_t* values, int32_t* 
   const MethodParameters& parameters = row->parameters;
   if (count < parameters.inputs || (values == nullptr && (parameters.inputs > 0 || parameters.answers)))
     return FinishCall(Core().SetErrorFromSystem(platform::SystemError::kInvalidParameter));
-  Call call(*this, item.utf16, values, lengths, result);
+  Call call(*this, item, values, lengths, result);
   if (is_config) return FinishCall(RunConfig(call));
   if (int error = call.TakeTexts(parameters.texts)) return error;
   return FinishCall(row->run(Core(), call));

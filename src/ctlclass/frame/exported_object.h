@@ -90,11 +90,15 @@ class ExportedObject {
   virtual void RaiseError(int32_t code, const char* text) = 0;
 
  private:
-  // Texts that the application may read until the same thread asks again.
+  // Texts that the application may read until the same thread asks for the same property or method again, by their
+  // numbers.
   struct ThreadTexts {
+    struct Answer {
+      String narrow;
+      std::u16string wide;
+    };
     std::map<int32_t, String> properties;
-    String answer;
-    std::u16string wide_answer;
+    std::map<int32_t, Answer> methods;
   };
   class Call;
 

@@ -49,7 +49,11 @@ int AddBook(ComponentBase& core, MethodCall& call) {
   return call.SetResult(static_cast<int64_t>(shelf.books_.size()));
 }
 
-constexpr MethodRow kMethods[] = {{5, "text -> text", &AddBook}};
+int TellLabel(ComponentBase& core, MethodCall& call) {
+  return call.SetText(0, static_cast<ShelfCore&>(core).Label());
+}
+
+constexpr MethodRow kMethods[] = {{5, "text -> text", &AddBook}, {6, "-> text", &TellLabel}};
 constexpr FamilyTables kTables = {9, kProperties, kMethods};
 
 class Shelf final : public ExportedObject {
@@ -123,6 +127,9 @@ TEST_CASE("a method gets texts in UTF-16 and answers in the caller's encoding") 
   CHECK(shelf.Do(10005, 1, values, nullptr, nullptr) == Error::kRefused);
   CHECK(Text<char16_t>(values[1]) == u"\xD6");
   shelf.Core().SetError(0, "");
+  int64_t label[] = {0};
+  CHECK(shelf.Do(10006, 0, label, nullptr, nullptr) == 0);
+  CHECK(Text<char16_t>(values[1]) == u"\xD6");  // each method's text stands for itself
   values[0] = event::AddressOf("\xD6");
   CHECK(shelf.Do(5, 1, values, nullptr, &books) == Error::kConversionFailed);
   CHECK(shelf.LastError() == 0);
