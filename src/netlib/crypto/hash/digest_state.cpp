@@ -1,6 +1,5 @@
 #include "netlib/crypto/hash/digest_state.h"
 
-#include "netlib/base/process_settings.h"
 #include "netlib/crypto/primitives/hmac.h"
 #include "netlib/crypto/primitives/keccak.h"
 #include "netlib/crypto/primitives/md2.h"
@@ -41,8 +40,8 @@ class StateOf : public DigestState {
   explicit StateOf(const Primitive& primitive) : primitive_(primitive) {}
   StateOf(const StateOf&) = default;
   ~StateOf() override {
-    if (ProcessSettings::zero_memory) platform::WipeMemory(&primitive_, sizeof primitive_);
-  }
+    platform::WipeMemory(&primitive_, sizeof primitive_);
+  }  // it may have hashed a password
 
   void Update(ByteView data) override { primitive_.Update(data.data(), data.size()); }
   void Finish(uint8_t* digest) override { primitive_.Finish(digest); }
