@@ -134,6 +134,16 @@ int CryptoAlgorithm::SelectEcc(const pubkey::EcKeyData& key, int path) {
   return SelectKey<pubkey::SoftEcc, pubkey::CngEcc>(is_on_platform, key, ecc_);
 }
 
+void CryptoAlgorithm::SelectStoredRsa(pubkey::NcryptHandle stored, const pubkey::RsaKeyData& public_key) {
+  Hold(AlgorithmId::kRsa, CryptoPath::kPlatform);
+  rsa_ = std::make_unique<pubkey::CngRsa>(std::move(stored), public_key);
+}
+
+void CryptoAlgorithm::SelectStoredEcc(pubkey::NcryptHandle stored, const pubkey::EcKeyData& public_key) {
+  Hold(AlgorithmId::kEcc, CryptoPath::kPlatform);
+  ecc_ = std::make_unique<pubkey::CngEcc>(std::move(stored), public_key);
+}
+
 int CryptoAlgorithm::InitAead(const AeadSetup& setup) {
   if (cipher_ == nullptr) return Error::kOutOfMemory;
   if (is_on_platform_ && id_ == AlgorithmId::kAesGcm && setup.nonce.size() != kPlatformGcmNonce)

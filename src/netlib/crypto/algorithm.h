@@ -21,6 +21,10 @@
 #include "netlib/crypto/mac/umac.h"
 #include "netlib/pubkey/interfaces.h"
 
+namespace tarn::pubkey {
+class NcryptHandle;
+}
+
 namespace tarn::crypto {
 
 // Which implementation a selector takes; with UseFIPSCompliantAPI always the platform's.
@@ -44,6 +48,9 @@ class CryptoAlgorithm : public ComponentBase {
   [[nodiscard]] int SelectRsa(const pubkey::RsaKeyData& key, int path = CryptoPath::kDefault);
   [[nodiscard]] int SelectDsa(const pubkey::DsaKeyData& key, int path = CryptoPath::kDefault);
   [[nodiscard]] int SelectEcc(const pubkey::EcKeyData& key, int path = CryptoPath::kDefault);
+  // A key of the platform's that stays in its store, with its public part.
+  void SelectStoredRsa(pubkey::NcryptHandle stored, const pubkey::RsaKeyData& public_key);
+  void SelectStoredEcc(pubkey::NcryptHandle stored, const pubkey::EcKeyData& public_key);
 
   // Begins a message of the selected AEAD cipher.
   [[nodiscard]] int InitAead(const AeadSetup& setup);

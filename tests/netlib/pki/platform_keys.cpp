@@ -87,6 +87,9 @@ TEST_CASE("a key in the machine's chip signs there, and leaves it only with the 
     REQUIRE(digest.AppendRepeated(32, 7) == 0);
     REQUIRE(SignWithCertificateKey(reader, digest, "SHA256", false, signature) == 0);
     CHECK(VerifyWithCertificateKey(*reader.list.Current(), digest, signature, "SHA256", false) == 0);
+    if (std::string_view(algorithm) == "RSA")  // without a DigestInfo nobody could verify it
+      CHECK(SignWithCertificateKey(reader, ByteView(digest).first(28), "SHA224", false, signature) ==
+            pubkey::PubkeyError::kRsaUnknownHash);
 
     const CertKeyExportOptions options = {.format = "PFX", .with_private_key = true, .password = "file"};
     CHECK(reader.Export(options, "guess", text) != 0);

@@ -1,9 +1,6 @@
 #include "netlib/pki/holder/signing.h"
 
-#include "netlib/crypto/cng/entry_points.h"
-#include "netlib/crypto/hash_names.h"
 #include "netlib/pubkey/cng/ncrypt_handle.h"
-#include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/errors.h"
 #include "netlib/pubkey/operations.h"
 
@@ -34,31 +31,19 @@ RsaSignaturePadding PaddingOf(bool is_pss) {
   return is_pss ? RsaSignaturePadding::Pss() : RsaSignaturePadding();
 }
 
-int SignOnPlatform(const CertificateOwnerBase& owner, const KeyContainer& key, ByteView digest,
-                   const char* hash_name, bool is_pss, ByteString& signature) {
+// The private part of the certificate's key, which stays in a store of the platform's.
+int SelectStored(const CertificateOwnerBase& owner, const KeyContainer& key, CryptoAlgorithm& algorithm) {
   const bool is_rsa = key.kind == KeyContainer::kRsa;
   const int no_key = is_rsa ? pubkey::PubkeyError::kRsaNoPrivateKey : pubkey::PubkeyError::kEcNoPrivateKey;
+  if (!is_rsa && key.kind != KeyContainer::kEllipticCurve) return no_key;  // no store has others
   const platform::CryptoHandle certificate = owner.platform_form.Certificate();
   pubkey::NcryptHandle handle;
   if (certificate == 0 || Crypt32().AcquirePrivateKey(certificate, handle.Receive()) == 0) return no_key;
-
-  platform::NCryptPadding padding;
-  padding.hash = crypto::CngHashName(hash_name);
-  padding.salt_length = static_cast<uint32_t>(digest.size());
-  const uint32_t flags = is_pss ? platform::NCryptFlag::kPss : platform::NCryptFlag::kPkcs1;
-  const auto& sign = crypto::Cng().ncrypt.SignHash;
-  const auto length = static_cast<uint32_t>(digest.size());
-  uint32_t size = 0;
-  String made;
-  auto run = [&](uint8_t* output) {
-    return sign(handle.Get(), is_rsa ? &padding : nullptr, digest.data(), length, output, size, &size,
-                is_rsa ? flags : 0);
-  };
-  if (int error = run(nullptr)) return error;
-  if (int error = made.SetLength(static_cast<int>(size))) return error;
-  if (int error = run(made.Bytes())) return error;
-  if (int error = made.SetLength(static_cast<int>(size))) return error;
-  return is_rsa ? made.CopyTo(signature) : pubkey::DsaRawSignatureToDer(made, signature);
+  if (is_rsa)
+    algorithm.SelectStoredRsa(std::move(handle), key.rsa);
+  else
+    algorithm.SelectStoredEcc(std::move(handle), key.ec);
+  return 0;
 }
 
 }  // namespace
@@ -68,8 +53,8 @@ int SignWithCertificateKey(CertificateOwnerBase& owner, ByteView digest, const c
   CryptoAlgorithm algorithm;
   const KeyContainer* key = owner.list.CurrentKey();
   if (key == nullptr) return pubkey::PubkeyError::kNoSigningKey;
-  if (!key->HasPrivateKey()) return SignOnPlatform(owner, *key, digest, hash_name, is_pss, signature);
-  if (int error = Select(*key, algorithm)) return error;
+  if (int error = key->HasPrivateKey() ? Select(*key, algorithm) : SelectStored(owner, *key, algorithm))
+    return error;
   switch (key->kind) {
     case KeyContainer::kRsa:
       return pubkey::RsaSign(algorithm, digest, hash_name, PaddingOf(is_pss), signature);

@@ -8,6 +8,10 @@ namespace tarn::pubkey {
 
 class CngEcc : public EccAlgorithm {
  public:
+  CngEcc() = default;
+  // With a key that stays in its store, and what is known of it outside.
+  CngEcc(NcryptHandle stored, const EcKeyData& public_key) : key_(std::move(stored)), data_(public_key) {}
+
   EcKeyData& GetKeyData() override { return data_; }
   [[nodiscard]] int ImportKey(const EcKeyData& key) override;
   // Replaces the key with a new one, made by the platform, and copies it out.

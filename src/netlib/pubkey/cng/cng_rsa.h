@@ -9,6 +9,10 @@ namespace tarn::pubkey {
 
 class CngRsa : public RsaAlgorithm {
  public:
+  CngRsa() = default;
+  // With a key that stays in its store, and what is known of it outside.
+  CngRsa(NcryptHandle stored, const RsaKeyData& public_key) : key_(std::move(stored)), data_(public_key) {}
+
   RsaKeyData& GetKeyData() override { return data_; }
   [[nodiscard]] int ImportKey(const RsaKeyData& key) override;
   [[nodiscard]] int SetKeySize(int bits, RsaKeyData& key) override;

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <utility>
 
 #include "netlib/base/text/string.h"
 #include "platform/crypto/secrets.h"
@@ -17,7 +18,7 @@ class NcryptHandle {
  public:
   NcryptHandle() = default;
   ~NcryptHandle() { Close(); }
-  NcryptHandle(const NcryptHandle&) = delete;
+  NcryptHandle(NcryptHandle&& other) noexcept : handle_(std::exchange(other.handle_, 0)) {}
   NcryptHandle& operator=(const NcryptHandle&) = delete;
 
   explicit operator bool() const { return handle_ != 0; }
