@@ -31,6 +31,25 @@ TEST_CASE("a write passes through, with zeros before it where the file grows") {
   }
 }
 
+TEST_CASE("after a write that failed on its way the file is what the backend has") {
+  for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {
+    CAPTURE(mode);
+    Program program(InMode(mode));
+    program.Store("file", "0123456789");
+    program.Open("file", 10);
+    CHECK(program.ReadAll("file") == "0123456789");
+    program.on_transfer = [&](bool reads, Event&) -> int64_t {
+      if (reads) return 0;
+      program.Store("file", "01ab456789");
+      return TarnCache_Result_Failed;
+    };
+    CHECK(program.cache().WriteFile("file", 2, "abcd", 4).starts_with("0x48000006"));
+    CHECK(program.ReadAll("file") == "01ab456789");
+    CHECK(!program.HasChanges("file"));
+    program.Close("file");
+  }
+}
+
 TEST_CASE("what passed through the cache is not hidden by what it had before") {
   Program program(InMode(TarnCache_Mode_WriteBack));
   program.Store("file", "0123456789");

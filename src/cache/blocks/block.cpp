@@ -234,13 +234,15 @@ int CacheBlock::BeginReplacing(int64_t start, int64_t end) {
   return SaveChanges();
 }
 
-void CacheBlock::EndReplacing(int64_t start, int64_t end) {
+void CacheBlock::EndReplacing(int64_t start, int64_t end, bool is_unknown) {
   CacheLock lock(mutex_);
   const ByteRun run{OffsetOf(start), OffsetOf(end) - OffsetOf(start)};
   const auto found = std::ranges::find(being_replaced_, run);
   if (found == being_replaced_.end()) return;
   being_replaced_.erase(found);
   is_dirty_ = is_loaded_;
+  if (is_unknown) DropUnchanged(run, &masks_);
+  Count();
 }
 
 bool CacheBlock::AvailableRun(int64_t position, int64_t* start, int32_t* length) const {

@@ -51,9 +51,9 @@ class CacheBlock : public Savable {
   [[nodiscard]] int Clear();                                       // drops everything, at once
 
   // The backend is given other bytes for a range, and the cache gets them afterwards. A crash in between leaves it without
-  // those that are unchanged.
+  // those that are unchanged, and so does the end when it is unknown what the backend has taken.
   [[nodiscard]] int BeginReplacing(int64_t start, int64_t end);
-  void EndReplacing(int64_t start, int64_t end);
+  void EndReplacing(int64_t start, int64_t end, bool is_unknown);
 
   // The first bytes that are here, or changed, at or after a position.
   bool AvailableRun(int64_t position, int64_t* start, int32_t* length) const;

@@ -407,10 +407,11 @@ int FileBlocks::BeginReplacing(FileRange range) {
       range, [](CacheBlock& block, FileRange part) { return block.BeginReplacing(part.start, part.end); });
 }
 
-void FileBlocks::EndReplacing(FileRange range) {
+void FileBlocks::EndReplacing(FileRange range, bool is_unknown) {
   CacheReadLock hold(lock_);
-  (void)ForEachBlock(
-      range, [](CacheBlock& block, FileRange part) { return block.EndReplacing(part.start, part.end), 0; });
+  (void)ForEachBlock(range, [is_unknown](CacheBlock& block, FileRange part) {
+    return block.EndReplacing(part.start, part.end, is_unknown), 0;
+  });
 }
 
 bool FileBlocks::HasChanges(FileRange range) const {

@@ -78,7 +78,7 @@ class FileBlocks {
   // While the backend is given other bytes: see CacheBlock. Blocks that a reader may fill meanwhile have to be made before.
   void MakeBlocks(FileRange range);
   [[nodiscard]] int BeginReplacing(FileRange range);
-  void EndReplacing(FileRange range);
+  void EndReplacing(FileRange range, bool is_unknown);
 
   bool HasUnsavedBytes(FileRange range) const;  // in its blocks
   // All blocks, with up to eight at a time; the first failure, after all were tried. Without one `more` can go with the

@@ -42,9 +42,7 @@ int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes, i
   if (error == 0) error = file_.blocks().Store(position, bytes, ByteSource::kApplication);
   if (error != 0) {
     if (range.end > old_size) (void)file_.blocks().CutAt(old_size);
-    // The first blocks may have taken their part.
-    for (const FileRange& changed : file_.blocks().ChangedRanges())
-      Queue({std::max(changed.start, range.start), std::min(changed.end, range.end)});
+    QueueChangesIn(range);  // the first blocks may have taken their part
     return error;
   }
   // Zeros are saved with it: in the range that a crash leaves, what the container loses later would read as zeros.
@@ -71,6 +69,7 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
   }
   if (!file_.PassesThrough()) blocks.MakeBlocks(range);
   int error = blocks.BeginReplacing(range);
+  const bool is_ready = error == 0;
   if (error == 0 && !added.IsEmpty()) error = SendZeros({added.start, position});
   if (error == 0) error = SendThrough(position, bytes);
 
@@ -86,7 +85,13 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
     if (error == 0)
       error = transfer->has_met_another && !file_.PassesThrough() ? StoreLocally(position, bytes, old_size)
                                                                   : StoreSent(position, bytes);
-    blocks.EndReplacing(range);
+    // After a failure the backend has any part of them.
+    const bool is_unknown = is_ready && error != 0 && error != CacheError::kOffline;
+    if (is_unknown) {
+      file_.reader().NotifyRange(range);
+      if (!file_.PassesThrough()) QueueChangesIn(range);
+    }
+    blocks.EndReplacing(range, is_unknown);
     EndTransfer(transfer);
   }
   // Without room the backend has it all the same; the saver goes on trying, and says so.
@@ -254,11 +259,17 @@ void FileWriter::Queue(FileRange range) {
   queue_.Add({std::max<int64_t>(range.start, 0), std::min(range.end, file_.Size())});
 }
 
+void FileWriter::QueueChangesIn(FileRange range) {
+  std::vector<FileRange> changed = file_.blocks().ChangedRanges();
+  changed.push_back(file_.blocks().Zeros());
+  for (const FileRange& part : changed)
+    Queue({std::max(part.start, range.start), std::min(part.end, range.end)});
+}
+
 void FileWriter::QueueChanges() {
   CacheLock lock(mutex_);
   AwaitResize(lock);
-  for (const FileRange& range : file_.blocks().ChangedRanges()) Queue(range);
-  Queue(file_.blocks().Zeros());
+  QueueChangesIn({0, file_.Size()});
   if (tells_size_) Queue({file_.Size() - 1, file_.Size()});
 }
 

@@ -89,6 +89,7 @@ class FileWriter {
   void BeginGrowth(FileRange added);
   void EndGrowth(FileRange added, int error);
   void Queue(FileRange range);
+  void QueueChangesIn(FileRange range);
   void BeginPostFlushAction();
 
   CachedFile& file_;
