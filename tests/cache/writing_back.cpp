@@ -1,4 +1,6 @@
 // What the backend gets of a changed file, for each way in which it can be written.
+#include <sys/stat.h>
+
 #include <atomic>
 #include <thread>
 
@@ -199,6 +201,33 @@ TEST_CASE("a file that was cut and grew again has zeros there, also at the backe
   CHECK(program.Flush("file") == "");
   CHECK(program.Stored("file") == text);
   program.Close("file");
+}
+
+TEST_CASE("zeros take no room in the cache, also when the backend has them") {
+  constexpr int64_t kLength = 8 << 20;
+  for (const char* config : {"StoreDataInFiles=False", "StoreDataInFiles=True"}) {
+    CAPTURE(std::string(config));
+    Program program({{TarnCache_Property_WritingCapabilities, 0x2808}}, config);
+    program.Open("file", 0);
+    program.Write("file", kLength, "end");
+    CHECK(program.Flush("file") == "");
+    CHECK(!program.HasChanges("file"));
+    const std::string text = std::string(kLength, '\0') + "end";
+    CHECK((program.Stored("file") == text));
+    program.Close("file");
+    program.Restart();
+    program.Open("file");
+    CHECK((program.ReadAll("file") == text));
+    program.Write("file", kLength / 2, "middle");
+    CHECK(program.Read("file", kLength / 2 - 1, 8) == std::string("\0middle\0", 8));
+    program.Close("file");
+    int64_t taken = 0;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(program.Folder())) {
+      struct stat status;
+      if (stat(entry.path().c_str(), &status) == 0) taken += status.st_blocks * 512;
+    }
+    CHECK(taken < kLength / 4);
+  }
 }
 
 TEST_CASE("a crash after a flush doesn't undo it at the backend") {

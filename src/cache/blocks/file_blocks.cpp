@@ -236,9 +236,15 @@ int FileBlocks::StoreZeros(FileRange range, ByteSource source) {
 }
 
 int FileBlocks::FillWithZeros(FileRange range, ByteSource source) {
-  static const std::vector<uint8_t> kZeros(64 << 10);
-  for (int64_t at = range.start; at < range.end; at += SizeOf(kZeros))
-    if (int error = StoreParts(at, FirstOf(std::span(kZeros), range.end - at), source)) return error;
+  if (range.IsEmpty()) return 0;
+  // In pieces as large as can be: a block can be one hole.
+  const std::vector<uint8_t> zeros(
+      static_cast<size_t>(std::min<int64_t>(range.length(), folder_->block_size)));
+  for (int64_t at = range.start; at < range.end;) {
+    const int64_t end = std::min(StartOf(at) + folder_->block_size, range.end);
+    if (int error = StoreParts(at, FirstOf(std::span(zeros), end - at), source)) return error;
+    at = end;
+  }
   return 0;
 }
 

@@ -1,6 +1,7 @@
 #include "cache/blocks/stored_block.h"
 
 #include <array>
+#include <cstring>
 
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
@@ -36,6 +37,11 @@ TagValue TagOf(int64_t value) {
 
 bool IsMissing(int error) {
   return error == platform::SystemError::kFileNotFound || error == platform::SystemError::kPathNotFound;
+}
+
+bool AreZeros(std::span<const uint8_t> bytes) {
+  return !bytes.empty() && bytes.front() == 0 &&
+         std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0;
 }
 
 }  // namespace
@@ -193,6 +199,14 @@ int StoredBlock::Read(int32_t offset, std::span<uint8_t> buffer, int32_t* read) 
 }
 
 int StoredBlock::Write(int32_t offset, std::span<const uint8_t> bytes) {
+  if (int error = Open()) return error;
+  if (AreZeros(bytes)) {
+    const int64_t length = Data().GetLength();
+    if (length >= 0 && offset >= length) {  // the last one brings the others, which take no room
+      offset += static_cast<int32_t>(bytes.size()) - 1;
+      bytes = bytes.last(1);
+    }
+  }
   if (int error = Seek(offset)) return error;
   int32_t written = 0;
   return Report(kWriteFailed, Data().Write(bytes.data(), static_cast<int32_t>(bytes.size()), &written));
