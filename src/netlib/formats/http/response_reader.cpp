@@ -6,6 +6,7 @@
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/numbers.h"
 #include "netlib/base/text/text_helpers.h"
+#include "netlib/formats/http/response.h"
 
 namespace tarn {
 
@@ -90,9 +91,8 @@ int ResponseReader::OnLine(std::string_view line) {
 }
 
 int ResponseReader::OnStatusLine(std::string_view line) {
-  constexpr int kSwitchingProtocols = 101;
   const int status = events_.OnStatusLine(line);
-  const bool is_interim = status >= 100 && status < 200 && status != kSwitchingProtocols;
+  const bool is_interim = status >= 100 && status < 200 && status != HttpStatus::kSwitchingProtocols;
   part_ = is_interim ? Part::kInterimHeaders : Part::kHeaders;
   return 0;
 }
