@@ -39,7 +39,6 @@ class TestApplication final : public NfsEvents {
   std::function<void(const std::string& event)> hook;  // at the begin of each
   std::function<bool(std::string name, int64_t cookie, const File& file)> add_entry;
   int write_limit = INT32_MAX;
-  bool is_traced = false;
   std::vector<std::string> log;
 
   std::vector<std::string> TakeEvents() { return std::exchange(events, {}); }

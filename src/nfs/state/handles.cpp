@@ -87,14 +87,12 @@ FilePtr NfsFileHandles::FindChildHandle(const FilePtr& parent, const std::string
   return found != parent->children_.end() ? found->second : nullptr;
 }
 
-FilePtr NfsFileHandles::CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type,
-                                         uint64_t file_id) {
+FilePtr NfsFileHandles::CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type) {
   Log("Create file handle for: " + name);
   auto file = std::make_shared<NfsFileHandle>();
   file->parent = parent;
   file->name = name;
   file->type = type;
-  file->file_id = file_id;
   file->fs_id_major = fs_id_major_;
   file->fs_id_minor = fs_id_minor_;
   parent->children_[name] = file;
@@ -112,8 +110,8 @@ void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std:
 
 void NfsFileHandles::Remove(const FilePtr& file, std::vector<FilePtr>* removed) {
   if (file == root_ || file->is_removed) return;
-  HandleOf(
-      file);  // a client may have it from an earlier run: it must not come to mean the next file of this name
+  // A client may have it from an earlier run: it must not come to mean the next file of this name.
+  HandleOf(file);
   FilePtr keep = file;
   file->parent->children_.erase(file->name);
   RemoveBelow(keep, removed);
@@ -148,8 +146,8 @@ bool NfsFileHandles::IsFormer(const std::string& handle) const {
 
 std::string NfsFileHandles::RecoverPath(const std::string& handle) {
   std::string path = codec_.Decompress(handle);
-  return codec_.Compress(path, kLongestHandle) == handle ? path
-                                                         : std::string();  // else it was cut or altered
+  const bool is_ours = codec_.Compress(path, kLongestHandle) == handle;  // else it was cut or altered
+  return is_ours ? path : std::string();
 }
 
 const std::string& NfsFileHandles::HandleOf(const FilePtr& file) {

@@ -76,8 +76,7 @@ class NfsFileHandles {
   void SetLog(std::function<void(const std::string&)> log) { log_ = std::move(log); }
 
   FilePtr FindChildHandle(const FilePtr& parent, const std::string& name) const;
-  FilePtr CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type,
-                           uint64_t file_id = 0);
+  FilePtr CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type);
   void Move(const FilePtr& file, const FilePtr& parent, const std::string& name);
   // Takes the file out with all that lies below it, and adds each to `removed`.
   void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
@@ -90,8 +89,8 @@ class NfsFileHandles {
   std::string RecoverPath(const std::string& handle);
 
   const std::string& HandleOf(const FilePtr& file);
-  const std::string& GiveOutHandleOf(
-      const FilePtr& file);  // for a client, who may come back with it at any time
+  // For a client, who may come back with it at any time.
+  const std::string& GiveOutHandleOf(const FilePtr& file);
   void SetHandle(const FilePtr& file, const std::string& handle);
   uint64_t FileIdOf(const FilePtr& file);
 
