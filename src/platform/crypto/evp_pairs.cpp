@@ -46,6 +46,7 @@ EvpContext ContextFor(const EvpPair& pair) {
 
 Bytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest) {
   size_t length = 0;
+  if (digest.empty()) return {};
   if (EVP_PKEY_sign(context, nullptr, &length, digest.data(), digest.size()) <= 0) return {};
   Bytes signature(length);
   if (EVP_PKEY_sign(context, signature.data(), &length, digest.data(), digest.size()) <= 0) return {};

@@ -39,7 +39,7 @@ inline EvpPair ShareOf(const std::shared_ptr<EVP_PKEY>& pair) {
 }
 
 EvpContext ContextFor(const EvpPair& pair);
-Bytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest);  // empty on failure
+Bytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest);  // empty on failure, and of nothing
 
 // DSA and ECDSA: r and s of `length` bytes each, and libcrypto's form of it.
 Bytes PairSignatureFromDer(const Bytes& der, size_t length);

@@ -141,6 +141,7 @@ class RsaPair : public KeyPair {
   // Says how the operation that was begun wraps its input. False for what doesn't fit together.
   static bool Prepare(EVP_PKEY_CTX* context, const RsaWrapping& wrapping, size_t digest_length) {
     const char* hash = LibcryptoHash(wrapping.hash);
+    if (hash == nullptr && !wrapping.hash.empty()) return false;  // not to be taken for a bare digest
     const Digest digest(hash != nullptr ? EVP_MD_fetch(LibcryptoContext(), hash, nullptr) : nullptr);
     const bool fits =
         digest == nullptr || static_cast<size_t>(EVP_MD_get_size(digest.get())) == digest_length;

@@ -71,6 +71,8 @@ TEST_CASE("what the platform doesn't serve is refused") {
   CHECK(ecc.Verify(BytesOf("digest"), BytesOf("signature"), &valid) == PubkeyError::kEcNoPublicKey);
   CHECK(ecc.Verify({}, BytesOf("signature"), &valid) == PubkeyError::kEcNoDigest);
   CHECK(ecc.Verify(BytesOf("digest"), {}, &valid) == PubkeyError::kEcNoSignature);
+  REQUIRE(ecc.GenerateKey(EcCurveId::kSecp256r1, key) == 0);
+  CHECK(ecc.Sign({}, out) != 0);
 }
 
 TEST_CASE("a key's blob says its curve and part") {

@@ -149,6 +149,7 @@ TEST_CASE("RSA on the platform refuses what nobody could verify, and works only 
   CHECK(rsa.Sign(RandomBytes(20), "SHA1", kPkcs1, signature) == PubkeyError::kNoKeyHandle);
   REQUIRE(rsa.ImportKey(RsaKey()) == 0);
   CHECK(rsa.Sign(RandomBytes(28), "SHA224", kPkcs1, signature) == PubkeyError::kRsaUnknownHash);
+  CHECK(rsa.Sign(RandomBytes(16), "MD2", kPkcs1, signature) != 0);
 
   RsaKeyData key = RsaKey();
   for (String* number : {&key.dp, &key.dq, &key.q_inverse, &key.d}) number->Clear();
@@ -209,6 +210,7 @@ TEST_CASE("DSA on the platform and our own understand each other") {
         CHECK(checker->Verify(RandomBytes(20), signature, &valid) == 0);
         CHECK(!valid);
       }
+      CHECK(signer->Sign({}, signature) != 0);
     }
   }
 }

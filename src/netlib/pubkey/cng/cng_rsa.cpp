@@ -25,8 +25,7 @@ int PrepareSignature(const char* hash_name, const RsaSignaturePadding& padding, 
                      NCryptPadding& info) {
   info.hash = crypto::CngHashName(hash_name);
   if (info.hash == nullptr && !SignsBareDigest(hash_name)) return PubkeyError::kRsaUnknownHash;
-  const bool as_long_as_digest = padding.salt_length == RsaSignaturePadding::kDigestLength;
-  info.salt_length = static_cast<uint32_t>(as_long_as_digest ? digest_length : padding.salt_length);
+  info.salt_length = static_cast<uint32_t>(padding.salt_length < 0 ? digest_length : padding.salt_length);
   return 0;
 }
 
