@@ -145,7 +145,6 @@ void TcpServer::SetUpConnection(TcpServerConnection& connection) {
   connection.keep_alive_interval_ = keep_alive_.interval;
   if (keep_alive_.on)
     ReportSetUp(connection.SetKeepAlive(true), "Error setting KeepAlive option for new connection.");
-  connection.records_to_text_ = records_to_text_;
   if (!record_file_name_.empty()) {
     String name;
     ReportSetUp(name.Format("%s_%d", record_file_name_.c_str(), connection.id_),
