@@ -46,16 +46,19 @@ TEST_CASE("what was kept for one folder is forgotten when there is a second") {
   if (!volume.AtFolder::Mount()) return;
   const std::string here = volume.at + "/file", there = volume.other + "/file";
   std::ofstream(here) << "old";
-  std::ifstream opened(here);
+  const int opened = open(here.c_str(), O_RDONLY);
+  auto read_opened = [opened] {
+    char bytes[10];
+    return std::string(bytes, std::max<ssize_t>(pread(opened, bytes, sizeof bytes, 0), 0));
+  };
   CHECK(ReadAll(here) == "old");
   REQUIRE(volume.MountAgain());
   std::ofstream(there) << "newer";
-  for (int i = 0; i < 5000 && ReadAll(here) != "newer"; ++i)
+  for (int i = 0; i < 5000 && (ReadAll(here) != "newer" || read_opened() != "newer"); ++i)
     usleep(1000);  // the kernel hears of it a little later
   CHECK(ReadAll(here) == "newer");
-  std::string text;
-  opened >> text;
-  CHECK(text == "newer");
+  CHECK(read_opened() == "newer");
+  close(opened);
 }
 
 TEST_CASE("names that come and go in one folder do so in the other") {
