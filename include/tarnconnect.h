@@ -1894,7 +1894,8 @@ enum {
  *
  * Set the port, StartListening, then call DoEvents again and again: everything happens inside, on your thread. Clients
  * mount it as `mount -t nfs4 -o vers=4.0,port=2049 127.0.0.1:/ DIRECTORY`. Only this machine's are let in, unless
- * AllowedClients names others; who a client says to be, nobody checks.
+ * AllowedClients names others; who a client says to be, nobody checks. Give each machine a host name of its own: a second
+ * one of the same name counts as the first one started anew, which loses its locks and hears of it.
  *
  * Paths begin with "/", which is the root, and have "/" between their parts; a name never is ".." or holds a "/". Times
  * count 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. FileContext is yours: what Open, CreateLink or
