@@ -151,6 +151,16 @@ TEST_CASE("a connection may end inside any of its events") {
   CHECK(server.CheckConnectionId(1) == SocketResult::kInvalidConnectionId);
 }
 
+TEST_CASE("a connection's other events wait until it is connected, though events go on inside its request") {
+  TestServer server;
+  server.on_request = [&](bool*) { server.DoEvents(); };
+  server.on_ready = [&](int) { server.log += "ready\n"; };
+  Peer peer = Peer::ConnectTo(server.Start());
+  peer.Send("x");
+  RunUntil(server, [&] { return !server.received.empty() && server.log.ends_with("ready\n"); });
+  CHECK(server.log == "connected 1 OK\nready\n");
+}
+
 TEST_CASE("who is let in") {
   struct {
     const char* allowed;

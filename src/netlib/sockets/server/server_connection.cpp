@@ -17,8 +17,7 @@ int TcpServerConnection::Attach(int id, uint32_t uid, SocketHandle socket) {
   id_ = id;
   uid_ = uid;
   TakeOver(socket);
-  constexpr uint32_t kAll = SocketEvent::kRead | SocketEvent::kWrite | SocketEvent::kClose;
-  return AsyncSelect(SocketMessage::kConnection, kAll);
+  return AsyncSelect(SocketMessage::kConnection, SocketEvent::kRead | SocketEvent::kClose);
 }
 
 int TcpServerConnection::ConnectSocket(bool connect) {

@@ -164,6 +164,7 @@ void TcpServer::SetUpConnection(TcpServerConnection& connection) {
 int TcpServer::OnConnectionReady(TcpServerConnection& connection) {
   ++connection_count_;
   connection.is_counted_ = true;
+  connection.AskAgainFor(SocketEvent::kWrite);  // not before: the application doesn't know it yet
   connection.ArmIdleTimeout();
   if (uses_tls_) {
     StartTls(connection);
