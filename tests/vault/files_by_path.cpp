@@ -3,6 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "vault/file_box.h"
+#include "vault/paths/entry_settings.h"
 #include "vault/paths/files.h"
 #include "vault/paths/tags.h"
 #include "vault/whole_container.h"
@@ -78,6 +79,17 @@ TEST_CASE("files and streams are made, opened, replaced and exchanged by their p
   CHECK(Get(*box.handle, u"folder/a:stream") == "error -8");
   CHECK(VaultDeleteFile(*box.handle, u"folder/a") == 0);
   CHECK(FindPageFault(*box.handle) == "");
+}
+
+TEST_CASE("a file is encrypted when the call returns, also while somebody has it open") {
+  FileBox box(512);
+  REQUIRE(Put(*box.handle, u"file", "text") == 0);
+  StreamOwner stream;
+  REQUIRE(VaultOpenFileEx(*box.handle, u"file", {}, {}, &stream) == 0);
+  REQUIRE(VaultSetFileEncryption(*box.handle, u"file", {}, 2, kKey) == 0);
+  FileBox after_kill(512, std::make_shared<CrashDisk>(box.disk->now()));
+  CHECK(Get(*after_kill.handle, u"file") == "error -16");
+  CHECK(Get(*after_kill.handle, u"file", kKey) == "text");
 }
 
 TEST_CASE("tags are kept with their entry, all or none, while its data is being written") {

@@ -589,6 +589,8 @@ void FileData::ShowIn(EntryRecords* records) const {
   size.held_pages = index_.held;
   size.inline_length = is_paged_ ? 0 : static_cast<uint16_t>(std::min<uint64_t>(size_.size, UINT16_MAX));
   (void)records->SetSize(size);
+  (void)records->SetEncryption(encryption_);
+  (void)records->SetCompression(compression_);
   TouchIn(records);
 }
 

@@ -53,12 +53,13 @@ KeptTimes TimesIn(uint32_t fields) {
   return {.modified = (fields & EntryField::kModified) != 0, .changed = (fields & EntryField::kChanged) != 0};
 }
 
-// Runs the work on the file's data, which nobody else may be changing the same way.
+// Runs the work on the file's data, and has it written back even if somebody else has the file open.
 int ChangeData(VaultHandle& handle, std::u16string_view path, Password password,
                const std::function<int(VaultStreamHandle&)>& work) {
   StreamOwner stream;
   if (int error = VaultOpenFileEx(handle, path, {.writes = true}, password, &stream)) return error;
   if (int error = work(*stream)) return error;
+  if (int error = VaultStreamFlush(*stream)) return error;
   return VaultStreamClose(std::move(stream));
 }
 
