@@ -98,8 +98,8 @@ void VaultUseIo(VaultHandle& handle, std::unique_ptr<VaultIo> io);
 [[nodiscard]] int VaultFormat(VaultHandle& handle, const FormatRequest& request);
 [[nodiscard]] int VaultOpenHandle(VaultHandle& handle, const OpenRequest& request);
 
-// No transaction may be left. The handle stays and can be given another place. An error means that changes may be missing on the disk; the
-// container then looks as after a crash, and the next open recovers what was committed.
+// No transaction may be left. The handle stays and can be given another place. An error means that changes may be
+// missing on the disk; the container then looks as after a crash, and the next open recovers what was committed.
 [[nodiscard]] int VaultClose(VaultHandle& handle);
 [[nodiscard]] int VaultCloseAndFree(HandleOwner handle);
 
