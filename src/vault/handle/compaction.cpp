@@ -58,7 +58,8 @@ int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progre
     compacting.operation = VaultProgress::kCompact;
     const int error = VaultCompactTo(*handle.mount->transactions,
                                      {.target = target, .yields = yields, .progress = compacting});
-    if (error == VaultError::kSharingViolation) return 0;
+    // Somebody works, or still reads a page at the end that was deleted meanwhile.
+    if (error == VaultError::kSharingViolation || error == VaultError::kVaultFull) return 0;
     if (error != 0) return error;
   }
   *is_done = VaultBitmapCounts(bitmap).total <= target;
