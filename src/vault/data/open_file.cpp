@@ -78,7 +78,9 @@ int OpenFile::Look(const Work& work) {
 bool OpenFile::TryRead(uint64_t offset, std::span<uint8_t> out, size_t* count) {
   if (IsChanged() || damage != 0) return false;
   const StillPages pages(transactions_);
-  return pages && IsCurrent() && data_.ReadKnown(pages, offset, out, count);
+  if (!pages || !IsCurrent() || !data_.ReadKnown(pages, offset, out, count)) return false;
+  node_.table->access_times.Note(node_.entry);  // which keeps its number as long as no page moves
+  return true;
 }
 
 void OpenFile::ShowIn(EntryRecords* records) const {

@@ -105,7 +105,6 @@ bool TryReadFrom(VaultStreamHandle& handle, std::optional<uint64_t> offset, std:
   auto* file = static_cast<OpenFile*>(handle.entry->data.get());
   if (file == nullptr || !file->TryRead(offset.value_or(handle.position), out, count)) return false;
   if (!offset) handle.position += *count;
-  handle.entry->table->access_times.Note(handle.entry->entry);
   return true;
 }
 
