@@ -62,4 +62,34 @@ TEST_CASE("threads write, share, save and delete files at once") {
   CHECK(counts.total - counts.free == empty);
 }
 
+TEST_CASE("threads replace files that are open, and each keeps its own") {
+  FileBox box(512);
+  VaultHandle& handle = *box.handle;
+  std::atomic<int> faults = 0;
+  const auto work = [&](char16_t own) {
+    const std::u16string name(1, own), next{own, u'n'};
+    const auto put = [&](const std::u16string& path, uint8_t byte, StreamOwner* stream) {
+      const Bytes bytes(2000, byte);
+      size_t count = 0;
+      faults += VaultOpenFileByPath(handle, path, {}, stream) != 0 ||
+                VaultStreamWrite(**stream, bytes.data(), bytes.size(), &count) != 0;
+    };
+    StreamOwner old, stream;
+    put(name, 0, &old);
+    for (uint8_t round = 1; round < 100 && faults == 0; ++round) {
+      put(next, round, &stream);
+      faults += VaultMoveFile(handle, next, name, true, true) != 0;
+      faults += VaultStreamClose(std::move(old)) != 0;  // takes the replaced one out of the container
+      Bytes found;
+      faults += ReadAll(*stream, &found) != 0 || found != Bytes(2000, round);
+      old = std::move(stream);
+    }
+  };
+  std::vector<std::thread> threads;
+  for (char16_t own = u'a'; own < u'g'; ++own) threads.emplace_back(work, own);
+  for (std::thread& thread : threads) thread.join();
+  CHECK(faults == 0);
+  CHECK((VaultGetStateFlags(handle) & kFlagDamaged) == 0);
+}
+
 }  // namespace tarn::vault::test

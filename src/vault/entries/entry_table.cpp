@@ -21,9 +21,11 @@ NodePtr FindNode(VaultEntryTable& table, uint32_t entry) {
   return found == table.nodes.end() ? nullptr : found->second;
 }
 
-void Forget(VaultEntryTable& table, uint32_t entry) {
+// Another entry may have its number by now.
+void Forget(VaultEntryTable& table, const VaultEntryNode& node) {
   std::lock_guard lock(table.lock);
-  table.nodes.erase(entry);
+  const auto found = table.nodes.find(node.entry);
+  if (found != table.nodes.end() && found->second.get() == &node) table.nodes.erase(found);
 }
 
 // True when the caller has to take the entry out of the container; it is then the only one that has it.
@@ -105,7 +107,7 @@ int RemoveDeleted(VaultEntryTable& table, const VaultEntryNode& node, bool* is_d
     if (int error = VaultUnlinkFolder(table, tx, false, &folder)) return error;
     EntryRecords records;
     if (int error = EntryRecords::Load(tx, entry, &records)) return error;
-    Forget(table, entry);
+    Forget(table, node);
     const int error = VaultDirDelete(table, tx, folder, VaultUnlinkName(records.Header()));
     return error == VaultError::kFileNotFound
                ? VaultTxReportDamage(tx, NodeDamage::kModule, NodeDamage::kNoName, entry)
@@ -258,7 +260,7 @@ int VaultEntryRelease(EntryRef entry) {
     bool is_deleted = true;
     const int error = RemoveDeleted(*node->table, *node, &is_deleted);
     if (!is_deleted && error == 0) continue;
-    Forget(*node->table, node->entry);  // what is left after an error goes with the next open
+    Forget(*node->table, *node);  // what is left after an error goes with the next open
     return error;
   }
   return 0;
