@@ -11,6 +11,8 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/files/paths.h"
+
 namespace tarn::platform {
 
 std::string HomeFolder() {
@@ -30,12 +32,13 @@ int DriveIndex(char letter) {
   return index >= 0 && index < 26 ? index : -1;
 }
 
-// The user's own, as the XDG base directories have it.
+// The user's own, as the XDG base directories have it, unless its name is no text: the library's paths don't lead there.
 std::string OwnStateFolder() {
-  constexpr const char* kName = "/tarnconnect";
   const char* state = secure_getenv("XDG_STATE_HOME");
-  if (state != nullptr && *state == '/') return std::string(state) + kName;
-  return HomeFolder() + "/.local/state" + kName;
+  std::string folder = state != nullptr && *state == '/' ? state : HomeFolder() + "/.local/state";
+  std::u16string wide;
+  if (WideFromHost(folder, &wide) != 0) folder = "/var/lib";
+  return folder + "/tarnconnect";
 }
 
 }  // namespace

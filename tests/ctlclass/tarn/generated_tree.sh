@@ -4,7 +4,7 @@
 set -euo pipefail
 [ "$(id -u)" -eq 0 ] && [ -w /dev/fuse ] || exit 0
 folder=$(mktemp -d)
-"$1" "$folder" &
+HOME=$'/tmp/\xe9' "$1" "$folder" &  # whatever the user's own folder is called
 drive=$!
 trap 'kill -TERM $drive 2>/dev/null || true; wait $drive || true; rmdir "$folder"' EXIT
 for _ in {1..100}; do

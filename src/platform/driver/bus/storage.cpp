@@ -11,6 +11,7 @@
 #include "platform/driver/kernel/mount.h"
 #include "platform/errors.h"
 #include "platform/files/machine.h"
+#include "platform/files/paths.h"
 
 namespace tarn::platform::driver {
 
@@ -240,10 +241,13 @@ std::string Storage::OwnFolder() {
   std::lock_guard lock(own_folder_mutex_);
   const std::shared_ptr<Volume> volume = this->volume();
   if (!own_folder_.empty() || volume == nullptr || !volume->is_mounted) return own_folder_;
-  std::error_code none;
-  std::string folder = std::filesystem::temp_directory_path(none) / "tarnconnect-XXXXXX";
-  if (mkdtemp(folder.data()) == nullptr) return {};
-  if (ShowIn({.flags = LinkFlag::kSession, .name = std::filesystem::path(folder).u16string()}) == 0)
+  std::error_code missing;
+  std::filesystem::path temporary = std::filesystem::temp_directory_path(missing);
+  std::u16string name;
+  if (missing || WideFromHost(temporary, &name) != 0) temporary = "/tmp";
+  std::string folder = temporary / "tarnconnect-XXXXXX";
+  if (mkdtemp(folder.data()) == nullptr || WideFromHost(folder, &name) != 0) return {};
+  if (ShowIn({.flags = LinkFlag::kSession, .name = name}) == 0)
     own_folder_ = folder;
   else
     rmdir(folder.c_str());
