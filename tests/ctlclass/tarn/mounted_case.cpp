@@ -38,6 +38,11 @@ TEST_CASE("a file is found, moved and deleted however its name is written") {
   std::ofstream(volume / "folder/File") << "one";
   std::ofstream(volume / "FOLDER/file", std::ios::app) << " two";
   CHECK(ReadAll(volume / "Folder/FILE") == "one two");
+  std::ofstream(volume / "Folder/file", std::ios::app) << " three";
+  CHECK(ReadAll(volume / "Folder/FILE") == "one two three");
+  CHECK(fs::file_size(volume / "FOLDER/FILE") == 13);
+  std::ofstream(volume / "Folder/file") << "one two";
+  CHECK(ReadAll(volume / "Folder/FILE") == "one two");
   fs::rename(volume / "folder/FILE", volume / "FOLDER/Other");
   CHECK(ReadAll(volume / "folder/other") == "one two");
 

@@ -89,6 +89,7 @@ Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16st
   if (owner[0] != 0) result.value.owner = {owner[1], owner[2], owner[3]};
   if (!FindSpelling(*volume, path, name, &result.value.path))
     result.value.path = co_await SpellInFolder(volume, std::u16string(FolderOf(path)), name);
+  if (result.value.path != path) volume->NoteOtherSpelling();
   if (result.value.information.IsDirectory()) volume->LearnSpelling(path, result.value.path);
   co_return result;
 }

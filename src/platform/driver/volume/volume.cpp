@@ -32,10 +32,15 @@ void Volume::AddMount(std::shared_ptr<Mount> mount) {
 
 void Volume::CountMounts() {
   std::lock_guard lock(mutex_);
-  const bool is_several =
-      std::ranges::count_if(mounts_, [](const auto& mount) { return mount->IsInUse(); }) > 1;
+  const bool is_several = has_other_spellings_ || std::ranges::count_if(mounts_, [](const auto& mount) {
+                                                    return mount->IsInUse();
+                                                  }) > 1;
   if (is_shared.exchange(is_several) || !is_several) return;
   for (const auto& mount : mounts_) mount->ForgetFiles();
+}
+
+void Volume::NoteOtherSpelling() {
+  if (!has_other_spellings_.exchange(true)) CountMounts();
 }
 
 void Volume::TellOthers(const Mount& changed, const Change& change) {
@@ -95,13 +100,13 @@ void Volume::LearnSpelling(std::u16string_view folder, std::u16string spelling) 
   constexpr size_t kMost = 100'000;
   std::lock_guard lock(mutex_);
   if (spellings_.size() >= kMost) spellings_.clear();
-  has_other_spellings_ |= folder != spelling;
+  has_folders_with_others_ |= folder != spelling;
   spellings_.insert_or_assign(std::u16string(folder), std::move(spelling));
 }
 
 void Volume::ForgetSpellings(std::u16string_view folder) {
   std::lock_guard lock(mutex_);
-  if (std::exchange(has_other_spellings_, false)) {
+  if (std::exchange(has_folders_with_others_, false)) {
     spellings_.clear();
     return;
   }

@@ -58,6 +58,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   bool HasMounts();
   void WriteBack();  // see Mount
   void CountMounts();
+  void NoteOtherSpelling();  // a file was found by a name that is not its own
   void TellOthers(const Mount& changed, const Change& change);
 
   const uint32_t storage;
@@ -69,7 +70,8 @@ class Volume : public std::enable_shared_from_this<Volume> {
   std::atomic<bool> is_dismounted{false};  // nothing new can be opened
   std::atomic<uint32_t> lock_retry_milliseconds{100};
 
-  // Shown in several folders: the kernel can't know in one what happens in the other, and keeps nothing.
+  // Shown in several folders, or with files that programs find under several spellings: the kernel can't know of one what
+  // happens to the other, and keeps nothing.
   std::atomic<bool> is_shared{false};
   std::atomic<bool> has_routed_files{false};  // it ever had one: see OpenHandle
 
@@ -104,10 +106,11 @@ class Volume : public std::enable_shared_from_this<Volume> {
   static constexpr size_t kPlaces = 1024;
   std::array<std::atomic<uint32_t>, kPlaces> changes_{};
   std::atomic<uint32_t> folder_moves_{0};
+  std::atomic<bool> has_other_spellings_{false};
 
   std::mutex mutex_;  // guards all below
   std::map<std::u16string, std::u16string, std::less<>> spellings_;
-  bool has_other_spellings_ = false;  // than those that were asked for
+  bool has_folders_with_others_ = false;
   std::vector<std::shared_ptr<Mount>> mounts_;
   std::map<uint64_t, std::shared_ptr<Watcher>> watchers_;
   uint64_t last_watcher_ = 0;
