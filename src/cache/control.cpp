@@ -65,7 +65,7 @@ int CacheControl::Stop() {
 
 void CacheControl::StartCleanup(int32_t hours) {
   CacheLog(LogLevel::kDetails, "Cache Cleanup initiated");
-  cleanup_ = std::max(hours, 0);
+  cleanup_ = std::max(hours, kNoCleanup);
 }
 void CacheControl::CancelCleanup() {
   CacheLog(LogLevel::kDetails, "Cache Cleanup canceled");

@@ -264,7 +264,7 @@ int CacheEngine::TouchFile(const std::u16string& id, int64_t position, int32_t s
   return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
     const int64_t file_size = file.Size();
     const FileRange range{position, size < file_size - position ? position + size : file_size};
-    if (size > 0 && !range.IsEmpty()) {
+    if (size > 0 && !range.IsEmpty() && !file.PassesThrough()) {
       if (!file.IsLocal()) file.reader().Prefetch(range);
       file.writer().AddChangedRange(range);
       file.NoteWrite();

@@ -157,6 +157,11 @@ TEST_CASE("a file that passes through the cache is asked for each time") {
   program.Open("file", 10);
   CHECK(program.Read("file", 2, 3) == "234");
   CHECK(program.Read("file", 2, 3) == "234");
+  constexpr int64_t kStart = 0, kIsOrphan = 4;
+  int64_t is_orphan = 1;
+  CHECK(program.Do(TarnCache_Method_TouchFile, {Address("file"), Address(&kStart), 10, 0}) == "");
+  CHECK(program.Do(TarnCache_Method_GetFileStatus, {Address("file"), kIsOrphan}, &is_orphan) == "");
+  CHECK(is_orphan == 0);  // the backend has all
   program.Close("file");
   CHECK(Join(program.TakeCalls()) == "read 2+3 100; read 2+3 1; read 0+0 200; ");
 }
