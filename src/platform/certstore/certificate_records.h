@@ -12,6 +12,7 @@
 
 namespace tarn::platform {
 
+using Bytes = std::vector<uint8_t>;
 using LibcryptoCertificate = std::unique_ptr<X509, FreedBy<X509_free>>;
 LibcryptoCertificate CertificateFromDer(ByteSpan der);
 Bytes DerOf(X509* certificate);

@@ -32,7 +32,7 @@ std::map<std::string, KeyPtr>& Containers() {
 
 Number TakeReversed(KeyBlobReader& reader, size_t count) {
   const ByteSpan bytes = reader.Take(count);
-  return NumberOf(Bytes(bytes.rbegin(), bytes.rend()));
+  return NumberOf(KeyBytes(bytes.rbegin(), bytes.rend()));
 }
 
 // RSA's blob: 8 bytes of header, "RSA2", bits, e; then n, p, q, dp, dq, 1 / q and d, the least significant byte first.

@@ -53,7 +53,7 @@ int BCryptGetProperty(CryptoHandle object, const char16_t* name, uint8_t* value,
                       uint32_t* length) {
   const std::shared_ptr<CryptoObject> found = FindCryptoObject(object);
   if (found == nullptr) return CryptoStatus::kInvalidHandle;
-  std::vector<uint8_t> bytes;
+  KeyBytes bytes;
   if (int status = found->GetProperty(name, bytes)) return status;
   *length = static_cast<uint32_t>(bytes.size());
   if (value == nullptr) return CryptoStatus::kSuccess;

@@ -48,7 +48,7 @@ int BCryptExportKey(CryptoHandle key, const char16_t* type, uint8_t* output, uin
                     uint32_t* result) {
   const auto pair = CryptoObjectOf<KeyPair>(key);
   if (pair == nullptr) return CryptoStatus::kInvalidHandle;
-  Bytes blob;
+  KeyBytes blob;
   if (int status = pair->Export(type, blob)) return status;
   return GiveOut(blob, output, size, result);
 }
@@ -57,7 +57,7 @@ int BCryptSignHash(CryptoHandle key, const uint8_t* digest, uint32_t length, uin
                    uint32_t size, uint32_t* result) {
   const auto pair = CryptoObjectOf<KeyPair>(key);
   if (pair == nullptr) return CryptoStatus::kInvalidHandle;
-  Bytes made(pair->OutputLength());
+  KeyBytes made(pair->OutputLength());
   if (signature != nullptr)
     if (int status = pair->Sign({}, {digest, length}, made)) return status;
   return GiveOut(made, signature, size, result);

@@ -34,7 +34,7 @@ class CipherProvider : public AlgorithmProvider {
     return mode_->make(name_, key, segment_);
   }
 
-  int GetProperty(std::u16string_view name, std::vector<uint8_t>& value) const override {
+  int GetProperty(std::u16string_view name, KeyBytes& value) const override {
     if (name != u"ObjectLength") return CryptoStatus::kNotSupported;
     value.resize(sizeof kObjectLength);
     std::memcpy(value.data(), &kObjectLength, sizeof kObjectLength);

@@ -39,7 +39,7 @@ class DhPair : public KeyPair {
     return CryptoStatus::kSuccess;
   }
 
-  int Export(std::u16string_view type, Bytes& out) const override {
+  int Export(std::u16string_view type, KeyBytes& out) const override {
     const bool is_private = type == u"DHPRIVATEBLOB";
     if (y_ == nullptr || (is_private ? x_ == nullptr : type != u"DHPUBLICBLOB"))
       return CryptoStatus::kNotSupported;
@@ -52,7 +52,7 @@ class DhPair : public KeyPair {
     return CryptoStatus::kSuccess;
   }
 
-  int Agree(const KeyPair& peer, Bytes& secret) const override {
+  int Agree(const KeyPair& peer, KeyBytes& secret) const override {
     const auto* other = dynamic_cast<const DhPair*>(&peer);
     if (other == nullptr || x_ == nullptr || BN_cmp(p_.get(), other->p_.get()) != 0)
       return CryptoStatus::kInvalidParameter;

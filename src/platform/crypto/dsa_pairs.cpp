@@ -11,7 +11,7 @@ constexpr uint32_t kOldBits = 1024;  // at most: these keys have a q of 160 bits
 constexpr size_t kOldOrderLength = 20;
 
 struct Origin {  // of the domain, as far as it is known
-  Bytes seed;
+  KeyBytes seed;
   uint32_t counter = kDsaUnknownCounter;
 };
 
@@ -51,7 +51,7 @@ class DsaPair : public KeyPair {
     return pair_ != nullptr ? CryptoStatus::kSuccess : CryptoStatus::kFailed;
   }
 
-  int Export(std::u16string_view type, Bytes& out) const override {
+  int Export(std::u16string_view type, KeyBytes& out) const override {
     const Number p = NumberFrom(pair_, OSSL_PKEY_PARAM_FFC_P), q = NumberFrom(pair_, OSSL_PKEY_PARAM_FFC_Q),
                  g = NumberFrom(pair_, OSSL_PKEY_PARAM_FFC_G), y = NumberFrom(pair_, OSSL_PKEY_PARAM_PUB_KEY),
                  x = NumberFrom(pair_, OSSL_PKEY_PARAM_PRIV_KEY);
@@ -60,7 +60,7 @@ class DsaPair : public KeyPair {
 
     const size_t length = (static_cast<size_t>(BN_num_bits(p.get())) + 63) / 64 * 8, order = OrderLength();
     const bool is_old = length * 8 <= kOldBits;
-    Bytes seed = origin_.seed;
+    KeyBytes seed = origin_.seed;
     if (is_old || seed.empty()) seed.resize(is_old ? kDsaSeedLength : order, 0xFF);
     KeyBlobWriter blob;
     if (is_old)
@@ -80,7 +80,7 @@ class DsaPair : public KeyPair {
     return CryptoStatus::kSuccess;
   }
 
-  int Sign(const RsaWrapping&, ByteSpan digest, Bytes& signature) const override {
+  int Sign(const RsaWrapping&, ByteSpan digest, KeyBytes& signature) const override {
     const EvpContext context = ContextFor(pair_);
     if (EVP_PKEY_sign_init(context.get()) <= 0) return CryptoStatus::kFailed;
     signature = PairSignatureFromDer(SignatureBy(context.get(), digest), OrderLength());
@@ -90,7 +90,7 @@ class DsaPair : public KeyPair {
   int Verify(const RsaWrapping&, ByteSpan digest, ByteSpan signature) const override {
     const EvpContext context = ContextFor(pair_);
     if (EVP_PKEY_verify_init(context.get()) <= 0) return CryptoStatus::kFailed;
-    const Bytes der = PairSignatureToDer(signature);
+    const KeyBytes der = PairSignatureToDer(signature);
     const bool valid =
         signature.size() == 2 * OrderLength() &&
         EVP_PKEY_verify(context.get(), der.data(), der.size(), digest.data(), digest.size()) == 1;
@@ -107,7 +107,7 @@ class DsaPair : public KeyPair {
   void ReadOrigin(const EvpPair& domain) {
     int counter = -1;
     size_t length = 0;
-    Bytes seed(64);
+    KeyBytes seed(64);
     const bool known = EVP_PKEY_get_int_param(domain.get(), OSSL_PKEY_PARAM_FFC_PCOUNTER, &counter) > 0 &&
                        counter >= 0 &&
                        EVP_PKEY_get_octet_string_param(domain.get(), OSSL_PKEY_PARAM_FFC_SEED, seed.data(),

@@ -35,7 +35,7 @@ class EccPair : public KeyPair {
     return pair_ != nullptr ? CryptoStatus::kSuccess : CryptoStatus::kFailed;
   }
 
-  int Export(std::u16string_view type, Bytes& out) const override {
+  int Export(std::u16string_view type, KeyBytes& out) const override {
     const Number d = NumberFrom(pair_, OSSL_PKEY_PARAM_PRIV_KEY);
     const bool is_private = type == u"ECCPRIVATEBLOB";
     if (is_private ? d == nullptr : type != u"ECCPUBLICBLOB") return CryptoStatus::kNotSupported;
@@ -50,7 +50,7 @@ class EccPair : public KeyPair {
     return CryptoStatus::kSuccess;
   }
 
-  int Sign(const RsaWrapping&, ByteSpan digest, Bytes& signature) const override {
+  int Sign(const RsaWrapping&, ByteSpan digest, KeyBytes& signature) const override {
     const EvpContext context = ContextFor(pair_);
     if (EVP_PKEY_sign_init(context.get()) <= 0) return CryptoStatus::kFailed;
     signature = PairSignatureFromDer(SignatureBy(context.get(), digest), curve_.length);
@@ -60,20 +60,20 @@ class EccPair : public KeyPair {
   int Verify(const RsaWrapping&, ByteSpan digest, ByteSpan signature) const override {
     const EvpContext context = ContextFor(pair_);
     if (EVP_PKEY_verify_init(context.get()) <= 0) return CryptoStatus::kFailed;
-    const Bytes der = PairSignatureToDer(signature);
+    const KeyBytes der = PairSignatureToDer(signature);
     const bool valid =
         signature.size() == 2 * curve_.length &&
         EVP_PKEY_verify(context.get(), der.data(), der.size(), digest.data(), digest.size()) == 1;
     return valid ? CryptoStatus::kSuccess : CryptoStatus::kNCryptBadSignature;
   }
 
-  int Agree(const KeyPair& peer, Bytes& secret) const override {
+  int Agree(const KeyPair& peer, KeyBytes& secret) const override {
     const auto* other = dynamic_cast<const EccPair*>(&peer);
     const EvpContext context = ContextFor(pair_);
     if (other == nullptr || EVP_PKEY_derive_init(context.get()) <= 0 ||
         EVP_PKEY_derive_set_peer(context.get(), other->pair_.get()) <= 0)
       return CryptoStatus::kInvalidParameter;
-    Bytes value(curve_.length);
+    KeyBytes value(curve_.length);
     size_t length = value.size();
     if (EVP_PKEY_derive(context.get(), value.data(), &length) <= 0) return CryptoStatus::kFailed;
     secret = std::move(value);
@@ -88,15 +88,15 @@ class EccPair : public KeyPair {
 };
 
 // d times the curve's base point, encoded; empty on failure.
-Bytes PublicPoint(const Curve& curve, const BIGNUM* d) {
+KeyBytes PublicPoint(const Curve& curve, const BIGNUM* d) {
   const std::unique_ptr<EC_GROUP, FreedBy<EC_GROUP_free>> group(
       EC_GROUP_new_by_curve_name_ex(LibcryptoContext(), nullptr, curve.nid));
   const std::unique_ptr<EC_POINT, FreedBy<EC_POINT_free>> point(EC_POINT_new(group.get()));
-  Bytes encoded(1 + 2 * curve.length);
+  KeyBytes encoded(1 + 2 * curve.length);
   const bool made = EC_POINT_mul(group.get(), point.get(), d, nullptr, nullptr, nullptr) > 0 &&
                     EC_POINT_point2oct(group.get(), point.get(), POINT_CONVERSION_UNCOMPRESSED,
                                        encoded.data(), encoded.size(), nullptr) == encoded.size();
-  return made ? encoded : Bytes();
+  return made ? encoded : KeyBytes();
 }
 
 std::shared_ptr<KeyPair> Create(std::u16string_view name, uint32_t) {
@@ -117,7 +117,7 @@ std::shared_ptr<KeyPair> Import(std::u16string_view type, ByteSpan blob) {
   const ByteSpan coordinates = reader.Take(2 * curve->length);
   const Number d = is_private ? NumberOf(reader.Take(curve->length)) : nullptr;
   if (!reader.IsComplete()) return nullptr;
-  Bytes point = {POINT_CONVERSION_UNCOMPRESSED};
+  KeyBytes point = {POINT_CONVERSION_UNCOMPRESSED};
   point.insert(point.end(), coordinates.begin(), coordinates.end());
   const bool has_point = std::ranges::any_of(coordinates, [](uint8_t byte) { return byte != 0; });
   if (is_private && !has_point) point = PublicPoint(*curve, d.get());

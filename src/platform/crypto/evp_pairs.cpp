@@ -44,27 +44,27 @@ EvpContext ContextFor(const EvpPair& pair) {
   return EvpContext(EVP_PKEY_CTX_new_from_pkey(LibcryptoContext(), pair.get(), nullptr));
 }
 
-Bytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest) {
+KeyBytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest) {
   size_t length = 0;
   if (digest.empty()) return {};
   if (EVP_PKEY_sign(context, nullptr, &length, digest.data(), digest.size()) <= 0) return {};
-  Bytes signature(length);
+  KeyBytes signature(length);
   if (EVP_PKEY_sign(context, signature.data(), &length, digest.data(), digest.size()) <= 0) return {};
   signature.resize(length);
   return signature;
 }
 
-Bytes PairSignatureFromDer(const Bytes& der, size_t length) {
+KeyBytes PairSignatureFromDer(const KeyBytes& der, size_t length) {
   const uint8_t* begin = der.data();
   const Signature signature(d2i_ECDSA_SIG(nullptr, &begin, static_cast<long>(der.size())));
   if (signature == nullptr) return {};
-  Bytes pair(2 * length);
+  KeyBytes pair(2 * length);
   BN_bn2binpad(ECDSA_SIG_get0_r(signature.get()), pair.data(), static_cast<int>(length));
   BN_bn2binpad(ECDSA_SIG_get0_s(signature.get()), pair.data() + length, static_cast<int>(length));
   return pair;
 }
 
-Bytes PairSignatureToDer(ByteSpan signature) {
+KeyBytes PairSignatureToDer(ByteSpan signature) {
   const Signature pair(ECDSA_SIG_new());
   const size_t half = signature.size() / 2;
   ECDSA_SIG_set0(pair.get(), NumberOf(signature.first(half)).release(),
@@ -72,7 +72,7 @@ Bytes PairSignatureToDer(ByteSpan signature) {
   uint8_t* der = nullptr;
   const int length = i2d_ECDSA_SIG(pair.get(), &der);
   const std::unique_ptr<uint8_t, decltype([](uint8_t* bytes) { OPENSSL_free(bytes); })> owned(der);
-  return length > 0 ? Bytes(der, der + length) : Bytes();
+  return length > 0 ? KeyBytes(der, der + length) : KeyBytes();
 }
 
 }  // namespace tarn::platform

@@ -39,10 +39,10 @@ inline EvpPair ShareOf(const std::shared_ptr<EVP_PKEY>& pair) {
 }
 
 EvpContext ContextFor(const EvpPair& pair);
-Bytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest);  // empty on failure, and of nothing
+KeyBytes SignatureBy(EVP_PKEY_CTX* context, ByteSpan digest);  // empty on failure, and of nothing
 
 // DSA and ECDSA: r and s of `length` bytes each, and libcrypto's form of it.
-Bytes PairSignatureFromDer(const Bytes& der, size_t length);
-Bytes PairSignatureToDer(ByteSpan signature);
+KeyBytes PairSignatureFromDer(const KeyBytes& der, size_t length);
+KeyBytes PairSignatureToDer(ByteSpan signature);
 
 }  // namespace tarn::platform

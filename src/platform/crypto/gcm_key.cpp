@@ -1,7 +1,4 @@
-#include <openssl/crypto.h>
-
 #include <algorithm>
-#include <vector>
 
 #include "platform/crypto/cipher_keys.h"
 
@@ -16,7 +13,6 @@ class GcmKey : public CipherKey {
  public:
   GcmKey(const std::string& cipher, std::span<const uint8_t> key)
       : cipher_(cipher), key_(key.begin(), key.end()) {}
-  ~GcmKey() override { OPENSSL_cleanse(key_.data(), key_.size()); }
 
   bool Begin(bool encrypt) {
     message_ = std::make_unique<CipherContext>();
@@ -69,7 +65,7 @@ class GcmKey : public CipherKey {
   }
 
   std::string cipher_;
-  std::vector<uint8_t> key_;
+  KeyBytes key_;
   std::unique_ptr<CipherContext> message_;  // between the calls of one message
 };
 

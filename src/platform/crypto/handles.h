@@ -7,8 +7,8 @@
 #include <memory>
 #include <span>
 #include <string_view>
-#include <vector>
 
+#include "platform/crypto/key_bytes.h"
 #include "platform/crypto/status.h"
 
 namespace tarn::platform {
@@ -20,9 +20,7 @@ class CryptoObject {
   virtual ~CryptoObject() = default;
 
   // A CryptoStatus: kNotSupported when this kind of object lacks the property.
-  virtual int GetProperty(std::u16string_view, std::vector<uint8_t>&) const {
-    return CryptoStatus::kNotSupported;
-  }
+  virtual int GetProperty(std::u16string_view, KeyBytes&) const { return CryptoStatus::kNotSupported; }
   virtual int SetProperty(std::u16string_view, std::span<const uint8_t>) {
     return CryptoStatus::kNotSupported;
   }

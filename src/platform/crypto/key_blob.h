@@ -13,7 +13,8 @@
 
 #include <cstdint>
 #include <span>
-#include <vector>
+
+#include "platform/crypto/key_bytes.h"
 
 namespace tarn::platform {
 
@@ -63,10 +64,10 @@ class KeyBlobWriter {
   void AddCounter(uint32_t counter);
   void Add(std::span<const uint8_t> bytes);
   uint8_t* AddSpace(size_t length);  // zeros, to be filled before the next addition
-  std::vector<uint8_t>& Blob() { return blob_; }
+  KeyBytes& Blob() { return blob_; }
 
  private:
-  std::vector<uint8_t> blob_;
+  KeyBytes blob_;
 };
 
 }  // namespace tarn::platform

@@ -1,7 +1,5 @@
 #include "platform/crypto/key_pairs.h"
 
-#include <openssl/crypto.h>
-
 #include <algorithm>
 
 #include "platform/crypto/secrets.h"
@@ -11,8 +9,7 @@ namespace tarn::platform {
 namespace {
 
 struct Secret : CryptoObject {
-  ~Secret() override { OPENSSL_cleanse(value.data(), value.size()); }
-  Bytes value;  // the most significant byte first
+  KeyBytes value;  // the most significant byte first
 };
 
 }  // namespace
@@ -36,7 +33,7 @@ int DeriveKey(CryptoHandle secret, std::u16string_view function, const KdfBuffer
               uint8_t* key, uint32_t size, uint32_t* result) {
   const auto agreed = CryptoObjectOf<Secret>(secret);
   if (agreed == nullptr) return CryptoStatus::kInvalidHandle;
-  Bytes derived;
+  KeyBytes derived;
   if (int status = DeriveFromSecret(agreed->value, function, parameters, derived)) return status;
   return GiveOut(derived, key, size, result);
 }

@@ -14,7 +14,6 @@
 
 namespace tarn::platform {
 
-using Bytes = std::vector<uint8_t>;
 using ByteSpan = std::span<const uint8_t>;
 
 // How RSA wraps what it signs or encrypts.
@@ -29,13 +28,13 @@ class KeyPair : public AlgorithmKey {
  public:
   // Makes the numbers of a key that was only created; until then properties say what it will be like.
   virtual int Finalize() { return CryptoStatus::kNotSupported; }
-  virtual int Export(std::u16string_view, Bytes&) const { return CryptoStatus::kNotSupported; }
-  virtual int Sign(const RsaWrapping&, ByteSpan, Bytes&) const { return CryptoStatus::kNotSupported; }
+  virtual int Export(std::u16string_view, KeyBytes&) const { return CryptoStatus::kNotSupported; }
+  virtual int Sign(const RsaWrapping&, ByteSpan, KeyBytes&) const { return CryptoStatus::kNotSupported; }
   virtual int Verify(const RsaWrapping&, ByteSpan, ByteSpan) const { return CryptoStatus::kNotSupported; }
-  virtual int Encrypt(const RsaWrapping&, ByteSpan, Bytes&) const { return CryptoStatus::kNotSupported; }
-  virtual int Decrypt(const RsaWrapping&, ByteSpan, Bytes&) const { return CryptoStatus::kNotSupported; }
+  virtual int Encrypt(const RsaWrapping&, ByteSpan, KeyBytes&) const { return CryptoStatus::kNotSupported; }
+  virtual int Decrypt(const RsaWrapping&, ByteSpan, KeyBytes&) const { return CryptoStatus::kNotSupported; }
   // The shared secret, the most significant byte first.
-  virtual int Agree(const KeyPair&, Bytes&) const { return CryptoStatus::kNotSupported; }
+  virtual int Agree(const KeyPair&, KeyBytes&) const { return CryptoStatus::kNotSupported; }
   virtual size_t OutputLength() const {
     return 0;
   }  // at most, of whatever the key signs, encrypts or decrypts

@@ -60,7 +60,7 @@ struct StoredKey : CryptoObject {
     return CryptoStatus::kSuccess;
   }
 
-  int GetProperty(std::u16string_view property, Bytes& value) const override {
+  int GetProperty(std::u16string_view property, KeyBytes& value) const override {
     if (property != u"Export Policy") return CryptoStatus::kNotSupported;
     for (int shift = 0; shift < 32; shift += 8) value.push_back(static_cast<uint8_t>(export_policy >> shift));
     return CryptoStatus::kSuccess;
@@ -113,11 +113,11 @@ std::shared_ptr<KeyPair> UsablePair(CryptoHandle handle) {
 }
 
 // Runs one of KeyPair's operations that turn bytes into others.
-int Transform(int (KeyPair::*operation)(const RsaWrapping&, ByteSpan, Bytes&) const, CryptoHandle key,
+int Transform(int (KeyPair::*operation)(const RsaWrapping&, ByteSpan, KeyBytes&) const, CryptoHandle key,
               const RsaWrapping& wrapping, ByteSpan input, uint8_t* output, uint32_t size, uint32_t* result) {
   const std::shared_ptr<KeyPair> pair = UsablePair(key);
   if (pair == nullptr) return CryptoStatus::kInvalidHandle;
-  Bytes made(pair->OutputLength());
+  KeyBytes made(pair->OutputLength());
   if (output != nullptr)
     if (int status = (*pair.*operation)(wrapping, input, made)) return status;
   return GiveOut(made, output, size, result);
@@ -191,7 +191,7 @@ int NCryptGetProperty(CryptoHandle object, const char16_t* name, uint8_t* value,
                       uint32_t* length) {
   const auto found = CryptoObjectOf<StoredKey>(object);
   if (found == nullptr) return CryptoStatus::kInvalidHandle;
-  Bytes bytes;
+  KeyBytes bytes;
   if (int status = found->GetProperty(name, bytes)) return status;
   return GiveOut(bytes, value, size, length);
 }
@@ -222,7 +222,7 @@ int NCryptExportKey(CryptoHandle key, const char16_t* type, uint8_t* output, uin
   if (found == nullptr || !found->is_final) return CryptoStatus::kInvalidHandle;
   const bool is_public = std::u16string_view(type).find(u"PUBLIC") != std::u16string_view::npos;
   if (!is_public && !found->MayExportPrivatePart()) return CryptoStatus::kNotSupported;
-  Bytes blob;
+  KeyBytes blob;
   if (int status = found->pair->Export(type, blob)) return status;
   return GiveOut(blob, output, size, result);
 }

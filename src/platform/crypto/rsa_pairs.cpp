@@ -73,7 +73,7 @@ class RsaPair : public KeyPair {
     return CryptoStatus::kSuccess;
   }
 
-  int Export(std::u16string_view type, Bytes& out) const override {
+  int Export(std::u16string_view type, KeyBytes& out) const override {
     const RsaNumbers key{NumberFrom(pair_, OSSL_PKEY_PARAM_RSA_E),
                          NumberFrom(pair_, OSSL_PKEY_PARAM_RSA_N),
                          NumberFrom(pair_, OSSL_PKEY_PARAM_RSA_FACTOR1),
@@ -109,11 +109,11 @@ class RsaPair : public KeyPair {
     return CryptoStatus::kSuccess;
   }
 
-  int Sign(const RsaWrapping& wrapping, ByteSpan digest, Bytes& signature) const override {
+  int Sign(const RsaWrapping& wrapping, ByteSpan digest, KeyBytes& signature) const override {
     const EvpContext context = ContextFor(pair_);
     if (EVP_PKEY_sign_init(context.get()) <= 0 || !Prepare(context.get(), wrapping, digest.size()))
       return CryptoStatus::kInvalidParameter;
-    Bytes made = SignatureBy(context.get(), digest);
+    KeyBytes made = SignatureBy(context.get(), digest);
     // What a wrong number in the key made would let others compute the key.
     if (made.empty() || Verify(wrapping, digest, made) != 0) return CryptoStatus::kInvalidParameter;
     signature = std::move(made);
@@ -129,10 +129,10 @@ class RsaPair : public KeyPair {
     return result == 1 ? CryptoStatus::kSuccess : CryptoStatus::kNCryptBadSignature;
   }
 
-  int Encrypt(const RsaWrapping& wrapping, ByteSpan data, Bytes& out) const override {
+  int Encrypt(const RsaWrapping& wrapping, ByteSpan data, KeyBytes& out) const override {
     return Crypt(wrapping, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, data, out);
   }
-  int Decrypt(const RsaWrapping& wrapping, ByteSpan data, Bytes& out) const override {
+  int Decrypt(const RsaWrapping& wrapping, ByteSpan data, KeyBytes& out) const override {
     return Crypt(wrapping, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt, data, out);
   }
   size_t OutputLength() const override { return static_cast<size_t>(EVP_PKEY_get_size(pair_.get())); }
@@ -174,11 +174,11 @@ class RsaPair : public KeyPair {
   }
 
   template <typename Init, typename Run>
-  int Crypt(const RsaWrapping& wrapping, Init init, Run run, ByteSpan data, Bytes& out) const {
+  int Crypt(const RsaWrapping& wrapping, Init init, Run run, ByteSpan data, KeyBytes& out) const {
     const EvpContext context = ContextFor(pair_);
     if (init(context.get()) <= 0 || !PrepareEncryption(context.get(), wrapping))
       return CryptoStatus::kInvalidParameter;
-    Bytes result(OutputLength());
+    KeyBytes result(OutputLength());
     size_t length = result.size();
     if (run(context.get(), result.data(), &length, data.data(), data.size()) <= 0)
       return CryptoStatus::kInvalidParameter;

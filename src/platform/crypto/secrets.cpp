@@ -14,8 +14,8 @@ namespace tarn::platform {
 namespace {
 
 // All buffers of a type one after the other.
-Bytes Parameter(const KdfBufferList* parameters, std::initializer_list<uint32_t> types) {
-  Bytes joined;
+KeyBytes Parameter(const KdfBufferList* parameters, std::initializer_list<uint32_t> types) {
+  KeyBytes joined;
   if (parameters == nullptr) return joined;
   for (const uint32_t type : types)
     for (const KdfBuffer& buffer : std::span(parameters->buffers, parameters->count))
@@ -28,20 +28,20 @@ Bytes Parameter(const KdfBufferList* parameters, std::initializer_list<uint32_t>
 
 std::string HashName(const KdfBufferList* parameters) {
   std::string name;
-  const Bytes text = Parameter(parameters, {KdfBuffer::kHashAlgorithm});
+  const KeyBytes text = Parameter(parameters, {KdfBuffer::kHashAlgorithm});
   for (size_t i = 0; i + 1 < text.size() && text[i] != 0; i += 2) name += static_cast<char>(text[i]);
   return name.empty() ? "SHA1" : name;
 }
 
-Bytes Message(ByteSpan secret, const KdfBufferList* parameters) {
-  Bytes message = Parameter(parameters, {KdfBuffer::kSecretPrepend});
-  const Bytes append = Parameter(parameters, {KdfBuffer::kSecretAppend});
+KeyBytes Message(ByteSpan secret, const KdfBufferList* parameters) {
+  KeyBytes message = Parameter(parameters, {KdfBuffer::kSecretPrepend});
+  const KeyBytes append = Parameter(parameters, {KdfBuffer::kSecretAppend});
   message.insert(message.end(), secret.begin(), secret.end());
   message.insert(message.end(), append.begin(), append.end());
   return message;
 }
 
-bool Hash(const std::string& name, const Bytes& message, Bytes& key) {
+bool Hash(const std::string& name, const KeyBytes& message, KeyBytes& key) {
   key.resize(EVP_MAX_MD_SIZE);
   size_t length = 0;
   const bool done = EVP_Q_digest(LibcryptoContext(), name.c_str(), nullptr, message.data(), message.size(),
@@ -50,7 +50,7 @@ bool Hash(const std::string& name, const Bytes& message, Bytes& key) {
   return done;
 }
 
-bool Hmac(const std::string& name, const Bytes& hmac_key, const Bytes& message, Bytes& key) {
+bool Hmac(const std::string& name, const KeyBytes& hmac_key, const KeyBytes& message, KeyBytes& key) {
   key.resize(EVP_MAX_MD_SIZE);
   size_t length = 0;
   const uint8_t no_key = 0;
@@ -62,7 +62,7 @@ bool Hmac(const std::string& name, const Bytes& hmac_key, const Bytes& message, 
 }
 
 bool RunKdf(const char* name, const char* digest, const char* secret_name, ByteSpan secret,
-            const char* info_name, Bytes info, Bytes& key) {
+            const char* info_name, KeyBytes info, KeyBytes& key) {
   const std::unique_ptr<EVP_KDF, FreedBy<EVP_KDF_free>> kdf(EVP_KDF_fetch(LibcryptoContext(), name, nullptr));
   const std::unique_ptr<EVP_KDF_CTX, FreedBy<EVP_KDF_CTX_free>> context(EVP_KDF_CTX_new(kdf.get()));
   const OSSL_PARAM params[] = {
@@ -75,7 +75,7 @@ bool RunKdf(const char* name, const char* digest, const char* secret_name, ByteS
 }  // namespace
 
 int DeriveFromSecret(ByteSpan secret, std::u16string_view function, const KdfBufferList* parameters,
-                     Bytes& key) {
+                     KeyBytes& key) {
   bool done = false;
   if (function == u"TRUNCATE") {
     key.assign(secret.rbegin(), secret.rend());
@@ -83,7 +83,7 @@ int DeriveFromSecret(ByteSpan secret, std::u16string_view function, const KdfBuf
   } else if (function == u"HASH") {
     done = Hash(HashName(parameters), Message(secret, parameters), key);
   } else if (function == u"HMAC") {
-    const Bytes hmac_key = Parameter(parameters, {KdfBuffer::kHmacKey});
+    const KeyBytes hmac_key = Parameter(parameters, {KdfBuffer::kHmacKey});
     done = Hmac(HashName(parameters), hmac_key, Message(secret, parameters), key);
   } else if (function == u"TLS_PRF") {
     key.resize(48);

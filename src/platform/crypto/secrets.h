@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <span>
 #include <string_view>
-#include <vector>
+
+#include "platform/crypto/key_bytes.h"
 
 namespace tarn::platform {
 
@@ -37,6 +38,6 @@ struct KdfBufferList {
 // Functions: HASH and HMAC (with SHA-1 unless told otherwise), TLS_PRF of TLS 1.0, SP800_56A_CONCAT (with
 // SHA-256), and TRUNCATE, the secret itself, the least significant byte first. The list may be null.
 int DeriveFromSecret(std::span<const uint8_t> secret, std::u16string_view function,
-                     const KdfBufferList* parameters, std::vector<uint8_t>& key);
+                     const KdfBufferList* parameters, KeyBytes& key);
 
 }  // namespace tarn::platform

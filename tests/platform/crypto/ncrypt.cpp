@@ -11,18 +11,16 @@ using namespace tarn::platform;
 
 namespace {
 
-using Bytes = std::vector<uint8_t>;
-
 CryptoHandle OpenStore(const char16_t* name = kSoftwareKeyStore) {
   CryptoHandle store = 0;
   REQUIRE(NCryptOpenStorageProvider(&store, name) == CryptoStatus::kSuccess);
   return store;
 }
 
-Bytes Export(CryptoHandle key, const char16_t* type) {
+KeyBytes Export(CryptoHandle key, const char16_t* type) {
   uint32_t length = 0;
   REQUIRE(NCryptExportKey(key, type, nullptr, 0, &length) == CryptoStatus::kSuccess);
-  Bytes blob(length);
+  KeyBytes blob(length);
   REQUIRE(NCryptExportKey(key, type, blob.data(), length, &length) == CryptoStatus::kSuccess);
   return blob;
 }
@@ -42,11 +40,11 @@ TEST_CASE("a private key leaves its store only when its policy allows that") {
   REQUIRE(NCryptFinalizeKey(key) == CryptoStatus::kSuccess);
   CHECK(NCryptExportKey(key, u"ECCPRIVATEBLOB", nullptr, 0, &length) == CryptoStatus::kNotSupported);
   Allow(key, NCryptExportPolicy::kAllowPlaintextExport);
-  Bytes blob = Export(key, u"ECCPRIVATEBLOB");
+  KeyBytes blob = Export(key, u"ECCPRIVATEBLOB");
   CHECK(blob.size() == 8 + 3 * 48);
   CHECK(std::string(blob.begin(), blob.begin() + 4) == "ECS4");
 
-  const Bytes public_blob = Export(key, u"ECCPUBLICBLOB");
+  const KeyBytes public_blob = Export(key, u"ECCPUBLICBLOB");
   std::fill(blob.begin() + 8, blob.begin() + 8 + 2 * 48, uint8_t{0});  // the point is computed
   REQUIRE(NCryptImportKey(store, u"ECCPRIVATEBLOB", nullptr, &copy, blob.data(),
                           static_cast<uint32_t>(blob.size()), 0) == CryptoStatus::kSuccess);
@@ -64,11 +62,11 @@ TEST_CASE("a damaged blob makes no key") {
   for (const uint32_t field : {1024u, 3u, 0xFFFFFFF0u, 0u, 0u}) rsa.Add(field);
   CHECK(NCryptImportKey(store, u"RSAPUBLICBLOB", nullptr, &key, rsa.Blob().data(), 24, 0) ==
         CryptoStatus::kInvalidParameter);
-  const Bytes off_curve = [] {
+  const KeyBytes off_curve = [] {
     KeyBlobWriter blob;
     blob.Add(BlobMagic("ECS1"));
     blob.Add(uint32_t{32});
-    blob.Add(Bytes(64, 7));
+    blob.Add(KeyBytes(64, 7));
     return blob.Blob();
   }();
   CHECK(NCryptImportKey(store, u"ECCPUBLICBLOB", nullptr, &key, off_curve.data(), 72, 0) ==

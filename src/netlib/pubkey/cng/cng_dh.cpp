@@ -107,7 +107,7 @@ int CngGenerateDhKey(const DhGroup& group, BigInteger& x, BigInteger& own_public
                                      static_cast<uint32_t>(parameters.Blob().size())))
     return error;
   if (int error = bcrypt.FinalizeKeyPair(key.Get())) return error;
-  std::vector<uint8_t> blob(8 + 4 * length);
+  platform::KeyBytes blob(8 + 4 * length);
   uint32_t exported = 0;
   if (int error = bcrypt.ExportKey(key.Get(), u"DHPRIVATEBLOB", blob.data(),
                                    static_cast<uint32_t>(blob.size()), &exported))

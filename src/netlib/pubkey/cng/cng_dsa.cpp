@@ -22,11 +22,11 @@ bool FitsBlob(const DsaKeyData& key) {
          key.q.Length() == (bits <= kOldBits ? kOldOrderLength : kOrderLength);
 }
 
-std::vector<uint8_t> Write(const DsaKeyData& key) {
+platform::KeyBytes Write(const DsaKeyData& key) {
   const bool is_old = key.KeyBits() <= kOldBits, is_private = !key.x.IsEmpty();
   const int seed_length = is_old ? int{platform::kDsaSeedLength} : key.seed.Length();
   const bool has_seed = !key.seed.IsEmpty() && key.seed.Length() == seed_length;
-  const std::vector<uint8_t> unknown_seed(static_cast<size_t>(key.q.Length()), 0xFF);
+  const platform::KeyBytes unknown_seed(static_cast<size_t>(key.q.Length()), 0xFF);
   const ByteView seed = has_seed ? ByteView(key.seed) : ByteView(unknown_seed);
 
   platform::KeyBlobWriter blob;
@@ -95,7 +95,7 @@ int CngDsa::ImportKey(const DsaKeyData& key) {
   if (int error = complete.AllocateParts()) return error;
   platform::CryptoHandle provider;
   if (int error = crypto::CngOpenProvider(u"DSA", 0, &provider)) return error;
-  const std::vector<uint8_t> blob = Write(complete);
+  const platform::KeyBytes blob = Write(complete);
   const char16_t* type = key.x.IsEmpty() ? u"DSAPUBLICBLOB" : u"DSAPRIVATEBLOB";
   return Cng().bcrypt.ImportKeyPair(provider, type, &key_, blob.data(), static_cast<uint32_t>(blob.size()));
 }
@@ -119,7 +119,7 @@ int CngDsa::ExportKey(DsaKeyData& key) const {
   constexpr char16_t kType[] = u"DSAPRIVATEBLOB";
   uint32_t length = 0;
   if (int error = Cng().bcrypt.ExportKey(key_, kType, nullptr, 0, &length)) return error;
-  std::vector<uint8_t> blob(length);
+  platform::KeyBytes blob(length);
   if (int error = Cng().bcrypt.ExportKey(key_, kType, blob.data(), length, &length)) return error;
   return Read(blob, key);
 }

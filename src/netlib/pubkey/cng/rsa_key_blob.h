@@ -2,15 +2,14 @@
 // it.
 #pragma once
 
-#include <vector>
-
 #include "netlib/pubkey/records/rsa_key_data.h"
+#include "platform/crypto/key_bytes.h"
 
 namespace tarn::pubkey {
 
 struct CngKeyBlob {
   const char16_t* type;
-  std::vector<uint8_t> bytes;
+  platform::KeyBytes bytes;
 };
 
 // With all that the key has: every private number, the primes alone, or only the public ones. Numbers go as
