@@ -144,16 +144,14 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   // Two of the longest READs fit. A call of a thousand of them would take the machine's memory.
   constexpr size_t kLongestReply = 2 * NfsSettings::kMaxRead;
   const Operation& operation = FindOperation(number);
-  if (operation.run == nullptr) {
-    if (verbose_) Log("Received unsupported OP: " + NfsOpName(number));
-    Log("onNotSupported op: ", number);
-    return Status::kNotSupported;
-  }
-  if (reply.size() > kLongestReply) return Status::kResource;
+  const bool is_served = operation.run != nullptr;
+  if (is_served && reply.size() > kLongestReply) return Status::kResource;
   if (verbose_) {
+    if (!is_served) Log("Received unsupported OP: " + NfsOpName(number));
     Log("end op = " + NfsOpName(number));
-    Log(operation.handler);
+    Log(is_served ? operation.handler : "onNotSupported op: " + std::to_string(number));
   }
+  if (!is_served) return Status::kNotSupported;
   const size_t left = in.Left();
   uint32_t status = operation.run(*this, in);
   last_consumed_ = left - in.Left();
