@@ -61,21 +61,18 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
   const uint64_t id = gone->Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
   REQUIRE(OpenFile(*gone, 3, 3, "o", id) == Statuses{0});
   REQUIRE(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{10015});
+  REQUIRE(gone->Run({Lock(gone->Opened(), true)}) == Statuses{0});
+  std::vector<int32_t> ended, expected;  // connections that would go on as if they had their locks
+  server.service.end_connection = [&](int32_t connection) { ended.push_back(connection); };
 
   SUBCASE("it restarts") {
     REQUIRE(gone->Run({SetClientId("gone", "boot 2")}) == Statuses{0});
     CHECK(server.Opens() == 0);
   }
-  SUBCASE("it restarts, or another machine has its name") {
-    std::vector<int32_t> ended;
-    server.service.end_connection = [&](int32_t connection) { ended.push_back(connection); };
-    Client again(server.service, 3);
-    REQUIRE(again.Run({SetClientId("gone", "boot 2")}) == Statuses{0});
+  SUBCASE("another machine has its name") {
+    REQUIRE(Client(server.service, 3).Run({SetClientId("gone", "boot 2")}) == Statuses{0});
     CHECK(server.Opens() == 0);
-    CHECK(ended.empty());
-    REQUIRE(again.Run({PutRoot(), Open("file", 3, 0, "o", id), Lock({}, true)}) == Statuses{0, 0, 0});
-    REQUIRE(gone->Run({SetClientId("gone", "boot 1")}) == Statuses{0});
-    CHECK(ended == std::vector<int32_t>{3});  // or it would go on as if it still had its lock
+    expected = {1};
   }
   SUBCASE("it vanishes") {
     gone.reset();
@@ -91,9 +88,11 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
   }
   SUBCASE("it is silent") {
     server.clock.Advance(90'000);
+    expected = {1};
   }
   CHECK(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
   CHECK(server.Opens() == 1);
+  CHECK(ended == expected);
 }
 
 TEST_CASE("opens end with their file, and the application hears of each") {

@@ -63,7 +63,7 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
     NfsState::Opens lost;
     const bool is_denied = service.state.IsShareDenied(file, client, owner, args.share_access,
                                                        args.share_deny, platform::GetTickCount64(), &lost);
-    service.RaiseClose(lost);
+    service.EndLost(lost);
     if (is_denied) return Status::kShareDenied;
   }
 

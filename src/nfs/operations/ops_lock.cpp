@@ -75,15 +75,10 @@ uint32_t onReleaseLockOwner(Nfs4CompoundContext&, const ReleaseLockOwnerArgs&) {
 uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args) {
   NfsService& service = context.service;
   NfsState::Opens lost;
-  NfsState::ClientPtr last_run;
-  const NfsState::ClientPtr client =
-      service.state.Enter(std::string(args.id.Text()), args.verifier,
-                          MakeClientId(args.id, service.StartTime()), &lost, &last_run);
+  const NfsState::ClientPtr client = service.state.Enter(std::string(args.id.Text()), args.verifier,
+                                                         MakeClientId(args.id, service.StartTime()), &lost);
   context.SetClient(client);
-  service.RaiseClose(lost);
-  // Locks end with their connection. When it is another machine of the same name that has them, it hears of it.
-  if (last_run != nullptr && last_run->has_locked)
-    for (int32_t connection : std::vector(last_run->connections)) service.end_connection(connection);
+  service.EndLost(lost);
   context.reply.PutUInt64(client->id);
   context.reply.PutUInt64(service.StartTime());
   return Status::kOk;

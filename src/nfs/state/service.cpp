@@ -1,5 +1,7 @@
 #include "nfs/state/service.h"
 
+#include <utility>
+
 #include "platform/clock/times.h"
 
 namespace tarn::nfs {
@@ -18,7 +20,7 @@ void NfsService::Start(bool is_traced) {
 }
 
 void NfsService::ExpireClients() {
-  RaiseClose(state.Expire(platform::GetTickCount64()));
+  EndLost(state.Expire(platform::GetTickCount64()));
 }
 
 uint32_t NfsService::RaiseClose(const NfsState::Opens& opens, int32_t connection_id) {
@@ -34,6 +36,13 @@ uint32_t NfsService::RaiseClose(const NfsState::Opens& opens, int32_t connection
     }
   }
   return status;
+}
+
+void NfsService::EndLost(const NfsState::Opens& opens) {
+  RaiseClose(opens);
+  for (const NfsOpen& open : opens)
+    if (std::exchange(open.client->has_locked, false))
+      for (int32_t connection : std::vector(open.client->connections)) end_connection(connection);
 }
 
 void NfsService::RemoveFile(const FilePtr& file) {

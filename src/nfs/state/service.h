@@ -37,6 +37,9 @@ class NfsService {
 
   // Tells the application that files are no longer open. The status is the first that isn't 0.
   uint32_t RaiseClose(const NfsState::Opens& opens, int32_t connection_id = 0);
+  // The same for what lost clients had open. Their locks end with that, so the connections on which they made some end, too:
+  // one that is still there, suspended or another machine of the same name, would go on as if it had them.
+  void EndLost(const NfsState::Opens& opens);
   // A file that is gone, with all below it.
   void RemoveFile(const FilePtr& file);
 

@@ -1,7 +1,6 @@
 #include "nfs/state/state.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "netlib/base/bytes/endian.h"
 #include "nfs/wire/status.h"
@@ -32,12 +31,12 @@ void MoveIf(std::vector<NfsOpen>& from, std::vector<NfsOpen>* to, auto&& matches
 // Clients
 
 NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& verifier, uint64_t id,
-                                    Opens* lost, ClientPtr* last_run) {
+                                    Opens* lost) {
   ClientPtr client;
   if (auto known = clients_by_name_.find(name); known != clients_by_name_.end()) client = known->second;
   if (client != nullptr && client->verifier != verifier) {
     Lose({client}, lost);
-    *last_run = std::exchange(client, nullptr);
+    client = nullptr;
   }
   auto is_taken = [&](const ClientPtr& other) {
     return other != nullptr && other != client && (other->is_entered || client != nullptr);

@@ -23,7 +23,7 @@ struct NfsClient {
   std::string name;
   Verifier verifier{};
   std::vector<int32_t> connections;  // their ConnectionIds
-  bool has_locked = false;           // something, at any time
+  bool has_locked = false;           // and may still believe it
   uint64_t last_seen = 0;
 };
 
@@ -49,10 +49,8 @@ class NfsState {
 
   // Clients. What a lost client had open comes back, to be closed.
 
-  // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted:
-  // `last_run` is then what it was before.
-  ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id, Opens* lost,
-                  ClientPtr* last_run);
+  // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted.
+  ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id, Opens* lost);
   ClientPtr Find(uint64_t id) const;                                    // null
   ClientPtr FindOrMake(uint64_t id);                                    // OPEN takes any id
   ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;  // null unless it is an open's
