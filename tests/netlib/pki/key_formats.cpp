@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "netlib/base/process_settings.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/formats/encrypted_key.h"
 #include "netlib/pki/formats/encrypted_pem.h"
@@ -129,6 +130,13 @@ TEST_CASE("encrypted keys open on the other side, and theirs here") {
     REQUIRE(RsaPrivateKeyDecode(der, read.rsa) == 0);
     CHECK(read.rsa.d == key.rsa.d);
   }
+
+  String text;
+  ProcessSettings::use_fips_compliant_api = ProcessSettings::allow_3des_in_fips = true;
+  const int error = KeyToPkcs8Pem(key, "secret", text);
+  ProcessSettings::use_fips_compliant_api = ProcessSettings::allow_3des_in_fips = false;
+  REQUIRE(error == 0);
+  CHECK(FromPem(text, "secret") != nullptr);
 
   WorkFolder folder;
   folder.Write("key.der", pkcs8.View());

@@ -2,6 +2,7 @@
 
 #include "netlib/asn1/asn1_element.h"
 #include "netlib/asn1/der_reader.h"
+#include "netlib/base/process_settings.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/random/random_generator.h"
 #include "netlib/pki/errors.h"
@@ -17,9 +18,10 @@ namespace {
 
 // What all readers understand: Triple DES and PBKDF2 with its default function.
 int Encrypt(ByteView key, std::string_view password, DerWriter& writer) {
-  constexpr int kSalt = 8, kIv = 8, kIterations = 2048;
+  constexpr int kIv = 8, kIterations = 2048;
+  const int salt_length = ProcessSettings::use_fips_compliant_api ? 16 : 8;
   String salt, iv, encrypted;
-  if (int error = crypto::RandomGenerator::FillString(kSalt, salt)) return error;
+  if (int error = crypto::RandomGenerator::FillString(salt_length, salt)) return error;
   if (int error = crypto::RandomGenerator::FillString(kIv, iv)) return error;
   const PasswordCipher cipher = {.salt = salt, .iv = iv, .hash_name = "HMAC-SHA1", .iterations = kIterations};
   if (int error = PemCipherEncrypt(key, password, cipher, encrypted)) return error;
