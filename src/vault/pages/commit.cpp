@@ -202,26 +202,26 @@ int VaultTxTryCommit(TxOwner* owner) {
     manager.End(owner->release());
     return 0;
   }
-  if (int error = ReserveHomes(**owner)) return error;
+  if (int error = ReserveRoom(**owner)) return error;
   if (int error = WriteJournal(**owner)) return error;
   return CommitWritten(owner->release());
 }
 
-int ReserveHomes(VaultTx& tx) {
+int ReserveRoom(VaultTx& tx) {
   VaultTxManager& manager = tx.manager;
-  if (manager.container.page_size() < kLargePage) return 0;
-  std::vector<std::pair<uint32_t, VaultPageLock>> homes;
-  {
-    Lock lock(manager.mutex);
-    for (uint32_t number : tx.pages)
-      if (const VaultPageLock& page = manager.locks.at(number); page.state == PageState::kCopied)
-        homes.emplace_back(number, page);
-  }
-  for (const auto& [number, home] : homes) {
-    PageHold copy;
-    if (int error = VaultCacheGetPage(manager.cache, home.link, &copy)) return error;
-    const uint32_t pieces = VaultCacheUsedPieces(copy) & ~home.pieces;
-    if (int error = manager.container.ReservePieces(number, pieces)) return error;
+  VaultContainer& container = manager.container;
+  if (container.page_size() < kLargePage) return 0;
+  for (const JournaledPage& changed : JournaledPages(tx)) {
+    const bool is_copied = changed.state == PageState::kCopied;
+    if (!is_copied && changed.state != PageState::kNew) continue;
+    const uint32_t place = is_copied ? changed.link : changed.number;
+    if (!container.LacksRoom(changed.number) && !container.LacksRoom(place)) continue;
+    PageHold page;
+    if (int error = VaultCacheGetPage(manager.cache, place, &page)) return error;
+    const uint32_t pieces = VaultCacheUsedPieces(page);
+    if (int error = container.ReservePieces(place, pieces)) return error;
+    if (is_copied)
+      if (int error = container.ReservePieces(changed.number, pieces)) return error;
   }
   return 0;
 }
