@@ -72,6 +72,7 @@ int main(int argc, char** argv) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
   umask(0);  // programs have their own
+  AllowManyDescriptors();
   ServedFolder served(source, PathIn(source, folder));
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
   served.SetVolume(volume);

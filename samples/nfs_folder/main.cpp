@@ -44,6 +44,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: nfs_folder FOLDER PORT\n");
     return 2;
   }
+  AllowManyDescriptors();
   ServedTree tree(argv[1]);
   if (!tree.IsThere()) {
     std::perror(argv[1]);

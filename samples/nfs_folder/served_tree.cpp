@@ -18,10 +18,12 @@ int Result(int64_t returned) {
   return returned < 0 ? errno : 0;
 }
 
-// Up to EMLINK the two have the same numbers. Larger ones than an errno's are NFS' already.
+// Larger numbers than an errno's are NFS' already.
 int StatusOf(int error) {
   constexpr int kFirstOwn = 10000;
-  if (error <= EMLINK || error >= kFirstOwn) return error;
+  constexpr int kAlike[] = {0,      EPERM,   ENOENT, EIO,    ENXIO, EACCES, EEXIST, EXDEV,
+                            ENODEV, ENOTDIR, EISDIR, EINVAL, EFBIG, ENOSPC, EROFS,  EMLINK};
+  if (error >= kFirstOwn || std::ranges::find(kAlike, error) != std::end(kAlike)) return error;
   switch (error) {
     case ENAMETOOLONG:
       return NFS_Status_NameTooLong;

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <linux/openat2.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 
 #include <cerrno>
@@ -22,6 +23,13 @@ Descriptor OpenBelow(const Descriptor& root, const std::string& path, int flags,
 }
 
 }  // namespace
+
+void AllowManyDescriptors() {
+  rlimit files;
+  if (getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+}
 
 Beneath::Beneath(const char* root) : root_(open(root, O_PATH | O_DIRECTORY | O_CLOEXEC)) {}
 

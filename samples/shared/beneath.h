@@ -28,6 +28,9 @@ class Descriptor {
   int number_;
 };
 
+// Who serves files holds a descriptor for each that others have open, and programs begin with few.
+void AllowManyDescriptors();
+
 // A name in its folder, for the system calls that end in "at". Without the folder they fail with EBADF.
 struct Place {
   // -1 when there is no folder, with the errno of that.
