@@ -85,7 +85,7 @@ int ChildProcess::CreatePipes() {
   for (Ends* ends : {&input_, &output_}) {  // sockets, as writing to a closed one needs no signal
     int pair[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, pair) != 0) return FailWith(ErrorFromErrno(errno));
-    *ends = {pair[0], pair[1]};
+    *ends = {KeptDescriptor(pair[0]), pair[1]};
     CloseInChildren(ends->ours);
   }
   return 0;

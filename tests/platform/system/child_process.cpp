@@ -1,7 +1,9 @@
 #include "platform/system/child_process.h"
 
 #include <doctest/doctest.h>
+#include <fcntl.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -47,6 +49,17 @@ TEST_CASE("what a program reads and writes") {
   size_t read = 0;
   CHECK(cat.Read(got.data(), got.size(), &read) == 0);
   CHECK(got.substr(0, read) == sent);
+}
+
+TEST_CASE("the numbers of closed standard streams stay the program's") {
+  const int input = dup(STDIN_FILENO);
+  close(STDIN_FILENO);
+  ChildProcess cat;
+  CHECK(cat.CreatePipes() == 0);
+  CHECK(cat.Start("/bin/cat", {}) == 0);
+  CHECK(fcntl(STDIN_FILENO, F_GETFD) == -1);
+  dup2(input, STDIN_FILENO);
+  close(input);
 }
 
 TEST_CASE("writing to a program that has ended is an error") {
