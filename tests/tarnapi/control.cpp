@@ -10,6 +10,7 @@
 #include "platform/driver/test_storage.h"
 #include "platform/system/event_log.h"
 #include "platform/system/registry.h"
+#include "tarnapi/rules.h"
 
 using namespace tarn;
 using namespace tarn::platform::driver;
@@ -71,4 +72,24 @@ TEST_CASE("our volumes are told from other places") {
               {u"/tmp", DriverError::kNotOurVolume},
               {u"/no such folder", SystemError::kFileNotFound}};
   for (auto& row : rows) CHECK(ErrorUnless(TarnIsTarnVolume(row.path)) == row.error);
+}
+
+TEST_CASE("process rules are read back as they were given") {
+  Mounted mounted;
+  mounted.Mount();
+  const uint32_t storage = mounted.client.volume()->storage;
+  const std::u16string name = u"/usr/bin/" + std::u16string(300, u'x');
+  for (TarnRuleList list : {TarnRuleList::kGranted, TarnRuleList::kDenied}) {
+    std::u16string found;
+    uint32_t process = 0;
+    TarnRuleEffect effect;
+    CHECK(TarnApplyProcessRuleByName(storage, list, name, {true, 2}));
+    CHECK(TarnApplyProcessRuleById(storage, list, 4321, {false, 3}));
+    CHECK(TarnGetProcessRuleByName(storage, list, 0, &found, &effect));
+    CHECK((found == name && effect.on && effect.access_mask == 2));
+    CHECK(TarnGetProcessRuleById(storage, list, 0, &process, &effect));
+    CHECK((process == 4321 && !effect.on && effect.access_mask == 3));
+    CHECK_FALSE(TarnGetProcessRuleByName(storage, list, 1, &found, &effect));
+    CHECK(platform::GetLastError() == SystemError::kEndOfFile);
+  }
 }
