@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
 #include <initializer_list>
 #include <thread>
 
@@ -32,6 +33,11 @@ struct AtFolder : Place, Mounted {
 
   std::string operator/(const char* name) const { return at + "/" + name; }
 };
+
+inline std::string ReadAll(const std::string& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
 
 // What open() comes to: 0, or errno.
 inline int TryOpen(const std::string& path, int flags, mode_t mode = 0) {

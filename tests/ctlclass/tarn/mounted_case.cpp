@@ -1,5 +1,4 @@
 // A volume whose application doesn't tell names apart by their case.
-#include <fstream>
 
 #include "at_folder.h"
 
@@ -9,11 +8,6 @@ namespace {
 
 void Lower(const char* name) {
   for (char* c = const_cast<char*>(name); *c != 0; ++c) *c = static_cast<char>(std::tolower(*c));
-}
-
-std::string ReadAll(const std::string& path) {
-  std::ifstream file(path);
-  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 }  // namespace

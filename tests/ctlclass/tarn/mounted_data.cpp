@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <fstream>
 
 #include "at_folder.h"
 
@@ -12,11 +11,6 @@ namespace {
 
 int64_t Address(const void* pointer) {
   return reinterpret_cast<intptr_t>(pointer);
-}
-
-std::string ReadAll(const std::string& path) {
-  std::ifstream file(path);
-  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 // Writes through a shared mapping, and answers what msync() says. Another process does it: one that ends with changed pages

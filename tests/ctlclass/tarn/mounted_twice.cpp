@@ -1,5 +1,4 @@
 // One volume in two folders: what happens in one is seen in the other.
-#include <fstream>
 
 #include "at_folder.h"
 
@@ -20,11 +19,6 @@ struct Twice : AtFolder {
            0;
   }
 };
-
-std::string ReadAll(const std::string& path) {
-  std::ifstream file(path);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 
 }  // namespace
 
