@@ -1,5 +1,4 @@
 // A volume whose application doesn't tell names apart by their case.
-
 #include "at_folder.h"
 
 namespace fs = std::filesystem;

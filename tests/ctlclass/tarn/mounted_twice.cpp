@@ -1,5 +1,4 @@
 // One volume in two folders: what happens in one is seen in the other.
-
 #include "at_folder.h"
 
 namespace fs = std::filesystem;
