@@ -85,8 +85,10 @@ TEST_CASE("a key in the machine's chip signs there, and leaves it only with the 
 
     String digest, signature, text;
     REQUIRE(digest.AppendRepeated(32, 7) == 0);
-    REQUIRE(SignWithCertificateKey(reader, digest, "SHA256", false, signature) == 0);
-    CHECK(VerifyWithCertificateKey(*reader.list.Current(), digest, signature, "SHA256", false) == 0);
+    for (bool is_pss : {false, true}) {
+      REQUIRE(SignWithCertificateKey(reader, digest, "SHA256", is_pss, signature) == 0);
+      CHECK(VerifyWithCertificateKey(*reader.list.Current(), digest, signature, "SHA256", is_pss) == 0);
+    }
     if (std::string_view(algorithm) == "RSA")  // without a DigestInfo nobody could verify it
       CHECK(SignWithCertificateKey(reader, ByteView(digest).first(28), "SHA224", false, signature) ==
             pubkey::PubkeyError::kRsaUnknownHash);
