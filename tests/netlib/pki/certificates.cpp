@@ -133,6 +133,8 @@ TEST_CASE("a signature counts in one form, and by an algorithm of its key's kind
   REQUIRE(BytesPadLeftZeros(certificate.signature, certificate.signature.Length() + 1) == 0);
   CHECK(CertificateSignatureVerify(certificate, certificate) != 0);
 
+  fields.hash_name = "RIPEMD160";  // which has no identifier here for a signature
+  CHECK(CertificateCreate(fields, certificate) != 0);
   fields.hash_name = "1.2.840.10045.4.3.2";  // ECDSA with SHA-256
   REQUIRE(CertificateCreate(fields, certificate) == 0);
   CHECK(CertificateSignatureVerify(certificate, certificate) != 0);

@@ -1,6 +1,8 @@
 #include "netlib/pki/x509/creation.h"
 
+#include "netlib/asn1/object_id.h"
 #include "netlib/base/text/hex.h"
+#include "netlib/crypto/errors.h"
 #include "netlib/pki/errors.h"
 #include "netlib/pki/keys/algorithm.h"
 #include "netlib/pki/keys/key_encoding.h"
@@ -55,6 +57,8 @@ int WriteSigned(const DerWriter& contents, const KeyContainer& key, const Algori
                 AbsentParameters absent, DerWriter& writer) {
   String signature;
   if (int error = contents.Error()) return error;
+  // A hash without an identifier of its own for signatures: nobody could tell what this is.
+  if (!IsOidText(algorithm.algorithm.View())) return crypto::CryptoError::kUnavailable;
   const char* hash_name = pubkey::OidToHashName(algorithm.algorithm.Data());
   if (int error = pubkey::SignDataWithKey(contents.Bytes(), hash_name, key, signature)) return error;
   writer.Sequence([&] {
