@@ -207,9 +207,9 @@ TEST_CASE("how a handler ends is what the program hears") {
   }
 }
 
-TEST_CASE("the question behind an open names its file, also when events have no names") {
+TEST_CASE("questions about files that aren't open name them, also when events have no names") {
   Mounted mounted;
-  std::atomic<int> questions{0}, nameless{0};
+  std::atomic<int> questions{0}, links{0}, nameless{0};
   std::atomic<bool> is_open{false};
   mounted.on_event = [&](int32_t id, Event& event) {
     if (id == TARN_Event_OpenFile) is_open = true;
@@ -217,14 +217,23 @@ TEST_CASE("the question behind an open names its file, also when events have no 
       questions += is_open;
       nameless += *event.Text(TARN_GetFileInfo_FileName) == 0;
       event.Set(TARN_GetFileInfo_FileExists, 1);
+      event.Int64(TARN_GetFileInfo_Attributes) = FileAttributeBit::kReparsePoint;
     }
-    return id == TARN_Event_OpenFile || id == TARN_Event_CloseFile || id == TARN_Event_GetFileInfo;
+    if (id == TARN_Event_GetReparsePoint) {
+      ++links;
+      nameless += *event.Text(TARN_GetReparsePoint_FileName) == 0;
+      event.Set(TARN_GetReparsePoint_BufferLength, 0);
+    }
+    return id == TARN_Event_OpenFile || id == TARN_Event_CloseFile || id == TARN_Event_GetFileInfo ||
+           id == TARN_Event_GetReparsePoint;
   };
+  TarnConnect_TARN_Set(mounted.volume.Object(), TARN_Property_UseReparsePoints, 0, 1, 0);
   for (const char* setting : {"UpdateFileMetadataOnOpen=True", "OmitEventFilenames=True"})
     CHECK(mounted.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(setting)}) == 0);
   mounted.Mount();
   VolumeFile file;
   CHECK(mounted.client.Open(At(u"\\a", CreateDisposition::kOpen), &file) == 0);
   CHECK(questions > 0);
+  CHECK(links > 0);
   CHECK(nameless == 0);
 }

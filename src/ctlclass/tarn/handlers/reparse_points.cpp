@@ -20,7 +20,7 @@ int TarnCore::GetReparsePoint(TarnFileRecord& file, TarnHandleRecord* handle, vo
 int TarnCore::GetReparsePointByName(std::u16string_view name, void* buffer, uint32_t* length) {
   std::u16string path(name);
   TarnEventFile about;
-  about.name = EventName(path);
+  about.name = path.c_str();  // also where events have none: no file is open whose context could say it
   auto data_length = static_cast<int32_t>(*length);
   int status = HandleEvent(nullptr, [&](int32_t* result_code) {
                  events_.FireGetReparsePoint(&about, buffer, &data_length, result_code);
