@@ -93,7 +93,8 @@ int LeaveApplied(VaultTx* tx) {
     Lock lock(manager.mutex);
     for (const JournaledPage& page : tx->journal) {
       const bool is_new = page.state == PageState::kNew || page.state == PageState::kMovedTo;
-      if (is_new && IsTrimmedType(page.type & PageType::kMask) && manager.container.Trims())
+      if (is_new && IsTrimmedType(page.type & PageType::kMask) && manager.container.Trims() &&
+          !manager.container.LacksRoom(page.number))
         manager.to_trim.push_back(page.number);
       if (page.state != PageState::kNew && page.state != PageState::kCopied) continue;
       CommittedPage& committed = manager.committed[page.number];
