@@ -109,7 +109,7 @@ void IsAnonymousDh(Hostile& script) {
 void IsRsa(Hostile& script) {
   script.Server().engine.settings.own_certificate = Identity("RSA");
   script.victim.engine.settings.enabled_cipher_suites = script.peer.engine.settings.enabled_cipher_suites =
-      "TLS_RSA_WITH_AES_128_CBC_SHA";
+      "TLS_RSA_WITH_AES_128_GCM_SHA256";
 }
 void AsksClient(Hostile& script) {
   script.Server().engine.settings.authenticate_clients = true;
@@ -346,7 +346,7 @@ const Violation kViolations[] = {
     {"no public value", kServer, kOld, 16, InBody<[](std::string& it) { it = "\0"s; }>, "DECODE_ERROR", 276,
      "Client has no certificate and didn't provide DH keys"},
     {"an RSA secret that doesn't open", kServer, kOld, 16, InBody<[](std::string& it) { it.back() ^= 1; }>,
-     "BAD_RECORD_MAC", 286, "Invalid padding found in encrypted packet", IsRsa},
+     "BAD_RECORD_MAC", 2010, "AEAD decrypt failed.", IsRsa},
     {"a short Finished", kClient, kOld, 20, InBody<[](std::string& it) { it.pop_back(); }>, "DECODE_ERROR",
      286, kBadFinished},
     {"a wrong Finished", kClient, kOld, 20, InBody<[](std::string& it) { it[0] ^= 1; }>, "DECRYPT_ERROR", 286,
