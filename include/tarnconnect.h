@@ -2042,7 +2042,7 @@ enum {
   NFS_Open_Result = 7,        // -> int
 };
 
-// May come without a connection, for a client that has vanished. May be left out.
+// May come without a connection, for a client that has vanished. Not for what is still open at Destroy. May be left out.
 enum {
   NFS_Event_Close = 4,
   NFS_Close_ConnectionId = 0,  // int; 0: none

@@ -102,6 +102,10 @@ int ChangeOwner(const Place& place, const char* user, const char* group) {
 
 }  // namespace
 
+ServedTree::~ServedTree() {
+  for (OpenFile* open : open_files_) delete open;  // that clients had open when the server ended
+}
+
 void ServedTree::Handle(int32_t event_id, Event event) {
   switch (event_id) {
     case NFS_Event_Disconnected:

@@ -17,6 +17,7 @@
 class ServedTree {
  public:
   explicit ServedTree(const char* root) : files_(root) {}
+  ~ServedTree();
   bool IsThere() const { return files_.IsOpen(); }
   void SetServer(void* server) { server_ = server; }
 
