@@ -132,9 +132,12 @@ void RemoteDrive::OnRead(Event event) {
   if (count == 0) return;  // a series begins or ends
   const std::string path = PathOf(event.Text(TarnCache_ReadData_FileId));
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+  const int64_t position = event.Int64(TarnCache_ReadData_Position);
+  char* const buffer = event.Buffer(TarnCache_ReadData_Buffer);
   int64_t read = 0;
-  const int error = remote_.Read(path, event.Int64(TarnCache_ReadData_Position),
-                                 event.Buffer(TarnCache_ReadData_Buffer), count, &read);
+  const int error = event.Int(TarnCache_ReadData_FileSize) <= ReadAhead::kLargest
+                        ? ahead_.Read(path, position, buffer, count, &read)
+                        : remote_.Read(path, position, buffer, count, &read);
   event.Set(TarnCache_ReadData_BytesRead, read);
   if (error != 0) event.Answer(TarnCache_Result_Failed);
 }
@@ -158,6 +161,7 @@ void RemoteDrive::OnWrite(Event event) {
       remote_.Write(path, event.Int(TarnCache_WriteData_FileSize), event.Int64(TarnCache_WriteData_Position),
                     event.Buffer(TarnCache_WriteData_Buffer), count);
   if (error == 0) error = remote_.SetAttributes(path, status);
+  ahead_.Forget();
   event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? count : 0);
   if (error != 0) event.Answer(TarnCache_Result_Failed);
   const std::lock_guard lock(mutex_);
@@ -289,6 +293,7 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     if (!IsUnknownThere(path))
       if (int error = remote_.Remove(path)) return -error;
+    ahead_.Forget();
     if (int error = AnswerHere(event_id, event)) return error;
     const std::lock_guard lock(mutex_);
     news_.erase(path);
@@ -306,6 +311,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& e
     const bool replaces = Look(to, &status) == 0 && !IsUnknownThere(to);
     if (!IsUnknownThere(from))  // else its bytes will replace the other's there
       if (int error = remote_.Rename(from, to)) return -error;
+    ahead_.Forget();
     const bool is_folder = Look(from, &status) == 0 && S_ISDIR(status.st_mode);
     std::vector<std::string> ids;
     if (!is_folder && cache_.HasFile(from)) ids.push_back(from);
@@ -412,8 +418,10 @@ void RemoteDrive::TellNews(const std::string& path) {
     if (news.empty()) return;  // they have
     is_new = news.mapped();
   }
+  const int error = Tell(path);
+  ahead_.Forget();
   // One that fails on its way may have left the file there.
-  if (const int error = Tell(path)) NoteNews(path, is_new && error == ENETDOWN);
+  if (error != 0) NoteNews(path, is_new && error == ENETDOWN);
 }
 
 // What is here

@@ -12,6 +12,7 @@
 #include "../cache_demo/cache.h"
 #include "../folder_drive/served_folder.h"
 #include "name_gate.h"
+#include "read_ahead.h"
 #include "remote.h"
 
 class RemoteDrive {
@@ -72,6 +73,7 @@ class RemoteDrive {
   ServedFolder names_;
   Cache cache_;
   NameGate gate_;
+  ReadAhead ahead_{remote_, here_, gate_, [this](const std::string& path) { return cache_.HasFile(path); }};
 
   bool was_there_ = true;  // when KeepInTouch looked last
 

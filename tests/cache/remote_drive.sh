@@ -9,7 +9,8 @@ stop() { { kill "$1" "$drive" && wait "$drive" || true; } 2>/dev/null; }
 trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; rm -rf "$work"' EXIT
 cd "$work"
 mkdir remote mnt
-mkdir remote/letters
+mkdir remote/letters remote/many
+for i in $(seq 40); do echo "$i" >"remote/many/$i"; done
 head -c 9000000 /dev/urandom >remote/large
 echo "from there" >remote/letters/old
 
@@ -36,6 +37,7 @@ arrive() {
 
 start
 cmp mnt/large remote/large
+diff -r mnt/many remote/many
 cat mnt/letters/old >/dev/null
 echo "from here" >mnt/letters/new
 printf changed | dd of=mnt/large bs=1 seek=5000000 conv=notrunc status=none
