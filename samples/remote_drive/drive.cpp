@@ -269,12 +269,8 @@ int RemoteDrive::Write(const std::string& path, Event& event) {
   const auto count = static_cast<int32_t>(event.Int64(FUSE_Write_Size));
   if (int error = ErrnoOf(cache_.WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
     return -error;
-  const int file = ServedFolder::DescriptorOf(event.Int64(FUSE_Write_FileHandle));
-  const std::lock_guard lock(mutex_);
-  struct stat status;
-  const bool is_noted =
-      fstat(file, &status) == 0 && ftruncate(file, std::max(status.st_size, offset + count)) == 0;
-  return is_noted ? count : -errno;
+  const int error = ShowSize(path, event.Int64(FUSE_Write_FileHandle));
+  return error != 0 ? error : count;
 }
 
 int RemoteDrive::Truncate(const std::string& path, Event& event) {
@@ -283,8 +279,15 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
   if (int error = ErrnoOf(cache_.Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;
   NoteNews(path);
+  return ShowSize(path, event.Int64(FUSE_Truncate_FileHandle));
+}
+
+// The cache's counts, in whichever order several calls end.
+int RemoteDrive::ShowSize(const std::string& path, int64_t handle) {
   const std::lock_guard lock(mutex_);
-  return AnswerHere(FUSE_Event_Truncate, event);
+  int64_t size = 0;
+  if (int error = ErrnoOf(cache_.GetSize(path, &size))) return -error;
+  return ftruncate(ServedFolder::DescriptorOf(handle), size) == 0 ? 0 : -errno;
 }
 
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.

@@ -42,6 +42,7 @@ class RemoteDrive {
   int Read(const std::string& path, Event& event);
   int Write(const std::string& path, Event& event);
   int Truncate(const std::string& path, Event& event);
+  int ShowSize(const std::string& path, int64_t handle);
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int Rename(const std::string& from, const std::string& to, Event& event);
   Failure EndMove(const std::string& id);
