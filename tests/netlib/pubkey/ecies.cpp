@@ -102,7 +102,8 @@ TEST_CASE("settings and keys that don't serve are refused") {
     int error;
   } cases[] = {{{.kdf_hash = 5}, PubkeyError::kIesKdfHash},
                {{.mac_hash = 6}, PubkeyError::kIesMacHash},
-               {{.scheme = 4}, PubkeyError::kIesScheme}};
+               {{.scheme = 4}, PubkeyError::kIesScheme},
+               {{.cipher_key_bits = -8}, crypto::CryptoError::kKeyLength}};
   for (auto& c : cases) CHECK(IesEncrypt(key, c.settings, BytesOf("m"), out) == c.error);
   CHECK(IesEncrypt(MakeKey(EcCurveId::kX25519), {}, BytesOf("m"), out) == PubkeyError::kEcUnsupported);
   CHECK(IesDecrypt(public_key, {}, BytesOf("m"), out) == PubkeyError::kEcNoPrivateKey);

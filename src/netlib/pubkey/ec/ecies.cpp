@@ -37,7 +37,7 @@ int CheckSettings(const EcKeyData& key, const IesSettings& settings) {
     return PubkeyError::kIesKdfHash;
   if (settings.scheme < IesSettings::kAesCbc || settings.scheme > IesSettings::kAesGcm)
     return PubkeyError::kIesScheme;
-  return 0;
+  return settings.cipher_key_bits < 0 ? int{crypto::CryptoError::kKeyLength} : 0;
 }
 
 int TagLength(const IesSettings& settings) {
