@@ -13,20 +13,35 @@ namespace {
 
 constexpr uint32_t kPartSize = 8 * 512;
 
-int Create(CrashFolder& folder, bool in_parts, const std::u16string& name = u"box", uint32_t pages = 20) {
+HandleOwner MakeHandle(CrashFolder& folder, bool in_parts) {
   HandleOwner handle = VaultCreateHandle({});
   if (in_parts)
     VaultUseIo(*handle, std::make_unique<VaultPartFileSet>(kPartSize, NumberedPartName, folder));
   else
     VaultUseIo(*handle, std::make_unique<FileIo>(folder));
+  if (in_parts) handle->io_mode = IoMode::kPartFiles;
+  return handle;
+}
+
+int Create(CrashFolder& folder, bool in_parts, const std::u16string& name = u"box", uint32_t pages = 20) {
   const auto grow = [pages](VaultHandle& made) { return VaultBitmapResize(*made.mount->bitmap, pages); };
   const FormatRequest request{.name = name,
                               .overwrite = true,
                               .page_size = 512,
                               .part_size = in_parts ? kPartSize : 0,
                               .prepare = grow};
+  HandleOwner handle = MakeHandle(folder, in_parts);
   if (int error = VaultFormat(*handle, request)) return error;
   return VaultCloseAndFree(std::move(handle));
+}
+
+// Whichever kind it is.
+int Open(CrashFolder& folder) {
+  HandleOwner handle = MakeHandle(folder, true);
+  const int error = VaultOpenHandle(*handle, {.name = u"box"});
+  if (error != VaultError::kNotAVault) return error;
+  handle = MakeHandle(folder, false);
+  return VaultOpenHandle(*handle, {.name = u"box"});
 }
 
 }  // namespace
@@ -41,6 +56,14 @@ TEST_CASE("a power cut while a container takes the names of its parts leaves non
     REQUIRE(Create(folder, true) == 0);
     for (size_t events = 0; events <= folder.EventCount(); ++events) {
       CAPTURE(events);
+      // Several files can't change at once: between an old container in parts and the new one there is none.
+      CrashFolder found(folder.Image(events, events));
+      const int opened = Open(found);
+      if (opened != 0) {
+        CHECK(opened == platform::SystemError::kFileNotFound);
+        CHECK(old != kInOneFile);
+        CHECK(events < folder.EventCount());
+      }
       for (const bool in_parts : {true, false}) {
         CrashFolder left(folder.Image(events, events));
         REQUIRE(Create(left, in_parts) == 0);
