@@ -29,6 +29,20 @@ void DropBarriersForTest(BarrierPoint point) {
 int VaultContainer::ReadPage(uint32_t number, uint8_t* bytes) {
   if (number >= page_count_) return ReportDamage(kThisModule, kBeyondEnd, number);
   if (int error = io_->Read(uint64_t{number} * page_size_, bytes, page_size_)) return error;
+  return Decrypt(number, bytes);
+}
+
+int VaultContainer::ReadPages(uint32_t number, std::span<uint8_t* const> pages) {
+  std::vector<std::span<uint8_t>> buffers;
+  for (uint8_t* bytes : pages) buffers.emplace_back(bytes, page_size_);
+  if (number + pages.size() > page_count_ || !io_->TryRead(uint64_t{number} * page_size_, buffers))
+    return PageStore::ReadPages(number, pages);
+  for (uint8_t* bytes : pages)
+    if (int error = Decrypt(number++, bytes)) return error;
+  return 0;
+}
+
+int VaultContainer::Decrypt(uint32_t number, uint8_t* bytes) {
   if (!is_encrypted_ || VaultPageCipher::IsPlain(bytes)) return 0;
   return cipher_ != nullptr ? cipher_->Decrypt(number, {bytes, page_size_})
                             : int{VaultError::kInvalidPassword};

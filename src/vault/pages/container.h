@@ -70,6 +70,7 @@ class VaultContainer : public PageStore {
 
   // A page beyond the end is damage: something refers to it.
   int ReadPage(uint32_t number, uint8_t* bytes) override;
+  int ReadPages(uint32_t number, std::span<uint8_t* const> pages) override;
   void WillRead(uint32_t number, uint32_t count) override;
   bool TryReadContents(uint32_t number, uint32_t first, std::span<const std::span<uint8_t>> parts) override;
   int WriteParts(const std::vector<PagePart>& parts) override;
@@ -138,6 +139,7 @@ class VaultContainer : public PageStore {
 
  private:
   uint32_t PiecesOfPage() const { return (1u << page_size_ / kPieceSize) - 1; }
+  [[nodiscard]] int Decrypt(uint32_t number, uint8_t* bytes);
   [[nodiscard]] int WriteHeaderBytes(uint32_t first, uint32_t end);
   [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
   void NoteRoom(uint32_t first, uint32_t end, uint32_t pieces);

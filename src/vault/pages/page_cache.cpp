@@ -16,6 +16,7 @@ namespace {
 
 constexpr uint32_t kAllPieces = 0xFFFFFFFF;
 constexpr uint32_t kHeaderPiece = 1;
+constexpr uint32_t kReadAtOnce = 256 << 10;  // bytes
 
 }  // namespace
 
@@ -200,21 +201,29 @@ int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>
   return error;
 }
 
-int Load(VaultPageCache& cache, Lock& lock, VaultCachedPage& page) {
-  page.busy = true;
+// Neighbours that nobody has read. The lock is open while the store works; a page that can't be had isn't loaded then.
+int Load(VaultPageCache& cache, Lock& lock, std::span<VaultCachedPage* const> pages) {
+  std::vector<uint8_t*> bytes;
+  for (VaultCachedPage* page : pages) {
+    page->busy = true;
+    bytes.push_back(page->bytes.get());
+  }
   lock.unlock();
-  PageCheck::Change change = PageCheck::Change::kNone;
-  int error = cache.store->ReadPage(page.number, page.bytes.get());
-  if (error == 0) error = cache.check->AfterLoad(page.number, PageView(page.bytes.get()), &change);
+  std::vector<PageCheck::Change> changes(pages.size(), PageCheck::Change::kNone);
+  std::vector<int> errors(pages.size(), cache.store->ReadPages(pages[0]->number, bytes));
+  for (size_t i = 0; i < pages.size(); ++i)
+    if (errors[i] == 0) errors[i] = cache.check->AfterLoad(pages[i]->number, PageView(bytes[i]), &changes[i]);
   lock.lock();
-  page.busy = false;
-  page.loaded = error == 0;
-  page.dirty = change == PageCheck::Change::kAllMustBeWritten;
-  page.differs = change == PageCheck::Change::kNone     ? 0
-                 : change == PageCheck::Change::kHeader ? kHeaderPiece
-                                                        : kAllPieces;
+  for (size_t i = 0; i < pages.size(); ++i) {
+    pages[i]->busy = false;
+    pages[i]->loaded = errors[i] == 0;
+    pages[i]->dirty = changes[i] == PageCheck::Change::kAllMustBeWritten;
+    pages[i]->differs = changes[i] == PageCheck::Change::kNone     ? 0
+                        : changes[i] == PageCheck::Change::kHeader ? kHeaderPiece
+                                                                   : kAllPieces;
+  }
   cache.changed.notify_all();
-  return error;
+  return errors[0];
 }
 
 // The least valuable of the pages that nobody has wanted for longest. The others get a second chance: looked at
@@ -271,6 +280,20 @@ int MarkPieces(const PageHold& hold, uint32_t pieces) {
   return 0;
 }
 
+// For who will ask for each of them: the disk is asked once.
+void LoadMissing(VaultPageCache& cache, uint32_t number, uint32_t count) {
+  Lock lock(cache.lock);
+  std::vector<VaultCachedPage*> pages;
+  while (pages.size() < count && !cache.pages.contains(number + static_cast<uint32_t>(pages.size()))) {
+    VaultCachedPage& page = FindOrMake(cache, number + static_cast<uint32_t>(pages.size()));
+    Pin(cache, page);
+    pages.push_back(&page);
+  }
+  if (pages.empty()) return;
+  (void)Load(cache, lock, pages);
+  for (VaultCachedPage* page : pages) Unpin(cache, *page);
+}
+
 }  // namespace
 
 PageHold::PageHold(VaultPageCache* cache, VaultCachedPage* page)
@@ -324,7 +347,8 @@ int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
   Pin(cache, page);
   cache.changed.wait(lock, [&] { return !page.busy; });
   if (!page.loaded) {
-    if (int error = Load(cache, lock, page)) {
+    VaultCachedPage* const loaded[] = {&page};
+    if (int error = Load(cache, lock, loaded)) {
       Unpin(cache, page);
       return error;
     }
@@ -345,7 +369,12 @@ size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first
     if (count == 0 && !cache.pages.contains(number - 1))
       while (missing < parts.size() && !cache.pages.contains(number + missing)) ++missing;
   }
-  if (missing > 1) cache.store->WillRead(number, missing);
+  // A disk does several large things at a time; small ones cost more than one large one.
+  const uint32_t page_size = cache.settings.page_size;
+  const uint32_t at_once =
+      page_size < kLargePage ? std::min({missing, kReadAtOnce / page_size, cache.capacity / 4}) : 0;
+  if (missing > at_once) cache.store->WillRead(number + at_once, missing - at_once);
+  if (at_once > 1) LoadMissing(cache, number, at_once);
   return count > 0 && cache.store->TryReadContents(number, first, parts.first(count)) ? count : 0;
 }
 

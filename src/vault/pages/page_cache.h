@@ -36,6 +36,12 @@ class PageStore {
  public:
   virtual ~PageStore() = default;
   [[nodiscard]] virtual int ReadPage(uint32_t number, uint8_t* bytes) = 0;
+  // The same for neighbours, a buffer for each.
+  [[nodiscard]] virtual int ReadPages(uint32_t number, std::span<uint8_t* const> pages) {
+    for (uint8_t* bytes : pages)
+      if (int error = ReadPage(number++, bytes)) return error;
+    return 0;
+  }
   // These pages will be read one by one: the store may begin with all of them now.
   virtual void WillRead(uint32_t /*number*/, uint32_t /*count*/) {}
   // What neighbouring pages hold behind their headers, of the first one from `first` on. False when that can't be had
