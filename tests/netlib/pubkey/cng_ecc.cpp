@@ -4,7 +4,7 @@
 #include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/ec/soft_ecc.h"
 #include "netlib/pubkey/errors.h"
-#include "netlib/pubkey/libcrypto_key.h"
+#include "netlib/pubkey/libcrypto_keys.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

@@ -1,6 +1,6 @@
 #include "netlib/pubkey/edwards/curve448_schnorr.h"
 
-#include "netlib/pubkey/libcrypto_key.h"
+#include "netlib/pubkey/libcrypto_keys.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;

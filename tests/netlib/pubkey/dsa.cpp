@@ -7,7 +7,6 @@
 #include "netlib/pubkey/dsa/signature_form.h"
 #include "netlib/pubkey/dsa/soft_dsa.h"
 #include "netlib/pubkey/errors.h"
-#include "netlib/pubkey/libcrypto_key.h"
 #include "netlib/pubkey/libcrypto_keys.h"
 #include "platform/system/random.h"
 

@@ -5,7 +5,7 @@
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/ec/prime_curve.h"
 #include "netlib/pubkey/errors.h"
-#include "netlib/pubkey/libcrypto_key.h"
+#include "netlib/pubkey/libcrypto_keys.h"
 #include "netlib/pubkey/records/ec_key_data.h"
 #include "netlib/pubkey/records/number_bytes.h"
 
@@ -35,7 +35,7 @@ struct Key {
   String d, x, y;
 };
 
-LibcryptoKey ToLibcrypto(int curve_id, const Key& key) {
+Libcrypto<EVP_PKEY> ToLibcrypto(int curve_id, const Key& key) {
   String point("\x04");
   REQUIRE(point.Append(key.x.View()) == 0);
   REQUIRE(point.Append(key.y.View()) == 0);
@@ -47,11 +47,11 @@ LibcryptoKey ToLibcrypto(int curve_id, const Key& key) {
   OSSL_PARAM_BLD_push_BN(build.get(), OSSL_PKEY_PARAM_PRIV_KEY, d.get());
   std::unique_ptr<OSSL_PARAM, decltype(&OSSL_PARAM_free)> params(OSSL_PARAM_BLD_to_param(build.get()),
                                                                  OSSL_PARAM_free);
-  LibcryptoKeyContext context(EVP_PKEY_CTX_new_from_name(nullptr, "EC", nullptr));
+  Libcrypto<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new_from_name(nullptr, "EC", nullptr));
   EVP_PKEY* made = nullptr;
   REQUIRE(EVP_PKEY_fromdata_init(context.get()) == 1);
   REQUIRE(EVP_PKEY_fromdata(context.get(), &made, EVP_PKEY_KEYPAIR, params.get()) == 1);
-  return LibcryptoKey(made);
+  return Libcrypto<EVP_PKEY>(made);
 }
 
 String DerOf(const String& signature) {
@@ -78,12 +78,12 @@ TEST_CASE("on every curve, keys, signatures and secrets go both ways with libcry
       REQUIRE(curve.GenerateKey(peer.d, peer.x, peer.y) == 0);
       CHECK(own.x.Length() == EcCurveFieldSize(id));
       CHECK(curve.IsOnCurve(own.x, own.y));
-      const LibcryptoKey theirs = ToLibcrypto(id, own);
+      const Libcrypto<EVP_PKEY> theirs = ToLibcrypto(id, own);
 
       const String digest = RandomBytes(random, digest_length);
       String signature;
       REQUIRE(curve.Sign(digest, own.d, signature) == 0);
-      LibcryptoKeyContext verify(EVP_PKEY_CTX_new(theirs.get(), nullptr)),
+      Libcrypto<EVP_PKEY_CTX> verify(EVP_PKEY_CTX_new(theirs.get(), nullptr)),
           sign(EVP_PKEY_CTX_new(theirs.get(), nullptr));
       REQUIRE(EVP_PKEY_verify_init(verify.get()) == 1);
       const String der = DerOf(signature);

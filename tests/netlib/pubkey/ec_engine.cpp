@@ -12,7 +12,7 @@
 #include "netlib/pubkey/ec/soft_ecc.h"
 #include "netlib/pubkey/edwards/eddsa.h"
 #include "netlib/pubkey/errors.h"
-#include "netlib/pubkey/libcrypto_key.h"
+#include "netlib/pubkey/libcrypto_keys.h"
 #include "platform/modules/modules.h"
 
 using namespace tarn;

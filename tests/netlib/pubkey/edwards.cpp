@@ -3,7 +3,7 @@
 #include "netlib/pubkey/edwards/eddsa.h"
 #include "netlib/pubkey/edwards/x25519.h"
 #include "netlib/pubkey/errors.h"
-#include "netlib/pubkey/libcrypto_key.h"
+#include "netlib/pubkey/libcrypto_keys.h"
 
 using namespace tarn;
 using namespace tarn::pubkey;
@@ -19,11 +19,11 @@ String Agree(Agreement agreement, ByteView scalar, ByteView u, int expected = 0)
   return out;
 }
 
-LibcryptoKey PrivateKey(int kind, const String& bytes) {
-  return LibcryptoKey(EVP_PKEY_new_raw_private_key(kind, nullptr, bytes.Bytes(), bytes.View().size()));
+Libcrypto<EVP_PKEY> PrivateKey(int kind, const String& bytes) {
+  return Libcrypto<EVP_PKEY>(EVP_PKEY_new_raw_private_key(kind, nullptr, bytes.Bytes(), bytes.View().size()));
 }
 
-String PublicKeyOf(const LibcryptoKey& key) {
+String PublicKeyOf(const Libcrypto<EVP_PKEY>& key) {
   size_t length = 0;
   REQUIRE(EVP_PKEY_get_raw_public_key(key.get(), nullptr, &length) == 1);
   String bytes;
@@ -32,8 +32,8 @@ String PublicKeyOf(const LibcryptoKey& key) {
   return bytes;
 }
 
-String LibcryptoSign(const LibcryptoKey& key, ByteView message) {
-  LibcryptoDigest context(EVP_MD_CTX_new());
+String LibcryptoSign(const Libcrypto<EVP_PKEY>& key, ByteView message) {
+  Libcrypto<EVP_MD_CTX> context(EVP_MD_CTX_new());
   REQUIRE(EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get()) == 1);
   size_t length = 0;
   REQUIRE(EVP_DigestSign(context.get(), nullptr, &length, message.data(), message.size()) == 1);
@@ -85,12 +85,12 @@ TEST_CASE("keys, signatures and secrets are those of libcrypto") {
     for (int round = 0; round < 20; ++round) {
       CAPTURE(c.kind);
       const String secret = RandomBytes(random, c.length), message = RandomBytes(random, 9 * round);
-      const LibcryptoKey key = PrivateKey(c.kind, secret);
+      const Libcrypto<EVP_PKEY> key = PrivateKey(c.kind, secret);
       String public_key, signature;
       REQUIRE(c.make_public(secret, public_key) == 0);
       CHECK(public_key == PublicKeyOf(key));
       if (c.kind == EVP_PKEY_X25519 || c.kind == EVP_PKEY_X448) {
-        const LibcryptoKey peer = PrivateKey(c.kind, RandomBytes(random, c.length));
+        const Libcrypto<EVP_PKEY> peer = PrivateKey(c.kind, RandomBytes(random, c.length));
         CHECK(Agree(c.kind == EVP_PKEY_X448 ? X448 : X25519, secret, PublicKeyOf(peer)) ==
               LibcryptoAgree(key, peer));
       } else if (c.kind == EVP_PKEY_ED25519) {

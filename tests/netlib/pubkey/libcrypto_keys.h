@@ -8,8 +8,10 @@
 
 #include <initializer_list>
 #include <memory>
+#include <random>
 #include <vector>
 
+#include "netlib/base/text/hex.h"
 #include "netlib/crypto/random/random_generator.h"
 #include "netlib/pubkey/records/dsa_key_data.h"
 #include "netlib/pubkey/records/rsa_key_data.h"
@@ -17,6 +19,7 @@
 struct FreeLibcrypto {
   void operator()(EVP_PKEY* key) const { EVP_PKEY_free(key); }
   void operator()(EVP_PKEY_CTX* context) const { EVP_PKEY_CTX_free(context); }
+  void operator()(EVP_MD_CTX* context) const { EVP_MD_CTX_free(context); }
   void operator()(BIGNUM* number) const { BN_free(number); }
   void operator()(OSSL_PARAM* params) const { OSSL_PARAM_free(params); }
   void operator()(OSSL_PARAM_BLD* builder) const { OSSL_PARAM_BLD_free(builder); }
@@ -85,8 +88,32 @@ inline tarn::String LibcryptoSignature(EVP_PKEY_CTX* context, tarn::ByteView dig
   return signature;
 }
 
+inline tarn::String LibcryptoAgree(const Libcrypto<EVP_PKEY>& own, const Libcrypto<EVP_PKEY>& peer) {
+  const Libcrypto<EVP_PKEY_CTX> context = BeginWith(own, EVP_PKEY_derive_init);
+  REQUIRE(EVP_PKEY_derive_set_peer(context.get(), peer.get()) == 1);
+  size_t length = 0;
+  REQUIRE(EVP_PKEY_derive(context.get(), nullptr, &length) == 1);
+  tarn::String secret;
+  REQUIRE(secret.SetLength(static_cast<int>(length)) == 0);
+  REQUIRE(EVP_PKEY_derive(context.get(), secret.Bytes(), &length) == 1);
+  return secret;
+}
+
 inline tarn::String RandomBytes(int length) {
   tarn::String bytes;
   REQUIRE(tarn::crypto::RandomGenerator::FillString(length, bytes) == 0);
+  return bytes;
+}
+
+inline tarn::String RandomBytes(std::mt19937& random, int length) {
+  tarn::String bytes;
+  REQUIRE(bytes.SetLength(length) == 0);
+  for (int i = 0; i < length; ++i) bytes.Bytes()[i] = static_cast<uint8_t>(random());
+  return bytes;
+}
+
+inline tarn::String FromHex(const char* text) {
+  tarn::String bytes;
+  REQUIRE(BytesAppendFromHex(bytes, text) == 0);
   return bytes;
 }

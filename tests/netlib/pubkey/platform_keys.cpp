@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include "netlib/crypto/cng/entry_points.h"
+#include "netlib/crypto/fips_mode.h"
 #include "netlib/pubkey/bignum/primes.h"
 #include "netlib/pubkey/cng/cng_dh.h"
 #include "netlib/pubkey/cng/cng_dsa.h"
@@ -10,7 +11,6 @@
 #include "netlib/pubkey/dh/dh_key.h"
 #include "netlib/pubkey/dsa/soft_dsa.h"
 #include "netlib/pubkey/errors.h"
-#include "netlib/pubkey/fips_mode.h"
 #include "netlib/pubkey/libcrypto_keys.h"
 #include "netlib/pubkey/rsa/soft_rsa.h"
 #include "platform/modules/modules.h"
