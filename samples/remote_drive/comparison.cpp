@@ -2,6 +2,7 @@
 // one. A file that is only here was deleted there, unless it is empty: that may never have been told.
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 
@@ -67,7 +68,10 @@ int RemoteDrive::Compare(const std::string& path, const struct stat* here, const
     return 0;
   }
   if (here == nullptr) return Take(path, *there);
-  if (Is(kHasChanges, path)) return 0;
+  if (Is(kHasChanges, path)) {
+    if (there == nullptr) SendAll(path, here->st_size);
+    return 0;
+  }
   if (there == nullptr && here->st_size > 0) return Forget(path);
   const bool is_same = there != nullptr && here->st_size == there->st_size && !IsNewer(*here, *there) &&
                        !IsNewer(*there, *here);
@@ -78,6 +82,16 @@ int RemoteDrive::Compare(const std::string& path, const struct stat* here, const
   if (!wins) return Take(path, *there);
   NoteNews(path, there == nullptr);
   return 0;
+}
+
+// Its changes alone would make a file of zeros there.
+void RemoteDrive::SendAll(const std::string& path, int64_t size) {
+  constexpr int64_t kMost = 1 << 30, kNotYet = 0;
+  if (Open(path) != 0) return;
+  for (int64_t at = 0; at < size; at += kMost)
+    (void)cache_.Do(TarnCache_Method_TouchFile,
+                    {Address(path), Address(&at), std::min(kMost, size - at), kNotYet});
+  (void)cache_.Do(TarnCache_Method_CloseFile, {Address(path)});
 }
 
 int RemoteDrive::Take(const std::string& path, const struct stat& there) {

@@ -65,6 +65,7 @@ class RemoteDrive {
   int CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
                     std::vector<std::string>* below);
   int Compare(const std::string& path, const struct stat* here, const struct stat* there);
+  void SendAll(const std::string& path, int64_t size);
   int Take(const std::string& path, const struct stat& there);
   int Forget(const std::string& path);
 

@@ -264,13 +264,14 @@ int CacheEngine::TouchFile(const std::u16string& id, int64_t position, int32_t s
   return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
     const int64_t file_size = file.Size();
     const FileRange range{position, size < file_size - position ? position + size : file_size};
+    int error = 0;
     if (size > 0 && !range.IsEmpty() && !file.PassesThrough()) {
       if (!file.IsLocal()) file.reader().Prefetch(range);
-      file.writer().AddChangedRange(range);
+      error = file.writer().AddChangedRange(range);
       file.NoteWrite();
     }
     FlushStatus status;
-    const int error = flushes ? file.Flush(FlushCall::kWait, 0, &status) : 0;
+    if (error == 0 && flushes) error = file.Flush(FlushCall::kWait, 0, &status);
     return Tell(error, "File has been touched", "File has NOT been touched due to error %d");
   });
 }

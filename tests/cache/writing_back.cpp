@@ -230,6 +230,22 @@ TEST_CASE("zeros take no room in the cache, also when the backend has them") {
   }
 }
 
+TEST_CASE("what was touched is sent again, also after a new start") {
+  Program program(WithCapabilities(0x2808));
+  program.Store("file", "0123456789");
+  program.Open("file", 10);
+  CHECK(program.ReadAll("file") == "0123456789");
+  constexpr int64_t kStart = 0, kNotYet = 0;
+  CHECK(program.Do(TarnCache_Method_TouchFile, {Address("file"), Address(&kStart), 10, kNotYet}) == "");
+  program.Close("file");
+  program.Store("file", "");  // the backend has lost it
+  program.Restart();
+  program.Open("file");
+  CHECK(program.Flush("file") == "");
+  CHECK(program.Stored("file") == "0123456789");
+  program.Close("file");
+}
+
 TEST_CASE("a crash after a flush doesn't undo it at the backend") {
   Program program(WithCapabilities(0x2808));
   program.Store("file", "aaaa");

@@ -273,10 +273,13 @@ void FileWriter::QueueChanges() {
   if (tells_size_) Queue({file_.Size() - 1, file_.Size()});
 }
 
-void FileWriter::AddChangedRange(FileRange range) {
+int FileWriter::AddChangedRange(FileRange range) {
+  if (file_.IsLocal()) return 0;
   CacheLock lock(mutex_);
   AwaitResize(lock);
+  if (int error = file_.blocks().MarkChanged(range)) return error;
   Queue(range);
+  return 0;
 }
 
 bool FileWriter::HasChanges() const {

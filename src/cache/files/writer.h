@@ -35,8 +35,8 @@ class FileWriter {
 
   // Queues what the blocks have changed, for a file that was just loaded.
   void QueueChanges();
-  // Queues a range as changed although nothing was written to it.
-  void AddChangedRange(FileRange range);
+  // Sends a range although nothing was written to it. What is here of it counts as changed, also after a crash.
+  [[nodiscard]] int AddChangedRange(FileRange range);
 
   // Writes back after the delay at the latest. Nothing happens when nothing is queued.
   [[nodiscard]] int Start(uint64_t delay_seconds);
