@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "platform/driver/bus/volume_client.h"
@@ -189,21 +190,27 @@ class MemoryLibrary {
   int Create(FileRecord* file, Record& record) {
     std::u16string path = NameIn(record);
     auto disposition = record.Get<uint16_t>(26);
-    std::shared_ptr<MemoryFile> data = Find(path);
+    {
+      std::lock_guard lock(mutex_);
+      if (!being_opened_.insert(path).second) ++faults;  // two opens of one path at once
+    }
+    std::this_thread::yield();
+    std::unique_lock names(mutex_);
+    being_opened_.erase(path);
+    std::shared_ptr<MemoryFile> data = files_.contains(path) ? files_[path] : nullptr;
     if ((disposition == 2) != (data == nullptr)) return disposition == 2 ? 80 : 2;
     if (data == nullptr) {
-      data = MakeFile(record.Get<uint16_t>(28) | 0x80u);
-      std::lock_guard lock(mutex_);
-      if (!files_.emplace(path, data).second) ++faults;  // two creates of one path at once
+      if (!files_.contains(std::u16string(FolderOf(path)))) return SystemError::kFileNotFound;
+      files_[path] = data = MakeFile(record.Get<uint16_t>(28) | 0x80u);
     }
     if (file == nullptr) {
-      std::lock_guard lock(mutex_);
       file = new FileRecord;
       if (!records_.emplace(path, file).second) ++faults;  // one path, two records
       file->path = path;
       file->file = data;
       ++open_records;
     }
+    names.unlock();
     if (disposition == 0 || disposition > 3) {
       std::lock_guard lock(data->mutex);
       data->data.clear();
@@ -272,6 +279,7 @@ class MemoryLibrary {
   int Rename(FileRecord& file, const std::u16string& path, const Record& request) {
     std::lock_guard lock(mutex_);
     if (files_.contains(path)) return SystemError::kAlreadyExists;
+    if (!files_.contains(std::u16string(FolderOf(path)))) return SystemError::kFileNotFound;
     const std::u16string old_path = file.path;
     std::map<std::u16string, std::shared_ptr<MemoryFile>> moved;
     for (auto& [name, data] : files_)
@@ -319,6 +327,7 @@ class MemoryLibrary {
   std::mutex mutex_;  // guards the maps
   std::map<std::u16string, std::shared_ptr<MemoryFile>> files_;
   std::map<std::u16string, FileRecord*> records_;
+  std::set<std::u16string> being_opened_;
   std::vector<std::thread> threads_;
 };
 

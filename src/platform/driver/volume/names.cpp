@@ -1,4 +1,7 @@
 // Names are moved, deleted and linked.
+#include <algorithm>
+#include <iterator>
+
 #include "platform/driver/volume/file_steps.h"
 #include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
@@ -70,14 +73,17 @@ Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformatio
   co_return target;
 }
 
-// With a folder moves what is open in it. Who takes the turns of several files begins with the folder, as here.
+// With a folder moves what is open in it, and nobody is just opening anything there or where it goes. Who takes the turns of
+// several files begins with the folder, as here.
 Task<int> Move(HandlePtr handle, std::u16string path) {
   Turn::Hold alone = co_await handle->file->turn.Alone();
   if (int error = CheckHandle(*handle)) co_return error;
   std::vector<Place> inside;
   std::vector<OpenFile*> below;
   if (handle->file->IsDirectory()) {
-    for (const std::shared_ptr<OpenFile>& file : handle->volume->files.AllBelow(handle->file->path)) {
+    std::vector<std::shared_ptr<OpenFile>> files = handle->volume->files.AllBelow(handle->file->path);
+    std::ranges::move(handle->volume->files.AllBelow(path), std::back_inserter(files));
+    for (const std::shared_ptr<OpenFile>& file : files) {
       Turn::Hold its_turn = co_await file->turn.Alone();
       inside.push_back({file, std::move(its_turn)});
       below.push_back(file.get());

@@ -20,12 +20,21 @@ OpenParameters At(std::u16string path, uint16_t disposition) {
 // A program that does one thing after another with a few files that all others use too.
 void UseFiles(MemoryLibrary& library, unsigned seed, int steps) {
   std::minstd_rand dice(seed);
-  auto name = [&] { return std::u16string(u"\\f") + static_cast<char16_t>(u'0' + dice() % 4); };
+  auto name = [&] {
+    constexpr const char16_t* kFolders[] = {u"", u"\\old", u"\\new"};
+    return kFolders[dice() % 3] + std::u16string(u"\\f") + static_cast<char16_t>(u'0' + dice() % 4);
+  };
   std::vector<uint8_t> bytes(100);
-  VolumeFile file;
+  VolumeFile file, folder;
   uint32_t count;
   bool is_open = false;
   for (int i = 0; i < steps; ++i) {
+    const bool is_old = dice() % 2 == 0;
+    if (i % 10 == 0 &&
+        library.client.Open(At(is_old ? u"\\old" : u"\\new", CreateDisposition::kOpen), &folder) == 0) {
+      static_cast<void>(folder.Rename(is_old ? u"\\new" : u"\\old", false));
+      folder.Close();
+    }
     if (!is_open) {
       is_open = library.client.Open(At(name(), static_cast<uint16_t>(dice() % 6)), &file) == 0;
       continue;
@@ -60,6 +69,11 @@ TEST_CASE("the library sees each file in order, whatever many programs do at onc
   MemoryLibrary::Settings settings;
   settings.threads = 4;
   MemoryLibrary library(settings);
+  OpenParameters folder = At(u"\\old", CreateDisposition::kCreate);
+  folder.options = CreateOption::kDirectory;
+  VolumeFile made;
+  REQUIRE(library.client.Open(std::move(folder), &made) == 0);
+  made.Close();
   std::vector<std::thread> programs;
   for (unsigned i = 0; i < 8; ++i) programs.emplace_back([&, i] { UseFiles(library, i + 1, 2000); });
   for (std::thread& program : programs) program.join();
