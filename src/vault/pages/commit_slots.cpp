@@ -19,7 +19,10 @@ bool VaultTxManager::CanClear(const VaultTx& commit) {
 bool VaultTxManager::MaySeal(const VaultTx& tx) {
   {
     Lock lock(mutex);
-    if (++being_registered > 1) return false;
+    const bool is_alone = ++being_registered == 1;
+    const bool was_alone = std::exchange(last_was_alone, is_alone);
+    // Where several threads commit, slots share more barriers than seals save.
+    if (!is_alone || (!was_alone && !AreSlotsFree())) return false;
   }
   const bool is_small = tx.linked.size() + tx.new_data.size() <= kMostSealedPages;
   if (!HasSeals(container.page_size()) || !is_small || tx.moves_pages) return false;
@@ -52,8 +55,7 @@ bool VaultTxManager::MakeSeal(const VaultTx& tx, Seal* seal) {
 // The commits in slots are all applied, and have to be safe first: a slot that is still there would be replayed after a
 // crash, but not the commits that came between.
 int VaultTxManager::ClearSlots(Lock& lock) {
-  if (std::all_of(slots.begin(), slots.end(), [](const VaultTx* commit) { return commit == nullptr; }))
-    return 0;
+  if (AreSlotsFree()) return 0;
   lock.unlock();
   const int error = container.Barrier(BarrierPoint::kApplied);
   lock.lock();
@@ -89,6 +91,10 @@ int VaultTxManager::RegisterCommit(VaultTx& tx) {
   if (error == 0 && !has_slot) error = WriteSlots(&tx, &ticket, lock);
   lock.unlock();
   return error != 0 ? error : container.WaitForBarrier(ticket, BarrierPoint::kSlot);
+}
+
+bool VaultTxManager::AreSlotsFree() const {
+  return std::all_of(slots.begin(), slots.end(), [](const VaultTx* commit) { return commit == nullptr; });
 }
 
 bool VaultTxManager::HasSlot() {

@@ -165,6 +165,7 @@ class VaultTxManager {
   std::vector<VaultTx*> abandoned;                     // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
   uint32_t being_registered = 0;  // commits that are neither applied nor given up
+  bool last_was_alone = true;     // when it came, no other was being registered
   VaultTx* sealed = nullptr;      // the last commit with a seal, unless it needs that no more
   uint64_t last_seal = 0;
   uint64_t older_seal_barrier = 0;  // covers all that the one before it did
@@ -195,6 +196,7 @@ class VaultTxManager {
   bool MakeSeal(const VaultTx& tx, Seal* seal);
   [[nodiscard]] int ClearSlots(Lock& lock);
   [[nodiscard]] int WriteSeal(VaultTx& tx, Seal* seal);
+  bool AreSlotsFree() const;
   bool HasSlot();
   [[nodiscard]] int WaitForSlot(Lock& lock);
 };
