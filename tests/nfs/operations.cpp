@@ -30,7 +30,10 @@ TEST_CASE("each call is answered with its status, and asks what it has to") {
     Statuses statuses;
     Events events;
   } cases[] = {
-      {"a file that is there", {PutRoot(), Lookup("file"), GetFh()}, {0, 0, 0}, {"Lookup /file"}},
+      {"a file that is there",
+       {PutRoot(), Lookup("file"), GetFh()},
+       {0, 0, 0},
+       {"Lookup /file", "GetAttr /file"}},
       {"one that isn't", {PutRoot(), Lookup("no"), GetFh()}, {0, 2}, {"Lookup /no"}},
       {"no current file", {GetFh()}, {22}, {}},
       {"an operation that nobody serves ends the call",
@@ -238,6 +241,39 @@ TEST_CASE("a server that starts anew finds files by the handles of the last one"
   CHECK(server.client.Run({PutFh(handle.substr(0, handle.size() - 5))}) ==
         Statuses{70});  // the path of another
   CHECK(server.application.TakeEvents().empty());
+}
+
+// Or `rm -r old` would go on in the new folder that has its name.
+TEST_CASE(
+    "after a restart the handle of a folder that was renamed doesn't lead to the next one of its name") {
+  std::string looked_up, listed;
+  {
+    Server server;
+    server.application.files["/dir"].id = 1;
+    server.application.files["/file"].id = 2;
+    server.application.add_entry = [&](const std::string& name, int64_t cookie,
+                                       const TestApplication::File& file) {
+      int32_t result = 0;
+      return server.client.session.Context().AddDirEntry(
+          {name, cookie, static_cast<uint64_t>(file.id), file.mode}, &result);
+    };
+    REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), GetFh()}) == Statuses{0, 0, 0});
+    looked_up = server.client.Handle();
+    REQUIRE(server.client.Run({PutRoot(), ReadDir(0, 5000, {}), Lookup("file"), GetFh()}) ==
+            Statuses{0, 0, 0, 0});
+    listed = server.client.Handle();
+    REQUIRE(server.client.Run({PutFh(looked_up), GetFh()}) == Statuses{0, 0});
+    CHECK(server.client.Handle() == looked_up);
+  }
+  Server server;
+  server.application.files["/dir"].id = 1;
+  server.application.files["/file"].id = 3;
+  CHECK(server.client.Run({PutFh(looked_up), GetFh()}) == Statuses{0, 0});
+  CHECK(server.client.Handle() == looked_up);
+  server.application.TakeEvents();
+  CHECK(server.client.Run({PutFh(looked_up)}) == Statuses{0});
+  CHECK(server.application.TakeEvents().empty());  // it is known now
+  CHECK(server.client.Run({PutFh(listed)}) == Statuses{70});
 }
 
 TEST_CASE("what a client writes arrives, no more and no less") {

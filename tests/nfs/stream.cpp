@@ -129,7 +129,7 @@ TEST_CASE("a client that takes its answers slowly gets them all, and is not read
   CHECK(client.session.Receive(BytesOf(call + call)));
   CHECK(client.session.Receive(BytesOf(call)));
   CHECK(client.session.IsSending());
-  CHECK(server.application.TakeEvents().size() == 1);
+  CHECK(server.application.TakeEvents().size() == 2);
   Client other(server.service, 2);
   CHECK(other.Run({PutRoot()}) == Statuses{0});
   while (client.session.IsSending()) {

@@ -204,7 +204,10 @@ uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file) {
   info.handle = handle;
   if (uint32_t status = context.Events().FireGetAttr(context.Subject(file), &info)) return status;
   if (info.file_id != 0) {
-    if (static_cast<uint64_t>(info.file_id) != file->file_id) context.service.has_file_ids = true;
+    if (static_cast<uint64_t>(info.file_id) != file->file_id) {
+      context.service.has_file_ids = true;
+      file->own_id = static_cast<uint64_t>(info.file_id);
+    }
     file->file_id = file->asked_file_id = static_cast<uint64_t>(info.file_id);
   }
   file->mode = info.mode;

@@ -83,7 +83,7 @@ class Nfs4CompoundContext {
   uint32_t LookupChild(const FilePtr& directory, const std::string& name, FilePtr* child);
   FilePtr AddChild(const FilePtr& directory, const std::string& name, int32_t type);
   // Null when the handle leads nowhere.
-  FilePtr RecoverFileHandle(const std::string& handle);
+  FilePtr RecoverFileHandle(std::string handle);
 
   // Asks the application once when nobody has said yet what kind of file it is.
   uint32_t GetType(const FilePtr& file, int32_t* type);

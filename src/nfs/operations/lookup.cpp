@@ -66,9 +66,10 @@ uint32_t Nfs4CompoundContext::CheckFile(const FilePtr& file) {
   return type == FileType::kFile ? uint32_t{Status::kOk} : uint32_t{Status::kSymbolicLink};
 }
 
-FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
+FilePtr Nfs4CompoundContext::RecoverFileHandle(std::string handle) {
   Log("Decompressing file handle.");
-  std::string path = service.files.RecoverPath(handle);
+  uint64_t own_id;
+  std::string path = service.files.RecoverPath(&handle, &own_id);
   if (path.empty()) {
     Log("Fallback file handle format, cannot recover.");
     return nullptr;
@@ -89,6 +90,12 @@ FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
     file = child;
   }
   if (service.files.HandleOf(file) != handle && service.files.FindFileHandle(handle) != file) return nullptr;
+  if (own_id != 0) {
+    const bool is_there = RefreshAttributes(*this, file) == Status::kOk;
+    if (!is_there || (file->own_id != 0 && file->own_id != own_id))
+      return nullptr;                     // another one of its name
+    service.files.GiveOutHandleOf(file);  // the client has it
+  }
   Log("File handle recovered for: " + path);
   return file;
 }

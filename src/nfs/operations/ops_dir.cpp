@@ -99,7 +99,7 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   NfsFileHandles& files = service.files;
   FilePtr file = files.FindChildHandle(listing.directory, entry.name);
   if (file == nullptr) file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
-  if (entry.file_id != 0) file->file_id = entry.file_id;
+  if (entry.file_id != 0) file->file_id = file->own_id = entry.file_id;
   if (FileTypeOfMode(static_cast<uint32_t>(entry.mode)) != FileType::kUnknown)
     file->type = FileTypeOfMode(static_cast<uint32_t>(entry.mode));
   file->mode = entry.mode;

@@ -49,7 +49,10 @@ uint32_t onPutRootFH(Nfs4CompoundContext& context, const NoArgs&) {
 
 uint32_t onGetFH(Nfs4CompoundContext& context, const NoArgs&) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  context.reply.PutOpaque(context.service.files.GiveOutHandleOf(context.current));
+  const FilePtr file = context.current;
+  const bool has_known_id = file->own_id != 0 || file->asked_file_id != 0 || file->parent == nullptr;
+  if (!has_known_id) (void)RefreshAttributes(context, file);  // the handle holds it
+  context.reply.PutOpaque(context.service.files.GiveOutHandleOf(file));
   return Status::kOk;
 }
 

@@ -129,6 +129,7 @@ void NfsFileHandles::RemoveBelow(const FilePtr& file, std::vector<FilePtr>* remo
     if (removed == nullptr) continue;
     next->is_removed = true;
     for (const std::string& handle : next->handles_) Forget(next, handle);
+    Forget(next, next->given_out_);
     if (next != file) removed->push_back(std::move(next));
   }
 }
@@ -144,10 +145,13 @@ bool NfsFileHandles::IsFormer(const std::string& handle) const {
   return former_.contains(std::hash<std::string>()(handle));
 }
 
-std::string NfsFileHandles::RecoverPath(const std::string& handle) {
-  std::string path = codec_.Decompress(handle);
-  const bool is_ours = codec_.Compress(path, kLongestHandle) == handle;  // else it was cut or altered
-  return is_ours ? path : std::string();
+std::string NfsFileHandles::RecoverPath(std::string* handle, uint64_t* own_id) {
+  std::string path = codec_.Decompress(*handle);
+  const std::string packed = codec_.Compress(path, kLongestHandle);
+  const bool has_id = handle->size() == packed.size() + sizeof *own_id;
+  *own_id = has_id ? LoadBig<uint64_t>(handle->data() + packed.size()) : 0;
+  if (has_id) handle->resize(packed.size());
+  return *handle == packed ? path : std::string();  // else it was cut or altered
 }
 
 const std::string& NfsFileHandles::HandleOf(const FilePtr& file) {
@@ -158,7 +162,18 @@ const std::string& NfsFileHandles::HandleOf(const FilePtr& file) {
 const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
   const std::string& handle = HandleOf(file);
   file->was_given_out_ = true;
-  return handle;
+  if (!handle.starts_with(NfsFhCodec::kParameterWord)) return handle;
+  std::string& given = file->given_out_;
+  if (!given.empty()) return given;
+  given = handle;
+  // The root is the same in every run, whatever the folder behind it.
+  if (file == root_ || file->own_id == 0 || handle.size() + sizeof file->own_id > kLongestHandle)
+    return given;
+  uint8_t id[sizeof file->own_id];
+  StoreBig(id, file->own_id);
+  given.append(reinterpret_cast<const char*>(id), sizeof id);
+  by_handle_[given].push_back(file);
+  return given;
 }
 
 void NfsFileHandles::SetHandle(const FilePtr& file, const std::string& handle) {

@@ -1,5 +1,7 @@
 // The files that clients know, and the handles by which they name them. A handle holds the file's packed path, so that
-// a server that starts anew finds the file again; a path that doesn't fit is replaced by its digest.
+// a server that starts anew finds the file again; a path that doesn't fit is replaced by its digest. Behind the path stands
+// the application's id of the file, if it has any: after `mv a b`, a new "a" and a restart, the handle of the old one must
+// not lead to the new one.
 //
 // A handle that is built here belongs to one file only: after `mv a b`, or `rm a`, a new "a" gets another one. What a
 // client writes to the old file never lands in the new one.
@@ -37,6 +39,7 @@ struct NfsFileHandle {
   // As last reported
   uint64_t file_id = 0;        // FileIdOf makes one
   uint64_t asked_file_id = 0;  // what GetAttr answered last
+  uint64_t own_id = 0;         // the application's, whoever said it; 0: it has none
   uint64_t fs_id_major = 0;
   uint64_t fs_id_minor = 0;
   int32_t mode = 0;
@@ -58,6 +61,7 @@ struct NfsFileHandle {
   std::unordered_map<std::string, FilePtr> children_;
   std::vector<std::string> handles_;  // under which it is found; the last one is the current
   bool was_given_out_ = false;        // the current one
+  std::string given_out_;             // the built one as clients have it
 };
 
 // Serves as the id of a file whose application has none.
@@ -85,8 +89,8 @@ class NfsFileHandles {
   FilePtr FindFileHandle(const std::string& handle) const;
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const;
-  // The path in a handle that this or an earlier run has built; empty for all others.
-  std::string RecoverPath(const std::string& handle);
+  // The path in a handle that this or an earlier run has built; empty for all others. The id behind it is cut off; 0: none.
+  std::string RecoverPath(std::string* handle, uint64_t* own_id);
 
   const std::string& HandleOf(const FilePtr& file);
   // For a client, who may come back with it at any time.
