@@ -1907,7 +1907,8 @@ enum {
  *   read              Lookup, Open, Read, Close
  *   write anew        Lookup, Open with OpenType 1, Truncate and Chmod as they wish, Write, Commit, Close
  *   delete, rename    Unlink or RmDir, Rename
- * After a restart of the server, files are found again by Lookup of each part of their paths.
+ * After a restart of the server, files are found again by Lookup of each part of their paths. Only FileId then tells a file
+ * from the next one of its name: `rm -r old` may go on in the wrong folder without it.
  */
 
 /* What Result may be: these and all others of RFC 7530, 13. The client gets the number as it is. An event that you don't

@@ -91,10 +91,10 @@ FilePtr Nfs4CompoundContext::RecoverFileHandle(std::string handle) {
   }
   if (service.files.HandleOf(file) != handle && service.files.FindFileHandle(handle) != file) return nullptr;
   if (own_id != 0) {
-    const bool is_there = RefreshAttributes(*this, file) == Status::kOk;
-    if (!is_there || (file->own_id != 0 && file->own_id != own_id))
-      return nullptr;                     // another one of its name
-    service.files.GiveOutHandleOf(file);  // the client has it
+    if (RefreshAttributes(*this, file) != Status::kOk) return nullptr;
+    const bool is_another = file->own_id != 0 && file->own_id != own_id;  // that has its name now
+    if (is_another) return nullptr;
+    service.files.GiveOutHandleOf(file);  // the client has it already
   }
   Log("File handle recovered for: " + path);
   return file;

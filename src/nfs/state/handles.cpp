@@ -163,17 +163,16 @@ const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
   const std::string& handle = HandleOf(file);
   file->was_given_out_ = true;
   if (!handle.starts_with(NfsFhCodec::kParameterWord)) return handle;
-  std::string& given = file->given_out_;
-  if (!given.empty()) return given;
-  given = handle;
-  // The root is the same in every run, whatever the folder behind it.
-  if (file == root_ || file->own_id == 0 || handle.size() + sizeof file->own_id > kLongestHandle)
-    return given;
+  if (!file->given_out_.empty()) return file->given_out_;
+  file->given_out_ = handle;
   uint8_t id[sizeof file->own_id];
   StoreBig(id, file->own_id);
-  given.append(reinterpret_cast<const char*>(id), sizeof id);
-  by_handle_[given].push_back(file);
-  return given;
+  // The root is the same in every run, whatever the folder behind it.
+  if (file != root_ && file->own_id != 0 && handle.size() + sizeof id <= kLongestHandle) {
+    file->given_out_.append(reinterpret_cast<const char*>(id), sizeof id);
+    by_handle_[file->given_out_].push_back(file);
+  }
+  return file->given_out_;
 }
 
 void NfsFileHandles::SetHandle(const FilePtr& file, const std::string& handle) {
