@@ -56,6 +56,23 @@ TEST_CASE("the bus has a device for each product, and goes with the last one") {
   CHECK_FALSE(restart);
 }
 
+TEST_CASE("the INF says where the driver lies, and the old one runs on when the new one isn't there") {
+  TestMachine machine;
+  std::string text = BusInfText();
+  const std::string other = "elsewhere.sys", driver = "tarnpnpbus.sys";
+  text.replace(text.find(other), other.size(), driver);
+  const std::u16string inf = BusInf(machine, "cab", 1, text);
+  machine.Binary("cab/medium/sub/" + driver, 2);
+  bool restart = false;
+  REQUIRE(DsInstallInfDevice(inf, kFirst, false, &restart));
+  CHECK(VersionOf(kBusService) == 2);
+  std::filesystem::remove(machine.Host("cab/medium/sub/" + driver));
+  CHECK_FALSE(DsInstallInfDevice(inf, kSecond, true, &restart));
+  CHECK(platform::GetLastError() == platform::SystemError::kFileNotFound);
+  CHECK(DeviceCount() == 1);
+  CHECK(DsAreDeviceInstancesStarted({kBusHardwareId}));
+}
+
 TEST_CASE("a bus in use goes at the restart") {
   TestMachine machine;
   const std::u16string inf = BusInf(machine, "cab", 1);

@@ -125,21 +125,10 @@ bool DsGetInfDeviceServiceName(const std::u16string& path, std::u16string* name)
 
 bool DsGetInfSourceName(const std::u16string& path, std::u16string_view file_name, std::u16string* source) {
   InfReader inf(path);
-  std::u16string full_path, folder;
+  std::u16string full_path;
   if (int error = platform::GetFullPathName(path.c_str(), &full_path)) return Fail(error);
   if (!inf.Open()) return false;
-  // Where the INF has no such tables, its files lie beside it.
-  InfLine file, medium;
-  const InfFile& tables = inf.File();
-  if (tables.FindFirstLine(u"SourceDisksFiles", file_name, &file) == 0)
-    (void)!tables.FindFirstLine(u"SourceDisksNames", file.Text(1), &medium);
-  constexpr size_t kMediumPath = 4, kSubfolder = 2;
-  folder = FolderOf(full_path);
-  for (std::u16string part : {medium.Text(kMediumPath), file.Text(kSubfolder)}) {
-    if (part.starts_with(u'\\')) part.erase(0, 1);
-    if (!part.empty()) folder += part + u"\\";
-  }
-  *source = folder + std::u16string(file_name);
+  *source = std::u16string(FolderOf(full_path)) + inf.File().GetSourceName(file_name);
   return true;
 }
 

@@ -47,9 +47,9 @@ bool InstallRun::Process(const std::u16string& module, bool* restart) const {
 bool InstallRun::ProcessBus(const std::u16string& module, bool* restart) const {
   const std::u16string inf = DsComposeModulePath(unpacked_, module), product = modules_.product.text();
   if (OnlyUpdates()) {
-    std::u16string service, binary;
+    std::u16string service, binary, source;
     return DsGetInfDeviceServiceParameters(inf, nullptr, &service, &binary) &&
-           DsUpdateDriverBinary(service, DsComposeModulePath(unpacked_, binary), restart);
+           DsGetInfSourceName(inf, binary, &source) && DsUpdateDriverBinary(service, source, restart);
   }
   if (Installs()) return DsInstallInfDevice(inf, product, installation_.overwrite, restart);
   if (DsUninstallInfDevice(inf, product, flags_ & RemovalFlag::kOlderVersions,

@@ -50,7 +50,7 @@ std::u16string InfFolder() {
 struct InfDriver {
   std::u16string hardware_id;
   std::u16string date_and_version;
-  std::u16string binary;  // its name beside the INF
+  std::u16string binary;  // where it lies, seen from the INF's folder
   std::u16string service;
   ServiceConfig config;
 };
@@ -81,7 +81,7 @@ int ReadDriver(const std::u16string& path, InfDriver* driver) {
   if (int error = inf.FindFirstLine(section, u"ServiceBinary", &line)) return error;
   config.binary_path = line.Text(1);
   config.display_name = driver->service;
-  driver->binary = config.binary_path.substr(config.binary_path.rfind(u'\\') + 1);
+  driver->binary = inf.GetSourceName(config.binary_path.substr(config.binary_path.rfind(u'\\') + 1));
   return 0;
 }
 
@@ -139,9 +139,11 @@ int InstallDriver(const std::u16string& inf, std::u16string_view hardware_id, bo
 
   const std::u16string folder = inf.substr(0, inf.find_last_of(u"\\/") + 1);
   if (force || !is_as_good) {
-    (void)!StopService(driver.service);
-    if (int error = ReplaceFile(folder + driver.binary, ImageFile(driver.config.binary_path), needs_restart))
-      return error;
+    const bool did_run = StopService(driver.service) == 0;
+    const int error =
+        ReplaceFile(folder + driver.binary, ImageFile(driver.config.binary_path), needs_restart);
+    if (error != 0 && did_run) (void)!StartService(driver.service);
+    if (error != 0) return FailWith(error);
   }
   bool ignored = false;
   if (int error = ReplaceFile(inf, copy, &ignored)) return error;

@@ -190,6 +190,21 @@ std::u16string InfFile::GetActualSection(std::u16string_view name) const {
   return std::u16string(name);
 }
 
+std::u16string InfFile::GetSourceName(std::u16string_view file_name) const {
+  constexpr size_t kMediumPath = 4, kSubfolder = 2;
+  const int last_error = GetLastError();
+  InfLine file, medium;  // where the INF has no such tables, its files lie beside it
+  if (FindFirstLine(u"SourceDisksFiles", file_name, &file) == 0)
+    (void)!FindFirstLine(u"SourceDisksNames", file.Text(1), &medium);
+  SetLastError(last_error);
+  std::u16string name;
+  for (std::u16string part : {medium.Text(kMediumPath), file.Text(kSubfolder)}) {
+    if (part.starts_with(u'\\')) part.erase(0, 1);
+    if (!part.empty()) name += part + u"\\";
+  }
+  return name.append(file_name);
+}
+
 int GetIntField(const InfLine& line, size_t field, uint32_t* number) {
   const std::u16string text = line.Text(field);
   std::string digits(text.begin(), text.end());

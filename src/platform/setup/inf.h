@@ -41,6 +41,9 @@ class InfFile {
   // The section for this kind of machine: name.NTamd64, name.NT, or the name itself.
   std::u16string GetActualSection(std::u16string_view name) const;
 
+  // Where a file that the INF installs lies, seen from the INF's own folder: "medium\sub\driver.sys".
+  std::u16string GetSourceName(std::u16string_view file_name) const;
+
  private:
   struct Section {
     std::u16string name;
