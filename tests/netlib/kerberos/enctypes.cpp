@@ -132,7 +132,10 @@ TEST_CASE("checksums") {
 }
 
 TEST_CASE("what was changed or cut is not decrypted") {
-  for (int enctype : {3, 17, 18, 19, 20, 23}) {
+  const struct {
+    int enctype, length_of_nothing;  // -1: it can be encrypted
+  } cases[] = {{3, -1}, {17, 28}, {18, 28}, {19, 32}, {20, 40}, {23, -1}};
+  for (const auto& [enctype, length_of_nothing] : cases) {
     CAPTURE(enctype);
     ComponentBase owner;
     KrbKey key;
@@ -146,8 +149,9 @@ TEST_CASE("what was changed or cut is not decrypted") {
       String changed = ciphertext;
       changed.Bytes()[i] ^= 0x40;
       CHECK(KrbDecrypt(key, KrbUsage::kTicket, changed, plaintext, owner) == KerberosError::kWrongKey);
-      CHECK(KrbDecrypt(key, KrbUsage::kTicket, ByteView(ciphertext).first(static_cast<size_t>(i)), plaintext,
-                       owner) != 0);
+      const ByteView cut = ByteView(ciphertext).first(static_cast<size_t>(i));
+      CHECK(KrbDecrypt(key, KrbUsage::kTicket, cut, plaintext, owner) ==
+            (i == length_of_nothing ? int{crypto::CryptoError::kNothingToSteal} : KerberosError::kWrongKey));
     }
   }
 }

@@ -58,6 +58,7 @@ int Decrypt(const KrbKey& key, int usage, ByteView ciphertext, ByteString& out) 
   if (!KerbIsAes(key.enctype)) return KerberosError::kUnknownType;
   KerberosKeyEntryEx entry;
   if (int error = entry.Init(key, usage, KerberosKeyEntryEx::kDecrypt)) return error;
+  if (ciphertext.size() < entry.LeastLength()) return KerberosError::kWrongKey;
   String plaintext;
   if (int error = entry.Update(ciphertext, true, plaintext)) return error;
   return plaintext.CopyTo(out);
