@@ -38,7 +38,6 @@ struct DriverError {
     kRequestTimedOut = 1460,
     kNoBusConfigured = 575,
     kNotOurVolume = 1005,
-    kNoRequestContext = 1164,
     kNoMatch = 1169,
     kStorageNotActive = 614,
     kHandleClosedByRename = 811,

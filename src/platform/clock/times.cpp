@@ -156,10 +156,6 @@ bool IsClockManual() {
   return manual;
 }
 
-void ManualClock::SetTime(FileTime now) {
-  manual_time = now;
-}
-
 void ManualClock::Advance(uint64_t milliseconds) {
   manual_time += milliseconds * kFileTimePerMillisecond;
   manual_ticks += milliseconds;

@@ -70,7 +70,6 @@ class ManualClock {
   ManualClock(const ManualClock&) = delete;
   ManualClock& operator=(const ManualClock&) = delete;
 
-  void SetTime(FileTime now);
   void Advance(uint64_t milliseconds);
 };
 

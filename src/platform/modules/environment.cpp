@@ -6,6 +6,7 @@
 #include "platform/errors.h"
 #include "platform/files/paths.h"
 #include "platform/modules/kernel32.h"
+#include "platform/modules/text_answer.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform {
@@ -13,12 +14,6 @@ namespace tarn::platform {
 namespace {
 
 constexpr int kVariableNotFound = 203;
-
-uint32_t Answer(const std::u16string& answer, char16_t* text, uint32_t size) {
-  if (answer.size() >= size) return static_cast<uint32_t>(answer.size() + 1);
-  text[answer.copy(text, answer.size())] = 0;
-  return static_cast<uint32_t>(answer.size());
-}
 
 }  // namespace
 
@@ -29,7 +24,7 @@ uint32_t GetTempPathW(uint32_t size, char16_t* text) {
   if (GetPathOnDrive(path.c_str(), &path) != 0) return 0;
   const char16_t separator = IsOnDrive(path.c_str()) ? u'\\' : u'/';
   if (path.back() != separator) path += separator;
-  return Answer(path, text, size);
+  return AnswerWithText(path, text, size);
 }
 
 uint32_t GetTempPath2W(uint32_t size, char16_t* text) {
@@ -43,7 +38,7 @@ uint32_t GetEnvironmentVariableW(const char16_t* name, char16_t* text, uint32_t 
   const char* value = std::getenv(host_name.c_str());
   std::u16string wide;
   if (value == nullptr) return SetLastError(kVariableNotFound), 0;
-  return WideFromHost(value, &wide) == 0 ? Answer(wide, text, size) : 0;
+  return WideFromHost(value, &wide) == 0 ? AnswerWithText(wide, text, size) : 0;
 }
 
 }  // namespace tarn::platform

@@ -6,16 +6,11 @@
 #include "platform/errors.h"
 #include "platform/files/machine.h"
 #include "platform/modules/environment.h"
+#include "platform/modules/text_answer.h"
 
 namespace tarn::platform {
 
 namespace {
-
-uint32_t Answer(std::u16string_view answer, char16_t* text, uint32_t size) {
-  if (answer.size() >= size) return static_cast<uint32_t>(answer.size() + 1);
-  text[answer.copy(text, answer.size())] = 0;
-  return static_cast<uint32_t>(answer.size());
-}
 
 std::atomic<uint16_t> native_machine{kOwnMachine};
 
@@ -48,17 +43,17 @@ int32_t Wow64RevertWow64FsRedirection(uint64_t) {
 }
 
 uint32_t GetSystemWow64Directory2W(char16_t* text, uint32_t size, uint16_t machine) {
-  return Answer(
+  return AnswerWithText(
       Machine::Current().WindowsDirectory() + (machine == MachineType::kX86 ? u"\\SysWOW64" : u"\\System32"),
       text, size);
 }
 
 uint32_t GetSystemDirectoryW(char16_t* text, uint32_t size) {
-  return Answer(Machine::Current().WindowsDirectory() + u"\\System32", text, size);
+  return AnswerWithText(Machine::Current().WindowsDirectory() + u"\\System32", text, size);
 }
 
 uint32_t GetWindowsDirectoryW(char16_t* text, uint32_t size) {
-  return Answer(Machine::Current().WindowsDirectory(), text, size);
+  return AnswerWithText(Machine::Current().WindowsDirectory(), text, size);
 }
 
 std::span<const EntryPoint> Kernel32EntryPoints() {

@@ -25,10 +25,6 @@ bool FlsSetValue(uint32_t slot, void* value) {
   return pthread_setspecific(slot, value) == 0;
 }
 
-void* FlsGetValue(uint32_t slot) {
-  return pthread_getspecific(slot);
-}
-
 void FlsFree(uint32_t slot) {
   pthread_key_delete(slot);
 }

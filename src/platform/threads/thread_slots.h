@@ -15,7 +15,6 @@ constexpr uint32_t kNoSlot = 0xFFFFFFFF;
 // which may be null, runs on a thread that ends with a pointer in the slot, and gets that pointer.
 uint32_t FlsAlloc(void (*callback)(void*));
 bool FlsSetValue(uint32_t slot, void* value);
-void* FlsGetValue(uint32_t slot);
 void FlsFree(uint32_t slot);  // no callback runs from here on
 
 }  // namespace tarn::platform

@@ -6,7 +6,6 @@ namespace tarn {
 struct KerberosError {
   enum : int {
     kBadReply = 1,  // the KDC answered something else than it was asked
-    kInUse = 104,
     kInvalid = 202,       // a file, a message or a setting
     kNotSupported = 702,  // with this encryption type
     kBusy = 950,
