@@ -77,7 +77,7 @@ int KerberosClient::AuthenticateWithRetries() {
   const int first_error = Authenticate();
   if (first_error == 0 || max_auth_retry_count_ <= 0) return first_error;
   const std::string text = LastErrorText();
-  for (int i = 0; i < max_auth_retry_count_; ++i)
+  for (int i = 0; i < max_auth_retry_count_ && GoesOn(); ++i)
     if (Authenticate() == 0) return 0;
   return SetError(first_error, text.c_str());
 }

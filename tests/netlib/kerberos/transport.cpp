@@ -109,7 +109,9 @@ TEST_CASE("a login ends when nobody waits for it any more") {
   Client client(silent.Port(), true);
   int rounds = 3;
   client.SetGoesOn([&] { return rounds-- > 0; });
-  CHECK(client.Authenticate() == SocketResult::kWaitInterrupted);
+  client.SetMaxAuthRetryCount(100);
+  CHECK(client.AuthenticateWithRetries() == SocketResult::kWaitInterrupted);
+  CHECK(rounds > -10);  // nor does another one begin
   CHECK(client.LastErrorText() == std::string("Interrupted."));
 }
 
