@@ -274,6 +274,13 @@ TEST_CASE(
   CHECK(server.client.Run({PutFh(looked_up)}) == Statuses{0});
   CHECK(server.application.TakeEvents().empty());  // it is known now
   CHECK(server.client.Run({PutFh(listed)}) == Statuses{70});
+
+  Server next;  // where it is renamed before anybody has come with its handle
+  next.application.files["/file"].id = 2;
+  REQUIRE(next.client.Run({PutRoot(), SaveFh(), Rename("file", "new")}) == Statuses{0, 0, 0});
+  next.application.files["/file"].id = 3;
+  CHECK(next.client.Run({PutFh(listed), Write(0, "x")}) == Statuses{0, 0});
+  CHECK(next.application.files["/new"].data.starts_with("x"));
 }
 
 TEST_CASE("what a client writes arrives, no more and no less") {

@@ -108,6 +108,7 @@ class Nfs4CompoundContext {
   // Whether the name still leads to the open file that is known by it. A program beside the server may have put another
   // one in its place: who opens that must not get the old one's contents.
   bool IsStillThere(const FilePtr& file);
+  FilePtr FindPath(const std::string& path);  // null when it leads nowhere
 
   ByteView Finish();
   void LogConsumed(size_t* bytes, const char* text);

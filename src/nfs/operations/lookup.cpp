@@ -66,15 +66,7 @@ uint32_t Nfs4CompoundContext::CheckFile(const FilePtr& file) {
   return type == FileType::kFile ? uint32_t{Status::kOk} : uint32_t{Status::kSymbolicLink};
 }
 
-FilePtr Nfs4CompoundContext::RecoverFileHandle(std::string handle) {
-  Log("Decompressing file handle.");
-  uint64_t own_id;
-  std::string path = service.files.RecoverPath(&handle, &own_id);
-  if (path.empty()) {
-    Log("Fallback file handle format, cannot recover.");
-    return nullptr;
-  }
-  Log("Decompressed path: " + path);
+FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {
   FilePtr file = service.files.Root();
   for (size_t start = 0; start < path.size();) {
     size_t end = std::min(path.find('/', start), path.size());
@@ -89,6 +81,21 @@ FilePtr Nfs4CompoundContext::RecoverFileHandle(std::string handle) {
     }
     file = child;
   }
+  return file;
+}
+
+FilePtr Nfs4CompoundContext::RecoverFileHandle(std::string handle) {
+  Log("Decompressing file handle.");
+  uint64_t own_id;
+  std::string path = service.files.RecoverPath(&handle, &own_id);
+  if (path.empty()) {
+    Log("Fallback file handle format, cannot recover.");
+    return nullptr;
+  }
+  Log("Decompressed path: " + path);
+  FilePtr file = service.files.FindFileHandle(handle);  // may have been renamed since the server started
+  if (file == nullptr) file = FindPath(path);
+  if (file == nullptr) return nullptr;
   if (service.files.HandleOf(file) != handle && service.files.FindFileHandle(handle) != file) return nullptr;
   if (own_id != 0) {
     if (RefreshAttributes(*this, file) != Status::kOk) return nullptr;
