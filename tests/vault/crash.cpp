@@ -22,6 +22,7 @@ TEST_CASE("no power cut loses a commit") {
       {4096, 12, 2, 0, {.seeds = 1, .stride = 17, .depth = 1}},
       {65536, 15, 4, 0, {.seeds = 1, .stride = 31}},
       {512, 30, 2, 0, {.seeds = 1, .stride = 151, .depth = 1, .kills = true}},
+      {4096, 30, 2, 0, {.seeds = 1, .stride = 15, .depth = 1, .kills = true}},
   };
   for (const auto& row : cases) {
     CAPTURE(row.page_size);

@@ -30,7 +30,7 @@ TEST_CASE("the cuts notice every barrier that is left out") {
   for (const auto& row : cases) {
     CAPTURE(row.name);
     DropBarriersForTest(row.point);
-    CutCheck check({.seeds = 3, .stride = row.depth == 0 ? 1u : 5u, .depth = row.depth, .kills = row.kills});
+    CutCheck check({.seeds = 4, .stride = row.depth == 0 ? 1u : 5u, .depth = row.depth, .kills = row.kills});
     const std::string loss = check.FirstLoss(Record(row.page_size, 40, 2));
     DropBarriersForTest(BarrierPoint::kNone);
     CHECK(loss != "");

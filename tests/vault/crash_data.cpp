@@ -137,6 +137,33 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
   }
 }
 
+TEST_CASE("a page that lacks only the sector with its checksum has not arrived") {
+  FileBox box(4096);
+  StreamOwner stream;
+  REQUIRE(box.Open(u"file", &stream) == 0);
+  Bytes bytes(12000, 1), before;
+  size_t count = 0, events = 0;
+  REQUIRE(VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count) == 0);
+  for (uint8_t i = 0; i < 10; ++i) {  // soon the last page comes to where it was some flushes before
+    REQUIRE(VaultStreamFlush(*stream) == 0);
+    before = bytes;
+    events = box.disk->EventCount();
+    bytes.back() = i;
+    REQUIRE(VaultStreamWriteAt(*stream, bytes.size() - 1, &i, 1, &count) == 0);
+  }
+  REQUIRE(VaultStreamFlush(*stream) == 0);
+  while (box.disk->log()[events].kind != DiskEvent::kFlush) ++events;
+  PowerCuts cuts(*box.disk);
+  cuts.MoveTo(events);
+  for (size_t seed = 0; seed < 8 * cuts.PendingCount(); ++seed) {
+    FileBox left(0, std::make_shared<CrashDisk>(cuts.Image(PowerCuts::SomeSectors(seed))));
+    FlushedFile found;
+    REQUIRE(left.error == 0);
+    REQUIRE(ReadFile(left, &found) == 0);
+    CHECK((found.bytes == before || found.bytes == bytes));
+  }
+}
+
 TEST_CASE("a file that is made with its data and its folder is there as a whole or not at all") {
   FileBox box(512);
   box.Counts();

@@ -40,7 +40,7 @@ class CrashFolder : public VaultOsFiles {
     for (size_t number = 0; number < files_.size(); ++number) {
       PowerCuts cuts(*files_[number]);
       cuts.MoveTo(file_events[number]);
-      left->files_.push_back(cuts.AfterKill());
+      left->files_.push_back(cuts.AfterKill(events % 2 != 0));
       left->log_.push_back({Event::kFile, number, left->files_.back()->EventCount()});
     }
     left->LogNames();

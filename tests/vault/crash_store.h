@@ -67,6 +67,12 @@ class CrashDisk {
                  : Write(event.offset, event.bytes.data(), static_cast<uint32_t>(event.bytes.size())));
   }
 
+  // All events can still be read, but only sizes are on the disk. A flush that covers nothing stands for them.
+  void LoseUnflushed() {
+    at_start_.resize(now_.size());
+    log_ = {{DiskEvent::kFlush}};
+  }
+
   // Forgets the past: cuts are made from here on.
   void StartLog() {
     std::lock_guard lock(lock_);
@@ -227,12 +233,15 @@ class PowerCuts {
     return count;
   }
 
-  // The process is killed, and the power stays on.
-  std::shared_ptr<CrashDisk> AfterKill() const {
+  // The process is killed, and the power stays on. What it had not flushed can be lost for good, although it can be read:
+  // a flush may have failed, or the next process doesn't know of a file that it has to flush.
+  std::shared_ptr<CrashDisk> AfterKill(bool is_lost) const {
     std::vector<DiskEvent> unflushed;
     for (size_t i = flushed_; i < next_; ++i)
       if (log_[i].kind == DiskEvent::kWrite || log_[i].kind == DiskEvent::kSize) unflushed.push_back(log_[i]);
-    return std::make_shared<CrashDisk>(durable_, unflushed);
+    auto disk = std::make_shared<CrashDisk>(durable_, unflushed);
+    if (is_lost) disk->LoseUnflushed();
+    return disk;
   }
 
   DiskBytes Image(Leftover leftover) const { return Apply(durable_, flushed_, next_, leftover); }
@@ -249,6 +258,8 @@ class PowerCuts {
     Dice dice(static_cast<uint64_t>(leftover) << 32 | end);
     const bool keeps_sizes = sizes_stay || (is_random ? dice.Coin() : leftover != Leftover::kWritesOnly);
     const bool may_extend = is_random ? dice.Coin() : true;
+    const bool loses_one = is_random && dice.Coin();  // else half of them
+    size_t until_lost = loses_one ? dice.Roll(static_cast<uint32_t>(PendingCount())) : 0;
     size_t last_write = end;
     while (last_write > first && log_[last_write - 1].kind != DiskEvent::kWrite) --last_write;
     for (size_t i = first; i < end; ++i) {
@@ -258,7 +269,7 @@ class PowerCuts {
       const bool is_torn = leftover == Leftover::kTornLastWrite && i + 1 == last_write;
       for (uint64_t at = 0; at < event.bytes.size(); at += kSector) {
         if (is_torn && at >= event.bytes.size() / 2) break;
-        if (is_random && dice.Coin()) continue;
+        if (loses_one ? until_lost-- == 0 : is_random && dice.Coin()) continue;
         PutSector(event, at, may_extend, &image);
       }
     }

@@ -24,9 +24,9 @@ struct Outcome {
 };
 
 // A failed operation is forgotten, and the work goes on; after a failure of the container it fails to the end.
-Outcome RunWithFault(const DiskPtr& disk, const DiskFault& fault) {
+Outcome RunWithFault(const DiskPtr& disk, uint32_t page_size, const DiskFault& fault) {
   HandleOwner handle;
-  REQUIRE(FormatDisk(disk, 512, &handle) == 0);
+  REQUIRE(FormatDisk(disk, page_size, &handle) == 0);
   disk->StartLog();
   disk->SetFault(fault);
   PageForest forest(*handle);
@@ -68,10 +68,12 @@ TEST_CASE("a failing disk costs nothing that was reported as done") {
   struct {
     std::string name;
     DiskFault fault;
+    uint32_t page_size = 512;
   } cases[] = {
       {"any call once", {}},
       {"any call from there on", {.forever = true}},
       {"a flush once", {.writes = false, .sizes = false}},
+      {"a flush once, with seals", {.writes = false, .sizes = false}, 4096},
       {"the disk is full from there on",
        {.forever = true, .error = platform::SystemError::kDiskFull, .writes = false, .flushes = false}},
   };
@@ -81,7 +83,7 @@ TEST_CASE("a failing disk costs nothing that was reported as done") {
       CAPTURE(call);
       row.fault.call = call;
       auto disk = std::make_shared<CrashDisk>();
-      const Outcome outcome = RunWithFault(disk, row.fault);
+      const Outcome outcome = RunWithFault(disk, row.page_size, row.fault);
       calls = std::max(calls, outcome.calls);
       PowerCuts cuts(*disk);
       cuts.MoveTo(disk->log().size());

@@ -69,7 +69,7 @@ class CutCheck {
       const Forest& last = recording.steps[step].forest;
       const Forest& running = recording.steps[std::min(step + 1, recording.steps.size() - 1)].forest;
       if (plan_.kills && depth == plan_.depth) {
-        std::string loss = CheckImage(cuts.AfterKill(), last, running, depth);
+        std::string loss = CheckImage(cuts.AfterKill(events % 2 != 0), last, running, depth);
         if (!loss.empty()) return "kill after event " + std::to_string(events) + ": " + loss;
         continue;
       }

@@ -13,7 +13,7 @@ bool IsOfKind(uint8_t page_type, uint8_t kind) {
 int CommitWork::SetUse(uint32_t number, PageUse use) {
   bool committed_changed = false;
   if (int error = VaultBitmapSetPageState(bitmap, number, use, &committed_changed)) return error;
-  if (committed_changed) bitmap_pages.insert(VaultBitmapPageFor(bitmap, number));
+  if (committed_changed || is_replay) bitmap_pages.insert(VaultBitmapPageFor(bitmap, number));
   return 0;
 }
 

@@ -45,7 +45,7 @@ class JournalReader {
       if (!IsJournalPage(number)) return 0;
       if (int error = container_.ReadPage(number, bytes_.data())) return error;
       const bool is_whole = i < seal.journaled ? MatchesJournaled(types_, page, page_size, checksum)
-                                               : DataChecksum(page, page_size) == checksum;
+                                               : MatchesData(page, page_size, checksum);
       if (!is_whole) return 0;
     }
     std::vector<JournaledPage> pages;
@@ -146,6 +146,11 @@ int Apply(VaultContainer& container, VaultBitmap& bitmap, const PageTypes& types
     work.is_replay = true;
     work.is_held = [](uint32_t) { return false; };
     if (int error = ApplyJournal(work, types, pages, nullptr)) return error;
+    for (uint32_t number : work.bitmap_pages) {  // as in VaultBitmapRecount
+      PageHold page;
+      if (int error = VaultCacheGetPage(*cache, number, &page)) return error;
+      if (int error = VaultCacheMarkDirty(page)) return error;
+    }
   }
   return VaultCacheFlushAll(*cache);
 }
@@ -167,6 +172,19 @@ int EndReplay(VaultContainer& container, const Replay& replay) {
   return container.Barrier(BarrierPoint::kRecoveredHeader);
 }
 
+// The system may have all this in its memory only: a flush failed, or whoever wrote it was killed and only knew which files
+// to flush. What is applied can be torn, and then the disk has to know the commit.
+int WriteAgain(VaultContainer& container, const Seal& seal) {
+  std::vector<uint8_t> page(container.page_size());
+  for (const SealedPage& sealed : seal.pages) {
+    if (int error = container.ReadPage(sealed.number, page.data())) return error;
+    if (int error = container.WriteParts({{sealed.number, page.data(), 0, container.page_size()}}))
+      return error;
+  }
+  uint64_t ticket = 0;
+  return container.WriteSeal(seal, &ticket);
+}
+
 // Those of the slots, and each sealed one.
 int FindCommits(VaultContainer& container, const VaultBitmap& bitmap, const PageTypes& types,
                 std::vector<Replay>* replays) {
@@ -179,7 +197,11 @@ int FindCommits(VaultContainer& container, const VaultBitmap& bitmap, const Page
   for (const Seal& seal : ReadSeals(header)) {
     Replay replay{reader, seal.number};
     if (int error = replay.journal.ReadSealed(seal)) return error;
-    if (!replay.journal.commits().empty()) replays->push_back(std::move(replay));
+    if (replay.journal.commits().empty()) continue;
+    if (int error = WriteAgain(container, seal)) return error;
+    // One before it that doesn't match any more is over, and may match again when the power fails.
+    if (replays->size() == 1) replays->front().seals_over = seal.number - 1;
+    replays->push_back(std::move(replay));
   }
   return 0;
 }
@@ -189,7 +211,10 @@ int ApplyCommits(VaultContainer& container, VaultBitmap& bitmap, const PageTypes
   if (int error = FindCommits(container, bitmap, types, &replays)) return error;
   // The process that crashed may have left all this in the system's memory only. What is applied now can be torn,
   // and then the disk has to know the slots.
-  if (int error = container.WriteHeader([](HeaderPage&) {})) return error;
+  if (int error = container.WriteHeader([over = replays.front().seals_over](HeaderPage& header) {
+        header.Set(HeaderOffset::kSealsOver, over);
+      }))
+    return error;
   if (int error = container.Barrier(BarrierPoint::kTakenOver)) return error;
   std::unordered_set<uint32_t> torn;
   for (const Replay& replay : replays)

@@ -45,4 +45,9 @@ uint32_t DataChecksum(PageView page, uint32_t page_size) {
   return ~crypto::Crc32(state, page.bytes() + kPageHeaderSize, page_size - kPageHeaderSize);
 }
 
+// Its first sector may be an older one with the same bytes, but for the page's own checksum.
+bool MatchesData(PageView page, uint32_t page_size, uint32_t checksum) {
+  return DataChecksum(page, page_size) == checksum && IsPageIntact(page, page_size);
+}
+
 }  // namespace tarn::vault

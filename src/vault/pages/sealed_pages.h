@@ -13,5 +13,6 @@ bool MatchesJournaled(const PageTypes& types, PageView page, uint32_t page_size,
 
 // Of a data page, without what a later commit that frees it notes in its header long before it counts.
 uint32_t DataChecksum(PageView page, uint32_t page_size);
+bool MatchesData(PageView page, uint32_t page_size, uint32_t checksum);
 
 }  // namespace tarn::vault
