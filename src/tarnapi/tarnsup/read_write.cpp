@@ -37,11 +37,15 @@ struct Moved {
 // What the event log says of a handler that failed, and of one that claims more bytes than it was given.
 struct Complaints {
   const char* failed;
-  const char* too_many;  // the count claimed, the block's size
+  std::string (*too_many)(uint32_t block, uint32_t claimed);
 };
-constexpr Complaints kOfReads = {"%d", "%d, %d"};
-constexpr Complaints kOfWrites = {"WriteCB callback returned error code %d",
-                                  "WriteCB callback returned BytesWritten %d more than BytesToWrite %d"};
+constexpr Complaints kOfReads = {
+    "%d", [](uint32_t block, uint32_t claimed) { return DsLogFormat("%d, %d", block, claimed); }};
+constexpr Complaints kOfWrites = {
+    "WriteCB callback returned error code %d", [](uint32_t block, uint32_t claimed) {
+      return DsLogFormat("WriteCB callback returned BytesWritten %d more than BytesToWrite %d", claimed,
+                         block);
+    }};
 
 void RestartClock(const TarnStorage& storage) {
   if (storage.Timeout() != 0) (void)UrqResetTimeout(storage.Timeout());
@@ -60,9 +64,8 @@ Moved MoveInBlocks(const TarnStorage& storage, const Complaints& complaints, uin
     int status = move(position + moved.count, moved.count, block, &done);
     const bool is_too_many = status == 0 && done > block;
     if (status != 0 || is_too_many) {
-      DsLogWrite(EventType::kError, is_too_many
-                                        ? DsLogFormat(complaints.too_many, static_cast<uint32_t>(done), block)
-                                        : DsLogFormat(complaints.failed, status));
+      DsLogWrite(EventType::kError, is_too_many ? complaints.too_many(block, static_cast<uint32_t>(done))
+                                                : DsLogFormat(complaints.failed, status));
       moved.status = is_too_many ? int{DriverError::kGeneralFailure} : status;
       return moved;
     }
