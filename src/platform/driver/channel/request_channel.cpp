@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <thread>
 
 #include "platform/driver/channel/request_log.h"
 #include "platform/driver/channel/worker.h"
@@ -179,14 +180,22 @@ bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimeP
   // A source where nobody waits is this worker's as well.
   std::vector<pollfd> lonely;
   std::vector<const RequestSource*> lonely_sources;
-  for (const Source& source : sources_) {
-    if (source.readers > 0) continue;
-    lonely.push_back({source.source->descriptor(), POLLIN, 0});
-    lonely_sources.push_back(source.source.get());
+  try {
+    for (const Source& source : sources_) {
+      if (source.readers > 0) continue;
+      lonely.push_back({source.source->descriptor(), POLLIN, 0});
+      lonely_sources.push_back(source.source.get());
+    }
+    lonely.push_back({wake_up_, POLLIN, 0});
+  } catch (const std::bad_alloc&) {  // it looks again in a moment
+    lock.unlock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    lock.lock();
+    return true;
   }
   ++idle_workers_;
   bool in_time = true;
-  if (lonely.empty()) {
+  if (lonely_sources.empty()) {
     auto is_over = [&, seen = source_changes_] {
       return first_ != nullptr || has_ended_ || source_changes_ != seen;
     };
@@ -198,7 +207,6 @@ bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimeP
     return in_time;
   }
 
-  lonely.push_back({wake_up_, POLLIN, 0});
   is_polling_ = true;
   lock.unlock();
   int limit = -1;

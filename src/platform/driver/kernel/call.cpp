@@ -239,10 +239,11 @@ void ReplyNode(const CallPtr& call, Volume& volume, uint64_t node, const KernelI
   if (request == nullptr || fuse_reply_entry(request, &entry) != 0) call->mount->nodes.Forget(node, 1);
 }
 
-static void ReplyMissing(const CallPtr& call, const Volume& volume) {
+static void ReplyMissing(const CallPtr& call, const Child& child) {
   fuse_entry_param missing = {};
-  missing.entry_timeout = SecondsKept(volume, false);
-  fuse_req_t request = missing.entry_timeout > 0 ? call->Take() : nullptr;
+  missing.entry_timeout = SecondsKept(*child.volume, false);
+  const bool is_kept = missing.entry_timeout > 0 && call->mount->KeepMissing(child.folder, child.name);
+  fuse_req_t request = is_kept ? call->Take() : nullptr;
   if (request != nullptr) fuse_reply_entry(request, &missing);
 }
 
@@ -285,7 +286,7 @@ Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
   if (found.error == 0) ReplyNode(call, *child.volume, node, information);
   if (found.error == SystemError::kFileNotFound && !child.path.empty()) {  // it could be there
     if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
-    ReplyMissing(call, *child.volume);
+    ReplyMissing(call, child);
   }
   co_return found.error;
 }

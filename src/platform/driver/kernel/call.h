@@ -11,6 +11,7 @@
 #include "platform/driver/kernel/mount.h"
 #include "platform/driver/kernel/reparse_data.h"
 #include "platform/driver/volume/file_calls.h"
+#include "platform/errors.h"
 
 namespace tarn::platform::driver {
 
@@ -47,9 +48,15 @@ class KernelCall : public Call {
 
   // What the call has just done. The volume's other mounts learn of it; and the kernel, when its program has had an answer
   // before: it took what was under way for failed.
-  void Tell(Change change) {
-    if (VolumePtr volume = mount->volume()) volume->TellOthers(*mount, change);
-    changes_.push_back(std::move(change));
+  void Tell(uint32_t action, std::u16string_view path, std::u16string_view new_path = {}) {
+    const VolumePtr volume = mount->volume();
+    try {
+      Change change = {action, std::u16string(path), std::u16string(new_path)};
+      if (volume != nullptr) volume->TellOthers(*mount, change);
+      changes_.push_back(std::move(change));
+    } catch (const std::bad_alloc&) {  // it is done nevertheless
+      if (volume != nullptr) volume->ForgetAll();
+    }
   }
 
   const MountPtr mount;        // and with it the session, which the answer needs
@@ -57,6 +64,8 @@ class KernelCall : public Call {
 
  private:
   void Answer(int error) {
+    // Nobody may have had the memory to tell what was done by then.
+    if (error == SystemError::kOutOfMemory) mount->ForgetAll();
     if (fuse_req_t request = Take()) fuse_reply_err(request, ErrnoOf(error));
   }
 

@@ -17,9 +17,10 @@ KernelFile& FileOf(const fuse_file_info* info) {
 }
 
 // The kernel tells of every signal; a program that lives on wants its answer.
-void StopReading(fuse_req_t request, void* reading) {
+void StopReading(fuse_req_t request, void* reading) try {
   if (IsDying(static_cast<uint32_t>(fuse_req_ctx(request)->pid)))
     static_cast<FolderReading*>(reading)->is_abandoned = 1;
+} catch (const std::bad_alloc&) {  // it reads to the end
 }
 
 std::shared_ptr<FolderReading> ReadingOf(fuse_req_t request, const fuse_file_info* info) {
@@ -43,104 +44,126 @@ void Initialize(void*, fuse_conn_info* connection) {
                 FUSE_CAP_SPLICE_WRITE | FUSE_CAP_SPLICE_MOVE | FUSE_CAP_POSIX_LOCKS | FUSE_CAP_FLOCK_LOCKS};
 }
 
+// What has no call yet when memory runs out is answered here: no exception may get into the caller, which is C.
+template <typename... Arguments>
+using Entry = void (*)(fuse_req_t, Arguments...);
+template <auto serve, typename... Arguments>
+void Guarded(fuse_req_t request, Arguments... arguments) try {
+  serve(request, arguments...);
+} catch (const std::bad_alloc&) {
+  fuse_reply_err(request, ENOMEM);
+}
+
+template <typename Serve>
+class Operation {
+ public:
+  constexpr explicit Operation(Serve) {}
+  template <typename... Arguments>
+  operator Entry<Arguments...>() const {
+    return &Guarded<Serve{}, Arguments...>;
+  }
+};
+
 fuse_lowlevel_ops MakeOperations() {
   fuse_lowlevel_ops ops = {};
   ops.init = Initialize;
-  ops.lookup = [](fuse_req_t r, fuse_ino_t folder, const char* name) {
+  ops.lookup = Operation([](fuse_req_t r, fuse_ino_t folder, const char* name) {
     Run(r, LookUpName, folder, std::string(name));
-  };
+  });
   ops.forget = [](fuse_req_t r, fuse_ino_t node, uint64_t times) {
     static_cast<KernelMount*>(fuse_req_userdata(r))->nodes.Forget(node, times);
     fuse_reply_none(r);
   };
-  ops.getattr = [](fuse_req_t r, fuse_ino_t node, fuse_file_info*) { Run(r, ReplyStatus, node); };
-  ops.setattr = [](fuse_req_t r, fuse_ino_t node, struct stat* asked, int what, fuse_file_info* info) {
-    Run(r, SetStatus, node, *asked, what, info ? FileOf(info).handle : nullptr);
-  };
-  ops.mknod = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, dev_t device) {
+  ops.getattr = Operation([](fuse_req_t r, fuse_ino_t node, fuse_file_info*) { Run(r, ReplyStatus, node); });
+  ops.setattr =
+      Operation([](fuse_req_t r, fuse_ino_t node, struct stat* asked, int what, fuse_file_info* info) {
+        Run(r, SetStatus, node, *asked, what, info ? FileOf(info).handle : nullptr);
+      });
+  ops.mknod = Operation([](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, dev_t device) {
     if (S_ISREG(mode))
       Run(r, CreateName, folder, std::string(name), mode, false, fuse_file_info{});
     else
       Run(r, CreateSpecialFile, folder, std::string(name), mode, device);
-  };
-  ops.mkdir = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode) {
+  });
+  ops.mkdir = Operation([](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode) {
     Run(r, CreateName, folder, std::string(name), mode | S_IFDIR, false, fuse_file_info{});
-  };
-  ops.create = [](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, fuse_file_info* info) {
-    Run(r, CreateName, folder, std::string(name), mode | S_IFREG, true, *info);
-  };
-  ops.unlink = [](fuse_req_t r, fuse_ino_t folder, const char* name) {
+  });
+  ops.create =
+      Operation([](fuse_req_t r, fuse_ino_t folder, const char* name, mode_t mode, fuse_file_info* info) {
+        Run(r, CreateName, folder, std::string(name), mode | S_IFREG, true, *info);
+      });
+  ops.unlink = Operation([](fuse_req_t r, fuse_ino_t folder, const char* name) {
     Run(r, RemoveName, folder, std::string(name), false);
-  };
-  ops.rmdir = [](fuse_req_t r, fuse_ino_t folder, const char* name) {
+  });
+  ops.rmdir = Operation([](fuse_req_t r, fuse_ino_t folder, const char* name) {
     Run(r, RemoveName, folder, std::string(name), true);
-  };
-  ops.rename = [](fuse_req_t r, fuse_ino_t folder, const char* name, fuse_ino_t new_folder,
-                  const char* new_name, unsigned flags) {
+  });
+  ops.rename = Operation([](fuse_req_t r, fuse_ino_t folder, const char* name, fuse_ino_t new_folder,
+                            const char* new_name, unsigned flags) {
     Run(r, RenameName, folder, std::string(name), new_folder, std::string(new_name), flags);
-  };
-  ops.link = [](fuse_req_t r, fuse_ino_t node, fuse_ino_t folder, const char* name) {
+  });
+  ops.link = Operation([](fuse_req_t r, fuse_ino_t node, fuse_ino_t folder, const char* name) {
     Run(r, LinkName, node, folder, std::string(name));
-  };
-  ops.symlink = [](fuse_req_t r, const char* target, fuse_ino_t folder, const char* name) {
+  });
+  ops.symlink = Operation([](fuse_req_t r, const char* target, fuse_ino_t folder, const char* name) {
     Run(r, CreateSymbolicLink, std::string(target), folder, std::string(name));
-  };
-  ops.readlink = [](fuse_req_t r, fuse_ino_t node) { Run(r, ReadSymbolicLink, node); };
-  ops.fallocate = [](fuse_req_t r, fuse_ino_t, int mode, off_t offset, off_t length, fuse_file_info* info) {
-    Run(r, Allocate, FileOf(info).handle, mode, offset, length);
-  };
-  ops.lseek = [](fuse_req_t r, fuse_ino_t, off_t offset, int whence, fuse_file_info* info) {
+  });
+  ops.readlink = Operation([](fuse_req_t r, fuse_ino_t node) { Run(r, ReadSymbolicLink, node); });
+  ops.fallocate =
+      Operation([](fuse_req_t r, fuse_ino_t, int mode, off_t offset, off_t length, fuse_file_info* info) {
+        Run(r, Allocate, FileOf(info).handle, mode, offset, length);
+      });
+  ops.lseek = Operation([](fuse_req_t r, fuse_ino_t, off_t offset, int whence, fuse_file_info* info) {
     Run(r, SeekData, FileOf(info).handle, offset, whence);
-  };
-  ops.ioctl = [](fuse_req_t r, fuse_ino_t, unsigned code, void*, fuse_file_info* info, unsigned,
-                 const void* input, size_t input_size, size_t answer_size) {
+  });
+  ops.ioctl = Operation([](fuse_req_t r, fuse_ino_t, unsigned code, void*, fuse_file_info* info, unsigned,
+                           const void* input, size_t input_size, size_t answer_size) {
     Run(r, ControlFile, FileOf(info).handle, uint32_t{code},
         Buffer({static_cast<const uint8_t*>(input), input_size}), answer_size);
-  };
-  ops.getxattr = [](fuse_req_t r, fuse_ino_t node, const char* name, size_t size) {
+  });
+  ops.getxattr = Operation([](fuse_req_t r, fuse_ino_t node, const char* name, size_t size) {
     Run(r, GetAttribute, node, std::string(name), size);
-  };
-  ops.listxattr = [](fuse_req_t r, fuse_ino_t node, size_t size) { Run(r, ListAttributes, node, size); };
-  ops.setxattr = [](fuse_req_t r, fuse_ino_t node, const char* name, const char* value, size_t size,
-                    int flags) {
-    Run(r, SetAttribute, node, std::string(name), Buffer({reinterpret_cast<const uint8_t*>(value), size}),
-        flags);
-  };
-  ops.removexattr = [](fuse_req_t r, fuse_ino_t node, const char* name) {
+  });
+  ops.listxattr =
+      Operation([](fuse_req_t r, fuse_ino_t node, size_t size) { Run(r, ListAttributes, node, size); });
+  ops.setxattr = Operation(
+      [](fuse_req_t r, fuse_ino_t node, const char* name, const char* value, size_t size, int flags) {
+        Run(r, SetAttribute, node, std::string(name), Buffer({reinterpret_cast<const uint8_t*>(value), size}),
+            flags);
+      });
+  ops.removexattr = Operation([](fuse_req_t r, fuse_ino_t node, const char* name) {
     Run(r, SetAttribute, node, std::string(name), Buffer(), XATTR_REPLACE);
-  };
-  ops.open = [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) {
-    Run(r, OpenNode, node, *info, false);
-  };
-  ops.opendir = [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) {
-    Run(r, OpenNode, node, *info, true);
-  };
-  ops.read = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
+  });
+  ops.open = Operation(
+      [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) { Run(r, OpenNode, node, *info, false); });
+  ops.opendir = Operation(
+      [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) { Run(r, OpenNode, node, *info, true); });
+  ops.read = Operation([](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
     Run(r, ReadFile, FileOf(info).handle, size, offset);
-  };
-  ops.write = [](fuse_req_t r, fuse_ino_t, const char* data, size_t size, off_t offset,
-                 fuse_file_info* info) {
-    const KernelFile& file = FileOf(info);
-    const bool has_other_size =
-        file.is_successor || file.handle->routed_file || file.handle->volume->is_shared;
-    const bool is_page = info->writepage;
-    const bool appends = has_other_size && !is_page && (info->flags & O_APPEND);
-    Run(r, WriteFile, file.handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
-        appends ? kAtEnd : static_cast<uint64_t>(offset), is_page);
-  };
-  ops.readdir = [](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
+  });
+  ops.write = Operation(
+      [](fuse_req_t r, fuse_ino_t, const char* data, size_t size, off_t offset, fuse_file_info* info) {
+        const KernelFile& file = FileOf(info);
+        const bool has_other_size =
+            file.is_successor || file.handle->routed_file || file.handle->volume->is_shared;
+        const bool is_page = info->writepage;
+        const bool appends = has_other_size && !is_page && (info->flags & O_APPEND);
+        Run(r, WriteFile, file.handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
+            appends ? kAtEnd : static_cast<uint64_t>(offset), is_page);
+      });
+  ops.readdir = Operation([](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
     Run(r, ReadFolder, FileOf(info).handle, ReadingOf(r, info), size, offset);
-  };
-  ops.readdirplus = [](fuse_req_t r, fuse_ino_t folder, size_t size, off_t offset, fuse_file_info* info) {
-    Run(r, ReadFolderWithStatus, folder, FileOf(info).handle, ReadingOf(r, info), size, offset);
-  };
-  ops.release = ops.releasedir = [](fuse_req_t r, fuse_ino_t, fuse_file_info* info) {
+  });
+  ops.readdirplus =
+      Operation([](fuse_req_t r, fuse_ino_t folder, size_t size, off_t offset, fuse_file_info* info) {
+        Run(r, ReadFolderWithStatus, folder, FileOf(info).handle, ReadingOf(r, info), size, offset);
+      });
+  ops.release = ops.releasedir = Operation([](fuse_req_t r, fuse_ino_t, fuse_file_info* info) {
     Run(r, ReleaseFile, static_cast<KernelMount*>(fuse_req_userdata(r))->TakeBack(&FileOf(info)));
-  };
-  ops.fsync = ops.fsyncdir = [](fuse_req_t r, fuse_ino_t, int, fuse_file_info* info) {
-    Run(r, SyncFile, FileOf(info).handle);
-  };
-  ops.statfs = [](fuse_req_t r, fuse_ino_t) { Run(r, ReplyVolumeSize); };
+  });
+  ops.fsync = ops.fsyncdir = Operation(
+      [](fuse_req_t r, fuse_ino_t, int, fuse_file_info* info) { Run(r, SyncFile, FileOf(info).handle); });
+  ops.statfs = Operation([](fuse_req_t r, fuse_ino_t) { Run(r, ReplyVolumeSize); });
   return ops;
 }
 

@@ -28,7 +28,7 @@ Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string
   } while (error == kPathHasMoved);
   co_await Close(opened.value);
   if (error != 0) co_return error;
-  call->Tell({ChangeAction::kAdded, child.path, {}});
+  call->Tell(ChangeAction::kAdded, child.path);
   co_return co_await LookUpName(call, new_folder, new_name);
 }
 
@@ -53,7 +53,7 @@ static Task<int> CreateWithData(CallPtr call, uint64_t folder, std::string name,
   if (answer.error != 0) created.value->file->is_deleted = true;
   co_await Close(created.value);
   if (answer.error != 0) co_return answer.error;
-  call->Tell({ChangeAction::kAdded, child.path, {}});
+  call->Tell(ChangeAction::kAdded, child.path);
   co_return co_await LookUpName(call, folder, name);
 }
 
@@ -286,7 +286,7 @@ static Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
   const Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
   call->mount->nodes.SetOwner(node, {});
   call->mount->ForgetStatus(node);
-  call->Tell({ChangeAction::kDataChanged, at.path, {}});
+  call->Tell(ChangeAction::kDataChanged, at.path);
   co_return answer.error;
 }
 

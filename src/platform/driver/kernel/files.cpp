@@ -83,7 +83,7 @@ Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, Ha
   if (error == 0) error = co_await ChangeAttributes(handle, asked, what, known.value);
   if (is_own) co_await Close(handle);
   if (error != 0) co_return error;
-  call->Tell({ChangeAction::kDataChanged, at.path, {}});
+  call->Tell(ChangeAction::kDataChanged, at.path);
   co_return co_await ReplyStatus(call, node);
 }
 
@@ -145,7 +145,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
     const bool may_exist = stays_open && !(info.flags & O_EXCL);
     co_return may_exist ? co_await WhyNotCreated(child, created.error) : created.error;
   }
-  call->Tell({ChangeAction::kAdded, child.path, {}});
+  call->Tell(ChangeAction::kAdded, child.path);
   Outcome<KernelInformation> found = co_await InformOfFile(created.value);
   if (found.error != 0) {
     co_await Close(created.value);
@@ -182,14 +182,11 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
         return OpenFor(volume, path, info.flags, is_folder);
       });
   if (opened.error != 0) co_return opened.error;
-  fuse_req_t request = call->Take();
-  if (request == nullptr) co_return co_await Close(opened.value);
+  auto reading = is_folder ? std::make_shared<FolderReading>() : nullptr;
   KernelFile* file = call->mount->Keep(opened.value);
+  file->reading = std::move(reading);
   info.fh = reinterpret_cast<uint64_t>(file);
-  if (is_folder)
-    file->reading = std::make_shared<FolderReading>();
-  else
-    SetCaching(*opened.value, &info);
+  if (!is_folder) SetCaching(*opened.value, &info);
   // Applications may not know a size before somebody reads, as in /proc; the kernel's cache would end at it.
   const bool only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
   const bool may_have_more =
@@ -201,7 +198,8 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
     file->is_successor = true;
   }
   if (at.is_successor || opened.value->routed_file) call->mount->ForgetStatus(node);
-  if (fuse_reply_open(request, &info) == 0) co_return 0;
+  fuse_req_t request = call->Take();
+  if (request != nullptr && fuse_reply_open(request, &info) == 0) co_return 0;
   call->mount->TakeBack(file);
   co_return co_await Close(opened.value);
 }
@@ -228,7 +226,7 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t positi
     position += written.value;
   }
   if (handle->volume->is_shared)
-    call->Tell({ChangeAction::kDataChanged, handle->volume->files.PathOf(*handle->file), {}});
+    call->Tell(ChangeAction::kDataChanged, handle->volume->files.PathOf(*handle->file));
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
 }
@@ -243,7 +241,7 @@ Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_fo
     if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
     auto removed = [&] {
       call->mount->nodes.Remove(folder, child.name);
-      call->Tell({ChangeAction::kRemoved, child.path, {}});
+      call->Tell(ChangeAction::kRemoved, child.path);
     };
     auto is_right = [&] { return IsStillThere(*call->mount, child); };
     const int error = co_await Remove(child.volume, child.path, is_folder, removed, is_right);
@@ -262,10 +260,15 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
         call->mount, folder, name, &from, [](const Child& at) { return ToOpen(at.path, Access::kDelete); });
     if (opened.error != 0) co_return opened.error;
     auto moved = [&] {
-      static_cast<void>(
-          FindChild(call->mount, folder, name, &from));  // its folder may have another path by now
-      call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
-      call->Tell({ChangeAction::kRenamed, from.path, to.path});
+      try {
+        static_cast<void>(
+            FindChild(call->mount, folder, name, &from));  // its folder may have another path by now
+        call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
+      } catch (const std::bad_alloc&) {  // without a name it is found by what is open, or looked up again
+        call->mount->nodes.Remove(folder, from.name);
+        call->mount->ForgetAll();
+      }
+      call->Tell(ChangeAction::kRenamed, from.path, to.path);
     };
     auto is_right = [&] { return IsStillThere(*call->mount, to); };
     const int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace), moved, is_right);

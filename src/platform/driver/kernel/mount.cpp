@@ -101,8 +101,18 @@ void KernelMount::Forget(const Change& change) {
   notices_->Add(change);
 }
 
-void KernelMount::ForgetFiles() {
+void KernelMount::ForgetAll() {
+  {
+    std::lock_guard lock(names_mutex_);
+    for (FreeName& name : free_names_) name = {};
+  }
   notices_->AddAll();
+}
+
+bool KernelMount::KeepMissing(uint64_t folder, std::u16string_view name) {
+  if (nodes.RememberMissing(folder, name)) return true;
+  notices_->AddMissing();
+  return false;
 }
 
 void KernelMount::Follow(const Change& change) {
@@ -202,8 +212,9 @@ void KernelMount::End() {
 
 bool KernelMount::Receive() {
   int result;
-  do result = fuse_session_receive_buf(session_, &received.buffer);
-  while (result == -EINTR || result == -EAGAIN);
+  while ((result = fuse_session_receive_buf(session_, &received.buffer)) == -ENOMEM || result == -EINTR ||
+         result == -EAGAIN)
+    if (result == -ENOMEM) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   if (result > 0) return true;
   if (!is_detached_) unmounted_();
   has_gone_ = true;

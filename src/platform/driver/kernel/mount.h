@@ -58,7 +58,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   void WriteBack() override;
   bool IsInUse() const override { return !has_gone_ && !has_ended_; }
   void Follow(const Change& change) override;
-  void ForgetFiles() override;
+  void ForgetAll() override;
   void End() override;
 
   bool Receive() override;
@@ -76,6 +76,9 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   // The kernel looks a name up just before it is made: that it was free need not be asked twice.
   void RememberFree(const std::u16string& path, uint32_t changes);
   std::optional<uint32_t> FindFree(const std::u16string& path);
+
+  // The kernel is about to take a name for missing. False when it must not keep that.
+  bool KeepMissing(uint64_t folder, std::u16string_view name);
 
   void ForgetStatus(uint64_t node);   // the kernel asks again for size and times
   void Forget(const Change& change);  // … and for everything that this may have touched, a little later

@@ -22,27 +22,35 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
   if (node == 0) {
     auto same_file = has_other_names ? ids_.find(id) : ids_.end();
     node = same_file == ids_.end() ? ++last_ : same_file->second;
-    Attach(node, std::move(place));
+    Attach(node, place);
   }
   Node& remembered = nodes_[node];
   if (id != 0 && remembered.id == 0) {
-    remembered.id = id;
     ids_[id] = node;
+    remembered.id = id;
   }
   remembered.type = type;
   ++remembered.times;
   return node;
 }
 
-void KernelNodes::Attach(uint64_t node, Place place) {
-  ++nodes_[place.folder].children;
-  places_[place] = node;
-  nodes_[node].places.push_back(std::move(place));
+// Without memory it leaves everything as it was.
+void KernelNodes::Attach(uint64_t node, const Place& place) {
+  Node& folder = nodes_[place.folder];
+  std::vector<Place>& places = nodes_[node].places;
+  places.push_back(place);
+  try {
+    places_[place] = node;
+  } catch (const std::bad_alloc&) {
+    places.pop_back();
+    throw;
+  }
+  ++folder.children;
 }
 
-void KernelNodes::Detach(uint64_t node, Place place) {
-  std::erase(nodes_[node].places, place);
-  places_.erase(place);
+void KernelNodes::Detach(uint64_t node, const Place& place) {
+  std::erase_if(nodes_[node].places, [&](const Place& other) { return SamePlace()(other, place); });
+  if (auto found = places_.find(place); found != places_.end()) places_.erase(found);
   --nodes_[place.folder].children;
   LetGo(place.folder);
 }
@@ -57,7 +65,7 @@ void KernelNodes::Forget(uint64_t node, uint64_t times) {
 
 bool KernelNodes::IsRemembered(uint64_t folder, std::u16string_view name) {
   std::lock_guard lock(mutex_);
-  auto found = places_.find({folder, std::u16string(name)});
+  auto found = places_.find(PlaceView(folder, name));
   return found != places_.end() && nodes_[found->second].times > 0;
 }
 
@@ -65,7 +73,11 @@ bool KernelNodes::IsRemembered(uint64_t folder, std::u16string_view name) {
 void KernelNodes::LetGo(uint64_t node) {
   auto found = nodes_.find(node);
   if (node == kRoot || found == nodes_.end() || found->second.times > 0 || found->second.children > 0) return;
-  while (!found->second.places.empty()) Detach(node, found->second.places.back());
+  while (!found->second.places.empty()) {
+    const Place place = std::move(found->second.places.back());
+    found->second.places.pop_back();
+    Detach(node, place);
+  }
   if (std::optional<Place> successor = std::exchange(found->second.successor, std::nullopt)) {
     --nodes_[successor->folder].children;
     LetGo(successor->folder);
@@ -111,7 +123,7 @@ uint64_t KernelNodes::FindNode(std::u16string_view path) {
     path.remove_prefix(1);  // the separator
     size_t end = std::min(path.find(u'\\'), path.size());
     if (end == 0) break;
-    auto found = places_.find({node, std::u16string(path.substr(0, end))});
+    auto found = places_.find(PlaceView(node, path.substr(0, end)));
     if (found == places_.end()) return 0;
     node = found->second;
     path.remove_prefix(end);
@@ -126,11 +138,33 @@ std::vector<uint64_t> KernelNodes::All() {
   return all;
 }
 
+std::vector<KernelNodes::Place> KernelNodes::AllNames() {
+  std::lock_guard lock(mutex_);
+  std::vector<Place> all;
+  for (const auto& [place, unused] : places_) all.push_back(place);
+  return all;
+}
+
+bool KernelNodes::RememberMissing(uint64_t folder, std::u16string_view name) {
+  constexpr size_t kMost = 100'000;
+  std::lock_guard lock(mutex_);
+  if (missing_.size() >= kMost) return false;
+  missing_.insert({folder, std::u16string(name)});
+  return true;
+}
+
+std::vector<KernelNodes::Place> KernelNodes::TakeMissing() {
+  std::lock_guard lock(mutex_);
+  std::vector<Place> all(missing_.begin(), missing_.end());
+  missing_.clear();
+  return all;
+}
+
 void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder,
                          std::u16string_view new_name) {
   std::lock_guard lock(mutex_);
   ++renames_;
-  const Place place = {new_folder, std::u16string(new_name)};
+  const Place old_place = {folder, std::u16string(name)}, place = {new_folder, std::u16string(new_name)};
   if (auto replaced = places_.find(place); replaced != places_.end()) {
     const uint64_t old_node = replaced->second;
     if (!nodes_[old_node].successor) {
@@ -140,20 +174,20 @@ void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new
     Detach(old_node, place);
     LetGo(old_node);
   }
-  auto found = places_.find({folder, std::u16string(name)});
+  auto found = places_.find(old_place);
   if (found == places_.end()) return;
   uint64_t node = found->second;
   Attach(node, place);
-  Detach(node, {folder, std::u16string(name)});
+  Detach(node, old_place);
 }
 
 void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
   std::lock_guard lock(mutex_);
-  Place place = {folder, std::u16string(name)};
-  auto found = places_.find(place);
+  auto found = places_.find(PlaceView(folder, name));
   if (found == places_.end()) return;
-  uint64_t node = found->second;
-  Detach(node, std::move(place));
+  const auto entry = places_.extract(found);
+  const uint64_t node = entry.mapped();
+  Detach(node, entry.key());
   LetGo(node);
 }
 

@@ -12,6 +12,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "platform/driver/volume/open_files.h"
@@ -22,6 +23,11 @@ namespace tarn::platform::driver {
 class KernelNodes {
  public:
   static constexpr uint64_t kRoot = 1;
+
+  struct Place {
+    uint64_t folder;
+    std::u16string name;
+  };
 
   KernelNodes();
 
@@ -40,8 +46,13 @@ class KernelNodes {
   bool FindSuccessor(uint64_t node, std::u16string* path);
   uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
   std::vector<uint64_t> All();
+  std::vector<Place> AllNames();
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
-  void Remove(uint64_t folder, std::u16string_view name);
+  void Remove(uint64_t folder, std::u16string_view name);  // takes no memory
+
+  // Names that the kernel keeps as missing. False when there are too many to know them all.
+  bool RememberMissing(uint64_t folder, std::u16string_view name);
+  std::vector<Place> TakeMissing();
 
   // What a node has open, one file for each of its names: after those are gone it still leads there.
   // False when a node without a name has others open: whoever has opened this one has been overtaken.
@@ -57,15 +68,23 @@ class KernelNodes {
   std::optional<FileOwner> FindOwner(uint64_t node);
 
  private:
-  struct Place {
+  // Places are found by what they are, without a copy of the name.
+  struct PlaceView {
     uint64_t folder;
-    std::u16string name;
-    bool operator==(const Place&) const = default;
+    std::u16string_view name;
+    PlaceView(uint64_t its_folder, std::u16string_view its_name) : folder(its_folder), name(its_name) {}
+    PlaceView(const Place& place) : folder(place.folder), name(place.name) {}
+    bool operator==(const PlaceView&) const = default;
   };
   struct PlaceHash {
-    size_t operator()(const Place& place) const {
-      return std::hash<std::u16string>()(place.name) ^ place.folder * 0x9E3779B97F4A7C15;
+    using is_transparent = void;
+    size_t operator()(const PlaceView& place) const {
+      return std::hash<std::u16string_view>()(place.name) ^ place.folder * 0x9E3779B97F4A7C15;
     }
+  };
+  struct SamePlace {
+    using is_transparent = void;
+    bool operator()(const PlaceView& a, const PlaceView& b) const { return a == b; }
   };
   struct Node {
     std::vector<Place> places;  // empty once its names are gone
@@ -81,14 +100,15 @@ class KernelNodes {
 
   bool FindPathOf(const Place& place, std::u16string* path);
   void LetGo(uint64_t node);
-  void Attach(uint64_t node, Place place);
-  void Detach(uint64_t node, Place place);
+  void Attach(uint64_t node, const Place& place);
+  void Detach(uint64_t node, const Place& place);
 
   std::atomic<uint32_t> renames_{0};
   std::mutex mutex_;  // guards all below
   uint64_t last_ = kRoot;
   std::unordered_map<uint64_t, Node> nodes_;
-  std::unordered_map<Place, uint64_t, PlaceHash> places_;
+  std::unordered_map<Place, uint64_t, PlaceHash, SamePlace> places_;
+  std::unordered_set<Place, PlaceHash, SamePlace> missing_;
   std::unordered_map<uint64_t, uint64_t> ids_;
 };
 

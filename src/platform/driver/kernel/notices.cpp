@@ -1,5 +1,9 @@
 #include "platform/driver/kernel/notices.h"
 
+#include <algorithm>
+#include <concepts>
+#include <thread>
+
 #include "platform/driver/kernel/call.h"
 #include "platform/errors.h"
 
@@ -11,18 +15,33 @@ int KernelNotices::Start() {
 }
 
 void KernelNotices::Add(const Change& change) {
-  Push({change.path, (change.action & ChangeAction::kMask) != ChangeAction::kDataChanged});
-  if (!change.new_path.empty()) Push({change.new_path});
+  Push(change.path, (change.action & ChangeAction::kMask) != ChangeAction::kDataChanged);
+  if (!change.new_path.empty()) Push(change.new_path, true);
+}
+
+void KernelNotices::AddMissing() {
+  Widen(Scope::kMissing);
 }
 
 void KernelNotices::AddAll() {
-  Push({});
+  Widen(Scope::kAll);
 }
 
-void KernelNotices::Push(Notice notice) {
+void KernelNotices::Push(std::u16string_view path, bool is_name) {
+  try {
+    Notice notice = {std::u16string(path), is_name};
+    std::lock_guard lock(mutex_);
+    if (!notices_.empty() && notices_.back() == notice) return;
+    notices_.push_back(std::move(notice));
+    changed_.notify_one();
+  } catch (const std::bad_alloc&) {
+    AddAll();
+  }
+}
+
+void KernelNotices::Widen(Scope scope) {
   std::lock_guard lock(mutex_);
-  if (!notices_.empty() && notices_.back() == notice) return;
-  notices_.push_back(std::move(notice));
+  scope_ = std::max(scope_, scope);
   changed_.notify_one();
 }
 
@@ -38,14 +57,24 @@ void KernelNotices::Stop() {
 }
 
 void KernelNotices::Run() {
+  constexpr auto kForMemory = std::chrono::milliseconds(10);
   std::unique_lock lock(mutex_);
   for (;;) {
-    changed_.wait(lock, [this] { return is_over_ || !notices_.empty(); });
+    changed_.wait(lock, [this] { return is_over_ || scope_ != Scope::kNone || !notices_.empty(); });
     if (is_over_) return;
-    const Notice notice = std::move(notices_.front());
-    notices_.pop_front();
+    const Scope scope = std::exchange(scope_, Scope::kNone);
+    Notice notice;
+    if (scope == Scope::kNone) {
+      notice = std::move(notices_.front());
+      notices_.pop_front();
+    }
     lock.unlock();
-    Send(notice);
+    try {
+      scope == Scope::kNone ? Send(notice) : Send(scope);
+    } catch (const std::bad_alloc&) {
+      std::this_thread::sleep_for(kForMemory);
+      AddAll();
+    }
     lock.lock();
   }
 }
@@ -53,17 +82,37 @@ void KernelNotices::Run() {
 // What the kernel doesn't know needs no notice; but it may keep that a name is missing.
 void KernelNotices::Send(const Notice& notice) {
   const std::u16string& path = notice.path;
-  if (path.empty())
-    for (uint64_t node : nodes_.All()) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
-  const uint64_t node = path.empty() ? 0 : nodes_.FindNode(path);
+  const uint64_t node = nodes_.FindNode(path);
   nodes_.SetOwner(node, {});
   if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
-  if (!notice.is_name || path.empty()) return;
+  if (!notice.is_name) return;
   uint64_t folder = nodes_.FindNode(FolderOf(path));
   std::string name = HostName(NameOf(path));
   if (folder == 0 || name.empty()) return;
   fuse_lowlevel_notify_inval_inode(session_, folder, 0, 0);
   fuse_lowlevel_notify_inval_entry(session_, folder, name.c_str(), name.size());
+}
+
+// A folder's name is only looked up again: taken away, programs in it would no longer know where they are. Later versions of
+// the function have no flags.
+template <typename Function>
+static void Expire(Function notify, fuse_session* session, uint64_t folder, const std::string& name) {
+  if constexpr (std::invocable<Function, fuse_session*, uint64_t, const char*, size_t>)
+    notify(session, folder, name.c_str(), name.size());
+  else
+    notify(session, folder, name.c_str(), name.size(), FUSE_LL_EXPIRE_ONLY);
+}
+
+void KernelNotices::Send(Scope scope) {
+  for (const auto& [folder, name] : nodes_.TakeMissing())
+    fuse_lowlevel_notify_inval_entry(session_, folder, HostName(name).c_str(), HostName(name).size());
+  if (scope != Scope::kAll) return;
+  for (const auto& [folder, name] : nodes_.AllNames())
+    Expire(&fuse_lowlevel_notify_expire_entry, session_, folder, HostName(name));
+  for (uint64_t node : nodes_.All()) {
+    nodes_.SetOwner(node, {});
+    fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
+  }
 }
 
 }  // namespace tarn::platform::driver

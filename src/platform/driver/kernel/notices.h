@@ -20,28 +20,33 @@ class KernelNotices {
   KernelNotices(fuse_session* session, KernelNodes& nodes) : session_(session), nodes_(nodes) {}
   ~KernelNotices() { Stop(); }
 
-  [[nodiscard]] int Start();  // an error number when the machine has no thread left
-  void Add(const Change& change);
-  void AddAll();  // sizes and data of all files that the kernel knows
-  void Cancel();  // all that aren't sent yet
-  void Stop();    // ends only once the kernel answers, or its device is closed
+  [[nodiscard]] int Start();       // an error number when the machine has no thread left
+  void Add(const Change& change);  // for everything, when there is no memory for one more
+  void AddMissing();               // names that the kernel takes for missing
+  void AddAll();                   // … and names, sizes and data of all files that it knows
+  void Cancel();                   // all that aren't sent yet
+  void Stop();                     // ends only once the kernel answers, or its device is closed
 
  private:
+  enum class Scope { kNone, kMissing, kAll };
   struct Notice {
-    std::u16string path;  // empty for all files
+    std::u16string path;
     bool is_name = true;  // it may lead elsewhere now; else only the file has changed
     bool operator==(const Notice&) const = default;
   };
 
-  void Push(Notice notice);
+  void Push(std::u16string_view path, bool is_name);
+  void Widen(Scope scope);
   void Run();
   void Send(const Notice& notice);
+  void Send(Scope scope);
 
   fuse_session* const session_;
   KernelNodes& nodes_;
-  std::mutex mutex_;  // guards notices_ and is_over_
+  std::mutex mutex_;  // guards notices_, scope_ and is_over_
   std::condition_variable changed_;
   std::deque<Notice> notices_;
+  Scope scope_ = Scope::kNone;  // of what is to be forgotten without being named here
   bool is_over_ = false;
   std::unique_ptr<Thread> thread_;
 };

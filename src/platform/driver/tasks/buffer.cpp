@@ -1,7 +1,7 @@
 #include "platform/driver/tasks/buffer.h"
 
+#include <array>
 #include <mutex>
-#include <vector>
 
 namespace tarn::platform::driver {
 
@@ -11,10 +11,8 @@ namespace {
 constexpr size_t kKeptSize = 1 << 20, kSmallestKept = 1 << 17, kMostKept = 16;
 
 std::mutex mutex;  // guards the kept blocks
-std::vector<uint8_t*>& Kept() {
-  static auto& kept = *new std::vector<uint8_t*>;  // used until the process ends
-  return kept;
-}
+std::array<uint8_t*, kMostKept> kept;
+size_t kept_count = 0;
 
 bool IsKept(size_t size) {
   return size >= kSmallestKept && size <= kKeptSize;
@@ -26,11 +24,7 @@ uint8_t* TakeBytes(size_t size) {
   if (!IsKept(size)) return new uint8_t[size];
   {
     std::lock_guard lock(mutex);
-    if (!Kept().empty()) {
-      uint8_t* bytes = Kept().back();
-      Kept().pop_back();
-      return bytes;
-    }
+    if (kept_count > 0) return kept[--kept_count];
   }
   return new uint8_t[kKeptSize];
 }
@@ -38,7 +32,10 @@ uint8_t* TakeBytes(size_t size) {
 void GiveBackBytes(uint8_t* bytes, size_t size) {
   if (IsKept(size)) {
     std::lock_guard lock(mutex);
-    if (Kept().size() < kMostKept) return Kept().push_back(bytes);
+    if (kept_count < kMostKept) {
+      kept[kept_count++] = bytes;
+      return;
+    }
   }
   delete[] bytes;
 }

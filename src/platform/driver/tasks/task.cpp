@@ -1,24 +1,25 @@
 #include "platform/driver/tasks/task.h"
 
-#include <deque>
+#include <list>
 
 namespace tarn::platform::driver {
 
 void Resume(std::coroutine_handle<> task) {
-  static thread_local bool is_running = false;
-  static thread_local std::deque<std::coroutine_handle<>> next;
-  if (is_running) {
-    next.push_back(task);
+  using Queue = std::list<std::coroutine_handle<>>;  // seldom any: it has no memory until then
+  static thread_local Queue* waiting = nullptr;
+  if (waiting == nullptr) {
+    Queue next;
+    waiting = &next;
+    task.resume();
+    for (; !next.empty(); next.pop_front()) next.front().resume();
+    waiting = nullptr;
     return;
   }
-  is_running = true;
-  task.resume();
-  while (!next.empty()) {
-    std::coroutine_handle<> waiting = next.front();
-    next.pop_front();
-    waiting.resume();
+  try {
+    waiting->push_back(task);
+  } catch (const std::bad_alloc&) {
+    task.resume();  // at once, as no stack is short of memory
   }
-  is_running = false;
 }
 
 }  // namespace tarn::platform::driver

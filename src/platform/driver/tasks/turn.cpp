@@ -1,7 +1,5 @@
 #include "platform/driver/tasks/turn.h"
 
-#include <vector>
-
 #include "platform/driver/tasks/task.h"
 
 namespace tarn::platform::driver {
@@ -25,31 +23,38 @@ bool Turn::TakeIfFree(bool alone) {
   return true;
 }
 
-bool Turn::Begin(std::coroutine_handle<> task, bool alone) {
-  if (BeginAtOnce(alone)) return true;
+bool Turn::Begin(Waiting& waiting) {
+  if (BeginAtOnce(waiting.alone_)) return true;
   std::lock_guard lock(mutex_);
   state_ |= kWaited;  // who ends from here on looks at the waiters
-  bool begins = waiters_.empty() && TakeIfFree(alone);
-  if (!begins)
-    waiters_.push_back({task, alone});
-  else
+  bool begins = first_ == nullptr && TakeIfFree(waiting.alone_);
+  if (begins) {
     state_ &= ~uint32_t{kWaited};
+  } else {
+    *end_ = &waiting;
+    end_ = &waiting.next_;
+  }
   return begins;
 }
 
 void Turn::End() {
   uint32_t ended = (state_ & kAlone) ? kAlone + kOne : uint32_t{kOne};
   if (!(state_.fetch_sub(ended) & kWaited)) return;
-  std::vector<std::coroutine_handle<>> next;
+  Waiting* begins = nullptr;
   {
     std::lock_guard lock(mutex_);
-    while (!waiters_.empty() && TakeIfFree(waiters_.front().alone)) {
-      next.push_back(waiters_.front().task);
-      waiters_.pop_front();
+    Waiting** last = &begins;
+    for (; first_ != nullptr && TakeIfFree(first_->alone_); first_ = first_->next_) {
+      *last = first_;
+      last = &first_->next_;
     }
-    if (waiters_.empty()) state_ &= ~uint32_t{kWaited};
+    *last = nullptr;
+    if (first_ == nullptr) {
+      end_ = &first_;
+      state_ &= ~uint32_t{kWaited};
+    }
   }
-  for (std::coroutine_handle<> task : next) Resume(task);
+  while (begins != nullptr) Resume(std::exchange(begins, begins->next_)->task_);
 }
 
 }  // namespace tarn::platform::driver

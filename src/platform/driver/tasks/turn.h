@@ -7,7 +7,6 @@
 #include <atomic>
 #include <coroutine>
 #include <cstdint>
-#include <list>
 #include <mutex>
 #include <utility>
 
@@ -37,33 +36,36 @@ class Turn {
    public:
     Waiting(Turn& turn, bool alone) : turn_(turn), alone_(alone) {}
     bool await_ready() { return false; }
-    bool await_suspend(std::coroutine_handle<> task) { return !turn_.Begin(task, alone_); }
+    bool await_suspend(std::coroutine_handle<> task) {
+      task_ = task;
+      return !turn_.Begin(*this);
+    }
     Hold await_resume() { return Hold(&turn_); }
 
    private:
+    friend class Turn;
+
     Turn& turn_;
     const bool alone_;
+    std::coroutine_handle<> task_;
+    Waiting* next_ = nullptr;  // in the queue, which takes no memory of its own
   };
   Waiting Alone() { return Waiting(*this, true); }
   Waiting Together() { return Waiting(*this, false); }
 
  private:
-  struct Waiter {
-    std::coroutine_handle<> task;
-    bool alone;
-  };
-
   // How many run; whether one runs alone; whether somebody waits, so that nobody may begin without the mutex.
   enum : uint32_t { kOne = 1, kAlone = 1u << 31, kWaited = 1u << 30, kRunning = kWaited - 1 };
 
-  bool Begin(std::coroutine_handle<> task, bool alone);  // false when the task has to wait
+  bool Begin(Waiting& waiting);  // false when its task has to wait
   bool BeginAtOnce(bool alone);
   bool TakeIfFree(bool alone);  // with the mutex, and kWaited set
   void End();
 
   std::atomic<uint32_t> state_{0};
-  std::mutex mutex_;           // guards waiters_
-  std::list<Waiter> waiters_;  // seldom any: it has no memory until then
+  std::mutex mutex_;  // guards the queue
+  Waiting* first_ = nullptr;
+  Waiting** end_ = &first_;
 };
 
 }  // namespace tarn::platform::driver

@@ -27,7 +27,7 @@ Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile>
 
 // The file's name changes, and with a folder's those of the open files below it, whose turns the caller holds as well. Nobody
 // else may mean the new one.
-Task<int> SendRename(OpenHandle& handle, std::u16string path, std::vector<OpenFile*> below = {});
+Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below = {});
 
 // An entry in the library's own memory, for as long as it is shown.
 struct ListedEntry {

@@ -43,8 +43,8 @@ Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string fo
   }
 }
 
-Task<int> Hide(OpenHandle& handle, std::u16string folder) {
-  Outcome<std::u16string> hidden = co_await FindHiddenPath(handle.volume, std::move(folder));
+Task<int> Hide(OpenHandle& handle, std::u16string_view folder) {
+  Outcome<std::u16string> hidden = co_await FindHiddenPath(handle.volume, std::u16string(folder));
   if (hidden.error != 0) co_return hidden.error;
   co_return co_await SendRename(handle, hidden.value);
 }
@@ -55,7 +55,7 @@ Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder) {
     Turn::Hold alone = co_await file->turn.Alone();
     HandlePtr handle = AnyHandle(*file);
     if (handle == nullptr) continue;
-    if (int error = co_await Hide(*handle, std::u16string(FolderOf(folder)))) co_return error;
+    if (int error = co_await Hide(*handle, FolderOf(folder))) co_return error;
   }
   co_return 0;
 }

@@ -17,23 +17,28 @@ class NameGate::Attempt {
     std::lock_guard lock(gate_.mutex_);
     bool is_moving = other_name_ != nullptr;
     if (gate_.Covers(name_, is_moving) || (is_moving && gate_.Covers(*other_name_, is_moving))) {
-      gate_.waiters_.push_back(task);
+      task_ = task;
+      next_ = std::exchange(gate_.waiters_, this);
       return true;
     }
-    id_ = ++gate_.last_id_;
     if (is_moving) {
-      gate_.closed_.push_back({id_, name_, *other_name_});
+      gate_.closed_.push_back({gate_.last_id_ + 1, name_, *other_name_});
       ++gate_.closed_count_;
     }
+    id_ = ++gate_.last_id_;
     return false;
   }
   uint64_t await_resume() const noexcept { return id_; }  // 0: repeat
 
  private:
+  friend class NameGate;
+
   NameGate& gate_;
   const std::u16string& name_;
   const std::u16string* const other_name_;
   uint64_t id_ = 0;
+  std::coroutine_handle<> task_;
+  Attempt* next_ = nullptr;  // among the waiters, who take no memory of their own
 };
 
 Task<int> NameGate::Pass(std::u16string name) {
@@ -60,14 +65,14 @@ bool NameGate::Covers(const std::u16string& name, bool is_moving) const {
 }
 
 void NameGate::Reopen(uint64_t id) {
-  std::vector<std::coroutine_handle<>> waiters;
+  Attempt* waiters;
   {
     std::lock_guard lock(mutex_);
     std::erase_if(closed_, [id](const ClosedNames& closed) { return closed.id == id; });
     --closed_count_;
-    waiters.swap(waiters_);
+    waiters = std::exchange(waiters_, nullptr);
   }
-  for (std::coroutine_handle<> task : waiters) Resume(task);
+  while (waiters != nullptr) Resume(std::exchange(waiters, waiters->next_)->task_);
 }
 
 }  // namespace tarn::platform::driver

@@ -56,7 +56,7 @@ class NameGate {
   std::mutex mutex_;  // guards all below
   uint64_t last_id_ = 0;
   std::vector<ClosedNames> closed_;
-  std::vector<std::coroutine_handle<>> waiters_;
+  Attempt* waiters_ = nullptr;  // the last one first
 };
 
 }  // namespace tarn::platform::driver

@@ -1,6 +1,7 @@
 // Names are moved, deleted and linked.
 #include <algorithm>
 #include <iterator>
+#include <thread>
 
 #include "platform/driver/volume/file_steps.h"
 #include "platform/driver/volume/hidden_names.h"
@@ -8,13 +9,24 @@
 
 namespace tarn::platform::driver {
 
-Task<int> SendRename(OpenHandle& handle, std::u16string path, std::vector<OpenFile*> below) {
+Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below) {
   Volume& volume = *handle.volume;
   const std::u16string old_path = handle.file->path;
   std::erase_if(below, [&](const OpenFile* file) { return !IsAtOrBelow(file->path, old_path); });
   std::vector<uint64_t> records;
   for (const OpenFile* file : below)
     if (file->record != 0) records.push_back(file->record);
+  // Once the library has renamed them, nothing may fail any more.
+  struct Renamed {
+    OpenFile* file;
+    std::u16string path, same_path;
+  };
+  below.push_back(handle.file.get());
+  std::vector<Renamed> renamed;
+  for (OpenFile* file : below) {
+    const std::u16string new_path = path + file->path.substr(old_path.size());
+    renamed.push_back({file, new_path, new_path});
+  }
   Request request(RequestType::kRename, handle.file->record, handle.record);
   request.SetName(path);
   request.SetMoreBuffer(records.data(), records.size() * sizeof(uint64_t));
@@ -25,8 +37,8 @@ Task<int> SendRename(OpenHandle& handle, std::u16string path, std::vector<OpenFi
     volume.CountFolderMove();
     volume.ForgetSpellings(old_path);
   }
-  for (OpenFile* file : below) volume.files.Rename(*file, path + file->path.substr(old_path.size()));
-  volume.files.Rename(*handle.file, std::move(path));
+  for (Renamed& each : renamed)
+    volume.files.Rename(*each.file, std::move(each.path), std::move(each.same_path));
   co_return 0;
 }
 
@@ -38,14 +50,13 @@ struct Place {
   Turn::Hold alone;
 };
 
-Task<Place> TakePlace(VolumePtr volume, std::u16string path) {
-  Place place;
+Task<int> TakePlace(const VolumePtr& volume, const std::u16string& path, Place* place) {
   do {
-    place.alone.Release();
-    place.file = volume->files.FindOrAdd(path);
-    place.alone = co_await place.file->turn.Alone();
-  } while (!volume->files.IsAt(*place.file, path));
-  co_return place;
+    place->alone.Release();
+    place->file = volume->files.FindOrAdd(path);
+    place->alone = co_await place->file->turn.Alone();
+  } while (!volume->files.IsAt(*place->file, path));
+  co_return 0;
 }
 
 // Whether the application lets go what is in the way, which nobody has open. It is closed again afterwards: then one
@@ -57,8 +68,8 @@ Task<int> AskToReplace(VolumePtr volume, Place* place, FileInformation known) {
   int error = co_await CheckDeletion(target.value);
   place->alone.Release();
   co_await Close(target.value);
-  *place = co_await TakePlace(volume, path);
-  co_return error;
+  const int failure = co_await TakePlace(volume, path, place);
+  co_return error != 0 ? error : failure;
 }
 
 // Moves what is in the way to a hidden name, so that it can come back when the rename fails.
@@ -66,8 +77,7 @@ Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformatio
   Outcome<HandlePtr> target = co_await OpenForMove(volume, place->file, known);
   if (target.error != 0) co_return target;
   target.error = co_await CheckDeletion(target.value);
-  if (target.error == 0)
-    target.error = co_await Hide(*target.value, std::u16string(FolderOf(place->file->path)));
+  if (target.error == 0) target.error = co_await Hide(*target.value, FolderOf(place->file->path));
   place->alone.Release();
   if (target.error != 0) co_await Close(target.value);
   co_return target;
@@ -75,7 +85,7 @@ Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformatio
 
 // With a folder moves what is open in it, and nobody is just opening anything there or where it goes. Who takes the turns of
 // several files begins with the folder, as here.
-Task<int> Move(HandlePtr handle, std::u16string path) {
+Task<int> Move(const HandlePtr& handle, const std::u16string& path) {
   Turn::Hold alone = co_await handle->file->turn.Alone();
   if (int error = CheckHandle(*handle)) co_return error;
   std::vector<Place> inside;
@@ -92,9 +102,16 @@ Task<int> Move(HandlePtr handle, std::u16string path) {
   co_return co_await SendRename(*handle, path, std::move(below));
 }
 
-Task<int> MoveBack(HandlePtr target, std::u16string path) {
+// What was there before must not stay hidden because memory is short for a moment.
+Task<int> MoveBack(const HandlePtr& target, const std::u16string& path) {
+  constexpr int kMostTries = 100;
   Turn::Hold alone = co_await target->file->turn.Alone();
-  co_return co_await SendRename(*target, path);
+  int error = co_await SendRename(*target, path);
+  for (int i = 0; i < kMostTries && error == SystemError::kOutOfMemory; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    error = co_await SendRename(*target, path);
+  }
+  co_return error;
 }
 
 }  // namespace
@@ -114,7 +131,8 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
     volume->CountFolderMove();
   }
 
-  Place place = co_await TakePlace(volume, path);
+  Place place;
+  if (int error = co_await TakePlace(volume, path, &place)) co_return error;
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
   bool is_itself = found.error == 0 && found.value.path == old_path;  // only the case changes
   bool is_there = found.error == 0 && !is_itself;
@@ -134,14 +152,14 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
     Outcome<HandlePtr> hidden = co_await MoveAway(volume, &place, found.value.information);
     if (hidden.error != 0) co_return hidden.error;
     target = hidden.value;
-    place = co_await TakePlace(volume, path);
-    error = co_await Move(handle, path);
+    error = co_await TakePlace(volume, path, &place);
+    if (error == 0) error = co_await Move(handle, path);
   }
   if (error != 0 && place.file->HandleCount() == 0) volume->files.Forget(*place.file);
   place.alone.Release();
   if (target != nullptr && error == 0) target->file->is_deleted = true;
-  if (error == 0 && moved) moved();
   if (target != nullptr && error != 0) co_await MoveBack(target, path);
+  if (error == 0 && moved) moved();
   if (target != nullptr) co_await Close(target);
   co_return error;
 }
@@ -196,7 +214,7 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   bool is_used = handle->file->HandleCount() > 1;
   if (error == 0 && is_used) {
     Turn::Hold alone = co_await handle->file->turn.Alone();
-    error = co_await Hide(*handle, std::u16string(FolderOf(handle->file->path)));
+    error = co_await Hide(*handle, FolderOf(handle->file->path));
     if (error != 0) handle->file->is_deleted = false;
     if (error == 0) removed();
   }
@@ -206,7 +224,7 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   // An application may delete it and complain nevertheless, or do neither.
   Outcome<NamedInformation> left = co_await LookUp(volume, volume->files.PathOf(*handle->file));
   if (left.error != SystemError::kFileNotFound) {
-    const int failure = handle->file->delete_error;
+    const int failure = handle->file->delete_error != 0 ? handle->file->delete_error.load() : left.error;
     co_return failure != 0 ? failure : int{SystemError::kAccessDenied};
   }
   removed();

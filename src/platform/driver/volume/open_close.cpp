@@ -78,9 +78,16 @@ std::shared_ptr<File> TakeRoutedFile(uint64_t handle) {
   return file;
 }
 
+// Before the library opens it: the handle has to be entered then. Only who has the file's turn alone does that.
+void MakeRoom(OpenFile& file) {
+  std::lock_guard lock(file.mutex);
+  file.handles.reserve(file.handles.size() + 1);
+}
+
 void Enter(const HandlePtr& handle) {
   std::lock_guard lock(handle->file->mutex);
   handle->file->handles.push_back(handle.get());
+  handle->is_closed = false;
 }
 
 size_t Leave(OpenHandle& handle) {
@@ -108,6 +115,7 @@ void ForgetRecord(OpenFile& file) {
 Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bool exists,
                    const FileInformation& known) {
   OpenFile& file = *handle->file;
+  MakeRoom(file);
   FileInformation answered;
   Originator creator = handle->originator;
   Request request(RequestType::kCreate, file.record, 0);
@@ -137,13 +145,15 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
   file.record = request.Get<uint64_t>(Field::kFile);
   handle->record = request.Get<uint64_t>(Field::kHandle);
   handle->has_made_file = !exists;
+  const bool is_first = file.HandleCount() == 0;
+  Enter(handle);  // whatever fails from here on, it will be closed
   if (request.Get<uint32_t>(CreateRequest::kRoutingFlags) != 0) {
     handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
     handle->volume->has_routed_files = true;
   }
   if (known.id != 0) file.id = known.id;
   if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;
-  if (file.HandleCount() == 0 || !exists) {
+  if (is_first || !exists) {
     bool has_answer = request.Get<uint32_t>(CreateRequest::kInformationBytes) == sizeof answered;
     file.attributes = has_answer ? answered.attributes : attributes;
     file.size = has_answer ? answered.size : exists ? known.size : 0;
@@ -155,11 +165,30 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
   co_return 0;
 }
 
+class NobodysCall : public Call {
+ public:
+  NobodysCall() : Call(CurrentOriginator()) {}
+  bool Complete(const int*) { return true; }
+  void Abandon(int) override {}
+};
+
+// Closes what its user has let go of without doing so, as when a call ends for want of memory. It has the handle itself, and
+// so takes none.
+struct Closer {
+  std::shared_ptr<OpenHandle> handle;
+  std::shared_ptr<NobodysCall> call;
+  void operator()(const OpenHandle*) {
+    if (!handle->is_closed) Start(Close(std::move(handle)), call);
+  }
+};
+
 }  // namespace
 
 // A handle that is not open yet.
 static HandlePtr MakeHandle(const Call* call, VolumePtr volume, uint32_t access, uint32_t share) {
-  auto handle = std::make_shared<OpenHandle>();
+  static const auto& nobodys_call = *new std::shared_ptr(std::make_shared<NobodysCall>());
+  auto itself = std::make_shared<OpenHandle>();
+  HandlePtr handle(itself.get(), Closer{itself, nobodys_call});
   handle->originator = call != nullptr ? WithProcess(call->originator) : CurrentOriginator();
   handle->volume = std::move(volume);
   handle->access = access;
@@ -228,10 +257,7 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     *error = NeedsExisting(parameters->disposition) ? int{SystemError::kFileNotFound} : 0;
   if (HasMoved(*parameters)) *error = kPathHasMoved;
   if (*error == 0) *error = co_await SendOpen(handle, *parameters, exists, known.information);
-  if (*error == 0)
-    Enter(handle);
-  else if (!is_open)
-    volume->files.Forget(*file);
+  if (*error != 0 && !is_open && handle->is_closed) volume->files.Forget(*file);
   co_return true;
 }
 
@@ -269,7 +295,6 @@ Task<Outcome<HandlePtr>> OpenForMove(VolumePtr volume, std::shared_ptr<OpenFile>
   handle->file = file;
   result.error = co_await SendOpen(handle, parameters, true, known);
   if (result.error != 0) co_return result;
-  Enter(handle);
   result.value = std::move(handle);
   co_return result;
 }

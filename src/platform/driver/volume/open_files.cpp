@@ -54,16 +54,17 @@ bool OpenFiles::IsAt(const OpenFile& file, const std::u16string& path) {
   return found != files_.end() && found->second.lock().get() == &file;
 }
 
-void OpenFiles::Rename(OpenFile& file, std::u16string path) {
+void OpenFiles::Rename(OpenFile& file, std::u16string path, std::u16string same_path) {
   std::lock_guard lock(mutex_);
   auto found = files_.find(file.path);
   if (found == files_.end() || found->second.lock().get() != &file) return;  // forgotten meanwhile
-  std::weak_ptr<OpenFile> entry = std::move(found->second);
-  files_.erase(found);
+  auto entry = files_.extract(found);
+  files_.erase(path);
   CountHiddenName(file, false);
   file.path = std::move(path);
   CountHiddenName(file, IsHidden(file.path));
-  files_[file.path] = std::move(entry);
+  entry.key() = std::move(same_path);
+  files_.insert(std::move(entry));
 }
 
 void OpenFiles::Forget(OpenFile& file) {
@@ -77,8 +78,14 @@ void OpenFiles::Forget(OpenFile& file) {
 
 void OpenFiles::CountHiddenName(OpenFile& file, bool has_name) {
   if (file.hidden_id != 0 && --hidden_names_[file.hidden_id] == 0) hidden_names_.erase(file.hidden_id);
-  file.hidden_id = has_name ? file.id.load() : 0;
-  if (file.hidden_id != 0) ++hidden_names_[file.hidden_id];
+  file.hidden_id = 0;
+  const uint64_t id = has_name ? file.id.load() : 0;
+  if (id == 0) return;
+  try {
+    ++hidden_names_[id];
+    file.hidden_id = id;
+  } catch (const std::bad_alloc&) {  // programs see one name too many
+  }
 }
 
 uint32_t OpenFiles::HiddenNamesOf(uint64_t id) {

@@ -87,8 +87,8 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   Originator originator;
   bool deletes_on_close = false;
   bool has_made_file = false;
-  std::atomic<bool> is_kept{false};  // by a program, until that closes it
-  std::atomic<bool> is_closed{false};
+  std::atomic<bool> is_kept{false};   // by a program, until that closes it
+  std::atomic<bool> is_closed{true};  // also before it is open
   bool was_closed_early = false;
   Turn listing;  // one directory request at a time
 
@@ -104,8 +104,8 @@ class OpenFiles {
   std::shared_ptr<OpenFile> Find(const std::u16string& path);  // null when it isn't in use
   std::shared_ptr<OpenFile> FindOrAdd(const std::u16string& path);
   bool IsAt(const OpenFile& file, const std::u16string& path);  // false once the path means another one
-  void Rename(OpenFile& file, std::u16string path);
-  void Forget(OpenFile& file);  // nobody has it open any more
+  void Rename(OpenFile& file, std::u16string path, std::u16string same_path);  // takes no memory
+  void Forget(OpenFile& file);                                                 // nobody has it open any more
 
   std::vector<std::shared_ptr<OpenFile>> All();                                 // those with open handles
   std::vector<std::shared_ptr<OpenFile>> AllBelow(std::u16string_view folder);  // … or opens under way

@@ -36,7 +36,12 @@ void Volume::CountMounts() {
                                                     return mount->IsInUse();
                                                   }) > 1;
   if (is_shared.exchange(is_several) || !is_several) return;
-  for (const auto& mount : mounts_) mount->ForgetFiles();
+  for (const auto& mount : mounts_) mount->ForgetAll();
+}
+
+void Volume::ForgetAll() {
+  std::lock_guard lock(mutex_);
+  for (const auto& mount : mounts_) mount->ForgetAll();
 }
 
 void Volume::NoteOtherSpelling() {
