@@ -135,3 +135,49 @@ TEST_CASE("a file that is routed to another reads and grows as that one") {
   CHECK(std::string(static_cast<const char*>(bytes), 6) == "others");
   close(opened);
 }
+
+TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
+  std::atomic<bool> has_changed{false};
+  AtFolder volume;  // goes first: events may still come
+  if (!volume.Mount()) return;
+  const std::string folder = volume / "folder", file = volume / "file", inside = folder + "/inside";
+  auto is_there = [](const std::string& path) { return access(path.c_str(), F_OK) == 0; };
+  mkdir(folder.c_str(), 0700);
+  std::ofstream(inside) << "text";
+  std::ofstream(file) << "old";
+  volume.on_event = [&](int32_t event_id, Event& event) {  // another way to the same files changes them
+    if (!has_changed) return false;
+    const bool is_question = event_id == TARN_Event_GetFileInfo;
+    if (!is_question && event_id != TARN_Event_ReadFile) return false;
+    volume.files.Handle(event_id, event);
+    if (event_id == TARN_Event_ReadFile) std::memcpy(event.Buffer(TARN_ReadFile_Buffer), "new", 3);
+    if (is_question && std::string_view(event.Text(TARN_GetFileInfo_FileName)).ends_with("folder"))
+      event.Set(TARN_GetFileInfo_FileExists, 0);
+    return true;
+  };
+  const int open_file = open(file.c_str(), O_RDONLY);
+  char text[4] = "";
+  auto read = [&] { return pread(open_file, text, 3, 0) == 3 ? std::string(text) : std::string(); };
+  auto is_soon = [](auto is_so) {
+    for (int i = 0; i < 5000 && !is_so(); ++i) usleep(1000);
+    return is_so();
+  };
+  auto switch_off = [&](int property) {
+    REQUIRE(TarnConnect_TARN_Set(volume.volume.Object(), property, 0, 0, 0) == 0);
+  };
+
+  CHECK(is_there(folder));
+  CHECK(read() == "old");
+  has_changed = true;
+  CHECK(is_there(folder));
+  CHECK(read() == "old");
+  switch_off(TARN_Property_FileCacheMode);
+  CHECK(is_soon([&] { return read() == "new"; }));
+  switch_off(TARN_Property_MetadataCacheEnabled);
+  CHECK(is_soon([&] { return !is_there(folder); }));
+  has_changed = false;
+  CHECK_FALSE(is_there(folder));
+  switch_off(TARN_Property_NonExistentFilesCacheEnabled);
+  CHECK(is_soon([&] { return is_there(folder); }));
+  close(open_file);
+}

@@ -114,12 +114,15 @@ int PassFile(const ControlCall& call, StorageSettings& settings) {
   return 0;
 }
 
-// How long the kernel may keep names and attributes.
+// How long the kernel may keep names and attributes. What it has been told before it would keep for as long as it was told.
 void SetKeeping(const ControlCall& call, Volume& volume) {
-  auto value = call.Input<uint32_t>();
-  if (call.code == Code::kNamesOff) volume.keeps_names = value == 0;
-  if (call.code == Code::kNamesLifetime) volume.names_lifetime = value;
-  if (call.code == Code::kMissingNamesOff) volume.keeps_missing_names = value == 0;
+  const auto value = call.Input<uint32_t>();
+  bool keeps_less = false;
+  if (call.code == Code::kNamesOff) keeps_less = volume.keeps_names.exchange(value == 0) && value != 0;
+  if (call.code == Code::kNamesLifetime) keeps_less = volume.names_lifetime.exchange(value) > value;
+  if (call.code == Code::kMissingNamesOff)
+    keeps_less = volume.keeps_missing_names.exchange(value == 0) && value != 0;
+  if (keeps_less) volume.ForgetAll();
 }
 
 int ControlMounted(ControlCall& call, Volume& volume, StorageSettings& settings, Snapshot& snapshot) {
@@ -149,7 +152,8 @@ int ControlMounted(ControlCall& call, Volume& volume, StorageSettings& settings,
     case Code::kCacheMode1:
     case Code::kCacheMode2:
       if (int failure = SetCacheMode(call, settings)) return failure;
-      volume.cache_mode = settings.cache_mode();
+      if (volume.cache_mode.exchange(settings.cache_mode()) != 0 && volume.cache_mode == 0)
+        volume.ForgetAll();
       return 0;
   }
   if (call.input.size() < sizeof(uint32_t)) return SystemError::kInvalidFunction;
