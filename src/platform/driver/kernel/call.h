@@ -65,7 +65,7 @@ class KernelCall : public Call {
  private:
   void Answer(int error) {
     // Nobody may have had the memory to tell what was done by then.
-    if (error == SystemError::kOutOfMemory) mount->ForgetAll();
+    if (IsLackOfMemory(error)) mount->ForgetAll();
     if (fuse_req_t request = Take()) fuse_reply_err(request, ErrnoOf(error));
   }
 

@@ -53,6 +53,10 @@ struct TaskPromise {
   static void operator delete(void* memory) noexcept { GiveBackTaskMemory(memory); }
 };
 
+constexpr bool IsLackOfMemory(int error) {  // of a task, or the library's
+  return error == SystemError::kOutOfMemory || error == SystemError::kNotEnoughMemory;
+}
+
 template <typename Value>
 Value WithoutMemory() {
   if constexpr (std::constructible_from<Value, int> && !std::same_as<Value, bool>)

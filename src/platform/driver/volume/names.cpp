@@ -107,7 +107,7 @@ Task<int> MoveBack(const HandlePtr& target, const std::u16string& path) {
   constexpr int kMostTries = 100;
   Turn::Hold alone = co_await target->file->turn.Alone();
   int error = co_await SendRename(*target, path);
-  for (int i = 0; i < kMostTries && error == SystemError::kOutOfMemory; ++i) {
+  for (int i = 0; i < kMostTries && IsLackOfMemory(error); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     error = co_await SendRename(*target, path);
   }
