@@ -101,5 +101,10 @@ int Remote::Remove(const std::string& path) const {
 
 int Remote::Rename(const std::string& from, const std::string& to) const {
   if (int error = Ask()) return error;
-  return UnlessMissing(files_.Rename(from, to));
+  int result = files_.Rename(from, to);
+  if (result < 0 && errno == ENOENT) {  // perhaps it goes to a new folder
+    files_.MakeFoldersTo(to);
+    result = files_.Rename(from, to);
+  }
+  return UnlessMissing(result);
 }

@@ -29,6 +29,7 @@ class Remote {
   int MakeFolder(const std::string& path) const;                                // with those that lead to it
   // What isn't there is no failure of these two.
   int Remove(const std::string& path) const;
+  // With the folders that lead to the new name.
   int Rename(const std::string& from, const std::string& to) const;
 
  private:

@@ -60,10 +60,9 @@ class Beneath {
   int GetStatus(const std::string& path, struct stat* status) const;
   int Rename(const std::string& from, const std::string& to) const;
   int Root() const { return root_.Get(); }
+  void MakeFoldersTo(const std::string& path) const;  // those that lead to it
 
  private:
-  void MakeFoldersTo(const std::string& path) const;
-
   Descriptor root_;
 };
 

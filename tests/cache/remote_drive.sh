@@ -13,6 +13,7 @@ mkdir remote/letters remote/many
 for i in $(seq 40); do echo "$i" >"remote/many/$i"; done
 head -c 9000000 /dev/urandom >remote/large
 echo "from there" >remote/letters/old
+echo "from there" >remote/unread
 
 start() { # [MILLISECONDS]
   rm -f log
@@ -36,6 +37,9 @@ arrive() {
 }
 
 start
+mkdir mnt/made # the remote hears of it only later
+mv mnt/unread mnt/made
+cat mnt/made/unread >/dev/null
 cmp mnt/large remote/large
 diff -r mnt/many remote/many
 cat mnt/letters/old >/dev/null
