@@ -57,6 +57,7 @@ int main(int argc, char** argv) {
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
   umask(0);  // programs have their own
+  AllowManyDescriptors();
   std::error_code ignored;
   std::filesystem::create_directories(std::string(argv[3]) + "/names", ignored);
   std::filesystem::permissions(argv[3], std::filesystem::perms::owner_all, ignored);
