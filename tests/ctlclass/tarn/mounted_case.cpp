@@ -1,4 +1,6 @@
 // A volume whose application doesn't tell names apart by their case.
+#include <sys/mman.h>
+
 #include "at_folder.h"
 
 namespace fs = std::filesystem;
@@ -53,4 +55,24 @@ TEST_CASE("a file is found, moved and deleted however its name is written") {
   open_file.close();
   CHECK(fs::remove(volume / "MOVED", error));
   CHECK(fs::is_empty(volume.at));
+}
+
+TEST_CASE("whatever an application calls its root, that is found as the root") {
+  AtFolder volume;
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_GetFileInfo || std::string_view(event.Text(0)) != "\\") return false;
+    event.Set(TARN_GetFileInfo_FileExists, 1);
+    event.Int64(TARN_GetFileInfo_Attributes) = tarn::platform::driver::FileAttributeBit::kDirectory;
+    event.SetText(TARN_GetFileInfo_RealFileName, "root");
+    return true;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "file") << "text";
+  CHECK(std::distance(fs::directory_iterator(volume.at), {}) == 1);
+  CHECK(ReadAll(volume / "file") == "text");
+  const int file = open((volume / "file").c_str(), O_RDWR | O_CLOEXEC);
+  void* const mapped = mmap(nullptr, 4, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  CHECK(mapped != MAP_FAILED);  // as when files were found in several spellings
+  munmap(mapped, 4);
+  close(file);
 }

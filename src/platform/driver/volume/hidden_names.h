@@ -14,7 +14,7 @@ bool IsHidden(std::u16string_view path);
 // Gives an open file such a name in the folder, one that is free. The caller holds the file's turn alone.
 Task<int> Hide(OpenHandle& handle, std::u16string_view folder);
 
-// Before a folder is deleted or renamed: hidden files in it that are still open go to a place beside it, others away.
+// Before a folder is deleted: hidden files in it that are still open go to a place beside it, others away.
 Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder);
 Task<int> RemoveLeftover(VolumePtr volume, std::u16string path);
 

@@ -35,13 +35,14 @@ std::u16string TextAt(const uint8_t* bytes, size_t count) {
 
 }  // namespace
 
-// The whole path as the application spells it. It need not tell names; then they are as they were asked for. False when
-// nobody has looked the folder up yet.
+// The whole path as the application spells it. It need not tell names; then they are as they were asked for, and so is the
+// root, whatever it calls that. False when nobody has looked the folder up yet.
 static bool FindSpelling(Volume& volume, const std::u16string& path, const std::u16string& name,
                          std::u16string* spelled) {
   std::u16string folder;
-  if (!name.empty() && !volume.FindSpelling(FolderOf(path), &folder)) return false;
-  *spelled = name.empty() ? path : PathIn(folder, name);
+  const bool is_told = !name.empty() && path != u"\\";
+  if (is_told && !volume.FindSpelling(FolderOf(path), &folder)) return false;
+  *spelled = is_told ? PathIn(folder, name) : path;
   return true;
 }
 
