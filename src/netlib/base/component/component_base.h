@@ -56,7 +56,7 @@ class ComponentBase {
 
   int EventErrorCode() const;
   const char* EventErrorText();
-  int SetEventError(int code, const char* text);  // returns the code as it is kept
+  int SetEventError(int code, const char* text);  // the code; std::bad_alloc when it can't be kept
   void ClearEventError();
 
   int LogLevel() const { return log_level_; }

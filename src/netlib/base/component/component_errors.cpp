@@ -125,11 +125,12 @@ const char* ComponentBase::EventErrorText() {
 }
 
 int ComponentBase::SetEventError(int code, const char* text) {
-  if (ThreadState* state = State()) {
-    state->event_error_code = code;
-    (void)state->event_error_text.AssignSz(text);
-  }
-  return EventErrorCode();
+  ThreadState* state = State();
+  if (state == nullptr && code != 0) throw std::bad_alloc();  // the event would count as a success
+  if (state == nullptr) return 0;
+  state->event_error_code = code;
+  (void)state->event_error_text.AssignSz(text);
+  return code;
 }
 
 void ComponentBase::ClearEventError() {

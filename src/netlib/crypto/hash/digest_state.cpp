@@ -39,9 +39,8 @@ class StateOf : public DigestState {
  public:
   explicit StateOf(const Primitive& primitive) : primitive_(primitive) {}
   StateOf(const StateOf&) = default;
-  ~StateOf() override {
-    platform::WipeMemory(&primitive_, sizeof primitive_);
-  }  // it may have hashed a password
+  // It may have hashed a password.
+  ~StateOf() override { platform::WipeMemory(&primitive_, sizeof primitive_); }
 
   void Update(ByteView data) override { primitive_.Update(data.data(), data.size()); }
   void Finish(uint8_t* digest) override { primitive_.Finish(digest); }
