@@ -74,8 +74,6 @@ class MemoryLibrary {
     records_.clear();
   }
 
-  static inline thread_local bool is_answering = false;  // and not the driver's thread just now
-
   // Runs ahead of the own answer; -1 lets that happen.
   std::function<int(RequestType, Record&)> before;
 
@@ -110,10 +108,8 @@ class MemoryLibrary {
     while (DeviceIoControl(worker, 0x222007, &block, sizeof block)) {
       ++served;
       auto type = block.record.Get<RequestType>(Field::kType);
-      is_answering = true;
       int status = before ? before(type, block.record) : -1;
       block.status = status >= 0 ? status : Answer(type, block.record);
-      is_answering = false;
     }
     CHECK(GetLastError() == SystemError::kOperationAborted);
     CloseDevice(worker);

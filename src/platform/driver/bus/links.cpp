@@ -132,17 +132,20 @@ std::vector<Link> VisibleLinksOf(uint32_t storage, uint64_t session, const Guid&
 
 bool FindLink(std::u16string_view path, uint32_t* storage, std::u16string_view* rest) {
   std::lock_guard lock(mutex);
+  size_t longest = 0;  // a folder may lie in another one's volume
   for (const Entry& entry : Entries()) {
     std::u16string_view drive = DriveOfLink(entry.link.name);
     std::u16string_view name = drive.empty() ? entry.link.name : drive;
-    if (path.size() < name.size() || !SameName(path.substr(0, name.size()), name)) continue;
-    std::u16string_view after = path.substr(name.size());
-    if (!after.empty() && after[0] != u'\\' && after[0] != u'/') continue;
+    if (name.size() <= longest || path.size() < name.size()) continue;
+    if (!SameName(path.substr(0, name.size()), name)) continue;
+    const bool ends_here =
+        path.size() == name.size() || path[name.size()] == u'\\' || path[name.size()] == u'/';
+    if (!ends_here) continue;
     *storage = entry.storage;
-    *rest = after;
-    return true;
+    longest = name.size();
   }
-  return false;
+  if (longest > 0) *rest = path.substr(longest);
+  return longest > 0;
 }
 
 bool HasNetworkLink(std::u16string_view server, std::u16string_view share) {

@@ -88,6 +88,11 @@ TEST_CASE("links are names of the whole machine, and visible to their session") 
   CHECK(storage.device.Ask<uint32_t>(kDelete, LinkRecord(1, u"Y:", 5)) == 1);
   CHECK(storage.device.Send(kDelete, LinkRecord(0, u"X:")) == 0);
   CHECK(OpenDevice(u"\\??\\X:") == kNoDevice);
+
+  CHECK(storage.device.Send(kCreate, LinkRecord(0, u"/a")) == 0);
+  CHECK(other.device.Send(kCreate, LinkRecord(0, u"/a/b")) == 0);  // inside the first one's volume
+  Opened inner{OpenDevice(u"/a/b")};
+  CHECK(inner.Ask<uint32_t>(0x242044) == other.id);
 }
 
 TEST_CASE("an ejection signals its event; a device that is gone answers nothing") {
