@@ -175,6 +175,16 @@ void WriteAnswer(RequestRecord* record, TarnHandleRecord* handle, const TarnCrea
               has_information ? static_cast<uint32_t>(sizeof(TarnFileInformation)) : 0u);
 }
 
+// A step without memory fails as any other does, so that what came before it is undone.
+template <typename Step>
+int Try(Step step) {
+  try {
+    return step();
+  } catch (const std::bad_alloc&) {
+    return SystemError::kNotEnoughMemory;
+  }
+}
+
 int OpenFile(TarnStorage& storage, RequestRecord record) {
   if (int error = CheckEa(storage, record)) return error;
   const uint16_t disposition = record.Get<uint16_t>(CreateField::kDisposition);
@@ -207,11 +217,13 @@ int OpenFile(TarnStorage& storage, RequestRecord record) {
   TarnCreateResult created;
   ServingRequest serving({&file, &handle, &created});
   uint32_t open_flags = 0;
-  int status = 0;
-  if (disposition == Disposition::kCreate)
-    status = storage.Callbacks().CreateFile(handle, request, &open_flags);
-  else if (disposition <= Disposition::kOverwriteIf)
-    status = storage.Callbacks().OpenFile(handle, request, &open_flags);
+  int status = Try([&] {
+    if (disposition == Disposition::kCreate)
+      return storage.Callbacks().CreateFile(handle, request, &open_flags);
+    if (disposition <= Disposition::kOverwriteIf)
+      return storage.Callbacks().OpenFile(handle, request, &open_flags);
+    return 0;
+  });
   if (created.IsRouted()) UrqCloseAfterFetch(created.routed_handle);
   if (status != 0 || created.IsRoutedInFull()) {
     storage.FreeHandle(handle);
@@ -223,12 +235,16 @@ int OpenFile(TarnStorage& storage, RequestRecord record) {
     CompleteInformation(file, &created.information);
   storage.CountOpen(handle);
   auto stays_here = [&](uint32_t flag) { return !created.IsRouted() || (created.routing_flags & flag); };
-  if (stays_here(RoutingFlag::kSetSize))
-    status = ApplySize(storage, handle, disposition, allocation, &created);
-  if (status == 0 && stays_here(RoutingFlag::kSetSecurity)) status = ApplySecurity(storage, handle, record);
-  if (status == 0 && stays_here(RoutingFlag::kSetEa)) status = ApplyEa(storage, handle, record);
-  if (status == 0 && Empties(disposition) && stays_here(RoutingFlag::kSetAttributes))
-    status = ApplyAttributes(storage, handle, request.attributes, &created);
+  status = Try([&] {
+    int error = 0;
+    if (stays_here(RoutingFlag::kSetSize))
+      error = ApplySize(storage, handle, disposition, allocation, &created);
+    if (error == 0 && stays_here(RoutingFlag::kSetSecurity)) error = ApplySecurity(storage, handle, record);
+    if (error == 0 && stays_here(RoutingFlag::kSetEa)) error = ApplyEa(storage, handle, record);
+    if (error == 0 && Empties(disposition) && stays_here(RoutingFlag::kSetAttributes))
+      error = ApplyAttributes(storage, handle, request.attributes, &created);
+    return error;
+  });
   if (status == 0) {
     WriteAnswer(&record, &handle, created, open_flags);
     return 0;

@@ -77,6 +77,7 @@ int TarnCore::CreateFile(TarnHandleRecord& record, const TarnOpenRequest& reques
   if (at.context == nullptr) made = std::make_unique<TarnFile>(request.name, at);
   TarnFile& file = made ? *made : *FileOf(at);
   std::unique_ptr<TarnHandle> handle = MakeHandle(file, record, request);
+  file.handles.reserve(file.handles.size() + 1);  // what the application has opened is kept, come what may
   int status = RaiseOpen(&TarnEvents::FireCreateFile, file, *handle, open_flags);
   if (status != 0 || IsRoutedInFull()) return status;
   file.granted_access = request.desired_access;
@@ -91,12 +92,11 @@ int TarnCore::OpenFile(TarnHandleRecord& record, const TarnOpenRequest& request,
   TarnFileRecord& at = record.file;
   const bool was_open = at.open_count > 0;
   std::unique_ptr<TarnFile> made;
-  if (at.context == nullptr) {
-    made = std::make_unique<TarnFile>(request.name, at);
-    at.context = made.get();
-  }
-  TarnFile& file = *FileOf(at);
+  if (at.context == nullptr) made = std::make_unique<TarnFile>(request.name, at);
+  TarnFile& file = made ? *made : *FileOf(at);
   std::unique_ptr<TarnHandle> handle = MakeHandle(file, record, request);
+  file.handles.reserve(file.handles.size() + 1);
+  at.context = &file;
   const bool is_seen = !IsOpenThere(file) || settings_.fire_all_open_close_events;
   const bool needs_more = request.desired_access & ~file.granted_access & kWriteData;
   int status = 0;

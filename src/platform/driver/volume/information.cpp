@@ -99,7 +99,10 @@ Task<int> Refresh(OpenFile& file, Volume& volume) {
   if (!file.is_stale.exchange(false) && !file.has_other_names) co_return 0;
   const VolumePtr kept = volume.shared_from_this();
   Outcome<NamedInformation> found = co_await LookUp(kept, file.path);
-  if (found.error != 0) co_return found.error;
+  if (found.error != 0) {
+    file.is_stale = true;
+    co_return found.error;
+  }
   file.size = found.value.information.size;
   co_return 0;
 }
