@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <optional>
+#include <set>
 
 #include "side_by_side.h"
 
@@ -18,7 +19,7 @@ namespace {
 constexpr int64_t kMiB = 1 << 20;
 constexpr int64_t kHasChanges = 1, kIsOpen = 5;  // of GetFileStatus
 constexpr char kDiscarded[] = "//";              // before ids of files that go: no path begins so
-constexpr char kMovesTo[] = "//";                // between both paths of one that is being renamed
+constexpr char kMovesTo[] = "//";                // between the paths of one that is being renamed
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
 constexpr struct {
@@ -41,18 +42,26 @@ int ErrnoOf(const Failure& failure) {
   return code == kOffline ? ENETDOWN : code == kDiskFull || code == kVaultFull ? ENOSPC : EIO;
 }
 
+// Of a file, or of a folder that has one `below`.
 struct Move {
-  std::string from, to;
-  std::string Id() const { return kDiscarded + from + kMovesTo + to; }
+  std::string from, to, below;
+  std::string Id() const {
+    return kDiscarded + from + kMovesTo + to + (below.empty() ? below : kMovesTo + below);
+  }
 };
 std::optional<Move> MoveOf(const std::string& id) {
   const size_t start = std::strlen(kDiscarded), middle = id.find(kMovesTo, start);
   if (!id.starts_with(kDiscarded) || middle == std::string::npos) return {};
-  return Move{id.substr(start, middle - start), id.substr(middle + std::strlen(kMovesTo))};
+  Move move{id.substr(start, middle - start), id.substr(middle + std::strlen(kMovesTo)), {}};
+  if (const size_t end = move.to.find(kMovesTo); end != std::string::npos) {
+    move.below = move.to.substr(end + std::strlen(kMovesTo));
+    move.to.resize(end);
+  }
+  return move;
 }
 std::string PathOf(const std::string& id) {
   const std::optional<Move> move = MoveOf(id);
-  return move ? move->from : id;
+  return move ? move->from + move->below : id;
 }
 
 // Tells files apart that have the same name one after the other.
@@ -77,6 +86,7 @@ Failure RemoteDrive::Open() {
   if (failure.empty()) failure = cache_.Open(place_, "data");
   std::vector<std::string> ids;
   if (failure.empty()) failure = cache_.ListFiles(0, &ids);
+  FollowMoves(ids);
   for (const std::string& id : ids)
     if (failure.empty()) failure = EndMove(id);
   ids.clear();
@@ -88,6 +98,19 @@ Failure RemoteDrive::Open() {
 
   SendWaiting();
   return {};
+}
+
+// What was renamed there when the drive was killed is renamed here, too: else both sides would get both names, and changes
+// would be apart from the files that they belong to.
+void RemoteDrive::FollowMoves(const std::vector<std::string>& ids) const {
+  std::set<std::string> known;
+  struct stat status;
+  for (const std::string& id : ids) {
+    const std::optional<Move> move = MoveOf(id);
+    if (!move || !known.insert(move->from).second || Look(move->from, &status) != 0) continue;
+    if (!remote_.Has(move->from) && remote_.Has(move->to) && here_.Rename(move->from, move->to) != 0)
+      std::perror(move->from.c_str());
+  }
 }
 
 // What was being deleted goes, and a file is as long as the bytes that the cache has saved of it.
@@ -306,15 +329,12 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
   return 0;
 }
 
-// The names here and those in the cache can't change at once. In between ids say both, for the start after a kill.
+// The names there, those here and those in the cache can't change at once. Meanwhile ids say both, for the start after a kill.
 int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& event) {
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
     struct stat status;
     const bool replaces = Look(to, &status) == 0 && !IsUnknownThere(to);
-    if (!IsUnknownThere(from))  // else its bytes will replace the other's there
-      if (int error = remote_.Rename(from, to)) return -error;
-    ahead_.Forget();
     const bool is_folder = Look(from, &status) == 0 && S_ISDIR(status.st_mode);
     std::vector<std::string> ids;
     if (!is_folder && cache_.HasFile(from)) ids.push_back(from);
@@ -323,13 +343,16 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& e
     std::erase_if(ids, [&](const std::string& id) { return id != from && !id.starts_with(from + "/"); });
     std::atomic<int> error{0};
     RunSideBySide(ids.size(), [&](size_t i) {
-      const std::string moving = Move{ids[i], to + ids[i].substr(from.size())}.Id();
+      const std::string moving = Move{from, to, ids[i].substr(from.size())}.Id();
       const Failure failure = cache_.Do(TarnCache_Method_ChangeFileId, {Address(ids[i]), Address(moving)});
       if (failure.empty())
         ids[i] = moving;
       else
         error = -ErrnoOf(failure);
     });
+    if (error == 0 && !IsUnknownThere(from))  // else its bytes will replace the other's there
+      error = -remote_.Rename(from, to);
+    ahead_.Forget();
     if (error == 0) error = AnswerHere(FUSE_Event_Rename, event);
     if (error == 0) Discard(to);
     RunSideBySide(ids.size(), [&](size_t i) {
@@ -346,10 +369,11 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& e
 Failure RemoteDrive::EndMove(const std::string& id) {
   const std::optional<Move> move = MoveOf(id);
   if (!move) return {};
+  const std::string from = move->from + move->below, to = move->to + move->below;
   struct stat status;
-  const bool is_done = Look(move->from, &status) != 0;
-  if (is_done) Discard(move->to);
-  return cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(is_done ? move->to : move->from)});
+  const bool is_done = Look(from, &status) != 0;
+  if (is_done) Discard(to);
+  return cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(is_done ? to : from)});
 }
 
 // Whoever deletes it may have to wait, and then holds no name.

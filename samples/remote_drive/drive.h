@@ -48,6 +48,7 @@ class RemoteDrive {
   Failure EndMove(const std::string& id);
   void Discard(const std::string& path);
 
+  void FollowMoves(const std::vector<std::string>& ids) const;
   void MendAfterKill(const std::string& id);
   void SendWaiting();
   bool Is(int64_t status, const std::string& path);  // as GetFileStatus numbers it

@@ -86,6 +86,11 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status) co
   return ErrorOf(futimens(file.Get(), times));
 }
 
+bool Remote::Has(const std::string& path) const {
+  struct stat status;
+  return Ask() == 0 && files_.GetStatus(path, &status) == 0;
+}
+
 int Remote::MakeFolder(const std::string& path) const {
   if (int error = Ask()) return error;
   return files_.MakeFolder(path) == 0 || errno == EEXIST ? 0 : errno;

@@ -25,6 +25,7 @@ class Remote {
   int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read) const;
   // Makes the file, with its folders. It has this size afterwards.
   int Write(const std::string& path, int64_t size, int64_t position, const char* bytes, int64_t count) const;
+  bool Has(const std::string& path) const;
   int SetAttributes(const std::string& path, const struct stat& status) const;  // permissions and times
   int MakeFolder(const std::string& path) const;                                // with those that lead to it
   // What isn't there is no failure of these two.

@@ -49,17 +49,22 @@ cp mnt/large wanted
 stop -KILL
 for _ in $(seq 300); do grep -q " $work/mnt " /proc/self/mountinfo || break; sleep 0.1; done
 
-for _ in $(seq 12); do # a replaced file is the old one or the new one, whenever the drive is killed
+for _ in $(seq 12); do # a replaced file is the old one or the new one, and a folder has one name, whenever the drive is killed
   start
   echo old >mnt/replaced
+  for file in mnt/many/*; do echo more >>"$file"; done
   (cd mnt && while echo new >next && sync next && mv next replaced; do :; done) 2>/dev/null &
   writer=$!
+  (cd mnt && while mv -T many lots && mv -T lots many; do :; done) 2>/dev/null &
+  mover=$!
   sleep 0.2
   stop -KILL
   wait "$writer" || true
+  wait "$mover" || true
   for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
   start
   test -s mnt/replaced
+  if [ -e mnt/lots ]; then mv -T mnt/lots mnt/many; fi
   stop -TERM
 done
 
