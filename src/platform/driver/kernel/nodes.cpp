@@ -138,13 +138,6 @@ std::vector<uint64_t> KernelNodes::All() {
   return all;
 }
 
-std::vector<KernelNodes::Place> KernelNodes::AllNames() {
-  std::lock_guard lock(mutex_);
-  std::vector<Place> all;
-  for (const auto& [place, unused] : places_) all.push_back(place);
-  return all;
-}
-
 bool KernelNodes::RememberMissing(uint64_t folder, std::u16string_view name) {
   constexpr size_t kMost = 100'000;
   std::lock_guard lock(mutex_);

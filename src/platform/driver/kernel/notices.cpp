@@ -1,7 +1,6 @@
 #include "platform/driver/kernel/notices.h"
 
 #include <algorithm>
-#include <concepts>
 #include <thread>
 
 #include "platform/driver/kernel/call.h"
@@ -93,22 +92,14 @@ void KernelNotices::Send(const Notice& notice) {
   fuse_lowlevel_notify_inval_entry(session_, folder, name.c_str(), name.size());
 }
 
-// A folder's name is only looked up again: taken away, programs in it would no longer know where they are. Later versions of
-// the function have no flags.
-template <typename Function>
-static void Expire(Function notify, fuse_session* session, uint64_t folder, const std::string& name) {
-  if constexpr (std::invocable<Function, fuse_session*, uint64_t, const char*, size_t>)
-    notify(session, folder, name.c_str(), name.size());
-  else
-    notify(session, folder, name.c_str(), name.size(), FUSE_LL_EXPIRE_ONLY);
-}
-
+// The names of files stay: taken away, programs in a folder would no longer know where they are. Whoever comes by one asks for
+// the file, and hears when it has gone.
 void KernelNotices::Send(Scope scope) {
-  for (const auto& [folder, name] : nodes_.TakeMissing())
-    fuse_lowlevel_notify_inval_entry(session_, folder, HostName(name).c_str(), HostName(name).size());
+  for (const auto& [folder, name] : nodes_.TakeMissing()) {
+    const std::string missing = HostName(name);
+    fuse_lowlevel_notify_inval_entry(session_, folder, missing.c_str(), missing.size());
+  }
   if (scope != Scope::kAll) return;
-  for (const auto& [folder, name] : nodes_.AllNames())
-    Expire(&fuse_lowlevel_notify_expire_entry, session_, folder, HostName(name));
   for (uint64_t node : nodes_.All()) {
     nodes_.SetOwner(node, {});
     fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);

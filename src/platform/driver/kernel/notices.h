@@ -23,7 +23,7 @@ class KernelNotices {
   [[nodiscard]] int Start();       // an error number when the machine has no thread left
   void Add(const Change& change);  // for everything, when there is no memory for one more
   void AddMissing();               // names that the kernel takes for missing
-  void AddAll();                   // … and names, sizes and data of all files that it knows
+  void AddAll();                   // … and status and data of all files that it knows
   void Cancel();                   // all that aren't sent yet
   void Stop();                     // ends only once the kernel answers, or its device is closed
 

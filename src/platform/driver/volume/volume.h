@@ -41,7 +41,7 @@ class Mount {
   virtual void WriteBack() = 0;  // what the kernel still keeps of changed files; waits for the workers
   virtual bool IsInUse() const = 0;
   virtual void Follow(const Change& change) = 0;  // of names and files, through another mount
-  virtual void ForgetAll() = 0;                   // names, sizes and data that the kernel keeps
+  virtual void ForgetAll() = 0;                   // what the kernel keeps of names and files
   virtual void End() = 0;                         // waits until no worker is there any more
 };
 
@@ -58,7 +58,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   bool HasMounts();
   void WriteBack();  // see Mount
   void CountMounts();
-  void ForgetAll();          // … that the kernel keeps
+  void ForgetAll();          // likewise
   void NoteOtherSpelling();  // a file was found by a name that is not its own
   void TellOthers(const Mount& changed, const Change& change);
 
