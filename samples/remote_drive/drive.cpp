@@ -225,13 +225,15 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Create:
     case FUSE_Event_Open: {
       if (int error = AnswerHere(event_id, event)) return error;
-      if (event_id == FUSE_Event_Create) NoteNews(path, true);
+      const bool is_new = event_id == FUSE_Event_Create;
       const int error = Open(path);
       if (error != 0) {
-        const int32_t handle =
-            event_id == FUSE_Event_Open ? int{FUSE_Open_FileHandle} : int{FUSE_Create_FileHandle};
+        const int32_t handle = is_new ? int{FUSE_Create_FileHandle} : int{FUSE_Open_FileHandle};
         close(ServedFolder::DescriptorOf(event.Int64(handle)));
       }
+      if (is_new && error == 0) NoteNews(path, true);
+      if (is_new && error != 0)
+        (void)here_.Find(path).With([](int folder, const char* name) { return unlinkat(folder, name, 0); });
       return error;
     }
     case FUSE_Event_Release:
