@@ -124,12 +124,6 @@ class HoleStore : public CrashStore {
     (void)GetSize(&old_size);
     return is_full_ && size > old_size ? int{platform::SystemError::kDiskFull} : CrashStore::SetSize(size);
   }
-  int Lengthen(uint64_t size) override {
-    uint64_t old_size = 0;
-    (void)GetSize(&old_size);
-    for (uint64_t at = old_size; at < size; at += kPieceSize) holes_.insert(at / kPieceSize);
-    return CrashStore::SetSize(size);
-  }
 
  private:
   std::set<uint64_t>& holes_;  // pieces

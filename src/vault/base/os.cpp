@@ -36,7 +36,6 @@ class DiskFile : public VaultOsFile {
   }
   int GetSize(uint64_t* size) override { return platform::GetFileSize(file_, size); }
   int SetSize(uint64_t size) override { return platform::SetEndOfFile(file_, size); }
-  int Lengthen(uint64_t size) override { return platform::LengthenFile(file_, size); }
   bool MakeHole(uint64_t offset, uint64_t length) override {
     return platform::PunchFile(file_, offset, length);
   }

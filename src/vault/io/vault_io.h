@@ -33,9 +33,7 @@ class VaultIo {
   [[nodiscard]] virtual int Flush() = 0;
 
   [[nodiscard]] virtual int GetSize(uint64_t* size) = 0;
-  [[nodiscard]] virtual int SetSize(uint64_t size) = 0;  // there is room on the disk for all of it
-  // For who reserves, or writes, what he needs of it; a store may do more.
-  [[nodiscard]] virtual int Lengthen(uint64_t size) { return SetSize(size); }
+  [[nodiscard]] virtual int SetSize(uint64_t size) = 0;
   [[nodiscard]] virtual int Read(uint64_t offset, void* buffer, uint32_t length) = 0;
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, uint32_t length) = 0;
 

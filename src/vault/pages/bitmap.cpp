@@ -7,11 +7,8 @@ namespace tarn::vault {
 
 namespace {
 
-enum class NewPages { kEmpty, kFilled, kSmall };
-
 // Makes room for that many more described pages, all free.
-int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {},
-         NewPages kind = NewPages::kEmpty) {
+int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}, bool fills = false) {
   if (count == 0) return 0;
   const uint32_t old_total = bitmap.counts.total;
   uint64_t end = old_total;
@@ -25,10 +22,8 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
   if (end > MostPages(bitmap.page_size) || (bitmap.counts.maximum != 0 && end > bitmap.counts.maximum))
     return VaultError::kVaultFull;
   const uint32_t total = static_cast<uint32_t>(end);
-  if (int error = kind == NewPages::kSmall ? bitmap.container.AddSmallPages(total - old_total)
-                                           : bitmap.container.SetPageCount(total))
-    return error;
-  if (kind == NewPages::kFilled)
+  if (int error = bitmap.container.SetPageCount(total)) return error;
+  if (fills)
     if (int error = bitmap.container.FillWithZeros(old_total, total)) return error;
   bitmap.counts.total = total;
   bitmap.counts.free += count;
@@ -37,7 +32,6 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
   for (uint32_t start = first_group; start < total; start += bitmap.group_size + 1) {
     if (start >= old_total) {
       PageHold fresh;
-      if (int error = bitmap.container.ReservePieces(start, kAllRoom)) return error;
       if (int error = VaultCacheNewPage(*bitmap.cache, start, &fresh)) return error;
       bitmap.MakeBitmapPage(*fresh);
     }
@@ -50,24 +44,19 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
 }
 
 // Makes room for a transaction, and for some that follow: a disk takes much longer to flush a file whose size has
-// changed, or that was written where it had no bytes before. Large pages of data are soon used up: zeros in them would be
-// most of what is written.
-int GrowAhead(VaultBitmap& bitmap, uint32_t missing, uint32_t room) {
+// changed, or that was written where it had no bytes before. Large pages are soon used up: zeros in them would be most of
+// what is written.
+int GrowAhead(VaultBitmap& bitmap, uint32_t missing) {
   constexpr uint32_t kMostAhead = 1 << 20;
   constexpr uint32_t kSmallNeed = 64 << 10;
   const uint32_t ahead = std::min(bitmap.counts.total / 16, kMostAhead / bitmap.page_size);
-  const bool is_small = uint64_t{missing} * bitmap.page_size <= kSmallNeed;
-  const NewPages kind = room != kAllRoom                            ? NewPages::kSmall
-                        : is_small && bitmap.page_size < kSmallNeed ? NewPages::kFilled
-                                                                    : NewPages::kEmpty;
-  if (missing < ahead && Grow(bitmap, ahead, {}, kind) == 0) return 0;
-  return Grow(bitmap, missing, {}, kind == NewPages::kSmall ? kind : NewPages::kEmpty);
+  const bool fills = bitmap.page_size < kSmallNeed && uint64_t{missing} * bitmap.page_size <= kSmallNeed;
+  return missing < ahead && Grow(bitmap, ahead, {}, fills) == 0 ? 0 : Grow(bitmap, missing);
 }
 
 // Of some free pages, since the next flush takes longer for it. One alone may still find room.
-int ReserveFree(VaultBitmap& bitmap, const BitmapGroup& group, uint32_t index, uint32_t room) {
+int ReserveFree(VaultBitmap& bitmap, const BitmapGroup& group, uint32_t index) {
   constexpr uint32_t kMost = 16;
-  if (room != kAllRoom) return bitmap.container.ReservePieces(group.First() + index, room);
   uint32_t count = 1;
   while (count < kMost && index + count < group.Count() && group.Use(index + count) == PageUse{}) ++count;
   const uint32_t first = group.First() + index;
@@ -75,8 +64,7 @@ int ReserveFree(VaultBitmap& bitmap, const BitmapGroup& group, uint32_t index, u
 }
 
 // Hands out free pages, lowest first, until enough are taken or only `keep` are left.
-int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t room, uint32_t* count,
-          const std::function<int(uint32_t)>& take) {
+int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::function<int(uint32_t)>& take) {
   BitmapCounts& counts = bitmap.counts;
   int no_room = 0;
   for (uint32_t start = counts.search_start; start < counts.total; start += bitmap.group_size + 1) {
@@ -85,8 +73,8 @@ int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t room, uint32_t* count,
     for (uint32_t i = group.FindFree(0); i < group.Count(); i = group.FindFree(i + 1)) {
       if (*count == 0) return 0;
       if (counts.free <= keep) return no_room;
-      if (bitmap.container.LacksRoom(group.First() + i, room))
-        if (int error = ReserveFree(bitmap, group, i, room)) {  // on a full disk others may still have theirs
+      if (bitmap.container.LacksRoom(group.First() + i))
+        if (int error = ReserveFree(bitmap, group, i)) {  // on a full disk others may still have theirs
           no_room = error;
           continue;
         }
@@ -105,7 +93,7 @@ int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t room, uint32_t* count,
   return 0;
 }
 
-int AllocateSome(VaultBitmap& bitmap, uint32_t count, bool may_use_reserve, uint32_t room,
+int AllocateSome(VaultBitmap& bitmap, uint32_t count, bool may_use_reserve,
                  const std::function<int(uint32_t)>& take) {
   BitmapLock lock(bitmap.lock);
   BitmapCounts& counts = bitmap.counts;
@@ -113,8 +101,8 @@ int AllocateSome(VaultBitmap& bitmap, uint32_t count, bool may_use_reserve, uint
     uint32_t keep = may_use_reserve ? 0 : std::min(counts.reserve, counts.free);
     uint32_t available = counts.free - keep;
     if (count > available)
-      if (int error = GrowAhead(bitmap, count - available, room)) return error;
-    if (int error = Claim(bitmap, keep, room, &count, take)) return error;
+      if (int error = GrowAhead(bitmap, count - available)) return error;
+    if (int error = Claim(bitmap, keep, &count, take)) return error;
   }
   return 0;
 }
@@ -222,15 +210,15 @@ void StoreBitmapCounts(const BitmapCounts& counts, HeaderPage* header) {
   header->Set32(HeaderOffset::kHighestUsed, counts.highest_used);
 }
 
-int VaultBitmapAllocate(VaultBitmap& bitmap, bool may_use_reserve, uint32_t* number, uint32_t room) {
-  return AllocateSome(bitmap, 1, may_use_reserve, room, [number](uint32_t page) {
+int VaultBitmapAllocate(VaultBitmap& bitmap, bool may_use_reserve, uint32_t* number) {
+  return AllocateSome(bitmap, 1, may_use_reserve, [number](uint32_t page) {
     *number = page;
     return 0;
   });
 }
 
 int VaultBitmapAllocateMany(VaultBitmap& bitmap, uint32_t count, const std::function<int(uint32_t)>& take) {
-  return AllocateSome(bitmap, count, false, kAllRoom, take);
+  return AllocateSome(bitmap, count, false, take);
 }
 
 int VaultBitmapSetPageState(VaultBitmap& bitmap, uint32_t number, PageUse use, bool* committed_changed) {

@@ -67,10 +67,8 @@ void VaultBitmapSetBounds(VaultBitmap& bitmap, uint32_t minimum, uint32_t maximu
 // Puts the counts into a header that is about to be written.
 void StoreBitmapCounts(const BitmapCounts& counts, HeaderPage* header);
 
-// Page numbers given out are uncommitted. Ordinary callers leave the reserve alone. `room` is what the page needs on the
-// disk at first (VaultContainer::RoomFor).
-[[nodiscard]] int VaultBitmapAllocate(VaultBitmap& bitmap, bool may_use_reserve, uint32_t* number,
-                                      uint32_t room = kAllRoom);
+// Page numbers given out are uncommitted. Ordinary callers leave the reserve alone.
+[[nodiscard]] int VaultBitmapAllocate(VaultBitmap& bitmap, bool may_use_reserve, uint32_t* number);
 // A page whose callback fails is given back and ends the call with that error; the ones before it stay given.
 [[nodiscard]] int VaultBitmapAllocateMany(VaultBitmap& bitmap, uint32_t count,
                                           const std::function<int(uint32_t number)>& take);

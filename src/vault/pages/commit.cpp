@@ -93,8 +93,7 @@ int LeaveApplied(VaultTx* tx) {
     Lock lock(manager.mutex);
     for (const JournaledPage& page : tx->journal) {
       const bool is_new = page.state == PageState::kNew || page.state == PageState::kMovedTo;
-      if (is_new && IsTrimmedType(page.type & PageType::kMask) && manager.container.Trims() &&
-          !manager.container.LacksRoom(page.number))
+      if (is_new && IsTrimmedType(page.type & PageType::kMask) && manager.container.Trims())
         manager.to_trim.push_back(page.number);
       if (page.state != PageState::kNew && page.state != PageState::kCopied) continue;
       CommittedPage& committed = manager.committed[page.number];
@@ -203,26 +202,26 @@ int VaultTxTryCommit(TxOwner* owner) {
     manager.End(owner->release());
     return 0;
   }
-  if (int error = ReserveRoom(**owner)) return error;
+  if (int error = ReserveHomes(**owner)) return error;
   if (int error = WriteJournal(**owner)) return error;
   return CommitWritten(owner->release());
 }
 
-int ReserveRoom(VaultTx& tx) {
+int ReserveHomes(VaultTx& tx) {
   VaultTxManager& manager = tx.manager;
-  VaultContainer& container = manager.container;
-  if (container.page_size() < kLargePage) return 0;
-  for (const JournaledPage& changed : JournaledPages(tx)) {
-    const bool is_copied = changed.state == PageState::kCopied;
-    if (!is_copied && changed.state != PageState::kNew) continue;
-    const uint32_t place = is_copied ? changed.link : changed.number;
-    if (!container.LacksRoom(changed.number) && !container.LacksRoom(place)) continue;
-    PageHold page;
-    if (int error = VaultCacheGetPage(manager.cache, place, &page)) return error;
-    const uint32_t pieces = VaultCacheUsedPieces(page);
-    if (int error = container.ReservePieces(place, pieces)) return error;
-    if (is_copied)
-      if (int error = container.ReservePieces(changed.number, pieces)) return error;
+  if (manager.container.page_size() < kLargePage) return 0;
+  std::vector<std::pair<uint32_t, VaultPageLock>> homes;
+  {
+    Lock lock(manager.mutex);
+    for (uint32_t number : tx.pages)
+      if (const VaultPageLock& page = manager.locks.at(number); page.state == PageState::kCopied)
+        homes.emplace_back(number, page);
+  }
+  for (const auto& [number, home] : homes) {
+    PageHold copy;
+    if (int error = VaultCacheGetPage(manager.cache, home.link, &copy)) return error;
+    const uint32_t pieces = VaultCacheUsedPieces(copy) & ~home.pieces;
+    if (int error = manager.container.ReservePieces(number, pieces)) return error;
   }
   return 0;
 }

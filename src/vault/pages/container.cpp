@@ -1,7 +1,6 @@
 #include "vault/pages/container.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 #include "vault/base/os.h"
@@ -132,33 +131,11 @@ int VaultContainer::SetPageCount(uint32_t count) {
   uint64_t size = 0;  // may be more than the pages that count
   if (int error = io_->GetSize(&size)) return error;
   if (int error = io_->SetSize(uint64_t{count} * page_size_)) return error;
-  NoteNewPages(size, count, kAllRoom);
-  return 0;
-}
-
-int VaultContainer::AddSmallPages(uint32_t count) {
-  static constexpr uint8_t kZeros[std::bit_width(kSmallRoom) * kPieceSize] = {};
-  if (failure_ != 0) return failure_;
-  uint64_t size = 0;
-  if (int error = io_->GetSize(&size)) return error;
-  const uint32_t first = page_count_;
-  if (size > uint64_t{first} * page_size_) return SetPageCount(first + count);
-  if (int error = io_->Lengthen(uint64_t{first + count} * page_size_)) return error;
-  for (uint32_t number = first; number < first + count; ++number)
-    if (int error = io_->Write(uint64_t{number} * page_size_, kZeros, sizeof kZeros)) return error;
-  NoteNewPages(size, first + count, kSmallRoom);
-  return 0;
-}
-
-void VaultContainer::NoteNewPages(uint64_t old_size, uint32_t count, uint32_t pieces) {
-  const uint32_t end = static_cast<uint32_t>((old_size + page_size_ - 1) / page_size_);
+  const uint32_t end = static_cast<uint32_t>((size + page_size_ - 1) / page_size_);
   if (zeros_from_ > std::min(count, end)) zeros_from_ = count > end ? end : UINT32_MAX;
-  {
-    std::lock_guard lock(room_lock_);
-    room_.resize(std::min<size_t>({room_.size(), end, count}));
-  }
-  NoteRoom(end, count, pieces);
+  NoteRoom(end, count);
   page_count_ = count;
+  return 0;
 }
 
 int VaultContainer::FillWithZeros(uint32_t first, uint32_t end) {
@@ -172,58 +149,44 @@ int VaultContainer::FillWithZeros(uint32_t first, uint32_t end) {
 }
 
 void VaultContainer::TrimPage(uint32_t number, uint32_t used_pieces) {
-  uint32_t holes = 0;
-  {
-    std::lock_guard lock(room_lock_);
-    if (number >= room_.size()) return;
-    holes = room_[number] & ~(used_pieces | kSmallRoom);
-    room_[number] &= static_cast<uint16_t>(~holes);
-  }
-  for (uint32_t piece = 0; holes >> piece != 0; ++piece) {
+  const uint32_t end = page_size_ / kPieceSize;
+  for (uint32_t piece = 0; piece < end; ++piece) {
     const uint32_t first = piece;
-    while ((holes >> piece & 1) != 0) ++piece;
+    while (piece < end && (used_pieces >> piece & 1) == 0) ++piece;
     if (piece == first) continue;
+    {
+      std::lock_guard lock(room_lock_);
+      if (number < have_room_.size()) have_room_[number] = false;
+    }
     const uint64_t offset = uint64_t{number} * page_size_ + uint64_t{first} * kPieceSize;
     if (!io_->MakeHole(offset, uint64_t{piece - first} * kPieceSize)) allows_trimming_ = false;
   }
 }
 
-bool VaultContainer::LacksRoom(uint32_t number, uint32_t pieces) {
+bool VaultContainer::LacksRoom(uint32_t number) {
   if (page_size_ < kLargePage) return false;
   std::lock_guard lock(room_lock_);
-  return number >= room_.size() || (pieces & ~room_[number] & PiecesOfPage()) != 0;
+  return number >= have_room_.size() || !have_room_[number];
 }
 
 int VaultContainer::ReservePages(uint32_t first, uint32_t count) {
   if (int error = io_->Reserve(uint64_t{first} * page_size_, uint64_t{count} * page_size_)) return error;
-  NoteRoom(first, first + count, kAllRoom);
+  NoteRoom(first, first + count);
   return 0;
 }
 
-void VaultContainer::NoteRoom(uint32_t first, uint32_t end, uint32_t pieces) {
+void VaultContainer::NoteRoom(uint32_t first, uint32_t end) {
   if (page_size_ < kLargePage || first >= end) return;
-  pieces &= PiecesOfPage();
   std::lock_guard lock(room_lock_);
-  if (end > room_.size()) room_.resize(end);
-  for (uint32_t number = first; number < end; ++number) room_[number] |= static_cast<uint16_t>(pieces);
+  if (end > have_room_.size()) have_room_.resize(end);
+  std::fill(have_room_.begin() + first, have_room_.begin() + end, true);
 }
 
 int VaultContainer::ReservePieces(uint32_t number, uint32_t pieces) {
-  if (!LacksRoom(number, pieces)) return 0;
-  {
-    std::lock_guard lock(room_lock_);
-    if (number < room_.size()) pieces &= ~room_[number];
-  }
-  pieces &= PiecesOfPage();
-  for (uint32_t piece = 0; pieces >> piece != 0; ++piece) {
-    const uint32_t first = piece;
-    while ((pieces >> piece & 1) != 0) ++piece;
-    if (piece == first) continue;
-    if (int error = io_->Reserve(uint64_t{number} * page_size_ + uint64_t{first} * kPieceSize,
-                                 uint64_t{piece - first} * kPieceSize))
-      return error;
-  }
-  NoteRoom(number, number + 1, pieces);
+  for (uint32_t piece = 0; pieces >> piece != 0; ++piece)
+    if ((pieces >> piece & 1) != 0)
+      if (int error = io_->Reserve(uint64_t{number} * page_size_ + piece * kPieceSize, kPieceSize))
+        return error;
   return 0;
 }
 

@@ -39,9 +39,6 @@ void DropBarriersForTest(BarrierPoint point);
 
 using PageCipherPtr = std::shared_ptr<const VaultPageCipher>;
 
-inline constexpr uint32_t kAllRoom = 0xFFFF;
-inline constexpr uint32_t kSmallRoom = 3;  // two pieces: enough for the records of a file with 4 KiB in them
-
 class VaultContainer : public PageStore {
  public:
   // Without a cipher the pages of an encrypted container are kInvalidPassword.
@@ -80,21 +77,16 @@ class VaultContainer : public PageStore {
     return io_->WholePagesOnly() || (cipher_ != nullptr && cipher_->WholePagesOnly());
   }
 
-  // Makes the container longer or shorter. New pages have all their room on the disk, or, if they are for records and
-  // names alone, as much as most of these need, already written: then the next flush takes much less time.
+  // Makes the container longer or shorter.
   [[nodiscard]] int SetPageCount(uint32_t count);
-  [[nodiscard]] int AddSmallPages(uint32_t count);
 
-  // Most of a large page with records or names is empty, and needs no room on the disk. Whoever takes a free page gets what
-  // it needs at first, or kDiskFull; before a commit counts, its pages and their homes get that of every piece that they
-  // use. A bit stands for a piece, as in VaultCacheUsedPieces.
+  // Most of a large page with records or names is empty, and needs no room on the disk once its commit counts. Whoever
+  // takes a free page gets all of its room again, or kDiskFull; who will change one in place, that of the pieces that the
+  // change needs.
   void AllowTrimming(bool allows) { allows_trimming_ = allows; }
   bool Trims() const { return allows_trimming_ && page_size_ >= kLargePage && !is_encrypted_; }
-  uint32_t RoomFor(uint8_t page_type) const {
-    return Trims() && IsTrimmedType(page_type) ? kSmallRoom : kAllRoom;
-  }
   void TrimPage(uint32_t number, uint32_t used_pieces);
-  bool LacksRoom(uint32_t number, uint32_t pieces = kAllRoom);  // as far as it is known
+  bool LacksRoom(uint32_t number);  // as far as it is known
   [[nodiscard]] int ReservePages(uint32_t first, uint32_t count);
   [[nodiscard]] int ReservePieces(uint32_t number, uint32_t pieces);
   // A recovery writes whole pages, and has to on a full disk, too: zeros that may be holes become holes.
@@ -138,12 +130,10 @@ class VaultContainer : public PageStore {
   void SetFailureHook(std::function<void()> hook) { failure_hook_ = std::move(hook); }
 
  private:
-  uint32_t PiecesOfPage() const { return (1u << page_size_ / kPieceSize) - 1; }
   [[nodiscard]] int Decrypt(uint32_t number, uint8_t* bytes);
   [[nodiscard]] int WriteHeaderBytes(uint32_t first, uint32_t end);
   [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
-  void NoteRoom(uint32_t first, uint32_t end, uint32_t pieces);
-  void NoteNewPages(uint64_t old_size, uint32_t count, uint32_t pieces);
+  void NoteRoom(uint32_t first, uint32_t end);
   [[nodiscard]] int WriteRecovered(const PagePart& page);
   [[nodiscard]] int WriteEncrypted(const PagePart* parts, size_t count, uint32_t length);
   void Latch(int error);
@@ -165,8 +155,8 @@ class VaultContainer : public PageStore {
   std::atomic<bool> allows_trimming_ = false;
   std::atomic<bool> recovers_ = false;
 
-  std::mutex room_lock_;        // guards the next
-  std::vector<uint16_t> room_;  // that large pages are known to have
+  std::mutex room_lock_;         // guards the next
+  std::vector<bool> have_room_;  // pages that are known to have all of it
   std::atomic<bool> silent_ = false;
   std::atomic<int> failure_ = 0;
   std::function<void()> failure_hook_;

@@ -47,10 +47,8 @@ int Allocate(VaultTxManager& manager, const std::function<int()>& allocate) {
   }
 }
 
-int Allocate(VaultTxManager& manager, bool may_use_reserve, uint8_t type, uint32_t* number) {
-  const uint32_t room = manager.container.RoomFor(type & PageType::kMask);
-  return Allocate(manager,
-                  [&] { return VaultBitmapAllocate(manager.bitmap, may_use_reserve, number, room); });
+int Allocate(VaultTxManager& manager, bool may_use_reserve, uint32_t* number) {
+  return Allocate(manager, [&] { return VaultBitmapAllocate(manager.bitmap, may_use_reserve, number); });
 }
 
 int GiveBack(VaultTxManager& manager, uint32_t number, int error) {
@@ -209,7 +207,7 @@ int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number) {
   if (int error = CheckWritable(manager)) return error;
   const bool is_allocated_here = number == 0;
   if (is_allocated_here)
-    if (int error = Allocate(manager, false, type, &number)) return error;
+    if (int error = Allocate(manager, false, &number)) return error;
   if (int error = VaultCacheNewPage(manager.cache, number, page))
     return is_allocated_here ? GiveBack(manager, number, error) : error;
   (*page)->SetTypeByte(type);
@@ -236,7 +234,7 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   }
   uint32_t number = manager.TakeSpare(home);
   if (number == 0)
-    if (int error = Allocate(manager, true, (*page)->Type(), &number)) return error;
+    if (int error = Allocate(manager, true, &number)) return error;
   PageHold copy;
   if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
   CopyMeant(**page, *copy, manager.container.page_size());
@@ -244,9 +242,11 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   copy->Set(PageOffset::kPosition, adopts ? kAdoptsPages : uint16_t{0});
   tx.adopted.erase(home);
   copy.SetHome(home);
+  const uint32_t pieces = manager.container.page_size() >= kLargePage ? VaultCacheUsedPieces(copy) : 0;
   {
     Lock lock(manager.mutex);
     VaultPageLock& copied = *manager.LockOf(tx, home);
+    copied.pieces = pieces;
     copied.state = PageState::kCopied;
     copied.link = number;
     manager.Take(tx, number, copied.type, PageState::kCopy).link = home;
@@ -315,7 +315,7 @@ int VaultTxMovePage(VaultTx& tx, uint32_t number, uint32_t position, uint32_t* n
   PageHold old_page;
   if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &old_page)) return error;
   uint32_t place = 0;
-  if (int error = Allocate(manager, false, PageType::kNone, &place)) return error;
+  if (int error = Allocate(manager, false, &place)) return error;
   PageHold new_page;
   if (int error = VaultCacheNewPage(manager.cache, place, &new_page)) return GiveBack(manager, place, error);
   std::memcpy(new_page->bytes(), old_page->bytes(), manager.container.page_size());

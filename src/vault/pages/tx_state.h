@@ -19,7 +19,8 @@ struct VaultPageLock {
   uint32_t taken = 0;  // how many pages the transaction had taken before
   uint8_t type = PageType::kNone;
   uint8_t state = PageState::kNone;
-  uint32_t link = 0;  // of a copied page its copy, of a copy its home, of a moved page its new location
+  uint32_t link = 0;    // of a copied page its copy, of a copy its home, of a moved page its new location
+  uint32_t pieces = 0;  // of a copied page: in which it had bytes
 };
 
 // The latest change of a page by a commit that is not over.
@@ -206,7 +207,7 @@ std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken = 0);
 
 // Once a commit counts its pages have to reach their places, on a full disk, too. The transaction goes on after an error;
 // in a round it would keep all others from committing.
-[[nodiscard]] int ReserveRoom(VaultTx& tx);
+[[nodiscard]] int ReserveHomes(VaultTx& tx);
 
 // Of a transaction or a round of them. After an error nothing has happened.
 [[nodiscard]] int WriteJournal(VaultTx& tx);
