@@ -3,26 +3,9 @@
 #include <doctest/doctest.h>
 
 #include "vault/crash_folder.h"
-#include "vault/io/file_io.h"
-#include "vault/io/part_files.h"
 #include "vault/page_forest.h"
 
 namespace tarn::vault::test {
-
-namespace {
-
-constexpr uint32_t kPartSize = 8 * 512;
-
-HandleOwner MakeHandle(CrashFolder& folder, bool in_parts) {
-  HandleOwner handle = VaultCreateHandle({});
-  if (in_parts)
-    VaultUseIo(*handle, std::make_unique<VaultPartFileSet>(kPartSize, NumberedPartName, folder));
-  else
-    VaultUseIo(*handle, std::make_unique<FileIo>(folder));
-  return handle;
-}
-
-}  // namespace
 
 TEST_CASE("a container in parts grows and shrinks between power cuts") {
   CrashFolder folder;

@@ -11,6 +11,9 @@
 
 #include "vault/base/os.h"
 #include "vault/crash_store.h"
+#include "vault/handle/handle_state.h"
+#include "vault/io/file_io.h"
+#include "vault/io/part_files.h"
 
 namespace tarn::vault::test {
 
@@ -160,5 +163,18 @@ class CrashFolder : public VaultOsFiles {
   std::vector<std::shared_ptr<CrashDisk>> files_;
   std::vector<Event> log_;
 };
+
+// A container in files of the folder.
+inline constexpr uint32_t kPartSize = 8 * 512;
+
+inline HandleOwner MakeHandle(CrashFolder& folder, bool in_parts) {
+  HandleOwner handle = VaultCreateHandle({});
+  if (in_parts)
+    VaultUseIo(*handle, std::make_unique<VaultPartFileSet>(kPartSize, NumberedPartName, folder));
+  else
+    VaultUseIo(*handle, std::make_unique<FileIo>(folder));
+  if (in_parts) handle->io_mode = IoMode::kPartFiles;
+  return handle;
+}
 
 }  // namespace tarn::vault::test

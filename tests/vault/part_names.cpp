@@ -3,25 +3,11 @@
 #include <doctest/doctest.h>
 
 #include "vault/crash_folder.h"
-#include "vault/io/file_io.h"
-#include "vault/io/part_files.h"
 #include "vault/page_forest.h"
 
 namespace tarn::vault::test {
 
 namespace {
-
-constexpr uint32_t kPartSize = 8 * 512;
-
-HandleOwner MakeHandle(CrashFolder& folder, bool in_parts) {
-  HandleOwner handle = VaultCreateHandle({});
-  if (in_parts)
-    VaultUseIo(*handle, std::make_unique<VaultPartFileSet>(kPartSize, NumberedPartName, folder));
-  else
-    VaultUseIo(*handle, std::make_unique<FileIo>(folder));
-  if (in_parts) handle->io_mode = IoMode::kPartFiles;
-  return handle;
-}
 
 int Create(CrashFolder& folder, bool in_parts, const std::u16string& name = u"box", uint32_t pages = 20) {
   const auto grow = [pages](VaultHandle& made) { return VaultBitmapResize(*made.mount->bitmap, pages); };
