@@ -80,7 +80,8 @@ int main() {
     DeviceHandle pool, medium;
   } handles = Ask<decltype(handles)>(device, 0x242004, {0, 520 | 65534u << 16, 0, 0, 0, 0, 0, 0, 0, 0, 0});
   std::vector<std::thread> workers;
-  for (int i = 0; i < 4; ++i) workers.emplace_back(AnswerReads, Ask<DeviceHandle>(handles.pool, 0x222000, {1}));
+  for (int i = 0; i < 4; ++i)
+    workers.emplace_back(AnswerReads, Ask<DeviceHandle>(handles.pool, 0x222000, {1}));
   if (!DeviceIoControl(handles.medium, 0x242008, nullptr, 0)) return 1;
   for (int callers : {1, 8, 64}) MeasureReads(storage, callers);
   CloseDevice(handles.pool);

@@ -1,13 +1,13 @@
 #include "cache/blocks/stored_block.h"
 
 #include <array>
-#include <cstring>
 
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/files/names.h"
+#include "vault/base/page.h"
 #include "vault/errors.h"
 #include "vault/storage/block_file_stream.h"
 
@@ -37,11 +37,6 @@ TagValue TagOf(int64_t value) {
 
 bool IsMissing(int error) {
   return error == platform::SystemError::kFileNotFound || error == platform::SystemError::kPathNotFound;
-}
-
-bool AreZeros(std::span<const uint8_t> bytes) {
-  return !bytes.empty() && bytes.front() == 0 &&
-         std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0;
 }
 
 }  // namespace
@@ -200,7 +195,7 @@ int StoredBlock::Read(int32_t offset, std::span<uint8_t> buffer, int32_t* read) 
 
 int StoredBlock::Write(int32_t offset, std::span<const uint8_t> bytes) {
   if (int error = Open()) return error;
-  if (AreZeros(bytes)) {
+  if (!bytes.empty() && vault::IsZero(bytes.data(), bytes.size())) {
     const int64_t length = Data().GetLength();
     if (length >= 0 && offset >= length) {  // the last one brings the others, which take no room
       offset += static_cast<int32_t>(bytes.size()) - 1;

@@ -5,7 +5,7 @@ namespace tarn {
 
 struct KerberosError {
   enum : int {
-    kBadReply = 1,  // the KDC answered something else than it was asked
+    kBadReply = 1,        // the KDC answered something else than it was asked
     kInvalid = 202,       // a file, a message or a setting
     kNotSupported = 702,  // with this encryption type
     kBusy = 950,
