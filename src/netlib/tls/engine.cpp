@@ -3,8 +3,8 @@
 #include <chrono>
 
 #include "netlib/base/errors.h"
-#include "netlib/tls/handshake/handshake.h"
-#include "netlib/tls/handshake/wire.h"
+#include "netlib/tls/handshake.h"
+#include "netlib/tls/base/wire.h"
 #include "platform/sockets/sockets.h"
 
 namespace tarn::tls {

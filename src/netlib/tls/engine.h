@@ -17,14 +17,14 @@
 //   handshake/  messages: functions that take the engine and answer 0 or what Fail answered
 #pragma once
 
-#include "netlib/tls/connection_state.h"
-#include "netlib/tls/errors.h"
+#include "netlib/tls/keys/connection_state.h"
+#include "netlib/tls/base/errors.h"
 #include "netlib/tls/gate.h"
-#include "netlib/tls/handshake/notes.h"
-#include "netlib/tls/handshake/offer.h"
+#include "netlib/tls/handshake_notes.h"
+#include "netlib/tls/offer.h"
 #include "netlib/tls/owner.h"
 #include "netlib/tls/session.h"
-#include "netlib/tls/settings.h"
+#include "netlib/tls/base/settings.h"
 
 namespace tarn::tls {
 

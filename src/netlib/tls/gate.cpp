@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "netlib/tls/keys/cipher_suites.h"
+#include "netlib/tls/base/cipher_suites.h"
 
 namespace tarn::tls {
 

@@ -9,7 +9,7 @@
 #include <cstdint>
 
 #include "netlib/base/bytes/byte_view.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 

@@ -1,7 +1,7 @@
 #include "netlib/asn1/der_writer.h"
 #include "netlib/crypto/fips_mode.h"
-#include "netlib/tls/handshake/wire.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/wire.h"
+#include "netlib/tls/base/names.h"
 #include "pair.h"
 
 using namespace tarn;

@@ -3,7 +3,7 @@
 #include <openssl/ssl.h>
 
 #include "netlib/pki/holder/certificate_properties.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 #include "pair.h"
 
 using namespace tarn;

@@ -2,7 +2,7 @@
 #include <set>
 
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 #include "script.h"
 
 using namespace tarn;

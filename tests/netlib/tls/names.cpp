@@ -1,12 +1,12 @@
 // Suites, groups, schemes and alerts by name and number, and the lists of settings.
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 #include <doctest/doctest.h>
 
 #include "netlib/crypto/fips_mode.h"
-#include "netlib/tls/keys/cipher_suites.h"
-#include "netlib/tls/protocol.h"
-#include "netlib/tls/settings.h"
+#include "netlib/tls/base/cipher_suites.h"
+#include "netlib/tls/base/protocol.h"
+#include "netlib/tls/base/settings.h"
 
 using namespace tarn;
 using namespace tarn::tls;

@@ -4,7 +4,7 @@
 
 #include "netlib/base/text/hex.h"
 #include "netlib/crypto/fips_mode.h"
-#include "netlib/tls/errors.h"
+#include "netlib/tls/base/errors.h"
 #include "netlib/tls/record/direction.h"
 
 using namespace tarn;

@@ -4,8 +4,8 @@
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/tls/channel/security_library.h"
 #include "netlib/tls/channel/status_texts.h"
-#include "netlib/tls/errors.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/errors.h"
+#include "netlib/tls/base/names.h"
 #include "platform/securechannel/secure_channel.h"
 
 namespace tarn::tls {

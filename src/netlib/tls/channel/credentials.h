@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "netlib/tls/settings.h"
+#include "netlib/tls/base/settings.h"
 #include "platform/security/packages.h"
 
 namespace tarn::tls {

@@ -4,7 +4,7 @@
 #include <string>
 
 #include "netlib/pki/holder/certificate_owner.h"
-#include "netlib/tls/settings.h"
+#include "netlib/tls/base/settings.h"
 
 namespace tarn::tls {
 

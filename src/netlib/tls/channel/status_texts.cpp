@@ -4,9 +4,9 @@
 #include <cstdio>
 
 #include "netlib/tls/handshake/hello.h"
-#include "netlib/tls/keys/cipher_suites.h"
-#include "netlib/tls/keys/names.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/cipher_suites.h"
+#include "netlib/tls/base/names.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 

@@ -4,7 +4,7 @@
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/tls/channel/security_library.h"
-#include "netlib/tls/errors.h"
+#include "netlib/tls/base/errors.h"
 
 namespace tarn {
 

@@ -5,7 +5,7 @@
 
 #include "netlib/sockets/tcp/hooks.h"
 #include "netlib/tls/channel/credentials.h"
-#include "netlib/tls/settings.h"
+#include "netlib/tls/base/settings.h"
 
 namespace tarn::tls {
 

@@ -4,7 +4,7 @@
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/tls/connection/connection.h"
 #include "netlib/tls/connection/options.h"
-#include "netlib/tls/errors.h"
+#include "netlib/tls/base/errors.h"
 
 namespace tarn {
 

@@ -3,7 +3,7 @@
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/trust/chain.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 

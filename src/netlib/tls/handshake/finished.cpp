@@ -2,7 +2,7 @@
 #include "netlib/crypto/primitives/constant_time.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/keys/key_schedule.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/keys/prf.h"
 
 namespace tarn::tls {

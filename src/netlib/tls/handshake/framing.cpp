@@ -4,9 +4,9 @@
 #include "netlib/crypto/one_shot.h"
 #include "netlib/crypto/random/random_generator.h"
 #include "netlib/tls/handshake/hello.h"
-#include "netlib/tls/handshake/message_names.h"
+#include "netlib/tls/base/message_names.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 

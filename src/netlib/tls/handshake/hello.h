@@ -1,7 +1,7 @@
 // The two hellos as they come, taken apart. Contents lie in the message.
 #pragma once
 
-#include "netlib/tls/handshake/wire.h"
+#include "netlib/tls/base/wire.h"
 
 namespace tarn::tls {
 

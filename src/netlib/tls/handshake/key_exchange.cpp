@@ -2,7 +2,7 @@
 
 #include "netlib/pubkey/ec/ecdh.h"
 #include "netlib/pubkey/errors.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 

@@ -21,8 +21,8 @@
 #pragma once
 
 #include "netlib/tls/engine.h"
-#include "netlib/tls/handshake/handshake.h"
-#include "netlib/tls/handshake/wire.h"
+#include "netlib/tls/handshake.h"
+#include "netlib/tls/base/wire.h"
 
 namespace tarn::tls {
 

@@ -1,7 +1,7 @@
 #include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 

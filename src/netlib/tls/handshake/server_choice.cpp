@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "netlib/base/text/text_helpers.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 

@@ -4,8 +4,8 @@
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/handshake/server_choice.h"
-#include "netlib/tls/handshake/signatures.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/keys/signatures.h"
+#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 

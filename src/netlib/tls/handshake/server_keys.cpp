@@ -2,7 +2,7 @@
 #include "netlib/crypto/random/random_generator.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 

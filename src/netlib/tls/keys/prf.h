@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "netlib/tls/connection_state.h"
+#include "netlib/tls/keys/connection_state.h"
 
 namespace tarn::tls {
 

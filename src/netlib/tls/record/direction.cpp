@@ -5,7 +5,7 @@
 #include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/primitives/constant_time.h"
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/tls/errors.h"
+#include "netlib/tls/base/errors.h"
 
 namespace tarn::tls {
 

@@ -9,9 +9,9 @@
 
 #include <memory>
 
-#include "netlib/tls/keys/cipher_suites.h"
-#include "netlib/tls/keys/secret.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/cipher_suites.h"
+#include "netlib/tls/base/secret.h"
+#include "netlib/tls/base/protocol.h"
 #include "netlib/tls/record/record_mac.h"
 
 namespace tarn::tls {

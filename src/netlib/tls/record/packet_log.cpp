@@ -2,7 +2,7 @@
 
 #include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/hex.h"
-#include "netlib/tls/handshake/message_names.h"
+#include "netlib/tls/base/message_names.h"
 
 namespace tarn::tls {
 

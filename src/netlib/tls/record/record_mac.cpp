@@ -4,7 +4,7 @@
 
 #include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/one_shot.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "netlib/crypto/algorithm.h"
-#include "netlib/tls/keys/secret.h"
+#include "netlib/tls/base/secret.h"
 
 namespace tarn::tls {
 

@@ -1,4 +1,4 @@
-#include "netlib/tls/handshake/wire.h"
+#include "netlib/tls/base/wire.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "netlib/tls/settings.h"
+#include "netlib/tls/base/settings.h"
 
 #include <algorithm>
 
@@ -6,10 +6,10 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/hash_names.h"
 #include "netlib/pki/trust/revocation.h"
-#include "netlib/tls/errors.h"
-#include "netlib/tls/keys/cipher_suites.h"
-#include "netlib/tls/keys/names.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/errors.h"
+#include "netlib/tls/base/cipher_suites.h"
+#include "netlib/tls/base/names.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn {
 

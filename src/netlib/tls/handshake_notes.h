@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "netlib/tls/handshake/signatures.h"
+#include "netlib/tls/keys/signatures.h"
 #include "netlib/tls/record/direction.h"
 
 namespace tarn::tls {

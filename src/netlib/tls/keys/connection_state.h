@@ -6,7 +6,7 @@
 
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pubkey/dh/dh_key.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/protocol.h"
 #include "netlib/tls/record/direction.h"
 
 namespace tarn::tls {

@@ -1,4 +1,4 @@
-#include "netlib/tls/handshake/signatures.h"
+#include "netlib/tls/keys/signatures.h"
 
 #include <algorithm>
 
@@ -6,9 +6,9 @@
 #include "netlib/crypto/one_shot.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/holder/signing.h"
-#include "netlib/tls/keys/cipher_suites.h"
-#include "netlib/tls/keys/names.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/cipher_suites.h"
+#include "netlib/tls/base/names.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 

@@ -4,7 +4,7 @@
 
 #include "netlib/base/bytes/endian.h"
 #include "netlib/tls/engine.h"
-#include "netlib/tls/handshake/handshake.h"
+#include "netlib/tls/handshake.h"
 #include "netlib/tls/record/packet_log.h"
 
 namespace tarn::tls {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "netlib/base/text/string.h"
-#include "netlib/tls/keys/cipher_suites.h"
+#include "netlib/tls/base/cipher_suites.h"
 
 namespace tarn::tls {
 

@@ -1,9 +1,9 @@
-#include "netlib/tls/handshake/message_names.h"
+#include "netlib/tls/base/message_names.h"
 
 #include <algorithm>
 #include <iterator>
 
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 

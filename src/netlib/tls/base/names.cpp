@@ -1,4 +1,4 @@
-#include "netlib/tls/keys/names.h"
+#include "netlib/tls/base/names.h"
 
 #include <algorithm>
 #include <iterator>
@@ -6,7 +6,7 @@
 #include "netlib/base/process_settings.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/pubkey/records/ec_key_data.h"
-#include "netlib/tls/protocol.h"
+#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 
