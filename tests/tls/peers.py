@@ -70,7 +70,8 @@ class Server:
 
 def make_certificates():
     kinds = {"rsa": "rsa:2048", "p256": "ec -pkeyopt ec_paramgen_curve:P-256",
-             "p384": "ec -pkeyopt ec_paramgen_curve:P-384", "ed25519": "ed25519"}
+             "p384": "ec -pkeyopt ec_paramgen_curve:P-384", "ed25519": "ed25519",
+             "pss": "rsa-pss -pkeyopt rsa_keygen_bits:2048"}
     script = 'set -e; openssl req -x509 -newkey rsa:2048 -nodes -keyout ca.key -out ca.pem -subj "/CN=Test CA"\n'
     script += "printf 'subjectAltName=DNS:localhost,IP:127.0.0.1' > names\n"
     for name, key in kinds.items():
@@ -99,14 +100,15 @@ def server(port, certificate, *words, protocols=0x3FC0):
 
 
 VERSIONS = list(MASKS) if ALL else ["1.2", "1.3"]
+CERTIFICATES = {"rsa": "1.0", "p256": "1.0", "p384": "1.0", "ed25519": "1.3", "pss": "1.2"}  # and their first versions
 PATHS = [[], ["--platform"]]
 
 
 def openssl_servers():
     flag = {"1.0": "-tls1", "1.1": "-tls1_1", "1.2": "-tls1_2", "1.3": "-tls1_3"}
-    for certificate in ["rsa", "p256", "p384", "ed25519"] if ALL else ["rsa", "ed25519"]:
+    for certificate in CERTIFICATES if ALL else ["rsa", "ed25519"]:
         for version in VERSIONS:
-            if certificate == "ed25519" and version != "1.3":
+            if version < CERTIFICATES[certificate]:
                 continue
             port = free_port()
             more = OLD if version < "1.2" else []
@@ -123,17 +125,41 @@ def openssl_servers():
 def openssl_clients():
     flag = {"1.0": "-tls1", "1.1": "-tls1_1", "1.2": "-tls1_2", "1.3": "-tls1_3"}
     for path in PATHS:
-        for certificate in ["rsa", "p256", "p384", "ed25519"] if ALL else ["p256"]:
+        for certificate in CERTIFICATES if ALL else ["p256"]:
             port = free_port()
             with server(port, certificate, "--authenticate", "--ca", "ca.pem", *path):
                 for version in VERSIONS:
-                    if (certificate == "ed25519" and version != "1.3") or (path and version < "1.2"):
+                    if version < CERTIFICATES[certificate] or (path and version < "1.2"):
                         continue
                     more = OLD if version < "1.2" else []
                     output = run("openssl", "s_client", "-connect", f"localhost:{port}", "-CAfile", "ca.pem", "-cert",
                                  "rsa.pem", "-key", "rsa.key", "-ign_eof", "-verify_return_error", flag[version], *more,
                                  text="GET / HTTP/1.0\r\n\r\n")[0]
                     check(f"s_client {certificate} {version} {path}", output, "Verify return code: 0", "A page.")
+
+
+def pss_only():
+    """Peers that know no other signature of RSA, and keys that make no other."""
+    schemes = "rsa_pss_rsae_sha256:rsa_pss_pss_sha256"
+    lists = "NORMAL:-SIGN-ALL:+SIGN-RSA-PSS-SHA256:+SIGN-RSA-PSS-RSAE-SHA256:-VERS-ALL:+VERS-TLS"
+    for certificate in ["rsa", "pss"]:
+        for version in ["1.2", "1.3"]:
+            flag = "-tls" + version.replace(".", "_")
+            port, other = free_port(), free_port()
+            with server(port, certificate, "--authenticate", "--ca", "ca.pem"):
+                words = ["-sigalgs", schemes, "-cert", f"{certificate}.pem", "-key", f"{certificate}.key"]
+                check(f"s_client by PSS {certificate} {version}", openssl_session(port, flag, *words, steps=["hello"]), "\nhello")
+                output = run("gnutls-cli", "--x509cafile", "ca.pem", "-p", port, "--priority", lists + version, "--x509certfile",
+                             f"{certificate}.pem", "--x509keyfile", f"{certificate}.key", "localhost",
+                             text="GET / HTTP/1.0\r\n\r\n")[0]
+                check(f"gnutls-cli by PSS {certificate} {version}", output, "Handshake was completed", "A page.")
+            with Server("openssl", "s_server", "-accept", port, "-cert", f"{certificate}.pem", "-key", f"{certificate}.key",
+                        "-www", "-CAfile", "ca.pem", "-Verify", 1, flag, "-sigalgs", schemes, port=port), \
+                    Server("gnutls-serv", "-p", other, "--x509certfile", f"{certificate}.pem", "--x509keyfile",
+                           f"{certificate}.key", "--http", "--priority", lists + version, port=other):
+                for peer in [port, other]:
+                    output = client(peer, "--get", "/", version=version, certificate=certificate)
+                    check(f"servers by PSS {certificate} {version}", output, "connected: 0 OK", "end signed: yes")
 
 
 def openssl_session(port, *words, steps=()):
@@ -270,7 +296,8 @@ def java():
               ("TLSv1.2", "TLS_DHE_DSS_WITH_AES_256_CBC_SHA256", "dsa"), ("TLSv1.2", "TLS_ECDH_ECDSA_WITH_AES_128_GCM_SHA256", "ec"),
               ("TLSv1.2", "TLS_ECDH_RSA_WITH_AES_128_CBC_SHA", "p256"), ("TLSv1.2", "TLS_DH_anon_WITH_AES_128_CBC_SHA", "rsa"),
               ("TLSv1.2", "TLS_ECDH_anon_WITH_AES_256_CBC_SHA", "rsa"), ("TLSv1", "SSL_RSA_WITH_RC4_128_MD5", "rsa"),
-              ("TLSv1.1", "SSL_DHE_RSA_WITH_3DES_EDE_CBC_SHA", "rsa"), ("TLSv1", "TLS_DHE_DSS_WITH_AES_128_CBC_SHA", "dsa")]
+              ("TLSv1.1", "SSL_DHE_RSA_WITH_3DES_EDE_CBC_SHA", "rsa"), ("TLSv1", "TLS_DHE_DSS_WITH_AES_128_CBC_SHA", "dsa"),
+              ("TLSv1.2", "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256", "pss"), ("TLSv1.3", "TLS_AES_128_GCM_SHA256", "pss")]
     versions = {"TLSv1": "1.0", "TLSv1.1": "1.1", "TLSv1.2": "1.2", "TLSv1.3": "1.3"}
     peer = subprocess.Popen(["java", "-XX:TieredStopAtLevel=1", f"{HERE}/Peer.java"], stdin=subprocess.PIPE,
                             stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
@@ -309,7 +336,7 @@ if __name__ == "__main__":
         os.chdir(folder)
         make_certificates()
         parts = [openssl_servers, openssl_clients, later_connections, gnutls, web_clients, nginx, java]
-        for part in parts + ([odd_hellos, captures] if ALL else []):
+        for part in parts + ([pss_only, odd_hellos, captures] if ALL else []):
             part()
         os.chdir("/")
     print(f"{tried} tried, {len(failures)} failed: {failures}")

@@ -1,7 +1,7 @@
 // The end of an engine: its own errors, the peer's alerts, and both sides' close_notify.
 #include "netlib/base/errors.h"
-#include "netlib/tls/engine.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/engine.h"
 
 namespace tarn::tls {
 

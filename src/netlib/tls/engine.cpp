@@ -3,8 +3,8 @@
 #include <chrono>
 
 #include "netlib/base/errors.h"
-#include "netlib/tls/handshake.h"
 #include "netlib/tls/base/wire.h"
+#include "netlib/tls/handshake.h"
 #include "platform/sockets/sockets.h"
 
 namespace tarn::tls {
@@ -14,11 +14,6 @@ using platform::SocketError;
 int64_t TlsOwner::Now() {
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
-}
-
-void TlsConnectionState::Reset(bool as_client) {
-  *this = TlsConnectionState();
-  is_client = as_client;
 }
 
 TlsEngine::TlsEngine(TlsOwner& owner, Role role) : is_client(role == kClient), owner_(owner) {
@@ -88,6 +83,8 @@ int TlsEngine::WriteData(ByteView data, size_t* sent) {
   constexpr size_t kAtOnce = 4 * TlsRecordForm::kMaxContent;
   if (int error = SendRaw()) return error;
   while (end_code_ == 0 && output_.IsEmpty() && *sent < data.size()) {
+    if (IsTls13() && current.write.CountRecords() >= most_records_with_key)
+      if (int error = SendKeyUpdate(*this)) return error;
     const ByteView part = data.subspan(*sent, std::min(kAtOnce, data.size() - *sent));
     if (int error = WriteRecord(TlsContentType::kApplicationData, part)) return error;
     *sent += part.size();

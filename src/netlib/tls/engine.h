@@ -10,21 +10,24 @@
 // may take the session along. The first error is final. From then on every function answers its code, nothing is sent
 // and nothing delivered, and all secrets are gone once the outermost call has returned.
 //
-// Inside the engine, folders share its open members:
+// The engine stands on three folders, and the handshake on the engine, whose open members it shares:
 //
-//   record/     cuts and protects records            DispatchRecord asks gate.h, then calls a record type's handler
-//   keys/       suites, names, secrets
-//   handshake/  messages: functions that take the engine and answer 0 or what Fail answered
+//   base/       numbers, names, suites, settings
+//   record/     protects the records of one direction
+//   keys/       secrets and signatures
+//   handshake/  messages: functions that take the engine and answer 0 or what Fail answered; handshake.h is their door
+//
+// engine_records.cpp cuts records and asks gate.h about each, engine_keys.cpp says which keys are used from when on.
 #pragma once
 
-#include "netlib/tls/keys/connection_state.h"
 #include "netlib/tls/base/errors.h"
+#include "netlib/tls/base/settings.h"
 #include "netlib/tls/gate.h"
 #include "netlib/tls/handshake_notes.h"
+#include "netlib/tls/keys/connection_state.h"
 #include "netlib/tls/offer.h"
 #include "netlib/tls/owner.h"
 #include "netlib/tls/session.h"
-#include "netlib/tls/base/settings.h"
 
 namespace tarn::tls {
 
@@ -105,6 +108,8 @@ class TlsEngine {
   // Bytes of records that a server still passes over, since a client may have sent early data that nobody can open.
   size_t early_data_to_skip = 0;
 
+  // With TLS 1.3 a key is replaced before AES-GCM has protected too much with it (RFC 8446, 5.5).
+  uint64_t most_records_with_key = 1 << 24;
   // The answer to a KeyUpdate waits to leave; it answers those that come meanwhile, too.
   bool has_key_update_waiting = false;
 

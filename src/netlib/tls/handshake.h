@@ -1,4 +1,4 @@
-// What the engine calls of the handshake; the rest of the folder is called from here.
+// What the engine calls of the handshake, without knowing its folder, which stands above.
 #pragma once
 
 #include "netlib/base/bytes/byte_view.h"
@@ -12,6 +12,9 @@ class TlsEngine;
 
 // The contents of one handshake record, which the gate has let pass: whole messages, or parts of them.
 [[nodiscard]] int OnHandshakeRecord(TlsEngine& engine, ByteView content);
+
+// Says that this side goes on with a new key, and does. TLS 1.3, once the connection is up.
+[[nodiscard]] int SendKeyUpdate(TlsEngine& engine);
 
 // Makes the key of this process's tickets, once; a server can't start without.
 [[nodiscard]] int PrepareTicketKey();

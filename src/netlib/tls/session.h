@@ -25,6 +25,8 @@ struct TlsSessionEntry {
   std::string terms;        // on which a client and its server accepted each other
   std::shared_ptr<pki::CertificateOwnerBase> peer_certificate;  // which proved the peer then
 
+  int64_t peer_checked = 0;  // when
+
   // With a ticket.
   String ticket, ticket_nonce;
   uint32_t age_add = 0;

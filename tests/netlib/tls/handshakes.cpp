@@ -1,7 +1,8 @@
 #include "netlib/asn1/der_writer.h"
 #include "netlib/crypto/fips_mode.h"
-#include "netlib/tls/base/wire.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/base/wire.h"
+#include "netlib/tls/handshake/messages.h"
 #include "pair.h"
 
 using namespace tarn;
@@ -195,6 +196,41 @@ TEST_CASE("a ticket counts for a week, with its own hash") {
   }
 }
 
+TEST_CASE("however often a session is renewed, the server's certificate is looked at once a week") {
+  for (uint32_t version : {TlsProtocolMask::kTls12, TlsProtocolMask::kTls13}) {
+    CAPTURE(version);
+    auto last = std::make_unique<Pair>();
+    last->SetVersion(version);
+    last->server.engine.session_cache = std::make_shared<SessionCache>();
+    last->Connect();
+    for (int day = 1; day <= 15; ++day) {
+      CAPTURE(day);
+      auto next = std::make_unique<Pair>();
+      next->client.now = next->server.now = last->client.now + 86'400'000;
+      Reconnect(*next, *last);
+      CHECK(next->Talk());
+      CHECK(WasResumed(*next) == (day % 7 != 0));
+      last = std::move(next);
+    }
+  }
+}
+
+TEST_CASE("a ticket of TLS 1.2 for which the server names no time counts for a day") {
+  Pair pair;
+  pair.SetVersion(TlsProtocolMask::kTls12);
+  pair.Connect();
+  TlsEngine& client = pair.client.engine;
+  WireWriter body;
+  body.Number(0, 4);
+  body.List(2, BytesOf("ticket"));
+  REQUIRE(OnNewSessionTicket(client, {TlsMessageType::kNewSessionTicket, {}, body.View(), true}) == 0);
+  client.pending = std::move(client.current);
+  TlsRememberSession(client);
+  CHECK(client.session.ticket == "ticket");
+  CHECK(client.session.IsUsable(pair.client.now + 86'399'000));
+  CHECK(!client.session.IsUsable(pair.client.now + 86'400'000));
+}
+
 TEST_CASE("a ticket that was changed anywhere leads to a full handshake") {
   Pair first;
   first.Connect();
@@ -234,6 +270,27 @@ TEST_CASE("keys are updated on either side's wish, and one answer is enough for 
     Side& other = side == &pair.client ? pair.server : pair.client;
     REQUIRE(other.Receive(std::exchange(side->sent, {})) == 0);
     CHECK(other.sent.size() == 5 + 4 + 1 + 1 + 16);
+    CHECK(pair.Talk());
+  }
+}
+
+TEST_CASE("a key that has protected enough is replaced, by TLS 1.3 alone") {
+  for (const TestVersion& row : {kVersions[3], kVersions[4]}) {
+    const bool is_new = row.version == TlsVersion::kTls13;
+    CAPTURE(row.version);
+    Pair pair;
+    pair.SetVersion(row.mask);
+    pair.Connect();
+    pair.server.engine.most_records_with_key = 100;
+    const TlsSecret before = pair.server.engine.current.application_traffic.server;
+    const std::string data(1'000'000, 'x');
+    size_t sent = 0;
+    for (int i = 0; i < 3; ++i) REQUIRE(pair.server.engine.Send(BytesOf(data), &sent) == 0);
+    pair.Pump();
+    CHECK(pair.client.received.size() == 3 * data.size());
+    CHECK((pair.server.engine.current.write.CountRecords() < 104) == is_new);
+    CHECK(std::ranges::equal(ByteView(before),
+                             ByteView(pair.server.engine.current.application_traffic.server)) == !is_new);
     CHECK(pair.Talk());
   }
 }

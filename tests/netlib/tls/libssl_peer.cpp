@@ -2,6 +2,7 @@
 #include <openssl/pem.h>
 #include <openssl/ssl.h>
 
+#include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/tls/base/names.h"
 #include "pair.h"
@@ -20,16 +21,18 @@ struct Freed {
 };
 using Context = std::shared_ptr<SSL_CTX>;
 
+using Certificate = std::unique_ptr<X509, Freed<X509_free>>;
+using Key = std::unique_ptr<EVP_PKEY, Freed<EVP_PKEY_free>>;
+using Bytes = std::unique_ptr<BIO, Freed<BIO_free>>;
+
 // Takes the certificate and key of one of ours.
 void UseIdentity(SSL_CTX* context, const std::string& algorithm) {
   const pki::CertRef& item = *Identity(algorithm)->list.Current();
   const String key_text = pki::PrivateKeyPem(item);
   const uint8_t* der = item.GetCertificate()->der.Bytes();
-  const std::unique_ptr<X509, Freed<X509_free>> certificate(
-      d2i_X509(nullptr, &der, item.GetCertificate()->der.Length()));
-  const std::unique_ptr<BIO, Freed<BIO_free>> source(BIO_new_mem_buf(key_text.Data(), key_text.Length()));
-  const std::unique_ptr<EVP_PKEY, Freed<EVP_PKEY_free>> key(
-      PEM_read_bio_PrivateKey(source.get(), nullptr, nullptr, nullptr));
+  const Certificate certificate(d2i_X509(nullptr, &der, item.GetCertificate()->der.Length()));
+  const Bytes source(BIO_new_mem_buf(key_text.Data(), key_text.Length()));
+  const Key key(PEM_read_bio_PrivateKey(source.get(), nullptr, nullptr, nullptr));
   REQUIRE(SSL_CTX_use_certificate(context, certificate.get()) == 1);
   REQUIRE(SSL_CTX_use_PrivateKey(context, key.get()) == 1);
 }
@@ -268,4 +271,84 @@ TEST_CASE("early data that a client sends for another server is passed over") {
     CHECK(pair.Talk());
     CHECK(SSL_get_early_data_status(pair.peer.Get()) == SSL_EARLY_DATA_REJECTED);
   }
+}
+
+namespace {
+
+// A key that signs by RSA-PSS and does nothing else, maybe with one hash, and a certificate that it signed itself.
+struct PssIdentity {
+  Key key;
+  Certificate certificate{X509_new()};
+  std::string pem, certificate_pem;
+
+  explicit PssIdentity(const EVP_MD* only_hash) {
+    const std::unique_ptr<EVP_PKEY_CTX, Freed<EVP_PKEY_CTX_free>> maker(
+        EVP_PKEY_CTX_new_id(EVP_PKEY_RSA_PSS, nullptr));
+    EVP_PKEY* made = nullptr;
+    REQUIRE(EVP_PKEY_keygen_init(maker.get()) == 1);
+    if (only_hash != nullptr) {
+      REQUIRE(EVP_PKEY_CTX_set_rsa_pss_keygen_md(maker.get(), only_hash) == 1);
+      REQUIRE(EVP_PKEY_CTX_set_rsa_pss_keygen_mgf1_md(maker.get(), only_hash) == 1);
+    }
+    REQUIRE(EVP_PKEY_keygen(maker.get(), &made) == 1);
+    key.reset(made);
+    X509* const x509 = certificate.get();
+    X509_set_version(x509, 2);
+    ASN1_INTEGER_set(X509_get_serialNumber(x509), 1);
+    X509_gmtime_adj(X509_getm_notBefore(x509), -3600);
+    X509_gmtime_adj(X509_getm_notAfter(x509), 86400);
+    X509_NAME_add_entry_by_txt(X509_get_subject_name(x509), "CN", MBSTRING_ASC,
+                               reinterpret_cast<const uint8_t*>(kHost), -1, -1, 0);
+    X509_set_issuer_name(x509, X509_get_subject_name(x509));
+    X509_set_pubkey(x509, made);
+    REQUIRE(X509_sign(x509, made, only_hash != nullptr ? only_hash : EVP_sha256()) > 0);
+    const Bytes text(BIO_new(BIO_s_mem()));
+    const auto take = [&] {
+      char* data = nullptr;
+      const long length = BIO_get_mem_data(text.get(), &data);
+      return std::string(data, static_cast<size_t>(length));
+    };
+    PEM_write_bio_X509(text.get(), x509);
+    certificate_pem = take();
+    PEM_write_bio_PrivateKey(text.get(), made, nullptr, nullptr, 0, nullptr, nullptr);
+    pem = take();
+  }
+};
+
+}  // namespace
+
+TEST_CASE("libssl and the engine sign by RSA-PSS where the key or the peer knows nothing else") {
+  constexpr char kPssOnly[] = "rsa_pss_rsae_sha256:rsa_pss_pss_sha256:rsa_pss_pss_sha384";
+  const PssIdentity any(nullptr), sha384(EVP_sha384());
+  struct {
+    const char* what;
+    const PssIdentity* identity;  // of both sides; null for an ordinary key
+  } cases[] = {{"ordinary key", nullptr}, {"PSS key", &any}, {"PSS key for SHA-384", &sha384}};
+  for (const TestVersion& row : {kVersions[3], kVersions[4]})
+    for (auto& c : cases)
+      for (TlsEngine::Role role : kRoles) {
+        CAPTURE(c.what);
+        CAPTURE(row.version);
+        CAPTURE(role);
+        // A context has room for a key of each kind, and this one only for the key in question.
+        const Context context = NewContext(c.identity != nullptr ? "ECDSA_P256" : "RSA");
+        CertificatePtr own = Identity("RSA");
+        if (c.identity != nullptr) {
+          REQUIRE(SSL_CTX_use_certificate(context.get(), c.identity->certificate.get()) == 1);
+          REQUIRE(SSL_CTX_use_PrivateKey(context.get(), c.identity->key.get()) == 1);
+          own = std::make_shared<pki::CertificateOwnerBase>();
+          REQUIRE(own->SetStore(pki::StoreType::kPemBytes, c.identity->pem, "", "*") == 0);
+        }
+        REQUIRE(SSL_CTX_set1_sigalgs_list(context.get(), kPssOnly) == 1);
+        SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT,
+                           [](int, X509_STORE_CTX*) { return 1; });
+        Mixed pair(role, context);
+        pair.own.engine.settings.enabled_protocols = row.mask;
+        pair.own.engine.settings.own_certificate = own;
+        pair.own.engine.settings.authenticate_clients = true;
+        if (c.identity != nullptr) pair.own.engine.settings.ca_certificates = c.identity->certificate_pem;
+        pair.Connect();
+        CAPTURE(pair.What());
+        CHECK(pair.Talk());
+      }
 }

@@ -1,8 +1,8 @@
 // What may come when. The steps stand here as data of their own: the engine's table is not asked.
 #include <set>
 
-#include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/handshake/messages.h"
 #include "script.h"
 
 using namespace tarn;

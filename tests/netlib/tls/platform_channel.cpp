@@ -1,7 +1,7 @@
 #include "netlib/tls/channel/platform_channel.h"
 
-#include "netlib/tls/channel/security_library.h"
 #include "netlib/tls/base/wire.h"
+#include "netlib/tls/channel/security_library.h"
 #include "pair.h"
 #include "platform/modules/modules.h"
 #include "platform/securechannel/old_versions.h"

@@ -126,9 +126,13 @@ bool AllowsPurpose(CertificatePath path, std::string_view purpose) {
 bool HasForgeableSignature(CertificatePath path) {
   constexpr std::string_view kMd2 = "1.2.840.113549.1.1.2", kMd4 = "1.2.840.113549.1.1.3",
                              kMd5 = "1.2.840.113549.1.1.4";  // all with RSA
+  constexpr char kMd5Alone[] = "1.2.840.113549.2.5";         // and inside of PSS
   for (size_t i = 0; i + 1 < path.size(); ++i) {
-    const std::string_view algorithm = path[i]->signature_algorithm.algorithm.View();
+    const pubkey::AlgorithmIdentifier& signature = path[i]->signature_algorithm;
+    const pubkey::PssParameters* pss = signature.pss_params.get();
+    const std::string_view algorithm = signature.algorithm.View();
     if (algorithm == kMd2 || algorithm == kMd4 || algorithm == kMd5) return true;
+    if (pss != nullptr && pss->hash_algorithm.algorithm == kMd5Alone) return true;
   }
   return false;
 }

@@ -11,6 +11,7 @@
 #include "netlib/pki/trust/chain.h"
 #include "netlib/pki/trust/host_name.h"
 #include "netlib/pki/x509/times.h"
+#include "netlib/pubkey/records/object_ids.h"
 #include "platform/certstore/crypt32.h"
 
 namespace tarn::pki {
@@ -126,10 +127,16 @@ class Validation {
     std::string upper = name;
     std::ranges::transform(upper, upper.begin(), [](char c) { return ToUpperAscii(c); });
     const auto row = std::ranges::find(kSignatures, upper, &SignatureName::name);
+    const SignatureName* signature = row != std::end(kSignatures) ? row : nullptr;
+    SignatureName by_pss{"", "", "rsa"};  // whose hash stands in its parameters
+    if (const pubkey::PssParameters* pss = certificate_.tbs.signature.pss_params.get()) {
+      by_pss.hash = pubkey::OidToHashName(pss->hash_algorithm.algorithm.Data());
+      signature = &by_pss;
+    }
     std::string text;
-    if (row == std::end(kSignatures))
+    if (signature == nullptr)
       text = "Unrecognized server certificate signature algorithm (" + upper + ").";
-    else if (!engine_.AllowsSignature(row->hash, row->signature))
+    else if (!engine_.AllowsSignature(signature->hash, signature->signature))
       text = "Unsupported certificate signature algorithm (" + upper +
              "). Supported signature algorithms: " + std::string(settings_.signature_algorithms);
     if (text.empty()) return true;

@@ -6,8 +6,8 @@
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/hash_names.h"
 #include "netlib/pki/trust/revocation.h"
-#include "netlib/tls/base/errors.h"
 #include "netlib/tls/base/cipher_suites.h"
+#include "netlib/tls/base/errors.h"
 #include "netlib/tls/base/names.h"
 #include "netlib/tls/base/protocol.h"
 

@@ -2,10 +2,10 @@
 
 #include "netlib/crypto/hash_names.h"
 #include "netlib/pki/holder/certificate_owner.h"
-#include "netlib/tls/channel/security_library.h"
-#include "netlib/tls/channel/status_texts.h"
 #include "netlib/tls/base/errors.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/channel/security_library.h"
+#include "netlib/tls/channel/status_texts.h"
 #include "platform/securechannel/secure_channel.h"
 
 namespace tarn::tls {

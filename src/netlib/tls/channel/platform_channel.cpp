@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "netlib/base/errors.h"
+#include "netlib/tls/base/protocol.h"
 #include "netlib/tls/channel/security_library.h"
 #include "netlib/tls/channel/status_texts.h"
-#include "netlib/tls/base/protocol.h"
 #include "platform/sockets/sockets.h"
 
 namespace tarn::tls {

@@ -3,11 +3,11 @@
 #include <utility>
 
 #include "netlib/base/errors.h"
+#include "netlib/tls/base/names.h"
+#include "netlib/tls/base/protocol.h"
 #include "netlib/tls/channel/platform_channel.h"
 #include "netlib/tls/channel/security_library.h"
 #include "netlib/tls/channel/status_texts.h"
-#include "netlib/tls/base/names.h"
-#include "netlib/tls/base/protocol.h"
 
 namespace tarn::tls {
 

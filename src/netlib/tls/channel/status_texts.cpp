@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/base/cipher_suites.h"
 #include "netlib/tls/base/names.h"
 #include "netlib/tls/base/protocol.h"
+#include "netlib/tls/handshake/hello.h"
 
 namespace tarn::tls {
 

@@ -3,8 +3,8 @@
 #include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_owner.h"
 #include "netlib/pki/holder/certificate_properties.h"
-#include "netlib/tls/channel/security_library.h"
 #include "netlib/tls/base/errors.h"
+#include "netlib/tls/channel/security_library.h"
 
 namespace tarn {
 

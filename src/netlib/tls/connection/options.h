@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "netlib/sockets/tcp/hooks.h"
-#include "netlib/tls/channel/credentials.h"
 #include "netlib/tls/base/settings.h"
+#include "netlib/tls/channel/credentials.h"
 
 namespace tarn::tls {
 

@@ -2,9 +2,9 @@
 
 #include "netlib/pki/errors.h"
 #include "netlib/pki/holder/certificate_owner.h"
+#include "netlib/tls/base/errors.h"
 #include "netlib/tls/connection/connection.h"
 #include "netlib/tls/connection/options.h"
-#include "netlib/tls/base/errors.h"
 
 namespace tarn {
 

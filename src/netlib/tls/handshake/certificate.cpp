@@ -2,8 +2,8 @@
 
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/trust/chain.h"
-#include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/handshake/messages.h"
 
 namespace tarn::tls {
 
@@ -20,7 +20,7 @@ void ChooseClientSignature(TlsEngine& engine) {
   const CertificateOwnerBase* own = engine.settings.own_certificate.get();
   TlsSignature signature;
   if (own == nullptr || own->list.CurrentKey() == nullptr || !own->HasPrivateKey()) return;
-  const TlsSigner signer = {*own->list.CurrentKey(), engine.pending.version, engine.pending.Prf(),
+  const TlsSigner signer = {*own->list.Current(), engine.pending.version, engine.pending.Prf(),
                             engine.settings.tls13_signature_algorithms};
   if (TlsChooseSignature(signer, engine.notes.peer_schemes, &signature)) engine.notes.signature = signature;
 }
@@ -146,6 +146,7 @@ int OnCertificate(TlsEngine& engine, const TlsMessage& message) {
     return engine.Fail(TlsAlert::kBadCertificate);
   engine.pending.peer_certificate = peer;
   if (int error = TlsCheckChain(engine, *peer, chain)) return error;
+  engine.pending.peer_checked = engine.Now();
   if (engine.is_client)
     if (int error = CheckServerKey(engine, *peer->list.CurrentKey())) return error;
   engine.notes.peer_signature_name = pki::KeyParameterName(*peer->list.Current()).View();

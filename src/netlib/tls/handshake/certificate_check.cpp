@@ -1,7 +1,7 @@
 // Whether the peer's certificate is trusted. The engine answers what netlib/pki/trust asks.
 #include "netlib/pki/trust/peer_validation.h"
-#include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/handshake/messages.h"
 
 namespace tarn::tls {
 

@@ -75,7 +75,7 @@ int OnCertificateVerify(TlsEngine& engine, const TlsMessage& message) {
   const std::vector<uint16_t>& offered =
       engine.is_client ? engine.offer.signature_schemes : engine.notes.requested_schemes;
   TlsSignature signature;
-  if (!TlsFindSignature(engine.pending.version, scheme, *certificate.GetKey(), offered, &signature))
+  if (!TlsFindSignature(engine.pending.version, scheme, certificate, offered, &signature))
     return engine.Fail(TlsAlert::kIllegalParameter);
   if (!Verify(engine, signature, bytes)) {
     engine.FireSSLStatus("Could not validate client certificate verify message");

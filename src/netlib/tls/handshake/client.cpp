@@ -1,10 +1,10 @@
 #include <algorithm>
 
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/keys/key_schedule.h"
-#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 
@@ -91,6 +91,7 @@ int TakePreSharedKey(TlsEngine& engine, const ServerHelloInfo& hello) {
     return engine.Fail(TlsAlert::kIllegalParameter);
   engine.progress.is_resumed = true;
   engine.pending.peer_certificate = session.peer_certificate;
+  engine.pending.peer_checked = session.peer_checked;
   return TlsResumptionKey(hmac_id, session.secret, session.ticket_nonce, engine.notes.pre_shared_key);
 }
 
@@ -147,6 +148,7 @@ int Resume(TlsEngine& engine) {
     return engine.Fail(TlsAlert::kIllegalParameter);
   engine.progress.is_resumed = true;
   state.peer_certificate = session.peer_certificate;
+  state.peer_checked = session.peer_checked;
   state.master_secret = session.secret;
   engine.FireSSLStatus("Resuming previous SSL session.");
   return engine.DeriveKeyBlock();

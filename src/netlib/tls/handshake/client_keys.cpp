@@ -2,10 +2,10 @@
 
 #include "netlib/crypto/random/random_generator.h"
 #include "netlib/pubkey/operations.h"
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/keys/signatures.h"
-#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 
@@ -73,8 +73,7 @@ int CheckSignature(TlsEngine& engine, WireReader& reader, ByteView parameters) {
   if (!reader.IsWhole()) return engine.Fail(TlsAlert::kDecodeError);
   const pki::CertRef& certificate = *state.peer_certificate->list.Current();
   TlsSignature signature;
-  if (!TlsFindSignature(state.version, scheme, *certificate.GetKey(), engine.offer.signature_schemes,
-                        &signature)) {
+  if (!TlsFindSignature(state.version, scheme, certificate, engine.offer.signature_schemes, &signature)) {
     String text;
     if (text.Format(UnknownHashText(state.suite->key_exchange), scheme) == 0)
       engine.FireSSLStatus(text.View());

@@ -2,9 +2,10 @@
 #include <algorithm>
 
 #include "netlib/base/text/text_helpers.h"
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/base/names.h"
+#include "netlib/tls/handshake/ticket.h"
 
 namespace tarn::tls {
 
@@ -68,10 +69,10 @@ int TakeSignatures(TlsEngine& engine) {
   std::vector<uint16_t>& schemes = engine.offer.signature_schemes;
   if (!engine.progress.offers_tls13) {
     if (settings.IsVersionEnabled(TlsVersion::kTls12))
-      schemes = TlsEncodeSignatureAlgorithms(settings.tls12_signature_algorithms);
+      schemes = TlsOfferedPairs(settings.tls12_signature_algorithms);
     return 0;
   }
-  return TlsSchemesFromList(settings.tls13_signature_algorithms, &schemes)
+  return TlsOfferedSchemes(settings.tls13_signature_algorithms, &schemes)
              ? 0
              : FailSetting(engine, "TLS13SignatureAlgorithms");
 }
@@ -91,12 +92,20 @@ void TakeAlpn(TlsEngine& engine) {
     if (name.size() <= kMaxName) engine.offer.alpn.emplace_back(name);
 }
 
+// Each resumption may bring a new ticket. Without an end to that, nobody would see that a certificate has run out or was
+// revoked (RFC 8446, 4.6.1).
+bool WasPeerCheckedLately(const TlsSessionEntry& session, int64_t now) {
+  return session.peer_certificate == nullptr ||
+         now < session.peer_checked + kTlsTicketLifetime * int64_t{1000};
+}
+
 bool HasResumableSession(const TlsEngine& engine) {
   const TlsSessionEntry& session = engine.session;
   const TlsSettings& settings = engine.settings;
   return settings.reuse_session && session.IsUsable(engine.Now()) &&
-         session.server_name == settings.server_name && session.terms == TlsTermsOf(settings) &&
-         settings.IsVersionEnabled(session.version) && Contains(engine.offer.suites, session.suite);
+         WasPeerCheckedLately(session, engine.Now()) && session.server_name == settings.server_name &&
+         session.terms == TlsTermsOf(settings) && settings.IsVersionEnabled(session.version) &&
+         Contains(engine.offer.suites, session.suite);
 }
 
 int TakeSession(TlsEngine& engine) {

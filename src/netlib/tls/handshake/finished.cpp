@@ -1,8 +1,8 @@
 #include "netlib/crypto/algorithm_ids.h"
 #include "netlib/crypto/primitives/constant_time.h"
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/keys/key_schedule.h"
-#include "netlib/tls/base/names.h"
 #include "netlib/tls/keys/prf.h"
 
 namespace tarn::tls {
@@ -152,16 +152,21 @@ int AfterFinished(TlsEngine& engine) {
   return engine.is_client ? FinishTls13Client(engine) : FinishTls13Server(engine);
 }
 
+int SendKeyUpdate(TlsEngine& engine) {
+  constexpr uint8_t kWantsNoAnswer[] = {0};
+  if (int error = engine.SendMessageOutsideTranscript(TlsMessageType::kKeyUpdate, kWantsNoAnswer))
+    return error;
+  return engine.UpdateTls13Keys(TlsEngine::kWrite);
+}
+
 int OnKeyUpdate(TlsEngine& engine, const TlsMessage& message) {
   constexpr uint8_t kWantsAnswer = 1;
   if (message.body.size() != 1) return engine.Fail(TlsAlert::kDecodeError);
   if (message.body[0] > kWantsAnswer) return engine.Fail(TlsAlert::kIllegalParameter);
   if (int error = engine.UpdateTls13Keys(TlsEngine::kRead)) return error;
   if (message.body[0] != kWantsAnswer || engine.has_key_update_waiting) return 0;
-  constexpr uint8_t kAnswer[] = {0};
-  if (int error = engine.SendMessageOutsideTranscript(TlsMessageType::kKeyUpdate, kAnswer)) return error;
   engine.has_key_update_waiting = true;
-  return engine.UpdateTls13Keys(TlsEngine::kWrite);
+  return SendKeyUpdate(engine);
 }
 
 }  // namespace tarn::tls

@@ -3,10 +3,10 @@
 #include "netlib/base/bytes/endian.h"
 #include "netlib/crypto/one_shot.h"
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/base/message_names.h"
-#include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/handshake/hello.h"
+#include "netlib/tls/handshake/messages.h"
 
 namespace tarn::tls {
 

@@ -20,9 +20,9 @@
 // failed; a code that nobody reported yet ends it as an error of its own.
 #pragma once
 
+#include "netlib/tls/base/wire.h"
 #include "netlib/tls/engine.h"
 #include "netlib/tls/handshake.h"
-#include "netlib/tls/base/wire.h"
 
 namespace tarn::tls {
 

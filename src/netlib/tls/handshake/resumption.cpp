@@ -63,16 +63,19 @@ TlsSessionEntry DescribeSession(const TlsEngine& engine, const TlsConnectionStat
   entry.server_name = engine.settings.server_name;
   entry.terms = TlsTermsOf(engine.settings);
   entry.peer_certificate = state.peer_certificate;
+  entry.peer_checked = state.peer_checked;
   entry.created = engine.Now();
   return entry;
 }
 
 int ReadOldTicket(TlsEngine& engine, ByteView body) {
+  constexpr int64_t kDay = 86400;
   WireReader reader(body);
   const uint32_t lifetime = reader.Number(4);
   const ByteView ticket = reader.List(2);
   if (!reader.IsWhole()) return engine.Fail(TlsAlert::kDecodeError);
-  engine.notes.ticket_lifetime = lifetime;
+  // 0 leaves it to the client (RFC 5077, 3.3).
+  engine.notes.ticket_lifetime = lifetime != 0 ? lifetime : kDay;
   return engine.notes.ticket.Assign(ticket);
 }
 

@@ -1,7 +1,7 @@
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 
@@ -94,14 +94,15 @@ void WriteOldRequest(TlsEngine& engine, WireWriter& body) {
   constexpr uint8_t kCertificateTypes[] = {1, 2};  // RSA and DSS signatures
   body.List(1, kCertificateTypes);
   if (engine.pending.version >= TlsVersion::kTls12) {
-    engine.notes.requested_schemes = TlsEncodeSignatureAlgorithms("sha256-rsa,sha1-dsa");
+    // Some clients sign with the suite's hash whatever they are asked for.
+    engine.notes.requested_schemes = TlsOfferedPairs("sha256-rsa,sha384-rsa,sha512-rsa,sha1-dsa");
     WriteSchemes(engine.notes.requested_schemes, body);
   }
   body.Number(0, 2);  // whoever issued it
 }
 
 void WriteTls13Request(TlsEngine& engine, WireWriter& body) {
-  (void)TlsSchemesFromList(engine.settings.tls13_signature_algorithms, &engine.notes.requested_schemes);
+  (void)TlsOfferedSchemes(engine.settings.tls13_signature_algorithms, &engine.notes.requested_schemes);
   WireWriter schemes;
   WriteSchemes(engine.notes.requested_schemes, schemes);
   body.Number(0, 1);  // no context

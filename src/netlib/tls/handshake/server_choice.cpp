@@ -47,9 +47,12 @@ bool CanServe(const TlsEngine& engine, const TlsCipherSuite& suite, int version,
            (suite.key_exchange == Kind::kDhAnonymous || !groups.empty());
   const CertificateOwnerBase* own = engine.settings.own_certificate.get();
   if (own == nullptr || own->list.CurrentKey() == nullptr || !own->HasPrivateKey()) return false;
-  const KeyContainer& key = *own->list.CurrentKey();
-  return suite.IsTls13() ? !TlsOwnSignatureSchemes(key, engine.settings.tls13_signature_algorithms).empty()
-                         : ServesKeyExchange(suite.key_exchange, key, groups);
+  const pki::CertRef& item = *own->list.Current();
+  if (suite.IsTls13())
+    return !TlsOwnSignatureSchemes(item, engine.settings.tls13_signature_algorithms).empty();
+  // Older versions have no number for its signatures, and it opens no secrets.
+  if (TlsIsPssKey(item) && (version < TlsVersion::kTls12 || suite.key_exchange == Kind::kRsa)) return false;
+  return ServesKeyExchange(suite.key_exchange, *item.GetKey(), groups);
 }
 
 }  // namespace

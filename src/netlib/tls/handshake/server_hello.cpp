@@ -1,11 +1,11 @@
 #include <algorithm>
 
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/handshake/server_choice.h"
 #include "netlib/tls/keys/signatures.h"
-#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 
@@ -267,13 +267,13 @@ int ChooseTls13Signature(TlsEngine& engine) {
   const bool is_needed = !engine.progress.is_resumed;
   if (is_needed && !Contains(engine.offer.extensions, Extension::kSignatureAlgorithms))
     return engine.Fail(TlsAlert::kMissingExtension);
-  const KeyContainer& key = *engine.settings.own_certificate->list.CurrentKey();
+  const pki::CertRef& own = *engine.settings.own_certificate->list.Current();
   TlsSignature signature;
-  if (TlsChooseSignature({key, TlsVersion::kTls13, 0, engine.settings.tls13_signature_algorithms},
+  if (TlsChooseSignature({own, TlsVersion::kTls13, 0, engine.settings.tls13_signature_algorithms},
                          engine.offer.signature_schemes, &signature)) {
     engine.notes.signature = signature;
     engine.notes.own_signature_name = engine.notes.peer_signature_name =
-        TlsSignatureSchemeName(signature.scheme);
+        TlsSignatureText(TlsVersion::kTls13, own, signature);
     return 0;
   }
   return is_needed ? engine.Fail(TlsAlert::kHandshakeFailure) : 0;

@@ -1,8 +1,8 @@
 #include "netlib/crypto/primitives/constant_time.h"
 #include "netlib/crypto/random/random_generator.h"
+#include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
-#include "netlib/tls/base/names.h"
 
 namespace tarn::tls {
 
@@ -46,7 +46,7 @@ int WriteSignature(TlsEngine& engine, WireWriter& body) {
   pki::CertificateOwnerBase& own = *engine.settings.own_certificate;
   TlsSignature signature;
   if (!TlsChooseSignature(
-          {*own.list.CurrentKey(), state.version, state.Prf(), engine.settings.tls13_signature_algorithms},
+          {*own.list.Current(), state.version, state.Prf(), engine.settings.tls13_signature_algorithms},
           engine.offer.signature_schemes, &signature))
     return engine.Fail(TlsAlert::kHandshakeFailure);
   String content = state.client_random, bytes;

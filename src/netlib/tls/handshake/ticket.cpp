@@ -5,9 +5,9 @@
 #include "netlib/crypto/one_shot.h"
 #include "netlib/crypto/primitives/constant_time.h"
 #include "netlib/crypto/random/random_generator.h"
-#include "netlib/tls/handshake.h"
-#include "netlib/tls/base/wire.h"
 #include "netlib/tls/base/protocol.h"
+#include "netlib/tls/base/wire.h"
+#include "netlib/tls/handshake.h"
 
 namespace tarn::tls {
 

@@ -26,6 +26,7 @@ struct TlsConnectionState {
 
   pubkey::DhKey key_exchange;                                   // the own ephemeral key and the peer's
   std::shared_ptr<pki::CertificateOwnerBase> peer_certificate;  // null without
+  int64_t peer_checked = 0;  // when that was found to be trusted, as TlsOwner::Now
 
   TlsSecret master_secret;
 
@@ -38,7 +39,10 @@ struct TlsConnectionState {
   bool IsTls13() const { return version == TlsVersion::kTls13; }
   int Prf() const { return suite == nullptr ? TlsPrfKind::kMd5Sha1 : suite->PrfForVersion(version); }
 
-  void Reset(bool as_client);
+  void Reset(bool as_client) {
+    *this = TlsConnectionState();
+    is_client = as_client;
+  }
 };
 
 }  // namespace tarn::tls

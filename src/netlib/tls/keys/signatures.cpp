@@ -6,6 +6,7 @@
 #include "netlib/crypto/one_shot.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/pki/holder/signing.h"
+#include "netlib/pubkey/records/object_ids.h"
 #include "netlib/tls/base/cipher_suites.h"
 #include "netlib/tls/base/names.h"
 #include "netlib/tls/base/protocol.h"
@@ -14,6 +15,7 @@ namespace tarn::tls {
 
 namespace {
 
+using pki::CertRef;
 using pubkey::EcCurveId;
 using pubkey::KeyContainer;
 
@@ -27,15 +29,48 @@ bool IsPair(int scheme) {
   const int hash = scheme >> 8, kind = scheme & 0xFF;
   return hash >= 1 && hash <= kLastHash && kind >= SignatureByte::kRsa && kind <= SignatureByte::kEcdsa;
 }
+
+struct PssRow {
+  int scheme;       // for keys that may do anything
+  int for_pss_key;  // for those that may do nothing else
+  int digest_length;
+};
+constexpr PssRow kPssRows[] = {
+    {TlsScheme::kRsaPssRsaeSha256, TlsScheme::kRsaPssPssSha256, 32},
+    {TlsScheme::kRsaPssRsaeSha384, TlsScheme::kRsaPssPssSha384, 48},
+    {TlsScheme::kRsaPssRsaeSha512, TlsScheme::kRsaPssPssSha512, 64},
+};
+const PssRow* FindPss(int scheme) {
+  const auto row = std::ranges::find_if(
+      kPssRows, [&](const PssRow& it) { return it.scheme == scheme || it.for_pss_key == scheme; });
+  return row != std::end(kPssRows) ? row : nullptr;
+}
 bool IsPss(int scheme) {
-  return (scheme >= TlsScheme::kRsaPssRsaeSha256 && scheme <= TlsScheme::kRsaPssRsaeSha512) ||
-         (scheme >= TlsScheme::kRsaPssPssSha256 && scheme <= TlsScheme::kRsaPssPssSha512);
+  return FindPss(scheme) != nullptr;
 }
 
-bool FitsKey(int scheme, const KeyContainer& key) {
+// Such a key may also be tied to one hash.
+bool AllowsHash(const CertRef& pss_key, int scheme) {
+  const pubkey::AlgorithmIdentifier& algorithm = pss_key.GetCertificate()->tbs.public_key.algorithm;
+  return algorithm.parameters.IsEmpty() ||
+         std::string_view(pubkey::OidToHashName(algorithm.pss_params->hash_algorithm.algorithm.Data())) ==
+             crypto::HashIdToName(static_cast<uint16_t>(scheme));
+}
+
+bool FitsRsaKey(int scheme, const CertRef& certificate) {
+  const PssRow* pss = FindPss(scheme);
+  const bool is_pss_key = TlsIsPssKey(certificate);
+  if (pss == nullptr) return !is_pss_key && IsPair(scheme) && (scheme & 0xFF) == SignatureByte::kRsa;
+  // A signature holds a digest, as much salt, and two bytes.
+  if (certificate.GetKey()->rsa.ModulusBytes() < 2 * pss->digest_length + 2) return false;
+  return is_pss_key ? scheme == pss->for_pss_key && AllowsHash(certificate, scheme) : scheme == pss->scheme;
+}
+
+bool FitsKey(int scheme, const CertRef& certificate) {
+  const KeyContainer& key = *certificate.GetKey();
   switch (key.kind) {
     case KeyContainer::kRsa:
-      return IsPss(scheme) || (IsPair(scheme) && (scheme & 0xFF) == SignatureByte::kRsa);
+      return FitsRsaKey(scheme, certificate);
     case KeyContainer::kDsa:
       return IsPair(scheme) && (scheme & 0xFF) == SignatureByte::kDsa;
     case KeyContainer::kEllipticCurve:
@@ -86,53 +121,79 @@ int SignatureByteOf(const KeyContainer& key) {
 
 }  // namespace
 
-std::vector<uint16_t> TlsOwnSignatureSchemes(const KeyContainer& key, const std::string& setting) {
+bool TlsIsPssKey(const CertRef& certificate) {
+  const pki::X509Certificate* shown = certificate.GetCertificate();
+  return shown != nullptr && shown->tbs.public_key.algorithm.pss_params != nullptr;
+}
+
+bool TlsOfferedSchemes(const std::string& setting, std::vector<uint16_t>* schemes) {
+  if (!TlsSchemesFromList(setting, schemes)) return false;
+  for (const PssRow& row : kPssRows)
+    if (std::ranges::find(*schemes, row.scheme) != schemes->end())
+      schemes->push_back(static_cast<uint16_t>(row.for_pss_key));
+  return true;
+}
+
+std::vector<uint16_t> TlsOfferedPairs(std::string_view setting) {
+  std::vector<uint16_t> pairs = TlsEncodeSignatureAlgorithms(setting);
+  for (const PssRow& row : kPssRows)
+    if (TlsSigAlgListContains(setting, crypto::HashIdToName(static_cast<uint16_t>(row.scheme)), "rsa"))
+      for (int scheme : {row.scheme, row.for_pss_key}) pairs.push_back(static_cast<uint16_t>(scheme));
+  return pairs;
+}
+
+std::vector<uint16_t> TlsOwnSignatureSchemes(const CertRef& own, const std::string& setting) {
   std::vector<uint16_t> schemes;
-  if (!TlsSchemesFromList(setting, &schemes)) return {};
-  std::erase_if(schemes, [&](uint16_t scheme) { return !FitsKey(scheme, key) || !IsForTls13(scheme, key); });
+  if (!TlsOfferedSchemes(setting, &schemes)) return {};
+  std::erase_if(schemes,
+                [&](uint16_t scheme) { return !FitsKey(scheme, own) || !IsForTls13(scheme, *own.GetKey()); });
   return schemes;
 }
 
 bool TlsChooseSignature(const TlsSigner& signer, const std::vector<uint16_t>& peer_schemes,
                         TlsSignature* signature) {
-  const KeyContainer& key = signer.key;
+  const KeyContainer& key = *signer.own.GetKey();
   if (signer.version == TlsVersion::kTls13) {
-    const std::vector<uint16_t> own = TlsOwnSignatureSchemes(key, signer.tls13_setting);
+    const std::vector<uint16_t> own = TlsOwnSignatureSchemes(signer.own, signer.tls13_setting);
     const auto found = std::ranges::find_first_of(peer_schemes, own);
     if (found == peer_schemes.end()) return false;
     *signature = Describe(*found);
     return true;
   }
   if (key.kind == KeyContainer::kEdwards) return false;
+  const bool is_named = signer.version == TlsVersion::kTls12 && !peer_schemes.empty();
+  if (!is_named && TlsIsPssKey(signer.own)) return false;
   if (signer.version < TlsVersion::kTls12) {
     *signature = ByKey(key);
     return true;
   }
-  if (peer_schemes.empty()) {
+  if (!is_named) {
     const int hash = key.kind == KeyContainer::kDsa ? kSha1 : kSha256 + (signer.prf == TlsPrfKind::kSha384);
     *signature = Describe(hash << 8 | SignatureByteOf(key));
     return true;
   }
-  const auto fits = [&](int weakest_hash) {
-    return [&key, weakest_hash](uint16_t scheme) {
-      return IsPair(scheme) && FitsKey(scheme, key) && scheme >> 8 >= weakest_hash;
-    };
+  const auto find = [&](auto wanted) {
+    return std::ranges::find_if(
+        peer_schemes, [&](uint16_t scheme) { return wanted(scheme) && FitsKey(scheme, signer.own); });
   };
-  auto found = std::ranges::find_if(peer_schemes, fits(kSha256));
-  if (found == peer_schemes.end()) found = std::ranges::find_if(peer_schemes, fits(kSha1));
+  auto found = find([](int scheme) { return IsPair(scheme) && scheme >> 8 >= kSha256; });
+  if (found == peer_schemes.end()) found = find(IsPss);
+  if (found == peer_schemes.end())
+    found = find([](int scheme) { return IsPair(scheme) && scheme >> 8 >= kSha1; });
   if (found == peer_schemes.end()) return false;
   *signature = Describe(*found);
   return true;
 }
 
-bool TlsFindSignature(int version, int scheme, const KeyContainer& peer_key,
-                      const std::vector<uint16_t>& offered, TlsSignature* signature) {
+bool TlsFindSignature(int version, int scheme, const CertRef& peer, const std::vector<uint16_t>& offered,
+                      TlsSignature* signature) {
+  const KeyContainer& key = *peer.GetKey();
   if (version < TlsVersion::kTls12) {
-    *signature = ByKey(peer_key);
-    return peer_key.kind != KeyContainer::kEdwards;
+    *signature = ByKey(key);
+    return key.kind != KeyContainer::kEdwards && !TlsIsPssKey(peer);
   }
-  if (!FitsKey(scheme, peer_key)) return false;
-  if (version == TlsVersion::kTls13 && !IsForTls13(scheme, peer_key)) return false;
+  if (!FitsKey(scheme, peer)) return false;
+  if (version == TlsVersion::kTls13 && !IsForTls13(scheme, key)) return false;
   const auto allows = [scheme](uint16_t item) { return Allows(item, scheme); };
   if (!offered.empty() && std::ranges::none_of(offered, allows)) return false;
   *signature = Describe(scheme);
@@ -140,7 +201,9 @@ bool TlsFindSignature(int version, int scheme, const KeyContainer& peer_key,
 }
 
 std::string TlsSignatureText(int version, const pki::CertRef& certificate, const TlsSignature& signature) {
-  if (version == TlsVersion::kTls13) return TlsSignatureSchemeName(signature.scheme);
+  const PssRow* pss = FindPss(signature.scheme);
+  if (version == TlsVersion::kTls13)
+    return TlsSignatureSchemeName(pss != nullptr ? pss->scheme : signature.scheme);
   return std::string(pki::SignatureAlgorithmName(certificate, signature.hash, signature.is_pss).View());
 }
 

@@ -10,8 +10,8 @@
 #include <memory>
 
 #include "netlib/tls/base/cipher_suites.h"
-#include "netlib/tls/base/secret.h"
 #include "netlib/tls/base/protocol.h"
+#include "netlib/tls/base/secret.h"
 #include "netlib/tls/record/record_mac.h"
 
 namespace tarn::tls {
@@ -58,7 +58,8 @@ class TlsDirectionState {
   // For the next record, which is the first one of its sequence.
   [[nodiscard]] int SetKeys(const TlsCipherSuite& suite, int version, const TlsRecordKeys& keys, Use use);
 
-  bool IsActive() const { return spec_ != nullptr; }  // the functions below need keys
+  uint64_t CountRecords() const { return sequence_; }  // since SetKeys
+  bool IsActive() const { return spec_ != nullptr; }   // the functions below need keys
 
   // Appends a whole record with at most kMaxContent bytes of content.
   [[nodiscard]] int Protect(int type, ByteView content, ByteString& wire);
