@@ -508,6 +508,21 @@ TEST_CASE("a PKCS #12 file that the platform can't read serves there all the sam
   CHECK(owner.platform_form.HasKey());
 }
 
+TEST_CASE("a key for RSA-PSS alone stays one in PKCS #12, and so on the platform") {
+  WorkFolder folder;
+  REQUIRE(folder.Runs(
+      "openssl req -x509 -newkey rsa-pss:2048 -nodes -keyout key.pem -out cert.pem -subj /CN=pss && "
+      "cat cert.pem key.pem > pair.pem"));
+  CertificateOwnerBase owner;
+  String text, der;
+  REQUIRE(owner.SetStore(StoreType::kPemFile, folder.Path("pair.pem"), "", "*") == 0);
+  CHECK(owner.platform_form.Prepare(owner.list, text) == 0);
+  REQUIRE(Pkcs12Build(*owner.list.CurrentCertificate(), *owner.list.CurrentKey(), "x", {}, der) == 0);
+  folder.Write("a.p12", der.View());
+  CHECK(
+      folder.Runs("openssl pkcs12 -in a.p12 -nodes -passin pass:x -nocerts | openssl pkey | cmp - key.pem"));
+}
+
 TEST_CASE("a key without a certificate gets a container that goes with it") {
   KeyContainer key;
   REQUIRE(pubkey::CreateKeyByAlgorithmName("RSA", 1024, key) == 0);

@@ -216,13 +216,11 @@ int MakeFriendlyName(String& name) {
   return 0;
 }
 
-void WriteKeySafe(const KeyContainer& key, std::string_view password, std::string_view cipher,
-                  ByteView key_id, DerWriter& writer) {
-  String plain, encrypted, name;
-  plain.MakeSecure();
+void WriteKeySafe(ByteView key, std::string_view password, std::string_view cipher, ByteView key_id,
+                  DerWriter& writer) {
+  String encrypted, name;
   DerWriter algorithm;
-  writer.Fail(KeyToPkcs8(key, KeyForm::kDer, plain));
-  writer.Fail(PbeEncrypt(plain, cipher, password, algorithm, encrypted));
+  writer.Fail(PbeEncrypt(key, cipher, password, algorithm, encrypted));
   writer.Fail(MakeFriendlyName(name));
   writer.Sequence([&] {
     writer.Sequence([&] {
@@ -330,7 +328,12 @@ int Pkcs12Build(const X509Certificate& certificate, const KeyContainer& key, std
   const bool has_key = key.kind != KeyContainer::kNoKey;
   const ByteView key_id = has_key ? ByteView(kKeyId) : ByteView();
   DerWriter safes, key_safe, certificate_safe, pfx;
-  if (has_key) WriteKeySafe(key, password, ciphers.key, key_id, key_safe);
+  String plain_key;
+  plain_key.MakeSecure();
+  if (has_key) {
+    key_safe.Fail(KeyToPkcs8(key, KeyForm::kDer, plain_key, &certificate.tbs.public_key.algorithm));
+    WriteKeySafe(plain_key, password, ciphers.key, key_id, key_safe);
+  }
   WriteCertificateSafe(certificate, key_id, certificate_safe);
   safes.Fail(key_safe.Error());
   safes.Fail(certificate_safe.Error());

@@ -3,6 +3,7 @@
 #include "netlib/asn1/pem.h"
 #include "netlib/base/errors.h"
 #include "netlib/pki/errors.h"
+#include "netlib/pki/keys/algorithm.h"
 #include "netlib/pubkey/ec/curve_params.h"
 #include "netlib/pubkey/keys.h"
 #include "netlib/pubkey/records/number_bytes.h"
@@ -155,13 +156,17 @@ int SubjectPublicKeyInfoExport(const KeyContainer& key, KeyForm form, ByteString
   return Finish(writer, form, PemLabel::kPublicKey, out);
 }
 
-int KeyToPkcs8(const KeyContainer& key, KeyForm form, ByteString& out) {
+int KeyToPkcs8(const KeyContainer& key, KeyForm form, ByteString& out,
+               const pubkey::AlgorithmIdentifier* algorithm) {
   KeyContainer complete;
   if (int error = CompletePrivateKey(key, complete)) return error;
   DerWriter writer;
   writer.Sequence([&] {
     writer.AppendInt32(0);
-    WriteAlgorithm(complete, writer);
+    if (algorithm != nullptr && algorithm->pss_params != nullptr && key.kind == KeyContainer::kRsa)
+      AlgorithmIdentifierWrite(*algorithm, AbsentParameters::kLeftOut, writer);
+    else
+      WriteAlgorithm(complete, writer);
     writer.Constructed(DerTag::kOctetString, [&] { WritePrivateBits(complete, writer); });
   });
   return Finish(writer, form, PemLabel::kPrivateKey, out);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "netlib/asn1/der_writer.h"
+#include "netlib/pubkey/records/algorithm_identifier.h"
 #include "netlib/pubkey/records/key_container.h"
 
 namespace tarn::pki {
@@ -20,8 +21,9 @@ enum class KeyForm { kDer, kPem };
 void SubjectPublicKeyInfoWrite(const KeyContainer& key, DerWriter& writer);
 [[nodiscard]] int SubjectPublicKeyInfoExport(const KeyContainer& key, KeyForm form, ByteString& out);
 
-// PKCS #8: "PRIVATE KEY".
-[[nodiscard]] int KeyToPkcs8(const KeyContainer& key, KeyForm form, ByteString& out);
+// PKCS #8: "PRIVATE KEY". An RSA key may be for RSASSA-PSS alone; only its certificate's `algorithm` tells.
+[[nodiscard]] int KeyToPkcs8(const KeyContainer& key, KeyForm form, ByteString& out,
+                             const pubkey::AlgorithmIdentifier* algorithm = nullptr);
 
 // PKCS #1, and DSA's counterpart of it: "RSA PRIVATE KEY" and the like.
 [[nodiscard]] int KeyToTraditional(const KeyContainer& key, KeyForm form, ByteString& out);
