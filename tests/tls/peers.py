@@ -147,8 +147,10 @@ def pss_only():
             flag = "-tls" + version.replace(".", "_")
             port, other = free_port(), free_port()
             with server(port, certificate, "--authenticate", "--ca", "ca.pem"):
-                words = ["-sigalgs", schemes, "-cert", f"{certificate}.pem", "-key", f"{certificate}.key"]
-                check(f"s_client by PSS {certificate} {version}", openssl_session(port, flag, *words, steps=["hello"]), "\nhello")
+                output = run("openssl", "s_client", "-connect", f"localhost:{port}", "-CAfile", "ca.pem", flag, "-sigalgs", schemes,
+                             "-cert", f"{certificate}.pem", "-key", f"{certificate}.key", "-ign_eof",
+                             text="GET / HTTP/1.0\r\n\r\n")[0]
+                check(f"s_client by PSS {certificate} {version}", output, "Verify return code: 0", "A page.")
                 output = run("gnutls-cli", "--x509cafile", "ca.pem", "-p", port, "--priority", lists + version, "--x509certfile",
                              f"{certificate}.pem", "--x509keyfile", f"{certificate}.key", "localhost",
                              text="GET / HTTP/1.0\r\n\r\n")[0]
