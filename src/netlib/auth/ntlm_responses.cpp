@@ -6,7 +6,7 @@
 #include "netlib/crypto/kerberos_ntlm.h"
 #include "netlib/crypto/one_shot.h"
 #include "platform/clock/times.h"
-#include "platform/text/upper_case.h"
+#include "platform/text/letter_case.h"
 
 namespace tarn {
 

@@ -6,6 +6,7 @@
 
 #include "netlib/base/errors.h"
 #include "netlib/base/text/text_helpers.h"
+#include "platform/text/letter_case.h"
 #include "platform/text/text.h"
 #include "platform/text/unicode.h"
 
@@ -83,7 +84,8 @@ int IdnToAscii(ByteString& out, const char* host_name) {
   std::u16string_view rest = wide.Utf16();
   for (;;) {
     size_t dot = rest.find_first_of(kDots);
-    std::u16string_view label = rest.substr(0, dot);
+    std::u16string label(rest.substr(0, dot));
+    if (!IsAscii(label)) label = platform::ToLowerCase(label);  // names in capitals are others there
     if (IsAscii(label)) {
       if (int error = out.Append(std::string(label.begin(), label.end()))) return error;
     } else {

@@ -7,7 +7,7 @@
 
 namespace tarn {
 
-// Appends "xn--bcher-kva.example" for "bücher.example". Every kind of dot becomes ".", an ASCII name stays as it is.
+// Appends "xn--bcher-kva.example" for "Bücher.example". Every kind of dot becomes ".", an ASCII name stays as it is.
 // Error::kConversionFailed for a name that is not UTF-8.
 [[nodiscard]] int IdnToAscii(ByteString& out, const char* host_name);
 

@@ -17,6 +17,11 @@ TEST_CASE("host names get their ASCII form") {
       {"b\xC3\xBC"
        "cher\xE3\x80\x82jp\xEF\xBC\x8E",
        "xn--bcher-kva.jp."},
+      {"B\xC3\x9C"
+       "CHER.Example",
+       "xn--bcher-kva.Example"},
+      {"\xE2\x84\xAA.example", "k.example"},    // the sign of Kelvin
+      {"\xC4\xB0.example", "xn--bfa.example"},  // a letter whose lower case would be two
       {"\xE4\xB8\x80", "xn--4gq"},
       {"\xF0\x9F\x98\x80.la", "xn--e28h.la"},
       {"", ""},
