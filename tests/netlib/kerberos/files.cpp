@@ -46,7 +46,7 @@ TEST_CASE("which of a keytab's keys is taken") {
                             KeytabEntry({"A", "ann", 300}) + KeytabEntry({"A", "ann", 3, 17}) +
                             KeytabEntry({"A", "ann", 4});
   KrbKeytab keytab;
-  REQUIRE(keytab.Load(Write(folder, "keytab", bytes).c_str()) == 0);
+  REQUIRE(keytab.Load(("FILE:" + Write(folder, "keytab", bytes)).c_str()) == 0);
   CHECK(keytab.Entries().size() == 6);
   const struct {
     int enctype;
@@ -93,6 +93,13 @@ TEST_CASE("whose ticket is taken from a cache") {
     KrbCredential credential;
     const int error = LoadCcache(client, client, Write(folder, "cache", c.bytes), c.wanted, &credential);
     CHECK((error != 0 ? client.LastErrorText() : credential.ticket.View()) == std::string_view(c.outcome));
+  }
+  for (const char* kind : {"FILE:", "DIR::"}) {
+    CAPTURE(std::string(kind));
+    KerberosClient client;
+    KrbCredential credential;
+    CHECK(LoadCcache(client, client, kind + folder.Host("caches/tkt1"), {"ben", "A"}, &credential) == 0);
+    CHECK(credential.ticket == "ben's ticket for A");
   }
   const struct {
     const char* primary;

@@ -156,8 +156,11 @@ int ParseCcache(ComponentBase& owner, const std::string& file_name, std::vector<
 
 int LoadCcache(ComponentBase& owner, KerberosLog& log, const std::string& name, const KrbWantedClient& wanted,
                KrbCredential* credential) {
-  constexpr std::string_view kFolder = "DIR:";
-  if (!name.starts_with(kFolder)) return LoadFile(owner, log, name, wanted, credential);
+  constexpr std::string_view kFolder = "DIR:", kFileInFolder = "DIR::";
+  if (name.starts_with(kFileInFolder))
+    return LoadFile(owner, log, name.substr(kFileInFolder.size()), wanted, credential);
+  if (!name.starts_with(kFolder))
+    return LoadFile(owner, log, std::string(KrbPathIn(name)), wanted, credential);
   log.LogLine(2, "load credential file from DIR cache: " + name, "Info");
   const std::string folder = name.substr(kFolder.size());
   if (wanted.user.empty()) return LoadPrimary(owner, log, folder, credential);

@@ -1,4 +1,5 @@
-// A credentials cache as kinit leaves it: a file, or with "DIR:" in front of the name a folder of such files.
+// A credentials cache as kinit leaves it: a file, or with "DIR:" in front of the name a folder of such files. Names may be as
+// KRB5CCNAME has them and klist shows them: "FILE:/tmp/krb5cc_1000", "DIR::/run/caches/tkt1".
 //
 //   KrbCredential credential;
 //   if (int error = LoadCcache(client, log, "/tmp/krb5cc_1000", {"ann", "EXAMPLE.COM"}, &credential)) return error;

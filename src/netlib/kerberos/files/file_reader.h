@@ -3,11 +3,19 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/bytes/endian.h"
 
 namespace tarn {
+
+// KRB5CCNAME, KRB5_KTNAME and krb5.conf say in front of a name what it is the name of.
+inline std::string_view KrbPathIn(std::string_view name) {
+  for (std::string_view kind : {"FILE:", "WRFILE:"})
+    if (name.starts_with(kind)) return name.substr(kind.size());
+  return name;
+}
 
 class KrbFileReader {
  public:

@@ -28,7 +28,7 @@ int KrbKeytab::Load(const char* file_name) {
   if (file_name_.empty()) return 0;
   String file;
   file.MakeSecure();
-  if (int error = ReadWholeFile(file_name, file)) return error;
+  if (int error = ReadWholeFile(std::string(KrbPathIn(file_name_)).c_str(), file)) return error;
   KrbFileReader reader(file);
   reader.Get<uint8_t>();  // the format's number
   version_ = reader.Get<uint8_t>();

@@ -1,7 +1,7 @@
 // A keytab: the long-term keys of some principals, in a file that kadmin or ktutil wrote.
 //
 //   KrbKeytab keytab;
-//   if (int error = keytab.Load("/etc/krb5.keytab")) return error;
+//   if (int error = keytab.Load("/etc/krb5.keytab")) return error;        // or with "FILE:" in front
 //   if (keytab.FindKey(enctype, {"HTTP/web", "EXAMPLE.COM"})) Use(keytab.Selected()->key);
 #pragma once
 
