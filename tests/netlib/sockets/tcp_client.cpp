@@ -134,6 +134,20 @@ TEST_CASE("an address is tried in its own family alone, whichever a client may u
   }
 }
 
+TEST_CASE("the own address decides which family a name is reached by") {
+  PeerListener listener;  // at IPv4 alone
+  for (const char* own : {"::1", "127.0.0.2"}) {
+    CAPTURE(own);
+    TestClient client;
+    client.Set("UseIPv6=3");
+    CHECK(client.SetLocalHost(own) == 0);
+    (void)client.ConnectTo(listener.Port(), "localhost");
+    RunUntil(client, [&] { return client.IsConnected() || !client.IsOpen(); });
+    CHECK(client.IsConnected() == (std::string_view(own) == "127.0.0.2"));
+    if (client.IsConnected()) CHECK(client.GetLocalAddress() == std::string_view(own));
+  }
+}
+
 TEST_CASE("a disconnect inside a data event comes after it") {
   PeerListener listener;
   TestClient client;

@@ -27,6 +27,12 @@ bool LooksLikeIPv6(const std::string& text) {
 
 }  // namespace
 
+// An address that nobody has looked up yet, but connecting will find.
+bool TcpClient::HasIPv6ForRace(const char* host) const {
+  platform::IPv6Address address;
+  return ip_version_ == IpVersion::kRace && platform::LookUpIPv6(host, &address) == 0;
+}
+
 void TcpClient::ChooseFamily(const std::string& remote) {
   const std::string& local = local_host_;
   LogRace(*this, "Local Address: " + local + ", Remote Address: " + remote);
@@ -36,7 +42,7 @@ void TcpClient::ChooseFamily(const std::string& remote) {
   }
   bool remote_is_ipv6 = LooksLikeIPv6(remote), local_is_ipv6 = LooksLikeIPv6(local);
   bool is_literal = IsIPv4Text(remote) || remote_is_ipv6 || IsIPv4Text(local) || local_is_ipv6;
-  race_ = {local, remote, is_literal, !is_literal || (remote_is_ipv6 && (local.empty() || local_is_ipv6))};
+  race_ = {local, remote, is_literal, !is_literal || local_is_ipv6 || (remote_is_ipv6 && local.empty())};
 }
 
 int TcpClient::AttemptWith(bool ipv6, Target* target) {

@@ -28,6 +28,11 @@ TcpClient::TcpClient() {
 
 TcpClient::~TcpClient() = default;
 
+int TcpClient::SetLocalHost(const char* host) {
+  const int error = Socket::SetLocalHost(host);
+  return error != 0 && HasIPv6ForRace(local_host_.c_str()) ? 0 : error;
+}
+
 int TcpClient::SetRemoteHost(const char* host) {
   ClearLastError();
   if (!tunnel_.IsUsed() && IsOpen())
@@ -36,10 +41,7 @@ int TcpClient::SetRemoteHost(const char* host) {
   remote_host_ = host ? host : "";
   if (tunnel_.IsUsed()) return 0;
   const int error = Resolve(remote_host_.c_str(), &remote_address_);
-  platform::IPv6Address address;  // that connecting will find, too
-  const bool is_other_family = error != 0 && ip_version_ == IpVersion::kRace &&
-                               platform::LookUpIPv6(remote_host_.c_str(), &address) == 0;
-  return is_other_family ? 0 : error;
+  return error != 0 && HasIPv6ForRace(remote_host_.c_str()) ? 0 : error;
 }
 
 int TcpClient::SetRemotePort(int port) {

@@ -39,6 +39,7 @@ class TcpClient : public Socket {
   int OnSocketMessage(uint32_t message, SocketHandle socket, uint32_t event_word) override;
   const char* GetLocalAddress() override;  // while connected the address in use
 
+  int SetLocalHost(const char* host) override;
   int SetRemoteHost(const char* host);  // looks it up
   const char* GetRemoteHost() const { return remote_host_.c_str(); }
   int SetRemotePort(int port);
@@ -193,6 +194,7 @@ class TcpClient : public Socket {
     int port = 0;
     bool is_ipv6 = false;
   };
+  bool HasIPv6ForRace(const char* host) const;
   Target ChooseTarget();
   int Attempt(const Target& target);
   int OpenFor(const Target& target);
