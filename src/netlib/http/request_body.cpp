@@ -40,10 +40,23 @@ int RequestBody::Open() {
     return 0;
   }
   const int error = file_.OpenReadNarrow(file_name.c_str(), 0, code_page);
-  source_length_ = error ? kUnknownLength : file_.Length();
-  if (source_length_ >= 0) return 0;
-  Close();
-  return Fail("Can't open AttachedFile.", HttpError::kFileFailed);
+  source_length_ = error ? -1 : file_.Length();
+  if (source_length_ < 0) {
+    Close();
+    return Fail("Can't open AttachedFile.", HttpError::kFileFailed);
+  }
+  if (source_length_ == 0 && !IsFileEmpty()) source_length_ = kUnknownLength;
+  return 0;
+}
+
+// Pipes have no length, and the files in /proc don't tell theirs.
+bool RequestBody::IsFileEmpty() {
+  uint8_t byte = 0;
+  int read = 0;
+  const bool is_pipe = file_.Seek(0, SeekFrom::kBegin) != 0;
+  if (is_pipe || file_.ReadSome(&byte, sizeof byte, &read) != 0) return false;
+  (void)file_.Seek(0, SeekFrom::kBegin);
+  return read == 0;
 }
 
 int64_t RequestBody::Length() const {

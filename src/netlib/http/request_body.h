@@ -47,6 +47,7 @@ class RequestBody {
   static constexpr int kBlock = 16384;
 
   bool HasSource() const { return !file_name.empty() || stream != nullptr; }
+  bool IsFileEmpty();
   StreamSource Source();
   int ReadSource(int most, ByteView* piece);
   int Fail(const char* text, int code);

@@ -1,10 +1,14 @@
 // What servers are asked, and what makes the client ask again.
 
 #include <doctest/doctest.h>
+#include <sys/stat.h>
+
+#include <fstream>
 
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "netlib/http/scripted_server.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using test::ScriptedServer;
@@ -66,6 +70,33 @@ TEST_CASE("a body is sent as its settings say") {
     const std::string request = server.Requests()[0];
     CHECK(Has(request, c.head));
     CHECK(request.substr(request.find("\r\n\r\n") + 4) == c.body);
+  }
+}
+
+TEST_CASE("a file whose size says nothing is sent until it ends") {
+  const platform::TempFolder folder;
+  const std::string pipe = folder.Host("pipe"), empty = folder.Host("empty");
+  REQUIRE(mkfifo(pipe.c_str(), 0600) == 0);
+  std::ofstream(empty).flush();
+  const struct {
+    std::string file, end;
+  } cases[] = {
+      {"/proc/sys/kernel/ostype", "\r\n\r\n6\r\nLinux\n\r\n0\r\n\r\n"},
+      {pipe, "\r\n\r\n6\r\npiped!\r\n0\r\n\r\n"},
+      {empty, "\r\nContent-Length: 0\r\n\r\n"},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.file);
+    std::thread writer([&] {
+      if (c.file == pipe) std::ofstream(pipe) << "piped!";
+    });
+    ScriptedServer server({{Ok()}});
+    HttpClient client;
+    client.Body().file_name = c.file;
+    CHECK(client.SetRequestUrlAndPost(server.Url()) == 0);
+    writer.join();
+    REQUIRE(server.Requests().size() == 1);
+    CHECK(server.Requests()[0].ends_with(c.end));
   }
 }
 
