@@ -184,6 +184,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   std::string BuildRequestHead();
   std::string BuildHeaderBlock();
   std::string OtherHeaders() const;
+  std::string AskedRange() const;
 
   // request_sending.cpp
   void SendHead();
@@ -220,6 +221,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) override;
   int OnBody(ByteView data) override { return DeliverBody(data); }
   int OnResponseHeader(const HeaderPair& header);
+  bool IsPartWanted() const;
   bool ExpectsBody() const { return method_ != kHead && !response_.HasNoBody(); }
   int DeliverBody(ByteView data);
   int DeliverDecoded(ByteView data);

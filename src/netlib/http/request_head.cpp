@@ -17,6 +17,14 @@ void AddHeader(std::string* head, const char* name, const std::string& value) {
   if (!value.empty()) head->append(name).append(": ").append(value).append(kLineEnd);
 }
 
+// Without its end, however the line ends.
+std::string_view TakeLine(std::string_view* text) {
+  std::string_view line = text->substr(0, text->find('\n'));
+  text->remove_prefix(std::min(line.size() + 1, text->size()));
+  if (line.ends_with('\r')) line.remove_suffix(1);
+  return line;
+}
+
 }  // namespace
 
 const char* HttpClient::SentVerb() const {
@@ -80,7 +88,9 @@ std::string HttpClient::BuildHeaderBlock() {
   if (route_.UsesPlainProxy() && !proxy_login_.holds_connection)
     AddHeader(&block, "Proxy-Authorization", proxy_login_.authorization);
   AddHeader(&block, "Accept", request_.accept);
-  if (settings_.allows_compression) AddHeader(&block, "Accept-Encoding", settings_.accept_encoding);
+  // A part counts the bytes as they are sent, and could not be decoded without those before it.
+  if (settings_.allows_compression && !settings_.accept_encoding.empty())
+    AddHeader(&block, "Accept-Encoding", AskedRange().empty() ? settings_.accept_encoding : "identity");
   AddHeader(&block, "From", request_.from);
   AddHeader(&block, "User-Agent", settings_.user_agent);
   AddHeader(&block, "If-Modified-Since", request_.if_modified_since);
@@ -106,9 +116,7 @@ std::string HttpClient::OtherHeaders() const {
   std::string kept;
   bool is_secret = false;
   for (std::string_view rest = request_.other_headers; !rest.empty();) {
-    std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-    if (line.ends_with('\r')) line.remove_suffix(1);
+    const std::string_view line = TakeLine(&rest);
     if (line.empty()) continue;  // it would end the head
     const bool continues = line.starts_with(' ') || line.starts_with('\t');
     if (!continues)
@@ -116,6 +124,19 @@ std::string HttpClient::OtherHeaders() const {
     if (!is_secret || !is_elsewhere) kept.append(line).append(kLineEnd);
   }
   return kept;
+}
+
+// "500-999", whichever way the application asks for a part of a file; empty for the whole.
+std::string HttpClient::AskedRange() const {
+  if (!request_.range.empty()) return request_.range;
+  constexpr std::string_view kUnit = "bytes=";
+  for (std::string_view rest = request_.other_headers; !rest.empty();) {
+    const auto [name, value] = HttpSplitHeaderLine(TakeLine(&rest));
+    const bool is_range =
+        EqualsIgnoreCase(name, "Range") && EqualsIgnoreCase(value.substr(0, kUnit.size()), kUnit);
+    if (is_range) return value.substr(kUnit.size());
+  }
+  return {};
 }
 
 }  // namespace tarn

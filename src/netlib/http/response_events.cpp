@@ -10,6 +10,12 @@
 
 namespace tarn {
 
+namespace {
+
+constexpr const char* kOtherPartText = "The server has sent another part of the file than was asked for.";
+
+}  // namespace
+
 void HttpClient::BeginResponse() {
   response_ = {};
   reader_.Begin();
@@ -69,6 +75,8 @@ int HttpClient::OnResponseHeader(const HeaderPair& header) {
     response_.SetLength(value);
   } else if (is("Content-Type")) {
     response_.content_type = value;
+  } else if (is("Content-Range")) {
+    response_.range = ParseContentRange(value);
   } else if (is("Location")) {
     if (settings_.follow_redirects != 0) response_.location = value;
   } else if (is("Transfer-Encoding")) {
@@ -101,6 +109,9 @@ int HttpClient::OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) {
   }
   if (response_.has_unknown_coding)
     return FailResponse(HttpError::kBadChunks, "The response has a Transfer-Encoding that is not supported.");
+  const bool is_unmeasured = !response_.is_chunked && response_.length == HttpResponse::kUnknownLength;
+  if (is_unmeasured && response_.status == HttpStatus::kPartialContent && response_.range)
+    response_.length = response_.range->Size();
   *length = response_.length;
   *framing = response_.is_chunked                               ? Framing::kChunked
              : response_.length == HttpResponse::kUnknownLength ? Framing::kUntilClose
@@ -114,8 +125,22 @@ int HttpClient::OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) {
   return 0;
 }
 
+// What is added to a file, or to a stream that stands somewhere in it, has to be the part that was asked for: servers may
+// send everything instead.
+bool HttpClient::IsPartWanted() const {
+  const bool adds = sink_.file_name.empty() ? sink_.stream != nullptr : sink_.appends;
+  const std::string range = AskedRange();
+  if (!adds || range.empty() || method_ != kGet || !response_.IsSuccess()) return true;
+  const std::optional<ByteRange> asked = ParseAskedRange(range);
+  if (response_.status != HttpStatus::kPartialContent) return asked && asked->first == 0;
+  if (!asked) return true;
+  const bool is_readable = asked->first == 0 || !decoder_.IsUsed();  // from the middle nothing can be decoded
+  return is_readable && response_.range && response_.range->Answers(*asked);
+}
+
 int HttpClient::DeliverBody(ByteView data) {
   if (response_.IsRedirect()) return 0;
+  if (response_.received == 0 && !IsPartWanted()) return FailResponse(HttpError::kFailed, kOtherPartText);
   response_.received += static_cast<int64_t>(data.size());
   if (!decoder_.IsUsed()) return DeliverDecoded(data);
   const int error = decoder_.Decode(data, [this](ByteView bytes) { return DeliverDecoded(bytes); });
@@ -151,6 +176,7 @@ bool HttpClient::MayHaveLeftBody() const {
 
 // The whole answer is there: only now does a file count as written, and compressed data as complete.
 int HttpClient::EndResponse() {
+  if (response_.received == 0 && !IsPartWanted()) return FailResponse(HttpError::kFailed, kOtherPartText);
   if (!decoder_.IsWhole()) return FailResponse(HttpError::kFailed, "Could not decompress content.");
   if (int error = sink_.Close()) return FailResponse(error, sink_.ErrorText());
   awaits_response_ = false;
@@ -171,7 +197,9 @@ int HttpClient::FailResponse(int code, const char* text) {
   failure_ = {code, text ? text : LastErrorText()};
   awaits_response_ = false;
   (void)sink_.Close();
-  const bool is_news = !waits_ || IsConnected();  // else the end of the connection has said it
+  const bool is_tried_again = waits_ && was_kept_ && !has_answer_begun_;
+  // Else the end of the connection has said it.
+  const bool is_news = (!waits_ || IsConnected()) && !is_tried_again;
   CloseConnection();
   if (is_news) OnError(code, std::string(failure_.text).c_str());  // the handler may begin another request
   return code;

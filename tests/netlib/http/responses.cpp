@@ -2,10 +2,14 @@
 
 #include <doctest/doctest.h>
 
+#include <fstream>
+#include <sstream>
+
 #include "netlib/formats/archive/zlib_codec.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "netlib/http/scripted_server.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using test::ScriptedServer;
@@ -72,6 +76,8 @@ TEST_CASE("an answer counts when it is whole") {
       {"inside a chunk", kChunked + "4\r\nabc", Then::kCloses, HttpError::kBadChunks, "abc", kChunksCut},
       {"between chunks", kChunked + "3\r\nabc\r\n", Then::kCloses, HttpError::kBadChunks, "abc", kChunksCut},
       {"no chunk size", kChunked + "x\r\n", Then::kWaits, HttpError::kBadChunks, "", kBadSize},
+      {"a chunk size that isn't 0", kChunked + "0x3\r\nabc\r\n0\r\n\r\n", Then::kWaits, HttpError::kBadChunks,
+       "", kBadSize},
       {"a huge chunk size", kChunked + "1000000000000000\r\n", Then::kWaits, HttpError::kBadChunks, "",
        kBadSize},
       {"a chunk of 2 GiB", kChunked + "80000000\r\nabc", Then::kCloses, HttpError::kBadChunks, "abc",
@@ -228,4 +234,58 @@ TEST_CASE("a body goes into a file, and a full disk is an error") {
   Set(client, "LocalFile=/nowhere/x");
   CHECK(Get(client, server) == HttpError::kFileFailed);
   CHECK(client.LastErrorText() == std::string("Can't open local file for writing."));
+}
+
+TEST_CASE("only the part that was asked for is added to a file") {
+  constexpr const char* kOther = "The server has sent another part of the file than was asked for.";
+  const auto part = [](const std::string& range, const std::string& lines = "") {
+    return "HTTP/1.1 206 Partial Content\r\n" + lines + "Content-Range: " + range + "\r\n\r\n";
+  };
+  const struct {
+    const char* name;
+    std::string range;
+    std::string answer;
+    const char* text;
+    std::string file = "abc";  // in the end
+    int code = HttpError::kFailed;
+  } cases[] = {
+      {"the rest", "3-", part("bytes 3-5/6", "Content-Length: 3\r\n") + "def", "", "abcdef", 0},
+      {"of a growing file", "3-", part("bytes 3-5/*") + "def", "", "abcdef", 0},
+      {"a piece", "3-4", part("bytes 3-4/6") + "de", "", "abcde", 0},
+      {"the last bytes", "-2", part("bytes 4-5/6") + "ef", "", "abcef", 0},
+      {"everything, as asked", "0-", kOk + "Content-Length: 3\r\n\r\ndef", "", "abcdef", 0},
+      {"cut, which only the range tells", "3-", part("bytes 3-5/6") + "de", kCut, "abcde",
+       HttpError::kCutShort},
+      {"everything", "3-", kOk + "Content-Length: 6\r\n\r\nabcdef", kOther},
+      {"everything instead of the end", "-2", kOk + "\r\nabcdef", kOther},
+      {"a file that is empty now", "3-", kOk + "Content-Length: 0\r\n\r\n", kOther},
+      {"another part", "3-", part("bytes 2-5/6") + "cdef", kOther},
+      {"more", "3-4", part("bytes 3-5/6") + "def", kOther},
+      {"some part", "3-", "HTTP/1.1 206 Partial Content\r\n\r\ndef", kOther},
+      {"a compressed part", "3-", part("bytes 3-5/6", "Content-Encoding: deflate\r\n") + "def", kOther},
+      {"nothing, as it is all there", "3-", "HTTP/1.1 416 No\r\nContent-Range: bytes */3\r\n\r\nno",
+       "HTTP protocol error. 416 No."},
+  };
+  const platform::TempFolder folder;
+  for (const auto& c : cases) {
+    CAPTURE(std::string(c.name));
+    for (const bool is_own_line : {false, true}) {
+      CAPTURE(is_own_line);
+      std::ofstream(folder.Host("file")) << "abc";
+      ScriptedServer server({{c.answer, Then::kCloses}});
+      HttpClient client;
+      Set(client, "LocalFile=" + folder.Host("file"));
+      Set(client, "Append=True");
+      if (is_own_line)
+        Set(client, "OtherHeaders=If-Range: x\nrange: bytes=" + c.range);
+      else
+        client.Request().range = c.range;
+      CHECK(Get(client, server) == c.code);
+      CHECK(client.LastErrorText() == std::string(c.text));
+      CHECK(server.Requests()[0].find("\r\nAccept-Encoding: identity\r\n") != std::string::npos);
+      std::stringstream file;
+      file << std::ifstream(folder.Host("file")).rdbuf();
+      CHECK(file.str() == c.file);
+    }
+  }
 }

@@ -3,10 +3,13 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "netlib/formats/http/byte_range.h"
 
 namespace tarn {
 
@@ -38,6 +41,7 @@ struct HttpStatus {
   enum : int {
     kSwitchingProtocols = 101,
     kNoContent = 204,
+    kPartialContent = 206,
     kFound = 302,
     kSeeOther = 303,
     kNotModified = 304,
@@ -60,6 +64,7 @@ struct HttpResponse {
   ResponseHeaderList headers;
   std::string header_text;  // the lines as received
   std::string content_type;
+  std::optional<ByteRange> range;   // of the file, that the body is
   int64_t length = kUnknownLength;  // of the body, as announced
   bool has_bad_length = false;      // two that differ: neither counts
   bool is_chunked = false;

@@ -112,7 +112,8 @@ int ResponseReader::ReadChunkSize(std::string_view line) {
   const auto end = std::ranges::find_if_not(line, is_digit);
   const std::string digits(line.begin(), end);
   const size_t zeros = std::min(digits.find_first_not_of('0'), digits.size());
-  if (digits.empty() || digits.size() - zeros > kMostDigits)
+  const bool is_size = !digits.empty() && (end == line.end() || *end == ';' || *end == ' ' || *end == '\t');
+  if (!is_size || digits.size() - zeros > kMostDigits)  // "0x5" doesn't end the body
     return Fail(kBadChunks, "Illegal or missing hexadecimal sequence in chunked-encoding.");
   left_ = ParseHex64(digits.c_str());
   part_ = left_ == 0 ? Part::kTrailers : Part::kChunk;

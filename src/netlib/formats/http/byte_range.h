@@ -1,0 +1,26 @@
+// Parts of a file, as requests ask for them and answers name them (RFC 9110, 14).
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <string_view>
+
+namespace tarn {
+
+struct ByteRange {
+  static constexpr int64_t kEndOfFile = std::numeric_limits<int64_t>::max();
+
+  int64_t first = 0;
+  int64_t last = kEndOfFile;
+
+  int64_t Size() const { return last - first + 1; }
+  bool Answers(const ByteRange& asked) const { return first == asked.first && last <= asked.last; }
+};
+
+// "500-999" or "500-". Where the last bytes of a file begin, or several parts, only the answer says.
+std::optional<ByteRange> ParseAskedRange(std::string_view text);
+// "bytes 500-999/1234", the value of Content-Range.
+std::optional<ByteRange> ParseContentRange(std::string_view text);
+
+}  // namespace tarn
