@@ -141,7 +141,8 @@ int HttpClient::AnswerInsteadOfHttp2(int send_error) {
   FormatNetworkError(send_error);
   const std::string reason = LastErrorText();
   const int result = SendRequestLoop();
-  if (result != 0 || response_.has_head || is_connection_over) return result;
+  const bool is_answered = response_.has_head || has_response_ended_;  // if only by the connection's end
+  if (result != 0 || is_answered || is_connection_over) return result;
   const char* source = body_.stream ? "UploadStream" : body_.file_name.empty() ? "PostData" : "AttachedFile";
   return SetError(HttpError::kFailed, (std::string("Cannot upload ") + source + ": " + reason).c_str());
 }

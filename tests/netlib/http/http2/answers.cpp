@@ -286,12 +286,17 @@ TEST_CASE("what a server that goes away hasn't looked at goes to it once more") 
                          {Frame(kGoAway, 0, 0, Number(1) + Number(0)), Then::kCloses},
                          {kGreeting + Answer(1, "two")}},
                         IsWholeHttp2);
-  PlainHttp2Client client({"KeepAlive=True"});
+  struct : PlainHttp2Client {
+    int OnError(int, const char*) override { return ++errors; }
+    int errors = 0;
+  } client;
+  client.Set("KeepAlive=True");
   client.Body().data = "a body";
   for (const char* body : {"one", "two"}) {
     REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
     CHECK(client.Sink().text == body);
   }
+  CHECK(client.errors == 0);  // nobody has to know
   CHECK(server.Requests()[2].ends_with("a body" + Frame(kData, kEndStream, 1)));
 }
 
