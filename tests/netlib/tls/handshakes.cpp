@@ -1,9 +1,12 @@
+#include <fstream>
+
 #include "netlib/asn1/der_writer.h"
 #include "netlib/crypto/fips_mode.h"
 #include "netlib/tls/base/names.h"
 #include "netlib/tls/base/wire.h"
 #include "netlib/tls/handshake/messages.h"
 #include "pair.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using namespace tarn::tls;
@@ -155,6 +158,21 @@ TEST_CASE("whoever changes what a certificate was judged by, or the version or s
     CHECK(second.Talk());
     CHECK(WasResumed(second) == c.is_resumed);
   }
+}
+
+TEST_CASE("a changed file of trusted issuers ends what was judged by it") {
+  const platform::TempFolder folder;
+  const auto write = [&](std::string_view text) { std::ofstream(folder.Host("ca.pem")) << text; };
+  Pair first, second, third;
+  write(IssuerText());
+  first.client.engine.settings.ca_certificates = folder.Host("ca.pem");
+  first.Connect();
+  CHECK(first.Talk());
+  Reconnect(second, first);
+  CHECK(WasResumed(second));
+  write("");
+  Reconnect(third, second);
+  CHECK(third.client.error == TlsResult::kCertificateRefused);
 }
 
 TEST_CASE("a session with which a server has refused a client isn't offered to it again") {

@@ -12,8 +12,12 @@ namespace {
 
 using Certificates = std::shared_ptr<const std::vector<PathCertificatePtr>>;
 
+struct FileState {
+  int64_t size, time;  // both 0 for a text
+  bool operator==(const FileState&) const = default;
+};
 struct Kept {
-  int64_t size, time;  // of the file; both 0 for a text
+  FileState state;
   Certificates certificates;
 };
 constexpr size_t kMostKept = 64;
@@ -26,6 +30,17 @@ struct Cache {
 Cache& TheCache() {
   static auto* cache = new Cache;
   return *cache;
+}
+
+FileState StateOf(const std::string& name) {
+  return {GetFileSizeByName(name.c_str(), 0), GetFileModifiedTimeLocal(name.c_str(), 0)};
+}
+
+std::string TakeName(std::string_view* files) {
+  const size_t end = std::min(files->find(';'), files->size());
+  const std::string name(files->substr(0, end));
+  files->remove_prefix(std::min(end + 1, files->size()));
+  return name;
 }
 
 int Read(const std::string& name, Certificates& certificates, ByteString& error_text) {
@@ -43,12 +58,12 @@ int Read(const std::string& name, Certificates& certificates, ByteString& error_
 }
 
 int Get(const std::string& name, Certificates& certificates, ByteString& error_text) {
-  const int64_t size = GetFileSizeByName(name.c_str(), 0), time = GetFileModifiedTimeLocal(name.c_str(), 0);
+  const FileState state = StateOf(name);
   Cache& cache = TheCache();
   {
     std::lock_guard lock(cache.mutex);
     const auto found = cache.kept.find(name);
-    if (found != cache.kept.end() && found->second.size == size && found->second.time == time) {
+    if (found != cache.kept.end() && found->second.state == state) {
       certificates = found->second.certificates;
       return 0;
     }
@@ -56,7 +71,7 @@ int Get(const std::string& name, Certificates& certificates, ByteString& error_t
   if (int error = Read(name, certificates, error_text)) return error;
   std::lock_guard lock(cache.mutex);
   if (cache.kept.size() >= kMostKept) cache.kept.clear();
-  cache.kept[name] = {size, time, certificates};
+  cache.kept[name] = {state, certificates};
   return 0;
 }
 
@@ -65,9 +80,7 @@ int Get(const std::string& name, Certificates& certificates, ByteString& error_t
 int LoadCaFiles(std::string_view files, UnreadableFiles unreadable,
                 std::vector<PathCertificatePtr>& certificates, ByteString& error_text) {
   while (!files.empty()) {
-    const size_t end = std::min(files.find(';'), files.size());
-    const std::string name(files.substr(0, end));
-    files.remove_prefix(std::min(end + 1, files.size()));
+    const std::string name = TakeName(&files);
     if (name.empty()) continue;
     Certificates read;
     const int error = Get(name, read, error_text);
@@ -75,6 +88,15 @@ int LoadCaFiles(std::string_view files, UnreadableFiles unreadable,
     if (error == 0) certificates.insert(certificates.end(), read->begin(), read->end());
   }
   return 0;
+}
+
+std::string CaFilesState(std::string_view files) {
+  std::string text;
+  while (!files.empty()) {
+    const FileState state = StateOf(TakeName(&files));
+    text += std::to_string(state.size) + "," + std::to_string(state.time) + ";";
+  }
+  return text;
 }
 
 }  // namespace tarn::pki

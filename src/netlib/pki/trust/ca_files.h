@@ -12,4 +12,7 @@ enum class UnreadableFiles { kFail, kPassedOver };
 [[nodiscard]] int LoadCaFiles(std::string_view files, UnreadableFiles unreadable,
                               std::vector<PathCertificatePtr>& certificates, ByteString& error_text);
 
+// A text that stays the same as long as the files of such a list do.
+std::string CaFilesState(std::string_view files);
+
 }  // namespace tarn::pki

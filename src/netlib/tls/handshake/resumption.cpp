@@ -3,6 +3,7 @@
 #include "netlib/crypto/one_shot.h"
 #include "netlib/crypto/primitives/constant_time.h"
 #include "netlib/crypto/random/random_generator.h"
+#include "netlib/pki/trust/ca_files.h"
 #include "netlib/tls/handshake/hello.h"
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/handshake/ticket.h"
@@ -108,8 +109,10 @@ std::string TlsTermsOf(const TlsSettings& settings) {
   for (const std::string& part :
        {std::to_string(settings.security_flags), std::to_string(settings.check_crl),
         std::to_string(settings.check_ocsp), std::to_string(settings.accepts_by_default),
-        settings.ca_certificates, settings.server_ca_certificates, settings.excluded_ca_certificates,
-        settings.accepted_certificate, settings.tls12_signature_algorithms})
+        settings.ca_certificates, settings.server_ca_certificates,
+        pki::CaFilesState(settings.ca_certificates), pki::CaFilesState(settings.server_ca_certificates),
+        settings.excluded_ca_certificates, settings.accepted_certificate,
+        settings.tls12_signature_algorithms})
     text += std::to_string(part.size()) + ":" + part;
   return text;
 }
