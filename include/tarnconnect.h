@@ -1899,7 +1899,12 @@ enum {
  *
  * Paths begin with "/", which is the root, and have "/" between their parts; a name never is ".." or holds a "/". Times
  * count 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. FileContext is yours: what Open, CreateLink or
- * ReadDir puts there comes back with every later event about the file, until another puts something else there.
+ * ReadDir puts there comes back with every later event about the file, until another puts something else there. But GetAttr
+ * also asks without it, and means what has the name now.
+ *
+ * A file may be deleted or replaced while clients have it open, by you or by other clients. They go on with the old one if
+ * your GetAttr, Read, Write, Truncate, Commit and Close go by FileContext alone; else they hear that it is gone. What tells
+ * the old one from the new one is FileId, so that nobody writes into the wrong file.
  *
  * What clients do, and the events that come of it:
  *   look at a name    Lookup, GetAttr
@@ -1907,8 +1912,8 @@ enum {
  *   read              Lookup, Open, Read, Close
  *   write anew        Lookup, Open with OpenType 1, Truncate and Chmod as they wish, Write, Commit, Close
  *   delete, rename    Unlink or RmDir, Rename
- * After a restart of the server, files are found again by Lookup of each part of their paths. Only FileId then tells a file
- * from the next one of its name: `rm -r old` may go on in the wrong folder without it.
+ * After a restart of the server, files are found again by Lookup of each part of their paths. Only FileId, and CTime where
+ * ids are used again, then tell a file from the next one of its name: `rm -r old` may go on in the wrong folder without.
  */
 
 /* What Result may be: these and all others of RFC 7530, 13. The client gets the number as it is. An event that you don't
@@ -2013,7 +2018,7 @@ enum {
   NFS_GetAttr_Size = 8,       // -> int64*
   NFS_GetAttr_ATime = 9,      // -> int64*
   NFS_GetAttr_MTime = 10,     // -> int64*; has to change with the contents: clients keep what they have read
-  NFS_GetAttr_CTime = 11,     // -> int64*; when it was made
+  NFS_GetAttr_CTime = 11,     // -> int64*; when it was made; 1970: nobody knows
   NFS_GetAttr_FileHandle = 12,  // -> record; by which clients know it. Yours may have 128 bytes
   NFS_GetAttr_Result = 13,      // -> int
 };
@@ -2090,7 +2095,7 @@ enum {
 
 /* Events of a server whose files can be changed. */
 
-// One write of a client may come in several pieces.
+// One write of a client may come in several pieces, unless it has to be on the disk.
 enum {
   NFS_Event_Write = 26,
   NFS_Write_ConnectionId = 0,  // int

@@ -44,13 +44,13 @@ int64_t FileTime(const statx_timestamp& time) {
   return kUnixEpoch + time.tv_sec * kTicksPerSecond + time.tv_nsec / kNanosecondsPerTick;
 }
 
-int Ask(int folder, const char* name, struct statx* status) {
-  return statx(folder, name, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, status);
+int Ask(int folder, const char* name, struct statx* status) {  // without a name, of the folder itself
+  return statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, status);
 }
 
-// Not every file system knows when a file was made.
+// Not every file system knows when a file was made. Any other time would say that it is another file now.
 int64_t BirthTime(const struct statx& status) {
-  return FileTime(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime);
+  return status.stx_mask & STATX_BTIME ? FileTime(status.stx_btime) : kUnixEpoch;
 }
 
 timespec SystemTime(int64_t file_time) {  // 1970 says that the time stays
@@ -249,9 +249,12 @@ int ServedTree::Write(Event& event, int file) {
 
 int ServedTree::GetAttr(Event& event) {
   struct statx status;
-  if (int error = At(files_.Find(event.Text(NFS_GetAttr_Path)),
-                     [&](int folder, const char* name) { return Ask(folder, name, &status); }))
-    return error;
+  const auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_GetAttr_FileContext)));
+  // An open file may have lost its name, to another one or altogether.
+  const int error = open ? Result(Ask(open->file.Get(), "", &status))
+                         : At(files_.Find(event.Text(NFS_GetAttr_Path)),
+                              [&](int folder, const char* name) { return Ask(folder, name, &status); });
+  if (error != 0) return error;
   event.Int64(NFS_GetAttr_FileId) = static_cast<int64_t>(status.stx_ino);
   event.Set(NFS_GetAttr_Mode, status.stx_mode);
   event.Set(NFS_GetAttr_LinkCount, static_cast<int64_t>(status.stx_nlink));

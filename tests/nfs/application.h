@@ -27,6 +27,7 @@ class TestApplication final : public NfsEvents {
     std::string data;
     std::string user = "0";
     int64_t id = 0;
+    int64_t creation_time = platform::kUnixEpoch;
     int64_t access_time = platform::kUnixEpoch;
     int64_t modification_time = platform::kUnixEpoch;
     int opens = 0;
@@ -39,7 +40,16 @@ class TestApplication final : public NfsEvents {
   std::function<void(const std::string& event)> hook;  // at the begin of each
   std::function<bool(std::string name, int64_t cookie, const File& file)> add_entry;
   int write_limit = INT32_MAX;
+  bool has_contexts = false;  // an open file's is its id, and leads to it also without a name
+  std::map<int64_t, File> nameless;
   std::vector<std::string> log;
+
+  // Another file gets the name; none when it has no id.
+  void Replace(const std::string& path, const File& file) {
+    nameless[files[path].id] = files[path];
+    files[path] = file;
+    if (file.id == 0) files.erase(path);
+  }
 
   std::vector<std::string> TakeEvents() { return std::exchange(events, {}); }
 
@@ -53,8 +63,12 @@ class TestApplication final : public NfsEvents {
     return answer != answers.end() ? std::optional(answer->second) : std::nullopt;
   }
   // The file; null, and the status, without one.
-  File* Find(const char* name, const std::string& path, uint32_t* status) {
+  File* Find(const char* name, const std::string& path, uint32_t* status, int64_t context = 0) {
     std::optional<uint32_t> decided = Note(name, path);
+    if (auto open = nameless.find(context); context != 0 && open != nameless.end()) {
+      *status = 0;
+      return &open->second;
+    }
     auto found = files.find(path);
     *status = decided ? *decided : found == files.end() ? uint32_t{Status::kNoEntry} : 0;
     return *status == 0 && found != files.end() ? &found->second : nullptr;
@@ -88,7 +102,7 @@ class TestApplication final : public NfsEvents {
     std::map<std::string, File> moved;
     std::erase_if(files, [&](auto& entry) {
       const std::string& path = entry.first;
-      if (path == new_path) return true;
+      if (path == new_path) return nameless[entry.second.id] = entry.second, true;
       if (path != old_path && !path.starts_with(old_path + "/")) return false;
       moved[new_path + path.substr(old_path.size())] = std::move(entry.second);
       return true;
@@ -99,7 +113,7 @@ class TestApplication final : public NfsEvents {
   }
   uint32_t Remove(const char* name, const NfsSubject& subject) {
     uint32_t status;
-    if (Find(name, subject.path, &status)) files.erase(subject.path);
+    if (Find(name, subject.path, &status)) Replace(subject.path, {});
     return status;
   }
   uint32_t FireRmDir(const NfsSubject& subject) override { return Remove("RmDir", subject); }
@@ -120,13 +134,14 @@ class TestApplication final : public NfsEvents {
   }
   uint32_t FireGetAttr(const NfsSubject& subject, NfsFileInfo* info) override {
     uint32_t status;
-    File* file = Find("GetAttr", subject.path, &status);
+    File* file = Find("GetAttr", subject.path, &status, subject.context);
     if (file == nullptr) return status;
     if (file->id != 0) info->file_id = file->id;
     info->mode = file->mode;
     info->user = file->user;
     info->size = static_cast<int64_t>(file->data.size());
     if (auto own = handles.find(subject.path); own != handles.end()) info->handle = own->second;
+    info->creation_time = file->creation_time;
     info->access_time = file->access_time;
     info->modification_time = file->modification_time;
     return 0;
@@ -143,7 +158,7 @@ class TestApplication final : public NfsEvents {
   }
   uint32_t FireTruncate(const NfsSubject& subject, int64_t size) override {
     uint32_t status;
-    File* file = Find("Truncate", subject.path, &status);
+    File* file = Find("Truncate", subject.path, &status, subject.context);
     if (file == nullptr) return status;
     if (size > kLongestFile) return kTooLarge;
     file->data.resize(size);
@@ -163,6 +178,7 @@ class TestApplication final : public NfsEvents {
     if (auto decided = Note("Open", subject.path)) return *decided;
     if (!files.contains(subject.path) && type == 0) return Status::kNoEntry;
     ++files[subject.path].opens;
+    if (has_contexts) subject.context = files[subject.path].id;
     return 0;
   }
   uint32_t FireClose(NfsSubject& subject) override {
@@ -172,7 +188,7 @@ class TestApplication final : public NfsEvents {
   }
   uint32_t FireRead(const NfsSubject& subject, NfsReadBuffer* buffer) override {
     uint32_t status;
-    File* file = Find("Read", subject.path, &status);
+    File* file = Find("Read", subject.path, &status, subject.context);
     if (file == nullptr) return status;
     const auto size = static_cast<int64_t>(file->data.size());
     buffer->count =
@@ -184,7 +200,7 @@ class TestApplication final : public NfsEvents {
   uint32_t FireWrite(const NfsSubject& subject, int64_t offset, ByteView data, int32_t* count,
                      int32_t*) override {
     uint32_t status;
-    File* file = Find("Write", subject.path, &status);
+    File* file = Find("Write", subject.path, &status, subject.context);
     if (file == nullptr) return status;
     *count = std::min(*count, write_limit);
     if (offset + *count > kLongestFile) return kTooLarge;

@@ -283,6 +283,47 @@ TEST_CASE(
   CHECK(next.application.files["/new"].data.starts_with("x"));
 }
 
+TEST_CASE("after a restart a handle leads to the same file, whatever had its name before") {
+  constexpr int64_t kMade = platform::kUnixEpoch + 50'000, kLater = kMade + 70'000;
+  std::string handle;
+  auto prepare = [](Server& server, int64_t creation_time, int64_t modification_time) {
+    TestApplication::File& file = server.application.files["/file"];
+    file.id = 5;
+    file.creation_time = creation_time;
+    file.modification_time = modification_time;
+  };
+  {
+    Server server;
+    prepare(server, kMade, kLater);
+    REQUIRE(server.client.Run({PutRoot(), Lookup("file"), GetFh(), PutRoot(), Remove("file")}) ==
+            Statuses{0, 0, 0, 0, 0});
+    handle = server.client.Handle(2);
+    // With the same id, and within the same tick of the clock
+    server.application.files["/file"] = {};
+    prepare(server, kMade, kLater);
+    REQUIRE(server.client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+    const std::string former = std::exchange(handle, server.client.Handle());
+    CHECK(handle != former);
+    CHECK(server.client.Run({PutFh(former)}) == Statuses{70});
+  }
+  struct {
+    const char* what;
+    int64_t creation_time;
+    int64_t modification_time;
+    uint32_t status;
+  } cases[] = {
+      {"the same file", kMade, kLater, 0},
+      {"another one with its id", kMade + 20'000, kLater, 70},
+      {"changed, where the application tells the last change for the creation", kLater, kLater, 0},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.what);
+    Server server;
+    prepare(server, c.creation_time, c.modification_time);
+    CHECK(server.client.Run({PutFh(handle)}) == Statuses{c.status});
+  }
+}
+
 TEST_CASE("what a client writes arrives, no more and no less") {
   Server server;
   server.application.write_limit = 3;
@@ -293,13 +334,19 @@ TEST_CASE("what a client writes arrives, no more and no less") {
   CHECK(LoadBig<uint64_t>(answer.writeverf) == server.service.StartTime());
   server.application.write_limit = INT32_MAX;
 
-  // One that arrives in two pieces becomes two events.
-  server.application.TakeEvents();
-  const std::string call = MakeCall({Write(0, std::string(4000, 'a') + std::string(3001, 'b'))});
-  CHECK(server.client.session.Receive(BytesOf(call).first(4000)));
-  CHECK(server.client.session.Receive(BytesOf(call).subspan(4000)));
-  CHECK(server.application.TakeEvents() == Events{"Write /file", "Write /file"});
-  CHECK(server.application.files["/file"].data == std::string(4000, 'a') + std::string(3001, 'b'));
+  // One that arrives in two pieces becomes two events, unless each would wait for the disk.
+  for (auto& [stable, events] : std::map<stable_how4, Events>{{UNSTABLE4, {"Write /file", "Write /file"}},
+                                                              {FILE_SYNC4, {"Write /file"}}}) {
+    server.application.TakeEvents();
+    server.application.files["/file"].data.clear();
+    Op write = Write(0, std::string(4000, 'a') + std::string(3001, 'b'));
+    write.nfs_argop4_u.opwrite.stable = stable;
+    const std::string call = MakeCall({write});
+    CHECK(server.client.session.Receive(BytesOf(call).first(4000)));
+    CHECK(server.client.session.Receive(BytesOf(call).subspan(4000)));
+    CHECK(server.application.TakeEvents() == events);
+    CHECK(server.application.files["/file"].data == std::string(4000, 'a') + std::string(3001, 'b'));
+  }
 
   REQUIRE(server.client.Run({PutRoot(), Lookup("file"), Read(6999, 5000)}) == Statuses{0, 0, 0});
   const READ4resok& read = server.client.Result().nfs_resop4_u.opread.READ4res_u.resok4;

@@ -126,6 +126,76 @@ TEST_CASE("a file that was replaced beside the server is opened anew, whoever ha
   CHECK(client.Run({PutFh(old)}) == Statuses{70});
 }
 
+TEST_CASE("an open file goes on without its name where the application's events go by its context") {
+  Server server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  application.files["/file"].id = 1;
+  application.files["/other"] = {TestApplication::kFile, "new"};
+  application.files["/other"].id = 2;
+  Client client(server.service, 1), other(server.service, 2);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  REQUIRE(OpenFile(client) == Statuses{0});
+  const stateid4 open = client.Opened();
+
+  SUBCASE("replaced by a client") {
+    REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("other", "file")}) == Statuses{0, 0, 0});
+  }
+  SUBCASE("replaced beside the server") {
+    application.Replace("/file", application.files["/other"]);
+  }
+  SUBCASE("replaced by a client after its removal") {
+    REQUIRE(other.Run({PutRoot(), Remove("file"), SaveFh(), Rename("other", "file")}) ==
+            Statuses{0, 0, 0, 0});
+  }
+  CHECK(client.Run({PutFh(handle), Write(0, "late", open), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
+  CHECK(client.Values() == std::string("\0\0\0\0\0\0\0\4", 8));
+  CHECK(client.Run({SetAttr(Attributes({Mode(0600)}))}) == Statuses{70});  // which is done by the path
+  CHECK(client.Run({SetAttr(Attributes({Size(3)}), open)}) == Statuses{0});
+  CHECK(other.Run({PutRoot(), Open("file", 1, 0, "p", kOtherClient), GetFh(), Read(0, 9)}) ==
+        Statuses{0, 0, 0, 0});
+  CHECK(other.Handle(1) != handle);
+  CHECK(application.files["/file"].data == "new");
+  CHECK(application.nameless[1].data == "lat");
+  CHECK(client.Run({PutFh(handle), Link("back")}) == Statuses{0, 10001});
+  CHECK(client.Run({SaveFh(), PutRoot(), Link("back")}) == Statuses{0, 0, 70});
+  CHECK(client.Run({PutFh(handle), Close(open)}) == Statuses{0, 0});
+  CHECK(client.Run({PutFh(handle)}) == Statuses{70});
+}
+
+TEST_CASE("what a client wants of its file never happens to one that was put in its place") {
+  Server server;
+  TestApplication& application = server.application;
+  application.files["/file"].id = 1;
+  application.files["/dir"] = {TestApplication::kFolder};
+  application.files["/dir"].id = 2;
+  application.files["/dir/inner"] = {};
+  Client client(server.service);
+  for (const Op& last :
+       {Write(0, "late"), Read(0, 9), SetAttr(Attributes({Size(0)})), SetAttr(Attributes({Mode(0600)}))}) {
+    TestApplication::File& file = application.files["/file"];
+    REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+    const std::string handle = client.Handle();
+    REQUIRE(OpenFile(client) == Statuses{0});
+    ++file.id;
+    CHECK(client.Run({PutFh(handle), last}) == Statuses{0, 70});
+    CHECK(file.data == "text");
+    CHECK(file.mode == TestApplication::kFile);
+  }
+  // A file system may use an id again.
+  application.files["/file"].creation_time += 10'000;
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  application.files["/file"].creation_time += 10'000;
+  application.files["/file"].modification_time += 30'000;
+  CHECK(client.Run({Write(0, "late")}) == Statuses{70});
+
+  REQUIRE(client.Run({PutRoot(), Lookup("dir"), GetFh()}) == Statuses{0, 0, 0});
+  application.files["/dir"].id = 3;
+  CHECK(client.Run({Remove("inner")}) == Statuses{70});
+  CHECK(application.files.contains("/dir/inner"));
+}
+
 TEST_CASE("a client that has lost a lock hears of it before it writes on") {
   Server server;
   stateid4 lock, open;

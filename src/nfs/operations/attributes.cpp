@@ -188,7 +188,18 @@ void AddAttribute(AttributeMask* mask, int number) {
 
 // Asking
 
-uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file) {
+namespace {
+
+// Whether two answers are about different files. Some applications tell the last change in place of the creation: that is
+// never before the modification, and counts for nothing.
+bool IsAnother(const FileIdentity& known, const FileIdentity& now, int64_t modification_time) {
+  if (known.id == 0 || now.id == 0) return false;
+  const bool is_newer = known.created != 0 && now.created != 0 && now.created != known.created &&
+                        now.created < modification_time;
+  return now.id != known.id || is_newer;
+}
+
+uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, const NfsSubject& subject) {
   NfsFileHandles& files = context.service.files;
   const std::string handle = HexOf(files.HandleOf(file));
   NfsFileInfo info;
@@ -202,24 +213,43 @@ uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file) {
   info.modification_time = FileTimeOf(file->modification_time);
   info.creation_time = FileTimeOf(file->creation_time);
   info.handle = handle;
-  if (uint32_t status = context.Events().FireGetAttr(context.Subject(file), &info)) return status;
-  if (info.file_id != 0) {
-    if (static_cast<uint64_t>(info.file_id) != file->file_id) {
-      context.service.has_file_ids = true;
-      file->own_id = static_cast<uint64_t>(info.file_id);
-    }
-    file->file_id = file->asked_file_id = static_cast<uint64_t>(info.file_id);
+  if (uint32_t status = context.Events().FireGetAttr(subject, &info)) return status;
+
+  const auto id = static_cast<uint64_t>(info.file_id);
+  const bool is_own =
+      id != 0 && (id != file->file_id || id == file->identity.id);  // not the one that was made here
+  const int64_t modification_time = MillisOf(info.modification_time);
+  const FileIdentity now{is_own ? id : 0, std::max<int64_t>(MillisOf(info.creation_time), 0)};
+  if (file != files.Root() && IsAnother(file->asked, now, modification_time)) {
+    context.service.RemoveFile(file);
+    return Status::kStale;
   }
+  context.service.has_creation_times |= now.created != 0 && now.created < modification_time;
+  file->was_asked = true;
+  if (subject.context == file->context) context.just_asked = file;
+  if (is_own) file->asked = file->identity = now, file->file_id = id;
   file->mode = info.mode;
   file->owner = info.user;
   file->group = info.group;
   file->link_count = std::max(info.link_count, 1);
   file->size = info.size;
   file->access_time = MillisOf(info.access_time);
-  file->modification_time = MillisOf(info.modification_time);
+  file->modification_time = modification_time;
   file->creation_time = MillisOf(info.creation_time);
   if (info.handle != handle) files.SetHandle(file, info.handle);
   return Status::kOk;
+}
+
+}  // namespace
+
+uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file) {
+  return AskAttributes(context, file, context.Subject(file));
+}
+
+bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file) {
+  if (file->is_nameless || file->is_removed) return false;
+  if (file->asked.id != 0) (void)AskAttributes(context, file, {context.ConnectionId(), file->FullPath(), 0});
+  return !file->is_nameless && !file->is_removed;
 }
 
 uint32_t RefreshIfAsked(Nfs4CompoundContext& context, const FilePtr& file, std::span<const uint32_t> mask) {
@@ -302,8 +332,12 @@ uint32_t ReadNewAttributes(const GivenAttributes& given, NewAttributes* attribut
   return is_valid ? uint32_t{Status::kOk} : uint32_t{Status::kInvalid};
 }
 
-uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, const NewAttributes& attributes,
+uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, NewAttributes attributes,
                          AttributeMask* applied) {
+  if (file->is_nameless) {  // applications may do by the path, which can be another's, what isn't about the data
+    if (!attributes.size || attributes.mode || attributes.owner || attributes.group) return Status::kStale;
+    attributes.access_time = attributes.modification_time = std::nullopt;  // clients send them with the size
+  }
   NfsEvents& events = context.Events();
   const NfsSubject subject = context.Subject(file);
   if (attributes.size) {

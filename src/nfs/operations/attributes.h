@@ -17,8 +17,12 @@ using AttributeMask = std::vector<uint32_t>;
 bool HasAttribute(std::span<const uint32_t> mask, int number);
 void AddAttribute(AttributeMask* mask, int number);
 
-// Raises GetAttr and keeps what it answers with the file.
+// Raises GetAttr and keeps what it answers with the file. When the answer is about another file, which somebody has put in
+// its place beside the server, this one is gone and the status is kStale.
 uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file);
+// Whether its name still leads to the file; else it is gone, or nameless. That question has no context, which would lead to
+// an open file wherever it is. Nothing is asked where the application has no ids.
+bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file);
 // The same, when one of the attributes is only known to the application.
 uint32_t RefreshIfAsked(Nfs4CompoundContext& context, const FilePtr& file, std::span<const uint32_t> mask);
 
@@ -41,7 +45,7 @@ struct NewAttributes {
 // The status for attributes that can't be set or aren't all there.
 uint32_t ReadNewAttributes(const GivenAttributes& given, NewAttributes* attributes);
 // Stops at the first failure; `applied` gets what was set before.
-uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, const NewAttributes& attributes,
+uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, NewAttributes attributes,
                          AttributeMask* applied);
 
 }  // namespace tarn::nfs

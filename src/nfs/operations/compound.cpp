@@ -118,6 +118,7 @@ void Nfs4CompoundContext::RunCompound(const RpcCall& call, const RpcOutcome& out
 uint32_t Nfs4CompoundContext::RunOperations(uint32_t count, XdrReader& in, uint32_t* results,
                                             uint32_t* last) {
   uint32_t status = Status::kOk;
+  just_asked = nullptr;
   while (status == Status::kOk && *results < count) {
     uint32_t number = in.UInt32();
     if (in.HasFailed()) break;
@@ -155,6 +156,9 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   const size_t left = in.Left();
   uint32_t status = operation.run(*this, in);
   last_consumed_ = left - in.Left();
+  const bool changes_nothing =
+      number == Operation::kPutFh || number == Operation::kLookup || number == Operation::kGetFh;
+  if (!changes_nothing) just_asked = nullptr;
   return status;
 }
 

@@ -62,6 +62,7 @@ class Nfs4CompoundContext {
   XdrWriter reply;
   FilePtr current;  // both stay from one call to the next
   FilePtr saved;
+  FilePtr just_asked;  // its attributes are those of this moment
 
   NfsEvents& Events() { return service.events; }
   int32_t ConnectionId() const { return connection_id_; }
@@ -83,7 +84,7 @@ class Nfs4CompoundContext {
   uint32_t LookupChild(const FilePtr& directory, const std::string& name, FilePtr* child);
   FilePtr AddChild(const FilePtr& directory, const std::string& name, int32_t type);
   // Null when the handle leads nowhere.
-  FilePtr RecoverFileHandle(std::string handle);
+  FilePtr RecoverFileHandle(const std::string& handle);
 
   // Asks the application once when nobody has said yet what kind of file it is.
   uint32_t GetType(const FilePtr& file, int32_t* type);
@@ -105,10 +106,9 @@ class Nfs4CompoundContext {
   Listing listing;
 
  private:
-  // Whether the name still leads to the open file that is known by it. A program beside the server may have put another
-  // one in its place: who opens that must not get the old one's contents.
-  bool IsStillThere(const FilePtr& file);
   FilePtr FindPath(const std::string& path);  // null when it leads nowhere
+  // Whether an earlier run's handle means this file.
+  bool IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle);
 
   ByteView Finish();
   void LogConsumed(size_t* bytes, const char* text);

@@ -18,17 +18,10 @@ uint32_t Nfs4CompoundContext::FindChild(const FilePtr& directory, const std::str
   *found = Events().FireLookup(connection_id_, name, path);
   *child = service.files.FindChildHandle(directory, name);
   if (*child == nullptr) return Status::kOk;
-  if (*found == Status::kNoEntry || (*found == Status::kOk && !IsStillThere(*child))) {  // gone without us
-    service.RemoveFile(*child);
-    *child = nullptr;
-  }
+  // Somebody may have deleted or replaced it beside the server: who opens the new one must not get the old one's contents.
+  if (*found == Status::kNoEntry) service.RemoveFile(*child);
+  if (*found == Status::kNoEntry || (*found == Status::kOk && !HasItsName(*this, *child))) *child = nullptr;
   return Status::kOk;
-}
-
-bool Nfs4CompoundContext::IsStillThere(const FilePtr& file) {
-  if (!service.has_file_ids || !service.state.IsOpen(file)) return true;
-  const uint64_t known = file->asked_file_id;
-  return RefreshAttributes(*this, file) != Status::kOk || known == 0 || file->asked_file_id == known;
 }
 
 uint32_t Nfs4CompoundContext::LookupChild(const FilePtr& directory, const std::string& name, FilePtr* child) {
@@ -84,26 +77,36 @@ FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {
   return file;
 }
 
-FilePtr Nfs4CompoundContext::RecoverFileHandle(std::string handle) {
+bool Nfs4CompoundContext::IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle) {
+  if (file == service.files.Root()) return handle.id == 0;
+  if (RefreshAttributes(*this, file) != Status::kOk) return false;
+  const FileIdentity& now = file->asked;
+  if (now.id != 0 && now.id != handle.id) return false;  // another has its name now
+  if (now.id == 0)
+    return service.files.HandleOf(file) == handle.packed ||
+           service.files.FindFileHandle(handle.packed) == file;
+  const bool is_same_time = handle.created == 0 || handle.created == NfsFileHandles::ShortTime(now.created);
+  // Where times of creation are those of the last change, a file that was changed meanwhile is still the same.
+  if (!is_same_time && !service.has_creation_times) (void)RefreshAttributes(*this, service.files.Root());
+  return is_same_time || !service.has_creation_times;
+}
+
+FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
   Log("Decompressing file handle.");
-  uint64_t own_id;
-  std::string path = service.files.RecoverPath(&handle, &own_id);
-  if (path.empty()) {
+  NfsFileHandles& files = service.files;
+  const NfsFileHandles::Unpacked unpacked = files.Unpack(handle);
+  if (unpacked.path.empty()) {
     Log("Fallback file handle format, cannot recover.");
     return nullptr;
   }
-  Log("Decompressed path: " + path);
-  FilePtr file = service.files.FindFileHandle(handle);  // may have been renamed since the server started
-  if (file == nullptr) file = FindPath(path);
-  if (file == nullptr) return nullptr;
-  if (service.files.HandleOf(file) != handle && service.files.FindFileHandle(handle) != file) return nullptr;
-  if (own_id != 0) {
-    if (RefreshAttributes(*this, file) != Status::kOk) return nullptr;
-    const bool is_another = file->own_id != 0 && file->own_id != own_id;  // that has its name now
-    if (is_another) return nullptr;
-    service.files.GiveOutHandleOf(file);  // the client has it already
+  Log("Decompressed path: " + unpacked.path);
+  FilePtr file = files.FindFileHandle(unpacked.packed);  // may have been renamed since the server started
+  if (file == nullptr || !IsMeant(file, unpacked)) {
+    file = FindPath(unpacked.path);
+    if (file == nullptr || !IsMeant(file, unpacked)) return nullptr;
   }
-  Log("File handle recovered for: " + path);
+  if (unpacked.id != 0) files.AddHandle(file, handle);
+  Log("File handle recovered for: " + unpacked.path);
   return file;
 }
 

@@ -20,7 +20,8 @@ uint32_t onAccess(Nfs4CompoundContext& context, const AccessArgs& args) {
 
 uint32_t onGetAttr(Nfs4CompoundContext& context, const GetAttrArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  if (uint32_t status = RefreshIfAsked(context, context.current, args.mask)) return status;
+  if (context.just_asked != context.current)
+    if (uint32_t status = RefreshIfAsked(context, context.current, args.mask)) return status;
   PutAttributes(context, context.current, args.mask, AttributeUse::kFile, context.reply);
   return Status::kOk;
 }
@@ -32,6 +33,8 @@ uint32_t onSetAttr(Nfs4CompoundContext& context, const SetAttrArgs& args) {
   if (status == Status::kOk) status = ReadNewAttributes(args.attributes, &attributes);
   // Only a change of the size is a kind of writing. For others some clients leave anything in the state's place.
   if (status == Status::kOk && attributes.size) status = context.UseStateId(args.state);
+  // What the client wants of its file must not happen to one that was put in its place.
+  if (status == Status::kOk && !HasItsName(context, context.current)) status = context.CheckCurrent();
   if (status == Status::kOk && attributes.size) status = context.CheckFile(context.current);
   if (status == Status::kOk) status = ApplyAttributes(context, context.current, attributes, &applied);
   context.reply.PutBitmap(applied);
@@ -99,7 +102,13 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   NfsFileHandles& files = service.files;
   FilePtr file = files.FindChildHandle(listing.directory, entry.name);
   if (file == nullptr) file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
-  if (entry.file_id != 0) file->file_id = file->own_id = entry.file_id;
+  auto millis = [](int64_t time) {
+    return platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(time));
+  };
+  if (entry.file_id != 0) {
+    file->file_id = entry.file_id;
+    file->identity = {entry.file_id, std::max<int64_t>(millis(entry.creation_time), 0)};
+  }
   if (FileTypeOfMode(static_cast<uint32_t>(entry.mode)) != FileType::kUnknown)
     file->type = FileTypeOfMode(static_cast<uint32_t>(entry.mode));
   file->mode = entry.mode;
@@ -107,9 +116,6 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   file->group = entry.group;
   file->link_count = std::max(entry.link_count, 1);
   file->size = entry.size;
-  auto millis = [](int64_t time) {
-    return platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(time));
-  };
   file->access_time = millis(entry.access_time);
   file->modification_time = millis(entry.modification_time);
   file->creation_time = millis(entry.creation_time);

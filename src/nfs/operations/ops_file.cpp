@@ -16,6 +16,13 @@ uint32_t CheckRange(uint64_t offset, uint64_t count) {
   return offset < kLimit && offset + count <= kLimit ? uint32_t{Status::kOk} : uint32_t{Status::kInvalid};
 }
 
+// Before its data is used. Without a context that is done by the path, where a program beside the server may have put
+// another file.
+uint32_t CheckData(Nfs4CompoundContext& context, const FilePtr& file) {
+  if (file->context == 0 && !HasItsName(context, file)) return Status::kStale;
+  return context.CheckFile(file);
+}
+
 uint32_t CheckMode(const OpenArgs& args, const FilePtr& file) {
   if (args.type != OpenArgs::kCreate || args.mode == OpenArgs::kUnchecked) return Status::kOk;
   const bool is_repeat = args.mode == OpenArgs::kExclusive && file->create_verifier == args.verifier &&
@@ -129,7 +136,7 @@ uint32_t onRead(Nfs4CompoundContext& context, const ReadArgs& args) {
   if (uint32_t status = context.UseStateId(args.state)) return status;
   const uint32_t count = std::min(args.count, NfsSettings::kMaxRead);
   if (uint32_t status = CheckRange(args.offset, count)) return status;
-  if (uint32_t status = context.CheckFile(context.current)) return status;
+  if (uint32_t status = CheckData(context, context.current)) return status;
 
   XdrWriter& reply = context.reply;
   const size_t start = reply.size();
@@ -156,12 +163,21 @@ uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
   uint64_t size = 0;
   for (ByteView piece : args.data) size += piece.size();
   if (uint32_t status = CheckRange(args.offset, size)) return status;
-  if (uint32_t status = context.CheckFile(context.current)) return status;
+  if (uint32_t status = CheckData(context, context.current)) return status;
+
+  // Each piece that has to be on the disk would wait for it.
+  std::vector<ByteView> pieces = args.data;
+  std::vector<uint8_t> joined;
+  if (args.stable != WriteArgs::kUnstable && pieces.size() > 1) {
+    joined.reserve(size);
+    for (ByteView piece : pieces) joined.insert(joined.end(), piece.begin(), piece.end());
+    pieces = {joined};
+  }
 
   const NfsSubject subject = context.Subject(context.current);
   int64_t written = 0;
-  uint32_t committed = args.data.empty() ? 0 : UINT32_MAX;
-  for (ByteView piece : args.data) {
+  uint32_t committed = pieces.empty() ? 0 : UINT32_MAX;
+  for (ByteView piece : pieces) {
     const auto length = static_cast<int32_t>(piece.size());
     int32_t count = length, stable = static_cast<int32_t>(args.stable);
     if (uint32_t status = context.Events().FireWrite(subject, static_cast<int64_t>(args.offset) + written,
@@ -181,7 +197,7 @@ uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
 uint32_t onCommit(Nfs4CompoundContext& context, const CommitArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckRange(args.offset, args.count)) return status;
-  if (uint32_t status = context.CheckFile(context.current)) return status;
+  if (uint32_t status = CheckData(context, context.current)) return status;
   if (uint32_t status =
           context.Events().FireCommit(context.Subject(context.current), static_cast<int64_t>(args.offset),
                                       static_cast<int32_t>(args.count)))

@@ -22,7 +22,8 @@ bool IsOnOneFileSystem(const FilePtr& a, const FilePtr& b) {
 
 uint32_t CheckSaved(const Nfs4CompoundContext& context) {
   if (context.saved == nullptr) return Status::kBadHandle;
-  return context.saved->is_removed ? uint32_t{Status::kStale} : uint32_t{Status::kOk};
+  const bool has_name = !context.saved->is_removed && !context.saved->is_nameless;
+  return has_name ? uint32_t{Status::kOk} : uint32_t{Status::kStale};
 }
 
 }  // namespace
@@ -50,8 +51,8 @@ uint32_t onPutRootFH(Nfs4CompoundContext& context, const NoArgs&) {
 uint32_t onGetFH(Nfs4CompoundContext& context, const NoArgs&) {
   if (uint32_t status = context.CheckCurrent()) return status;
   const FilePtr file = context.current;
-  const bool has_known_id = file->own_id != 0 || file->asked_file_id != 0 || file->parent == nullptr;
-  if (!has_known_id) (void)RefreshAttributes(context, file);  // the handle holds it
+  const bool is_known = file->identity.id != 0 || file->was_asked || file->parent == nullptr;
+  if (!is_known) (void)RefreshAttributes(context, file);  // the handle holds its identity
   context.reply.PutOpaque(context.service.files.GiveOutHandleOf(file));
   return Status::kOk;
 }
@@ -153,6 +154,7 @@ uint32_t onReadLink(Nfs4CompoundContext& context, const NoArgs&) {
 uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckName(args.name)) return status;
+  if (!HasItsName(context, context.current)) return Status::kStale;  // `rm -r` must not go on in the next one
   FilePtr file = context.service.files.FindChildHandle(context.current, args.name);
   if (file == nullptr)
     if (uint32_t status = context.LookupChild(context.current, args.name, &file)) return status;
@@ -177,6 +179,7 @@ uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
   if (!IsOnOneFileSystem(from, to)) return Status::kOtherFileSystem;
   for (const FilePtr& directory : {from, to})
     if (uint32_t status = context.CheckDirectory(directory)) return status;
+  if (!HasItsName(context, from) || (to != from && !HasItsName(context, to))) return Status::kStale;
 
   NfsFileHandles& files = context.service.files;
   FilePtr source = files.FindChildHandle(from, args.old_name);

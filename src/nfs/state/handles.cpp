@@ -14,6 +14,9 @@ namespace {
 
 constexpr std::string_view kDigestPrefix = "NSFHSHA256-";
 
+// Behind the path: the file's id and the lower half of its creation time; and a number, where both are another's too.
+constexpr size_t kIdentitySize = 12, kNumberSize = 4;
+
 struct Digest {
   std::string handle;
   uint64_t file_id;
@@ -105,15 +108,24 @@ void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std:
   file->parent->children_.erase(file->name);
   file->parent = parent;
   file->name = name;
+  file->was_moved_ = true;
   parent->children_[name] = keep;
+
+  // Some applications make their ids of the paths: another one doesn't mean another file now.
+  std::vector<NfsFileHandle*> moved = {file.get()};
+  while (!moved.empty()) {
+    NfsFileHandle* next = moved.back();
+    moved.pop_back();
+    next->asked = {};
+    for (auto& [child_name, child] : next->children_) moved.push_back(child.get());
+  }
 }
 
 void NfsFileHandles::Remove(const FilePtr& file, std::vector<FilePtr>* removed) {
   if (file == root_ || file->is_removed) return;
-  // A client may have it from an earlier run: it must not come to mean the next file of this name.
-  HandleOf(file);
   FilePtr keep = file;
-  file->parent->children_.erase(file->name);
+  auto& siblings = file->parent->children_;
+  if (auto own = siblings.find(file->name); own != siblings.end() && own->second == file) siblings.erase(own);
   RemoveBelow(keep, removed);
   removed->push_back(keep);
 }
@@ -128,30 +140,53 @@ void NfsFileHandles::RemoveBelow(const FilePtr& file, std::vector<FilePtr>* remo
     for (auto& [name, child] : std::exchange(next->children_, {})) waiting.push_back(std::move(child));
     if (removed == nullptr) continue;
     next->is_removed = true;
-    for (const std::string& handle : next->handles_) Forget(next, handle);
-    Forget(next, next->given_out_);
     if (next != file) removed->push_back(std::move(next));
   }
 }
 
 // Handles
 
+template <typename Use>
+bool FormerHandles::ForEachBit(std::string_view handle, Use use) {
+  constexpr int kBitsEach = 4;
+  const uint64_t hash = std::hash<std::string_view>()(handle), step = hash >> 32 | 1;
+  for (uint64_t i = 0; i < kBitsEach; ++i)
+    if (!use(hash + i * step)) return false;
+  return true;
+}
+
+void FormerHandles::Add(std::string_view handle) {
+  constexpr size_t kWords = size_t{1} << 19;  // 4 MiB
+  if (bits_.empty()) bits_.resize(kWords);
+  ForEachBit(handle, [&](uint64_t bit) {
+    bits_[bit / 64 % kWords] |= uint64_t{1} << bit % 64;
+    return true;
+  });
+}
+
+bool FormerHandles::Contains(std::string_view handle) const {
+  return !bits_.empty() && ForEachBit(handle, [&](uint64_t bit) {
+    return (bits_[bit / 64 % bits_.size()] >> bit % 64 & 1) != 0;
+  });
+}
+
 FilePtr NfsFileHandles::FindFileHandle(const std::string& handle) const {
   auto found = by_handle_.find(handle);
   return found != by_handle_.end() ? found->second.front().lock() : nullptr;
 }
 
-bool NfsFileHandles::IsFormer(const std::string& handle) const {
-  return former_.contains(std::hash<std::string>()(handle));
-}
-
-std::string NfsFileHandles::RecoverPath(std::string* handle, uint64_t* own_id) {
-  std::string path = codec_.Decompress(*handle);
-  const std::string packed = codec_.Compress(path, kLongestHandle);
-  const bool has_id = handle->size() == packed.size() + sizeof *own_id;
-  *own_id = has_id ? LoadBig<uint64_t>(handle->data() + packed.size()) : 0;
-  if (has_id) handle->resize(packed.size());
-  return *handle == packed ? path : std::string();  // else it was cut or altered
+NfsFileHandles::Unpacked NfsFileHandles::Unpack(const std::string& handle) {
+  Unpacked result{codec_.Decompress(handle), {}};
+  if (result.path.empty()) return {};
+  result.packed = codec_.Compress(result.path, kLongestHandle);
+  if (!handle.starts_with(result.packed)) return {};  // it was cut or altered
+  const std::string_view rest = std::string_view(handle).substr(result.packed.size());
+  if (rest.empty()) return result;
+  const bool has_time = rest.size() == kIdentitySize || rest.size() == kIdentitySize + kNumberSize;
+  if (!has_time && rest.size() != sizeof result.id) return {};
+  result.id = LoadBig<uint64_t>(rest.data());
+  if (has_time) result.created = LoadBig<uint32_t>(rest.data() + sizeof result.id);
+  return result;
 }
 
 const std::string& NfsFileHandles::HandleOf(const FilePtr& file) {
@@ -162,17 +197,46 @@ const std::string& NfsFileHandles::HandleOf(const FilePtr& file) {
 const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
   const std::string& handle = HandleOf(file);
   file->was_given_out_ = true;
-  if (!handle.starts_with(NfsFhCodec::kParameterWord)) return handle;
-  if (!file->given_out_.empty()) return file->given_out_;
-  file->given_out_ = handle;
-  uint8_t id[sizeof file->own_id];
-  StoreBig(id, file->own_id);
+  const bool is_applications = file->handles_.size() > 1;
   // The root is the same in every run, whatever the folder behind it.
-  if (file != root_ && file->own_id != 0 && handle.size() + sizeof id <= kLongestHandle) {
-    file->given_out_.append(reinterpret_cast<const char*>(id), sizeof id);
-    by_handle_[file->given_out_].push_back(file);
+  if (is_applications || file == root_) return handle;
+  if (file->given_out_.empty()) {
+    std::string with_identity = file->identity.id != 0 ? BuildWithIdentity(file) : std::string();
+    if (with_identity.empty())
+      file->given_out_.push_back(handle);
+    else
+      AddHandle(file, with_identity);
   }
-  return file->given_out_;
+  return file->given_out_.front();
+}
+
+void NfsFileHandles::AddHandle(const FilePtr& file, const std::string& handle) {
+  constexpr size_t kMost = 8;  // a client could make up more without end; they are looked up each time
+  if (file->given_out_.size() >= kMost) return;
+  file->given_out_.push_back(handle);
+  Register(file, handle);
+}
+
+std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {
+  const std::string& built = file->handles_.front();
+  const bool has_path = built.starts_with(NfsFhCodec::kParameterWord) && !file->was_moved_;
+  std::string handle = has_path ? built : codec_.Compress(file->FullPath(), kLongestHandle);
+  if (handle.empty() || handle.size() + kIdentitySize + kNumberSize > kLongestHandle) return {};
+  auto append = [&](auto value) {
+    uint8_t bytes[sizeof value];
+    StoreBig(bytes, value);
+    handle.append(reinterpret_cast<const char*>(bytes), sizeof bytes);
+  };
+  append(file->identity.id);
+  append(ShortTime(file->identity.created));
+  if (!IsTaken(handle)) return handle;
+  // One that was made and deleted within the same tick of the clock.
+  const size_t size = handle.size();
+  do {
+    handle.resize(size);
+    append(static_cast<uint32_t>(next_number_++));
+  } while (by_handle_.contains(handle));
+  return handle;
 }
 
 void NfsFileHandles::SetHandle(const FilePtr& file, const std::string& handle) {
@@ -180,7 +244,7 @@ void NfsFileHandles::SetHandle(const FilePtr& file, const std::string& handle) {
   std::vector<std::string>& handles = file->handles_;
   const bool is_built = handles.size() == 1;  // stays the file's, so that no other gets it
   if (!is_built && !file->was_given_out_) {
-    Forget(file, handles.back());
+    Unregister(file, handles.back());
     handles.pop_back();
   }
   file->was_given_out_ = false;
@@ -190,7 +254,7 @@ void NfsFileHandles::SetHandle(const FilePtr& file, const std::string& handle) {
     return;
   }
   handles.push_back(handle);
-  by_handle_[handle].push_back(file);
+  Register(file, handle);
 }
 
 uint64_t NfsFileHandles::FileIdOf(const FilePtr& file) {
@@ -205,25 +269,37 @@ void NfsFileHandles::BuildFileHandle(const FilePtr& file) {
   Log("Compressed length: " + std::to_string(handle.size()));
   Log(handle.empty() ? "Using SHA256 file handle format." : "Using compressed file handle format.");
   if (handle.empty()) handle = DigestOf(path, nullptr).handle;
-  while (IsTaken(handle)) {
-    Digest digest = DigestOf(path, &next_number_);
-    ++next_number_;
+  if (IsTaken(handle)) {
+    Digest digest;
+    do digest = DigestOf(path, &next_number_), ++next_number_;
+    while (by_handle_.contains(digest.handle));
     handle = digest.handle;
     if (file->file_id == 0) file->file_id = digest.file_id;  // that of the path is taken too
   }
   if (file->file_id == 0) file->file_id = PathHash(path);
   file->handles_.push_back(handle);
-  by_handle_[handle].push_back(file);
+  Register(file, handle);
 }
 
-void NfsFileHandles::Forget(const FilePtr& file, const std::string& handle) {
+bool NfsFileHandles::Unregister(const FilePtr& file, const std::string& handle) {
   auto found = by_handle_.find(handle);
-  if (found == by_handle_.end()) return;
+  if (found == by_handle_.end()) return true;
   std::erase_if(found->second,
                 [&](const std::weak_ptr<NfsFileHandle>& other) { return other.lock() == file; });
-  if (!found->second.empty()) return;
+  if (!found->second.empty()) return false;
   by_handle_.erase(found);
-  former_.insert(std::hash<std::string>()(handle));
+  return true;
+}
+
+void NfsFileHandles::ForgetHandles(const FilePtr& file) {
+  // Without an identity clients may have the built one from an earlier run: it must not come to mean the next file of this
+  // name. With one only those count that were given out.
+  if (file->identity.id == 0) HandleOf(file);
+  for (size_t i = 0; i < file->handles_.size(); ++i)
+    if (Unregister(file, file->handles_[i]) && (i > 0 || file->identity.id == 0))
+      former_.Add(file->handles_[i]);
+  for (const std::string& handle : file->given_out_)
+    if (Unregister(file, handle)) former_.Add(handle);
 }
 
 }  // namespace tarn::nfs

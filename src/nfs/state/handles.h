@@ -1,13 +1,13 @@
 // The files that clients know, and the handles by which they name them. A handle holds the file's packed path, so that
 // a server that starts anew finds the file again; a path that doesn't fit is replaced by its digest. Behind the path stands
-// the application's id of the file, if it has any: after `mv a b`, a new "a" and a restart, the handle of the old one must
+// the file's identity, if the application tells any: after `mv a b`, a new "a" and a restart, the handle of the old one must
 // not lead to the new one.
 //
 // A handle that is built here belongs to one file only: after `mv a b`, or `rm a`, a new "a" gets another one. What a
 // client writes to the old file never lands in the new one.
 //
-// Files are shared: one that is removed stays valid for whoever still holds it, and says that it is removed. One thread
-// at a time.
+// Files are shared: one that is removed stays valid for whoever still holds it, and says that it is removed. Between the
+// two it may be nameless: gone from its folder, but open, as a program's own file would be. One thread at a time.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,6 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "nfs/path_codec/path_codec.h"
@@ -24,6 +23,12 @@
 #include "nfs/wire/file_type.h"
 
 namespace tarn::nfs {
+
+// What tells a file from the next one of its name. File systems use their ids again; then the time tells.
+struct FileIdentity {
+  uint64_t id = 0;      // the application's; 0: it has none
+  int64_t created = 0;  // milliseconds since 1970; 0: unknown
+};
 
 struct NfsFileHandle;
 using FilePtr = std::shared_ptr<NfsFileHandle>;
@@ -34,12 +39,14 @@ struct NfsFileHandle {
   int32_t type = FileType::kUnknown;  // as it was created; what the mode says wins
   int64_t context = 0;                // the application's
   bool is_removed = false;
+  bool is_nameless = false;    // only its context leads to it; its path may be another's
   Verifier create_verifier{};  // of the exclusive OPEN that made it
 
   // As last reported
-  uint64_t file_id = 0;        // FileIdOf makes one
-  uint64_t asked_file_id = 0;  // what GetAttr answered last
-  uint64_t own_id = 0;         // the application's, whoever said it; 0: it has none
+  uint64_t file_id = 0;    // FileIdOf makes one
+  bool was_asked = false;  // GetAttr has answered
+  FileIdentity asked;      // what it said
+  FileIdentity identity;   // the same, or what a listing said
   uint64_t fs_id_major = 0;
   uint64_t fs_id_minor = 0;
   int32_t mode = 0;
@@ -59,9 +66,26 @@ struct NfsFileHandle {
   friend class NfsFileHandles;
 
   std::unordered_map<std::string, FilePtr> children_;
-  std::vector<std::string> handles_;  // under which it is found; the last one is the current
-  bool was_given_out_ = false;        // the current one
-  std::string given_out_;             // the built one as clients have it
+  std::vector<std::string>
+      handles_;                 // the built one, and those of the application; the last one is the current
+  bool was_given_out_ = false;  // the current one
+  std::vector<std::string>
+      given_out_;           // the built one with the identity, as clients have it; the first is the current
+  bool was_moved_ = false;  // since its handle was built
+};
+
+// Handles whose files are gone, in a fixed room. The fuller it is, the more others count as such, too: new files then get
+// handles that a restart makes useless, and some of an earlier run are stale. Ten million removed files have that effect.
+class FormerHandles {
+ public:
+  void Add(std::string_view handle);
+  bool Contains(std::string_view handle) const;
+
+ private:
+  template <typename Use>
+  static bool ForEachBit(std::string_view handle, Use use);
+
+  std::vector<uint64_t> bits_;
 };
 
 // Serves as the id of a file whose application has none.
@@ -82,26 +106,40 @@ class NfsFileHandles {
   FilePtr FindChildHandle(const FilePtr& parent, const std::string& name) const;
   FilePtr CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type);
   void Move(const FilePtr& file, const FilePtr& parent, const std::string& name);
-  // Takes the file out with all that lies below it, and adds each to `removed`.
+  // Takes the file out of the tree with all that lies below it, and adds each to `removed`. Their handles still lead to them
+  // until they are forgotten.
   void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
+  void ForgetHandles(const FilePtr& file);
 
   // The file that has a handle, or had it before a rename or before the application set another.
   FilePtr FindFileHandle(const std::string& handle) const;
   // Whether it belonged to a file that is gone.
-  bool IsFormer(const std::string& handle) const;
-  // The path in a handle that this or an earlier run has built; empty for all others. The id behind it is cut off; 0: none.
-  std::string RecoverPath(std::string* handle, uint64_t* own_id);
+  bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
+  // What is in a handle that this or an earlier run has built; for all others the path is empty.
+  struct Unpacked {
+    std::string path;
+    std::string packed;  // the path alone
+    uint64_t id = 0;
+    uint32_t created = 0;
+  };
+  Unpacked Unpack(const std::string& handle);
+  static uint32_t ShortTime(int64_t created) { return static_cast<uint32_t>(created); }  // as handles have it
 
   const std::string& HandleOf(const FilePtr& file);
   // For a client, who may come back with it at any time.
   const std::string& GiveOutHandleOf(const FilePtr& file);
+  // One of an earlier run, by which a client knows the file.
+  void AddHandle(const FilePtr& file, const std::string& handle);
   void SetHandle(const FilePtr& file, const std::string& handle);
   uint64_t FileIdOf(const FilePtr& file);
 
  private:
   void BuildFileHandle(const FilePtr& file);
+  std::string BuildWithIdentity(const FilePtr& file);  // empty when that doesn't fit
   bool IsTaken(const std::string& handle) const { return by_handle_.contains(handle) || IsFormer(handle); }
-  void Forget(const FilePtr& file, const std::string& handle);
+  void Register(const FilePtr& file, const std::string& handle) { by_handle_[handle].push_back(file); }
+  // False when another file has it, too.
+  bool Unregister(const FilePtr& file, const std::string& handle);
   void RemoveBelow(const FilePtr& file, std::vector<FilePtr>* removed);
   void Log(const std::string& text) const {
     if (log_) log_(text);
@@ -110,7 +148,7 @@ class NfsFileHandles {
   FilePtr root_;
   // Files with the same handle are the application's hard links: the first one answers.
   std::unordered_map<std::string, std::vector<std::weak_ptr<NfsFileHandle>>> by_handle_;
-  std::unordered_set<uint64_t> former_;  // hashes of handles whose files are gone
+  FormerHandles former_;
   NfsFhCodec codec_;
   uint64_t next_number_ = 0;
   uint64_t fs_id_major_ = 0;

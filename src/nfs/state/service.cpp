@@ -26,13 +26,16 @@ void NfsService::ExpireClients() {
 uint32_t NfsService::RaiseClose(const NfsState::Opens& opens, int32_t connection_id) {
   uint32_t status = 0;
   for (const NfsOpen& open : opens) {
-    const std::vector<int32_t>& connections = open.client->connections;
     NfsSubject subject{connection_id, open.file->FullPath(), open.file->context};
-    if (connection_id == 0 && !connections.empty()) subject.connection_id = connections.front();
+    if (connection_id == 0) subject.connection_id = open.client->Connection();
     for (int i = 0; i < open.times; ++i) {
       uint32_t result = events.FireClose(subject);
       if (status == 0) status = result;
       open.file->context = subject.context;
+    }
+    if (open.file->is_nameless && !state.IsOpen(open.file)) {
+      open.file->is_removed = true;
+      files.ForgetHandles(open.file);
     }
   }
   return status;
@@ -48,7 +51,21 @@ void NfsService::EndLost(const NfsState::Opens& opens) {
 void NfsService::RemoveFile(const FilePtr& file) {
   std::vector<FilePtr> removed;
   files.Remove(file, &removed);
-  for (const FilePtr& gone : removed) RaiseClose(state.CloseAll(gone));
+  for (const FilePtr& gone : removed) {
+    gone->is_nameless = StaysOpen(gone);
+    gone->is_removed = !gone->is_nameless;
+    if (gone->is_nameless) continue;
+    files.ForgetHandles(gone);
+    RaiseClose(state.CloseAll(gone));
+  }
+}
+
+// By its path the application finds nothing, or another file. So it is asked: the right answer can only come by the context.
+bool NfsService::StaysOpen(const FilePtr& file) {
+  if (!state.IsOpen(file) || file->context == 0 || file->asked.id == 0) return false;
+  NfsFileInfo info;
+  const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), file->context};
+  return events.FireGetAttr(subject, &info) == 0 && static_cast<uint64_t>(info.file_id) == file->asked.id;
 }
 
 }  // namespace tarn::nfs

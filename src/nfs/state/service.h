@@ -40,7 +40,7 @@ class NfsService {
   // The same for what lost clients had open. Their locks end with that, so the connections on which they made some end, too:
   // one that is still there, suspended or another machine of the same name, would go on as if it had them.
   void EndLost(const NfsState::Opens& opens);
-  // A file that is gone, with all below it.
+  // A file that is gone, with all below it. One that clients have open stays so where the application finds it by its context.
   void RemoveFile(const FilePtr& file);
 
   NfsEvents& events;
@@ -48,9 +48,11 @@ class NfsService {
   NfsFileHandles files;
   NfsState state;
   std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
-  bool has_file_ids = false;  // the application's own: another one means another file
+  bool has_creation_times = false;  // some applications say when a file was changed in their place
 
  private:
+  bool StaysOpen(const FilePtr& file);
+
   uint64_t start_time_ = 0;
 };
 

@@ -164,6 +164,11 @@ NfsState::Opens NfsState::CloseAll(const FilePtr& file) {
   return closed;
 }
 
+int32_t NfsState::ConnectionOf(const FilePtr& file) const {
+  auto found = opens_.find(file.get());
+  return found != opens_.end() ? found->second.front().client->Connection() : 0;
+}
+
 // State ids
 
 StateId NfsState::NewStateId(uint32_t connection_uid) {

@@ -25,6 +25,8 @@ struct NfsClient {
   std::vector<int32_t> connections;  // their ConnectionIds
   bool has_locked = false;           // and may still believe it
   uint64_t last_seen = 0;
+
+  int32_t Connection() const { return connections.empty() ? 0 : connections.front(); }
 };
 
 struct NfsOpen {
@@ -67,6 +69,7 @@ class NfsState {
   Opens Close(const FilePtr& file, const StateId& state);  // none when it has ended before
   Opens CloseAll(const FilePtr& file);
   bool IsOpen(const FilePtr& file) const { return opens_.contains(file.get()); }
+  int32_t ConnectionOf(const FilePtr& file) const;  // of one that has it open; 0: none is there
 
   // Locks: their ids hold the connection, so that they end with it.
   StateId NewLock(uint32_t connection_uid);

@@ -243,6 +243,8 @@ struct VerifyArgs {
 };
 
 struct WriteArgs {
+  static constexpr uint32_t kUnstable = 0;
+
   StateId state;
   uint64_t offset = 0;
   uint32_t stable = 0;
