@@ -306,6 +306,12 @@ TEST_CASE("after a restart a handle leads to the same file, whatever had its nam
     CHECK(handle != former);
     CHECK(server.client.Run({PutFh(former)}) == Statuses{70});
   }
+  {
+    Server server;  // where the path alone says nothing
+    prepare(server, kMade, kLater);
+    const std::string path = handle.substr(0, handle.size() - 16);
+    CHECK(server.client.Run({PutRoot(), Lookup("file"), GetFh(), PutFh(path)}) == Statuses{0, 0, 0, 70});
+  }
   struct {
     const char* what;
     int64_t creation_time;

@@ -83,8 +83,7 @@ bool Nfs4CompoundContext::IsMeant(const FilePtr& file, const NfsFileHandles::Unp
   const FileIdentity& now = file->asked;
   if (now.id != 0 && now.id != handle.id) return false;  // another has its name now
   if (now.id == 0)
-    return service.files.HandleOf(file) == handle.packed ||
-           service.files.FindFileHandle(handle.packed) == file;
+    return service.files.HandleOf(file) == handle.packed || service.files.FindPacked(handle.packed) == file;
   const bool is_same_time = handle.created == 0 || handle.created == NfsFileHandles::ShortTime(now.created);
   // Where times of creation are those of the last change, a file that was changed meanwhile is still the same.
   if (!is_same_time && !service.has_creation_times) (void)RefreshAttributes(*this, service.files.Root());
@@ -100,7 +99,7 @@ FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
     return nullptr;
   }
   Log("Decompressed path: " + unpacked.path);
-  FilePtr file = files.FindFileHandle(unpacked.packed);  // may have been renamed since the server started
+  FilePtr file = files.FindPacked(unpacked.packed);  // may have been renamed since the server started
   if (file == nullptr || !IsMeant(file, unpacked)) {
     file = FindPath(unpacked.path);
     if (file == nullptr || !IsMeant(file, unpacked)) return nullptr;

@@ -17,13 +17,10 @@ constexpr std::string_view kDigestPrefix = "NSFHSHA256-";
 // Behind the path: the file's id and the lower half of its creation time; and a number, where both are another's too.
 constexpr size_t kIdentitySize = 12, kNumberSize = 4;
 
-struct Digest {
-  std::string handle;
-  uint64_t file_id;
-};
+}  // namespace
 
 // Of the path as XDR has it, and of a number where the path alone would not be enough.
-Digest DigestOf(std::string path, const uint64_t* number) {
+NfsFileHandles::Digest NfsFileHandles::DigestOf(std::string path, const uint64_t* number) {
   path.resize(PaddedLength(path.size()));
   if (number != nullptr) {
     uint8_t bytes[8];
@@ -35,8 +32,6 @@ Digest DigestOf(std::string path, const uint64_t* number) {
   handle.append(reinterpret_cast<const char*>(digest.data()), digest.size());
   return {handle, LoadBig<uint64_t>(digest.data())};
 }
-
-}  // namespace
 
 uint64_t PathHash(std::string_view path) {
   static constexpr auto kTable = [] {
@@ -171,7 +166,16 @@ bool FormerHandles::Contains(std::string_view handle) const {
 }
 
 FilePtr NfsFileHandles::FindFileHandle(const std::string& handle) const {
-  auto found = by_handle_.find(handle);
+  FilePtr file = FindPacked(handle);
+  if (file == nullptr || file->identity.id == 0 || file == root_ || handle != file->handles_.front())
+    return file;
+  const bool was_given_out =
+      std::find(file->given_out_.begin(), file->given_out_.end(), handle) != file->given_out_.end();
+  return was_given_out ? file : nullptr;
+}
+
+FilePtr NfsFileHandles::FindPacked(const std::string& packed) const {
+  auto found = by_handle_.find(packed);
   return found != by_handle_.end() ? found->second.front().lock() : nullptr;
 }
 
@@ -201,11 +205,10 @@ const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
   // The root is the same in every run, whatever the folder behind it.
   if (is_applications || file == root_) return handle;
   if (file->given_out_.empty()) {
-    std::string with_identity = file->identity.id != 0 ? BuildWithIdentity(file) : std::string();
-    if (with_identity.empty())
+    if (file->identity.id == 0)
       file->given_out_.push_back(handle);
     else
-      AddHandle(file, with_identity);
+      AddHandle(file, BuildWithIdentity(file));
   }
   return file->given_out_.front();
 }
@@ -221,7 +224,8 @@ std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {
   const std::string& built = file->handles_.front();
   const bool has_path = built.starts_with(NfsFhCodec::kParameterWord) && !file->was_moved_;
   std::string handle = has_path ? built : codec_.Compress(file->FullPath(), kLongestHandle);
-  if (handle.empty() || handle.size() + kIdentitySize + kNumberSize > kLongestHandle) return {};
+  if (handle.empty() || handle.size() + kIdentitySize > kLongestHandle)
+    return NumberedDigest(file->FullPath()).handle;  // no later run can tell whose the path alone is
   auto append = [&](auto value) {
     uint8_t bytes[sizeof value];
     StoreBig(bytes, value);
@@ -230,13 +234,17 @@ std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {
   append(file->identity.id);
   append(ShortTime(file->identity.created));
   if (!IsTaken(handle)) return handle;
-  // One that was made and deleted within the same tick of the clock.
-  const size_t size = handle.size();
-  do {
-    handle.resize(size);
-    append(static_cast<uint32_t>(next_number_++));
-  } while (by_handle_.contains(handle));
-  return handle;
+  // Of one that was made and deleted within the same tick of the clock.
+  append(static_cast<uint32_t>(next_number_++));
+  const bool is_new = handle.size() <= kLongestHandle && !by_handle_.contains(handle);
+  return is_new ? handle : NumberedDigest(file->FullPath()).handle;
+}
+
+NfsFileHandles::Digest NfsFileHandles::NumberedDigest(const std::string& path) {
+  Digest digest;
+  do digest = DigestOf(path, &next_number_), ++next_number_;
+  while (by_handle_.contains(digest.handle));
+  return digest;
 }
 
 void NfsFileHandles::SetHandle(const FilePtr& file, const std::string& handle) {
@@ -270,9 +278,7 @@ void NfsFileHandles::BuildFileHandle(const FilePtr& file) {
   Log(handle.empty() ? "Using SHA256 file handle format." : "Using compressed file handle format.");
   if (handle.empty()) handle = DigestOf(path, nullptr).handle;
   if (IsTaken(handle)) {
-    Digest digest;
-    do digest = DigestOf(path, &next_number_), ++next_number_;
-    while (by_handle_.contains(digest.handle));
+    const Digest digest = NumberedDigest(path);
     handle = digest.handle;
     if (file->file_id == 0) file->file_id = digest.file_id;  // that of the path is taken too
   }

@@ -111,8 +111,10 @@ class NfsFileHandles {
   void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
   void ForgetHandles(const FilePtr& file);
 
-  // The file that has a handle, or had it before a rename or before the application set another.
+  // The file that has a handle, or had it before a rename or before the application set another. Where files have identities,
+  // a path alone is nobody's handle.
   FilePtr FindFileHandle(const std::string& handle) const;
+  FilePtr FindPacked(const std::string& packed) const;  // the first that had the path in this run
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
   // What is in a handle that this or an earlier run has built; for all others the path is empty.
@@ -135,7 +137,13 @@ class NfsFileHandles {
 
  private:
   void BuildFileHandle(const FilePtr& file);
-  std::string BuildWithIdentity(const FilePtr& file);  // empty when that doesn't fit
+  std::string BuildWithIdentity(const FilePtr& file);
+  struct Digest {
+    std::string handle;
+    uint64_t file_id = 0;
+  };
+  static Digest DigestOf(std::string path, const uint64_t* number);
+  Digest NumberedDigest(const std::string& path);  // that nobody has or had
   bool IsTaken(const std::string& handle) const { return by_handle_.contains(handle) || IsFormer(handle); }
   void Register(const FilePtr& file, const std::string& handle) { by_handle_[handle].push_back(file); }
   // False when another file has it, too.
