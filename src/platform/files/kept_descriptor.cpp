@@ -1,7 +1,9 @@
 #include "platform/files/kept_descriptor.h"
 
 #include <fcntl.h>
+#include <linux/close_range.h>
 #include <pthread.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -48,6 +50,8 @@ class KeptDescriptors {
   std::set<int> open_, gone_;
 };
 
+thread_local bool has_own_descriptors = false;  // the numbers mean others then
+
 }  // namespace
 
 int KeptDescriptor(int descriptor) {
@@ -60,15 +64,19 @@ int KeptDescriptor(int descriptor) {
 }
 
 void CloseInChildren(int descriptor) {
-  if (descriptor >= 0) KeptDescriptors::All().Add(descriptor);
+  if (descriptor >= 0 && !has_own_descriptors) KeptDescriptors::All().Add(descriptor);
 }
 
 bool ForgetKept(int descriptor) {
-  return KeptDescriptors::All().Remove(descriptor);
+  return has_own_descriptors || KeptDescriptors::All().Remove(descriptor);
 }
 
 int CloseKept(int descriptor) {
   return ForgetKept(descriptor) ? close(descriptor) : 0;
+}
+
+void LeaveDescriptors() {
+  has_own_descriptors = syscall(SYS_close_range, 0, ~0u, CLOSE_RANGE_UNSHARE) == 0;
 }
 
 }  // namespace tarn::platform

@@ -13,4 +13,8 @@ void CloseInChildren(int descriptor);
 bool ForgetKept(int descriptor);  // for who closes it otherwise; false when there is nothing to close
 int CloseKept(int descriptor);    // as close(), told or not
 
+// From here on what this thread has open is its own, beginning with nothing; it closes with the thread, however that ends, and
+// forked children know nothing of it.
+void LeaveDescriptors();
+
 }  // namespace tarn::platform

@@ -89,30 +89,41 @@ class FolderFiles {
   const std::string root_;
 };
 
+// Files whose look-up is never answered; in one the drive breaks down.
+constexpr std::string_view kNever = "\\never", kBreakDown = "\\abort";
+
 struct Drive {
   FolderFiles files;
+  int ready;  // where others learn of it
   Volume volume{&OnEvent, this};
 
   static int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
                          int32_t* lengths) {
     Event event(count, values, lengths);
+    Drive& drive = *reinterpret_cast<Drive*>(static_cast<intptr_t>(user_data));
+    const std::string_view name = event_id == TARN_Event_GetFileInfo ? event.Text(0) : "";
+    if (name == kNever || name == kBreakDown) {
+      static_cast<void>(!write(drive.ready, "r", 1));
+      if (name == kBreakDown) abort();
+      for (;;) pause();
+    }
     const bool has_result = event_id != TARN_Event_Unmount && event_id != TARN_Event_Error && count > 0;
-    const int error =
-        reinterpret_cast<Drive*>(static_cast<intptr_t>(user_data))->files.Answer(event_id, event);
+    const int error = drive.files.Answer(event_id, event);
     if (has_result && error != 0) event.Answer(error);
     return 0;
   }
 };
 
-// The drive's process, which has mounted when this returns; 0 where that isn't possible.
-pid_t StartDrive(const std::string& served, const std::string& at, bool uses_itself = false) {
+// The drive's process, which has mounted when this returns; 0 where that isn't possible. It may open a file of its own.
+pid_t StartDrive(const std::string& served, const std::string& at, const char* own_file = nullptr) {
   int ready[2];
   REQUIRE(pipe(ready) == 0);
   const pid_t drive = fork();
   if (drive == 0) {
-    Drive own{FolderFiles(served)};
+    signal(SIGABRT, SIG_DFL);  // not the tests' handler
+    Drive own{FolderFiles(served), ready[1]};
     const bool is_there = own.volume.Mount("{7D1A5C2E-93F4-4B0B-8C61-52E0A6D3B914}", at.c_str()) == 0;
-    if (uses_itself) open((at + "/b").c_str(), O_RDWR);
+    if (own_file != nullptr) open((at + own_file).c_str(), O_RDWR);
     if (is_there) static_cast<void>(!write(ready[1], "r", 1));
     if (is_there) pause();
     _exit(0);
@@ -132,6 +143,13 @@ void AwaitFree(const fs::path& at) {
     umount2(at.c_str(), MNT_DETACH);  // nobody else does it without fusermount3
     usleep(1000);
   }
+}
+
+// Its end, awaited for a while; false when it hangs.
+bool HasEnded(pid_t process) {
+  pid_t ended = 0;
+  for (int i = 0; i < 10'000 && (ended = waitpid(process, nullptr, WNOHANG)) == 0; ++i) usleep(1000);
+  return ended == process;
 }
 
 // Replaces b until the drive is gone. Each content is one letter, again and again.
@@ -160,7 +178,7 @@ void BecomeOrdinaryUser(const std::string& device) {
 
 }  // namespace
 
-TEST_CASE("an ordinary user's folder is free after his drive was killed") {
+TEST_CASE("an ordinary user's folder is free after his drive was killed, even while it waited for itself") {
   if (geteuid() != 0 || access("/dev/fuse", F_OK) != 0) return;
   tarn::platform::TempFolder folder;
   const std::string served = folder.Host("served"), at = folder.Host("at"), device = folder.Host("device");
@@ -169,12 +187,12 @@ TEST_CASE("an ordinary user's folder is free after his drive was killed") {
   const pid_t user = fork();
   if (user == 0) {
     BecomeOrdinaryUser(device);
-    const pid_t drive = StartDrive(served, at);
+    const pid_t drive = StartDrive(served, at, "/never");
     if (drive == 0) _exit(0);
     struct stat known;
     if (stat(at.c_str(), &known) != 0) _exit(1);  // the kernel answers that itself for a while
     kill(drive, SIGKILL);
-    waitpid(drive, nullptr, 0);
+    if (!HasEnded(drive)) _exit(1);
     struct statvfs status;
     int error = -1;
     for (int i = 0; i < 20'000 && (error = statvfs(at.c_str(), &status)) != 0; ++i) usleep(1000);
@@ -192,14 +210,30 @@ TEST_CASE("a drive ends that has a file of its own open") {
   fs::create_directory(served);
   fs::create_directory(at);
   std::ofstream(served + "/b") << "text";
-  const pid_t drive = StartDrive(served, at, true);
+  const pid_t drive = StartDrive(served, at, "/b");
   if (drive == 0) return;
   kill(drive, SIGKILL);
-  int ended = 0;
-  for (int i = 0; i < 5000 && (ended = waitpid(drive, nullptr, WNOHANG)) == 0; ++i) usleep(1000);
-  CHECK(ended == drive);
-  if (ended == 0) umount2(at.c_str(), MNT_FORCE | MNT_DETACH);
+  const bool has_ended = HasEnded(drive);
+  CHECK(has_ended);
+  if (!has_ended) umount2(at.c_str(), MNT_FORCE | MNT_DETACH);
   AwaitFree(at);
+}
+
+TEST_CASE("a drive that waits for itself ends when it is killed or breaks down") {
+  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  for (const char* file : {"/never", "/abort"}) {
+    CAPTURE(file);
+    tarn::platform::TempFolder folder;
+    const std::string served = folder.Host("served"), at = folder.Host("at");
+    for (const std::string& path : {served, at}) fs::create_directory(path);
+    const pid_t drive = StartDrive(served, at, file);
+    if (drive == 0) return;
+    if (file == std::string_view("/never")) kill(drive, SIGKILL);
+    const bool has_ended = HasEnded(drive);
+    CHECK(has_ended);
+    if (!has_ended) umount2(at.c_str(), MNT_FORCE | MNT_DETACH);
+    AwaitFree(at);
+  }
 }
 
 TEST_CASE("a file that is replaced while the drive is killed is the old one or the new one") {

@@ -7,26 +7,13 @@
 
 #include "platform/error_words.h"
 #include "platform/errors.h"
+#include "platform/system/child_process.h"
 
 namespace tarn::platform::driver {
 
 namespace {
 
 constexpr const char* kProgram = "/usr/bin/fusermount3";
-
-// fusermount3 offers to wait itself, but looks into the folder before it frees it, as the superuser, who sees nothing of what
-// another user mounts for himself; and it would free the folder of the next volume there. Only a dead one has no file system
-// to ask; its attributes the kernel still knows.
-// A log-out or a service's end signals all processes, and the folder is to be freed after that.
-constexpr const char* kGuard = R"(trap '' HUP INT QUIT TERM
-cd /
-read -r order
-case $order in
-  unmount) ;;
-  leave) exit ;;
-  *) ! /usr/bin/stat -f -- "$0" >/dev/null 2>&1 || exit ;;
-esac
-exec /usr/bin/fusermount3 -u -q -z -- "$0")";
 
 std::string ReadAll(ChildProcess& program) {
   std::string text(4096, '\0');
@@ -47,6 +34,10 @@ bool IsInPrivateDrive(const std::string& folder, const std::string& words) {
 
 }  // namespace
 
+int CheckHelper() {
+  return access(kProgram, X_OK) == 0 ? 0 : ErrorFromErrno(errno);
+}
+
 int MountByHelper(const std::string& folder, const std::string& options, int* device) {
   ChildProcess program;
   if (int error = program.CreatePipes()) return error;
@@ -64,28 +55,6 @@ int MountByHelper(const std::string& folder, const std::string& options, int* de
 void UnmountByHelper(const std::string& folder) {
   ChildProcess program;
   static_cast<void>(program.Start(kProgram, {"-u", "-q", "-z", "--", folder}));
-}
-
-int FolderGuard::Start(const std::string& folder) {
-  if (access(kProgram, X_OK) != 0) return ErrorFromErrno(errno);
-  int error = program_.CreatePipes();
-  if (error == 0) error = program_.StartOnItsOwn("/bin/sh", {"-c", kGuard, folder});
-  is_there_ = error == 0;
-  return error;
-}
-
-bool FolderGuard::Unmount() {
-  return End("unmount\n");
-}
-
-void FolderGuard::Dismiss() {
-  End("leave\n");
-}
-
-bool FolderGuard::End(std::string_view order) {
-  if (!std::exchange(is_there_, false) || program_.Write(order.data(), order.size()) != 0) return false;
-  ReadAll(program_);  // until it has ended
-  return true;
 }
 
 }  // namespace tarn::platform::driver

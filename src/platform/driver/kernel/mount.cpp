@@ -199,6 +199,8 @@ void KernelMount::End() {
   Detach();
   begins_end_.release();
   while (HasReaders()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  // A notice on its way may wait for a request that nobody answers any more, and keep the device open.
+  folder_.guard().CutOff();
   // Late answers still go to the session's descriptor, which must not become another file's.
   const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
   dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);

@@ -121,6 +121,9 @@ int MountedFolder::Mount(const std::string& folder, Visitors visitors) {
   if (error != 0) guard_.Dismiss();
   if (error != 0 && geteuid() == 0) device_ = MountByItself(options);
   if (device_ < 0) folder_.clear();
+  struct statx status;
+  if (device_ >= 0 && statx(AT_FDCWD, folder.c_str(), AT_STATX_DONT_SYNC, 0, &status) == 0)
+    guard_.Watch(status.stx_dev_minor);
   return device_ < 0 ? error : 0;
 }
 
@@ -151,7 +154,7 @@ void MountedFolder::Unmount() {
   if (folder_.empty()) return;
   const bool is_done = !IsThere() || UnmountByItself(folder_);
   if (is_done)
-    guard_.Dismiss();  // by now the folder could be somebody else's
+    guard_.ForgetFolder();  // by now it could be somebody else's
   else if (!guard_.Unmount())
     UnmountByHelper(folder_);
   folder_.clear();

@@ -9,7 +9,7 @@
 
 #include <string>
 
-#include "platform/driver/kernel/helper.h"
+#include "platform/driver/kernel/folder_guard.h"
 
 namespace tarn::platform::driver {
 
@@ -28,6 +28,8 @@ class MountedFolder {
   // A way to what is mounted, also once it is out of sight. Nobody can unmount the folder by hand while it is open. -1 when
   // somebody has.
   int Open() const;
+
+  FolderGuard& guard() { return guard_; }
 
   int device() const { return device_; }  // for the caller to close
 

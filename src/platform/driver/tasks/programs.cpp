@@ -22,6 +22,10 @@ int ProgramOf(uint32_t process, std::u16string* path) {
   return WideFromHost(target, path);
 }
 
+bool IsOurs(uint32_t thread) {
+  return syscall(SYS_tgkill, getpid(), static_cast<pid_t>(thread), 0) == 0;
+}
+
 bool IsDying(uint32_t thread) {
   constexpr std::string_view kPending = "SigPnd:";
   constexpr uint64_t kKill = uint64_t{1} << (SIGKILL - 1);  // what any deadly signal becomes

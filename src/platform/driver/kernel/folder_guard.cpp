@@ -1,0 +1,164 @@
+#include "platform/driver/kernel/folder_guard.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+
+#include "platform/driver/kernel/helper.h"
+#include "platform/errors.h"
+#include "platform/files/kept_descriptor.h"
+#include "platform/system/child_process.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+// What it is told, a line each; its end without a word is the process's.
+//
+// fusermount3 offers to wait itself, but looks into the folder before it frees it, as the superuser, who sees nothing of what
+// another user mounts for himself; and it would free the folder of the next volume there. Only a dead one has no file system
+// to ask; its attributes the kernel still knows.
+// A log-out or a service's end signals all processes, and the folder is to be freed after that.
+// The open file "abort" belongs to this one connection: once that has gone, nothing happens by it. A machine may not show it.
+// While a process dumps its memory all its threads wait, and it would for the one that waits for the volume.
+constexpr const char* kProgram = R"sh(trap '' HUP INT QUIT TERM
+cd /
+cut_off() { echo 1 >&3; } 2>/dev/null
+unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; }
+rest() { [ -z "$watcher" ] || kill -KILL "$watcher"; watcher=; }
+watch() {
+  while [ -d "/proc/$1" ] && sleep 1; do
+    ! grep -q '^CoreDumping:.1' "/proc/$1/status" || cut_off
+  done
+}
+while read -r order connection; do
+  case $order in
+    connection) { command exec 3>"/sys/fs/fuse/connections/$connection/abort"; } 2>/dev/null; number=$connection ;;
+    watch) watch "$1" >/dev/null 2>&1 & watcher=$! ;;
+    rest) rest ;;
+    forget) is_free=1 ;;
+    abort) cut_off ;;
+    unmount)
+      trap 'exec /usr/bin/fusermount3 -u -q -z -- "$0"' EXIT  # where no new process can be made
+      unmount
+      trap - EXIT
+      is_free=1
+      echo ;;
+    leave) rest; exit ;;
+  esac
+done
+rest
+[ -z "$is_free" ] || { cut_off; exit; }
+cut_off || [ "$(findmnt -n -o MAJ:MIN -M "$0")" != "0:$number" ] || umount -f -- "$0"
+! /usr/bin/stat -f -- "$0" || exit
+unmount)sh";
+
+constexpr std::string_view kWatch = "watch\n", kRest = "rest\n", kUnmount = "unmount\n", kLeave = "leave\n";
+
+}  // namespace
+
+int FolderGuard::Start(const std::string& folder) {
+  if (int error = CheckHelper()) return error;
+  process_ = getpid();
+  thread_ = Thread::Start(0, [this, folder] { Run(folder); });
+  if (thread_ == nullptr) return GetLastError();
+  std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return start_error_.has_value(); });
+  return *start_error_;
+}
+
+void FolderGuard::Watch(unsigned connection) {
+  Order("connection " + std::to_string(connection) + "\n");
+}
+
+bool FolderGuard::Unmount() {
+  return Order(kUnmount);
+}
+
+void FolderGuard::CutOff() {
+  Order("abort\n");
+}
+
+void FolderGuard::ForgetFolder() {
+  Order("forget\n");
+}
+
+void FolderGuard::Dismiss() {
+  Order(kLeave);
+  thread_.reset();
+}
+
+bool FolderGuard::Order(std::string_view order) {
+  if (process_ != getpid()) return false;  // a forked child has no such thread
+  std::unique_lock lock(mutex_);
+  if (!is_there_) return false;
+  order_ = order;
+  changed_.notify_all();
+  changed_.wait(lock, [this] { return order_.empty(); });
+  return is_obeyed_;
+}
+
+// The first one waits until the guard knows: it may be what the process breaks down in.
+void FolderGuard::BeginOwnCall() {
+  std::unique_lock lock(mutex_);
+  ++own_calls_;
+  if (is_watching_ || !is_there_) return;
+  changed_.notify_all();
+  changed_.wait(lock, [this] { return is_watching_ || !is_there_ || order_ == kUnmount; });
+}
+
+void FolderGuard::EndOwnCall() {
+  std::lock_guard lock(mutex_);
+  --own_calls_;
+}
+
+// The guard's input ends with the last of those who can write to it. So nobody can but this thread, which waits for nothing
+// that could keep it.
+void FolderGuard::Run(const std::string& folder) {
+  LeaveDescriptors();
+  ChildProcess program;
+  int error = program.CreatePipes();
+  if (error == 0)
+    error = program.StartOnItsOwn("/bin/sh", {"-c", kProgram, folder, std::to_string(process_)});
+  std::unique_lock lock(mutex_);
+  start_error_ = error;
+  is_there_ = error == 0;
+  changed_.notify_all();
+  while (is_there_) Serve(program, lock);
+}
+
+void FolderGuard::Serve(ChildProcess& program, std::unique_lock<std::mutex>& lock) {
+  constexpr auto kShortRest = std::chrono::seconds(5);
+  const auto has_work = [this] { return !order_.empty() || (own_calls_ > 0 && !is_watching_); };
+  auto tell = [&](std::string_view order) {
+    is_there_ = is_there_ && program.Write(order.data(), order.size()) == 0;
+    return is_there_;
+  };
+  if (!is_watching_) {
+    changed_.wait(lock, has_work);
+  } else if (!changed_.wait_for(lock, kShortRest, has_work)) {
+    if (own_calls_ > 0) return;
+    is_watching_ = false;
+    tell(kRest);
+    return;
+  }
+  if (order_.empty()) {
+    is_watching_ = true;
+    tell(kWatch);
+  } else {
+    is_obeyed_ = tell(order_);
+    if (is_obeyed_ && (order_ == kUnmount || order_ == kLeave)) {
+      lock.unlock();  // programs still use the volume
+      char answer;
+      size_t count = 0;
+      const bool has_ended = program.Read(&answer, sizeof answer, &count) != 0 || count == 0;
+      lock.lock();
+      is_there_ = !has_ended;
+    }
+    order_.clear();
+  }
+  changed_.notify_all();
+}
+
+}  // namespace tarn::platform::driver
