@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <thread>
+#include <vector>
 
 #include "at_folder.h"
 
@@ -96,6 +98,41 @@ TEST_CASE("an unmount waits for what programs have written through mappings") {
   waitpid(program, nullptr, 0);
   close(ready[0]);
   close(ready[1]);
+}
+
+TEST_CASE("programs that write one file after the other while the volume is unmounted lose none") {
+  for (int force : {0, 1, 0, 1}) {
+    CAPTURE(force);
+    AtFolder volume;
+    volume.on_event = [](int32_t event_id, Event&) {
+      if (event_id == TARN_Event_WriteFile) usleep(5000);
+      return false;
+    };
+    if (!volume.Mount()) return;
+    const int root =
+        open(volume.at.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);  // also once it is out of sight
+    std::atomic<int> begun{0}, lost{0};
+    std::atomic<bool> is_over{false};
+    auto write_file = [&] {
+      const std::string name = std::to_string(++begun);
+      const int file = openat(root, name.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0644);
+      if (file < 0) return false;
+      if (write(file, "text", 4) != 4) ++lost;
+      close(file);
+      return true;
+    };
+    std::vector<std::thread> programs;
+    for (int i = 0; i < 2; ++i)
+      programs.emplace_back([&] {
+        while (!is_over && write_file()) continue;
+      });
+    while (begun < 50) std::this_thread::yield();
+    CHECK(volume.volume.Call(TARN_Method_UnmountMedia, {force}) == 0);
+    is_over = true;
+    for (std::thread& program : programs) program.join();
+    close(root);
+    CHECK(lost == 0);
+  }
 }
 
 TEST_CASE("a file that is routed to another reads and grows as that one") {

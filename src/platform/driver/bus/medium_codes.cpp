@@ -67,15 +67,6 @@ int CreateMedium(ControlCall& call, Storage& storage) {
   return call.Answer(AddDevice(std::make_shared<MediumDevice>(storage.shared_from_this(), volume)));
 }
 
-// Programs that have ended may have closes on their way from the kernel.
-int LockVolume(const VolumePtr& volume) {
-  constexpr int kAttempts = 100;
-  if (!volume->channel->IsServedByThisThread()) volume->WriteBack();
-  for (int i = 0; i < kAttempts && volume->HasMounts() && !volume->files.All().empty(); ++i)
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  return volume->files.All().empty() ? 0 : int{SystemError::kAccessDenied};
-}
-
 int Dismount(const VolumePtr& volume) {
   constexpr std::chrono::milliseconds kLongest{
       5'000};  // a library that doesn't answer loses its medium all the same
@@ -87,7 +78,30 @@ int Dismount(const VolumePtr& volume) {
 
 }  // namespace
 
-bool ControlMedium(ControlCall& call, Storage& storage, int* error) {
+MediumLock::~MediumLock() {
+  if (volume_ != nullptr) volume_->holds_opens = false;
+}
+
+// Closes may be on their way from the kernel, and programs write their files to the end. Those that open one after the other
+// are held up in the second half of the time.
+int MediumLock::Take(const std::shared_ptr<Volume>& volume) {
+  constexpr int kAttempts = 100;
+  const bool can_wait = !volume->channel->IsServedByThisThread();
+  if (can_wait) volume->WriteBack();
+  volume_ = volume;
+  for (int i = 0;; ++i) {
+    const bool is_free = volume->files.All().empty();
+    volume->holds_opens = is_free || i >= kAttempts / 2;
+    if (is_free && volume->opens_under_way == 0 && volume->files.All().empty()) return 0;
+    if (i == kAttempts || (!is_free && !volume->HasMounts())) break;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  volume->holds_opens = true;
+  if (can_wait) volume->WriteBack();
+  return SystemError::kAccessDenied;
+}
+
+bool ControlMedium(ControlCall& call, Storage& storage, MediumLock* lock, int* error) {
   if (call.code == Code::kCreateMedium) {
     *error = CreateMedium(call, storage);
     return true;
@@ -100,7 +114,7 @@ bool ControlMedium(ControlCall& call, Storage& storage, int* error) {
     return false;
   VolumePtr volume = storage.volume();
   *error = volume == nullptr              ? int{SystemError::kBadCommand}
-           : call.code == Code::kLock     ? LockVolume(volume)
+           : call.code == Code::kLock     ? lock->Take(volume)
            : call.code == Code::kDismount ? Dismount(volume)
                                           : 0;
   return true;

@@ -5,6 +5,21 @@
 
 namespace tarn::platform::driver {
 
-bool ControlMedium(ControlCall& call, Storage& storage, int* error);  // false for any other code
+// Keeps programs from opening files while the medium may be taken away.
+class MediumLock {
+ public:
+  MediumLock() = default;
+  ~MediumLock();
+  MediumLock(const MediumLock&) = delete;
+  MediumLock& operator=(const MediumLock&) = delete;
+
+  int Take(const std::shared_ptr<Volume>& volume);  // kAccessDenied when files stay open
+
+ private:
+  std::shared_ptr<Volume> volume_;
+};
+
+bool ControlMedium(ControlCall& call, Storage& storage, MediumLock* lock,
+                   int* error);  // false for any other code
 
 }  // namespace tarn::platform::driver

@@ -101,7 +101,7 @@ class StorageDevice : public DriverDevice {
         return QueryLinks(call);
     }
     int error;
-    if (ControlMedium(call, *storage_, &error)) return error;
+    if (ControlMedium(call, *storage_, &lock_, &error)) return error;
     return ControlVolume(call, storage_->volume().get(), storage_->settings, snapshot_);
   }
 
@@ -171,6 +171,7 @@ class StorageDevice : public DriverDevice {
 
   const std::shared_ptr<Storage> storage_;
   Snapshot snapshot_;
+  MediumLock lock_;
 };
 
 }  // namespace

@@ -261,6 +261,23 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
   co_return true;
 }
 
+// Lives while a file is being opened.
+class OpenUnderWay {
+ public:
+  explicit OpenUnderWay(Volume& volume) : volume_(volume) { ++volume_.opens_under_way; }
+  ~OpenUnderWay() { --volume_.opens_under_way; }
+  OpenUnderWay(const OpenUnderWay&) = delete;
+  OpenUnderWay& operator=(const OpenUnderWay&) = delete;
+
+ private:
+  Volume& volume_;
+};
+
+// Who takes the volume away looks into its root himself.
+static bool HasToWait(const Volume& volume, const std::u16string& path) {
+  return volume.holds_opens && !volume.is_dismounted && path != u"\\";
+}
+
 Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
   Outcome<HandlePtr> result;
   const Call* call = co_await CurrentCall();
@@ -268,6 +285,12 @@ Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
   handle->deletes_on_close = (parameters.options & CreateOption::kDeleteOnClose) != 0;
   if (!volume->rules.MayOpen(handle->originator.process)) result.error = SystemError::kAccessDenied;
   if (!parameters.is_by_node && IsHidden(parameters.path)) result.error = SystemError::kFileNotFound;
+  std::optional<OpenUnderWay> under_way(*volume);
+  while (HasToWait(*volume, parameters.path)) {
+    under_way.reset();
+    co_await Pause(std::chrono::milliseconds(1));
+    under_way.emplace(*volume);
+  }
   for (bool is_decided = result.error != 0; !is_decided;) {
     // Counted before the gate: who gets past it just ahead of a rename finds other changes and comes again.
     uint32_t changes = volume->ChangesAt(parameters.path);

@@ -69,6 +69,12 @@ class Volume : public std::enable_shared_from_this<Volume> {
 
   std::atomic<bool> is_mounted{false};     // the library has answered the first questions
   std::atomic<bool> is_dismounted{false};  // nothing new can be opened
+
+  // Before the volume is taken away programs may end what they are at: they close their files, while who opens another one waits
+  // for what becomes of the volume.
+  std::atomic<bool> holds_opens{false};
+  std::atomic<int> opens_under_way{0};
+
   std::atomic<uint32_t> lock_retry_milliseconds{100};
 
   // Shown in several folders, or with files that programs find under several spellings: the kernel can't know of one what
