@@ -15,6 +15,9 @@ constexpr char ToUpperAscii(char c) {
 constexpr char16_t ToLowerAscii(char16_t c) {
   return c >= u'A' && c <= u'Z' ? static_cast<char16_t>(c + 32) : c;
 }
+constexpr char16_t SwapCaseAscii(char16_t c) {
+  return ToLowerAscii(c) >= u'a' && ToLowerAscii(c) <= u'z' ? static_cast<char16_t>(c ^ 0x20) : c;
+}
 
 template <typename Unit>
 constexpr bool EqualsIgnoreCase(std::basic_string_view<Unit> a, std::basic_string_view<Unit> b) {

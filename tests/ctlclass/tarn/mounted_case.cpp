@@ -11,50 +11,100 @@ void Lower(const char* name) {
   for (char* c = const_cast<char*>(name); *c != 0; ++c) *c = static_cast<char>(std::tolower(*c));
 }
 
+// Keeps all names in small letters. It need not tell them when it is asked for a file.
+struct AnyCase : AtFolder {
+  std::atomic<int> reads{0};
+
+  explicit AnyCase(bool tells_names) {
+    on_event = [this, tells_names](int32_t event_id, Event& event) {
+      reads += event_id == TARN_Event_ReadFile;
+      switch (event_id) {
+        case TARN_Event_RenameOrMoveFile:
+          Lower(event.Text(TARN_RenameOrMoveFile_NewFileName));
+          [[fallthrough]];
+        case TARN_Event_GetFileInfo:
+        case TARN_Event_EnumerateDirectory:
+        case TARN_Event_IsDirectoryEmpty:
+        case TARN_Event_DeleteFile:
+        case TARN_Event_CreateFile:
+        case TARN_Event_OpenFile:
+          Lower(event.Text(0));
+          break;
+      }
+      if (tells_names || event_id != TARN_Event_GetFileInfo) return false;
+      files.Handle(event_id, event);
+      event.SetText(TARN_GetFileInfo_RealFileName, "");
+      return true;
+    };
+  }
+};
+
+bool CanBeMapped(const std::string& path) {
+  const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
+  void* const mapped = mmap(nullptr, 4, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+  close(file);
+  return mapped != MAP_FAILED && munmap(mapped, 4) == 0;
+}
+
 }  // namespace
 
 TEST_CASE("a file is found, moved and deleted however its name is written") {
-  AtFolder volume;
-  volume.on_event = [](int32_t event_id, Event& event) {
-    switch (event_id) {
-      case TARN_Event_RenameOrMoveFile:
-        Lower(event.Text(TARN_RenameOrMoveFile_NewFileName));
-        [[fallthrough]];
-      case TARN_Event_GetFileInfo:
-      case TARN_Event_CreateFile:
-      case TARN_Event_OpenFile:
-        Lower(event.Text(0));
-        break;
-    }
-    return false;
-  };
-  if (!volume.Mount()) return;
-  fs::create_directory(volume / "Folder");
-  std::ofstream(volume / "folder/File") << "one";
-  std::ofstream(volume / "FOLDER/file", std::ios::app) << " two";
-  CHECK(ReadAll(volume / "Folder/FILE") == "one two");
-  std::ofstream(volume / "Folder/file", std::ios::app) << " three";
-  CHECK(ReadAll(volume / "Folder/FILE") == "one two three");
-  CHECK(fs::file_size(volume / "FOLDER/FILE") == 13);
-  std::ofstream(volume / "Folder/file") << "one two";
-  CHECK(ReadAll(volume / "Folder/FILE") == "one two");
-  fs::rename(volume / "folder/FILE", volume / "FOLDER/Other");
-  CHECK(ReadAll(volume / "folder/other") == "one two");
+  for (bool tells_names : {true, false}) {
+    CAPTURE(tells_names);
+    AnyCase volume(tells_names);
+    if (!volume.Mount()) return;
+    fs::create_directory(volume / "Folder");
+    std::ofstream(volume / "folder/File") << "one";
+    std::ofstream(volume / "FOLDER/file", std::ios::app) << " two";
+    CHECK(ReadAll(volume / "Folder/FILE") == "one two");
+    std::ofstream(volume / "Folder/file", std::ios::app) << " three";
+    CHECK(ReadAll(volume / "Folder/FILE") == "one two three");
+    CHECK(fs::file_size(volume / "FOLDER/FILE") == 13);
+    std::ofstream(volume / "Folder/file") << "one two";
+    CHECK(ReadAll(volume / "Folder/FILE") == "one two");
+    fs::rename(volume / "folder/FILE", volume / "FOLDER/Other");
+    CHECK(ReadAll(volume / "folder/other") == "one two");
 
-  std::ifstream open_file(volume / "folder/other");
-  std::error_code error;
-  CHECK(fs::remove(volume / "Folder/OTHER", error));
-  CHECK(error.value() == 0);
-  CHECK_FALSE(fs::exists(volume / "folder/other"));
-  std::string word;
-  open_file >> word;
-  CHECK(word == "one");
-  fs::rename(volume / "FOLDER", volume / "Moved");
-  open_file >> word;
-  CHECK(word == "two");
-  open_file.close();
-  CHECK(fs::remove(volume / "MOVED", error));
-  CHECK(fs::is_empty(volume.at));
+    std::ifstream open_file(volume / "folder/other");
+    std::error_code error;
+    CHECK(fs::remove(volume / "Folder/OTHER", error));
+    CHECK(error.value() == 0);
+    CHECK_FALSE(fs::exists(volume / "folder/other"));
+    std::string word;
+    open_file >> word;
+    CHECK(word == "one");
+    fs::rename(volume / "FOLDER", volume / "Moved");
+    open_file >> word;
+    CHECK(word == "two");
+    open_file.close();
+    CHECK(fs::remove(volume / "MOVED", error));
+    CHECK(fs::is_empty(volume.at));
+  }
+}
+
+TEST_CASE("the kernel keeps names and data also where a file was found in another case") {
+  for (bool tells_names : {true, false}) {
+    CAPTURE(tells_names);
+    AnyCase volume(tells_names);
+    if (!volume.Mount()) return;
+    CHECK_FALSE(fs::exists(volume / "Makefile"));
+    std::ofstream(volume / "makefile") << "all:";
+    CHECK(fs::exists(volume / "Makefile"));
+    CHECK_FALSE(fs::exists(volume / "readme"));
+    std::ofstream(volume / "README") << "text";
+    CHECK(ReadAll(volume / "readme") == "text");
+    volume.reads = 0;
+    for (const char* name : {"Makefile", "makefile", "MAKEFILE"}) {
+      CHECK(ReadAll(volume / name) == "all:");
+      CHECK(CanBeMapped(volume / name));
+    }
+    CHECK(volume.reads <= 1);
+    CHECK(fs::remove(volume / "MAKEFILE"));
+    CHECK_FALSE(fs::exists(volume / "makefile"));
+    fs::rename(volume / "readme", volume / "MAKEFILE");
+    CHECK(ReadAll(volume / "makefile") == "text");
+    CHECK_FALSE(fs::exists(volume / "README"));
+  }
 }
 
 TEST_CASE("whatever an application calls its root, that is found as the root") {
@@ -70,9 +120,5 @@ TEST_CASE("whatever an application calls its root, that is found as the root") {
   std::ofstream(volume / "file") << "text";
   CHECK(std::distance(fs::directory_iterator(volume.at), {}) == 1);
   CHECK(ReadAll(volume / "file") == "text");
-  const int file = open((volume / "file").c_str(), O_RDWR | O_CLOEXEC);
-  void* const mapped = mmap(nullptr, 4, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-  CHECK(mapped != MAP_FAILED);  // as when files were found in several spellings
-  munmap(mapped, 4);
-  close(file);
+  CHECK(CanBeMapped(volume / "file"));  // as when files were found in several spellings
 }

@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/driver/kernel/spelling.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
@@ -129,26 +130,31 @@ double SecondsKept(const Volume& volume, bool exists) {
   return volume.names_lifetime / 1000.0;
 }
 
-// A name of the kernel in the folder of a node.
-int FindChild(const KernelMount& mount, const Volume& volume, KernelNodes& nodes, uint64_t folder,
-              const char* name, std::u16string* wide, std::u16string* path) {
-  if (mount.has_ended()) return SystemError::kOperationAborted;
-  if (std::strlen(name) > kMostNameBytes) return SystemError::kNameTooLong;
-  if (WideFromHost(name, wide) != 0) return SystemError::kInvalidName;
-  HideSeparators(wide, volume.media.Has(Feature::kNamedStreams) ? u"\\:" : u"\\");
-  if (volume.media.longest_name > 0 && wide->size() * 2 > volume.media.longest_name)
-    return SystemError::kNameTooLong;
-  if (!nodes.FindPath(folder, path)) return -ESTALE;
-  *path = PathIn(*path, *wide);
+// The name as the program has it.
+static int FindAskedChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child) {
+  *child = {};
+  child->volume = mount->volume();
+  child->folder = folder;
+  child->renames = mount->nodes.renames();
+  if (child->volume == nullptr) return SystemError::kNotReady;
+  if (mount->has_ended()) return SystemError::kOperationAborted;
+  if (name.size() > kMostNameBytes) return SystemError::kNameTooLong;
+  if (WideFromHost(name.c_str(), &child->name) != 0) return SystemError::kInvalidName;
+  const Media& media = child->volume->media;
+  HideSeparators(&child->name, media.Has(Feature::kNamedStreams) ? u"\\:" : u"\\");
+  if (media.longest_name > 0 && child->name.size() * 2 > media.longest_name) return SystemError::kNameTooLong;
+  if (!mount->nodes.FindPath(folder, &child->path)) return -ESTALE;
+  child->path = PathIn(child->path, child->name);
   return 0;
 }
 
 int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child) {
-  child->volume = mount->volume();
-  if (child->volume == nullptr) return SystemError::kNotReady;
-  child->folder = folder;
-  child->renames = mount->nodes.renames();
-  return FindChild(*mount, *child->volume, mount->nodes, folder, name.c_str(), &child->name, &child->path);
+  if (int error = FindAskedChild(mount, folder, name, child)) return error;
+  std::u16string known_name;
+  if (!mount->nodes.FindSpelling(folder, child->name, &known_name)) return 0;
+  child->path = PathIn(FolderOf(child->path), known_name);
+  child->other_name = std::exchange(child->name, std::move(known_name));
+  return 0;
 }
 
 bool IsStillThere(KernelMount& mount, const Child& child) {
@@ -215,13 +221,14 @@ static void AddRoutedSize(const MountPtr& mount, const Volume& volume, uint64_t 
   }
 }
 
-fuse_entry_param MakeEntry(const MountPtr& mount, Volume& volume, uint64_t node,
+fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t node,
                            const KernelInformation& information) {
   fuse_entry_param entry = {};
   entry.ino = node;
-  entry.attr = StatusOf(*mount, volume, node, information);
-  entry.entry_timeout = SecondsKept(volume, true);
-  entry.attr_timeout = information.is_routed ? 0 : entry.entry_timeout;
+  entry.attr = StatusOf(*mount, *child.volume, node, information);
+  const double seconds = SecondsKept(*child.volume, true);
+  entry.entry_timeout = child.other_name.empty() ? seconds : 0;
+  entry.attr_timeout = information.is_routed ? 0 : seconds;
   return entry;
 }
 
@@ -233,15 +240,15 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
                                ModeOf(information) & S_IFMT);
 }
 
-void ReplyNode(const CallPtr& call, Volume& volume, uint64_t node, const KernelInformation& information) {
-  fuse_entry_param entry = MakeEntry(call->mount, volume, node, information);
+void ReplyNode(const CallPtr& call, const Child& child, uint64_t node, const KernelInformation& information) {
+  fuse_entry_param entry = MakeEntry(call->mount, child, node, information);
   fuse_req_t request = call->Take();
   if (request == nullptr || fuse_reply_entry(request, &entry) != 0) call->mount->nodes.Forget(node, 1);
 }
 
-static void ReplyMissing(const CallPtr& call, const Child& child) {
+static void ReplyMissing(const CallPtr& call, const Child& child, double seconds) {
   fuse_entry_param missing = {};
-  missing.entry_timeout = SecondsKept(*child.volume, false);
+  missing.entry_timeout = seconds;
   const bool is_kept = missing.entry_timeout > 0 && call->mount->KeepMissing(child.folder, child.name);
   fuse_req_t request = is_kept ? call->Take() : nullptr;
   if (request != nullptr) fuse_reply_entry(request, &missing);
@@ -251,7 +258,7 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
   for (;;) {
     Outcome<FoundName> result;
     auto& [child, changes, node, information] = result.value;
-    result.error = FindChild(mount, folder, name, &child);
+    result.error = FindAskedChild(mount, folder, name, &child);
     if (result.error == SystemError::kInvalidName) result.error = SystemError::kFileNotFound;
     if (result.error != 0) co_return result;
     changes = child.volume->ChangesAt(child.path);
@@ -262,6 +269,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     const bool exists = found.error == 0;
     information = ToldToKernel(found.value);
     if (exists) {
+      result.error = co_await FindKnownName(mount, &child, &found.value);
+      if (result.error != 0) co_return result;
       node = RememberNode(mount, child, folder, information);
       if (!AddKnownOwner(mount, *child.volume, node, &information))
         result.error =
@@ -283,10 +292,12 @@ Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
   call->mount->readers.LookUp(call->originator.thread, folder);
   const Outcome<FoundName> found = co_await FindName(call->mount, folder, name);
   const auto& [child, changes, node, information] = found.value;
-  if (found.error == 0) ReplyNode(call, *child.volume, node, information);
+  if (found.error == 0) ReplyNode(call, child, node, information);
   if (found.error == SystemError::kFileNotFound && !child.path.empty()) {  // it could be there
+    call->mount->nodes.SetSpelling(folder, child.name, child.name);
     if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
-    ReplyMissing(call, child);
+    const double seconds = SecondsKept(*child.volume, false);
+    if (seconds > 0 && co_await TellsCaseApart(call->mount, child.volume)) ReplyMissing(call, child, seconds);
   }
   co_return found.error;
 }

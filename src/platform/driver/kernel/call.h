@@ -89,7 +89,8 @@ struct Child {
   uint64_t folder = 0;
   std::u16string name;
   std::u16string path;
-  uint32_t renames = 0;  // see KernelNodes
+  std::u16string other_name;  // by which a program means it; "" for its own. See spelling.h
+  uint32_t renames = 0;       // see KernelNodes
 };
 
 [[nodiscard]] int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child);
@@ -128,10 +129,10 @@ FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode);
 uint64_t FromTimespec(const timespec& time);
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
                       const KernelInformation& information);
-fuse_entry_param MakeEntry(const MountPtr& mount, Volume& volume, uint64_t node,
+fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t node,
                            const KernelInformation& information);
 // Answers with a node that has been remembered for this.
-void ReplyNode(const CallPtr& call, Volume& volume, uint64_t node, const KernelInformation& information);
+void ReplyNode(const CallPtr& call, const Child& child, uint64_t node, const KernelInformation& information);
 
 struct FoundName {
   Child child;

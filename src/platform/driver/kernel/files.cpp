@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "platform/driver/kernel/spelling.h"
 #include "platform/driver/kernel/tasks.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/errors.h"
@@ -111,12 +112,12 @@ static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t m
 }
 
 // False when the program has gone: the file is to be closed.
-static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, uint64_t node,
+static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, const Child& child, uint64_t node,
                          const KernelInformation& information, fuse_file_info* info) {
   KernelMount& mount = *call->mount;
   mount.nodes.AddFile(node, handle->file);
   SetCaching(*handle, info);
-  fuse_entry_param entry = MakeEntry(call->mount, *handle->volume, node, information);
+  fuse_entry_param entry = MakeEntry(call->mount, child, node, information);
   if (handle->routed_file) entry.attr_timeout = 0;
   KernelFile* file = mount.Keep(handle);
   info->fh = reinterpret_cast<uint64_t>(file);
@@ -155,9 +156,9 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
   if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
   AddKnownOwner(call->mount, *child.volume, node, &found.value);
-  if (stays_open && ReplyCreated(call, created.value, node, found.value, &info)) co_return 0;
+  if (stays_open && ReplyCreated(call, created.value, child, node, found.value, &info)) co_return 0;
   co_await Close(created.value);
-  if (!stays_open) ReplyNode(call, *child.volume, node, found.value);
+  if (!stays_open) ReplyNode(call, child, node, found.value);
   co_return 0;
 }
 
@@ -240,11 +241,13 @@ Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_fo
     Child child;
     if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
     auto removed = [&] {
+      if (!child.other_name.empty()) call->mount->ForgetStatus(call->mount->nodes.FindNode(child.path));
       call->mount->nodes.Remove(folder, child.name);
       call->Tell(ChangeAction::kRemoved, child.path);
     };
     auto is_right = [&] { return IsStillThere(*call->mount, child); };
     const int error = co_await Remove(child.volume, child.path, is_folder, removed, is_right);
+    if (error == 0) ForgetOtherNames(*call->mount, child);
     if (error != kPathHasMoved) co_return error;
   }
 }
@@ -274,6 +277,8 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
     auto is_right = [&] { return IsStillThere(*call->mount, to); };
     const int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace), moved, is_right);
     co_await Close(opened.value);
+    for (const Child& child : {from, to})
+      if (error == 0) ForgetOtherNames(*call->mount, child);
     if (error != kPathHasMoved) co_return error;
   }
 }

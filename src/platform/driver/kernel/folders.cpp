@@ -56,7 +56,7 @@ static Task<int> AddStatus(MountPtr mount, uint64_t folder, std::string name, fu
   if (mount->nodes.IsRemembered(folder, known.name)) co_return 0;  // the kernel has it
   const Outcome<FoundName> found = co_await FindName(mount, folder, std::move(name));
   const auto& [child, changes, node, information] = found.value;
-  if (found.error == 0) *entry = MakeEntry(mount, *child.volume, node, information);
+  if (found.error == 0) *entry = MakeEntry(mount, child, node, information);
   co_return found.error;
 }
 

@@ -2,7 +2,19 @@
 
 #include <algorithm>
 
+#include "platform/text/ascii.h"
+
 namespace tarn::platform::driver {
+
+size_t KernelNodes::PlaceHash::operator()(const PlaceView& place) const {
+  size_t hash = place.folder * 0x9E3779B97F4A7C15;  // FNV-1a from here on
+  for (char16_t unit : place.name) hash = (hash ^ ToLowerAscii(unit)) * 1099511628211u;
+  return hash ^ hash >> 32;
+}
+
+bool KernelNodes::SamePlace::operator()(const InAnyCase& a, const PlaceView& b) const {
+  return a.place.folder == b.folder && EqualsIgnoreCase(a.place.name, b.name);
+}
 
 KernelNodes::KernelNodes() {
   nodes_[kRoot].times = 1;
@@ -136,6 +148,43 @@ std::vector<uint64_t> KernelNodes::All() {
   std::vector<uint64_t> all;
   for (const auto& [node, unused] : nodes_) all.push_back(node);
   return all;
+}
+
+void KernelNodes::SetSpelling(uint64_t folder, std::u16string_view name, std::u16string_view known_name) {
+  constexpr size_t kMost = 100'000;
+  std::lock_guard lock(mutex_);
+  if (name == known_name) {
+    if (auto found = spellings_.find(PlaceView(folder, name)); found != spellings_.end())
+      spellings_.erase(found);
+    return;
+  }
+  if (spellings_.size() >= kMost) spellings_.clear();
+  spellings_[{folder, std::u16string(name)}] = known_name;
+}
+
+bool KernelNodes::FindSpelling(uint64_t folder, std::u16string_view name, std::u16string* known_name) {
+  std::lock_guard lock(mutex_);
+  auto found = spellings_.find(PlaceView(folder, name));
+  if (found == spellings_.end()) return false;
+  *known_name = found->second;
+  return true;
+}
+
+std::u16string KernelNodes::FindInOtherCase(uint64_t folder, std::u16string_view name) {
+  std::lock_guard lock(mutex_);
+  if (places_.find(PlaceView(folder, name)) != places_.end()) return {};
+  auto found = places_.find(InAnyCase{{folder, name}});
+  return found == places_.end() ? std::u16string() : found->first.name;
+}
+
+std::u16string KernelNodes::FindPathWithLetters() {
+  std::lock_guard lock(mutex_);
+  std::u16string path;
+  for (const auto& [place, unused] : places_)
+    if (std::ranges::any_of(place.name, [](char16_t unit) { return SwapCaseAscii(unit) != unit; }) &&
+        FindPathOf(place, &path))
+      return path;
+  return {};
 }
 
 bool KernelNodes::RememberMissing(uint64_t folder, std::u16string_view name) {

@@ -49,6 +49,14 @@ class KernelNodes {
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
   void Remove(uint64_t folder, std::u16string_view name);  // takes no memory
 
+  // A name that leads to a file known by another one, as "MAKEFILE" may to "makefile": calls go by that. The kernel asks for it
+  // each time before it uses it, so it is never out of date.
+  void SetSpelling(uint64_t folder, std::u16string_view name, std::u16string_view known_name);
+  bool FindSpelling(uint64_t folder, std::u16string_view name, std::u16string* known_name);
+  // Another name there that differs in its case alone; "" when none is known, or the name itself is.
+  std::u16string FindInOtherCase(uint64_t folder, std::u16string_view name);
+  std::u16string FindPathWithLetters();  // of any file that has some in its name; "" for none
+
   // Names that the kernel keeps as missing. False when there are too many to know them all.
   bool RememberMissing(uint64_t folder, std::u16string_view name);
   std::vector<Place> TakeMissing();
@@ -75,15 +83,19 @@ class KernelNodes {
     PlaceView(const Place& place) : folder(place.folder), name(place.name) {}
     bool operator==(const PlaceView&) const = default;
   };
+  struct InAnyCase {
+    PlaceView place;
+  };
   struct PlaceHash {
     using is_transparent = void;
-    size_t operator()(const PlaceView& place) const {
-      return std::hash<std::u16string_view>()(place.name) ^ place.folder * 0x9E3779B97F4A7C15;
-    }
+    size_t operator()(const PlaceView& place) const;  // the same in any case
+    size_t operator()(const InAnyCase& any) const { return (*this)(any.place); }
   };
   struct SamePlace {
     using is_transparent = void;
     bool operator()(const PlaceView& a, const PlaceView& b) const { return a == b; }
+    bool operator()(const InAnyCase& a, const PlaceView& b) const;
+    bool operator()(const PlaceView& a, const InAnyCase& b) const { return (*this)(b, a); }
   };
   struct Node {
     std::vector<Place> places;  // empty once its names are gone
@@ -107,6 +119,7 @@ class KernelNodes {
   uint64_t last_ = kRoot;
   std::unordered_map<uint64_t, Node> nodes_;
   std::unordered_map<Place, uint64_t, PlaceHash, SamePlace> places_;
+  std::unordered_map<Place, std::u16string, PlaceHash, SamePlace> spellings_;
   std::unordered_set<Place, PlaceHash, SamePlace> missing_;
   std::unordered_map<uint64_t, uint64_t> ids_;
 };

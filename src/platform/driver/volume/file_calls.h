@@ -47,7 +47,8 @@ static_assert(sizeof(FileInformation) == 72);
 
 struct NamedInformation {
   FileInformation information;
-  std::u16string path;  // in the application's spelling
+  std::u16string path;      // in the application's spelling
+  bool is_spelled = false;  // it has told the name
   std::u16string short_name;
   Buffer reparse_data;
   std::optional<FileOwner> owner;  // where the application tells it with the rest

@@ -88,6 +88,7 @@ Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16st
       bytes > 0 && media.Has(Feature::kReparsePoints))
     result.value.reparse_data = Buffer(std::span(request.GetPointer(InfoRequest::kReparseBuffer), bytes));
   if (owner[0] != 0) result.value.owner = {owner[1], owner[2], owner[3]};
+  result.value.is_spelled = !name.empty();
   if (!FindSpelling(*volume, path, name, &result.value.path))
     result.value.path = co_await SpellInFolder(volume, std::u16string(FolderOf(path)), name);
   if (result.value.path != path) volume->NoteOtherSpelling();

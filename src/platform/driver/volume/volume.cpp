@@ -32,9 +32,8 @@ void Volume::AddMount(std::shared_ptr<Mount> mount) {
 
 void Volume::CountMounts() {
   std::lock_guard lock(mutex_);
-  const bool is_several = has_other_spellings_ || std::ranges::count_if(mounts_, [](const auto& mount) {
-                                                    return mount->IsInUse();
-                                                  }) > 1;
+  const bool is_several =
+      std::ranges::count_if(mounts_, [](const auto& mount) { return mount->IsInUse(); }) > 1;
   if (is_shared.exchange(is_several) || !is_several) return;
   for (const auto& mount : mounts_) mount->ForgetAll();
 }
@@ -45,7 +44,7 @@ void Volume::ForgetAll() {
 }
 
 void Volume::NoteOtherSpelling() {
-  if (!has_other_spellings_.exchange(true)) CountMounts();
+  if (name_case.exchange(NameCase::kIgnored) != NameCase::kIgnored) ForgetAll();
 }
 
 void Volume::TellOthers(const Mount& changed, const Change& change) {

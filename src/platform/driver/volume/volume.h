@@ -59,7 +59,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void WriteBack();  // see Mount
   void CountMounts();
   void ForgetAll();          // likewise
-  void NoteOtherSpelling();  // a file was found by a name that is not its own
+  void NoteOtherSpelling();  // a file was found by a name in another case than its own
   void TellOthers(const Mount& changed, const Change& change);
 
   const uint32_t storage;
@@ -74,12 +74,14 @@ class Volume : public std::enable_shared_from_this<Volume> {
   // for what becomes of the volume.
   std::atomic<bool> holds_opens{false};
   std::atomic<int> opens_under_way{0};
-
   std::atomic<uint32_t> lock_retry_milliseconds{100};
 
-  // Shown in several folders, or with files that programs find under several spellings: the kernel can't know of one what
-  // happens to the other, and keeps nothing.
+  // Shown in several folders: the kernel can't know in one what happens in the other, and keeps nothing.
   std::atomic<bool> is_shared{false};
+
+  // Whether the application finds names in any case. What the kernel has looked up in vain is not missing for long then.
+  enum class NameCase { kUnknown, kCounts, kIgnored };
+  std::atomic<NameCase> name_case{NameCase::kUnknown};
   std::atomic<bool> has_routed_files{false};  // it ever had one: see OpenHandle
 
   // What the kernel may keep, as the library has set it.
@@ -113,7 +115,6 @@ class Volume : public std::enable_shared_from_this<Volume> {
   static constexpr size_t kPlaces = 1024;
   std::array<std::atomic<uint32_t>, kPlaces> changes_{};
   std::atomic<uint32_t> folder_moves_{0};
-  std::atomic<bool> has_other_spellings_{false};
 
   std::mutex mutex_;  // guards all below
   std::map<std::u16string, std::u16string, std::less<>> spellings_;

@@ -1,0 +1,78 @@
+#include "platform/driver/kernel/spelling.h"
+
+#include "platform/driver/volume/file_steps.h"
+#include "platform/text/ascii.h"
+
+namespace tarn::platform::driver {
+
+namespace {
+
+// Where the application doesn't tell a file's name with the rest, its folder shows whether several differ in case alone.
+Task<bool> IsListedOnce(const VolumePtr& volume, const std::u16string& path) {
+  const Outcome<HandlePtr> folder = co_await OpenKnown(volume, std::u16string(FolderOf(path)), Access::kRead);
+  if (folder.error != 0) co_return false;
+  int count = 0;
+  const int error = (co_await ListFolder(folder.value, u"*", [&](const ListedEntry& entry) {
+                      count += EqualsIgnoreCase(entry.name, NameOf(path));
+                      return count < 2;
+                    })).error;
+  co_await Close(folder.value);
+  co_return error == 0 && count == 1;
+}
+
+// Whether the file that was found is the one at a path which differs in case alone.
+Task<bool> IsAlsoAt(const VolumePtr& volume, const std::u16string& path, const NamedInformation& found) {
+  const Outcome<NamedInformation> other = co_await LookUp(volume, path);
+  if (other.error != 0 || other.value.information.id != found.information.id ||
+      other.value.information.IsDirectory() != found.information.IsDirectory())
+    co_return false;
+  if (found.is_spelled) co_return NameOf(other.value.path) == NameOf(found.path);
+  co_return co_await IsListedOnce(volume, path);
+}
+
+}  // namespace
+
+Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found) {
+  const std::u16string asked = child->name;
+  std::u16string own(found->is_spelled ? NameOf(found->path) : asked);
+  const std::u16string other = mount->nodes.FindInOtherCase(child->folder, own);
+  if (!other.empty()) {
+    const std::u16string path = PathIn(FolderOf(child->path), other);
+    if (co_await IsAlsoAt(child->volume, path, *found)) {
+      child->volume->NoteOtherSpelling();
+      own = other;
+    }
+  }
+  mount->nodes.SetSpelling(child->folder, asked, own);
+  if (own == asked) co_return 0;
+  child->path = PathIn(FolderOf(child->path), own);
+  child->other_name = std::exchange(child->name, std::move(own));
+  co_return 0;
+}
+
+Task<bool> TellsCaseApart(MountPtr mount, VolumePtr volume) {
+  using NameCase = Volume::NameCase;
+  NameCase known = NameCase::kUnknown;
+  const std::u16string path = mount->nodes.FindPathWithLetters();
+  // Others take it for ignored until there is an answer.
+  if (path.empty() || !volume->name_case.compare_exchange_strong(known, NameCase::kIgnored))
+    co_return known == NameCase::kCounts;
+  std::u16string name(NameOf(path));
+  for (char16_t& unit : name) unit = SwapCaseAscii(unit);
+  const Outcome<NamedInformation> found = co_await LookUp(volume, PathIn(FolderOf(path), name));
+  if (found.error != 0 && found.error != SystemError::kFileNotFound) {
+    volume->name_case = NameCase::kUnknown;
+    co_return false;
+  }
+  const bool is_same = found.error == 0 && co_await IsAlsoAt(volume, path, found.value);
+  if (!is_same) volume->name_case = NameCase::kCounts;
+  co_return !is_same;
+}
+
+void ForgetOtherNames(KernelMount& mount, const Child& child) {
+  if (child.other_name.empty()) return;
+  mount.Forget({ChangeAction::kRemoved, child.path, {}});
+  mount.Forget({ChangeAction::kRemoved, PathIn(FolderOf(child.path), child.other_name), {}});
+}
+
+}  // namespace tarn::platform::driver
