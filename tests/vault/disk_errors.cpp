@@ -7,6 +7,7 @@
 
 #include "vault/crash_workload.h"
 #include "vault/handle/compaction.h"
+#include "vault/paths/files.h"
 #include "vault/paths/paths.h"
 #include "vault/paths/tags.h"
 #include "vault/whole_container.h"
@@ -98,21 +99,26 @@ TEST_CASE("a failing disk costs nothing that was reported as done") {
   }
 }
 
-// A disk that others may fill. What was given back has no room then.
+// What a file has on a disk that may be full.
+struct DiskRoom {
+  bool is_full = false;
+  std::set<uint64_t> holes = {};  // pieces
+  size_t free = 0;                // then
+};
+
 class HoleStore : public CrashStore {
  public:
-  HoleStore(DiskPtr disk, std::set<uint64_t>* holes, const bool* is_full)
-      : CrashStore(std::move(disk)), holes_(*holes), is_full_(*is_full) {}
+  HoleStore(DiskPtr disk, DiskRoom* room) : CrashStore(std::move(disk)), room_(*room) {}
   bool MakeHole(uint64_t offset, uint64_t length) override {
-    for (uint64_t at = offset; at < offset + length; at += kPieceSize) holes_.insert(at / kPieceSize);
+    for (uint64_t at = offset; at < offset + length; at += kPieceSize)
+      if (room_.holes.insert(at / kPieceSize).second && room_.is_full) ++room_.free;
     return CrashStore::MakeHole(offset, length);
   }
   int Reserve(uint64_t offset, uint64_t length) override {
-    const auto first = holes_.lower_bound(offset / kPieceSize);
-    const auto end = holes_.upper_bound((offset + length - 1) / kPieceSize);
-    if (first == end) return 0;
-    if (is_full_) return platform::SystemError::kDiskFull;
-    holes_.erase(first, end);
+    const auto first = room_.holes.lower_bound(offset / kPieceSize);
+    const auto end = room_.holes.upper_bound((offset + length - 1) / kPieceSize);
+    if (int error = Take(static_cast<size_t>(std::distance(first, end)))) return error;
+    room_.holes.erase(first, end);
     return 0;
   }
   int Write(uint64_t offset, const void* data, uint32_t length) override {
@@ -122,26 +128,39 @@ class HoleStore : public CrashStore {
   int SetSize(uint64_t size) override {
     uint64_t old_size = 0;
     (void)GetSize(&old_size);
-    return is_full_ && size > old_size ? int{platform::SystemError::kDiskFull} : CrashStore::SetSize(size);
+    if (size > old_size)
+      if (int error = Take((size - old_size) / kPieceSize)) return error;
+    return CrashStore::SetSize(size);
+  }
+  bool Lengthen(uint64_t size) override {
+    uint64_t old_size = 0;
+    (void)GetSize(&old_size);
+    for (uint64_t at = old_size; at < size; at += kPieceSize) room_.holes.insert(at / kPieceSize);
+    return CrashStore::SetSize(size) == 0;
   }
 
  private:
-  std::set<uint64_t>& holes_;  // pieces
-  const bool& is_full_;
+  int Take(size_t pieces) {
+    if (!room_.is_full || pieces == 0) return 0;
+    if (pieces > room_.free) return platform::SystemError::kDiskFull;
+    room_.free -= pieces;
+    return 0;
+  }
+
+  DiskRoom& room_;
 };
 
 TEST_CASE("what counts finds its room on a full disk") {
   constexpr uint32_t kPageSize = 65536;
   const DiskPtr disk = std::make_shared<CrashDisk>();
-  std::set<uint64_t> holes;
-  bool is_full = false;
+  DiskRoom room;
   HandleOwner handle = VaultCreateHandle({.name_case = 1});
-  VaultUseIo(*handle, std::make_unique<HoleStore>(disk, &holes, &is_full));
+  VaultUseIo(*handle, std::make_unique<HoleStore>(disk, &room));
   REQUIRE(VaultFormat(*handle, {.page_size = kPageSize}) == 0);
   const auto name = [](int number) { return std::u16string(100, static_cast<char16_t>(0x4E00 + number)); };
   for (int i = 0; i < 40; ++i) REQUIRE(VaultCreateDirectory(*handle, name(i), {}) == 0);
-  CHECK(holes.size() > 40 * 10);
-  is_full = true;
+  CHECK(room.holes.size() > 40 * 10);
+  room.is_full = true;
   const std::vector<uint8_t> tag(30000, 't');
   int refused = 0, done = 0;
   for (int i = 0; i < 40; ++i) {
@@ -159,9 +178,57 @@ TEST_CASE("what counts finds its room on a full disk") {
   CHECK(handle->mount->container->failure() == 0);
   const DiskPtr killed = std::make_shared<CrashDisk>(disk->now());
   handle = VaultCreateHandle({.name_case = 1});
-  VaultUseIo(*handle, std::make_unique<HoleStore>(killed, &holes, &is_full));
+  VaultUseIo(*handle, std::make_unique<HoleStore>(killed, &room));
   REQUIRE(VaultOpenHandle(*handle, {}) == 0);
   CHECK(FindPageFault(*handle) == "");
+}
+
+TEST_CASE("who deletes on a full disk can write again") {
+  for (const bool others_take : {false, true}) {
+    CAPTURE(others_take);
+    DiskPtr disk = std::make_shared<CrashDisk>();
+    DiskRoom room;
+    HandleOwner handle = VaultCreateHandle({.name_case = 1});
+    VaultUseIo(*handle, std::make_unique<HoleStore>(disk, &room));
+    REQUIRE(VaultFormat(*handle, {.page_size = 16384}) == 0);
+    int next = 0, oldest = 0;
+    const auto name = [](int number) {
+      std::u16string text(150, u'n');
+      for (char digit : std::to_string(number)) text += static_cast<char16_t>(digit);
+      return text;
+    };
+    const auto add = [&] {
+      StreamOwner stream;
+      if (int error = VaultOpenFileByPath(*handle, name(next), {.made_at_flush = true}, &stream))
+        return error;
+      const std::string bytes(4096, 'b');
+      size_t count = 0;
+      const int written = VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count);
+      const int closed = VaultStreamClose(std::move(stream));
+      if (written == 0 && closed == 0) ++next;
+      return written != 0 ? written : closed;
+    };
+    while (next < 200) REQUIRE(add() == 0);
+    room.is_full = true;
+    const auto let_others_take = [&] { room.free = others_take ? 0 : room.free; };
+    while (oldest < next) {
+      CAPTURE(oldest);
+      int error = 0;
+      while (next < 500 && error == 0) error = add();
+      REQUIRE((error == 0 || error == platform::SystemError::kDiskFull));
+      for (int i = 0; i < 40 && oldest < next; ++i, ++oldest) {
+        let_others_take();
+        REQUIRE(VaultDeleteFile(*handle, name(oldest)) == 0);
+      }
+      if (next < 500) REQUIRE(add() == 0);
+      if (oldest % 3 == 0) REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
+      disk = std::make_shared<CrashDisk>(disk->now());  // else it is killed
+      handle = VaultCreateHandle({.name_case = 1});
+      VaultUseIo(*handle, std::make_unique<HoleStore>(disk, &room));
+      REQUIRE(VaultOpenHandle(*handle, {}) == 0);
+    }
+    CHECK(FindPageFault(*handle) == "");
+  }
 }
 
 }  // namespace tarn::vault::test

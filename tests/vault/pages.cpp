@@ -216,8 +216,8 @@ TEST_CASE("the bitmap keeps to the bounds of a container") {
   CHECK(taken == 0);
   REQUIRE(VaultBitmapAllocateMany(bitmap, 7, take) == 0);  // two are the reserve
   uint32_t number = 0;
-  CHECK(VaultBitmapAllocate(bitmap, false, &number) == VaultError::kVaultFull);
-  REQUIRE(VaultBitmapAllocate(bitmap, true, &number) == 0);
+  CHECK(VaultBitmapAllocate(bitmap, PageWish::kData, &number) == VaultError::kVaultFull);
+  REQUIRE(VaultBitmapAllocate(bitmap, PageWish::kCopy, &number) == 0);
   CHECK(number == 10);
   CHECK(VaultBitmapResize(bitmap, 10) == VaultError::kVaultFull);  // would cut it off
 }

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <limits.h>
 #include <sys/uio.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -42,6 +43,12 @@ int ReserveFile(const File& file, uint64_t offset, uint64_t count) {
     if (errno == EOPNOTSUPP || errno == ENOSYS) return 0;
     if (errno != EINTR) return ErrorFromErrno(errno);
   }
+  return 0;
+}
+
+int LengthenFile(const File& file, uint64_t size) {
+  while (ftruncate(file.Descriptor(), static_cast<off_t>(size)) != 0)
+    if (errno != EINTR) return ErrorFromErrno(errno);
   return 0;
 }
 

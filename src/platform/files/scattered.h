@@ -18,6 +18,9 @@ void FetchFile(const File& file, uint64_t offset, uint64_t count);
 // Sees to it that writing there finds room on the disk: else kDiskFull.
 [[nodiscard]] int ReserveFile(const File& file, uint64_t offset, uint64_t count);
 
+// Makes it longer without any room on the disk: what is new reads as zeros.
+[[nodiscard]] int LengthenFile(const File& file, uint64_t size);
+
 // Gives that room back: the stretch reads as zeros. False where the file system can't.
 bool PunchFile(const File& file, uint64_t offset, uint64_t count);
 

@@ -36,6 +36,7 @@ class DiskFile : public VaultOsFile {
   }
   int GetSize(uint64_t* size) override { return platform::GetFileSize(file_, size); }
   int SetSize(uint64_t size) override { return platform::SetEndOfFile(file_, size); }
+  bool Lengthen(uint64_t size) override { return platform::LengthenFile(file_, size) == 0; }
   bool MakeHole(uint64_t offset, uint64_t length) override {
     return platform::PunchFile(file_, offset, length);
   }

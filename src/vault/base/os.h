@@ -29,7 +29,8 @@ class VaultOsFile {
   virtual void WillRead(uint64_t /*offset*/, uint64_t /*length*/) {}
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, size_t length) = 0;
   [[nodiscard]] virtual int GetSize(uint64_t* size) = 0;
-  [[nodiscard]] virtual int SetSize(uint64_t size) = 0;  // growing reserves the room on the disk
+  [[nodiscard]] virtual int SetSize(uint64_t size) = 0;       // growing reserves the room on the disk
+  virtual bool Lengthen(uint64_t /*size*/) { return false; }  // without that; false where it can't
   // Gives such room back, where the file then has zeros; false where it can't. Reserve gets it again.
   virtual bool MakeHole(uint64_t /*offset*/, uint64_t /*length*/) { return false; }
   [[nodiscard]] virtual int Reserve(uint64_t /*offset*/, uint64_t /*length*/) { return 0; }

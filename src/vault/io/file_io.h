@@ -27,6 +27,7 @@ class FileIo : public VaultIo {
   int Flush() override;
   int GetSize(uint64_t* size) override { return file_->GetSize(size); }
   int SetSize(uint64_t size) override { return file_->SetSize(size); }
+  bool Lengthen(uint64_t size) override { return file_->Lengthen(size); }
   bool MakeHole(uint64_t offset, uint64_t length) override { return file_->MakeHole(offset, length); }
   int Reserve(uint64_t offset, uint64_t length) override { return file_->Reserve(offset, length); }
   int Read(uint64_t offset, void* buffer, uint32_t length) override {

@@ -37,6 +37,8 @@ class VaultIo {
   [[nodiscard]] virtual int Read(uint64_t offset, void* buffer, uint32_t length) = 0;
   [[nodiscard]] virtual int Write(uint64_t offset, const void* data, uint32_t length) = 0;
 
+  // Grows by zeros that take no room, if the store can.
+  virtual bool Lengthen(uint64_t /*size*/) { return false; }
   // Puts zeros there by giving the room back, if the store can. Who will write there again, and can't have that fail,
   // reserves it before; kDiskFull when there is none.
   virtual bool MakeHole(uint64_t /*offset*/, uint64_t /*length*/) { return false; }

@@ -1,5 +1,6 @@
 #include "vault/pages/bitmap.h"
 
+#include "platform/errors.h"
 #include "vault/errors.h"
 #include "vault/pages/bitmap_state.h"
 
@@ -7,8 +8,24 @@ namespace tarn::vault {
 
 namespace {
 
+uint32_t FreeKept(const VaultBitmap& bitmap) {
+  return static_cast<uint32_t>(std::count_if(bitmap.kept.begin(), bitmap.kept.end(),
+                                             [](const VaultBitmap::KeptPage& page) { return page.is_free; }));
+}
+
+// Free pages that only working copies get.
+uint32_t Reserved(const VaultBitmap& bitmap) {
+  const BitmapCounts& counts = bitmap.counts;
+  if (bitmap.page_size < kLargePage) return std::min(counts.reserve, counts.free);
+  const auto kept = static_cast<uint32_t>(bitmap.kept.size());
+  return FreeKept(bitmap) + counts.reserve - std::min(counts.reserve, kept);
+}
+
+enum class NewPages { kEmpty, kFilled, kSmall };
+
 // Makes room for that many more described pages, all free.
-int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}, bool fills = false) {
+int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {},
+         NewPages kind = NewPages::kEmpty) {
   if (count == 0) return 0;
   const uint32_t old_total = bitmap.counts.total;
   uint64_t end = old_total;
@@ -22,8 +39,10 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
   if (end > MostPages(bitmap.page_size) || (bitmap.counts.maximum != 0 && end > bitmap.counts.maximum))
     return VaultError::kVaultFull;
   const uint32_t total = static_cast<uint32_t>(end);
-  if (int error = bitmap.container.SetPageCount(total)) return error;
-  if (fills)
+  if (int error = kind == NewPages::kSmall ? bitmap.container.AddSmallPages(total - old_total)
+                                           : bitmap.container.SetPageCount(total))
+    return error;
+  if (kind == NewPages::kFilled)
     if (int error = bitmap.container.FillWithZeros(old_total, total)) return error;
   bitmap.counts.total = total;
   bitmap.counts.free += count;
@@ -31,6 +50,7 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
   bitmap.counts.search_start = std::min(bitmap.counts.search_start, first_group);
   for (uint32_t start = first_group; start < total; start += bitmap.group_size + 1) {
     if (start >= old_total) {
+      if (int error = bitmap.container.ReservePieces(start, kAllRoom)) return error;
       PageHold fresh;
       if (int error = VaultCacheNewPage(*bitmap.cache, start, &fresh)) return error;
       bitmap.MakeBitmapPage(*fresh);
@@ -44,19 +64,24 @@ int Grow(VaultBitmap& bitmap, uint32_t count, const VaultProgress& progress = {}
 }
 
 // Makes room for a transaction, and for some that follow: a disk takes much longer to flush a file whose size has
-// changed, or that was written where it had no bytes before. Large pages are soon used up: zeros in them would be most of
-// what is written.
-int GrowAhead(VaultBitmap& bitmap, uint32_t missing) {
+// changed, or that was written where it had no bytes before. Large pages of data are soon used up: zeros in them would be
+// most of what is written.
+int GrowAhead(VaultBitmap& bitmap, uint32_t missing, PageWish wish) {
   constexpr uint32_t kMostAhead = 1 << 20;
   constexpr uint32_t kSmallNeed = 64 << 10;
-  const uint32_t ahead = std::min(bitmap.counts.total / 16, kMostAhead / bitmap.page_size);
+  const bool is_small = wish != PageWish::kData && bitmap.container.Trims();
+  const uint32_t room = is_small ? std::popcount(kSmallRoom) * kPieceSize : bitmap.page_size;
+  const uint32_t ahead = std::min(bitmap.counts.total / 16, kMostAhead / room);
   const bool fills = bitmap.page_size < kSmallNeed && uint64_t{missing} * bitmap.page_size <= kSmallNeed;
-  return missing < ahead && Grow(bitmap, ahead, {}, fills) == 0 ? 0 : Grow(bitmap, missing);
+  const NewPages kind = is_small ? NewPages::kSmall : fills ? NewPages::kFilled : NewPages::kEmpty;
+  if (missing < ahead && Grow(bitmap, ahead, {}, kind) == 0) return 0;
+  return Grow(bitmap, missing, {}, is_small ? NewPages::kSmall : NewPages::kEmpty);
 }
 
 // Of some free pages, since the next flush takes longer for it. One alone may still find room.
-int ReserveFree(VaultBitmap& bitmap, const BitmapGroup& group, uint32_t index) {
+int ReserveFree(VaultBitmap& bitmap, const BitmapGroup& group, uint32_t index, uint32_t room) {
   constexpr uint32_t kMost = 16;
+  if (room != kAllRoom) return bitmap.container.ReservePieces(group.First() + index, room);
   uint32_t count = 1;
   while (count < kMost && index + count < group.Count() && group.Use(index + count) == PageUse{}) ++count;
   const uint32_t first = group.First() + index;
@@ -64,7 +89,8 @@ int ReserveFree(VaultBitmap& bitmap, const BitmapGroup& group, uint32_t index) {
 }
 
 // Hands out free pages, lowest first, until enough are taken or only `keep` are left.
-int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::function<int(uint32_t)>& take) {
+int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t room, uint32_t* count,
+          const std::function<int(uint32_t)>& take) {
   BitmapCounts& counts = bitmap.counts;
   int no_room = 0;
   for (uint32_t start = counts.search_start; start < counts.total; start += bitmap.group_size + 1) {
@@ -73,11 +99,15 @@ int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::functi
     for (uint32_t i = group.FindFree(0); i < group.Count(); i = group.FindFree(i + 1)) {
       if (*count == 0) return 0;
       if (counts.free <= keep) return no_room;
-      if (bitmap.container.LacksRoom(group.First() + i))
-        if (int error = ReserveFree(bitmap, group, i)) {  // on a full disk others may still have theirs
+      if (bitmap.FindKept(group.First() + i) != nullptr) continue;
+      if (bitmap.container.LacksRoom(group.First() + i,
+                                     room)) {  // on a full disk others may still have theirs
+        if (no_room != 0 && !bitmap.container.MayHaveRoom(group.First() + i)) continue;
+        if (int error = ReserveFree(bitmap, group, i, room)) {
           no_room = error;
           continue;
         }
+      }
       if (int error = group.SetUse(i, {.uncommitted = true})) return error;
       if (int error = take(group.First() + i)) {
         int undone = group.SetUse(i, {});
@@ -89,20 +119,66 @@ int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t* count, const std::functi
     if (no_room == 0) counts.search_start = std::max(counts.search_start, start + bitmap.group_size + 1);
   }
   if (no_room != 0) return no_room;
-  counts.free = 0;  // the walk saw every group: the header had promised too much
+  counts.free = FreeKept(bitmap);  // the walk saw every group: the header had promised too much
   return 0;
 }
 
-int AllocateSome(VaultBitmap& bitmap, uint32_t count, bool may_use_reserve,
+// Those that aren't kept, until the visit says that it was the last.
+int ForEachFree(VaultBitmap& bitmap, const std::function<bool(uint32_t number)>& visit) {
+  const BitmapCounts& counts = bitmap.counts;
+  for (uint32_t start = counts.search_start; start < counts.total; start += bitmap.group_size + 1) {
+    BitmapGroup group;
+    if (int error = group.Open(bitmap, start)) return error;
+    for (uint32_t i = group.FindFree(0); i < group.Count(); i = group.FindFree(i + 1))
+      if (bitmap.FindKept(group.First() + i) == nullptr && !visit(group.First() + i)) return 0;
+  }
+  return 0;
+}
+
+// Gives the disk the room of a free page.
+bool Empty(VaultBitmap& bitmap, uint32_t number) {
+  if (!bitmap.container.Trims() || !VaultCacheDrop(*bitmap.cache, number)) return false;
+  bitmap.container.EmptyPage(number);
+  return true;
+}
+
+// Gives it all its room. What failed has no room afterwards, so that nobody looks for it there again and again.
+bool TryKeep(VaultBitmap& bitmap, uint32_t number) {
+  VaultContainer& container = bitmap.container;
+  if (container.LacksRoom(number) && container.ReservePages(number, 1) != 0) {
+    Empty(bitmap, number);
+    return false;
+  }
+  bitmap.kept.push_back({number});
+  return true;
+}
+
+// Pages that don't lack room come first where the disk has none.
+int CompleteReserve(VaultBitmap& bitmap) {
+  const BitmapCounts& counts = bitmap.counts;
+  if (bitmap.page_size < kLargePage || bitmap.kept.size() >= counts.reserve) return 0;
+  bool is_full = false;
+  const int error = ForEachFree(bitmap, [&](uint32_t number) {
+    if (number == bitmap.first_page + 1) return true;  // a new container's first folder gets that
+    if (!is_full || bitmap.container.MayHaveRoom(number)) is_full |= !TryKeep(bitmap, number);
+    return bitmap.kept.size() < counts.reserve;
+  });
+  if (error != 0 || bitmap.kept.size() >= counts.reserve) return error;
+  return is_full ? int{platform::SystemError::kDiskFull} : int{VaultError::kVaultFull};
+}
+
+int AllocateSome(VaultBitmap& bitmap, uint32_t count, PageWish wish,
                  const std::function<int(uint32_t)>& take) {
   BitmapLock lock(bitmap.lock);
-  BitmapCounts& counts = bitmap.counts;
+  const BitmapCounts& counts = bitmap.counts;
+  const uint32_t room = wish != PageWish::kData && bitmap.container.Trims() ? kSmallRoom : kAllRoom;
   while (count > 0) {
-    uint32_t keep = may_use_reserve ? 0 : std::min(counts.reserve, counts.free);
-    uint32_t available = counts.free - keep;
-    if (count > available)
-      if (int error = GrowAhead(bitmap, count - available)) return error;
-    if (int error = Claim(bitmap, keep, &count, take)) return error;
+    const uint32_t keep = wish != PageWish::kCopy ? Reserved(bitmap) : 0;
+    if (uint64_t{count} + keep > counts.free)
+      if (int error = GrowAhead(bitmap, count + keep - counts.free, wish)) return error;
+    if (wish != PageWish::kCopy)
+      if (int error = CompleteReserve(bitmap)) return error;
+    if (int error = Claim(bitmap, keep, room, &count, take)) return error;
   }
   return 0;
 }
@@ -128,6 +204,7 @@ int Shrink(VaultBitmap& bitmap, uint32_t total) {
   if (int error = bitmap.container.SetPageCount(total)) return error;
   counts.total = total;
   counts.free -= std::min(free, counts.free);
+  std::erase_if(bitmap.kept, [total](const VaultBitmap::KeptPage& page) { return page.number >= total; });
   counts.highest_used = std::min(counts.highest_used, last_group);
   counts.search_start = std::min(counts.search_start, last_group);
   VaultCacheDropFrom(*bitmap.cache, total);
@@ -192,7 +269,10 @@ uint32_t VaultBitmapGeneration(const VaultBitmap& bitmap) {
 
 BitmapCounts VaultBitmapCounts(VaultBitmap& bitmap) {
   BitmapLock lock(bitmap.lock);
-  return bitmap.counts;
+  BitmapCounts counts = bitmap.counts;
+  for (const VaultBitmap::KeptPage& page : bitmap.kept)  // known to this mount alone
+    if (page.is_free) counts.search_start = std::min(counts.search_start, bitmap.PageFor(page.number));
+  return counts;
 }
 
 void VaultBitmapSetBounds(VaultBitmap& bitmap, uint32_t minimum, uint32_t maximum) {
@@ -210,15 +290,44 @@ void StoreBitmapCounts(const BitmapCounts& counts, HeaderPage* header) {
   header->Set32(HeaderOffset::kHighestUsed, counts.highest_used);
 }
 
-int VaultBitmapAllocate(VaultBitmap& bitmap, bool may_use_reserve, uint32_t* number) {
-  return AllocateSome(bitmap, 1, may_use_reserve, [number](uint32_t page) {
+int VaultBitmapAllocate(VaultBitmap& bitmap, PageWish wish, uint32_t* number) {
+  if (wish == PageWish::kCopy) {
+    BitmapLock lock(bitmap.lock);
+    (void)CompleteReserve(bitmap);  // other pages may do
+    for (const VaultBitmap::KeptPage& page : bitmap.kept)
+      if (page.is_free) return VaultBitmapSetPageState(bitmap, *number = page.number, {.uncommitted = true});
+  }
+  return AllocateSome(bitmap, 1, wish, [number](uint32_t page) {
     *number = page;
     return 0;
   });
 }
 
 int VaultBitmapAllocateMany(VaultBitmap& bitmap, uint32_t count, const std::function<int(uint32_t)>& take) {
-  return AllocateSome(bitmap, count, false, take);
+  return AllocateSome(bitmap, count, PageWish::kData, take);
+}
+
+void VaultBitmapGiveBackRoom(VaultBitmap& bitmap, bool may_use_reserve, bool* has_found_some) {
+  constexpr uint32_t kAtOnce = 64;
+  BitmapLock lock(bitmap.lock);
+  uint32_t count = 0;
+  (void)ForEachFree(bitmap, [&](uint32_t number) {  // what can't be read is the affair of who needs it
+    if (bitmap.container.MayHaveRoom(number)) count += Empty(bitmap, number);
+    return count < kAtOnce;
+  });
+  const auto last = std::find_if(bitmap.kept.begin(), bitmap.kept.end(),
+                                 [](const VaultBitmap::KeptPage& page) { return page.is_free; });
+  if (count == 0 && may_use_reserve && last != bitmap.kept.end() && Empty(bitmap, last->number)) {
+    count = 1;
+    bitmap.counts.search_start = std::min(bitmap.counts.search_start, bitmap.PageFor(last->number));
+    bitmap.kept.erase(last);
+  }
+  *has_found_some = count > 0;
+}
+
+bool VaultBitmapKeeps(VaultBitmap& bitmap, uint32_t number) {
+  BitmapLock lock(bitmap.lock);
+  return bitmap.FindKept(number) != nullptr;
 }
 
 int VaultBitmapSetPageState(VaultBitmap& bitmap, uint32_t number, PageUse use, bool* committed_changed) {

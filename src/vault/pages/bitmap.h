@@ -67,8 +67,16 @@ void VaultBitmapSetBounds(VaultBitmap& bitmap, uint32_t minimum, uint32_t maximu
 // Puts the counts into a header that is about to be written.
 void StoreBitmapCounts(const BitmapCounts& counts, HeaderPage* header);
 
-// Page numbers given out are uncommitted. Ordinary callers leave the reserve alone.
-[[nodiscard]] int VaultBitmapAllocate(VaultBitmap& bitmap, bool may_use_reserve, uint32_t* number);
+// What a page is wanted for.
+enum class PageWish {
+  kData,  // needs all its room on the disk
+  kSmall,  // for records or names: as much as most of them need, and the rest when its commit knows how much that is
+  kCopy,  // a working copy, which may be of the reserve
+};
+
+// Page numbers given out are uncommitted. The reserve is for working copies, and nobody else gets anything before it has all
+// its room on the disk: so who deletes something finds some when the disk is full.
+[[nodiscard]] int VaultBitmapAllocate(VaultBitmap& bitmap, PageWish wish, uint32_t* number);
 // A page whose callback fails is given back and ends the call with that error; the ones before it stay given.
 [[nodiscard]] int VaultBitmapAllocateMany(VaultBitmap& bitmap, uint32_t count,
                                           const std::function<int(uint32_t number)>& take);
@@ -83,6 +91,13 @@ struct PageUse {
                                           bool* committed_changed = nullptr);
 [[nodiscard]] int VaultBitmapFreePage(VaultBitmap& bitmap, uint32_t number);
 [[nodiscard]] int VaultBitmapGetPageState(VaultBitmap& bitmap, uint32_t number, PageUse* use);
+
+// Gives the disk back some of the room of free pages; tells whether there may have been any. That of the reserve goes last,
+// one page at a time, and only for who will free more than he takes.
+void VaultBitmapGiveBackRoom(VaultBitmap& bitmap, bool may_use_reserve, bool* has_found_some);
+
+// Whether a free page is of the reserve: no other page moves there.
+bool VaultBitmapKeeps(VaultBitmap& bitmap, uint32_t number);
 
 // Keeps this many pages free for changes of the directory tree, and makes the container longer if it must.
 [[nodiscard]] int VaultBitmapSetReserve(VaultBitmap& bitmap, uint32_t reserve);

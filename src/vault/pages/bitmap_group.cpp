@@ -32,6 +32,8 @@ int BitmapGroup::SetUse(uint32_t index, PageUse use) {
     ++counts.free;
     counts.search_start = std::min(counts.search_start, start_);
   }
+  if (was_free != is_free)
+    if (VaultBitmap::KeptPage* const kept = bitmap_->FindKept(First() + index)) kept->is_free = is_free;
   if (old.uncommitted != use.uncommitted) AddTo(BitmapOffset::kUncommitted, use.uncommitted ? 1 : -1);
   SetBit(index, 0, use.committed);
   SetBit(index, 1, use.uncommitted);

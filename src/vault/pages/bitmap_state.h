@@ -49,6 +49,18 @@ class VaultBitmap : public PageCheck {
 
   std::recursive_mutex lock;  // guards the counts and the bytes of all bitmap pages
   BitmapCounts counts;
+  // The reserve, where pages are large: these have all their room on the disk, and only working copies use them.
+  struct KeptPage {
+    uint32_t number = 0;
+    bool is_free = true;
+  };
+  std::vector<KeptPage> kept;
+
+  KeptPage* FindKept(uint32_t number) {
+    const auto place = std::find_if(kept.begin(), kept.end(),
+                                    [number](const KeptPage& page) { return page.number == number; });
+    return place != kept.end() ? &*place : nullptr;
+  }
 };
 
 using BitmapLock = std::lock_guard<std::recursive_mutex>;

@@ -10,6 +10,7 @@ namespace tarn::vault {
 int VaultBitmapRecount(VaultBitmap& bitmap, const BitmapTables* tables, const VaultProgress& progress) {
   BitmapLock lock(bitmap.lock);
   BitmapCounts& counts = bitmap.counts;
+  bitmap.kept.clear();
   uint32_t free = 0;
   uint32_t search_start = UINT32_MAX;
   counts.highest_used = bitmap.first_page;

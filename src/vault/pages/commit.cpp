@@ -93,7 +93,8 @@ int LeaveApplied(VaultTx* tx) {
     Lock lock(manager.mutex);
     for (const JournaledPage& page : tx->journal) {
       const bool is_new = page.state == PageState::kNew || page.state == PageState::kMovedTo;
-      if (is_new && IsTrimmedType(page.type & PageType::kMask) && manager.container.Trims())
+      if (is_new && IsTrimmedType(page.type & PageType::kMask) && manager.container.Trims() &&
+          manager.container.MayHaveRoom(page.number, kSmallRoom))
         manager.to_trim.push_back(page.number);
       if (page.state != PageState::kNew && page.state != PageState::kCopied) continue;
       CommittedPage& committed = manager.committed[page.number];
@@ -202,27 +203,35 @@ int VaultTxTryCommit(TxOwner* owner) {
     manager.End(owner->release());
     return 0;
   }
-  if (int error = ReserveHomes(**owner)) return error;
+  if (int error = ReserveRoom(**owner)) return error;
   if (int error = WriteJournal(**owner)) return error;
   return CommitWritten(owner->release());
 }
 
-int ReserveHomes(VaultTx& tx) {
+int ReserveRoom(VaultTx& tx) {
   VaultTxManager& manager = tx.manager;
-  if (manager.container.page_size() < kLargePage) return 0;
-  std::vector<std::pair<uint32_t, VaultPageLock>> homes;
-  {
-    Lock lock(manager.mutex);
-    for (uint32_t number : tx.pages)
-      if (const VaultPageLock& page = manager.locks.at(number); page.state == PageState::kCopied)
-        homes.emplace_back(number, page);
-  }
-  for (const auto& [number, home] : homes) {
-    PageHold copy;
-    if (int error = VaultCacheGetPage(manager.cache, home.link, &copy)) return error;
-    const uint32_t pieces = VaultCacheUsedPieces(copy) & ~home.pieces;
-    if (int error = manager.container.ReservePieces(number, pieces)) return error;
-  }
+  VaultContainer& container = manager.container;
+  if (container.page_size() < kLargePage) return 0;
+  const auto reserve = [&](const JournaledPage& page) {
+    const bool is_copied = (page.state & PageState::kCopied) != 0;
+    const uint32_t place = is_copied ? page.link : page.number;
+    if (!container.LacksRoom(page.number) && !container.LacksRoom(place)) return 0;
+    PageHold hold;
+    if (int error = VaultCacheGetPage(manager.cache, place, &hold)) return error;
+    const uint32_t pieces = VaultCacheUsedPieces(hold);
+    if (int error = container.ReservePieces(place, pieces)) return error;
+    if (page.state != PageState::kCopied || !container.LacksRoom(page.number, pieces)) return 0;
+    if (int error = VaultCacheGetPage(manager.cache, page.number, &hold)) return error;
+    container.NoteRoom(page.number, VaultCacheUsedPieces(hold));
+    return container.ReservePieces(page.number, pieces);
+  };
+  const std::vector<JournaledPage> journal = JournaledPages(tx);
+  int freed = 0;
+  for (const JournaledPage& page : journal)
+    freed += page.state == PageState::kNew ? -1 : (page.state & PageState::kReleased) != 0;
+  for (const JournaledPage& page : journal)
+    if ((page.state & (PageState::kNew | PageState::kCopied)) != 0)
+      if (int error = manager.FindRoom([&] { return reserve(page); }, freed > 0)) return error;
   return 0;
 }
 

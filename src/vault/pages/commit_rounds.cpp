@@ -65,7 +65,7 @@ int VaultTxJoin(TxOwner* owner, uint64_t* round) {
     return error;
   }
   (*owner)->journal = JournaledPages(**owner);
-  if (int error = ReserveHomes(**owner)) return error;
+  if (int error = ReserveRoom(**owner)) return error;
   Lock lock(manager.mutex);
   if (!(*owner)->journal.empty()) manager.Join(**owner);
   *round = manager.last_round;  // also for one that changes nothing: what it has seen may be no older

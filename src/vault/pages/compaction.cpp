@@ -79,7 +79,9 @@ class Compaction {
       PageUse use;
       if (VaultBitmapPageFor(manager_.bitmap, free_place_) != free_place_)
         if (int error = VaultBitmapGetPageState(manager_.bitmap, free_place_, &use)) return error;
-      if (VaultBitmapPageFor(manager_.bitmap, free_place_) != free_place_ && use == PageUse{}) return 0;
+      if (VaultBitmapPageFor(manager_.bitmap, free_place_) != free_place_ && use == PageUse{} &&
+          !VaultBitmapKeeps(manager_.bitmap, free_place_))
+        return 0;
       ++free_place_;
     }
     return 0;

@@ -1,8 +1,10 @@
 #include "vault/pages/container.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
+#include "platform/errors.h"
 #include "vault/base/os.h"
 #include "vault/errors.h"
 
@@ -18,6 +20,21 @@ struct Damage {
 constexpr uint8_t kThisModule = 20;
 constexpr uint16_t kBeyondEnd = 1;
 constexpr uint32_t kLargestWrite = 64 << 10;
+
+uint32_t PiecesOf(const PagePart& part) {
+  return (1u << (part.first + part.length) / kPieceSize) - (1u << part.first / kPieceSize);
+}
+
+// Calls it with the ends of each run of pieces until it returns an error.
+int ForEachRun(uint32_t pieces, const std::function<int(uint32_t first, uint32_t end)>& visit) {
+  while (pieces != 0) {
+    const auto first = static_cast<uint32_t>(std::countr_zero(pieces));
+    const uint32_t end = first + static_cast<uint32_t>(std::countr_one(pieces >> first));
+    if (int error = visit(first, end)) return error;
+    pieces &= ~0u << end;
+  }
+  return 0;
+}
 
 }  // namespace
 
@@ -87,8 +104,12 @@ int VaultContainer::WriteRun(const PagePart* parts, size_t count, uint32_t lengt
     continue;
   const uint64_t offset = uint64_t{parts->number} * page_size_ + parts->first;
   if (is_encrypted_) return WriteEncrypted(parts, count, length);
-  const uint8_t type = parts->page[PageOffset::kType] & PageType::kMask;
-  if (recovers_ && page_size_ >= kLargePage && IsTrimmedType(type)) return WriteRecovered(*parts);
+  const auto lacks_room = [this](const PagePart& part) { return LacksRoom(part.number, PiecesOf(part)); };
+  if (std::any_of(parts, parts + count, lacks_room)) {
+    for (const PagePart* part = parts; part < parts + count; ++part)
+      if (int error = WriteWithHoles(*part)) return error;
+    return 0;
+  }
   if (count == 1) return io_->Write(offset, parts->page + parts->first, length);
   std::vector<uint8_t> bytes;
   bytes.reserve(length);
@@ -97,14 +118,33 @@ int VaultContainer::WriteRun(const PagePart* parts, size_t count, uint32_t lengt
   return io_->Write(offset, bytes.data(), length);
 }
 
-int VaultContainer::WriteRecovered(const PagePart& page) {
-  for (uint32_t first = 0, end = 0; first < page_size_; first = end) {
-    const bool is_hole = IsZero(page.page + first, kPieceSize);
-    do end += kPieceSize;
-    while (end < page_size_ && IsZero(page.page + end, kPieceSize) == is_hole);
-    const uint64_t offset = uint64_t{page.number} * page_size_ + first;
-    if (is_hole && io_->MakeHole(offset, end - first)) continue;
-    if (int error = io_->Write(offset, page.page + first, end - first)) return error;
+int VaultContainer::WriteWithHoles(const PagePart& part) {
+  const uint32_t has = RoomOf(part.number).has;
+  const auto write = [&](uint32_t first, uint32_t end) {
+    const uint32_t place = first * kPieceSize;
+    const int error =
+        io_->Write(uint64_t{part.number} * page_size_ + place, part.page + place, (end - first) * kPieceSize);
+    SetRoom(part.number, part.number + 1, (1u << end) - (1u << first),
+            error == 0 ? Room::kHas : Room::kMayHave);
+    return error;
+  };
+  const uint32_t begin = part.first / kPieceSize, end = (part.first + part.length) / kPieceSize;
+  const bool may_have_holes =
+      (recovers_ || Trims()) && IsTrimmedType(part.page[PageOffset::kType] & PageType::kMask);
+  // The next who deletes something on a full disk needs the room of working copies.
+  const bool is_copy = (part.page[PageOffset::kState] & PageState::kCopy) != 0;
+  if (!may_have_holes || (recovers_ && is_copy))
+    if (const int error = write(begin, end); !may_have_holes || error != platform::SystemError::kDiskFull)
+      return error;
+  const auto is_hole = [&](uint32_t piece) {
+    return (has >> piece & 1) == 0 && IsZero(part.page + piece * kPieceSize, kPieceSize);
+  };
+  for (uint32_t first = begin, next = begin; first < end; first = next) {
+    const bool makes_hole = is_hole(first);
+    do ++next;
+    while (next < end && is_hole(next) == makes_hole);
+    if (makes_hole && MakeHole(part.number, first, next)) continue;
+    if (int error = write(first, next)) return error;
   }
   return 0;
 }
@@ -131,11 +171,38 @@ int VaultContainer::SetPageCount(uint32_t count) {
   uint64_t size = 0;  // may be more than the pages that count
   if (int error = io_->GetSize(&size)) return error;
   if (int error = io_->SetSize(uint64_t{count} * page_size_)) return error;
-  const uint32_t end = static_cast<uint32_t>((size + page_size_ - 1) / page_size_);
-  if (zeros_from_ > std::min(count, end)) zeros_from_ = count > end ? end : UINT32_MAX;
-  NoteRoom(end, count);
-  page_count_ = count;
+  NoteNewPages(size, count, kAllRoom);
   return 0;
+}
+
+int VaultContainer::AddSmallPages(uint32_t count) {
+  static constexpr uint8_t kZeros[std::bit_width(kSmallRoom) * kPieceSize] = {};
+  if (read_only_) return VaultError::kReadOnly;
+  if (failure_ != 0) return failure_;
+  uint64_t size = 0;
+  if (int error = io_->GetSize(&size)) return error;
+  const uint32_t first = page_count_, end = first + count;
+  if (size != uint64_t{first} * page_size_ || !io_->Lengthen(uint64_t{end} * page_size_))
+    return SetPageCount(end);
+  for (uint32_t number = first; number < end; ++number)
+    if (int error = io_->Write(uint64_t{number} * page_size_, kZeros, sizeof kZeros)) {
+      const int failed = io_->SetSize(size);
+      return failed != 0 ? failed : error;
+    }
+  NoteNewPages(size, end, kSmallRoom);
+  return 0;
+}
+
+void VaultContainer::NoteNewPages(uint64_t old_size, uint32_t count, uint32_t pieces) {
+  const uint32_t end = static_cast<uint32_t>((old_size + page_size_ - 1) / page_size_);
+  if (zeros_from_ > std::min(count, end)) zeros_from_ = count > end ? end : UINT32_MAX;
+  {
+    std::lock_guard lock(room_lock_);
+    room_.resize(std::min<size_t>({room_.size(), end, count}));
+  }
+  SetRoom(end, count, kAllRoom & ~pieces, Room::kLacks);
+  SetRoom(end, count, pieces, Room::kHas);
+  page_count_ = count;
 }
 
 int VaultContainer::FillWithZeros(uint32_t first, uint32_t end) {
@@ -148,46 +215,85 @@ int VaultContainer::FillWithZeros(uint32_t first, uint32_t end) {
   return 0;
 }
 
-void VaultContainer::TrimPage(uint32_t number, uint32_t used_pieces) {
-  const uint32_t end = page_size_ / kPieceSize;
-  for (uint32_t piece = 0; piece < end; ++piece) {
-    const uint32_t first = piece;
-    while (piece < end && (used_pieces >> piece & 1) == 0) ++piece;
-    if (piece == first) continue;
-    {
-      std::lock_guard lock(room_lock_);
-      if (number < have_room_.size()) have_room_[number] = false;
-    }
-    const uint64_t offset = uint64_t{number} * page_size_ + uint64_t{first} * kPieceSize;
-    if (!io_->MakeHole(offset, uint64_t{piece - first} * kPieceSize)) allows_trimming_ = false;
-  }
+bool VaultContainer::MakeHole(uint32_t number, uint32_t first_piece, uint32_t end_piece) {
+  const uint32_t pieces = (1u << end_piece) - (1u << first_piece);
+  if ((pieces & ~RoomOf(number).lacks) == 0) return true;
+  SetRoom(number, number + 1, pieces, Room::kLacks);  // before somebody relies on it
+  const uint64_t offset = uint64_t{number} * page_size_ + uint64_t{first_piece} * kPieceSize;
+  if (io_->MakeHole(offset, uint64_t{end_piece - first_piece} * kPieceSize)) return true;
+  SetRoom(number, number + 1, pieces, Room::kMayHave);
+  allows_trimming_ = false;
+  return false;
 }
 
-bool VaultContainer::LacksRoom(uint32_t number) {
-  if (page_size_ < kLargePage) return false;
-  std::lock_guard lock(room_lock_);
-  return number >= have_room_.size() || !have_room_[number];
+void VaultContainer::TrimPage(uint32_t number, uint32_t used_pieces) {
+  const uint32_t holes = PiecesOfPage() & ~(used_pieces | kSmallRoom | RoomOf(number).lacks);
+  (void)ForEachRun(holes, [&](uint32_t first, uint32_t end) { return MakeHole(number, first, end) ? 0 : 1; });
+}
+
+void VaultContainer::EmptyPage(uint32_t number) {
+  (void)MakeHole(number, 0, page_size_ / kPieceSize);
+}
+
+bool VaultContainer::LacksRoom(uint32_t number, uint32_t pieces) {
+  return page_size_ >= kLargePage && (pieces & PiecesOfPage() & ~RoomOf(number).has) != 0;
+}
+
+bool VaultContainer::MayHaveRoom(uint32_t number, uint32_t but) {
+  return (PiecesOfPage() & ~(RoomOf(number).lacks | but)) != 0;
 }
 
 int VaultContainer::ReservePages(uint32_t first, uint32_t count) {
-  if (int error = io_->Reserve(uint64_t{first} * page_size_, uint64_t{count} * page_size_)) return error;
-  NoteRoom(first, first + count);
-  return 0;
-}
-
-void VaultContainer::NoteRoom(uint32_t first, uint32_t end) {
-  if (page_size_ < kLargePage || first >= end) return;
-  std::lock_guard lock(room_lock_);
-  if (end > have_room_.size()) have_room_.resize(end);
-  std::fill(have_room_.begin() + first, have_room_.begin() + end, true);
+  const int error = io_->Reserve(uint64_t{first} * page_size_, uint64_t{count} * page_size_);
+  if (error == 0)
+    SetRoom(first, first + count, kAllRoom, Room::kHas);
+  else
+    for (uint32_t number = first; number < first + count; ++number) GiveBackPieces(number, kAllRoom);
+  return error;
 }
 
 int VaultContainer::ReservePieces(uint32_t number, uint32_t pieces) {
-  for (uint32_t piece = 0; pieces >> piece != 0; ++piece)
-    if ((pieces >> piece & 1) != 0)
-      if (int error = io_->Reserve(uint64_t{number} * page_size_ + piece * kPieceSize, kPieceSize))
-        return error;
-  return 0;
+  if (!LacksRoom(number, pieces)) return 0;
+  return ForEachRun(pieces & PiecesOfPage() & ~RoomOf(number).has, [&](uint32_t first, uint32_t end) {
+    const uint32_t run = (1u << end) - (1u << first);
+    const uint64_t offset = uint64_t{number} * page_size_ + uint64_t{first} * kPieceSize;
+    const int error = io_->Reserve(offset, uint64_t{end - first} * kPieceSize);
+    if (error == 0)
+      NoteRoom(number, run);
+    else
+      GiveBackPieces(number, run);
+    return error;
+  });
+}
+
+// Whoever fails to reserve may have got some of it.
+void VaultContainer::GiveBackPieces(uint32_t number, uint32_t pieces) {
+  (void)ForEachRun(pieces & RoomOf(number).lacks, [&](uint32_t first, uint32_t end) {
+    const uint64_t offset = uint64_t{number} * page_size_ + uint64_t{first} * kPieceSize;
+    return io_->MakeHole(offset, uint64_t{end - first} * kPieceSize) ? 0 : 1;
+  });
+}
+
+void VaultContainer::NoteRoom(uint32_t number, uint32_t pieces) {
+  SetRoom(number, number + 1, pieces, Room::kHas);
+}
+
+VaultContainer::PageRoom VaultContainer::RoomOf(uint32_t number) {
+  std::lock_guard lock(room_lock_);
+  return number < room_.size() ? room_[number] : PageRoom();
+}
+
+void VaultContainer::SetRoom(uint32_t first, uint32_t end, uint32_t pieces, Room room) {
+  if (page_size_ < kLargePage || first >= end) return;
+  const auto known = static_cast<uint16_t>(pieces & PiecesOfPage());
+  std::lock_guard lock(room_lock_);
+  if (end > room_.size()) room_.resize(end);
+  for (uint32_t number = first; number < end; ++number) {
+    PageRoom& page = room_[number];
+    if (room == Room::kHas) page.has |= known;
+    if (room == Room::kLacks) page.has = static_cast<uint16_t>(page.has & ~known), page.lacks |= known;
+    if (room != Room::kLacks) page.lacks = static_cast<uint16_t>(page.lacks & ~known);
+  }
 }
 
 HeaderPage VaultContainer::Header() {

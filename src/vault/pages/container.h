@@ -39,6 +39,10 @@ void DropBarriersForTest(BarrierPoint point);
 
 using PageCipherPtr = std::shared_ptr<const VaultPageCipher>;
 
+// Pieces of a page, a bit for each, as in VaultCacheUsedPieces.
+inline constexpr uint32_t kAllRoom = 0xFFFF;
+inline constexpr uint32_t kSmallRoom = 3;  // enough for the records of a file with 4 KiB in them
+
 class VaultContainer : public PageStore {
  public:
   // Without a cipher the pages of an encrypted container are kInvalidPassword.
@@ -61,6 +65,7 @@ class VaultContainer : public PageStore {
   // From now on pages are read and written so. Nobody does either meanwhile.
   void SetCipher(PageCipherPtr cipher) {
     zeros_from_ = UINT32_MAX;
+    room_.clear();
     is_encrypted_ = cipher != nullptr;
     cipher_ = std::move(cipher);
   }
@@ -77,19 +82,24 @@ class VaultContainer : public PageStore {
     return io_->WholePagesOnly() || (cipher_ != nullptr && cipher_->WholePagesOnly());
   }
 
-  // Makes the container longer or shorter.
+  // Makes the container longer or shorter. New pages have all their room on the disk.
   [[nodiscard]] int SetPageCount(uint32_t count);
+  // Adds pages with kSmallRoom, where the store can. That is written already: the next flush then takes much less time.
+  [[nodiscard]] int AddSmallPages(uint32_t count);
 
-  // Most of a large page with records or names is empty, and needs no room on the disk once its commit counts. Whoever
-  // takes a free page gets all of its room again, or kDiskFull; who will change one in place, that of the pieces that the
-  // change needs.
-  void AllowTrimming(bool allows) { allows_trimming_ = allows; }
+  // Most of a large page with records or names is empty, and needs no room on the disk: zeros are written only where there
+  // is some. Before a commit counts, its pages and their homes get room for all that they use, or it gets kDiskFull. The
+  // bitmap sees to it that who deletes finds some (VaultBitmapAllocate).
+  void AllowTrimming(bool allows) { allows_trimming_ = allows && !io_->WholePagesOnly(); }
   bool Trims() const { return allows_trimming_ && page_size_ >= kLargePage && !is_encrypted_; }
   void TrimPage(uint32_t number, uint32_t used_pieces);
-  bool LacksRoom(uint32_t number);  // as far as it is known
+  void EmptyPage(uint32_t number);                              // which nobody uses
+  bool LacksRoom(uint32_t number, uint32_t pieces = kAllRoom);  // as far as it is known
+  bool MayHaveRoom(uint32_t number, uint32_t but = 0);          // for other pieces than these
   [[nodiscard]] int ReservePages(uint32_t first, uint32_t count);
   [[nodiscard]] int ReservePieces(uint32_t number, uint32_t pieces);
-  // A recovery writes whole pages, and has to on a full disk, too: zeros that may be holes become holes.
+  void NoteRoom(uint32_t number, uint32_t pieces);  // that it has, as who has read it knows
+  // A recovery writes whole pages, and has to on a full disk, too.
   void SetRecovers(bool recovers) { recovers_ = recovers && !io_->WholePagesOnly(); }
 
   // Writes the pages from one number up to another, which nobody uses yet.
@@ -133,8 +143,18 @@ class VaultContainer : public PageStore {
   [[nodiscard]] int Decrypt(uint32_t number, uint8_t* bytes);
   [[nodiscard]] int WriteHeaderBytes(uint32_t first, uint32_t end);
   [[nodiscard]] int WriteRun(const PagePart* parts, size_t count, uint32_t length);
-  void NoteRoom(uint32_t first, uint32_t end);
-  [[nodiscard]] int WriteRecovered(const PagePart& page);
+  struct PageRoom {
+    uint16_t has = 0;
+    uint16_t lacks = 0;
+  };
+  enum class Room { kHas, kMayHave, kLacks };
+  uint32_t PiecesOfPage() const { return (1u << page_size_ / kPieceSize) - 1; }
+  PageRoom RoomOf(uint32_t number);
+  void SetRoom(uint32_t first, uint32_t end, uint32_t pieces, Room room);
+  void NoteNewPages(uint64_t old_size, uint32_t count, uint32_t pieces);
+  bool MakeHole(uint32_t number, uint32_t first_piece, uint32_t end_piece);
+  void GiveBackPieces(uint32_t number, uint32_t pieces);
+  [[nodiscard]] int WriteWithHoles(const PagePart& part);
   [[nodiscard]] int WriteEncrypted(const PagePart* parts, size_t count, uint32_t length);
   void Latch(int error);
   [[nodiscard]] int Wait(uint64_t ticket, BarrierPoint point, bool will_write);
@@ -155,8 +175,8 @@ class VaultContainer : public PageStore {
   std::atomic<bool> allows_trimming_ = false;
   std::atomic<bool> recovers_ = false;
 
-  std::mutex room_lock_;         // guards the next
-  std::vector<bool> have_room_;  // pages that are known to have all of it
+  std::mutex room_lock_;        // guards the next
+  std::vector<PageRoom> room_;  // of large pages, as far as it is known
   std::atomic<bool> silent_ = false;
   std::atomic<int> failure_ = 0;
   std::function<void()> failure_hook_;

@@ -526,6 +526,16 @@ bool VaultCacheRelease(VaultPageCache& cache, uint32_t number) {
   return true;
 }
 
+bool VaultCacheDrop(VaultPageCache& cache, uint32_t number) {
+  Lock lock(cache.lock);
+  cache.left_pieces.erase(number);
+  const auto found = cache.pages.find(number);
+  if (found == cache.pages.end()) return true;
+  if (!found->second.listed) return false;
+  Forget(cache, found->second);
+  return true;
+}
+
 void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first) {
   Lock lock(cache.lock);
   for (auto it = cache.pages.begin(); it != cache.pages.end();) {

@@ -170,6 +170,9 @@ void VaultCachePrefer(const PageHold& page, uint32_t weight);
 // Nobody needs the page any more, so it will not be written. False when somebody still holds it.
 bool VaultCacheRelease(VaultPageCache& cache, uint32_t number);
 
+// Forgets the page and what the disk has there, for who will change that. False when somebody still holds it.
+bool VaultCacheDrop(VaultPageCache& cache, uint32_t number);
+
 // Forgets all pages from a number on without writing them. Those that somebody holds stay.
 void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first);
 

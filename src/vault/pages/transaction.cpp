@@ -25,30 +25,12 @@ void Stamp(const VaultTx& tx, const PageHold& page, uint8_t state) {
   page->SetGeneration(VaultBitmapGeneration(tx.manager.bitmap));
 }
 
-// A full container may only look full: commits that count still keep their working copies.
-int Allocate(VaultTxManager& manager, const std::function<int()>& allocate) {
-  for (;;) {
-    Lock lock(manager.mutex);
-    const uint64_t ended = manager.ended;
-    lock.unlock();
-    const int error = allocate();
-    if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
-    bool has_found_some = false;
-    if (int failed = manager.GiveBackRoom(&has_found_some)) return failed;
-    if (has_found_some) continue;
-    lock.lock();
-    if (manager.ended != ended) continue;  // and has given its pages back since
-    if (manager.applied_rounds != manager.last_round) {
-      if (int failed = manager.WaitForRound(manager.last_round, lock)) return failed;
-      continue;
-    }
-    if (manager.applied.empty()) return error;
-    if (int failed = manager.Advance(*manager.applied.front(), lock)) return failed;
-  }
+int Allocate(VaultTxManager& manager, PageWish wish, uint32_t* number) {
+  return manager.FindRoom([&] { return VaultBitmapAllocate(manager.bitmap, wish, number); });
 }
 
-int Allocate(VaultTxManager& manager, bool may_use_reserve, uint32_t* number) {
-  return Allocate(manager, [&] { return VaultBitmapAllocate(manager.bitmap, may_use_reserve, number); });
+PageWish WishFor(uint8_t type) {
+  return (type & PageType::kMask) == PageType::kData ? PageWish::kData : PageWish::kSmall;
 }
 
 int GiveBack(VaultTxManager& manager, uint32_t number, int error) {
@@ -207,7 +189,7 @@ int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number) {
   if (int error = CheckWritable(manager)) return error;
   const bool is_allocated_here = number == 0;
   if (is_allocated_here)
-    if (int error = Allocate(manager, false, &number)) return error;
+    if (int error = Allocate(manager, WishFor(type), &number)) return error;
   if (int error = VaultCacheNewPage(manager.cache, number, page))
     return is_allocated_here ? GiveBack(manager, number, error) : error;
   (*page)->SetTypeByte(type);
@@ -234,7 +216,7 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   }
   uint32_t number = manager.TakeSpare(home);
   if (number == 0)
-    if (int error = Allocate(manager, true, &number)) return error;
+    if (int error = Allocate(manager, PageWish::kCopy, &number)) return error;
   PageHold copy;
   if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
   CopyMeant(**page, *copy, manager.container.page_size());
@@ -242,11 +224,9 @@ int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
   copy->Set(PageOffset::kPosition, adopts ? kAdoptsPages : uint16_t{0});
   tx.adopted.erase(home);
   copy.SetHome(home);
-  const uint32_t pieces = manager.container.page_size() >= kLargePage ? VaultCacheUsedPieces(copy) : 0;
   {
     Lock lock(manager.mutex);
     VaultPageLock& copied = *manager.LockOf(tx, home);
-    copied.pieces = pieces;
     copied.state = PageState::kCopied;
     copied.link = number;
     manager.Take(tx, number, copied.type, PageState::kCopy).link = home;
@@ -275,7 +255,8 @@ int VaultTxFreePage(VaultTx& tx, PageHold page) {
     // A slot may still need the page as it is; then a copy says that it is free. Where there is no room for one, all
     // commits are over.
     int error = is_needed && !is_changed ? VaultTxMakeWritable(tx, &page) : 0;
-    if (error == VaultError::kVaultFull || (!is_needed && !is_changed && page.number() != home))
+    if (error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull ||
+        (!is_needed && !is_changed && page.number() != home))
       error = VaultCacheGetPage(manager.cache, home, &page);
     if (error != 0) return error;
   }
@@ -315,7 +296,7 @@ int VaultTxMovePage(VaultTx& tx, uint32_t number, uint32_t position, uint32_t* n
   PageHold old_page;
   if (int error = VaultTxAcquirePage(tx, number, PageAccess::kChange, &old_page)) return error;
   uint32_t place = 0;
-  if (int error = Allocate(manager, false, &place)) return error;
+  if (int error = Allocate(manager, WishFor(old_page->Type()), &place)) return error;
   PageHold new_page;
   if (int error = VaultCacheNewPage(manager.cache, place, &new_page)) return GiveBack(manager, place, error);
   std::memcpy(new_page->bytes(), old_page->bytes(), manager.container.page_size());
@@ -340,7 +321,7 @@ int VaultTxAllocatePages(VaultTx& tx, uint32_t count, std::vector<uint32_t>* num
   if (int error = CheckWritable(manager)) return error;
   numbers->clear();
   numbers->reserve(count);
-  const int error = Allocate(manager, [&] {
+  const int error = manager.FindRoom([&] {
     return VaultBitmapAllocateMany(manager.bitmap, count - static_cast<uint32_t>(numbers->size()),
                                    [numbers](uint32_t number) { return numbers->push_back(number), 0; });
   });

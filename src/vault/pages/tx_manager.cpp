@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/errors.h"
 #include "vault/errors.h"
 #include "vault/pages/tx_state.h"
 
@@ -188,13 +189,43 @@ int VaultTxManager::FreeSpares() {
   return error != 0 ? Fail(error) : 0;
 }
 
-int VaultTxManager::GiveBackRoom(bool* has_found_some) {
+int VaultTxManager::GiveBackRoom(bool may_use_reserve, bool* has_found_some) {
   {
     Lock lock(mutex);
     *has_found_some = !spares.empty() || (!to_trim.empty() && !is_paused);  // which TrimPages leaves alone
   }
   TrimPages(1);
-  return FreeSpares();
+  if (int error = FreeSpares()) return error;
+  if (!*has_found_some) VaultBitmapGiveBackRoom(bitmap, may_use_reserve, has_found_some);
+  return 0;
+}
+
+// A full container may only look full: commits that count still keep their working copies.
+int VaultTxManager::FindRoom(const std::function<int()>& take, bool may_use_reserve) {
+  for (;;) {
+    Lock lock(mutex);
+    const uint64_t had_ended = ended;
+    lock.unlock();
+    const int error = take();
+    if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
+    bool has_found_some = false;
+    if (int failed = GiveBackRoom(false, &has_found_some)) return failed;
+    if (has_found_some) continue;
+    lock.lock();
+    if (ended != had_ended) continue;  // and has given its pages back since
+    if (applied_rounds != last_round) {
+      if (int failed = WaitForRound(last_round, lock)) return failed;
+      continue;
+    }
+    if (!applied.empty()) {
+      if (int failed = Advance(*applied.front(), lock)) return failed;
+      continue;
+    }
+    lock.unlock();
+    if (may_use_reserve)
+      if (int failed = GiveBackRoom(true, &has_found_some)) return failed;
+    if (!has_found_some) return error;
+  }
 }
 
 void VaultTxManager::End(VaultTx* tx) {

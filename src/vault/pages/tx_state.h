@@ -19,8 +19,7 @@ struct VaultPageLock {
   uint32_t taken = 0;  // how many pages the transaction had taken before
   uint8_t type = PageType::kNone;
   uint8_t state = PageState::kNone;
-  uint32_t link = 0;    // of a copied page its copy, of a copy its home, of a moved page its new location
-  uint32_t pieces = 0;  // of a copied page: in which it had bytes
+  uint32_t link = 0;  // of a copied page its copy, of a copy its home, of a moved page its new location
 };
 
 // The latest change of a page by a commit that is not over.
@@ -115,8 +114,9 @@ class VaultTxManager {
   // They are kept for that until somebody needs room, or an end of all commits.
   uint32_t TakeSpare(uint32_t home);
   [[nodiscard]] int FreeSpares();
-  // The same, and what new pages don't use.
-  [[nodiscard]] int GiveBackRoom(bool* has_found_some);
+  // Takes some, and again as long as the container or the disk is full and something can be given back for it. Who frees
+  // more than he takes may use the reserve's room, too.
+  [[nodiscard]] int FindRoom(const std::function<int()>& take, bool may_use_reserve = false);
 
   // Removes the transaction and its locks, and wakes all who wait.
   void End(VaultTx* tx);
@@ -188,6 +188,7 @@ class VaultTxManager {
 
  private:
   void TrimPage(const VaultTx& holder, uint32_t number);
+  [[nodiscard]] int GiveBackRoom(bool may_use_reserve, bool* has_found_some);
   [[nodiscard]] int CommitNextRound(Lock& lock);
   void GatherRound(Lock& lock);
   void GiveUpRound(VaultTx* round, int error);
@@ -207,7 +208,7 @@ std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken = 0);
 
 // Once a commit counts its pages have to reach their places, on a full disk, too. The transaction goes on after an error;
 // in a round it would keep all others from committing.
-[[nodiscard]] int ReserveHomes(VaultTx& tx);
+[[nodiscard]] int ReserveRoom(VaultTx& tx);
 
 // Of a transaction or a round of them. After an error nothing has happened.
 [[nodiscard]] int WriteJournal(VaultTx& tx);
