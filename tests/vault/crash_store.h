@@ -173,6 +173,7 @@ class CrashStore : public VaultIo {
     return 0;
   }
   int SetSize(uint64_t size) override { return disk_->SetSize(size); }
+  bool Lengthen(uint64_t size) override { return disk_->SetSize(size) == 0; }
   int Read(uint64_t offset, void* buffer, uint32_t length) override {
     return disk_->Read(offset, buffer, length);
   }

@@ -100,8 +100,8 @@ int Claim(VaultBitmap& bitmap, uint32_t keep, uint32_t room, uint32_t* count,
       if (*count == 0) return 0;
       if (counts.free <= keep) return no_room;
       if (bitmap.FindKept(group.First() + i) != nullptr) continue;
-      if (bitmap.container.LacksRoom(group.First() + i,
-                                     room)) {  // on a full disk others may still have theirs
+      if (bitmap.container.LacksRoom(group.First() + i, room)) {
+        // On a full disk others may still have theirs.
         if (no_room != 0 && !bitmap.container.MayHaveRoom(group.First() + i)) continue;
         if (int error = ReserveFree(bitmap, group, i, room)) {
           no_room = error;
@@ -164,7 +164,8 @@ int CompleteReserve(VaultBitmap& bitmap) {
     return bitmap.kept.size() < counts.reserve;
   });
   if (error != 0 || bitmap.kept.size() >= counts.reserve) return error;
-  return is_full ? int{platform::SystemError::kDiskFull} : int{VaultError::kVaultFull};
+  return is_full ? int{platform::SystemError::kDiskFull}
+                 : 0;  // or there are fewer than was counted, as Claim will see
 }
 
 int AllocateSome(VaultBitmap& bitmap, uint32_t count, PageWish wish,
