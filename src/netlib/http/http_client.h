@@ -6,9 +6,11 @@
 //   if (int error = client.DoRequest(HttpClient::kGet)) return error;                 // any status but 2xx, too
 //   Use(client.Sink().text);
 //
-// A body that the server cut short, a file that can't be written, a login that was refused: each is an error. Settings are
-// made by Config ("FollowRedirects=1"). With KeepAlive the connection stays for the next request to the same server, unless
-// the login or the settings have changed. One thread at a time; DoRequest(kInterrupt) and Interrupt may come from any.
+// A body that the server cut short, a file that can't be written, a login that was refused: each is an error. With "Append=1"
+// and Request().range a download goes on where it ended, and an answer with anything but that part is an error, too.
+// Settings are made by Config ("FollowRedirects=1"). With KeepAlive the connection stays for the next request to the same
+// server, unless the login or the settings have changed. One thread at a time; DoRequest(kInterrupt) and Interrupt may come
+// from any.
 //
 // Where to find what: url.h (URLs), request_target.cpp (SetUrl, and which connection a request takes), authorization.cpp and
 // cookies.h (what it takes along), request_head.cpp, request_sending.cpp, response_events.cpp (what comes in),
