@@ -211,7 +211,9 @@ int Shrink(VaultBitmap& bitmap, uint32_t total) {
   VaultCacheDropFrom(*bitmap.cache, total);
   BitmapGroup group;
   if (int error = group.Open(bitmap, last_group)) return error;
-  return group.Correct(group.Recount());
+  if (int error = group.Correct(group.Recount())) return error;
+  (void)CompleteReserve(bitmap);  // before others fill the disk
+  return 0;
 }
 
 }  // namespace

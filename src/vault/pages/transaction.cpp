@@ -107,6 +107,41 @@ int LockPage(VaultTx& tx, uint32_t number, PageHold* page) {
   return 0;
 }
 
+int MakeCopy(VaultTx& tx, PageHold* page, PageWish wish) {
+  VaultTxManager& manager = tx.manager;
+  if (int error = CheckWritable(manager)) return error;
+  const uint32_t home = page->home();
+  bool adopts = false;  // somebody's commit will read that in the newest copy
+  {
+    Lock lock(manager.mutex);
+    const VaultPageLock* own = manager.LockOf(tx, home);
+    if (own == nullptr) return VaultError::kPageNotLocked;
+    if (own->state != PageState::kNone) return 0;
+    adopts =
+        manager.Unapplied(home) != nullptr && (*page)->Get<uint16_t>(PageOffset::kPosition) == kAdoptsPages;
+  }
+  uint32_t number = manager.TakeSpare(home);
+  if (number == 0)
+    if (int error = Allocate(manager, wish, &number)) return error;
+  PageHold copy;
+  if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
+  CopyMeant(**page, *copy, manager.container.page_size());
+  copy->SetOwner(VaultTxPageOwner(tx, *page));
+  copy->Set(PageOffset::kPosition, adopts ? kAdoptsPages : uint16_t{0});
+  tx.adopted.erase(home);
+  copy.SetHome(home);
+  {
+    Lock lock(manager.mutex);
+    VaultPageLock& copied = *manager.LockOf(tx, home);
+    copied.state = PageState::kCopied;
+    copied.link = number;
+    manager.Take(tx, number, copied.type, PageState::kCopy).link = home;
+  }
+  Stamp(tx, copy, PageState::kCopy);
+  *page = std::move(copy);
+  return 0;
+}
+
 // The caller holds the lock.
 int Begin(VaultTxManager& manager, TxOwner* tx) {
   auto begun = std::make_unique<VaultTx>(manager);
@@ -202,38 +237,7 @@ int VaultTxNewPage(VaultTx& tx, uint8_t type, PageHold* page, uint32_t number) {
 }
 
 int VaultTxMakeWritable(VaultTx& tx, PageHold* page) {
-  VaultTxManager& manager = tx.manager;
-  if (int error = CheckWritable(manager)) return error;
-  const uint32_t home = page->home();
-  bool adopts = false;  // somebody's commit will read that in the newest copy
-  {
-    Lock lock(manager.mutex);
-    const VaultPageLock* own = manager.LockOf(tx, home);
-    if (own == nullptr) return VaultError::kPageNotLocked;
-    if (own->state != PageState::kNone) return 0;
-    adopts =
-        manager.Unapplied(home) != nullptr && (*page)->Get<uint16_t>(PageOffset::kPosition) == kAdoptsPages;
-  }
-  uint32_t number = manager.TakeSpare(home);
-  if (number == 0)
-    if (int error = Allocate(manager, PageWish::kCopy, &number)) return error;
-  PageHold copy;
-  if (int error = VaultCacheNewPage(manager.cache, number, &copy)) return GiveBack(manager, number, error);
-  CopyMeant(**page, *copy, manager.container.page_size());
-  copy->SetOwner(VaultTxPageOwner(tx, *page));
-  copy->Set(PageOffset::kPosition, adopts ? kAdoptsPages : uint16_t{0});
-  tx.adopted.erase(home);
-  copy.SetHome(home);
-  {
-    Lock lock(manager.mutex);
-    VaultPageLock& copied = *manager.LockOf(tx, home);
-    copied.state = PageState::kCopied;
-    copied.link = number;
-    manager.Take(tx, number, copied.type, PageState::kCopy).link = home;
-  }
-  Stamp(tx, copy, PageState::kCopy);
-  *page = std::move(copy);
-  return 0;
+  return MakeCopy(tx, page, PageWish::kCopy);
 }
 
 int VaultTxChangePage(VaultTx& tx, uint32_t number, PageHold* page) {
@@ -253,8 +257,8 @@ int VaultTxFreePage(VaultTx& tx, PageHold page) {
     const bool is_needed = manager.Unfinished(home) != nullptr;
     lock.unlock();
     // A slot may still need the page as it is; then a copy says that it is free. Where there is no room for one, all
-    // commits are over.
-    int error = is_needed && !is_changed ? VaultTxMakeWritable(tx, &page) : 0;
+    // commits are over. The reserve is for copies that can't be done without.
+    int error = is_needed && !is_changed ? MakeCopy(tx, &page, PageWish::kSmall) : 0;
     if (error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull ||
         (!is_needed && !is_changed && page.number() != home))
       error = VaultCacheGetPage(manager.cache, home, &page);
