@@ -9,8 +9,8 @@ target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt nfs sqlite3
 
 # The samples' files, for tests that mount a volume.
 add_library(sample_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp
-  samples/memory_drive/content.cpp samples/folder_drive/served_folder.cpp samples/nfs_folder/served_tree.cpp samples/shared/beneath.cpp
-  samples/cache_demo/cache.cpp)
+  samples/memory_drive/content.cpp samples/folder_drive/served_folder.cpp samples/nfs_folder/served_tree.cpp
+  samples/shared/beneath.cpp samples/shared/whole_files.cpp samples/cache_demo/cache.cpp)
 target_include_directories(sample_files PUBLIC include samples)
 target_link_libraries(sample_files PUBLIC tarn_inside)
 
@@ -52,7 +52,8 @@ if(NOT TARN_SANITIZER STREQUAL "thread")
   file(GLOB drive_sources samples/remote_drive/*.cpp)
   add_executable(remote_drive ${drive_sources})
   target_link_libraries(remote_drive PRIVATE sample_files)
-  add_test(NAME cache/remote_drive
-    COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/remote_drive.sh $<TARGET_FILE:remote_drive>)
-  set_tests_properties(cache/demo cache/remote_drive ctlclass/tarn/generated_tree PROPERTIES TIMEOUT 300)
+  foreach(name remote_drive changed_remote)
+    add_test(NAME cache/${name} COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/${name}.sh $<TARGET_FILE:remote_drive>)
+  endforeach()
+  set_tests_properties(cache/demo cache/remote_drive cache/changed_remote ctlclass/tarn/generated_tree PROPERTIES TIMEOUT 300)
 endif()

@@ -5,18 +5,8 @@
 
 #include <cerrno>
 #include <chrono>
+#include <ctime>
 #include <thread>
-
-namespace {
-
-int VersionOf(const Descriptor& file, Version* version) {
-  struct stat status;
-  if (fstat(file.Get(), &status) != 0) return errno;
-  *version = {status.st_size, status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
-  return S_ISREG(status.st_mode) ? 0 : EISDIR;
-}
-
-}  // namespace
 
 void Backend::Behave(Answers answers, int delay) {
   answers_ = answers;
@@ -37,14 +27,14 @@ int Backend::Begin() const {
 
 int Backend::Look(const std::string& name, Version* version) {
   if (int error = Begin()) return error;
-  const Descriptor file = folder_.Open("/" + name, O_PATH);
-  if (file.IsOpen()) return VersionOf(file, version);
-  if (errno != ENOENT) return errno;
-  *version = {};
-  return 0;
+  struct stat status;
+  if (folder_.GetStatus("/" + name, &status) != 0) return errno == ENOENT ? *version = {}, 0 : errno;
+  *version = VersionOf(status);
+  return S_ISREG(status.st_mode) ? 0 : EISDIR;
 }
 
-int Backend::Read(const std::string& name, int64_t position, char* buffer, int64_t count, int64_t* read) {
+int Backend::Read(const std::string& name, int64_t position, char* buffer, int64_t count, int64_t* read,
+                  Version* version) {
   if (int error = Begin()) return error;
   const Descriptor file = folder_.Open("/" + name, O_RDONLY);
   if (!file.IsOpen()) return errno;
@@ -55,26 +45,38 @@ int Backend::Read(const std::string& name, int64_t position, char* buffer, int64
     if (piece == 0) break;
     *read += piece;
   }
+  struct stat status;
+  if (fstat(file.Get(), &status) != 0) return errno;
+  *version = VersionOf(status);
   return 0;
 }
 
-int Backend::Write(const std::string& name, int64_t file_size, int64_t position, const char* bytes,
-                   int64_t count, int64_t* written, Version* version) {
+int Backend::Write(const std::string& name, int64_t position, const char* bytes, int64_t count,
+                   int64_t* written) {
   if (int error = Begin()) return error;
-  const Descriptor file = folder_.MakeFile("/" + name, 0666);
-  if (!file.IsOpen() || ftruncate(file.Get(), file_size) != 0) return errno;
-  for (*written = 0, count = Cut(count); *written < count;) {
-    const ssize_t piece =
-        pwrite(file.Get(), bytes + *written, static_cast<size_t>(count - *written), position + *written);
-    if (piece < 0) return errno;
-    *written += piece;
-  }
-  return fdatasync(file.Get()) != 0 ? errno : VersionOf(file, version);
+  const int64_t taken = Cut(count);
+  const int error = whole_files_.Send("/" + name, position, bytes, taken);
+  *written = error == 0 ? taken : 0;
+  return error;
 }
 
-int Backend::Remove(const std::string& name) {
-  if (int error = Begin()) return error;
-  const Place place = folder_.Find("/" + name);
-  if (!place.folder.IsOpen()) return errno;
-  return unlinkat(place.folder.Get(), place.name.c_str(), 0) == 0 || errno == ENOENT ? 0 : errno;
+int Backend::Complete(const std::string& name, KnownVersions* known) {
+  struct stat status = {};
+  if (folder_.GetStatus("/" + name, &status) != 0) status.st_mode = 0644;
+  clock_gettime(CLOCK_REALTIME, &status.st_mtim);
+  status.st_atim = status.st_mtim;
+  return whole_files_.Complete("/" + name, status, known);
+}
+
+int Backend::Replace(const std::string& name, const KnownVersions& known) {
+  return whole_files_.Replace("/" + name, known);
+}
+
+int Backend::Remove(const std::string& name, const KnownVersions& known) {
+  Version now;
+  if (int error = Look(name, &now)) return error;
+  if (!known.Has(now)) return EBUSY;
+  const int result =
+      folder_.Find("/" + name).With([](int folder, const char* file) { return unlinkat(folder, file, 0); });
+  return result == 0 || errno == ENOENT ? 0 : errno;
 }

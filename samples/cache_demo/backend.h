@@ -7,15 +7,9 @@
 #include <string>
 
 #include "../shared/beneath.h"
+#include "../shared/whole_files.h"
 
 enum class Answers { kWell, kWithErrors, kInPart, kNever };
-
-// What the folder has of a file. It differs when somebody else has changed it.
-struct Version {
-  int64_t size = -1;  // -1: there is none
-  int64_t time = 0;   // nanoseconds since 1970
-  bool operator==(const Version&) const = default;
-};
 
 class Backend {
  public:
@@ -25,18 +19,21 @@ class Backend {
   void Behave(Answers answers, int delay);  // milliseconds for each call
 
   int Look(const std::string& name, Version* version);
-  // Fewer bytes at the file's end.
-  int Read(const std::string& name, int64_t position, char* buffer, int64_t count, int64_t* read);
-  // The file has this size afterwards, and is on the disk.
-  int Write(const std::string& name, int64_t file_size, int64_t position, const char* bytes, int64_t count,
-            int64_t* written, Version* version);
-  int Remove(const std::string& name);
+  // Fewer bytes at the file's end; all of that version.
+  int Read(const std::string& name, int64_t position, char* buffer, int64_t count, int64_t* read,
+           Version* version);
+  // From the file's start on. With Complete and Replace it takes its place: see whole_files.h.
+  int Write(const std::string& name, int64_t position, const char* bytes, int64_t count, int64_t* written);
+  int Complete(const std::string& name, KnownVersions* known);
+  int Replace(const std::string& name, const KnownVersions& known);
+  int Remove(const std::string& name, const KnownVersions& known);  // EBUSY for one that isn't known
 
  private:
   int Begin() const;  // waits, or fails, as it was told
   int64_t Cut(int64_t count) const { return answers_ == Answers::kInPart ? count / 2 : count; }
 
   const Beneath folder_;
+  WholeFiles whole_files_{folder_};
   std::atomic<Answers> answers_{Answers::kWell};
   std::atomic<int> delay_{0};
 };

@@ -4,11 +4,12 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <ctime>
 
 namespace {
 
 constexpr int64_t kPiece = 1 << 20;
-constexpr int32_t kVersionTag = 1;  // what the folder had when the cache last looked
+constexpr int32_t kKnownTag = 1;  // of KnownVersions: `sent` is what the cached bytes belong to
 constexpr int32_t kWithChanges = 0x1;
 
 // One file has one name.
@@ -45,48 +46,74 @@ int32_t CachedFolder::OnEvent(int64_t user_data, int32_t event_id, int32_t count
 }
 
 void CachedFolder::OnRead(Event event) {
+  const std::string name = event.Text(TarnCache_ReadData_FileId);
   const int64_t position = event.Int64(TarnCache_ReadData_Position),
                 count = event.Int(TarnCache_ReadData_BytesToRead);
   if (count == 0) return;  // only says that a series of reads begins or ends
   int64_t read = 0;
-  const int error = backend_.Read(event.Text(TarnCache_ReadData_FileId), position,
-                                  event.Buffer(TarnCache_ReadData_Buffer), count, &read);
+  Version version;
+  const int error =
+      backend_.Read(name, position, event.Buffer(TarnCache_ReadData_Buffer), count, &read, &version);
+  const bool is_it = error == 0 && version == Known(name).sent;
+  if (!is_it) read = 0;
   event.Set(TarnCache_ReadData_BytesRead, read);
-  if (error != 0) event.Answer(TarnCache_Result_FileFailed);
+  if (is_it) return;
+  const bool is_gone = error == 0 || error == ENOENT;
+  event.Answer(is_gone ? Miss(name) : TarnCache_Result_FileFailed);
+}
+
+// Somebody has replaced or deleted what this file was made of. With its changes it gets a name that says so, and the cache asks
+// once more: then what is missing is zeros.
+int CachedFolder::Miss(const std::string& name) {
+  constexpr char kIncomplete[] = "incomplete";
+  if (!HasChanges(name)) return TarnCache_Result_Failed;
+  if (name.find(kIncomplete) != std::string::npos) return TarnCache_Result_EndOfFile;
+  const std::string other = NameBeside(name, kIncomplete + (" " + TimeInName({std::time(nullptr), 0})));
+  (void)cache_.Do(TarnCache_Method_ChangeFileId, {Address(name), Address(other)});
+  return TarnCache_Result_Failed;
 }
 
 void CachedFolder::OnWrite(Event event) {
-  const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+  const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite),
+                position = event.Int64(TarnCache_WriteData_Position);
   if (count == 0) return;
   const char* name = event.Text(TarnCache_WriteData_FileId);
   int64_t written = 0;
-  Version version;
-  const int error =
-      backend_.Write(name, event.Int(TarnCache_WriteData_FileSize), event.Int64(TarnCache_WriteData_Position),
-                     event.Buffer(TarnCache_WriteData_Buffer), count, &written, &version);
-  event.Set(TarnCache_WriteData_BytesWritten, written);
-  // The cache forgets the change when this returns. From then on the folder has to be known as it is now.
-  if (error != 0 || !cache_.SetTag(name, kVersionTag, &version, sizeof version).empty())
-    event.Answer(TarnCache_Result_FileFailed);
+  int error = backend_.Write(name, position, event.Buffer(TarnCache_WriteData_Buffer), count, &written);
+  if (error == 0 && position + written == event.Int(TarnCache_WriteData_FileSize)) error = Replace(name);
+  event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? written : 0);
+  if (error != 0) event.Answer(TarnCache_Result_FileFailed);
+}
+
+// After a kill nobody knows whether it has arrived: so both versions are known before.
+int CachedFolder::Replace(const std::string& name) {
+  KnownVersions known = Known(name);
+  if (int error = backend_.Complete(name, &known)) return error;
+  return cache_.SetTag(name, kKnownTag, &known, sizeof known).empty() ? backend_.Replace(name, known) : EIO;
 }
 
 // The cache's copy may be all that knows of a new size.
 void CachedFolder::OnPurge(Event event) {
   constexpr int64_t kAWhile = 60;
-  if (!PassSizeOn(event.Text(TarnCache_BeforePurge_FileId)).empty())
+  if (HasOtherSize(event.Text(TarnCache_BeforePurge_FileId)))
     event.Set(TarnCache_BeforePurge_Postpone, kAWhile);
 }
 
 // Open files
 
+KnownVersions CachedFolder::Known(const std::string& name) {
+  KnownVersions known;
+  (void)cache_.GetTag(name, kKnownTag, &known, sizeof known);
+  return known;
+}
+
 Failure CachedFolder::OpenFile(const std::string& name, bool may_be_new) {
   constexpr int64_t kAsItIs = -1, kNoPrefetch = 0;
   if (!IsName(name)) return SystemFailure(EINVAL);
-  Version now, known;
+  Version now;
   const int error = backend_.Look(name, &now);
   bool is_cached = cache_.HasFile(name);
-  const bool is_known = cache_.GetTag(name, kVersionTag, &known, sizeof known);
-  if (is_cached && !HasChanges(name) && !HasOtherSize(name) && (!is_known || (error == 0 && now != known))) {
+  if (is_cached && !HasChanges(name) && !HasOtherSize(name) && error == 0 && now != Known(name).sent) {
     Failure failure = cache_.Do(TarnCache_Method_DeleteFile, {Address(name)});
     if (!failure.empty()) return failure;
     is_cached = false;
@@ -97,15 +124,15 @@ Failure CachedFolder::OpenFile(const std::string& name, bool may_be_new) {
   Failure failure =
       cache_.Do(TarnCache_Method_OpenFile, {Address(name), Address(&size), Address(&kNoPrefetch), 0});
   if (!failure.empty() || is_cached) return failure;
-  failure = cache_.SetTag(name, kVersionTag, &now, sizeof now);
+  const KnownVersions known{now, now};
+  failure = cache_.SetTag(name, kKnownTag, &known, sizeof known);
   if (!failure.empty()) (void)CloseFile(name);
   return failure;
 }
 
 Failure CachedFolder::CloseFile(const std::string& name) {
-  Failure failure = cache_.Do(TarnCache_Method_CloseFile, {Address(name)});
-  if (!HasChanges(name)) (void)PassSizeOn(name);  // else it waits, like the bytes
-  return failure;
+  (void)SendSize(name);  // else it waits, like the bytes
+  return cache_.Do(TarnCache_Method_CloseFile, {Address(name)});
 }
 
 template <typename Work>
@@ -127,29 +154,29 @@ bool CachedFolder::HasChanges(const std::string& name) {
 }
 
 bool CachedFolder::HasOtherSize(const std::string& name) {
-  Version known;
   int64_t size = 0;
-  return cache_.GetTag(name, kVersionTag, &known, sizeof known) && cache_.GetSize(name, &size).empty() &&
-         size != known.size;
+  return cache_.GetSize(name, &size).empty() && size != Known(name).sent.size;
 }
 
-// The cache asks for nothing when a file only became shorter, or is empty.
-Failure CachedFolder::PassSizeOn(const std::string& name) {
-  if (!HasOtherSize(name)) return {};
+// Of an open file. The cache asks for nothing when it only became shorter, or is empty.
+Failure CachedFolder::SendSize(const std::string& name) {
+  constexpr int64_t kStart = 0, kOneByte = 1, kNotYet = 0;
   int64_t size = 0, written = 0;
   Failure failure = cache_.GetSize(name, &size);
-  if (!failure.empty()) return failure;
-  Version version;
-  if (int error = backend_.Write(name, size, 0, nullptr, 0, &written, &version)) return SystemFailure(error);
-  return cache_.SetTag(name, kVersionTag, &version, sizeof version);
+  if (!failure.empty() || HasChanges(name) || !HasOtherSize(name)) return failure;
+  if (size > 0)
+    return cache_.Do(TarnCache_Method_TouchFile, {Address(name), Address(&kStart), kOneByte, kNotYet});
+  const int error = backend_.Write(name, 0, nullptr, 0, &written);
+  return SystemFailure(error != 0 ? error : Replace(name));
 }
 
 Failure CachedFolder::WriteBack(const std::string& name) {
   constexpr int64_t kWait = 0, kAtOnce = 0, kUnused = 0;
-  Failure failure = WithFile(name, false, [&] {
-    return cache_.Do(TarnCache_Method_FlushFile, {Address(name), kWait, kAtOnce, kUnused});
+  return WithFile(name, false, [&] {
+    Failure failure = SendSize(name);
+    return failure.empty() ? cache_.Do(TarnCache_Method_FlushFile, {Address(name), kWait, kAtOnce, kUnused})
+                           : failure;
   });
-  return failure.empty() ? PassSizeOn(name) : failure;
 }
 
 Failure CachedFolder::Flush() {
@@ -168,11 +195,10 @@ Failure CachedFolder::Flush() {
 Failure CachedFolder::Open(const std::string& container) {
   const size_t slash = container.rfind('/');
   const std::string location = slash == std::string::npos ? "." : container.substr(0, slash + 1);
-  // Changed bytes alone are sent, wherever they are.
-  constexpr int64_t kAnyBytes =
-      TarnCache_Capability_Anywhere | TarnCache_Capability_ExactLength | TarnCache_Capability_Fragments;
+  constexpr int64_t kWholeFiles =
+      TarnCache_Capability_Sequential | TarnCache_Capability_ExactLength | TarnCache_Capability_ToTheEnd;
   constexpr int64_t kSoon = 1;
-  Failure failure = cache_.Set(TarnCache_Property_WritingCapabilities, kAnyBytes);
+  Failure failure = cache_.Set(TarnCache_Property_WritingCapabilities, kWholeFiles);
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_CloseFlushDelay, kSoon);
   if (failure.empty()) failure = cache_.Open(location, container.substr(slash + 1));
   if (!failure.empty()) return failure;
@@ -202,37 +228,48 @@ Failure CachedFolder::Put(const std::string& file, const std::string& name) {
   });
 }
 
+Failure CachedFolder::ReadAll(const std::string& name, const Taker& take) {
+  std::vector<char> piece(kPiece);
+  int64_t size = 0;
+  Failure failure = cache_.GetSize(name, &size);
+  for (int64_t at = 0; at < size && failure.empty(); at += kPiece) {
+    const int64_t count = std::min(kPiece, size - at);
+    failure = cache_.ReadFile(name, at, piece.data(), static_cast<int32_t>(count));
+    if (failure.empty()) failure = SystemFailure(take(piece.data(), static_cast<size_t>(count)));
+  }
+  return failure;
+}
+
 Failure CachedFolder::Get(const std::string& name, const std::string& file) {
   return WithFile(name, false, [&] {
     const Descriptor copy(open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
     if (!copy.IsOpen()) return SystemFailure(errno);
-    std::vector<char> piece(kPiece);
-    int64_t size = 0;
-    Failure failure = cache_.GetSize(name, &size);
-    for (int64_t at = 0; at < size && failure.empty(); at += kPiece) {
-      const int64_t count = std::min(kPiece, size - at);
-      failure = cache_.ReadFile(name, at, piece.data(), static_cast<int32_t>(count));
-      if (failure.empty() && write(copy.Get(), piece.data(), static_cast<size_t>(count)) != count)
-        return SystemFailure(errno);
-    }
-    return failure;
+    return ReadAll(name, [&](const char* bytes, size_t count) {
+      return write(copy.Get(), bytes, count) == static_cast<ssize_t>(count) ? 0 : errno;
+    });
   });
 }
 
+// The rest of the file comes first: once somebody replaces it in the folder, nobody else has that.
 Failure CachedFolder::Write(const std::string& name, int64_t position, const std::string& text) {
   return WithFile(name, false, [&] {
-    return cache_.WriteFile(name, position, text.data(), static_cast<int32_t>(text.size()));
+    Failure failure = ReadAll(name, [](const char*, size_t) { return 0; });
+    return failure.empty() ? cache_.WriteFile(name, position, text.data(), static_cast<int32_t>(text.size()))
+                           : failure;
   });
 }
 
+// A version that somebody has just put there stays.
 Failure CachedFolder::Remove(const std::string& name) {
   if (!IsName(name)) return SystemFailure(EINVAL);
-  Version version;
-  if (int error = backend_.Look(name, &version)) return SystemFailure(error);
+  Version now;
+  if (int error = backend_.Look(name, &now)) return SystemFailure(error);
   const bool is_cached = cache_.HasFile(name);
-  if (!is_cached && version.size < 0) return SystemFailure(ENOENT);
+  if (!is_cached && now.size < 0) return SystemFailure(ENOENT);
+  const KnownVersions known = is_cached ? Known(name) : KnownVersions{now, now};
+  if (!known.Has(now)) return SystemFailure(EBUSY);
   Failure failure = is_cached ? cache_.Do(TarnCache_Method_DeleteFile, {Address(name)}) : Failure();
-  return failure.empty() ? SystemFailure(backend_.Remove(name)) : failure;
+  return failure.empty() ? SystemFailure(backend_.Remove(name, known)) : failure;
 }
 
 Failure CachedFolder::List(std::vector<Entry>* entries) {

@@ -1,12 +1,13 @@
 // A folder behind a cache. What was read once is read from the cache; what is written is safe there when a command has
 // ended, and reaches the folder in the background. When somebody else has changed a file in the folder, its cached copy
-// goes, unless it has changes that still wait: then they win.
+// goes. If that has changes which still wait, both stay whole: the other one beside it, as whole_files.h says.
 //
 //   CachedFolder folder("/mnt/slow");
 //   Failure failure = folder.Open("/var/tmp/slow.cache");
 //   if (failure.empty()) failure = folder.Put("letter.txt", "letters/1.txt");
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -43,6 +44,8 @@ class CachedFolder {
   void OnRead(Event event);
   void OnWrite(Event event);
   void OnPurge(Event event);
+  int Miss(const std::string& name);
+  int Replace(const std::string& name);
 
   // Does some work on a file that the cache has open meanwhile.
   template <typename Work>
@@ -51,9 +54,13 @@ class CachedFolder {
   Failure CloseFile(const std::string& name);
   Failure WriteBack(const std::string& name);
 
+  using Taker = std::function<int(const char* bytes, size_t count)>;  // 0 or an errno
+  Failure ReadAll(const std::string& name, const Taker& take);
+
+  KnownVersions Known(const std::string& name);
   bool HasChanges(const std::string& name);
   bool HasOtherSize(const std::string& name);
-  Failure PassSizeOn(const std::string& name);
+  Failure SendSize(const std::string& name);
 
   Backend backend_;
   Cache cache_{&OnEvent, Address(this)};

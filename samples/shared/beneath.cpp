@@ -75,6 +75,16 @@ int Beneath::GetStatus(const std::string& path, struct stat* status) const {
       [=](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
 }
 
+int Beneath::SetAttributes(const std::string& path, const struct stat& status) const {
+  const Descriptor file = Open(path, O_PATH);
+  if (!file.IsOpen()) return errno;
+  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
+  const timespec times[] = {status.st_atim, status.st_mtim};
+  const bool is_done = chmod(opened.c_str(), status.st_mode & ALLPERMS) == 0 &&
+                       utimensat(AT_FDCWD, opened.c_str(), times, 0) == 0;
+  return is_done ? 0 : errno;
+}
+
 int Beneath::Rename(const std::string& from, const std::string& to) const {
   const Place target = Find(to);
   return Find(from).With([&](int folder, const char* name) {

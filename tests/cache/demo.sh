@@ -7,10 +7,10 @@ trap '{ kill -9 $demo || true; } 2>/dev/null; rm -rf "$work"' EXIT
 cd "$work"
 mkdir put folder put/letters
 head -c 3000000 /dev/urandom >put/large
+head -c 5000000 /dev/urandom >theirs
 echo "a letter" >"put/letters/to whom"
 : >put/empty
-cp put/large folder/large
-truncate -s 5000000 folder/large  # gets shorter
+cp theirs folder/large
 
 start() {
   coproc DEMO { exec "$program" folder cache; }
@@ -45,6 +45,8 @@ printf changed | dd of=put/large bs=1 seek=10 conv=notrunc status=none
 start
 say "backend ok"
 say "flush"
+cmp theirs "$(ls folder/large\ *)" # nobody here knew of it
+rm folder/large\ *
 diff -r put folder
 
 say "get large copy"

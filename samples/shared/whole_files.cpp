@@ -1,0 +1,184 @@
+#include "whole_files.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <ctime>
+#include <random>
+
+namespace {
+
+constexpr char kArriving[] = ".arriving-";
+
+int ErrorOf(int result) {
+  return result < 0 ? errno : 0;
+}
+
+std::string NewName() {
+  std::random_device random;
+  char name[64];
+  std::snprintf(name, sizeof name, "%s%08x%08x", kArriving, random(), random());
+  return name;
+}
+
+// Some file systems can't refuse by themselves.
+int RenameToFreeName(int folder, const std::string& from, const std::string& to) {
+  if (renameat2(folder, from.c_str(), folder, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL) return errno;
+  if (faccessat(folder, to.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0) return EEXIST;
+  return ErrorOf(renameat(folder, from.c_str(), folder, to.c_str()));
+}
+
+}  // namespace
+
+Version VersionOf(const struct stat& status) {
+  return {status.st_size, status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
+}
+
+// Beside the file that it will replace.
+class WholeFiles::Arriving {
+ public:
+  Arriving(const Beneath& folder, const std::string& path) : target_(folder.Find(path)), name_(NewName()) {
+    if (!target_.folder.IsOpen()) {
+      folder.MakeFoldersTo(path);
+      target_ = folder.Find(path);
+    }
+    constexpr mode_t kPrivate = 0600;  // until it is complete
+    file_ = Descriptor(target_.With([&](int at, const char*) {
+      return openat(at, name_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kPrivate);
+    }));
+    error_ = file_.IsOpen() ? ErrorOf(flock(file_.Get(), LOCK_EX)) : errno;  // IsArriving asks for it
+  }
+  ~Arriving() {
+    if (file_.IsOpen() && !name_.empty()) unlinkat(target_.folder.Get(), name_.c_str(), 0);
+  }
+  Arriving(const Arriving&) = delete;
+  Arriving& operator=(const Arriving&) = delete;
+
+  int Write(int64_t position, const char* bytes, int64_t count);
+  int Complete(const struct stat& status, KnownVersions* known);
+  int Replace(const KnownVersions& known);
+
+ private:
+  Place target_;
+  std::string name_;  // until it is in place
+  Descriptor file_;
+  int error_ = 0;
+};
+
+int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t count) {
+  for (int64_t done = 0; error_ == 0 && done < count;) {
+    const ssize_t piece =
+        pwrite(file_.Get(), bytes + done, static_cast<size_t>(count - done), position + done);
+    if (piece < 0) return errno;
+    done += piece;
+  }
+  return error_;
+}
+
+int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* known) {
+  struct stat now;
+  Version there;
+  if (fstatat(target_.folder.Get(), target_.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0) {
+    there = VersionOf(now);
+    if (geteuid() == 0 && fchown(file_.Get(), now.st_uid, now.st_gid) != 0) return errno;
+  }
+  const timespec times[] = {status.st_atim, status.st_mtim};
+  if (fchmod(file_.Get(), status.st_mode & ALLPERMS) != 0 || futimens(file_.Get(), times) != 0 ||
+      fsync(file_.Get()) != 0 || fstat(file_.Get(), &now) != 0)
+    return errno;
+  if (known->Has(there)) known->there = there;
+  known->sent = VersionOf(now);  // with a time that the folder can keep
+  return 0;
+}
+
+int WholeFiles::Arriving::Replace(const KnownVersions& known) {
+  if (int error = SetAsideUnlessKnown(target_, known)) return error;
+  const int folder = target_.folder.Get();
+  if (renameat(folder, name_.c_str(), folder, target_.name.c_str()) != 0) return errno;
+  name_.clear();
+  const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  return opened.IsOpen() ? ErrorOf(fsync(opened.Get())) : errno;
+}
+
+std::shared_ptr<WholeFiles::Arriving> WholeFiles::Find(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  const auto found = arriving_.find(path);
+  return found == arriving_.end() ? nullptr : found->second;
+}
+
+int WholeFiles::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
+  if (position == 0) {
+    auto file = std::make_shared<Arriving>(folder_, path);
+    const std::lock_guard lock(mutex_);
+    arriving_[path] = std::move(file);
+  }
+  const auto file = Find(path);
+  return file == nullptr ? EINVAL : file->Write(position, bytes, count);
+}
+
+int WholeFiles::Complete(const std::string& path, const struct stat& status, KnownVersions* known) {
+  const auto file = Find(path);
+  return file == nullptr ? EINVAL : file->Complete(status, known);
+}
+
+int WholeFiles::Replace(const std::string& path, const KnownVersions& known) {
+  const auto file = Find(path);
+  const int error = file == nullptr ? EINVAL : file->Replace(known);
+  GiveUp(path);
+  return error;
+}
+
+void WholeFiles::GiveUp(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  std::erase_if(arriving_,
+                [&](const auto& file) { return file.first == path || file.first.starts_with(path + "/"); });
+}
+
+bool IsArriving(const Descriptor& folder, const std::string& name) {
+  if (!name.starts_with(kArriving)) return false;
+  const Descriptor file(openat(folder.Get(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  if (file.IsOpen() && flock(file.Get(), LOCK_EX | LOCK_NB) == 0) unlinkat(folder.Get(), name.c_str(), 0);
+  return true;
+}
+
+std::string NameBeside(const std::string& path, const std::string& what) {
+  constexpr size_t kLongest = 255;
+  const size_t start = path.rfind('/') + 1;  // also without any
+  const size_t dot = path.rfind('.');
+  const size_t end = dot == std::string::npos || dot <= start ? path.size() : dot;
+  const std::string added = " (" + what + ")";
+  std::string stem = path.substr(start, end - start), extension = path.substr(end);
+  if (added.size() + extension.size() > kLongest) extension.clear();
+  if (stem.size() + added.size() + extension.size() > kLongest) {
+    size_t length = kLongest - added.size() - extension.size();
+    while (length > 0 && (stem[length] & 0xC0) == 0x80) --length;  // not within a letter
+    stem.resize(length);
+  }
+  return path.substr(0, start) + stem + added + extension;
+}
+
+std::string TimeInName(const timespec& time) {
+  tm parts = {};
+  char text[32];
+  localtime_r(&time.tv_sec, &parts);
+  std::strftime(text, sizeof text, "%Y-%m-%d %H-%M-%S", &parts);
+  return text;
+}
+
+int SetAsideUnlessKnown(const Place& place, const KnownVersions& known) {
+  struct stat now;
+  const int folder = place.folder.Get();
+  if (fstatat(folder, place.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT ? 0 : errno;
+  if (known.Has(VersionOf(now))) return 0;
+  constexpr int kMostOfOneSecond = 100;
+  const std::string what = "changed elsewhere " + TimeInName(now.st_mtim);
+  for (int i = 1; i <= kMostOfOneSecond; ++i) {
+    const std::string name = NameBeside(place.name, i == 1 ? what : what + ", " + std::to_string(i));
+    const int error = RenameToFreeName(folder, place.name, name);
+    if (error != EEXIST) return error == ENOENT ? 0 : error;
+  }
+  return EEXIST;
+}

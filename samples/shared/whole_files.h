@@ -1,0 +1,71 @@
+// Replaces files of a folder that others use, too. The new one arrives piece by piece beside the old one and takes its name at
+// the end: whoever looks, also after a kill, finds one of them whole. What somebody else has changed meanwhile isn't lost, but
+// stays beside the new file as "letter (changed elsewhere 2026-12-24 17-18-34).txt".
+//
+//   WholeFiles files(folder);
+//   KnownVersions known = …                      // kept from the last time
+//   int error = files.Send("/letter.txt", 0, bytes, count);                // from the start on, with the folders that lead to it
+//   if (error == 0) error = files.Complete("/letter.txt", status, &known);
+//   …                                            // keep them now: after a kill nobody knows which of the two is there
+//   if (error == 0) error = files.Replace("/letter.txt", known);
+//
+// Paths are those of Beneath, results 0 or an errno. Any thread may call, but one at a time for each path.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "beneath.h"
+
+// It differs when somebody has changed the file.
+struct Version {
+  int64_t size = -1;  // -1: there is no file
+  int64_t time = 0;   // nanoseconds since 1970
+  bool operator==(const Version&) const = default;
+};
+Version VersionOf(const struct stat& status);
+
+// What the one who sends a file knows of the folder's.
+struct KnownVersions {
+  Version there;  // when it was last looked at
+  Version sent;   // and may have arrived, or not
+  // Nobody's work is lost with this one.
+  bool Has(const Version& version) const {
+    return version == Version() || version == there || version == sent;
+  }
+};
+
+class WholeFiles {
+ public:
+  explicit WholeFiles(const Beneath& folder) : folder_(folder) {}
+
+  // Position 0 begins anew.
+  int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
+  // Gives it the permissions and times of `status`, and has it on the disk.
+  int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
+  int Replace(const std::string& path, const KnownVersions& known);
+  // What is on its way at or below the path goes, as with this object.
+  void GiveUp(const std::string& path);
+
+ private:
+  class Arriving;
+  std::shared_ptr<Arriving> Find(const std::string& path);
+
+  const Beneath& folder_;
+  std::mutex mutex_;  // guards the map
+  std::map<std::string, std::shared_ptr<Arriving>> arriving_;
+};
+
+// Who lists the folder leaves out what is arriving. It deletes what a kill has left of that.
+bool IsArriving(const Descriptor& folder, const std::string& name);
+
+// Moves a file that isn't one of the known versions to a name beside its own.
+int SetAsideUnlessKnown(const Place& place, const KnownVersions& known);
+// "/letters/to whom.txt" and "incomplete" become "/letters/to whom (incomplete).txt".
+std::string NameBeside(const std::string& path, const std::string& what);
+std::string TimeInName(const timespec& time);
