@@ -1,36 +1,79 @@
-// What becomes of files that differ here and on the remote, at the start: what waits to be written there wins, else the newer
-// one. A file that is only here was deleted there, unless it is empty: that may never have been told.
+#include "comparison.h"
+
 #include <fcntl.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <mutex>
 
-#include "drive.h"
 #include "side_by_side.h"
 
 namespace {
 
-constexpr int64_t kHasChanges = 1;
+// With many folders the remote shouldn't do nothing else.
+constexpr std::chrono::seconds kShortestPause{5};
+constexpr int kPauseForRound = 20;
 
-bool IsNewer(const struct stat& a, const struct stat& b) {
-  const timespec &x = a.st_mtim, &y = b.st_mtim;
-  return x.tv_sec != y.tv_sec ? x.tv_sec > y.tv_sec : x.tv_nsec > y.tv_nsec;
-}
+constexpr int kGoes = -1;  // of Settle: the remote has none, or another kind
 
 struct Listing {
   int error = 0;
   std::vector<FolderEntry> entries;
 };
 
+bool AreAlike(const struct stat& a, const struct stat& b) {
+  if (S_ISDIR(a.st_mode)) return S_ISDIR(b.st_mode);
+  return a.st_mode == b.st_mode && VersionOf(a) == VersionOf(b);
+}
+
 }  // namespace
 
-int RemoteDrive::CompareAll() {
+Comparison::Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
+                       SetAside set_aside)
+    : remote_(remote),
+      files_(files),
+      news_(news),
+      gate_(gate),
+      writing_(writing),
+      set_aside_(std::move(set_aside)) {}
+
+int Comparison::Start() {
+  return CompareAll({});
+}
+
+void Comparison::GoOn() {
+  is_mounted_ = true;
+  thread_ = std::jthread([this](const std::stop_token& end) { Run(end); });
+}
+
+void Comparison::Run(const std::stop_token& end) {
+  using Clock = std::chrono::steady_clock;
+  std::mutex mutex;
+  std::condition_variable_any ended;
+  Clock::duration pause = kShortestPause;
+  for (;;) {
+    {
+      std::unique_lock lock(mutex);
+      ended.wait_for(lock, end, pause, [] { return false; });
+    }
+    if (end.stop_requested()) return;
+    const auto begin = Clock::now();
+    (void)CompareAll(end);  // what failed is tried the next time
+    pause = std::max<Clock::duration>(kShortestPause, kPauseForRound * (Clock::now() - begin));
+  }
+}
+
+int Comparison::CompareAll(const std::stop_token& end) {
+  news_.StartWatch();
   std::vector<std::string> folders = {"/"}, below;
   for (; !folders.empty(); folders.swap(below), below.clear()) {
     std::vector<Listing> listings(folders.size());
-    RunSideBySide(folders.size(),
-                  [&](size_t i) { listings[i].error = remote_.List(folders[i], &listings[i].entries); });
+    RunSideBySide(folders.size(), [&](size_t i) {
+      listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
+    });
     for (size_t i = 0; i < folders.size(); ++i) {
       // A new folder isn't there yet.
       if (listings[i].error != 0 && listings[i].error != ENOENT) return listings[i].error;
@@ -40,76 +83,109 @@ int RemoteDrive::CompareAll() {
   return 0;
 }
 
-int RemoteDrive::CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
-                               std::vector<std::string>* below) {
+int Comparison::CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
+                              std::vector<std::string>* below) {
   std::vector<FolderEntry> here;
-  if (int error = ListFolder(here_, folder, &here)) return error;
-  std::map<std::string, std::pair<const struct stat*, const struct stat*>> all;
+  if (int error = ListFolder(files_.names(), folder, &here))
+    return error == ENOENT || error == ENOTDIR ? 0 : error;
+  std::map<std::string, std::pair<Status, Status>> all;
   for (const FolderEntry& entry : here) all[entry.name].first = &entry.status;
   for (const FolderEntry& entry : there) all[entry.name].second = &entry.status;
   for (const auto& [name, both] : all) {
     const std::string path = (folder == "/" ? "" : folder) + "/" + name;
-    if (int error = Compare(path, both.first, both.second)) return error;
-    struct stat status;
-    if (Look(path, &status) == 0 && S_ISDIR(status.st_mode)) below->push_back(path);
+    const int error = Compare(path, both.first, both.second);
+    if (error != 0 && (!is_mounted_ || error == ENETDOWN)) return error;  // else it is tried again
+    const Status status = both.second != nullptr ? both.second : both.first;
+    if (S_ISDIR(status->st_mode)) below->push_back(path);
   }
   return 0;
 }
 
-int RemoteDrive::Compare(const std::string& path, const struct stat* here, const struct stat* there) {
-  if (here != nullptr && there != nullptr && (here->st_mode & S_IFMT) != (there->st_mode & S_IFMT)) {
-    if (int error = Forget(path)) return error;
-    here = nullptr;
+int Comparison::Compare(const std::string& path, Status here, Status there) {
+  if (here != nullptr && there != nullptr && AreAlike(*here, *there)) return 0;
+  const bool is_other_kind =
+      here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
+  if (here != nullptr && (is_other_kind || S_ISREG(here->st_mode)) && HasChangesBelow(path)) {
+    const int error = is_other_kind ? set_aside_(path) : 0;
+    if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
-  if (S_ISDIR((here != nullptr ? here : there)->st_mode)) {
-    if (here == nullptr)
-      if (int error = Take(path, *there)) return error;
-    if (there == nullptr) NoteNews(path);
-    return 0;
+  return Undisturbed(path, [&] {
+    const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
+    return may_be_ours ? 0 : Settle(path, there);
+  });
+}
+
+int Comparison::Look(const std::string& path) {
+  return Undisturbed(path, [&] {
+    struct stat there;
+    const int error = remote_.GetStatus(path, &there);
+    return error == 0 || error == ENOENT ? Settle(path, error == 0 ? &there : nullptr) : error;
+  });
+}
+
+int Comparison::Undisturbed(const std::string& path, const std::function<int()>& settle) {
+  const auto run = [&](const std::function<int()>& work) {
+    const NameGate::Pass writing(writing_, NameGate::kChange, {path});
+    const NameGate::Pass pass(gate_, NameGate::kChange, {path});
+    return work();
+  };
+  // The last to close a file waits for what is being read, and that may wait for the gate.
+  const bool is_open = files_.cache().HasFile(path) && files_.Open(path) == 0;
+  int error = run(settle);
+  if (is_open) files_.Close(path);
+  if (error == kGoes) {
+    error = run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : files_.Forget(path); });
+    if (error == 0) error = run(settle);
+    if (error == kGoes) error = 0;  // the next time
   }
-  if (here == nullptr) return Take(path, *there);
-  if (Is(kHasChanges, path)) {
-    if (there == nullptr) SendAll(path, here->st_size);
-    return 0;
-  }
-  if (there == nullptr && here->st_size > 0) return Forget(path);
-  const bool is_same = there != nullptr && here->st_size == there->st_size && !IsNewer(*here, *there) &&
-                       !IsNewer(*there, *here);
-  if (is_same && here->st_mode == there->st_mode) return 0;
-  // One that became longer here would wait with its new bytes.
-  const bool wins =
-      there == nullptr || is_same || (IsNewer(*here, *there) && here->st_size <= there->st_size);
-  if (!wins) return Take(path, *there);
-  NoteNews(path, there == nullptr);
+  files_.DeleteDiscarded();
+  return error;
+}
+
+int Comparison::Settle(const std::string& path, Status there) {
+  struct stat here;
+  if (files_.Look(path, &here) != 0) return there != nullptr ? files_.Add(path, *there) : 0;
+  if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
+  if (S_ISREG(here.st_mode)) return SettleFile(path, here, there);
+  return there != nullptr ? 0 : SettleFolder(path);
+}
+
+// It is only here.
+int Comparison::SettleFolder(const std::string& path) {
+  if (!is_mounted_) news_.Note(path);
+  if (news_.Has(path)) return 0;
+  (void)files_.names().Find(path).With([](int folder, const char* name) {
+    return unlinkat(folder, name, AT_REMOVEDIR);  // what is in it goes first
+  });
   return 0;
 }
 
-// Its changes alone would make a file of zeros there.
-void RemoteDrive::SendAll(const std::string& path, int64_t size) {
-  constexpr int64_t kMost = 1 << 30, kNotYet = 0;
-  if (Open(path) != 0) return;
-  for (int64_t at = 0; at < size; at += kMost)
-    (void)cache_.Do(TarnCache_Method_TouchFile,
-                    {Address(path), Address(&at), std::min(kMost, size - at), kNotYet});
-  (void)cache_.Do(TarnCache_Method_CloseFile, {Address(path)});
+int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there) {
+  if (files_.HasChanges(path) || news_.Has(path)) return 0;
+  if (there != nullptr) return SettleVersions(path, here, *there);
+  if (!is_mounted_ && here.st_size == 0) {
+    news_.Note(path, News::kIsNew);
+    return 0;
+  }
+  return kGoes;
 }
 
-int RemoteDrive::Take(const std::string& path, const struct stat& there) {
-  const Place place = here_.Find(path);
-  if (S_ISDIR(there.st_mode))
-    return place.With([](int folder, const char* name) { return mkdirat(folder, name, 0755); }) == 0 ? 0
-                                                                                                     : errno;
-  if (int error = Forget(path)) return error;
-  const Descriptor file = here_.Open(path, O_WRONLY | O_CREAT | O_EXCL, 0600);
-  const timespec times[] = {there.st_atim, there.st_mtim};
-  const bool is_made = file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 &&
-                       fchmod(file.Get(), there.st_mode & ALLPERMS) == 0 && futimens(file.Get(), times) == 0;
-  return is_made ? 0 : errno;
+int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there) {
+  const Version now = VersionOf(there);
+  const KnownVersions known = files_.Known(path);
+  if (now == known.sent) {  // only permissions or times differ, or it was cut here
+    if (is_mounted_ && here.st_size == there.st_size) return files_.Show(path, there);
+    news_.Note(path);
+    return 0;
+  }
+  // The remote has lost what it took, as in a power cut.
+  if (now == known.there) return files_.SendAnew(path);
+  return files_.Follow(path, there);
 }
 
-int RemoteDrive::Forget(const std::string& path) {
-  if (cache_.HasFile(path)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(path)});
-  std::error_code error;
-  std::filesystem::remove_all(place_ + "/names" + path, error);
-  return error.value();
+bool Comparison::HasChangesBelow(const std::string& path) {
+  struct stat status;
+  if (files_.Look(path, &status) == 0 && S_ISREG(status.st_mode)) return files_.HasChanges(path);
+  return std::ranges::any_of(files_.ListChanged(),
+                             [&](const std::string& id) { return id.starts_with(path + "/"); });
 }

@@ -3,139 +3,59 @@
 #include <fcntl.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <cstring>
-#include <optional>
-#include <set>
+#include <ctime>
 
+#include "moves.h"
 #include "side_by_side.h"
 
 namespace {
 
-constexpr int64_t kMiB = 1 << 20;
-constexpr int64_t kHasChanges = 1, kIsOpen = 5;  // of GetFileStatus
-constexpr char kDiscarded[] = "//";              // before ids of files that go: no path begins so
-constexpr char kMovesTo[] = "//";                // between the paths of one that is being renamed
-
-// What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
-constexpr struct {
-  int32_t property;
-  int64_t value;
-} kSettings[] = {
-    {TarnCache_Property_ReadingCapabilities, TarnCache_Capability_Anywhere | TarnCache_Capability_AnyLength},
-    {TarnCache_Property_WritingCapabilities,
-     TarnCache_Capability_Anywhere | TarnCache_Capability_ExactLength | TarnCache_Capability_Fragments},
-    {TarnCache_Property_ReadBlockSize, 4 * kMiB},
-    {TarnCache_Property_WriteBlockSize, 4 * kMiB},
-    {TarnCache_Property_SerializationMode, 4},
-    {TarnCache_Property_CloseFlushDelay, 2},
-};
-
-int ErrnoOf(const Failure& failure) {
-  constexpr long kOffline = 0x48000011, kDiskFull = 112, kVaultFull = -5;
-  if (failure.empty()) return 0;
-  const long code = static_cast<int32_t>(std::strtoul(failure.c_str(), nullptr, 16));
-  return code == kOffline ? ENETDOWN : code == kDiskFull || code == kVaultFull ? ENOSPC : EIO;
-}
-
-// Of a file, or of a folder that has one `below`.
-struct Move {
-  std::string from, to, below;
-  std::string Id() const {
-    return kDiscarded + from + kMovesTo + to + (below.empty() ? below : kMovesTo + below);
-  }
-};
-std::optional<Move> MoveOf(const std::string& id) {
-  const size_t start = std::strlen(kDiscarded), middle = id.find(kMovesTo, start);
-  if (!id.starts_with(kDiscarded) || middle == std::string::npos) return {};
-  Move move{id.substr(start, middle - start), id.substr(middle + std::strlen(kMovesTo)), {}};
-  if (const size_t end = move.to.find(kMovesTo); end != std::string::npos) {
-    move.below = move.to.substr(end + std::strlen(kMovesTo));
-    move.to.resize(end);
-  }
-  return move;
-}
-std::string PathOf(const std::string& id) {
-  const std::optional<Move> move = MoveOf(id);
-  return move ? move->from + move->below : id;
-}
-
-// Tells files apart that have the same name one after the other.
-int64_t ContextOf(const struct stat& status) {
-  return static_cast<int64_t>(status.st_ino);
-}
+constexpr char kIncomplete[] = "incomplete";  // in the names of files whose rest nobody has any more
+constexpr int kOnlyWhole = -1;                // of Tell: the file has to be sent
 
 }  // namespace
 
-RemoteDrive::RemoteDrive(const Remote& remote, const std::string& place)
-    : remote_(remote),
-      place_(place),
-      here_((place + "/names").c_str()),
-      names_(place + "/names"),
-      cache_(&OnCacheEvent, Address(this)) {}
+RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
+    : remote_(remote), names_(place + "/names"), files_(place, &OnCacheEvent, Address(this)) {}
 
 Failure RemoteDrive::Open() {
-  Failure failure;
-  for (const auto& setting : kSettings)
-    if (failure.empty()) failure = cache_.Set(setting.property, setting.value);
-  if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !remote_.IsThere());
-  if (failure.empty()) failure = cache_.Open(place_, "data");
+  Failure failure = files_.Start(remote_.IsThere());
+  if (failure.empty()) failure = EndMoves(files_, remote_);
   std::vector<std::string> ids;
-  if (failure.empty()) failure = cache_.ListFiles(0, &ids);
-  FollowMoves(ids);
-  for (const std::string& id : ids)
-    if (failure.empty()) failure = EndMove(id);
-  ids.clear();
-  if (failure.empty()) failure = cache_.ListFiles(0, &ids);
+  if (failure.empty()) failure = files_.cache().ListFiles(0, &ids);
   if (!failure.empty()) return failure;
   for (const std::string& id : ids) MendAfterKill(id);
   if (remote_.IsThere())
-    if (const int error = CompareAll(); error != 0 && error != ENETDOWN) return SystemFailure(error);
-
+    if (const int error = comparison_.Start(); error != 0 && error != ENETDOWN) return SystemFailure(error);
   SendWaiting();
+  comparison_.GoOn();
   return {};
-}
-
-// What was renamed there when the drive was killed is renamed here, too: else both sides would get both names, and changes
-// would be apart from the files that they belong to.
-void RemoteDrive::FollowMoves(const std::vector<std::string>& ids) const {
-  std::set<std::string> known;
-  struct stat status;
-  for (const std::string& id : ids) {
-    const std::optional<Move> move = MoveOf(id);
-    if (!move || !known.insert(move->from).second || Look(move->from, &status) != 0) continue;
-    if (!remote_.Has(move->from) && remote_.Has(move->to) && here_.Rename(move->from, move->to) != 0)
-      std::perror(move->from.c_str());
-  }
 }
 
 // What was being deleted goes, and a file is as long as the bytes that the cache has saved of it.
 void RemoteDrive::MendAfterKill(const std::string& id) {
   struct stat status;
   int64_t size = 0;
-  if (Look(id, &status) != 0) {
-    (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
-  } else if (cache_.GetSize(id, &size).empty() && size != status.st_size) {
-    const Descriptor file = here_.Open(id, O_WRONLY);
-    if (!file.IsOpen() || ftruncate(file.Get(), size) != 0) std::perror(id.c_str());
+  if (files_.Look(id, &status) != 0) {
+    (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(id)});
+  } else if (files_.cache().GetSize(id, &size).empty() && size != status.st_size) {
+    status.st_size = size;
+    if (files_.Show(id, status) != 0) std::perror(id.c_str());
   }
 }
 
 // Closing a file sends what has waited for long.
 void RemoteDrive::SendWaiting() {
-  std::vector<std::string> ids;
-  (void)cache_.ListFiles(kHasChanges, &ids);
-  for (const std::string& id : ids)
-    if (Open(id) == 0) (void)cache_.Do(TarnCache_Method_CloseFile, {Address(id)});
+  for (const std::string& path : files_.ListChanged())
+    if (files_.Open(path) == 0) files_.Close(path);
 }
 
 Failure RemoteDrive::Close() {
+  comparison_.Stop();
   KeepInTouch();
-  return cache_.Close();
+  return files_.cache().Close();
 }
 
 // The cache's events
@@ -151,40 +71,37 @@ int32_t RemoteDrive::OnCacheEvent(int64_t user_data, int32_t event_id, int32_t c
 }
 
 void RemoteDrive::OnRead(Event event) {
-  const int64_t count = event.Int(TarnCache_ReadData_BytesToRead);
-  if (count == 0) return;  // a series begins or ends
+  if (event.Int(TarnCache_ReadData_BytesToRead) == 0) return;  // a series begins or ends
   const std::string path = PathOf(event.Text(TarnCache_ReadData_FileId));
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
-  const int64_t position = event.Int64(TarnCache_ReadData_Position);
-  char* const buffer = event.Buffer(TarnCache_ReadData_Buffer);
   int64_t read = 0;
+  const int error = Receive(path, event, &read);
+  event.Set(TarnCache_ReadData_BytesRead, error == 0 ? read : 0);
+  if (error == 0) return;
+  // What is missing of it is zeros.
+  if (error == ENOENT && path.find(kIncomplete) != std::string::npos && files_.HasChanges(path))
+    return event.Answer(TarnCache_Result_EndOfFile);
+  event.Answer(TarnCache_Result_Failed);
+  const std::lock_guard lock(mutex_);
+  if (error == ENOENT || error == EBUSY) outdated_.insert(path);
+}
+
+int RemoteDrive::Receive(const std::string& path, Event& event, int64_t* read) {
+  const int64_t position = event.Int64(TarnCache_ReadData_Position),
+                count = event.Int(TarnCache_ReadData_BytesToRead);
+  char* const buffer = event.Buffer(TarnCache_ReadData_Buffer);
+  Version version;
   const int error = event.Int(TarnCache_ReadData_FileSize) <= ReadAhead::kLargest
-                        ? ahead_.Read(path, position, buffer, count, &read)
-                        : remote_.Read(path, position, buffer, count, &read);
-  event.Set(TarnCache_ReadData_BytesRead, read);
-  if (error != 0) event.Answer(TarnCache_Result_Failed);
+                        ? ahead_.Read(path, position, buffer, count, read, &version)
+                        : remote_.Read(path, position, buffer, count, read, &version);
+  return error == 0 && version != files_.Known(path).sent ? EBUSY : error;
 }
 
 void RemoteDrive::OnWrite(Event event) {
   const std::string path = PathOf(event.Text(TarnCache_WriteData_FileId));
   const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
-  struct stat status;
-  const bool is_it =
-      Look(path, &status) == 0 && ContextOf(status) == event.Int(TarnCache_WriteData_FileContext);
-  if (!is_it) {  // renamed, replaced or deleted since: if it still has a name, the cache sends it again with that
-    event.Answer(TarnCache_Result_Failed);
-    return;
-  }
-  {
-    const std::lock_guard lock(mutex_);
-    news_.erase(path);  // from here on the remote may have something of it
-  }
-  int error =
-      remote_.Write(path, event.Int(TarnCache_WriteData_FileSize), event.Int64(TarnCache_WriteData_Position),
-                    event.Buffer(TarnCache_WriteData_Buffer), count);
-  if (error == 0) error = remote_.SetAttributes(path, status);
-  ahead_.Forget();
+  const int error = Send(path, event);
   event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? count : 0);
   if (error != 0) event.Answer(TarnCache_Result_Failed);
   const std::lock_guard lock(mutex_);
@@ -192,6 +109,35 @@ void RemoteDrive::OnWrite(Event event) {
     failed_writes_.erase(path);
   else
     ++failed_writes_[path].in_a_row;
+}
+
+int RemoteDrive::Send(const std::string& path, Event& event) {
+  struct stat status;
+  // Renamed, replaced or deleted since: if it still has a name, the cache sends it again with that.
+  if (files_.Look(path, &status) != 0 ||
+      static_cast<int64_t>(status.st_ino) != event.Int(TarnCache_WriteData_FileContext))
+    return ESTALE;
+  // It is being changed all the time, and goes when it rests.
+  if (event.Int(TarnCache_WriteData_Flags) & TarnCache_Flag_Restarted) return EAGAIN;
+  const int64_t position = event.Int64(TarnCache_WriteData_Position),
+                count = event.Int(TarnCache_WriteData_BytesToWrite);
+  if (count == 0) return news_.Note(path), 0;  // perhaps its size alone
+  if (int error = remote_.Send(path, position, event.Buffer(TarnCache_WriteData_Buffer), count)) return error;
+  return position + count == event.Int(TarnCache_WriteData_FileSize) ? EndSending(path) : 0;
+}
+
+// After a kill nobody knows whether it has arrived: so both versions are known before.
+int RemoteDrive::EndSending(const std::string& path) {
+  const std::optional<News::Kind> news = news_.Take(path);  // goes along
+  struct stat status;
+  KnownVersions known = files_.Known(path);
+  int error = files_.Look(path, &status);
+  if (error == 0) error = remote_.Complete(path, status, &known);
+  if (error == 0) error = files_.Remember(path, known);
+  if (error == 0) error = remote_.Replace(path, known);
+  if (error != 0 && news) news_.Note(path, error == ENETDOWN ? *news : News::kChanged);
+  ahead_.Forget();
+  return error;
 }
 
 // A remote that refuses a file isn't asked each second.
@@ -223,21 +169,14 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   const std::string path = event.Text(0);
   switch (event_id) {
     case FUSE_Event_Create:
-    case FUSE_Event_Open: {
+      news_.NoteOwn(path);
       if (int error = AnswerHere(event_id, event)) return error;
-      const bool is_new = event_id == FUSE_Event_Create;
-      const int error = Open(path);
-      if (error != 0) {
-        const int32_t handle = is_new ? int{FUSE_Create_FileHandle} : int{FUSE_Open_FileHandle};
-        close(ServedFolder::DescriptorOf(event.Int64(handle)));
-      }
-      if (is_new && error == 0) NoteNews(path, true);
-      if (is_new && error != 0)
-        (void)here_.Find(path).With([](int folder, const char* name) { return unlinkat(folder, name, 0); });
-      return error;
-    }
+      return Open(path, true, event.Int64(FUSE_Create_FileHandle));
+    case FUSE_Event_Open:
+      if (int error = AnswerHere(event_id, event)) return error;
+      return Open(path, false, event.Int64(FUSE_Open_FileHandle));
     case FUSE_Event_Release:
-      (void)cache_.Do(TarnCache_Method_CloseFile, {Address(path)});  // what fails now is tried again
+      files_.Close(path);
       return AnswerHere(event_id, event);
     case FUSE_Event_Read:
       return Read(path, event);
@@ -248,19 +187,26 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_FSync: {  // safe here at once; the remote gets it within half a minute
       constexpr int64_t kBegins = 1, kDelay = 30, kUnused = 0;
       if (event.Int64(FUSE_FSync_FileHandle) == 0) return 0;  // a folder
-      return -ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kDelay, kUnused}));
+      return -ErrnoOf(
+          files_.cache().Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kDelay, kUnused}));
     }
     case FUSE_Event_Unlink:
     case FUSE_Event_RmDir:
       return Remove(path, event_id, event);
     case FUSE_Event_Rename:
-      return Rename(path, event.Text(FUSE_Rename_NewPath), event);
+      return -Rename(path, event.Text(FUSE_Rename_NewPath));
+    case FUSE_Event_UTime: {
+      struct stat status;
+      const bool is_file = files_.Look(path, &status) == 0 && S_ISREG(status.st_mode);
+      if (int error = is_file ? BeginChange(path, false) : 0) return error;
+      [[fallthrough]];
+    }
     case FUSE_Event_MkDir:
     case FUSE_Event_Chmod:
-    case FUSE_Event_Chown:
-    case FUSE_Event_UTime: {
+    case FUSE_Event_Chown: {
+      news_.NoteOwn(path);
       const int error = AnswerHere(event_id, event);
-      if (error == 0) NoteNews(path);
+      if (error == 0) news_.Note(path);
       return error;
     }
     default:
@@ -268,31 +214,49 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   }
 }
 
-// The cache may have dropped a file that the remote has, and then has to hear its size.
-int RemoteDrive::Open(const std::string& path) {
-  struct stat status;
-  if (int error = Look(path, &status)) return -error;
-  constexpr int64_t kAsItIs = -1, kNoPrefetch = 0;
-  const int64_t size = cache_.HasFile(path) ? kAsItIs : status.st_size;
-  return -ErrnoOf(cache_.Do(TarnCache_Method_OpenFile,
-                            {Address(path), Address(&size), Address(&kNoPrefetch), ContextOf(status)}));
+int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
+  const int error = files_.Open(path);
+  if (error == 0) {
+    if (is_new) news_.Note(path, News::kIsNew);
+    const std::lock_guard lock(mutex_);
+    changing_.erase(path);
+    return 0;
+  }
+  close(ServedFolder::DescriptorOf(handle));
+  if (is_new)
+    (void)files_.names().Find(path).With(
+        [](int folder, const char* name) { return unlinkat(folder, name, 0); });
+  return -error;
 }
 
+// When others have changed the file since, it is read as it is now.
 int RemoteDrive::Read(const std::string& path, Event& event) {
-  int64_t size = 0;
-  if (int error = ErrnoOf(cache_.GetSize(path, &size))) return -error;
+  constexpr int kMostVersions = 5;
   const int64_t offset = event.Int64(FUSE_Read_Offset);
-  const auto count = static_cast<int32_t>(std::clamp<int64_t>(size - offset, 0, event.Int64(FUSE_Read_Size)));
-  if (count == 0) return 0;
-  const int error = ErrnoOf(cache_.ReadFile(path, offset, event.Buffer(FUSE_Read_Buffer), count));
-  if (error == 0) return count;
-  return remote_.IsThere() ? -error : -ENETDOWN;
+  for (int i = 0;; ++i) {
+    int64_t size = 0;
+    if (int error = ErrnoOf(files_.cache().GetSize(path, &size))) return -error;
+    const auto count =
+        static_cast<int32_t>(std::clamp<int64_t>(size - offset, 0, event.Int64(FUSE_Read_Size)));
+    if (count == 0) return 0;
+    const int error = ErrnoOf(files_.cache().ReadFile(path, offset, event.Buffer(FUSE_Read_Buffer), count));
+    if (error == 0) return count;
+    if (!remote_.IsThere()) return -ENETDOWN;
+    if (i == kMostVersions || files_.HasChanges(path)) return -error;
+    {
+      const std::lock_guard lock(mutex_);
+      if (outdated_.erase(path) == 0) return -error;
+    }
+    if (comparison_.Look(path) != 0) return -error;
+  }
 }
 
 int RemoteDrive::Write(const std::string& path, Event& event) {
+  if (int error = BeginChange(path, true)) return error;
+  const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
   const int64_t offset = event.Int64(FUSE_Write_Offset);
   const auto count = static_cast<int32_t>(event.Int64(FUSE_Write_Size));
-  if (int error = ErrnoOf(cache_.WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
+  if (int error = ErrnoOf(files_.cache().WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
     return -error;
   const int error = ShowSize(path, event.Int64(FUSE_Write_FileHandle));
   return error != 0 ? error : count;
@@ -301,133 +265,98 @@ int RemoteDrive::Write(const std::string& path, Event& event) {
 int RemoteDrive::Truncate(const std::string& path, Event& event) {
   constexpr int64_t kZeros = 0;
   const int64_t size = event.Int64(FUSE_Truncate_Size);
-  if (int error = ErrnoOf(cache_.Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
+  if (int error = BeginChange(path, size > 0)) return error;
+  const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
+  if (int error =
+          ErrnoOf(files_.cache().Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;
-  NoteNews(path);
+  news_.Note(path);
   return ShowSize(path, event.Int64(FUSE_Truncate_FileHandle));
+}
+
+// Once for each file that is opened.
+int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (changing_.contains(path)) return 0;
+  }
+  const NameGate::Pass pass(writing_, NameGate::kChange, {path});
+  if (!news_.IsNew(path))
+    if (int error = files_.BeginChange(path, needs_rest)) return -error;
+  const std::lock_guard lock(mutex_);
+  changing_.insert(path);
+  return 0;
 }
 
 // The cache's counts, in whichever order several calls end.
 int RemoteDrive::ShowSize(const std::string& path, int64_t handle) {
   const std::lock_guard lock(mutex_);
   int64_t size = 0;
-  if (int error = ErrnoOf(cache_.GetSize(path, &size))) return -error;
+  if (int error = ErrnoOf(files_.cache().GetSize(path, &size))) return -error;
   return ftruncate(ServedFolder::DescriptorOf(handle), size) == 0 ? 0 : -errno;
 }
 
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
 int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
+  int error = 0;
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
-    if (!IsUnknownThere(path))
-      if (int error = remote_.Remove(path)) return -error;
+    if (!news_.IsNew(path)) error = -remote_.Remove(path, files_.Known(path));
     ahead_.Forget();
-    if (int error = AnswerHere(event_id, event)) return error;
-    const std::lock_guard lock(mutex_);
-    news_.erase(path);
-    failed_writes_.erase(path);
+    if (error == 0) error = AnswerHere(event_id, event);
+    if (error == 0) {
+      (void)news_.Take(path);
+      const std::lock_guard lock(mutex_);
+      failed_writes_.erase(path);
+    }
   }
-  if (cache_.HasFile(path)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(path)});
-  return 0;
+  if (error == -EBUSY)
+    (void)comparison_.Look(path);  // somebody has changed it: whoever deletes that should see it
+  if (error == 0 && files_.cache().HasFile(path))
+    (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(path)});
+  return error;
 }
 
-// The names there, those here and those in the cache can't change at once. Meanwhile ids say both, for the start after a kill.
-int RemoteDrive::Rename(const std::string& from, const std::string& to, Event& event) {
+// 0 or an errno.
+int RemoteDrive::Rename(const std::string& from, const std::string& to) {
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
     struct stat status;
-    const bool replaces = Look(to, &status) == 0 && !IsUnknownThere(to);
-    const bool is_folder = Look(from, &status) == 0 && S_ISDIR(status.st_mode);
-    std::vector<std::string> ids;
-    if (!is_folder && cache_.HasFile(from)) ids.push_back(from);
-    if (is_folder)
-      if (int error = ErrnoOf(cache_.ListFiles(0, &ids))) return -error;
-    std::erase_if(ids, [&](const std::string& id) { return id != from && !id.starts_with(from + "/"); });
-    std::atomic<int> error{0};
-    RunSideBySide(ids.size(), [&](size_t i) {
-      const std::string moving = Move{from, to, ids[i].substr(from.size())}.Id();
-      const Failure failure = cache_.Do(TarnCache_Method_ChangeFileId, {Address(ids[i]), Address(moving)});
-      if (failure.empty())
-        ids[i] = moving;
-      else
-        error = -ErrnoOf(failure);
-    });
-    if (error == 0 && !IsUnknownThere(from))  // else its bytes will replace the other's there
-      error = -remote_.Rename(from, to);
+    const bool replaces = files_.Look(to, &status) == 0 && !news_.IsNew(to);
+    const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions();
+    Move move(files_, from, to);
+    int error = move.Begin();
+    bool is_there = !news_.IsNew(from);
+    if (error == 0 && is_there) {
+      error = remote_.Rename(from, to, replaced);
+      is_there = error != ENOENT;
+      if (!is_there) error = 0;
+    }
+    // Then its bytes will replace the other's there.
+    if (error == 0 && !is_there && replaces && move.Id() != nullptr)
+      error = files_.Remember(*move.Id(), replaced);
     ahead_.Forget();
-    if (error == 0) error = AnswerHere(FUSE_Event_Rename, event);
-    if (error == 0) Discard(to);
-    RunSideBySide(ids.size(), [&](size_t i) {
-      if (const int left = -ErrnoOf(EndMove(ids[i])); error == 0) error = left;
-    });
+    if (error == 0 && files_.names().Rename(from, to) != 0) error = errno;
+    if (const int left = move.End(error == 0); error == 0) error = left;
     if (error != 0) return error;
-    MoveNews(from, to, replaces);
+    news_.Move(from, to, replaces);
+    const std::lock_guard lock(mutex_);
+    changing_.clear();  // they are looked at once more
   }
-  const std::string replaced = kDiscarded + to;
-  if (cache_.HasFile(replaced)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(replaced)});
+  files_.DeleteDiscarded();
   return 0;
-}
-
-Failure RemoteDrive::EndMove(const std::string& id) {
-  const std::optional<Move> move = MoveOf(id);
-  if (!move) return {};
-  const std::string from = move->from + move->below, to = move->to + move->below;
-  struct stat status;
-  const bool is_done = Look(from, &status) != 0;
-  if (is_done) Discard(to);
-  return cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(is_done ? to : from)});
-}
-
-// Whoever deletes it may have to wait, and then holds no name.
-void RemoteDrive::Discard(const std::string& path) {
-  const std::string discarded = kDiscarded + path;
-  if (cache_.HasFile(path))
-    (void)cache_.Do(TarnCache_Method_ChangeFileId, {Address(path), Address(discarded)});
 }
 
 // What the remote has to hear
 
-void RemoteDrive::NoteNews(const std::string& path, bool is_new) {
-  const std::lock_guard lock(mutex_);
-  news_.try_emplace(path, is_new);
-}
-
-bool RemoteDrive::IsUnknownThere(const std::string& path) {
-  const std::lock_guard lock(mutex_);
-  const auto found = news_.find(path);
-  return found != news_.end() && found->second;
-}
-
-void RemoteDrive::MoveNews(const std::string& from, const std::string& to, bool replaces) {
-  const std::lock_guard lock(mutex_);
-  news_.erase(to);
-  for (auto at = news_.lower_bound(from); at != news_.end() && at->first.starts_with(from);) {
-    const std::string rest = at->first.substr(from.size());
-    const bool is_moved = rest.empty() || rest.starts_with('/');
-    if (is_moved) news_[to + rest] = at->second && !replaces;
-    at = is_moved ? news_.erase(at) : std::next(at);
-  }
-}
-
-int RemoteDrive::Tell(const std::string& path) const {
-  struct stat status;
-  if (Look(path, &status) != 0) return 0;
-  const int error =
-      S_ISDIR(status.st_mode) ? remote_.MakeFolder(path) : remote_.Write(path, status.st_size, 0, nullptr, 0);
-  return error != 0 ? error : remote_.SetAttributes(path, status);
-}
-
 void RemoteDrive::KeepInTouch() {
   constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
   const bool is_there = remote_.IsThere();
-  (void)cache_.Set(TarnCache_Property_Offline, !is_there);
+  (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
   if (is_there && !was_there_) SendWaiting();
   was_there_ = is_there;
-  std::vector<std::string> paths;
-  {
-    const std::lock_guard lock(mutex_);
-    for (const auto& [path, is_new] : news_) paths.push_back(path);
-  }
+  if (is_there) LookAtOutdated();
+  const std::vector<std::string> paths = news_.Paths();
   const auto end = std::chrono::steady_clock::now() + kLongest;
   RunSideBySide(paths.size(), [&](size_t i) {
     if (remote_.IsThere() && std::chrono::steady_clock::now() < end) TellNews(paths[i]);
@@ -436,31 +365,66 @@ void RemoteDrive::KeepInTouch() {
 
 void RemoteDrive::TellNews(const std::string& path) {
   struct stat status;
-  const bool is_folder = Look(path, &status) == 0 && S_ISDIR(status.st_mode);
-  // A file's size must not arrive beside its bytes.
-  const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
-  if (Is(kIsOpen, path) || Is(kHasChanges, path)) return;  // the bytes will bring it along
-  bool is_new = false;
+  const bool is_folder = files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode);
+  int error = 0;
+  {
+    // A file's size must not arrive beside its bytes.
+    const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
+    if (files_.IsOpen(path) || files_.HasChanges(path)) return;  // the bytes will bring it along
+    const std::optional<News::Kind> kind = news_.Take(path);
+    if (!kind) return;  // they have
+    error = Tell(path, *kind);
+    ahead_.Forget();
+    // One that fails on its way may have left the file there.
+    if (error != 0 && error != kOnlyWhole) news_.Note(path, error == ENETDOWN ? *kind : News::kChanged);
+  }
+  if (error == kOnlyWhole && files_.SendAnew(path) != 0) news_.Note(path);
+}
+
+int RemoteDrive::Tell(const std::string& path, News::Kind kind) {
+  struct stat status, there;
+  if (files_.Look(path, &status) != 0) return 0;
+  if (S_ISDIR(status.st_mode)) {
+    const int error = remote_.MakeFolder(path);
+    return error != 0 ? error : remote_.SetAttributes(path, status);
+  }
+  const KnownVersions known = files_.Known(path);
+  if (kind == News::kIsNew || status.st_size != known.sent.size) {
+    if (status.st_size > 0) return kOnlyWhole;
+    const int error = remote_.Send(path, 0, nullptr, 0);
+    return error != 0 ? error : EndSending(path);
+  }
+  if (int error = remote_.GetStatus(path, &there)) return error == ENOENT ? 0 : error;
+  if (!known.Has(VersionOf(there))) return 0;  // it will show here instead
+  if (files_.cache().HasFile(path))
+    if (int error = files_.Remember(path, {VersionOf(there), VersionOf(status)})) return error;
+  return remote_.SetAttributes(path, status);
+}
+
+// What others have replaced or deleted there, when this side needs more of it than is here. With changes it can't be had whole
+// any more, and mustn't pass for that.
+void RemoteDrive::LookAtOutdated() {
+  std::set<std::string> paths;
   {
     const std::lock_guard lock(mutex_);
-    const auto news = news_.extract(path);
-    if (news.empty()) return;  // they have
-    is_new = news.mapped();
+    paths = outdated_;
   }
-  const int error = Tell(path);
-  ahead_.Forget();
-  // One that fails on its way may have left the file there.
-  if (error != 0) NoteNews(path, is_new && error == ENETDOWN);
+  for (const std::string& path : paths) {
+    if (files_.IsOpen(path)) continue;
+    struct stat there;
+    const int error = remote_.GetStatus(path, &there);
+    if (error != 0 && error != ENOENT) return;
+    const bool is_lost = error == ENOENT || VersionOf(there) != files_.Known(path).sent;
+    if (is_lost && files_.HasChanges(path) && SetAside(path, kIncomplete) != 0) continue;
+    (void)comparison_.Look(path);
+    const std::lock_guard lock(mutex_);
+    outdated_.erase(path);
+  }
 }
 
-// What is here
-
-bool RemoteDrive::Is(int64_t status, const std::string& path) {
-  int64_t answer = 0;
-  return cache_.HasFile(path) &&
-         cache_.Do(TarnCache_Method_GetFileStatus, {Address(path), status}, &answer).empty() && answer != 0;
-}
-
-int RemoteDrive::Look(const std::string& path, struct stat* status) const {
-  return here_.GetStatus(path, status) == 0 ? 0 : errno;
+// The remote has another file of that name, or none.
+int RemoteDrive::SetAside(const std::string& path, const std::string& why) {
+  (void)news_.Take(path);
+  news_.Note(path, News::kIsNew);
+  return Rename(path, NameBeside(path, why + " " + TimeInName({std::time(nullptr), 0})));
 }

@@ -37,6 +37,8 @@ int Mount(void* volume, const char* folder) {
   int error = Call(volume, FUSE_Method_Initialize, kProduct);
   for (const char* setting : kSettings)
     if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
+  for (const char* setting : ServedFolder::kSettings)  // others change the files, too
+    if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
   return error != 0 ? error : Call(volume, FUSE_Method_Mount, folder);
 }
 
@@ -44,7 +46,7 @@ int Mount(void* volume, const char* folder) {
 
 int main(int argc, char** argv) {
   char* folder = argc == 4 || argc == 5 ? realpath(argv[2], nullptr) : nullptr;
-  const Remote remote(argc > 1 ? argv[1] : "", argc == 5 ? std::atoi(argv[4]) : 50);
+  Remote remote(argc > 1 ? argv[1] : "", argc == 5 ? std::atoi(argv[4]) : 50);
   if (folder == nullptr) {
     std::fprintf(stderr,
                  "usage: remote_drive REMOTE FOLDER CACHE [MILLISECONDS]; the first two folders exist\n");

@@ -5,14 +5,17 @@
 
 #include "side_by_side.h"
 
-int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read) {
+int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
+                    Version* version) {
   {
     const std::lock_guard lock(mutex_);
     const std::string last = std::exchange(last_, path);
     const auto found = files_.extract(path);
-    if (!found.empty() && position < std::ssize(found.mapped())) {
+    if (!found.empty() && position < std::ssize(found.mapped().bytes)) {
+      const File& file = found.mapped();
       *read = static_cast<int64_t>(
-          found.mapped().copy(buffer, static_cast<size_t>(count), static_cast<size_t>(position)));
+          file.bytes.copy(buffer, static_cast<size_t>(count), static_cast<size_t>(position)));
+      *version = file.version;
       return 0;
     }
     if (!std::exchange(is_fetching_, true)) {
@@ -27,7 +30,7 @@ int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int
       });
     }
   }
-  return remote_.Read(path, position, buffer, count, read);
+  return remote_.Read(path, position, buffer, count, read, version);
 }
 
 // None when the two don't follow one another.
@@ -60,12 +63,12 @@ void ReadAhead::Fetch(const std::string& path) {
     const std::lock_guard lock(mutex_);
     changes = changes_;
   }
-  std::string bytes(kLargest, '\0');
+  File file{std::string(kLargest, '\0'), {}};
   int64_t read = 0;
-  if (remote_.Read(path, 0, bytes.data(), kLargest, &read) != 0) return;
-  bytes.resize(static_cast<size_t>(read));
+  if (remote_.Read(path, 0, file.bytes.data(), kLargest, &read, &file.version) != 0) return;
+  file.bytes.resize(static_cast<size_t>(read));
   const std::lock_guard lock(mutex_);
-  if (changes == changes_) files_[path] = std::move(bytes);
+  if (changes == changes_) files_[path] = std::move(file);
 }
 
 void ReadAhead::Forget() {

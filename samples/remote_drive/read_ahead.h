@@ -22,7 +22,8 @@ class ReadAhead {
       : remote_(remote), names_(names), gate_(gate), is_here_(std::move(is_here)) {}
 
   // As Remote::Read.
-  int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read);
+  int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
+           Version* version);
   void Forget();  // after each change on the remote
 
  private:
@@ -34,9 +35,13 @@ class ReadAhead {
   NameGate& gate_;
   const IsHere is_here_;
 
-  std::mutex mutex_;                          // guards all below
-  std::string last_;                          // that was read
-  std::map<std::string, std::string> files_;  // what they hold
+  std::mutex mutex_;  // guards all below
+  std::string last_;  // that was read
+  struct File {
+    std::string bytes;
+    Version version;
+  };
+  std::map<std::string, File> files_;
   int changes_ = 0;
   bool is_fetching_ = false;
   std::jthread thread_;

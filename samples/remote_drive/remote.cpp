@@ -46,14 +46,27 @@ int Remote::Ask() const {
 
 int Remote::List(const std::string& folder, std::vector<FolderEntry>* entries) const {
   const int error = Ask();
-  return error != 0 ? error : ListFolder(files_, folder, entries);
+  return error != 0 ? error : ListShown(folder, entries);
 }
 
-int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_t count,
-                 int64_t* read) const {
+int Remote::ListShown(const std::string& folder, std::vector<FolderEntry>* entries) const {
+  if (int error = ListFolder(files_, folder, entries)) return error;
+  const Descriptor opened = files_.Open(folder, O_RDONLY | O_DIRECTORY);
+  std::erase_if(*entries, [&](const FolderEntry& entry) { return IsArriving(opened, entry.name); });
+  return 0;
+}
+
+int Remote::GetStatus(const std::string& path, struct stat* status) const {
+  const int error = Ask();
+  return error != 0 ? error : ErrorOf(files_.GetStatus(path, status));
+}
+
+int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
+                 Version* version) const {
   if (int error = Ask()) return error;
-  const Descriptor file = files_.Open(path, O_RDONLY);
-  if (!file.IsOpen()) return errno;
+  const Descriptor file = files_.Open(path, O_RDONLY | O_NONBLOCK);
+  struct stat before, after;
+  if (!file.IsOpen() || fstat(file.Get(), &before) != 0) return errno;
   for (*read = 0; *read < count;) {
     const ssize_t piece =
         pread(file.Get(), buffer + *read, static_cast<size_t>(count - *read), position + *read);
@@ -61,34 +74,27 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
     if (piece == 0) break;
     *read += piece;
   }
-  return 0;
+  if (fstat(file.Get(), &after) != 0) return errno;
+  *version = VersionOf(after);
+  return *version == VersionOf(before) ? 0 : EBUSY;  // somebody writes it at the moment
 }
 
-int Remote::Write(const std::string& path, int64_t size, int64_t position, const char* bytes,
-                  int64_t count) const {
-  if (int error = Ask()) return error;
-  constexpr mode_t kPrivate = 0600;  // until SetAttributes
-  const Descriptor file = files_.MakeFile(path, kPrivate);
-  if (!file.IsOpen() || ftruncate(file.Get(), size) != 0) return errno;
-  for (int64_t done = 0; done < count;) {
-    const ssize_t piece =
-        pwrite(file.Get(), bytes + done, static_cast<size_t>(count - done), position + done);
-    if (piece < 0) return errno;
-    done += piece;
-  }
-  return ErrorOf(fdatasync(file.Get()));
+int Remote::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
+  const int error = Ask();
+  return error != 0 ? error : whole_files_.Send(path, position, bytes, count);
+}
+
+int Remote::Complete(const std::string& path, const struct stat& status, KnownVersions* known) {
+  return whole_files_.Complete(path, status, known);
+}
+
+int Remote::Replace(const std::string& path, const KnownVersions& known) {
+  const int error = Ask();
+  return error != 0 ? error : whole_files_.Replace(path, known);
 }
 
 int Remote::SetAttributes(const std::string& path, const struct stat& status) const {
-  const Descriptor file = files_.Open(path, O_RDONLY | O_NONBLOCK);
-  const timespec times[] = {status.st_atim, status.st_mtim};
-  if (!file.IsOpen() || fchmod(file.Get(), status.st_mode & ALLPERMS) != 0) return errno;
-  return ErrorOf(futimens(file.Get(), times));
-}
-
-bool Remote::Has(const std::string& path) const {
-  struct stat status;
-  return Ask() == 0 && files_.GetStatus(path, &status) == 0;
+  return files_.SetAttributes(path, status);
 }
 
 int Remote::MakeFolder(const std::string& path) const {
@@ -96,20 +102,33 @@ int Remote::MakeFolder(const std::string& path) const {
   return files_.MakeFolder(path) == 0 || errno == EEXIST ? 0 : errno;
 }
 
-int Remote::Remove(const std::string& path) const {
+int Remote::Remove(const std::string& path, const KnownVersions& known) {
   if (int error = Ask()) return error;
-  return UnlessMissing(files_.Find(path).With([](int folder, const char* name) {
-    const int result = unlinkat(folder, name, 0);
-    return result != 0 && errno == EISDIR ? unlinkat(folder, name, AT_REMOVEDIR) : result;
-  }));
+  whole_files_.GiveUp(path);
+  struct stat status;
+  if (files_.GetStatus(path, &status) != 0) return UnlessMissing(-1);
+  const bool is_folder = S_ISDIR(status.st_mode);
+  if (!is_folder && !known.Has(VersionOf(status))) return EBUSY;
+  std::vector<FolderEntry> entries;
+  if (is_folder) (void)ListShown(path, &entries);  // what a kill left in it goes
+  return UnlessMissing(files_.Find(path).With(
+      [=](int folder, const char* name) { return unlinkat(folder, name, is_folder ? AT_REMOVEDIR : 0); }));
 }
 
-int Remote::Rename(const std::string& from, const std::string& to) const {
+int Remote::Rename(const std::string& from, const std::string& to, const KnownVersions& known) {
   if (int error = Ask()) return error;
+  whole_files_.GiveUp(from);
+  struct stat status;
+  if (files_.GetStatus(from, &status) != 0) return errno;
+  if (!S_ISDIR(status.st_mode)) {
+    const Place target = files_.Find(to);
+    if (target.folder.IsOpen())
+      if (int error = SetAsideUnlessKnown(target, known)) return error;
+  }
   int result = files_.Rename(from, to);
   if (result < 0 && errno == ENOENT) {  // perhaps it goes to a new folder
     files_.MakeFoldersTo(to);
     result = files_.Rename(from, to);
   }
-  return UnlessMissing(result);
+  return ErrorOf(result);
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "../shared/beneath.h"
+#include "../shared/whole_files.h"
 
 struct FolderEntry {
   std::string name;
@@ -22,20 +23,31 @@ class Remote {
   bool IsThere() const;
 
   int List(const std::string& folder, std::vector<FolderEntry>* entries) const;
-  int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read) const;
-  // Makes the file, with its folders. It has this size afterwards.
-  int Write(const std::string& path, int64_t size, int64_t position, const char* bytes, int64_t count) const;
-  bool Has(const std::string& path) const;
+  int GetStatus(const std::string& path, struct stat* status) const;
+  // All bytes are of that version.
+  int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
+           Version* version) const;
+
+  // A file is sent from its start to its end, and then replaces the one that is there: nobody sees half of it. The folders that
+  // lead to it are made.
+  int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
+  // With the last piece.
+  int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
+  // One that isn't known stays beside it (whole_files.h).
+  int Replace(const std::string& path, const KnownVersions& known);
+
   int SetAttributes(const std::string& path, const struct stat& status) const;  // permissions and times
   int MakeFolder(const std::string& path) const;                                // with those that lead to it
-  // What isn't there is no failure of these two.
-  int Remove(const std::string& path) const;
-  // With the folders that lead to the new name.
-  int Rename(const std::string& from, const std::string& to) const;
+  // EBUSY for a file that isn't known. What isn't there is no failure.
+  int Remove(const std::string& path, const KnownVersions& known);
+  // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there.
+  int Rename(const std::string& from, const std::string& to, const KnownVersions& known);
 
  private:
   int Ask() const;  // one round trip
+  int ListShown(const std::string& folder, std::vector<FolderEntry>* entries) const;
 
   const Beneath files_;
   const int round_trip_;
+  WholeFiles whole_files_{files_};
 };

@@ -1,40 +1,12 @@
 #!/usr/bin/env bash
 # A drive on a remote keeps its files through a kill and while the remote is away, and brings both sides together again:
 # remote_drive.sh PROGRAM
-set -euo pipefail
-[ -r /dev/fuse ] && [ -w /dev/fuse ] || { echo "no mount here"; exit 0; }
-program=$1
-work=$(mktemp -d)
-stop() { { kill "$1" "$drive" && wait "$drive" || true; } 2>/dev/null; }
-trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; rm -rf "$work"' EXIT
-cd "$work"
-mkdir remote mnt
+. "$(dirname "$0")/mounted_remote.sh"
 mkdir remote/letters remote/many
 for i in $(seq 40); do echo "$i" >"remote/many/$i"; done
 head -c 9000000 /dev/urandom >remote/large
 echo "from there" >remote/letters/old
 echo "from there" >remote/unread
-
-start() { # [MILLISECONDS]
-  rm -f log
-  "$program" remote mnt cache "${1:-5}" >log 2>&1 &
-  drive=$!
-  for _ in $(seq 300); do
-    grep -qs "is mounted" log && return
-    sleep 0.1
-  done
-  cat log >&2
-  return 1
-}
-# Until the remote has what the drive shows.
-arrive() {
-  for _ in $(seq 300); do
-    diff -r mnt remote >difference 2>&1 && return
-    sleep 0.1
-  done
-  cat difference >&2
-  return 1
-}
 
 start
 mkdir mnt/made # the remote hears of it only later

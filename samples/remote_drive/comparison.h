@@ -1,0 +1,65 @@
+// Brings both sides together: what others have done on the remote shows here, and what was changed here before the last end is
+// told there. At the start everything is compared, and while the drive is mounted again and again.
+//
+// - What waits to be sent stays as it is. If the remote has something newer by then, that gets a name of its own beside it
+//   (whole_files.h).
+// - Without changes here the remote's file counts, also for programs that have it open.
+// - What is only on one side was made there or deleted on the other. Nobody can tell for a folder or an empty file at the start:
+//   the remote may never have heard of it, and gets it.
+//
+//   Comparison comparison(remote, files, news, gate, set_aside);
+//   int error = comparison.Start();              // before the drive is mounted
+//   comparison.GoOn();                           // from then on, on a thread of its own
+#pragma once
+
+#include <functional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "local_files.h"
+#include "name_gate.h"
+#include "news.h"
+#include "remote.h"
+
+class Comparison {
+ public:
+  // `set_aside` gives a file or folder here a name beside its own, which the remote doesn't know.
+  using SetAside = std::function<int(const std::string& path)>;
+  // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
+  Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
+             SetAside set_aside);
+
+  int Start();
+  void GoOn();
+  void Stop() { thread_ = {}; }
+
+  // Looks at one file at once. Not for who has passed a gate.
+  int Look(const std::string& path);
+
+ private:
+  using Status = const struct stat*;  // null: there is none
+
+  void Run(const std::stop_token& end);
+  int CompareAll(const std::stop_token& end);
+  int CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
+                    std::vector<std::string>* below);
+  // Each returns 0 or an errno.
+  int Compare(const std::string& path, Status here, Status there);
+  // Calls settle() while nobody else changes the file's name or what it holds.
+  int Undisturbed(const std::string& path, const std::function<int()>& settle);
+  int Settle(const std::string& path, Status there);
+  int SettleFolder(const std::string& path);
+  int SettleFile(const std::string& path, const struct stat& here, Status there);
+  int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there);
+  bool HasChangesBelow(const std::string& path);
+
+  const Remote& remote_;
+  LocalFiles& files_;
+  News& news_;
+  NameGate& gate_;
+  NameGate& writing_;
+  const SetAside set_aside_;
+  bool is_mounted_ = false;
+  std::jthread thread_;
+};

@@ -1,0 +1,188 @@
+#include "local_files.h"
+
+#include <fcntl.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+
+namespace {
+
+constexpr int64_t kMiB = 1 << 20;
+constexpr int32_t kKnownTag = 1;
+
+// What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
+constexpr struct {
+  int32_t property;
+  int64_t value;
+} kSettings[] = {
+    {TarnCache_Property_ReadingCapabilities, TarnCache_Capability_Anywhere | TarnCache_Capability_AnyLength},
+    {TarnCache_Property_WritingCapabilities,
+     TarnCache_Capability_Sequential | TarnCache_Capability_ExactLength | TarnCache_Capability_ToTheEnd},
+    {TarnCache_Property_ReadBlockSize, 4 * kMiB},
+    {TarnCache_Property_WriteBlockSize, 4 * kMiB},
+    {TarnCache_Property_SerializationMode, 4},
+    {TarnCache_Property_CloseFlushDelay, 2},
+};
+
+}  // namespace
+
+int ErrnoOf(const Failure& failure) {
+  constexpr long kOffline = 0x48000011, kDiskFull = 112, kVaultFull = -5;
+  if (failure.empty()) return 0;
+  const long code = static_cast<int32_t>(std::strtoul(failure.c_str(), nullptr, 16));
+  return code == kOffline ? ENETDOWN : code == kDiskFull || code == kVaultFull ? ENOSPC : EIO;
+}
+
+LocalFiles::LocalFiles(const std::string& place, TarnConnect_EventCallback callback, int64_t user_data)
+    : place_(place), names_((place + "/names").c_str()), cache_(callback, user_data) {}
+
+Failure LocalFiles::Start(bool is_remote_there) {
+  Failure failure;
+  for (const auto& setting : kSettings)
+    if (failure.empty()) failure = cache_.Set(setting.property, setting.value);
+  if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !is_remote_there);
+  return failure.empty() ? cache_.Open(place_, "data") : failure;
+}
+
+int LocalFiles::Look(const std::string& path, struct stat* status) const {
+  return names_.GetStatus(path, status) == 0 ? 0 : errno;
+}
+
+bool LocalFiles::Is(Status status, const std::string& path) {
+  int64_t answer = 0;
+  return cache_.HasFile(path) &&
+         cache_.Do(TarnCache_Method_GetFileStatus, {Address(path), status}, &answer).empty() && answer != 0;
+}
+
+// The cache may have dropped a file that the remote has, and then has to hear its size. By its context files can be told apart
+// that have the same name one after the other.
+int LocalFiles::Open(const std::string& path, bool fetches_all) {
+  struct stat status;
+  if (int error = Look(path, &status)) return error;
+  constexpr int64_t kAsItIs = -1, kNothing = 0, kAll = -1;
+  const int64_t size = cache_.HasFile(path) ? kAsItIs : status.st_size;
+  const int64_t prefetch = fetches_all ? kAll : kNothing;
+  return ErrnoOf(cache_.Do(TarnCache_Method_OpenFile, {Address(path), Address(&size), Address(&prefetch),
+                                                       static_cast<int64_t>(status.st_ino)}));
+}
+
+void LocalFiles::Close(const std::string& path) {
+  (void)cache_.Do(TarnCache_Method_CloseFile, {Address(path)});  // what fails now is tried again
+}
+
+std::vector<std::string> LocalFiles::ListChanged() {
+  std::vector<std::string> paths;
+  (void)cache_.ListFiles(kChanged, &paths);
+  return paths;
+}
+
+int LocalFiles::SendAnew(const std::string& path) {
+  if (int error = Open(path)) return error;
+  constexpr int64_t kStart = 0, kOneByte = 1, kNotYet = 0;
+  const int error =
+      ErrnoOf(cache_.Do(TarnCache_Method_TouchFile, {Address(path), Address(&kStart), kOneByte, kNotYet}));
+  Close(path);
+  return error;
+}
+
+// Versions
+
+KnownVersions LocalFiles::Known(const std::string& path) {
+  KnownVersions known;
+  struct stat status;
+  if (!cache_.GetTag(path, kKnownTag, &known, sizeof known) && Look(path, &status) == 0)
+    known.there = known.sent = VersionOf(status);
+  return known;
+}
+
+int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
+  return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, sizeof known));
+}
+
+int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
+  KnownVersions known;
+  struct stat status;
+  if (int error = Look(path, &status)) return error;
+  if (HasChanges(path)) return 0;  // or the remote has never seen it
+  if (int error = Open(path, needs_rest)) return error;
+  const Version now = VersionOf(status);
+  const int error = cache_.GetTag(path, kKnownTag, &known, sizeof known) ? 0 : Remember(path, {now, now});
+  Close(path);
+  return error;
+}
+
+// What comes from the remote
+
+int LocalFiles::Add(const std::string& path, const struct stat& there) {
+  const int made = names_.Find(path).With([&](int folder, const char* name) {
+    if (S_ISDIR(there.st_mode)) return mkdirat(folder, name, 0755);
+    const Descriptor file(openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    const timespec times[] = {there.st_atim, there.st_mtim};
+    const bool is_made = file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 &&
+                         fchmod(file.Get(), there.st_mode & ALLPERMS) == 0 &&
+                         futimens(file.Get(), times) == 0;
+    return is_made ? 0 : -1;
+  });
+  return made == 0 ? 0 : errno;
+}
+
+int LocalFiles::Follow(const std::string& path, const struct stat& there) {
+  if (!cache_.HasFile(path)) return Show(path, there);
+  int error = SetSize(path, 0);  // also drops what is just arriving
+  if (error == 0) error = SetSize(path, there.st_size);
+  if (error == 0) error = Show(path, there);
+  return error != 0 ? error : Remember(path, {VersionOf(there), VersionOf(there)});
+}
+
+int LocalFiles::SetSize(const std::string& path, int64_t size) {
+  constexpr int64_t kKeepTail = 1;  // the remote has what is new
+  return ErrnoOf(cache_.Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kKeepTail}));
+}
+
+int LocalFiles::Show(const std::string& path, const struct stat& status) {
+  struct stat writable = status;
+  writable.st_mode |= S_IWUSR;
+  if (int error = names_.SetAttributes(path, writable)) return error;
+  const Descriptor file = names_.Open(path, O_WRONLY);
+  if (!file.IsOpen() || ftruncate(file.Get(), status.st_size) != 0) return errno;
+  return names_.SetAttributes(path, status);
+}
+
+// What is discarded
+
+int LocalFiles::Forget(const std::string& path) {
+  struct stat status;
+  if (int error = Look(path, &status)) return error;
+  if (!S_ISDIR(status.st_mode)) {
+    Discard(path);
+  } else {
+    std::vector<std::string> ids;
+    if (int error = ErrnoOf(cache_.ListFiles(0, &ids))) return error;
+    for (const std::string& id : ids)
+      if (id.starts_with(path + "/")) Discard(id);
+  }
+  std::error_code error;
+  std::filesystem::remove_all(place_ + "/names" + path, error);
+  return error.value();
+}
+
+void LocalFiles::Discard(const std::string& path) {
+  static std::atomic<int> count{0};  // the last one of that name may still be there
+  const std::string discarded = kDiscarded + std::to_string(++count) + path;
+  if (!cache_.HasFile(path) ||
+      !cache_.Do(TarnCache_Method_ChangeFileId, {Address(path), Address(discarded)}).empty())
+    return;
+  const std::lock_guard lock(mutex_);
+  discarded_.push_back(discarded);
+}
+
+void LocalFiles::DeleteDiscarded() {
+  std::vector<std::string> ids;
+  {
+    const std::lock_guard lock(mutex_);
+    ids.swap(discarded_);
+  }
+  for (const std::string& id : ids) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
+}

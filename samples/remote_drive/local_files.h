@@ -1,0 +1,71 @@
+// What is here of the remote's files: their names and attributes in a folder of this machine, and in a cache what they hold.
+// Paths are those of the drive, and also the cache's ids. Results are 0 or an errno. Any thread may call.
+//
+//   LocalFiles files(place, &OnCacheEvent, Address(this));
+//   Failure failure = files.Start(true);
+//   …
+//   int error = files.Open("/letter");                        // for the cache's methods; the remote needn't answer
+//   if (error == 0) error = ErrnoOf(files.cache().ReadFile("/letter", 0, bytes, count));
+//   files.Close("/letter");
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "../cache_demo/cache.h"
+#include "../shared/whole_files.h"
+
+class LocalFiles {
+ public:
+  // `place` is the folder for all that is kept.
+  LocalFiles(const std::string& place, TarnConnect_EventCallback callback, int64_t user_data);
+  Failure Start(bool is_remote_there);
+
+  Cache& cache() { return cache_; }
+  const Beneath& names() const { return names_; }
+  int Look(const std::string& path, struct stat* status) const;
+
+  int Open(const std::string& path, bool fetches_all = false);
+  void Close(const std::string& path);  // and the remote gets what it lacks, soon
+  bool IsOpen(const std::string& path) { return Is(kOpen, path); }
+  bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
+  std::vector<std::string> ListChanged();
+  int SendAnew(const std::string& path);  // although no byte has changed
+
+  // What the remote has of the file, as far as is known here: `sent` is what the bytes here belong to.
+  KnownVersions Known(const std::string& path);
+  int Remember(const std::string& path, const KnownVersions& known);
+  // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
+  // come soon, too: with the file there it may be lost at any time.
+  int BeginChange(const std::string& path, bool needs_rest);
+
+  // What the remote has of a file or folder that isn't here yet.
+  int Add(const std::string& path, const struct stat& there);
+  // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
+  int Follow(const std::string& path, const struct stat& there);
+  int Show(const std::string& path, const struct stat& status);  // its size, permissions and times
+
+  // With the names below it. Folders that hold files with changes aren't for this.
+  int Forget(const std::string& path);
+
+  // Whoever deletes from the cache waits for what is being read and written, and must hold no name then (name_gate.h). So a file
+  // is discarded at first, which frees its id, and deleted later.
+  void Discard(const std::string& path);
+  void DeleteDiscarded();
+  static constexpr char kDiscarded[] = "//";  // before such an id: no path begins so
+
+ private:
+  enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
+  bool Is(Status status, const std::string& path);
+  int SetSize(const std::string& path, int64_t size);
+
+  const std::string place_;
+  const Beneath names_;
+  Cache cache_;
+
+  std::mutex mutex_;  // guards the list
+  std::vector<std::string> discarded_;
+};
+
+int ErrnoOf(const Failure& failure);  // of the cache

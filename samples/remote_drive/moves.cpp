@@ -1,0 +1,100 @@
+#include "moves.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <optional>
+#include <set>
+
+#include "side_by_side.h"
+
+namespace {
+
+constexpr char kTo[] = "//";  // between the paths
+
+// Of a file, or of a folder that has one `below`.
+struct MovingId {
+  std::string from, to, below;
+  std::string Text() const {
+    return LocalFiles::kDiscarded + from + kTo + to + (below.empty() ? below : kTo + below);
+  }
+};
+
+std::optional<MovingId> Read(const std::string& id) {
+  const size_t start = std::strlen(LocalFiles::kDiscarded), middle = id.find(kTo, start);
+  if (!id.starts_with(LocalFiles::kDiscarded) || middle == std::string::npos) return {};
+  MovingId moving{id.substr(start, middle - start), id.substr(middle + std::strlen(kTo)), {}};
+  if (const size_t end = moving.to.find(kTo); end != std::string::npos) {
+    moving.below = moving.to.substr(end + std::strlen(kTo));
+    moving.to.resize(end);
+  }
+  return moving;
+}
+
+Failure ChangeId(LocalFiles& files, const std::string& id, const std::string& new_id) {
+  return files.cache().Do(TarnCache_Method_ChangeFileId, {Address(id), Address(new_id)});
+}
+
+Failure EndMove(LocalFiles& files, const std::string& id) {
+  const std::optional<MovingId> moving = Read(id);
+  if (!moving) return {};
+  const std::string from = moving->from + moving->below, to = moving->to + moving->below;
+  struct stat status;
+  const bool is_done = files.Look(from, &status) != 0;
+  if (is_done) files.Discard(to);
+  return ChangeId(files, id, is_done ? to : from);
+}
+
+}  // namespace
+
+std::string PathOf(const std::string& id) {
+  const std::optional<MovingId> moving = Read(id);
+  return moving ? moving->from + moving->below : id;
+}
+
+int Move::Begin() {
+  struct stat status;
+  if (int error = files_.Look(from_, &status)) return error;
+  if (!S_ISDIR(status.st_mode)) {
+    if (files_.cache().HasFile(from_)) ids_.push_back(from_);
+  } else {
+    if (int error = ErrnoOf(files_.cache().ListFiles(0, &ids_))) return error;
+    std::erase_if(ids_, [&](const std::string& id) { return !id.starts_with(from_ + "/"); });
+  }
+  std::atomic<int> error{0};
+  RunSideBySide(ids_.size(), [&](size_t i) {
+    const std::string moving = MovingId{from_, to_, ids_[i].substr(from_.size())}.Text();
+    const Failure failure = ChangeId(files_, ids_[i], moving);
+    if (failure.empty())
+      ids_[i] = moving;
+    else
+      error = ErrnoOf(failure);
+  });
+  return error;
+}
+
+int Move::End(bool is_renamed) {
+  if (is_renamed) files_.Discard(to_);
+  std::atomic<int> error{0};
+  RunSideBySide(ids_.size(), [&](size_t i) {
+    if (const int failed = ErrnoOf(EndMove(files_, ids_[i]))) error = failed;
+  });
+  return error;
+}
+
+Failure EndMoves(LocalFiles& files, const Remote& remote) {
+  std::vector<std::string> ids;
+  Failure failure = files.cache().ListFiles(0, &ids);
+  std::set<std::string> seen;
+  struct stat status;
+  for (const std::string& id : ids) {
+    const std::optional<MovingId> moving = Read(id);
+    if (!moving || !seen.insert(moving->from).second || files.Look(moving->from, &status) != 0) continue;
+    const bool is_moved =
+        remote.GetStatus(moving->from, &status) == ENOENT && remote.GetStatus(moving->to, &status) == 0;
+    if (is_moved && files.names().Rename(moving->from, moving->to) != 0) std::perror(moving->from.c_str());
+  }
+  for (const std::string& id : ids)
+    if (failure.empty()) failure = EndMove(files, id);
+  return failure;
+}

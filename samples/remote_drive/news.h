@@ -1,0 +1,39 @@
+// What was changed here and the remote has to hear of, besides the bytes that the cache brings it: new folders, empty files,
+// sizes, permissions and times. Any thread may call.
+//
+//   news.Note("/letters", News::kIsNew);
+//   …
+//   for (const std::string& path : news.Paths())
+//     if (const auto kind = news.Take(path); kind && !Tell(path)) news.Note(path, *kind);
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+class News {
+ public:
+  enum Kind { kChanged, kIsNew };  // with kIsNew the remote doesn't know the name at all
+
+  void Note(const std::string& path, Kind kind = kChanged);                  // what was new before stays so
+  std::optional<Kind> Take(const std::string& path);                         // it is being told
+  void Move(const std::string& from, const std::string& to, bool replaces);  // with what is below
+
+  std::vector<std::string> Paths() const;
+  bool Has(const std::string& path) const;
+  bool IsNew(const std::string& path) const;
+
+  // For who compares both sides while programs go on: what changed here or there since StartWatch by our own doing, also by a
+  // folder above, can't be told from what others did.
+  void StartWatch();
+  void NoteOwn(const std::string& path);
+  bool IsOwn(const std::string& path) const;
+
+ private:
+  mutable std::mutex mutex_;  // guards all below
+  std::map<std::string, Kind> news_;
+  std::set<std::string> own_;
+};

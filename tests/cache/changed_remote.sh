@@ -1,0 +1,68 @@
+#!/usr/bin/env bash
+# Others change the remote of a drive meanwhile, and nobody's work is lost: changed_remote.sh PROGRAM
+. "$(dirname "$0")/mounted_remote.sh"
+
+await() { # COMMAND…
+  for _ in $(seq 300); do
+    "$@" 2>/dev/null && return
+    sleep 0.1
+  done
+  echo "never: $*" >&2
+  ls -l remote mnt >&2
+  return 1
+}
+shows() { test "$(cat "$1")" = "$2"; } # FILE TEXT
+exists() { compgen -G "$1" >/dev/null; } # PATTERN
+change() { printf changed | dd of="$1" bs=1 seek=5000000 conv=notrunc status=none; }
+
+for file in both unread gone; do head -c 9000000 /dev/urandom >remote/$file; done
+head -c 7000000 /dev/urandom >theirs
+echo old >remote/letter
+
+start
+cmp mnt/both remote/both
+touch remote/.offline
+sleep 1.5 # the drive looks each second
+for file in both unread gone; do change mnt/$file; done
+cp mnt/both ours
+cp theirs remote/both
+echo theirs >remote/unread
+rm remote/gone remote/.offline
+for _ in $(seq 5); do # whenever the drive is killed
+  sleep "$((RANDOM % 3)).$((RANDOM % 10))"
+  stop -KILL
+  for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+  start
+done
+await exists "remote/both *"
+await cmp remote/both ours
+cmp remote/both\ * theirs
+# What these were made of nobody has any more.
+await exists "remote/unread *"
+await exists "remote/gone *"
+shows remote/unread theirs
+test ! -e remote/gone
+for file in remote/unread\ * remote/gone\ *; do
+  test "$(dd if="$file" bs=1 skip=5000000 count=7 status=none)" = changed
+done
+arrive
+
+cat mnt/letter >/dev/null
+echo "newer, and longer" >remote/letter
+if rm mnt/letter 2>/dev/null; then exit 1; fi
+await shows mnt/letter "newer, and longer"
+exec 5<mnt/letter
+echo newest >remote/letter
+echo new >remote/another
+await shows mnt/letter newest
+await shows mnt/another new
+exec 5<&-
+stop -TERM
+
+# A user who may not write to his own read-only files.
+if [ "$(id -u)" = 0 ]; then as=(setpriv --bounding-set=-dac_override,-dac_read_search); fi
+start
+chmod 444 ours
+cp -p ours mnt/read-only
+await cmp ours remote/read-only
+stop -TERM

@@ -1,0 +1,33 @@
+# For the tests of the drive on a remote, which run with the program as their argument: . mounted_remote.sh
+#
+# They work in a folder of their own, with `remote` and `mnt` in it.
+set -euo pipefail
+[ -r /dev/fuse ] && [ -w /dev/fuse ] || { echo "no mount here"; exit 0; }
+program=$1
+work=$(mktemp -d)
+stop() { { kill "$1" "$drive" && wait "$drive" || true; } 2>/dev/null; }
+trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; rm -rf "$work"' EXIT
+cd "$work"
+mkdir remote mnt
+
+as=(env) # what runs the program
+start() { # [MILLISECONDS]
+  rm -f log
+  "${as[@]}" "$program" remote mnt cache "${1:-5}" >log 2>&1 &
+  drive=$!
+  for _ in $(seq 300); do
+    grep -qs "is mounted" log && return
+    sleep 0.1
+  done
+  cat log >&2
+  return 1
+}
+# Until the remote has what the drive shows.
+arrive() {
+  for _ in $(seq 300); do
+    diff -r mnt remote >difference 2>&1 && return
+    sleep 0.1
+  done
+  cat difference >&2
+  return 1
+}
