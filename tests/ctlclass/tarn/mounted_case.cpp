@@ -11,13 +11,18 @@ void Lower(const char* name) {
   for (char* c = const_cast<char*>(name); *c != 0; ++c) *c = static_cast<char>(std::tolower(*c));
 }
 
-// Keeps all names in small letters. It need not tell them when it is asked for a file.
+// What the application tells of a file's name when it is asked for one.
+enum class Told { kOwnName, kAskedName, kNothing };
+constexpr Told kAllWays[] = {Told::kOwnName, Told::kAskedName, Told::kNothing};
+
+// Keeps all names in small letters.
 struct AnyCase : AtFolder {
   std::atomic<int> reads{0};
 
-  explicit AnyCase(bool tells_names) {
-    on_event = [this, tells_names](int32_t event_id, Event& event) {
+  explicit AnyCase(Told told) {
+    on_event = [this, told](int32_t event_id, Event& event) {
       reads += event_id == TARN_Event_ReadFile;
+      const std::string asked = event_id == TARN_Event_GetFileInfo ? event.Text(0) : "";
       switch (event_id) {
         case TARN_Event_RenameOrMoveFile:
           Lower(event.Text(TARN_RenameOrMoveFile_NewFileName));
@@ -31,9 +36,10 @@ struct AnyCase : AtFolder {
           Lower(event.Text(0));
           break;
       }
-      if (tells_names || event_id != TARN_Event_GetFileInfo) return false;
+      if (told == Told::kOwnName || event_id != TARN_Event_GetFileInfo) return false;
       files.Handle(event_id, event);
-      event.SetText(TARN_GetFileInfo_RealFileName, "");
+      event.SetText(TARN_GetFileInfo_RealFileName,
+                    told == Told::kNothing ? "" : asked.substr(asked.rfind('\\') + 1));
       return true;
     };
   }
@@ -49,9 +55,9 @@ bool CanBeMapped(const std::string& path) {
 }  // namespace
 
 TEST_CASE("a file is found, moved and deleted however its name is written") {
-  for (bool tells_names : {true, false}) {
-    CAPTURE(tells_names);
-    AnyCase volume(tells_names);
+  for (Told told : kAllWays) {
+    CAPTURE(static_cast<int>(told));
+    AnyCase volume(told);
     if (!volume.Mount()) return;
     fs::create_directory(volume / "Folder");
     std::ofstream(volume / "folder/File") << "one";
@@ -83,9 +89,9 @@ TEST_CASE("a file is found, moved and deleted however its name is written") {
 }
 
 TEST_CASE("the kernel keeps names and data also where a file was found in another case") {
-  for (bool tells_names : {true, false}) {
-    CAPTURE(tells_names);
-    AnyCase volume(tells_names);
+  for (Told told : kAllWays) {
+    CAPTURE(static_cast<int>(told));
+    AnyCase volume(told);
     if (!volume.Mount()) return;
     CHECK_FALSE(fs::exists(volume / "Makefile"));
     std::ofstream(volume / "makefile") << "all:";

@@ -269,7 +269,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     const bool exists = found.error == 0;
     information = ToldToKernel(found.value);
     if (exists) {
-      result.error = co_await FindKnownName(mount, &child, &found.value);
+      if (!IsKnownName(*mount, child, found.value))
+        result.error = co_await FindKnownName(mount, &child, &found.value);
       if (result.error != 0) co_return result;
       node = RememberNode(mount, child, folder, information);
       if (!AddKnownOwner(mount, *child.volume, node, &information))

@@ -170,6 +170,12 @@ bool KernelNodes::FindSpelling(uint64_t folder, std::u16string_view name, std::u
   return true;
 }
 
+bool KernelNodes::HasOtherNames(uint64_t folder, std::u16string_view name) {
+  const PlaceView place(folder, name);
+  std::lock_guard lock(mutex_);
+  return spellings_.contains(place) || (!places_.contains(place) && places_.contains(InAnyCase{place}));
+}
+
 std::u16string KernelNodes::FindInOtherCase(uint64_t folder, std::u16string_view name) {
   std::lock_guard lock(mutex_);
   if (places_.find(PlaceView(folder, name)) != places_.end()) return {};

@@ -53,6 +53,8 @@ class KernelNodes {
   // each time before it uses it, so it is never out of date.
   void SetSpelling(uint64_t folder, std::u16string_view name, std::u16string_view known_name);
   bool FindSpelling(uint64_t folder, std::u16string_view name, std::u16string* known_name);
+  // Whether the name may lead to a file that is known by another one.
+  bool HasOtherNames(uint64_t folder, std::u16string_view name);
   // Another name there that differs in its case alone; "" when none is known, or the name itself is.
   std::u16string FindInOtherCase(uint64_t folder, std::u16string_view name);
   std::u16string FindPathWithLetters();  // of any file that has some in its name; "" for none

@@ -7,7 +7,8 @@ namespace tarn::platform::driver {
 
 namespace {
 
-// Where the application doesn't tell a file's name with the rest, its folder shows whether several differ in case alone.
+// An application need not tell a file's name with the rest, and may tell the one that it was asked for. Its folder shows whether
+// several differ in case alone.
 Task<bool> IsListedOnce(const VolumePtr& volume, const std::u16string& path) {
   const Outcome<HandlePtr> folder = co_await OpenKnown(volume, std::u16string(FolderOf(path)), Access::kRead);
   if (folder.error != 0) co_return false;
@@ -24,13 +25,18 @@ Task<bool> IsListedOnce(const VolumePtr& volume, const std::u16string& path) {
 Task<bool> IsAlsoAt(const VolumePtr& volume, const std::u16string& path, const NamedInformation& found) {
   const Outcome<NamedInformation> other = co_await LookUp(volume, path);
   if (other.error != 0 || other.value.information.id != found.information.id ||
+      other.value.information.creation_time != found.information.creation_time ||
       other.value.information.IsDirectory() != found.information.IsDirectory())
     co_return false;
-  if (found.is_spelled) co_return NameOf(other.value.path) == NameOf(found.path);
+  if (found.is_spelled && NameOf(other.value.path) == NameOf(found.path)) co_return true;
   co_return co_await IsListedOnce(volume, path);
 }
 
 }  // namespace
+
+bool IsKnownName(KernelMount& mount, const Child& child, const NamedInformation& found) {
+  return NameOf(found.path) == child.name && !mount.nodes.HasOtherNames(child.folder, child.name);
+}
 
 Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found) {
   const std::u16string asked = child->name;
@@ -38,7 +44,9 @@ Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* fo
   const std::u16string other = mount->nodes.FindInOtherCase(child->folder, own);
   if (!other.empty()) {
     const std::u16string path = PathIn(FolderOf(child->path), other);
-    if (co_await IsAlsoAt(child->volume, path, *found)) {
+    std::u16string before;
+    const bool is_known = mount->nodes.FindSpelling(child->folder, asked, &before) && before == other;
+    if (is_known || co_await IsAlsoAt(child->volume, path, *found)) {
       child->volume->NoteOtherSpelling();
       own = other;
     }

@@ -6,7 +6,8 @@
 
 namespace tarn::platform::driver {
 
-// What was asked for is there: `child` gets the name by which its file is known.
+// What was asked for is there, mostly by the one name that it has. Else `child` gets the one by which its file is known.
+bool IsKnownName(KernelMount& mount, const Child& child, const NamedInformation& found);
 Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* found);
 
 // Whether a name that is missing stays so until somebody makes it, which takes an application that tells names apart by their
