@@ -99,10 +99,11 @@ bool Empty(int descriptor) {
   return fstat(descriptor, &status) == 0 && (!S_ISREG(status.st_mode) || ftruncate(descriptor, 0) == 0);
 }
 
-// Decides about a file that was just opened. kRetry: it lost its name before it could be locked.
+// Decides about a file that was just opened. kRetry: another one took its name before it could be locked.
 enum class Admission { kGranted, kRetry, kRefused };
 
-Admission Admit(int descriptor, const FileOptions& options, bool created, int* error) {
+Admission Admit(const std::string& path, int descriptor, const FileOptions& options, bool created,
+                int* error) {
   auto refuse = [error](int code) {
     *error = code;
     return Admission::kRefused;
@@ -114,7 +115,7 @@ Admission Admit(int descriptor, const FileOptions& options, bool created, int* e
   bool writes = (options.access & FileAccess::kWrite) != 0;
   if (writes && !created && IsReadOnly(status.st_mode)) return refuse(SystemError::kAccessDenied);
   if (int violation = TakeShareLock(descriptor, options)) return refuse(violation);
-  return HasLostItsName(descriptor) ? Admission::kRetry : Admission::kGranted;
+  return LeadsTo(path, descriptor) ? Admission::kGranted : Admission::kRetry;
 }
 
 // Writes everything through `write_some`, which is given a part and the bytes already written.
@@ -182,18 +183,22 @@ int CreateFile(const char16_t* name, const FileOptions& options, File* file) {
     std::unique_ptr<File::State> state(new File::State{descriptor, created});
     CloseInChildren(descriptor);
     int error = 0;
-    Admission admission = Admit(descriptor, options, created, &error);
+    Admission admission = Admit(path, descriptor, options, created, &error);
     if (admission == Admission::kRefused) return FailWith(error);
     if (admission == Admission::kRetry && attempt < kAttemptsAtName) continue;
+    if (admission == Admission::kRetry) return FailWith(SystemError::kSharingViolation);
     if (options.disposition == Disposition::kCreateAlways && !Empty(descriptor)) return FailErrno();
     file->state_ = std::move(state);
     return 0;
   }
 }
 
-bool HasName(const File& file) {
-  struct stat status;
-  return fstat(file.Descriptor(), &status) == 0 && status.st_nlink > 0;
+bool HasName(const File& file, const char16_t* name) {
+  const int last_error = GetLastError();
+  std::string path;
+  const bool has_name = HostPath(name, &path) == 0 && LeadsTo(path, file.Descriptor());
+  SetLastError(last_error);
+  return has_name;
 }
 
 int CloseHandle(File* file) {

@@ -73,8 +73,8 @@ class File {
 // kSharingViolation when a share mode stands against it, kAccessDenied for writing to a read-only file, also to
 // the superuser. Closes what `file` held before; it is closed after a failure.
 [[nodiscard]] int CreateFile(const char16_t* name, const FileOptions& options, File* file);
-// False once the file was deleted or another one took its name: who locked it meanwhile has the wrong one.
-bool HasName(const File& file);
+// False once the file was deleted or another one took this name: who locked it meanwhile has the wrong one.
+bool HasName(const File& file, const char16_t* name);
 int CloseHandle(File* file);  // a file system may report a lost write only now
 
 // One read from the file's pointer on; fewer bytes than asked for, or none, mean the end of the file.

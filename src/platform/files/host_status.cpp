@@ -52,9 +52,10 @@ bool QueryStatusOfName(const std::string& path, FileAttributeData* data) {
   return true;
 }
 
-bool HasLostItsName(int descriptor) {
-  struct stat status;
-  return fstat(descriptor, &status) == 0 && status.st_nlink == 0;
+bool LeadsTo(const std::string& path, int descriptor) {
+  struct stat named, opened;
+  return stat(path.c_str(), &named) == 0 && fstat(descriptor, &opened) == 0 &&
+         named.st_dev == opened.st_dev && named.st_ino == opened.st_ino;
 }
 
 int FlushFolder(const std::string& folder, int descriptor) {

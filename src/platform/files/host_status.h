@@ -19,10 +19,11 @@ constexpr bool IsReadOnly(mode_t mode) {
   return (mode & S_IWUSR) == 0;
 }
 
-// Whether an open file was deleted or replaced. Between opening a file and locking it that can happen, and the name
-// may lead to another file since: look again, but not for ever, as some file systems count no names at all.
-bool HasLostItsName(int descriptor);
-constexpr int kAttemptsAtName = 8;
+// Whether the path still leads to an open file. Between opening a file and locking it another one may take its name: its
+// lock then keeps nobody out, and the name has to be opened again. Who has done that so often gives up: the file is in use.
+// Links don't tell: some file systems count none.
+bool LeadsTo(const std::string& path, int descriptor);
+constexpr int kAttemptsAtName = 1000;
 
 // Makes the names in a folder durable. One that is unknown or can't be opened is reached through the whole file
 // system of `descriptor`, when there is one.

@@ -112,8 +112,8 @@ int DeleteFile(const char16_t* name) {
     Descriptor file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_CLOEXEC));
     if (file.Number() < 0) return FailWithErrno(errno, path);
     if (IsInUse(file.Number())) return FailWith(SystemError::kSharingViolation);
-    if (HasLostItsName(file.Number()) && attempt < kAttemptsAtName) continue;
-    return Unlink(path);  // while the lock is held
+    if (LeadsTo(path, file.Number())) return Unlink(path);  // while the lock is held
+    if (attempt == kAttemptsAtName) return FailWith(SystemError::kSharingViolation);
   }
   return Unlink(path);
 }
@@ -138,7 +138,7 @@ int MoveFile(const char16_t* from, const char16_t* to, unsigned options) {
   if (int error = CountFileChange()) return error;
   std::string from_path, to_path;
   if (int error = HostPath(from, &from_path)) return error;
-  if (int error = HostPath(to, &to_path)) return error;
+  if (int error = HostPathToMoveTo(to, from_path, &to_path)) return error;
   if (MoveHostFile(from_path, to_path, options) == 0) return 0;
   return FailWithErrno(errno, errno == ENOENT && access(from_path.c_str(), F_OK) == 0 ? to_path : from_path);
 }

@@ -117,6 +117,16 @@ int HostPath(const char16_t* name, std::string* path) {
   return 0;
 }
 
+int HostPathToMoveTo(const char16_t* name, const std::string& moved, std::string* path) {
+  if (int error = HostPath(name, path)) return error;
+  if (*path != moved || !IsOnDrive(name)) return 0;
+  std::string text;
+  if (int error = Utf8FromWide(name, &text)) return error;
+  const std::vector<std::string_view> steps = Steps(std::string_view(text).substr(PrefixOf(text).size() + 2));
+  if (!steps.empty()) *path = Join(HostFolderOf(moved), {steps.back()}, '/');
+  return 0;
+}
+
 bool IsOnDrive(const char16_t* name) {
   std::string text;
   return Utf8FromWide(name, &text) == 0 && HasDrive(std::string_view(text).substr(PrefixOf(text).size()));

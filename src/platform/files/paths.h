@@ -18,6 +18,9 @@ namespace tarn::platform {
 // isn't.
 [[nodiscard]] int HostPath(const char16_t* name, std::string* path);
 
+// The same for a name that `moved`, a host path, is to get: on a drive it may differ from the old one by case alone.
+[[nodiscard]] int HostPathToMoveTo(const char16_t* name, const std::string& moved, std::string* path);
+
 bool IsOnDrive(const char16_t* name);  // whether it begins with a drive letter
 
 // The absolute path without "." and "..", which need not exist. It keeps the form of the name: drive letter or

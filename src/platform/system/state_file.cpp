@@ -104,7 +104,7 @@ StateFile::StateFile(const std::string& folder)
     : name_(std::filesystem::path(folder + "/registry").u16string()) {}
 
 bool StateFile::IsCurrent() const {
-  if (version_.IsOpen()) return HasName(version_);
+  if (version_.IsOpen()) return HasName(version_, name_.c_str());
   const int last_error = GetLastError();
   unsigned attributes;
   const bool exists = GetFileAttributes(name_.c_str(), &attributes) == 0;

@@ -64,18 +64,19 @@ class Disk : public VaultOsFiles {
   explicit Disk(bool owner_only) : owner_only_(owner_only) {}
 
   int Open(const std::u16string& name, bool* read_only, FileOwner* owner) override {
-    constexpr int kAttempts = 8;  // some file systems count no names, then the last one holds
-    for (int attempt = 1;; ++attempt) {
+    constexpr int kAttempts = 1000;
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
       platform::File file;
       bool only_reads = *read_only;
       if (int error = OpenForAny(name, &only_reads, &file)) return error;
       if (int error = platform::LockFile(file)) return error;
       // A container that replaced this one while it was being locked is the one that was meant.
-      if (!platform::HasName(file) && attempt < kAttempts) continue;
+      if (!platform::HasName(file, name.c_str())) continue;
       *read_only = only_reads;
       *owner = std::make_unique<DiskFile>(std::move(file));
       return 0;
     }
+    return SystemError::kSharingViolation;
   }
   int CreateNew(const std::u16string& name, FileOwner* owner) override {
     const platform::FileOptions options{.access = platform::FileAccess::kReadWrite,

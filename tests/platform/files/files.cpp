@@ -2,11 +2,15 @@
 
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <signal.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "platform/errors.h"
 #include "platform/files/names.h"
@@ -134,16 +138,101 @@ TEST_CASE("byte 0 is locked against every other handle, shared by readers") {
   CHECK(LockFile(writer) == 0);
 }
 
+namespace {
+
+// A program that puts a new file in the place of "box" each time that somebody opens it, before he has it. The lease makes
+// him wait meanwhile. The last one stays, locked by this program if it `keeps` it.
+class Replacer {
+ public:
+  Replacer(const TempFolder& folder, int times, bool keeps)
+      : box_(folder.Host("box")), next_(folder.Host("next")) {
+    int leased = Lease(box_);
+    can_lease_ = leased >= 0;
+    if (can_lease_) thread_ = std::thread([this, leased, times, keeps] { Replace(leased, times, keeps); });
+  }
+  ~Replacer() {
+    is_over_ = true;
+    if (thread_.joinable()) thread_.join();
+    if (kept_ >= 0) close(kept_);
+  }
+  bool CanLease() const { return can_lease_; }
+
+ private:
+  static int Lease(const std::string& path) {
+    const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    fcntl(file, F_SETSIG, SIGURG);  // which nobody minds
+    if (fcntl(file, F_SETLEASE, F_WRLCK) == 0) return file;
+    close(file);
+    return -1;
+  }
+  void Replace(int leased, int times, bool keeps) {
+    for (int done = 0; !is_over_ && done < times;) {
+      if (fcntl(leased, F_GETLEASE) == F_WRLCK) {
+        std::this_thread::yield();
+        continue;
+      }
+      const bool is_last = ++done == times;
+      const int next = is_last ? open(next_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600) : Lease(next_);
+      if (is_last && keeps) flock(kept_ = next, LOCK_EX);
+      rename(next_.c_str(), box_.c_str());
+      close(leased);
+      if (is_last && !keeps) close(next);
+      leased = is_last ? -1 : next;
+    }
+    if (leased >= 0) close(leased);
+  }
+
+  const std::string box_, next_;
+  bool can_lease_ = false;
+  int kept_ = -1;
+  std::atomic<bool> is_over_{false};
+  std::thread thread_;
+};
+
+}  // namespace
+
+TEST_CASE("a file that is replaced again and again while it is opened gets one user, who has its name") {
+  constexpr int kWithoutEnd = 1 << 30;
+  const FileOptions alone = {
+      .access = FileAccess::kReadWrite, .share = FileShare::kNone, .disposition = Disposition::kOpenAlways};
+  struct {
+    int times;
+    bool is_kept;
+    int opened, deleted;
+  } cases[] = {
+      {100, false, 0, 0},
+      {100, true, SystemError::kSharingViolation, SystemError::kSharingViolation},
+      {kWithoutEnd, false, SystemError::kSharingViolation, SystemError::kSharingViolation},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.times);
+    CAPTURE(c.is_kept);
+    TempFolder folder;
+    File file;
+    {
+      Replacer replacer(folder, c.times, c.is_kept);
+      if (!replacer.CanLease()) return;  // the folder's file system has no leases
+      CHECK(CreateFile(kName, alone, &file) == c.opened);
+      CHECK(file.IsOpen() == (c.opened == 0));
+      if (file.IsOpen()) CHECK(HasName(file, kName));
+    }
+    file = File();
+    Replacer replacer(folder, c.times, c.is_kept);
+    CHECK(DeleteFile(kName) == c.deleted);
+    CHECK(std::filesystem::exists(folder.Host("box")) == (c.deleted != 0));
+  }
+}
+
 TEST_CASE("an open file notices that another one has taken its name") {
   TempFolder folder;
   const FileOptions options{.access = FileAccess::kWrite, .disposition = Disposition::kCreateNew};
   File file, other;
   REQUIRE(CreateFile(kName, options, &file) == 0);
   REQUIRE(CreateFile(u"C:\\other", options, &other) == 0);
-  CHECK(HasName(file));
+  CHECK(HasName(file, kName));
   REQUIRE(MoveFile(u"C:\\other", kName, MoveOption::kReplaceExisting) == 0);
-  CHECK_FALSE(HasName(file));
-  CHECK(HasName(other));
+  CHECK_FALSE(HasName(file, kName));
+  CHECK(HasName(other, kName));
 }
 
 TEST_CASE("data is read and written at the pointer and at offsets") {

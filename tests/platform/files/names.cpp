@@ -62,6 +62,21 @@ TEST_CASE("a move replaces nothing unless it is told to") {
   CHECK(FlushFolderOf(u"C:\\c") == 0);
 }
 
+TEST_CASE("a move on a drive changes a name's case") {
+  for (const unsigned option : {0u, unsigned{MoveOption::kReplaceExisting}}) {
+    TempFolder folder;
+    std::filesystem::create_directory(folder.Host("a"));
+    std::ofstream(folder.Host("a/b")) << "b";
+    CHECK(MoveFile(u"C:\\a\\b", u"c:\\A\\B", option) == 0);
+    CHECK(MoveFile(u"C:\\a", u"C:\\A\\", option) == 0);
+    CHECK(std::filesystem::exists(folder.Host("A/B")));
+    // Two names that the host tells apart stay two files.
+    std::ofstream(folder.Host("A/b")) << "bb";
+    if (option == 0) CHECK(MoveFile(u"C:\\A\\B", u"C:\\A\\b") == SystemError::kAlreadyExists);
+    CHECK(std::filesystem::file_size(folder.Host("A/b")) == 2);
+  }
+}
+
 TEST_CASE("folders are made and removed") {
   TempFolder folder;
   std::ofstream(folder.Host("file")) << "a";
