@@ -1797,8 +1797,10 @@ enum {
  * were: fewer than the file has there are a failure. The ResultCode begins as 0, done. A call with no bytes only says that a
  * series of calls begins or ends.
  *
- * The file has FileSize bytes after WriteData. When nothing but the size changed there is no event: pass it on yourself. (But
- * after a crash while a file was overwritten there may be one without bytes, for the sake of FileSize.)
+ * The file has FileSize bytes after WriteData, and by default its last block comes whole: a letter of ten bytes as a MiB. Keep
+ * only what lies before FileSize, or take exact pieces (WritingCapabilities 0x2808). When nothing but the size changed there
+ * is no event: pass it on yourself. (But after a crash while a file was overwritten there may be one without bytes, for the sake
+ * of FileSize.)
  *
  * An error of the handler itself, by SetEventErrorAndCode or another return value than 0, counts as FileFailed: nothing of
  * the file is asked for or written back before ResetErrors.
@@ -1868,6 +1870,9 @@ enum {
  * - MaxWorkerThreadCount=200, or a few slow reads stop the whole volume.
  * - A program's fsync is FlushFile(id, 1, 30): safe here at once, and at the remote soon.
  * - Keep names and attributes here, too: else each look at a name takes a round trip, and offline there is nothing to see.
+ * - The cache's last CloseFile of a changed file waits for the disk, and so does a program that renames the file next, as git does
+ *   with thousands. Programs don't need that: let a thread of yours close it some seconds after the volume's CloseFile, when it is
+ *   saved, but before a DeleteFile.
  * - DeleteFile and CloseFileEx(id, 1, 1) wait for a running WriteData, and the kernel holds the folder meanwhile. So hold no lock
  *   there that your handlers take, and let WriteData give up when its file is being deleted.
  * - An event that waits while its file is renamed or replaced has the old name, which may be another file's by then. Give each
