@@ -25,7 +25,7 @@ namespace {
 constexpr const char* kProgram = R"sh(trap '' HUP INT QUIT TERM
 cd /
 cut_off() { echo 1 >&3; } 2>/dev/null
-unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; }
+unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; } >/dev/null 2>&1
 rest() { [ -z "$watcher" ] || kill -KILL "$watcher"; watcher=; }
 watch() {
   while [ -d "/proc/$1" ] && sleep 1; do
@@ -34,7 +34,7 @@ watch() {
 }
 while read -r order connection; do
   case $order in
-    connection) { command exec 3>"/sys/fs/fuse/connections/$connection/abort"; } 2>/dev/null; number=$connection ;;
+    connection) { command exec 3>"/sys/fs/fuse/connections/$connection/abort"; } 2>/dev/null; number=$connection; echo ;;
     watch) watch "$1" >/dev/null 2>&1 & watcher=$! ;;
     rest) rest ;;
     forget) is_free=1 ;;
@@ -54,7 +54,8 @@ cut_off || [ "$(findmnt -n -o MAJ:MIN -M "$0")" != "0:$number" ] || umount -f --
 ! /usr/bin/stat -f -- "$0" || exit
 unmount)sh";
 
-constexpr std::string_view kWatch = "watch\n", kRest = "rest\n", kUnmount = "unmount\n", kLeave = "leave\n";
+constexpr std::string_view kConnection = "connection ", kWatch = "watch\n", kRest = "rest\n",
+                           kUnmount = "unmount\n", kLeave = "leave\n";
 
 }  // namespace
 
@@ -69,7 +70,7 @@ int FolderGuard::Start(const std::string& folder) {
 }
 
 void FolderGuard::Watch(unsigned connection) {
-  Order("connection " + std::to_string(connection) + "\n");
+  Order(std::string(kConnection) + std::to_string(connection) + "\n");
 }
 
 bool FolderGuard::Unmount() {
@@ -148,13 +149,15 @@ void FolderGuard::Serve(ChildProcess& program, std::unique_lock<std::mutex>& loc
     tell(kWatch);
   } else {
     is_obeyed_ = tell(order_);
-    if (is_obeyed_ && (order_ == kUnmount || order_ == kLeave)) {
+    // The connection's number may be another one's as soon as it has gone: it has to be found before that.
+    const bool has_answer = order_ == kUnmount || order_ == kLeave || order_.starts_with(kConnection);
+    if (is_obeyed_ && has_answer) {
       lock.unlock();  // programs still use the volume
       char answer;
       size_t count = 0;
       const bool has_ended = program.Read(&answer, sizeof answer, &count) != 0 || count == 0;
       lock.lock();
-      is_there_ = !has_ended;
+      is_there_ = !has_ended && order_ != kLeave;
     }
     order_.clear();
   }
