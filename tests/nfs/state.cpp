@@ -164,6 +164,23 @@ TEST_CASE("an open file goes on without its name where the application's events 
   CHECK(client.Run({PutFh(handle)}) == Statuses{70});
 }
 
+TEST_CASE("an open file ends with its name where ids are made of paths, and contexts lead nowhere") {
+  Server server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  application.files["/other"] = {TestApplication::kFile, "new"};
+  application.hook = [&](const std::string&) {
+    application.nameless.clear();
+    application.files["/file"].id = 1;
+  };
+  Client client(server.service, 1), other(server.service, 2);
+  REQUIRE(client.Run({PutRoot(), Open("file"), GetFh(), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0, 0});
+  const std::string handle = client.Handle(1);
+  REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("other", "file")}) == Statuses{0, 0, 0});
+  CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{70});
+  CHECK(application.files["/file"].data == "new");
+}
+
 TEST_CASE("what a client wants of its file never happens to one that was put in its place") {
   Server server;
   TestApplication& application = server.application;

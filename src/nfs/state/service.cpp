@@ -60,12 +60,16 @@ void NfsService::RemoveFile(const FilePtr& file) {
   }
 }
 
-// By its path the application finds nothing, or another file. So it is asked: the right answer can only come by the context.
+// By its path the application finds nothing, or another file: the right answer can only come by the context. Where ids are
+// made of paths the other one has the same, and nobody can tell them apart.
 bool NfsService::StaysOpen(const FilePtr& file) {
   if (!state.IsOpen(file) || file->context == 0 || file->asked.id == 0) return false;
-  NfsFileInfo info;
-  const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), file->context};
-  return events.FireGetAttr(subject, &info) == 0 && static_cast<uint64_t>(info.file_id) == file->asked.id;
+  const auto is_found = [&](int64_t context) {
+    NfsFileInfo info;
+    const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), context};
+    return events.FireGetAttr(subject, &info) == 0 && static_cast<uint64_t>(info.file_id) == file->asked.id;
+  };
+  return is_found(file->context) && !is_found(0);
 }
 
 }  // namespace tarn::nfs
