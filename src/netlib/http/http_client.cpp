@@ -95,16 +95,19 @@ int HttpClient::Exchange() {
   if (int error = ValidateHttpVersion()) return error;
   const std::string cookies = request_.cookies;
   const int result = SendOnce();
-  const bool is_harmless = method_ == kGet || method_ == kHead;
-  const bool has_ended = !has_answer_begun_ && result != SocketResult::kWaitInterrupted;
-  if (!was_kept_ || !has_ended) return result;
-  const bool was_refused = http2_ && http2_->WasRefused();
-  if (!is_harmless && !(was_refused && CanRepeatBody())) return result;
+  if (result == SocketResult::kWaitInterrupted || !MayAskAgain()) return result;
   // Servers end idle connections at any moment.
   CloseConnection();
   BeginResponse();
   request_.cookies = cookies;
   return SendOnce();
+}
+
+// Whether nobody has to know that the connection, which had been kept, brought no answer.
+bool HttpClient::MayAskAgain() {
+  if (!was_kept_ || has_answer_begun_) return false;
+  const bool is_harmless = method_ == kGet || method_ == kHead;
+  return is_harmless || (http2_ && http2_->WasRefused() && CanRepeatBody());
 }
 
 int HttpClient::ValidateHttpVersion() {

@@ -128,6 +128,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   // http_client.cpp
   int RunRequest();
   int Exchange();
+  bool MayAskAgain();
   int SendOnce();
   int ResetRequest();
   int ValidateHttpVersion();

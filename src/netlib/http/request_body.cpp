@@ -1,7 +1,6 @@
 #include "netlib/http/request_body.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/formats/archive/zlib_codec.h"
@@ -108,9 +107,11 @@ int RequestBody::Compress() {
 bool RequestBody::Rewind() {
   if (!is_open_) return true;
   memory_sent_ = 0;
-  if (std::exchange(source_sent_, 0) == 0 || is_compressed_) return true;
+  if (source_sent_ == 0 || is_compressed_) return true;
   const int64_t start = stream ? stream_start_ : 0;
-  return start >= 0 && Source().Seek(start, SeekFrom::kBegin) == start;
+  if (start < 0 || Source().Seek(start, SeekFrom::kBegin) != start) return false;
+  source_sent_ = 0;
+  return true;
 }
 
 void RequestBody::Close() {

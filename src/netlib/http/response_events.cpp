@@ -197,9 +197,8 @@ int HttpClient::FailResponse(int code, const char* text) {
   failure_ = {code, text ? text : LastErrorText()};
   awaits_response_ = false;
   (void)sink_.Close();
-  const bool is_tried_again = waits_ && was_kept_ && !has_answer_begun_;
   // Else the end of the connection has said it.
-  const bool is_news = (!waits_ || IsConnected()) && !is_tried_again;
+  const bool is_news = !waits_ || (IsConnected() && !MayAskAgain());
   CloseConnection();
   if (is_news) OnError(code, std::string(failure_.text).c_str());  // the handler may begin another request
   return code;

@@ -300,6 +300,19 @@ TEST_CASE("what a server that goes away hasn't looked at goes to it once more") 
   CHECK(server.Requests()[2].ends_with("a body" + Frame(kData, kEndStream, 1)));
 }
 
+TEST_CASE("a failure that nobody repeats is told, also on a connection that was kept") {
+  ScriptedServer server({{kGreeting + Answer(1, "one")}, {Frame(kRstStream, 0, 3, Number(2))}}, IsWholeHttp2);
+  struct : PlainHttp2Client {
+    int OnError(int, const char*) override { return ++errors; }
+    int errors = 0;
+  } client;
+  client.Set("KeepAlive=True");
+  client.Body().data = "a body";
+  REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
+  CHECK(client.SetRequestUrlAndPost(server.Url()) == HttpError::kStreamReset);
+  CHECK(client.errors == 1);
+}
+
 TEST_CASE("a silent server ends the request, also one that takes no more") {
   for (const auto method : {HttpClient::kGet, HttpClient::kPost}) {
     CAPTURE(method);
