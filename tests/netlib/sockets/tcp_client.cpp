@@ -125,12 +125,14 @@ TEST_CASE("a name with addresses of both families is reached by the one that ans
 }
 
 TEST_CASE("an address is tried in its own family alone, whichever a client may use") {
-  for (const char* address : {"::1", "127.0.0.1"}) {
+  TestClient client;
+  client.Set("UseIPv6=3");
+  for (const char* address : {"::1", "127.0.0.1", "::1"}) {
     CAPTURE(address);
-    TestClient client;
-    client.Set("UseIPv6=3");
+    CHECK(client.SetLocalHost(address) == 0);
     CHECK(client.ConnectTo(1, address) == 0);
     CHECK(client.GetRemoteAddress() == address);
+    client.Close();
   }
 }
 

@@ -27,10 +27,12 @@ bool LooksLikeIPv6(const std::string& text) {
 
 }  // namespace
 
-// An address that nobody has looked up yet, but connecting will find.
-bool TcpClient::HasIPv6ForRace(const char* host) const {
-  platform::IPv6Address address;
-  return ip_version_ == IpVersion::kRace && platform::LookUpIPv6(host, &address) == 0;
+// Whether the host has an address in the family that the last connection didn't use. Connecting looks for both.
+bool TcpClient::WillRaceFind(const char* host) const {
+  platform::IPv4Address ipv4;
+  platform::IPv6Address ipv6;
+  if (ip_version_ != IpVersion::kRace) return false;
+  return (use_ipv6_ ? platform::LookUpIPv4(host, &ipv4) : platform::LookUpIPv6(host, &ipv6)) == 0;
 }
 
 void TcpClient::ChooseFamily(const std::string& remote) {

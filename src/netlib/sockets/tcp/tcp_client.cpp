@@ -30,7 +30,7 @@ TcpClient::~TcpClient() = default;
 
 int TcpClient::SetLocalHost(const char* host) {
   const int error = Socket::SetLocalHost(host);
-  return error != 0 && HasIPv6ForRace(local_host_.c_str()) ? 0 : error;
+  return error != 0 && WillRaceFind(local_host_.c_str()) ? 0 : error;
 }
 
 int TcpClient::SetRemoteHost(const char* host) {
@@ -41,7 +41,7 @@ int TcpClient::SetRemoteHost(const char* host) {
   remote_host_ = host ? host : "";
   if (tunnel_.IsUsed()) return 0;
   const int error = Resolve(remote_host_.c_str(), &remote_address_);
-  return error != 0 && HasIPv6ForRace(remote_host_.c_str()) ? 0 : error;
+  return error != 0 && WillRaceFind(remote_host_.c_str()) ? 0 : error;
 }
 
 int TcpClient::SetRemotePort(int port) {

@@ -194,7 +194,7 @@ class TcpClient : public Socket {
     int port = 0;
     bool is_ipv6 = false;
   };
-  bool HasIPv6ForRace(const char* host) const;
+  bool WillRaceFind(const char* host) const;
   Target ChooseTarget();
   int Attempt(const Target& target);
   int OpenFor(const Target& target);
