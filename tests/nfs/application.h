@@ -141,7 +141,7 @@ class TestApplication final : public NfsEvents {
     info->user = file->user;
     info->size = static_cast<int64_t>(file->data.size());
     if (auto own = handles.find(subject.path); own != handles.end()) info->handle = own->second;
-    info->creation_time = file->creation_time;
+    if (file->creation_time != 0) info->creation_time = file->creation_time;
     info->access_time = file->access_time;
     info->modification_time = file->modification_time;
     return 0;

@@ -213,6 +213,31 @@ TEST_CASE("what a client wants of its file never happens to one that was put in 
   CHECK(application.files.contains("/dir/inner"));
 }
 
+TEST_CASE("a file stays the same where only listings tell its creation, and tell the last change for it") {
+  Server server;
+  TestApplication& application = server.application;
+  TestApplication::File& file = application.files["/file"];
+  file.id = 1;
+  file.creation_time = 0;  // GetAttr leaves it as it is
+  Client client(server.service);
+  application.add_entry = [&](const std::string& name, int64_t cookie, const auto&) {
+    int32_t result = 0;
+    DirEntry entry{name, cookie, 1, file.mode};
+    entry.creation_time = entry.modification_time = file.modification_time;
+    return client.session.Context().AddDirEntry(entry, &result);
+  };
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  for (int i = 0; i < 3; ++i) {
+    file.modification_time += 10'000'000;
+    CHECK(client.Run({PutRoot(), ReadDir(0, 5000, {})}) == Statuses{0, 0});
+    file.modification_time += 10'000'000;
+    CHECK(client.Run({PutFh(handle), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0});
+    file.modification_time += 10'000'000;
+    CHECK(client.Run({PutFh(handle), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0});
+  }
+}
+
 TEST_CASE("a client that has lost a lock hears of it before it writes on") {
   Server server;
   stateid4 lock, open;

@@ -214,6 +214,11 @@ uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, const 
   info.creation_time = FileTimeOf(file->creation_time);
   info.handle = handle;
   if (uint32_t status = context.Events().FireGetAttr(subject, &info)) return status;
+  // The question holds what a listing told. Where that was the last change, and the application leaves it as it is, nothing
+  // is known but what was known before.
+  const bool is_left = info.creation_time == FileTimeOf(file->creation_time);
+  if (is_left && file->asked.created != 0 && file->creation_time >= file->modification_time)
+    info.creation_time = FileTimeOf(file->asked.created);
 
   const auto id = static_cast<uint64_t>(info.file_id);
   const bool is_own =
@@ -224,7 +229,8 @@ uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, const 
     context.service.RemoveFile(file);
     return Status::kStale;
   }
-  context.service.has_creation_times |= now.created != 0 && now.created < modification_time;
+  const bool is_told = !is_left || file == files.Root();  // which no listing has
+  context.service.has_creation_times |= is_told && now.created != 0 && now.created < modification_time;
   file->was_asked = true;
   if (subject.context == file->context) context.just_asked = file;
   if (is_own) file->asked = file->identity = now, file->file_id = id;

@@ -84,7 +84,8 @@ bool Nfs4CompoundContext::IsMeant(const FilePtr& file, const NfsFileHandles::Unp
   if (now.id != 0 && now.id != handle.id) return false;  // another has its name now
   if (now.id == 0)
     return service.files.HandleOf(file) == handle.packed || service.files.FindPacked(handle.packed) == file;
-  const bool is_same_time = handle.created == 0 || handle.created == NfsFileHandles::ShortTime(now.created);
+  const bool is_same_time =
+      handle.created == 0 || now.created == 0 || handle.created == NfsFileHandles::ShortTime(now.created);
   // Where times of creation are those of the last change, a file that was changed meanwhile is still the same.
   if (!is_same_time && !service.has_creation_times) (void)RefreshAttributes(*this, service.files.Root());
   return is_same_time || !service.has_creation_times;
