@@ -66,9 +66,10 @@ int VaultTxManager::ClearSlots(Lock& lock) {
 int VaultTxManager::WriteSeal(VaultTx& tx, Seal* seal) {
   Lock lock(mutex);
   if (int error = ClearSlots(lock)) return error;
-  seal->number = ++last_seal;
+  seal->number = last_seal + 1;
   uint64_t ticket = 0;
   if (int error = container.WriteSeal(*seal, &ticket)) return error;
+  last_seal = seal->number;
   if (sealed != nullptr) {
     sealed->cleared_barrier = ticket;  // by then all that it did is safe
     older_seal_barrier = sealed->applied_barrier;
