@@ -10,6 +10,14 @@ SecureChannelOptions ServerOptions(uint32_t protocols) {
   return {.protocols = protocols, .certificate = Certificates().server};
 }
 
+constexpr uint32_t kDhe = 0xAA02;
+
+// Some machines' libssl comes without it.
+bool HasDhe() {
+  const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_method()), SSL_CTX_free);
+  return SSL_CTX_set_cipher_list(context.get(), "DHE-RSA-AES256-SHA") == 1;
+}
+
 }  // namespace
 
 TEST_CASE("a client and a server understand each other in every version") {
@@ -19,13 +27,14 @@ TEST_CASE("a client and a server understand each other in every version") {
     uint32_t cipher, exchange;
   } cases[] = {
       {ChannelProtocol::kTls10, 0x80, {0x660E}, 0x660E, 0xAE06},
-      {ChannelProtocol::kTls11, 0x200, {0x6610, 0xAA02}, 0x6610, 0xAA02},
+      {ChannelProtocol::kTls11, 0x200, {0x6610, kDhe}, 0x6610, kDhe},
       {ChannelProtocol::kTls12, 0x800, {0x6610, 0x800C, 0xA400}, 0x6610, 0xA400},
       {ChannelProtocol::kTls10 | ChannelProtocol::kTls12, 0x800, {0x660E}, 0x660E, 0xAE06},
       {ChannelProtocol::kTls13, 0x2000, {0x660E}, 0x660E, 0xAE06},
   };
   for (const auto& c : cases) {
     CAPTURE(c.protocols);
+    if (c.exchange == kDhe && !HasDhe()) continue;
     Side client(CredentialUse::kOutbound, {.protocols = c.protocols, .algorithms = c.algorithms});
     Side server(CredentialUse::kInbound, ServerOptions(0x3FC0));
     Connect(client, server);
