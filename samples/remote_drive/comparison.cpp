@@ -32,13 +32,14 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
 }  // namespace
 
 Comparison::Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-                       SetAside set_aside)
+                       SetAside set_aside, std::function<void()> changed)
     : remote_(remote),
       files_(files),
       news_(news),
       gate_(gate),
       writing_(writing),
-      set_aside_(std::move(set_aside)) {}
+      set_aside_(std::move(set_aside)),
+      changed_(std::move(changed)) {}
 
 int Comparison::Start() {
   return CompareAll({});
@@ -134,7 +135,8 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int()>&
   int error = run(settle);
   if (is_open) files_.Close(path);
   if (error == kGoes) {
-    error = run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : files_.Forget(path); });
+    error =
+        run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Changed(files_.Forget(path)); });
     if (error == 0) error = run(settle);
     if (error == kGoes) error = 0;  // the next time
   }
@@ -144,7 +146,7 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int()>&
 
 int Comparison::Settle(const std::string& path, Status there) {
   struct stat here;
-  if (files_.Look(path, &here) != 0) return there != nullptr ? files_.Add(path, *there) : 0;
+  if (files_.Look(path, &here) != 0) return there != nullptr ? Changed(files_.Add(path, *there)) : 0;
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
   if (S_ISREG(here.st_mode)) return SettleFile(path, here, there);
   return there != nullptr ? 0 : SettleFolder(path);
@@ -157,7 +159,7 @@ int Comparison::SettleFolder(const std::string& path) {
   (void)files_.names().Find(path).With([](int folder, const char* name) {
     return unlinkat(folder, name, AT_REMOVEDIR);  // what is in it goes first
   });
-  return 0;
+  return Changed(0);
 }
 
 int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there) {
@@ -174,13 +176,18 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
   const Version now = VersionOf(there);
   const KnownVersions known = files_.Known(path);
   if (now == known.sent) {  // only permissions or times differ, or it was cut here
-    if (is_mounted_ && here.st_size == there.st_size) return files_.Show(path, there);
+    if (is_mounted_ && here.st_size == there.st_size) return Changed(files_.Show(path, there));
     news_.Note(path);
     return 0;
   }
   // The remote has lost what it took, as in a power cut.
   if (now == known.there) return files_.SendAnew(path);
-  return files_.Follow(path, there);
+  return Changed(files_.Follow(path, there));
+}
+
+int Comparison::Changed(int error) const {
+  changed_();
+  return error;
 }
 
 bool Comparison::HasChangesBelow(const std::string& path) {

@@ -7,7 +7,7 @@
 // - What is only on one side was made there or deleted on the other. Nobody can tell for a folder or an empty file at the start:
 //   the remote may never have heard of it, and gets it.
 //
-//   Comparison comparison(remote, files, news, gate, set_aside);
+//   Comparison comparison(remote, files, news, gate, writing, set_aside, changed);
 //   int error = comparison.Start();              // before the drive is mounted
 //   comparison.GoOn();                           // from then on, on a thread of its own
 #pragma once
@@ -27,8 +27,9 @@ class Comparison {
   // `set_aside` gives a file or folder here a name beside its own, which the remote doesn't know.
   using SetAside = std::function<int(const std::string& path)>;
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
+  // `changed` is called after each change that no program has made, with gates in hand.
   Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-             SetAside set_aside);
+             SetAside set_aside, std::function<void()> changed);
 
   int Start();
   void GoOn();
@@ -52,6 +53,7 @@ class Comparison {
   int SettleFolder(const std::string& path);
   int SettleFile(const std::string& path, const struct stat& here, Status there);
   int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there);
+  int Changed(int error) const;  // the same error
   bool HasChangesBelow(const std::string& path);
 
   const Remote& remote_;
@@ -60,6 +62,7 @@ class Comparison {
   NameGate& gate_;
   NameGate& writing_;
   const SetAside set_aside_;
+  const std::function<void()> changed_;
   bool is_mounted_ = false;
   std::jthread thread_;
 };

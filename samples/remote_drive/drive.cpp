@@ -152,6 +152,17 @@ void RemoteDrive::OnFlush(Event event) {
 
 // The volume's events
 
+void RemoteDrive::SetVolume(void* volume) {
+  names_.SetVolume(volume);
+  const std::lock_guard lock(forgetting_);
+  volume_ = volume;
+}
+
+void RemoteDrive::LeaveVolume() {
+  const std::lock_guard lock(forgetting_);
+  volume_ = nullptr;
+}
+
 void RemoteDrive::OnVolumeEvent(int32_t event_id, Event event) {
   if (event_id == FUSE_Event_Destroy || event_id == FUSE_Event_Error) return;
   event.Answer(Answer(event_id, event));
@@ -426,5 +437,18 @@ void RemoteDrive::LookAtOutdated() {
 int RemoteDrive::SetAside(const std::string& path, const std::string& why) {
   (void)news_.Take(path);
   news_.Note(path, News::kIsNew);
-  return Rename(path, NameBeside(path, why + " " + TimeInName({std::time(nullptr), 0})));
+  const int error = Rename(path, NameBeside(path, why + " " + TimeInName({std::time(nullptr), 0})));
+  LetSystemForget();
+  return error;
+}
+
+// A shorter lifetime makes the system forget all names, attributes and bytes that it has.
+void RemoteDrive::LetSystemForget() {
+  const std::lock_guard lock(forgetting_);
+  if (volume_ == nullptr) return;
+  for (const char* setting : {"UnusedMetadataLifetime=4999", kSettings[0]}) {
+    int64_t values[2] = {Address(setting)};
+    int32_t lengths[2] = {};
+    (void)TarnConnect_FUSE_Do(volume_, FUSE_Method_Config, 1, values, lengths, nullptr);
+  }
 }

@@ -25,7 +25,11 @@ class RemoteDrive {
   Failure Open();
   Failure Close();  // what waits goes on at the next start
 
-  void SetVolume(void* volume) { names_.SetVolume(volume); }  // before it mounts
+  // For the volume, before it mounts. The system hears of what others change as soon as the drive does; should an answer be on its
+  // way just then, it is forgotten soon. Reads go on past the end that a file had when it was opened.
+  static constexpr const char* kSettings[] = {"UnusedMetadataLifetime=5000", "AllowReadOutsideEof=True"};
+  void SetVolume(void* volume);  // before it mounts
+  void LeaveVolume();            // before it is destroyed
   void OnVolumeEvent(int32_t event_id, Event event);
 
   // Now and then, by one thread: finds out whether the remote can be reached, and tells it the news.
@@ -52,6 +56,7 @@ class RemoteDrive {
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int Rename(const std::string& from, const std::string& to);
   int SetAside(const std::string& path, const std::string& why);
+  void LetSystemForget();
 
   int BeginChange(const std::string& path, bool needs_rest);
   void MendAfterKill(const std::string& id);
@@ -62,6 +67,8 @@ class RemoteDrive {
 
   Remote& remote_;
   ServedFolder names_;
+  std::mutex forgetting_;  // guards the volume, and the order of its settings
+  void* volume_ = nullptr;
   LocalFiles files_;
   News news_;
   NameGate gate_;
@@ -80,7 +87,11 @@ class RemoteDrive {
   };
   std::map<std::string, Failures> failed_writes_;
 
-  Comparison comparison_{
-      remote_, files_,   news_,
-      gate_,   writing_, [this](const std::string& path) { return SetAside(path, "changed here"); }};
+  Comparison comparison_{remote_,
+                         files_,
+                         news_,
+                         gate_,
+                         writing_,
+                         [this](const std::string& path) { return SetAside(path, "changed here"); },
+                         [this] { LetSystemForget(); }};
 };

@@ -37,7 +37,7 @@ int Mount(void* volume, const char* folder) {
   int error = Call(volume, FUSE_Method_Initialize, kProduct);
   for (const char* setting : kSettings)
     if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
-  for (const char* setting : ServedFolder::kSettings)  // others change the files, too
+  for (const char* setting : RemoteDrive::kSettings)
     if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
   return error != 0 ? error : Call(volume, FUSE_Method_Mount, folder);
 }
@@ -80,6 +80,7 @@ int main(int argc, char** argv) {
   } else {
     std::fprintf(stderr, "%s: %s (%d)\n", argv[2], TarnConnect_FUSE_GetLastError(volume), error);
   }
+  drive.LeaveVolume();
   TarnConnect_FUSE_Destroy(volume);
   return error != 0 || !drive.Close().empty();
 }
