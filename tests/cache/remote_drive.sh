@@ -21,8 +21,8 @@ cp mnt/large wanted
 stop -KILL
 for _ in $(seq 300); do grep -q " $work/mnt " /proc/self/mountinfo || break; sleep 0.1; done
 
+start
 for _ in $(seq 12); do # a replaced file is the old one or the new one, and a folder has one name, whenever the drive is killed
-  start
   echo old >mnt/replaced
   for file in mnt/many/*; do echo more >>"$file"; done
   (cd mnt && while echo new >next && sync next && mv next replaced; do :; done) 2>/dev/null &
@@ -37,10 +37,8 @@ for _ in $(seq 12); do # a replaced file is the old one or the new one, and a fo
   start
   test -s mnt/replaced
   if [ -e mnt/lots ]; then mv -T mnt/lots mnt/many; fi
-  stop -TERM
 done
 
-start
 cmp mnt/large wanted
 test "$(cat mnt/letters/new)" = "from here"
 touch remote/.offline
