@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <initializer_list>
 #include <thread>
 
@@ -40,6 +41,13 @@ inline std::string ReadAll(const std::string& path) {
 }
 
 // What open() comes to: 0, or errno.
+// The kernel hears of changes a little later.
+inline bool IsSoon(const std::function<bool()>& is_so) {
+  for (int i = 0; i < 5000; ++i, usleep(1000))
+    if (is_so()) return true;
+  return false;
+}
+
 inline int TryOpen(const std::string& path, int flags, mode_t mode = 0) {
   const int file = open(path.c_str(), flags | O_CLOEXEC, mode);
   const int error = file < 0 ? errno : 0;

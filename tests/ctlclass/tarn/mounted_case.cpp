@@ -75,7 +75,7 @@ TEST_CASE("a file is found, moved and deleted however its name is written") {
     std::error_code error;
     CHECK(fs::remove(volume / "Folder/OTHER", error));
     CHECK(error.value() == 0);
-    CHECK_FALSE(fs::exists(volume / "folder/other"));
+    CHECK(IsSoon([&] { return !fs::exists(volume / "folder/other"); }));
     std::string word;
     open_file >> word;
     CHECK(word == "one");
@@ -106,10 +106,10 @@ TEST_CASE("the kernel keeps names and data also where a file was found in anothe
     }
     CHECK(volume.reads <= 1);
     CHECK(fs::remove(volume / "MAKEFILE"));
-    CHECK_FALSE(fs::exists(volume / "makefile"));
+    CHECK(IsSoon([&] { return !fs::exists(volume / "makefile"); }));
     fs::rename(volume / "readme", volume / "MAKEFILE");
-    CHECK(ReadAll(volume / "makefile") == "text");
-    CHECK_FALSE(fs::exists(volume / "README"));
+    CHECK(IsSoon([&] { return ReadAll(volume / "makefile") == "text"; }));
+    CHECK(IsSoon([&] { return !fs::exists(volume / "README"); }));
   }
 }
 

@@ -195,13 +195,6 @@ TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   const int open_file = open(file.c_str(), O_RDONLY);
   char text[4] = "";
   auto read = [&] { return pread(open_file, text, 3, 0) == 3 ? std::string(text) : std::string(); };
-  auto is_soon = [](auto is_so) {
-    for (int i = 0; i < 5000; ++i) {
-      if (is_so()) return true;
-      usleep(1000);
-    }
-    return false;
-  };
   auto switch_off = [&](int property) {
     REQUIRE(TarnConnect_TARN_Set(volume.volume.Object(), property, 0, 0, 0) == 0);
   };
@@ -212,16 +205,16 @@ TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   CHECK(is_there(folder));
   CHECK(read() == "old");
   switch_off(TARN_Property_FileCacheMode);
-  CHECK(is_soon([&] { return read() == "new"; }));
+  CHECK(IsSoon([&] { return read() == "new"; }));
   switch_off(TARN_Property_MetadataCacheEnabled);
-  CHECK(is_soon([&] { return !is_there(folder); }));
-  CHECK(is_soon([&] {  // it is kept as missing once all is forgotten
+  CHECK(IsSoon([&] { return !is_there(folder); }));
+  CHECK(IsSoon([&] {  // it is kept as missing once all is forgotten
     has_changed = true;
     const bool is_missing = !is_there(folder);
     has_changed = false;
     return is_missing && !is_there(folder);
   }));
   switch_off(TARN_Property_NonExistentFilesCacheEnabled);
-  CHECK(is_soon([&] { return is_there(folder); }));
+  CHECK(IsSoon([&] { return is_there(folder); }));
   close(open_file);
 }

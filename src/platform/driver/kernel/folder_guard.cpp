@@ -93,6 +93,7 @@ void FolderGuard::Dismiss() {
 bool FolderGuard::Order(std::string_view order) {
   if (process_ != getpid()) return false;  // a forked child has no such thread
   std::unique_lock lock(mutex_);
+  changed_.wait(lock, [this] { return order_.empty(); });  // another thread's
   if (!is_there_) return false;
   order_ = order;
   changed_.notify_all();

@@ -21,13 +21,16 @@ Task<bool> IsListedOnce(const VolumePtr& volume, const std::u16string& path) {
   co_return error == 0 && count == 1;
 }
 
-// Whether the file that was found is the one at a path which differs in case alone.
-Task<bool> IsAlsoAt(const VolumePtr& volume, const std::u16string& path, const NamedInformation& found) {
+// Whether the file that was found is the one at a path which differs in case alone. Where it was before, its folder isn't read
+// again, but another file may have come with that very name.
+Task<bool> IsAlsoAt(const VolumePtr& volume, const std::u16string& path, const NamedInformation& found,
+                    bool was_before) {
   const Outcome<NamedInformation> other = co_await LookUp(volume, path);
   if (other.error != 0 || other.value.information.id != found.information.id ||
       other.value.information.creation_time != found.information.creation_time ||
       other.value.information.IsDirectory() != found.information.IsDirectory())
     co_return false;
+  if (was_before) co_return true;
   if (found.is_spelled && NameOf(other.value.path) == NameOf(found.path)) co_return true;
   co_return co_await IsListedOnce(volume, path);
 }
@@ -45,8 +48,8 @@ Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* fo
   if (!other.empty()) {
     const std::u16string path = PathIn(FolderOf(child->path), other);
     std::u16string before;
-    const bool is_known = mount->nodes.FindSpelling(child->folder, asked, &before) && before == other;
-    if (is_known || co_await IsAlsoAt(child->volume, path, *found)) {
+    const bool was_before = mount->nodes.FindSpelling(child->folder, asked, &before) && before == other;
+    if (co_await IsAlsoAt(child->volume, path, *found, was_before)) {
       child->volume->NoteOtherSpelling();
       own = other;
     }
@@ -72,7 +75,7 @@ Task<bool> TellsCaseApart(MountPtr mount, VolumePtr volume) {
     volume->name_case = NameCase::kUnknown;
     co_return false;
   }
-  const bool is_same = found.error == 0 && co_await IsAlsoAt(volume, path, found.value);
+  const bool is_same = found.error == 0 && co_await IsAlsoAt(volume, path, found.value, false);
   if (!is_same) volume->name_case = NameCase::kCounts;
   co_return !is_same;
 }
