@@ -147,7 +147,8 @@ int ChildProcess::StartOnItsOwn(const std::string& path, const std::vector<std::
   const int error = Start(&program, [&] {
     const long process = Fork(SIGCHLD);
     if (process == 0) Become(program, input_.its, output_.its);
-    _exit(process < 0 ? errno : 0);
+    // _exit() of a sanitizer would judge the threads that only the parent has, and change the status.
+    syscall(SYS_exit_group, process < 0 ? errno : 0);
   });
   if (error != 0) return error;
   int status = 0;
