@@ -52,13 +52,18 @@ class KeptDescriptors {
 
 thread_local bool has_own_descriptors = false;  // the numbers mean others then
 
+// A thread sanitizer would take such a number for the process's, and report a race.
+int Close(int descriptor) {
+  return has_own_descriptors ? static_cast<int>(syscall(SYS_close, descriptor)) : close(descriptor);
+}
+
 }  // namespace
 
 int KeptDescriptor(int descriptor) {
   if (descriptor < 0 || descriptor > STDERR_FILENO) return descriptor;
   const int kept = fcntl(descriptor, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   const int error = errno;
-  close(descriptor);
+  Close(descriptor);
   errno = error;
   return kept;
 }
@@ -72,7 +77,7 @@ bool ForgetKept(int descriptor) {
 }
 
 int CloseKept(int descriptor) {
-  return ForgetKept(descriptor) ? close(descriptor) : 0;
+  return ForgetKept(descriptor) ? Close(descriptor) : 0;
 }
 
 void LeaveDescriptors() {

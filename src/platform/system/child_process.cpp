@@ -32,8 +32,9 @@ std::vector<char*> Pointers(const std::vector<std::string>& texts) {
   return pointers;
 }
 
-// Without the C library's part in it: nothing but system calls is allowed in the new process then, as other threads may have
-// held any lock.
+// Without the C library's part in it, as all that handles descriptors here: nothing but system calls is allowed in the new
+// process, as other threads may have held any lock. And a thread with descriptors of its own may do this, whose numbers a
+// thread sanitizer would take for the process's.
 long Fork(unsigned long end_signal) {
   return syscall(SYS_clone, end_signal, nullptr, nullptr, nullptr, nullptr);
 }
@@ -41,8 +42,8 @@ long Fork(unsigned long end_signal) {
 template <typename Program>
 [[noreturn]] void Become(const Program& program, int input, int output) {
   constexpr unsigned kFirstOther = 3;
-  const bool is_ready =
-      dup2(input, STDIN_FILENO) >= 0 && dup2(output, STDOUT_FILENO) >= 0 && dup2(output, STDERR_FILENO) >= 0;
+  const auto put = [](int end, int number) { return syscall(SYS_dup3, end, number, 0) >= 0; };
+  const bool is_ready = put(input, STDIN_FILENO) && put(output, STDOUT_FILENO) && put(output, STDERR_FILENO);
   syscall(SYS_close_range, kFirstOther, ~0u, 0);  // what the application has open is its own
   sigset_t none;
   sigemptyset(&none);
@@ -84,7 +85,8 @@ void ChildProcess::Close() {
 int ChildProcess::CreatePipes() {
   for (Ends* ends : {&input_, &output_}) {  // sockets, as writing to a closed one needs no signal
     int pair[2];
-    if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, pair) != 0) return FailWith(ErrorFromErrno(errno));
+    if (syscall(SYS_socketpair, AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, pair) != 0)
+      return FailWith(ErrorFromErrno(errno));
     *ends = {KeptDescriptor(pair[0]), pair[1]};
     CloseInChildren(ends->ours);
   }
@@ -160,7 +162,7 @@ int ChildProcess::StartOnItsOwn(const std::string& path, const std::vector<std::
 int ChildProcess::Write(const void* bytes, size_t count) {
   const char* next = static_cast<const char*>(bytes);
   while (count > 0) {
-    const ssize_t sent = send(input_.ours, next, count, MSG_NOSIGNAL);
+    const ssize_t sent = syscall(SYS_sendto, input_.ours, next, count, MSG_NOSIGNAL, nullptr, 0);
     if (sent < 0 && errno == EINTR) continue;
     if (sent < 0)
       return FailWith(errno == EPIPE || errno == ECONNRESET ? SystemError::kBrokenPipe
@@ -177,7 +179,8 @@ void ChildProcess::CloseInput() {
 
 int ChildProcess::Read(void* buffer, size_t count, size_t* read) {
   for (*read = 0; *read < count;) {
-    const ssize_t got = recv(output_.ours, static_cast<char*>(buffer) + *read, count - *read, 0);
+    char* next = static_cast<char*>(buffer) + *read;
+    const ssize_t got = syscall(SYS_recvfrom, output_.ours, next, count - *read, 0, nullptr, nullptr);
     if (got < 0 && errno == EINTR) continue;
     if (got < 0 && errno != ECONNRESET) return FailWith(ErrorFromErrno(errno));
     if (got <= 0) break;
