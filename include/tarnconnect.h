@@ -1220,8 +1220,8 @@ enum {
  *
  * Paths begin with "/", which is the root, and have "/" between their parts. Result is 0 or a negative errno, for Read and
  * Write also the number of bytes; -ENOTDIR and -EISDIR reach programs as EINVAL, -ENODEV, -ENXIO and -ESPIPE as EIO. An event
- * that you don't know needs -ENOSYS. Times count 100 ns from 1601 on, in UTC: FileTimeToUnixTime and UnixTimeToFileTime
- * convert them.
+ * that you don't know needs -ENOSYS, or -EROFS where nothing can be changed. Times count 100 ns from 1601 on, in UTC:
+ * FileTimeToUnixTime and UnixTimeToFileTime convert them.
  *
  * What programs do, and the events that come of it:
  *   look at a name   GetAttr
@@ -1897,10 +1897,11 @@ enum {
 
 /* ---- NFS: an NFS 4.0 server ----
  *
- * Set the port, StartListening, then call DoEvents again and again: everything happens inside, on your thread. Clients
- * mount it as `mount -t nfs4 -o vers=4.0,port=2049 127.0.0.1:/ DIRECTORY`. Only this machine's are let in, unless
- * AllowedClients names others; who a client says to be, nobody checks. Give each machine a host name of its own: a second
- * one of the same name counts as the first one started anew, which loses its locks and hears of it.
+ * Set the port, StartListening, then call DoEvents again and again: everything happens inside, on your thread. Clients mount
+ * it as `mount -t nfs4 -o vers=4.0,port=2049 127.0.0.1:/ DIRECTORY`, or look without mounting: `nfs-ls
+ * 'nfs://127.0.0.1//?version=4&nfsport=2049'`; but nfs-cp can't send more than some 3000 bytes. Only this machine's are let
+ * in, unless AllowedClients names others; who a client says to be, nobody checks. Give each machine a host name of its own:
+ * a second one of the same name counts as the first one started anew, which loses its locks and hears of it.
  *
  * Paths begin with "/", which is the root, and have "/" between their parts; a name never is ".." or holds a "/". Times
  * count 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. FileContext is yours: what Open, CreateLink or
@@ -1917,6 +1918,7 @@ enum {
  *   read              Lookup, Open, Read, Close
  *   write anew        Lookup, Open with OpenType 1, Truncate and Chmod as they wish, Write, Commit, Close
  *   delete, rename    Unlink or RmDir, Rename
+ *
  * After a restart of the server, files are found again by Lookup of each part of their paths. Only FileId, and CTime where
  * ids are used again, then tell a file from the next one of its name: `rm -r old` may go on in the wrong folder without.
  */
@@ -2023,7 +2025,9 @@ enum {
   NFS_GetAttr_Size = 8,       // -> int64*
   NFS_GetAttr_ATime = 9,      // -> int64*
   NFS_GetAttr_MTime = 10,     // -> int64*; has to change with the contents: clients keep what they have read
-  NFS_GetAttr_CTime = 11,     // -> int64*; when it was made; 1970: nobody knows
+  // -> int64*; when it was made; 1970: nobody knows. Not st_ctime: where this changes it is another file, and who has it
+  // open hears NFS_Status_Stale
+  NFS_GetAttr_CTime = 11,
   NFS_GetAttr_FileHandle = 12,  // -> record; by which clients know it. Yours may have 128 bytes
   NFS_GetAttr_Result = 13,      // -> int
 };

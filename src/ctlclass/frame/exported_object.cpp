@@ -135,6 +135,11 @@ int ExportedObject::FinishCall(int result) {
   return result;
 }
 
+int ExportedObject::RefuseText(int error) {
+  if (error != Error::kConversionFailed) return error;
+  return Core().SetError(error, "A text is not valid in the code page.");
+}
+
 int64_t ExportedObject::Get(int32_t number, int32_t index, int64_t* result) {
   Item item = PropertyItem(number);
   if (item.number == TarnConnect_Property_Version) return event::AddressOf(kVersion);
@@ -177,7 +182,8 @@ int ExportedObject::Set(int32_t number, int64_t value) {
 int ExportedObject::WriteText(const PropertyRow& row, int64_t value, bool utf16) {
   if (utf16 || value == 0) return row.write(Core(), value ? value : event::AddressOf(u""));
   String wide;
-  if (int error = wide.AssignUtf16FromCodePage(Pointer<char>(value), Core().GetCodePage())) return error;
+  if (int error = wide.AssignUtf16FromCodePage(Pointer<char>(value), Core().GetCodePage()))
+    return RefuseText(error);
   return row.write(Core(), event::AddressOf(wide.Utf16()));
 }
 
@@ -202,14 +208,15 @@ int ExportedObject::Do(int32_t number, int32_t count, int64_t* values, int32_t* 
     return FinishCall(Core().SetErrorFromSystem(platform::SystemError::kInvalidParameter));
   Call call(*this, item, values, lengths, result);
   if (is_config) return FinishCall(RunConfig(call));
-  if (int error = call.TakeTexts(parameters.texts)) return error;
+  if (int error = call.TakeTexts(parameters.texts)) return FinishCall(RefuseText(error));
   return FinishCall(row->run(Core(), call));
 }
 
 int ExportedObject::RunConfig(Call& call) {
   String setting;
   if (call.IsUtf16()) {
-    if (int error = setting.AssignMultiByteFromUtf16(call.Text(0), Core().GetCodePage())) return error;
+    if (int error = setting.AssignMultiByteFromUtf16(call.Text(0), Core().GetCodePage()))
+      return RefuseText(error);
   } else if (int error = setting.AssignSz(call.Address<const char>(0))) {
     return error;
   }

@@ -112,6 +112,7 @@ class ExportedObject {
   int RunConfig(Call& call);
   int ConvertToUnicode(int32_t count, int64_t* values, const int32_t* lengths);
   int FinishCall(int result);
+  int RefuseText(int error);
 
   const FamilyTables& tables_;
   const uint32_t process_ = platform::GetCurrentProcessId();

@@ -78,6 +78,22 @@ TEST_CASE("Config speaks both encodings, and methods have no third range") {
   TarnConnect_TARN_Destroy(object);
 }
 
+TEST_CASE("a text that is no UTF-8 is the last error, not an older one") {
+  void* cache = TarnConnect_TarnCache_Create(nullptr, 0, nullptr, 0);
+  int64_t broken[] = {Address("\xFF"), 0};
+  for (bool is_method : {true, false}) {
+    CAPTURE(is_method);
+    TarnConnect_TarnCache_SetLastErrorAndCode(cache, 7, "older");
+    CHECK((is_method
+               ? TarnConnect_TarnCache_Do(cache, TarnCache_Method_FileExists, 1, broken, nullptr, nullptr)
+               : TarnConnect_TarnCache_Set(cache, TarnCache_Property_Location, 0, broken[0], 0)) ==
+          TarnConnect_Error_NoText);
+    CHECK(TarnConnect_TarnCache_GetLastErrorCode(cache) == TarnConnect_Error_NoText);
+    CHECK(std::string(TarnConnect_TarnCache_GetLastError(cache)) == "A text is not valid in the code page.");
+  }
+  TarnConnect_TarnCache_Destroy(cache);
+}
+
 TEST_CASE("narrow text becomes UTF-16 for the application") {
   void* object = TarnConnect_FUSE_Create(nullptr, 0, nullptr, 0);
   char16_t buffer[4] = {};

@@ -132,5 +132,5 @@ TEST_CASE("a method gets texts in UTF-16 and answers in the caller's encoding") 
   CHECK(Text<char16_t>(values[1]) == u"\xD6");  // each method's text stands for itself
   values[0] = event::AddressOf("\xD6");
   CHECK(shelf.Do(5, 1, values, nullptr, &books) == Error::kConversionFailed);
-  CHECK(shelf.LastError() == 0);
+  CHECK(shelf.LastError() == Error::kConversionFailed);
 }

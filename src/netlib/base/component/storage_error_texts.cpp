@@ -84,6 +84,7 @@ constexpr const char* kCacheTexts[] = {
     "but a non-planned outcome.",
 };
 
+constexpr int kLocationIsFile = 0x08000004;
 constexpr int kFirstInternalCacheCode = 0x49000001;
 constexpr int kLastInternalCacheCode = 0x4900000B;
 
@@ -104,6 +105,7 @@ std::string TarnCacheErrorText(int code) {
   if (code >= kFirstCacheCode && row < static_cast<int>(std::size(kCacheTexts))) return kCacheTexts[row];
   if (code >= kFirstInternalCacheCode && code <= kLastInternalCacheCode)
     return "An internal error has occurred";
+  if (code == kLocationIsFile) return "The cache's location is a file, not a folder";
   return code > 0 ? FormatSystemErrorText(code) : std::string();
 }
 

@@ -7,6 +7,7 @@
 
 #include "netlib/base/errors.h"
 #include "platform/clock/times.h"
+#include "platform/errors.h"
 
 namespace tarn {
 
@@ -51,6 +52,7 @@ int TcpServer::SetLocalHost(const char* text) {
 int TcpServer::SetLocalPort(int port) {
   if (IsListening())
     return SetError(SocketResult::kLocalPortInUse, "Cannot change LocalPort when Listelle is Listening.");
+  if (port < 0 || port > 0xFFFF) return SetErrorFromSystem(platform::SystemError::kInvalidParameter);
   local_port_ = port;
   return 0;
 }

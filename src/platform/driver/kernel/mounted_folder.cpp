@@ -19,6 +19,7 @@
 #include <thread>
 
 #include "platform/driver/kernel/helper.h"
+#include "platform/error_words.h"
 #include "platform/errors.h"
 #include "platform/files/kept_descriptor.h"
 
@@ -112,7 +113,7 @@ bool MayLetOthersIn() {
 
 int MountedFolder::Mount(const std::string& folder, Visitors visitors) {
   const FolderTurn turn(folder);
-  if (int error = CheckFolder(folder)) return error;
+  if (int error = CheckFolder(folder)) return FailWithWords(error, folder);
   folder_ = folder;
   std::string options = "default_permissions";
   if (visitors == Visitors::kEverybody && MayLetOthersIn()) options += ",allow_other";

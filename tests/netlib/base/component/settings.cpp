@@ -86,6 +86,7 @@ TEST_CASE("an error brings its text from the right table") {
       {-8, &ComponentBase::SetStorageError, "File not found"},
       {-44, &ComponentBase::SetStorageError, ""},
       {0x48000009, &ComponentBase::SetStorageError, "The specified cache encryption key is incorrect"},
+      {0x08000004, &ComponentBase::SetStorageError, "The cache's location is a file, not a folder"},
       {0x4900000B, &ComponentBase::SetStorageError, "An internal error has occurred"},
       {0x48000009, &ComponentBase::SetErrorByCode, ""},
       {-43, &ComponentBase::SetErrorByCode, "External library could not be initialized or used"},
