@@ -149,6 +149,10 @@ TEST_CASE("an open file goes on without its name where the application's events 
     REQUIRE(other.Run({PutRoot(), Remove("file"), SaveFh(), Rename("other", "file")}) ==
             Statuses{0, 0, 0, 0});
   }
+  SUBCASE("replaced by a client after its renaming") {
+    REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("file", "old"), Remove("old"), Rename("other", "file")}) ==
+            Statuses{0, 0, 0, 0, 0});
+  }
   CHECK(client.Run({PutFh(handle), Write(0, "late", open), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
   CHECK(client.Values() == std::string("\0\0\0\0\0\0\0\4", 8));
   CHECK(client.Run({SetAttr(Attributes({Mode(0600)}))}) == Statuses{70});  // which is done by the path
@@ -187,7 +191,7 @@ TEST_CASE("what a client wants of its file never happens to one that was put in 
   application.files["/file"].id = 1;
   application.files["/dir"] = {TestApplication::kFolder};
   application.files["/dir"].id = 2;
-  application.files["/dir/inner"] = {};
+  application.files["/dir/inner"].data = "text";
   Client client(server.service);
   for (const Op& last :
        {Write(0, "late"), Read(0, 9), SetAttr(Attributes({Size(0)})), SetAttr(Attributes({Mode(0600)}))}) {
@@ -207,14 +211,20 @@ TEST_CASE("what a client wants of its file never happens to one that was put in 
   application.files["/file"].modification_time += 30'000;
   CHECK(client.Run({Write(0, "late")}) == Statuses{70});
 
-  REQUIRE(client.Run({PutRoot(), Lookup("dir"), GetFh()}) == Statuses{0, 0, 0});
-  application.files["/dir"].id = 3;
-  CHECK(client.Run({Remove("inner")}) == Statuses{70});
-  CHECK(application.files.contains("/dir/inner"));
+  for (const Op& last :
+       {Remove("inner"), Create("inner", UNCHECKED4, Attributes({Size(0)})), MakeDir("new"), Link("new")}) {
+    REQUIRE(client.Run({PutRoot(), Lookup("file"), SaveFh(), PutRoot(), Lookup("dir"), GetFh()}) ==
+            Statuses{0, 0, 0, 0, 0, 0});
+    ++application.files["/dir"].id;
+    CHECK(client.Run({last}) == Statuses{70});
+    CHECK(application.files["/dir/inner"].data == "text");
+    CHECK_FALSE(application.files.contains("/dir/new"));
+  }
 }
 
 TEST_CASE("a file stays the same where only listings tell its creation, and tell the last change for it") {
   Server server;
+  server.clock.Advance(60'000);
   TestApplication& application = server.application;
   TestApplication::File& file = application.files["/file"];
   file.id = 1;
@@ -236,6 +246,18 @@ TEST_CASE("a file stays the same where only listings tell its creation, and tell
     file.modification_time += 10'000'000;
     CHECK(client.Run({PutFh(handle), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0});
   }
+}
+
+TEST_CASE("a file stays the same where its creation is the last change, and a client's clock is ahead") {
+  Server server;
+  TestApplication::File& file = server.application.files["/file"];
+  file.id = 1;
+  file.creation_time += 10'000'000;
+  file.modification_time += 60'000'000;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
+  file.creation_time += 10'000'000;
+  CHECK(client.Run({GetAttr({FATTR4_SIZE})}) == Statuses{0});
 }
 
 TEST_CASE("a client that has lost a lock hears of it before it writes on") {

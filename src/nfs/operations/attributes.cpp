@@ -190,12 +190,19 @@ void AddAttribute(AttributeMask* mask, int number) {
 
 namespace {
 
-// Whether two answers are about different files. Some applications tell the last change in place of the creation: that is
-// never before the modification, and counts for nothing.
+// Some applications tell the last change in place of the creation. That is never before the modification, unless a client has
+// set one that is still to come.
+bool IsCreation(int64_t created, int64_t modification_time) {
+  const platform::FileTime now = platform::GetSystemTimeAsFileTime();
+  return created != 0 && created < modification_time &&
+         modification_time <= platform::UnixMillisFromFileTime(now);
+}
+
+// Whether two answers are about different files.
 bool IsAnother(const FileIdentity& known, const FileIdentity& now, int64_t modification_time) {
   if (known.id == 0 || now.id == 0) return false;
-  const bool is_newer = known.created != 0 && now.created != 0 && now.created != known.created &&
-                        now.created < modification_time;
+  const bool is_newer =
+      known.created != 0 && now.created != known.created && IsCreation(now.created, modification_time);
   return now.id != known.id || is_newer;
 }
 
@@ -230,7 +237,7 @@ uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, const 
     return Status::kStale;
   }
   const bool is_told = !is_left || file == files.Root();  // which no listing has
-  context.service.has_creation_times |= is_told && now.created != 0 && now.created < modification_time;
+  context.service.has_creation_times |= is_told && IsCreation(now.created, modification_time);
   file->was_asked = true;
   if (subject.context == file->context) context.just_asked = file;
   if (is_own) file->asked = file->identity = now, file->file_id = id;
@@ -253,6 +260,7 @@ uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file) {
 }
 
 bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file) {
+  if (file == context.service.files.Root()) return true;
   if (file->is_nameless || file->is_removed) return false;
   if (file->asked.id != 0) (void)AskAttributes(context, file, {context.ConnectionId(), file->FullPath(), 0});
   return !file->is_nameless && !file->is_removed;

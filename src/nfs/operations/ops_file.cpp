@@ -53,6 +53,7 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   if (uint32_t status = ReadNewAttributes(args.attributes, &attributes)) return status;
 
   const FilePtr directory = context.current;
+  if (!HasItsName(context, directory)) return Status::kStale;
   uint32_t found;
   FilePtr file;
   if (uint32_t refused = context.FindChild(directory, args.name, &found, &file)) return refused;

@@ -93,6 +93,7 @@ uint32_t onCreate(Nfs4CompoundContext& context, const CreateArgs& args) {
   NewAttributes attributes;
   if (uint32_t status = ReadNewAttributes(args.attributes, &attributes)) return status;
   const FilePtr directory = context.current;
+  if (!HasItsName(context, directory)) return Status::kStale;
   uint32_t found;
   FilePtr child;
   if (uint32_t refused = context.FindChild(directory, args.name, &found, &child)) return refused;
@@ -119,6 +120,7 @@ uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckSaved(context)) return status;
   if (!IsOnOneFileSystem(context.saved, context.current)) return Status::kOtherFileSystem;
+  if (!HasItsName(context, context.saved) || !HasItsName(context, context.current)) return Status::kStale;
   uint32_t found;
   FilePtr child;
   if (uint32_t refused = context.FindChild(context.current, args.name, &found, &child)) return refused;

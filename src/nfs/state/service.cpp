@@ -63,13 +63,15 @@ void NfsService::RemoveFile(const FilePtr& file) {
 // By its path the application finds nothing, or another file: the right answer can only come by the context. Where ids are
 // made of paths the other one has the same, and nobody can tell them apart.
 bool NfsService::StaysOpen(const FilePtr& file) {
-  if (!state.IsOpen(file) || file->context == 0 || file->asked.id == 0) return false;
-  const auto is_found = [&](int64_t context) {
+  if (!state.IsOpen(file) || file->context == 0) return false;
+  const auto id_found = [&](int64_t context) {
     NfsFileInfo info;
     const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), context};
-    return events.FireGetAttr(subject, &info) == 0 && static_cast<uint64_t>(info.file_id) == file->asked.id;
+    return events.FireGetAttr(subject, &info) == 0 ? static_cast<uint64_t>(info.file_id) : 0;
   };
-  return is_found(file->context) && !is_found(0);
+  const uint64_t id = id_found(file->context);
+  const bool is_same = file->asked.id == 0 || file->asked.id == id;  // after a rename nobody may have asked
+  return id != 0 && is_same && id_found(0) != id;
 }
 
 }  // namespace tarn::nfs
