@@ -127,8 +127,11 @@ ConnectionLogins HttpClient::LoginsFor(const HttpRoute& route) const {
   return logins;
 }
 
+// One that was kept may have ended without a sign. Only who waits for the answer can ask again.
 bool HttpClient::CanReuseConnection(const HttpRoute& route) const {
-  return IsConnected() && !is_spoilt_ && route == route_ && (!http2_ || http2_->TakesRequests()) &&
+  const bool is_new = !was_used_;
+  return IsConnected() && (is_new || waits_) && !is_spoilt_ && route == route_ &&
+         (!http2_ || http2_->TakesRequests()) &&
          (connection_logins_ == ConnectionLogins{} || connection_logins_ == LoginsFor(route));
 }
 
@@ -138,7 +141,7 @@ int HttpClient::PrepareConnection() {
   if (!route.UsesPlainProxy() && url_.scheme != "http" && url_.scheme != "https")
     return SetError(HttpError::kBadScheme, ("Specified URLScheme (" + url_.scheme + ") is invalid.").c_str());
   // A server may have ended the connection meanwhile.
-  if (IsConnected() && was_used_ && !WaitEvents(0)) return SocketResult::kWaitInterrupted;
+  if (IsConnected() && was_used_ && waits_ && !WaitEvents(0)) return SocketResult::kWaitInterrupted;
   was_kept_ = was_used_ && CanReuseConnection(route);
   if (ShownLogLevel() >= 1) LogRequest(route);
   if (!CanReuseConnection(route))

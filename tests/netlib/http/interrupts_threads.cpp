@@ -61,3 +61,17 @@ TEST_CASE("without a timeout to wait for, the answer comes with the events") {
   CHECK(server.Requests()[0].ends_with("a body"));
   CHECK_FALSE(client.IsConnected());
 }
+
+TEST_CASE("a request that nobody waits for goes out once, also when a connection was kept") {
+  ScriptedServer server({{kOk + "ok"}, {kOk + "in", Then::kWaits}, {kOk + "no"}});
+  Watched client;
+  const char* result = nullptr;
+  REQUIRE(client.ConfigText("KeepAlive=True", &result) == 0);
+  REQUIRE(client.SetRequestUrlAndGet(server.Url()) == 0);
+  client.SetTimeout(-1);
+  client.has_ended = false;
+  REQUIRE(client.DoRequest(HttpClient::kGet) == 0);
+  test::RunUntil(client, [&] { return client.has_ended; });
+  CHECK(client.Sink().text == "in");
+  CHECK(server.Requests().size() == 2);
+}
