@@ -19,7 +19,8 @@ struct TlsOffer {
   std::vector<std::string> alpn;
   String session_id;
 
-  // A client's: the session that the hello offers to resume, and the key pairs of its shares.
+  // A client's: on what it accepts a server, the session that the hello offers to resume, and the key pairs of its shares.
+  std::string terms;
   std::optional<TlsSessionEntry> session;
   std::vector<pubkey::DhKey> key_shares;
 };

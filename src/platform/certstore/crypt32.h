@@ -21,6 +21,8 @@
 
 namespace tarn::platform {
 
+constexpr char kTrustedCertificates[] = "/etc/ssl/certs";  // on drive C:
+
 struct CertError {
   enum : int {
     kNotFound = static_cast<int>(0x80092004),

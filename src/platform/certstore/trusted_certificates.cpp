@@ -7,6 +7,7 @@
 #include <set>
 
 #include "platform/certstore/certificate_records.h"
+#include "platform/certstore/crypt32.h"
 #include "platform/files/machine.h"
 
 namespace tarn::platform {
@@ -51,7 +52,7 @@ std::shared_ptr<X509_STORE> TrustedCertificates(X509_STORE_CTX_get_issuer_fn fin
     std::shared_ptr<X509_STORE> store;
   };
   static auto* kept = new Kept;  // threads may still ask while the process ends
-  const std::string folder = Machine::Current().DriveFolder('C') + "/etc/ssl/certs";
+  const std::string folder = Machine::Current().DriveFolder('C') + kTrustedCertificates;
   std::error_code failure;
   FileTime time = std::filesystem::last_write_time(folder, failure);
   if (failure) time = FileTime();

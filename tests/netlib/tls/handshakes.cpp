@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <fstream>
 
 #include "netlib/asn1/der_writer.h"
@@ -6,6 +7,7 @@
 #include "netlib/tls/base/wire.h"
 #include "netlib/tls/handshake/messages.h"
 #include "pair.h"
+#include "platform/clock/times.h"
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;
@@ -160,19 +162,47 @@ TEST_CASE("whoever changes what a certificate was judged by, or the version or s
   }
 }
 
-TEST_CASE("a changed file of trusted issuers ends what was judged by it") {
-  const platform::TempFolder folder;
-  const auto write = [&](std::string_view text) { std::ofstream(folder.Host("ca.pem")) << text; };
-  Pair first, second, third;
-  write(IssuerText());
-  first.client.engine.settings.ca_certificates = folder.Host("ca.pem");
+TEST_CASE("changed files of trusted issuers end what was judged by them") {
+  const platform::TempFolder machine;
+  std::filesystem::create_directories(machine.Host("etc/ssl/certs"));
+  const auto write = [&](const char* name, std::string_view text) {
+    std::ofstream(machine.Host(name)) << text;
+  };
+  write("ca.pem", IssuerText());
+  Pair first, second, third, fourth;
+  first.client.engine.settings.ca_certificates = machine.Host("ca.pem");
   first.Connect();
   CHECK(first.Talk());
   Reconnect(second, first);
   CHECK(WasResumed(second));
-  write("");
+  write("etc/ssl/certs/other.pem", "");
+  // A ticket that comes later is still for what was judged before.
+  third.server.on_status = [&](std::string_view text) {
+    if (text == "NewSessionTicket message sent") write("ca.pem", "");
+  };
   Reconnect(third, second);
-  CHECK(third.client.error == TlsResult::kCertificateRefused);
+  CHECK(third.Talk());
+  CHECK(!WasResumed(third));
+  Reconnect(fourth, third);
+  CHECK(fourth.client.error == TlsResult::kCertificateRefused);
+}
+
+TEST_CASE("a session ends with the server's certificate, and isn't taken up where revocation counts") {
+  platform::ManualClock clock(platform::GetSystemTimeAsFileTime());
+  for (int check_crl : {0, 1}) {
+    CAPTURE(check_crl);
+    Pair first, second;
+    first.client.engine.settings.check_crl = check_crl;
+    first.Connect();
+    Reconnect(second, first);
+    CHECK(second.Talk());
+    CHECK(WasResumed(second) == (check_crl == 0));
+  }
+  Pair first, second;
+  first.Connect();
+  clock.Advance(uint64_t{101} * 86'400'000);
+  Reconnect(second, first);
+  CHECK(second.client.error == TlsResult::kCertificateRefused);
 }
 
 TEST_CASE("a session with which a server has refused a client isn't offered to it again") {

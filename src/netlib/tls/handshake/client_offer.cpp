@@ -2,6 +2,9 @@
 #include <algorithm>
 
 #include "netlib/base/text/text_helpers.h"
+#include "netlib/pki/trust/chain.h"
+#include "netlib/pki/trust/path_rules.h"
+#include "netlib/pki/x509/times.h"
 #include "netlib/tls/base/names.h"
 #include "netlib/tls/handshake/key_exchange.h"
 #include "netlib/tls/handshake/messages.h"
@@ -99,16 +102,27 @@ bool WasPeerCheckedLately(const TlsSessionEntry& session, int64_t now) {
          now < session.peer_checked + kTlsTicketLifetime * int64_t{1000};
 }
 
+// What today's check could find although the terms are the same.
+bool MayBeRefusedNow(const TlsSessionEntry& session, const TlsSettings& settings) {
+  if (session.peer_certificate == nullptr) return false;
+  if (settings.RevocationFlags() != 0) return true;
+  if ((settings.security_flags & pki::ChainFlag::kIgnoreDates) != 0) return false;
+  const pki::X509Certificate* const peer[] = {session.peer_certificate->list.CurrentCertificate()};
+  String now;
+  return pki::TimeTextInSeconds(0, now) != 0 || !pki::IsWithinDates(peer, now.View());
+}
+
 bool HasResumableSession(const TlsEngine& engine) {
   const TlsSessionEntry& session = engine.session;
   const TlsSettings& settings = engine.settings;
   return settings.reuse_session && session.IsUsable(engine.Now()) &&
          WasPeerCheckedLately(session, engine.Now()) && session.server_name == settings.server_name &&
-         session.terms == TlsTermsOf(settings) && settings.IsVersionEnabled(session.version) &&
-         Contains(engine.offer.suites, session.suite);
+         session.terms == engine.offer.terms && Contains(engine.offer.suites, session.suite) &&
+         !MayBeRefusedNow(session, settings);
 }
 
 int TakeSession(TlsEngine& engine) {
+  engine.offer.terms = TlsTermsOf(engine.settings);
   if (!HasResumableSession(engine)) return 0;
   engine.FireSSLStatus("Resuming previous SSL session.");
   engine.offer.session = engine.session;

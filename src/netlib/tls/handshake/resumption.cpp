@@ -8,6 +8,7 @@
 #include "netlib/tls/handshake/messages.h"
 #include "netlib/tls/handshake/ticket.h"
 #include "netlib/tls/keys/key_schedule.h"
+#include "platform/certstore/crypt32.h"
 
 namespace tarn::tls {
 
@@ -62,7 +63,7 @@ TlsSessionEntry DescribeSession(const TlsEngine& engine, const TlsConnectionStat
   entry.has_extended_master_secret = state.has_extended_master_secret;
   entry.session_id = state.session_id;
   entry.server_name = engine.settings.server_name;
-  entry.terms = TlsTermsOf(engine.settings);
+  entry.terms = engine.offer.terms;
   entry.peer_certificate = state.peer_certificate;
   entry.peer_checked = state.peer_checked;
   entry.created = engine.Now();
@@ -111,8 +112,11 @@ std::string TlsTermsOf(const TlsSettings& settings) {
         std::to_string(settings.check_ocsp), std::to_string(settings.accepts_by_default),
         settings.ca_certificates, settings.server_ca_certificates,
         pki::CaFilesState(settings.ca_certificates), pki::CaFilesState(settings.server_ca_certificates),
+        pki::CaFilesState(std::string("C:") + platform::kTrustedCertificates),
         settings.excluded_ca_certificates, settings.accepted_certificate,
-        settings.tls12_signature_algorithms})
+        std::to_string(settings.enabled_protocols), settings.tls12_signature_algorithms,
+        settings.tls13_signature_algorithms, settings.tls12_supported_groups,
+        settings.tls13_supported_groups})
     text += std::to_string(part.size()) + ":" + part;
   return text;
 }
