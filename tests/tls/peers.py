@@ -4,7 +4,7 @@
     peers.py FOLDER_OF_PROGRAMS          what ./test runs
     peers.py FOLDER_OF_PROGRAMS all      every version, certificate, way and peer
 """
-import os, re, shutil, signal, socket, subprocess, sys, tempfile, time
+import os, re, shutil, signal, socket, subprocess, sys, tempfile, threading, time
 
 PROGRAMS, ALL = os.path.abspath(sys.argv[1]), len(sys.argv) > 2
 HERE = os.path.dirname(os.path.abspath(__file__))
@@ -165,10 +165,28 @@ def pss_only():
 
 
 def openssl_session(port, *words, steps=()):
-    """s_client with lines that are typed while it runs, each after a moment."""
-    script = "; ".join(f"sleep 0.3; echo {step}" for step in (*steps, "Q"))
-    return run("bash", "-c", f"({script}; sleep 0.3) | openssl s_client -connect localhost:{port} -CAfile ca.pem "
-               + " ".join(words) + " 2>&1")[0]
+    """s_client with lines that are typed while it runs, each once the one before has shown."""
+    shown = {"K": "KEYUPDATE", "k": "KEYUPDATE", "R": "RENEGOTIATING"}
+    command = f"openssl s_client -connect localhost:{port} -CAfile ca.pem " + " ".join(words)
+    with subprocess.Popen(command.split(), stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                          stderr=subprocess.STDOUT) as process:
+        patience = threading.Timer(60, process.kill)
+        patience.start()
+        output = ""
+        try:
+            for step in steps:
+                os.write(process.stdin.fileno(), f"{step}\n".encode())
+                before = len(output)
+                while shown.get(step, step) not in output[before:]:
+                    piece = os.read(process.stdout.fileno(), 65536).decode(errors="replace")
+                    if not piece:
+                        return output
+                    output += piece
+            return output + process.communicate(b"Q\n")[0].decode(errors="replace")
+        except BrokenPipeError:
+            return output
+        finally:
+            patience.cancel()
 
 
 def later_connections():
