@@ -405,7 +405,8 @@ enum {
   TARN_Method_DispatchDriverRequests = 11,  // nothing; with SerializeEvents 2, again and again
 
   // What has changed behind the volume.
-  // text FileName, int Action (1 added, 2 removed, 3 changed, 7 renamed), text NewFileName, bool Synchronous -> bool
+  // text FileName, int Action (1 added, 2 removed, 3 changed, 7 renamed), text NewFileName, bool Synchronous -> bool: 0 while
+  // it is on its way
   TARN_Method_NotifyDirectoryChange = 31,
   TARN_Method_NotifyFileRange = 14,  // text FileName, int64* First, int64* Last, bool Synchronous
 
