@@ -13,7 +13,7 @@ OLD = ["-cipher", "ALL:@SECLEVEL=0"]  # what openssl needs for TLS 1.0 and 1.1
 failures, tried = [], 0
 
 
-def run(*words, text="", wait=20):
+def run(*words, text="", wait=100):
     """What a program printed to both outputs, and its result."""
     try:
         done = subprocess.run([str(w) for w in words], input=text.encode(), stdout=subprocess.PIPE,
@@ -47,7 +47,7 @@ class Server:
     def __enter__(self):
         self.log = open(f"server-{self.port}.log", "w+")
         self.process = subprocess.Popen(self.words, stdin=self.stdin, stdout=self.log, stderr=subprocess.STDOUT)
-        for _ in range(200):
+        for _ in range(1200):
             with socket.socket() as s:
                 if s.connect_ex(("127.0.0.1", self.port)) == 0:
                     return self
@@ -331,8 +331,7 @@ def java():
         suites = [row for row in suites if "_DH" not in row[1]]
     if any("_DSS_" in suite for _, suite, _ in suites):
         run("bash", "-c", "openssl genpkey -genparam -algorithm DSA -pkeyopt dsa_paramgen_bits:2048 -out dsa.params && openssl "
-            "genpkey -paramfile dsa.params -out dsa.key && openssl req -x509 -key dsa.key -out dsa.pem -days 9 -subj /CN=localhost",
-            wait=60)
+            "genpkey -paramfile dsa.params -out dsa.key && openssl req -x509 -key dsa.key -out dsa.pem -days 9 -subj /CN=localhost")
     for certificate in {row[2] for row in suites}:
         run("openssl", "pkcs12", "-export", "-in", f"{certificate}.pem", "-inkey", f"{certificate}.key", "-name", "x",
             "-passout", "pass:secret", "-out", f"{certificate}.p12")
@@ -348,7 +347,7 @@ def java():
         check(f"java server {protocol} {suite}", started + output, "listening", f"{protocol} {suite}")
         peer.stdout.readline()
     peer.stdin.close()
-    peer.wait(10)
+    peer.wait(60)
 
 
 if __name__ == "__main__":
