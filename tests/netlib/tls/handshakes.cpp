@@ -165,6 +165,7 @@ TEST_CASE("whoever changes what a certificate was judged by, or the version or s
 TEST_CASE("changed files of trusted issuers end what was judged by them") {
   const platform::TempFolder machine;
   std::filesystem::create_directories(machine.Host("etc/ssl/certs"));
+  std::filesystem::last_write_time(machine.Host("etc/ssl/certs"), {});  // so that the next one is another
   const auto write = [&](const char* name, std::string_view text) {
     std::ofstream(machine.Host(name)) << text;
   };
