@@ -32,6 +32,16 @@ struct AtFolder : Place, Mounted {
     return error == 0;
   }
 
+  // At another folder, too.
+  bool MountAgain(const std::string& other) {
+    std::filesystem::create_directory(other);
+    constexpr int64_t kSymbolicLink = 0x10000;
+    int64_t session = 0;
+    return volume.Call(TARN_Method_AddMountingPoint, {reinterpret_cast<intptr_t>(other.c_str()),
+                                                      kSymbolicLink, reinterpret_cast<intptr_t>(&session)}) ==
+           0;
+  }
+
   std::string operator/(const char* name) const { return at + "/" + name; }
 };
 
@@ -40,7 +50,6 @@ inline std::string ReadAll(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// What open() comes to: 0, or errno.
 // The kernel hears of changes a little later.
 inline bool IsSoon(const std::function<bool()>& is_so) {
   for (int i = 0; i < 5000; ++i, usleep(1000))
@@ -48,6 +57,7 @@ inline bool IsSoon(const std::function<bool()>& is_so) {
   return false;
 }
 
+// What open() comes to: 0, or errno.
 inline int TryOpen(const std::string& path, int flags, mode_t mode = 0) {
   const int file = open(path.c_str(), flags | O_CLOEXEC, mode);
   const int error = file < 0 ? errno : 0;

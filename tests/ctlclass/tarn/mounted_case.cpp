@@ -113,6 +113,42 @@ TEST_CASE("the kernel keeps names and data also where a file was found in anothe
   }
 }
 
+TEST_CASE("appends through two folders all stay, also by names in different case") {
+  for (Told told : kAllWays) {
+    CAPTURE(static_cast<int>(told));
+    AnyCase volume(told);
+    const std::string other = volume.folder.Host("other");
+    if (!volume.Mount()) return;
+    REQUIRE(volume.MountAgain(other));
+    std::ofstream first(volume / "Log", std::ios::app), second(other + "/LOG", std::ios::app);
+    first << "a1 " << std::flush;
+    second << "b1 " << std::flush;
+    first << "a2" << std::flush;
+    for (const std::string& file : {volume / "log", other + "/Log"}) CHECK(ReadAll(file) == "a1 b1 a2");
+  }
+}
+
+TEST_CASE("a file that comes beside one of the same name in another case is another") {
+  AtFolder volume;
+  std::atomic<bool> has_own_file{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {  // until it has one, "Name" leads to "name"
+    const bool is_question = event_id == TARN_Event_GetFileInfo;
+    if ((!is_question && event_id != TARN_Event_OpenFile) || std::string_view(event.Text(0)) != "\\Name")
+      return false;
+    std::strcpy(const_cast<char*>(event.Text(0)), has_own_file ? "\\next" : "\\name");
+    volume.files.Handle(event_id, event);
+    if (is_question) event.SetText(TARN_GetFileInfo_RealFileName, "Name");
+    return true;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "name") << "old";
+  std::ofstream(volume / "next") << "another";
+  for (int i = 0; i < 2; ++i) CHECK(ReadAll(volume / "Name") == "old");
+  has_own_file = true;
+  CHECK(ReadAll(volume / "Name") == "another");
+  CHECK(ReadAll(volume / "name") == "old");
+}
+
 TEST_CASE("whatever an application calls its root, that is found as the root") {
   AtFolder volume;
   volume.on_event = [&](int32_t event_id, Event& event) {

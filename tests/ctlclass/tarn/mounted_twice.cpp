@@ -9,14 +9,7 @@ struct Twice : AtFolder {
   std::string other = folder.Host("other");
 
   bool Mount() { return AtFolder::Mount() && MountAgain(); }
-  bool MountAgain() {
-    fs::create_directory(other);
-    constexpr int64_t kSymbolicLink = 0x10000;
-    int64_t session = 0;
-    return volume.Call(TARN_Method_AddMountingPoint, {reinterpret_cast<intptr_t>(other.c_str()),
-                                                      kSymbolicLink, reinterpret_cast<intptr_t>(&session)}) ==
-           0;
-  }
+  bool MountAgain() { return AtFolder::MountAgain(other); }
 };
 
 }  // namespace

@@ -229,6 +229,9 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     }
   }
   if (known.path.empty()) known.path = was_open ? parameters->path : NewPath(*volume, parameters->path);
+  const bool is_only_name = known.information.id != 0 && known.information.links <= 1;
+  if (volume->is_shared && !was_open && exists && is_only_name)
+    known.path = volume->files.SpellAsOpened(std::move(known.path), known.information.id);
 
   file = volume->files.FindOrAdd(known.path);
   Turn::Hold alone = co_await file->turn.Alone();

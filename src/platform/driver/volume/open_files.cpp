@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/driver/volume/hidden_names.h"
+#include "platform/text/ascii.h"
 
 namespace tarn::platform::driver {
 
@@ -46,6 +47,15 @@ std::shared_ptr<OpenFile> OpenFiles::FindOrAdd(const std::u16string& path) {
   std::shared_ptr<OpenFile> file = entry.lock();
   if (file == nullptr) entry = file = std::make_shared<OpenFile>(path);
   return file;
+}
+
+std::u16string OpenFiles::SpellAsOpened(std::u16string path, uint64_t id) {
+  std::lock_guard lock(mutex_);
+  for (const auto& [other, entry] : files_)
+    if (EqualsIgnoreCase(other, path))
+      if (std::shared_ptr<OpenFile> file = entry.lock(); file && file->id == id && file->HandleCount() > 0)
+        return other;
+  return path;
 }
 
 bool OpenFiles::IsAt(const OpenFile& file, const std::u16string& path) {
