@@ -29,7 +29,6 @@ Failure RemoteDrive::Open() {
   for (const std::string& id : ids) MendAfterKill(id);
   if (remote_.IsThere())
     if (const int error = comparison_.Start(); error != 0 && error != ENETDOWN) return SystemFailure(error);
-  SendWaiting();
   comparison_.GoOn();
   return {};
 }
@@ -46,15 +45,26 @@ void RemoteDrive::MendAfterKill(const std::string& id) {
   }
 }
 
-// Closing a file sends what has waited for long.
-void RemoteDrive::SendWaiting() {
-  for (const std::string& path : files_.ListChanged())
-    if (files_.Open(path) == 0) files_.Close(path);
+// Closing a file sends what has waited for long. To find such files in a large cache takes the better part of a minute, and some
+// may get other names meanwhile.
+void RemoteDrive::SendWaiting(const std::stop_token& end) {
+  int renamed = 0;
+  do {
+    renamed = renamed_;
+    std::vector<std::string> ids;
+    (void)files_.cache().ListFiles(0, &ids);
+    RunSideBySide(ids.size(), [&](size_t i) {
+      if (end.stop_requested() || !files_.HasChanges(ids[i])) return;
+      const NameGate::Pass pass(writing_, NameGate::kChange, {ids[i]});
+      if (files_.Open(ids[i]) == 0) files_.Close(ids[i]);
+    });
+  } while (renamed != renamed_ && !end.stop_requested());
 }
 
 Failure RemoteDrive::Close() {
   comparison_.Stop();
   KeepInTouch();
+  sending_ = {};
   return files_.cache().Close();
 }
 
@@ -135,6 +145,7 @@ int RemoteDrive::EndSending(const std::string& path) {
   if (error == 0) error = remote_.Complete(path, status, &known);
   if (error == 0) error = files_.Remember(path, known);
   if (error == 0) error = remote_.Replace(path, known);
+  news_.NoteOwn(path);
   if (error != 0 && news) news_.Note(path, error == ENETDOWN ? *news : News::kChanged);
   ahead_.Forget();
   return error;
@@ -309,6 +320,14 @@ int RemoteDrive::ShowSize(const std::string& path, int64_t handle) {
 
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
 int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
+  const int error = RemoveUndisturbed(path, event_id, event);
+  if (error == -EBUSY)
+    (void)comparison_.Look(path);  // somebody has changed it: whoever deletes that should see it
+  return error;
+}
+
+int RemoteDrive::RemoveUndisturbed(const std::string& path, int32_t event_id, Event& event) {
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
   int error = 0;
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
@@ -321,8 +340,6 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
       failed_writes_.erase(path);
     }
   }
-  if (error == -EBUSY)
-    (void)comparison_.Look(path);  // somebody has changed it: whoever deletes that should see it
   if (error == 0 && files_.cache().HasFile(path))
     (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(path)});
   return error;
@@ -331,6 +348,7 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
 // 0 or an errno.
 int RemoteDrive::Rename(const std::string& from, const std::string& to) {
   {
+    const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
     struct stat status;
     const bool replaces = files_.Look(to, &status) == 0 && !news_.IsNew(to);
@@ -351,6 +369,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to) {
     if (const int left = move.End(error == 0); error == 0) error = left;
     if (error != 0) return error;
     news_.Move(from, to, replaces);
+    ++renamed_;
     const std::lock_guard lock(mutex_);
     changing_.clear();  // they are looked at once more
   }
@@ -364,7 +383,8 @@ void RemoteDrive::KeepInTouch() {
   constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
   const bool is_there = remote_.IsThere();
   (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
-  if (is_there && !was_there_) SendWaiting();
+  if (is_there && !was_there_)
+    sending_ = std::jthread([this](const std::stop_token& end) { SendWaiting(end); });
   was_there_ = is_there;
   if (is_there) LookAtOutdated();
   const std::vector<std::string> paths = news_.Paths();
@@ -385,11 +405,14 @@ void RemoteDrive::TellNews(const std::string& path) {
     const std::optional<News::Kind> kind = news_.Take(path);
     if (!kind) return;  // they have
     error = Tell(path, *kind);
+    news_.NoteOwn(path);
     ahead_.Forget();
     // One that fails on its way may have left the file there.
     if (error != 0 && error != kOnlyWhole) news_.Note(path, error == ENETDOWN ? *kind : News::kChanged);
   }
-  if (error == kOnlyWhole && files_.SendAnew(path) != 0) news_.Note(path);
+  if (error != kOnlyWhole) return;
+  const NameGate::Pass pass(writing_, NameGate::kChange, {path});
+  if (files_.SendAnew(path) != 0) news_.Note(path);
 }
 
 int RemoteDrive::Tell(const std::string& path, News::Kind kind) {

@@ -5,10 +5,12 @@
 // Others may change the remote meanwhile: comparison.h says what becomes of that.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <set>
 #include <string>
+#include <thread>
 
 #include "../folder_drive/served_folder.h"
 #include "comparison.h"
@@ -54,13 +56,14 @@ class RemoteDrive {
   int Truncate(const std::string& path, Event& event);
   int ShowSize(const std::string& path, int64_t handle);
   int Remove(const std::string& path, int32_t event_id, Event& event);
+  int RemoveUndisturbed(const std::string& path, int32_t event_id, Event& event);
   int Rename(const std::string& from, const std::string& to);
   int SetAside(const std::string& path, const std::string& why);
   void LetSystemForget();
 
   int BeginChange(const std::string& path, bool needs_rest);
   void MendAfterKill(const std::string& id);
-  void SendWaiting();
+  void SendWaiting(const std::stop_token& end);
   void TellNews(const std::string& path);
   int Tell(const std::string& path, News::Kind kind);
   void LookAtOutdated();
@@ -72,11 +75,13 @@ class RemoteDrive {
   LocalFiles files_;
   News news_;
   NameGate gate_;
-  NameGate writing_;  // passed before the other one
+  // Passed before the other one. Who opens a file only for a moment, or takes its name, has it for himself.
+  NameGate writing_;
   ReadAhead ahead_{remote_, files_.names(), gate_,
                    [this](const std::string& path) { return files_.cache().HasFile(path); }};
 
-  bool was_there_ = true;  // when KeepInTouch looked last
+  bool was_there_ = false;        // when KeepInTouch looked last
+  std::atomic<int> renamed_ = 0;  // how often
 
   std::mutex mutex_;                // guards all below, and the sizes here
   std::set<std::string> changing_;  // open files that programs have begun to change
@@ -94,4 +99,5 @@ class RemoteDrive {
                          writing_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
                          [this] { LetSystemForget(); }};
+  std::jthread sending_;
 };

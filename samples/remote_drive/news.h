@@ -27,7 +27,8 @@ class News {
   bool IsNew(const std::string& path) const;
 
   // For who compares both sides while programs go on: what changed here or there since StartWatch by our own doing, also by a
-  // folder above, can't be told from what others did.
+  // folder above, can't be told from what others did. It has to be noted again once the remote has it: a list that began
+  // just before lacks it.
   void StartWatch();
   void NoteOwn(const std::string& path);
   bool IsOwn(const std::string& path) const;
