@@ -110,10 +110,12 @@ KnownVersions CachedFolder::Known(const std::string& name) {
 Failure CachedFolder::OpenFile(const std::string& name, bool may_be_new) {
   constexpr int64_t kAsItIs = -1, kNoPrefetch = 0;
   if (!IsName(name)) return SystemFailure(EINVAL);
+  bool is_cached = cache_.HasFile(name);
+  const bool is_newer = is_cached && (HasChanges(name) || HasOtherSize(name));  // it may arrive while we look
   Version now;
   const int error = backend_.Look(name, &now);
-  bool is_cached = cache_.HasFile(name);
-  if (is_cached && !HasChanges(name) && !HasOtherSize(name) && error == 0 && now != Known(name).sent) {
+  if (error == EISDIR || error == ENOTDIR || error == ENAMETOOLONG) return SystemFailure(error);
+  if (is_cached && !is_newer && error == 0 && now != Known(name).sent) {
     Failure failure = cache_.Do(TarnCache_Method_DeleteFile, {Address(name)});
     if (!failure.empty()) return failure;
     is_cached = false;
@@ -245,7 +247,13 @@ Failure CachedFolder::Get(const std::string& name, const std::string& file) {
     const Descriptor copy(open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
     if (!copy.IsOpen()) return SystemFailure(errno);
     return ReadAll(name, [&](const char* bytes, size_t count) {
-      return write(copy.Get(), bytes, count) == static_cast<ssize_t>(count) ? 0 : errno;
+      while (count > 0) {
+        const ssize_t written = write(copy.Get(), bytes, count);
+        if (written < 0) return errno;
+        bytes += written;
+        count -= static_cast<size_t>(written);
+      }
+      return 0;
     });
   });
 }
