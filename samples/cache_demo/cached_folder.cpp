@@ -82,11 +82,13 @@ void CachedFolder::OnWrite(Event event) {
   int error = backend_.Write(name, position, event.Buffer(TarnCache_WriteData_Buffer), count, &written);
   if (error == 0 && position + written == event.Int(TarnCache_WriteData_FileSize)) error = Replace(name);
   event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? written : 0);
-  if (error != 0) event.Answer(TarnCache_Result_FileFailed);
+  if (error != 0) event.Answer(error == ECANCELED ? TarnCache_Result_Failed : TarnCache_Result_FileFailed);
 }
 
 // After a kill nobody knows whether it has arrived: so both versions are known before.
 int CachedFolder::Replace(const std::string& name) {
+  const std::lock_guard lock(replacing_);
+  if (name == removed_) return ECANCELED;
   KnownVersions known = Known(name);
   if (int error = backend_.Complete(name, &known)) return error;
   return cache_.SetTag(name, kKnownTag, &known, sizeof known).empty() ? backend_.Replace(name, known) : EIO;
@@ -270,6 +272,18 @@ Failure CachedFolder::Write(const std::string& name, int64_t position, const std
 // A version that somebody has just put there stays.
 Failure CachedFolder::Remove(const std::string& name) {
   if (!IsName(name)) return SystemFailure(EINVAL);
+  SetRemoved(name);  // or what is just arriving there would pass for somebody else's
+  Failure failure = RemoveKnown(name);
+  SetRemoved("");
+  return failure;
+}
+
+void CachedFolder::SetRemoved(const std::string& name) {
+  const std::lock_guard lock(replacing_);
+  removed_ = name;
+}
+
+Failure CachedFolder::RemoveKnown(const std::string& name) {
   Version now;
   if (int error = backend_.Look(name, &now)) return SystemFailure(error);
   const bool is_cached = cache_.HasFile(name);

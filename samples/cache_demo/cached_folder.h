@@ -8,6 +8,7 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -46,6 +47,8 @@ class CachedFolder {
   void OnPurge(Event event);
   int Miss(const std::string& name);
   int Replace(const std::string& name);
+  void SetRemoved(const std::string& name);
+  Failure RemoveKnown(const std::string& name);
 
   // Does some work on a file that the cache has open meanwhile.
   template <typename Work>
@@ -61,6 +64,9 @@ class CachedFolder {
   bool HasChanges(const std::string& name);
   bool HasOtherSize(const std::string& name);
   Failure SendSize(const std::string& name);
+
+  std::mutex replacing_;  // guards the name, and is held while a file takes its place
+  std::string removed_;   // no file takes this one
 
   Backend backend_;
   Cache cache_{&OnEvent, Address(this)};
