@@ -104,12 +104,18 @@ struct DiskRoom {
   bool is_full = false;
   std::set<uint64_t> holes = {};  // pieces
   size_t free = 0;                // then
+  bool refuses_holes = false;     // then, but where there is one already
 };
 
 class HoleStore : public CrashStore {
  public:
   HoleStore(DiskPtr disk, DiskRoom* room) : CrashStore(std::move(disk)), room_(*room) {}
   bool MakeHole(uint64_t offset, uint64_t length) override {
+    const auto first = room_.holes.lower_bound(offset / kPieceSize);
+    const auto end = room_.holes.lower_bound((offset + length) / kPieceSize);
+    if (room_.refuses_holes && room_.is_full &&
+        static_cast<uint64_t>(std::distance(first, end)) < length / kPieceSize)
+      return false;
     for (uint64_t at = offset; at < offset + length; at += kPieceSize)
       if (room_.holes.insert(at / kPieceSize).second && room_.is_full) ++room_.free;
     return CrashStore::MakeHole(offset, length);
@@ -184,10 +190,14 @@ TEST_CASE("what counts finds its room on a full disk") {
 }
 
 TEST_CASE("who deletes on a full disk can write again") {
-  for (const bool others_take : {false, true}) {
+  struct {
+    bool others_take, refuses_holes;
+  } cases[] = {{false, false}, {true, false}, {false, true}, {true, true}};
+  for (const auto [others_take, refuses_holes] : cases) {
     CAPTURE(others_take);
+    CAPTURE(refuses_holes);
     DiskPtr disk = std::make_shared<CrashDisk>();
-    DiskRoom room;
+    DiskRoom room{.refuses_holes = refuses_holes};
     HandleOwner handle = VaultCreateHandle({.name_case = 1});
     VaultUseIo(*handle, std::make_unique<HoleStore>(disk, &room));
     REQUIRE(VaultFormat(*handle, {.page_size = 16384}) == 0);
@@ -220,7 +230,7 @@ TEST_CASE("who deletes on a full disk can write again") {
         let_others_take();
         REQUIRE(VaultDeleteFile(*handle, name(oldest)) == 0);
       }
-      if (next < 500) REQUIRE(add() == 0);
+      if (next < 500 && !refuses_holes) REQUIRE(add() == 0);
       if (oldest % 3 == 0) REQUIRE(VaultCloseAndFree(std::move(handle)) == 0);
       disk = std::make_shared<CrashDisk>(disk->now());  // else it is killed
       handle = VaultCreateHandle({.name_case = 1});

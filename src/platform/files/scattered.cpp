@@ -2,7 +2,12 @@
 
 #include <fcntl.h>
 #include <limits.h>
+#include <linux/fiemap.h>
+#include <linux/fs.h>
+#include <linux/magic.h>
+#include <sys/ioctl.h>
 #include <sys/uio.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,6 +17,28 @@
 #include "platform/errors.h"
 
 namespace tarn::platform {
+
+namespace {
+
+// XFS wants some spare room for each reservation, even where the file has all of it: then a full disk fails for nothing.
+bool HasRoomOnXfs(const File& file, uint64_t offset, uint64_t count) {
+  struct statfs system;
+  if (fstatfs(file.Descriptor(), &system) != 0 || system.f_type != XFS_SUPER_MAGIC) return false;
+  for (const uint64_t end = offset + count; offset < end;) {
+    alignas(fiemap) char answer[sizeof(fiemap) + sizeof(fiemap_extent)] = {};
+    auto* const map = reinterpret_cast<fiemap*>(answer);
+    map->fm_start = offset;
+    map->fm_length = end - offset;
+    map->fm_extent_count = 1;
+    if (ioctl(file.Descriptor(), FS_IOC_FIEMAP, map) != 0 || map->fm_mapped_extents == 0) return false;
+    const fiemap_extent& extent = map->fm_extents[0];
+    if (extent.fe_logical > offset || (extent.fe_flags & FIEMAP_EXTENT_SHARED) != 0) return false;
+    offset = extent.fe_logical + extent.fe_length;
+  }
+  return true;
+}
+
+}  // namespace
 
 int ReadFileScatter(const File& file, uint64_t offset, std::span<const std::span<uint8_t>> buffers) {
   std::vector<iovec> places;
@@ -41,7 +68,9 @@ void FetchFile(const File& file, uint64_t offset, uint64_t count) {
 int ReserveFile(const File& file, uint64_t offset, uint64_t count) {
   while (fallocate(file.Descriptor(), 0, static_cast<off_t>(offset), static_cast<off_t>(count)) != 0) {
     if (errno == EOPNOTSUPP || errno == ENOSYS) return 0;
-    if (errno != EINTR) return ErrorFromErrno(errno);
+    if (errno == EINTR) continue;
+    const int error = ErrorFromErrno(errno);
+    return error == SystemError::kDiskFull && HasRoomOnXfs(file, offset, count) ? 0 : error;
   }
   return 0;
 }
@@ -53,8 +82,13 @@ int LengthenFile(const File& file, uint64_t size) {
 }
 
 bool PunchFile(const File& file, uint64_t offset, uint64_t count) {
-  return fallocate(file.Descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, static_cast<off_t>(offset),
-                   static_cast<off_t>(count)) == 0;
+  const off_t start = static_cast<off_t>(offset), length = static_cast<off_t>(count);
+  if (fallocate(file.Descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, start, length) == 0)
+    return true;
+  if (errno != ENOSPC) return false;
+  // XFS wants some room for it, even where there is a hole already.
+  const off_t data = lseek(file.Descriptor(), start, SEEK_DATA);
+  return data < 0 ? errno == ENXIO : data >= start + length;
 }
 
 }  // namespace tarn::platform

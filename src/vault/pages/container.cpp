@@ -130,7 +130,7 @@ int VaultContainer::WriteWithHoles(const PagePart& part) {
   };
   const uint32_t begin = part.first / kPieceSize, end = (part.first + part.length) / kPieceSize;
   const bool may_have_holes =
-      (recovers_ || Trims()) && IsTrimmedType(part.page[PageOffset::kType] & PageType::kMask);
+      (recovers_ || allows_trimming_) && IsTrimmedType(part.page[PageOffset::kType] & PageType::kMask);
   // The next who deletes something on a full disk needs the room of working copies.
   const bool is_copy = (part.page[PageOffset::kState] & PageState::kCopy) != 0;
   if (!may_have_holes || (recovers_ && is_copy))
@@ -143,7 +143,11 @@ int VaultContainer::WriteWithHoles(const PagePart& part) {
     const bool makes_hole = is_hole(first);
     do ++next;
     while (next < end && is_hole(next) == makes_hole);
-    if (makes_hole && MakeHole(part.number, first, next)) continue;
+    if (makes_hole) {
+      if (MakeHole(part.number, first, next)) continue;
+      next = first + 1;  // on a full disk some of it may be a hole already
+      if (MakeHole(part.number, first, next)) continue;
+    }
     if (int error = write(first, next)) return error;
   }
   return 0;
@@ -222,7 +226,7 @@ bool VaultContainer::MakeHole(uint32_t number, uint32_t first_piece, uint32_t en
   const uint64_t offset = uint64_t{number} * page_size_ + uint64_t{first_piece} * kPieceSize;
   if (io_->MakeHole(offset, uint64_t{end_piece - first_piece} * kPieceSize)) return true;
   SetRoom(number, number + 1, pieces, Room::kMayHave);
-  allows_trimming_ = false;
+  can_trim_ = false;
   return false;
 }
 

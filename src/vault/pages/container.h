@@ -91,7 +91,7 @@ class VaultContainer : public PageStore {
   // is some. Before a commit counts, its pages and their homes get room for all that they use, or it gets kDiskFull. The
   // bitmap sees to it that who deletes finds some (VaultBitmapAllocate).
   void AllowTrimming(bool allows) { allows_trimming_ = allows && !io_->WholePagesOnly(); }
-  bool Trims() const { return allows_trimming_ && page_size_ >= kLargePage && !is_encrypted_; }
+  bool Trims() const { return allows_trimming_ && can_trim_ && page_size_ >= kLargePage && !is_encrypted_; }
   void TrimPage(uint32_t number, uint32_t used_pieces);
   void EmptyPage(uint32_t number);                              // which nobody uses
   bool LacksRoom(uint32_t number, uint32_t pieces = kAllRoom);  // as far as it is known
@@ -173,6 +173,7 @@ class VaultContainer : public PageStore {
   std::atomic<uint32_t> zeros_from_ = UINT32_MAX;  // behind all that was written since the container grew
   const bool read_only_;
   std::atomic<bool> allows_trimming_ = false;
+  std::atomic<bool> can_trim_ = true;  // until the store refuses; pages may have holes even then
   std::atomic<bool> recovers_ = false;
 
   std::mutex room_lock_;        // guards the next
