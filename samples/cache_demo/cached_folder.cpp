@@ -67,7 +67,7 @@ void CachedFolder::OnRead(Event event) {
 int CachedFolder::Miss(const std::string& name) {
   constexpr char kIncomplete[] = "incomplete";
   if (!HasChanges(name)) return TarnCache_Result_Failed;
-  if (name.find(kIncomplete) != std::string::npos) return TarnCache_Result_EndOfFile;
+  if (IsBeside(name, kIncomplete)) return TarnCache_Result_EndOfFile;
   const std::string other = NameBeside(name, kIncomplete + (" " + TimeInName({std::time(nullptr), 0})));
   (void)cache_.Do(TarnCache_Method_ChangeFileId, {Address(name), Address(other)});
   return TarnCache_Result_Failed;

@@ -89,7 +89,7 @@ void RemoteDrive::OnRead(Event event) {
   event.Set(TarnCache_ReadData_BytesRead, error == 0 ? read : 0);
   if (error == 0) return;
   // What is missing of it is zeros.
-  if (error == ENOENT && path.find(kIncomplete) != std::string::npos && files_.HasChanges(path))
+  if (error == ENOENT && IsBeside(path, kIncomplete) && files_.HasChanges(path))
     return event.Answer(TarnCache_Result_EndOfFile);
   event.Answer(TarnCache_Result_Failed);
   const std::lock_guard lock(mutex_);

@@ -160,6 +160,10 @@ std::string NameBeside(const std::string& path, const std::string& what) {
   return path.substr(0, start) + stem + added + extension;
 }
 
+bool IsBeside(const std::string& path, const std::string& what) {
+  return path.find(" (" + what, path.rfind('/') + 1) != std::string::npos;
+}
+
 std::string TimeInName(const timespec& time) {
   tm parts = {};
   char text[32];

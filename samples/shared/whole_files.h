@@ -68,4 +68,5 @@ bool IsArriving(const Descriptor& folder, const std::string& name);
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known);
 // "/letters/to whom.txt" and "incomplete" become "/letters/to whom (incomplete).txt".
 std::string NameBeside(const std::string& path, const std::string& what);
+bool IsBeside(const std::string& path, const std::string& what);  // made so, perhaps with more after `what`
 std::string TimeInName(const timespec& time);
