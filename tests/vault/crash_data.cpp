@@ -165,44 +165,47 @@ TEST_CASE("a page that lacks only the sector with its checksum has not arrived")
 }
 
 TEST_CASE("a file that is made with its data and its folder is there as a whole or not at all") {
-  FileBox box(512);
-  box.Counts();
-  box.disk->StartLog();
-  REQUIRE(VaultCreateDirectory(*box.handle, u"folder", {}, {}, Safe::kLater) == 0);
-  const Bytes bytes(3000, 5);
-  const SavedTag tags[] = {{.tag = kTag, .bytes = std::span(bytes).first(4)}};
-  const SavedStream streams[] = {{.name = u"mask", .bytes = bytes}};
-  StreamOwner stream;
-  size_t count = 0;
-  REQUIRE(VaultOpenFileByPath(*box.handle, u"folder/file", {.made_at_flush = true}, &stream) == 0);
-  REQUIRE(VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) == 0);
-  const FileTag folder_tag[] = {{kTag, bytes}};
-  REQUIRE(VaultStreamSave(*stream, tags, streams, [&](VaultTx& tx) {
-            return VaultSetFileTags(*box.handle, tx, u"folder", folder_tag);
-          }) == 0);
-  const size_t saved = box.disk->EventCount();
-  box.Counts();
-  PowerCuts cuts(*box.disk);
-  for (size_t events = 0; events <= box.disk->log().size(); events += 2) {
-    CAPTURE(events);
-    cuts.MoveTo(events);
-    for (Leftover leftover : {Leftover::kEverything, Leftover::kNothing, PowerCuts::SomeSectors(events)}) {
-      FileBox left(0, std::make_shared<CrashDisk>(cuts.Image(leftover)));
-      REQUIRE(left.error == 0);
-      CHECK(FindPageFault(*left.handle) == "");
-      StreamOwner found, mask;
-      const int error = VaultOpenFileEx(*left.handle, u"folder/file", {}, {}, &found);
-      if (error == VaultError::kPathNotFound && events < saved) continue;
-      REQUIRE(error == 0);
-      REQUIRE(VaultOpenFileEx(*left.handle, u"folder/file:mask", {}, {}, &mask) == 0);
-      Bytes read;
-      for (VaultStreamHandle* each : {found.get(), mask.get()}) {
-        REQUIRE(ReadAll(*each, &read) == 0);
+  for (const uint32_t page_size : {512u, 4096u}) {  // the larger ones have room for seals
+    CAPTURE(page_size);
+    FileBox box(page_size);
+    box.Counts();
+    box.disk->StartLog();
+    REQUIRE(VaultCreateDirectory(*box.handle, u"folder", {}, {}, Safe::kLater) == 0);
+    const Bytes bytes(3000, 5);
+    const SavedTag tags[] = {{.tag = kTag, .bytes = std::span(bytes).first(4)}};
+    const SavedStream streams[] = {{.name = u"mask", .bytes = bytes}};
+    StreamOwner stream;
+    size_t count = 0;
+    REQUIRE(VaultOpenFileByPath(*box.handle, u"folder/file", {.made_at_flush = true}, &stream) == 0);
+    REQUIRE(VaultStreamWrite(*stream, bytes.data(), bytes.size(), &count) == 0);
+    const FileTag folder_tag[] = {{kTag, bytes}};
+    REQUIRE(VaultStreamSave(*stream, tags, streams, [&](VaultTx& tx) {
+              return VaultSetFileTags(*box.handle, tx, u"folder", folder_tag);
+            }) == 0);
+    const size_t saved = box.disk->EventCount();
+    box.Counts();
+    PowerCuts cuts(*box.disk);
+    for (size_t events = 0; events <= box.disk->log().size(); events += 2) {
+      CAPTURE(events);
+      cuts.MoveTo(events);
+      for (Leftover leftover : {Leftover::kEverything, Leftover::kNothing, PowerCuts::SomeSectors(events)}) {
+        FileBox left(0, std::make_shared<CrashDisk>(cuts.Image(leftover)));
+        REQUIRE(left.error == 0);
+        CHECK(FindPageFault(*left.handle) == "");
+        StreamOwner found, mask;
+        const int error = VaultOpenFileEx(*left.handle, u"folder/file", {}, {}, &found);
+        if (error == VaultError::kPathNotFound && events < saved) continue;
+        REQUIRE(error == 0);
+        REQUIRE(VaultOpenFileEx(*left.handle, u"folder/file:mask", {}, {}, &mask) == 0);
+        Bytes read;
+        for (VaultStreamHandle* each : {found.get(), mask.get()}) {
+          REQUIRE(ReadAll(*each, &read) == 0);
+          CHECK((read == bytes));
+        }
+        uint32_t size = static_cast<uint32_t>(read.size());
+        REQUIRE(VaultGetFileTag(*left.handle, u"folder", kTag, read.data(), &size) == 0);
         CHECK((read == bytes));
       }
-      uint32_t size = static_cast<uint32_t>(read.size());
-      REQUIRE(VaultGetFileTag(*left.handle, u"folder", kTag, read.data(), &size) == 0);
-      CHECK((read == bytes));
     }
   }
 }

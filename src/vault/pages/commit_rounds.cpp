@@ -3,6 +3,7 @@
 // Its own first barrier makes that safe, so that one write of the header takes the old slot out and puts the new one in.
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "vault/pages/tx_state.h"
@@ -35,6 +36,31 @@ void DropOldCopies(VaultTx& round) {
     if (!is_copy(page) || newest[page.link] == page.number) return false;
     round.free_at_end.push_back(page.number);
     return true;
+  });
+}
+
+// A page that the round has made and changed since: nobody needs it as it was, so it takes the place of its copy. Written
+// once it can be sealed, too.
+void MergeIntoNew(VaultTx& round) {
+  std::unordered_map<uint32_t, JournaledPage*> made;
+  for (JournaledPage& page : round.journal)
+    if (page.state == PageState::kNew && !IsOfKind(page.type, kAnyDataPage)) made[page.number] = &page;
+  std::unordered_set<uint32_t> merged;  // and their copies
+  for (const JournaledPage& page : round.journal) {
+    const auto found = made.find(page.number);
+    if (page.state != PageState::kCopied || found == made.end()) continue;
+    PageHold home, copy;
+    VaultPageCache& cache = round.manager.cache;
+    if (VaultCacheGetPage(cache, page.number, &home) != 0 ||
+        VaultCacheGetPage(cache, page.link, &copy) != 0 || VaultCacheCopyPage(home, copy) != 0)
+      continue;  // then it stays a copy
+    found->second->type = page.type;
+    round.free_at_end.push_back(page.link);
+    merged.insert({page.number, page.link});
+  }
+  std::erase_if(round.journal, [&merged](const JournaledPage& page) {
+    return (page.state == PageState::kCopied || page.state == PageState::kCopy) &&
+           merged.contains(page.number);
   });
 }
 
@@ -122,6 +148,7 @@ int VaultTxManager::CommitNextRound(Lock& lock) {
   lock.unlock();
   const auto start = std::chrono::steady_clock::now();
   DropOldCopies(*begun);
+  MergeIntoNew(*begun);
   const int error = WriteJournal(*begun);
   const int failure = error == 0 ? CommitWritten(begun) : 0;
   lock.lock();
