@@ -123,6 +123,22 @@ TEST_CASE("a flush leaves its bytes in the container, also where no backend gets
   }
 }
 
+TEST_CASE("a kill brings no deleted file back") {
+  for (const bool is_in_memory : {true, false}) {  // where it waits for its flush
+    CAPTURE(is_in_memory);
+    Program program;
+    program.Open("file", 0);
+    program.Write("file", 0, "text");
+    program.Close("file");
+    if (!is_in_memory) program.Restart();
+    CHECK(program.Do(TarnCache_Method_DeleteFile, {Address("file")}) == "");
+    program.Crash();
+    int64_t exists = 1;
+    CHECK(program.Do(TarnCache_Method_FileExists, {Address("file")}, &exists) == "");
+    CHECK(exists == 0);
+  }
+}
+
 TEST_CASE("a file outside the container whose block is gone has nothing that a new one could show") {
   constexpr auto kCopy = std::filesystem::copy_options::recursive;
   platform::TempFolder data;

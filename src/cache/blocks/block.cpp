@@ -214,13 +214,13 @@ int CacheBlock::Drop(int64_t start, int64_t end) {
   return 0;
 }
 
-int CacheBlock::Clear() {
+int CacheBlock::Clear(vault::Safe safe) {
   CacheLock lock(mutex_);
   CacheLog(LogLevel::kProgress, "Clearing block %X", start_);
   masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = true;
   Count();
-  return SaveChanges();
+  return SaveChanges({}, safe);
 }
 
 int CacheBlock::BeginReplacing(int64_t start, int64_t end) {
@@ -307,10 +307,10 @@ BlockMasks CacheBlock::MasksToSave() const {
   return masks;
 }
 
-int CacheBlock::SaveChanges(const vault::TreeWork& more) {
+int CacheBlock::SaveChanges(const vault::TreeWork& more, vault::Safe deletes) {
   if (!is_dirty_) return 0;
   BlockMasks masks = MasksToSave();
-  if (int error = masks_.available.IsEmpty() ? stored_.Delete() : stored_.Save(masks, more))
+  if (int error = masks_.available.IsEmpty() ? stored_.Delete(deletes) : stored_.Save(masks, more))
     return AfterFailedSave(error);
   saved_ = std::move(masks);
   is_dirty_ = has_unsaved_bytes_ = false;

@@ -48,7 +48,7 @@ class CacheBlock : public Savable {
   void MarkUnchanged(int64_t position, int32_t count);             // the backend has them
   [[nodiscard]] int MarkChanged(int64_t position, int32_t count);  // as far as they are here
   [[nodiscard]] int Drop(int64_t start, int64_t end);              // from the disk with the next Save
-  [[nodiscard]] int Clear();                                       // drops everything, at once
+  [[nodiscard]] int Clear(vault::Safe safe = vault::Safe::kNow);   // drops everything, at once
 
   // The backend is given other bytes for a range, and the cache gets them afterwards. A crash in between leaves it without
   // those that are unchanged, and so does the end when it is unknown what the backend has taken.
@@ -73,7 +73,7 @@ class CacheBlock : public Savable {
  private:
   // With the lock held:
   [[nodiscard]] int LoadProperties();
-  [[nodiscard]] int SaveChanges(const vault::TreeWork& more = {});
+  [[nodiscard]] int SaveChanges(const vault::TreeWork& more = {}, vault::Safe deletes = vault::Safe::kNow);
   [[nodiscard]] int AfterFailedSave(int error);
   [[nodiscard]] int Overwrite(int32_t first, std::span<const uint8_t> bytes);
   [[nodiscard]] int FillMissing(int32_t first, std::span<const uint8_t> bytes);

@@ -105,7 +105,7 @@ int FileBlocks::CountStored(int64_t size, FileRange zeros) {
   return 0;
 }
 
-int FileBlocks::Unload(KeepBlocks keep) {
+int FileBlocks::Unload(KeepBlocks keep, vault::Safe deletes) {
   const std::vector<BlockPtr> blocks = AllBlocks();
   if (keep == KeepBlocks::kIfChanged) {
     const bool has_changes = !Zeros().IsEmpty() || std::ranges::any_of(blocks, &CacheBlock::HasChanges);
@@ -114,7 +114,7 @@ int FileBlocks::Unload(KeepBlocks keep) {
   const auto close = [&](size_t i) {
     CacheBlock& block = *blocks[i];
     const bool stays = keep == KeepBlocks::kAll || (keep == KeepBlocks::kChangedBlocks && block.HasChanges());
-    return stays ? block.CloseStream() : block.Clear();
+    return stays ? block.CloseStream() : block.Clear(deletes);
   };
   if (int error = RunSideBySide(blocks.size(), close)) return error;
   CacheWriteLock hold(lock_);

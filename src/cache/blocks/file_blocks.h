@@ -41,7 +41,7 @@ class FileBlocks {
   [[nodiscard]] int Load(int64_t size, FileRange zeros);
   // From here on there are no blocks in memory, unless one can't be saved: then they stay, and it can be tried again. What
   // is stored of Zeros() has to be right before blocks go: those would be zeros again.
-  [[nodiscard]] int Unload(KeepBlocks keep);
+  [[nodiscard]] int Unload(KeepBlocks keep, vault::Safe deletes = vault::Safe::kNow);
   // Counts what the container has of a file that isn't loaded, for the totals below; no block stays in memory.
   [[nodiscard]] int CountStored(int64_t size, FileRange zeros);
 

@@ -76,11 +76,12 @@ int DeleteFileFolder(OpenCache& cache, const std::u16string& folder, const std::
     if (!names.empty()) CacheLog(LogLevel::kDetails, "\tdeleting blocks in '%s'", folder);
     for (const std::u16string& name : names) {
       CacheLog(LogLevel::kProgress, "deleting %s", name);
-      const int failure = cache.vault.DeleteFile(folder + u'/' + name);
+      const int failure = cache.vault.DeleteFile(folder + u'/' + name, vault::Safe::kLater);
       if (failure != 0) CacheLog(LogLevel::kErrors, "Failed to delete file %s. Reason: %d", name, failure);
     }
     if (!names.empty()) CacheLog(LogLevel::kDetails, "\tblocks deleted");
-    if (cache.vault.DeleteFile(folder) != 0) {
+    cache.saver.NoteUse(cache.late_changes, CacheUse::kWritten);
+    if (cache.vault.DeleteFile(folder, vault::Safe::kLater) != 0) {
       CacheLog(LogLevel::kErrors, "Directory '%s' for file '%s' is not empty", folder, folder);
       return CacheError::kBlocksNotDeleted;
     }

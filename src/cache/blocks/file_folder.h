@@ -12,8 +12,8 @@ std::u16string NewFileFolder();  // a name that no other has
 
 [[nodiscard]] int FileFolderExists(OpenCache& cache, const std::u16string& folder, bool* exists);
 
-// With everything in it. The id goes first: what a kill leaves of the folder is nobody's, and goes at the next opening.
-// `end_use` then closes what is open in it.
+// With everything in it. The id goes first, and only that is waited for: what a crash leaves of the folder is nobody's, and
+// goes at the next opening. `end_use` then closes what is open in it.
 [[nodiscard]] int DeleteFileFolder(OpenCache& cache, const std::u16string& folder,
                                    const std::function<int()>& end_use = nullptr);
 // Nothing happens while something is in it.

@@ -214,13 +214,13 @@ void StoredBlock::Close() {
   CacheLog(LogLevel::kProgress, "\tstream closed");
 }
 
-int StoredBlock::Delete() {
+int StoredBlock::Delete(vault::Safe safe) {
   Close();
   is_new_ = true;
   bool exists = false;
   if (int error = folder_.vault.FileExists(path_, &exists)) return Report(kExistsFailed, error);
   if (exists)
-    if (int error = folder_.vault.DeleteFile(path_)) return Report(kDeleteFailed, error);
+    if (int error = folder_.vault.DeleteFile(path_, safe)) return Report(kDeleteFailed, error);
   CacheLog(LogLevel::kProgress, "\tstorage file deleted %s", path_);
   if (folder_.data_location.empty()) return 0;
 

@@ -53,7 +53,7 @@ class StoredBlock {
   [[nodiscard]] int Write(int32_t offset, std::span<const uint8_t> bytes);
 
   void Close();  // what follows opens it again
-  [[nodiscard]] int Delete();
+  [[nodiscard]] int Delete(vault::Safe safe = vault::Safe::kNow);
 
  private:
   [[nodiscard]] int Open();

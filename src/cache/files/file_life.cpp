@@ -357,8 +357,8 @@ int CachedFile::DeleteData() {
   writer_.Stop();
   reader_.Stop();
   std::lock_guard saving(save_mutex_);
-  const int error =
-      DeleteFileFolder(cache_, folder(), [this] { return blocks_.Unload(KeepBlocks::kNothing); });
+  const int error = DeleteFileFolder(
+      cache_, folder(), [this] { return blocks_.Unload(KeepBlocks::kNothing, vault::Safe::kLater); });
   if (error == 0 || FileFolderExists(cache_, folder(), &is_stored_) != 0) is_stored_ = false;
   CacheLock lock(mutex_);
   is_loaded_ = false;

@@ -39,13 +39,14 @@ int ReadAttributes(VaultTx& tx, uint32_t entry, uint32_t* attributes) {
   return 0;
 }
 
-int Delete(VaultHandle& handle, std::u16string_view path, const DeleteRules& rules) {
-  return VaultChangeTree(handle, [&](VaultTx& tx) {
+int Delete(VaultHandle& handle, std::u16string_view path, const DeleteRules& rules, Safe safe = Safe::kNow) {
+  const TreeWork work = [&](VaultTx& tx) {
     if (handle.read_only) return int{VaultError::kReadOnly};
     ResolvedPath place;
     if (int error = VaultResolvePath(handle, tx, path, LastName::kParent, &place)) return error;
     return VaultDeleteEntry(handle, tx, place.entry, place.name, rules);
-  });
+  };
+  return VaultChangeTree(handle, work, safe);
 }
 
 int GiveText(const std::u16string& text, char16_t* buffer, uint32_t* size, bool wants_terminator) {
@@ -155,8 +156,8 @@ int VaultCreateDirectories(VaultHandle& handle, std::u16string_view path, const 
   });
 }
 
-int VaultDeleteFile(VaultHandle& handle, std::u16string_view path) {
-  return Delete(handle, path, {});
+int VaultDeleteFile(VaultHandle& handle, std::u16string_view path, Safe safe) {
+  return Delete(handle, path, {}, safe);
 }
 
 int VaultDeleteDirectory(VaultHandle& handle, std::u16string_view path) {

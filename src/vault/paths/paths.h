@@ -38,7 +38,7 @@ struct EntryRights {
                                          const EntryRights& rights);
 
 // A file, stream, link or empty folder that nobody has open.
-[[nodiscard]] int VaultDeleteFile(VaultHandle& handle, std::u16string_view path);
+[[nodiscard]] int VaultDeleteFile(VaultHandle& handle, std::u16string_view path, Safe safe = Safe::kNow);
 [[nodiscard]] int VaultDeleteDirectory(VaultHandle& handle, std::u16string_view path);
 
 // `replace` deletes what has the new name; `defer` allows that even when somebody has it open, who can go on with

@@ -97,8 +97,8 @@ int VaultStorage::CreateLink(std::u16string_view path, std::u16string_view targe
   return WithVault([&](VaultHandle& vault) { return VaultCreateLink(vault, path, target, {}); });
 }
 
-int VaultStorage::DeleteFile(std::u16string_view path) {
-  return Call(VaultDeleteFile, path);
+int VaultStorage::DeleteFile(std::u16string_view path, Safe safe) {
+  return Call(VaultDeleteFile, path, safe);
 }
 
 int VaultStorage::MoveFile(std::u16string_view path, std::u16string_view new_path, bool replace) {

@@ -127,7 +127,7 @@ class VaultStorage : public ComponentBase {
 
   int CreateDirectory(std::u16string_view path, bool with_parents);
   int CreateLink(std::u16string_view path, std::u16string_view target);
-  int DeleteFile(std::u16string_view path);  // or an empty folder
+  int DeleteFile(std::u16string_view path, Safe safe = Safe::kNow);  // or an empty folder
   int MoveFile(std::u16string_view path, std::u16string_view new_path, bool replace);
   int CheckDirectoryEntries(std::u16string_view path, bool* is_empty);
   // As it is stored, or the whole path that it leads to.
