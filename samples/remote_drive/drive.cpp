@@ -45,8 +45,8 @@ void RemoteDrive::MendAfterKill(const std::string& id) {
   }
 }
 
-// Closing a file sends what has waited for long. To find such files in a large cache takes the better part of a minute, and some
-// may get other names meanwhile.
+// Closing a file sends what has waited for long. To find such files in a large cache takes the better part of a minute, and
+// some may get other names meanwhile.
 void RemoteDrive::SendWaiting(const std::stop_token& end) {
   int renamed = 0;
   do {

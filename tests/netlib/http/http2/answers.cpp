@@ -90,6 +90,16 @@ std::string FramesOf(const std::string& bytes) {
   return text;
 }
 
+// Sends a body on a connection that it keeps, and counts what it hears of errors.
+struct KeepingClient : PlainHttp2Client {
+  KeepingClient() {
+    Set("KeepAlive=True");
+    Body().data = "a body";
+  }
+  int OnError(int, const char*) override { return ++errors; }
+  int errors = 0;
+};
+
 }  // namespace
 
 TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules") {
@@ -286,12 +296,7 @@ TEST_CASE("what a server that goes away hasn't looked at goes to it once more") 
                          {Frame(kGoAway, 0, 0, Number(1) + Number(0)), Then::kCloses},
                          {kGreeting + Answer(1, "two")}},
                         IsWholeHttp2);
-  struct : PlainHttp2Client {
-    int OnError(int, const char*) override { return ++errors; }
-    int errors = 0;
-  } client;
-  client.Set("KeepAlive=True");
-  client.Body().data = "a body";
+  KeepingClient client;
   for (const char* body : {"one", "two"}) {
     REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
     CHECK(client.Sink().text == body);
@@ -302,12 +307,7 @@ TEST_CASE("what a server that goes away hasn't looked at goes to it once more") 
 
 TEST_CASE("a failure that nobody repeats is told, also on a connection that was kept") {
   ScriptedServer server({{kGreeting + Answer(1, "one")}, {Frame(kRstStream, 0, 3, Number(2))}}, IsWholeHttp2);
-  struct : PlainHttp2Client {
-    int OnError(int, const char*) override { return ++errors; }
-    int errors = 0;
-  } client;
-  client.Set("KeepAlive=True");
-  client.Body().data = "a body";
+  KeepingClient client;
   REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
   CHECK(client.SetRequestUrlAndPost(server.Url()) == HttpError::kStreamReset);
   CHECK(client.errors == 1);
