@@ -77,8 +77,12 @@ bool CachedFile::HasUnsavedChanges() {
   if (IsLocal()) return false;
   CacheLock lock(mutex_);
   if (is_loaded_) return writer_.HasChanges() || blocks_.ChangedBytes() > 0;
-  if (state_ == State::kOpening || state_ == State::kClosing) return had_changes_;
+  if (state_ != State::kClosed && state_ != State::kDeleted) return had_changes_;
   if (!are_changes_known_) are_changes_known_ = blocks_.CountStored(Size(), properties_.zeros) == 0;
+  return MayHaveChanges();
+}
+
+bool CachedFile::MayHaveChanges() const {
   return !are_changes_known_ || blocks_.ChangedBytes() > 0 || writer_.TellsSize();
 }
 

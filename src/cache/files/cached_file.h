@@ -134,6 +134,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   void AwaitRest(CacheLock& lock);
   void SetState(State state);
   void StopWatching();
+  bool MayHaveChanges() const;
 
   // While the file opens, closes or is deleted, and without locks:
   [[nodiscard]] int Load();
@@ -183,7 +184,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   KeepBlocks keep_ = KeepBlocks::kAll;  // once it needn't wait any more
   uint64_t closing_number_ = 0;
   bool are_changes_known_ = false;  // of a file that is not in memory
-  bool had_changes_ = false;        // before it began to load
+  bool had_changes_ = false;        // before it began to load or to go
 
   FileBlocks blocks_;
   FileReader reader_;

@@ -43,7 +43,7 @@ int CachedFile::Open(int64_t context) {
     AwaitRest(lock);
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     if (state_ == State::kOpen) return ++open_count_, 0;
-    had_changes_ = !are_changes_known_ || blocks_.ChangedBytes() > 0 || writer_.TellsSize();
+    had_changes_ = MayHaveChanges();
     state_ = State::kOpening;
     context_ = context;
     waiting_ = Waiting::kForNothing;
@@ -333,6 +333,7 @@ int CachedFile::DropUnchanged(size_t limit, size_t* dropped) {
 }
 
 int CachedFile::Delete(const std::function<bool()>& may_go) {
+  if (may_go != nullptr) (void)HasUnsavedChanges();  // counts them: nobody can while the blocks go
   {
     CacheLock lock(mutex_);
     AwaitRest(lock);
@@ -341,6 +342,7 @@ int CachedFile::Delete(const std::function<bool()>& may_go) {
       CacheLog(LogLevel::kErrors, "'%s' is open. Close the file before deleting it", properties_.id);
       return CacheError::kBadFileState;
     }
+    had_changes_ = MayHaveChanges();
     state_ = State::kDeleting;
   }
   const int error = WithoutThrowing([&] {
