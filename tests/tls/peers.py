@@ -32,10 +32,16 @@ def check(name, output, *patterns):
         print(f"FAILED {name}: no {missing} in\n{output[-1500:]}\n")
 
 
+kept_ports = []
+
+
 def free_port():
-    with socket.socket() as s:
-        s.bind(("127.0.0.1", 0))
-        return s.getsockname()[1]
+    """Nobody else is given it: a socket keeps it, beside which a server may listen, since both reuse addresses."""
+    kept = socket.socket()
+    kept.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+    kept.bind(("127.0.0.1", 0))
+    kept_ports.append(kept)
+    return kept.getsockname()[1]
 
 
 class Server:

@@ -10,7 +10,7 @@
 #include "netlib/sockets/program.h"
 
 using namespace tarn;
-using test::PeerListener;
+using test::KeptPort;
 using test::Program;
 
 namespace {
@@ -18,14 +18,14 @@ namespace {
 // With a folder of its own that can be read and written over HTTP.
 class Nginx {
  public:
-  Nginx() : program_(WriteConfig()) { program_.AwaitPort(port_); }
+  Nginx() : program_(WriteConfig()) { program_.AwaitPort(port_.Number()); }
   ~Nginx() { std::filesystem::remove_all(folder_); }
 
   std::string Url(const std::string& path) const {
-    return "http://127.0.0.1:" + std::to_string(port_) + path;
+    return "http://127.0.0.1:" + std::to_string(port_.Number()) + path;
   }
   std::string SecureUrl(const std::string& path) const {
-    return "https://localhost:" + std::to_string(secure_port_) + path;
+    return "https://localhost:" + std::to_string(secure_port_.Number()) + path;
   }
   std::string File(const char* name) const { return folder_ + "/" + name; }
 
@@ -51,15 +51,15 @@ class Nginx {
       out << use << "_temp_path " << File("temporary") << ";\n";
     out << "gzip on; gzip_types *; client_max_body_size 2m;\n"
         << "ssl_certificate " << File("cert") << "; ssl_certificate_key " << File("key") << ";\n"
-        << "server { listen 127.0.0.1:" << port_ << "; listen 127.0.0.1:" << secure_port_ << " ssl; root "
-        << folder_ << "; dav_methods PUT DELETE;\n"
+        << "server { listen 127.0.0.1:" << port_.Number() << "; listen 127.0.0.1:" << secure_port_.Number()
+        << " ssl; root " << folder_ << "; dav_methods PUT DELETE;\n"
         << "location /to/ { return 302 /a.txt; } } }\n";
     return {"nginx", "-p", folder_, "-e", "stderr", "-c", config};
   }
 
   const std::string folder_ = MakeFolder();
-  const int port_ = PeerListener().Port();
-  const int secure_port_ = PeerListener().Port();
+  const KeptPort port_;
+  const KeptPort secure_port_;
   Program program_;
 };
 
@@ -96,7 +96,8 @@ TEST_CASE("files go to nginx and come back") {
 
 TEST_CASE("https, straight and through the tunnel of a proxy") {
   Nginx nginx;
-  const int proxy_port = PeerListener().Port();
+  const KeptPort kept_port;
+  const int proxy_port = kept_port.Number();
   std::ofstream(nginx.File("proxy")) << "Port " << proxy_port << "\nListen 127.0.0.1\nBasicAuth ann secret\n";
   Program proxy({"tinyproxy", "-d", "-c", nginx.File("proxy")});
   proxy.AwaitPort(proxy_port);

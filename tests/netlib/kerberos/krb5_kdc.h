@@ -21,8 +21,7 @@ class Krb5Kdc {
     char name[] = "/tmp/krb5-test-XXXXXX";
     REQUIRE(mkdtemp(name) != nullptr);
     folder_ = name;
-    port_ = PeerListener().Port();
-    const std::string port = std::to_string(port_);
+    const std::string port = std::to_string(Port());
     std::ofstream(Path("krb5.conf"))
         << "[libdefaults]\n  default_realm = TEST.LAN\n"
            "  dns_lookup_kdc = false\n  dns_canonicalize_hostname = false\n  allow_rc4 = true\n"
@@ -46,7 +45,7 @@ class Krb5Kdc {
   Krb5Kdc& operator=(const Krb5Kdc&) = delete;
 
   std::string Path(const char* name) const { return folder_ + "/" + name; }
-  int Port() const { return port_; }
+  int Port() const { return port_.Number(); }
 
   // A command of a shell that knows this KDC.
   void Run(const std::string& command) const {
@@ -63,7 +62,7 @@ class Krb5Kdc {
     program_ = std::make_unique<Program>(std::vector<std::string>{"env", "KRB5_CONFIG=" + Path("krb5.conf"),
                                                                   "KRB5_KDC_PROFILE=" + Path("kdc.conf"),
                                                                   "/usr/sbin/krb5kdc", "-n"});
-    program_->AwaitPort(port_);
+    program_->AwaitPort(Port());
   }
 
   // From here on the machine's own Kerberos knows no other in this process, and in those that it starts.
@@ -81,7 +80,7 @@ class Krb5Kdc {
 
  private:
   std::string folder_;
-  int port_ = 0;
+  const KeptPort port_;
   std::unique_ptr<Program> program_;
 };
 

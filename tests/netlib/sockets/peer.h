@@ -65,6 +65,15 @@ class Peer {
   }
   int Descriptor() const { return descriptor_; }
 
+  // At a port that was free, which is the answer.
+  int BindToLoopback() const {
+    sockaddr_in address = Loopback(0);
+    REQUIRE(bind(descriptor_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
+    socklen_t size = sizeof address;
+    getsockname(descriptor_, reinterpret_cast<sockaddr*>(&address), &size);
+    return ntohs(address.sin_port);
+  }
+
   static sockaddr_in Loopback(int port) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -81,12 +90,8 @@ class Peer {
 class PeerListener {
  public:
   PeerListener() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-    sockaddr_in address = Peer::Loopback(0);
-    REQUIRE(bind(listener_.Descriptor(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
+    port_ = listener_.BindToLoopback();
     REQUIRE(listen(listener_.Descriptor(), 16) == 0);
-    socklen_t size = sizeof address;
-    getsockname(listener_.Descriptor(), reinterpret_cast<sockaddr*>(&address), &size);
-    port_ = ntohs(address.sin_port);
   }
   int Port() const { return port_; }
   int Descriptor() const { return listener_.Descriptor(); }
@@ -99,6 +104,21 @@ class PeerListener {
  private:
   Peer listener_;
   int port_ = 0;
+};
+
+// A port at which nobody listens but a program that is told of it: nobody else is given it as long as the object lives.
+class KeptPort {
+ public:
+  KeptPort() : socket_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    const int on = 1;  // the program shares it only if both say so
+    setsockopt(socket_.Descriptor(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    number_ = socket_.BindToLoopback();
+  }
+  int Number() const { return number_; }
+
+ private:
+  Peer socket_;
+  int number_ = 0;
 };
 
 // Lets events happen until something is so. It ends by itself only when that never comes.

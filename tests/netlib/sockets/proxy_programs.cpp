@@ -15,6 +15,7 @@
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;
+using test::KeptPort;
 using test::Peer;
 using test::PeerListener;
 using test::Program;
@@ -61,7 +62,8 @@ struct SharedMemory {
 // Squid, for whom a program judges the logins of a scheme.
 void CheckSquid(const std::string& scheme, const std::string& judge, const char* firewall_type,
                 const char* setting) {
-  const int port = PeerListener().Port();
+  const KeptPort kept_port;
+  const int port = kept_port.Number();
   const platform::TempFolder folder;
   const std::string path = folder.Host("squid.conf");
   std::ofstream(path) << "http_port 127.0.0.1:" << port
@@ -104,7 +106,8 @@ TEST_CASE("squid, which wants Kerberos") {
 TEST_CASE("tinyproxy, which wants a password") {
   char path[] = "/tmp/tunnel-test-XXXXXX";
   close(mkstemp(path));
-  int port = PeerListener().Port();
+  const KeptPort kept_port;
+  const int port = kept_port.Number();
   std::ofstream(path) << "Port " << port << "\nListen 127.0.0.1\nMaxClients 5\nBasicAuth ann secret\n";
   {
     Program proxy({"tinyproxy", "-d", "-c", path});
@@ -115,7 +118,8 @@ TEST_CASE("tinyproxy, which wants a password") {
 }
 
 TEST_CASE("microsocks, which wants a password") {
-  int port = PeerListener().Port();
+  const KeptPort kept_port;
+  const int port = kept_port.Number();
   Program proxy({"microsocks", "-i", "127.0.0.1", "-p", std::to_string(port), "-u", "ann", "-P", "secret"});
   proxy.AwaitPort(port);
   CheckTunnel(port, "FirewallType=3", "*127.0.0.1");  // "localhost" may mean ::1 there

@@ -15,6 +15,7 @@
 
 using namespace tarn;
 using test::Peer;
+using test::KeptPort;
 using test::PeerListener;
 using test::RunUntil;
 using test::TestClient;
@@ -72,8 +73,8 @@ TEST_CASE("a connection that fails says why, and leaves the client ready for ano
   client.ConnectSocket(false);
   client.log.clear();
 
-  int free_port = PeerListener().Port();
-  REQUIRE(client.ConnectTo(free_port) == 0);
+  const KeptPort free_port;
+  REQUIRE(client.ConnectTo(free_port.Number()) == 0);
   RunUntil(client, [&] { return !client.IsOpen(); });
   CHECK(client.log == "connected 10057\n");
 

@@ -9,6 +9,7 @@
 
 using namespace tarn;
 using test::Peer;
+using test::KeptPort;
 using test::PeerListener;
 
 namespace {
@@ -71,8 +72,8 @@ TEST_CASE("an answer that comes while the request is still being sent is not los
 }
 
 TEST_CASE("a connect that fails leaves its reason and the timeout") {
-  int free_port = PeerListener().Port();
-  TestTransfer client(free_port);
+  const KeptPort free_port;
+  TestTransfer client(free_port.Number());
   const char* result;
   REQUIRE(client.ConfigText("ConnectionTimeout=5", &result) == 0);
   CHECK(client.ConnectAndWait() == platform::SocketError::kNotConnected);

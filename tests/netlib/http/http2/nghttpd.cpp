@@ -11,7 +11,7 @@
 
 using namespace tarn;
 using test::Http2Client;
-using test::PeerListener;
+using test::KeptPort;
 using test::PlainHttp2Client;
 using test::Program;
 
@@ -31,23 +31,24 @@ class Nghttpd {
  public:
   explicit Nghttpd(const pki::WorkFolder& folder, const std::vector<std::string>& options = {},
                    const std::vector<std::string>& key_and_certificate = {})
-      : port_(PeerListener().Port()), is_secure_(!key_and_certificate.empty()) {
+      : is_secure_(!key_and_certificate.empty()) {
     folder.Write("a.txt", LongText());
     folder.Write("small", "small");
     std::vector<std::string> command = {"nghttpd", "-a", "127.0.0.1", "-d", folder.Path("")};
     if (!is_secure_) command.push_back("--no-tls");
     command.insert(command.end(), options.begin(), options.end());
-    command.push_back(std::to_string(port_));
+    command.push_back(std::to_string(port_.Number()));
     command.insert(command.end(), key_and_certificate.begin(), key_and_certificate.end());
     program_.emplace(command);
-    program_->AwaitPort(port_);
+    program_->AwaitPort(port_.Number());
   }
   std::string Url(const std::string& path) const {
-    return (is_secure_ ? "https" : "http") + std::string("://127.0.0.1:") + std::to_string(port_) + path;
+    return (is_secure_ ? "https" : "http") + std::string("://127.0.0.1:") + std::to_string(port_.Number()) +
+           path;
   }
 
  private:
-  const int port_;
+  const KeptPort port_;
   const bool is_secure_;
   std::optional<Program> program_;
 };
@@ -115,7 +116,8 @@ TEST_CASE("over TLS both sides agree on HTTP/2, or on HTTP/1.1") {
       "-out cert.pem -subj /CN=server -addext subjectAltName=IP:127.0.0.1");
   const std::string key = folder.Path("key.pem"), certificate = folder.Path("cert.pem");
   const Nghttpd server(folder, {}, {key, certificate});
-  const int old_port = PeerListener().Port();
+  const KeptPort kept_port;
+  const int old_port = kept_port.Number();
   const Program old_server({"openssl", "s_server", "-accept", std::to_string(old_port), "-key", key, "-cert",
                             certificate, "-alpn", "http/1.1", "-www"});
   old_server.AwaitPort(old_port);
