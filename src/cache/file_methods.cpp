@@ -357,6 +357,9 @@ int CacheEngine::ChangeFileId(const std::u16string& id, const std::u16string& ne
   CacheLog(LogLevel::kDetails, "Changing file ID from '%s' to '%s'", id, new_id);
   if (new_id.empty()) return CacheError::kInvalidValue;
   return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+    const std::u16string old_id = file->Id();
+    const auto is_before = files_.key_comp();
+    if (is_before(id, old_id) || is_before(old_id, id)) return int{CacheError::kFileNotFound};
     {
       CacheWriteLock hold(lock_);  // both ids lead to the file until the container knows the new one
       if (!files_.emplace(new_id, file).second) {
@@ -364,9 +367,8 @@ int CacheEngine::ChangeFileId(const std::u16string& id, const std::u16string& ne
         return int{CacheError::kFileExists};
       }
     }
-    const int error = file->SetId(new_id);
-    CacheWriteLock hold(lock_);
-    files_.erase(error == 0 ? id : new_id);
+    const int error = file->SetId(old_id, new_id);
+    Forget(error == 0 ? id : new_id, file);  // unless it leads to a new file by now
     return Tell(error, "File ID has been changed", "File ID has NOT been changed due to error %d");
   });
 }

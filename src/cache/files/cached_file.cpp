@@ -193,8 +193,9 @@ int CachedFile::SetPinned(bool is_pinned) {
                         [](const vault::TreeWork&) { return 0; });
 }
 
-int CachedFile::SetId(const std::u16string& id) {
+int CachedFile::SetId(const std::u16string& old_id, const std::u16string& id) {
   std::lock_guard saving(save_mutex_);
+  if (Id() != old_id) return CacheError::kFileNotFound;
   if (is_stored_) {
     FileProperties next = saved_;
     next.id = id;

@@ -96,7 +96,8 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr);
 
   [[nodiscard]] int SetPinned(bool is_pinned);
-  [[nodiscard]] int SetId(const std::u16string& id);
+  // kFileNotFound when it has another one than the old id by now.
+  [[nodiscard]] int SetId(const std::u16string& old_id, const std::u16string& id);
 
   // For the control task.
   FileFacts Facts() const;
