@@ -153,3 +153,34 @@ TEST_CASE("what was written through is the backend's from then on") {
   program.Close("file");
   CHECK(program.Stored("file") == "newer");
 }
+
+TEST_CASE("a file that gets another id while it passes through is read and written under that") {
+  const struct {
+    int64_t mode;
+    bool reads;
+  } cases[] = {
+      {TarnCache_Mode_PassThrough, true},
+      {TarnCache_Mode_PassThrough, false},
+      {TarnCache_Mode_WriteThrough, false},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.mode);
+    CAPTURE(c.reads);
+    Program program(InMode(c.mode));
+    program.Store("old", "of another");  // which took its name
+    program.Store("new", "0123456789");
+    program.Open("old", 10);
+    bool is_first = true;
+    program.on_transfer = [&](bool, Event&) -> int64_t {
+      if (std::exchange(is_first, false))
+        CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address("old"), Address("new")}) == "");
+      return 0;
+    };
+    if (c.reads)
+      CHECK(program.Read("old", 2, 2) == "23");
+    else
+      program.Write("old", 2, "ab");
+    CHECK(program.Stored("new") == (c.reads ? "0123456789" : "01ab456789"));
+    program.Close("new");
+  }
+}

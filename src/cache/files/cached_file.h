@@ -111,6 +111,15 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
                                     int32_t* transferred, int32_t* result_code);
   [[nodiscard]] int WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
                                    int32_t* transferred, int32_t* result_code);
+  // A call of one of them, and the same again when the id has changed meanwhile: nobody knows which file it has met.
+  template <typename Call>
+  [[nodiscard]] int UnderOneId(const Call& call) {
+    for (;;) {
+      const std::u16string id = Id();
+      const int error = call();
+      if (Id() == id) return error;
+    }
+  }
 
   // For the writer, with its lock held. The new size is in the container a few seconds later, or after Save.
   void SetSize(int64_t size);

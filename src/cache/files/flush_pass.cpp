@@ -107,7 +107,9 @@ int FlushPass::TellSize() {
   if (!writer_.TellsSize()) return 0;
   if (last_flags_ == 0) {
     int32_t written = 0, result_code = 0;
-    if (int error = file_.WriteToBackend(0, {}, TransferFlag::kEnded, &written, &result_code)) return error;
+    if (int error = file_.UnderOneId(
+            [&] { return file_.WriteToBackend(0, {}, TransferFlag::kEnded, &written, &result_code); }))
+      return error;
     if (int error = MapBackendResult(result_code)) return error;
   }
   CacheLock lock(writer_.mutex_);

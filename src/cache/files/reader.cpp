@@ -91,7 +91,9 @@ int FileReader::Read(int64_t position, std::span<uint8_t> buffer, bool* is_compl
 int FileReader::PassThrough(int64_t position, std::span<uint8_t> buffer) {
   int32_t transferred = 0, result = 0;
   const int32_t flags = has_passed_through_ ? TransferFlag::kNext : TransferFlag::kFirstPiece;
-  if (int error = file_.ReadFromBackend(position, buffer, flags, &transferred, &result)) return error;
+  if (int error = file_.UnderOneId(
+          [&] { return file_.ReadFromBackend(position, buffer, flags, &transferred, &result); }))
+    return error;
   has_passed_through_ = true;
   const bool is_whole =
       result == BackendResult::kSuccess && transferred >= static_cast<int64_t>(buffer.size());

@@ -154,7 +154,9 @@ int FileWriter::SendZeros(FileRange zeros) {
 int FileWriter::SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success) {
   int32_t written = 0, result_code = 0;
   const int32_t flags = has_written_through_ ? TransferFlag::kNext : TransferFlag::kFirstPiece;
-  if (int error = file_.WriteToBackend(position, bytes, flags, &written, &result_code)) return error;
+  if (int error = file_.UnderOneId(
+          [&] { return file_.WriteToBackend(position, bytes, flags, &written, &result_code); }))
+    return error;
   has_written_through_ = true;
   if (result_code == 0 && written < static_cast<int64_t>(bytes.size()))
     result_code = BackendResult::kShortTransfer;
