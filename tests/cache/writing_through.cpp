@@ -184,3 +184,33 @@ TEST_CASE("a file that gets another id while it passes through is read and writt
     program.Close("new");
   }
 }
+
+TEST_CASE("a block doesn't go while the backend is given other bytes for it") {
+  Settings settings = InMode(TarnCache_Mode_WriteThrough);
+  constexpr int64_t kOneBlock = 1;
+  settings.emplace_back(TarnCache_Property_FileDataSizeLimit, Address(&kOneBlock));
+  Program program(settings);
+  int64_t block_size = 0;
+  REQUIRE(program.Do(TarnCache_Method_Config, {Address("BlockSize")}, &block_size) == "");
+  block_size = std::stoll(reinterpret_cast<const char*>(static_cast<intptr_t>(block_size)));
+  program.Store("file", std::string(static_cast<size_t>(block_size) + 9, 'x'));
+  program.Open("file", block_size + 9);
+  CHECK(program.ReadAll("file") == program.Stored("file"));
+  std::atomic<int> asked{0};
+  program.before_purge = [&](const std::string&) { ++asked; };
+  program.on_transfer = [&](bool reads, Event&) -> int64_t {
+    if (reads) return 0;
+    for (int i = 0; i < 50 && asked < 2; ++i) {
+      program.clock().Advance(1000);
+      CHECK(program.Read("file", block_size, 9) == "xxxxxxxxx");  // the other one was used last
+      std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    CHECK(program.Read("file", 0, 4) == "xxxx");
+    std::string taken = program.Stored("file");
+    program.Store("file", taken.replace(0, 2, "ab"));
+    return TarnCache_Result_Failed;
+  };
+  CHECK(program.cache().WriteFile("file", 0, "abcd", 4) != "");
+  CHECK(program.Read("file", 0, 4) == "abxx");
+  program.Close("file");
+}

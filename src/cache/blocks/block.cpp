@@ -276,7 +276,7 @@ int32_t CacheBlock::ChangedBytes() const {
 
 bool CacheBlock::HasChanges() const {
   CacheLock lock(mutex_);
-  return !is_loaded_ || !masks_.changed.IsEmpty();
+  return !is_loaded_ || !masks_.changed.IsEmpty() || !being_replaced_.empty();
 }
 
 bool CacheBlock::NeedsSave() const {

@@ -60,7 +60,8 @@ class CacheBlock : public Savable {
   bool ChangedRun(int64_t position, int64_t* start, int32_t* length) const;
   int32_t AvailableBytes() const;
   int32_t ChangedBytes() const;
-  bool HasChanges() const;  // also when nobody knows, because the block can't be loaded
+  // Also when nobody knows, because the block can't be loaded or is being replaced.
+  bool HasChanges() const;
 
   bool NeedsSave() const;
   bool HasUnsavedBytes() const;  // of the application's: a crash would leave older ones
