@@ -58,3 +58,27 @@ TEST_CASE("a crash leaves each file that was closed, also one that nobody wrote 
   CHECK(program.ReadAll("b") == "new");
   program.Close("b");
 }
+
+TEST_CASE("the changes of a file that can't be opened for a while are not forgotten") {
+  namespace fs = std::filesystem;
+  Program program(kExactPieces, "StoreDataInFiles=true");
+  program.Open("a", 0);
+  program.Write("a", 0, "new");
+  CloseWithoutFlush(program, "a");
+  fs::path data;
+  for (const auto& entry : fs::directory_iterator(program.Folder()))
+    if (entry.is_directory()) data = entry.path();
+  const fs::path away = data.string() + " away";
+  fs::rename(data, away);
+  fs::create_symlink(data, data);  // neither there nor missing
+  constexpr int64_t kAsItIs = -1, kNoPrefetch = 0;
+  CHECK(program.Do(TarnCache_Method_OpenFile, {Address("a"), Address(&kAsItIs), Address(&kNoPrefetch), 0}) !=
+        "");
+  CHECK(program.Do(TarnCache_Method_ClearCache, {false, false}) == "");
+  fs::remove(data);
+  fs::rename(away, data);
+  REQUIRE(program.cache().HasFile("a"));
+  program.Open("a");
+  CHECK(program.ReadAll("a") == "new");
+  program.Close("a");
+}

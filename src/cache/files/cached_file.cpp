@@ -145,6 +145,10 @@ int CachedFile::SaveSmallerSize(int64_t size) {
 
 int CachedFile::Save() {
   std::lock_guard saving(save_mutex_);
+  {
+    CacheLock lock(mutex_);
+    if (!is_loaded_) return 0;  // all is stored, and while the file loads nobody knows its zeros
+  }
   return SaveAll();
 }
 

@@ -151,7 +151,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Unload(KeepBlocks keep);
   [[nodiscard]] int CloseLast(const FileClosing& closing);
   [[nodiscard]] int FlushAndClose(const FileClosing& closing, KeepBlocks keep);
-  [[nodiscard]] int DeleteData();
+  [[nodiscard]] int DeleteData(const std::function<bool()>& may_go);
 
   BackendTransfer MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
                                int32_t flags) const;

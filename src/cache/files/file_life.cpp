@@ -37,12 +37,13 @@ bool CachedFile::WritesBack() const {
 
 int CachedFile::Open(int64_t context) {
   CacheLog(LogLevel::kProgress, "Opening file %s", Id());
-  bool is_loaded = false;
+  bool is_loaded = false, is_new = false;
   {
     CacheLock lock(mutex_);
     AwaitRest(lock);
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     if (state_ == State::kOpen) return ++open_count_, 0;
+    is_new = properties_.last_unload == FileProperties::kNeverUnloaded;
     had_changes_ = MayHaveChanges();
     state_ = State::kOpening;
     context_ = context;
@@ -51,6 +52,8 @@ int CachedFile::Open(int64_t context) {
     is_loaded = is_loaded_;
   }
   const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); });
+  // The cache forgets it, so whoever waits for it has to make another one.
+  if (error != 0 && is_new) (void)WithoutThrowing([this] { return DeleteData(nullptr); });
   CacheLock lock(mutex_);
   if (error == 0) {
     cache_.watched.Add(shared_from_this());
@@ -60,6 +63,9 @@ int CachedFile::Open(int64_t context) {
     properties_.purge_after = FileProperties::kNeverPurged;
     uses_.Open();
     CacheLog(LogLevel::kProgress, "Ready");
+  } else {
+    are_changes_known_ = false;  // only some were counted
+    if (state_ == State::kDeleted) return error;
   }
   SetState(error == 0 ? State::kOpen : State::kClosed);
   return error;
@@ -312,12 +318,14 @@ int CachedFile::Purge() {
     CacheLock lock(mutex_);
     AwaitRest(lock);
     if (state_ != State::kClosed) return 0;
+    if (!is_loaded_ && MayHaveChanges()) return 0;  // somebody has just opened and changed it
     is_loaded = is_loaded_;
     had_changes_ = false;
     state_ = State::kClosing;
   }
   if (const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); })) {
     CacheLock lock(mutex_);
+    are_changes_known_ = false;
     SetState(State::kClosed);
     return error;
   }
@@ -347,18 +355,21 @@ int CachedFile::Delete(const std::function<bool()>& may_go) {
   }
   const int error = WithoutThrowing([&] {
     const bool goes = may_go == nullptr || may_go();
-    return goes ? DeleteData() : int{CacheError::kInvalidContext};
+    return goes ? DeleteData(may_go) : int{CacheError::kInvalidContext};
   });
+  if (error == 0) return 0;
   CacheLock lock(mutex_);
-  SetState(error == 0 ? State::kDeleted : State::kClosed);
+  SetState(State::kClosed);
   return error;
 }
 
-int CachedFile::DeleteData() {
+int CachedFile::DeleteData(const std::function<bool()>& may_go) {
   writer_.SetPostFlushAction(nullptr);
   writer_.Stop();
   reader_.Stop();
+  // Who pins it or gives it another id does so before, or finds it deleted.
   std::lock_guard saving(save_mutex_);
+  if (may_go != nullptr && !may_go()) return CacheError::kInvalidContext;
   const int error = DeleteFileFolder(
       cache_, folder(), [this] { return blocks_.Unload(KeepBlocks::kNothing, vault::Safe::kLater); });
   if (error == 0 || FileFolderExists(cache_, folder(), &is_stored_) != 0) is_stored_ = false;
@@ -368,6 +379,7 @@ int CachedFile::DeleteData() {
   waiting_ = Waiting::kForNothing;
   are_changes_known_ = false;
   saved_ = {};  // who opens what is left of it saves the properties again
+  if (error == 0) SetState(State::kDeleted);
   return error;
 }
 
