@@ -95,41 +95,28 @@ TEST_CASE("a file's name, tags and pin stay with it; local files keep their byte
 }
 
 TEST_CASE("of two calls that give a file another id at once, one finds it gone") {
-  struct Renaming {
-    std::unique_ptr<Cache> cache;
-    std::thread other;
-    Failure failure;
-    std::atomic<bool> is_begun{false};
-
-    Failure Rename(const char* id) {
-      return cache->Do(TarnCache_Method_ChangeFileId, {Address("file"), Address(id)});
-    }
-    static int32_t OnEvent(int64_t user_data, int32_t event, int32_t, int64_t* values, int32_t*) {
-      auto* self = reinterpret_cast<Renaming*>(static_cast<intptr_t>(user_data));
-      if (event != TarnCache_Event_Log || !self->is_begun) return 0;
-      const auto* line = reinterpret_cast<const char*>(static_cast<intptr_t>(values[TarnCache_Log_Message]));
-      if (std::string(line) != "\tproperties saved") return 0;  // and nobody else knows the new id
-      self->is_begun = false;
-      self->other = std::thread([self] { self->failure = self->Rename("second"); });
-      while (!self->cache->HasFile("second")) std::this_thread::yield();
-      return 0;
-    }
-  } renaming;
-  tarn::platform::TempFolder folder;
-  Cache& cache = *(renaming.cache = std::make_unique<Cache>(&Renaming::OnEvent, Address(&renaming)));
-  REQUIRE(cache.Do(TarnCache_Method_Config, {Address("LogLevel=3")}) == "");
-  REQUIRE(cache.Open(folder.Host(), "box") == "");
-  constexpr int64_t kSize = 5, kNoPrefetch = 0;
-  REQUIRE(cache.Do(TarnCache_Method_OpenFile, {Address("file"), Address(&kSize), Address(&kNoPrefetch), 0}) ==
-          "");
-  renaming.is_begun = true;
-  CHECK(renaming.Rename("first") == "");
-  REQUIRE(renaming.other.joinable());
-  renaming.other.join();
-  CHECK(renaming.failure.starts_with("0x4800000d"));
+  Program program;
+  program.Open("file", 5);
+  const auto rename = [&](const char* id) {
+    return program.Do(TarnCache_Method_ChangeFileId, {Address("file"), Address(id)});
+  };
+  std::atomic<bool> is_begun{false};
+  std::thread other;
+  Failure failure;
+  program.on_log = [&](const std::string& line) {
+    if (line != "\tproperties saved" || is_begun.exchange(true)) return;  // and nobody else knows the new id
+    other = std::thread([&] { failure = rename("second"); });
+    while (!program.cache().HasFile("second")) std::this_thread::yield();
+  };
+  program.SetLogLevel(3);
+  CHECK(rename("first") == "");
+  program.SetLogLevel(0);
+  REQUIRE(other.joinable());
+  other.join();
+  CHECK(failure.starts_with("0x4800000d"));
   std::vector<std::string> names;
-  CHECK(cache.ListFiles(0, &names) == "");
+  CHECK(program.cache().ListFiles(0, &names) == "");
   CHECK(names == std::vector<std::string>{"first"});
-  CHECK(!cache.HasFile("second"));
-  CHECK(cache.Close() == "");
+  CHECK(!program.cache().HasFile("second"));
+  program.Close("first");
 }

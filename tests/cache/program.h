@@ -124,6 +124,9 @@ class Program {
     constexpr int64_t kWait = 0, kAtOnce = 0, kUnused = 0;
     return Do(TarnCache_Method_FlushFile, {Address(name), kWait, kAtOnce, kUnused});
   }
+  void SetLogLevel(int level) {
+    CHECK(Do(TarnCache_Method_Config, {Address("LogLevel=" + std::to_string(level))}) == "");
+  }
   bool HasChanges(const std::string& name) {
     constexpr int64_t kHasChanges = 1;
     int64_t answer = 0;
@@ -153,7 +156,8 @@ class Program {
   std::function<int64_t(bool reads, Event& event)> on_transfer;
   std::function<int32_t(bool reads)> on_error;  // the same for the handler's own failure
   std::function<void(const std::string& name)> before_purge;
-  std::atomic<int32_t> flush_postponed{0};  // seconds, the next time that it is asked
+  std::function<void(const std::string& line)> on_log;  // on many threads; only inside of SetLogLevel
+  std::atomic<int32_t> flush_postponed{0};              // seconds, the next time that it is asked
   std::atomic<int> flushes_asked{0};
 
  private:
@@ -185,6 +189,8 @@ class Program {
       event.Set(TarnCache_BeforeFlush_Postpone, program->flush_postponed.exchange(0));
       ++program->flushes_asked;
     }
+    if (event_id == TarnCache_Event_Log && program->on_log != nullptr)
+      program->on_log(event.Text(TarnCache_Log_Message));
     if (event_id == TarnCache_Event_BeforePurge && program->before_purge != nullptr)
       program->before_purge(event.Text(TarnCache_BeforePurge_FileId));
     return 0;

@@ -264,3 +264,23 @@ TEST_CASE("a crash after a flush doesn't undo it at the backend") {
   CHECK(program.Stored("file") == "abbbbb");
   program.Close("file");
 }
+
+TEST_CASE("who waits for a flush doesn't wait out the delay of another one") {
+  Program program(WithCapabilities(0x2808));
+  program.Open("file", 0);
+  program.Write("file", 0, "older");
+  std::atomic<bool> is_begun{false}, is_over{false};
+  program.on_log = [&](const std::string& line) {
+    if (line == "Writer task finished") is_over = true;
+    if (line != "Writer task added" || is_begun.exchange(true)) return;
+    while (!is_over) std::this_thread::yield();  // before its call has looked
+    program.Write("file", 0, "newer");
+    constexpr int64_t kBegin = 1, kDelay = 30;
+    CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegin, kDelay, 0}) == "");
+  };
+  program.SetLogLevel(4);
+  CHECK(program.Flush("file") == "");
+  program.SetLogLevel(0);
+  CHECK(program.Stored("file") == "newer");
+  program.Close("file");
+}

@@ -131,7 +131,7 @@ int CachedFile::Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* statu
   if (int error = writer_.Start(delay_seconds)) return error;
   *status = FlushStatus::kFlushing;
   if (call == FlushCall::kStart) return save_error;
-  const int error = writer_.WaitFlushed();
+  const int error = writer_.WaitFlushed(delay_seconds);
   if (error == 0) {
     CacheLog(LogLevel::kProgress, "\tdata flushed");
     *status = FlushStatus::kFlushed;

@@ -45,8 +45,8 @@ class FileWriter {
   // The backend lacks the size, even when there is no byte to send with it.
   void TellSize();
   bool TellsSize() const;
-  // Until nothing is queued or a pass failed; returns how the last pass ended.
-  [[nodiscard]] int WaitFlushed();
+  // After Start with the same delay: until nothing is queued or a pass failed. Returns how the last pass ended.
+  [[nodiscard]] int WaitFlushed(uint64_t delay_seconds);
   // Runs once, on a task of its own, when nothing is left to write. An empty one takes it back: false when it has begun.
   using PostFlushAction = std::function<void(CachedFile& file)>;
   bool SetPostFlushAction(PostFlushAction action);

@@ -8,9 +8,13 @@
 #include "cache/files/writer.h"
 
 namespace tarn {
+namespace {
+
+constexpr uint64_t kSecond = 1000;  // milliseconds
+
+}  // namespace
 
 int FileWriter::Start(uint64_t delay_seconds) {
-  constexpr uint64_t kSecond = 1000;
   const uint64_t delay = delay_seconds * kSecond;
   CacheLock lock(mutex_);
   if (task_ != nullptr) {
@@ -85,12 +89,14 @@ bool FileWriter::IsRunning() const {
   return task_ != nullptr;
 }
 
-int FileWriter::WaitFlushed() {
+int FileWriter::WaitFlushed(uint64_t delay_seconds) {
   TaskPool::TaskPtr task;
   {
     CacheLock lock(mutex_);
     if (task_ == nullptr) return last_result_;
     task = task_;
+    // The one that was started may be over, and this one another thread's, with a longer delay.
+    TaskPool::Instance().Hasten(*task, delay_seconds * kSecond);
   }
   return task->Wait();
 }
