@@ -69,11 +69,12 @@ TEST_CASE("answers over TCP that never become one") {
        [](const PeerListener& listener, ManualClock& clock) {
          const Peer peer = listener.Accept();
          ReceiveRequest(peer);
-         for (char byte : Framed("0123456789")) {
+         for (char byte : Framed(std::string(100, 'x')).substr(0, 14)) {
            send(peer.Descriptor(), &byte, 1, MSG_NOSIGNAL);  // the client leaves in between
            clock.Advance(kTimeout * 1000 / 10);
            usleep(1000);
          }
+         peer.Receive();  // or now, if it was slow
        },
        SocketResult::kWaitInterrupted, "Timeout."},
       {"a connection that ends again and again",
