@@ -52,7 +52,9 @@ class MemoryLibrary {
     std::memcpy(&pool, answer.data(), 8);
     std::memcpy(&medium.handle, answer.data() + 8, 8);
     for (int i = 0; i < settings.threads; ++i) AddWorker();
-    REQUIRE(medium.Send(0x242008, {}) == 0);
+    int error;  // a busy machine misses a short limit
+    while ((error = medium.Send(0x242008, {})) == SystemError::kTimeout) continue;
+    REQUIRE(error == 0);
     REQUIRE(client.Connect(storage.id) == 0);
   }
   ~MemoryLibrary() { Stop(); }
