@@ -14,8 +14,8 @@
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;
-using test::Peer;
 using test::KeptPort;
+using test::Peer;
 using test::PeerListener;
 using test::RunUntil;
 using test::TestClient;

@@ -8,8 +8,8 @@
 #include "platform/clock/times.h"
 
 using namespace tarn;
-using test::Peer;
 using test::KeptPort;
+using test::Peer;
 using test::PeerListener;
 
 namespace {
