@@ -125,8 +125,8 @@ int Comparison::Look(const std::string& path) {
 }
 
 int Comparison::Undisturbed(const std::string& path, const std::function<int()>& settle) {
-  const NameGate::Pass writing(writing_, NameGate::kChange,
-                               {path});  // or it couldn't be deleted while it is open
+  // Or it couldn't be deleted while it is open.
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
   const auto run = [&](const std::function<int()>& work) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     return work();

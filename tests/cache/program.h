@@ -124,6 +124,14 @@ class Program {
     constexpr int64_t kWait = 0, kAtOnce = 0, kUnused = 0;
     return Do(TarnCache_Method_FlushFile, {Address(name), kWait, kAtOnce, kUnused});
   }
+  // While the next bytes are on their way. Replaces on_transfer.
+  void RenameAtTransfer(const std::string& name, const std::string& new_name) {
+    on_transfer = [this, name, new_name, is_first = true](bool, Event&) mutable -> int64_t {
+      if (std::exchange(is_first, false))
+        CHECK(Do(TarnCache_Method_ChangeFileId, {Address(name), Address(new_name)}) == "");
+      return 0;
+    };
+  }
   void SetLogLevel(int level) {
     CHECK(Do(TarnCache_Method_Config, {Address("LogLevel=" + std::to_string(level))}) == "");
   }

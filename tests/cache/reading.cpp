@@ -139,12 +139,7 @@ TEST_CASE("a file that gets another id while it is read is read under that") {
   program.Store("old", "of another");  // which took its name
   program.Store("new", kText);
   program.Open("old", 10);
-  bool is_first = true;
-  program.on_transfer = [&](bool, Event&) -> int64_t {
-    if (std::exchange(is_first, false))
-      CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address("old"), Address("new")}) == "");
-    return 0;
-  };
+  program.RenameAtTransfer("old", "new");
   CHECK(program.Read("old", 0, 4) == "0123");
   program.Close("new");
 }

@@ -170,12 +170,7 @@ TEST_CASE("a file that gets another id while it passes through is read and writt
     program.Store("old", "of another");  // which took its name
     program.Store("new", "0123456789");
     program.Open("old", 10);
-    bool is_first = true;
-    program.on_transfer = [&](bool, Event&) -> int64_t {
-      if (std::exchange(is_first, false))
-        CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address("old"), Address("new")}) == "");
-      return 0;
-    };
+    program.RenameAtTransfer("old", "new");
     if (c.reads)
       CHECK(program.Read("old", 2, 2) == "23");
     else

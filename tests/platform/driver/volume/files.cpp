@@ -202,8 +202,8 @@ TEST_CASE("a program gets its answer in time, and the request ends when the work
   may_go_on.Set();
   uint32_t count;
   std::vector<uint8_t> bytes(100);
-  CHECK(in_the_end([&] { return file.Read(0, bytes, &count); }) ==
-        0);  // after the late answer, as the order at the file wants it
+  // After the late answer, as the order at the file wants it.
+  CHECK(in_the_end([&] { return file.Read(0, bytes, &count); }) == 0);
   CHECK(count == 100);
 }
 
