@@ -5,6 +5,7 @@
 #include <sched.h>
 #include <signal.h>
 #include <sys/mount.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
@@ -165,14 +166,18 @@ bool HasEnded(pid_t process) {
   }
 }
 
-// On a machine that lets him mount: here only this process and what it starts sees one.
+// On a machine that lets him mount, and shows connections: here only this process and what it starts sees one.
 void BecomeOrdinaryUser(const std::string& device) {
   constexpr uid_t kNobody = 65534;
-  const bool is_done =
-      unshare(CLONE_NEWNS) == 0 && mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
-      mknod(device.c_str(), S_IFCHR, makedev(10, 229)) == 0 && chmod(device.c_str(), 0666) == 0 &&
-      mount(device.c_str(), "/dev/fuse", nullptr, MS_BIND, nullptr) == 0 && setgroups(0, nullptr) == 0 &&
-      setgid(kNobody) == 0 && setuid(kNobody) == 0;
+  const auto show_connections = [] {
+    return mount("none", "/sys/fs/fuse/connections", "fusectl", 0, nullptr) == 0 || errno == EBUSY;
+  };
+  const bool is_done = unshare(CLONE_NEWNS) == 0 &&
+                       mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 && show_connections() &&
+                       mknod(device.c_str(), S_IFCHR, makedev(10, 229)) == 0 &&
+                       chmod(device.c_str(), 0666) == 0 &&
+                       mount(device.c_str(), "/dev/fuse", nullptr, MS_BIND, nullptr) == 0 &&
+                       setgroups(0, nullptr) == 0 && setgid(kNobody) == 0 && setuid(kNobody) == 0;
   if (!is_done) _exit(0);
 }
 
@@ -201,6 +206,31 @@ TEST_CASE("an ordinary user's folder is free after his drive was killed, even wh
   int result = 0;
   waitpid(user, &result, 0);
   CHECK(result == 0);
+}
+
+TEST_CASE("a drive that took the folder of one that hung stays when that one is killed") {
+  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  tarn::platform::TempFolder folder;
+  const std::string served = folder.Host("served"), at = folder.Host("at");
+  for (const std::string& path : {served, at}) fs::create_directory(path);
+  std::ofstream(served + "/b") << "text";
+  prctl(PR_SET_CHILD_SUBREAPER, 1);  // what waits beside a drive and outlives it is ours to await
+  const pid_t hung = StartDrive(served, at);
+  if (hung == 0) return;
+  kill(hung, SIGSTOP);
+  REQUIRE(std::system(("fusermount3 -u -z " + at).c_str()) == 0);
+  const pid_t next = StartDrive(served, at);
+  CHECK(next != 0);
+  kill(hung, SIGKILL);
+  CHECK(HasEnded(hung));
+  CHECK(waitpid(-1, nullptr, 0) > 0);
+  prctl(PR_SET_CHILD_SUBREAPER, 0);
+  CHECK(fs::exists(at + "/b"));
+  if (next != 0) {
+    kill(next, SIGKILL);
+    waitpid(next, nullptr, 0);
+  }
+  AwaitFree(at);
 }
 
 TEST_CASE("a drive ends that has a file of its own open") {

@@ -20,16 +20,25 @@ namespace {
 // another user mounts for himself; and it would free the folder of the next volume there. Only a dead one has no file system
 // to ask; its attributes the kernel still knows.
 // A log-out or a service's end signals all processes, and the folder is to be freed after that.
-// The open file "abort" belongs to this one connection: once that has gone, nothing happens by it. A machine may not show it.
+// The open file "abort" belongs to this one connection: once that has gone, nothing happens by it. Where a machine doesn't
+// show it, root unmounts by force, which cuts off as well. The kernel gives the number of a volume that has gone to the next
+// one, which may be in the same folder: only while a thread waits for ours it is ours for certain.
 // While a process dumps its memory all its threads wait, and it would for the one that waits for the volume.
 constexpr const char* kProgram = R"sh(trap '' HUP INT QUIT TERM
 cd /
 cut_off() { echo 1 >&3; } 2>/dev/null
+free_waiting() { cut_off || [ "$(findmnt -nr -o MAJ:MIN -M "$0")" != "0:$number" ] || umount -f -- "$0"; }
+hangs() {
+  for i in 1 2 3 4 5 6 7 8 9 10; do
+    grep -qs '^State:.[^XZ]' "/proc/$1"/task/*/status || return
+    sleep 0.1
+  done
+}
 unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; } >/dev/null 2>&1
 rest() { [ -z "$watcher" ] || kill -KILL "$watcher"; watcher=; }
 watch() {
   while [ -d "/proc/$1" ] && sleep 1; do
-    ! grep -q '^CoreDumping:.1' "/proc/$1/status" || cut_off
+    ! grep -q '^CoreDumping:.1' "/proc/$1/status" || free_waiting
   done
 }
 while read -r order connection; do
@@ -48,9 +57,10 @@ while read -r order connection; do
     leave) rest; exit ;;
   esac
 done
+exec >/dev/null 2>&1  # a word to a process that has ended would end this one
 rest
 [ -z "$is_free" ] || { cut_off; exit; }
-cut_off || [ "$(findmnt -n -o MAJ:MIN -M "$0")" != "0:$number" ] || umount -f -- "$0"
+cut_off || ! hangs "$1" || free_waiting
 ! /usr/bin/stat -f -- "$0" || exit
 unmount)sh";
 
