@@ -115,7 +115,11 @@ class Validation {
 
   void CheckPeerRevocation(uint32_t flags) {
     std::string message;
-    if (int error = CheckRevocation(path_.Checked(), flags, message)) Fail(error, std::move(message));
+    std::vector<const X509Certificate*> path = path_.Checked();
+    // Only its issuer can say whether a certificate still holds that is trusted by itself.
+    if (path.size() == 1 && path_.certificates.size() > 1)
+      path.push_back(&path_.certificates[1]->certificate);
+    if (int error = CheckRevocation(path, flags, message)) Fail(error, std::move(message));
   }
 
   // The list is that of TLS 1.2; later versions have none for certificates.
