@@ -145,6 +145,9 @@ class TlsEngine {
   [[nodiscard]] int DeriveKeyBlock();
   [[nodiscard]] int SendChangeCipherSpec();
 
+  // TLS 1.3: one that changes nothing. Machines on the way that know only TLS 1.2 may wait for it (RFC 8446, D.4).
+  [[nodiscard]] int SendIdleChangeCipherSpec();
+
   // TLS 1.3. After the ServerHello, from the key exchange and the pre-shared key, which is empty without one: both
   // directions then use the handshake's keys.
   [[nodiscard]] int DeriveHandshakeSecrets(ByteView pre_shared_key, ByteView shared_secret);

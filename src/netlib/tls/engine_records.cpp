@@ -136,9 +136,13 @@ int TlsEngine::OnChangeCipherSpec() {
   return 0;
 }
 
-int TlsEngine::SendChangeCipherSpec() {
+int TlsEngine::SendIdleChangeCipherSpec() {
   constexpr uint8_t kContent[] = {1};
-  if (int error = WriteRecord(TlsContentType::kChangeCipherSpec, kContent)) return error;
+  return WriteRecord(TlsContentType::kChangeCipherSpec, kContent);
+}
+
+int TlsEngine::SendChangeCipherSpec() {
+  if (int error = SendIdleChangeCipherSpec()) return error;
   current.write = std::move(pending.write);
   pending.write = {};
   FireSSLStatus("ChangeCipherSpec message sent. Switching write context");

@@ -5,6 +5,7 @@
 #include "netlib/pki/formats/store_type.h"
 #include "netlib/pki/holder/certificate_properties.h"
 #include "netlib/tls/base/names.h"
+#include "netlib/tls/base/wire.h"
 #include "pair.h"
 
 using namespace tarn;
@@ -247,6 +248,34 @@ TEST_CASE("libssl takes a hello in the form of SSL 2.0") {
   CAPTURE(pair.What());
   CHECK(pair.own.status.find("ClientHello (SSL2) message sent") != std::string::npos);
   CHECK(pair.Talk());
+}
+
+TEST_CASE(
+    "machines on the way see a ChangeCipherSpec behind a server's first message, if the client wants it") {
+  for (bool wants : {true, false})
+    for (bool retries : {false, true}) {
+      CAPTURE(wants);
+      CAPTURE(retries);
+      const Context context = NewContext("ECDSA_P256");
+      if (!wants) SSL_CTX_clear_options(context.get(), SSL_OP_ENABLE_MIDDLEBOX_COMPAT);
+      Mixed pair(TlsEngine::kServer, context);
+      pair.own.engine.settings.own_certificate = Identity("ECDSA_P256");
+      if (retries) pair.own.engine.settings.tls13_supported_groups = "ecdhe_secp384r1";
+      REQUIRE(pair.own.engine.Start() == 0);
+      std::string plain;  // the server's records, by type
+      for (std::string bytes = pair.peer.Step(""); !bytes.empty();) {
+        REQUIRE(pair.own.Receive(bytes) == 0);
+        bytes = std::exchange(pair.own.sent, {});
+        for (WireReader records(BytesOf(bytes)); !records.IsAtEnd(); records.Number(2), records.List(2)) {
+          const auto type = records.Number(1);
+          if (type != TlsContentType::kApplicationData)
+            plain += type == TlsContentType::kHandshake ? 'h' : 'c';
+        }
+        bytes = pair.peer.Step(bytes);
+      }
+      CHECK(plain == std::string("h") + (wants ? "c" : "") + (retries ? "h" : ""));
+      CHECK(pair.Talk());
+    }
 }
 
 TEST_CASE("early data that a client sends for another server is passed over") {

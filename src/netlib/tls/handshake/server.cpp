@@ -75,6 +75,11 @@ int SendServerHello(TlsEngine& engine) {
   return 0;
 }
 
+// Behind the first message of a server with TLS 1.3, for clients that ask for it by their session id (RFC 8446, D.4).
+int SendForCompatibility(TlsEngine& engine) {
+  return engine.offer.session_id.IsEmpty() ? 0 : engine.SendIdleChangeCipherSpec();
+}
+
 int SendEncryptedExtensions(TlsEngine& engine) {
   constexpr uint8_t kNone[] = {0, 0};
   if (int error = engine.SendHandshakeMessage(TlsMessageType::kEncryptedExtensions, kNone)) return error;
@@ -124,6 +129,8 @@ int SendCertificateRequest(TlsEngine& engine) {
 // ---- The flights behind the ServerHello.
 
 int SendTls13Flight(TlsEngine& engine) {
+  if (!engine.progress.has_retried)
+    if (int error = SendForCompatibility(engine)) return error;
   if (int error = engine.DeriveHandshakeSecrets(engine.notes.pre_shared_key, engine.notes.shared_secret))
     return error;
   if (int error = SendEncryptedExtensions(engine)) return error;
@@ -168,7 +175,7 @@ int SendHelloRetryRequest(TlsEngine& engine) {
   });
   if (int error = engine.SendHandshakeMessage(TlsMessageType::kServerHello, body.View())) return error;
   engine.FireSSLStatus("HelloRetryRequest message sent");
-  return 0;
+  return SendForCompatibility(engine);
 }
 
 int SendServerFlight(TlsEngine& engine) {
