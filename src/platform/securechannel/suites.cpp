@@ -43,11 +43,17 @@ uint32_t NumberOfNid(int nid) {
   return row != std::end(kAlgorithms) ? row->number : 0;
 }
 
+// CALG_AES stands for its three lengths.
+bool Means(uint32_t allowed, uint32_t number) {
+  constexpr uint32_t kAnyAes = 0x6611, kFirstAes = 0x660E;
+  return allowed == number || (allowed == kAnyAes && number >= kFirstAes && number < kAnyAes);
+}
+
 // The upper three bits of a number are its class.
 bool IsAllowed(uint32_t number, uint32_t its_class, std::span<const uint32_t> allowed) {
   constexpr uint32_t kClass = 0xE000;
   const bool is_limited = std::ranges::any_of(allowed, [&](uint32_t a) { return (a & kClass) == its_class; });
-  return !is_limited || std::ranges::find(allowed, number) != allowed.end();
+  return !is_limited || std::ranges::any_of(allowed, [&](uint32_t a) { return Means(a, number); });
 }
 
 bool IsTls13(const SSL_CIPHER* suite) {

@@ -30,6 +30,7 @@ TEST_CASE("a client and a server understand each other in every version") {
       {ChannelProtocol::kTls11, 0x200, {0x6610, kDhe}, 0x6610, kDhe},
       {ChannelProtocol::kTls12, 0x800, {0x6610, 0x800C, 0xA400}, 0x6610, 0xA400},
       {ChannelProtocol::kTls10 | ChannelProtocol::kTls12, 0x800, {0x660E}, 0x660E, 0xAE06},
+      {ChannelProtocol::kTls12, 0x800, {0x6611}, 0x6610, 0xAE06},  // any AES
       {ChannelProtocol::kTls13, 0x2000, {0x660E}, 0x660E, 0xAE06},
   };
   for (const auto& c : cases) {

@@ -143,9 +143,10 @@ bool PlatformChannel::PlatformHandshake() {
   if (status == SecurityCode::kContextExpired) {
     Fail(TlsResult::kHandshakeFailed, kTlsPeerLeftText, kTlsPeerLeftText);
   } else if (status == SecurityCode::kNoCredentials) {
-    owner_.OnTlsError(
-        TlsResult::kNoClientCertificate,
-        ("Can't find client certificate (" + ConnectionName() + " error " + HexText(status) + ").").c_str());
+    owner_.OnTlsError(TlsResult::kNoClientCertificate,
+                      ("Can't find client certificate (connection " +
+                       std::to_string(platform_settings.connection_id) + " error " + HexText(status) + ").")
+                          .c_str());
     FailRefused(status);
   } else if (status != SecurityCode::kOk && status != SecurityCode::kContinueNeeded) {
     const std::string code = HexText(status);

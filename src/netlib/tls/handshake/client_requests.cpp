@@ -67,7 +67,7 @@ int OnCertificateRequest(TlsEngine& engine, const TlsMessage& message) {
 
 int OnHelloRequest(TlsEngine& engine, const TlsMessage& message) {
   if (!message.body.empty()) return engine.Fail(TlsAlert::kDecodeError);
-  engine.FireSSLStatus("HelloRequest message received; server wants to renegotiate connection");
+  engine.FireSSLStatus(kHelloRequestText);
   engine.is_renegotiating = true;
   return SendClientHello(engine);
 }

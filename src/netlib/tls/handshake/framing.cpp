@@ -42,6 +42,7 @@ constexpr Handler kHandlers[] = {
 };
 
 int Decline(TlsEngine& engine) {
+  engine.FireSSLStatus(engine.is_client ? kHelloRequestText : kClientHelloText);
   engine.FireSSLStatus("Renegotiate is disabled. Send NO_RENEGOTIATION alert message.");
   return engine.SendAlert(TlsAlertLevel::kWarning, TlsAlert::kNoRenegotiation);
 }

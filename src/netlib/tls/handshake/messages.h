@@ -54,6 +54,9 @@ struct TlsMessage {
                                      std::initializer_list<int> allowed);
 
 // Texts for the log.
+inline constexpr char kClientHelloText[] = "ClientHello message received";
+inline constexpr char kHelloRequestText[] =
+    "HelloRequest message received; server wants to renegotiate connection";
 std::string TlsEnabledVersionsText(const TlsSettings& settings);
 std::string TlsSelectedVersionText(int version);
 std::string TlsSuiteDisplayName(const TlsCipherSuite& suite);

@@ -305,7 +305,7 @@ int AnswerTls13Hello(TlsEngine& engine, const ClientHelloInfo& hello) {
 
 int OnClientHello(TlsEngine& engine, const TlsMessage& message) {
   constexpr size_t kMostEarlyData = 32768;
-  engine.FireSSLStatus("ClientHello message received");
+  engine.FireSSLStatus(kClientHelloText);
   engine.FireSSLStatus(TlsEnabledVersionsText(engine.settings));
   ClientHelloInfo hello;
   if (int alert = hello.Parse(message.body)) return engine.Fail(alert);
