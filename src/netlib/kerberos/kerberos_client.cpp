@@ -178,7 +178,7 @@ int KerberosClient::SendRequest(ByteView request) {
 int KerberosClient::WaitForReply() {
   const int tcp_error = use_tcp_ ? channel_->Wait() : 0;
   const bool goes_on = use_tcp_ || WaitEvents(WaitSlice());
-  if (failure_ != 0) return failure_;
+  if (failure_ != 0) return SetError(failure_, failure_text_.c_str());
   if (!exchange_->AwaitsReply()) return 0;
   if (tcp_error != 0) return SetError(tcp_error, channel_->LastErrorText());
   if (use_tcp_ && interrupt_requested_) return SetError(SocketResult::kWaitInterrupted, "Interrupted.");
@@ -197,7 +197,9 @@ int KerberosClient::End() {
 }
 
 int KerberosClient::OnDataIn(ByteView data, const char*, int) {
-  if (failure_ == 0 && exchange_->AwaitsReply()) failure_ = exchange_->TakeReply(data);
+  if (failure_ != 0 || !exchange_->AwaitsReply()) return 0;
+  failure_ = exchange_->TakeReply(data);
+  failure_text_ = LastErrorText();  // the time may be over before the login sees it
   return 0;
 }
 

@@ -93,6 +93,7 @@ class KerberosClient : public UdpSocket, public KerberosLog {
   String gss_token_;
   int max_auth_retry_count_ = 0;
   int failure_ = 0;  // of a reply, until the waiting login sees it
+  std::string failure_text_;
   bool is_running_ = false;
   bool use_tcp_ = false;
   bool uses_platform_api_ = false;

@@ -52,7 +52,7 @@ constexpr int kEtypeInfo = 11, kEtypeInfo2 = 19;
 }  // namespace
 
 TEST_CASE("a login ends with the fault of an answer") {
-  constexpr uint8_t kNone[] = {0, 0, 0, 0}, kEndless[] = {0xFF, 0xFF, 0xFF, 0xFF};
+  constexpr uint8_t kNone[] = {0, 0, 0, 0}, kTooMany[] = {0, 0x10, 0, 1};
   const struct {
     const char* what;
     TestKdc::Fault fault;
@@ -79,9 +79,9 @@ TEST_CASE("a login ends with the fault of an answer") {
        KerberosError::kUnknownType,
        "Unsupported encryption type.",
        1},
-      {"endless iterations",
+      {"too many iterations",
        {.padata =
-            [&](KrbWriter& w) { AppendEtypeInfo(w, kEtypeInfo, KrbEnctype::kAes256Sha1, "", kEndless); }},
+            [&](KrbWriter& w) { AppendEtypeInfo(w, kEtypeInfo, KrbEnctype::kAes256Sha1, "", kTooMany); }},
        KerberosError::kUnknownType,
        "Unsupported encryption type.",
        1},
@@ -103,6 +103,17 @@ TEST_CASE("a login ends with the fault of an answer") {
     CHECK(login.client.LastErrorText() == std::string(c.text));
     CHECK(kdc.requests == c.requests);
   }
+}
+
+TEST_CASE("a KDC may know the service by another name, but one of another realm isn't the service") {
+  Login login;
+  login.login.kdc_options = 0x00010000;  // canonicalize
+  TestKdc kdc;
+  kdc.fault.service = "its/name";
+  CHECK(login.Run(kdc) == 0);
+  kdc.fault.service = "krbtgt/OTHER";
+  CHECK(login.Run(kdc) == KerberosError::kRefused);
+  CHECK(login.client.LastErrorText() == std::string("The KDC refers to another realm: krbtgt/OTHER"));
 }
 
 TEST_CASE("who came with a ticket doesn't show his password") {

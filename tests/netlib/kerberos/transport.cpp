@@ -170,20 +170,32 @@ TEST_CASE("datagrams: only the KDC's count, and only in time") {
   std::thread server([&] {
     TestKdc kdc;
     char request[4096];
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < 4; ++i) {
       socklen_t length = sizeof client_address;
       auto* peer = reinterpret_cast<sockaddr*>(&client_address);
       const ssize_t received = recvfrom(kdc_socket.Descriptor(), request, sizeof request, 0, peer, &length);
       const std::string reply = kdc.Answer(BytesOf({request, static_cast<size_t>(received)}));
       sendto(intruder.Descriptor(), "forged", 6, 0, peer, length);
-      if (i < 2)
+      if (i < 3)
         sendto(kdc_socket.Descriptor(), reply.data(), reply.size(), 0, peer, length);
       else
         clock.Advance((kTimeout + 1) * 1000);
     }
   });
-  Client client(ntohs(address.sin_port), false);
+  struct SlowClient : Client {
+    using Client::Client;
+    ManualClock* clock = nullptr;
+    int LogPacket(Direction direction, const std::string&) override {
+      if (direction == kReceived && clock != nullptr) clock->Advance((kTimeout + 1) * 1000);
+      return 0;
+    }
+  } client(ntohs(address.sin_port), false);
   CHECK(client.Authenticate() == 0);
+  REQUIRE(client.SetPassword("wrong") == 0);
+  client.clock = &clock;
+  CHECK(client.Authenticate() == KerberosError::kWrongKey);
+  CHECK(client.LastErrorText() == std::string("Integrity check error."));
+  client.clock = nullptr;
   CHECK(client.Authenticate() == SocketResult::kWaitInterrupted);
   CHECK(client.LastErrorText() == std::string("Timeout."));
   server.join();

@@ -92,7 +92,7 @@ int KerbDeriveKey(const KrbKey& base, ByteView constant, int size, ByteString& o
 
 int KerbAesStringToKey(int enctype, std::string_view password, std::string_view salt, ByteView parameters,
                        ByteString& key) {
-  constexpr uint32_t kMostIterations = 1 << 24;  // nobody has signed what the KDC says
+  constexpr uint32_t kMostIterations = 1 << 20;  // nobody has signed what the KDC says
   const AesType* type = FindType(enctype);
   if (type == nullptr) return KerberosError::kNotSupported;
   const uint32_t iterations =

@@ -1,5 +1,6 @@
 #include "netlib/kerberos/gss/gss_settings.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "netlib/base/text/hex.h"
@@ -98,15 +99,15 @@ constexpr Row kRows[] = {
      }},
 };
 
-// The acceptor's subkey and number, as this answer alone brings them.
+// The acceptor's subkey and number, as this answer alone brings them; without a subkey its type is 0.
 int ParseApRep(GssContext& context, const Fields& fields, std::string* answer) {
   GssKeys& keys = context.keys;
   keys.session_key.enctype = fields.Int(0);
   keys.session_key.bytes = fields.Bytes(1);
   keys.authenticator = {};
   if (int error = context.GssParseApRep(fields.Bytes(2))) return error;
-  *answer = std::to_string(keys.acceptor_subkey.enctype) + "\r\n" + HexText(keys.acceptor_subkey.bytes) +
-            "\r\n" + std::to_string(keys.acceptor_number);
+  *answer = std::to_string(std::max(keys.acceptor_subkey.enctype, 0)) + "\r\n" +
+            HexText(keys.acceptor_subkey.bytes) + "\r\n" + std::to_string(keys.acceptor_number);
   return 0;
 }
 

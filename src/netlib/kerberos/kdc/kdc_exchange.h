@@ -50,7 +50,7 @@ class KdcExchange {
   int TakeTicket(ByteView reply);
   int DecryptPart(const KrbFields& reply, ByteString& plaintext);
   int TakePart(ByteView plaintext);
-  bool IsWhatWasAskedFor(const KrbFields& part);
+  int CheckWhatWasAskedFor(const KrbFields& part);
 
   ComponentBase& owner_;
   KerberosLog& log_;

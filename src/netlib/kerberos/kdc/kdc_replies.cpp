@@ -69,7 +69,7 @@ int KdcExchange::TakePart(ByteView plaintext) {
   const bool has_other_tag = !plaintext.empty() && plaintext[0] == KrbTag::kTgsReplyPart;
   if (int error = part.Parse(plaintext, has_other_tag ? KrbTag::kTgsReplyPart : KrbTag::kAsReplyPart))
     return error;
-  if (!IsWhatWasAskedFor(part)) return owner_.SetError(KerberosError::kBadReply, kErrorResponse);
+  if (int error = CheckWhatWasAskedFor(part)) return error;
   if (int error = part.GetKey(0, &key)) return error;
   session_key_ = key;
   log_.LogLine(2, "Encryption type: " + KrbEnctypeLogText(key.enctype), "Verbose");
@@ -77,17 +77,27 @@ int KdcExchange::TakePart(ByteView plaintext) {
 }
 
 // Else it is the answer to an older request, or to somebody else's.
-bool KdcExchange::IsWhatWasAskedFor(const KrbFields& part) {
+int KdcExchange::CheckWhatWasAskedFor(const KrbFields& part) {
   constexpr uint32_t kCanonicalize = 0x00010000;  // then the KDC may choose other names
+  constexpr std::string_view kTicketGranting = "krbtgt";
+  const auto refuse = [&] { return owner_.SetError(KerberosError::kBadReply, kErrorResponse); };
+  const bool may_rename = (login_.kdc_options & kCanonicalize) != 0;
   int32_t nonce = 0;
-  if (part.GetInt(2, &nonce) != 0 || static_cast<uint32_t>(nonce) != nonce_) return false;
-  if (login_.kdc_options & kCanonicalize) return true;
+  if (part.GetInt(2, &nonce) != 0 || static_cast<uint32_t>(nonce) != nonce_) return refuse();
+  if (state_ == State::kAsSent && may_rename) return 0;
   KrbPrincipalName service;
-  if (service.Parse(part, 10, owner_) != 0) return false;
-  if (state_ == State::kAsSent)
-    return !service.components.empty() && EqualsIgnoreCase(service.components[0], "krbtgt");
-  return std::ranges::equal(service.components, KrbNameComponents(login_.service),
-                            [](std::string_view a, std::string_view b) { return EqualsIgnoreCase(a, b); });
+  if (service.Parse(part, 10, owner_) != 0) return refuse();
+  const std::vector<std::string>& names = service.components;
+  const bool grants_tickets = !names.empty() && EqualsIgnoreCase(names[0], kTicketGranting);
+  if (state_ == State::kAsSent) return grants_tickets ? 0 : refuse();
+  if (std::ranges::equal(names, KrbNameComponents(login_.service),
+                         [](std::string_view a, std::string_view b) { return EqualsIgnoreCase(a, b); }))
+    return 0;
+  if (!may_rename) return refuse();
+  if (!grants_tickets) return 0;
+  // Another realm's KDC is to be asked (RFC 6806, 8); to the service this ticket says nothing.
+  const std::string text = "The KDC refers to another realm: " + service.Text();
+  return owner_.SetError(KerberosError::kRefused, text.c_str());
 }
 
 int KdcExchange::TakeError(ByteView reply) {
