@@ -244,7 +244,6 @@ TEST_CASE("a check of revocation that can't be made refuses a peer where it has 
 
 TEST_CASE("also of a certificate that is trusted by itself its issuer is asked") {
   Forge forge;
-  platform::TempFolder machine;
   const X509Extension responder = Extension(ExtensionOid::kAuthorityInfoAccess, false, [](DerWriter& writer) {
     writer.Sequence([&] {
       writer.Sequence([&] {
@@ -261,29 +260,8 @@ TEST_CASE("also of a certificate that is trusted by itself its issuer is asked")
   engine.settings = {.server_name = "host", .server_ca_certificates = pem.View()};
   CertificateOwnerBase peer;
   REQUIRE(peer.SetPeerCertificate(host.der) == 0);
-  constexpr std::string_view kNoAnswer =
-      "Failed to get a valid response from the OCSP server: http://127.0.0.1:1/";
   CHECK_FALSE(CertChainValidate(engine, peer, {host.der, issuer.der}, RevocationFlag::kOcspHard));
-  CHECK(engine.asked_text == kNoAnswer);
-
-  std::filesystem::create_directories(machine.Host("etc/ssl/certs"));
-  std::ofstream(machine.Host("etc/ssl/certs/host.pem")) << pem.View();
-  const PlatformStore sent(Crypt32().OpenStore(platform::CertStoreProvider::kMemory, 0, nullptr));
-  platform::CryptoHandle context = 0;
-  for (const X509Certificate* certificate : {&issuer, &host}) {
-    if (context != 0) Crypt32().FreeContext(context);
-    REQUIRE(Crypt32().AddEncoded(sent.Get(), certificate->der.Bytes(),
-                                 static_cast<uint32_t>(certificate->der.Length()),
-                                 platform::CertDisposition::kReplace, &context) == 1);
-  }
-  const PlatformCertificate its_context(context);
-  PlatformVerdict verdict;
-  CHECK(CertValidateServerCertificate(peer,
-                                      {.certificate = its_context.Get(),
-                                       .server_name = "host",
-                                       .revocation_flags = RevocationFlag::kOcspHard},
-                                      verdict) == PkiError::kBadData);
-  CHECK(verdict.status == kNoAnswer);
+  CHECK(engine.asked_text == "Failed to get a valid response from the OCSP server: http://127.0.0.1:1/");
 }
 
 TEST_CASE("a name with a zero in it, or a piece of another kind of name, is nobody's host") {

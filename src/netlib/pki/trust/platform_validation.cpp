@@ -59,25 +59,10 @@ int Fail(ComponentBase& socket, int code, const char* format, PlatformVerdict& v
   return socket.SetError(code, verdict.status.Data());
 }
 
-// The issuer that the peer sent of a certificate that is trusted by itself.
-PathCertificatePtr SentIssuer(const PlatformPeer& peer, const X509Certificate& certificate) {
-  std::vector<PathCertificatePtr> sent;
-  for (const std::vector<uint8_t>& der : SentCertificates(peer.certificate)) {
-    X509Certificate candidate;
-    if (X509CertificateParse(der, candidate) == 0) sent.push_back(PathCertificate::Of(std::move(candidate)));
-  }
-  const std::vector<PathCertificatePtr> own = {PathCertificate::Of(certificate)};
-  const PathOptions options;
-  const TrustPath path = PathSearch(own[0], sent, own, options).Run();
-  return path.certificates.size() > 1 ? path.certificates[1] : nullptr;
-}
-
-int CheckPeerRevocation(ComponentBase& socket, const PlatformPeer& peer,
-                        std::vector<const X509Certificate*> path, PlatformVerdict& verdict) {
-  const PathCertificatePtr issuer = path.size() == 1 ? SentIssuer(peer, *path[0]) : nullptr;
-  if (issuer != nullptr) path.push_back(&issuer->certificate);
+int CheckPeerRevocation(ComponentBase& socket, CertificatePath path, uint32_t flags,
+                        PlatformVerdict& verdict) {
   std::string message;
-  const int error = CheckRevocation(path, peer.revocation_flags, message);
+  const int error = CheckRevocation(path, flags, message);
   if (error == 0) return 0;
   socket.SetLastErrorCode(error);
   if (int failure = verdict.status.Assign(std::string_view(message))) return failure;
@@ -85,17 +70,6 @@ int CheckPeerRevocation(ComponentBase& socket, const PlatformPeer& peer,
 }
 
 }  // namespace
-
-std::vector<std::vector<uint8_t>> SentCertificates(platform::CryptoHandle peer) {
-  std::vector<std::vector<uint8_t>> certificates = {platform::CertContextBytes(peer)};
-  const PlatformStore store(platform::CertContextStore(peer));
-  const auto next = [&](PlatformCertificate& last) {
-    return PlatformCertificate(Crypt32().FindCertificate(store.Get(), last.Release()));
-  };
-  for (PlatformCertificate sent; (sent = next(sent));)
-    certificates.push_back(platform::CertContextBytes(sent.Get()));
-  return certificates;
-}
 
 int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& peer, PlatformVerdict& verdict) {
   platform::CertChain chain;
@@ -139,7 +113,7 @@ int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& pee
     status = CertError::kBadChain;
   if (int error = SetStatusText(status, verdict.status)) return error;
   if ((status == 0 || status == CertError::kWrongHost) && peer.revocation_flags != 0)
-    if (int error = CheckPeerRevocation(socket, peer, path, verdict)) return error;
+    if (int error = CheckPeerRevocation(socket, path, peer.revocation_flags, verdict)) return error;
   return status;
 }
 

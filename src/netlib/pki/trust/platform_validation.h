@@ -18,9 +18,6 @@ struct PlatformVerdict {
   String status, subject, issuer, chain;  // texts; the chain as PEM
 };
 
-// What came along with a peer's certificate, each as DER, itself first.
-std::vector<std::vector<uint8_t>> SentCertificates(platform::CryptoHandle peer);
-
 // 0 when the peer is accepted, else the policy's code, 274 or 275 when there was none, 285 for a server name that isn't
 // UTF-8, and kBadData after a revocation check. The socket's last error tells more.
 [[nodiscard]] int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& peer,

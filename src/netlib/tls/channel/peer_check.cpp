@@ -14,6 +14,7 @@ namespace tarn::tls {
 namespace {
 
 using pki::PeerValidationEngine;
+using pki::PlatformCertificate;
 using platform::CertError;
 
 bool IsAccepted(const std::string& accepted, ByteView der) {
@@ -88,7 +89,13 @@ class OwnCheck : public PeerValidationEngine {
 
 void CheckByList(platform::CryptoHandle peer, pki::CertificateOwnerBase& owner, bool is_server,
                  const TlsSettings& settings, PeerCheck* check) {
-  const std::vector<std::vector<uint8_t>> certificates = pki::SentCertificates(peer);
+  std::vector<std::vector<uint8_t>> certificates = {platform::CertContextBytes(peer)};
+  const pki::PlatformStore store(platform::CertContextStore(peer));
+  const auto next = [&](PlatformCertificate& last) {
+    return PlatformCertificate(pki::Crypt32().FindCertificate(store.Get(), last.Release()));
+  };
+  for (PlatformCertificate sent; (sent = next(sent));)
+    certificates.push_back(platform::CertContextBytes(sent.Get()));
   OwnCheck engine(is_server, settings, check);
   (void)pki::CertChainValidate(engine, owner, {certificates.begin(), certificates.end()},
                                settings.RevocationFlags());
