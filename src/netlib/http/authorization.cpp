@@ -172,8 +172,8 @@ int HttpClient::BuildToken(HttpLogin& login, const HttpCredentials& credentials,
 }
 
 int HttpClient::BuildNegotiate(bool log) {
-  const std::string& own_target = security_settings_.kerberos_spn;
-  const std::string target = own_target.empty() ? "HTTP/" + url_.host : own_target;
+  const std::string& own_target = security_settings_.kerberos_spn;  // the first server's
+  const std::string target = own_target.empty() || IsElsewhere() ? "HTTP/" + url_.host : own_target;
   const bool is_own = settings_.uses_internal_kerberos != 0 || (kerberos_ && Kerberos().HasKeytabFile());
   const int error = is_own ? BuildKerberosToken(target) : BuildToken(login_, Credentials(), target, log);
   if (error != 0) return error;

@@ -81,6 +81,7 @@ int HttpClient::SetRequestUrlAndPost(std::string_view url) {
 int HttpClient::RunRequest() {
   int result = 0;
   renews_logins_ = true;
+  has_logged_in_anew_ = false;
   for (bool repeats = true; repeats;) {
     repeats = false;
     BeginResponse();

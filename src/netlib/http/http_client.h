@@ -263,6 +263,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   std::atomic<bool> is_busy_ = false;
   std::atomic<bool> aborts_ = false;
   bool renews_logins_ = true;  // before the next try
+  bool has_logged_in_anew_ = false;
   bool waits_ = true;  // else the timeout is negative: the request only begins, and its events do the rest
   int method_ = kGet;
   std::string verb_;

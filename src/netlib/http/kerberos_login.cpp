@@ -13,7 +13,7 @@ HttpKerberosClient& HttpClient::Kerberos() {
 
 int HttpClient::BuildKerberosToken(const std::string& target) {
   HttpKerberosClient& client = Kerberos();
-  if (!client.HasKeytabFile())
+  if (redirect_login_ || !client.HasKeytabFile())
     if (int error = client.SetPassword(Credentials().password)) return error;
   client.SetSpn(target);
   client.SetUser(Credentials().user);
@@ -28,7 +28,8 @@ int HttpClient::BuildKerberosToken(const std::string& target) {
   if (error == 0) error = client.ResolveKdc();
   if (error == 0 && client.GetRemoteAddress().empty() && !IsElsewhere())
     error = client.SetRemoteHost(url_.host.c_str());
-  if (error == 0) error = client.AuthenticateWithRetries();
+  if (error == 0)
+    error = redirect_login_ ? client.AuthenticateByPassword() : client.AuthenticateWithRetries();
   client.SetGoesOn({});
   String token;
   if (error == 0) error = client.GetAuthToken(token);

@@ -76,7 +76,8 @@ int HttpClient::ReadUrl(std::string_view text, bool is_redirect, HttpUrl* url) {
 // A redirect's own login is for where it leads, and the application's is found again on the way back.
 void HttpClient::TakeLogin(bool is_redirect, bool is_same_server) {
   const HttpCredentials brought{url_.user, url_.password};
-  constexpr int kAlways = 1;
+  // For a token, half a login could be completed by what this machine has.
+  const bool is_half = login_.IsConnections() && (brought.user.empty() || brought.password.empty());
   if (!is_redirect) {
     redirect_login_.reset();
     if (!brought.IsEmpty())
@@ -84,7 +85,7 @@ void HttpClient::TakeLogin(bool is_redirect, bool is_same_server) {
     else if (has_login_of_url_ && IsElsewhere())
       login_.credentials = {};
     has_login_of_url_ = !brought.IsEmpty() || (has_login_of_url_ && !IsElsewhere());
-  } else if (!brought.IsEmpty() || settings_.follow_redirects != kAlways) {
+  } else if (!brought.IsEmpty() && !is_half) {
     redirect_login_ = brought;
   } else if (!is_same_server || !IsElsewhere()) {
     redirect_login_.reset();

@@ -64,10 +64,10 @@ int HttpClient::AnswerChallenge(HttpLogin& login, int code, const std::string& t
   return error;
 }
 
-// The connection was logged in, and isn't any more.
+// The connection was logged in, and isn't any more. Where that happens again, no login lasts.
 int HttpClient::LogInAnew(int code, const std::string& text, bool* repeats) {
   CloseConnection();
-  if (!CanRepeatBody()) return SetError(code, text.c_str());
+  if (std::exchange(has_logged_in_anew_, true) || !CanRepeatBody()) return SetError(code, text.c_str());
   login_.is_outdated = proxy_login_.is_outdated = true;
   *repeats = renews_logins_ = true;
   return 0;

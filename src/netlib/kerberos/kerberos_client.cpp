@@ -2,6 +2,8 @@
 
 #include "netlib/kerberos/kerberos_client.h"
 
+#include <utility>
+
 #include "netlib/auth/sspi_auth.h"
 #include "netlib/base/encoding/base64.h"
 #include "netlib/base/text/numbers.h"
@@ -80,6 +82,15 @@ int KerberosClient::AuthenticateWithRetries() {
   for (int i = 0; i < max_auth_retry_count_ && GoesOn(); ++i)
     if (Authenticate() == 0) return 0;
   return SetError(first_error, text.c_str());
+}
+
+int KerberosClient::AuthenticateByPassword() {
+  KrbKeytab keytab = std::exchange(login_->keytab, {});
+  std::string cache = std::exchange(credentials_cache_file_, {});
+  const int error = AuthenticateWithRetries();
+  login_->keytab = std::move(keytab);
+  credentials_cache_file_ = std::move(cache);
+  return error;
 }
 
 int KerberosClient::ResolveKdc() {

@@ -55,6 +55,8 @@ class KerberosClient : public UdpSocket, public KerberosLog {
   [[nodiscard]] int AuthenticateWithRetries();
   [[nodiscard]] int ResolveKdc();
   [[nodiscard]] int Authenticate();
+  // The same with the user's password alone: keytab and cache are left out, which are not for everybody.
+  [[nodiscard]] int AuthenticateByPassword();
   // Of the last login, in base64 with EncodeAuthToken.
   [[nodiscard]] int GetAuthToken(ByteString& token) const;
 

@@ -4,6 +4,7 @@
 
 #include "netlib/base/encoding/base64.h"
 #include "netlib/base/text/text_helpers.h"
+#include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "netlib/http/scripted_server.h"
 #include "netlib/kerberos/http_kerberos_client.h"
@@ -25,6 +26,8 @@ struct LoggedClient : HttpClient {
 };
 
 const std::string kOk = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+const std::string kNtlmChallenge =
+    "NTLM TlRMTVNTUAACAAAACAAIADAAAAABgoggAQIDBAUGBwgAAAAAAAAAABAAEAA4AAAAVwBPAFIASwACAAgAVwBPAFIASwAAAAAA";
 
 std::string Challenge(const char* status, const char* name, const std::string& value) {
   return std::string("HTTP/1.1 ") + status + " Who?\r\n" + name + ": " + value +
@@ -44,15 +47,15 @@ std::string LoginOf(const std::string& request, const std::string& name) {
 
 TEST_CASE("the log of a login has no secret in it") {
   const std::string digest = "Digest realm=\"r\", nonce=\"n\", qop=\"auth\"";
-  const std::string ntlm =
-      "NTLM TlRMTVNTUAACAAAACAAIADAAAAABgoggAQIDBAUGBwgAAAAAAAAAABAAEAA4AAAAVwBPAFIASwACAAgAVwBPAFIASwAAAAAA";
   struct {
     std::string name;
     AuthScheme scheme;
     std::string challenge;
   } cases[] = {
-      {"Basic", AuthScheme::kBasic, ""}, {"Digest", AuthScheme::kDigest, digest},
-      {"NTLM", AuthScheme::kNtlm, ntlm}, {"OAuth", AuthScheme::kOAuth, ""},
+      {"Basic", AuthScheme::kBasic, ""},
+      {"Digest", AuthScheme::kDigest, digest},
+      {"NTLM", AuthScheme::kNtlm, kNtlmChallenge},
+      {"OAuth", AuthScheme::kOAuth, ""},
       {"None", AuthScheme::kNone, ""},
   };
   for (auto& c : cases) {
@@ -101,8 +104,6 @@ TEST_CASE("the log of a login has no secret in it") {
 }
 
 TEST_CASE("a proxy and a server get each its own login, and a connection one alone") {
-  const std::string challenge =
-      "NTLM TlRMTVNTUAACAAAACAAIADAAAAABgoggAQIDBAUGBwgAAAAAAAAAABAAEAA4AAAAVwBPAFIASwACAAgAVwBPAFIASwAAAAAA";
   const auto user_of = [](const std::string& request, const char* header) {
     String token{LoginOf(request, header)};
     REQUIRE(Base64Decode(token) == 0);
@@ -110,8 +111,8 @@ TEST_CASE("a proxy and a server get each its own login, and a connection one alo
     std::erase(text, 0);
     return text.find("ann") != text.npos ? "ann" : text.find("bob") != text.npos ? "bob" : "";
   };
-  const ScriptedServer::Answer to_proxy{Challenge("407", "Proxy-Authenticate", challenge)};
-  const ScriptedServer::Answer to_server{Challenge("401", "WWW-Authenticate", challenge)};
+  const ScriptedServer::Answer to_proxy{Challenge("407", "Proxy-Authenticate", kNtlmChallenge)};
+  const ScriptedServer::Answer to_server{Challenge("401", "WWW-Authenticate", kNtlmChallenge)};
   // The connection stays; then it ends; then it forgets who is there.
   using Then = ScriptedServer::Then;
   ScriptedServer proxy({to_proxy,
@@ -146,6 +147,25 @@ TEST_CASE("a proxy and a server get each its own login, and a connection one alo
   }
 }
 
+TEST_CASE("a login that never lasts ends the request") {
+  std::vector<ScriptedServer::Answer> answers;
+  for (int i = 0; i < 20; ++i) {
+    answers.push_back({Challenge("407", "Proxy-Authenticate", kNtlmChallenge)});
+    answers.push_back({Challenge("401", "WWW-Authenticate", kNtlmChallenge)});
+    answers.push_back({Challenge("407", "Proxy-Authenticate", kNtlmChallenge)});
+  }
+  ScriptedServer proxy(answers);
+  LoggedClient client;
+  for (const char* setting : {"UseSystemSSPI=False", "ProxyAuthScheme=4", "ProxyServer=127.0.0.1",
+                              "ProxyUser=bob", "ProxyPassword=x"})
+    client.Set(setting);
+  client.Set("ProxyPort=" + std::to_string(proxy.Port()));
+  client.SetAuthScheme(AuthScheme::kNtlm);
+  client.SetUser("ann"), client.SetPassword("y");
+  CHECK(client.SetRequestUrlAndGet("http://server/") == HttpError::kProxyFailed);
+  CHECK(proxy.Requests().size() < 10);
+}
+
 TEST_CASE("a KDC gives the ticket for a web server") {
   test::Krb5Kdc kdc;
   kdc.Admin("addprinc -pw secret ann\naddprinc -randkey HTTP/127.0.0.1");
@@ -168,4 +188,51 @@ TEST_CASE("a KDC gives the ticket for a web server") {
   CHECK(client.log.find("[Kerberos]") != client.log.npos);
   client.SetPassword("wrong");
   CHECK(client.SetUrl(server.Url()) != 0);
+}
+
+TEST_CASE("no other server gets a token by what the application has") {
+  test::Krb5Kdc kdc;
+  kdc.Admin(
+      "addprinc -pw secret ann\naddprinc -pw x bob\naddprinc -randkey HTTP/127.0.0.1\n"
+      "addprinc -randkey HTTP/first\nktadd -norandkey -k " +
+      kdc.Path("keytab") + " ann");
+  kdc.Start();
+  kdc.Run("kinit -k -t " + kdc.Path("keytab") + " ann");
+  const auto redirect = [](const std::string& location) {
+    return ScriptedServer::Answer{"HTTP/1.1 302 There\r\nLocation: " + location +
+                                  "\r\nContent-Length: 0\r\n\r\n"};
+  };
+  for (const std::string& own :
+       {"KerberosKeytabFile=" + kdc.Path("keytab"), "CredentialsCacheFile=" + kdc.Path("cache")}) {
+    CAPTURE(own);
+    ScriptedServer other({{kOk}, {kOk}, {kOk}});
+    const std::string at_other = "@" + other.Url().substr(7);
+    ScriptedServer server({redirect("/again"),
+                           redirect("http://:x" + at_other),
+                           redirect("http://ann" + at_other),
+                           redirect("http://bob:x" + at_other),
+                           {kOk}});
+    LoggedClient client;
+    for (const char* setting : {"UseInternalKerberos=1", "KerberosSPN=HTTP/first", "FollowRedirects=2"})
+      client.Set(setting);
+    client.SetAuthScheme(AuthScheme::kNegotiate);
+    client.SetUser("ann");
+    const char* result = nullptr;
+    for (const std::string& setting : {"Krb5Config=" + kdc.Path("krb5.conf"), own})
+      REQUIRE(client.Kerberos().ConfigText(setting.c_str(), &result) == 0);
+    for (int i = 0; i < 4; ++i) CHECK(client.SetRequestUrlAndGet(server.Url()) == 0);
+    const auto service_of = [](const std::string& request) {
+      String token{LoginOf(request, "Authorization")};
+      REQUIRE(Base64Decode(token) == 0);
+      return token.View().find("first") != token.View().npos       ? "first"
+             : token.View().find("127.0.0.1") != token.View().npos ? "other"
+                                                                   : "";
+    };
+    REQUIRE(server.Requests().size() == 5);
+    for (const std::string& request : server.Requests()) CHECK(service_of(request) == std::string("first"));
+    REQUIRE(other.Requests().size() == 3);
+    CHECK(service_of(other.Requests()[0]) == std::string());
+    CHECK(service_of(other.Requests()[1]) == std::string());
+    CHECK(service_of(other.Requests()[2]) == std::string("other"));  // which is bob's
+  }
 }
