@@ -32,10 +32,15 @@ int BodySink::Write(ByteView data, bool is_success) {
   return target.Write(data.data(), static_cast<int>(data.size()));
 }
 
+// Who wants the body elsewhere has no room for it here: of a failure's text the beginning is enough.
 int BodySink::AppendText(ByteView data) {
+  constexpr int64_t kMostFailureText = 1 << 20;
+  const bool is_wanted_here = file_name.empty() && stream == nullptr;
+  int64_t most = is_wanted_here ? 0 : kMostFailureText;
+  if (most_text > 0) most = is_wanted_here ? most_text : std::min(most_text, most);
   size_t size = data.size();
-  if (most_text > 0) {
-    const int64_t room = most_text - static_cast<int64_t>(text.size());
+  if (most > 0) {
+    const int64_t room = most - static_cast<int64_t>(text.size());
     size = static_cast<size_t>(std::clamp<int64_t>(room, 0, static_cast<int64_t>(size)));
   }
   error_text_ = "Error appending to TransferredData.";

@@ -29,7 +29,7 @@ class BodySink {
   CallerStream* stream = nullptr;  // without a file name
   bool closes_stream = true;
   int64_t most_text = 0;  // the rest of a longer text is dropped; 0: no limit
-  std::string text;
+  std::string text;       // also a failure's, up to 1 MiB where the body was to go elsewhere
 
   [[nodiscard]] int Write(ByteView data, bool is_success);
   [[nodiscard]] int Close();

@@ -224,7 +224,9 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) override;
   int OnBody(ByteView data) override { return DeliverBody(data); }
   int OnResponseHeader(const HeaderPair& header);
+  std::optional<ByteRange> AskedPart() const;
   bool IsPartWanted() const;
+  bool IsPartWhole() const;
   bool ExpectsBody() const { return method_ != kHead && !response_.HasNoBody(); }
   int DeliverBody(ByteView data);
   int DeliverDecoded(ByteView data);

@@ -125,17 +125,36 @@ int HttpClient::OnHeadEnd(ResponseReader::Framing* framing, int64_t* length) {
   return 0;
 }
 
+// The whole file, unless a part of it was asked for; null for several.
+std::optional<ByteRange> HttpClient::AskedPart() const {
+  const std::string range = AskedRange();
+  if (range.empty()) return ByteRange{};
+  return ParseAskedRange(range, response_.range ? response_.range->total : ByteRange::kEndOfFile);
+}
+
 // What is added to a file, or to a stream that stands somewhere in it, has to be the part that was asked for: servers may
 // send everything instead.
 bool HttpClient::IsPartWanted() const {
   const bool adds = sink_.file_name.empty() ? sink_.stream != nullptr : sink_.appends;
-  const std::string range = AskedRange();
-  if (!adds || range.empty() || method_ != kGet || !response_.IsSuccess()) return true;
-  const std::optional<ByteRange> asked = ParseAskedRange(range);
-  if (response_.status != HttpStatus::kPartialContent) return asked && asked->first == 0;
+  if (method_ != kGet || !response_.IsSuccess()) return true;
+  const bool is_part = response_.status == HttpStatus::kPartialContent;
+  if (AskedRange().empty()) return !is_part || !response_.range || response_.range->first == 0;
+  if (!adds) return true;
+  const std::optional<ByteRange> asked = AskedPart();
+  if (!is_part) return asked == ByteRange{};
   if (!asked) return true;
   const bool is_readable = asked->first == 0 || !decoder_.IsUsed();  // from the middle nothing can be decoded
-  return is_readable && response_.range && response_.range->Answers(*asked);
+  return is_readable && response_.range && response_.range->Answers(*asked) &&
+         response_.length <= response_.range->Size();
+}
+
+// A server may send less of a file than was asked for, in an answer that is itself complete. What it compresses on the way
+// has an end of its own.
+bool HttpClient::IsPartWhole() const {
+  if (response_.status != HttpStatus::kPartialContent || !response_.range || !ExpectsBody()) return true;
+  if (!decoder_.IsUsed() && response_.received != response_.range->Size()) return false;
+  const std::optional<ByteRange> asked = AskedPart();
+  return !asked || !response_.range->IsCut(*asked);
 }
 
 int HttpClient::DeliverBody(ByteView data) {
@@ -178,6 +197,7 @@ bool HttpClient::MayHaveLeftBody() const {
 int HttpClient::EndResponse() {
   if (response_.received == 0 && !IsPartWanted()) return FailResponse(HttpError::kFailed, kOtherPartText);
   if (!decoder_.IsWhole()) return FailResponse(HttpError::kFailed, "Could not decompress content.");
+  if (!IsPartWhole()) return FailResponse(HttpError::kCutShort, ResponseReader::kCutShortText);
   if (int error = sink_.Close()) return FailResponse(error, sink_.ErrorText());
   awaits_response_ = false;
   has_response_ended_ = true;

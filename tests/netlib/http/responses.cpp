@@ -95,6 +95,8 @@ TEST_CASE("an answer counts when it is whole") {
              return lines;
            }(),
        Then::kWaits, HttpError::kFailed, "", "Response header is too large."},
+      {"a part that nobody asked for", "HTTP/1.1 206 Part\r\nContent-Range: bytes 0-2/6\r\n\r\nabc",
+       Then::kGoesOn, HttpError::kCutShort, "abc", kCut},
       {"a failure's text", "HTTP/1.1 404 Not Found\r\nContent-Length: 3\r\n\r\nabc", Then::kGoesOn,
        HttpError::kFailed, "abc", "HTTP protocol error. 404 Not Found."},
   };
@@ -195,13 +197,18 @@ TEST_CASE("little data can't become too much") {
   formats::ArchiveZlibCodec codec;
   codec.framing = formats::ArchiveZlibCodec::Framing::kGzip;
   String bomb;
-  REQUIRE(codec.CompressChunk(BytesOf(std::string(1 << 20, 0)), true, bomb) == 0);
-  ScriptedServer server({{kOk + "Content-Encoding: gzip\r\n\r\n" + std::string(bomb.View()), Then::kCloses}});
+  REQUIRE(codec.CompressChunk(BytesOf(std::string(3 << 20, 0)), true, bomb) == 0);
+  const std::string answer = "Content-Encoding: gzip\r\n\r\n" + std::string(bomb.View());
+  ScriptedServer server({{kOk + answer, Then::kCloses}, {"HTTP/1.1 404 No\r\n" + answer, Then::kCloses}});
   HttpClient client;
   client.SetMostBodyBytes(100'000);
   CHECK(Get(client, server) == HttpError::kFailed);
   CHECK(client.LastErrorText() == std::string("Response is too large."));
   CHECK(client.Sink().text.size() <= 100'000);
+  HttpClient to_file;
+  Set(to_file, "LocalFile=/nowhere/x");
+  CHECK(Get(to_file, server) == HttpError::kFailed);
+  CHECK(to_file.Sink().text.size() == 1 << 20);
 }
 
 TEST_CASE("a silent server ends the request") {
@@ -256,6 +263,14 @@ TEST_CASE("only the part that was asked for is added to a file") {
       {"everything, as asked", "0-", kOk + "Content-Length: 3\r\n\r\ndef", "", "abcdef", 0},
       {"cut, which only the range tells", "3-", part("bytes 3-5/6") + "de", kCut, "abcde",
        HttpError::kCutShort},
+      {"as much as the server likes", "3-", part("bytes 3-4/6") + "de", kCut, "abcde", HttpError::kCutShort},
+      {"… of the last bytes", "-3", part("bytes 3-4/6") + "de", kCut, "abcde", HttpError::kCutShort},
+      {"less than it says", "3-",
+       part("bytes 3-5/6", "Transfer-Encoding: chunked\r\n") + "2\r\nde\r\n0\r\n\r\n", kCut, "abcde",
+       HttpError::kCutShort},
+      {"more than it says", "3-", part("bytes 3-5/6", "Content-Length: 6\r\n") + "abcdef", kOther},
+      {"a piece that the file ends in", "3-9", part("bytes 3-5/6") + "def", "", "abcdef", 0},
+      {"everything instead of the beginning", "0-2", kOk + "Content-Length: 6\r\n\r\nabcdef", kOther},
       {"everything", "3-", kOk + "Content-Length: 6\r\n\r\nabcdef", kOther},
       {"everything instead of the end", "-2", kOk + "\r\nabcdef", kOther},
       {"a file that is empty now", "3-", kOk + "Content-Length: 0\r\n\r\n", kOther},
