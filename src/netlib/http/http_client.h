@@ -180,6 +180,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   bool SendsAuthorization() const;
 
   // request_head.cpp
+  bool OverridesMethod() const { return settings_.overrides_method && settings_.version != "2.0"; }
   const char* SentVerb() const;
   std::string RequestTarget() const;
   bool WithholdsBody() const;

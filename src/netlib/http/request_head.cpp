@@ -28,7 +28,7 @@ std::string_view TakeLine(std::string_view* text) {
 }  // namespace
 
 const char* HttpClient::SentVerb() const {
-  return settings_.overrides_method && settings_.version != "2.0" ? "POST" : Verb();
+  return OverridesMethod() ? "POST" : Verb();
 }
 
 // What stands between the verb and the version. A plain proxy has to be told the server, too.
@@ -74,7 +74,7 @@ int HttpClient::MeasureBody() {
 std::string HttpClient::BuildRequestHead() {
   std::string head = SentVerb();
   head.append(" ").append(RequestTarget()).append(" HTTP/").append(negotiated_version_).append(kLineEnd);
-  if (settings_.overrides_method) AddHeader(&head, "X-HTTP-Method-Override", Verb());
+  if (OverridesMethod()) AddHeader(&head, "X-HTTP-Method-Override", Verb());
   return head.append(BuildHeaderBlock()).append(kLineEnd);
 }
 

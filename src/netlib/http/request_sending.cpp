@@ -50,11 +50,13 @@ int HttpClient::SendBody() {
   }
   if (error == 0) error = EndBody();
   if (has_body || settings_.fires_empty_starts) FireEndTransfer(Direction::kSending);
+  piece_.clear();
   if (error == 0 || error == SocketResult::kWaitInterrupted) return error;
   return http2_ ? AnswerInsteadOfHttp2(error) : AnswerInsteadOf(error);
 }
 
 int HttpClient::SendPiece(ByteView data) {
+  piece_ = TextOf(data);
   if (settings_.captures_request) sent_body_ += TextOf(data);
   if (ShownLogLevel() >= 3) LogText(3, std::string(TextOf(data)), "RequestBody");
   return http2_ ? SendHttp2Data(data) : SendWithFraming(data);
