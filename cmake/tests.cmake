@@ -49,6 +49,10 @@ if(NOT TARN_SANITIZER STREQUAL "thread")
   target_link_libraries(generated_tree PRIVATE tarn_inside)
   add_test(NAME ctlclass/tarn/generated_tree
     COMMAND ${PROJECT_SOURCE_DIR}/tests/ctlclass/tarn/generated_tree.sh $<TARGET_FILE:generated_tree>)
+  add_executable(folder_drive samples/folder_drive/main.cpp samples/folder_drive/reach.cpp)
+  target_link_libraries(folder_drive PRIVATE sample_files)
+  add_test(NAME ctlclass/fuse/folder_drive
+    COMMAND ${PROJECT_SOURCE_DIR}/tests/ctlclass/fuse/folder_drive.sh $<TARGET_FILE:folder_drive>)
   file(GLOB drive_sources samples/remote_drive/*.cpp)
   add_executable(remote_drive ${drive_sources})
   target_link_libraries(remote_drive PRIVATE sample_files)

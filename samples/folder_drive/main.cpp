@@ -3,17 +3,21 @@
 //   folder_drive SOURCE FOLDER               for your own programs
 //   folder_drive SOURCE FOLDER everybody     for all users, as far as the files' owners and permissions let them
 //
+// For everybody SOURCE has to lie below a folder of yours with mode 0700: reach.h says why.
+//
 // What programs do below FOLDER happens in SOURCE. FOLDER may lie in SOURCE, and isn't shown then. The program ends when
 // FOLDER is unmounted, and unmounts it when it is interrupted.
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <string>
 
+#include "reach.h"
 #include "served_folder.h"
 
 namespace {
@@ -49,13 +53,23 @@ std::string PathIn(std::string outer, const std::string& inner) {
   return inner.starts_with(outer) ? "/" + inner.substr(outer.size()) : "";
 }
 
+bool IsSafe(const ServedFolder& served, const char* source) {
+  const std::string way = FindWayForOthers(served.Root());
+  if (way.empty()) return true;
+  std::fprintf(
+      stderr,
+      "%s: other users may reach it as %s, and could get your rights by changing names there.\n"
+      "For everybody it has to lie below a folder of yours with mode 0700, and be mounted nowhere else.\n",
+      source, way.c_str());
+  return false;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   const bool for_everybody = argc == 4 && std::strcmp(argv[3], "everybody") == 0;
-  char* source = argc == 3 || for_everybody ? realpath(argv[1], nullptr) : nullptr;
-  char* folder = source ? realpath(argv[2], nullptr) : nullptr;
-  if (folder == nullptr) {
+  char source[PATH_MAX], folder[PATH_MAX];
+  if ((argc != 3 && !for_everybody) || !realpath(argv[1], source) || !realpath(argv[2], folder)) {
     std::fprintf(stderr, "usage: folder_drive SOURCE FOLDER [everybody]; both folders exist\n");
     return 2;
   }
@@ -74,6 +88,7 @@ int main(int argc, char** argv) {
   umask(0);  // programs have their own
   AllowManyDescriptors();
   ServedFolder served(source, PathIn(source, folder));
+  if (for_everybody && !IsSafe(served, argv[1])) return 2;
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&served), nullptr, 0);
   served.SetVolume(volume);
   int error = Mount(volume, folder, for_everybody);

@@ -23,7 +23,8 @@ class ServedFolder {
   void SetVolume(void* volume) { volume_ = volume; }
 
   void Handle(int32_t event_id, Event event);
-  static int DescriptorOf(int64_t handle);  // of a file that was opened here
+  int Root() const { return files_.Root(); }  // the folder's descriptor
+  static int DescriptorOf(int64_t handle);    // of a file that was opened here
 
  private:
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
