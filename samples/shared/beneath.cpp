@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 
 #include <cerrno>
+#include <climits>
 #include <cstdint>
 
 namespace {
@@ -35,6 +36,10 @@ Beneath::Beneath(const char* root) : root_(open(root, O_PATH | O_DIRECTORY | O_C
 
 Place Beneath::Find(const std::string& path) const {
   const std::string relative = Relative(path);
+  if (relative.size() >= PATH_MAX) {  // what is made there could never be opened
+    errno = ENAMETOOLONG;
+    return {Descriptor(), ""};
+  }
   const size_t slash = relative.rfind('/');
   const bool is_top = slash == std::string::npos;
   return {OpenBelow(root_, is_top ? "." : relative.substr(0, slash), O_PATH | O_DIRECTORY, 0),
