@@ -266,6 +266,8 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  * One that is replaced or deleted while it is open may bear a hidden name until it is closed.
  *
  * A program that closes a file doesn't wait for CleanupFile and CloseFile: it hears of errors from WriteFile and FlushFile.
+ * So GetFileInfo and EnumerateDirectory have to tell the size of what is written, also before these two come: with the old one
+ * `cp -a` and `diff -r` see an empty file.
  *
  * The system keeps names, attributes and what was read, for ten minutes. If your files also change behind the volume, tell it
  * with NotifyDirectoryChange, or switch that off: FileCacheMode, MetadataCacheEnabled and NonExistentFilesCacheEnabled 0,
@@ -280,7 +282,6 @@ enum {
   TARN_Property_StoragePresent = 39,  // bool
 
   // How it looks.
-  TARN_Property_FileSystemName = 13,          // text "FAT32", mount (too late is 5); at most 10 characters
   TARN_Property_MaxFileNameLength = 16,       // int 260, storage; in characters
   TARN_Property_MaxFilePathLength = 17,       // int 32767, storage
   TARN_Property_StorageType = 40,             // int 0, storage
@@ -336,6 +337,7 @@ enum {
   TARN_Property_AccessGrantedProcessName = 10,       // text
 
   // Kept, and without effect here.
+  TARN_Property_FileSystemName = 13,             // text "FAT32", mount (too late is 5); at most 10 characters
   TARN_Property_CapabilityBit02Disabled = 35,    // bool 1, storage
   TARN_Property_UseObjectIds = 54,               // bool 1, mount
   TARN_Property_UseOffload = 45,                 // bool 0, storage
@@ -368,7 +370,8 @@ enum {
  *   TranslateDOSCharsInEnumMasks True       old wildcards become "*" and "?"
  *   LockRetryInterval 500, mount            how often a lock is tried again, in ms
  *   SupportUnlockAllRequests True, mount    one UnlockFile may end all locks
- *   StorageNamePrefix, DockerContainerId, storage         of the storage's names; for whom the volume is
+ *   StorageNamePrefix, storage              of the storage's names
+ *   DockerContainerId, storage              only "": a volume for a container can't be made here, which is error 50
  *   VolumeGuidName                          read only, once there is a storage
  *   LoggingEnabled False, after Initialize  failures are written to the system's log
  *   SkipDriverVersionCheck False
@@ -625,7 +628,7 @@ enum {
   TARN_GetVolumeSize_ResultCode = 2,        // -> int
 };
 
-// May be left out.
+// May be left out: programs here don't see a volume's label.
 enum {
   TARN_Event_GetVolumeLabel = 27,
   TARN_GetVolumeLabel_VolumeLabel = 0,  // -> text
@@ -1232,7 +1235,9 @@ enum {
  *   make a folder    MkDir
  *   delete           Open, Access with 2, Flush, Release, Unlink; ReadDir, Access with 2, RmDir for a folder
  *   rename           Open, Rename, Flush, Release; Rename alone for a folder. What is open in it has a new path then
- * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync.
+ * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync. So GetAttr and
+ * ReadDir have to tell the size of what is written, also before these two come: with the old one `cp -a` and `diff -r` see an
+ * empty file.
  * Many, as git and tar, give up when UTime, Chmod or Chown fail: a volume that doesn't keep these answers 0.
  *
  * The system keeps names, sizes and what was read, for ten minutes. If your files also change behind the volume, set these
@@ -1263,7 +1268,7 @@ enum {
  *   MetadataCacheEnabled, NonExistentFilesCacheEnabled True, until Mount   what the system keeps
  *   FastRenameMove True, FireSetFileSizeOnWrite False, until Mount
  *   StorageCharacteristics 16, StorageType 0, until Mount
- *   WindowsVolumeLabel                      the volume's label
+ *   WindowsVolumeLabel                      the volume's label; kept, and without effect here
  *   AsyncMountingPointNotifications True
  *   AuthenticationId 0                      -1 mounts for your own programs alone; 0 lets other users in, as far as
  *                                           the files' owners and permissions do

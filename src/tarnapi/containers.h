@@ -1,8 +1,7 @@
-// Containers by the ids that people know them by: 64 letters and digits, of which the first 12 are enough.
+// Containers by the ids that people know them by: 64 letters and digits.
 #pragma once
 
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "platform/system/guid.h"
@@ -14,12 +13,8 @@ struct TarnContainer {
   std::u16string id;  // the 64 characters
 };
 
-// In lower case; empty for a text that is no id.
-std::u16string TarnNormalizeContainerId(std::u16string_view text);
-
 // False with the last error set.
 [[nodiscard]] bool TarnEnumerateSilos(std::vector<TarnContainer>* containers);
-[[nodiscard]] bool TarnFindSiloByContainerId(std::u16string_view id, TarnContainer* container);
 [[nodiscard]] bool TarnFindSiloById(const platform::Guid& silo, TarnContainer* container);
 [[nodiscard]] bool TarnGetCurrentSilo(TarnContainer* container);  // kNotSupported on the host
 

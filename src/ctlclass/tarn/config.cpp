@@ -4,7 +4,6 @@
 #include "ctlclass/tarn/setting_fields.h"
 #include "drvsuplib/errors.h"
 #include "drvsuplib/misc/event_log_switch.h"
-#include "drvsuplib/misc/silolib.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
 #include "platform/text/text.h"
@@ -107,27 +106,16 @@ int SetUserModeCacheSize(TarnCore& core, ConfigSetting& setting) {
 
 int SetContainer(TarnCore& core, ConfigSetting& setting) {
   if (int error = core.CheckGuard(TarnGuard::kUntilStorage)) return error;
-  std::u16string id;
-  if (!setting.value.IsEmpty()) {
-    if (TarnServiceName().empty()) return 0;  // nobody could be asked for containers
-    if (!SiloLibIsAvailable())
-      return core.SetErrorW(SystemError::kInvalidParameter,
-                            u"Cannot set a non-empty DockerContainerId when running in a container");
-    const char16_t* text = setting.GetValueUtf16(kSystemCodePage);
-    id = TarnNormalizeContainerId(text ? text : u"");
-    if (id.empty()) return core.SetErrorFromSystem(SystemError::kInvalidParameter);
-  }
-  core.Settings().docker_container_id = std::move(id);
+  if (!setting.value.IsEmpty())
+    return core.SetErrorW(SystemError::kNotSupported, u"Volumes can't be made for a container here");
   core.Settings().docker_container_id_is_explicit = true;
   return 0;
 }
 
 int QueryContainer(TarnCore& core, const char** result) {
-  const S& settings = core.Settings();
   TarnContainer current;
-  std::u16string id = settings.docker_container_id;
-  if (!settings.docker_container_id_is_explicit && TarnGetCurrentSilo(&current)) id = current.id;
-  return core.SetConfigResultW(result, id.c_str(), kUtf8);
+  const bool is_in_one = !core.Settings().docker_container_id_is_explicit && TarnGetCurrentSilo(&current);
+  return core.SetConfigResultW(result, is_in_one ? current.id.c_str() : u"", kUtf8);
 }
 
 int PrefixCodePage(const TarnCore& core) {

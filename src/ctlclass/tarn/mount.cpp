@@ -102,10 +102,8 @@ void TarnVolume::TakeOverStorage(uint32_t storage) {
   storage_ = storage;
   if (storage == kNoStorage) return mounting_points_.Replace({});
   WatchStorage(storage);
-  StorLibScope scope;
   for (const TarnMountingPoint& point : mounting_points_.All())
-    if (ResolveScope(point.session, &scope) == 0)
-      (void)StorLibAddMountingPoint(storage, point.flags, scope, point.name, nullptr);
+    (void)StorLibAddMountingPoint(storage, point.flags, {std::nullopt, point.session}, point.name, nullptr);
 }
 
 int TarnVolume::MountMedia(uint32_t timeout) {
@@ -182,11 +180,9 @@ int TarnVolume::DeleteWithLock(bool force, bool ignore_errors) {
 
   std::vector<TarnMountingPoint> points = mounting_points_.All();
   mounting_points_.Replace({});
-  StorLibScope scope;
   for (auto point = points.rbegin(); point != points.rend(); ++point)
-    if (ResolveScope(point->session, &scope) == 0)
-      (void)StorLibDeleteMountingPoint(storage, point->flags | StorLibMounting::kAsynchronous, scope,
-                                       point->name);
+    (void)StorLibDeleteMountingPoint(storage, point->flags | StorLibMounting::kAsynchronous,
+                                     {std::nullopt, point->session}, point->name);
 
   bool asynchronous = core_.Settings().async_delete_storage_notifications;
   if (!TarnDeleteStorage(storage, asynchronous) && !ignore_errors &&

@@ -4,9 +4,7 @@
 #include "ctlclass/tarn/tarn_core.h"
 #include "ctlclass/tarn/volume.h"
 #include "drvsuplib/errors.h"
-#include "drvsuplib/misc/silolib.h"
 #include "platform/errors.h"
-#include "tarnapi/containers.h"
 
 namespace tarn {
 
@@ -32,25 +30,9 @@ const char* ReasonFor(std::u16string_view name, int error) {
 
 }  // namespace
 
-int TarnVolume::ResolveScope(uint64_t session, StorLibScope* scope) {
-  *scope = {std::nullopt, session};
-  const std::u16string& id = core_.Settings().docker_container_id;
-  if (id.empty()) return 0;
-  TarnContainer container;
-  if (!TarnFindSiloByContainerId(id, &container)) return platform::GetLastError();
-  scope->silo = container.silo;
-  return 0;
-}
-
 int TarnVolume::AddMountingPoint(std::u16string_view name, uint32_t flags, uint64_t session) {
   TarnSettings& settings = core_.Settings();
-  StorLibScope scope;
-  if (int error = ResolveScope(session, &scope)) return error;
   if (!HasStorage()) return core_.RefuseInactive();
-  if (scope.silo && SiloLibIsAvailable()) {
-    if ((flags & StorLibMounting::kSession) && session == 0) return SystemError::kInvalidParameter;
-    if (flags & StorLibMounting::kNetwork) return SystemError::kNotSupported;
-  }
   if (!settings.flush_file_before_unlock_is_explicit && !IsMounted()) {
     settings.flush_file_before_unlock = flags & StorLibMounting::kNetwork;
     settings.flush_file_before_unlock_is_explicit = true;
@@ -59,7 +41,8 @@ int TarnVolume::AddMountingPoint(std::u16string_view name, uint32_t flags, uint6
     return core_.SetError(SystemError::kInvalidParameter, kWhatMountingPointsAre);
   const int error = owner_.Run([&] {
     std::u16string used;
-    if (!StorLibAddMountingPoint(storage_, flags, scope, name, &used)) return platform::GetLastError();
+    if (!StorLibAddMountingPoint(storage_, flags, {std::nullopt, session}, name, &used))
+      return platform::GetLastError();
     mounting_points_.Add({session, flags, std::move(used)});
     return 0;
   });
@@ -75,10 +58,8 @@ int TarnVolume::RemoveMountingPoint(int32_t index, std::u16string_view name, uin
     if (name.empty()) return SystemError::kInvalidParameter;
     point = {session, flags, std::u16string(name)};
   }
-  StorLibScope scope;
-  if (int error = ResolveScope(point.session, &scope)) return error;
   return owner_.Run([&] {
-    if (!StorLibDeleteMountingPoint(storage_, point.flags, scope, point.name))
+    if (!StorLibDeleteMountingPoint(storage_, point.flags, {std::nullopt, point.session}, point.name))
       return platform::GetLastError();
     mounting_points_.RemoveFirst([&](const TarnMountingPoint& each) {
       return each.name == point.name && each.flags == point.flags && each.session == point.session;

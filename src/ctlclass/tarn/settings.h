@@ -89,7 +89,6 @@ struct TarnSettings {
   int usn_journal_policy = 0;  // 0 to 2
   int worker_initial_stack_size = 0;
   bool zero_originator_buffer_before_mapping = false;
-  std::u16string docker_container_id;
   bool docker_container_id_is_explicit = false;
 };
 

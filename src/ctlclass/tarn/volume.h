@@ -95,7 +95,6 @@ class TarnVolume {
   void TakeOverStorage(uint32_t storage);
   void EndWatch();
 
-  int ResolveScope(uint64_t session, StorLibScope* scope);
   int ApplyRule(TarnRuleList list, const TarnProcessRule& rule);
   int ExpandMask(const std::u16string& name, uint32_t action, bool synchronous);
   int SendPath(uint32_t action, const std::u16string& path, bool synchronous);

@@ -55,6 +55,7 @@ TEST_CASE("settings take what they can hold, and stay while the volume needs the
       {"CacheDuringLockPurge=-1", 87, 1230},
       {"ForceFileCloseDelay=499", 87, 1230},
       {"LockRetryInterval=100", 0, 1230},
+      {"DockerContainerId=0123456789ab", 50, 1230},
       {"StorageNamePrefix=a\\b", 87, 1230},
       {"UnusedMetadataLifetime=0", 87, 87},
       {"UnusedMetadataLifetime=5", 0, 0},
