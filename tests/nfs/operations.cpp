@@ -91,7 +91,7 @@ TEST_CASE("each call is answered with its status, and asks what it has to") {
       {"a pipe, which would hang", {PutRoot(), Open("pipe")}, {0, 10029}, {"Lookup /pipe", "GetAttr /pipe"}},
       {"a pipe's data",
        {PutRoot(), Lookup("pipe"), Read(0, 1)},
-       {0, 0, 10029},
+       {0, 0, 22},
        {"Lookup /pipe", "GetAttr /pipe"}},
       {"a pipe's size",
        {PutRoot(), Lookup("pipe"), SetAttr(Attributes({Size(0)}))},

@@ -89,7 +89,7 @@ class Nfs4CompoundContext {
   // Asks the application once when nobody has said yet what kind of file it is.
   uint32_t GetType(const FilePtr& file, int32_t* type);
   // Whether it has data of its own: a pipe would hang the server, and a device belongs to the machine.
-  uint32_t CheckFile(const FilePtr& file);
+  uint32_t CheckFile(const FilePtr& file, uint32_t for_others = Status::kSymbolicLink);
   uint32_t CheckDirectory(const FilePtr& file, uint32_t for_link = Status::kNotDirectory);
 
   // The directory that is being listed, right into the reply.

@@ -52,11 +52,12 @@ uint32_t Nfs4CompoundContext::CheckDirectory(const FilePtr& file, uint32_t for_l
   return type == FileType::kSymbolicLink ? for_link : uint32_t{Status::kNotDirectory};
 }
 
-uint32_t Nfs4CompoundContext::CheckFile(const FilePtr& file) {
+uint32_t Nfs4CompoundContext::CheckFile(const FilePtr& file, uint32_t for_others) {
   int32_t type;
   if (uint32_t status = GetType(file, &type)) return status;
   if (type == FileType::kDirectory) return Status::kIsDirectory;
-  return type == FileType::kFile ? uint32_t{Status::kOk} : uint32_t{Status::kSymbolicLink};
+  if (type == FileType::kFile) return Status::kOk;
+  return type == FileType::kSymbolicLink ? uint32_t{Status::kSymbolicLink} : for_others;
 }
 
 FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {

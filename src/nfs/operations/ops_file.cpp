@@ -20,7 +20,7 @@ uint32_t CheckRange(uint64_t offset, uint64_t count) {
 // another file.
 uint32_t CheckData(Nfs4CompoundContext& context, const FilePtr& file) {
   if (file->context == 0 && !HasItsName(context, file)) return Status::kStale;
-  return context.CheckFile(file);
+  return context.CheckFile(file, Status::kInvalid);
 }
 
 uint32_t CheckMode(const OpenArgs& args, const FilePtr& file) {
