@@ -2218,7 +2218,8 @@ enum {
 };
 
 // Lock a part of the file for this connection, or only say whether it could be. NFS_Status_LockDenied, with the range
-// of the lock that is in the way. Locks end with Unlock, with the file's last Close, and with Disconnected.
+// of the lock that is in the way. Locks end with Unlock, with the file's last Close, and with Disconnected. The programs of
+// a client share its connection, and the server keeps them apart: you are asked only for what none of them forbids.
 enum {
   NFS_Event_Lock = 12,
   NFS_Lock_ConnectionId = 0,  // int
@@ -2231,6 +2232,7 @@ enum {
   NFS_Lock_Result = 7,        // -> int
 };
 
+// No program of this connection holds this part any longer. May come several times for one unlock, and before Close.
 enum {
   NFS_Event_Unlock = 24,
   NFS_Unlock_ConnectionId = 0,  // int

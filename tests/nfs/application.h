@@ -35,6 +35,7 @@ class TestApplication final : public NfsEvents {
 
   std::map<std::string, File> files{{"/", {kFolder}}};
   std::vector<std::string> events;                     // "Open /a"
+  std::vector<std::string> ranges;                     // of locks: "Unlock 5+10"
   std::map<std::string, std::string> handles;          // of the application's own, by path
   std::map<std::string, uint32_t> answers;             // by event, in place of what would happen
   std::function<void(const std::string& event)> hook;  // at the begin of each
@@ -211,10 +212,12 @@ class TestApplication final : public NfsEvents {
   uint32_t FireCommit(const NfsSubject& subject, int64_t, int32_t) override {
     return Note("Commit", subject.path).value_or(0);
   }
-  uint32_t FireLock(const NfsSubject& subject, uint32_t, int64_t*, int64_t*, bool) override {
+  uint32_t FireLock(const NfsSubject& subject, uint32_t, int64_t* offset, int64_t* length, bool) override {
+    ranges.push_back("Lock " + std::to_string(*offset) + "+" + std::to_string(*length));
     return Note("Lock", subject.path).value_or(0);
   }
-  uint32_t FireUnlock(const NfsSubject& subject, uint32_t, int64_t, int64_t) override {
+  uint32_t FireUnlock(const NfsSubject& subject, uint32_t, int64_t offset, int64_t length) override {
+    ranges.push_back("Unlock " + std::to_string(offset) + "+" + std::to_string(length));
     return Note("Unlock", subject.path).value_or(0);
   }
 };

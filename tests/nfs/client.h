@@ -197,22 +197,33 @@ inline Op Downgrade(stateid4 open, uint32_t access, uint32_t deny) {
   op.nfs_argop4_u.opopen_downgrade = {open, 0, access, deny};
   return op;
 }
-inline Op Lock(stateid4 state, bool is_new_owner, uint64_t offset = 0, uint64_t length = 1) {
+inline Op Lock(stateid4 state, bool is_new_owner, uint64_t offset = 0, uint64_t length = 1,
+               nfs_lock_type4 type = WRITE_LT, const char* owner = "l") {
   Op op = MakeOp(OP_LOCK);
   LOCK4args& args = op.nfs_argop4_u.oplock;
-  args.locktype = WRITE_LT;
+  args.locktype = type;
   args.offset = offset;
   args.length = length;
   args.locker.new_lock_owner = is_new_owner;
   if (is_new_owner)
-    args.locker.locker4_u.open_owner = {0, state, 0, {kClientId, {1, Keep("l")}}};
+    args.locker.locker4_u.open_owner = {0, state, 0, {kClientId, {1, Keep(owner)}}};
   else
     args.locker.locker4_u.lock_owner = {state, 0};
   return op;
 }
-inline Op Unlock(stateid4 state, uint64_t length = 1) {
+inline Op TestLock(const char* owner, uint64_t offset, uint64_t length, nfs_lock_type4 type = WRITE_LT) {
+  Op op = MakeOp(OP_LOCKT);
+  op.nfs_argop4_u.oplockt = {type, offset, length, {kClientId, {1, Keep(owner)}}};
+  return op;
+}
+inline Op Unlock(stateid4 state, uint64_t length = 1, uint64_t offset = 0) {
   Op op = MakeOp(OP_LOCKU);
-  op.nfs_argop4_u.oplocku = {WRITE_LT, 0, state, 0, length};
+  op.nfs_argop4_u.oplocku = {WRITE_LT, 0, state, offset, length};
+  return op;
+}
+inline Op ReleaseLockOwner(const char* owner) {
+  Op op = MakeOp(OP_RELEASE_LOCKOWNER);
+  op.nfs_argop4_u.oprelease_lockowner.lock_owner = {kClientId, {1, Keep(owner)}};
   return op;
 }
 inline Op SetClientId(const std::string& name, const char* verifier) {

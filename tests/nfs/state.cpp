@@ -3,7 +3,11 @@
 
 #include <doctest/doctest.h>
 
+#include <map>
 #include <optional>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "nfs/client.h"
 
@@ -291,6 +295,73 @@ TEST_CASE("a client that has lost a lock hears of it before it writes on") {
   CHECK(again.Run({Write(0, "late", ones)}) == Statuses{10023});
   CHECK(again.Run({SetAttr(Attributes({Mode(0600)}), ones)}) == Statuses{0});  // which is no writing
   CHECK(server.application.files["/file"].data == "free");
+}
+
+TEST_CASE("owners of one connection keep each other out, and the application hears what none of them holds") {
+  Server server;
+  Client client(server.service);
+  REQUIRE(OpenFile(client) == Statuses{0});
+  const stateid4 open = client.Opened();
+  std::map<std::string, stateid4> locks;  // by owner
+  constexpr nfs_lock_type4 kUnlock = {};
+  constexpr uint64_t kToTheEnd = UINT64_MAX;
+  using Ranges = std::vector<std::string>;
+  struct {
+    const char* owner;
+    nfs_lock_type4 type;
+    uint64_t offset, length;
+    uint32_t status;
+    Ranges heard;
+  } steps[] = {
+      {"a", WRITE_LT, 0, 10, 0, {"Lock 0+10"}},
+      {"b", READ_LT, 9, 1, 10010, {}},
+      {"b", READ_LT, 10, 10, 0, {"Lock 10+10"}},
+      {"a", READ_LT, 0, 20, 0, {"Lock 0+20"}},  // instead of what it had
+      {"b", READW_LT, 0, 5, 0, {"Lock 0+5"}},
+      {"a", WRITE_LT, 4, 1, 10010, {}},
+      {"a", kUnlock, 0, kToTheEnd, 0, {"Unlock 5+5", "Unlock 20+-1"}},
+      {"b", kUnlock, 12, 2, 0, {"Unlock 12+2"}},
+      {"a", WRITE_LT, 12, 2, 0, {"Lock 12+2"}},
+      {"a", WRITE_LT, 14, 1, 10010, {}},
+      {"a", WRITE_LT, 20, kToTheEnd, 0, {"Lock 20+-1"}},
+      {"b", WRITEW_LT, 1'000'000, 1, 10010, {}},
+  };
+  for (auto& step : steps) {
+    CAPTURE(&step - steps);
+    const bool is_new = !locks.contains(step.owner);
+    const Op op = step.type == kUnlock ? Unlock(locks[step.owner], step.length, step.offset)
+                                       : Lock(is_new ? open : locks[step.owner], is_new, step.offset,
+                                              step.length, step.type, step.owner);
+    CHECK(client.Run({op}) == Statuses{step.status});
+    if (step.status == 0 && is_new)
+      locks[step.owner] = client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
+    CHECK(std::exchange(server.application.ranges, {}) == step.heard);
+  }
+
+  CHECK(client.Run({TestLock("a", 0, 15)}) == Statuses{10010});
+  const LOCK4denied denied = client.Result().nfs_resop4_u.oplockt.LOCKT4res_u.denied;
+  CHECK(denied.offset + denied.length <= 20);
+  CHECK(denied.locktype == READ_LT);
+  CHECK(std::string(denied.owner.owner.owner_val, denied.owner.owner.owner_len) == "b");
+  CHECK(server.application.ranges.empty());
+
+  server.application.answers["Lock /file"] = 10010;  // another machine has it
+  CHECK(client.Run({Lock(locks["a"], false, 7, 1)}) == Statuses{10010});
+  server.application.answers.clear();
+  CHECK(client.Run({Lock(locks["b"], false, 7, 1)}) == Statuses{0});
+
+  server.application.ranges.clear();
+  Ranges heard;
+  SUBCASE("the other owner is gone") {
+    CHECK(client.Run({ReleaseLockOwner("a")}) == Statuses{0});
+    heard = {"Unlock 5+2", "Unlock 8+2", "Unlock 12+2", "Unlock 20+-1"};
+  }
+  SUBCASE("the file is closed") {
+    CHECK(client.Run({Close(open)}) == Statuses{0});
+    heard = {"Unlock 0+-1"};
+  }
+  CHECK(server.application.ranges == heard);
+  CHECK(client.Run({TestLock("b", 0, kToTheEnd)}) == Statuses{0});
 }
 
 TEST_CASE("an open can't be claimed back after a restart, and a lost answer can be asked for again") {

@@ -10,11 +10,17 @@ namespace tarn::nfs {
 
 Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, int32_t connection_id, uint32_t connection_uid,
                                          bool verbose)
-    : service(shared), connection_id_(connection_id), connection_uid_(connection_uid), verbose_(verbose) {
+    : service(shared),
+      locks(connection_id),
+      connection_id_(connection_id),
+      connection_uid_(connection_uid),
+      verbose_(verbose) {
   service.state.AddConnection(connection_uid_);
+  service.locks.push_back(&locks);
 }
 
 Nfs4CompoundContext::~Nfs4CompoundContext() {
+  std::erase(service.locks, &locks);
   service.state.RemoveConnection(connection_uid_);
   SetClient(nullptr);
 }

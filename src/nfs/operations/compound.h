@@ -62,6 +62,7 @@ class Nfs4CompoundContext {
   XdrWriter reply;
   FilePtr current;  // both stay from one call to the next
   FilePtr saved;
+  NfsLocks locks;
   FilePtr just_asked;  // its attributes are those of this moment
 
   NfsEvents& Events() { return service.events; }

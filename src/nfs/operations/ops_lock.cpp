@@ -1,4 +1,4 @@
-// Clients and locks. The locks are the application's; what is kept of them is in their ids.
+// Clients and locks. Between connections the application decides who may lock, between the owners of one the server.
 #include <algorithm>
 
 #include "nfs/operations/operations.h"
@@ -15,21 +15,35 @@ uint32_t CheckLockRange(const LockRange& range) {
   return fits ? uint32_t{Status::kOk} : uint32_t{Status::kInvalid};
 }
 
-// Asks the application for a lock. A denial tells which range is in the way; whose it is nobody knows, so that the
-// asking owner's name goes back.
-uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange& range, const Owner& owner,
-                    bool test) {
+LockOwner OwnerOf(const Owner& owner) {
+  return {owner.client_id, std::string(owner.name.Text())};
+}
+
+bool IsExclusive(uint32_t type) {
+  return type != LockType::kShared && type != LockType::kWaitingShared;
+}
+
+uint32_t Deny(Nfs4CompoundContext& context, const HeldLock& lock, uint32_t type) {
+  context.reply.PutUInt64(lock.range.offset);
+  context.reply.PutUInt64(lock.range.length);
+  context.reply.PutUInt32(type);
+  context.reply.PutUInt64(lock.owner.client_id);
+  context.reply.PutOpaque(lock.owner.name);
+  return Status::kDenied;
+}
+
+// Asks the application for a lock, unless another owner of this connection is in the way. Whose lock the application denies
+// it for nobody knows, so that the asking owner's name goes back.
+uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange& range,
+                    const LockOwner& owner, bool test) {
   if (range.length == 0) return Status::kInvalid;
   if (uint32_t status = CheckLockRange(range)) return status;
+  if (auto other = context.locks.FindOther(context.current, owner, range, IsExclusive(type)))
+    return Deny(context, *other, other->is_exclusive ? LockType::kExclusive : LockType::kShared);
   auto offset = static_cast<int64_t>(range.offset), length = static_cast<int64_t>(range.length);
   uint32_t status = context.Events().FireLock(context.Subject(context.current), type, &offset, &length, test);
   if (status != Status::kDenied) return status;
-  context.reply.PutUInt64(static_cast<uint64_t>(offset));
-  context.reply.PutUInt64(static_cast<uint64_t>(length));
-  context.reply.PutUInt32(type);
-  context.reply.PutUInt64(owner.client_id);
-  context.reply.PutOpaque(owner.name.Text());
-  return status;
+  return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}}, type);
 }
 
 bool IsNone(const StateId& state) {
@@ -39,34 +53,47 @@ bool IsNone(const StateId& state) {
 }  // namespace
 
 uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
+  constexpr size_t kLongestOwner = 1024;  // NFS4_OPAQUE_LIMIT
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.state)) return status;
-  if (uint32_t status = AskForLock(context, args.type, args.range, args.owner, false)) return status;
+  if (args.owner.name.length > kLongestOwner) return Status::kBadXdr;
+  if (!context.locks.MayLock()) return Status::kResource;
+  const FilePtr file = context.current;
+  const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : context.locks.OwnerOf(file, args.state);
+  if (uint32_t status = AskForLock(context, args.type, args.range, owner, false)) return status;
   if (context.Client() != nullptr) context.Client()->has_locked = true;
-  const bool is_new = args.is_new_owner || IsNone(args.state);
-  PutStateId(context.reply,
-             is_new ? context.service.state.NewLock(context.ConnectionUid()) : Advanced(args.state));
+
+  NfsState& state = context.service.state;
+  const StateId open = state.FindOpenId(file, args.state, context.Client());
+  const bool has_id = !args.is_new_owner && !IsNone(args.state);
+  const StateId* known = has_id ? &args.state : context.locks.FindId(file, open, owner);
+  const StateId id = known ? Advanced(*known) : state.NewLock(context.ConnectionUid());
+  context.locks.Add(file, open, owner, id, args.range, IsExclusive(args.type));
+  PutStateId(context.reply, id);
   return Status::kOk;
 }
 
 uint32_t onLockT(Nfs4CompoundContext& context, const LockTArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  return AskForLock(context, args.type, args.range, args.owner, true);
+  return AskForLock(context, args.type, args.range, OwnerOf(args.owner), true);
 }
 
 uint32_t onLockU(Nfs4CompoundContext& context, const LockUArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.lock)) return status;
   if (uint32_t status = CheckLockRange(args.range)) return status;
-  if (uint32_t status = context.Events().FireUnlock(context.Subject(context.current), args.type,
-                                                    static_cast<int64_t>(args.range.offset),
-                                                    static_cast<int64_t>(args.range.length)))
-    return status;
+  if (!context.locks.MayUnlock()) return Status::kResource;
+  const FilePtr& file = context.current;
+  std::vector<FreeRange> free = {{context.ConnectionId(), file, args.range}};
+  if (args.range.length != 0)
+    free = context.locks.Remove(file, context.locks.OwnerOf(file, args.lock), args.range);
+  if (uint32_t status = context.service.RaiseUnlock(free, args.type)) return status;
   PutStateId(context.reply, Advanced(args.lock));
   return Status::kOk;
 }
 
-uint32_t onReleaseLockOwner(Nfs4CompoundContext&, const ReleaseLockOwnerArgs&) {
+uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwnerArgs& args) {
+  (void)context.service.RaiseUnlock(context.locks.Release(OwnerOf(args.owner)), LockType::kExclusive);
   return Status::kOk;
 }
 

@@ -1,5 +1,7 @@
 #include "nfs/state/service.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "platform/clock/times.h"
@@ -23,9 +25,24 @@ void NfsService::ExpireClients() {
   EndLost(state.Expire(platform::GetTickCount64()));
 }
 
+uint32_t NfsService::RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type) {
+  uint32_t status = 0;
+  for (const FreeRange& free : ranges) {
+    uint32_t result =
+        events.FireUnlock({free.connection_id, free.file->FullPath(), free.file->context}, type,
+                          static_cast<int64_t>(free.range.offset), static_cast<int64_t>(free.range.length));
+    if (status == 0) status = result;
+  }
+  return status;
+}
+
 uint32_t NfsService::RaiseClose(const NfsState::Opens& opens, int32_t connection_id) {
   uint32_t status = 0;
   for (const NfsOpen& open : opens) {
+    std::vector<FreeRange> unlocked;
+    for (NfsLocks* connection : locks)
+      std::ranges::move(connection->Close(open.file, open.state), std::back_inserter(unlocked));
+    if (!open.file->is_removed) (void)RaiseUnlock(unlocked, LockType::kExclusive);
     NfsSubject subject{connection_id, open.file->FullPath(), open.file->context};
     if (connection_id == 0) subject.connection_id = open.client->Connection();
     for (int i = 0; i < open.times; ++i) {

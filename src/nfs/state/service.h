@@ -4,8 +4,10 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "nfs/state/handles.h"
+#include "nfs/state/locks.h"
 #include "nfs/state/nfs_events.h"
 #include "nfs/state/state.h"
 
@@ -35,6 +37,8 @@ class NfsService {
   // Ends what vanished clients had open; to be called about once a second.
   void ExpireClients();
 
+  // Tells the application what is no longer locked. The status is the first that isn't 0.
+  uint32_t RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type);
   // Tells the application that files are no longer open. The status is the first that isn't 0.
   uint32_t RaiseClose(const NfsState::Opens& opens, int32_t connection_id = 0);
   // The same for what lost clients had open. Their locks end with that, so the connections on which they made some end, too:
@@ -47,6 +51,7 @@ class NfsService {
   NfsSettings settings;
   NfsFileHandles files;
   NfsState state;
+  std::vector<NfsLocks*> locks;  // of each connection
   std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
   bool has_creation_times = false;  // some applications say when a file was changed in their place
 

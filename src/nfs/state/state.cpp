@@ -138,6 +138,17 @@ NfsOpen* NfsState::FindOpen(const FilePtr& file, const StateId& state) {
   return nullptr;
 }
 
+StateId NfsState::FindOpenId(const FilePtr& file, const StateId& state, const ClientPtr& client) const {
+  StateId id;
+  auto found = opens_.find(file.get());
+  if (found == opens_.end()) return id;
+  for (const NfsOpen& open : found->second) {
+    if (open.state.other == state.other) return open.state;
+    if (open.client == client) id = open.state;
+  }
+  return id;
+}
+
 StateId NfsState::Downgrade(const FilePtr& file, const StateId& state, uint32_t access, uint32_t deny) {
   NfsOpen* open = FindOpen(file, state);
   if (open == nullptr) return Advanced(state);

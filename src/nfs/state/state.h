@@ -1,5 +1,5 @@
 // Who the clients are and what they have open, in memory: which files others may not open now, and whose opens and locks
-// end when a client restarts, vanishes or loses its connection. The locks themselves are the application's.
+// end when a client restarts, vanishes or loses its connection. What is locked stands in locks.h.
 //
 // Sequence numbers are not looked at, and clients may use ids that have ended; refused are only those by which a client
 // would write on as if nothing had happened (CheckStateId). One thread at a time; time is the platform's tick count.
@@ -65,6 +65,8 @@ class NfsState {
                      uint32_t deny, uint64_t now, Opens* lost);
   StateId Open(const FilePtr& file, const ClientPtr& client, const std::string& owner, uint32_t access,
                uint32_t deny);
+  // The open by which a lock comes: the id's, or one of the client's where that is no open's. Zeros when there is none.
+  StateId FindOpenId(const FilePtr& file, const StateId& state, const ClientPtr& client) const;
   StateId Downgrade(const FilePtr& file, const StateId& state, uint32_t access, uint32_t deny);
   Opens Close(const FilePtr& file, const StateId& state);  // none when it has ended before
   Opens CloseAll(const FilePtr& file);

@@ -138,6 +138,10 @@ struct LockRange {
   auto Fields() { return std::tie(offset, length); }
 };
 
+struct LockType {
+  enum : uint32_t { kShared = 1, kExclusive = 2, kWaitingShared = 3, kWaitingExclusive = 4 };
+};
+
 struct LockArgs {
   uint32_t type = 0;
   bool reclaim = false;
