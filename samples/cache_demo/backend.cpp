@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <chrono>
 #include <ctime>
+#include <set>
 #include <thread>
 
 void Backend::Behave(Answers answers, int delay) {
@@ -70,6 +71,12 @@ int Backend::Complete(const std::string& name, KnownVersions* known) {
 
 int Backend::Replace(const std::string& name, const KnownVersions& known) {
   return whole_files_.Replace("/" + name, known);
+}
+
+void Backend::DeleteLeftovers(const std::vector<std::string>& names) const {
+  std::set<std::string> folders;
+  for (const std::string& name : names) folders.insert("/" + name.substr(0, name.rfind('/') + 1));
+  for (const std::string& folder : folders) ::DeleteLeftovers(folder_, folder);
 }
 
 int Backend::Remove(const std::string& name, const KnownVersions& known) {

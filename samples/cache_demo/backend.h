@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <string>
+#include <vector>
 
 #include "../shared/beneath.h"
 #include "../shared/whole_files.h"
@@ -26,7 +27,8 @@ class Backend {
   int Write(const std::string& name, int64_t position, const char* bytes, int64_t count, int64_t* written);
   int Complete(const std::string& name, KnownVersions* known);
   int Replace(const std::string& name, const KnownVersions& known);
-  int Remove(const std::string& name, const KnownVersions& known);  // EBUSY for one that isn't known
+  void DeleteLeftovers(const std::vector<std::string>& names) const;  // of a kill, beside these files
+  int Remove(const std::string& name, const KnownVersions& known);    // EBUSY for one that isn't known
 
  private:
   int Begin() const;  // waits, or fails, as it was told

@@ -207,8 +207,12 @@ Failure CachedFolder::Open(const std::string& container) {
   if (failure.empty()) failure = cache_.Open(location, container.substr(slash + 1));
   if (!failure.empty()) return failure;
 
-  // The cache writes back what was open since this start. So is now whatever waited at the end of the last run.
   std::vector<std::string> names;
+  if (failure = cache_.ListFiles(0, &names); !failure.empty()) return failure;
+  backend_.DeleteLeftovers(names);
+
+  // The cache writes back what was open since this start. So is now whatever waited at the end of the last run.
+  names.clear();
   failure = cache_.ListFiles(kWithChanges, &names);
   for (const std::string& name : names)
     if (failure.empty()) failure = WithFile(name, false, [] { return Failure(); });

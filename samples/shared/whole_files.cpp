@@ -1,5 +1,6 @@
 #include "whole_files.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/file.h>
 
@@ -142,6 +143,13 @@ bool IsArriving(const Descriptor& folder, const std::string& name) {
   const Descriptor file(openat(folder.Get(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (file.IsOpen() && flock(file.Get(), LOCK_EX | LOCK_NB) == 0) unlinkat(folder.Get(), name.c_str(), 0);
   return true;
+}
+
+void DeleteLeftovers(const Beneath& files, const std::string& folder) {
+  const Descriptor opened = files.Open(folder, O_RDONLY | O_DIRECTORY);
+  const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(OpenAgain(opened, O_RDONLY).Release()), &closedir);
+  while (const dirent* entry = list != nullptr ? readdir(list.get()) : nullptr)
+    (void)IsArriving(opened, entry->d_name);
 }
 
 std::string NameBeside(const std::string& path, const std::string& what) {

@@ -63,6 +63,8 @@ class WholeFiles {
 
 // Who lists the folder leaves out what is arriving. It deletes what a kill has left of that.
 bool IsArriving(const Descriptor& folder, const std::string& name);
+// For who never lists it.
+void DeleteLeftovers(const Beneath& files, const std::string& folder);
 
 // Moves a file that isn't one of the known versions to a name beside its own.
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known);
