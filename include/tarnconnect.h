@@ -1881,12 +1881,19 @@ enum {
  *   saved, but before a DeleteFile.
  * - DeleteFile and CloseFileEx(id, 1, 1) wait for a running WriteData, and the kernel holds the folder meanwhile. So hold no lock
  *   there that your handlers take, and let WriteData give up when its file is being deleted.
+ * - A file that is deleted or replaced while a program has it open is first renamed, to ".tarn-deleted-" and 16 digits. If
+ *   somebody has changed it on the remote, leave it where it is there, or his work goes with it. What a kill has left under such
+ *   names goes at the next start.
  * - An event that waits while its file is renamed or replaced has the old name, which may be another file's by then. Give each
  *   file a context of its own, and let WriteData answer TarnCache_Result_Failed when the file of that name has another one.
  *
  * Reading
  * - ReadingCapabilities 0x208 and a ReadBlockSize of some MiB: one round trip for each block. Where a download can stay open,
  *   keep it, and read on while Position continues.
+ * - Reading more than the local disk holds would fill it, and nothing can be made or changed then. So set StorageSizeLimit
+ *   before the cache is opened, to half of what is free and what the container has already, and FileDataSizeLimit for files
+ *   larger than that. Files go with their tags: let BeforePurge postpone those of which the remote has yet to hear something.
+ *   What is read more quickly than the cache makes room fails with 112 or -5: ResetErrors, and read that from the remote.
  * - SerializationMode: 0 and 3 read each file with one event at a time and write it with another, and all files side by side; 4
  *   reads one file with up to MaxReaderThreadsPerFile events; 1 and 2 are for handlers that can't work side by side.
  *

@@ -6,8 +6,9 @@
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
+#include <cstdio>
+#include <cstring>
 #include <map>
-#include <mutex>
 
 #include "side_by_side.h"
 
@@ -41,8 +42,8 @@ Comparison::Comparison(const Remote& remote, LocalFiles& files, News& news, Name
       set_aside_(std::move(set_aside)),
       changed_(std::move(changed)) {}
 
-int Comparison::Start() {
-  return CompareAll({});
+void Comparison::Start() {
+  CompareAll({});
 }
 
 void Comparison::GoOn() {
@@ -62,12 +63,12 @@ void Comparison::Run(const std::stop_token& end) {
     }
     if (end.stop_requested()) return;
     const auto begin = Clock::now();
-    (void)CompareAll(end);  // what failed is tried the next time
+    CompareAll(end);
     pause = std::max<Clock::duration>(kShortestPause, kPauseForRound * (Clock::now() - begin));
   }
 }
 
-int Comparison::CompareAll(const std::stop_token& end) {
+void Comparison::CompareAll(const std::stop_token& end) {
   news_.StartWatch();
   std::vector<std::string> folders = {"/"}, below;
   for (; !folders.empty(); folders.swap(below), below.clear()) {
@@ -76,33 +77,56 @@ int Comparison::CompareAll(const std::stop_token& end) {
       listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
     });
     for (size_t i = 0; i < folders.size(); ++i) {
-      // A new folder isn't there yet.
-      if (listings[i].error != 0 && listings[i].error != ENOENT) return listings[i].error;
-      if (int error = CompareFolder(folders[i], listings[i].entries, &below)) return error;
+      const auto& [error, entries] = listings[i];
+      if (error == ENETDOWN || error == ECANCELED) return;
+      if (error != 0 && error != ENOENT)  // a new folder isn't there yet
+        Report(folders[i], error);
+      else if (CompareFolder(folders[i], entries, &below) != 0)
+        return;
     }
   }
-  return 0;
 }
 
 int Comparison::CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
                               std::vector<std::string>* below) {
   std::vector<FolderEntry> here;
-  if (int error = ListFolder(files_.names(), folder, &here))
-    return error == ENOENT || error == ENOTDIR ? 0 : error;
+  if (int error = ListFolder(files_.names(), folder, &here)) {
+    if (error != ENOENT && error != ENOTDIR) Report(folder, error);
+    return 0;
+  }
   std::map<std::string, std::pair<Status, Status>> all;
   for (const FolderEntry& entry : here) all[entry.name].first = &entry.status;
   for (const FolderEntry& entry : there) all[entry.name].second = &entry.status;
+  bool is_whole = true;
   for (const auto& [name, both] : all) {
     const std::string path = (folder == "/" ? "" : folder) + "/" + name;
     const int error = Compare(path, both.first, both.second);
-    if (error != 0 && (!is_mounted_ || error == ENETDOWN)) return error;  // else it is tried again
+    if (error == ENETDOWN) return error;
+    if (error != 0 && error != EAGAIN) Report(path, error);
+    is_whole = is_whole && error == 0;
     const Status status = both.second != nullptr ? both.second : both.first;
     if (S_ISDIR(status->st_mode)) below->push_back(path);
+  }
+  if (is_whole) {
+    const std::lock_guard lock(mutex_);
+    compared_.insert(folder);
   }
   return 0;
 }
 
+bool Comparison::HasCompared(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return compared_.contains(path.substr(0, std::max<size_t>(path.rfind('/'), 1)));
+}
+
+void Comparison::Report(const std::string& path, int error) const {
+  if (!is_mounted_) std::fprintf(stderr, "%s: %s\n", path.c_str(), std::strerror(error));
+}
+
+// EAGAIN when nobody can tell now.
 int Comparison::Compare(const std::string& path, Status here, Status there) {
+  const auto is_unknown = [](Status status) { return status != nullptr && status->st_mode == 0; };
+  if (is_unknown(here) || is_unknown(there)) return EAGAIN;
   if (here != nullptr && there != nullptr && AreAlike(*here, *there)) return 0;
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
@@ -111,8 +135,10 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
   return Undisturbed(path, [&] {
+    struct stat now;
+    const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
-    return may_be_ours ? 0 : Settle(path, there);
+    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there);
   });
 }
 
@@ -149,13 +175,17 @@ int Comparison::Settle(const std::string& path, Status there) {
   struct stat here;
   if (files_.Look(path, &here) != 0) return there != nullptr ? Changed(files_.Add(path, *there)) : 0;
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
+  if (there == nullptr && MayBeUntold(path, here)) news_.Note(path);
   if (S_ISREG(here.st_mode)) return SettleFile(path, here, there);
   return there != nullptr ? 0 : SettleFolder(path);
 }
 
+bool Comparison::MayBeUntold(const std::string& path, const struct stat& here) {
+  return (S_ISDIR(here.st_mode) || here.st_size == 0) && !HasCompared(path);
+}
+
 // It is only here.
 int Comparison::SettleFolder(const std::string& path) {
-  if (!is_mounted_) news_.Note(path);
   if (news_.Has(path)) return 0;
   (void)files_.names().Find(path).With([](int folder, const char* name) {
     return unlinkat(folder, name, AT_REMOVEDIR);  // what is in it goes first
@@ -166,10 +196,6 @@ int Comparison::SettleFolder(const std::string& path) {
 int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there) {
   if (files_.HasChanges(path) || news_.Has(path)) return 0;
   if (there != nullptr) return SettleVersions(path, here, *there);
-  if (!is_mounted_ && here.st_size == 0) {
-    news_.Note(path, News::kIsNew);
-    return 0;
-  }
   return kGoes;
 }
 
@@ -177,12 +203,13 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
   const Version now = VersionOf(there);
   const KnownVersions known = files_.Known(path);
   if (now == known.sent) {  // only permissions or times differ, or it was cut here
-    if (is_mounted_ && here.st_size == there.st_size) return Changed(files_.Show(path, there));
+    if (HasCompared(path) && here.st_size == there.st_size) return Changed(files_.Show(path, there));
     news_.Note(path);
     return 0;
   }
-  // The remote has lost what it took, as in a power cut.
-  if (now == known.there) return files_.SendAnew(path);
+  // The remote has lost what it took, as in a power cut, or never got it.
+  if (now == known.there && here.st_size > 0) return files_.SendAnew(path);
+  if (now == known.there) return news_.Note(path), 0;
   return Changed(files_.Follow(path, there));
 }
 

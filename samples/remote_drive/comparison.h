@@ -4,15 +4,18 @@
 // - What waits to be sent stays as it is. If the remote has something newer by then, that gets a name of its own beside it
 //   (whole_files.h).
 // - Without changes here the remote's file counts, also for programs that have it open.
-// - What is only on one side was made there or deleted on the other. Nobody can tell for a folder or an empty file at the start:
-//   the remote may never have heard of it, and gets it.
+// - What is only on one side was made there or deleted on the other. Nobody can tell for a folder or an empty file until what it
+//   lies in has been compared once: the remote may never have heard of it, and gets it.
+// - A folder that the remote can't read stays as it is here.
 //
 //   Comparison comparison(remote, files, news, gate, writing, set_aside, changed);
-//   int error = comparison.Start();              // before the drive is mounted
+//   comparison.Start();                          // before the drive is mounted
 //   comparison.GoOn();                           // from then on, on a thread of its own
 #pragma once
 
 #include <functional>
+#include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -31,18 +34,22 @@ class Comparison {
   Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
              SetAside set_aside, std::function<void()> changed);
 
-  int Start();
+  void Start();
   void GoOn();
   void Stop() { thread_ = {}; }
 
   // Looks at one file at once. Not for who has passed a gate.
   int Look(const std::string& path);
 
+  // Whether what this path lies in was compared since the last end. Before that the remote may lack what was changed until then.
+  bool HasCompared(const std::string& path);
+
  private:
   using Status = const struct stat*;  // null: there is none
 
   void Run(const std::stop_token& end);
-  int CompareAll(const std::stop_token& end);
+  // These two end early when the remote is out of reach. What else fails is tried the next time.
+  void CompareAll(const std::stop_token& end);
   int CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
                     std::vector<std::string>* below);
   // Each returns 0 or an errno.
@@ -53,6 +60,8 @@ class Comparison {
   int SettleFolder(const std::string& path);
   int SettleFile(const std::string& path, const struct stat& here, Status there);
   int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there);
+  bool MayBeUntold(const std::string& path, const struct stat& here);
+  void Report(const std::string& path, int error) const;
   int Changed(int error) const;  // the same error
   bool HasChangesBelow(const std::string& path);
 
@@ -64,5 +73,8 @@ class Comparison {
   const SetAside set_aside_;
   const std::function<void()> changed_;
   bool is_mounted_ = false;
+
+  std::mutex mutex_;                // guards the folders
+  std::set<std::string> compared_;  // whole
   std::jthread thread_;
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <cstring>
 #include <ctime>
 
 #include "moves.h"
@@ -12,8 +13,14 @@
 
 namespace {
 
+constexpr char kDeleted[] = ".tarn-deleted-";
 constexpr char kIncomplete[] = "incomplete";  // in the names of files whose rest nobody has any more
 constexpr int kOnlyWhole = -1;                // of Tell: the file has to be sent
+
+// What is deleted or replaced while a program has it open keeps such a name until it is closed.
+bool IsDeleted(const std::string& path) {
+  return path.compare(path.rfind('/') + 1, std::strlen(kDeleted), kDeleted) == 0;
+}
 
 }  // namespace
 
@@ -27,8 +34,7 @@ Failure RemoteDrive::Open() {
   if (failure.empty()) failure = files_.cache().ListFiles(0, &ids);
   if (!failure.empty()) return failure;
   for (const std::string& id : ids) MendAfterKill(id);
-  if (remote_.IsThere())
-    if (const int error = comparison_.Start(); error != 0 && error != ENETDOWN) return SystemFailure(error);
+  if (remote_.IsThere()) comparison_.Start();
   comparison_.GoOn();
   return {};
 }
@@ -45,8 +51,8 @@ void RemoteDrive::MendAfterKill(const std::string& id) {
   }
 }
 
-// Closing a file sends what has waited for long. To find such files in a large cache takes the better part of a minute, and
-// some may get other names meanwhile.
+// Closing a file sends what has waited for long, and what was deleted while open goes at last. To find such files in a large cache
+// takes the better part of a minute, and some may get other names meanwhile.
 void RemoteDrive::SendWaiting(const std::stop_token& end) {
   int renamed = 0;
   do {
@@ -54,7 +60,12 @@ void RemoteDrive::SendWaiting(const std::stop_token& end) {
     std::vector<std::string> ids;
     (void)files_.cache().ListFiles(0, &ids);
     RunSideBySide(ids.size(), [&](size_t i) {
-      if (end.stop_requested() || !files_.HasChanges(ids[i])) return;
+      if (end.stop_requested()) return;
+      if (IsDeleted(ids[i]) && !files_.IsOpen(ids[i])) {  // a kill has left it
+        (void)RemoveUndisturbed(ids[i], [&] { return UnlinkHere(ids[i]); });
+        return;
+      }
+      if (!files_.HasChanges(ids[i])) return;
       const NameGate::Pass pass(writing_, NameGate::kChange, {ids[i]});
       if (files_.Open(ids[i]) == 0) files_.Close(ids[i]);
     });
@@ -77,6 +88,7 @@ int32_t RemoteDrive::OnCacheEvent(int64_t user_data, int32_t event_id, int32_t c
   if (event_id == TarnCache_Event_ReadData) drive->OnRead(event);
   if (event_id == TarnCache_Event_WriteData) drive->OnWrite(event);
   if (event_id == TarnCache_Event_BeforeFlush) drive->OnFlush(event);
+  if (event_id == TarnCache_Event_BeforePurge) drive->OnPurge(event);
   return 0;
 }
 
@@ -115,10 +127,12 @@ void RemoteDrive::OnWrite(Event event) {
   event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? count : 0);
   if (error != 0) event.Answer(TarnCache_Result_Failed);
   const std::lock_guard lock(mutex_);
-  if (error == 0)
+  if (error != 0) {
+    Failures& failed = failed_writes_[path];
+    failed.in_a_row = failed.waited_for + 1;
+  } else {
     failed_writes_.erase(path);
-  else
-    ++failed_writes_[path].in_a_row;
+  }
 }
 
 int RemoteDrive::Send(const std::string& path, Event& event) {
@@ -151,14 +165,32 @@ int RemoteDrive::EndSending(const std::string& path) {
   return error;
 }
 
-// A remote that refuses a file isn't asked each second.
+// A remote that refuses a file isn't asked each second, nor a full disk. What the cache couldn't do for want of room it doesn't try
+// again by itself.
 void RemoteDrive::OnFlush(Event event) {
   constexpr int kLongest = 8;  // 256 seconds
+  const char* path = event.Text(TarnCache_BeforeFlush_FileId);
+  (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
   const std::lock_guard lock(mutex_);
-  const auto failed = failed_writes_.find(event.Text(TarnCache_BeforeFlush_FileId));
-  if (failed == failed_writes_.end() || failed->second.waited_for == failed->second.in_a_row) return;
-  failed->second.waited_for = failed->second.in_a_row;
-  event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed->second.in_a_row, kLongest));
+  Failures& failed = failed_writes_[path];
+  if (failed.waited_for == failed.in_a_row) {
+    ++failed.in_a_row;  // until something arrives
+  } else {
+    failed.waited_for = failed.in_a_row;
+    event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed.in_a_row, kLongest));
+  }
+}
+
+// The cache's copy may be all that knows what the remote has yet to hear.
+void RemoteDrive::OnPurge(Event event) {
+  constexpr int kAWhile = 60;
+  const std::string id = event.Text(TarnCache_BeforePurge_FileId), path = PathOf(id);
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+  struct stat status;
+  if (files_.Look(path, &status) != 0) return;  // deleted
+  const bool may_go = path == id && comparison_.HasCompared(path) && !news_.Has(path) &&
+                      !files_.HasChanges(path) && files_.Known(path).sent == VersionOf(status);
+  if (!may_go) event.Set(TarnCache_BeforePurge_Postpone, kAWhile);
 }
 
 // The volume's events
@@ -176,7 +208,16 @@ void RemoteDrive::LeaveVolume() {
 
 void RemoteDrive::OnVolumeEvent(int32_t event_id, Event event) {
   if (event_id == FUSE_Event_Destroy || event_id == FUSE_Event_Error) return;
-  event.Answer(Answer(event_id, event));
+  int result = Answer(event_id, event);
+  // The cache makes room about once a second, unless it may need all for want of the remote.
+  constexpr int kMostSeconds = 3;
+  const bool needs_room = event_id == FUSE_Event_Create || event_id == FUSE_Event_Open ||
+                          event_id == FUSE_Event_Write || event_id == FUSE_Event_Truncate;
+  for (int i = 0; i < kMostSeconds && needs_room && result == -ENOSPC && remote_.IsThere(); ++i) {
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    result = Answer(event_id, event);
+  }
+  event.Answer(result);
 }
 
 int RemoteDrive::AnswerHere(int32_t event_id, Event& event) {
@@ -245,10 +286,13 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
     return 0;
   }
   close(ServedFolder::DescriptorOf(handle));
-  if (is_new)
-    (void)files_.names().Find(path).With(
-        [](int folder, const char* name) { return unlinkat(folder, name, 0); });
+  if (is_new) (void)UnlinkHere(path);
   return -error;
+}
+
+int RemoteDrive::UnlinkHere(const std::string& path) {
+  const auto unlink = [](int folder, const char* name) { return unlinkat(folder, name, 0); };
+  return files_.names().Find(path).With(unlink) == 0 ? 0 : -errno;
 }
 
 // When others have changed the file since, it is read as it is now.
@@ -263,14 +307,28 @@ int RemoteDrive::Read(const std::string& path, Event& event) {
     if (count == 0) return 0;
     const int error = ErrnoOf(files_.cache().ReadFile(path, offset, event.Buffer(FUSE_Read_Buffer), count));
     if (error == 0) return count;
+    (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});  // there may be room by then
     if (!remote_.IsThere()) return -ENETDOWN;
     if (i == kMostVersions || files_.HasChanges(path)) return -error;
+    bool is_outdated = false;
     {
       const std::lock_guard lock(mutex_);
-      if (outdated_.erase(path) == 0) return -error;
+      is_outdated = outdated_.erase(path) > 0;
     }
+    if (const int read = is_outdated ? -EBUSY : ReadThere(path, event, count); read != -EBUSY) return read;
     if (comparison_.Look(path) != 0) return -error;
   }
+}
+
+// What the cache can't keep, for want of room. EBUSY for another version.
+int RemoteDrive::ReadThere(const std::string& path, Event& event, int32_t count) {
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+  int64_t read = 0;
+  Version version;
+  const int error = remote_.Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer), count,
+                                 &read, &version);
+  if (error != 0) return -error;
+  return version == files_.Known(path).sent ? static_cast<int>(read) : -EBUSY;
 }
 
 int RemoteDrive::Write(const std::string& path, Event& event) {
@@ -320,20 +378,20 @@ int RemoteDrive::ShowSize(const std::string& path, int64_t handle) {
 
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
 int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
-  const int error = RemoveUndisturbed(path, event_id, event);
+  const int error = RemoveUndisturbed(path, [&] { return AnswerHere(event_id, event); });
   if (error == -EBUSY)
     (void)comparison_.Look(path);  // somebody has changed it: whoever deletes that should see it
   return error;
 }
 
-int RemoteDrive::RemoveUndisturbed(const std::string& path, int32_t event_id, Event& event) {
+int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here) {
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
   int error = 0;
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     if (!news_.IsNew(path)) error = -remote_.Remove(path, files_.Known(path));
     ahead_.Forget();
-    if (error == 0) error = AnswerHere(event_id, event);
+    if (error == 0) error = remove_here();
     if (error == 0) {
       (void)news_.Take(path);
       const std::lock_guard lock(mutex_);
@@ -352,12 +410,13 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
     struct stat status;
     const bool replaces = files_.Look(to, &status) == 0 && !news_.IsNew(to);
-    const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions();
+    const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
     Move move(files_, from, to);
     int error = move.Begin();
     bool is_there = !news_.IsNew(from);
     if (error == 0 && is_there) {
-      error = remote_.Rename(from, to, replaced);
+      // Somebody's newer version isn't deleted along with the one that is known here.
+      error = remote_.Rename(from, to, replaced, IsDeleted(to) ? &moved : nullptr);
       is_there = error != ENOENT;
       if (!is_there) error = 0;
     }
@@ -423,15 +482,22 @@ int RemoteDrive::Tell(const std::string& path, News::Kind kind) {
     return error != 0 ? error : remote_.SetAttributes(path, status);
   }
   const KnownVersions known = files_.Known(path);
-  if (kind == News::kIsNew || status.st_size != known.sent.size) {
+  Version now;
+  if (kind != News::kIsNew) {
+    const int error = remote_.GetStatus(path, &there);
+    if (error != 0 && error != ENOENT) return error;
+    if (error == 0) now = VersionOf(there);
+  }
+  // What counts as sent may not have arrived, and of an empty file nobody can tell.
+  const bool is_deleted = kind != News::kIsNew && now == Version() && status.st_size > 0;
+  const bool is_known = known.Has(now) && !is_deleted;
+  if (status.st_size != known.sent.size || (is_known && status.st_size != now.size)) {
     if (status.st_size > 0) return kOnlyWhole;
     const int error = remote_.Send(path, 0, nullptr, 0);
     return error != 0 ? error : EndSending(path);
   }
-  if (int error = remote_.GetStatus(path, &there)) return error == ENOENT ? 0 : error;
-  if (!known.Has(VersionOf(there))) return 0;  // it will show here instead
-  if (files_.cache().HasFile(path))
-    if (int error = files_.Remember(path, {VersionOf(there), VersionOf(status)})) return error;
+  if (!is_known) return 0;  // it will go or show here instead
+  if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   return remote_.SetAttributes(path, status);
 }
 

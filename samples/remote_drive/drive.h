@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <set>
@@ -43,6 +44,7 @@ class RemoteDrive {
   void OnRead(Event event);
   void OnWrite(Event event);
   void OnFlush(Event event);
+  void OnPurge(Event event);
   int Receive(const std::string& path, Event& event, int64_t* read);  // 0 or an errno, like the next one
   int Send(const std::string& path, Event& event);
   int EndSending(const std::string& path);
@@ -52,11 +54,13 @@ class RemoteDrive {
   int AnswerHere(int32_t event_id, Event& event);
   int Open(const std::string& path, bool is_new, int64_t handle);
   int Read(const std::string& path, Event& event);
+  int ReadThere(const std::string& path, Event& event, int32_t count);
   int Write(const std::string& path, Event& event);
   int Truncate(const std::string& path, Event& event);
   int ShowSize(const std::string& path, int64_t handle);
   int Remove(const std::string& path, int32_t event_id, Event& event);
-  int RemoveUndisturbed(const std::string& path, int32_t event_id, Event& event);
+  int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
+  int UnlinkHere(const std::string& path);
   int Rename(const std::string& from, const std::string& to);
   int SetAside(const std::string& path, const std::string& why);
   void LetSystemForget();

@@ -1,7 +1,9 @@
 #include "local_files.h"
 
 #include <fcntl.h>
+#include <sys/statvfs.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
@@ -10,6 +12,7 @@
 namespace {
 
 constexpr int64_t kMiB = 1 << 20;
+constexpr char kContainer[] = "data";
 constexpr int32_t kKnownTag = 1;
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
@@ -25,6 +28,18 @@ constexpr struct {
     {TarnCache_Property_SerializationMode, 4},
     {TarnCache_Property_CloseFlushDelay, 2},
 };
+
+// In MiB, for the container: half of the disk's room, with what the container has of it already. The other half is for names, for
+// other programs, and for what arrives until the cache has made room.
+int64_t SizeLimit(const std::string& container) {
+  constexpr int64_t kStatUnit = 512;
+  struct statvfs disk;
+  struct stat status;
+  if (statvfs(container.substr(0, container.rfind('/')).c_str(), &disk) != 0) return 0;
+  const int64_t taken = stat(container.c_str(), &status) == 0 ? status.st_blocks * kStatUnit : 0;
+  const int64_t room = taken + static_cast<int64_t>(disk.f_bavail * disk.f_frsize);
+  return std::clamp<int64_t>(room / 2 / kMiB, 1, INT32_MAX);
+}
 
 }  // namespace
 
@@ -42,8 +57,11 @@ Failure LocalFiles::Start(bool is_remote_there) {
   Failure failure;
   for (const auto& setting : kSettings)
     if (failure.empty()) failure = cache_.Set(setting.property, setting.value);
+  const int64_t limit = SizeLimit(place_ + "/" + kContainer), for_one_file = limit * kMiB / 2;
+  if (failure.empty()) failure = cache_.Set(TarnCache_Property_StorageSizeLimit, limit);
+  if (failure.empty()) failure = cache_.Set(TarnCache_Property_FileDataSizeLimit, Address(&for_one_file));
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !is_remote_there);
-  return failure.empty() ? cache_.Open(place_, "data") : failure;
+  return failure.empty() ? cache_.Open(place_, kContainer) : failure;
 }
 
 int LocalFiles::Look(const std::string& path, struct stat* status) const {
@@ -59,13 +77,22 @@ bool LocalFiles::Is(Status status, const std::string& path) {
 // The cache may have dropped a file that the remote has, and then has to hear its size. By its context files can be told apart
 // that have the same name one after the other.
 int LocalFiles::Open(const std::string& path, bool fetches_all) {
-  struct stat status;
-  if (int error = Look(path, &status)) return error;
   constexpr int64_t kAsItIs = -1, kNothing = 0, kAll = -1;
-  const int64_t size = cache_.HasFile(path) ? kAsItIs : status.st_size;
   const int64_t prefetch = fetches_all ? kAll : kNothing;
-  return ErrnoOf(cache_.Do(TarnCache_Method_OpenFile, {Address(path), Address(&size), Address(&prefetch),
-                                                       static_cast<int64_t>(status.st_ino)}));
+  const auto open = [&](const struct stat& status, int64_t size) {
+    return ErrnoOf(cache_.Do(TarnCache_Method_OpenFile, {Address(path), Address(&size), Address(&prefetch),
+                                                         static_cast<int64_t>(status.st_ino)}));
+  };
+  for (;;) {
+    struct stat status;
+    {
+      const std::lock_guard lock(opening_);
+      if (int error = Look(path, &status)) return error;
+      if (!cache_.HasFile(path)) return open(status, status.st_size);
+    }
+    const int error = open(status, kAsItIs);
+    if (error == 0 || cache_.HasFile(path)) return error;
+  }
 }
 
 void LocalFiles::Close(const std::string& path) {
@@ -98,6 +125,7 @@ KnownVersions LocalFiles::Known(const std::string& path) {
 }
 
 int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
+  if (!cache_.HasFile(path)) return 0;  // its own size and time will do
   return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, sizeof known));
 }
 

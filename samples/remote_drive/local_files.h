@@ -64,7 +64,8 @@ class LocalFiles {
   const Beneath names_;
   Cache cache_;
 
-  std::mutex mutex_;  // guards the list
+  std::mutex opening_;  // held while the cache hears a size, which nobody can change then
+  std::mutex mutex_;    // guards the list
   std::vector<std::string> discarded_;
 };
 

@@ -31,8 +31,10 @@ std::optional<MovingId> Read(const std::string& id) {
   return moving;
 }
 
+// The cache may just have dropped the file, to make room.
 Failure ChangeId(LocalFiles& files, const std::string& id, const std::string& new_id) {
-  return files.cache().Do(TarnCache_Method_ChangeFileId, {Address(id), Address(new_id)});
+  Failure failure = files.cache().Do(TarnCache_Method_ChangeFileId, {Address(id), Address(new_id)});
+  return files.cache().HasFile(id) ? failure : Failure();
 }
 
 Failure EndMove(LocalFiles& files, const std::string& id) {

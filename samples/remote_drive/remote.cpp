@@ -26,13 +26,16 @@ int ListFolder(const Beneath& files, const std::string& folder, std::vector<Fold
   if (!opened.IsOpen()) return errno;
   const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(opened.Release()), &closedir);
   if (list == nullptr) return errno;
-  while (const dirent* found = readdir(list.get())) {
+  for (errno = 0; const dirent* found = readdir(list.get()); errno = 0) {
     FolderEntry entry{found->d_name, {}};
     if (entry.name == "." || entry.name == "..") continue;
-    if (fstatat(dirfd(list.get()), found->d_name, &entry.status, AT_SYMLINK_NOFOLLOW) != 0) continue;
-    if (S_ISREG(entry.status.st_mode) || S_ISDIR(entry.status.st_mode)) entries->push_back(std::move(entry));
+    const int result = fstatat(dirfd(list.get()), found->d_name, &entry.status, AT_SYMLINK_NOFOLLOW);
+    if (result != 0 && errno == ENOENT) continue;
+    if (result != 0) entry.status = {};
+    if (result != 0 || S_ISREG(entry.status.st_mode) || S_ISDIR(entry.status.st_mode))
+      entries->push_back(std::move(entry));
   }
-  return 0;
+  return errno;
 }
 
 bool Remote::IsThere() const {
@@ -115,15 +118,17 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
       [=](int folder, const char* name) { return unlinkat(folder, name, is_folder ? AT_REMOVEDIR : 0); }));
 }
 
-int Remote::Rename(const std::string& from, const std::string& to, const KnownVersions& known) {
+int Remote::Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
+                   const KnownVersions* moved) {
   if (int error = Ask()) return error;
   whole_files_.GiveUp(from);
   struct stat status;
   if (files_.GetStatus(from, &status) != 0) return errno;
   if (!S_ISDIR(status.st_mode)) {
+    if (moved != nullptr && !moved->Has(VersionOf(status))) return ENOENT;
     const Place target = files_.Find(to);
     if (target.folder.IsOpen())
-      if (int error = SetAsideUnlessKnown(target, known)) return error;
+      if (int error = SetAsideUnlessKnown(target, replaced)) return error;
   }
   int result = files_.Rename(from, to);
   if (result < 0 && errno == ENOENT) {  // perhaps it goes to a new folder

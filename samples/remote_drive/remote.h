@@ -13,7 +13,7 @@
 
 struct FolderEntry {
   std::string name;
-  struct stat status;  // of a file or a folder
+  struct stat status;  // of a file or a folder; all 0 when nobody can tell
 };
 int ListFolder(const Beneath& files, const std::string& folder, std::vector<FolderEntry>* entries);
 
@@ -40,8 +40,10 @@ class Remote {
   int MakeFolder(const std::string& path) const;                                // with those that lead to it
   // EBUSY for a file that isn't known. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
-  // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there.
-  int Rename(const std::string& from, const std::string& to, const KnownVersions& known);
+  // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there, and with
+  // `moved` for one that isn't known either: it stays where it is.
+  int Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
+             const KnownVersions* moved = nullptr);
 
  private:
   int Ask() const;  // one round trip

@@ -56,13 +56,19 @@ echo newest >remote/letter
 echo new >remote/another
 await shows mnt/letter newest
 await shows mnt/another new
+echo unseen >remote/letter # the drive has just looked, and does so again only in some seconds
+rm mnt/letter
 exec 5<&-
+await shows mnt/letter unseen
 stop -TERM
 
-# A user who may not write to his own read-only files.
+# A user who may not write to his own read-only files, nor read everything on the remote.
+mkdir -m 0 remote/closed
 if [ "$(id -u)" = 0 ]; then as=(setpriv --bounding-set=-dac_override,-dac_read_search); fi
 start
 chmod 444 ours
 cp -p ours mnt/read-only
 await cmp ours remote/read-only
+echo theirs >remote/letter
+await shows mnt/letter theirs
 stop -TERM

@@ -54,12 +54,33 @@ if rm mnt/large 2>complaint; then exit 1; fi
 grep -q "Network is down" complaint
 test "$(cat mnt/letters/old)" = "from there
 more"
+stop -TERM
+start # the remote has yet to hear of it
 rm remote/.offline
 arrive
+test -d remote/folder
+cmp remote/empty /dev/null
 mv mnt/letters mnt/folder
 rm mnt/large
 arrive
 test ! -e remote/large
+stop -TERM
+
+start 1000 # an emptied file stays empty, also when the drive is killed while the remote hears of it
+: >mnt/made/unread
+for _ in $(seq 300); do
+  if compgen -G "remote/made/.arriving-*" >/dev/null; then break; fi
+  sleep 0.1
+done
+exec 5<mnt/replaced
+rm mnt/replaced
+stop -KILL
+exec 5<&-
+for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+start
+arrive
+cmp remote/made/unread /dev/null
+if compgen -G "remote/.tarn-deleted-*"; then exit 1; fi
 stop -TERM
 
 start 1000 # what waits to be sent doesn't go to the file that took the name
