@@ -78,6 +78,29 @@ TEST_CASE("a kill while bytes are written through leaves none that are older tha
   }
 }
 
+TEST_CASE("what is written through right after a flush isn't undone by a kill") {
+  for (const bool are_zeros : {false, true}) {
+    CAPTURE(are_zeros);
+    Program program(InMode(TarnCache_Mode_WriteBack));
+    program.Open("file", 0);
+    if (are_zeros)
+      program.Resize("file", 5);
+    else
+      program.Write("file", 0, "older");
+    program.Close("file");
+    program.Restart(InMode(TarnCache_Mode_WriteThrough));
+    program.Open("file");
+    CHECK(program.Flush("file") == "");
+    program.Write("file", 0, "newer");
+    program.Crash();
+    program.Open("file");
+    CHECK(program.Flush("file") == "");
+    CHECK(program.Stored("file") == "newer");
+    CHECK(program.ReadAll("file") == "newer");
+    program.Close("file");
+  }
+}
+
 TEST_CASE("what is read while other bytes are written through isn't kept by a kill") {
   Program program(InMode(TarnCache_Mode_WriteThrough));
   program.Store("file", "0123456789");

@@ -50,6 +50,13 @@ int ForEachClearRun(const BitMask& mask, int32_t first, int32_t count, const Wor
   return 0;
 }
 
+// Whether the first mask has a byte of the range that the second one lacks.
+bool HasMore(const BitMask& mask, const BitMask& other, int32_t first, int32_t count) {
+  return ForEachClearRun(other, first, count, [&mask](int32_t at, int32_t length) {
+           return mask.CountSet(at, length) > 0 ? 1 : 0;
+         }) != 0;
+}
+
 void DropUnchanged(ByteRun run, BlockMasks* masks) {
   (void)ForEachClearRun(masks->changed, run.start, run.length, [masks](int32_t at, int32_t length) {
     masks->available.SetRange(at, length, false);
@@ -145,9 +152,7 @@ int CacheBlock::Write(int64_t position, std::span<const uint8_t> bytes, ByteSour
 }
 
 bool CacheBlock::IsSavedAsUnchanged(int32_t first, int32_t count) const {
-  return ForEachClearRun(saved_.changed, first, count, [this](int32_t at, int32_t length) {
-           return saved_.available.CountSet(at, length) > 0 ? 1 : 0;
-         }) != 0;
+  return HasMore(saved_.available, saved_.changed, first, count);
 }
 
 int CacheBlock::Overwrite(int32_t first, std::span<const uint8_t> bytes) {
@@ -229,7 +234,9 @@ int CacheBlock::BeginReplacing(int64_t start, int64_t end) {
     if (int error = LoadProperties()) return error;
   const int32_t first = OffsetOf(start), count = OffsetOf(end) - first;
   being_replaced_.push_back({first, count});
-  if (!IsSavedAsUnchanged(first, count)) return 0;
+  // Saved as changed, but sent since: after a crash the backend would get them once more, over the new ones.
+  const bool were_sent = HasMore(saved_.changed, masks_.changed, first, count);
+  if (!were_sent && !IsSavedAsUnchanged(first, count)) return 0;
   is_dirty_ = true;
   return SaveChanges();
 }

@@ -152,6 +152,11 @@ int CachedFile::Save() {
   return SaveAll();
 }
 
+int CachedFile::SaveZeros() {
+  std::lock_guard saving(save_mutex_);
+  return saved_.zeros == blocks_.Zeros() ? 0 : SaveAll();
+}
+
 void CachedFile::SaveSent(FileRange piece) {
   std::lock_guard saving(save_mutex_);
   if (!blocks_.HasUnsavedBytes(piece) && saved_.size == Size()) return;

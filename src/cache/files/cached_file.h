@@ -133,6 +133,8 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Save() override;
   // What the backend has, or gets next: a crash must not leave the cache with older bytes, which it would send again.
   void SaveSent(FileRange piece);
+  // For the same reason, before the backend is given other bytes where zeros were sent.
+  [[nodiscard]] int SaveZeros();
   void NoteFailedSave(int error) override { folder_->save_error = error; }
 
  private:

@@ -68,7 +68,8 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
     transfer = BeginTransfer({std::min(position, added.start), range.end});
   }
   if (!file_.PassesThrough()) blocks.MakeBlocks(range);
-  int error = blocks.BeginReplacing(range);
+  int error = file_.SaveZeros();
+  if (error == 0) error = blocks.BeginReplacing(range);
   const bool is_ready = error == 0;
   if (error == 0 && !added.IsEmpty()) error = SendZeros({added.start, position});
   if (error == 0) error = SendThrough(position, bytes);
