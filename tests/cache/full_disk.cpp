@@ -1,8 +1,13 @@
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 
 #include "cache/program.h"
+#include "platform/files/faults.h"
 
 using namespace tarn::test;
 
@@ -19,7 +24,14 @@ void Fill(tarn::vault::VaultStorage& vault, const std::string& piece) {
     REQUIRE(rest->Write(piece.data(), static_cast<int32_t>(piece.size()), &written) == 0);
 }
 
+std::atomic<bool> is_full{false};  // for files outside the container
+
 }  // namespace
+
+extern "C" int fallocate(int file, int mode, off_t offset, off_t length) {  // the library's calls come here
+  if (is_full && mode == FALLOC_FL_KEEP_SIZE) return errno = ENOSPC, -1;
+  return static_cast<int>(syscall(SYS_fallocate, file, mode, offset, length));
+}
 
 TEST_CASE("without space calls fail and nothing is lost; with space again everything goes on") {
   constexpr int64_t kPiece = 1 << 20;
@@ -81,5 +93,25 @@ TEST_CASE("a block that can't be saved is told of, though the next one could") {
   REQUIRE(setrlimit(RLIMIT_FSIZE, &old) == 0);
   CHECK(begin_flush() == "");
   CHECK(program.Read("file", kBlock, 4) == "kept");
+  program.Close("file");
+}
+
+TEST_CASE("a write that finds no room outside the container leaves the file as it was") {
+  constexpr int64_t kBlock = 1 << 20, kStart = kBlock - 4;
+  Program program({}, "StoreDataInFiles=True");
+  REQUIRE(program.OpenLocal("file", 2 * kBlock) == "");
+  const auto write = [&] { return program.cache().WriteFile("file", kStart, "new text", 8); };
+  {
+    tarn::platform::FailingFileChange no_folder(0);
+    CHECK(write().starts_with("0x70"));
+  }
+  program.Write("file", kStart, "old ");
+  is_full = true;  // the first block has its room
+  CHECK(write().starts_with("0x70"));
+  is_full = false;
+  CHECK(program.Read("file", kStart, 8) == std::string("old \0\0\0\0", 8));
+  program.Close("file");
+  program.Open("file");
+  CHECK(program.Read("file", kStart, 8) == std::string("old \0\0\0\0", 8));
   program.Close("file");
 }

@@ -151,6 +151,14 @@ int CacheBlock::Write(int64_t position, std::span<const uint8_t> bytes, ByteSour
   return 0;
 }
 
+int CacheBlock::FindRoom(int64_t position, std::span<const uint8_t> bytes) {
+  CacheLock lock(mutex_);
+  if (!is_loaded_)
+    if (int error = LoadProperties()) return error;
+  is_dirty_ = true;  // the next Save removes what stays empty
+  return stored_.FindRoom(OffsetOf(position), bytes);
+}
+
 bool CacheBlock::IsSavedAsUnchanged(int32_t first, int32_t count) const {
   return HasMore(saved_.available, saved_.changed, first, count);
 }

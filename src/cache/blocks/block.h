@@ -45,6 +45,9 @@ class CacheBlock : public Savable {
   [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes, ByteSource source,
                           int32_t* written);
 
+  // For a write that comes next, so that it does all or nothing where it has several blocks.
+  [[nodiscard]] int FindRoom(int64_t position, std::span<const uint8_t> bytes);
+
   void MarkUnchanged(int64_t position, int32_t count);             // the backend has them
   [[nodiscard]] int MarkChanged(int64_t position, int32_t count);  // as far as they are here
   [[nodiscard]] int Drop(int64_t start, int64_t end);              // from the disk with the next Save

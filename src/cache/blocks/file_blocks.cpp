@@ -221,6 +221,7 @@ int FileBlocks::ReadPart(int64_t position, std::span<uint8_t> buffer, int64_t* r
 int FileBlocks::Store(int64_t position, std::span<const uint8_t> bytes, ByteSource source) {
   const FileRange range{position, position + SizeOf(bytes)};
   if (source == ByteSource::kBackend) return StoreParts(position, bytes, source);
+  if (int error = FindRoom(position, bytes)) return error;
   if (int error = MakeEdgeOfZeros(range)) return error;
   if (int error = StoreParts(position, bytes, source)) return error;
   TakeFromZeros(range);
@@ -246,6 +247,19 @@ int FileBlocks::FillWithZeros(FileRange range, ByteSource source) {
     at = end;
   }
   return 0;
+}
+
+int FileBlocks::FindRoom(int64_t position, std::span<const uint8_t> bytes) {
+  if (folder_->data_location.empty()) return 0;
+  const FileRange range{position, position + SizeOf(bytes)};
+  MakeBlocks(range);
+  int error = 0;
+  CacheReadLock hold(lock_);
+  return ForEachBlock(range, [&](CacheBlock& block, FileRange part) {
+    if (error != 0) return error;
+    return error = block.FindRoom(part.start, bytes.subspan(static_cast<size_t>(part.start - position),
+                                                            static_cast<size_t>(part.length())));
+  });
 }
 
 int FileBlocks::StoreParts(int64_t position, std::span<const uint8_t> bytes, ByteSource source) {

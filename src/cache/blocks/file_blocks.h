@@ -108,6 +108,7 @@ class FileBlocks {
   // StorePart does the first block's part, or nothing: then it has made the block for the next try.
   [[nodiscard]] int StorePart(int64_t position, std::span<const uint8_t> bytes, ByteSource source,
                               int64_t* stored);
+  [[nodiscard]] int FindRoom(int64_t position, std::span<const uint8_t> bytes);
   [[nodiscard]] int StoreParts(int64_t position, std::span<const uint8_t> bytes, ByteSource source);
   [[nodiscard]] int FillWithZeros(FileRange range, ByteSource source);
   [[nodiscard]] int MakeEdgeOfZeros(FileRange range);

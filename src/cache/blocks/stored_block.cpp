@@ -9,7 +9,6 @@
 #include "platform/files/names.h"
 #include "vault/base/page.h"
 #include "vault/errors.h"
-#include "vault/storage/block_file_stream.h"
 
 namespace tarn {
 namespace {
@@ -131,8 +130,13 @@ int StoredBlock::CompareWithData(BlockMasks* masks) const {
 
 int StoredBlock::Save(const BlockMasks& masks, const vault::TreeWork& more) {
   if (int error = Open()) return error;
-  if (data_file_ != nullptr)
-    if (int error = data_file_->Flush()) return Report(kWriteFailed, error);
+  if (data_file_ != nullptr) {
+    int error = 0;
+    if (folder_.is_local && data_file_->GetLength() == 0)
+      error = data_file_->SetLength(1);  // or it counts as lost
+    if (error == 0) error = data_file_->Flush();
+    if (error != 0) return Report(kWriteFailed, error);
+  }
   const bool is_full = masks.available.IsFull(), has_changes = !masks.changed.IsEmpty();
   const bool needs_masks = !is_full || (has_changes && !masks.changed.IsFull());
   const TagValue fullness = TagOf(is_full ? kFull : kPartial),
@@ -193,15 +197,26 @@ int StoredBlock::Read(int32_t offset, std::span<uint8_t> buffer, int32_t* read) 
   return Report(kReadFailed, data_file_->Read(buffer.data(), count, read));
 }
 
-int StoredBlock::Write(int32_t offset, std::span<const uint8_t> bytes) {
+// Of zeros behind the end the last one brings the others, which take no room.
+void StoredBlock::SkipHole(int32_t* offset, std::span<const uint8_t>* bytes) {
+  if (bytes->empty() || !vault::IsZero(bytes->data(), bytes->size())) return;
+  const int64_t length = Data().GetLength();
+  if (length < 0 || *offset < length) return;
+  *offset += static_cast<int32_t>(bytes->size()) - 1;
+  *bytes = bytes->last(1);
+}
+
+int StoredBlock::FindRoom(int32_t offset, std::span<const uint8_t> bytes) {
+  if (folder_.data_location.empty() || bytes.empty()) return 0;
   if (int error = Open()) return error;
-  if (!bytes.empty() && vault::IsZero(bytes.data(), bytes.size())) {
-    const int64_t length = Data().GetLength();
-    if (length >= 0 && offset >= length) {  // the last one brings the others, which take no room
-      offset += static_cast<int32_t>(bytes.size()) - 1;
-      bytes = bytes.last(1);
-    }
-  }
+  SkipHole(&offset, &bytes);
+  return Report(kWriteFailed, data_file_->FindRoom(offset, static_cast<int64_t>(bytes.size())));
+}
+
+int StoredBlock::Write(int32_t offset, std::span<const uint8_t> bytes) {
+  if (int error = FindRoom(offset, bytes)) return error;
+  if (int error = Open()) return error;
+  SkipHole(&offset, &bytes);
   if (int error = Seek(offset)) return error;
   int32_t written = 0;
   return Report(kWriteFailed, Data().Write(bytes.data(), static_cast<int32_t>(bytes.size()), &written));

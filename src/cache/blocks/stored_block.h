@@ -16,6 +16,7 @@
 
 #include "cache/base/totals.h"
 #include "cache/blocks/masks.h"
+#include "vault/storage/block_file_stream.h"
 #include "vault/storage/vault_storage.h"
 
 namespace tarn {
@@ -51,6 +52,8 @@ class StoredBlock {
   // Fewer bytes only at the end of what was ever written.
   [[nodiscard]] int Read(int32_t offset, std::span<uint8_t> buffer, int32_t* read);
   [[nodiscard]] int Write(int32_t offset, std::span<const uint8_t> bytes);
+  // On the disk, for writing them next. The container finds its own when it is written.
+  [[nodiscard]] int FindRoom(int32_t offset, std::span<const uint8_t> bytes);
 
   void Close();  // what follows opens it again
   [[nodiscard]] int Delete(vault::Safe safe = vault::Safe::kNow);
@@ -58,7 +61,11 @@ class StoredBlock {
  private:
   [[nodiscard]] int Open();
   [[nodiscard]] int Seek(int32_t offset);
-  ExportedStream& Data() { return data_file_ != nullptr ? *data_file_ : *file_; }
+  void SkipHole(int32_t* offset, std::span<const uint8_t>* bytes);
+  ExportedStream& Data() {
+    if (data_file_ != nullptr) return *data_file_;
+    return *file_;
+  }
   [[nodiscard]] int LoadTags(int64_t* fullness, int64_t* changed) const;
   [[nodiscard]] int LoadMask(std::u16string_view stream, BitMask* mask, bool* exists) const;
   [[nodiscard]] int CompareWithData(BlockMasks* masks) const;
@@ -70,7 +77,7 @@ class StoredBlock {
   bool is_new_ = true;             // what a file outside the container may have is older, and nobody's
   bool may_be_unflushed_ = false;  // changes in such a file, by who was killed; a power cut could take them
   std::unique_ptr<vault::VaultStream> file_;
-  std::unique_ptr<ExportedStream> data_file_;
+  std::unique_ptr<vault::BlockFileStream> data_file_;
 };
 
 }  // namespace tarn

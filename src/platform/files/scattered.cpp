@@ -65,8 +65,9 @@ void FetchFile(const File& file, uint64_t offset, uint64_t count) {
                         static_cast<off_t>(std::min(kAtOnce, end - offset)), POSIX_FADV_WILLNEED);
 }
 
-int ReserveFile(const File& file, uint64_t offset, uint64_t count) {
-  while (fallocate(file.Descriptor(), 0, static_cast<off_t>(offset), static_cast<off_t>(count)) != 0) {
+int ReserveFile(const File& file, uint64_t offset, uint64_t count, Reserve how) {
+  const int mode = how == Reserve::kWithoutLength ? FALLOC_FL_KEEP_SIZE : 0;
+  while (fallocate(file.Descriptor(), mode, static_cast<off_t>(offset), static_cast<off_t>(count)) != 0) {
     if (errno == EOPNOTSUPP || errno == ENOSYS) return 0;
     if (errno == EINTR) continue;
     const int error = ErrorFromErrno(errno);

@@ -15,8 +15,11 @@ namespace tarn::platform {
 // Has the system begin to read, and doesn't wait for it: what is asked for next waits for the disk once.
 void FetchFile(const File& file, uint64_t offset, uint64_t count);
 
+enum class Reserve { kWithLength, kWithoutLength };  // whether the file gets as long as its room
+
 // Sees to it that writing there finds room on the disk: else kDiskFull.
-[[nodiscard]] int ReserveFile(const File& file, uint64_t offset, uint64_t count);
+[[nodiscard]] int ReserveFile(const File& file, uint64_t offset, uint64_t count,
+                              Reserve how = Reserve::kWithLength);
 
 // Makes it longer without any room on the disk: what is new reads as zeros.
 [[nodiscard]] int LengthenFile(const File& file, uint64_t size);

@@ -6,6 +6,7 @@
 
 #include "platform/errors.h"
 #include "platform/files/copy.h"
+#include "platform/files/scattered.h"
 
 namespace tarn::vault {
 
@@ -13,7 +14,11 @@ BlockFileStream::BlockFileStream(std::u16string_view folder, std::u16string_view
                                  std::u16string_view name, bool reads, bool writes)
     : reads_(reads), writes_(writes) {
   const std::u16string path = std::u16string(folder) + u'/' + std::u16string(directory);
-  (void)platform::CreatePrivateDirectory(path.c_str());  // one that is missing shows when the file is opened
+  // Else one that is missing shows when the file is opened.
+  if (platform::CreatePrivateDirectory(path.c_str()) == platform::SystemError::kDiskFull) {
+    Record(platform::SystemError::kDiskFull);
+    return;
+  }
   const unsigned access =
       (reads ? platform::FileAccess::kRead : 0u) | (writes ? platform::FileAccess::kWrite : 0u);
   Record(platform::CreateFile((path + u'/' + std::u16string(name)).c_str(),
@@ -142,7 +147,22 @@ int BlockFileStream::SetLength(int64_t length) {
   if (int error = Check(true)) return error;
   if (int error = WritePending()) return Record(error);
   ahead_ = 0;
-  return Record(platform::SetEndOfFile(file_, static_cast<uint64_t>(length)));
+  room_start_ = room_end_ = 0;
+  return Record(platform::LengthenFile(file_, static_cast<uint64_t>(length)));
+}
+
+int BlockFileStream::FindRoom(int64_t position, int64_t count) {
+  constexpr int64_t kUnit = 4096;  // or each small write would ask the system
+  if (int error = Check(writes_)) return error;
+  if (position >= room_start_ && position + count <= room_end_) return 0;
+  const int64_t start = position / kUnit * kUnit, end = (position + count + kUnit - 1) / kUnit * kUnit;
+  if (int error =
+          platform::ReserveFile(file_, static_cast<uint64_t>(start), static_cast<uint64_t>(end - start),
+                                platform::Reserve::kWithoutLength))
+    return Record(error);
+  room_start_ = start;
+  room_end_ = end;
+  return 0;
 }
 
 int64_t BlockFileStream::GetPosition() {

@@ -28,9 +28,11 @@ class BlockFileStream : public ExportedStream {
   int Flush() override;  // the data is on the disk when it returns 0, and a new file's name
   void Close() override;
   bool Can(StreamAbility ability) const override;
-  int SetLength(int64_t length) override;
+  int SetLength(int64_t length) override;  // what is new is a hole
   int64_t GetPosition() override;
   int64_t GetLength() override;
+  // Else the disk's error, before anything is written there. The length stays.
+  [[nodiscard]] int FindRoom(int64_t position, int64_t count);
 
   const char* GetLastErrorText() const override { return nullptr; }
   int GetLastErrorCode() const override { return error_; }
@@ -51,9 +53,10 @@ class BlockFileStream : public ExportedStream {
 
   uint64_t position_ = 0;
   std::array<uint8_t, 4096> buffer_;
-  uint64_t buffer_at_ = 0;  // where in the file its bytes are or belong
-  uint32_t ahead_ = 0;      // bytes read ahead
-  uint32_t pending_ = 0;    // bytes to be written; only one of the two is not 0
+  uint64_t buffer_at_ = 0;                 // where in the file its bytes are or belong
+  uint32_t ahead_ = 0;                     // bytes read ahead
+  uint32_t pending_ = 0;                   // bytes to be written; only one of the two is not 0
+  int64_t room_start_ = 0, room_end_ = 0;  // where room was found last
 };
 
 }  // namespace tarn::vault
