@@ -239,8 +239,7 @@ void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
   LetGo(node);
 }
 
-static bool IsOpen(const std::weak_ptr<OpenFile>& known) {
-  std::shared_ptr<OpenFile> file = known.lock();
+static bool IsOpen(const std::shared_ptr<OpenFile>& file) {
   return file != nullptr && file->HandleCount() > 0;
 }
 
@@ -250,7 +249,7 @@ bool KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file) 
   if (found == nodes_.end()) return true;
   std::vector<std::weak_ptr<OpenFile>>& files = found->second.files;
   if (std::ranges::any_of(files, [&](const auto& known) { return known.lock() == file; })) return true;
-  std::erase_if(files, [](const auto& known) { return !IsOpen(known); });
+  std::erase_if(files, [](const auto& known) { return !IsOpen(known.lock()); });
   if (found->second.places.empty() && !files.empty()) return false;
   files.push_back(file);
   return true;
@@ -261,8 +260,8 @@ std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
   if (found == nodes_.end()) return open;
-  for (const std::weak_ptr<OpenFile>& file : found->second.files)
-    if (IsOpen(file)) open.push_back(file.lock());
+  for (const std::weak_ptr<OpenFile>& known : found->second.files)
+    if (std::shared_ptr<OpenFile> file = known.lock(); IsOpen(file)) open.push_back(std::move(file));
   return open;
 }
 

@@ -5,10 +5,13 @@
 #include <sys/statfs.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <semaphore>
+#include <thread>
 
+#include "platform/driver/kernel/nodes.h"
 #include "platform/driver/memory_library.h"
 #include "platform/files/temp_folder.h"
 
@@ -189,4 +192,24 @@ TEST_CASE("what a program has given up on is seen once it has happened") {
   CHECK(is_soon(moved, true));
   give_up(RequestType::kClose, [&] { return rmdir(moved.c_str()); });
   CHECK(is_soon(moved, false));
+}
+
+TEST_CASE("a file that is closed while its node is asked for what is open isn't named any more") {
+  KernelNodes nodes;
+  const uint64_t node = nodes.Remember(KernelNodes::kRoot, u"a", 0, false);
+  OpenHandle handle;
+  std::atomic<bool> is_over{false};
+  std::thread program([&] {
+    for (int i = 0; i < 200'000; ++i) {
+      auto file = std::make_shared<OpenFile>(u"\\a");
+      file->handles.push_back(&handle);
+      nodes.AddFile(node, file);
+    }
+    is_over = true;
+  });
+  int missing = 0;
+  while (!is_over)
+    for (const auto& file : nodes.FindFiles(node)) missing += file == nullptr;
+  program.join();
+  CHECK(missing == 0);
 }
