@@ -163,18 +163,56 @@ bool IsStillThere(KernelMount& mount, const Child& child) {
          (mount.nodes.FindPath(child.folder, &folder) && folder == FolderOf(child.path));
 }
 
-int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* found) {
-  *volume = mount->volume();
-  if (*volume == nullptr || mount->has_ended()) return SystemError::kNotReady;
+static bool MayUse(const KernelCall& call, const FileOwner& file, mode_t needed) {
+  const mode_t of_owner = file.mode >> 6 & Right::kAll, of_group = file.mode >> 3 & Right::kAll;
+  if (call.user == 0) return true;
+  if (call.user == file.user) return !(needed & Right::kAll & ~of_owner);
+  if (needed & ~of_group) return false;  // may be right for others: then the kernel looks itself
+  return !(needed & ~file.mode) || call.group == file.group || IsInGroup(call.originator.thread, file.group);
+}
+
+// The kernel has checked the program's rights to the file that was replaced, and its way there perhaps long ago. It gets the
+// other one only if it could by its name.
+static int CheckSuccessor(const KernelCall& call, std::u16string_view path) {
+  KernelNodes& nodes = call.mount->nodes;
+  for (mode_t needed = call.needed;; needed = Right::kSearch) {
+    const std::optional<FileOwner> owner = nodes.FindOwner(nodes.FindNode(path));
+    if (!owner) return kOwnerNotKnown;
+    if (!MayUse(call, *owner, needed)) return -ESTALE;
+    if (path == u"\\") return 0;
+    path = FolderOf(path);
+  }
+}
+
+int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found) {
+  KernelMount& mount = *call.mount;
+  *volume = mount.volume();
+  if (*volume == nullptr || mount.has_ended()) return SystemError::kNotReady;
   found->is_successor = false;
-  if (!mount->nodes.FindPath(node, &found->path)) {
-    std::vector<std::shared_ptr<OpenFile>> open = mount->nodes.FindFiles(node);
-    if (open.empty() && !mount->nodes.FindSuccessor(node, &found->path)) return -ESTALE;
+  std::vector<std::shared_ptr<OpenFile>> open;
+  if (!mount.nodes.FindPath(node, &found->path)) {
+    open = mount.nodes.FindFiles(node);
+    if (open.empty() && !mount.nodes.FindSuccessor(node, &found->path)) return -ESTALE;
     if (!open.empty()) found->path = (*volume)->files.PathOf(*open.back());
     found->is_successor = !IsHidden(found->path);
   }
   found->changes = (*volume)->ChangesAt(found->path);
-  return 0;
+  const bool is_own = !found->is_successor || (!open.empty() && call.needed == 0);
+  return is_own || !(*volume)->media.Has(Feature::kSecurity) ? 0 : CheckSuccessor(call, found->path);
+}
+
+Task<int> AskForPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found) {
+  KernelNodes& nodes = call->mount->nodes;
+  const std::u16string path = found->path;
+  std::u16string_view asked = path;
+  for (bool is_root = false; !is_root; asked = FolderOf(asked)) {
+    is_root = asked == u"\\";
+    const uint64_t known = nodes.FindNode(asked);
+    NodePath unused;
+    if (!nodes.FindOwner(known)) co_await InformOfNode(call, known, &unused);
+  }
+  const int error = FindPath(*call, node, volume, found);
+  co_return error == kOwnerNotKnown ? -ESTALE : error;
 }
 
 static KernelInformation ToldToKernel(const NamedInformation& found) {
@@ -275,15 +313,15 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
       node = RememberNode(mount, child, folder, information);
       if (!AddKnownOwner(mount, *child.volume, node, &information))
         result.error =
-            co_await FindOwner(mount, child.volume, node, child.path, &information, &found.value, changes);
+            co_await FindOwner(mount, child.volume, child.path, &information, &found.value, changes);
       AddRoutedSize(mount, *child.volume, node, &information);
     }
     // A rename may have overtaken this. The answer would tell one file's size with the other's node, or miss both.
     Child now;
     if (!exists && FindChild(mount, folder, name, &now) != 0) co_return Outcome<FoundName>(-ESTALE);
     const bool is_overtaken = child.volume->ChangesAt(child.path) != changes || !IsStillThere(*mount, child);
+    if (!is_overtaken && result.error == 0) KeepOwner(mount, node, information);
     if (!is_overtaken && (result.error == 0 || !exists)) co_return result;
-    if (exists) mount->nodes.SetOwner(node, {});
     if (exists) mount->nodes.Forget(node, 1);
     if (!is_overtaken) co_return result;
   }
@@ -303,10 +341,10 @@ Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
   co_return found.error;
 }
 
-bool IsOvertaken(const MountPtr& mount, uint64_t node, const NodePath& path) {
+bool IsOvertaken(const KernelCall& call, uint64_t node, const NodePath& path) {
   VolumePtr volume;
   NodePath now;
-  return FindPath(mount, node, &volume, &now) != 0 || now != path;
+  return FindPath(call, node, &volume, &now) != 0 || now != path;
 }
 
 // Whoever moves an open file has its turn.
@@ -315,28 +353,33 @@ static Task<int> AwaitMoves(MountPtr mount, uint64_t node) {
   co_return 0;
 }
 
-Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, NodePath* at) {
+Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodePath* at) {
+  const MountPtr& mount = call->mount;
   for (;;) {
     VolumePtr volume;
-    if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<KernelInformation>(error);
+    int error = FindPath(*call, node, &volume, at);
+    if (error == kOwnerNotKnown) error = co_await AskForPath(call, node, &volume, at);
+    if (error != 0) co_return Outcome<KernelInformation>(error);
     Outcome<KernelInformation> found = co_await Inform(volume, at->path);
     const uint64_t keeper = at->is_successor ? 0 : node;
     if (found.error == 0 && !AddKnownOwner(mount, *volume, keeper, &found.value))
-      found.error = co_await FindOwner(mount, volume, keeper, at->path, &found.value);
+      found.error = co_await FindOwner(mount, volume, at->path, &found.value);
     AddRoutedSize(mount, *volume, node, &found.value);
     if (found.error == SystemError::kFileNotFound) {
       co_await AwaitMoves(mount, node);
       found.error = -ESTALE;
     }
-    if (!IsOvertaken(mount, node, *at)) co_return found;
-    mount->nodes.SetOwner(keeper, {});  // perhaps another file's
+    if (IsOvertaken(*call, node, *at)) continue;
+    if (found.error == 0) KeepOwner(mount, keeper, found.value);
+    co_return found;
   }
 }
 
 Task<int> ReplyStatus(CallPtr call, uint64_t node) {
+  call->needed = 0;
   NodePath at;
   struct stat status;
-  const Outcome<KernelInformation> found = co_await InformOfNode(call->mount, node, &at);
+  const Outcome<KernelInformation> found = co_await InformOfNode(call, node, &at);
   if (found.error != 0 && call->mount->nodes.FindStatus(node, &status)) {  // deleted
     status.st_nlink = 0;
     if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, 0);
@@ -373,14 +416,15 @@ Task<Outcome<HandlePtr>> OpenChild(const MountPtr& mount, uint64_t folder, const
 bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
                    KernelInformation* information) {
   if (!volume.media.Has(Feature::kSecurity)) return true;
-  if (information->owner)
-    mount->nodes.SetOwner(node, information->owner);
-  else
-    information->owner = mount->nodes.FindOwner(node);
+  if (!information->owner) information->owner = mount->nodes.FindOwner(node);
   return information->owner.has_value();
 }
 
-Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, uint64_t node, const std::u16string& path,
+void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& information) {
+  if (information.owner) mount->nodes.SetOwner(node, information.owner);
+}
+
+Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u16string& path,
                     KernelInformation* information, NamedInformation* told, uint32_t changes) {
   constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
   Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kRead, told, changes);
@@ -395,7 +439,6 @@ Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, uint64_t nod
   const std::span<const uint8_t> descriptor = answer.value.bytes.span();
   if (int error = descriptor.empty() ? 0 : ReadFileOwner(descriptor, &owner)) co_return error;
   information->owner = owner;
-  mount->nodes.SetOwner(node, owner);
   co_return 0;
 }
 
@@ -419,14 +462,16 @@ Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string
   co_return co_await Open(volume, std::move(parameters));
 }
 
-Task<Outcome<HandlePtr>> OpenNodeWith(MountPtr mount, uint64_t node, NodePath* at, OpenFunction open) {
+Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open) {
   for (;;) {
     VolumePtr volume;
-    if (int error = FindPath(mount, node, &volume, at)) co_return Outcome<HandlePtr>(error);
+    int error = FindPath(*call, node, &volume, at);
+    if (error == kOwnerNotKnown) error = co_await AskForPath(call, node, &volume, at);
+    if (error != 0) co_return Outcome<HandlePtr>(error);
     Outcome<HandlePtr> opened = co_await open(volume, at->path);
     // From here on who opens the node gets the same file, whatever becomes of its name.
-    const bool is_same = opened.error != 0 || mount->nodes.AddFile(node, opened.value->file);
-    if (is_same && !IsOvertaken(mount, node, *at)) {
+    const bool is_same = opened.error != 0 || call->mount->nodes.AddFile(node, opened.value->file);
+    if (is_same && !IsOvertaken(*call, node, *at)) {
       const bool is_missing = opened.error == SystemError::kFileNotFound;
       if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)
         opened.error = -ESTALE;  // the kernel looks the name up again; an application's own answer stays
@@ -436,9 +481,9 @@ Task<Outcome<HandlePtr>> OpenNodeWith(MountPtr mount, uint64_t node, NodePath* a
   }
 }
 
-Task<Outcome<HandlePtr>> OpenNodeFor(MountPtr mount, uint64_t node, uint32_t access) {
+Task<Outcome<HandlePtr>> OpenNodeFor(CallPtr call, uint64_t node, uint32_t access) {
   NodePath at;
-  co_return co_await OpenNodeWith(mount, node, &at,
+  co_return co_await OpenNodeWith(call, node, &at,
                                   [access](const VolumePtr& volume, const std::u16string& path) {
                                     return OpenKnown(volume, path, access);
                                   });

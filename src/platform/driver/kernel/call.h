@@ -20,9 +20,15 @@ using MountPtr = std::shared_ptr<KernelMount>;
 
 constexpr int kNotPermitted = 1314;     // becomes EPERM
 constexpr int kNeverOffered = -5000;    // becomes ENOSYS: the kernel never asks for it again
+constexpr int kOwnerNotKnown = -5001;   // of FindPath() alone
 constexpr size_t kMostNameBytes = 255;  // as programs are told
 
 int ErrnoOf(int error);
+
+// What a call needs of a file's permissions; the first three as they stand there.
+struct Right {
+  enum : mode_t { kRead = 4, kWrite = 2, kSearch = 1, kAll = 7, kOwner = 8 };
+};
 
 // One request of the kernel. Its task answers through Take(), unless the driver has answered already; a task that ends
 // without having answered gives its error number.
@@ -66,8 +72,9 @@ class KernelCall : public Call {
     }
   }
 
-  const MountPtr mount;        // and with it the session, which the answer needs
-  const uint32_t user, group;  // of the program
+  const MountPtr mount;           // and with it the session, which the answer needs
+  const uint32_t user, group;     // of the program
+  mode_t needed = Right::kOwner;  // asked where a node leads to another file than the kernel has checked
 
  private:
   void Answer(int error) {
@@ -97,15 +104,18 @@ struct Child {
 bool IsStillThere(KernelMount& mount, const Child& child);  // no folder above was renamed
 
 // The path under which the library knows a node's file. One that was deleted has a hidden one while it is open; what
-// replaced another takes over its node. The kernel looks the name up again when neither is there.
+// replaced another takes over its node, where the program has the rights to it. The kernel looks the name up again when
+// neither is there.
 struct NodePath {
   std::u16string path;
   bool is_successor = false;
   uint32_t changes = 0;  // Volume::ChangesAt() the path
   bool operator==(const NodePath&) const = default;
 };
-[[nodiscard]] int FindPath(const MountPtr& mount, uint64_t node, VolumePtr* volume, NodePath* found);
-bool IsOvertaken(const MountPtr& mount, uint64_t node,
+// kOwnerNotKnown: AskForPath() finds out.
+[[nodiscard]] int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found);
+Task<int> AskForPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found);
+bool IsOvertaken(const KernelCall& call, uint64_t node,
                  const NodePath& path);  // the node's path is another by now
 
 // What the kernel is told about a file. The size of a symbolic link is its target's length.
@@ -117,13 +127,15 @@ struct KernelInformation : FileInformation {
 Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path);
 mode_t ModeOf(const KernelInformation& information);
 mode_t ListedTypeOf(const FileInformation& information);  // 0 where a listing doesn't tell
-// On volumes that keep owners: adds the file's. False as long as nobody has told it: then it is asked for, and kept with the
-// node. That takes an open, which need not look up again what was `told` at the count of changes. Without an owner nothing
-// may be shown of the file: by default everybody could read it.
+// On volumes that keep owners: adds the file's. False as long as nobody has told it: then it is asked for. That takes an open,
+// which need not look up again what was `told` at the count of changes. Without an owner nothing may be shown of the file: by
+// default everybody could read it.
 bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
                    KernelInformation* information);
-Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, uint64_t node, const std::u16string& path,
+Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u16string& path,
                     KernelInformation* information, NamedInformation* told = nullptr, uint32_t changes = 0);
+// With the node, once it is certain that the information was its own file's: programs get at another one by it.
+void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& information);
 // What a program makes is its own; a folder with the group bit passes its group on.
 FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode);
 uint64_t FromTimespec(const timespec& time);
@@ -143,7 +155,7 @@ struct FoundName {
 Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const std::string& name);
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
 Task<int> ReplyStatus(CallPtr call, uint64_t node);
-Task<Outcome<KernelInformation>> InformOfNode(MountPtr mount, uint64_t node, NodePath* at);
+Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodePath* at);
 
 // What an open file is like, whatever becomes of its name meanwhile.
 Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle);
@@ -160,8 +172,8 @@ Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string
 // Opens a node's file while others may rename or replace it.
 using OpenFunction =
     std::function<Task<Outcome<HandlePtr>>(const VolumePtr& volume, const std::u16string& path)>;
-Task<Outcome<HandlePtr>> OpenNodeWith(MountPtr mount, uint64_t node, NodePath* at, OpenFunction open);
-Task<Outcome<HandlePtr>> OpenNodeFor(MountPtr mount, uint64_t node, uint32_t access);
+Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open);
+Task<Outcome<HandlePtr>> OpenNodeFor(CallPtr call, uint64_t node, uint32_t access);
 
 std::string HostName(std::u16string_view name);  // as programs know it
 std::string HostText(std::u16string_view text);

@@ -145,7 +145,7 @@ fuse_lowlevel_ops MakeOperations() {
       [](fuse_req_t r, fuse_ino_t, const char* data, size_t size, off_t offset, fuse_file_info* info) {
         const KernelFile& file = FileOf(info);
         const bool has_other_size =
-            file.is_successor || file.handle->routed_file || file.handle->volume->is_shared;
+            file.handle->is_successor || file.handle->routed_file || file.handle->volume->is_shared;
         const bool is_page = info->writepage;
         const bool appends = has_other_size && !is_page && (info->flags & O_APPEND);
         Run(r, WriteFile, file.handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),

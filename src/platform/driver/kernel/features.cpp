@@ -18,7 +18,7 @@ Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string
   Child child;
   if (int error = FindChild(call->mount, new_folder, new_name, &child)) co_return error;
   if (!child.volume->media.Has(Feature::kCreateHardLink)) co_return kNotPermitted;
-  Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, Access::kRead);
+  Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, Access::kRead);
   if (opened.error != 0) co_return opened.error;
   auto is_right = [&] { return IsStillThere(*call->mount, child); };
   int error;
@@ -69,13 +69,16 @@ Task<int> CreateSpecialFile(CallPtr call, uint64_t folder, std::string name, mod
 }
 
 Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
+  call->needed = 0;
   NodePath at;
   Outcome<NamedInformation> found;
   do {
     VolumePtr volume;
-    if (int error = FindPath(call->mount, node, &volume, &at)) co_return error;
+    int error = FindPath(*call, node, &volume, &at);
+    if (error == kOwnerNotKnown) error = co_await AskForPath(call, node, &volume, &at);
+    if (error != 0) co_return error;
     found = co_await GetInformation(volume, at.path);
-  } while (IsOvertaken(call->mount, node, at));
+  } while (IsOvertaken(*call, node, at));
   if (found.error != 0) co_return found.error == SystemError::kFileNotFound ? -ESTALE : found.error;
   std::string target = TargetOf(found.value.reparse_data);
   if (target.empty()) co_return SystemError::kInvalidParameter;
@@ -198,7 +201,7 @@ Task<Outcome<Answer>> AskNode(CallPtr call, uint64_t node, Query query) {
   if (volume == nullptr) co_return Outcome<Answer>(SystemError::kNotReady);
   // Told so, the kernel doesn't ask again; otherwise it does before every write.
   if (!HasAttributes(*volume)) co_return Outcome<Answer>(kNeverOffered);
-  Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, Access::kRead);
+  Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, Access::kRead);
   if (opened.error != 0) co_return Outcome<Answer>(opened.error);
   Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
   co_await Close(opened.value);
@@ -234,6 +237,7 @@ int ReplyBytes(const CallPtr& call, const char* bytes, size_t count, size_t size
 }  // namespace
 
 Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t size) {
+  call->needed = Right::kRead;
   if (name == kSecurity) {
     Query query{RequestType::kGetSecurity};
     query.code = kOwnerGroupAndRights;
@@ -255,6 +259,7 @@ Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t siz
 }
 
 Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
+  call->needed = Right::kRead;
   Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
   if (read.error != 0) co_return read.error;
   std::string names;
@@ -274,7 +279,7 @@ static int MayDescribe(const KernelCall& call, const FileOwner& owner, const Fil
 
 static Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
   NodePath at;
-  const Outcome<KernelInformation> known = co_await InformOfNode(call->mount, node, &at);
+  const Outcome<KernelInformation> known = co_await InformOfNode(call, node, &at);
   if (known.error != 0) co_return known.error;
   if (!known.value.owner) co_return SystemError::kNotSupported;
   FileOwner wanted = {ModeOf(known.value) & 0777u, call->mount->owner(), call->mount->group()};
@@ -291,6 +296,7 @@ static Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
 }
 
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
+  call->needed = Right::kWrite;
   VolumePtr volume = call->mount->volume();
   if (volume != nullptr && !HasAttributes(*volume)) co_return kNeverOffered;
   if (name == kSecurity) co_return co_await SetDescriptor(call, node, std::move(value));

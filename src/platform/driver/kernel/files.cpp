@@ -68,22 +68,26 @@ Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, Ha
   if (changes_owner && !keeps_owners) co_return kNotPermitted;
   // The change goes through an open file.
   bool is_own = handle == nullptr;
+  if (what == FUSE_SET_ATTR_SIZE) call->needed = Right::kWrite;
+  if (!is_own) call->needed = 0;
   if (is_own) {
     uint32_t access = (what & FUSE_SET_ATTR_SIZE) ? uint32_t{Access::kReadWrite} : uint32_t{Access::kRead};
-    Outcome<HandlePtr> opened = co_await OpenNodeFor(call->mount, node, access);
+    Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, access);
     if (opened.error != 0) co_return opened.error;
     handle = opened.value;
   }
   NodePath at;
-  const Outcome<KernelInformation> known = co_await InformOfNode(call->mount, node, &at);
+  const Outcome<KernelInformation> known = co_await InformOfNode(call, node, &at);
+  const uint64_t changed = at.is_successor ? call->mount->nodes.FindNode(at.path) : node;
   int error = known.error;
   if (error == 0 && keeps_owners && known.value.owner) {
-    error = co_await ChangeOwner(call, node, handle, asked, what, *known.value.owner);
+    error = co_await ChangeOwner(call, changed, handle, asked, what, *known.value.owner);
     what &= ~FUSE_SET_ATTR_MODE;
   }
   if (error == 0) error = co_await ChangeAttributes(handle, asked, what, known.value);
   if (is_own) co_await Close(handle);
   if (error != 0) co_return error;
+  if (changed != node) call->mount->ForgetStatus(changed);
   call->Tell(ChangeAction::kDataChanged, at.path);
   co_return co_await ReplyStatus(call, node);
 }
@@ -155,7 +159,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   created.value->file->id = found.value.id;
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
   if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
-  AddKnownOwner(call->mount, *child.volume, node, &found.value);
+  KeepOwner(call->mount, node, found.value);
   if (stays_open && ReplyCreated(call, created.value, child, node, found.value, &info)) co_return 0;
   co_await Close(created.value);
   if (!stays_open) ReplyNode(call, child, node, found.value);
@@ -176,10 +180,18 @@ static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16s
   co_return co_await OpenKnown(volume, path, access);
 }
 
+static mode_t NeededToOpen(int flags) {
+  constexpr int kToRun = 0x20;  // the kernel's own
+  if (flags & kToRun) return Right::kRead | Right::kSearch;
+  const int mode = flags & O_ACCMODE;
+  return mode == O_RDONLY ? Right::kRead : mode == O_WRONLY ? Right::kWrite : Right::kRead | Right::kWrite;
+}
+
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder) {
+  call->needed = NeededToOpen(info.flags);
   NodePath at;
   Outcome<HandlePtr> opened =
-      co_await OpenNodeWith(call->mount, node, &at, [&](const VolumePtr& volume, const std::u16string& path) {
+      co_await OpenNodeWith(call, node, &at, [&](const VolumePtr& volume, const std::u16string& path) {
         return OpenFor(volume, path, info.flags, is_folder);
       });
   if (opened.error != 0) co_return opened.error;
@@ -196,7 +208,7 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   if (at.is_successor) {  // what the kernel keeps with this node is the old file's
     info.direct_io = !is_folder;
     info.keep_cache = false;
-    file->is_successor = true;
+    opened.value->is_successor = true;
   }
   if (at.is_successor || opened.value->routed_file) call->mount->ForgetStatus(node);
   fuse_req_t request = call->Take();
@@ -226,8 +238,10 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t positi
     if (written.value == 0) co_return SystemError::kIoDevice;
     position += written.value;
   }
-  if (handle->volume->is_shared)
-    call->Tell(ChangeAction::kDataChanged, handle->volume->files.PathOf(*handle->file));
+  OpenFiles& files = handle->volume->files;
+  if (handle->volume->is_shared) call->Tell(ChangeAction::kDataChanged, files.PathOf(*handle->file));
+  if (handle->is_successor)
+    call->mount->Forget({ChangeAction::kDataChanged, files.PathOf(*handle->file), {}});
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
 }

@@ -36,7 +36,6 @@ struct FolderReading {
 // What the kernel has open.
 struct KernelFile {
   std::shared_ptr<OpenHandle> handle;
-  bool is_successor = false;               // see NodePath: the kernel has another size for it
   std::shared_ptr<FolderReading> reading;  // of a folder
   std::list<KernelFile>::iterator place;
 };

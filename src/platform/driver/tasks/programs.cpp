@@ -4,9 +4,12 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <fstream>
+#include <iterator>
+#include <sstream>
 
 #include "platform/errors.h"
 #include "platform/files/paths.h"
@@ -33,6 +36,17 @@ bool IsDying(uint32_t thread) {
   for (std::string line; std::getline(status, line);)
     if (line.starts_with(kPending)) return std::stoull(line.substr(kPending.size()), nullptr, 16) & kKill;
   return true;
+}
+
+bool IsInGroup(uint32_t thread, uint32_t group) {
+  constexpr std::string_view kGroups = "Groups:";
+  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
+  for (std::string line; std::getline(status, line);) {
+    if (!line.starts_with(kGroups)) continue;
+    std::istringstream groups(line.substr(kGroups.size()));
+    return std::find(std::istream_iterator<uint32_t>(groups), {}, group) != std::istream_iterator<uint32_t>();
+  }
+  return false;
 }
 
 uint32_t ProcessOfThread(uint32_t thread) {
