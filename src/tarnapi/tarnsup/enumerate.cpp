@@ -179,7 +179,6 @@ class Listing {
       kept_.entries_class = layout_.number;
     }
     while (output->NameRoom() > 0) {
-      if (IsAbandoned()) return SystemError::kOperationAborted;
       int status = FindNext(output->NameRoom());
       if (status == 0 && NameBytes(kept_.entries[kept_.taken]) > output->NameRoom()) {
         status = SystemError::kMoreData;
@@ -238,6 +237,7 @@ class Listing {
     request_.name_capacity = static_cast<uint32_t>(room);
     ServingRequest serving({&handle_.file, &handle_});
     for (;;) {
+      if (IsAbandoned()) return SystemError::kOperationAborted;
       request_.restart = std::exchange(is_restart_, false);
       const int status = storage_.Callbacks().EnumerateDirectory(handle_, &request_);
       if (status == SystemError::kMoreData)

@@ -1,13 +1,16 @@
 // Folders that programs list while others work in them.
+#include <spawn.h>
+#include <sys/wait.h>
+
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <thread>
 
-#include "mounted.h"
-#include "platform/files/temp_folder.h"
+#include "at_folder.h"
 
 using namespace tarn;
 namespace fs = std::filesystem;
@@ -69,4 +72,43 @@ TEST_CASE("files that are looked at while their folder is listed are as programs
   CHECK(found == made);
   is_over = true;
   for (std::thread& other : others) other.join();
+}
+
+TEST_CASE("a listing without an end has one with its program, or with the volume") {
+  for (const char* name : {"name", "."}) {
+    CAPTURE(name);
+    AtFolder volume;
+    std::atomic<int> asked{0};
+    volume.on_event = [&](int32_t event_id, Event& event) {
+      if (event_id != TARN_Event_EnumerateDirectory) return false;
+      ++asked;
+      event.Set(TARN_EnumerateDirectory_FileFound, 1);
+      event.SetText(TARN_EnumerateDirectory_FileName, name);
+      return true;
+    };
+    if (!volume.Mount()) return;
+
+    // The kernel tells the driver of a program's first signal alone.
+    std::string script = "trap : USR1; echo " + volume.at + "/*";
+    char shell[] = "sh", option[] = "-c";
+    char* arguments[] = {shell, option, script.data(), nullptr};
+    pid_t program = 0;
+    REQUIRE(posix_spawn(&program, "/bin/sh", nullptr, nullptr, arguments, environ) == 0);
+    CHECK(IsSoon([&] { return asked > 0; }));
+    kill(program, SIGUSR1);
+    usleep(50'000);
+    kill(program, SIGKILL);
+    CHECK(waitpid(program, nullptr, 0) == program);
+
+    asked = 0;
+    std::thread other([&] {
+      std::error_code error;
+      for (fs::directory_iterator entry(volume.at, error), end; !error && entry != end;)
+        entry.increment(error);
+      CHECK(error);
+    });
+    CHECK(IsSoon([&] { return asked > 0; }));
+    volume.volume.Destroy();
+    other.join();
+  }
 }

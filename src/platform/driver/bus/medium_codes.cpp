@@ -70,10 +70,14 @@ int CreateMedium(ControlCall& call, Storage& storage) {
 int Dismount(const VolumePtr& volume) {
   constexpr std::chrono::milliseconds kLongest{
       5'000};  // a library that doesn't answer loses its medium all the same
+  const bool can_wait = !volume->channel->IsServedByThisThread();
+  const bool had_listings = volume->HasListings();
+  volume->EndListings();
+  if (had_listings && can_wait) volume->WriteBack();
   volume->is_dismounted = true;
   auto closed = std::make_shared<BlockingCall<int>>();
   Start(CloseDeleted(volume), closed);
-  return volume->channel->IsServedByThisThread() ? 0 : closed->WaitFor(kLongest, SystemError::kTimeout);
+  return can_wait ? closed->WaitFor(kLongest, SystemError::kTimeout) : 0;
 }
 
 }  // namespace
@@ -87,8 +91,13 @@ MediumLock::~MediumLock() {
 int MediumLock::Take(const std::shared_ptr<Volume>& volume) {
   constexpr int kAttempts = 100;
   const bool can_wait = !volume->channel->IsServedByThisThread();
-  if (can_wait) volume->WriteBack();
   volume_ = volume;
+  for (int i = 0; volume->HasListings() && can_wait; ++i) {
+    volume->holds_opens = i == kAttempts;
+    if (i == kAttempts) return SystemError::kAccessDenied;  // their end may never come
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  if (can_wait) volume->WriteBack();
   for (int i = 0;; ++i) {
     const bool is_free = volume->files.All().empty();
     volume->holds_opens = is_free || i >= kAttempts / 2;

@@ -16,16 +16,18 @@ KernelFile& FileOf(const fuse_file_info* info) {
   return *reinterpret_cast<KernelFile*>(info->fh);
 }
 
-// The kernel tells of every signal; a program that lives on wants its answer.
+// The kernel tells of the first signal alone; a program that lives on wants its answer, but may be killed later.
 void StopReading(fuse_req_t request, void* reading) try {
-  if (IsDying(static_cast<uint32_t>(fuse_req_ctx(request)->pid)))
-    static_cast<FolderReading*>(reading)->is_abandoned = 1;
+  const auto thread = static_cast<uint32_t>(fuse_req_ctx(request)->pid);
+  Start(AwaitDeath(static_cast<FolderReading*>(reading)->shared_from_this(), thread),
+        std::make_shared<BlockingCall<int>>());
 } catch (const std::bad_alloc&) {  // it reads to the end
 }
 
 std::shared_ptr<FolderReading> ReadingOf(fuse_req_t request, const fuse_file_info* info) {
   const std::shared_ptr<FolderReading>& reading = FileOf(info).reading;
   reading->is_abandoned = 0;
+  ++reading->steps;
   fuse_req_interrupt_func(request, &StopReading, reading.get());
   return reading;
 }

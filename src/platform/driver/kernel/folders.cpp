@@ -2,6 +2,7 @@
 #include <chrono>
 
 #include "platform/driver/kernel/tasks.h"
+#include "platform/driver/tasks/pause.h"
 #include "platform/driver/volume/file_steps.h"
 
 namespace tarn::platform::driver {
@@ -30,11 +31,22 @@ static Task<Outcome<Names>> ListNames(HandlePtr handle, ReadingPtr reading, off_
     return true;
   };
   result.error = (co_await ListFolder(handle, u"*", add, &reading->is_abandoned)).error;
+  ++reading->steps;
   if (result.error != 0) co_return result;
   result.value = std::move(listing);
   std::lock_guard lock(reading->mutex);
   reading->names = result.value;
   co_return result;
+}
+
+Task<int> AwaitDeath(ReadingPtr reading, uint32_t thread) {
+  const uint32_t current = reading->steps;
+  while (!IsDying(thread)) {
+    co_await Pause(std::chrono::milliseconds(100));
+    if (reading->steps != current) co_return 0;
+  }
+  reading->is_abandoned = 1;
+  co_return 0;
 }
 
 Task<int> ReadFolder(CallPtr call, HandlePtr handle, ReadingPtr reading, size_t size, off_t offset) {

@@ -27,8 +27,9 @@ struct fuse_session;
 namespace tarn::platform::driver {
 
 // What the kernel reads of an open folder. A request may live on after the folder was closed.
-struct FolderReading {
+struct FolderReading : std::enable_shared_from_this<FolderReading> {
   std::atomic<uint8_t> is_abandoned{0};  // the program has been killed
+  std::atomic<uint32_t> steps{0};        // requests begun, and listings ended
   std::mutex mutex;                      // guards names
   std::shared_ptr<const KernelListing> names;
 };

@@ -39,7 +39,7 @@ struct ListedEntry {
 // stops, with kOperationAborted, once the byte is set: some folders have no end.
 Task<Outcome<std::vector<std::u16string>>> ListFolder(HandlePtr handle, std::u16string mask,
                                                       std::function<bool(const ListedEntry&)> take,
-                                                      const std::atomic<uint8_t>* is_abandoned = nullptr);
+                                                      std::atomic<uint8_t>* is_abandoned = nullptr);
 
 Task<int> UnlockAll(HandlePtr handle);
 

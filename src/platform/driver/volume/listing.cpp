@@ -100,10 +100,13 @@ bool ShowEntries(std::span<const uint8_t> bytes, const std::function<bool(const 
 
 Task<Outcome<std::vector<std::u16string>>> ListFolder(HandlePtr handle, std::u16string mask,
                                                       std::function<bool(const ListedEntry&)> take,
-                                                      const std::atomic<uint8_t>* is_abandoned) {
+                                                      std::atomic<uint8_t>* is_abandoned) {
   Outcome<std::vector<std::u16string>> result;
   Shown shown;
   Turn::Hold alone = co_await handle->listing.Alone();
+  std::atomic<uint8_t> own{0};
+  if (is_abandoned == nullptr) is_abandoned = &own;
+  const Volume::Listing listing(*handle->volume, *is_abandoned);
   for (uint8_t flags = DirectoryRequest::kRestart; !shown.is_over && result.error == 0; flags = 0) {
     Request request(RequestType::kDirectory);
     request.Set(Field::kVersion, Request::kVersion);

@@ -13,6 +13,7 @@ Volume::Volume(uint32_t its_storage, uint32_t its_sector_size, Media its_media)
       channel(std::make_shared<RequestChannel>(media.time_limit)) {}
 
 void Volume::End() {
+  EndListings();
   channel->End();
   std::vector<std::shared_ptr<Mount>> mounts;
   {
@@ -62,6 +63,29 @@ void Volume::WriteBack() {
     mounts = mounts_;
   }
   for (const auto& mount : mounts) mount->WriteBack();
+}
+
+Volume::Listing::Listing(Volume& volume, std::atomic<uint8_t>& is_abandoned)
+    : volume_(volume), is_abandoned_(is_abandoned) {
+  std::lock_guard lock(volume.mutex_);
+  volume.listings_.push_back(&is_abandoned);
+  if (volume.ends_listings_) is_abandoned = 1;
+}
+
+Volume::Listing::~Listing() {
+  std::lock_guard lock(volume_.mutex_);
+  volume_.listings_.erase(std::ranges::find(volume_.listings_, &is_abandoned_));
+}
+
+bool Volume::HasListings() {
+  std::lock_guard lock(mutex_);
+  return !listings_.empty();
+}
+
+void Volume::EndListings() {
+  std::lock_guard lock(mutex_);
+  ends_listings_ = true;
+  for (std::atomic<uint8_t>* is_abandoned : listings_) *is_abandoned = 1;
 }
 
 bool Volume::HasMounts() {

@@ -56,7 +56,22 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void AddMount(std::shared_ptr<Mount> mount);
   std::shared_ptr<Mount> FindMount(std::u16string_view link);
   bool HasMounts();
-  void WriteBack();  // see Mount
+  void WriteBack();  // see Mount; as long as a folder is being listed, the kernel may wait for that
+
+  // Folders may have no end, and applications no haste: a listing stops between two names once its byte is set.
+  class Listing {
+   public:
+    Listing(Volume& volume, std::atomic<uint8_t>& is_abandoned);
+    ~Listing();
+    Listing(const Listing&) = delete;
+    Listing& operator=(const Listing&) = delete;
+
+   private:
+    Volume& volume_;
+    std::atomic<uint8_t>& is_abandoned_;
+  };
+  bool HasListings();
+  void EndListings();  // and all later ones
   void CountMounts();
   void ForgetAll();          // likewise
   void NoteOtherSpelling();  // a file was found by a name in another case than its own
@@ -122,6 +137,8 @@ class Volume : public std::enable_shared_from_this<Volume> {
   std::vector<std::shared_ptr<Mount>> mounts_;
   std::map<uint64_t, std::shared_ptr<Watcher>> watchers_;
   uint64_t last_watcher_ = 0;
+  std::vector<std::atomic<uint8_t>*> listings_;
+  bool ends_listings_ = false;
 };
 
 // The folder that holds a path, and the name in it. The root's folder is the root.
