@@ -360,6 +360,18 @@ TEST_CASE("owners of one connection keep each other out, and the application hea
     CHECK(client.Run({Close(open)}) == Statuses{0});
     heard = {"Unlock 0+-1"};
   }
+  SUBCASE("an unlock comes after its file's close") {
+    REQUIRE(client.Run({Close(open)}) == Statuses{0});
+    REQUIRE(OpenFile(client) == Statuses{0});
+    const stateid4 again = client.Opened();
+    REQUIRE(client.Run({Lock(again, true, 5, 5, WRITE_LT, "b")}) == Statuses{0});
+    server.application.ranges.clear();
+    CHECK(client.Run({Unlock(locks["a"], 10)}) == Statuses{0});
+    heard = {"Unlock 0+5"};
+    CHECK(client.Run({TestLock("a", 5, 1)}) == Statuses{10010});
+    REQUIRE(client.Run({ReleaseLockOwner("b")}) == Statuses{0});
+    heard.push_back("Unlock 0+-1");
+  }
   CHECK(server.application.ranges == heard);
   CHECK(client.Run({TestLock("b", 0, kToTheEnd)}) == Statuses{0});
 }

@@ -57,7 +57,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.state)) return status;
   if (args.owner.name.length > kLongestOwner) return Status::kBadXdr;
-  if (!context.locks.MayLock()) return Status::kResource;
+  if (!context.locks.MayLock(context.current)) return Status::kResource;
   const FilePtr file = context.current;
   const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : context.locks.OwnerOf(file, args.state);
   if (uint32_t status = AskForLock(context, args.type, args.range, owner, false)) return status;
@@ -82,7 +82,7 @@ uint32_t onLockU(Nfs4CompoundContext& context, const LockUArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.lock)) return status;
   if (uint32_t status = CheckLockRange(args.range)) return status;
-  if (!context.locks.MayUnlock()) return Status::kResource;
+  if (!context.locks.MayUnlock(context.current)) return Status::kResource;
   const FilePtr& file = context.current;
   std::vector<FreeRange> free = {{context.ConnectionId(), file, args.range}};
   if (args.range.length != 0)

@@ -29,7 +29,8 @@ LockRange NfsLocks::RangeOf(const Span& span) {
 LockOwner NfsLocks::OwnerOf(const FilePtr& file, const StateId& id) const {
   for (const Locker& locker : OfFile(lockers_, file))
     if (locker.id.other == id.other) return locker.owner;
-  return latest_;
+  const bool is_none = std::ranges::all_of(id.other, [](uint8_t byte) { return byte == 0; });
+  return is_none ? latest_ : LockOwner{0, std::string(id.other.begin(), id.other.end())};
 }
 
 const StateId* NfsLocks::FindId(const FilePtr& file, const StateId& open, const LockOwner& owner) const {
@@ -48,6 +49,12 @@ std::optional<HeldLock> NfsLocks::FindOther(const FilePtr& file, const LockOwner
         return HeldLock{locker.owner, RangeOf(held), held.is_exclusive};
   }
   return std::nullopt;
+}
+
+bool NfsLocks::HasRoom(const FilePtr& file, size_t times) const {
+  size_t held = 0;
+  for (const Locker& locker : OfFile(lockers_, file)) held += locker.held.size();
+  return held < times * kMostOfFile && count_ < times * kMost;
 }
 
 void NfsLocks::Add(const FilePtr& file, const StateId& open, const LockOwner& owner, const StateId& id,

@@ -41,7 +41,8 @@ class NfsLocks {
  public:
   explicit NfsLocks(int32_t connection_id) : connection_id_(connection_id) {}
 
-  // Whom a lock's id stands for. Some clients send none for their only owner: then it is the one named last.
+  // Whom a lock's id stands for. Some clients send none for their only owner: then it is the one named last. One that has ended
+  // stands for itself: an unlock may come after its file's close.
   LockOwner OwnerOf(const FilePtr& file, const StateId& id) const;
   // By which the owner has locked before in this open; null: it hasn't.
   const StateId* FindId(const FilePtr& file, const StateId& open, const LockOwner& owner) const;
@@ -49,10 +50,10 @@ class NfsLocks {
   std::optional<HeldLock> FindOther(const FilePtr& file, const LockOwner& owner, const LockRange& range,
                                     bool is_exclusive) const;
 
-  // Nobody needs more: a client could fill the server's memory. An unlock may leave two parts of a lock, and must work also
-  // when no more locks are granted.
-  bool MayLock() const { return count_ < kMost; }
-  bool MayUnlock() const { return count_ < 2 * kMost; }
+  // Nobody needs more: a client could fill the server's memory, and keep it busy, as one unlock can free all between a file's
+  // locks. An unlock may leave two parts of a lock, and must work also when no more locks are granted.
+  bool MayLock(const FilePtr& file) const { return HasRoom(file, 1); }
+  bool MayUnlock(const FilePtr& file) const { return HasRoom(file, 2); }
   void Add(const FilePtr& file, const StateId& open, const LockOwner& owner, const StateId& id,
            const LockRange& range, bool is_exclusive);
 
@@ -62,7 +63,7 @@ class NfsLocks {
   std::vector<FreeRange> Release(const LockOwner& owner);
 
  private:
-  static constexpr size_t kMost = 0x10000;
+  static constexpr size_t kMost = 0x10000, kMostOfFile = 0x2000;
 
   struct Span {
     uint64_t first = 0;
@@ -84,6 +85,7 @@ class NfsLocks {
   static Span SpanOf(const LockRange& range, bool is_exclusive);
   static LockRange RangeOf(const Span& span);
 
+  bool HasRoom(const FilePtr& file, size_t times) const;
   void Cut(const FilePtr& file, const LockOwner& owner, const Span& span);
   std::vector<FreeRange> FindFree(const FilePtr& file, const Span& span) const;
   template <typename Matches>
