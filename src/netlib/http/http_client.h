@@ -226,6 +226,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   int OnBody(ByteView data) override { return DeliverBody(data); }
   int OnResponseHeader(const HeaderPair& header);
   std::optional<ByteRange> AskedPart() const;
+  bool IsWithin(const ByteRange& asked) const;
   bool IsPartWanted() const;
   bool IsPartWhole() const;
   bool ExpectsBody() const { return method_ != kHead && !response_.HasNoBody(); }

@@ -132,6 +132,12 @@ std::optional<ByteRange> HttpClient::AskedPart() const {
   return ParseAskedRange(range, response_.range ? response_.range->total : ByteRange::kEndOfFile);
 }
 
+// A short file may end before the part that was asked for does.
+bool HttpClient::IsWithin(const ByteRange& asked) const {
+  const bool is_measured = !response_.is_chunked && response_.length != HttpResponse::kUnknownLength;
+  return is_measured && !decoder_.IsUsed() && response_.length <= asked.Size();
+}
+
 // What is added to a file, or to a stream that stands somewhere in it, has to be the part that was asked for: servers may
 // send everything instead.
 bool HttpClient::IsPartWanted() const {
@@ -141,7 +147,7 @@ bool HttpClient::IsPartWanted() const {
   if (AskedRange().empty()) return !is_part || !response_.range || response_.range->first == 0;
   if (!adds) return true;
   const std::optional<ByteRange> asked = AskedPart();
-  if (!is_part) return asked == ByteRange{};
+  if (!is_part) return asked == ByteRange{} || (asked && asked->first == 0 && IsWithin(*asked));
   if (!asked) return true;
   const bool is_readable = asked->first == 0 || !decoder_.IsUsed();  // from the middle nothing can be decoded
   return is_readable && response_.range && response_.range->Answers(*asked) &&

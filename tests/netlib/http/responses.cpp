@@ -270,6 +270,7 @@ TEST_CASE("only the part that was asked for is added to a file") {
        HttpError::kCutShort},
       {"more than it says", "3-", part("bytes 3-5/6", "Content-Length: 6\r\n") + "abcdef", kOther},
       {"a piece that the file ends in", "3-9", part("bytes 3-5/6") + "def", "", "abcdef", 0},
+      {"a file that ends in the beginning", "0-9", kOk + "Content-Length: 3\r\n\r\ndef", "", "abcdef", 0},
       {"everything instead of the beginning", "0-2", kOk + "Content-Length: 6\r\n\r\nabcdef", kOther},
       {"everything", "3-", kOk + "Content-Length: 6\r\n\r\nabcdef", kOther},
       {"everything instead of the end", "-2", kOk + "\r\nabcdef", kOther},
