@@ -107,6 +107,7 @@ int HttpClient::FollowRedirect(const std::string& text, bool* repeats) {
     return SetError(HttpError::kFailed, text.c_str());
   }
   if (int error = SetUrlOrLocation(location, true)) return error;
+  has_logged_in_anew_ = false;  // some servers want a login for each request
   *repeats = true;
   return 0;
 }

@@ -166,6 +166,19 @@ TEST_CASE("a login that never lasts ends the request") {
   CHECK(proxy.Requests().size() < 10);
 }
 
+TEST_CASE("a login for each request also lasts through redirects") {
+  const ScriptedServer::Answer who{Challenge("401", "WWW-Authenticate", kNtlmChallenge)};
+  const ScriptedServer::Answer there{"HTTP/1.1 302 There\r\nLocation: /x/\r\nContent-Length: 0\r\n\r\n"};
+  ScriptedServer server({who, there, who, who, there, who, who, {kOk}});
+  LoggedClient client;
+  for (const char* setting : {"UseSystemSSPI=False", "FollowRedirects=1", "AllowIdenticalRedirectURL=True"})
+    client.Set(setting);
+  client.SetAuthScheme(AuthScheme::kNtlm);
+  client.SetUser("ann"), client.SetPassword("y");
+  CHECK(client.SetRequestUrlAndGet(server.Url()) == 0);
+  CHECK(server.Requests().size() == 8);
+}
+
 TEST_CASE("a KDC gives the ticket for a web server") {
   test::Krb5Kdc kdc;
   kdc.Admin("addprinc -pw secret ann\naddprinc -randkey HTTP/127.0.0.1");
