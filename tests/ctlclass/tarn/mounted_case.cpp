@@ -99,12 +99,14 @@ TEST_CASE("the kernel keeps names and data also where a file was found in anothe
     CHECK_FALSE(fs::exists(volume / "readme"));
     std::ofstream(volume / "README") << "text";
     CHECK(ReadAll(volume / "readme") == "text");
-    volume.reads = 0;
-    for (const char* name : {"Makefile", "makefile", "MAKEFILE"}) {
-      CHECK(ReadAll(volume / name) == "all:");
-      CHECK(CanBeMapped(volume / name));
-    }
-    CHECK(volume.reads <= 1);
+    CHECK(IsSoon([&] {
+      volume.reads = 0;
+      for (const char* name : {"Makefile", "makefile", "MAKEFILE"}) {
+        CHECK(ReadAll(volume / name) == "all:");
+        CHECK(CanBeMapped(volume / name));
+      }
+      return volume.reads <= 1;
+    }));
     CHECK(fs::remove(volume / "MAKEFILE"));
     CHECK(IsSoon([&] { return !fs::exists(volume / "makefile"); }));
     fs::rename(volume / "readme", volume / "MAKEFILE");

@@ -39,6 +39,17 @@ TEST_CASE("a file whose owner can't be read just now isn't everybody's") {
   CHECK(ModeOf(volume / "private") == 0600);
 }
 
+TEST_CASE("a second folder lets others in, also while files come in the first") {
+  for (int i = 0; i < 5; ++i) {
+    AtFolder volume;
+    const std::string other = volume.folder.Host("other");
+    if (geteuid() != 0 || !volume.Mount()) return;
+    REQUIRE(volume.MountAgain(other));
+    REQUIRE(TryOpen(volume / "file", O_CREAT | O_WRONLY) == 0);
+    AsUser(kUser, [&] { CHECK(access((other + "/file").c_str(), F_OK) == 0); });
+  }
+}
+
 TEST_CASE("only its owner may change a file's descriptor, and give it to nobody") {
   AtFolder volume;
   if (geteuid() != 0 || !volume.Mount({TARN_Property_UseExtendedAttributes})) return;

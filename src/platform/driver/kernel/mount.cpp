@@ -39,7 +39,7 @@ int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16str
   if (!folder.starts_with('/')) return SystemError::kInvalidParameter;
   auto mount = std::make_shared<KernelMount>(volume, link, std::move(unmounted));
   if (int error = mount->Attach(folder, visitors)) return error;
-  if (int error = mount->StartThreads()) return error;
+  if (int error = mount->StartThreads(folder)) return error;
   mount->watcher_ =
       volume->AddWatcher([notices = mount->notices_](const Change& change) { notices->Add(change); });
   volume->AddMount(mount);
@@ -69,10 +69,10 @@ int KernelMount::Attach(const std::string& folder, Visitors visitors) {
              : int{SystemError::kNotSupported};
 }
 
-int KernelMount::StartThreads() {
+int KernelMount::StartThreads(const std::string& folder) {
   waker_ = Thread::Start(0, [this] { WakeReaders(); });
   if (waker_ == nullptr) return GetLastError();
-  notices_ = std::make_shared<KernelNotices>(session_, nodes);
+  notices_ = std::make_shared<KernelNotices>(session_, nodes, folder);
   return notices_->Start();
 }
 

@@ -106,7 +106,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
  private:
   int Attach(const std::string& folder, Visitors visitors);
-  int StartThreads();
+  int StartThreads(const std::string& folder);
   bool HasReaders() const;
   void WakeReaders();
 

@@ -1,5 +1,7 @@
 #include "platform/driver/kernel/notices.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <thread>
 
@@ -55,8 +57,11 @@ void KernelNotices::Stop() {
   thread_.reset();
 }
 
+// The kernel throws away a file's status when a notice overtakes it, and keeps the one before. Of the volume's own folder
+// there may be none yet: it would let in nobody but root.
 void KernelNotices::Run() {
   constexpr auto kForMemory = std::chrono::milliseconds(10);
+  bool is_folder_known = false;
   std::unique_lock lock(mutex_);
   for (;;) {
     changed_.wait(lock, [this] { return is_over_ || scope_ != Scope::kNone || !notices_.empty(); });
@@ -68,6 +73,8 @@ void KernelNotices::Run() {
       notices_.pop_front();
     }
     lock.unlock();
+    struct stat unused;
+    if (!std::exchange(is_folder_known, true)) stat(folder_.c_str(), &unused);
     try {
       scope == Scope::kNone ? Send(notice) : Send(scope);
     } catch (const std::bad_alloc&) {

@@ -6,6 +6,8 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <string>
+#include <utility>
 
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/volume/volume.h"
@@ -17,7 +19,8 @@ namespace tarn::platform::driver {
 
 class KernelNotices {
  public:
-  KernelNotices(fuse_session* session, KernelNodes& nodes) : session_(session), nodes_(nodes) {}
+  KernelNotices(fuse_session* session, KernelNodes& nodes, std::string folder)
+      : session_(session), nodes_(nodes), folder_(std::move(folder)) {}
   ~KernelNotices() { Stop(); }
 
   [[nodiscard]] int Start();       // an error number when the machine has no thread left
@@ -43,6 +46,7 @@ class KernelNotices {
 
   fuse_session* const session_;
   KernelNodes& nodes_;
+  const std::string folder_;
   std::mutex mutex_;  // guards notices_, scope_ and is_over_
   std::condition_variable changed_;
   std::deque<Notice> notices_;
