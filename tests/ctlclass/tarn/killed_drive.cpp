@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -146,6 +147,15 @@ void AwaitFree(const fs::path& at) {
   }
 }
 
+// Whether one ends that waits for itself: where the machine doesn't show connections, an ordinary user's stays for ever.
+bool CanBeFreed() {
+  constexpr long kConnections = 0x65735543;
+  struct statfs status;
+  return access("/dev/fuse", R_OK | W_OK) == 0 &&
+         (geteuid() == 0 ||
+          (statfs("/sys/fs/fuse/connections", &status) == 0 && status.f_type == kConnections));
+}
+
 // Its end, awaited for a while; false when it hangs.
 bool HasEnded(pid_t process) {
   pid_t ended = 0;
@@ -172,7 +182,8 @@ void BecomeOrdinaryUser(const std::string& device) {
   const auto show_connections = [] {
     return mount("none", "/sys/fs/fuse/connections", "fusectl", 0, nullptr) == 0 || errno == EBUSY;
   };
-  const bool is_done = unshare(CLONE_NEWNS) == 0 &&
+  const bool is_done = access("/etc/mtab", F_OK) == 0 &&  // else fusermount3 unmounts only for root
+                       unshare(CLONE_NEWNS) == 0 &&
                        mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 && show_connections() &&
                        mknod(device.c_str(), S_IFCHR, makedev(10, 229)) == 0 &&
                        chmod(device.c_str(), 0666) == 0 &&
@@ -234,7 +245,7 @@ TEST_CASE("a drive that took the folder of one that hung stays when that one is 
 }
 
 TEST_CASE("a drive ends that has a file of its own open") {
-  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  if (!CanBeFreed()) return;
   tarn::platform::TempFolder folder;
   const std::string served = folder.Host("served"), at = folder.Host("at");
   fs::create_directory(served);
@@ -250,7 +261,7 @@ TEST_CASE("a drive ends that has a file of its own open") {
 }
 
 TEST_CASE("a drive that waits for itself ends when it is killed or breaks down") {
-  if (access("/dev/fuse", R_OK | W_OK) != 0) return;
+  if (!CanBeFreed()) return;
   for (const char* file : {"/never", "/abort"}) {
     CAPTURE(file);
     tarn::platform::TempFolder folder;
