@@ -193,14 +193,26 @@ void KernelMount::WakeReaders() {
   while (HasReaders()) fstatvfs(root_, &unused);
 }
 
+// A notice on its way may wait for a request that no worker answers any more, and keep the device open. Not every machine
+// lets the guard cut that off.
+void KernelMount::AnswerTheRest() {
+  fcntl(descriptor(), F_SETFL, O_RDWR | O_NONBLOCK);  // a program may take its request back
+  while (!notices_->HasStopped()) {
+    if (fuse_session_receive_buf(session_, &received.buffer) > 0)
+      Serve();
+    else
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
 void KernelMount::End() {
   has_ended_ = true;
   notices_->Cancel();
   Detach();
   begins_end_.release();
   while (HasReaders()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  // A notice on its way may wait for a request that nobody answers any more, and keep the device open.
   folder_.guard().CutOff();
+  AnswerTheRest();
   // Late answers still go to the session's descriptor, which must not become another file's.
   const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
   dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);

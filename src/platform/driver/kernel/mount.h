@@ -109,6 +109,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   int StartThreads(const std::string& folder);
   bool HasReaders() const;
   void WakeReaders();
+  void AnswerTheRest();
 
   const std::weak_ptr<Volume> volume_;
   const std::u16string link_;

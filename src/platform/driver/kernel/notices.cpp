@@ -65,7 +65,7 @@ void KernelNotices::Run() {
   std::unique_lock lock(mutex_);
   for (;;) {
     changed_.wait(lock, [this] { return is_over_ || scope_ != Scope::kNone || !notices_.empty(); });
-    if (is_over_) return;
+    if (is_over_) break;
     const Scope scope = std::exchange(scope_, Scope::kNone);
     Notice notice;
     if (scope == Scope::kNone) {
@@ -83,6 +83,7 @@ void KernelNotices::Run() {
     }
     lock.lock();
   }
+  has_stopped_ = true;
 }
 
 // What the kernel doesn't know needs no notice; but it may keep that a name is missing.

@@ -2,6 +2,7 @@
 // kernel may hold such a notice up until a request at the same folder is answered.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -29,6 +30,7 @@ class KernelNotices {
   void AddAll();                   // … and status and data of all files that it knows
   void Cancel();                   // all that aren't sent yet
   void Stop();                     // ends only once the kernel answers, or its device is closed
+  bool HasStopped() const { return has_stopped_; }
 
  private:
   enum class Scope { kNone, kMissing, kAll };
@@ -52,6 +54,7 @@ class KernelNotices {
   std::deque<Notice> notices_;
   Scope scope_ = Scope::kNone;  // of what is to be forgotten without being named here
   bool is_over_ = false;
+  std::atomic<bool> has_stopped_{false};
   std::unique_ptr<Thread> thread_;
 };
 
