@@ -93,7 +93,7 @@ TEST_CASE("who has a file in hand gets the one that took its place only if he co
   } cases[] = {
       {0755, {0600, 0, 0}, false, false},    {0755, {0644, 0, 0}, true, false},
       {0755, {0640, 0, kUser}, true, false}, {0755, {0600, kUser, 0}, true, true},
-      {0700, {0644, 0, 0}, false, false},  // it was closed meanwhile
+      {0755, {0660, 0, kUser}, true, true},  {0700, {0644, 0, 0}, false, false},  // it was closed meanwhile
   };
   for (const auto& c : cases) {
     CAPTURE(c.folder_mode);
@@ -110,6 +110,7 @@ TEST_CASE("who has a file in hand gets the one that took its place only if he co
     AsUser(kUser, [&] {
       CHECK((TryOpen(again, O_RDONLY) == 0) == c.can_read);
       CHECK((TryOpen(again, O_WRONLY) == 0) == c.can_write);
+      CHECK((utimensat(AT_FDCWD, again.c_str(), nullptr, 0) == 0) == c.can_write);
       CHECK((chmod(again.c_str(), 0666) == 0) == (c.next.user == kUser));
     });
     CHECK(ModeOf(file) == (c.next.user == kUser ? 0666 : c.next.mode));

@@ -68,7 +68,9 @@ Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, Ha
   if (changes_owner && !keeps_owners) co_return kNotPermitted;
   // The change goes through an open file.
   bool is_own = handle == nullptr;
-  if (what == FUSE_SET_ATTR_SIZE) call->needed = Right::kWrite;
+  constexpr int kTouched =
+      FUSE_SET_ATTR_ATIME | FUSE_SET_ATTR_ATIME_NOW | FUSE_SET_ATTR_MTIME | FUSE_SET_ATTR_MTIME_NOW;
+  if (what == FUSE_SET_ATTR_SIZE || what == kTouched) call->needed = Right::kWrite;
   if (!is_own) call->needed = 0;
   if (is_own) {
     uint32_t access = (what & FUSE_SET_ATTR_SIZE) ? uint32_t{Access::kReadWrite} : uint32_t{Access::kRead};
