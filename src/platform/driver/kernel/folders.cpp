@@ -43,7 +43,7 @@ Task<int> AwaitDeath(ReadingPtr reading, uint32_t thread) {
   const uint32_t current = reading->steps;
   while (!IsDying(thread)) {
     co_await Pause(std::chrono::milliseconds(100));
-    if (reading->steps != current) co_return 0;
+    if (reading->steps != current || reading.use_count() == 1) co_return 0;
   }
   reading->is_abandoned = 1;
   co_return 0;

@@ -35,7 +35,8 @@ bool IsDying(uint32_t thread) {
   std::ifstream status("/proc/" + std::to_string(thread) + "/status");
   for (std::string line; std::getline(status, line);)
     if (line.starts_with(kPending)) return std::stoull(line.substr(kPending.size()), nullptr, 16) & kKill;
-  return true;
+  // Those of other users may be hidden, and those of other containers have no number here: they live.
+  return syscall(SYS_tkill, static_cast<pid_t>(thread), 0) != 0 && errno == ESRCH;
 }
 
 bool IsInGroup(uint32_t thread, uint32_t group) {
