@@ -71,9 +71,8 @@ int Dismount(const VolumePtr& volume) {
   constexpr std::chrono::milliseconds kLongest{
       5'000};  // a library that doesn't answer loses its medium all the same
   const bool can_wait = !volume->channel->IsServedByThisThread();
-  const bool had_listings = volume->HasListings();
   volume->EndListings();
-  if (had_listings && can_wait) volume->WriteBack();
+  if (can_wait) volume->WriteBack();  // the lock may have failed before it did
   volume->is_dismounted = true;
   auto closed = std::make_shared<BlockingCall<int>>();
   Start(CloseDeleted(volume), closed);
