@@ -96,8 +96,8 @@ TEST_CASE("a folder that was unmounted by hand can be added again") {
   for (int i = 0; i < 1000 && (error = umount2(mounted.folder.c_str(), 0)) != 0; ++i) usleep(1000);
   CHECK(error == 0);
   const Bytes link = Mounted::LinkRecord(mounted.folder.u16string());
-  for (int i = 0; i < 1000 && (error = mounted.library.storage.device.Send(0x242030, link)) != 0; ++i)
-    usleep(1000);  // the driver hears of it a little later
+  for (int i = 0; i < 60'000 && (error = mounted.library.storage.device.Send(0x242030, link)) != 0; ++i)
+    usleep(1000);  // the driver hears of it later: a mount namespace that began meanwhile has it, too
   CHECK(error == 0);
   CHECK(ReadAll(mounted.folder / "a") == "text");
 }
