@@ -4,7 +4,7 @@
 set -euo pipefail
 [ -r /dev/fuse ] && [ -w /dev/fuse ] || { echo "no mount here"; exit 0; }
 program=$1
-work=$(mktemp -d)
+work=$(mktemp -d) drive=
 stop() { { kill "$1" "$drive" && wait "$drive" || true; } 2>/dev/null; }
 trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; rm -rf "$work"' EXIT
 cd "$work"
