@@ -1,6 +1,7 @@
 // The modes in which the backend has every byte at once.
 #include <atomic>
 #include <thread>
+#include <utility>
 
 #include "cache/program.h"
 
@@ -207,5 +208,20 @@ TEST_CASE("a block doesn't go while the backend is given other bytes for it") {
   };
   CHECK(program.cache().WriteFile("file", 0, "abcd", 4) != "");
   CHECK(program.Read("file", 0, 4) == "abxx");
+  program.Close("file");
+}
+
+TEST_CASE("what is read where the file just grows doesn't stay: it may be from before a cut") {
+  Program program(InMode(TarnCache_Mode_WriteThrough));
+  program.Store("file", "0123456789");
+  program.Open("file", 10);
+  program.Resize("file", 2);
+  program.on_transfer = [&, is_first = true](bool reads, Event&) mutable -> int64_t {
+    if (!reads && std::exchange(is_first, false)) CHECK(program.Read("file", 2, 2) == "23");
+    return 0;
+  };
+  program.Write("file", 8, "new");
+  CHECK(program.Stored("file") == std::string("01\0\0\0\0\0\0new", 11));
+  CHECK(program.ReadAll("file") == program.Stored("file"));
   program.Close("file");
 }

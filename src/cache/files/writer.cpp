@@ -135,6 +135,10 @@ void FileWriter::BeginGrowth(FileRange added) {
 
 // The lock is held until zeros are here as well: others may write there from then on.
 void FileWriter::EndGrowth(FileRange added, int error) {
+  // The size could be seen: what was read there meanwhile may be what the backend had before a cut.
+  file_.reader().NotifyRange(added);
+  const int left = file_.blocks().Drop(added);
+  if (left != 0) CacheLog(LogLevel::kErrors, "Dropping what was read behind the end failed: %d", left);
   file_.SetSize(error == 0 ? added.end : added.start);
   is_resizing_ = false;
   changed_.notify_all();
