@@ -127,7 +127,10 @@ void Comparison::Report(const std::string& path, int error) const {
 int Comparison::Compare(const std::string& path, Status here, Status there) {
   const auto is_unknown = [](Status status) { return status != nullptr && status->st_mode == 0; };
   if (is_unknown(here) || is_unknown(there)) return EAGAIN;
-  if (here != nullptr && there != nullptr && AreAlike(*here, *there)) return 0;
+  if (here != nullptr && there != nullptr && AreAlike(*here, *there)) {
+    if (S_ISDIR(here->st_mode) && !HasCompared(path) && files_.IsUntold(path)) news_.Note(path);
+    return 0;
+  }
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
   if (here != nullptr && (is_other_kind || S_ISREG(here->st_mode)) && HasChangesBelow(path)) {

@@ -13,13 +13,20 @@
 
 namespace {
 
-constexpr char kDeleted[] = ".tarn-deleted-";
 constexpr char kIncomplete[] = "incomplete";  // in the names of files whose rest nobody has any more
 constexpr int kOnlyWhole = -1;                // of Tell: the file has to be sent
 
 // What is deleted or replaced while a program has it open keeps such a name until it is closed.
-bool IsDeleted(const std::string& path) {
-  return path.compare(path.rfind('/') + 1, std::strlen(kDeleted), kDeleted) == 0;
+constexpr char kDeleted[] = ".tarn-deleted-", kReplaced[] = ".tarn-replaced-";
+bool IsHidden(const std::string& path, const char* start) {
+  constexpr size_t kDigits = 16;
+  const std::string name = path.substr(path.rfind('/') + 1);
+  const size_t length = std::strlen(start);
+  return name.starts_with(start) && name.size() == length + kDigits &&
+         name.find_first_not_of("0123456789abcdef", length) == std::string::npos;
+}
+bool IsHidden(const std::string& path) {
+  return IsHidden(path, kDeleted) || IsHidden(path, kReplaced);
 }
 
 }  // namespace
@@ -33,7 +40,11 @@ Failure RemoteDrive::Open() {
   std::vector<std::string> ids;
   if (failure.empty()) failure = files_.cache().ListFiles(0, &ids);
   if (!failure.empty()) return failure;
-  for (const std::string& id : ids) MendAfterKill(id);
+  for (const std::string& id : ids) {
+    MendAfterKill(id);
+    if (IsHidden(id)) left_.insert(id);
+  }
+  if (remote_.IsThere()) EndHidden();
   if (remote_.IsThere()) comparison_.Start();
   comparison_.GoOn();
   return {};
@@ -51,8 +62,33 @@ void RemoteDrive::MendAfterKill(const std::string& id) {
   }
 }
 
-// Closing a file sends what has waited for long, and what was deleted while open goes at last. To find such files in a large cache
-// takes the better part of a minute, and some may get other names meanwhile.
+// What was deleted while open goes at last. What should have been replaced, but a kill or the remote's going came between, gets its
+// name back: it may be the only version.
+void RemoteDrive::EndHidden() {
+  std::set<std::string> left;
+  {
+    const std::lock_guard lock(mutex_);
+    left.swap(left_);
+  }
+  for (const std::string& path : left) {
+    struct stat status;
+    int error = files_.IsOpen(path) ? EAGAIN : files_.Look(path, &status);
+    if (error == 0) {
+      const std::string name = IsHidden(path, kReplaced) ? files_.ReplacedName(path) : "",
+                        old = path.substr(0, path.rfind('/') + 1) + name;
+      if (name.empty() || files_.Look(old, &status) == 0)
+        error = -RemoveUndisturbed(path, [&] { return UnlinkHere(path); });
+      else
+        error = Rename(path, old, RENAME_NOREPLACE);
+      if (error == 0) LetSystemForget();
+    }
+    const std::lock_guard lock(mutex_);
+    if (error != 0 && error != ENOENT && error != EBUSY) left_.insert(path);
+  }
+}
+
+// Closing a file sends what has waited for long. To find such files in a large cache takes the better part of a minute, and
+// some may get other names meanwhile.
 void RemoteDrive::SendWaiting(const std::stop_token& end) {
   int renamed = 0;
   do {
@@ -60,12 +96,7 @@ void RemoteDrive::SendWaiting(const std::stop_token& end) {
     std::vector<std::string> ids;
     (void)files_.cache().ListFiles(0, &ids);
     RunSideBySide(ids.size(), [&](size_t i) {
-      if (end.stop_requested()) return;
-      if (IsDeleted(ids[i]) && !files_.IsOpen(ids[i])) {  // a kill has left it
-        (void)RemoveUndisturbed(ids[i], [&] { return UnlinkHere(ids[i]); });
-        return;
-      }
-      if (!files_.HasChanges(ids[i])) return;
+      if (end.stop_requested() || !files_.HasChanges(ids[i])) return;
       const NameGate::Pass pass(writing_, NameGate::kChange, {ids[i]});
       if (files_.Open(ids[i]) == 0) files_.Close(ids[i]);
     });
@@ -269,6 +300,9 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Chown: {
       news_.NoteOwn(path);
       const int error = AnswerHere(event_id, event);
+      struct stat status;
+      if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))
+        files_.NoteUntold(path, true);
       if (error == 0) news_.Note(path);
       return error;
     }
@@ -404,7 +438,23 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
 }
 
 // 0 or an errno.
-int RemoteDrive::Rename(const std::string& from, const std::string& to) {
+int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned flags) {
+  const bool is_being_replaced = IsHidden(to, kReplaced);
+  if (is_being_replaced)
+    if (int error = files_.NoteReplaced(from, from.substr(from.rfind('/') + 1))) return error;
+  const int error = RenameUndisturbed(from, to, flags);
+  std::string replaced;
+  {
+    const std::lock_guard lock(mutex_);
+    if (error != 0 && IsHidden(from, kReplaced)) left_.insert(from);  // it should have got its name back
+    if (auto found = replaced_.extract(to); !found.empty() && error == 0) replaced = found.mapped();
+    if (error == 0 && is_being_replaced) replaced_[from] = to;
+  }
+  if (!replaced.empty()) (void)files_.NoteReplaced(replaced, "");
+  return error;
+}
+
+int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
@@ -416,7 +466,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to) {
     bool is_there = !news_.IsNew(from);
     if (error == 0 && is_there) {
       // Somebody's newer version isn't deleted along with the one that is known here.
-      error = remote_.Rename(from, to, replaced, IsDeleted(to) ? &moved : nullptr);
+      error = remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr);
       is_there = error != ENOENT;
       if (!is_there) error = 0;
     }
@@ -424,7 +474,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to) {
     if (error == 0 && !is_there && replaces && move.Id() != nullptr)
       error = files_.Remember(*move.Id(), replaced);
     ahead_.Forget();
-    if (error == 0 && files_.names().Rename(from, to) != 0) error = errno;
+    if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
     if (const int left = move.End(error == 0); error == 0) error = left;
     if (error != 0) return error;
     news_.Move(from, to, replaces);
@@ -446,6 +496,7 @@ void RemoteDrive::KeepInTouch() {
     sending_ = std::jthread([this](const std::stop_token& end) { SendWaiting(end); });
   was_there_ = is_there;
   if (is_there) LookAtOutdated();
+  if (is_there) EndHidden();
   const std::vector<std::string> paths = news_.Paths();
   const auto end = std::chrono::steady_clock::now() + kLongest;
   RunSideBySide(paths.size(), [&](size_t i) {
@@ -478,8 +529,10 @@ int RemoteDrive::Tell(const std::string& path, News::Kind kind) {
   struct stat status, there;
   if (files_.Look(path, &status) != 0) return 0;
   if (S_ISDIR(status.st_mode)) {
-    const int error = remote_.MakeFolder(path);
-    return error != 0 ? error : remote_.SetAttributes(path, status);
+    int error = remote_.MakeFolder(path);
+    if (error == 0) error = remote_.SetAttributes(path, status);
+    if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);
+    return error;
   }
   const KnownVersions known = files_.Known(path);
   Version now;

@@ -61,12 +61,14 @@ class RemoteDrive {
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
   int UnlinkHere(const std::string& path);
-  int Rename(const std::string& from, const std::string& to);
+  int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
+  int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
   int SetAside(const std::string& path, const std::string& why);
   void LetSystemForget();
 
   int BeginChange(const std::string& path, bool needs_rest);
   void MendAfterKill(const std::string& id);
+  void EndHidden();
   void SendWaiting(const std::stop_token& end);
   void TellNews(const std::string& path);
   int Tell(const std::string& path, News::Kind kind);
@@ -87,9 +89,11 @@ class RemoteDrive {
   bool was_there_ = false;        // when KeepInTouch looked last
   std::atomic<int> renamed_ = 0;  // how often
 
-  std::mutex mutex_;                // guards all below, and the sizes here
-  std::set<std::string> changing_;  // open files that programs have begun to change
-  std::set<std::string> outdated_;  // the remote no longer has the version that was asked for
+  std::mutex mutex_;                             // guards all below, and the sizes here
+  std::set<std::string> changing_;               // open files that programs have begun to change
+  std::set<std::string> outdated_;               // the remote no longer has the version that was asked for
+  std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
+  std::set<std::string> left_;                   // hidden names that nobody else will end
   struct Failures {
     int in_a_row = 0;
     int waited_for = 0;  // of them

@@ -2,8 +2,10 @@
 
 #include <fcntl.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
@@ -13,7 +15,9 @@ namespace {
 
 constexpr int64_t kMiB = 1 << 20;
 constexpr char kContainer[] = "data";
-constexpr int32_t kKnownTag = 1;
+constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
+constexpr char kUntold[] = "user.untold";
+using FileName = std::array<char, 256>;
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
 constexpr struct {
@@ -141,11 +145,44 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
   return error;
 }
 
+int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {
+  if (!cache_.HasFile(path)) return 0;  // a folder
+  FileName bytes = {};
+  name.copy(bytes.data(), bytes.size() - 1);
+  return ErrnoOf(cache_.SetTag(path, kReplacedTag, bytes.data(), bytes.size()));
+}
+
+std::string LocalFiles::ReplacedName(const std::string& path) {
+  FileName bytes = {};
+  return cache_.GetTag(path, kReplacedTag, bytes.data(), bytes.size()) ? bytes.data() : "";
+}
+
+void LocalFiles::NoteUntold(const std::string& folder, bool is_untold) {
+  const Descriptor opened = names_.Open(folder, O_RDONLY | O_DIRECTORY);
+  struct stat status;
+  if (!opened.IsOpen() || fstat(opened.Get(), &status) != 0) return;
+  const auto note = [&] {
+    return is_untold ? fsetxattr(opened.Get(), kUntold, "", 0, 0) : fremovexattr(opened.Get(), kUntold);
+  };
+  if (note() == 0 || errno != EACCES) return;
+  fchmod(opened.Get(), status.st_mode | S_IWUSR);
+  (void)note();
+  fchmod(opened.Get(), status.st_mode);
+}
+
+bool LocalFiles::IsUntold(const std::string& folder) const {
+  const Descriptor opened = names_.Open(folder, O_RDONLY | O_DIRECTORY);
+  return opened.IsOpen() && fgetxattr(opened.Get(), kUntold, nullptr, 0) >= 0;
+}
+
 // What comes from the remote
 
 int LocalFiles::Add(const std::string& path, const struct stat& there) {
   const int made = names_.Find(path).With([&](int folder, const char* name) {
-    if (S_ISDIR(there.st_mode)) return mkdirat(folder, name, 0755);
+    if (S_ISDIR(there.st_mode)) {  // its files are added, too
+      const mode_t mode = (there.st_mode & ALLPERMS) | S_IRWXU;
+      return mkdirat(folder, name, S_IRWXU) == 0 ? fchmodat(folder, name, mode, 0) : -1;
+    }
     const Descriptor file(openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     const timespec times[] = {there.st_atim, there.st_mtim};
     const bool is_made = file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 &&

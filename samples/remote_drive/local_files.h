@@ -40,6 +40,14 @@ class LocalFiles {
   // come soon, too: with the file there it may be lost at any time.
   int BeginChange(const std::string& path, bool needs_rest);
 
+  // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
+  int NoteReplaced(const std::string& path, const std::string& name);
+  std::string ReplacedName(const std::string& path);
+
+  // Whether the remote has yet to hear of a folder's permissions and times: nothing else tells after a kill.
+  void NoteUntold(const std::string& folder, bool is_untold);
+  bool IsUntold(const std::string& folder) const;
+
   // What the remote has of a file or folder that isn't here yet.
   int Add(const std::string& path, const struct stat& there);
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.

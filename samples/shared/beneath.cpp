@@ -90,11 +90,12 @@ int Beneath::SetAttributes(const std::string& path, const struct stat& status) c
   return is_done ? 0 : errno;
 }
 
-int Beneath::Rename(const std::string& from, const std::string& to) const {
+int Beneath::Rename(const std::string& from, const std::string& to, unsigned flags) const {
   const Place target = Find(to);
   return Find(from).With([&](int folder, const char* name) {
-    return target.With(
-        [=](int new_folder, const char* new_name) { return renameat(folder, name, new_folder, new_name); });
+    return target.With([=](int new_folder, const char* new_name) {
+      return renameat2(folder, name, new_folder, new_name, flags);
+    });
   });
 }
 

@@ -60,7 +60,7 @@ class Beneath {
   int GetStatus(const std::string& path, struct stat* status) const;
   // Permissions and times, also of a file that its owner may neither read nor change. 0 or an errno.
   int SetAttributes(const std::string& path, const struct stat& status) const;
-  int Rename(const std::string& from, const std::string& to) const;
+  int Rename(const std::string& from, const std::string& to, unsigned flags = 0) const;  // as renameat2
   int Root() const { return root_.Get(); }
   void MakeFoldersTo(const std::string& path) const;  // those that lead to it
 

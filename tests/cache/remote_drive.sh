@@ -47,6 +47,7 @@ echo "more" >>mnt/letters/old
 : >mnt/empty
 truncate -s 4 mnt/letters/new
 mkdir mnt/folder
+chmod 700 mnt/made
 echo "temporary" >mnt/one
 mv mnt/one mnt/two
 rm mnt/two
@@ -59,12 +60,43 @@ start # the remote has yet to hear of it
 rm remote/.offline
 arrive
 test -d remote/folder
+for _ in $(seq 100); do [ "$(stat -c %a remote/made)" != 700 ] || break; sleep 0.1; done
+test "$(stat -c %a remote/made)" = 700
 cmp remote/empty /dev/null
 mv mnt/letters mnt/folder
 rm mnt/large
 arrive
 test ! -e remote/large
 stop -TERM
+
+start
+echo old >mnt/old
+echo new >mnt/new
+echo mine >mnt/.tarn-deleted-mine
+arrive
+stop -TERM
+for end in kill outage; do # what is being replaced while open is there again, whatever comes between
+  start 1000
+  exec 5<mnt/old
+  mv mnt/new mnt/old 2>/dev/null &
+  mover=$!
+  until compgen -G "remote/.tarn-replaced-*" >/dev/null; do sleep 0.01; done
+  if [ $end = kill ]; then stop -KILL; else touch remote/.offline; fi
+  if wait "$mover"; then exit 1; fi
+  exec 5<&-
+  if [ $end = kill ]; then
+    for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+    start
+  fi
+  rm -f remote/.offline
+  for _ in $(seq 100); do ! cat mnt/old >/dev/null 2>&1 || break; sleep 0.1; done
+  test "$(cat mnt/old mnt/new mnt/.tarn-deleted-mine)" = "old
+new
+mine"
+  arrive
+  stop -TERM
+done
+rm remote/.tarn-deleted-mine
 
 start 1000 # an emptied file stays empty, also when the drive is killed while the remote hears of it
 : >mnt/made/unread

@@ -1,6 +1,7 @@
 #include "platform/driver/volume/hidden_names.h"
 
 #include <algorithm>
+#include <array>
 
 #include "platform/driver/volume/file_steps.h"
 #include "platform/errors.h"
@@ -10,7 +11,8 @@ namespace tarn::platform::driver {
 
 namespace {
 
-constexpr std::u16string_view kStart = u".tarn-deleted-", kDigits = u"0123456789abcdef";
+constexpr std::u16string_view kDeleted = u".tarn-deleted-", kReplaced = u".tarn-replaced-",
+                              kDigits = u"0123456789abcdef";
 constexpr size_t kDigitCount = 16;
 
 HandlePtr AnyHandle(OpenFile& file) {
@@ -23,17 +25,20 @@ HandlePtr AnyHandle(OpenFile& file) {
 }  // namespace
 
 bool IsHidden(std::u16string_view path) {
-  std::u16string_view name = NameOf(path);
-  return name.size() == kStart.size() + kDigitCount && name.starts_with(kStart) &&
-         name.find_first_not_of(kDigits, kStart.size()) == name.npos;
+  const std::u16string_view name = NameOf(path);
+  return std::ranges::any_of(std::array{kDeleted, kReplaced}, [&](std::u16string_view start) {
+    return name.size() == start.size() + kDigitCount && name.starts_with(start) &&
+           name.find_first_not_of(kDigits, start.size()) == name.npos;
+  });
 }
 
-Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string folder) {
+Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string folder,
+                                             std::u16string_view start) {
   Outcome<std::u16string> result;
   for (;;) {
     uint8_t random[kDigitCount];
     if (!RandomBytes(random, sizeof random)) co_return Outcome<std::u16string>(SystemError::kInternalError);
-    std::u16string name(kStart);
+    std::u16string name(start);
     for (uint8_t byte : random) name += kDigits[byte % kDigits.size()];
     result.value = PathIn(folder, name);
     Outcome<NamedInformation> found = co_await LookUp(volume, result.value);
@@ -43,8 +48,9 @@ Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string fo
   }
 }
 
-Task<int> Hide(OpenHandle& handle, std::u16string_view folder) {
-  Outcome<std::u16string> hidden = co_await FindHiddenPath(handle.volume, std::u16string(folder));
+Task<int> Hide(OpenHandle& handle, std::u16string_view folder, bool is_replaced) {
+  Outcome<std::u16string> hidden =
+      co_await FindHiddenPath(handle.volume, std::u16string(folder), is_replaced ? kReplaced : kDeleted);
   if (hidden.error != 0) co_return hidden.error;
   co_return co_await SendRename(handle, hidden.value);
 }

@@ -1,5 +1,6 @@
 // Files that were deleted or replaced while open lie beside their old place, under names that nobody sees: ".tarn-deleted-"
-// and sixteen random digits. They go with their last close; what a killed process left behind goes with its folder.
+// and sixteen random digits, or ".tarn-replaced-": until the new file has taken the place, that is all that is left of the old one.
+// They go with their last close; what a killed process left behind goes with its folder.
 #pragma once
 
 #include <string>
@@ -12,7 +13,7 @@ namespace tarn::platform::driver {
 bool IsHidden(std::u16string_view path);
 
 // Gives an open file such a name in the folder, one that is free. The caller holds the file's turn alone.
-Task<int> Hide(OpenHandle& handle, std::u16string_view folder);
+Task<int> Hide(OpenHandle& handle, std::u16string_view folder, bool is_replaced = false);
 
 // Before a folder is deleted: hidden files in it that are still open go to a place beside it, others away.
 Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder);
