@@ -202,7 +202,9 @@ int VaultTxManager::GiveBackRoom(bool may_use_reserve, bool* has_found_some) {
 
 // A full container may only look full: commits that count still keep their working copies.
 int VaultTxManager::FindRoom(const std::function<int()>& take, bool may_use_reserve) {
-  for (;;) {
+  constexpr int kMostTries = 50;  // or two that find too little could take it from each other for ever
+  for (int tries = 1;; ++tries) {
+    const bool may_try_again = tries < kMostTries;
     Lock lock(mutex);
     const uint64_t had_ended = ended;
     lock.unlock();
@@ -210,9 +212,9 @@ int VaultTxManager::FindRoom(const std::function<int()>& take, bool may_use_rese
     if (error != VaultError::kVaultFull && error != platform::SystemError::kDiskFull) return error;
     bool has_found_some = false;
     if (int failed = GiveBackRoom(false, &has_found_some)) return failed;
-    if (has_found_some) continue;
+    if (has_found_some && may_try_again) continue;
     lock.lock();
-    if (ended != had_ended) continue;  // and has given its pages back since
+    if (ended != had_ended && may_try_again) continue;  // and has given its pages back since
     if (applied_rounds != last_round) {
       if (int failed = WaitForRound(last_round, lock)) return failed;
       continue;
@@ -224,7 +226,7 @@ int VaultTxManager::FindRoom(const std::function<int()>& take, bool may_use_rese
     lock.unlock();
     if (may_use_reserve)
       if (int failed = GiveBackRoom(true, &has_found_some)) return failed;
-    if (!has_found_some) return error;
+    if (!has_found_some || !may_try_again) return error;
   }
 }
 
