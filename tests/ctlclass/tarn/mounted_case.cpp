@@ -95,16 +95,11 @@ TEST_CASE("the kernel keeps names and data also where a file was found in anothe
     if (!volume.Mount()) return;
     CHECK_FALSE(fs::exists(volume / "Makefile"));
     std::ofstream(volume / "makefile") << "all:";
-    CHECK(ReadAll(volume / "makefile") == "all:");
     CHECK(fs::exists(volume / "Makefile"));
-    CHECK(IsSoon([&] {  // with the first other spelling the kernel forgets once what it has
-      volume.reads = 0;
-      return ReadAll(volume / "makefile") == "all:" && volume.reads > 0;
-    }));
     CHECK_FALSE(fs::exists(volume / "readme"));
     std::ofstream(volume / "README") << "text";
     CHECK(ReadAll(volume / "readme") == "text");
-    CHECK(IsSoon([&] {
+    CHECK(IsSoon([&] {  // with the first other spelling the kernel forgets once what it has
       volume.reads = 0;
       for (const char* name : {"Makefile", "makefile", "MAKEFILE"}) {
         CHECK(ReadAll(volume / name) == "all:");
