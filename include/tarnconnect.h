@@ -1881,9 +1881,9 @@ enum {
  *   saved, but before a DeleteFile.
  * - DeleteFile and CloseFileEx(id, 1, 1) wait for a running WriteData, and the kernel holds the folder meanwhile. So hold no lock
  *   there that your handlers take, and let WriteData give up when its file is being deleted.
- * - A file that is deleted or replaced while a program has it open is first renamed, to ".tarn-deleted-" and 16 digits. If
- *   somebody has changed it on the remote, leave it where it is there, or his work goes with it. What a kill has left under such
- *   names goes at the next start.
+ * - A file that is deleted or replaced while a program has it open is first renamed, to ".tarn-deleted-" or ".tarn-replaced-" and
+ *   16 digits of hexadecimal. If somebody has changed it on the remote, leave it where it is there, or his work goes with it. What
+ *   a kill has left goes at the next start; but what was to be replaced gets its name back, unless the new file has that.
  * - An event that waits while its file is renamed or replaced has the old name, which may be another file's by then. Give each
  *   file a context of its own, and let WriteData answer TarnCache_Result_Failed when the file of that name has another one.
  *
