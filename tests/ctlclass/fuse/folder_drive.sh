@@ -2,7 +2,7 @@
 # The sample folder_drive serves a folder to everybody only if others can't reach it directly.
 #   folder_drive.sh PROGRAM
 set -euo pipefail
-[ "$(id -u)" -eq 0 ] || exit 0
+unshare --mount true 2>/dev/null || { echo "no mount here"; exit 0; }
 [ "${2:-}" = alone ] || exec unshare --mount "$0" "$1" alone  # what is mounted here ends with this script
 program=$1
 
