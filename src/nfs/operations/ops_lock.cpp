@@ -1,6 +1,4 @@
 // Clients and locks. Between connections the application decides who may lock, between the owners of one the server.
-#include <algorithm>
-
 #include "nfs/operations/operations.h"
 
 namespace tarn::nfs {
@@ -46,10 +44,6 @@ uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange
   return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}}, type);
 }
 
-bool IsNone(const StateId& state) {
-  return std::all_of(state.other.begin(), state.other.end(), [](uint8_t byte) { return byte == 0; });
-}
-
 }  // namespace
 
 uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
@@ -65,7 +59,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
 
   NfsState& state = context.service.state;
   const StateId open = state.FindOpenId(file, args.state, context.Client());
-  const bool has_id = !args.is_new_owner && !IsNone(args.state);
+  const bool has_id = !args.is_new_owner && !args.state.IsAll(0);
   const StateId* known = has_id ? &args.state : context.locks.FindId(file, open, owner);
   const StateId id = known ? Advanced(*known) : state.NewLock(context.ConnectionUid());
   context.locks.Add(file, open, owner, id, args.range, IsExclusive(args.type));

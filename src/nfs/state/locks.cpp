@@ -29,8 +29,7 @@ LockRange NfsLocks::RangeOf(const Span& span) {
 LockOwner NfsLocks::OwnerOf(const FilePtr& file, const StateId& id) const {
   for (const Locker& locker : OfFile(lockers_, file))
     if (locker.id.other == id.other) return locker.owner;
-  const bool is_none = std::ranges::all_of(id.other, [](uint8_t byte) { return byte == 0; });
-  return is_none ? latest_ : LockOwner{0, std::string(id.other.begin(), id.other.end())};
+  return id.IsAll(0) ? latest_ : LockOwner{0, std::string(id.other.begin(), id.other.end())};
 }
 
 const StateId* NfsLocks::FindId(const FilePtr& file, const StateId& open, const LockOwner& owner) const {

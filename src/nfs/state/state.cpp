@@ -12,13 +12,6 @@ namespace {
 // The 12 bytes of a state id: the server's run, the connection of a lock (0 for an open), a number.
 constexpr size_t kRun = 0, kConnection = 4, kNumber = 8;
 
-bool IsSpecial(const StateId& state) {
-  auto all = [&](uint8_t value) {
-    return std::all_of(state.other.begin(), state.other.end(), [=](uint8_t byte) { return byte == value; });
-  };
-  return all(0) || all(0xFF);
-}
-
 void MoveIf(std::vector<NfsOpen>& from, std::vector<NfsOpen>* to, auto&& matches) {
   auto kept =
       std::stable_partition(from.begin(), from.end(), [&](const NfsOpen& open) { return !matches(open); });
@@ -196,7 +189,7 @@ StateId NfsState::NewLock(uint32_t connection_uid) {
 }
 
 uint32_t NfsState::CheckStateId(const StateId& state) const {
-  if (IsSpecial(state)) return Status::kOk;
+  if (state.IsAll(0) || state.IsAll(0xFF)) return Status::kOk;
   if (LoadBig<uint32_t>(&state.other[kRun]) != run_) return Status::kStaleStateId;
   uint32_t connection = LoadBig<uint32_t>(&state.other[kConnection]);
   bool is_open = connection == 0 ||

@@ -2,6 +2,7 @@
 // depends on an earlier field have a Read of their own.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string>
@@ -63,6 +64,9 @@ struct StateId {
   uint32_t seqid = 0;
   std::array<uint8_t, 12> other{};
   auto Fields() { return std::tie(seqid, other); }
+  bool IsAll(uint8_t value) const {  // the special ones of RFC 7530, 9.1.4.3
+    return std::ranges::all_of(other, [=](uint8_t byte) { return byte == value; });
+  }
 };
 
 inline void PutStateId(XdrWriter& out, const StateId& state) {

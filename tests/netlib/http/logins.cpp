@@ -103,6 +103,16 @@ TEST_CASE("the log of a login has no secret in it") {
   }
 }
 
+// As ann to the server, and as bob to the proxy.
+static void LogInByNtlm(LoggedClient& client, const ScriptedServer& proxy) {
+  for (const char* setting : {"UseSystemSSPI=False", "ProxyAuthScheme=4", "ProxyServer=127.0.0.1",
+                              "ProxyUser=bob", "ProxyPassword=x"})
+    client.Set(setting);
+  client.Set("ProxyPort=" + std::to_string(proxy.Port()));
+  client.SetAuthScheme(AuthScheme::kNtlm);
+  client.SetUser("ann"), client.SetPassword("y");
+}
+
 TEST_CASE("a proxy and a server get each its own login, and a connection one alone") {
   const auto user_of = [](const std::string& request, const char* header) {
     String token{LoginOf(request, header)};
@@ -127,12 +137,7 @@ TEST_CASE("a proxy and a server get each its own login, and a connection one alo
                         to_server,
                         {kOk}});
   LoggedClient client;
-  for (const char* setting : {"UseSystemSSPI=False", "ProxyAuthScheme=4", "ProxyServer=127.0.0.1",
-                              "ProxyUser=bob", "ProxyPassword=x"})
-    client.Set(setting);
-  client.Set("ProxyPort=" + std::to_string(proxy.Port()));
-  client.SetAuthScheme(AuthScheme::kNtlm);
-  client.SetUser("ann"), client.SetPassword("y");
+  LogInByNtlm(client, proxy);
   REQUIRE(client.SetUrl("http://server/") == 0);
   for (int i = 0; i < 4; ++i) REQUIRE(client.DoRequest(HttpClient::kGet) == 0);
   const std::vector<std::string> requests = proxy.Requests();
@@ -156,12 +161,7 @@ TEST_CASE("a login that never lasts ends the request") {
   }
   ScriptedServer proxy(answers);
   LoggedClient client;
-  for (const char* setting : {"UseSystemSSPI=False", "ProxyAuthScheme=4", "ProxyServer=127.0.0.1",
-                              "ProxyUser=bob", "ProxyPassword=x"})
-    client.Set(setting);
-  client.Set("ProxyPort=" + std::to_string(proxy.Port()));
-  client.SetAuthScheme(AuthScheme::kNtlm);
-  client.SetUser("ann"), client.SetPassword("y");
+  LogInByNtlm(client, proxy);
   CHECK(client.SetRequestUrlAndGet("http://server/") == HttpError::kProxyFailed);
   CHECK(proxy.Requests().size() < 10);
 }

@@ -163,6 +163,8 @@ bool IsStillThere(KernelMount& mount, const Child& child) {
          (mount.nodes.FindPath(child.folder, &folder) && folder == FolderOf(child.path));
 }
 
+constexpr int kOwnerNotKnown = -5001;  // has to be asked for
+
 static bool MayUse(const KernelCall& call, const FileOwner& file, mode_t needed) {
   const mode_t of_owner = file.mode >> 6 & Right::kAll, of_group = file.mode >> 3 & Right::kAll;
   if (call.user == 0) return true;
@@ -184,7 +186,7 @@ static int CheckSuccessor(const KernelCall& call, std::u16string_view path) {
   }
 }
 
-int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found) {
+static int FindKnownPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found) {
   KernelMount& mount = *call.mount;
   *volume = mount.volume();
   if (*volume == nullptr || mount.has_ended()) return SystemError::kNotReady;
@@ -201,7 +203,9 @@ int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath*
   return is_own || !(*volume)->media.Has(Feature::kSecurity) ? 0 : CheckSuccessor(call, found->path);
 }
 
-Task<int> AskForPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found) {
+Task<int> FindPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found) {
+  int error = FindKnownPath(*call, node, volume, found);
+  if (error != kOwnerNotKnown) co_return error;
   KernelNodes& nodes = call->mount->nodes;
   const std::u16string path = found->path;
   std::u16string_view asked = path;
@@ -211,7 +215,7 @@ Task<int> AskForPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* f
     NodePath unused;
     if (!nodes.FindOwner(known)) co_await InformOfNode(call, known, &unused);
   }
-  const int error = FindPath(*call, node, volume, found);
+  error = FindKnownPath(*call, node, volume, found);
   co_return error == kOwnerNotKnown ? -ESTALE : error;
 }
 
@@ -344,7 +348,7 @@ Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
 bool IsOvertaken(const KernelCall& call, uint64_t node, const NodePath& path) {
   VolumePtr volume;
   NodePath now;
-  return FindPath(call, node, &volume, &now) != 0 || now != path;
+  return FindKnownPath(call, node, &volume, &now) != 0 || now != path;
 }
 
 // Whoever moves an open file has its turn.
@@ -357,9 +361,7 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
   const MountPtr& mount = call->mount;
   for (;;) {
     VolumePtr volume;
-    int error = FindPath(*call, node, &volume, at);
-    if (error == kOwnerNotKnown) error = co_await AskForPath(call, node, &volume, at);
-    if (error != 0) co_return Outcome<KernelInformation>(error);
+    if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<KernelInformation>(error);
     Outcome<KernelInformation> found = co_await Inform(volume, at->path);
     const uint64_t keeper = at->is_successor ? 0 : node;
     if (found.error == 0 && !AddKnownOwner(mount, *volume, keeper, &found.value))
@@ -465,9 +467,7 @@ Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string
 Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open) {
   for (;;) {
     VolumePtr volume;
-    int error = FindPath(*call, node, &volume, at);
-    if (error == kOwnerNotKnown) error = co_await AskForPath(call, node, &volume, at);
-    if (error != 0) co_return Outcome<HandlePtr>(error);
+    if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<HandlePtr>(error);
     Outcome<HandlePtr> opened = co_await open(volume, at->path);
     // From here on who opens the node gets the same file, whatever becomes of its name.
     const bool is_same = opened.error != 0 || call->mount->nodes.AddFile(node, opened.value->file);

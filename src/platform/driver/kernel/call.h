@@ -20,7 +20,6 @@ using MountPtr = std::shared_ptr<KernelMount>;
 
 constexpr int kNotPermitted = 1314;     // becomes EPERM
 constexpr int kNeverOffered = -5000;    // becomes ENOSYS: the kernel never asks for it again
-constexpr int kOwnerNotKnown = -5001;   // of FindPath() alone
 constexpr size_t kMostNameBytes = 255;  // as programs are told
 
 int ErrnoOf(int error);
@@ -112,9 +111,7 @@ struct NodePath {
   uint32_t changes = 0;  // Volume::ChangesAt() the path
   bool operator==(const NodePath&) const = default;
 };
-// kOwnerNotKnown: AskForPath() finds out.
-[[nodiscard]] int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found);
-Task<int> AskForPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found);
+Task<int> FindPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found);
 bool IsOvertaken(const KernelCall& call, uint64_t node,
                  const NodePath& path);  // the node's path is another by now
 

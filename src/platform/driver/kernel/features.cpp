@@ -74,9 +74,7 @@ Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
   Outcome<NamedInformation> found;
   do {
     VolumePtr volume;
-    int error = FindPath(*call, node, &volume, &at);
-    if (error == kOwnerNotKnown) error = co_await AskForPath(call, node, &volume, &at);
-    if (error != 0) co_return error;
+    if (int error = co_await FindPath(call, node, &volume, &at)) co_return error;
     found = co_await GetInformation(volume, at.path);
   } while (IsOvertaken(*call, node, at));
   if (found.error != 0) co_return found.error == SystemError::kFileNotFound ? -ESTALE : found.error;

@@ -9,6 +9,7 @@
 #include <csignal>
 #include <fstream>
 #include <iterator>
+#include <optional>
 #include <sstream>
 
 #include "platform/errors.h"
@@ -29,36 +30,32 @@ bool IsOurs(uint32_t thread) {
   return syscall(SYS_tgkill, getpid(), static_cast<pid_t>(thread), 0) == 0;
 }
 
-bool IsDying(uint32_t thread) {
-  constexpr std::string_view kPending = "SigPnd:";
-  constexpr uint64_t kKill = uint64_t{1} << (SIGKILL - 1);  // what any deadly signal becomes
+// What the system tells of a thread by that name.
+static std::optional<std::string> StatusOf(uint32_t thread, const std::string& name) {
   std::ifstream status("/proc/" + std::to_string(thread) + "/status");
   for (std::string line; std::getline(status, line);)
-    if (line.starts_with(kPending)) return std::stoull(line.substr(kPending.size()), nullptr, 16) & kKill;
+    if (line.starts_with(name + ":")) return line.substr(name.size() + 1);
+  return std::nullopt;
+}
+
+bool IsDying(uint32_t thread) {
+  constexpr uint64_t kKill = uint64_t{1} << (SIGKILL - 1);  // what any deadly signal becomes
+  if (const auto pending = StatusOf(thread, "SigPnd")) return std::stoull(*pending, nullptr, 16) & kKill;
   // Those of other users may be hidden, and those of other containers have no number here: they live.
   return syscall(SYS_tkill, static_cast<pid_t>(thread), 0) != 0 && errno == ESRCH;
 }
 
 bool IsInGroup(uint32_t thread, uint32_t group) {
-  constexpr std::string_view kGroups = "Groups:";
-  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
-  for (std::string line; std::getline(status, line);) {
-    if (!line.starts_with(kGroups)) continue;
-    std::istringstream groups(line.substr(kGroups.size()));
-    return std::find(std::istream_iterator<uint32_t>(groups), {}, group) != std::istream_iterator<uint32_t>();
-  }
-  return false;
+  std::istringstream groups(StatusOf(thread, "Groups").value_or(""));
+  return std::find(std::istream_iterator<uint32_t>(groups), {}, group) != std::istream_iterator<uint32_t>();
 }
 
 uint32_t ProcessOfThread(uint32_t thread) {
   const auto id = static_cast<pid_t>(thread);
   const bool is_first = syscall(SYS_tgkill, id, id, 0) == 0 || errno == EPERM;
   if (is_first) return thread;  // as of most programs, without a look into files
-  constexpr std::string_view kGroup = "Tgid:";
-  std::ifstream status("/proc/" + std::to_string(thread) + "/status");
-  for (std::string line; std::getline(status, line);)
-    if (line.starts_with(kGroup)) return static_cast<uint32_t>(std::stoul(line.substr(kGroup.size())));
-  return 0;
+  const auto process = StatusOf(thread, "Tgid");
+  return process ? static_cast<uint32_t>(std::stoul(*process)) : 0;
 }
 
 }  // namespace tarn::platform::driver

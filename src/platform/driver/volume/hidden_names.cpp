@@ -48,9 +48,9 @@ Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string fo
   }
 }
 
-Task<int> Hide(OpenHandle& handle, std::u16string_view folder, bool is_replaced) {
-  Outcome<std::u16string> hidden =
-      co_await FindHiddenPath(handle.volume, std::u16string(folder), is_replaced ? kReplaced : kDeleted);
+Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why) {
+  Outcome<std::u16string> hidden = co_await FindHiddenPath(handle.volume, std::u16string(folder),
+                                                           why == Hidden::kReplaced ? kReplaced : kDeleted);
   if (hidden.error != 0) co_return hidden.error;
   co_return co_await SendRename(handle, hidden.value);
 }

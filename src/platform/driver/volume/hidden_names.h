@@ -12,8 +12,10 @@ namespace tarn::platform::driver {
 
 bool IsHidden(std::u16string_view path);
 
+enum class Hidden { kDeleted, kReplaced };
+
 // Gives an open file such a name in the folder, one that is free. The caller holds the file's turn alone.
-Task<int> Hide(OpenHandle& handle, std::u16string_view folder, bool is_replaced = false);
+Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why = Hidden::kDeleted);
 
 // Before a folder is deleted: hidden files in it that are still open go to a place beside it, others away.
 Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder);

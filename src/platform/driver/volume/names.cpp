@@ -77,7 +77,8 @@ Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformatio
   Outcome<HandlePtr> target = co_await OpenForMove(volume, place->file, known);
   if (target.error != 0) co_return target;
   target.error = co_await CheckDeletion(target.value);
-  if (target.error == 0) target.error = co_await Hide(*target.value, FolderOf(place->file->path), true);
+  if (target.error == 0)
+    target.error = co_await Hide(*target.value, FolderOf(place->file->path), Hidden::kReplaced);
   place->alone.Release();
   if (target.error != 0) co_await Close(target.value);
   co_return target;
