@@ -56,7 +56,7 @@ if(NOT TARN_SANITIZER STREQUAL "thread")
   file(GLOB drive_sources samples/remote_drive/*.cpp)
   add_executable(remote_drive ${drive_sources})
   target_link_libraries(remote_drive PRIVATE sample_files)
-  foreach(name remote_drive changed_remote small_disk)
+  foreach(name remote_drive changed_remote missing_remote small_disk)
     add_test(NAME cache/${name} COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/${name}.sh $<TARGET_FILE:remote_drive>)
   endforeach()
   set_tests_properties(cache/demo cache/remote_drive cache/changed_remote cache/small_disk ctlclass/tarn/generated_tree

@@ -35,6 +35,7 @@ RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
     : remote_(remote), names_(place + "/names"), files_(place, &OnCacheEvent, Address(this)) {}
 
 Failure RemoteDrive::Open() {
+  remote_.Find();
   Failure failure = files_.Start(remote_.IsThere());
   if (failure.empty()) failure = EndMoves(files_, remote_);
   std::vector<std::string> ids;
@@ -261,6 +262,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     return 0;
   if (event_id == FUSE_Event_StatFS) return AnswerHere(event_id, event);
   const std::string path = event.Text(0);
+  const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
+  if (event_id != FUSE_Event_GetAttr && KnownFolder::IsMark(made)) return -EPERM;
   switch (event_id) {
     case FUSE_Event_Create:
       news_.NoteOwn(path);
@@ -490,6 +493,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
 
 void RemoteDrive::KeepInTouch() {
   constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
+  remote_.Find();
   const bool is_there = remote_.IsThere();
   (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
   if (is_there && !was_there_)

@@ -1,16 +1,21 @@
 // A drive on a remote that answers slowly, or not at all for a while:
 //
-//   remote_drive REMOTE FOLDER CACHE [MILLISECONDS]
+//   remote_drive REMOTE FOLDER CACHE [MILLISECONDS] [accept]
 //
 // Files of REMOTE are used below FOLDER; what they hold, and what waits to be written there, lies in the folder CACHE. REMOTE is
 // a folder that stands for a server: each question to it takes so many milliseconds (50), and while it has a file named
 // ".offline" it doesn't answer. The program ends when FOLDER is unmounted, and unmounts it when it is interrupted.
+//
+// While another folder is in REMOTE's place, as before a share is mounted, the drive goes on without it. It can't know a copy
+// without REMOTE's hidden files: "accept" says that what is there now is the right one. Files that it lacks are then deleted
+// here, too, but for those with changes.
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <string_view>
 
 #include "drive.h"
 
@@ -45,11 +50,11 @@ int Mount(void* volume, const char* folder) {
 }  // namespace
 
 int main(int argc, char** argv) {
+  const bool accepts = argc > 4 && argv[argc - 1] == std::string_view("accept");
+  if (accepts) --argc;
   char* folder = argc == 4 || argc == 5 ? realpath(argv[2], nullptr) : nullptr;
-  Remote remote(argc > 1 ? argv[1] : "", argc == 5 ? std::atoi(argv[4]) : 50);
   if (folder == nullptr) {
-    std::fprintf(stderr,
-                 "usage: remote_drive REMOTE FOLDER CACHE [MILLISECONDS]; the first two folders exist\n");
+    std::fprintf(stderr, "usage: remote_drive REMOTE FOLDER CACHE [MILLISECONDS] [accept]; FOLDER exists\n");
     return 2;
   }
   // Before any thread is there, so that only this one gets them.
@@ -63,6 +68,7 @@ int main(int argc, char** argv) {
   std::error_code ignored;
   std::filesystem::create_directories(std::string(argv[3]) + "/names", ignored);
   std::filesystem::permissions(argv[3], std::filesystem::perms::owner_all, ignored);
+  Remote remote(argv[1], argv[3], accepts, argc == 5 ? std::atoi(argv[4]) : 50);
   RemoteDrive drive(remote, argv[3]);
   const Failure failure = drive.Open();
   if (!failure.empty()) {

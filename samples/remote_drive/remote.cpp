@@ -39,7 +39,11 @@ int ListFolder(const Beneath& files, const std::string& folder, std::vector<Fold
 }
 
 bool Remote::IsThere() const {
-  return files_.IsOpen() && faccessat(files_.Root(), kOffline, F_OK, 0) != 0;
+  return folder_.IsThere() && faccessat(files_.Root(), kOffline, F_OK, 0) != 0;
+}
+
+void Remote::Find() {
+  if (!folder_.IsThere()) folder_.Find();
 }
 
 int Remote::Ask() const {
@@ -55,7 +59,9 @@ int Remote::List(const std::string& folder, std::vector<FolderEntry>* entries) c
 int Remote::ListShown(const std::string& folder, std::vector<FolderEntry>* entries) const {
   if (int error = ListFolder(files_, folder, entries)) return error;
   const Descriptor opened = files_.Open(folder, O_RDONLY | O_DIRECTORY);
-  std::erase_if(*entries, [&](const FolderEntry& entry) { return IsArriving(opened, entry.name); });
+  std::erase_if(*entries, [&](const FolderEntry& entry) {
+    return (folder == "/" && KnownFolder::IsMark(folder + entry.name)) || IsArriving(opened, entry.name);
+  });
   return 0;
 }
 

@@ -10,6 +10,7 @@
 
 #include "../shared/beneath.h"
 #include "../shared/whole_files.h"
+#include "known_folder.h"
 
 struct FolderEntry {
   std::string name;
@@ -19,8 +20,11 @@ int ListFolder(const Beneath& files, const std::string& folder, std::vector<Fold
 
 class Remote {
  public:
-  Remote(const char* folder, int round_trip) : files_(folder), round_trip_(round_trip) {}  // milliseconds
+  // The round trip takes so many milliseconds.
+  Remote(const char* folder, const std::string& place, bool accepts_any, int round_trip)
+      : folder_(folder, place, accepts_any), round_trip_(round_trip) {}
   bool IsThere() const;
+  void Find();  // for one thread, at first and then now and then
 
   int List(const std::string& folder, std::vector<FolderEntry>* entries) const;
   int GetStatus(const std::string& path, struct stat* status) const;
@@ -49,7 +53,8 @@ class Remote {
   int Ask() const;  // one round trip
   int ListShown(const std::string& folder, std::vector<FolderEntry>* entries) const;
 
-  const Beneath files_;
+  KnownFolder folder_;
+  const Beneath& files_ = folder_.files();
   const int round_trip_;
   WholeFiles whole_files_{files_};
 };

@@ -11,9 +11,9 @@ cd "$work"
 mkdir remote mnt
 
 as=(env) # what runs the program
-start() { # [MILLISECONDS]
+start() { # [MILLISECONDS [accept]]
   rm -f log
-  "${as[@]}" "$program" remote mnt cache "${1:-5}" >log 2>&1 &
+  "${as[@]}" "$program" remote mnt cache "${@:-5}" >log 2>&1 &
   drive=$!
   for _ in $(seq 300); do
     grep -qs "is mounted" log && return
@@ -25,7 +25,7 @@ start() { # [MILLISECONDS]
 # Until the remote has what the drive shows.
 arrive() {
   for _ in $(seq 300); do
-    diff -r mnt remote >difference 2>&1 && return
+    diff -rx ".remote_drive-*" mnt remote >difference 2>&1 && return
     sleep 0.1
   done
   cat difference >&2
