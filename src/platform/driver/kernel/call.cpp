@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/driver/kernel/spelling.h"
+#include "platform/driver/tasks/programs.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"

@@ -10,7 +10,6 @@
 #include "platform/driver/kernel/calls.h"
 #include "platform/driver/kernel/mount.h"
 #include "platform/driver/kernel/reparse_data.h"
-#include "platform/driver/tasks/programs.h"
 #include "platform/driver/volume/file_calls.h"
 #include "platform/errors.h"
 
@@ -38,13 +37,7 @@ class KernelCall : public Call {
         mount(static_cast<KernelMount*>(fuse_req_userdata(request))->shared_from_this()),
         user(fuse_req_ctx(request)->uid),
         group(fuse_req_ctx(request)->gid),
-        is_own_(IsOurs(fuse_req_ctx(request)->pid)),
-        request_(request) {
-    if (is_own_) mount->guard().BeginOwnCall();
-  }
-  ~KernelCall() {
-    if (is_own_) mount->guard().EndOwnCall();
-  }
+        request_(request) {}
 
   fuse_req_t Take() { return request_.exchange(nullptr); }
   void Abandon(int error) override {
@@ -82,7 +75,6 @@ class KernelCall : public Call {
     if (fuse_req_t request = Take()) fuse_reply_err(request, ErrnoOf(error));
   }
 
-  const bool is_own_;  // a thread of this process waits for it
   std::atomic<fuse_req_t> request_;
   std::atomic<bool> is_abandoned_{false};
   std::vector<Change> changes_;

@@ -22,30 +22,37 @@ namespace {
 // A log-out or a service's end signals all processes, and the folder is to be freed after that.
 // The open file "abort" belongs to this one connection: once that has gone, nothing happens by it. Where a machine doesn't
 // show it, root unmounts by force, which cuts off as well. The kernel gives the number of a volume that has gone to the next
-// one, which may be in the same folder: only while a thread waits for ours it is ours for certain.
-// While a process dumps its memory all its threads wait, and it would for the one that waits for the volume.
+// one, which may be in the same folder: that one answers.
+// While a process dumps its memory all its threads wait, and it would for the one that waits for the volume. Nothing tells of
+// that, so the guard looks now and then: from before the first request on, as each may be what the process breaks down in.
 constexpr const char* kProgram = R"sh(trap '' HUP INT QUIT TERM
 cd /
 cut_off() { echo 1 >&3; } 2>/dev/null
-free_waiting() { cut_off || [ "$(findmnt -nr -o MAJ:MIN -M "$0")" != "0:$number" ] || umount -f -- "$0"; }
+is_answered() { timeout -s KILL 1 stat -f -- "$0"; [ $? != 137 ]; }
+free_waiting() {
+  cut_off || [ "$(findmnt -nr -o MAJ:MIN -M "$0")" != "0:$number" ] || is_answered || umount -f -- "$0"
+}
 hangs() {
   for i in 1 2 3 4 5 6 7 8 9 10; do
     grep -qs '^State:.[^XZ]' "/proc/$1"/task/*/status || return
     sleep 0.1
   done
 }
+stop_watching() { [ -z "$watcher" ] || kill -KILL "$watcher"; }
 unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; } >/dev/null 2>&1
-rest() { [ -z "$watcher" ] || kill -KILL "$watcher"; watcher=; }
 watch() {
-  while [ -d "/proc/$1" ] && sleep 1; do
+  while [ -d "/proc/$1" ] && sleep 5; do
     ! grep -q '^CoreDumping:.1' "/proc/$1/status" || free_waiting
   done
 }
 while read -r order connection; do
   case $order in
-    connection) { command exec 3>"/sys/fs/fuse/connections/$connection/abort"; } 2>/dev/null; number=$connection; echo ;;
-    watch) watch "$1" >/dev/null 2>&1 & watcher=$! ;;
-    rest) rest ;;
+    connection)
+      { command exec 3>"/sys/fs/fuse/connections/$connection/abort"; } 2>/dev/null
+      number=$connection
+      watch "$1" >/dev/null 2>&1 &
+      watcher=$!
+      echo ;;
     forget) is_free=1 ;;
     abort) cut_off ;;
     unmount)
@@ -54,18 +61,17 @@ while read -r order connection; do
       trap - EXIT
       is_free=1
       echo ;;
-    leave) rest; exit ;;
+    leave) stop_watching; exit ;;
   esac
 done
 exec >/dev/null 2>&1  # a word to a process that has ended would end this one
-rest
+stop_watching
 [ -z "$is_free" ] || { cut_off; exit; }
 cut_off || ! hangs "$1" || free_waiting
 ! /usr/bin/stat -f -- "$0" || exit
 unmount)sh";
 
-constexpr std::string_view kConnection = "connection ", kWatch = "watch\n", kRest = "rest\n",
-                           kUnmount = "unmount\n", kLeave = "leave\n";
+constexpr std::string_view kConnection = "connection ", kUnmount = "unmount\n", kLeave = "leave\n";
 
 }  // namespace
 
@@ -111,20 +117,6 @@ bool FolderGuard::Order(std::string_view order) {
   return is_obeyed_;
 }
 
-// The first one waits until the guard knows: it may be what the process breaks down in.
-void FolderGuard::BeginOwnCall() {
-  std::unique_lock lock(mutex_);
-  ++own_calls_;
-  if (is_watching_ || !is_there_) return;
-  changed_.notify_all();
-  changed_.wait(lock, [this] { return is_watching_ || !is_there_ || order_ == kUnmount; });
-}
-
-void FolderGuard::EndOwnCall() {
-  std::lock_guard lock(mutex_);
-  --own_calls_;
-}
-
 // The guard's input ends with the last of those who can write to it. So nobody can but this thread, which waits for nothing
 // that could keep it.
 void FolderGuard::Run(const std::string& folder) {
@@ -141,37 +133,19 @@ void FolderGuard::Run(const std::string& folder) {
 }
 
 void FolderGuard::Serve(ChildProcess& program, std::unique_lock<std::mutex>& lock) {
-  constexpr auto kShortRest = std::chrono::seconds(5);
-  const auto has_work = [this] { return !order_.empty() || (own_calls_ > 0 && !is_watching_); };
-  auto tell = [&](std::string_view order) {
-    is_there_ = is_there_ && program.Write(order.data(), order.size()) == 0;
-    return is_there_;
-  };
-  if (!is_watching_) {
-    changed_.wait(lock, has_work);
-  } else if (!changed_.wait_for(lock, kShortRest, has_work)) {
-    if (own_calls_ > 0) return;
-    is_watching_ = false;
-    tell(kRest);
-    return;
+  changed_.wait(lock, [this] { return !order_.empty(); });
+  is_obeyed_ = is_there_ = program.Write(order_.data(), order_.size()) == 0;
+  // The connection's number may be another one's as soon as it has gone: it has to be found before that.
+  const bool has_answer = order_ == kUnmount || order_ == kLeave || order_.starts_with(kConnection);
+  if (is_obeyed_ && has_answer) {
+    lock.unlock();  // programs still use the volume
+    char answer;
+    size_t count = 0;
+    const bool has_ended = program.Read(&answer, sizeof answer, &count) != 0 || count == 0;
+    lock.lock();
+    is_there_ = !has_ended && order_ != kLeave;
   }
-  if (order_.empty()) {
-    is_watching_ = true;
-    tell(kWatch);
-  } else {
-    is_obeyed_ = tell(order_);
-    // The connection's number may be another one's as soon as it has gone: it has to be found before that.
-    const bool has_answer = order_ == kUnmount || order_ == kLeave || order_.starts_with(kConnection);
-    if (is_obeyed_ && has_answer) {
-      lock.unlock();  // programs still use the volume
-      char answer;
-      size_t count = 0;
-      const bool has_ended = program.Read(&answer, sizeof answer, &count) != 0 || count == 0;
-      lock.lock();
-      is_there_ = !has_ended && order_ != kLeave;
-    }
-    order_.clear();
-  }
+  order_.clear();
   changed_.notify_all();
 }
 

@@ -35,10 +35,6 @@ class FolderGuard {
   void ForgetFolder();  // leaves it as it is from now on
   void Dismiss();
 
-  // Around each answer for which a thread of this process waits.
-  void BeginOwnCall();
-  void EndOwnCall();
-
  private:
   void Run(const std::string& folder);
   void Serve(ChildProcess& program, std::unique_lock<std::mutex>& lock);
@@ -53,8 +49,6 @@ class FolderGuard {
   bool is_there_ = false;
   std::string order_;  // until it is carried out
   bool is_obeyed_ = false;
-  int own_calls_ = 0;
-  bool is_watching_ = false;  // whether the process breaks down
 };
 
 }  // namespace tarn::platform::driver

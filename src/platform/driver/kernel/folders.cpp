@@ -3,6 +3,7 @@
 
 #include "platform/driver/kernel/tasks.h"
 #include "platform/driver/tasks/pause.h"
+#include "platform/driver/tasks/programs.h"
 #include "platform/driver/volume/file_steps.h"
 
 namespace tarn::platform::driver {

@@ -87,8 +87,6 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   KernelFile* Keep(std::shared_ptr<OpenHandle> handle);
   std::shared_ptr<OpenHandle> TakeBack(KernelFile* file);
 
-  FolderGuard& guard() { return folder_.guard(); }
-
   // Lives while a write of the kernel's is served.
   class Writing {
    public:

@@ -26,10 +26,6 @@ int ProgramOf(uint32_t process, std::u16string* path) {
   return WideFromHost(target, path);
 }
 
-bool IsOurs(uint32_t thread) {
-  return syscall(SYS_tgkill, getpid(), static_cast<pid_t>(thread), 0) == 0;
-}
-
 // What the system tells of a thread by that name.
 static std::optional<std::string> StatusOf(uint32_t thread, const std::string& name) {
   std::ifstream status("/proc/" + std::to_string(thread) + "/status");
