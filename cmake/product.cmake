@@ -4,7 +4,8 @@ set(exports ${PROJECT_SOURCE_DIR}/src/ctlclass/exports.map)
 add_library(tarnconnect SHARED)
 target_link_libraries(tarnconnect PRIVATE tarn_objects)
 target_include_directories(tarnconnect INTERFACE include)
-target_link_options(tarnconnect PRIVATE -Wl,--version-script=${exports} -Wl,--no-undefined)
+# A thread of its own may run to the end of the process: dlclose() leaves the code where it is.
+target_link_options(tarnconnect PRIVATE -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,-z,nodelete)
 set_target_properties(tarnconnect PROPERTIES
   LINK_DEPENDS ${exports} VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
 
