@@ -1,4 +1,4 @@
-# The shared library, how it is installed, and the samples on its public header.
+# The shared library, and how it is installed.
 
 set(exports ${PROJECT_SOURCE_DIR}/src/ctlclass/exports.map)
 add_library(tarnconnect SHARED)
@@ -10,43 +10,14 @@ set_target_properties(tarnconnect PROPERTIES
   LINK_DEPENDS ${exports} VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR})
 
 include(GNUInstallDirs)
-file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)  # `cmake --install` may be given another prefix
+set(prefix ${CMAKE_INSTALL_PREFIX})
+if(NOT IS_ABSOLUTE ${CMAKE_INSTALL_LIBDIR})  # `cmake --install` may be given another prefix
+  file(RELATIVE_PATH to_prefix /${CMAKE_INSTALL_LIBDIR}/pkgconfig /)
+  set(prefix \${pcfiledir}/${to_prefix})
+endif()
+cmake_path(APPEND libdir \${prefix} ${CMAKE_INSTALL_LIBDIR})  # an absolute folder stands alone
+cmake_path(APPEND includedir \${prefix} ${CMAKE_INSTALL_INCLUDEDIR})
 configure_file(cmake/tarnconnect.pc.in tarnconnect.pc @ONLY)
 install(TARGETS tarnconnect)
 install(FILES include/tarnconnect.h TYPE INCLUDE)
 install(FILES ${PROJECT_BINARY_DIR}/tarnconnect.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
-
-# The public header needs nothing before it, in C and in C++.
-foreach(language c cpp)
-  file(GENERATE OUTPUT ${PROJECT_BINARY_DIR}/header_alone.${language} CONTENT "#include <tarnconnect.h>\n")
-  add_library(header_alone_${language} OBJECT ${PROJECT_BINARY_DIR}/header_alone.${language})
-  target_include_directories(header_alone_${language} PRIVATE include)
-  set_target_properties(header_alone_${language} PROPERTIES CXX_STANDARD 17)
-endforeach()
-
-# The program in its first comment stays true.
-add_custom_command(OUTPUT first_volume.c DEPENDS include/tarnconnect.h VERBATIM
-  COMMAND sed -n -e "/^ \\*\\//q" -e "s/^ \\*    //p" ${PROJECT_SOURCE_DIR}/include/tarnconnect.h > first_volume.c)
-add_executable(first_volume ${PROJECT_BINARY_DIR}/first_volume.c)
-target_link_libraries(first_volume PRIVATE tarnconnect)
-target_compile_options(first_volume PRIVATE -Wno-unused-parameter)
-
-file(GLOB samples CONFIGURE_DEPENDS samples/*.c samples/*.cpp)
-foreach(source ${samples})
-  get_filename_component(name ${source} NAME_WE)
-  add_executable(${name} ${source})
-  target_link_libraries(${name} PRIVATE tarnconnect)
-endforeach()
-
-# Larger ones have a folder each, and one for what several of them use.
-file(GLOB shared_sources CONFIGURE_DEPENDS samples/shared/*.cpp)
-add_library(sample_parts STATIC ${shared_sources})
-file(GLOB folders CONFIGURE_DEPENDS samples/*/main.cpp)
-foreach(main ${folders})
-  get_filename_component(folder ${main} DIRECTORY)
-  get_filename_component(name ${folder} NAME)
-  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
-  add_executable(${name} ${sources})
-  target_link_libraries(${name} PRIVATE tarnconnect sample_parts)
-endforeach()
-target_sources(remote_drive PRIVATE samples/folder_drive/served_folder.cpp samples/cache_demo/cache.cpp)

@@ -2,8 +2,8 @@
 //
 //   cache_demo FOLDER CACHE
 //
-// CACHE is the file in which what was read and written is kept. Commands come from the standard input, one a line; names
-// with blanks stand in quotes. Each ends with "ok" or "error CODE TEXT".
+// CACHE is the file in which what was read and written is kept; the first start makes it. Commands come from the standard
+// input, one a line; names with blanks stand in quotes. Each ends with "ok" or "error CODE TEXT".
 #include <cstdio>
 #include <functional>
 #include <iomanip>
@@ -68,7 +68,7 @@ void Report(const Failure& failure) {
 
 int main(int argc, char** argv) {
   if (argc != 3) {
-    std::fprintf(stderr, "usage: cache_demo FOLDER CACHE\n");
+    std::fprintf(stderr, "usage: cache_demo FOLDER CACHE; CACHE is a new file. Commands come from stdin\n");
     return 2;
   }
   CachedFolder folder(argv[1]);

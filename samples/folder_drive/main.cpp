@@ -54,13 +54,13 @@ std::string PathIn(std::string outer, const std::string& inner) {
 }
 
 bool IsSafe(const ServedFolder& served, const char* source) {
-  const std::string way = FindWayForOthers(served.Root());
-  if (way.empty()) return true;
+  const std::string reason = WhyNotForEverybody(served.Root());
+  if (reason.empty()) return true;
   std::fprintf(
       stderr,
-      "%s: other users may reach it as %s, and could get your rights by changing names there.\n"
+      "%s: %s. Who changes names there could get your rights.\n"
       "For everybody it has to lie below a folder of yours with mode 0700, and be mounted nowhere else.\n",
-      source, way.c_str());
+      source, reason.c_str());
   return false;
 }
 

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -74,12 +76,13 @@ std::string PlaceIn(const Mount& mount, const Tree& tree) {
 
 }  // namespace
 
-std::string FindWayForOthers(int folder) {
+std::string WhyNotForEverybody(int folder) {
+  const auto describe = [](const std::string& way) { return "other users may reach it as " + way; };
   const std::string path =
       ReadPath(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder)).string());
-  if (!IsClosed(Descriptor(openat(folder, "..", O_PATH | O_DIRECTORY | O_CLOEXEC)))) return path;
+  if (!IsClosed(Descriptor(openat(folder, "..", O_PATH | O_DIRECTORY | O_CLOEXEC)))) return describe(path);
   struct statx status = {};
-  if (statx(folder, "", AT_EMPTY_PATH, STATX_MNT_ID, &status) != 0) return path;
+  if (statx(folder, "", AT_EMPTY_PATH, STATX_MNT_ID, &status) != 0) return std::strerror(errno);
 
   const std::vector<Mount> mounts = ReadMounts();
   std::vector<Tree> served;
@@ -89,11 +92,11 @@ std::string FindWayForOthers(int folder) {
     else if (mount.point.starts_with(path))
       served.push_back(mount.tree);
   }
-  if (served.empty()) return path;
+  if (served.empty()) return "in a chroot it can't be seen whether other users may reach it";
   for (const Mount& mount : mounts)
     for (const Tree& tree : served) {
       const std::string place = PlaceIn(mount, tree);
-      if (!place.empty() && !IsClosed(OpenFolderOf(place))) return place;
+      if (!place.empty() && !IsClosed(OpenFolderOf(place))) return describe(place);
     }
   return "";
 }

@@ -4,7 +4,7 @@
 
 #include <string>
 
-// A path by which other users may reach the folder, or what is mounted in it; empty when there is none. It has to lie below a
-// folder of yours that nobody else may enter: its own permissions can be changed through the drive. Other machines, containers,
-// and what is mounted later aren't looked at.
-std::string FindWayForOthers(int folder);
+// Why the folder can't be served to everybody: by which path other users may reach it, or what is mounted in it. Empty when it
+// can. It has to lie below a folder of yours that nobody else may enter: its own permissions can be changed through the drive.
+// Other machines, containers, and what is mounted later aren't looked at.
+std::string WhyNotForEverybody(int folder);
