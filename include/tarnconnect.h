@@ -1282,7 +1282,8 @@ enum {
   FUSE_Method_Unmount = 23,  // nothing
   FUSE_Method_Config = 4,    // text "Name=value" to set, "Name" to ask -> text
 
-  // For the handler of ReadDir, once for each entry but "." and "..": the slots stand below. -> int
+  // For the handler of ReadDir, once for each entry but "." and "..": the slots stand below. -> int. It fails for a name that
+  // is not UTF-8 (TarnConnect_Error_NoText): go on with the next one.
   FUSE_Method_FillDir = 7,
 
   FUSE_Method_FileTimeToUnixTime = 6,     // int64* FileTime -> int64, seconds since 1970
@@ -1996,7 +1997,8 @@ enum {
   NFS_Method_StopListening = 8,    // nothing; connections stay
   NFS_Method_Shutdown = 6,         // nothing; ends connections too
   NFS_Method_CloseConnection = 3,  // int ConnectionId
-  // For the handler of ReadDir, once for each entry but "." and "..": the slots stand below. -> int
+  // For the handler of ReadDir, once for each entry but "." and "..": the slots stand below. -> int. It fails for a name that
+  // is not UTF-8 (TarnConnect_Error_NoText): go on with the next one.
   NFS_Method_AddDirEntry = 5,
 };
 
@@ -2014,7 +2016,7 @@ enum {
   NFS_AddDirEntry_ATime = 9,         // int64*
   NFS_AddDirEntry_MTime = 10,        // int64*
   NFS_AddDirEntry_CTime = 11,        // int64*
-  NFS_AddDirEntry_Result = 12,  // -> int; not 0: this entry begins the next page, stop here. `count` is 12
+  NFS_AddDirEntry_Result = 12,  // -> int; 500 or 501: this entry begins the next page, stop here. `count` is 12
 };
 
 /* Events of every server. */

@@ -3,6 +3,8 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -51,6 +53,16 @@ int Ask(int folder, const char* name, struct statx* status) {  // without a name
 // Not every file system knows when a file was made. Any other time would say that it is another file now.
 int64_t BirthTime(const struct statx& status) {
   return status.stx_mask & STATX_BTIME ? FileTime(status.stx_btime) : kUnixEpoch;
+}
+
+// Clients know files longer than the machine runs. Devices get other numbers then; few file systems have none but these.
+uint64_t DiskOf(int file) {
+  struct statfs system = {};
+  struct stat status = {};
+  uint64_t number = 0;
+  if (fstatfs(file, &system) == 0) std::memcpy(&number, &system.f_fsid, sizeof number);
+  if (number == 0 && fstat(file, &status) == 0) number = status.st_dev;
+  return number;
 }
 
 timespec SystemTime(int64_t file_time) {  // 1970 says that the time stays
@@ -251,11 +263,14 @@ int ServedTree::GetAttr(Event& event) {
   struct statx status;
   const auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_GetAttr_FileContext)));
   // An open file may have lost its name, to another one or altogether.
-  const int error = open ? Result(Ask(open->file.Get(), "", &status))
-                         : At(files_.Find(event.Text(NFS_GetAttr_Path)),
-                              [&](int folder, const char* name) { return Ask(folder, name, &status); });
+  auto ask = [&](int folder, const char* name) {
+    const int result = Ask(folder, name, &status);
+    if (result == 0) event.Int64(NFS_GetAttr_FileId) = IdOf(folder, name, status);
+    return result;
+  };
+  const int error =
+      open ? Result(ask(open->file.Get(), "")) : At(files_.Find(event.Text(NFS_GetAttr_Path)), ask);
   if (error != 0) return error;
-  event.Int64(NFS_GetAttr_FileId) = static_cast<int64_t>(status.stx_ino);
   event.Set(NFS_GetAttr_Mode, status.stx_mode);
   event.Set(NFS_GetAttr_LinkCount, static_cast<int64_t>(status.stx_nlink));
   event.Int64(NFS_GetAttr_Size) = status.stx_size;
@@ -269,6 +284,18 @@ int ServedTree::GetAttr(Event& event) {
   set_text(NFS_GetAttr_User, status.stx_uid);
   set_text(NFS_GetAttr_Group, status.stx_gid);
   return 0;
+}
+
+// Another disk that is mounted below the folder uses the same numbers.
+int64_t ServedTree::IdOf(int folder, const char* name, const struct statx& status) {
+  const uint64_t device = makedev(status.stx_dev_major, status.stx_dev_minor);
+  auto known = disks_.find(device);
+  if (known == disks_.end()) {
+    const Descriptor file(*name ? openat(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC) : dup(folder));
+    constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;  // over all bits, as inodes have the lower ones
+    known = disks_.emplace(device, (DiskOf(file.Get()) ^ DiskOf(files_.Root())) * kSpread).first;
+  }
+  return static_cast<int64_t>(status.stx_ino ^ known->second);
 }
 
 // Folders
@@ -292,6 +319,7 @@ int ServedTree::ListNames(const std::string& path) {
 }
 
 int ServedTree::ReadDir(Event& event) {
+  constexpr int kPageIsFull = 500, kReplyIsFull = 501;
   const std::string path = event.Text(NFS_ReadDir_Path);
   const int64_t cookie = event.Int64(NFS_ReadDir_Cookie);
   if (cookie == 0) listing_ = {};
@@ -302,15 +330,18 @@ int ServedTree::ReadDir(Event& event) {
   for (; next != listing_.names.end(); ++next) {
     struct statx status;
     if (Ask(folder.Get(), next->second.c_str(), &status) != 0) continue;  // just gone
-    if (AddEntry(event.Int(NFS_ReadDir_ConnectionId), next->second, next->first, status) != 0) break;
+    const int result = AddEntry(event.Int(NFS_ReadDir_ConnectionId), next->second, next->first,
+                                IdOf(folder.Get(), next->second.c_str(), status), status);
+    if (result == kPageIsFull || result == kReplyIsFull) break;
+    const bool is_left_out = result == TarnConnect_Error_NoText;  // clients couldn't use it
+    if (result != 0 && !is_left_out) return EIO;
   }
   return 0;
 }
 
-int ServedTree::AddEntry(int64_t connection, const std::string& name, int64_t cookie,
+int ServedTree::AddEntry(int64_t connection, const std::string& name, int64_t cookie, int64_t id,
                          const struct statx& status) {
   auto address = [](const auto* value) { return static_cast<int64_t>(reinterpret_cast<intptr_t>(value)); };
-  const auto id = static_cast<int64_t>(status.stx_ino);
   const int64_t size = status.stx_size, access_time = FileTime(status.stx_atime),
                 modification_time = FileTime(status.stx_mtime), birth_time = BirthTime(status);
   const std::string user = std::to_string(status.stx_uid), group = std::to_string(status.stx_gid);

@@ -50,7 +50,9 @@ class ServedTree {
   int Lock(Event& event);
   int Unlock(Event& event);
   int ListNames(const std::string& path);
-  int AddEntry(int64_t connection, const std::string& name, int64_t cookie, const struct statx& status);
+  int AddEntry(int64_t connection, const std::string& name, int64_t cookie, int64_t id,
+               const struct statx& status);
+  int64_t IdOf(int folder, const char* name, const struct statx& status);
   void EndLocks(int64_t connection);
 
   // With the descriptor of the event's open file, or of one opened for this alone.
@@ -61,4 +63,6 @@ class ServedTree {
   void* server_ = nullptr;
   std::set<OpenFile*> open_files_;
   Listing listing_;
+  std::map<uint64_t, uint64_t>
+      disks_;  // by device, what its inodes' numbers are changed by; 0 for the folder's own
 };

@@ -95,10 +95,10 @@ struct Folder {
   ~Folder() { fs::remove_all(path); }
 };
 
-// A client of the file functions, with the server's folder "/dir" as its root.
+// A client of the file functions, with a folder of the server's as its root.
 struct Mounted {
-  explicit Mounted(const Server& server) : context(nfs_init_context()) {
-    nfs_url* url = nfs_parse_url_dir(context, server.Url("/dir").c_str());
+  explicit Mounted(const Server& server, const char* folder = "/dir") : context(nfs_init_context()) {
+    nfs_url* url = nfs_parse_url_dir(context, server.Url(folder).c_str());
     REQUIRE(url != nullptr);
     REQUIRE(nfs_mount(context, url->server, url->path) == 0);
     nfs_destroy_url(url);
@@ -136,6 +136,28 @@ TEST_CASE("libnfs' tools list a folder and copy its files, which its functions w
   CHECK(nfs_chmod(client.context, "/up", 0640) == 0);
   CHECK(TextOf(folder.path / "dir" / "up") == data);
   CHECK(fs::status(folder.path / "dir" / "up").permissions() == static_cast<fs::perms>(0640));
+}
+
+TEST_CASE("a name that isn't UTF-8 hides no other") {
+  Folder folder;
+  for (int i = 0; i < 20; ++i) std::ofstream(folder.path / "dir" / std::to_string(i));
+  std::ofstream(folder.path / "dir" / "a\xE9");
+  Server server(folder.path);
+  const std::string listing = Run("nfs-ls '" + server.Url("/dir") + "'");
+  CHECK(std::count(listing.begin(), listing.end(), '\n') == 20);
+}
+
+// Or programs take files of two disks for one.
+TEST_CASE("disks that are mounted below a served folder have ids of their own") {
+  struct stat proc, sys;
+  REQUIRE((stat("/proc", &proc) == 0 && stat("/sys", &sys) == 0));
+  REQUIRE(proc.st_ino == sys.st_ino);
+  Server server("/");
+  Mounted client(server, "/");
+  nfs_stat_64 served_proc, served_sys;
+  REQUIRE(nfs_stat64(client.context, "/proc", &served_proc) == 0);
+  REQUIRE(nfs_stat64(client.context, "/sys", &served_sys) == 0);
+  CHECK(served_proc.nfs_ino != served_sys.nfs_ino);
 }
 
 TEST_CASE("no link leads out of a served folder") {
