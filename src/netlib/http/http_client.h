@@ -238,7 +238,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
 
   // response_flow.cpp
   int ProcessResponse(int result, bool* repeats);
-  int SendWithheldBody(bool* repeats);
+  bool AwaitsBody() const;
   void NoteLogins();
   int AnswerChallenge(HttpLogin& login, int code, const std::string& text, bool* repeats);
   int LogInAnew(int code, const std::string& text, bool* repeats);

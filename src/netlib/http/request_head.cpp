@@ -39,7 +39,8 @@ std::string HttpClient::RequestTarget() const {
 
 // A login that takes several answers comes first, so that the body need not travel more than once.
 bool HttpClient::WithholdsBody() const {
-  if (!settings_.posts_after_negotiate || sends_body_at_once_) return false;
+  // Where nobody waits for the answer, nobody would send the body after it.
+  if (!settings_.posts_after_negotiate || sends_body_at_once_ || !waits_) return false;
   if (proxy_login_.scheme == AuthScheme::kNtlm && proxy_login_.round == 0 && !proxy_login_.holds_connection &&
       route_.UsesPlainProxy())
     return true;

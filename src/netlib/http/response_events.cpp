@@ -174,6 +174,7 @@ int HttpClient::DeliverBody(ByteView data) {
 }
 
 int HttpClient::DeliverDecoded(ByteView data) {
+  if (AwaitsBody()) return 0;
   delivered_ += static_cast<int64_t>(data.size());
   if (most_body_bytes_ > 0 && delivered_ > most_body_bytes_)
     return FailResponse(HttpError::kFailed, "Response is too large.");

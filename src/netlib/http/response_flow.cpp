@@ -19,7 +19,11 @@ int HttpClient::ProcessResponse(int result, bool* repeats) {
     LogText(1, "Response: " + response_.status_line + ", " + std::to_string(response_.received) +
                    " Bytes Transferred");
   NoteLogins();
-  if (response_.IsSuccess()) return SendWithheldBody(repeats);
+  if (AwaitsBody()) {
+    *repeats = sends_body_at_once_ = true;
+    return 0;
+  }
+  if (response_.IsSuccess()) return 0;
 
   const std::string text = StatusErrorText();
   if (response_.status == HttpStatus::kUnauthorized && login_.AnswersChallenges() && SendsAuthorization())
@@ -36,11 +40,11 @@ std::string HttpClient::StatusErrorText() const {
   return text;
 }
 
-// A login that nobody asked for has left the server with an empty body.
-int HttpClient::SendWithheldBody(bool* repeats) {
-  if (!HasBody() || !withholds_body_ || body_.IsEmpty()) return 0;
-  *repeats = sends_body_at_once_ = true;
-  return 0;
+// A login that nobody asked for has left the server with an empty body: whatever it says to that is no answer.
+bool HttpClient::AwaitsBody() const {
+  const bool asks_for_login =
+      response_.status == HttpStatus::kUnauthorized || response_.status == HttpStatus::kProxyUnauthorized;
+  return HasBody() && withholds_body_ && !body_.IsEmpty() && !asks_for_login;
 }
 
 // A login in several steps is the connection's.

@@ -5,12 +5,14 @@
 
 #include <fstream>
 
+#include "netlib/base/bytes/byte_text.h"
 #include "netlib/http/errors.h"
 #include "netlib/http/http_client.h"
 #include "netlib/http/scripted_server.h"
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;
+using namespace std::string_literals;
 using test::ScriptedServer;
 using Then = ScriptedServer::Then;
 
@@ -226,14 +228,27 @@ TEST_CASE("Digest answers a challenge, with the body once more") {
 }
 
 TEST_CASE("a server that wants no login gets the body all the same") {
-  ScriptedServer server({{Ok()}, {Ok()}});
-  HttpClient client;
+  struct : HttpClient {
+    void FireTransfer(Direction direction, int64_t, int, ByteView data) override {
+      if (direction == Direction::kReceiving) received += TextOf(data);
+    }
+    std::string received;
+  } client;
+  Set(client, "FollowRedirects=1");
   client.SetAuthScheme(AuthScheme::kDigest);
   client.SetUser("ann");
   client.Body().data = "a body";
-  REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
-  REQUIRE(server.Requests().size() == 2);
-  CHECK(server.Requests()[1].ends_with("a body"));
+  for (const std::string& to_nothing : {Ok("nothing came"), Redirect(303, "/thanks"),
+                                        "HTTP/1.1 400 Where is it?\r\nContent-Length: 2\r\n\r\nno"s}) {
+    CAPTURE(to_nothing);
+    ScriptedServer server({{to_nothing}, {Ok("thanks")}});
+    client.received.clear();
+    REQUIRE(client.SetRequestUrlAndPost(server.Url("/form")) == 0);
+    REQUIRE(server.Requests().size() == 2);
+    CHECK(server.Requests()[1].starts_with("POST /form "));
+    CHECK(server.Requests()[1].ends_with("a body"));
+    CHECK(client.received == "thanks");
+  }
 }
 
 TEST_CASE("a server that refuses a long body may still wait for it") {
