@@ -248,6 +248,7 @@ TEST_CASE("a key on a security token is told by its description") {
   REQUIRE(read != nullptr);
   CHECK(read->attribute_names.Count() == 16);
   CHECK(read->key.ec.x == key.ec.x);
+  CHECK(list.CurrentCertificate() == nullptr);
   CHECK(list.entries[0].HasPrivateKey());
   CHECK(CertKeyExport(list.entries[0], {.format = "PKCS8", .with_private_key = true}, text) ==
         PkiError::kCannotExport);

@@ -74,6 +74,23 @@ TEST_CASE("a client proves its certificate in every version") {
     }
 }
 
+TEST_CASE("a key without a certificate proves nobody") {
+  const auto key_alone = std::make_shared<pki::CertificateOwnerBase>();
+  key_alone->list.entries.emplace_back(NewKey("ECDSA_P256"));
+  key_alone->list.current = 0;
+  Pair pair;
+  SUBCASE("a client's") {
+    pair.server.engine.settings.authenticate_clients = true;
+    pair.client.engine.settings.own_certificate = key_alone;
+  }
+  SUBCASE("a server's") {
+    pair.server.engine.settings.own_certificate = key_alone;
+  }
+  pair.Connect();
+  CHECK_FALSE(pair.Talk());
+  CHECK(pair.server.error != 0);
+}
+
 TEST_CASE("a server asks for a share of another group, once") {
   Pair pair;
   pair.client.engine.settings.tls13_key_share_groups = "ecdhe_x25519";

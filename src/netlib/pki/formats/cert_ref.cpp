@@ -25,6 +25,9 @@ struct CertificateOf {
     const Pkcs12Pfx::Certificate* entry = ElementAt(pfx.certificates, pfx.current);
     return entry != nullptr ? &entry->certificate : nullptr;
   }
+  const X509Certificate* operator()(const CertificateWithKey& item) const {
+    return item.certificate.der.IsEmpty() ? nullptr : &item.certificate;  // the token may have a key alone
+  }
   template <typename Pair>
   const X509Certificate* operator()(const Pair& item) const {
     return &item.certificate;

@@ -19,7 +19,7 @@ using pubkey::KeyContainer;
 void ChooseClientSignature(TlsEngine& engine) {
   const CertificateOwnerBase* own = engine.settings.own_certificate.get();
   TlsSignature signature;
-  if (own == nullptr || own->list.CurrentKey() == nullptr || !own->HasPrivateKey()) return;
+  if (own == nullptr || own->list.CurrentCertificate() == nullptr || !own->HasPrivateKey()) return;
   const TlsSigner signer = {*own->list.Current(), engine.pending.version, engine.pending.Prf(),
                             engine.settings.tls13_signature_algorithms};
   if (TlsChooseSignature(signer, engine.notes.peer_schemes, &signature)) engine.notes.signature = signature;

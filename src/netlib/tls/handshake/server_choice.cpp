@@ -46,7 +46,7 @@ bool CanServe(const TlsEngine& engine, const TlsCipherSuite& suite, int version,
     return !engine.settings.authenticate_clients &&
            (suite.key_exchange == Kind::kDhAnonymous || !groups.empty());
   const CertificateOwnerBase* own = engine.settings.own_certificate.get();
-  if (own == nullptr || own->list.CurrentKey() == nullptr || !own->HasPrivateKey()) return false;
+  if (own == nullptr || own->list.CurrentCertificate() == nullptr || !own->HasPrivateKey()) return false;
   const pki::CertRef& item = *own->list.Current();
   if (suite.IsTls13())
     return !TlsOwnSignatureSchemes(item, engine.settings.tls13_signature_algorithms).empty();
