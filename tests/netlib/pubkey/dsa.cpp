@@ -179,6 +179,8 @@ TEST_CASE("an unusable DSA key is an error") {
        PubkeyError::kDsaNoParameters},
       {"q is 1", [](DsaKeyData& key) { key.q = String("\1"sv); }, 0, PubkeyError::kDsaIncompleteKey},
       {"no x", [](DsaKeyData& key) { key.x.Clear(); }, 0, PubkeyError::kDsaNoPrivateKey},
+      {"q of 257 bits", [](DsaKeyData& key) { key.q = String(std::string(33, 1)); }, PubkeyError::kKeySize,
+       PubkeyError::kDsaNoParameters},
       {"p of 64 KB", [](DsaKeyData& key) { REQUIRE(key.p.AppendRepeated(65000, 1) == 0); },
        PubkeyError::kKeySize, PubkeyError::kDsaNoParameters},
   };

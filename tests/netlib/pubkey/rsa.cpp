@@ -275,6 +275,8 @@ TEST_CASE("what a key lacks is computed, or the operation says so") {
        PubkeyError::kRsaNoPublicKey, PubkeyError::kRsaNoPublicKey},
       {"n of 64 KB", [](RsaKeyData& key) { REQUIRE(key.n.AppendRepeated(65000, 1) == 0); },
        PubkeyError::kKeySize, PubkeyError::kRsaNoPublicKey, PubkeyError::kRsaNoPublicKey},
+      {"e above n", [](RsaKeyData& key) { REQUIRE(key.e.AppendRepeated(key.n.Length(), 1) == 0); },
+       PubkeyError::kKeySize, PubkeyError::kRsaNoPublicKey, PubkeyError::kRsaNoPublicKey},
       {"long n and e",
        [](RsaKeyData& key) {
          REQUIRE(key.n.AppendRepeated(500, 1) == 0);

@@ -9,7 +9,7 @@ namespace tarn::pki {
 
 namespace {
 
-constexpr size_t kLongestPath = 16, kMostChecks = 256, kMostQuestions = 16;
+constexpr size_t kLongestPath = 16, kMostChecks = 64, kMostQuestions = 16;
 constexpr int kMostSteps = 1024;
 
 // Around what was signed stand the algorithm again and the signature, and nothing that anybody could change: it would be

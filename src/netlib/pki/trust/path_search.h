@@ -4,7 +4,7 @@
 //   TrustPath path = search.Run();
 //   if (path.status == 0) …
 //
-// Depth first, trusted issuers before others, at most 16 certificates in a path, 256 signature checks and 16 questions
+// Depth first, trusted issuers before others, at most 16 certificates in a path, 64 signature checks and 16 questions
 // to the platform. A path counts when its signatures, names and dates are right and it obeys the path's rules; the first
 // one without a fault is the result, else the first one that reached a trusted certificate, else the first one at all.
 #pragma once

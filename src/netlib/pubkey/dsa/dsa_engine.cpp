@@ -11,7 +11,8 @@ namespace tarn::pubkey {
 
 namespace {
 
-constexpr int kMaxNumberBits = 10000;  // a peer's key decides how long a check takes
+// A peer's key decides how long a check takes.
+constexpr int kMaxNumberBits = 10000, kMaxOrderBits = 256;
 
 struct Numbers {
   BigInteger p, q, g;
@@ -44,6 +45,7 @@ int DsaEngine::ImportKey(const DsaKeyData& key) {
     return PubkeyError::kDsaIncompleteKey;
   for (const String* number : {&key.p, &key.q, &key.g, &key.y, &key.x})
     if (BytesBitLength(*number) > kMaxNumberBits) return PubkeyError::kKeySize;
+  if (BytesBitLength(key.q) > kMaxOrderBits) return PubkeyError::kKeySize;
   key_ = key;
   return key_.CompletePublicKey();
 }

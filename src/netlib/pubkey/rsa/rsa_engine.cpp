@@ -21,8 +21,9 @@ constexpr int kMaxShortExponentBits = 64;
 int CheckSizes(const RsaKeyData& key) {
   for (const String* number : {&key.e, &key.n, &key.p, &key.q, &key.dp, &key.dq, &key.q_inverse, &key.d})
     if (BytesBitLength(*number) > kMaxNumberBits) return PubkeyError::kKeySize;
-  const bool slow =
-      BytesBitLength(key.n) > kMaxModulusBitsForLongExponent && BytesBitLength(key.e) > kMaxShortExponentBits;
+  const int modulus_bits = BytesBitLength(key.n), exponent_bits = BytesBitLength(key.e);
+  const bool slow = exponent_bits > modulus_bits ||
+                    (modulus_bits > kMaxModulusBitsForLongExponent && exponent_bits > kMaxShortExponentBits);
   return slow ? int{PubkeyError::kKeySize} : 0;
 }
 
