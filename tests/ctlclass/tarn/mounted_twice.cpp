@@ -1,4 +1,7 @@
 // One volume in two folders: what happens in one is seen in the other.
+#include <atomic>
+#include <future>
+
 #include "at_folder.h"
 
 namespace fs = std::filesystem;
@@ -106,4 +109,33 @@ TEST_CASE("who thinks that he makes a file doesn't get another's") {
   };
   AsUser(4321, [&] { CHECK(TryOpen(volume / "other", O_CREAT | O_RDWR, 0666) == EACCES); });
   CHECK(TryOpen(volume / "another", O_CREAT | O_RDWR, 0666) == 0);
+}
+
+TEST_CASE("a user who is changing a file when it is taken from him gets no say in it") {
+  constexpr unsigned kUser = 4321;
+  Twice volume;
+  if (geteuid() != 0 || !volume.Mount()) return;
+  const std::string here = volume.at + "/file", there = volume.other + "/file";
+  REQUIRE(TryOpen(here, O_CREAT | O_WRONLY, 0600) == 0);
+  REQUIRE(chown(here.c_str(), kUser, kUser) == 0);
+  const int in_hand = open(there.c_str(), O_PATH | O_CLOEXEC);
+  const std::string known = "/proc/self/fd/" + std::to_string(in_hand);
+  std::future<int> taken;
+  std::atomic<bool> is_first{true};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id != TARN_Event_SetFileSecurity || !is_first.exchange(false)) return false;
+    taken = std::async(std::launch::async, [&] { return chown(here.c_str(), 0, 0); });
+    taken.wait_for(std::chrono::milliseconds(200));  // it has to wait for its turn
+    return false;
+  };
+  AsUser(kUser, [&] { CHECK(chmod(known.c_str(), 04755) == 0); });
+  CHECK(taken.get() == 0);
+  AsUser(kUser, [&] { CHECK(chmod(known.c_str(), 0777) == -1); });
+  for (const std::string& file : {here, there}) {
+    struct stat status = {};
+    CHECK(stat(file.c_str(), &status) == 0);
+    CHECK(status.st_uid == 0);
+    CHECK((status.st_mode & 07777) == 0755);
+  }
+  close(in_hand);
 }

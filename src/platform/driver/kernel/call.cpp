@@ -248,6 +248,8 @@ Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle) {
     const std::u16string path = volume.files.PathOf(*handle->file);
     const uint32_t changes = volume.ChangesAt(path);
     Outcome<KernelInformation> found = co_await Inform(handle->volume, path);
+    if (found.error == SystemError::kFileNotFound)
+      co_await handle->file->turn.Together();  // it may be moving
     if (volume.files.PathOf(*handle->file) == path && volume.ChangesAt(path) == changes) co_return found;
   }
 }
@@ -305,6 +307,7 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     if (result.error == SystemError::kInvalidName) result.error = SystemError::kFileNotFound;
     if (result.error != 0) co_return result;
     changes = child.volume->ChangesAt(child.path);
+    const uint32_t owner_changes = mount->nodes.OwnerChanges(mount->nodes.FindNode(child.path));
     Outcome<NamedInformation> found(SystemError::kFileNotFound);
     if (child.volume->gate.IsClosed()) co_await child.volume->gate.Pass(child.path);
     if (!IsHidden(child.path)) found = co_await LookUp(child.volume, child.path);
@@ -325,7 +328,7 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     Child now;
     if (!exists && FindChild(mount, folder, name, &now) != 0) co_return Outcome<FoundName>(-ESTALE);
     const bool is_overtaken = child.volume->ChangesAt(child.path) != changes || !IsStillThere(*mount, child);
-    if (!is_overtaken && result.error == 0) KeepOwner(mount, node, information);
+    if (!is_overtaken && result.error == 0) KeepOwner(mount, node, information, owner_changes);
     if (!is_overtaken && (result.error == 0 || !exists)) co_return result;
     if (exists) mount->nodes.Forget(node, 1);
     if (!is_overtaken) co_return result;
@@ -363,8 +366,9 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
   for (;;) {
     VolumePtr volume;
     if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<KernelInformation>(error);
-    Outcome<KernelInformation> found = co_await Inform(volume, at->path);
     const uint64_t keeper = at->is_successor ? 0 : node;
+    const uint32_t owner_changes = mount->nodes.OwnerChanges(keeper);
+    Outcome<KernelInformation> found = co_await Inform(volume, at->path);
     if (found.error == 0 && !AddKnownOwner(mount, *volume, keeper, &found.value))
       found.error = co_await FindOwner(mount, volume, at->path, &found.value);
     AddRoutedSize(mount, *volume, node, &found.value);
@@ -373,7 +377,7 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
       found.error = -ESTALE;
     }
     if (IsOvertaken(*call, node, *at)) continue;
-    if (found.error == 0) KeepOwner(mount, keeper, found.value);
+    if (found.error == 0) KeepOwner(mount, keeper, found.value, owner_changes);
     co_return found;
   }
 }
@@ -423,20 +427,25 @@ bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
   return information->owner.has_value();
 }
 
-void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& information) {
-  if (information.owner) mount->nodes.SetOwner(node, information.owner);
+void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& information, uint32_t changes) {
+  if (information.owner) mount->nodes.LearnOwner(node, *information.owner, changes);
 }
 
 Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u16string& path,
                     KernelInformation* information, NamedInformation* told, uint32_t changes) {
-  constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
   Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kRead, told, changes);
   if (opened.error != 0) co_return opened.error;
+  const int error = co_await ReadOwner(mount, opened.value, information);
+  co_await Close(opened.value);
+  co_return error;
+}
+
+Task<int> ReadOwner(const MountPtr& mount, const HandlePtr& handle, KernelInformation* information) {
+  constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
   Query query{RequestType::kGetSecurity};
   query.code = kOwnerGroupAndRights;
   query.answer_size = kRoom;
-  Outcome<Answer> answer = co_await Ask(opened.value, std::move(query));
-  co_await Close(opened.value);
+  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
   if (answer.error != 0) co_return answer.error;
   FileOwner owner = {ModeOf(*information) & 0777u, mount->owner(), mount->group()};
   const std::span<const uint8_t> descriptor = answer.value.bytes.span();
@@ -476,6 +485,7 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at,
       const bool is_missing = opened.error == SystemError::kFileNotFound;
       if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)
         opened.error = -ESTALE;  // the kernel looks the name up again; an application's own answer stays
+      if (opened.error == 0) opened.value->is_successor = at->is_successor;
       co_return opened;
     }
     if (opened.error == 0) co_await Close(opened.value);

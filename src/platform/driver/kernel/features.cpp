@@ -265,34 +265,6 @@ Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
   co_return ReplyBytes(call, names.data(), names.size(), size);
 }
 
-// A descriptor gives away what chown() and chmod() do, and the kernel has checked no more than the right to write.
-static int MayDescribe(const KernelCall& call, const FileOwner& owner, const FileOwner& wanted) {
-  constexpr uint32_t kSetGroup = S_ISGID;
-  if (call.user == 0) return 0;
-  if (call.user != owner.user || wanted.user != owner.user) return kNotPermitted;
-  const bool is_own_group = wanted.group == call.group;
-  const bool keeps_group = wanted.group == owner.group && !(wanted.mode & ~owner.mode & kSetGroup);
-  return is_own_group || keeps_group ? 0 : kNotPermitted;
-}
-
-static Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
-  NodePath at;
-  const Outcome<KernelInformation> known = co_await InformOfNode(call, node, &at);
-  if (known.error != 0) co_return known.error;
-  if (!known.value.owner) co_return SystemError::kNotSupported;
-  FileOwner wanted = {ModeOf(known.value) & 0777u, call->mount->owner(), call->mount->group()};
-  if (ReadFileOwner(descriptor.span(), &wanted) != 0) co_return SystemError::kInvalidParameter;
-  if (int error = MayDescribe(*call, *known.value.owner, wanted)) co_return error;
-  Query query{RequestType::kSetSecurity};
-  query.code = kOwnerGroupAndRights;
-  query.input = std::move(descriptor);
-  const Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
-  call->mount->nodes.SetOwner(node, {});
-  call->mount->ForgetStatus(node);
-  call->Tell(ChangeAction::kDataChanged, at.path);
-  co_return answer.error;
-}
-
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
   call->needed = Right::kWrite;
   VolumePtr volume = call->mount->volume();

@@ -11,89 +11,6 @@
 
 namespace tarn::platform::driver {
 
-static Task<int> ChangeAttributes(HandlePtr handle, struct stat asked, int what, FileInformation known) {
-  if (what & FUSE_SET_ATTR_SIZE)
-    if (int error = co_await SetSize(handle, static_cast<uint64_t>(asked.st_size))) co_return error;
-  Times times;
-  timespec now;
-  clock_gettime(CLOCK_REALTIME, &now);
-  if (what & FUSE_SET_ATTR_ATIME)
-    times.last_access = FromTimespec(what & FUSE_SET_ATTR_ATIME_NOW ? now : asked.st_atim);
-  if (what & FUSE_SET_ATTR_MTIME)
-    times.last_write = FromTimespec(what & FUSE_SET_ATTR_MTIME_NOW ? now : asked.st_mtim);
-  uint32_t attributes = 0;
-  if (what & FUSE_SET_ATTR_MODE) {
-    attributes = known.attributes & ~uint32_t{FileAttributeBit::kReadOnly | FileAttributeBit::kNormal};
-    if (!(asked.st_mode & S_IWUSR)) attributes |= FileAttributeBit::kReadOnly;
-    if (attributes == 0) attributes = FileAttributeBit::kNormal;
-    if (attributes == known.attributes) attributes = 0;
-  }
-  bool has_change = times.last_access != 0 || times.last_write != 0 || attributes != 0;
-  if (!has_change) co_return 0;
-  co_return co_await SetAttributes(handle, times, attributes);
-}
-
-// The application gets the whole descriptor, and told which of its parts changed.
-static Task<int> ChangeOwner(CallPtr call, uint64_t node, HandlePtr handle, struct stat asked, int what,
-                             FileOwner owner) {
-  enum : uint32_t { kOwner = 1, kGroup = 2, kDacl = 4 };
-  constexpr mode_t kPermissions = 07777;
-  Query query{RequestType::kSetSecurity};
-  if (what & FUSE_SET_ATTR_UID) {
-    query.code |= kOwner;
-    owner.user = asked.st_uid;
-  }
-  if (what & FUSE_SET_ATTR_GID) {
-    query.code |= kGroup;
-    owner.group = asked.st_gid;
-  }
-  if (what & FUSE_SET_ATTR_MODE) {
-    query.code |= kDacl;
-    owner.mode = asked.st_mode & kPermissions;
-  }
-  if (what == 0) query.code = kOwner | kGroup;  // chown() to the same ones, which the change time shows
-  if (query.code == 0) co_return 0;
-  query.input = Buffer(MakeSecurityDescriptor(owner));
-  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
-  if (answer.error == 0) call->mount->nodes.SetOwner(node, owner);
-  co_return answer.error;
-}
-
-Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle) {
-  VolumePtr volume = call->mount->volume();
-  if (volume == nullptr || call->mount->has_ended()) co_return SystemError::kNotReady;
-  bool changes_owner = ((what & FUSE_SET_ATTR_UID) && asked.st_uid != call->mount->owner()) ||
-                       ((what & FUSE_SET_ATTR_GID) && asked.st_gid != call->mount->group());
-  const bool keeps_owners = volume->media.Has(Feature::kSecurity);
-  if (changes_owner && !keeps_owners) co_return kNotPermitted;
-  // The change goes through an open file.
-  bool is_own = handle == nullptr;
-  constexpr int kTouched =
-      FUSE_SET_ATTR_ATIME | FUSE_SET_ATTR_ATIME_NOW | FUSE_SET_ATTR_MTIME | FUSE_SET_ATTR_MTIME_NOW;
-  if (what == FUSE_SET_ATTR_SIZE || what == kTouched) call->needed = Right::kWrite;
-  if (!is_own) call->needed = 0;
-  if (is_own) {
-    uint32_t access = (what & FUSE_SET_ATTR_SIZE) ? uint32_t{Access::kReadWrite} : uint32_t{Access::kRead};
-    Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, access);
-    if (opened.error != 0) co_return opened.error;
-    handle = opened.value;
-  }
-  NodePath at;
-  const Outcome<KernelInformation> known = co_await InformOfNode(call, node, &at);
-  const uint64_t changed = at.is_successor ? call->mount->nodes.FindNode(at.path) : node;
-  int error = known.error;
-  if (error == 0 && keeps_owners && known.value.owner) {
-    error = co_await ChangeOwner(call, changed, handle, asked, what, *known.value.owner);
-    what &= ~FUSE_SET_ATTR_MODE;
-  }
-  if (error == 0) error = co_await ChangeAttributes(handle, asked, what, known.value);
-  if (is_own) co_await Close(handle);
-  if (error != 0) co_return error;
-  if (changed != node) call->mount->ForgetStatus(changed);
-  call->Tell(ChangeAction::kDataChanged, at.path);
-  co_return co_await ReplyStatus(call, node);
-}
-
 static void SetCaching(const OpenHandle& handle, fuse_file_info* info) {
   const Volume& volume = *handle.volume;
   info->direct_io = volume.cache_mode == 0 || volume.is_shared || handle.routed_file;
@@ -161,7 +78,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   created.value->file->id = found.value.id;
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
   if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
-  KeepOwner(call->mount, node, found.value);
+  KeepOwner(call->mount, node, found.value, call->mount->nodes.OwnerChanges(node));
   if (stays_open && ReplyCreated(call, created.value, child, node, found.value, &info)) co_return 0;
   co_await Close(created.value);
   if (!stays_open) ReplyNode(call, child, node, found.value);
@@ -210,7 +127,6 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   if (at.is_successor) {  // what the kernel keeps with this node is the old file's
     info.direct_io = !is_folder;
     info.keep_cache = false;
-    opened.value->is_successor = true;
   }
   if (at.is_successor || opened.value->routed_file) call->mount->ForgetStatus(node);
   fuse_req_t request = call->Take();

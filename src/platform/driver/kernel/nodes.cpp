@@ -281,7 +281,22 @@ bool KernelNodes::FindStatus(uint64_t node, struct stat* status) {
 
 void KernelNodes::SetOwner(uint64_t node, const std::optional<FileOwner>& owner) {
   std::lock_guard lock(mutex_);
-  if (auto found = nodes_.find(node); found != nodes_.end()) found->second.owner = owner;
+  auto found = nodes_.find(node);
+  if (found == nodes_.end()) return;
+  found->second.owner = owner;
+  ++found->second.owner_changes;
+}
+
+uint32_t KernelNodes::OwnerChanges(uint64_t node) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  return found == nodes_.end() ? 0 : found->second.owner_changes;
+}
+
+void KernelNodes::LearnOwner(uint64_t node, const FileOwner& owner, uint32_t changes) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  if (found != nodes_.end() && found->second.owner_changes == changes) found->second.owner = owner;
 }
 
 std::optional<FileOwner> KernelNodes::FindOwner(uint64_t node) {

@@ -72,9 +72,12 @@ class KernelNodes {
   void KeepStatus(uint64_t node, const struct stat& status);
   bool FindStatus(uint64_t node, struct stat* status);
 
-  // Whom a node's file belongs to, as long as nobody has changed that behind the kernel.
+  // Whom a node's file belongs to, as long as nobody has changed that behind the kernel. Who asks the application counts the
+  // changes before: what it says may be out of date by the time that it is here.
   void SetOwner(uint64_t node, const std::optional<FileOwner>& owner);
   std::optional<FileOwner> FindOwner(uint64_t node);
+  uint32_t OwnerChanges(uint64_t node);
+  void LearnOwner(uint64_t node, const FileOwner& owner, uint32_t changes);
 
  private:
   // Places are found by what they are, without a copy of the name.
@@ -108,6 +111,7 @@ class KernelNodes {
     std::vector<std::weak_ptr<OpenFile>> files;
     std::optional<Place> successor;
     std::optional<FileOwner> owner;
+    uint32_t owner_changes = 0;
     std::unique_ptr<struct stat> status;
   };
 

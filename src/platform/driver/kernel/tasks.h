@@ -6,6 +6,7 @@
 namespace tarn::platform::driver {
 
 Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle);
+Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor);
 Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
                      fuse_file_info info);
 Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_folder);

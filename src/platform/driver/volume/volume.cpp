@@ -112,6 +112,11 @@ uint32_t Volume::ChangesAt(std::u16string_view path) const {
   return changes_[PlaceOf(path)] + folder_moves_;
 }
 
+Turn& Volume::StatusTurn(const OpenFile& file) {
+  const uint64_t id = file.id != 0 ? file.id.load() : std::hash<const OpenFile*>()(&file) / sizeof file;
+  return status_turns_[id % status_turns_.size()];
+}
+
 bool Volume::FindSpelling(std::u16string_view folder, std::u16string* spelling) {
   if (folder == u"\\") {
     *spelling = folder;
