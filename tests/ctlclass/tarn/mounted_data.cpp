@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -217,4 +218,27 @@ TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   switch_off(TARN_Property_NonExistentFilesCacheEnabled);
   CHECK(IsSoon([&] { return is_there(folder); }));
   close(open_file);
+}
+
+TEST_CASE("a file that was replaced while it was being opened can be mapped") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file", next = volume / "next";
+  for (const std::string& path : {file, next}) std::ofstream(path) << "text";
+  std::future<void*> mapped;
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id != TARN_Event_RenameOrMoveFile) return false;
+    mapped = std::async(std::launch::async, [&] {
+      const int opened = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+      void* const bytes = mmap(nullptr, 4, PROT_READ, MAP_SHARED, opened, 0);
+      close(opened);
+      return bytes;
+    });
+    mapped.wait_for(std::chrono::milliseconds(200));  // for the old file's turn, under the name that it had
+    return false;
+  };
+  CHECK(rename(next.c_str(), file.c_str()) == 0);
+  void* const bytes = mapped.get();
+  CHECK(bytes != MAP_FAILED);
+  if (bytes != MAP_FAILED) munmap(bytes, 4);
 }

@@ -53,10 +53,12 @@ static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, const Chi
 
 // The kernel took the name for free, and checked the folder's rights alone. It has to look at a file that has come meanwhile
 // before the program may open that.
-static Task<int> WhyNotCreated(Child child, int error) {
+static Task<int> WhyNotCreated(CallPtr call, Child child, int error) {
   if (error != SystemError::kFileExists && error != SystemError::kAlreadyExists) co_return error;
   const Outcome<NamedInformation> found = co_await LookUp(child.volume, child.path);
-  co_return found.error == 0 ? -ESTALE : error;
+  if (found.error != 0) co_return error;
+  call->mount->SendBack(call->originator.thread);
+  co_return -ESTALE;
 }
 
 Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
@@ -67,7 +69,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
       call->mount, folder, name, &child, [&](const Child& at) { return ToCreate(call, at, mode, owner); });
   if (created.error != 0) {
     const bool may_exist = stays_open && !(info.flags & O_EXCL);
-    co_return may_exist ? co_await WhyNotCreated(child, created.error) : created.error;
+    co_return may_exist ? co_await WhyNotCreated(call, child, created.error) : created.error;
   }
   call->Tell(ChangeAction::kAdded, child.path);
   Outcome<KernelInformation> found = co_await InformOfFile(created.value);
@@ -106,13 +108,29 @@ static mode_t NeededToOpen(int flags) {
   return mode == O_RDONLY ? Right::kRead : mode == O_WRONLY ? Right::kWrite : Right::kRead | Right::kWrite;
 }
 
+// A file that has replaced the node's can't be mapped. Asked by the name, which the kernel does once, we give it a node of its
+// own.
+static Task<Outcome<HandlePtr>> OpenForProgram(CallPtr call, uint64_t node, int flags, bool is_folder,
+                                               NodePath* at) {
+  const MountPtr& mount = call->mount;
+  const uint32_t thread = call->originator.thread;
+  const bool was_sent_back = mount->TakeSentBack(thread);
+  Outcome<HandlePtr> opened =
+      co_await OpenNodeWith(call, node, at, [&](const VolumePtr& volume, const std::u16string& path) {
+        return OpenFor(volume, path, flags, is_folder);
+      });
+  if (opened.error == 0 && at->is_successor && !is_folder && !was_sent_back) {
+    co_await Close(opened.value);
+    opened.error = -ESTALE;
+  }
+  if (opened.error == -ESTALE) mount->SendBack(thread);
+  co_return opened;
+}
+
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder) {
   call->needed = NeededToOpen(info.flags);
   NodePath at;
-  Outcome<HandlePtr> opened =
-      co_await OpenNodeWith(call, node, &at, [&](const VolumePtr& volume, const std::u16string& path) {
-        return OpenFor(volume, path, info.flags, is_folder);
-      });
+  const Outcome<HandlePtr> opened = co_await OpenForProgram(call, node, info.flags, is_folder, &at);
   if (opened.error != 0) co_return opened.error;
   auto reading = is_folder ? std::make_shared<FolderReading>() : nullptr;
   KernelFile* file = call->mount->Keep(opened.value);

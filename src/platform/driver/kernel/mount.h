@@ -80,6 +80,12 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   // The kernel is about to take a name for missing. False when it must not keep that.
   bool KeepMissing(uint64_t folder, std::u16string_view name);
 
+  // A thread that can't have a file by what the kernel knows asks once more, by the name. It isn't sent back twice.
+  void SendBack(uint32_t thread) { sent_back_[thread % sent_back_.size()] = thread; }
+  bool TakeSentBack(uint32_t thread) {
+    return sent_back_[thread % sent_back_.size()].compare_exchange_strong(thread, 0);
+  }
+
   void ForgetStatus(uint64_t node);   // the kernel asks again for size and times
   void Forget(const Change& change);  // … and for everything that this may have touched, a little later
 
@@ -136,6 +142,8 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   };
   std::mutex names_mutex_;  // guards free_names_
   std::array<FreeName, 64> free_names_;
+
+  std::array<std::atomic<uint32_t>, 1024> sent_back_{};
 
   std::mutex mutex_;  // guards files_
   std::list<KernelFile> files_;
