@@ -367,9 +367,6 @@ enum {
  *   UpdateFileMetadataOnOpen False, mount   GetFileInfo comes with each first open
  *   OmitEventFilenames False                events about open files have no name, which saves a conversion: your
  *                                           context says which file it is
- *   TranslateDOSCharsInEnumMasks True       old wildcards become "*" and "?"
- *   LockRetryInterval 500, mount            how often a lock is tried again, in ms
- *   SupportUnlockAllRequests True, mount    one UnlockFile may end all locks
  *   StorageNamePrefix, storage              of the storage's names
  *   DockerContainerId, storage              only "": a volume for a container can't be made here, which is error 50
  *   VolumeGuidName                          read only, once there is a storage
@@ -378,9 +375,10 @@ enum {
  * Kept, and without effect here: AllowOriginatorBufferMapping, AlwaysFireIsDirectoryEmpty,
  * AsyncDeleteStorageNotifications, CacheDuringLockGetSize, CacheDuringLockPurge, CorrectAllocationSizes,
  * DeviceChangeBroadcastsEnabled, FileCachePolicyPurgeOnClose, FileCachePolicyWriteThrough, FlushFileBeforeUnlock,
- * ForceFileClose, ForceFileCloseDelay, NrDeviceQueryInfoHandling, PhysicalMemoryWriteUseLimit,
- * SupportPosixStyleDeletion, SupportSearchIndexer, SynchronousCleanupFile, UpdateLastWriteTimeOnContentsChange,
- * UpdateMetadataOfOpenFiles, UseProtectiveFSFilter, UserModeFileCacheSize, UserModeLockFirst, USNJournalPolicy,
+ * ForceFileClose, ForceFileCloseDelay, LockRetryInterval, NrDeviceQueryInfoHandling, PhysicalMemoryWriteUseLimit,
+ * SupportPosixStyleDeletion, SupportSearchIndexer, SupportUnlockAllRequests, SynchronousCleanupFile,
+ * TranslateDOSCharsInEnumMasks, UpdateLastWriteTimeOnContentsChange, UpdateMetadataOfOpenFiles,
+ * UseProtectiveFSFilter, UserModeFileCacheSize, UserModeLockFirst, USNJournalPolicy,
  * WriteRequestsMemoryLimitAbsolute, WriteRequestsMemoryLimitPercent, ZeroOriginatorBufferBeforeMapping.
  * All families have these:
  *   CodePage 65001                          of all texts that are not UTF-16

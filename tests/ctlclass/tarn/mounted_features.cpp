@@ -1,6 +1,8 @@
 // What programs of the machine reach of a mounted volume's features.
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/sysmacros.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -292,4 +294,39 @@ TEST_CASE("a program hears why its file wasn't deleted") {
   CHECK(errno == ENOSPC);
   volume.on_event = nullptr;
   CHECK(unlink(file.c_str()) == 0);
+}
+
+TEST_CASE("programs see a volume's own limits") {
+  KernelVolume volume;
+  const char* const clusters = "ClusterSize=4096";
+  REQUIRE(volume.volume.Call(TARN_Method_Config, {reinterpret_cast<intptr_t>(clusters)}) == 0);
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MaxFileNameLength, 0, 10, 0);
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MaxFilePathLength, 0, 15, 0);
+  if (!volume.Mount()) return;
+  struct statvfs status = {};
+  CHECK(statvfs(volume.at.c_str(), &status) == 0);
+  CHECK(status.f_bsize == 4096);
+  CHECK(status.f_namemax == 10);
+  const std::string folder = volume.at + "/0123456789";
+  CHECK(mkdir(folder.c_str(), 0700) == 0);
+  CHECK(mkdir((folder + "/123").c_str(), 0700) == 0);
+  for (const std::string& path : {folder + "/1234", volume.at + "/0123456789a"}) {
+    CHECK(mkdir(path.c_str(), 0700) == -1);
+    CHECK(errno == ENAMETOOLONG);
+  }
+}
+
+TEST_CASE("a program that is in a deleted folder sees it empty") {
+  KernelVolume volume;
+  if (!volume.Mount()) return;
+  const std::string folder = volume.at + "/folder";
+  CHECK(mkdir(folder.c_str(), 0700) == 0);
+  const int inside = open(folder.c_str(), O_PATH | O_CLOEXEC);
+  CHECK(rmdir(folder.c_str()) == 0);
+  const int opened = openat(inside, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  REQUIRE(opened >= 0);
+  DIR* const listing = fdopendir(opened);
+  CHECK(readdir(listing) == nullptr);
+  closedir(listing);
+  close(inside);
 }

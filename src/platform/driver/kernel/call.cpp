@@ -121,7 +121,7 @@ struct stat StatusOf(KernelMount& mount, Volume& volume, uint64_t node,
   status.st_mtim = ToTimespec(information.last_write_time);
   status.st_ctim =
       ToTimespec(information.change_time ? information.change_time : information.last_write_time);
-  if (information.special.type != 0) mount.nodes.KeepStatus(node, status);
+  if (information.special.type != 0 || information.IsDirectory()) mount.nodes.KeepStatus(node, status);
   return status;
 }
 
@@ -146,7 +146,8 @@ static int FindAskedChild(const MountPtr& mount, uint64_t folder, const std::str
   if (media.longest_name > 0 && child->name.size() * 2 > media.longest_name) return SystemError::kNameTooLong;
   if (!mount->nodes.FindPath(folder, &child->path)) return -ESTALE;
   child->path = PathIn(child->path, child->name);
-  return 0;
+  const bool is_short = media.longest_path == 0 || child->path.size() * 2 <= media.longest_path;
+  return is_short ? 0 : int{SystemError::kNameTooLong};
 }
 
 int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child) {

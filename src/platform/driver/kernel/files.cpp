@@ -101,6 +101,14 @@ static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16s
   co_return co_await OpenKnown(volume, path, access);
 }
 
+// What a program opens that is still in a deleted folder: the system itself shows it as empty.
+static HandlePtr OpenNothing(const VolumePtr& volume) {
+  auto handle = std::make_shared<OpenHandle>();
+  handle->volume = volume;
+  handle->file = std::make_shared<OpenFile>(u"");
+  return handle;
+}
+
 static mode_t NeededToOpen(int flags) {
   constexpr int kToRun = 0x20;  // the kernel's own
   if (flags & kToRun) return Right::kRead | Right::kSearch;
@@ -122,6 +130,11 @@ static Task<Outcome<HandlePtr>> OpenForProgram(CallPtr call, uint64_t node, int 
   if (opened.error == 0 && at->is_successor && !is_folder && !was_sent_back) {
     co_await Close(opened.value);
     opened.error = -ESTALE;
+  }
+  struct stat unused;
+  if (opened.error == -ESTALE && is_folder && mount->nodes.FindStatus(node, &unused)) {
+    opened.error = 0;
+    opened.value = OpenNothing(mount->volume());
   }
   if (opened.error == -ESTALE) mount->SendBack(thread);
   co_return opened;
@@ -242,11 +255,13 @@ Task<int> ReplyVolumeSize(CallPtr call) {
   if (volume == nullptr || call->mount->has_ended()) co_return SystemError::kNotReady;
   Outcome<ByteCount> size = co_await GetVolumeSize(volume);
   if (size.error != 0) co_return size.error;
+  const Media& media = volume->media;
   struct statvfs status = {};
-  status.f_bsize = status.f_frsize = volume->sector_size;
-  status.f_blocks = size.value.total / volume->sector_size;
-  status.f_bfree = status.f_bavail = size.value.free / volume->sector_size;
-  status.f_namemax = kMostNameBytes;
+  status.f_bsize = status.f_frsize = media.cluster_size > 0 ? media.cluster_size : volume->sector_size;
+  status.f_blocks = size.value.total / status.f_frsize;
+  status.f_bfree = status.f_bavail = size.value.free / status.f_frsize;
+  status.f_namemax =
+      media.longest_name > 0 ? std::min<size_t>(media.longest_name / 2, kMostNameBytes) : kMostNameBytes;
   if (fuse_req_t request = call->Take()) fuse_reply_statfs(request, &status);
   co_return 0;
 }

@@ -275,6 +275,7 @@ bool KernelNodes::FindStatus(uint64_t node, struct stat* status) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
   if (found == nodes_.end() || found->second.status == nullptr) return false;
+  if (S_ISDIR(found->second.status->st_mode) && !found->second.places.empty()) return false;
   *status = *found->second.status;
   return true;
 }

@@ -68,7 +68,8 @@ class KernelNodes {
   bool AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
   std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node);
 
-  // What a pipe, a socket or a device was like: programs have them open without the volume's knowledge.
+  // What a pipe, a socket or a device was like, or a deleted folder: programs have them open, or are in it, without the
+  // volume's knowledge.
   void KeepStatus(uint64_t node, const struct stat& status);
   bool FindStatus(uint64_t node, struct stat* status);
 
