@@ -403,6 +403,14 @@ TEST_CASE("setting attributes stops at the first failure and says what was set")
   CHECK(server.application.files["/file"].modification_time == platform::kUnixEpoch + 1);
 }
 
+TEST_CASE("a call whose reply is long enough ends, and its reply can be read") {
+  Server server;
+  server.application.files["/file"].data.resize(1 << 20);
+  const Op read = Read(0, 1 << 20);
+  CHECK(server.client.Run({PutRoot(), Lookup("file"), read, read, SetAttr(Attributes({Size(2)}))}) ==
+        Statuses{0, 0, 0, 0, 10018});
+}
+
 TEST_CASE("a long folder is listed in pages, without a gap") {
   Server server;
   for (int i = 0; i < 300; ++i)

@@ -140,6 +140,8 @@ uint32_t Nfs4CompoundContext::RunOperations(uint32_t count, XdrReader& in, uint3
       status = Status::kServerFault;
     }
     if (in.HasFailed()) break;
+    const bool has_set_nothing = number == Operation::kSetAttr && reply.size() == body;
+    if (has_set_nothing) reply.PutBitmap({});  // which also a failure says
     reply.SetUInt32(body - sizeof status, status);
     ++*results;
     *last = number;
