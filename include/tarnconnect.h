@@ -2014,7 +2014,8 @@ enum {
   NFS_AddDirEntry_ATime = 9,         // int64*
   NFS_AddDirEntry_MTime = 10,        // int64*
   NFS_AddDirEntry_CTime = 11,        // int64*
-  NFS_AddDirEntry_Result = 12,  // -> int; 500 or 501: this entry begins the next page, stop here. `count` is 12
+  NFS_AddDirEntry_Result =
+      12,  // -> int; 500 or 501: this entry begins the next page, stop here. `count` is 12
 };
 
 /* Events of every server. */
@@ -2038,10 +2039,11 @@ enum {
   NFS_GetAttr_Mode = 4,   // -> int, as stat has it: 0x4000 folder, 0x8000 file, 0xA000 link, with permissions
   NFS_GetAttr_User = 5,   // -> record; a name or a number
   NFS_GetAttr_Group = 6,  // -> record
-  NFS_GetAttr_LinkCount = 7,  // -> int
-  NFS_GetAttr_Size = 8,       // -> int64*
-  NFS_GetAttr_ATime = 9,      // -> int64*
-  NFS_GetAttr_MTime = 10,     // -> int64*; has to change with the contents: clients keep what they have read
+  // -> int; files with the same FileId and more than one are one file with several names, and events name it by any of them
+  NFS_GetAttr_LinkCount = 7,
+  NFS_GetAttr_Size = 8,    // -> int64*
+  NFS_GetAttr_ATime = 9,   // -> int64*
+  NFS_GetAttr_MTime = 10,  // -> int64*; has to change with the contents: clients keep what they have read
   // -> int64*; when it was made; 1970: nobody knows. Not st_ctime: where this changes it is another file, and who has it
   // open hears NFS_Status_Stale
   NFS_GetAttr_CTime = 11,

@@ -31,6 +31,7 @@ class TestApplication final : public NfsEvents {
     int64_t access_time = platform::kUnixEpoch;
     int64_t modification_time = platform::kUnixEpoch;
     int opens = 0;
+    int links = 1;
   };
 
   std::map<std::string, File> files{{"/", {kFolder}}};
@@ -140,6 +141,7 @@ class TestApplication final : public NfsEvents {
     if (file->id != 0) info->file_id = file->id;
     info->mode = file->mode;
     info->user = file->user;
+    info->link_count = file->links;
     info->size = static_cast<int64_t>(file->data.size());
     if (auto own = handles.find(subject.path); own != handles.end()) info->handle = own->second;
     if (file->creation_time != 0) info->creation_time = file->creation_time;

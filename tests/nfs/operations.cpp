@@ -465,5 +465,81 @@ TEST_CASE("links") {
   }
   CHECK(server.client.Run({PutFh(before), Remove("x"), GetFh()}) == Statuses{0, 2});
   CHECK(server.client.Run({PutRoot(), Remove("file"), PutFh("inode 5"), Read(0, 1)}) == Statuses{0, 0, 0, 0});
-  CHECK(server.client.Run({PutFh(before)}) == Statuses{70});
+  CHECK(server.client.Run({PutFh(before)}) == Statuses{0});
+}
+
+TEST_CASE("names of one file have one handle, and share what clients do with it, until the last is gone") {
+  Server server;
+  TestApplication& application = server.application;
+  for (const char* path : {"/file", "/hard", "/third"}) {
+    application.files[path].id = 5;
+    application.files[path].links = 3;
+  }
+  Client other(server.service, 2);
+  REQUIRE(server.client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = server.client.Handle();
+  REQUIRE(server.client.Run({PutRoot(), Open("hard", 3, 2), GetFh()}) == Statuses{0, 0, 0});
+  CHECK(server.client.Handle() == handle);
+  const stateid4 open = server.client.Opened(1);
+  CHECK(other.Run({PutRoot(), Open("third", 2, 0, "o", 8)}) == Statuses{0, 10015});
+
+  Server next;  // after a restart
+  next.application.files = application.files;
+  CHECK(next.client.Run({PutFh(handle), PutRoot(), Lookup("hard"), GetFh()}) == Statuses{0, 0, 0, 0});
+  CHECK(next.client.Handle() == handle);
+
+  SUBCASE("a client removes the first name") {
+    REQUIRE(other.Run({PutRoot(), Remove("file")}) == Statuses{0, 0});
+  }
+  SUBCASE("it is removed beside the server") {
+    application.files.erase("/file");
+  }
+  SUBCASE("it is replaced beside the server") {
+    application.files["/file"].id = 6;
+  }
+  CHECK(server.client.Run({PutFh(handle), Write(0, "late", open), GetAttr({FATTR4_SIZE})}) ==
+        Statuses{0, 0, 0});
+  CHECK(application.files["/hard"].data == "late");
+  CHECK(other.Run({PutRoot(), Open("hard", 2, 0, "o", 8)}) == Statuses{0, 10015});
+  CHECK(server.client.Run({PutFh(handle), Close(open)}) == Statuses{0, 0});
+  CHECK(other.Run({PutRoot(), Remove("hard"), Remove("third"), PutFh(handle)}) == Statuses{0, 0, 0, 70});
+}
+
+TEST_CASE("of many files the server forgets those that are gone, and those that it finds again") {
+  constexpr int64_t kMade = platform::kUnixEpoch + 10'000;
+  Server server;
+  Client& client = server.client;
+  server.service.known_files = 4;
+  TestApplication& application = server.application;
+  auto make = [&](const std::string& name, int64_t id) {
+    TestApplication::File& file = application.files["/" + name];
+    file.id = id;
+    file.creation_time = kMade;
+    file.modification_time = kMade + 10'000;
+    REQUIRE(client.Run({PutRoot(), Lookup(name), GetFh()}) == Statuses{0, 0, 0});
+    return client.Handle();
+  };
+  struct {
+    std::string name;
+    int64_t id;
+    bool is_gone, is_forgotten;
+    std::string handle = {};
+  } files[] = {
+      {"found", 10, false, true},    {"gone", 11, true, true},        {"open", 12, false, false},
+      {"renamed", 13, false, false}, {"without id", 0, false, false}, {"without id, gone", 0, true, true},
+  };
+  for (auto& file : files) {
+    file.handle = make(file.name, file.id);
+    if (file.is_gone) application.files.erase("/" + file.name);
+  }
+  REQUIRE(client.Run({PutRoot(), Open("open"), PutRoot(), SaveFh(), Rename("renamed", "new")}) ==
+          Statuses{0, 0, 0, 0, 0});
+  for (int i = 0; i < 20; ++i) make(std::to_string(i), 20 + i);
+  const NfsFileHandles& known = server.service.files;
+  for (auto& file : files) {
+    CAPTURE(file.name);
+    const std::string name = file.name == "renamed" ? "new" : file.name;
+    CHECK((known.FindChildHandle(known.Root(), name) == nullptr) == file.is_forgotten);
+    CHECK(client.Run({PutFh(file.handle)}) == Statuses{file.is_gone ? 70u : 0u});
+  }
 }

@@ -206,7 +206,7 @@ bool IsAnother(const FileIdentity& known, const FileIdentity& now, int64_t modif
   return now.id != known.id || is_newer;
 }
 
-uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, const NfsSubject& subject) {
+uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsSubject& subject) {
   NfsFileHandles& files = context.service.files;
   const std::string handle = HexOf(files.HandleOf(file));
   NfsFileInfo info;
@@ -220,7 +220,10 @@ uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, const 
   info.modification_time = FileTimeOf(file->modification_time);
   info.creation_time = FileTimeOf(file->creation_time);
   info.handle = handle;
-  if (uint32_t status = context.Events().FireGetAttr(subject, &info)) return status;
+  if (uint32_t status = context.Events().FireGetAttr(subject, &info)) {
+    if (status == Status::kNoEntry && files.HasOtherName(file)) context.service.RemoveFile(file);
+    return status;
+  }
   // The question holds what a listing told. Where that was the last change, and the application leaves it as it is, nothing
   // is known but what was known before.
   const bool is_left = info.creation_time == FileTimeOf(file->creation_time);
@@ -253,16 +256,25 @@ uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, const 
   return Status::kOk;
 }
 
+// Where its name leads to nothing, or to another file, a file with several goes on by the next.
+uint32_t AskAttributes(Nfs4CompoundContext& context, const FilePtr& file, int64_t file_context) {
+  for (;;) {
+    const std::string path = file->FullPath();
+    const uint32_t status = AskByName(context, file, {context.ConnectionId(), path, file_context});
+    if (status == Status::kOk || file->is_removed || file->FullPath() == path) return status;
+  }
+}
+
 }  // namespace
 
 uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file) {
-  return AskAttributes(context, file, context.Subject(file));
+  return AskAttributes(context, file, file->context);
 }
 
 bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file) {
   if (file == context.service.files.Root()) return true;
   if (file->is_nameless || file->is_removed) return false;
-  if (file->asked.id != 0) (void)AskAttributes(context, file, {context.ConnectionId(), file->FullPath(), 0});
+  if (file->asked.id != 0) (void)AskAttributes(context, file, 0);
   return !file->is_nameless && !file->is_removed;
 }
 

@@ -57,6 +57,7 @@ ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
   if (in.HasFailed()) return {};  // nobody to answer
   header_size_ = SIZE_MAX;
   if (client_ != nullptr) client_->last_seen = platform::GetTickCount64();
+  service.ForgetFiles(connection_id_);
 
   if (call.rpc_version != RpcCall::kRpcVersion) {
     StartReply(reply, call, {RpcOutcome::kDenied, RpcOutcome::kSuccess, RpcOutcome::kRpcMismatch});

@@ -83,6 +83,9 @@ class Nfs4CompoundContext {
   uint32_t FindChild(const FilePtr& directory, const std::string& name, uint32_t* found, FilePtr* child);
   // The same for a file that has to exist, and becomes known.
   uint32_t LookupChild(const FilePtr& directory, const std::string& name, FilePtr* child);
+  // The file that its handle leads to: for one of several names (hard links) that is the first that was known. What clients do
+  // with the file stands there.
+  FilePtr AsClientsKnow(const FilePtr& file);
   FilePtr AddChild(const FilePtr& directory, const std::string& name, int32_t type);
   // Null when the handle leads nowhere.
   FilePtr RecoverFileHandle(const std::string& handle);

@@ -20,7 +20,8 @@ uint32_t Nfs4CompoundContext::FindChild(const FilePtr& directory, const std::str
   if (*child == nullptr) return Status::kOk;
   // Somebody may have deleted or replaced it beside the server: who opens the new one must not get the old one's contents.
   if (*found == Status::kNoEntry) service.RemoveFile(*child);
-  if (*found == Status::kNoEntry || (*found == Status::kOk && !HasItsName(*this, *child))) *child = nullptr;
+  if (*found == Status::kOk) (void)HasItsName(*this, *child);
+  *child = service.files.FindChildHandle(directory, name);
   return Status::kOk;
 }
 
@@ -29,6 +30,15 @@ uint32_t Nfs4CompoundContext::LookupChild(const FilePtr& directory, const std::s
   if (uint32_t refused = FindChild(directory, name, &found, child)) return refused;
   if (found == Status::kOk && *child == nullptr) *child = AddChild(directory, name, FileType::kUnknown);
   return found;
+}
+
+FilePtr Nfs4CompoundContext::AsClientsKnow(const FilePtr& file) {
+  const bool is_known = file->identity.id != 0 || file->was_asked || file->parent == nullptr;
+  if (!is_known) (void)RefreshAttributes(*this, file);  // the handle holds its identity
+  FilePtr first = service.files.FindFileHandle(service.files.GiveOutHandleOf(file));
+  if (first == nullptr || first == file) return file;
+  (void)HasItsName(*this, first);  // or it goes on by this one
+  return first;
 }
 
 FilePtr Nfs4CompoundContext::AddChild(const FilePtr& directory, const std::string& name, int32_t type) {

@@ -68,6 +68,7 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
     if (uint32_t status = context.CheckFile(file)) return status;
     if (exists)
       if (uint32_t status = CheckMode(args, file)) return status;
+    file = context.AsClientsKnow(file);
     NfsState::Opens lost;
     const bool is_denied = service.state.IsShareDenied(file, client, owner, args.share_access,
                                                        args.share_deny, platform::GetTickCount64(), &lost);
@@ -75,8 +76,9 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
     if (is_denied) return Status::kShareDenied;
   }
 
-  NfsSubject subject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name),
-                     file ? file->context : 0};
+  NfsSubject subject =
+      file ? context.Subject(file)
+           : NfsSubject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name), 0};
   uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
   if (file != nullptr) file->context = subject.context;
   if (status != Status::kOk) return status;

@@ -50,10 +50,8 @@ uint32_t onPutRootFH(Nfs4CompoundContext& context, const NoArgs&) {
 
 uint32_t onGetFH(Nfs4CompoundContext& context, const NoArgs&) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  const FilePtr file = context.current;
-  const bool is_known = file->identity.id != 0 || file->was_asked || file->parent == nullptr;
-  if (!is_known) (void)RefreshAttributes(context, file);  // the handle holds its identity
-  context.reply.PutOpaque(context.service.files.GiveOutHandleOf(file));
+  context.current = context.AsClientsKnow(context.current);
+  context.reply.PutOpaque(context.service.files.GiveOutHandleOf(context.current));
   return Status::kOk;
 }
 

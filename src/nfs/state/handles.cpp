@@ -94,6 +94,8 @@ FilePtr NfsFileHandles::CreateFileHandle(const FilePtr& parent, const std::strin
   file->fs_id_major = fs_id_major_;
   file->fs_id_minor = fs_id_minor_;
   parent->children_[name] = file;
+  known_.push_back(file);
+  due_ += 2;  // or what is there would never be fewer
   return file;
 }
 
@@ -103,7 +105,6 @@ void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std:
   file->parent->children_.erase(file->name);
   file->parent = parent;
   file->name = name;
-  file->was_moved_ = true;
   parent->children_[name] = keep;
 
   // Some applications make their ids of the paths: another one doesn't mean another file now.
@@ -112,17 +113,41 @@ void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std:
     NfsFileHandle* next = moved.back();
     moved.pop_back();
     next->asked = {};
+    next->was_moved_ = true;
     for (auto& [child_name, child] : next->children_) moved.push_back(child.get());
   }
 }
 
 void NfsFileHandles::Remove(const FilePtr& file, std::vector<FilePtr>* removed) {
   if (file == root_ || file->is_removed) return;
+  if (const FilePtr other = OtherName(file)) {
+    SwapNames(file, other);
+    return Remove(other, removed);
+  }
   FilePtr keep = file;
   auto& siblings = file->parent->children_;
   if (auto own = siblings.find(file->name); own != siblings.end() && own->second == file) siblings.erase(own);
   RemoveBelow(keep, removed);
   removed->push_back(keep);
+}
+
+FilePtr NfsFileHandles::OtherName(const FilePtr& file) const {
+  const std::string* handle = GivenOut(*file);
+  auto names = handle != nullptr ? by_handle_.find(*handle) : by_handle_.end();
+  if (names == by_handle_.end() || names->second.size() < 2 || names->second.front().lock() != file)
+    return nullptr;
+  FilePtr other = names->second[1].lock();
+  return other->is_nameless ? nullptr : other;
+}
+
+void NfsFileHandles::SwapNames(const FilePtr& file, const FilePtr& other) {
+  std::swap(file->parent, other->parent);
+  std::swap(file->name, other->name);
+  for (const FilePtr& swapped : {file, other}) {
+    swapped->parent->children_[swapped->name] = swapped;
+    swapped->was_moved_ = true;
+  }
+  if (other->asked.id != 0) file->asked = other->asked;  // some applications make their ids of the paths
 }
 
 // Directories hold their files, which hold them: the circle ends here.
@@ -139,31 +164,37 @@ void NfsFileHandles::RemoveBelow(const FilePtr& file, std::vector<FilePtr>* remo
   }
 }
 
-// Handles
+// Forgetting
 
-template <typename Use>
-bool FormerHandles::ForEachBit(std::string_view handle, Use use) {
-  constexpr int kBitsEach = 4;
-  const uint64_t hash = std::hash<std::string_view>()(handle), step = hash >> 32 | 1;
-  for (uint64_t i = 0; i < kBitsEach; ++i)
-    if (!use(hash + i * step)) return false;
+FilePtr NfsFileHandles::TakeOldest(size_t most) {
+  if (known_.size() <= most) due_ = 0;
+  while (due_ > 0 && known_.size() > most) {
+    --due_;
+    FilePtr file = known_.front().lock();
+    known_.pop_front();
+    if (file != nullptr && !file->is_removed && !file->is_nameless) return file;
+  }
+  return nullptr;
+}
+
+bool NfsFileHandles::Forget(const FilePtr& file) {
+  constexpr int kOwners = 2;  // its folder, and who asks
+  if (file.use_count() > kOwners || file->context != 0 || !IsFoundAgain(file)) return false;
+  ForgetHandles(file, false);
+  file->parent->children_.erase(file->name);
   return true;
 }
 
-void FormerHandles::Add(std::string_view handle) {
-  constexpr size_t kWords = size_t{1} << 19;  // 4 MiB
-  if (bits_.empty()) bits_.resize(kWords);
-  ForEachBit(handle, [&](uint64_t bit) {
-    bits_[bit / 64 % kWords] |= uint64_t{1} << bit % 64;
-    return true;
-  });
+bool NfsFileHandles::IsFoundAgain(const FilePtr& file) const {
+  const std::string* handle = GivenOut(*file);
+  if (handle != nullptr && FindPacked(*handle) != file) return true;  // by another name, which stays
+  if (file->was_moved_ || file->handles_.size() > 1 || HasOtherName(file)) return false;
+  if (handle == nullptr) return true;
+  const bool has_path = handle->starts_with(NfsFhCodec::kParameterWord);
+  return has_path && *handle != file->handles_.front() && file->identity.created != 0;
 }
 
-bool FormerHandles::Contains(std::string_view handle) const {
-  return !bits_.empty() && ForEachBit(handle, [&](uint64_t bit) {
-    return (bits_[bit / 64 % bits_.size()] >> bit % 64 & 1) != 0;
-  });
-}
+// Handles
 
 FilePtr NfsFileHandles::FindFileHandle(const std::string& handle) const {
   FilePtr file = FindPacked(handle);
@@ -193,6 +224,11 @@ NfsFileHandles::Unpacked NfsFileHandles::Unpack(const std::string& handle) {
   return result;
 }
 
+const std::string* NfsFileHandles::GivenOut(const NfsFileHandle& file) {
+  if (file.handles_.size() > 1) return &file.handles_.back();
+  return file.given_out_.empty() ? nullptr : &file.given_out_.front();
+}
+
 const std::string& NfsFileHandles::HandleOf(const FilePtr& file) {
   if (file->handles_.empty()) BuildFileHandle(file);
   return file->handles_.back();
@@ -208,7 +244,7 @@ const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
     if (file->identity.id == 0)
       file->given_out_.push_back(handle);
     else
-      AddHandle(file, BuildWithIdentity(file));
+      AddHandle(file, HandleOfLink(file));
   }
   return file->given_out_.front();
 }
@@ -218,6 +254,17 @@ void NfsFileHandles::AddHandle(const FilePtr& file, const std::string& handle) {
   if (file->given_out_.size() >= kMost) return;
   file->given_out_.push_back(handle);
   Register(file, handle);
+  const uint64_t id = file->identity.id;
+  if (file->listed_id_ == 0 && id != 0 && by_id_.try_emplace(id, file).second) file->listed_id_ = id;
+}
+
+std::string NfsFileHandles::HandleOfLink(const FilePtr& file) {
+  auto known = by_id_.find(file->identity.id);
+  const FilePtr other = known != by_id_.end() ? known->second.lock() : nullptr;
+  const bool is_same = other != nullptr && !other->is_nameless && file->link_count > 1 &&
+                       file->Type() == FileType::kFile && file->identity == other->identity &&
+                       file->fs_id_major == other->fs_id_major && file->fs_id_minor == other->fs_id_minor;
+  return is_same ? other->given_out_.front() : BuildWithIdentity(file);
 }
 
 std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {
@@ -297,15 +344,16 @@ bool NfsFileHandles::Unregister(const FilePtr& file, const std::string& handle) 
   return true;
 }
 
-void NfsFileHandles::ForgetHandles(const FilePtr& file) {
+void NfsFileHandles::ForgetHandles(const FilePtr& file, bool is_gone) {
+  if (file->listed_id_ != 0) by_id_.erase(std::exchange(file->listed_id_, 0));
   // Without an identity clients may have the built one from an earlier run: it must not come to mean the next file of this
   // name. With one only those count that were given out.
-  if (file->identity.id == 0) HandleOf(file);
+  if (is_gone && file->identity.id == 0) HandleOf(file);
   for (size_t i = 0; i < file->handles_.size(); ++i)
-    if (Unregister(file, file->handles_[i]) && (i > 0 || file->identity.id == 0))
+    if (Unregister(file, file->handles_[i]) && is_gone && (i > 0 || file->identity.id == 0))
       former_.Add(file->handles_[i]);
   for (const std::string& handle : file->given_out_)
-    if (Unregister(file, handle)) former_.Add(handle);
+    if (Unregister(file, handle) && is_gone) former_.Add(handle);
 }
 
 }  // namespace tarn::nfs

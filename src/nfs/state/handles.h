@@ -6,11 +6,15 @@
 // A handle that is built here belongs to one file only: after `mv a b`, or `rm a`, a new "a" gets another one. What a
 // client writes to the old file never lands in the new one.
 //
+// Several names of one file (hard links) have one handle, or clients would keep its contents once for each. The first name that
+// was known answers; when it goes, the file lives on by the next.
+//
 // Files are shared: one that is removed stays valid for whoever still holds it, and says that it is removed. Between the
 // two it may be nameless: gone from its folder, but open, as a program's own file would be. One thread at a time.
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -19,6 +23,7 @@
 #include <vector>
 
 #include "nfs/path_codec/path_codec.h"
+#include "nfs/state/former_handles.h"
 #include "nfs/wire/args.h"
 #include "nfs/wire/file_type.h"
 
@@ -28,6 +33,7 @@ namespace tarn::nfs {
 struct FileIdentity {
   uint64_t id = 0;      // the application's; 0: it has none
   int64_t created = 0;  // milliseconds since 1970; 0: unknown
+  bool operator==(const FileIdentity&) const = default;
 };
 
 struct NfsFileHandle;
@@ -72,20 +78,7 @@ struct NfsFileHandle {
   std::vector<std::string>
       given_out_;           // the built one with the identity, as clients have it; the first is the current
   bool was_moved_ = false;  // since its handle was built
-};
-
-// Handles whose files are gone, in a fixed room. The fuller it is, the more others count as such, too: new files then get
-// handles that a restart makes useless, and some of an earlier run are stale. Ten million removed files have that effect.
-class FormerHandles {
- public:
-  void Add(std::string_view handle);
-  bool Contains(std::string_view handle) const;
-
- private:
-  template <typename Use>
-  static bool ForEachBit(std::string_view handle, Use use);
-
-  std::vector<uint64_t> bits_;
+  uint64_t listed_id_ = 0;  // by which its other names find it
 };
 
 // Serves as the id of a file whose application has none.
@@ -109,7 +102,17 @@ class NfsFileHandles {
   // Takes the file out of the tree with all that lies below it, and adds each to `removed`. Their handles still lead to them
   // until they are forgotten.
   void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
-  void ForgetHandles(const FilePtr& file);
+  void ForgetHandles(const FilePtr& file) { ForgetHandles(file, true); }
+  // Whether the file lives on by another name when this one goes.
+  bool HasOtherName(const FilePtr& file) const { return OtherName(file) != nullptr; }
+
+  // Files that are known for long, a few for each new one while there are more than `most`. Null when none is due. It comes
+  // again after PutBack.
+  FilePtr TakeOldest(size_t most);
+  void PutBack(const FilePtr& file) { known_.push_back(file); }
+  // Forgets a file that exists, if nobody uses it and a client's handle finds it again, as after a restart. It has to have its
+  // time of creation.
+  bool Forget(const FilePtr& file);
 
   // The file that has a handle, or had it before a rename or before the application set another. Where files have identities,
   // a path alone is nobody's handle.
@@ -138,6 +141,7 @@ class NfsFileHandles {
  private:
   void BuildFileHandle(const FilePtr& file);
   std::string BuildWithIdentity(const FilePtr& file);
+  std::string HandleOfLink(const FilePtr& file);  // the one of its other names, else one with its identity
   struct Digest {
     std::string handle;
     uint64_t file_id = 0;
@@ -148,15 +152,23 @@ class NfsFileHandles {
   void Register(const FilePtr& file, const std::string& handle) { by_handle_[handle].push_back(file); }
   // False when another file has it, too.
   bool Unregister(const FilePtr& file, const std::string& handle);
+  void ForgetHandles(const FilePtr& file, bool is_gone);
+  bool IsFoundAgain(const FilePtr& file) const;
+  static const std::string* GivenOut(const NfsFileHandle& file);  // as clients have it; null: none does
+  FilePtr OtherName(const FilePtr& file) const;
+  void SwapNames(const FilePtr& file, const FilePtr& other);
   void RemoveBelow(const FilePtr& file, std::vector<FilePtr>* removed);
   void Log(const std::string& text) const {
     if (log_) log_(text);
   }
 
   FilePtr root_;
-  // Files with the same handle are the application's hard links: the first one answers.
+  // Those with the same handle are names of one file: the first one answers.
   std::unordered_map<std::string, std::vector<std::weak_ptr<NfsFileHandle>>> by_handle_;
+  std::unordered_map<uint64_t, std::weak_ptr<NfsFileHandle>> by_id_;  // those with a handle that clients have
   FormerHandles former_;
+  std::deque<std::weak_ptr<NfsFileHandle>> known_;
+  size_t due_ = 0;  // of them, to be looked at
   NfsFhCodec codec_;
   uint64_t next_number_ = 0;
   uint64_t fs_id_major_ = 0;

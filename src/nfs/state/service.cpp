@@ -4,6 +4,7 @@
 #include <iterator>
 #include <utility>
 
+#include "nfs/wire/status.h"
 #include "platform/clock/times.h"
 
 namespace tarn::nfs {
@@ -74,6 +75,18 @@ void NfsService::RemoveFile(const FilePtr& file) {
     if (gone->is_nameless) continue;
     files.ForgetHandles(gone);
     RaiseClose(state.CloseAll(gone));
+  }
+}
+
+void NfsService::ForgetFiles(int32_t connection_id) {
+  constexpr int kMostQuestions = 100;  // the client waits
+  for (int questions = 0; questions < kMostQuestions;) {
+    const FilePtr file = files.TakeOldest(known_files);
+    if (file == nullptr) return;
+    if (has_creation_times && files.Forget(file)) continue;
+    ++questions;
+    if (events.FireLookup(connection_id, file->name, file->FullPath()) == Status::kNoEntry) RemoveFile(file);
+    if (!file->is_removed) files.PutBack(file);
   }
 }
 

@@ -46,6 +46,9 @@ class NfsService {
   void EndLost(const NfsState::Opens& opens);
   // A file that is gone, with all below it. One that clients have open stays so where the application finds it by its context.
   void RemoveFile(const FilePtr& file);
+  // Of what is known for long, what is gone or can be found again; to be called between calls. Programs beside the server
+  // delete files of which no client speaks again, and a client may look at millions.
+  void ForgetFiles(int32_t connection_id);
 
   NfsEvents& events;
   NfsSettings settings;
@@ -53,6 +56,7 @@ class NfsService {
   NfsState state;
   std::vector<NfsLocks*> locks;  // of each connection
   std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
+  size_t known_files = 100'000;     // that may stay known; each takes 1 KB
   bool has_creation_times = false;  // some applications say when a file was changed in their place
 
  private:
