@@ -60,7 +60,7 @@ void HttpClient::TakeSystemProxy() {
     return;
   }
   tunnel_.Drop();  // the request has its own way through the proxy
-  const size_t colon = std::min(server.find(':'), server.size());
+  const size_t colon = EndOfProxyHost(server);
   settings_.proxy_server = server.substr(0, colon);
   const int port = StrToInt(std::string(server.substr(std::min(colon + 1, server.size()))).c_str());
   if (port != 0) settings_.proxy_port = port;
@@ -84,7 +84,7 @@ bool HttpClient::FindProxyForUrl() {
   if (is_direct) return true;
   tunnel_.type = found->type;
   tunnel_.port = found->port;
-  (void)tunnel_.SetHost(found->host.c_str());
+  (void)tunnel_.SetHost(found->host);
   return true;
 }
 

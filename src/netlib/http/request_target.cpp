@@ -114,7 +114,7 @@ HttpRoute HttpClient::ChooseRoute() const {
                        std::to_string(tunnel_.port) + '\n' + tunnel_.user + '\n' + tunnel_.password;
     return route;
   }
-  route.proxy = settings_.proxy_server;
+  route.proxy = WithoutBrackets(settings_.proxy_server);
   route.proxy_port = settings_.proxy_port;
   route.mode = proxy_mode_ == ProxyMode::kAutomatic && url_.IsSecure() ? ProxyMode::kTunnel : proxy_mode_;
   return route;
@@ -209,7 +209,7 @@ int HttpClient::UseTunnel(const HttpRoute& route) {
     tunnel_.user = proxy_login_.credentials.user.substr(0, kLongest);
     tunnel_.password = proxy_login_.credentials.password.substr(0, kLongest);
     tunnel_.user_agent = settings_.user_agent;
-    return tunnel_.SetHost(route.proxy.c_str());
+    return tunnel_.SetHost(route.proxy);
   }
   return SetError(HttpError::kBadScheme, "Unknown proxy authentication scheme.");
 }

@@ -27,8 +27,8 @@ void AppendServer(std::string* servers, std::string_view protocol, std::string_v
   }
   url = url.substr(0, url.find('/'));
   url.remove_prefix(url.rfind('@') + 1);  // npos + 1 is 0
-  AppendEntry(servers,
-              std::string(protocol) + "=" + std::string(url) + (url.find(':') == url.npos ? ":80" : ""));
+  const bool has_port = url.find(':', url.starts_with('[') ? url.find(']') : 0) != url.npos;
+  AppendEntry(servers, std::string(protocol) + "=" + std::string(url) + (has_port ? "" : ":80"));
 }
 
 }  // namespace

@@ -233,6 +233,7 @@ TEST_CASE("settings of a client") {
       {"WinsockStatus=5", "WinsockStatus", "0"},
       {"LogLevel=3", "LogLevel", "3"},
       {"RemoteHostName=x", "RemoteHostName", ""},
+      {"FirewallHost=[::1]", "FirewallHost", "::1"},
       {"MaxLineLength=0", "MaxLineLength", "2048"},
   };
   for (auto& c : cases) {

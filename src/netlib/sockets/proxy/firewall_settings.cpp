@@ -1,5 +1,6 @@
 #include "netlib/sockets/proxy/firewall_settings.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "netlib/base/text/numbers.h"
@@ -8,10 +9,22 @@
 
 namespace tarn {
 
-int FirewallSettings::SetHost(const char* host) {
-  host_ = host ? host : "";
-  host_address_ = platform::kAnyIPv4;
-  return host_.empty() ? 0 : platform::LookUpIPv4(host_.c_str(), &host_address_);
+size_t EndOfProxyHost(std::string_view server) {
+  return std::min(server.find(':', server.starts_with('[') ? server.find(']') : 0), server.size());
+}
+
+std::string_view WithoutBrackets(std::string_view host) {
+  return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
+}
+
+int FirewallSettings::SetHost(std::string_view host) {
+  host_ = WithoutBrackets(host);
+  host_address_ = {};
+  if (host_.empty()) return 0;
+  const int error = platform::LookUpIPv4(host_.c_str(), &host_address_.ipv4);
+  if (error == 0 || platform::LookUpIPv6(host_.c_str(), &host_address_.ipv6) != 0) return error;
+  host_address_.family = platform::AddressFamily::kIPv6;
+  return 0;
 }
 
 int FirewallSettings::SetAutoDetect(bool on) {
@@ -32,10 +45,10 @@ int FirewallSettings::SetAutoDetect(bool on) {
 }
 
 void FirewallSettings::TakeServer(FirewallType server_type, std::string_view server) {
-  size_t colon = server.find(':');
-  if (colon == server.npos) return;
+  const size_t colon = EndOfProxyHost(server);
+  if (colon == server.size()) return;
   type = server_type;
-  (void)SetHost(std::string(server.substr(0, colon)).c_str());
+  (void)SetHost(server.substr(0, colon));
   port = static_cast<unsigned>(StrToInt(std::string(server.substr(colon + 1)).c_str()));
 }
 
@@ -48,7 +61,7 @@ void FirewallSettings::Drop() {
   type = FirewallType::kNone;
   port = 0;
   host_.clear();
-  host_address_ = platform::kAnyIPv4;
+  host_address_ = {};
 }
 
 }  // namespace tarn

@@ -20,6 +20,11 @@ enum class FirewallType : uint8_t {
   kSocks4a = 10,
 };
 
+// Where the host ends in "host:1080" or "[::1]:1080"; the whole length without a port.
+size_t EndOfProxyHost(std::string_view server);
+// An IPv6 address may stand in brackets.
+std::string_view WithoutBrackets(std::string_view host);
+
 class FirewallSettings {
  public:
   FirewallType type = FirewallType::kNone;  // may hold other numbers: connecting then fails
@@ -31,9 +36,9 @@ class FirewallSettings {
 
   bool IsUsed() const { return type != FirewallType::kNone; }
 
-  int SetHost(const char* host);  // looks it up
+  int SetHost(std::string_view host);  // looks it up
   const std::string& Host() const { return host_; }
-  platform::IPv4Address HostAddress() const { return host_address_; }
+  const platform::SocketAddress& HostAddress() const { return host_address_; }
   int SetAutoDetect(bool on);  // takes the system's proxy, when it has one
   bool AutoDetects() const { return auto_detect_; }
   // Whether the system's settings, when they were taken, or a list of exceptions have a host reached directly.
@@ -44,7 +49,7 @@ class FirewallSettings {
   void TakeServer(FirewallType server_type, std::string_view server);
 
   std::string host_;
-  platform::IPv4Address host_address_ = platform::kAnyIPv4;
+  platform::SocketAddress host_address_;
   bool auto_detect_ = false;
 };
 

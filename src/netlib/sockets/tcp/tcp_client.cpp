@@ -129,7 +129,11 @@ TcpClient::Target TcpClient::ChooseTarget() {
     (void)SetRemoteHost(std::string(remote_host_).c_str());
   }
   if (!tunnel_.IsUsed()) return {remote_host_, remote_address_, remote_port_, use_ipv6_};
-  return {tunnel_.Host(), {.ipv4 = tunnel_.HostAddress()}, static_cast<int>(tunnel_.port), false};
+  const SocketAddress& proxy = tunnel_.HostAddress();
+  return {tunnel_.Host(),
+          {proxy.ipv4, proxy.ipv6},
+          static_cast<int>(tunnel_.port),
+          proxy.family == AddressFamily::kIPv6};
 }
 
 int TcpClient::Attempt(const Target& target) {

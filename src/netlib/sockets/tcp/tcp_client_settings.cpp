@@ -139,10 +139,12 @@ int TcpClient::Config(ConfigSetting& setting, const char** result) {
        [](Client& c, Setting&) { return SettingText(c.GetLocalPort()); }},
       {"FirewallAutoDetect", [](Client& c, Setting& s) { return c.tunnel_.SetAutoDetect(s.GetBool()); },
        [](Client& c, Setting&) { return SettingText(c.tunnel_.AutoDetects()); }},
-      {"FirewallHost", [](Client& c, Setting& s) { return c.tunnel_.SetHost(s.value.Data()); },
+      {"FirewallHost", [](Client& c, Setting& s) { return c.tunnel_.SetHost(s.value.View()); },
        [](Client& c, Setting&) {
-         platform::IPv4Address address = c.tunnel_.HostAddress();
-         return address == platform::kAnyIPv4 ? std::string() : platform::IPv4Text(address);
+         const platform::SocketAddress& address = c.tunnel_.HostAddress();
+         const bool is_none =
+             address.family == platform::AddressFamily::kIPv4 && address.ipv4 == platform::kAnyIPv4;
+         return is_none ? std::string() : platform::AddressText(address);
        }},
       {"FirewallPort",
        [](Client& c, Setting& s) { return c.tunnel_.port = static_cast<unsigned>(s.GetInt()), 0; },
