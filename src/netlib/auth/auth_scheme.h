@@ -1,6 +1,9 @@
 // The schemes by which HTTP servers and proxies are told who asks, with the numbers that settings have for them.
 #pragma once
 
+#include <string_view>
+#include <vector>
+
 namespace tarn {
 
 enum class AuthScheme : unsigned char {
@@ -16,5 +19,8 @@ enum class AuthScheme : unsigned char {
 };
 
 const char* AuthSchemeName(AuthScheme scheme);  // "Basic"; empty for another number
+
+// A server may write several challenges into one line: "Basic realm=\"x\", Digest realm=\"y\", nonce=\"z\"" has two.
+std::vector<std::string_view> SplitChallenges(std::string_view header_value);
 
 }  // namespace tarn

@@ -25,6 +25,7 @@ void ContentDecoder::Start(Coding coding) {
 }
 
 int ContentDecoder::Decode(ByteView data, FunctionRef<int(ByteView)> emit) {
+  if (coding_ == Coding::kSeveral) return kBadData;
   while (!data.empty() && part_ != Part::kRest)
     if (int error = Advance(&data, emit)) return error;
   return 0;

@@ -13,7 +13,7 @@ namespace tarn {
 
 class ContentDecoder {
  public:
-  enum class Coding { kNone, kGzip, kDeflate };
+  enum class Coding { kNone, kGzip, kDeflate, kSeveral };
   enum : int { kBadData = 1 };
 
   void Start(Coding coding);

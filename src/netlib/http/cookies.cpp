@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/sockets/sockets.h"
 
@@ -45,11 +46,9 @@ Cookie ParseSetCookie(std::string_view value, std::string_view host) {
   std::string_view pair = TakeUntil(&value, ';');
   cookie.name = TakeUntil(&pair, '=');
   cookie.value = pair;
-  value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
   while (!value.empty()) {
-    std::string_view attribute = TakeUntil(&value, ';');
-    if (value.starts_with(' ')) value.remove_prefix(1);
-    const std::string_view name = TakeUntil(&attribute, '=');
+    std::string_view attribute = TrimSpaces(TakeUntil(&value, ';'));
+    const std::string_view name = TrimSpaces(TakeUntil(&attribute, '='));
     if (EqualsIgnoreCase(name, "Expires")) cookie.expires = attribute;
     if (EqualsIgnoreCase(name, "Domain")) cookie.domain = attribute;
     if (EqualsIgnoreCase(name, "Path")) cookie.path = attribute;

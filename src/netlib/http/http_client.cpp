@@ -95,20 +95,21 @@ int HttpClient::RunRequest() {
 int HttpClient::Exchange() {
   if (int error = ValidateHttpVersion()) return error;
   const std::string cookies = request_.cookies;
+  asks_again_ = false;
   const int result = SendOnce();
   if (result == SocketResult::kWaitInterrupted || !MayAskAgain()) return result;
-  // Servers end idle connections at any moment.
   CloseConnection();
   BeginResponse();
+  asks_again_ = true;
   request_.cookies = cookies;
   return SendOnce();
 }
 
-// Whether nobody has to know that the connection, which had been kept, brought no answer.
+// Whether nobody has to know that the connection brought no answer. Servers end idle ones at any moment.
 bool HttpClient::MayAskAgain() {
-  if (!was_kept_ || has_answer_begun_) return false;
-  const bool is_harmless = method_ == kGet || method_ == kHead;
-  return is_harmless || (http2_ && http2_->WasRefused() && CanRepeatBody());
+  if (asks_again_ || has_answer_begun_) return false;
+  if (was_kept_ && (method_ == kGet || method_ == kHead)) return true;
+  return http2_ && http2_->WasRefused() && CanRepeatBody();
 }
 
 int HttpClient::ValidateHttpVersion() {

@@ -294,6 +294,7 @@ class HttpClient : public TransferClient, private ResponseReader::Events, privat
   ConnectionLogins connection_logins_;
   bool was_used_ = false;                         // by a request before
   bool was_kept_ = false;                         // when the running request began
+  bool asks_again_ = false;                       // which is for the last time
   bool is_spoilt_ = false;                        // it can't be used again
   std::optional<FirewallSettings> own_firewall_;  // the application's, while the client connects
 

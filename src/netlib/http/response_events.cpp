@@ -86,8 +86,9 @@ int HttpClient::OnResponseHeader(const HeaderPair& header) {
       response_.has_unknown_coding = true;
   } else if (is("Content-Encoding") && settings_.allows_compression) {
     using Coding = ContentDecoder::Coding;
-    if (EqualsIgnoreCase(value, "gzip")) decoder_.Start(Coding::kGzip);
+    if (ListHas("gzip,x-gzip", value)) decoder_.Start(Coding::kGzip);
     if (EqualsIgnoreCase(value, "deflate")) decoder_.Start(Coding::kDeflate);
+    if (value.find(',') != value.npos) decoder_.Start(Coding::kSeveral);
   } else if (is("Set-Cookie")) {
     Cookie cookie = ParseSetCookie(value, url_.host);
     FireSetCookie(cookie);

@@ -2,6 +2,7 @@
 
 #include <doctest/doctest.h>
 
+#include "netlib/auth/auth_scheme.h"
 #include "platform/system/random.h"
 
 using namespace tarn;
@@ -76,4 +77,12 @@ TEST_CASE("challenges that can't be answered") {
   auth.Reset();
   CHECK(auth.BuildAuthorization(&value) == 0);
   CHECK(value == unchanged);
+}
+
+TEST_CASE("one line may have several challenges") {
+  const std::vector<std::string_view> challenges = SplitChallenges(
+      R"(Basic realm="a, b \", c", charset="UTF-8", Digest nonce = "n", qop="auth,auth-int",NTLM, Negotiate YQ==)");
+  CHECK(challenges == std::vector<std::string_view>{R"(Basic realm="a, b \", c", charset="UTF-8")",
+                                                    R"(Digest nonce = "n", qop="auth,auth-int")", "NTLM",
+                                                    "Negotiate YQ=="});
 }

@@ -13,7 +13,7 @@ TEST_CASE("a cookie is read as servers write it") {
       {"flag; Path=/", "flag|||/|0"},
       {"a=1=2", "a|1=2|||0"},
       {"a=b;Path=/", "a|b||/|0"},
-      {"a=b; Secure;  Path=/x", "a|b|||1"},  // one blank, and no more
+      {"a=b;  Secure ;  Path=/x", "a|b||/x|1"},
   };
   for (auto& c : cases) {
     CAPTURE(c.text);

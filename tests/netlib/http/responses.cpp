@@ -153,6 +153,8 @@ TEST_CASE("a compressed body is whole, or an error") {
       {"deflate, as it is registered", "deflate", zlib, text},
       {"deflate without its header", "deflate", raw, text},
       {"nothing", "gzip", "", ""},
+      {"gzip by its old name", "x-gzip", gzip, text},
+      {"two codings", "br, gzip", gzip, "", false},
       {"an unknown coding", "br", raw, raw},
       {"half of it", "gzip", gzip.substr(0, gzip.size() / 2), "", false},
       {"half of a second member", "gzip", gzip + gzip.substr(0, 12), text, false},

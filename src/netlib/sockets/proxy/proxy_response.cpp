@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "netlib/auth/auth_scheme.h"
 #include "netlib/base/bytes/byte_text.h"
 #include "netlib/base/text/text_helpers.h"
 
@@ -39,7 +40,8 @@ std::string_view ProxyResponse::Status() const {
 std::vector<std::string> ProxyResponse::Challenges() const {
   std::vector<std::string> challenges;
   for (const auto& [name, value] : response_.headers.All())
-    if (EqualsIgnoreCase(name, "Proxy-Authenticate")) challenges.push_back(value);
+    if (EqualsIgnoreCase(name, "Proxy-Authenticate"))
+      for (std::string_view challenge : SplitChallenges(value)) challenges.emplace_back(challenge);
   return challenges;
 }
 

@@ -155,9 +155,6 @@ TEST_CASE("an answer over HTTP/2 counts when it is whole and follows the rules")
        HttpError::kProtocol, "", "PROTOCOL_ERROR"},
       {"a reset", head + Frame(kRstStream, 0, 1, Number(8)), HttpError::kStreamReset, "",
        "HTTP/2 Protocol Error: Stream reset. The stream was no longer needed. Error code 0x8 (CANCEL)."},
-      {"a server that goes away", Frame(kGoAway, 0, 0, Number(0) + Number(0)), HttpError::kStreamReset, "",
-       "HTTP/2 Protocol Error: Stream reset. The endpoint refues the stream. Error code 0x7 "
-       "(REFUSED_STREAM)."},
 
       {"a long frame", head + Frame(kData, 0, 1, std::string(16385, 'x')), HttpError::kBadFrameSize, "",
        "FRAME_SIZE_ERROR: Receive Frame with payloadLen 16385."},
@@ -303,6 +300,20 @@ TEST_CASE("what a server that goes away hasn't looked at goes to it once more") 
   }
   CHECK(client.errors == 0);  // nobody has to know
   CHECK(server.Requests()[2].ends_with("a body" + Frame(kData, kEndStream, 1)));
+}
+
+TEST_CASE("what a server refuses to look at goes to it once more, also on a new connection") {
+  const ScriptedServer::Answer refusal{kGreeting + Frame(kRstStream, 0, 1, Number(7))};
+  ScriptedServer server({refusal, {kGreeting + Answer(1, "one")}, refusal, refusal}, IsWholeHttp2);
+  KeepingClient client;
+  REQUIRE(client.SetRequestUrlAndPost(server.Url()) == 0);
+  CHECK(server.Requests()[1].ends_with("a body" + Frame(kData, kEndStream, 1)));
+  CHECK(client.errors == 0);
+  client.Set("SSLSecurityFlags=0");  // which makes the next connection a new one
+  CHECK(client.SetRequestUrlAndPost(server.Url()) == HttpError::kStreamReset);
+  CHECK(client.LastErrorText() == std::string("HTTP/2 Protocol Error: Stream reset. The endpoint refues the "
+                                              "stream. Error code 0x7 (REFUSED_STREAM)."));
+  CHECK(client.errors == 1);
 }
 
 TEST_CASE("a failure that nobody repeats is told, also on a connection that was kept") {
