@@ -155,7 +155,9 @@ int Pkcs12Decrypt(const Pkcs12Scheme& scheme, ByteView data, const Salting& salt
 }
 
 bool IsWrongPassword(int error) {
-  return error == CryptoError::kNotWholeBlocks || error == CryptoError::kBadPadding;
+  // The last is the platform's ciphers' word for bad padding.
+  return error == CryptoError::kNotWholeBlocks || error == CryptoError::kBadPadding ||
+         error == Error::kRefused;
 }
 
 int Pbes2Encrypt(ByteView data, const Pbes2Cipher& row, const String& salt, std::string_view password,

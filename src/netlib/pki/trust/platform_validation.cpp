@@ -98,7 +98,9 @@ int CertValidateServerCertificate(ComponentBase& socket, const PlatformPeer& pee
     if (!verdict.chain.IsEmpty())
       if (int error = verdict.chain.Append("\r\n")) return error;
     if (int error = verdict.chain.Append(block.View())) return error;
-    if (int error = X509CertificateParse(der, certificates.emplace_back())) return error;
+    if (X509CertificateParse(der, certificates.emplace_back()) == 0) continue;
+    if (int error = SetStatusText(CertError::kBadChain, verdict.status)) return error;
+    return CertError::kBadChain;
   }
   verdict.subject = certificates[0].tbs.subject_text;
   verdict.issuer = certificates[0].tbs.issuer_text;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "netlib/base/errors.h"
+#include "netlib/base/out_of_memory.h"
 #include "netlib/base/text/scan.h"
 #include "netlib/base/text/wildcard.h"
 #include "netlib/sockets/server/tcp_server.h"
@@ -91,7 +92,8 @@ int TcpServer::AcceptOne() {
   }
   auto slot = std::ranges::find_if(connections_, [](auto& candidate) { return candidate == nullptr; });
   bool has_room = slot != connections_.end();
-  std::unique_ptr<TcpServerConnection> made = has_room ? CreateConnection() : nullptr;
+  std::unique_ptr<TcpServerConnection> made;
+  if (has_room) (void)CatchOutOfMemory([&] { return made = CreateConnection(), 0; });
   if (made == nullptr) {  // the client would wait for ever
     FireError(0, Error::kOutOfMemory,
               has_room ? "Can't allocate new connection." : "Out of connection slots.");

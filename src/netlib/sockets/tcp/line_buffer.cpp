@@ -21,9 +21,12 @@ char OtherHalf(char end) {
 int LineBuffer::Allocate(int capacity) {
   Clear();
   if (capacity == capacity_) return 0;
-  data_.reset(capacity > 0 ? new (std::nothrow) uint8_t[static_cast<size_t>(capacity)] : nullptr);
-  capacity_ = data_ ? capacity : 0;
-  return data_ ? 0 : Error::kOutOfMemory;
+  std::unique_ptr<uint8_t[]> made(capacity > 0 ? new (std::nothrow) uint8_t[static_cast<size_t>(capacity)]
+                                               : nullptr);
+  if (made == nullptr) return Error::kOutOfMemory;
+  data_ = std::move(made);
+  capacity_ = capacity;
+  return 0;
 }
 
 void LineBuffer::Clear() {
