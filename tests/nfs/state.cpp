@@ -99,6 +99,16 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
   CHECK(ended == expected);
 }
 
+TEST_CASE("names of clients and owners that would fill the memory are refused") {
+  Server server;
+  Client client(server.service);
+  for (auto [length, status] : {std::pair(1024, 0u), {1025, 10036u}}) {
+    const std::string name(length, 'a');
+    CHECK(OpenFile(client, 3, 0, name.c_str()) == Statuses{status});
+    CHECK(client.Run({SetClientId(name, "boot")}) == Statuses{status});
+  }
+}
+
 TEST_CASE("opens end with their file, and the application hears of each") {
   Server server;
   Client client(server.service);

@@ -49,6 +49,7 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.CheckDirectory(context.current)) return status;
   if (args.share_access == 0) return Status::kInvalid;
+  if (args.owner.name.length > kLongestOwner) return Status::kBadXdr;
   NewAttributes attributes;
   if (uint32_t status = ReadNewAttributes(args.attributes, &attributes)) return status;
 

@@ -47,7 +47,6 @@ uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange
 }  // namespace
 
 uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
-  constexpr size_t kLongestOwner = 1024;  // NFS4_OPAQUE_LIMIT
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.state)) return status;
   if (args.owner.name.length > kLongestOwner) return Status::kBadXdr;
@@ -94,6 +93,7 @@ uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwner
 // Clients
 
 uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args) {
+  if (args.id.length > kLongestOwner) return Status::kBadXdr;
   NfsService& service = context.service;
   NfsState::Opens lost;
   const NfsState::ClientPtr client = service.state.Enter(std::string(args.id.Text()), args.verifier,

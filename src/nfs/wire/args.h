@@ -74,6 +74,8 @@ inline void PutStateId(XdrWriter& out, const StateId& state) {
   out.PutFixed(state.other);
 }
 
+constexpr uint32_t kLongestOwner = 1024;  // also of a client's id (NFS4_OPAQUE_LIMIT)
+
 struct Owner {
   uint64_t client_id = 0;
   XdrOpaque name;
