@@ -99,6 +99,22 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
   CHECK(ended == expected);
 }
 
+TEST_CASE("an open that can't empty its file leaves the same owner's earlier one as it was") {
+  Server server;
+  Client client(server.service, 1), other(server.service, 2);
+  REQUIRE(OpenFile(client, 3, 2) == Statuses{0});
+  const stateid4 first = client.Opened();
+  REQUIRE(client.Run({Lock(first, true)}) == Statuses{0});
+  server.application.ranges.clear();
+  server.application.answers["Truncate /file"] = 5;
+  CHECK(client.Run({PutRoot(), Create("file", UNCHECKED4, Attributes({Size(0)}))}) == Statuses{0, 5});
+  CHECK(server.Opens() == 1);
+  CHECK(server.application.ranges.empty());
+  CHECK(OpenFile(other, 2, 0, "o", kOtherClient) == Statuses{10015});
+  CHECK(client.Run({PutRoot(), Lookup("file"), Close(first)}) == Statuses{0, 0, 0});
+  CHECK(server.Opens() == 0);
+}
+
 TEST_CASE("names of clients and owners that would fill the memory are refused") {
   Server server;
   Client client(server.service);

@@ -89,14 +89,15 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   }
   if (!exists && args.mode == OpenArgs::kExclusive) file->create_verifier = args.verifier;
 
-  const StateId state = service.state.Open(file, client, owner, args.share_access, args.share_deny);
   AttributeMask applied;
   if (args.type == OpenArgs::kCreate)
     status = ApplyOpenAttributes(context, file, attributes, !exists, &applied);
   if (status != Status::kOk) {
-    service.RaiseClose(service.state.Close(file, state), context.ConnectionId());
+    (void)context.Events().FireClose(subject);
+    file->context = subject.context;
     return status;
   }
+  const StateId state = service.state.Open(file, client, owner, args.share_access, args.share_deny);
 
   constexpr uint32_t kPosixLocks = 4, kNoDelegation = 0;
   XdrWriter& reply = context.reply;
