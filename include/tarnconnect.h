@@ -2232,7 +2232,8 @@ enum {
 
 // Lock a part of the file for this connection, or only say whether it could be. NFS_Status_LockDenied, with the range
 // of the lock that is in the way. Locks end with Unlock, with the file's last Close, and with Disconnected. The programs of
-// a client share its connection, and the server keeps them apart: you are asked only for what none of them forbids.
+// a client share its connection, the first one if it has several, and the server keeps them apart: you are asked only for what
+// none of them forbids.
 enum {
   NFS_Event_Lock = 12,
   NFS_Lock_ConnectionId = 0,  // int

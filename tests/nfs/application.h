@@ -37,6 +37,7 @@ class TestApplication final : public NfsEvents {
   std::map<std::string, File> files{{"/", {kFolder}}};
   std::vector<std::string> events;                     // "Open /a"
   std::vector<std::string> ranges;                     // of locks: "Unlock 5+10"
+  std::vector<int32_t> lockers;                        // the connections that they came for
   std::map<std::string, std::string> handles;          // of the application's own, by path
   std::map<std::string, uint32_t> answers;             // by event, in place of what would happen
   std::function<void(const std::string& event)> hook;  // at the begin of each
@@ -215,10 +216,12 @@ class TestApplication final : public NfsEvents {
     return Note("Commit", subject.path).value_or(0);
   }
   uint32_t FireLock(const NfsSubject& subject, uint32_t, int64_t* offset, int64_t* length, bool) override {
+    lockers.push_back(subject.connection_id);
     ranges.push_back("Lock " + std::to_string(*offset) + "+" + std::to_string(*length));
     return Note("Lock", subject.path).value_or(0);
   }
   uint32_t FireUnlock(const NfsSubject& subject, uint32_t, int64_t offset, int64_t length) override {
+    lockers.push_back(subject.connection_id);
     ranges.push_back("Unlock " + std::to_string(offset) + "+" + std::to_string(length));
     return Note("Unlock", subject.path).value_or(0);
   }

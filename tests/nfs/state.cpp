@@ -402,6 +402,32 @@ TEST_CASE("owners of one connection keep each other out, and the application hea
   CHECK(client.Run({TestLock("b", 0, kToTheEnd)}) == Statuses{0});
 }
 
+TEST_CASE("a client's locks are the same by all its connections, and end with the first") {
+  Server server;
+  std::optional<Client> first(std::in_place, server.service, 1);
+  Client second(server.service, 2);
+  REQUIRE(OpenFile(*first) == Statuses{0});
+  const stateid4 open = first->Opened();
+  auto lock = [&](const char* owner) {
+    const Statuses statuses =
+        second.Run({PutRoot(), Lookup("file"), Lock(open, true, 0, 1, WRITE_LT, owner)});
+    CHECK(statuses == Statuses{0, 0, 0});
+    return second.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
+  };
+  REQUIRE(first->Run({Lock(open, true, 0, 1, WRITE_LT, "a")}) == Statuses{0});
+  const stateid4 held = first->Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
+  CHECK(second.Run({PutRoot(), Lookup("file"), Unlock(held)}) == Statuses{0, 0, 0});
+  const stateid4 lost = lock("b");
+  CHECK(first->Run({TestLock("a", 0, 1)}) == Statuses{10010});
+  CHECK(server.application.ranges == std::vector<std::string>{"Lock 0+1", "Unlock 0+1", "Lock 0+1"});
+  CHECK(server.application.lockers == std::vector{1, 1, 1});
+
+  first.reset();
+  CHECK(second.Run({Write(0, "late", lost)}) == Statuses{10025});
+  lock("a");
+  CHECK(server.application.lockers.back() == 2);
+}
+
 TEST_CASE("an open can't be claimed back after a restart, and a lost answer can be asked for again") {
   Server server;
   Client client(server.service);

@@ -11,18 +11,17 @@ namespace tarn::nfs {
 Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, int32_t connection_id, uint32_t connection_uid,
                                          bool verbose)
     : service(shared),
-      locks(connection_id),
       connection_id_(connection_id),
-      connection_uid_(connection_uid),
+      locks_(std::make_shared<NfsLocks>(connection_id, connection_uid)),
       verbose_(verbose) {
-  service.state.AddConnection(connection_uid_);
-  service.locks.push_back(&locks);
+  service.state.SetConnection(connection_uid, nullptr);
+  service.locks.push_back(locks_);
 }
 
 Nfs4CompoundContext::~Nfs4CompoundContext() {
-  std::erase(service.locks, &locks);
-  service.state.RemoveConnection(connection_uid_);
   SetClient(nullptr);
+  service.state.RemoveConnection(locks_->ConnectionUid());
+  std::erase(service.locks, locks_);
 }
 
 void Nfs4CompoundContext::Log(const std::string& text) {
@@ -182,8 +181,14 @@ void Nfs4CompoundContext::SetClient(const NfsState::ClientPtr& client) {
     }
     if (client != nullptr) client->connections.push_back(connection_id_);
     client_ = client;
+    service.state.SetConnection(locks_->ConnectionUid(), client);
   }
   if (client != nullptr) client->last_seen = now;
+}
+
+std::shared_ptr<NfsLocks> Nfs4CompoundContext::Locks() const {
+  const int32_t first = client_ ? client_->Connection() : connection_id_;
+  return *std::ranges::find(service.locks, first, &NfsLocks::ConnectionId);
 }
 
 uint32_t Nfs4CompoundContext::UseStateId(const StateId& state) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "nfs/operations/credentials.h"
@@ -62,12 +63,10 @@ class Nfs4CompoundContext {
   XdrWriter reply;
   FilePtr current;  // both stay from one call to the next
   FilePtr saved;
-  NfsLocks locks;
   FilePtr just_asked;  // its attributes are those of this moment
 
   NfsEvents& Events() { return service.events; }
   int32_t ConnectionId() const { return connection_id_; }
-  uint32_t ConnectionUid() const { return connection_uid_; }
   NfsSubject Subject(const FilePtr& file) const { return {connection_id_, file->FullPath(), file->context}; }
 
   // 0 when there is a current file that still exists.
@@ -75,6 +74,8 @@ class Nfs4CompoundContext {
   // The connection now belongs to this client.
   void SetClient(const NfsState::ClientPtr& client);
   const NfsState::ClientPtr& Client() const { return client_; }  // null at first
+  // The client's, by whichever of its connections it asks. Their connection may end inside an event.
+  std::shared_ptr<NfsLocks> Locks() const;
   // Whether an operation may go on with this id; a client is known by it.
   uint32_t UseStateId(const StateId& state);
 
@@ -123,7 +124,7 @@ class Nfs4CompoundContext {
   int32_t PackEntry(const DirEntry& entry);
 
   const int32_t connection_id_;
-  const uint32_t connection_uid_;
+  const std::shared_ptr<NfsLocks> locks_;
   const bool verbose_;
   size_t header_size_ = 0;
   size_t last_consumed_ = 0;  // by the last operation's arguments, told when what came of it is

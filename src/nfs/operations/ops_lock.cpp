@@ -1,4 +1,4 @@
-// Clients and locks. Between connections the application decides who may lock, between the owners of one the server.
+// Clients and locks. Between clients the application decides who may lock, between the owners of one the server.
 #include "nfs/operations/operations.h"
 
 namespace tarn::nfs {
@@ -30,18 +30,25 @@ uint32_t Deny(Nfs4CompoundContext& context, const HeldLock& lock, uint32_t type)
   return Status::kDenied;
 }
 
-// Asks the application for a lock, unless another owner of this connection is in the way. Whose lock the application denies
+// Asks the application for a lock, unless another owner of this client is in the way. Whose lock the application denies
 // it for nobody knows, so that the asking owner's name goes back.
 uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange& range,
                     const LockOwner& owner, bool test) {
   if (range.length == 0) return Status::kInvalid;
   if (uint32_t status = CheckLockRange(range)) return status;
-  if (auto other = context.locks.FindOther(context.current, owner, range, IsExclusive(type)))
+  const std::shared_ptr<NfsLocks> locks = context.Locks();
+  if (auto other = locks->FindOther(context.current, owner, range, IsExclusive(type)))
     return Deny(context, *other, other->is_exclusive ? LockType::kExclusive : LockType::kShared);
   auto offset = static_cast<int64_t>(range.offset), length = static_cast<int64_t>(range.length);
-  uint32_t status = context.Events().FireLock(context.Subject(context.current), type, &offset, &length, test);
+  NfsSubject subject = context.Subject(context.current);
+  subject.connection_id = locks->ConnectionId();
+  uint32_t status = context.Events().FireLock(subject, type, &offset, &length, test);
   if (status != Status::kDenied) return status;
   return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}}, type);
+}
+
+void SetClient(Nfs4CompoundContext& context, uint64_t id) {
+  if (auto client = context.service.state.Find(id)) context.SetClient(client);
 }
 
 }  // namespace
@@ -50,24 +57,26 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.state)) return status;
   if (args.owner.name.length > kLongestOwner) return Status::kBadXdr;
-  if (!context.locks.MayLock(context.current)) return Status::kResource;
+  const std::shared_ptr<NfsLocks> locks = context.Locks();
   const FilePtr file = context.current;
-  const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : context.locks.OwnerOf(file, args.state);
+  if (!locks->MayLock(file)) return Status::kResource;
+  const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : locks->OwnerOf(file, args.state);
   if (uint32_t status = AskForLock(context, args.type, args.range, owner, false)) return status;
   if (context.Client() != nullptr) context.Client()->has_locked = true;
 
   NfsState& state = context.service.state;
   const StateId open = state.FindOpenId(file, args.state, context.Client());
   const bool has_id = !args.is_new_owner && !args.state.IsAll(0);
-  const StateId* known = has_id ? &args.state : context.locks.FindId(file, open, owner);
-  const StateId id = known ? Advanced(*known) : state.NewLock(context.ConnectionUid());
-  context.locks.Add(file, open, owner, id, args.range, IsExclusive(args.type));
+  const StateId* known = has_id ? &args.state : locks->FindId(file, open, owner);
+  const StateId id = known ? Advanced(*known) : state.NewLock(locks->ConnectionUid());
+  locks->Add(file, open, owner, id, args.range, IsExclusive(args.type));
   PutStateId(context.reply, id);
   return Status::kOk;
 }
 
 uint32_t onLockT(Nfs4CompoundContext& context, const LockTArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
+  SetClient(context, args.owner.client_id);
   return AskForLock(context, args.type, args.range, OwnerOf(args.owner), true);
 }
 
@@ -75,18 +84,19 @@ uint32_t onLockU(Nfs4CompoundContext& context, const LockUArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.lock)) return status;
   if (uint32_t status = CheckLockRange(args.range)) return status;
-  if (!context.locks.MayUnlock(context.current)) return Status::kResource;
+  const std::shared_ptr<NfsLocks> locks = context.Locks();
   const FilePtr& file = context.current;
-  std::vector<FreeRange> free = {{context.ConnectionId(), file, args.range}};
-  if (args.range.length != 0)
-    free = context.locks.Remove(file, context.locks.OwnerOf(file, args.lock), args.range);
+  if (!locks->MayUnlock(file)) return Status::kResource;
+  std::vector<FreeRange> free = {{locks->ConnectionId(), file, args.range}};
+  if (args.range.length != 0) free = locks->Remove(file, locks->OwnerOf(file, args.lock), args.range);
   if (uint32_t status = context.service.RaiseUnlock(free, args.type)) return status;
   PutStateId(context.reply, Advanced(args.lock));
   return Status::kOk;
 }
 
 uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwnerArgs& args) {
-  (void)context.service.RaiseUnlock(context.locks.Release(OwnerOf(args.owner)), LockType::kExclusive);
+  SetClient(context, args.owner.client_id);
+  (void)context.service.RaiseUnlock(context.Locks()->Release(OwnerOf(args.owner)), LockType::kExclusive);
   return Status::kOk;
 }
 
@@ -106,7 +116,7 @@ uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args
 }
 
 uint32_t onSetClientIDConfirm(Nfs4CompoundContext& context, const SetClientIdConfirmArgs& args) {
-  if (auto client = context.service.state.Find(args.client_id)) context.SetClient(client);
+  SetClient(context, args.client_id);
   return Status::kOk;
 }
 

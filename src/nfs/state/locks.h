@@ -1,6 +1,6 @@
-// What the lock owners of one connection, which are one machine's programs, hold. To the application a connection is one: it
-// can't say what they may not do to each other. So it is asked only for a lock that no other owner forbids, and hears only of
-// what none of them holds any longer.
+// What the lock owners of one client, which are one machine's programs, hold. A client may have several connections; its locks
+// stand with the first one, and end with it. To the application a connection is one: it can't say what they may not do to each
+// other. So it is asked only for a lock that no other owner forbids, and hears only of what none of them holds any longer.
 //
 //   if (auto other = locks.FindOther(file, owner, range, is_exclusive)) …      // denied; else the application decides
 //   locks.Add(file, open, owner, id, range, is_exclusive);
@@ -39,7 +39,11 @@ struct FreeRange {
 
 class NfsLocks {
  public:
-  explicit NfsLocks(int32_t connection_id) : connection_id_(connection_id) {}
+  NfsLocks(int32_t connection_id, uint32_t connection_uid)
+      : connection_id_(connection_id), connection_uid_(connection_uid) {}
+
+  int32_t ConnectionId() const { return connection_id_; }
+  uint32_t ConnectionUid() const { return connection_uid_; }
 
   // Whom a lock's id stands for. Some clients send none for their only owner: then it is the one named last. One that has ended
   // stands for itself: an unlock may come after its file's close.
@@ -57,7 +61,7 @@ class NfsLocks {
   void Add(const FilePtr& file, const StateId& open, const LockOwner& owner, const StateId& id,
            const LockRange& range, bool is_exclusive);
 
-  // Each returns what nobody of this connection holds now.
+  // Each returns what none of them holds now.
   std::vector<FreeRange> Remove(const FilePtr& file, const LockOwner& owner, const LockRange& range);
   std::vector<FreeRange> Close(const FilePtr& file, const StateId& open);
   std::vector<FreeRange> Release(const LockOwner& owner);
@@ -92,6 +96,7 @@ class NfsLocks {
   std::vector<FreeRange> Forget(Lockers::iterator next, Lockers::iterator end, Matches matches);
 
   const int32_t connection_id_;
+  const uint32_t connection_uid_;
   Lockers lockers_;
   LockOwner latest_;
   size_t count_ = 0;  // of lockers and what they hold

@@ -41,7 +41,7 @@ uint32_t NfsService::RaiseClose(const NfsState::Opens& opens, int32_t connection
   uint32_t status = 0;
   for (const NfsOpen& open : opens) {
     std::vector<FreeRange> unlocked;
-    for (NfsLocks* connection : locks)
+    for (const auto& connection : locks)
       std::ranges::move(connection->Close(open.file, open.state), std::back_inserter(unlocked));
     if (!open.file->is_removed) (void)RaiseUnlock(unlocked, LockType::kExclusive);
     NfsSubject subject{connection_id, open.file->FullPath(), open.file->context};

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -54,7 +55,7 @@ class NfsService {
   NfsSettings settings;
   NfsFileHandles files;
   NfsState state;
-  std::vector<NfsLocks*> locks;  // of each connection
+  std::vector<std::shared_ptr<NfsLocks>> locks;  // of each connection
   std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
   size_t known_files = 100'000;     // that may stay known; each takes 1 KB
   bool has_creation_times = false;  // some applications say when a file was changed in their place

@@ -60,6 +60,8 @@ NfsState::ClientPtr NfsState::FindOrMake(uint64_t id) {
 }
 
 NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state) const {
+  auto locked = connections_.find(LoadBig<uint32_t>(&state.other[kConnection]));
+  if (locked != connections_.end()) return locked->second;
   auto found = opens_.find(file.get());
   if (found == opens_.end()) return nullptr;
   for (const NfsOpen& open : found->second)
@@ -192,8 +194,7 @@ uint32_t NfsState::CheckStateId(const StateId& state) const {
   if (state.IsAll(0) || state.IsAll(0xFF)) return Status::kOk;
   if (LoadBig<uint32_t>(&state.other[kRun]) != run_) return Status::kStaleStateId;
   uint32_t connection = LoadBig<uint32_t>(&state.other[kConnection]);
-  bool is_open = connection == 0 ||
-                 std::find(connections_.begin(), connections_.end(), connection) != connections_.end();
+  bool is_open = connection == 0 || connections_.contains(connection);
   return is_open ? uint32_t{Status::kOk} : uint32_t{Status::kBadStateId};
 }
 

@@ -53,9 +53,10 @@ class NfsState {
 
   // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted.
   ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id, Opens* lost);
-  ClientPtr Find(uint64_t id) const;                                    // null
-  ClientPtr FindOrMake(uint64_t id);                                    // OPEN takes any id
-  ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;  // null unless it is an open's
+  ClientPtr Find(uint64_t id) const;  // null
+  ClientPtr FindOrMake(uint64_t id);  // OPEN takes any id
+  ClientPtr ClientOf(const FilePtr& file,
+                     const StateId& state) const;  // of an open or a lock; null: nobody's
   Opens Expire(uint64_t now);  // those that have had no connection for the time of a lease
 
   // Opens
@@ -75,8 +76,8 @@ class NfsState {
 
   // Locks: their ids hold the connection, so that they end with it.
   StateId NewLock(uint32_t connection_uid);
-  void AddConnection(uint32_t uid) { connections_.push_back(uid); }
-  void RemoveConnection(uint32_t uid) { std::erase(connections_, uid); }
+  void SetConnection(uint32_t uid, const ClientPtr& client) { connections_[uid] = client; }  // null at first
+  void RemoveConnection(uint32_t uid) { connections_.erase(uid); }
 
   // The status of an operation that comes with the id, 0 for one that is accepted.
   uint32_t CheckStateId(const StateId& state) const;
@@ -93,7 +94,7 @@ class NfsState {
   std::unordered_map<uint64_t, ClientPtr> clients_;
   std::unordered_map<std::string, ClientPtr> clients_by_name_;  // the entered ones
   FileOpens opens_;
-  std::vector<uint32_t> connections_;
+  std::unordered_map<uint32_t, ClientPtr> connections_;
 };
 
 inline StateId Advanced(StateId state) {
