@@ -413,15 +413,20 @@ int ServedTree::Lock(Event& event) {
   auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_Lock_FileContext)));
   const int64_t type = event.Int(NFS_Lock_LockType), connection = event.Int(NFS_Lock_ConnectionId);
   if (event.Int64(NFS_Lock_Length) == 0) return EINVAL;
-  if (open == nullptr) return NFS_Status_Invalid;
-  Descriptor& own = open->locks[connection];
-  if (!own.IsOpen()) own = OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE);
+  const bool is_test = event.Int(NFS_Lock_Test) != 0;  // which may come for a file that is not open
+  if (open == nullptr && !is_test) return NFS_Status_Invalid;
+  Descriptor asked;
+  Descriptor& own = open ? open->locks[connection] : asked;
+  if (!own.IsOpen())
+    own = open ? OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE)
+               : files_.Open(event.Text(NFS_Lock_Path), O_RDONLY | O_NONBLOCK);
+  if (!own.IsOpen()) return errno;
   const bool is_write = type == kWriteLock || type == kWaitingWriteLock;
   struct flock range = RangeOf(event, NFS_Lock_Offset, NFS_Lock_Length, is_write ? F_WRLCK : F_RDLCK);
   struct flock other = range;
   if (fcntl(own.Get(), F_OFD_GETLK, &other) != 0) return errno;
   if (other.l_type == F_UNLCK) {
-    if (event.Int(NFS_Lock_Test)) return 0;
+    if (is_test) return 0;
     if (fcntl(own.Get(), F_OFD_SETLK, &range) == 0) return 0;
     if (errno != EAGAIN && errno != EACCES) return errno;
   }
