@@ -73,7 +73,7 @@ class CacheEngine {
   [[nodiscard]] int EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids);
   [[nodiscard]] int GetStatistics(CacheStatistics* statistics);
   bool HasUnflushedFiles();  // among the closed ones
-  bool IsStorageTooLarge();  // by its bytes in use
+  bool IsStorageTooLarge();  // by what is in use
   // `may_go` as in CachedFile::Delete.
   [[nodiscard]] int DeleteFile(const FilePtr& file, const std::function<bool()>& may_go = nullptr);
 
@@ -115,6 +115,7 @@ class CacheEngine {
   [[nodiscard]] int LoadFile(const std::u16string& folder, FilePtr* file);  // null for one that nobody knows
   bool HasNeededFiles();
   [[nodiscard]] int DropAllFiles();
+  int64_t UsedStorage();  // bytes; 0 when nobody can say
 
   FilePtr Find(const std::u16string& id) const;
   void Forget(const std::u16string& id, const FilePtr& file);

@@ -94,11 +94,25 @@ int CacheEngine::GetStatistics(CacheStatistics* statistics) {
   return 0;
 }
 
-bool CacheEngine::IsStorageTooLarge() {
-  const int64_t limit = cache_.settings.storage_size_limit;
+int64_t CacheEngine::UsedStorage() {
   vault::VaultSpace space;
-  if (limit <= 0 || cache_.vault.QuerySpace(false, &space) != 0) return false;
-  return static_cast<int64_t>(space.total - space.free) > limit * kMiB;
+  if (cache_.vault.QuerySpace(false, &space) != 0) return 0;
+  const auto used = static_cast<int64_t>(space.total - space.free);
+  uint64_t on_disk = 0;
+  if (cache_.has_data_files ||
+      platform::GetCompressedFileSize(StorageFileName(cache_.settings).c_str(), &on_disk) != 0)
+    return used;
+  // Small files leave most of their pages empty, and those take no room. Free pages count as if they had as much as others.
+  const double share = static_cast<double>(on_disk) / static_cast<double>(space.total);
+  return static_cast<int64_t>(static_cast<double>(used) * std::min(share, 1.0));
+}
+
+bool CacheEngine::IsStorageTooLarge() {
+  const int64_t limit = cache_.settings.storage_size_limit * kMiB;
+  if (limit <= 0 || UsedStorage() <= limit) return false;
+  // Until then what was deleted is in use, and the next file would go for it.
+  (void)cache_.vault.FinishCommits();
+  return UsedStorage() > limit;
 }
 
 bool CacheEngine::HasUnflushedFiles() {

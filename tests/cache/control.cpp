@@ -113,24 +113,36 @@ TEST_CASE("files that are due later go too") {
               [&] { return !program.cache().HasFile("first") && !program.cache().HasFile("second"); }));
 }
 
-TEST_CASE("a cache that is too large lets go of the files unused for longest") {
-  constexpr int64_t kLimit = 4, kSize = 1 << 20;  // MiB
-  Program program({{TarnCache_Property_StorageSizeLimit, kLimit}});
-  const auto count = [&] {
+TEST_CASE("a cache that is too large lets go of the files unused for longest, and of no more than it must") {
+  constexpr int64_t kLimit = 4, kMiB = 1 << 20;
+  struct {
+    int files;
+    int64_t size;
+    size_t stay;
+  } cases[] = {{5, kMiB, 3}, {15, 10, 15}};
+  for (const auto& [files, size, stay] : cases) {
+    CAPTURE(size);
+    Program program({{TarnCache_Property_StorageSizeLimit, kLimit}});
     std::vector<std::string> names;
-    CHECK(program.cache().ListFiles(0, &names) == "");
-    return names.size();
-  };
-  for (const char* name : {"a", "b", "c", "d", "e"}) {
-    program.Store(name, std::string(kSize, 'x'));
-    program.Open(name, kSize);
-    program.ReadAll(name);
-    program.Close(name);
-    program.clock().Advance(2000);
+    for (int i = 0; i < files; ++i) {
+      names.push_back(std::to_string(10 + i));
+      program.Store(names[i], std::string(static_cast<size_t>(size), 'x'));
+      program.Open(names[i], size);
+      program.ReadAll(names[i]);
+      program.Close(names[i]);
+      program.clock().Advance(2000);
+    }
+    names.erase(names.begin(), names.end() - static_cast<ptrdiff_t>(stay));
+    std::vector<std::string> left;
+    const auto list = [&] {
+      left.clear();
+      return program.cache().ListFiles(0, &left) == "";
+    };
+    CHECK(Await(program, [&] { return list() && left.size() <= stay; }));
+    for (int i = 0; i < 100; ++i) program.clock().Advance(100);
+    CHECK(list());
+    CHECK(left == names);
   }
-  CHECK(Await(program, [&] { return count() < 4; }));
-  for (int i = 0; i < 100; ++i) program.clock().Advance(100);
-  CHECK(program.cache().HasFile("e"));
 }
 
 TEST_CASE("an open file is written back when enough of it has changed, and not while that is postponed") {

@@ -79,6 +79,16 @@ int GetFileAttributesEx(const char16_t* name, FileAttributeData* data) {
   return QueryStatusOfName(path, data) ? 0 : FailWithErrno(errno, path);
 }
 
+int GetCompressedFileSize(const char16_t* name, uint64_t* bytes) {
+  constexpr uint64_t kStatUnit = 512;
+  std::string path;
+  if (int error = HostPath(name, &path)) return error;
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return FailWithErrno(errno, path);
+  *bytes = static_cast<uint64_t>(status.st_blocks) * kStatUnit;
+  return 0;
+}
+
 int GetFileId(const char16_t* name, FileId* id) {
   std::string path;
   if (int error = HostPath(name, &path)) return error;

@@ -32,6 +32,9 @@ struct FileAttributeData {
 [[nodiscard]] int GetFileAttributes(const char16_t* name, unsigned* attributes);
 [[nodiscard]] int GetFileAttributesEx(const char16_t* name, FileAttributeData* data);
 
+// What the disk has for it: less than its size where it has holes.
+[[nodiscard]] int GetCompressedFileSize(const char16_t* name, uint64_t* bytes);
+
 // What tells a file from all others, whatever the name that led to it.
 struct FileId {
   uint64_t device = 0;

@@ -66,6 +66,14 @@ int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progre
   return 0;
 }
 
+int VaultFinishCommits(VaultHandle& handle) {
+  if (int error = CheckOpen(handle)) return error;
+  EntryOperation operation(*handle.entries);
+  if (int error = operation.error()) return error;
+  const AutoCompaction::Hold hold(*handle.compaction);  // what it moves is there twice
+  return VaultTxManagerFinishCommits(*handle.mount->transactions);
+}
+
 int VaultSetSize(VaultHandle& handle, uint64_t bytes, const VaultProgress& progress) {
   if (int error = CheckOpen(handle)) return error;
   EntryOperation operation(*handle.entries);

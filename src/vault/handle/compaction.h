@@ -12,6 +12,9 @@ namespace tarn::vault {
 [[nodiscard]] int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progress = {},
                                bool yields = false);
 
+// From then on what was deleted until now counts as free.
+[[nodiscard]] int VaultFinishCommits(VaultHandle& handle);
+
 // kVaultFull when what is in the container needs more; kSharingViolation while somebody writes.
 [[nodiscard]] int VaultSetSize(VaultHandle& handle, uint64_t bytes, const VaultProgress& progress = {});
 

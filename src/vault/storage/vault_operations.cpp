@@ -73,6 +73,10 @@ int VaultStorage::QuerySpace(bool may_grow, VaultSpace* space) {
   return Call(VaultQuerySpace, may_grow ? RoomToGrow::kIfEnabled : RoomToGrow::kIgnored, space);
 }
 
+int VaultStorage::FinishCommits() {
+  return Call(VaultFinishCommits);
+}
+
 int VaultStorage::AwaitChanges() {
   return Call(VaultAwaitChanges);
 }
