@@ -205,7 +205,7 @@ bool CacheControl::IsDueForFlush(CachedFile& file, const FileFacts& facts, uint6
 bool CacheControl::IsDueForDeletion(CachedFile& file, const FileFacts& facts, const Pass& pass) const {
   const CacheSettings& settings = engine_.cache().settings;
   const bool was_closed = facts.last_unload != FileProperties::kNeverUnloaded;
-  const int64_t unused_for = was_closed ? pass.now - facts.last_unload : 0;
+  const int64_t unused_for = was_closed ? std::max<int64_t>(pass.now - facts.last_unload, 0) : 0;
   if (pass.cleanup != kNoCleanup && unused_for >= pass.cleanup * kHourInSeconds) return true;
   if (pass.now <= file.purge_postponed_until) return false;
   if (pass.now > facts.purge_after) return true;

@@ -378,6 +378,7 @@ int CachedFile::DeleteData(const std::function<bool()>& may_go) {
   cache_.watched.Remove(*this);
   waiting_ = Waiting::kForNothing;
   are_changes_known_ = false;
+  folder_->totals.Reset();
   saved_ = {};  // who opens what is left of it saves the properties again
   if (error == 0) SetState(State::kDeleted);
   return error;

@@ -52,7 +52,7 @@ FileReader::FileReader(CachedFile& file)
 
 int FileReader::LastingError() const {
   const int error = error_;
-  return error != 0 ? error : file_.cache().backend.StickyError();
+  return error != 0 || file_.IsLocal() ? error : file_.cache().backend.StickyError();
 }
 
 int32_t FileReader::BlockSize() const {
