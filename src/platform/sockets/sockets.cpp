@@ -236,8 +236,16 @@ int SetKeepAliveTimes(SocketHandle socket, uint32_t time, uint32_t interval, int
   };
   if (int error = SetNumber(socket, IPPROTO_TCP, TCP_KEEPIDLE, seconds(time))) return error;
   if (int error = SetNumber(socket, IPPROTO_TCP, TCP_KEEPINTVL, seconds(interval))) return error;
-  if (probes <= 0) return 0;
-  return SetNumber(socket, IPPROTO_TCP, TCP_KEEPCNT, std::min(probes, kMostProbes));
+  if (probes > 0)
+    if (int error = SetNumber(socket, IPPROTO_TCP, TCP_KEEPCNT, std::min(probes, kMostProbes))) return error;
+  // While sent data waits for its answer nothing is probed: the system repeats it, by itself for some 15 minutes.
+  constexpr int kSystemsPatience = 900;
+  int count = 0;
+  socklen_t size = sizeof count;
+  if (int error = ResultOf(getsockopt(Descriptor(socket), IPPROTO_TCP, TCP_KEEPCNT, &count, &size)))
+    return error;
+  const int patience = seconds(time) + seconds(interval) * count;
+  return SetNumber(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, patience < kSystemsPatience ? patience * 1000 : 0);
 }
 
 unsigned ReadinessOf(short events) {

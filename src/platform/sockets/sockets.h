@@ -115,7 +115,8 @@ enum class SocketOption {
 [[nodiscard]] int GetSocketOption(SocketHandle socket, SocketOption option, int* value);
 // Whether a close waits for unsent data; on with 0 seconds it drops them and resets the connection.
 [[nodiscard]] int SetLinger(SocketHandle socket, bool on, int seconds);
-// Milliseconds, of which the system takes whole seconds; 0 probes leave its own number.
+// Milliseconds, of which the system takes whole seconds; 0 probes leave its own number. Data that is being sent waits no
+// longer for its answer than all of them take.
 [[nodiscard]] int SetKeepAliveTimes(SocketHandle socket, uint32_t time, uint32_t interval, int probes);
 
 // What a socket is asked for and answers. A failed one is readable and writable too.
