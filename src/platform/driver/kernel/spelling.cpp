@@ -63,7 +63,8 @@ Task<int> FindKnownName(MountPtr mount, Child* child, const NamedInformation* fo
 
 Task<bool> TellsCaseApart(MountPtr mount, VolumePtr volume) {
   using NameCase = Volume::NameCase;
-  NameCase known = NameCase::kUnknown;
+  NameCase known = volume->name_case;
+  if (known != NameCase::kUnknown) co_return known == NameCase::kCounts;
   const std::u16string path = mount->nodes.FindPathWithLetters();
   // Others take it for ignored until there is an answer.
   if (path.empty() || !volume->name_case.compare_exchange_strong(known, NameCase::kIgnored))
