@@ -114,8 +114,7 @@ bool RequestChannel::Push(Request& request) {
   request.next_ = nullptr;
   *end_ = &request;
   end_ = &request.next_;
-  // A worker that sends takes the request itself, and wakes another when there are more.
-  if (fetching == this || idle_workers_ == 0) return true;
+  if (idle_workers_ == 0) return true;
   if (is_polling_) {
     WakeOne();
     return true;
@@ -134,7 +133,7 @@ int RequestChannel::Fetch(Worker& worker, std::span<uint8_t> block) {
   fetching = this;
   Request* served;
   {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(worker.mutex_);
     served = std::exchange(worker.request_, nullptr);
   }
   if (served != nullptr) {
@@ -155,23 +154,26 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   constexpr int kNothingCame = 121;
   bool has_deadline = block.size() >= Block::kLongSize;
   TimePoint deadline = has_deadline ? std::chrono::steady_clock::now() + TimeLeft(block) : TimePoint();
-  std::unique_lock lock(mutex_);
-  while (kept == nullptr && first_ == nullptr && !has_ended_ && !worker.has_left_) {
-    const RequestSource* source = has_deadline ? nullptr : SourceInNeed();
-    if (source != nullptr)
-      ServeSource(source, lock);
-    else if (!WaitAtQueue(lock, has_deadline ? &deadline : nullptr))
+  std::unique_lock lock(mutex_, std::defer_lock);
+  while (kept == nullptr) {
+    if (!lock.owns_lock()) lock.lock();
+    if (has_ended_ || worker.has_left_) return SystemError::kOperationAborted;
+    if (first_ != nullptr) {
+      kept = std::exchange(first_, first_->next_);
+      if (first_ == nullptr)
+        end_ = &first_;
+      else
+        WakeOne();
+    } else if (SourcePtr source = has_deadline ? nullptr : SourceInNeed()) {
+      ServeSource(std::move(source), lock);
+    } else if (!WaitAtQueue(lock, has_deadline ? &deadline : nullptr)) {
       return kNothingCame;
+    }
   }
-  if (has_ended_ || worker.has_left_) return SystemError::kOperationAborted;
-  Request* request = std::exchange(kept, nullptr);
-  if (request == nullptr) request = std::exchange(first_, first_->next_);
-  if (first_ == nullptr)
-    end_ = &first_;
-  else
-    WakeOne();
-  worker.request_ = request;
-  std::memcpy(&block[Block::kRecord], request->bytes().data(), Field::kRecordSize);
+  std::lock_guard its_lock(worker.mutex_);
+  if (worker.has_left_) return SystemError::kOperationAborted;
+  worker.request_ = std::exchange(kept, nullptr);
+  std::memcpy(&block[Block::kRecord], worker.request_->bytes().data(), Field::kRecordSize);
   served_by_this_thread = this;
   return 0;
 }
@@ -181,16 +183,15 @@ bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimeP
   std::vector<pollfd> lonely;
   std::vector<const RequestSource*> lonely_sources;
   try {
-    for (const Source& source : sources_) {
-      if (source.readers > 0) continue;
-      lonely.push_back({source.source->descriptor(), POLLIN, 0});
-      lonely_sources.push_back(source.source.get());
+    for (const SourcePtr& source : sources_) {
+      if (source->readers > 0) continue;
+      lonely.push_back({source->source->descriptor(), POLLIN, 0});
+      lonely_sources.push_back(source->source.get());
     }
     lonely.push_back({wake_up_, POLLIN, 0});
   } catch (const std::bad_alloc&) {  // it looks again in a moment
     lock.unlock();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    lock.lock();
     return true;
   }
   ++idle_workers_;
@@ -222,69 +223,71 @@ bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimeP
   is_polling_ = false;
   --idle_workers_;
   if (ready == 0 && first_ == nullptr) return false;
-  for (size_t i = 0; i < lonely_sources.size(); ++i) {
+  for (size_t i = 0; i < lonely_sources.size() && first_ == nullptr && !has_ended_; ++i) {
+    if (lonely[i].revents == 0) continue;
     // Another worker may wait there by now; this one would then be missed at the queue.
-    auto found = Find(lonely_sources[i]);
-    bool is_lonely = found != sources_.end() && found->readers == 0;
-    if (lonely[i].revents != 0 && is_lonely && first_ == nullptr && !has_ended_)
-      ServeSource(lonely_sources[i], lock);
+    SourcePtr source = Find(*lonely_sources[i]);
+    if (source == nullptr || source->readers > 0) continue;
+    ServeSource(std::move(source), lock);
+    break;
   }
   return true;
 }
 
-const RequestSource* RequestChannel::SourceInNeed() {
+RequestChannel::SourcePtr RequestChannel::SourceInNeed() {
+  if (sources_.empty()) return nullptr;
   // Programs inside the process need somebody at the queue; two, so that one doesn't wait for the other.
   constexpr size_t kMany = 4;
   const int needed = workers_.size() >= kMany ? 2 : 1;
-  if (sources_.empty()) return nullptr;
-  auto least = std::ranges::min_element(sources_, {}, &Source::readers);
-  return idle_workers_ >= (least->readers == 0 ? 1 : needed) ? least->source.get() : nullptr;
+  const SourcePtr& least =
+      *std::ranges::min_element(sources_, {}, [](const SourcePtr& source) { return source->readers.load(); });
+  if (least->readers == 0) return idle_workers_ >= 1 ? least : nullptr;
+  // The kernel wakes who has waited longest: were they many, each would find its processor asleep and its memory forgotten.
+  constexpr double kFading = 0.999;
+  int busy = static_cast<int>(workers_.size()) - idle_workers_;
+  for (const SourcePtr& source : sources_) busy -= source->readers;
+  busy_lately_ = std::max<double>(busy, busy_lately_ * kFading);
+  return idle_workers_ >= needed && least->readers < busy_lately_ + 1 ? least : nullptr;
 }
 
-void RequestChannel::ServeSource(const RequestSource* which, std::unique_lock<std::mutex>& lock) {
-  auto found = Find(which);
-  if (found == sources_.end()) return;
-  std::shared_ptr<RequestSource> source = found->source;
-  if (found->readers++ == 0 && is_polling_) CallToSources();  // that one need not watch it any more
+void RequestChannel::ServeSource(SourcePtr source, std::unique_lock<std::mutex>& lock) {
+  if (source->readers++ == 0 && is_polling_) CallToSources();  // that one need not watch it any more
   lock.unlock();
-  bool has_request = source->Receive();
-  lock.lock();
-  found = Find(which);
-  if (found != sources_.end()) {
-    if (--found->readers == 0) CallToSources();  // this worker may be away for long
-    if (!has_request) sources_.erase(found);
+  const bool has_request = source->source->Receive();
+  if (--source->readers == 0 || !has_request) {
+    lock.lock();
+    CallToSources();  // this worker may be away for long
+    if (!has_request) std::erase(sources_, source);
+    lock.unlock();
   }
-  lock.unlock();
-  if (has_request) source->Serve();
-  source.reset();  // perhaps its end, which takes its time
-  lock.lock();
+  if (has_request) source->source->Serve();
 }
 
-std::vector<RequestChannel::Source>::iterator RequestChannel::Find(const RequestSource* source) {
-  return std::ranges::find(sources_, source, [](const Source& other) { return other.source.get(); });
+RequestChannel::SourcePtr RequestChannel::Find(const RequestSource& source) const {
+  auto found =
+      std::ranges::find(sources_, &source, [](const SourcePtr& other) { return other->source.get(); });
+  return found == sources_.end() ? nullptr : *found;
 }
 
 void RequestChannel::AddSource(std::shared_ptr<RequestSource> source) {
   std::lock_guard lock(mutex_);
   if (wake_up_ < 0) wake_up_ = KeptDescriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-  sources_.push_back({std::move(source), 0});
+  sources_.push_back(std::make_shared<Source>(std::move(source)));
   WakeAll();
 }
 
 void RequestChannel::RemoveSource(const RequestSource& source) {
-  std::shared_ptr<RequestSource> removed;  // ends when nobody holds the lock
+  SourcePtr removed;  // ends when nobody holds the lock
   std::lock_guard lock(mutex_);
-  auto found = Find(&source);
-  if (found == sources_.end()) return;
-  removed = std::move(found->source);
-  sources_.erase(found);
+  removed = Find(source);
+  std::erase(sources_, removed);
   WakeAll();
 }
 
 int RequestChannel::ReadersOf(const RequestSource& source) {
   std::lock_guard lock(mutex_);
-  auto found = Find(&source);
-  return found == sources_.end() ? 0 : found->readers;
+  const SourcePtr found = Find(source);
+  return found == nullptr ? 0 : found->readers.load();
 }
 
 void RequestChannel::WakeOne() {
@@ -311,6 +314,7 @@ void RequestChannel::Leave(Worker& worker) {
   Request* in_hand;
   {
     std::lock_guard lock(mutex_);
+    std::lock_guard its_lock(worker.mutex_);
     worker.has_left_ = true;
     in_hand = std::exchange(worker.request_, nullptr);
     std::erase(workers_, &worker);
@@ -331,9 +335,12 @@ void RequestChannel::End() {
     std::lock_guard lock(mutex_);
     if (std::exchange(has_ended_, true)) return;
     waiting = TakeQueue();
-    for (Worker* worker : workers_)
+    for (Worker* worker : workers_) {
+      std::lock_guard its_lock(worker->mutex_);
+      worker->has_left_ = true;
       if (worker->request_ != nullptr && worker->request_->call_ != nullptr)
         worker->request_->call_->Abandon(SystemError::kOperationAborted);
+    }
     WakeAll();
     is_over_.notify_all();
   }
@@ -366,8 +373,10 @@ void RequestChannel::WatchTime() {
         request->call_->Abandon(SystemError::kTimeout);
     };
     for (Request* request = first_; request != nullptr; request = request->next_) check(request);
-    for (Worker* worker : workers_)
+    for (Worker* worker : workers_) {
+      std::lock_guard its_lock(worker->mutex_);
       if (worker->request_ != nullptr) check(worker->request_);
+    }
   }
 }
 

@@ -7,6 +7,7 @@
 // Any thread may call anything here.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <coroutine>
@@ -59,7 +60,8 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   // until those come back.
   void End();
 
-  // All workers but one or two then wait at the source itself; who is alone waits at both.
+  // As many workers as were busy lately, and one more, then wait at the source itself; the others at the queue. Who is alone
+  // waits at both.
   void AddSource(std::shared_ptr<RequestSource> source);
   void RemoveSource(const RequestSource& source);
   int ReadersOf(const RequestSource& source);  // workers that wait there
@@ -76,8 +78,10 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   int AwaitRequest(Worker& worker, std::span<uint8_t> block);
   bool WaitAtQueue(std::unique_lock<std::mutex>& lock,
                    const TimePoint* deadline);  // false when the time is over
-  const RequestSource* SourceInNeed();          // where the next idle worker should wait; null: at the queue
-  void ServeSource(const RequestSource* which, std::unique_lock<std::mutex>& lock);
+  struct Source;
+  using SourcePtr = std::shared_ptr<Source>;
+  SourcePtr SourceInNeed();  // where the next idle worker should wait; null: at the queue
+  void ServeSource(SourcePtr source, std::unique_lock<std::mutex>& lock);  // ends without the lock
   void CallToSources();  // one who waits at the queue looks again where it is needed
   void WakeOne();
   void WakeAll();
@@ -89,18 +93,19 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   const std::chrono::milliseconds time_limit_;
 
   struct Source {
-    std::shared_ptr<RequestSource> source;
-    int readers;
+    const std::shared_ptr<RequestSource> source;
+    std::atomic<int> readers{0};  // that wait there; begun with the mutex
   };
-  std::vector<Source>::iterator Find(const RequestSource* source);
+  SourcePtr Find(const RequestSource& source) const;
 
-  std::mutex mutex_;  // guards all below, and the workers' requests
+  std::mutex mutex_;  // guards all below
   std::condition_variable has_work_;
   std::condition_variable is_over_;  // for the thread that watches the time
   Request* first_ = nullptr;
   Request** end_ = &first_;
-  int idle_workers_ = 0;  // at the queue
-  std::vector<Source> sources_;
+  int idle_workers_ = 0;    // at the queue
+  double busy_lately_ = 0;  // the most workers at once, less with each request since
+  std::vector<SourcePtr> sources_;
   uint32_t source_changes_ = 0;
   int wake_up_ = -1;  // an event that wakes the worker which waits for the queue and for sources
   bool is_polling_ = false;

@@ -76,7 +76,7 @@ int Worker::AnswerOriginator(ControlCall& call) {
 
 bool Worker::FindOriginator(Originator* originator) {
   {
-    std::lock_guard lock(channel_->mutex_);
+    std::lock_guard lock(mutex_);
     if (request_ == nullptr) return false;
     *originator = request_->call_ ? request_->call_->originator : CurrentOriginator();
   }
@@ -85,7 +85,7 @@ bool Worker::FindOriginator(Originator* originator) {
 }
 
 int Worker::ResetTime(const ControlCall& call) {
-  std::lock_guard lock(channel_->mutex_);
+  std::lock_guard lock(mutex_);
   if (request_ == nullptr) return kNoRequest;
   request_->deadline_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(call.Input<uint32_t>());
   return 0;

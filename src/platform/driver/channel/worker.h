@@ -24,8 +24,9 @@ class Worker : public DriverDevice {
   bool FindOriginator(Originator* originator);
 
   const std::shared_ptr<RequestChannel> channel_;
-  Request* request_ = nullptr;  // the one in hand; guarded by the channel's mutex, as is the flag
-  bool has_left_ = false;
+  std::mutex mutex_;            // guards both below; taken after the channel's
+  Request* request_ = nullptr;  // the one in hand
+  bool has_left_ = false;       // gets no more
 };
 
 }  // namespace tarn::platform::driver
