@@ -2017,8 +2017,8 @@ enum {
   NFS_AddDirEntry_ATime = 9,         // int64*
   NFS_AddDirEntry_MTime = 10,        // int64*
   NFS_AddDirEntry_CTime = 11,        // int64*
-  NFS_AddDirEntry_Result =
-      12,  // -> int; 500 or 501: this entry begins the next page, stop here. `count` is 12
+  // -> int; 500 or 501: this entry begins the next page, stop here. `count` is 12
+  NFS_AddDirEntry_Result = 12,
 };
 
 /* Events of every server. */
