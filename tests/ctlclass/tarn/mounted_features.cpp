@@ -1,5 +1,4 @@
 // What programs of the machine reach of a mounted volume's features.
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -314,19 +313,4 @@ TEST_CASE("programs see a volume's own limits") {
     CHECK(mkdir(path.c_str(), 0700) == -1);
     CHECK(errno == ENAMETOOLONG);
   }
-}
-
-TEST_CASE("a program that is in a deleted folder sees it empty") {
-  KernelVolume volume;
-  if (!volume.Mount()) return;
-  const std::string folder = volume.at + "/folder";
-  CHECK(mkdir(folder.c_str(), 0700) == 0);
-  const int inside = open(folder.c_str(), O_PATH | O_CLOEXEC);
-  CHECK(rmdir(folder.c_str()) == 0);
-  const int opened = openat(inside, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  REQUIRE(opened >= 0);
-  DIR* const listing = fdopendir(opened);
-  CHECK(readdir(listing) == nullptr);
-  closedir(listing);
-  close(inside);
 }

@@ -1,4 +1,6 @@
 // One volume in two folders: what happens in one is seen in the other.
+#include <dirent.h>
+
 #include <atomic>
 #include <future>
 
@@ -138,4 +140,23 @@ TEST_CASE("a user who is changing a file when it is taken from him gets no say i
     CHECK((status.st_mode & 07777) == 0755);
   }
   close(in_hand);
+}
+
+TEST_CASE("a program that is in a deleted folder sees it empty, whoever deleted it") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  const std::string folder = volume.at + "/folder";
+  for (const std::string& at : {volume.at, volume.other}) {
+    CHECK(mkdir(folder.c_str(), 0700) == 0);
+    const int inside = open(folder.c_str(), O_PATH | O_CLOEXEC);
+    CHECK(rmdir((at + "/folder").c_str()) == 0);
+    const int opened = openat(inside, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    REQUIRE(opened >= 0);
+    DIR* const listing = fdopendir(opened);
+    errno = 0;
+    for (const dirent* entry; (entry = readdir(listing)) != nullptr;) CHECK(entry->d_name[0] == '.');
+    CHECK(errno == 0);
+    closedir(listing);
+    close(inside);
+  }
 }

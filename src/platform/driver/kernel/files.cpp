@@ -101,7 +101,7 @@ static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16s
   co_return co_await OpenKnown(volume, path, access);
 }
 
-// What a program opens that is still in a deleted folder: the system itself shows it as empty.
+// What a program opens that is still in a deleted folder.
 static HandlePtr OpenNothing(const VolumePtr& volume) {
   auto handle = std::make_shared<OpenHandle>();
   handle->volume = volume;

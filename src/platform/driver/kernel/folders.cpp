@@ -23,7 +23,8 @@ static Task<Outcome<Names>> ListNames(HandlePtr handle, ReadingPtr reading, off_
   if (offset > 0) result.value = KeptNames(*reading);
   if (result.value != nullptr) co_return result;
   Turn::Hold hold = co_await handle->file->turn.Together();
-  result.error = CheckHandle(*handle);
+  const bool is_gone = handle->file->path.empty();  // see OpenNothing()
+  result.error = is_gone ? 0 : CheckHandle(*handle);
   if (result.error != 0) co_return result;
   auto listing = std::make_shared<KernelListing>();
   for (const char* name : {".", ".."}) listing->Add(name, S_IFDIR);
@@ -31,7 +32,7 @@ static Task<Outcome<Names>> ListNames(HandlePtr handle, ReadingPtr reading, off_
     listing->Add(HostName(entry.name).c_str(), ListedTypeOf(entry.information));
     return true;
   };
-  result.error = (co_await ListFolder(handle, u"*", add, &reading->is_abandoned)).error;
+  if (!is_gone) result.error = (co_await ListFolder(handle, u"*", add, &reading->is_abandoned)).error;
   ++reading->steps;
   if (result.error != 0) co_return result;
   result.value = std::move(listing);
