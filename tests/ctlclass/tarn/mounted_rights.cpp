@@ -143,3 +143,18 @@ TEST_CASE("a program is known by its process, whichever of its threads asks") {
   CHECK(TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_ProcessRestrictionsEnabled, 0, 1, 0) == 0);
   CHECK(try_open() == EACCES);
 }
+
+TEST_CASE("an application that is asked to change a file's owner may change others itself") {
+  constexpr int kFiles = 300;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const auto name = [&](int i) { return volume / std::to_string(i).c_str(); };
+  for (int i = 0; i <= kFiles; ++i) REQUIRE(TryOpen(name(i), O_CREAT | O_WRONLY, 0600) == 0);
+  std::atomic<bool> is_first{true};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id == TARN_Event_SetFileSecurity && is_first.exchange(false))
+      for (int i = 1; i <= kFiles; ++i) CHECK(chmod(name(i).c_str(), 0640) == 0);
+    return false;
+  };
+  CHECK(chmod(name(0).c_str(), 0640) == 0);
+}

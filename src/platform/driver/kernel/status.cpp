@@ -91,7 +91,8 @@ static bool IsWriting(int what) {
 }
 
 static Task<int> ChangeStatus(CallPtr call, uint64_t node, HandlePtr handle, struct stat asked, int what) {
-  Turn::Hold alone = co_await handle->volume->StatusTurn(*handle->file).Alone();
+  const std::shared_ptr<Turn> turn = handle->volume->StatusTurn(*handle->file);
+  Turn::Hold alone = co_await turn->Alone();
   const Outcome<KernelInformation> known = co_await InformOfOwner(call, node, handle);
   if (known.error != 0) co_return known.error;
   if (const std::optional<FileOwner>& owner = known.value.owner) {
@@ -145,7 +146,8 @@ static int MayDescribe(const KernelCall& call, const FileOwner& owner, const Fil
 }
 
 static Task<int> ChangeDescriptor(CallPtr call, uint64_t node, HandlePtr handle, Buffer descriptor) {
-  const Turn::Hold alone = co_await handle->volume->StatusTurn(*handle->file).Alone();
+  const std::shared_ptr<Turn> turn = handle->volume->StatusTurn(*handle->file);
+  const Turn::Hold alone = co_await turn->Alone();
   const Outcome<KernelInformation> known = co_await InformOfOwner(call, node, handle);
   if (known.error != 0) co_return known.error;
   if (!known.value.owner) co_return SystemError::kNotSupported;

@@ -112,9 +112,14 @@ uint32_t Volume::ChangesAt(std::u16string_view path) const {
   return changes_[PlaceOf(path)] + folder_moves_;
 }
 
-Turn& Volume::StatusTurn(const OpenFile& file) {
-  const uint64_t id = file.id != 0 ? file.id.load() : std::hash<const OpenFile*>()(&file) / sizeof file;
-  return status_turns_[id % status_turns_.size()];
+std::shared_ptr<Turn> Volume::StatusTurn(const OpenFile& file) {
+  const uint64_t id = file.id;
+  std::lock_guard lock(mutex_);
+  std::erase_if(status_turns_, [](const auto& known) { return known.second.expired(); });
+  std::weak_ptr<Turn>& known = status_turns_[id != 0 ? id : reinterpret_cast<uintptr_t>(&file)];
+  std::shared_ptr<Turn> turn = known.lock();
+  if (turn == nullptr) known = turn = std::make_shared<Turn>();
+  return turn;
 }
 
 bool Volume::FindSpelling(std::u16string_view folder, std::u16string* spelling) {

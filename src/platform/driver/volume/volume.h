@@ -115,8 +115,8 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void CountFolderMove() { ++folder_moves_; }
 
   // Who changes a file's owner or permissions begins by reading them, and nobody else may until he is done: neither in another
-  // folder, nor by another name.
-  Turn& StatusTurn(const OpenFile& file);
+  // folder, nor by another name. An application may change other files until then.
+  std::shared_ptr<Turn> StatusTurn(const OpenFile& file);
 
   // How the application spells a folder that was asked for in whatever case: one file has one path.
   bool FindSpelling(std::u16string_view folder, std::u16string* spelling);
@@ -134,11 +134,11 @@ class Volume : public std::enable_shared_from_this<Volume> {
   static constexpr size_t kPlaces = 1024;
   std::array<std::atomic<uint32_t>, kPlaces> changes_{};
   std::atomic<uint32_t> folder_moves_{0};
-  std::array<Turn, 256> status_turns_;  // each for some of the files
 
   std::mutex mutex_;  // guards all below
   std::map<std::u16string, std::u16string, std::less<>> spellings_;
   bool has_folders_with_others_ = false;
+  std::map<uint64_t, std::weak_ptr<Turn>> status_turns_;
   std::vector<std::shared_ptr<Mount>> mounts_;
   std::map<uint64_t, std::shared_ptr<Watcher>> watchers_;
   uint64_t last_watcher_ = 0;
