@@ -38,10 +38,13 @@ hangs() {
     sleep 0.1
   done
 }
-stop_watching() { [ -z "$watcher" ] || kill -KILL "$watcher"; }
+stop_watching() { [ -z "$watcher" ] || kill -USR1 "$watcher"; }
 unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; } >/dev/null 2>&1
 watch() {
-  while [ -d "/proc/$1" ] && sleep 5; do
+  trap 'kill -KILL $!; exit' USR1
+  while [ -d "/proc/$1" ]; do
+    sleep 5 &
+    wait
     ! grep -q '^CoreDumping:.1' "/proc/$1/status" || free_waiting
   done
 }
