@@ -25,6 +25,8 @@ namespace {
 // one, which may be in the same folder: that one answers.
 // While a process dumps its memory all its threads wait, and it would for the one that waits for the volume. Nothing tells of
 // that, so the guard looks now and then: from before the first request on, as each may be what the process breaks down in.
+// Of a process that hangs often only one thread is left, and not its first. A list of its threads may lack that one while
+// others end: their number counts.
 constexpr const char* kProgram = R"sh(trap '' HUP INT QUIT TERM
 cd /
 cut_off() { echo 1 >&3; } 2>/dev/null
@@ -34,7 +36,7 @@ free_waiting() {
 }
 hangs() {
   for i in 1 2 3 4 5 6 7 8 9 10; do
-    grep -qs '^State:.[^XZ]' "/proc/$1"/task/*/status || return
+    grep -qsE '^State:.[^XZ]|^Threads:.([^1]|..)' "/proc/$1/status" || return
     sleep 0.1
   done
 }
