@@ -39,6 +39,11 @@ long Fork(unsigned long end_signal) {
   return syscall(SYS_clone, end_signal, nullptr, nullptr, nullptr, nullptr);
 }
 
+// _exit() of a sanitizer would judge the threads that only the parent has: it changes the status, or never ends.
+[[noreturn]] void End(int status) {
+  for (;;) syscall(SYS_exit_group, status);
+}
+
 template <typename Program>
 [[noreturn]] void Become(const Program& program, int input, int output) {
   constexpr unsigned kFirstOther = 3;
@@ -49,7 +54,7 @@ template <typename Program>
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);
   if (is_ready) execve(program.arguments[0], program.arguments.data(), program.environment.data());
-  _exit(kCannotRun);
+  End(kCannotRun);
 }
 
 // A process between us and the program. Its end raises no signal, so that an application which ignores those, or waits for
@@ -61,8 +66,8 @@ template <typename RunProgram>
   if (program == 0) run_program();
   syscall(SYS_close_range, 0, ~0u, 0);
   int status = 0;
-  if (program < 0 || waitpid(static_cast<pid_t>(program), &status, 0) < 0) _exit(kCannotRun);
-  _exit(WIFEXITED(status) ? WEXITSTATUS(status) : kEndedBySignal + WTERMSIG(status));
+  if (program < 0 || waitpid(static_cast<pid_t>(program), &status, 0) < 0) End(kCannotRun);
+  End(WIFEXITED(status) ? WEXITSTATUS(status) : kEndedBySignal + WTERMSIG(status));
 }
 
 }  // namespace
@@ -124,7 +129,7 @@ int ChildProcess::Start(Program* program, Run run) {
   if (process == 0) {
     setsid();
     run();
-    _exit(kCannotRun);
+    End(kCannotRun);
   }
   const int error_number = errno;
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
@@ -149,8 +154,7 @@ int ChildProcess::StartOnItsOwn(const std::string& path, const std::vector<std::
   const int error = Start(&program, [&] {
     const long process = Fork(SIGCHLD);
     if (process == 0) Become(program, input_.its, output_.its);
-    // _exit() of a sanitizer would judge the threads that only the parent has, and change the status.
-    syscall(SYS_exit_group, process < 0 ? errno : 0);
+    End(process < 0 ? errno : 0);
   });
   if (error != 0) return error;
   int status = 0;
