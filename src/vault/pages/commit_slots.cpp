@@ -36,7 +36,7 @@ bool VaultTxManager::MaySeal(const VaultTx& tx) {
          std::none_of(tx.adopted.begin(), tx.adopted.end(), gets_owner);
 }
 
-// False when a page can't be had any more: then a slot does.
+// False when a page can't be had any more: then a slot does. Reading much data again costs more than another barrier.
 bool VaultTxManager::MakeSeal(const VaultTx& tx, Seal* seal) {
   const uint32_t page_size = container.page_size();
   PageHold page;
@@ -46,6 +46,7 @@ bool VaultTxManager::MakeSeal(const VaultTx& tx, Seal* seal) {
   }
   seal->journaled = static_cast<uint32_t>(seal->pages.size());
   for (uint32_t number : tx.new_data) {
+    if (!VaultCacheHolds(cache, number)) return false;
     if (VaultCacheGetPage(cache, number, &page) != 0) return false;
     seal->pages.push_back({number, DataChecksum(*page, page_size)});
   }

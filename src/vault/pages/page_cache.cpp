@@ -358,6 +358,11 @@ int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
   return 0;
 }
 
+bool VaultCacheHolds(VaultPageCache& cache, uint32_t number) {
+  Lock lock(cache.lock);
+  return cache.pages.contains(number);
+}
+
 size_t VaultCacheReadPast(VaultPageCache& cache, uint32_t number, uint32_t first,
                           std::span<const std::span<uint8_t>> parts) {
   size_t count = 0;

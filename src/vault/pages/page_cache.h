@@ -121,6 +121,8 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 // Reads the page unless it is here. One that fails its check is not kept: the next call reads again.
 [[nodiscard]] int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* page);
 
+bool VaultCacheHolds(VaultPageCache& cache, uint32_t number);  // without reading it
+
 // What neighbouring data pages hold, past the cache: for who reads so much that copying it twice costs more than it saves.
 // Returns how many of the pages were read. It ends at one that is changed here, and at one that never was here: only what
 // has passed through is known to be good. When that is the first one, the caller has to ask for the pages, and the store
