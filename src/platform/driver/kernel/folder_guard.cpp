@@ -40,13 +40,14 @@ hangs() {
     sleep 0.1
   done
 }
-stop_watching() { [ -z "$watcher" ] || kill -USR1 "$watcher"; }
+stop_watching() {
+  [ -n "$watcher" ] || return
+  read -r sleep <"/proc/$watcher/task/$watcher/children"
+  kill -KILL "$watcher" $sleep
+} 2>/dev/null
 unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; } >/dev/null 2>&1
 watch() {
-  trap 'kill -KILL $!; exit' USR1
-  while [ -d "/proc/$1" ]; do
-    sleep 5 &
-    wait
+  while [ -d "/proc/$1" ] && sleep 5; do
     ! grep -q '^CoreDumping:.1' "/proc/$1/status" || free_waiting
   done
 }
