@@ -14,6 +14,7 @@ namespace {
 constexpr uint64_t kSecond = 1000, kMinute = 60 * kSecond;  // milliseconds
 constexpr int64_t kHourInSeconds = 3600;
 constexpr int64_t kMiB = 1 << 20;
+constexpr int64_t kMostForBlock = kMiB / 2;  // in the container, besides its bytes
 
 int64_t FileTimeOf(int64_t seconds) {
   return static_cast<int64_t>(platform::FileTimeFromUnixMillis(std::max<int64_t>(seconds, 0) * 1000));
@@ -91,7 +92,7 @@ int CacheControl::Run(CancelToken& token) {
     bool is_again = false;
     const int resets_before = resets_;
     const int error = WithoutThrowing([&] { return LookAround(is_hourly, token, &is_again); });
-    if (!is_again) next_look = platform::TickAfter(kSecond);
+    if (!is_again) next_look = platform::TickAfter(kSecond), surplus_ = 0;
     if (error == 0 || error == CacheError::kInvalidContext || error == CacheError::kCancelled) continue;
     CacheLog(LogLevel::kErrors, "Error 0x%x happened in control task", error);
     if (IsKeptUntilReset(error) && error != CacheError::kBackendFileFailed)
@@ -116,7 +117,8 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
   OpenCache& cache = engine_.cache();
   const int32_t cleanup = cleanup_;
   if (cleanup != kNoCleanup) cache.callbacks.GuardedFireStartCleanup();
-  Pass pass{.cleanup = cleanup, .is_hourly = is_hourly, .is_storage_too_large = engine_.IsStorageTooLarge()};
+  if (surplus_ <= 0) surplus_ = engine_.SurplusStorage();
+  Pass pass{.cleanup = cleanup, .is_hourly = is_hourly, .is_storage_too_large = surplus_ > 0};
   if (pass.is_storage_too_large)
     CacheLog(LogLevel::kProgress, "Storage size exceeds size limit. Starting cleanup");
   std::erase_if(passed_over_, [&](const auto& entry) { return entry.second <= pass.tick; });
@@ -258,6 +260,8 @@ int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_dele
     return now.last_unload == last_unload && !now.is_pinned && !file->HasUnsavedChanges();
   });
   *is_deleted = error == 0 || error == CacheError::kFileNotFound;
+  const int64_t block_size = engine_.cache().block_size;
+  surplus_ -= (file->Size() / block_size + 1) * (block_size + kMostForBlock);
   // The application may have deleted or opened it while it was asked.
   if (*is_deleted || error == CacheError::kBadFileState) return 0;
   passed_over_[file] = pass.tick + kMinute;

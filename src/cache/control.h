@@ -60,6 +60,9 @@ class CacheControl {
   std::atomic<int32_t> cleanup_{kNoCleanup};
   std::atomic<int> resets_{0};
 
+  // The task's own. Counting waits for the disk, so it is done again only when the files deleted since may have sufficed.
+  int64_t surplus_ = 0;
+
   // Of files that could not be deleted, until when they are passed over: ticks. The task's own.
   std::map<std::weak_ptr<CachedFile>, uint64_t, std::owner_less<>> passed_over_;
 };

@@ -73,7 +73,7 @@ class CacheEngine {
   [[nodiscard]] int EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids);
   [[nodiscard]] int GetStatistics(CacheStatistics* statistics);
   bool HasUnflushedFiles();  // among the closed ones
-  bool IsStorageTooLarge();  // by what is in use
+  int64_t SurplusStorage();  // bytes in use beyond the limit; 0 for none
   // `may_go` as in CachedFile::Delete.
   [[nodiscard]] int DeleteFile(const FilePtr& file, const std::function<bool()>& may_go = nullptr);
 

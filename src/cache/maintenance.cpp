@@ -107,12 +107,12 @@ int64_t CacheEngine::UsedStorage() {
   return static_cast<int64_t>(static_cast<double>(used) * std::min(share, 1.0));
 }
 
-bool CacheEngine::IsStorageTooLarge() {
+int64_t CacheEngine::SurplusStorage() {
   const int64_t limit = cache_.settings.storage_size_limit * kMiB;
-  if (limit <= 0 || UsedStorage() <= limit) return false;
+  if (limit <= 0 || UsedStorage() <= limit) return 0;
   // Until then what was deleted is in use, and the next file would go for it.
   (void)cache_.vault.FinishCommits();
-  return UsedStorage() > limit;
+  return std::max<int64_t>(UsedStorage() - limit, 0);
 }
 
 bool CacheEngine::HasUnflushedFiles() {
