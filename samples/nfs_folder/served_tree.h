@@ -63,6 +63,6 @@ class ServedTree {
   void* server_ = nullptr;
   std::set<OpenFile*> open_files_;
   Listing listing_;
-  std::map<uint64_t, uint64_t>
-      disks_;  // by device, what its inodes' numbers are changed by; 0 for the folder's own
+  // By device, what its inodes' numbers are changed by; 0 for the folder's own.
+  std::map<uint64_t, uint64_t> disks_;
 };

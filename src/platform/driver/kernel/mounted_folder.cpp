@@ -76,10 +76,10 @@ class FolderTurn {
 };
 
 int CheckFolder(const std::string& folder) {
-  constexpr int kMostWaits = 100;
+  constexpr int kMostWaits = 500;
   DIR* names = opendir(folder.c_str());
-  // Its process was killed, and that one's helper frees the folder in a moment. Whoever is faster has his own volume
-  // unmounted by it.
+  // Its process was killed, and that one's helper frees the folder, on a busy machine after a second or two. Whoever is faster
+  // has his own volume unmounted by it.
   for (int i = 0; names == nullptr && errno == ENOTCONN && i < kMostWaits; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     names = opendir(folder.c_str());
