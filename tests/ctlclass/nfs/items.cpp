@@ -65,7 +65,8 @@ TEST_CASE("a server listens where it is told, and starts again after an end") {
   CHECK(server.Get(NFS_Property_LocalPort) == 2049);
   CHECK(server.Text(NFS_Property_LocalHost).empty());
   CHECK(server.Get(NFS_Property_Listening) == 0);
-  CHECK(TarnConnect_NFS_Set(server.object, NFS_Property_LocalPort, 0, 70000, 0) == TarnConnect_Error_InvalidParameter);
+  CHECK(TarnConnect_NFS_Set(server.object, NFS_Property_LocalPort, 0, 70000, 0) ==
+        TarnConnect_Error_InvalidParameter);
   CHECK(TarnConnect_NFS_Set(server.object, NFS_Property_LocalPort, 0, 0, 0) == 0);
   CHECK(TarnConnect_NFS_Set(server.object, NFS_Property_LocalHost, 0, reinterpret_cast<intptr_t>("127.0.0.1"),
                             0) == 0);
