@@ -27,7 +27,7 @@ namespace {
 // that, so the guard looks now and then: from before the first request on, as each may be what the process breaks down in.
 // Of a process that hangs often only one thread is left, and not its first. A list of its threads may lack that one while
 // others end: their number counts.
-constexpr const char* kProgram = R"sh(trap '' HUP INT QUIT TERM
+constexpr const char* kProgram = R"sh(trap '' HUP INT PIPE QUIT TERM
 cd /
 cut_off() { echo 1 >&3; } 2>/dev/null
 is_answered() { timeout -s KILL 1 stat -f -- "$0"; [ $? != 137 ]; }
@@ -70,10 +70,11 @@ while read -r order connection; do
     leave) stop_watching; exit ;;
   esac
 done
-exec >/dev/null 2>&1  # a word to a process that has ended would end this one
+exec >/dev/null 2>&1  # what can't say its word to a process that has ended would fail
 stop_watching
 [ -z "$is_free" ] || { cut_off; exit; }
 cut_off || ! hangs "$1" || free_waiting
+[ -n "$number" ] || sleep 0.5  # fusermount3 may be about to mount
 ! /usr/bin/stat -f -- "$0" || exit
 unmount)sh";
 
