@@ -20,7 +20,7 @@ constexpr int kNoContext = 1, kOutOfMemory = -12, kInvalidArgument = 22;
 
 std::mutex mutex;  // guards all below, and what is in the listings
 int64_t last_number = 0;
-std::map<int64_t, FuseEnumContext*> under_way;
+auto& under_way = *new std::map<int64_t, FuseEnumContext*>;  // folders are listed until the process is gone
 
 class UnderWay {
  public:

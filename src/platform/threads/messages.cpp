@@ -22,7 +22,7 @@ struct Queue;
 
 std::mutex mutex;  // guards the list of all queues and what is in them
 Queue* first_queue = nullptr;
-std::condition_variable settled;  // some reply is
+auto& settled = *new std::condition_variable;  // some reply is; who waits for it at exit() would hold that up
 
 // With the lock.
 void Settle(const Message& message, std::optional<intptr_t> answer) {
