@@ -30,7 +30,7 @@ namespace {
 constexpr const char* kProgram = R"sh(trap '' HUP INT PIPE QUIT TERM
 cd /
 cut_off() { echo 1 >&3; } 2>/dev/null
-is_answered() { timeout -s KILL 1 stat -f -- "$0"; [ $? != 137 ]; }
+is_answered() { stat -f -- "$0" & sleep 1; ! kill -0 $!; }  # a dying thread may have taken its question
 free_waiting() {
   cut_off || [ "$(findmnt -nr -o MAJ:MIN -M "$0")" != "0:$number" ] || is_answered || umount -f -- "$0"
 }
