@@ -49,7 +49,9 @@ bool KnownFolder::IsMark(const std::string& path) {
 
 bool KnownFolder::IsThere() const {
   const std::lock_guard lock(mutex_);
-  return Has(files_, mark_);
+  struct stat now, found;  // another one may be mounted over it
+  return Has(files_, mark_) && stat(path_.c_str(), &now) == 0 && fstat(files_.Root(), &found) == 0 &&
+         now.st_dev == found.st_dev && now.st_ino == found.st_ino;
 }
 
 void KnownFolder::Find() {

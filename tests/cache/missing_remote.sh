@@ -29,5 +29,10 @@ for remote in closed open older copied; do
   arrive
   test "$(cat remote/letters/one)" = "$remote"
   if touch mnt/.remote_drive-0 2>/dev/null; then exit 1; fi
+  mv remote away
+  mkdir remote # as when something is mounted over it
+  if rm mnt/letters/two 2>/dev/null; then exit 1; fi
+  rmdir remote
+  mv away remote
   stop -TERM
 done
