@@ -1910,6 +1910,8 @@ enum {
  *   BeforeFlush's Postpone.
  * - Set Offline while the remote can't be reached: nothing is tried then, and what is here can be read and written. Afterwards
  *   open and close the files that wait, and they are sent.
+ * - Sending takes a few KiB here, for what the cache and your tags note. Keep a file of some MiB beside the cache, and delete it
+ *   when that finds no room: else nothing is sent while the disk is full. Make it again once there is some.
  * - Know the remote by something in it, such as a hidden file. While a share isn't mounted, an empty folder may be in its place:
  *   what is sent there would count as sent, and what isn't there as deleted. Any other remote is out of reach.
  */

@@ -189,12 +189,19 @@ int RemoteDrive::EndSending(const std::string& path) {
   KnownVersions known = files_.Known(path);
   int error = files_.Look(path, &status);
   if (error == 0) error = remote_.Complete(path, status, &known);
-  if (error == 0) error = files_.Remember(path, known);
+  if (error == 0) error = RememberSent(path, known);
   if (error == 0) error = remote_.Replace(path, known);
   news_.NoteOwn(path);
   if (error != 0 && news) news_.Note(path, error == ENETDOWN ? *news : News::kChanged);
   ahead_.Forget();
   return error;
+}
+
+int RemoteDrive::RememberSent(const std::string& path, const KnownVersions& known) {
+  const int error = files_.Remember(path, known);
+  if (error != ENOSPC) return error;
+  files_.GiveUpReserve();
+  return files_.Remember(path, known);
 }
 
 // A remote that refuses a file isn't asked each second, nor a full disk. What the cache couldn't do for want of room it doesn't try
@@ -209,6 +216,7 @@ void RemoteDrive::OnFlush(Event event) {
     ++failed.in_a_row;  // until something arrives
   } else {
     failed.waited_for = failed.in_a_row;
+    if (remote_.IsThere()) files_.GiveUpReserve();
     event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed.in_a_row, kLongest));
   }
 }
@@ -501,6 +509,7 @@ void RemoteDrive::KeepInTouch() {
   was_there_ = is_there;
   if (is_there) LookAtOutdated();
   if (is_there) EndHidden();
+  files_.KeepReserve();
   const std::vector<std::string> paths = news_.Paths();
   const auto end = std::chrono::steady_clock::now() + kLongest;
   RunSideBySide(paths.size(), [&](size_t i) {

@@ -48,6 +48,7 @@ class RemoteDrive {
   int Receive(const std::string& path, Event& event, int64_t* read);  // 0 or an errno, like the next one
   int Send(const std::string& path, Event& event);
   int EndSending(const std::string& path);
+  int RememberSent(const std::string& path, const KnownVersions& known);
 
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
   int Answer(int32_t event_id, Event& event);

@@ -14,7 +14,8 @@
 namespace {
 
 constexpr int64_t kMiB = 1 << 20;
-constexpr char kContainer[] = "data";
+constexpr char kContainer[] = "data", kReserve[] = "/reserve";
+constexpr int64_t kReserveSize = 4 * kMiB;
 constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
 constexpr char kUntold[] = "user.untold";
 using FileName = std::array<char, 256>;
@@ -33,16 +34,19 @@ constexpr struct {
     {TarnCache_Property_CloseFlushDelay, 2},
 };
 
+int64_t RoomBeside(const std::string& file) {
+  struct statvfs disk;
+  const bool is_known = statvfs(file.substr(0, file.rfind('/')).c_str(), &disk) == 0;
+  return is_known ? static_cast<int64_t>(disk.f_bavail * disk.f_frsize) : 0;
+}
+
 // In MiB, for the container: half of the disk's room, with what the container has of it already. The other half is for names, for
 // other programs, and for what arrives until the cache has made room.
 int64_t SizeLimit(const std::string& container) {
   constexpr int64_t kStatUnit = 512;
-  struct statvfs disk;
   struct stat status;
-  if (statvfs(container.substr(0, container.rfind('/')).c_str(), &disk) != 0) return 0;
   const int64_t taken = stat(container.c_str(), &status) == 0 ? status.st_blocks * kStatUnit : 0;
-  const int64_t room = taken + static_cast<int64_t>(disk.f_bavail * disk.f_frsize);
-  return std::clamp<int64_t>(room / 2 / kMiB, 1, INT32_MAX);
+  return std::clamp<int64_t>((taken + RoomBeside(container)) / 2 / kMiB, 1, INT32_MAX);
 }
 
 }  // namespace
@@ -213,6 +217,18 @@ int LocalFiles::Show(const std::string& path, const struct stat& status) {
   const Descriptor file = names_.Open(path, O_WRONLY);
   if (!file.IsOpen() || ftruncate(file.Get(), status.st_size) != 0) return errno;
   return names_.SetAttributes(path, status);
+}
+
+void LocalFiles::KeepReserve() const {
+  const std::string reserve = place_ + kReserve;
+  if (RoomBeside(reserve) < 4 * kReserveSize) return;
+  const Descriptor file(open(reserve.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  if (file.IsOpen() && posix_fallocate(file.Get(), 0, kReserveSize) != 0) unlink(reserve.c_str());
+}
+
+void LocalFiles::GiveUpReserve() const {
+  const std::string reserve = place_ + kReserve;
+  if (RoomBeside(reserve) < kReserveSize) unlink(reserve.c_str());
 }
 
 // What is discarded

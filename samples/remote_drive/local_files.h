@@ -57,6 +57,11 @@ class LocalFiles {
   // With the names below it. Folders that hold files with changes aren't for this.
   int Forget(const std::string& path);
 
+  // Sending a file takes a few KiB here, for what the cache notes. So that a full disk doesn't hold it up, a file of some MiB lies
+  // beside the cache until then, and again once there is room.
+  void KeepReserve() const;
+  void GiveUpReserve() const;  // if the disk is full
+
   // Whoever deletes from the cache waits for what is being read and written, and must hold no name then (name_gate.h). So a file
   // is discarded at first, which frees its id, and deleted later.
   void Discard(const std::string& path);

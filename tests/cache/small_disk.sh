@@ -4,6 +4,19 @@
 mkdir cache
 mount -t tmpfs -o size=60m tmpfs cache 2>/dev/null || { echo "no mount here"; exit 0; }
 trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; umount "$work/cache"; rm -rf "$work"' EXIT
+
+start
+sleep 1.5 # the drive looks each second
+touch remote/.offline # what is written until the disk is full is sent while it stays so
+sleep 1.5
+for i in $(seq 100); do head -c 700000 /dev/urandom >"mnt/$i" || true; done 2>/dev/null
+head -c 1G /dev/zero >cache/other 2>/dev/null || true
+rm remote/.offline
+for _ in $(seq 200); do ! cmp mnt/1 remote/1 2>/dev/null || break; sleep 0.1; done
+cmp mnt/1 remote/1
+stop -TERM
+rm -rf cache/* remote/*
+
 for i in $(seq 30); do head -c 4000000 /dev/urandom >"remote/$i"; done
 cat remote/* >large
 mv large remote

@@ -43,10 +43,13 @@ class BitMask {
   std::vector<uint8_t> Store() const;
   void Load(std::span<const uint8_t> stored);
 
+  bool operator==(const BitMask&) const = default;
+
  private:
   struct Run {
     int32_t start;
     int32_t end;  // the first clear bit after it
+    bool operator==(const Run&) const = default;
   };
   std::vector<Run>::const_iterator FirstEndingAfter(int32_t position) const;
 
@@ -57,6 +60,7 @@ class BitMask {
 // A changed byte is always here, too.
 struct BlockMasks {
   explicit BlockMasks(int32_t block_size) : available(block_size), changed(block_size) {}
+  bool operator==(const BlockMasks&) const = default;
 
   BitMask available;
   BitMask changed;

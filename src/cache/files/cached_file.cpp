@@ -157,6 +157,12 @@ int CachedFile::SaveZeros() {
   return saved_.zeros == blocks_.Zeros() ? 0 : SaveAll();
 }
 
+int CachedFile::SaveBytes() {
+  std::lock_guard saving(save_mutex_);
+  const bool can_wait = is_safe_ && saved_.size == Size() && saved_.zeros == blocks_.Zeros();
+  return can_wait ? blocks_.Save() : SaveAll();
+}
+
 void CachedFile::SaveSent(FileRange piece) {
   std::lock_guard saving(save_mutex_);
   if (!blocks_.HasUnsavedBytes(piece) && saved_.size == Size()) return;

@@ -131,6 +131,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   // The blocks, then size and zeros as they were before: no crash leaves a size whose bytes are missing.
   [[nodiscard]] int Save() override;
+  [[nodiscard]] int SaveBytes();  // but not what can wait: a full disk has no room for it
   // What the backend has, or gets next: a crash must not leave the cache with older bytes, which it would send again.
   void SaveSent(FileRange piece);
   // For the same reason, before the backend is given other bytes where zeros were sent.

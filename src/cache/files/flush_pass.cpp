@@ -130,7 +130,7 @@ int FlushPass::Secure(FileRange tail) {
     writer_.Queue(tail);
     break;
   }
-  return file_.Save();
+  return file_.SaveBytes();
 }
 
 // Flags
