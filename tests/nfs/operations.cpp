@@ -212,6 +212,42 @@ TEST_CASE("a handle never comes to mean another file") {
   CHECK(client.Run({PutFh(second)}) == Statuses{70});
 }
 
+TEST_CASE("a handle never comes to mean a file that was put in its file's place beside the server") {
+  Server server;
+  Client& client = server.client;
+  TestApplication& application = server.application;
+  application.files["/file"].id = 5;
+  application.add_entry = [&](const std::string& name, int64_t cookie, const TestApplication::File& file) {
+    int32_t result = 0;
+    return client.session.Context().AddDirEntry({name, cookie, static_cast<uint64_t>(file.id), file.mode},
+                                                &result);
+  };
+  auto look_up = [&] {
+    REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+    return client.Handle();
+  };
+  std::string handle, path = "/new";
+  SUBCASE("and then renamed by a client") {
+    handle = look_up();
+    application.files["/file"].id = 6;
+    REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("file", "new")}) == Statuses{0, 0, 0});
+  }
+  SUBCASE("after a client had renamed it") {
+    handle = look_up();
+    REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("file", "new")}) == Statuses{0, 0, 0});
+    application.files["/new"].id = 6;
+  }
+  SUBCASE("when it had only been listed") {
+    REQUIRE(client.Run({PutRoot(), ReadDir(0, 5000, {FATTR4_FILEHANDLE})}) == Statuses{0, 0});
+    handle = look_up();
+    path = "/file";
+    application.files[path].id = 6;
+    REQUIRE(client.Run({PutRoot(), ReadDir(0, 5000, {FATTR4_FILEHANDLE})}) == Statuses{0, 0});
+  }
+  CHECK(client.Run({PutFh(handle), Write(0, "late")}).back() == 70);
+  CHECK(application.files[path].data == "text");
+}
+
 TEST_CASE("a server that starts anew finds files by the handles of the last one") {
   const std::string long_name(300, 'x');
   std::string handle, long_handle;
@@ -503,6 +539,49 @@ TEST_CASE("names of one file have one handle, and share what clients do with it,
   CHECK(other.Run({PutRoot(), Open("hard", 2, 0, "o", 8)}) == Statuses{0, 10015});
   CHECK(server.client.Run({PutFh(handle), Close(open)}) == Statuses{0, 0});
   CHECK(other.Run({PutRoot(), Remove("hard"), Remove("third"), PutFh(handle)}) == Statuses{0, 0, 0, 70});
+}
+
+TEST_CASE("names of one file have one handle, whatever happened to the first") {
+  Server server;
+  TestApplication& application = server.application;
+  Client& client = server.client;
+  TestApplication::File& file = application.files["/hard"];
+  file = {TestApplication::kFile, "text"};
+  file.id = 5;
+  file.links = 2;
+  application.files["/dir/inner"] = file;
+  REQUIRE(client.Run({PutRoot(), Lookup("dir"), Open("inner", 3, 2), GetFh()}) == Statuses{0, 0, 0, 0});
+  const std::string handle = client.Handle();
+
+  SUBCASE("its folder is removed beside the server") {
+    REQUIRE(client.Run({PutRoot(), Lookup("hard"), GetFh()}) == Statuses{0, 0, 0});
+    std::erase_if(application.files, [](auto& entry) { return entry.first.starts_with("/dir"); });
+    REQUIRE(client.Run({PutRoot(), Lookup("dir")}) == Statuses{0, 2});
+  }
+  SUBCASE("its last change is told for its creation") {
+    file.creation_time += 10'000'000;
+    application.files["/dir/inner"] = file;
+  }
+  SUBCASE("a client renames it, and it is replaced beside the server") {
+    REQUIRE(client.Run({PutRoot(), Lookup("hard"), GetFh()}) == Statuses{0, 0, 0});
+    REQUIRE(client.Run({PutRoot(), Lookup("dir"), SaveFh(), PutRoot(), Rename("inner", "moved")}) ==
+            Statuses{0, 0, 0, 0, 0});
+    application.files["/moved"] = {};
+    application.files["/moved"].id = 6;
+  }
+  CHECK(client.Run({PutRoot(), Open("hard", 3, 0, "p", 8)}) == Statuses{0, 10015});
+  CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{0, 0});
+  CHECK(application.files["/moved"].data.empty());
+
+  Server next;  // after a restart
+  file.links = 2;
+  next.application.files = application.files;
+  next.application.files["/dir"] = {TestApplication::kFolder};
+  next.application.files["/dir/inner"] = file;
+  REQUIRE(next.client.Run({PutRoot(), Lookup("hard"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string later = next.client.Handle();
+  CHECK(next.client.Run({PutFh(handle), GetFh()}) == Statuses{0, 0});
+  CHECK(next.client.Handle() == later);
 }
 
 TEST_CASE("of many files the server forgets those that are gone, and those that it finds again") {

@@ -35,10 +35,18 @@ uint32_t Nfs4CompoundContext::LookupChild(const FilePtr& directory, const std::s
 FilePtr Nfs4CompoundContext::AsClientsKnow(const FilePtr& file) {
   const bool is_known = file->identity.id != 0 || file->was_asked || file->parent == nullptr;
   if (!is_known) (void)RefreshAttributes(*this, file);  // the handle holds its identity
-  FilePtr first = service.files.FindFileHandle(service.files.GiveOutHandleOf(file));
-  if (first == nullptr || first == file) return file;
-  (void)HasItsName(*this, first);  // or it goes on by this one
-  return first;
+  NfsFileHandles& files = service.files;
+  FilePtr first = files.FirstName(file);
+  const auto ask = [&] {
+    if (first == nullptr || first == file) return;
+    if (first->asked.id == 0) first->asked = first->identity;  // an id of two names isn't made of a path
+    (void)HasItsName(*this, first);
+  };
+  if (!files.IsGivenOut(file))
+    ask();  // where the last change is told for the creation, both have to be of now
+  first = files.FindFileHandle(files.GiveOutHandleOf(file));
+  ask();  // or it goes on by this one
+  return first != nullptr ? first : file;
 }
 
 FilePtr Nfs4CompoundContext::AddChild(const FilePtr& directory, const std::string& name, int32_t type) {
@@ -116,7 +124,10 @@ FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
     file = FindPath(unpacked.path);
     if (file == nullptr || !IsMeant(file, unpacked)) return nullptr;
   }
-  if (unpacked.id != 0) files.AddHandle(file, handle);
+  if (unpacked.id != 0) {
+    if (const FilePtr first = files.FirstName(file); first->identity == file->identity) file = first;
+    files.AddHandle(file, handle);
+  }
   Log("File handle recovered for: " + unpacked.path);
   return file;
 }

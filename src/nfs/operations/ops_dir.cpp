@@ -101,7 +101,10 @@ bool Nfs4CompoundContext::AddDirEntry(const DirEntry& entry, int32_t* result) {
 int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   NfsFileHandles& files = service.files;
   FilePtr file = files.FindChildHandle(listing.directory, entry.name);
-  if (file == nullptr) file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
+  if (file == nullptr) {
+    file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
+    file->asked.id = entry.file_id;
+  }
   auto millis = [](int64_t time) {
     return platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(time));
   };

@@ -187,14 +187,20 @@ uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
     if (uint32_t status = context.LookupChild(from, args.old_name, &source)) return status;
   } else {
     if (source != nullptr && to->IsAtOrBelow(*source)) return Status::kInvalid;
+    // Or the handle of a file that was replaced beside the server would come to mean the one that moves.
+    if (source != nullptr) (void)HasItsName(context, source);
     const std::string new_path = PathBelow(to->FullPath(), args.new_name);
     if (new_path.size() > NfsFhCodec::kLongestPath) return Status::kNameTooLong;
     if (uint32_t status = context.Events().FireRename(context.ConnectionId(),
                                                       PathBelow(from->FullPath(), args.old_name), new_path))
       return status;
     if (FilePtr target = files.FindChildHandle(to, args.new_name)) context.service.RemoveFile(target);
+    source = files.FindChildHandle(from, args.old_name);
     if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
-    if (!source->is_removed) files.Move(source, to, args.new_name);
+    if (!source->is_removed) {
+      files.Move(source, to, args.new_name);
+      if (source->identity.id != 0) (void)RefreshAttributes(context, source);
+    }
   }
   PutChangeInfo(context.reply);
   PutChangeInfo(context.reply);

@@ -140,6 +140,13 @@ FilePtr NfsFileHandles::OtherName(const FilePtr& file) const {
   return other->is_nameless ? nullptr : other;
 }
 
+void NfsFileHandles::FindLinksBelow(const FilePtr& directory, std::vector<FilePtr>* links) const {
+  for (const auto& [name, child] : directory->children_) {
+    if (HasOtherName(child)) links->push_back(child);
+    FindLinksBelow(child, links);
+  }
+}
+
 void NfsFileHandles::SwapNames(const FilePtr& file, const FilePtr& other) {
   std::swap(file->parent, other->parent);
   std::swap(file->name, other->name);
@@ -243,8 +250,10 @@ const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
   if (file->given_out_.empty()) {
     if (file->identity.id == 0)
       file->given_out_.push_back(handle);
+    else if (const FilePtr first = FirstName(file); first != file && first->identity == file->identity)
+      AddHandle(file, first->given_out_.front());
     else
-      AddHandle(file, HandleOfLink(file));
+      AddHandle(file, BuildWithIdentity(file));
   }
   return file->given_out_.front();
 }
@@ -258,13 +267,14 @@ void NfsFileHandles::AddHandle(const FilePtr& file, const std::string& handle) {
   if (file->listed_id_ == 0 && id != 0 && by_id_.try_emplace(id, file).second) file->listed_id_ = id;
 }
 
-std::string NfsFileHandles::HandleOfLink(const FilePtr& file) {
+FilePtr NfsFileHandles::FirstName(const FilePtr& file) const {
+  if (const std::string* handle = GivenOut(*file)) return FindPacked(*handle);
   auto known = by_id_.find(file->identity.id);
   const FilePtr other = known != by_id_.end() ? known->second.lock() : nullptr;
   const bool is_same = other != nullptr && !other->is_nameless && file->link_count > 1 &&
-                       file->Type() == FileType::kFile && file->identity == other->identity &&
-                       file->fs_id_major == other->fs_id_major && file->fs_id_minor == other->fs_id_minor;
-  return is_same ? other->given_out_.front() : BuildWithIdentity(file);
+                       file->Type() == FileType::kFile && file->fs_id_major == other->fs_id_major &&
+                       file->fs_id_minor == other->fs_id_minor;
+  return is_same ? other : file;
 }
 
 std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {

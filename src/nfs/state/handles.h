@@ -103,8 +103,14 @@ class NfsFileHandles {
   // until they are forgotten.
   void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
   void ForgetHandles(const FilePtr& file) { ForgetHandles(file, true); }
+  // The name that answers for the file, which may be this one. Before clients have its handle that is sure only if the two have
+  // one identity.
+  FilePtr FirstName(const FilePtr& file) const;
+  static bool IsGivenOut(const FilePtr& file) { return GivenOut(*file) != nullptr; }
   // Whether the file lives on by another name when this one goes.
   bool HasOtherName(const FilePtr& file) const { return OtherName(file) != nullptr; }
+  // Adds those below a directory that do.
+  void FindLinksBelow(const FilePtr& directory, std::vector<FilePtr>* links) const;
 
   // Files that are known for long, a few for each new one while there are more than `most`. Null when none is due. It comes
   // again after PutBack.
@@ -141,7 +147,6 @@ class NfsFileHandles {
  private:
   void BuildFileHandle(const FilePtr& file);
   std::string BuildWithIdentity(const FilePtr& file);
-  std::string HandleOfLink(const FilePtr& file);  // the one of its other names, else one with its identity
   struct Digest {
     std::string handle;
     uint64_t file_id = 0;

@@ -67,7 +67,10 @@ void NfsService::EndLost(const NfsState::Opens& opens) {
 }
 
 void NfsService::RemoveFile(const FilePtr& file) {
-  std::vector<FilePtr> removed;
+  std::vector<FilePtr> links, removed;
+  files.FindLinksBelow(file, &links);
+  for (const FilePtr& link : links)
+    while (files.HasOtherName(link) && link->IsAtOrBelow(*file)) RemoveFile(link);
   files.Remove(file, &removed);
   for (const FilePtr& gone : removed) {
     gone->is_nameless = StaysOpen(gone);
