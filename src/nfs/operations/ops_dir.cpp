@@ -101,14 +101,12 @@ bool Nfs4CompoundContext::AddDirEntry(const DirEntry& entry, int32_t* result) {
 int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   NfsFileHandles& files = service.files;
   FilePtr file = files.FindChildHandle(listing.directory, entry.name);
-  if (file == nullptr) {
-    file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
-    file->asked.id = entry.file_id;
-  }
+  if (file == nullptr) file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
   auto millis = [](int64_t time) {
     return platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(time));
   };
   if (entry.file_id != 0) {
+    if (file->identity.id == 0) file->asked.id = entry.file_id;
     file->file_id = entry.file_id;
     file->identity = {entry.file_id, std::max<int64_t>(millis(entry.creation_time), 0)};
   }
