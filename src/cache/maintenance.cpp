@@ -102,15 +102,13 @@ int64_t CacheEngine::UsedStorage() {
   if (cache_.has_data_files ||
       platform::GetCompressedFileSize(StorageFileName(cache_.settings).c_str(), &on_disk) != 0)
     return used;
-  // Small files leave most of their pages empty, and those take no room. Free pages count as if they had as much as others.
-  const double share = static_cast<double>(on_disk) / static_cast<double>(space.total);
-  return static_cast<int64_t>(static_cast<double>(used) * std::min(share, 1.0));
+  return std::min(used, static_cast<int64_t>(on_disk));  // small files leave most of their pages empty
 }
 
 int64_t CacheEngine::SurplusStorage() {
   const int64_t limit = cache_.settings.storage_size_limit * kMiB;
   if (limit <= 0 || UsedStorage() <= limit) return 0;
-  // Until then what was deleted is in use, and the next file would go for it.
+  // Until then what was deleted takes room, and the next file would go for it.
   (void)cache_.vault.FinishCommits();
   return std::max<int64_t>(UsedStorage() - limit, 0);
 }

@@ -71,7 +71,10 @@ int VaultFinishCommits(VaultHandle& handle) {
   EntryOperation operation(*handle.entries);
   if (int error = operation.error()) return error;
   const AutoCompaction::Hold hold(*handle.compaction);  // what it moves is there twice
-  return VaultTxManagerFinishCommits(*handle.mount->transactions);
+  if (int error = VaultTxManagerFinishCommits(*handle.mount->transactions)) return error;
+  for (bool may_have_room = true; may_have_room;)
+    VaultBitmapGiveBackRoom(*handle.mount->bitmap, false, &may_have_room);
+  return 0;
 }
 
 int VaultSetSize(VaultHandle& handle, uint64_t bytes, const VaultProgress& progress) {

@@ -12,7 +12,7 @@ namespace tarn::vault {
 [[nodiscard]] int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progress = {},
                                bool yields = false);
 
-// From then on what was deleted until now counts as free.
+// From then on what was deleted until now counts as free, and large pages of it take no room on the disk.
 [[nodiscard]] int VaultFinishCommits(VaultHandle& handle);
 
 // kVaultFull when what is in the container needs more; kSharingViolation while somebody writes.

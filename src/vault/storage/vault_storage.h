@@ -113,7 +113,7 @@ class VaultStorage : public ComponentBase {
   int Compact(bool* is_done);
   int SetSize(uint64_t bytes);  // in whole pages; kVaultFull when more is in use
   int QuerySpace(bool may_grow, VaultSpace* space);
-  int FinishCommits();  // then what was deleted counts as free
+  int FinishCommits();  // then what was deleted counts as free, and the disk has its room
   int AwaitChanges();   // until all are safe, also those that were to be later
   // While it is closed; handle/repair.h says what becomes of it.
   int CheckAndRepair(uint16_t lost_tag = 0, bool* has_mended = nullptr);
