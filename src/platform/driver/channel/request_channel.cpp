@@ -114,8 +114,7 @@ bool RequestChannel::Push(Request& request) {
   request.next_ = nullptr;
   *end_ = &request;
   end_ = &request.next_;
-  if (idle_workers_ == 0) return true;
-  if (is_polling_) {
+  if (idle_workers_ == 0 || is_polling_) {
     WakeOne();
     return true;
   }
@@ -160,10 +159,8 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
     if (has_ended_ || worker.has_left_) return SystemError::kOperationAborted;
     if (first_ != nullptr) {
       kept = std::exchange(first_, first_->next_);
-      if (first_ == nullptr)
-        end_ = &first_;
-      else
-        WakeOne();
+      if (first_ == nullptr) end_ = &first_;
+      if (first_ != nullptr || idle_workers_ == 0) WakeOne();
     } else if (SourcePtr source = has_deadline ? nullptr : SourceInNeed()) {
       ServeSource(std::move(source), lock);
     } else if (!WaitAtQueue(lock, has_deadline ? &deadline : nullptr)) {
@@ -290,12 +287,16 @@ int RequestChannel::ReadersOf(const RequestSource& source) {
   return found == nullptr ? 0 : found->readers.load();
 }
 
+// Who waits at one source sees neither the queue nor the others.
 void RequestChannel::WakeOne() {
-  if (idle_workers_ == 0) return;
-  if (is_polling_)
+  if (idle_workers_ == 0) {
+    auto waited = std::ranges::find_if(sources_, [](const SourcePtr& source) { return source->readers > 0; });
+    if (waited != sources_.end()) (*waited)->source->Recall();
+  } else if (is_polling_) {
     eventfd_write(wake_up_, 1);
-  else
+  } else {
     has_work_.notify_one();
+  }
 }
 
 void RequestChannel::CallToSources() {

@@ -61,7 +61,7 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   void End();
 
   // As many workers as were busy lately, and one more, then wait at the source itself; the others at the queue. Who is alone
-  // waits at both.
+  // waits at both, and is called back from a source for that.
   void AddSource(std::shared_ptr<RequestSource> source);
   void RemoveSource(const RequestSource& source);
   int ReadersOf(const RequestSource& source);  // workers that wait there

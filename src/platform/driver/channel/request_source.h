@@ -10,6 +10,7 @@ class RequestSource {
 
   virtual bool Receive() = 0;  // waits for a request; false when no more will come
   virtual void Serve() = 0;    // starts the task of the one that this thread received last
+  virtual void Recall() = 0;   // somebody who waits for a request comes back. Never waits itself
 
   // Becomes readable when there is a request.
   virtual int descriptor() const = 0;

@@ -13,6 +13,7 @@
 #include "platform/errors.h"
 #include "platform/files/kept_descriptor.h"
 #include "platform/files/paths.h"
+#include "platform/threads/thread_slots.h"
 
 namespace tarn::platform::driver {
 
@@ -70,15 +71,16 @@ int KernelMount::Attach(const std::string& folder, Visitors visitors) {
 }
 
 int KernelMount::StartThreads(const std::string& folder) {
-  waker_ = Thread::Start(0, [this] { WakeReaders(); });
+  waker_ = Thread::Start(0, [this, folder] { WakeReaders(folder); });
   if (waker_ == nullptr) return GetLastError();
   notices_ = std::make_shared<KernelNotices>(session_, nodes, folder);
   return notices_->Start();
 }
 
 KernelMount::~KernelMount() {
+  has_ended_ = true;
   Detach();
-  if (waker_ != nullptr) begins_end_.release();
+  calls_waker_.release();
   waker_.reset();
   if (notices_ != nullptr) notices_->Stop();
   if (root_ >= 0) close(root_);
@@ -187,9 +189,14 @@ bool KernelMount::HasReaders() const {
 
 // Each question wakes one of the workers that wait at the kernel; it then sees that the volume is gone. The last one may find
 // nobody to answer it, until the device is closed.
-void KernelMount::WakeReaders() {
-  begins_end_.acquire();
+void KernelMount::WakeReaders(const std::string& folder) {
+  waker_thread_ = GetCurrentThreadId();
   struct statvfs unused;
+  for (calls_waker_.acquire(); !has_ended_; calls_waker_.acquire()) {
+    is_recalling_ = false;
+    const int root = root_;
+    root < 0 ? statvfs(folder.c_str(), &unused) : fstatvfs(root, &unused);
+  }
   while (HasReaders()) fstatvfs(root_, &unused);
 }
 
@@ -209,7 +216,7 @@ void KernelMount::End() {
   has_ended_ = true;
   notices_->Cancel();
   Detach();
-  begins_end_.release();
+  calls_waker_.release();
   while (HasReaders()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   folder_.guard().CutOff();
   AnswerTheRest();
@@ -238,6 +245,10 @@ bool KernelMount::Receive() {
 
 void KernelMount::Serve() {
   fuse_session_process_buf(session_, &received.buffer);
+}
+
+void KernelMount::Recall() {
+  if (!is_recalling_.exchange(true)) calls_waker_.release();
 }
 
 int KernelMount::descriptor() const {

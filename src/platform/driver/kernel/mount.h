@@ -63,10 +63,12 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
   bool Receive() override;
   void Serve() override;
+  void Recall() override;
   int descriptor() const override;
 
   std::shared_ptr<Volume> volume() const { return volume_.lock(); }
   bool has_ended() const { return has_ended_; }
+  bool IsWaker(uint32_t thread) const { return thread == waker_thread_; }  // it wants no answer
   uint32_t owner() const { return owner_; }
   uint32_t group() const { return group_; }
 
@@ -112,7 +114,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   int Attach(const std::string& folder, Visitors visitors);
   int StartThreads(const std::string& folder);
   bool HasReaders() const;
-  void WakeReaders();
+  void WakeReaders(const std::string& folder);
   void AnswerTheRest();
 
   const std::weak_ptr<Volume> volume_;
@@ -122,15 +124,17 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   const uint32_t group_;
   MountedFolder folder_;
   fuse_session* session_ = nullptr;
-  int root_ = -1;  // reaches the mount when it is out of sight
+  std::atomic<int> root_{-1};  // reaches the mount when it is out of sight
   std::atomic<bool> is_detached_{false};
   std::atomic<bool> has_ended_{false};
   std::atomic<bool> has_gone_{false};  // nobody can use it any more
   std::atomic<uint64_t> writes_begun_{0};
   std::atomic<int> writes_open_{0};
 
-  // Waits for the end from the start on: by then the machine may have no thread left.
-  std::binary_semaphore begins_end_{0};
+  // Calls workers back from the kernel. It waits from the start on: at the end the machine may have no thread left.
+  std::counting_semaphore<> calls_waker_{0};
+  std::atomic<bool> is_recalling_{false};
+  std::atomic<uint32_t> waker_thread_{0};
   std::unique_ptr<Thread> waker_;
 
   std::shared_ptr<class KernelNotices> notices_;

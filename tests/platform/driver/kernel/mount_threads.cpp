@@ -131,7 +131,7 @@ TEST_CASE("two programs are served at once, wherever they come from") {
   struct {
     int threads;
     bool first_is_inside, second_is_inside;  // of the library's process
-  } cases[] = {{2, false, false}, {2, false, true}, {4, true, true}};
+  } cases[] = {{2, false, false}, {2, false, true}, {2, true, true}, {4, true, true}};
   for (auto& c : cases) {
     CAPTURE(c.threads);
     CAPTURE(c.second_is_inside);
