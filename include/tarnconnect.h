@@ -1989,7 +1989,7 @@ enum {
  *   SelectWaitMillis 1                        how long DoEvents waits when nothing happens
  *   SpaceAvail 2^63 - 1, SpaceUsed 0          bytes, as clients see them
  *   FsIdMajor 0, FsIdMinor 0                  tell your file systems apart
- *   KeepAliveTime, KeepAliveInterval          ms; the connection of a machine that is gone ends
+ *   KeepAliveTime, KeepAliveInterval          ms; the connection of a client that is gone, or takes no data, ends
  *   MaxConnections 1000, until StartListening
  *   LogLevel 1                                3: `Log` tells each step of later connections
  */

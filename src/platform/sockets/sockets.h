@@ -116,7 +116,7 @@ enum class SocketOption {
 // Whether a close waits for unsent data; on with 0 seconds it drops them and resets the connection.
 [[nodiscard]] int SetLinger(SocketHandle socket, bool on, int seconds);
 // Milliseconds, of which the system takes whole seconds; 0 probes leave its own number. Data that is being sent waits no
-// longer for its answer than all of them take.
+// longer for its answer than all of them take, nor for a peer that reads nothing.
 [[nodiscard]] int SetKeepAliveTimes(SocketHandle socket, uint32_t time, uint32_t interval, int probes);
 
 // What a socket is asked for and answers. A failed one is readable and writable too.
