@@ -354,7 +354,10 @@ int RemoteDrive::Read(const std::string& path, Event& event) {
     if (error == 0) return count;
     (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});  // there may be room by then
     if (!remote_.IsThere()) return -ENETDOWN;
-    if (i == kMostVersions || files_.HasChanges(path)) return -error;
+    (void)files_.cache().Set(TarnCache_Property_Offline, 0);  // it may just have come back
+    const bool has_changes = files_.HasChanges(path);
+    if (i == kMostVersions || (has_changes && i > 0)) return -error;
+    if (has_changes) continue;
     bool is_outdated = false;
     {
       const std::lock_guard lock(mutex_);
