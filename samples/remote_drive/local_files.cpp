@@ -226,9 +226,10 @@ void LocalFiles::KeepReserve() const {
   if (file.IsOpen() && posix_fallocate(file.Get(), 0, kReserveSize) != 0) unlink(reserve.c_str());
 }
 
-void LocalFiles::GiveUpReserve() const {
+void LocalFiles::GiveUpReserve() {
   const std::string reserve = place_ + kReserve;
-  if (RoomBeside(reserve) < kReserveSize) unlink(reserve.c_str());
+  if (RoomBeside(reserve) < kReserveSize && unlink(reserve.c_str()) != 0)
+    (void)cache().Do(TarnCache_Method_StartCleanup, {0});  // what the remote has can be read again
 }
 
 // What is discarded

@@ -60,7 +60,7 @@ class LocalFiles {
   // Sending a file takes a few KiB here, for what the cache notes. So that a full disk doesn't hold it up, a file of some MiB lies
   // beside the cache until then, and again once there is room.
   void KeepReserve() const;
-  void GiveUpReserve() const;  // if the disk is full
+  void GiveUpReserve();  // if the disk is full; without one what the remote has goes from the cache
 
   // Whoever deletes from the cache waits for what is being read and written, and must hold no name then (name_gate.h). So a file
   // is discarded at first, which frees its id, and deleted later.
