@@ -59,6 +59,6 @@ if(NOT TARN_SANITIZER STREQUAL "thread")
   foreach(name remote_drive changed_remote missing_remote small_disk)
     add_test(NAME cache/${name} COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/${name}.sh $<TARGET_FILE:remote_drive>)
   endforeach()
-  set_tests_properties(cache/demo cache/remote_drive cache/changed_remote cache/small_disk ctlclass/tarn/generated_tree
-    PROPERTIES TIMEOUT 900)
+  set_tests_properties(cache/demo cache/remote_drive cache/changed_remote cache/missing_remote cache/small_disk
+    ctlclass/tarn/generated_tree PROPERTIES TIMEOUT 900)
 endif()

@@ -1,6 +1,6 @@
-// A folder that has to be the same one each time. While a share isn't mounted, an empty one is in its place: what is sent there would
-// count as sent, and what isn't there as deleted. So the folder is known by a hidden file, which goes along to new disks and into
-// backups. Several caches can share it.
+// A folder that has to be the same one each time. While a share isn't mounted, an empty one is in its place: what is sent there
+// would count as sent, and what isn't there as deleted. So the folder is known by a hidden file, which goes along to new disks
+// and into backups. Several caches can share it.
 //
 //   KnownFolder folder(path, place, false);
 //   if (!folder.IsThere()) folder.Find();        // now and then, by one thread

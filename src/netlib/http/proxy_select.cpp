@@ -7,6 +7,7 @@
 #include "netlib/http/proxy_script.h"
 #include "netlib/sockets/proxy/system_proxy.h"
 #include "platform/clock/times.h"
+#include "platform/system/proxy_environment.h"
 
 namespace tarn {
 
@@ -60,7 +61,7 @@ void HttpClient::TakeSystemProxy() {
     return;
   }
   tunnel_.Drop();  // the request has its own way through the proxy
-  const size_t colon = EndOfProxyHost(server);
+  const size_t colon = platform::EndOfProxyHost(server);
   settings_.proxy_server = server.substr(0, colon);
   const int port = StrToInt(std::string(server.substr(std::min(colon + 1, server.size()))).c_str());
   if (port != 0) settings_.proxy_port = port;

@@ -42,8 +42,8 @@ FilePtr Nfs4CompoundContext::AsClientsKnow(const FilePtr& file) {
     if (first->asked.id == 0) first->asked = first->identity;  // an id of two names isn't made of a path
     (void)HasItsName(*this, first);
   };
-  if (!files.IsGivenOut(file))
-    ask();  // where the last change is told for the creation, both have to be of now
+  // Where the last change is told for the creation, both have to be of now.
+  if (!files.IsGivenOut(file)) ask();
   first = files.FindFileHandle(files.GiveOutHandleOf(file));
   ask();  // or it goes on by this one
   return first != nullptr ? first : file;

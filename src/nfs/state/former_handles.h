@@ -18,7 +18,7 @@ class FormerHandles {
   using Bits = std::vector<uint64_t>;
 
   Bits bits_, earlier_;  // once the first are full, they take the place of the others
-  size_t count_ = 0;     // in the first
+  size_t count_ = 0;     // of all that came
 };
 
 }  // namespace tarn::nfs

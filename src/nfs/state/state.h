@@ -55,8 +55,8 @@ class NfsState {
   ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id, Opens* lost);
   ClientPtr Find(uint64_t id) const;  // null
   ClientPtr FindOrMake(uint64_t id);  // OPEN takes any id
-  ClientPtr ClientOf(const FilePtr& file,
-                     const StateId& state) const;  // of an open or a lock; null: nobody's
+  // Whose open or lock it is; null: nobody's.
+  ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;
   Opens Expire(uint64_t now);  // those that have had no connection for the time of a lease
 
   // Opens

@@ -1,7 +1,7 @@
 #include "platform/system/proxy_environment.h"
 
+#include <algorithm>
 #include <cstdlib>
-#include <string_view>
 
 namespace tarn::platform {
 
@@ -27,11 +27,15 @@ void AppendServer(std::string* servers, std::string_view protocol, std::string_v
   }
   url = url.substr(0, url.find('/'));
   url.remove_prefix(url.rfind('@') + 1);  // npos + 1 is 0
-  const bool has_port = url.find(':', url.starts_with('[') ? url.find(']') : 0) != url.npos;
+  const bool has_port = EndOfProxyHost(url) < url.size();
   AppendEntry(servers, std::string(protocol) + "=" + std::string(url) + (has_port ? "" : ":80"));
 }
 
 }  // namespace
+
+size_t EndOfProxyHost(std::string_view server) {
+  return std::min(server.find(':', server.starts_with('[') ? server.find(']') : 0), server.size());
+}
 
 ProxyEnvironment ReadProxyEnvironment() {
   ProxyEnvironment proxy;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 namespace tarn::platform {
 
@@ -10,5 +11,8 @@ struct ProxyEnvironment {
   std::string exceptions;  // "*.corp.lan;localhost"
 };
 ProxyEnvironment ReadProxyEnvironment();
+
+// Where the host ends in "host:1080" or "[::1]:1080"; the whole length without a port.
+size_t EndOfProxyHost(std::string_view server);
 
 }  // namespace tarn::platform

@@ -1,17 +1,13 @@
 #include "netlib/sockets/proxy/firewall_settings.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "netlib/base/text/numbers.h"
 #include "netlib/sockets/proxy/proxy_bypass.h"
 #include "netlib/sockets/proxy/system_proxy.h"
+#include "platform/system/proxy_environment.h"
 
 namespace tarn {
-
-size_t EndOfProxyHost(std::string_view server) {
-  return std::min(server.find(':', server.starts_with('[') ? server.find(']') : 0), server.size());
-}
 
 std::string_view WithoutBrackets(std::string_view host) {
   return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
@@ -45,7 +41,7 @@ int FirewallSettings::SetAutoDetect(bool on) {
 }
 
 void FirewallSettings::TakeServer(FirewallType server_type, std::string_view server) {
-  const size_t colon = EndOfProxyHost(server);
+  const size_t colon = platform::EndOfProxyHost(server);
   if (colon == server.size()) return;
   type = server_type;
   (void)SetHost(server.substr(0, colon));

@@ -20,8 +20,6 @@ enum class FirewallType : uint8_t {
   kSocks4a = 10,
 };
 
-// Where the host ends in "host:1080" or "[::1]:1080"; the whole length without a port.
-size_t EndOfProxyHost(std::string_view server);
 // An IPv6 address may stand in brackets.
 std::string_view WithoutBrackets(std::string_view host);
 

@@ -43,8 +43,8 @@ TlsSettings SettingsOf(const TransportOptions& options) {
   settings.security_flags = static_cast<uint32_t>(security.security_flags);
   settings.SetEnabledCipherSuites(security.enabled_cipher_suites);
   settings.server_name = options.server_name;
-  if (settings.server_name.ends_with('.'))
-    settings.server_name.pop_back();  // no certificate has the root's dot
+  // No certificate has the root's dot.
+  if (settings.server_name.ends_with('.')) settings.server_name.pop_back();
   settings.alpn_protocols = options.alpn_protocols;
   settings.dh_group_bits = static_cast<int>(options.dh_group_bits);
   settings.reuse_session = security.reuse_session;

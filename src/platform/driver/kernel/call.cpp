@@ -442,9 +442,9 @@ Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u
 }
 
 Task<int> ReadOwner(const MountPtr& mount, const HandlePtr& handle, KernelInformation* information) {
-  constexpr uint32_t kOwnerGroupAndRights = 7, kRoom = 65536;
+  constexpr uint32_t kRoom = 65536;
   Query query{RequestType::kGetSecurity};
-  query.code = kOwnerGroupAndRights;
+  query.code = SecurityPart::kAll;
   query.answer_size = kRoom;
   Outcome<Answer> answer = co_await Ask(handle, std::move(query));
   if (answer.error != 0) co_return answer.error;

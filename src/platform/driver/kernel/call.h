@@ -28,6 +28,11 @@ struct Right {
   enum : mode_t { kRead = 4, kWrite = 2, kSearch = 1, kAll = 7, kOwner = 8 };
 };
 
+// The parts of a security descriptor, as requests name them.
+struct SecurityPart {
+  enum : uint32_t { kOwner = 1, kGroup = 2, kDacl = 4, kAll = 7 };
+};
+
 // One request of the kernel. Its task answers through Take(), unless the driver has answered already; a task that ends
 // without having answered gives its error number.
 class KernelCall : public Call {

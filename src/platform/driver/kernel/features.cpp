@@ -149,7 +149,6 @@ namespace {
 
 constexpr std::string_view kUserNames = "user.";
 constexpr std::string_view kSecurity = "user.tarn.security";
-constexpr uint32_t kOwnerGroupAndRights = 7;
 constexpr uint32_t kMostBytes = 65536;
 
 // One extended attribute in the published layout: the distance to the next one, flags, the lengths of name and value,
@@ -238,7 +237,7 @@ Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t siz
   call->needed = Right::kRead;
   if (name == kSecurity) {
     Query query{RequestType::kGetSecurity};
-    query.code = kOwnerGroupAndRights;
+    query.code = SecurityPart::kAll;
     query.answer_size = kMostBytes;
     Outcome<Answer> answer = co_await AskNode(call, node, std::move(query));
     if (answer.error != 0) co_return answer.error;

@@ -6,9 +6,6 @@
 
 namespace tarn::platform::driver {
 
-// The parts of a descriptor.
-enum : uint32_t { kOwner = 1, kGroup = 2, kDacl = 4 };
-
 static Task<int> ChangeAttributes(HandlePtr handle, struct stat asked, int what, FileInformation known) {
   if (what & FUSE_SET_ATTR_SIZE)
     if (int error = co_await SetSize(handle, static_cast<uint64_t>(asked.st_size))) co_return error;
@@ -66,16 +63,17 @@ static Task<int> ChangeOwner(CallPtr call, uint64_t node, HandlePtr handle, stru
   FileOwner owner = *known.owner;
   Query query{RequestType::kSetSecurity};
   if (what & FUSE_SET_ATTR_UID) {
-    query.code |= kOwner;
+    query.code |= SecurityPart::kOwner;
     owner.user = asked.st_uid;
   }
   if (what & FUSE_SET_ATTR_GID) {
-    query.code |= kGroup;
+    query.code |= SecurityPart::kGroup;
     owner.group = asked.st_gid;
   }
   owner.mode = NewMode(known, asked, what);
-  if ((what & FUSE_SET_ATTR_MODE) || owner.mode != known.owner->mode) query.code |= kDacl;
-  if (what == 0) query.code = kOwner | kGroup;  // chown() to the same ones, which the change time shows
+  if ((what & FUSE_SET_ATTR_MODE) || owner.mode != known.owner->mode) query.code |= SecurityPart::kDacl;
+  if (what == 0)  // chown() to the same ones, which the change time shows
+    query.code = SecurityPart::kOwner | SecurityPart::kGroup;
   if (query.code == 0) co_return 0;
   query.input = Buffer(MakeSecurityDescriptor(owner));
   Outcome<Answer> answer = co_await Ask(handle, std::move(query));
@@ -155,7 +153,7 @@ static Task<int> ChangeDescriptor(CallPtr call, uint64_t node, HandlePtr handle,
   if (ReadFileOwner(descriptor.span(), &wanted) != 0) co_return SystemError::kInvalidParameter;
   if (int error = MayDescribe(*call, *known.value.owner, wanted)) co_return error;
   Query query{RequestType::kSetSecurity};
-  query.code = kOwner | kGroup | kDacl;
+  query.code = SecurityPart::kAll;
   query.input = std::move(descriptor);
   const Outcome<Answer> answer = co_await Ask(handle, std::move(query));
   call->mount->nodes.SetOwner(node, {});
