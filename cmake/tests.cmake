@@ -10,7 +10,8 @@ target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt nfs sqlite3
 # The samples' files, for tests that mount a volume.
 add_library(sample_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp
   samples/memory_drive/content.cpp samples/folder_drive/served_folder.cpp samples/nfs_folder/served_tree.cpp
-  samples/shared/beneath.cpp samples/shared/whole_files.cpp samples/cache_demo/cache.cpp)
+  samples/nfs_folder/disks.cpp samples/shared/beneath.cpp samples/shared/mounts.cpp samples/shared/whole_files.cpp
+  samples/cache_demo/cache.cpp)
 target_include_directories(sample_files PUBLIC include samples)
 target_link_libraries(sample_files PUBLIC tarn_inside)
 

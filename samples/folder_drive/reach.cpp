@@ -5,50 +5,12 @@
 
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
-#include <fstream>
-#include <sstream>
 #include <vector>
 
 #include "../shared/beneath.h"
+#include "../shared/mounts.h"
 
 namespace {
-
-// A folder of a file system. Paths end with "/" here, so that one lies in another if it begins with that.
-struct Tree {
-  std::string device, path;
-};
-struct Mount {
-  uint64_t id = 0;
-  Tree tree;  // what is mounted
-  std::string point;
-};
-
-// As proc(5) has it: a space is "\040".
-std::string ReadPath(const std::string& text) {
-  std::string path;
-  for (size_t i = 0; i < text.size(); ++i) {
-    const bool is_escaped = text[i] == '\\' && i + 3 < text.size();
-    path += is_escaped ? static_cast<char>(std::stoi(text.substr(i + 1, 3), nullptr, 8)) : text[i];
-    if (is_escaped) i += 3;
-  }
-  return path.ends_with('/') ? path : path + "/";
-}
-
-std::vector<Mount> ReadMounts() {
-  std::vector<Mount> mounts;
-  std::ifstream file("/proc/self/mountinfo");
-  for (std::string line; std::getline(file, line);) {
-    std::istringstream fields(line);
-    std::string parent, path, point;
-    Mount mount;
-    fields >> mount.id >> parent >> mount.tree.device >> path >> point;
-    mount.tree.path = ReadPath(path);
-    mount.point = ReadPath(point);
-    mounts.push_back(std::move(mount));
-  }
-  return mounts;
-}
 
 // Whether the folder or one above it lets nobody else in; a group's permissions also bound access control lists.
 bool IsClosed(Descriptor folder) {
@@ -78,8 +40,8 @@ std::string PlaceIn(const Mount& mount, const Tree& tree) {
 
 std::string WhyNotForEverybody(int folder) {
   const auto describe = [](const std::string& way) { return "other users may reach it as " + way; };
-  const std::string path =
-      ReadPath(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(folder)).string());
+  const std::string path = PathOf(folder);
+  if (path.empty()) return "its path isn't known";
   if (!IsClosed(Descriptor(openat(folder, "..", O_PATH | O_DIRECTORY | O_CLOEXEC)))) return describe(path);
   struct statx status = {};
   if (statx(folder, "", AT_EMPTY_PATH, STATX_MNT_ID, &status) != 0) return std::strerror(errno);

@@ -3,7 +3,6 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <sys/statfs.h>
 #include <sys/sysmacros.h>
 
 #include <algorithm>
@@ -55,16 +54,6 @@ int64_t BirthTime(const struct statx& status) {
   return status.stx_mask & STATX_BTIME ? FileTime(status.stx_btime) : kUnixEpoch;
 }
 
-// Clients know files longer than the machine runs. Devices get other numbers then; few file systems have none but these.
-uint64_t DiskOf(int file) {
-  struct statfs system = {};
-  struct stat status = {};
-  uint64_t number = 0;
-  if (fstatfs(file, &system) == 0) std::memcpy(&number, &system.f_fsid, sizeof number);
-  if (number == 0 && fstat(file, &status) == 0) number = status.st_dev;
-  return number;
-}
-
 timespec SystemTime(int64_t file_time) {  // 1970 says that the time stays
   if (file_time == kUnixEpoch) return {0, UTIME_OMIT};
   const int64_t ticks = file_time - kUnixEpoch;
@@ -85,9 +74,7 @@ int64_t OwnerId(const char* text) {
 // go meanwhile.
 int64_t CookieOf(const std::string& name) {
   constexpr uint64_t kFirst = 3;
-  uint64_t hash = 14695981039346656037u;
-  for (char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
-  return static_cast<int64_t>(std::max(hash >> 1, kFirst));
+  return static_cast<int64_t>(std::max(HashOf(name) >> 1, kFirst));
 }
 
 int ChangeMode(const Beneath& files, const std::string& path, mode_t mode) {
@@ -260,6 +247,7 @@ int ServedTree::Write(Event& event, int file) {
 // Attributes
 
 int ServedTree::GetAttr(Event& event) {
+  disks_.Look();
   struct statx status;
   const auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_GetAttr_FileContext)));
   // An open file may have lost its name, to another one or altogether.
@@ -286,16 +274,9 @@ int ServedTree::GetAttr(Event& event) {
   return 0;
 }
 
-// Another disk that is mounted below the folder uses the same numbers.
 int64_t ServedTree::IdOf(int folder, const char* name, const struct statx& status) {
   const uint64_t device = makedev(status.stx_dev_major, status.stx_dev_minor);
-  auto known = disks_.find(device);
-  if (known == disks_.end()) {
-    const Descriptor file(*name ? openat(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC) : dup(folder));
-    constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;  // over all bits, as inodes have the lower ones
-    known = disks_.emplace(device, (DiskOf(file.Get()) ^ DiskOf(files_.Root())) * kSpread).first;
-  }
-  return static_cast<int64_t>(status.stx_ino ^ known->second);
+  return static_cast<int64_t>(status.stx_ino ^ disks_.NumberOf(folder, name, device));
 }
 
 // Folders
@@ -324,6 +305,7 @@ int ServedTree::ReadDir(Event& event) {
   const int64_t cookie = event.Int64(NFS_ReadDir_Cookie);
   if (cookie == 0) listing_ = {};
   if (int error = ListNames(path)) return error;
+  disks_.Look();
   const Descriptor folder = files_.Open(path, O_PATH | O_DIRECTORY);
   auto next = std::upper_bound(listing_.names.begin(), listing_.names.end(), cookie,
                                [](int64_t after, const auto& entry) { return after < entry.first; });

@@ -13,6 +13,7 @@
 
 #include "../memory_drive/event.h"
 #include "../shared/beneath.h"
+#include "disks.h"
 
 class ServedTree {
  public:
@@ -60,9 +61,8 @@ class ServedTree {
   int WithFile(const Event& event, int context, int flags, Use use) const;
 
   Beneath files_;
+  Disks disks_{files_.Root()};
   void* server_ = nullptr;
   std::set<OpenFile*> open_files_;
   Listing listing_;
-  // By device, what its inodes' numbers are changed by; 0 for the folder's own.
-  std::map<uint64_t, uint64_t> disks_;
 };

@@ -1,0 +1,97 @@
+#include "disks.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/sysmacros.h>
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <set>
+#include <string_view>
+#include <utility>
+
+#include "../shared/mounts.h"
+
+namespace {
+
+uint64_t DeviceOf(int file) {
+  struct stat status = {};
+  return fstat(file, &status) == 0 ? status.st_dev : 0;
+}
+
+// Devices get other numbers when the machine starts anew; few file systems have none but these.
+uint64_t IdOf(int file) {
+  struct statfs system = {};
+  uint64_t id = 0;
+  if (fstatfs(file, &system) == 0) std::memcpy(&id, &system.f_fsid, sizeof id);
+  return id != 0 ? id : DeviceOf(file);
+}
+
+// Others aren't copies, and may take long to tell their ids, as those of a server that is gone.
+bool IsLocal(const Mount& mount) {
+  constexpr std::string_view kWithoutDevice[] = {"btrfs", "overlay", "tmpfs", "zfs"};
+  return major(mount.tree.device) != 0 ||
+         std::ranges::find(kWithoutDevice, mount.type) != std::end(kWithoutDevice);
+}
+
+}  // namespace
+
+uint64_t HashOf(const std::string& text) {
+  uint64_t hash = 14695981039346656037u;
+  for (char c : text) hash = (hash ^ static_cast<uint8_t>(c)) * 1099511628211u;
+  return hash;
+}
+
+Disks::Disks(int root)
+    : root_(root), own_(IdOf(root)), mounts_(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)) {
+  FindMounted();
+}
+
+void Disks::Look() {
+  others_.clear();
+  pollfd mounts = {mounts_.Get(), POLLPRI, 0};
+  if (poll(&mounts, 1, 0) > 0) FindMounted();
+}
+
+void Disks::FindMounted() {
+  const std::map<uint64_t, Disk> before = std::exchange(mounted_, {});
+  mounted_[DeviceOf(root_)] = {"", own_, own_};
+  std::set<uint64_t> taken = {own_};
+  std::map<std::pair<bool, uint64_t>, Disk*> added;  // overlays last, which show what others have
+  const std::string root = PathOf(root_);
+  for (const Mount& mount : ReadMounts()) {
+    if (root.empty() || !mount.point.starts_with(root)) continue;
+    const Descriptor file(IsLocal(mount) ? open(mount.point.c_str(), O_PATH | O_CLOEXEC) : -1);
+    const uint64_t device = file.IsOpen() ? DeviceOf(file.Get()) : mount.tree.device;  // btrfs has others
+    const auto [own, is_new] = mounted_.try_emplace(device);
+    if (!is_new) continue;
+    Disk& disk = own->second;
+    disk.place = mount.point.substr(root.size());
+    if (!file.IsOpen()) continue;
+    disk.id = IdOf(file.Get());
+    // One keeps its number while it is mounted, also when its original goes.
+    const auto known = before.find(device);
+    if (known != before.end() && known->second.id == disk.id && known->second.place == disk.place)
+      taken.insert(disk.number = known->second.number);
+    else
+      added[{mount.type == "overlay", device}] = &disk;
+  }
+  for (const auto& [order, disk] : added) {
+    disk->number = taken.contains(disk->id) ? disk->id ^ HashOf(disk->place) : disk->id;
+    taken.insert(disk->number);
+  }
+}
+
+uint64_t Disks::NumberOf(int folder, const char* name, uint64_t device) {
+  const auto known = mounted_.find(device);
+  uint64_t& number = known != mounted_.end() ? known->second.number : others_[device];
+  if (number == 0) {
+    const Descriptor file(*name ? openat(folder, name, O_PATH | O_NOFOLLOW | O_CLOEXEC) : dup(folder));
+    number = IdOf(file.Get());
+  }
+  constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;  // over all bits, as inodes have the lower ones
+  return (number ^ own_) * kSpread;
+}

@@ -1,0 +1,37 @@
+// Tells the disks below a served folder apart: their inodes have the same numbers. Clients know files longer than the server and
+// the machine run, so a disk has the same number each time. A copy of one (a snapshot, an overlay) comes with its id; the later
+// one then gets a number by its place.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "../shared/beneath.h"
+
+uint64_t HashOf(const std::string& text);  // the same in every run
+
+class Disks {
+ public:
+  explicit Disks(int root);  // the served folder, which stays open
+
+  // Disks come and go: to be called once in each event, before the others.
+  void Look();
+  // Changes the numbers of the file's disk; 0 for the served folder's own. Without a name the folder is the file.
+  uint64_t NumberOf(int folder, const char* name, uint64_t device);
+
+ private:
+  struct Disk {
+    std::string place;
+    uint64_t id = 0;      // which a copy has, too
+    uint64_t number = 0;  // 0: nobody has asked yet
+  };
+  void FindMounted();
+
+  const int root_;
+  const uint64_t own_;
+  const Descriptor mounts_;           // tells when one is new or gone
+  std::map<uint64_t, Disk> mounted_;  // by device
+  // Of subvolumes that aren't mounted: a new one may get the device of a deleted one, and nothing tells.
+  std::map<uint64_t, uint64_t> others_;
+};
