@@ -388,6 +388,16 @@ struct flock RangeOf(const Event& event, int offset, int length, short type) {
   return range;
 }
 
+// Of a file that no client has open. Others have no locks; opening a pipe or a device would do something.
+int OpenToAsk(const Beneath& files, const std::string& path, Descriptor* asked) {
+  const Descriptor file = files.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
+  if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
+  *asked = OpenAgain(file, O_RDONLY);
+  return asked->IsOpen() ? 0 : errno;
+}
+
 }  // namespace
 
 int ServedTree::Lock(Event& event) {
@@ -398,10 +408,10 @@ int ServedTree::Lock(Event& event) {
   const bool is_test = event.Int(NFS_Lock_Test) != 0;  // which may come for a file that is not open
   if (open == nullptr && !is_test) return NFS_Status_Invalid;
   Descriptor asked;
+  if (open == nullptr)
+    if (int error = OpenToAsk(files_, event.Text(NFS_Lock_Path), &asked)) return error;
   Descriptor& own = open ? open->locks[connection] : asked;
-  if (!own.IsOpen())
-    own = open ? OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE)
-               : files_.Open(event.Text(NFS_Lock_Path), O_RDONLY | O_NONBLOCK);
+  if (!own.IsOpen()) own = OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE);
   if (!own.IsOpen()) return errno;
   const bool is_write = type == kWriteLock || type == kWaitingWriteLock;
   struct flock range = RangeOf(event, NFS_Lock_Offset, NFS_Lock_Length, is_write ? F_WRLCK : F_RDLCK);

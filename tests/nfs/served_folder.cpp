@@ -2,10 +2,12 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
+#include <cerrno>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
@@ -173,6 +175,32 @@ TEST_CASE("no link leads out of a served folder") {
   }
   CHECK_FALSE(files.Find("/out/new").folder.IsOpen());
   CHECK_FALSE(files.Find("/../new").folder.IsOpen());
+}
+
+TEST_CASE("whether a lock could be had is told for files that nobody has open, and only for files") {
+  Folder folder;
+  std::ofstream(folder.path / "file");
+  fs::create_symlink("file", folder.path / "link");
+  REQUIRE(mkfifo((folder.path / "pipe").c_str(), 0600) == 0);
+  ServedTree tree(folder.path.c_str());
+  struct {
+    const char* path;
+    int status;
+  } cases[] = {
+      {"/file", 0}, {"/dir", EISDIR}, {"/link", EINVAL}, {"/pipe", EINVAL}, {"/no", ENOENT},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.path);
+    constexpr int64_t kWriteLock = 2;
+    constexpr int kCount = NFS_Lock_Result + 1;
+    int64_t offset = 0, length = 1;
+    const auto address = [](const auto* value) { return reinterpret_cast<intptr_t>(value); };
+    int64_t values[kCount] = {1, address(c.path), 0, kWriteLock, address(&offset), address(&length), 1};
+    int32_t lengths[kCount] = {};
+    const Event event(kCount, values, lengths);
+    tree.Handle(NFS_Event_Lock, event);
+    CHECK(event.Answered() == c.status);
+  }
 }
 
 TEST_CASE("after a restart in the middle of writing nothing lands in another file") {
