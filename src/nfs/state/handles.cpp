@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <utility>
 
 #include "netlib/base/bytes/endian.h"
@@ -136,7 +137,7 @@ FilePtr NfsFileHandles::OtherName(const FilePtr& file) const {
   auto names = handle != nullptr ? by_handle_.find(*handle) : by_handle_.end();
   if (names == by_handle_.end() || names->second.size() < 2 || names->second.front().lock() != file)
     return nullptr;
-  FilePtr other = names->second[1].lock();
+  FilePtr other = std::next(names->second.begin())->lock();
   return other->is_nameless ? nullptr : other;
 }
 
@@ -344,12 +345,21 @@ void NfsFileHandles::BuildFileHandle(const FilePtr& file) {
   Register(file, handle);
 }
 
+void NfsFileHandles::Register(const FilePtr& file, const std::string& handle) {
+  NfsNames& names = by_handle_[handle];
+  file->places_.emplace_back(&names, names.insert(names.end(), file));
+}
+
 bool NfsFileHandles::Unregister(const FilePtr& file, const std::string& handle) {
   auto found = by_handle_.find(handle);
   if (found == by_handle_.end()) return true;
-  std::erase_if(found->second,
-                [&](const std::weak_ptr<NfsFileHandle>& other) { return other.lock() == file; });
-  if (!found->second.empty()) return false;
+  NfsNames& names = found->second;  // of which a file can have thousands
+  std::erase_if(file->places_, [&](const auto& place) {
+    if (place.first != &names) return false;
+    names.erase(place.second);
+    return true;
+  });
+  if (!names.empty()) return false;
   by_handle_.erase(found);
   return true;
 }

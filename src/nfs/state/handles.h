@@ -16,10 +16,12 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <list>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "nfs/path_codec/path_codec.h"
@@ -38,6 +40,7 @@ struct FileIdentity {
 
 struct NfsFileHandle;
 using FilePtr = std::shared_ptr<NfsFileHandle>;
+using NfsNames = std::list<std::weak_ptr<NfsFileHandle>>;  // of one file
 
 struct NfsFileHandle {
   FilePtr parent;  // null for the root
@@ -76,9 +79,10 @@ struct NfsFileHandle {
       handles_;                 // the built one, and those of the application; the last one is the current
   bool was_given_out_ = false;  // the current one
   std::vector<std::string>
-      given_out_;           // the built one with the identity, as clients have it; the first is the current
-  bool was_moved_ = false;  // since its handle was built
-  uint64_t listed_id_ = 0;  // by which its other names find it
+      given_out_;  // the built one with the identity, as clients have it; the first is the current
+  std::vector<std::pair<NfsNames*, NfsNames::iterator>> places_;  // where it stands for each of them
+  bool was_moved_ = false;                                        // since its handle was built
+  uint64_t listed_id_ = 0;                                        // by which its other names find it
 };
 
 // Serves as the id of a file whose application has none.
@@ -124,6 +128,9 @@ class NfsFileHandles {
   // a path alone is nobody's handle.
   FilePtr FindFileHandle(const std::string& handle) const;
   FilePtr FindPacked(const std::string& packed) const;  // the first that had the path in this run
+  FilePtr FindByFormerPath(const std::string& path) {
+    return FindPacked(codec_.Compress(path, kLongestHandle));
+  }
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
   // What is in a handle that this or an earlier run has built; for all others the path is empty.
@@ -154,7 +161,7 @@ class NfsFileHandles {
   static Digest DigestOf(std::string path, const uint64_t* number);
   Digest NumberedDigest(const std::string& path);  // that nobody has or had
   bool IsTaken(const std::string& handle) const { return by_handle_.contains(handle) || IsFormer(handle); }
-  void Register(const FilePtr& file, const std::string& handle) { by_handle_[handle].push_back(file); }
+  void Register(const FilePtr& file, const std::string& handle);
   // False when another file has it, too.
   bool Unregister(const FilePtr& file, const std::string& handle);
   void ForgetHandles(const FilePtr& file, bool is_gone);
@@ -169,7 +176,7 @@ class NfsFileHandles {
 
   FilePtr root_;
   // Those with the same handle are names of one file: the first one answers.
-  std::unordered_map<std::string, std::vector<std::weak_ptr<NfsFileHandle>>> by_handle_;
+  std::unordered_map<std::string, NfsNames> by_handle_;
   std::unordered_map<uint64_t, std::weak_ptr<NfsFileHandle>> by_id_;  // those with a handle that clients have
   FormerHandles former_;
   std::deque<std::weak_ptr<NfsFileHandle>> known_;
