@@ -622,3 +622,37 @@ TEST_CASE("of many files the server forgets those that are gone, and those that 
     CHECK(client.Run({PutFh(file.handle)}) == Statuses{file.is_gone ? 70u : 0u});
   }
 }
+
+TEST_CASE("a forgotten file is found again after a folder above it was renamed, and no other in its place") {
+  Server server;
+  Client& client = server.client;
+  server.service.known_files = 4;
+  TestApplication& application = server.application;
+  int64_t next_id = 10;
+  const auto make = [&](const std::string& path, int32_t mode) {
+    TestApplication::File& file = application.files[path] = {mode};
+    file.id = next_id++;
+    file.creation_time = platform::kUnixEpoch + 10'000;
+    file.modification_time = file.creation_time + 10'000;
+  };
+  const auto make_tree = [&] {
+    make("/top", TestApplication::kFolder);
+    make("/top/in", TestApplication::kFolder);
+    make("/top/in/file", TestApplication::kFile);
+    REQUIRE(client.Run({PutRoot(), Lookup("top"), Lookup("in"), Lookup("file"), GetFh()}) ==
+            Statuses{0, 0, 0, 0, 0});
+    const std::string handle = client.Handle();
+    for (int i = 0; i < 20; ++i) {
+      make("/" + std::to_string(i), TestApplication::kFile);
+      REQUIRE(client.Run({PutRoot(), Lookup(std::to_string(i)), GetFh()}) == Statuses{0, 0, 0});
+    }
+    return handle;
+  };
+  const std::string first = make_tree();
+  REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("top", "moved")}) == Statuses{0, 0, 0});
+  const std::string second = make_tree();
+  CHECK(client.Run({PutFh(first), Write(0, "first")}) == Statuses{0, 0});
+  CHECK(client.Run({PutFh(second), Write(0, "second")}) == Statuses{0, 0});
+  CHECK(application.files["/moved/in/file"].data == "first");
+  CHECK(application.files["/top/in/file"].data == "second");
+}

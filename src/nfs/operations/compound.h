@@ -111,8 +111,10 @@ class Nfs4CompoundContext {
   Listing listing;
 
  private:
-  FilePtr FindPath(const std::string& path);  // null when it leads nowhere
-  // Whether an earlier run's handle means this file.
+  // Null when it leads nowhere.
+  FilePtr FindPath(FilePtr from, const std::string& path);
+  FilePtr FindMeant(const NfsFileHandles::Unpacked& handle);
+  // Whether the handle of an earlier run, or of a forgotten file, means this one.
   bool IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle);
 
   ByteView Finish();
