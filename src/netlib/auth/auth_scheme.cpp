@@ -4,15 +4,18 @@
 #include <iterator>
 
 #include "netlib/base/text/scan.h"
+#include "netlib/base/text/text_helpers.h"
 
 namespace tarn {
 
 namespace {
 
-// A parameter has its "=" behind the first word, a scheme hasn't.
+// A parameter has its "=" behind the first word, a scheme hasn't; nor have the values of a list without quotes, as some
+// servers write qop=auth,auth-int.
 bool BeginsWithScheme(std::string_view text) {
-  const size_t word = std::min(text.find_first_of(" =,"), text.size());
-  return word > 0 && !TrimSpaces(text.substr(word)).starts_with('=');
+  const std::string_view word = text.substr(0, text.find_first_of(" =,"));
+  if (word.empty() || EqualsIgnoreCase(word, "auth") || EqualsIgnoreCase(word, "auth-int")) return false;
+  return !TrimSpaces(text.substr(word.size())).starts_with('=');
 }
 
 }  // namespace

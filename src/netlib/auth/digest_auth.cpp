@@ -5,6 +5,7 @@
 
 #include "netlib/base/bytes/endian.h"
 #include "netlib/base/text/hex.h"
+#include "netlib/base/text/scan.h"
 #include "netlib/base/text/text_helpers.h"
 #include "netlib/crypto/primitives/md5.h"
 #include "netlib/crypto/random/random_generator.h"
@@ -87,6 +88,8 @@ DigestAuth::Challenge DigestAuth::Read(std::string_view text) {
   };
   for (SkipBlanks(&text); !text.empty(); SkipBlanks(&text)) {
     std::string_view name = TakeUntil(&text, '=');
+    name = TrimSpaces(name.substr(name.rfind(',') + 1));  // behind the rest of a list without quotes
+    SkipBlanks(&text);
     std::string_view value;
     if (text.starts_with('"')) {
       text.remove_prefix(1);

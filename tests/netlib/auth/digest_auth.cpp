@@ -81,8 +81,18 @@ TEST_CASE("challenges that can't be answered") {
 
 TEST_CASE("one line may have several challenges") {
   const std::vector<std::string_view> challenges = SplitChallenges(
-      R"(Basic realm="a, b \", c", charset="UTF-8", Digest nonce = "n", qop="auth,auth-int",NTLM, Negotiate YQ==)");
+      R"(Basic realm="a, b \", c", charset="UTF-8", Digest nonce = "n", qop="auth,auth-int",NTLM, Negotiate YQ==, Digest qop=auth,auth-int, nonce=m)");
   CHECK(challenges == std::vector<std::string_view>{R"(Basic realm="a, b \", c", charset="UTF-8")",
                                                     R"(Digest nonce = "n", qop="auth,auth-int")", "NTLM",
-                                                    "Negotiate YQ=="});
+                                                    "Negotiate YQ==", "Digest qop=auth,auth-int, nonce=m"});
+}
+
+TEST_CASE("a challenge may have blanks, and lists without quotes") {
+  DigestAuth auth = AuthFor(R"(qop=auth,auth-int, nonce = "n", realm=r)");
+  std::string value;
+  REQUIRE(auth.BuildAuthorization(&value) == 0);
+  for (std::string_view part : {R"(nonce="n")", R"(realm="r")", R"(qop="auth")"}) {
+    CAPTURE(part);
+    CHECK(value.find(part) != value.npos);
+  }
 }

@@ -46,9 +46,15 @@ stop_watching() {
   kill -KILL "$watcher" $sleep
 } 2>/dev/null
 unmount() { /usr/bin/fusermount3 -u -q -z -- "$0"; } >/dev/null 2>&1
+dumps_core() {  # asked each second: without a process for it
+  while read -r name value; do
+    [ "$name" != CoreDumping: ] || break
+  done <"/proc/$1/status"
+  [ "$value" = 1 ]
+}
 watch() {
-  while [ -d "/proc/$1" ] && sleep 5; do
-    ! grep -q '^CoreDumping:.1' "/proc/$1/status" || free_waiting
+  while [ -d "/proc/$1" ] && sleep 1; do
+    ! dumps_core "$1" || free_waiting
   done
 }
 while read -r order connection; do
