@@ -162,6 +162,7 @@ void RemoteDrive::OnWrite(Event event) {
   if (error != 0) {
     Failures& failed = failed_writes_[path];
     failed.in_a_row = failed.waited_for + 1;
+    failed.is_refused = true;
   } else {
     failed_writes_.erase(path);
   }
@@ -214,9 +215,10 @@ void RemoteDrive::OnFlush(Event event) {
   Failures& failed = failed_writes_[path];
   if (failed.waited_for == failed.in_a_row) {
     ++failed.in_a_row;  // until something arrives
+    failed.is_refused = false;
   } else {
     failed.waited_for = failed.in_a_row;
-    if (remote_.IsThere()) files_.GiveUpReserve();
+    if (!failed.is_refused && remote_.IsThere()) files_.GiveUpReserve();
     event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed.in_a_row, kLongest));
   }
 }

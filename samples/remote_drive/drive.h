@@ -97,7 +97,8 @@ class RemoteDrive {
   std::set<std::string> left_;                   // hidden names that nobody else will end
   struct Failures {
     int in_a_row = 0;
-    int waited_for = 0;  // of them
+    int waited_for = 0;       // of them
+    bool is_refused = false;  // by the remote: else there was no room here
   };
   std::map<std::string, Failures> failed_writes_;
 
