@@ -1,11 +1,11 @@
 // A folder that has to be the same one each time. While a share isn't mounted, an empty one is in its place: what is sent there
-// would count as sent, and what isn't there as deleted. So the folder is known by a hidden file, which goes along to new disks
-// and into backups. Several caches can share it.
+// would count as sent, and what isn't there as deleted. So the folder is known by its birth. Where nobody tells that, a hidden
+// file is made in it, which several caches can share.
 //
 //   KnownFolder folder(path, place, false);
 //   if (!folder.IsThere()) folder.Find();        // now and then, by one thread
 //
-// Without the right to make that file, a folder counts that has one of the names that it had before.
+// A copy counts, too, and a folder whose hidden file was deleted, while most of the names are there that it had before.
 #pragma once
 
 #include <mutex>
@@ -25,15 +25,14 @@ class KnownFolder {
   static bool IsMark(const std::string& path);     // in its paths: nobody may see or make such a file
 
  private:
-  // The name by which it is known; "" for another folder.
-  std::string Recognize(const Beneath& found);
+  bool Recognizes(const Beneath& found) const;
 
-  const std::string path_, kept_mark_;
-  const Beneath names_;           // those that it had
-  const Beneath files_{"/proc"};  // at first, since nothing can be made there
+  const std::string path_, kept_;  // by what it is known: a link that leads nowhere
+  const Beneath names_;            // those that it had
+  const Beneath files_{"/proc"};   // at first, since nothing can be made there
   bool accepts_any_;
   bool has_complained_ = false;
 
   mutable std::mutex mutex_;  // guards the next
-  std::string mark_;
+  std::string mark_;          // the hidden file; "" without one
 };

@@ -1,34 +1,30 @@
 #!/usr/bin/env bash
-# While another folder is in the remote's place, a drive neither takes for deleted what that lacks nor sends anything there:
-# missing_remote.sh PROGRAM
+# While another folder is in the remote's place, a drive neither takes for deleted what that lacks nor sends anything there, and it
+# knows its remote whatever others do in it: missing_remote.sh PROGRAM
 . "$(dirname "$0")/mounted_remote.sh"
+trap 'stop -TERM; umount "$work/mnt" "$work/remote" 2>/dev/null || true; rm -rf "$work"' EXIT
 if [ "$(id -u)" = 0 ]; then as=(setpriv --bounding-set=-dac_override); fi
-mkdir remote/letters
+mkdir remote/letters remote/lost+found
 echo old | tee remote/letters/one >remote/letters/two
 
 for remote in closed open older copied; do
   chmod 755 remote
   case $remote in
-    closed) chmod 555 remote ;;       # no file can be made there by which it would be known
-    older) rm cache/remote ;;         # the cache is from before it knew its remote
-    copied) rm remote/.remote_drive-* ;;
+    closed) chmod 555 remote ;;
+    older) rm cache/remote ;; # the cache is from before it knew its remote
   esac
   if [ $remote = closed ]; then start; diff -r mnt remote; stop -TERM; fi
   mv remote away
-  mkdir remote
+  mkdir -p remote/lost+found # as another disk has it, too
   start
   test "$(cat mnt/letters/two)" = old
   echo "$remote" >mnt/letters/one
-  test -z "$(ls -A remote)"
-  rmdir remote
+  test "$(ls -A remote)" = lost+found
+  rm -r remote
+  if [ $remote = copied ]; then cp -a away copy && rm -r away && mv copy away; fi
   mv away remote # while the drive runs
-  if [ $remote = copied ]; then
-    stop -TERM
-    start 5 accept
-  fi
   arrive
   test "$(cat remote/letters/one)" = "$remote"
-  if touch mnt/.remote_drive-0 2>/dev/null; then exit 1; fi
   mv remote away
   mkdir remote # as when something is mounted over it
   if rm mnt/letters/two 2>/dev/null; then exit 1; fi
@@ -36,3 +32,44 @@ for remote in closed open older copied; do
   mv away remote
   stop -TERM
 done
+
+replace() { # NAME: by others, all that is there
+  rm -r remote/*
+  mkdir "remote/$1"
+  echo "$1" >"remote/$1/one"
+}
+start
+replace running
+arrive
+stop -TERM
+replace ended
+start
+arrive
+stop -TERM
+
+mkdir copy
+mv remote/ended copy/renamed
+rm -r remote
+mv copy remote
+start
+test "$(cat mnt/ended/one)" = ended
+stop -TERM
+start 5 accept
+arrive
+stop -TERM
+
+# Nobody knows when this one was made: a hidden file tells.
+mount -t ramfs ramfs remote 2>/dev/null || exit 0
+rm -r cache
+mkdir remote/letters
+echo old >remote/letters/one
+start
+rm remote/.remote_drive-*
+for _ in $(seq 100); do ! compgen -G "remote/.remote_drive-*" >/dev/null || break; sleep 0.1; done
+echo new >mnt/letters/two
+arrive
+rm -r remote/letters remote/.remote_drive-* # as when a server has lost its disk
+sleep 6                                     # the drive compares every five seconds
+test "$(cat mnt/letters/one)" = old
+test -z "$(ls -A remote)"
+stop -TERM
