@@ -121,6 +121,23 @@ TEST_CASE("what is read while other bytes are written through isn't kept by a ki
   program.Close("file");
 }
 
+TEST_CASE("what others replaced at the backend stays replaced after a kill") {
+  Program program;
+  program.Store("file", "older");
+  program.Open("file", 5);
+  CHECK(program.ReadAll("file") == "older");
+  CHECK(BeginFlush(program, "file") == "");
+  program.Store("file", "newer");
+  program.Resize("file", 0);
+  program.Resize("file", 5, true);
+  CHECK(program.ReadAll("file") == "newer");  // the same bytes are here as were saved
+  CHECK(BeginFlush(program, "file") == "");
+  program.Crash();
+  program.Open("file");
+  CHECK(program.ReadAll("file") == "newer");
+  program.Close("file");
+}
+
 TEST_CASE("a flush leaves its bytes in the container, also where no backend gets them or not yet") {
   struct {
     const char* what;

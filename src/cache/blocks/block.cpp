@@ -325,7 +325,7 @@ BlockMasks CacheBlock::MasksToSave() const {
 int CacheBlock::SaveChanges(const vault::TreeWork& more, vault::Safe deletes) {
   if (!is_dirty_) return 0;
   BlockMasks masks = MasksToSave();
-  if (!has_unsaved_bytes_ && !masks.available.IsEmpty() && masks == saved_) return is_dirty_ = false, 0;
+  if (!stored_.WasWritten() && !masks.available.IsEmpty() && masks == saved_) return is_dirty_ = false, 0;
   if (int error = masks_.available.IsEmpty() ? stored_.Delete(deletes) : stored_.Save(masks, more))
     return AfterFailedSave(error);
   saved_ = std::move(masks);

@@ -148,6 +148,7 @@ int StoredBlock::Save(const BlockMasks& masks, const vault::TreeWork& more) {
   const vault::SavedStream streams[] = {{kAvailableStream, available_bits, !needs_masks},
                                         {kChangedStream, changed_bits, !needs_masks}};
   if (int error = file_->Save(tags, streams, more)) return Report(kWriteFailed, error);
+  was_written_ = false;
   CacheLog(LogLevel::kProgress, "block properties saved");
   return 0;
 }
@@ -218,6 +219,7 @@ int StoredBlock::Write(int32_t offset, std::span<const uint8_t> bytes) {
   if (int error = Open()) return error;
   SkipHole(&offset, &bytes);
   if (int error = Seek(offset)) return error;
+  was_written_ = true;
   int32_t written = 0;
   return Report(kWriteFailed, Data().Write(bytes.data(), static_cast<int32_t>(bytes.size()), &written));
 }

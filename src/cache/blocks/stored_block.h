@@ -52,6 +52,8 @@ class StoredBlock {
   // Fewer bytes only at the end of what was ever written.
   [[nodiscard]] int Read(int32_t offset, std::span<uint8_t> buffer, int32_t* read);
   [[nodiscard]] int Write(int32_t offset, std::span<const uint8_t> bytes);
+  // Since the last Save: the container may have older bytes, whatever the marks say.
+  bool WasWritten() const { return was_written_; }
   // On the disk, for writing them next. The container finds its own when it is written.
   [[nodiscard]] int FindRoom(int32_t offset, std::span<const uint8_t> bytes);
 
@@ -76,6 +78,7 @@ class StoredBlock {
   const std::u16string path_;
   bool is_new_ = true;             // what a file outside the container may have is older, and nobody's
   bool may_be_unflushed_ = false;  // changes in such a file, by who was killed; a power cut could take them
+  bool was_written_ = false;
   std::unique_ptr<vault::VaultStream> file_;
   std::unique_ptr<vault::BlockFileStream> data_file_;
 };
