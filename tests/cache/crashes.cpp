@@ -200,6 +200,27 @@ TEST_CASE("a file outside the container whose block is gone has nothing that a n
   program.Close("file");
 }
 
+TEST_CASE("what others cut off outside the container isn't taken for zeros after a kill") {
+  const std::string text(3000, 'a');
+  for (const int left : {0, 100}) {
+    CAPTURE(left);
+    Program program(InMode(TarnCache_Mode_WriteBack), "StoreDataInFiles=True");
+    program.Store("file", text);
+    program.Open("file", 3000);
+    CHECK(program.ReadAll("file") == text);
+    program.Close("file");
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(program.Folder()))
+      if (entry.is_regular_file() && entry.path().filename() != "box")
+        std::filesystem::resize_file(entry.path(), left);
+    program.Open("file");
+    CHECK(program.Read("file", 2000, 10) == text.substr(0, 10));
+    program.Crash();
+    program.Open("file");
+    CHECK(program.ReadAll("file") == text);
+    program.Close("file");
+  }
+}
+
 TEST_CASE("a file that was being overwritten isn't taken for what the backend has") {
   for (const int64_t size : {0, 4}) {
     CAPTURE(size);

@@ -103,10 +103,15 @@ int StoredBlock::Load(BlockMasks* masks) {
     if (changed == kAllChanged) loaded.changed = loaded.available;
     if (!loaded.changed.IsSubsetOf(loaded.available)) return CacheError::kCorrupted;
   }
+  const BlockMasks stored = loaded;
   if (!folder_.data_location.empty())
     if (int error = CompareWithData(&loaded)) return error;
   is_new_ = loaded.available.IsEmpty();
   may_be_unflushed_ = !loaded.changed.IsEmpty();
+  if (loaded != stored) {  // what is written behind the gap would make it look whole after a crash
+    (void)(is_new_ ? Delete() : Save(loaded, {}));
+    Close();
+  }
   *masks = std::move(loaded);
   return 0;
 }
