@@ -80,8 +80,9 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
     size_t stride;
     uint8_t cipher = 0;  // of the container
   } cases[] = {
-      {512, 0, false, 9000, 24, 7},   {512, 0, false, 110000, 10, 151}, {512, 0, true, 9000, 16, 23},
-      {512, 4, false, 30000, 16, 41}, {4096, 0, false, 30000, 16, 23},  {65536, 0, false, 200000, 10, 13},
+      {512, 0, false, 9000, 24, 7},      {512, 0, false, 110000, 10, 151}, {512, 0, true, 9000, 16, 23},
+      {512, 4, false, 30000, 16, 41},    {4096, 0, false, 30000, 16, 23},  {4096, 4, false, 25000, 16, 1},
+      {65536, 0, false, 200000, 10, 13},
   };
   for (const auto& row : cases) {
     CAPTURE(row.page_size);
@@ -125,7 +126,8 @@ TEST_CASE("no power cut tears or loses what a file has flushed") {
       cuts.MoveTo(events);
       while (step + 1 < steps.size() && steps[step + 1].events <= events) ++step;
       const FlushedFile& running = steps[std::min(step + 1, steps.size() - 1)];
-      for (Leftover leftover : {Leftover::kEverything, Leftover::kNothing, PowerCuts::SomeSectors(events)}) {
+      for (Leftover leftover : {Leftover::kEverything, Leftover::kNothing, Leftover::kWritesOnly,
+                                PowerCuts::SomeSectors(events)}) {
         loss = CheckImage(cuts.Image(leftover), options, steps[step], running, empty);
         if (loss.empty()) continue;
         loss = "cut after event " + std::to_string(events) + " of step " + std::to_string(step) +

@@ -11,6 +11,9 @@ bool IsOfKind(uint8_t page_type, uint8_t kind) {
 }
 
 int CommitWork::SetUse(uint32_t number, PageUse use) {
+  // A seal can reach the disk before the container's new length. What its commit needs is there then (JournalReader), but not
+  // what it had taken and gave back.
+  if (is_replay && !use.committed && number >= VaultBitmapContainer(bitmap).page_count()) return 0;
   bool committed_changed = false;
   if (int error = VaultBitmapSetPageState(bitmap, number, use, &committed_changed)) return error;
   if (committed_changed || is_replay) bitmap_pages.insert(VaultBitmapPageFor(bitmap, number));
