@@ -212,6 +212,42 @@ TEST_CASE("a file that is made with its data and its folder is there as a whole 
   }
 }
 
+TEST_CASE("an empty file is on the disk, too, when a flush says so") {
+  struct {
+    const char* what;
+    std::u16string_view name;
+    FileRequest request;
+  } cases[] = {
+      {"new", u"new", {}},
+      {"in place of another", u"old", {.overwrite = true}},
+      {"a stream", u"old:mask", {}},
+      {"compressed", u"new", {.compression = {.method = 4, .unit = 4}}},
+  };
+  for (auto& row : cases) {
+    CAPTURE(row.what);
+    FileBox box(512);
+    StreamOwner stream;
+    size_t count = 0;
+    REQUIRE(box.Open(u"old", &stream) == 0);
+    REQUIRE(VaultStreamWrite(*stream, kPassword, sizeof kPassword, &count) == 0);
+    REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    box.Counts();
+    box.disk->StartLog();
+    row.request.made_at_flush = true;
+    REQUIRE(VaultOpenFileByPath(*box.handle, row.name, row.request, &stream) == 0);
+    REQUIRE(VaultStreamFlush(*stream) == 0);
+    PowerCuts cuts(*box.disk);
+    cuts.MoveTo(box.disk->log().size());
+    FileBox left(0, std::make_shared<CrashDisk>(cuts.Image(Leftover::kNothing)));
+    StreamOwner found;
+    uint64_t size = 1;
+    REQUIRE(left.error == 0);
+    REQUIRE(VaultOpenFileEx(*left.handle, row.name, {}, {}, &found) == 0);
+    REQUIRE(VaultStreamGetSize(*found, &size) == 0);
+    CHECK(size == 0);
+  }
+}
+
 TEST_CASE("a failing disk costs a file nothing that a flush has reported") {
   for (bool forever : {false, true})
     for (size_t call = 0, calls = 1; call < calls; call += 7) {

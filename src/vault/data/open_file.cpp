@@ -154,11 +154,14 @@ int VaultFileFlush(const EntryRef& entry, const FileDataSettings& settings, cons
   if (int error = operation.error()) return error;
   for (;;) {
     OpenFile* file = nullptr;
+    bool has_changes = more != nullptr;
     {
       std::unique_lock<std::recursive_mutex> lock;
       if (int error = OpenFile::Enter(entry, settings, &lock, &file)) return error;
-      if (more == nullptr && !file->IsChanged()) return 0;
+      has_changes |= file->IsChanged();
     }
+    // The entry itself may be new, and nobody has waited for that.
+    if (!has_changes) return VaultTxManagerAwaitPage(*entry->table->settings.transactions, entry->entry);
     EntryLock lock;
     const int error = VaultChangeEntry(
         entry,

@@ -368,12 +368,20 @@ int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round) {
   return manager.WaitForRound(std::min(round, manager.last_round), lock);
 }
 
+int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number) {
+  VaultTxManager::Lock lock(manager.mutex);
+  const CommittedPage* const page = manager.Unapplied(number);
+  return page != nullptr ? manager.WaitForRound(page->commit->round, lock) : 0;
+}
+
 void VaultTxManagerTrimPages(VaultTxManager& manager) {
   manager.TrimPages(1);
 }
 
 int VaultTxManagerPause(VaultTxManager& manager, bool yields) {
   VaultTxManager::Lock lock(manager.mutex);
+  // Nobody works any more on what was committed for later, and nothing else may end it.
+  if (int error = manager.WaitForRound(manager.last_round, lock)) return error;
   ++manager.waits_to_begin;
   manager.changed.wait(lock, [&manager] { return !manager.is_paused || !manager.pause_yields; });
   --manager.waits_to_begin;

@@ -49,6 +49,8 @@ TxManagerOwner VaultTxManagerStart(VaultContainer& container, VaultBitmap& bitma
 // it stays in memory, and whoever waits next for any round tries again.
 constexpr uint64_t kAllRounds = UINT64_MAX;
 [[nodiscard]] int VaultTxManagerAwaitRound(VaultTxManager& manager, uint64_t round = kAllRounds);
+// The same for what has changed this page. Waits for nobody else.
+[[nodiscard]] int VaultTxManagerAwaitPage(VaultTxManager& manager, uint32_t number);
 
 // Gives the disk back what the pages that were made lately don't use. The manager does so by itself now and then.
 void VaultTxManagerTrimPages(VaultTxManager& manager);
