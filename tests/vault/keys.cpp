@@ -155,6 +155,7 @@ TEST_CASE("a change of the password that ends anywhere leaves one that fits, and
   VaultUseIo(*handle, std::make_unique<FileIo>(folder));
   handle->io_mode = IoMode::kDiskFile;
   REQUIRE(VaultFormat(*handle, {.name = u"box", .page_size = 512}) == 0);
+  REQUIRE(VaultCreateDirectory(*handle, u"nobody waits for it", {}, {}, Safe::kLater) == 0);
   REQUIRE(VaultSetEncryption(*handle, 2, kPassword) == 0);
   const Bytes text = Text(5000);
   uint32_t entry = 0;
