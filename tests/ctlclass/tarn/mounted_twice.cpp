@@ -157,6 +157,21 @@ TEST_CASE("a program that is in a deleted folder sees it empty, whoever deleted 
     for (const dirent* entry; (entry = readdir(listing)) != nullptr;) CHECK(entry->d_name[0] == '.');
     CHECK(errno == 0);
     closedir(listing);
+    errno = 0;
+    CHECK((mkdirat(inside, "name", 0700) == -1 && errno == ENOENT));
     close(inside);
   }
+}
+
+TEST_CASE("a program stays in its folder when that is moved to where only the other folder's have been") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  fs::create_directories(volume.at + "/from/moved/inner");
+  fs::create_directories(volume.at + "/to/below");
+  const int inside = open((volume.other + "/from/moved").c_str(), O_PATH | O_CLOEXEC);
+  fs::rename(volume.at + "/from/moved", volume.at + "/to/below/moved");
+  CHECK(faccessat(inside, "inner", F_OK, 0) == 0);
+  CHECK(mkdirat(inside, "new", 0700) == 0);
+  for (const std::string& at : {volume.at, volume.other}) CHECK(fs::exists(at + "/to/below/moved/new"));
+  close(inside);
 }

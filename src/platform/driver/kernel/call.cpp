@@ -144,7 +144,9 @@ static int FindAskedChild(const MountPtr& mount, uint64_t folder, const std::str
   const Media& media = child->volume->media;
   HideSeparators(&child->name, media.Has(Feature::kNamedStreams) ? u"\\:" : u"\\");
   if (media.longest_name > 0 && child->name.size() * 2 > media.longest_name) return SystemError::kNameTooLong;
-  if (!mount->nodes.FindPath(folder, &child->path)) return -ESTALE;
+  struct stat unused;  // of a folder that was deleted through another mount
+  if (!mount->nodes.FindPath(folder, &child->path))
+    return mount->nodes.FindStatus(folder, &unused) ? int{SystemError::kPathNotFound} : -ESTALE;
   child->path = PathIn(child->path, child->name);
   const bool is_short = media.longest_path == 0 || child->path.size() * 2 <= media.longest_path;
   return is_short ? 0 : int{SystemError::kNameTooLong};

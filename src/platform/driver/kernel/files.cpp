@@ -231,7 +231,7 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
             FindChild(call->mount, folder, name, &from));  // its folder may have another path by now
         call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
       } catch (const std::bad_alloc&) {  // without names both are found by what is open, or looked up again
-        call->mount->nodes.Remove(folder, from.name);
+        call->mount->nodes.Lose(folder, from.name);
         call->mount->nodes.Remove(new_folder, to.name);
         call->mount->ForgetAll();
       }

@@ -120,14 +120,12 @@ bool KernelMount::KeepMissing(uint64_t folder, std::u16string_view name) {
 void KernelMount::Follow(const Change& change) {
   const uint32_t action = change.action & ChangeAction::kMask;
   const uint64_t folder = nodes.FindNode(FolderOf(change.path));
-  const uint64_t new_folder =
-      action == ChangeAction::kRenamed ? nodes.FindNode(FolderOf(change.new_path)) : 0;
-  if (folder != 0 && new_folder != 0)
+  if (action == ChangeAction::kRenamed) {
+    const uint64_t new_folder = nodes.RememberFolder(FolderOf(change.new_path));
     nodes.Rename(folder, NameOf(change.path), new_folder, NameOf(change.new_path));
-  else if (folder != 0 && (action == ChangeAction::kRenamed || action == ChangeAction::kRemoved))
-    nodes.Remove(folder, NameOf(change.path));
-  else if (new_folder != 0)
-    nodes.Remove(new_folder, NameOf(change.new_path));
+    nodes.Forget(new_folder, 1);
+  }
+  if (action == ChangeAction::kRemoved) nodes.Remove(folder, NameOf(change.path));
   nodes.SetOwner(nodes.FindNode(change.path), {});
   notices_->Add(change);
 }

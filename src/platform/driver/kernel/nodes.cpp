@@ -46,6 +46,18 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
   return node;
 }
 
+uint64_t KernelNodes::RememberFolder(std::u16string_view path) {
+  uint64_t folder = kRoot;
+  while (path.size() > 1) {
+    path.remove_prefix(1);  // the separator
+    const size_t end = std::min(path.find(u'\\'), path.size());
+    const uint64_t next = Remember(folder, path.substr(0, end), 0, false, S_IFDIR);
+    Forget(std::exchange(folder, next), 1);
+    path.remove_prefix(end);
+  }
+  return folder;
+}
+
 // Without memory it leaves everything as it was.
 void KernelNodes::Attach(uint64_t node, const Place& place) {
   Node& folder = nodes_[place.folder];
@@ -237,6 +249,15 @@ void KernelNodes::Remove(uint64_t folder, std::u16string_view name) {
   const uint64_t node = entry.mapped();
   Detach(node, entry.key());
   LetGo(node);
+}
+
+void KernelNodes::Lose(uint64_t folder, std::u16string_view name) {
+  {
+    std::lock_guard lock(mutex_);
+    auto found = places_.find(PlaceView(folder, name));
+    if (found != places_.end()) nodes_[found->second].status.reset();  // a deleted folder's is asked for
+  }
+  Remove(folder, name);
 }
 
 static bool IsOpen(const std::shared_ptr<OpenFile>& file) {

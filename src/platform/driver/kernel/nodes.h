@@ -36,6 +36,8 @@ class KernelNodes {
   // of the S_IF bits: the kernel wouldn't use it any more.
   uint64_t Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
                     uint32_t type = 0);
+  // The same for a folder and those above it, whether or not the kernel knows them: what it knows may have moved there.
+  uint64_t RememberFolder(std::u16string_view path);
   void Forget(uint64_t node, uint64_t times);
   bool IsRemembered(uint64_t folder, std::u16string_view name);
 
@@ -48,6 +50,8 @@ class KernelNodes {
   std::vector<uint64_t> All();
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
   void Remove(uint64_t folder, std::u16string_view name);  // takes no memory
+  // Likewise, of something that isn't deleted, but has moved without the memory to note where to.
+  void Lose(uint64_t folder, std::u16string_view name);
 
   // A name that leads to a file known by another one, as "MAKEFILE" may to "makefile": calls go by that. The kernel asks for it
   // each time before it uses it, so it is never out of date.
