@@ -398,7 +398,7 @@ enum {
   // Location Z:\cache; int Flags: 0 lets other users in as far as the files' owners and permissions do, 0x10000000 your
   // own programs alone; int64* AuthenticationId, or 0
   // Each folder has its own locks (fcntl, flock): programs that share a database must all use it through the same one, or
-  // it loses data.
+  // it loses data. With several folders nobody can map files with MAP_SHARED, as SQLite does in WAL mode.
   TARN_Method_AddMountingPoint = 4,
   // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
   TARN_Method_RemoveMountingPoint = 36,
