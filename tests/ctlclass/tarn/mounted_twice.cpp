@@ -175,3 +175,49 @@ TEST_CASE("a program stays in its folder when that is moved to where only the ot
   for (const std::string& at : {volume.at, volume.other}) CHECK(fs::exists(at + "/to/below/moved/new"));
   close(inside);
 }
+
+TEST_CASE("a file no longer runs with its owner's rights once another user has changed it") {
+  const std::function<bool(int)> changes[] = {[](int file) { return write(file, "text", 4) == 4; },
+                                              [](int file) { return fallocate(file, 0, 0, 100) == 0; }};
+  for (const bool is_shared : {false, true}) {
+    CAPTURE(is_shared);
+    Twice volume;
+    TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_FileCacheMode, 0, 0, 0);
+    if (geteuid() != 0 || !volume.AtFolder::Mount() || (is_shared && !volume.MountAgain())) return;
+    const std::string here = volume / "file";
+    REQUIRE(TryOpen(here, O_CREAT | O_WRONLY, 0600) == 0);
+    for (const auto& change : changes) {
+      REQUIRE(chmod(here.c_str(), 04777) == 0);
+      AsUser(4321, [&] {
+        const int file = open(here.c_str(), O_WRONLY | O_CLOEXEC);
+        CHECK(change(file));
+        close(file);
+      });
+      struct stat status = {};
+      CHECK(stat((is_shared ? volume.other + "/file" : here).c_str(), &status) == 0);
+      CHECK((status.st_mode & 07777) == 0777);
+    }
+  }
+}
+
+TEST_CASE("who writes to a file through one folder doesn't make the other ask anew for its owner") {
+  Twice volume;
+  if (geteuid() != 0 || !volume.Mount()) return;
+  REQUIRE(TryOpen(volume / "file", O_CREAT | O_WRONLY, 0666) == 0);
+  REQUIRE(chmod((volume / "file").c_str(), 0666) == 0);
+  std::atomic<int> asked{0};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    asked += event_id == TARN_Event_GetFileSecurity;
+    return false;
+  };
+  AsUser(4321, [&] {
+    const int here = open((volume / "file").c_str(), O_WRONLY | O_CLOEXEC);
+    const int there = open((volume.other + "/file").c_str(), O_WRONLY | O_CLOEXEC);
+    for (const int file : {here, there}) CHECK(write(file, "a", 1) == 1);
+    asked = 0;
+    for (int i = 0; i < 50; ++i)
+      for (const int file : {here, there}) CHECK(write(file, "a", 1) == 1);
+    for (const int file : {here, there}) close(file);
+  });
+  CHECK(asked < 10);  // the other folder may hear of the chmod() late
+}

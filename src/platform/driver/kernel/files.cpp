@@ -174,8 +174,11 @@ Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
   co_return 0;
 }
 
-Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t position, bool is_page) {
+Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
+                    bool is_page) {
   KernelMount::Writing writing(*call->mount);
+  if (!is_page && MayHaveSetIds(*call, node, *handle))
+    if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
   uint32_t count = 0;
   for (;;) {
     const Outcome<uint32_t> written = co_await WriteBytes(handle, position, data.span().subspan(count));
@@ -188,9 +191,8 @@ Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t positi
     position += written.value;
   }
   OpenFiles& files = handle->volume->files;
-  if (handle->volume->is_shared) call->Tell(ChangeAction::kDataChanged, files.PathOf(*handle->file));
-  if (handle->is_successor)
-    call->mount->Forget({ChangeAction::kDataChanged, files.PathOf(*handle->file), {}});
+  if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, files.PathOf(*handle->file));
+  if (handle->is_successor) call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
 }

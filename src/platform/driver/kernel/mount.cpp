@@ -126,7 +126,7 @@ void KernelMount::Follow(const Change& change) {
     nodes.Forget(new_folder, 1);
   }
   if (action == ChangeAction::kRemoved) nodes.Remove(folder, NameOf(change.path));
-  nodes.SetOwner(nodes.FindNode(change.path), {});
+  if (action != ChangeAction::kWritten) nodes.SetOwner(nodes.FindNode(change.path), {});
   notices_->Add(change);
 }
 

@@ -16,8 +16,11 @@ int KernelNotices::Start() {
 }
 
 void KernelNotices::Add(const Change& change) {
-  Push(change.path, (change.action & ChangeAction::kMask) != ChangeAction::kDataChanged);
-  if (!change.new_path.empty()) Push(change.new_path, true);
+  const uint32_t action = change.action & ChangeAction::kMask;
+  Push(change.path, action == ChangeAction::kWritten       ? Stale::kData
+                    : action == ChangeAction::kDataChanged ? Stale::kFile
+                                                           : Stale::kName);
+  if (!change.new_path.empty()) Push(change.new_path, Stale::kName);
 }
 
 void KernelNotices::AddMissing() {
@@ -28,9 +31,9 @@ void KernelNotices::AddAll() {
   Widen(Scope::kAll);
 }
 
-void KernelNotices::Push(std::u16string_view path, bool is_name) {
+void KernelNotices::Push(std::u16string_view path, Stale stale) {
   try {
-    Notice notice = {std::u16string(path), is_name};
+    Notice notice = {std::u16string(path), stale};
     std::lock_guard lock(mutex_);
     if (!notices_.empty() && notices_.back() == notice) return;
     notices_.push_back(std::move(notice));
@@ -90,9 +93,9 @@ void KernelNotices::Run() {
 void KernelNotices::Send(const Notice& notice) {
   const std::u16string& path = notice.path;
   const uint64_t node = nodes_.FindNode(path);
-  nodes_.SetOwner(node, {});
+  if (notice.stale != Stale::kData) nodes_.SetOwner(node, {});
   if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
-  if (!notice.is_name) return;
+  if (notice.stale != Stale::kName) return;
   uint64_t folder = nodes_.FindNode(FolderOf(path));
   std::string name = HostName(NameOf(path));
   if (folder == 0 || name.empty()) return;

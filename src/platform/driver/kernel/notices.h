@@ -34,13 +34,14 @@ class KernelNotices {
 
  private:
   enum class Scope { kNone, kMissing, kAll };
+  enum class Stale { kData, kFile, kName };  // each with those before it; a name may lead elsewhere now
   struct Notice {
     std::u16string path;
-    bool is_name = true;  // it may lead elsewhere now; else only the file has changed
+    Stale stale = Stale::kName;
     bool operator==(const Notice&) const = default;
   };
 
-  void Push(std::u16string_view path, bool is_name);
+  void Push(std::u16string_view path, Stale stale);
   void Widen(Scope scope);
   void Run();
   void Send(const Notice& notice);

@@ -44,6 +44,10 @@ static Task<Outcome<KernelInformation>> InformOfOwner(CallPtr call, uint64_t nod
   co_return known;
 }
 
+static mode_t WithoutSetIds(mode_t mode) {
+  return mode & ~((mode & S_IXGRP) ? mode_t{S_ISUID | S_ISGID} : mode_t{S_ISUID});
+}
+
 // The kernel sends a mode with a new size or owner when it takes the bits by which a file runs with its owner's rights, and
 // none when it knows of no such bits.
 static mode_t NewMode(const KernelInformation& known, const struct stat& asked, int what) {
@@ -54,7 +58,7 @@ static mode_t NewMode(const KernelInformation& known, const struct stat& asked, 
   if (has_mode) return asked.st_mode & kPermissions;
   const bool has_owner = what & (FUSE_SET_ATTR_UID | FUSE_SET_ATTR_GID);
   if (!has_owner || known.IsDirectory()) return mode;
-  return mode & ~((mode & S_IXGRP) ? kSetIds : mode_t{S_ISUID});
+  return WithoutSetIds(mode);
 }
 
 // The application gets the whole descriptor, and told which of its parts changed.
@@ -88,6 +92,13 @@ static bool IsWriting(int what) {
   return (what & ~FUSE_SET_ATTR_MODE) == FUSE_SET_ATTR_SIZE || what == kTouched;
 }
 
+// The kernel asks for that in the name of who allocates room in a file, also when somebody else has done it meanwhile.
+static bool OnlyTakesSetIds(const FileOwner& owner, const struct stat& asked, int what) {
+  constexpr mode_t kPermissions = 07777;
+  return what == 0 ||
+         (what == FUSE_SET_ATTR_MODE && (asked.st_mode & kPermissions) == WithoutSetIds(owner.mode));
+}
+
 static Task<int> ChangeStatus(CallPtr call, uint64_t node, HandlePtr handle, struct stat asked, int what) {
   const std::shared_ptr<Turn> turn = handle->volume->StatusTurn(*handle->file);
   Turn::Hold alone = co_await turn->Alone();
@@ -95,7 +106,8 @@ static Task<int> ChangeStatus(CallPtr call, uint64_t node, HandlePtr handle, str
   if (known.error != 0) co_return known.error;
   if (const std::optional<FileOwner>& owner = known.value.owner) {
     const bool is_owner = call->user == 0 || call->user == owner->user;
-    if (!is_owner && !IsWriting(what) && !IsLeftToKernel(*handle)) co_return -ESTALE;  // it looks again
+    const bool may_do_it = is_owner || IsWriting(what) || OnlyTakesSetIds(*owner, asked, what);
+    if (!may_do_it && !IsLeftToKernel(*handle)) co_return -ESTALE;  // it looks again
     if (int error = co_await ChangeOwner(call, node, handle, asked, what, known.value)) co_return error;
     what &= ~FUSE_SET_ATTR_MODE;
     alone.Release();
@@ -106,6 +118,31 @@ static Task<int> ChangeStatus(CallPtr call, uint64_t node, HandlePtr handle, str
 static uint64_t NodeOf(const KernelCall& call, uint64_t node, const OpenHandle& handle) {
   if (!handle.is_successor) return node;
   return call.mount->nodes.FindNode(handle.volume->files.PathOf(*handle.file));
+}
+
+bool MayHaveSetIds(const KernelCall& call, uint64_t node, const OpenHandle& handle) {
+  if (call.user == 0 || !handle.volume->media.Has(Feature::kSecurity)) return false;
+  const std::optional<FileOwner> last = call.mount->nodes.FindOwner(NodeOf(call, node, handle));
+  return !last || last->mode != WithoutSetIds(last->mode);
+}
+
+Task<int> TakeSetIds(CallPtr call, uint64_t node, HandlePtr handle) {
+  const uint64_t changed = NodeOf(*call, node, *handle);
+  const std::shared_ptr<Turn> turn = handle->volume->StatusTurn(*handle->file);
+  const Turn::Hold alone = co_await turn->Alone();
+  const uint32_t changes = call->mount->nodes.OwnerChanges(changed);
+  const Outcome<KernelInformation> known = co_await InformOfOwner(call, changed, handle);
+  if (known.error == SystemError::kFileNotFound) co_return 0;  // nobody can run it any more
+  if (known.error != 0) co_return known.error;
+  KeepOwner(call->mount, changed, known.value, changes);
+  struct stat asked = {};
+  asked.st_mode = WithoutSetIds(known.value.owner->mode);
+  if (asked.st_mode == known.value.owner->mode) co_return 0;
+  if (int error = co_await ChangeOwner(call, changed, handle, asked, FUSE_SET_ATTR_MODE, known.value))
+    co_return error;
+  call->mount->ForgetStatus(changed);
+  call->Tell(ChangeAction::kDataChanged, handle->volume->files.PathOf(*handle->file));
+  co_return 0;
 }
 
 Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle) {

@@ -6,6 +6,9 @@
 namespace tarn::platform::driver {
 
 Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle);
+// A file that a user writes to no longer runs with its owner's rights. The kernel sees to that only where it keeps data.
+bool MayHaveSetIds(const KernelCall& call, uint64_t node, const OpenHandle& handle);
+Task<int> TakeSetIds(CallPtr call, uint64_t node, HandlePtr handle);
 Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor);
 Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
                      fuse_file_info info);
@@ -15,7 +18,8 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
 
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder);
 Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset);
-Task<int> WriteFile(CallPtr call, HandlePtr handle, Buffer data, uint64_t position, bool is_page);
+Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
+                    bool is_page);
 using ReadingPtr = std::shared_ptr<FolderReading>;
 Task<int> AwaitDeath(ReadingPtr reading, uint32_t thread);  // of the program: it ends what that one lists
 Task<int> ReadFolder(CallPtr call, HandlePtr handle, ReadingPtr reading, size_t size, off_t offset);

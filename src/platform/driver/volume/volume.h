@@ -23,7 +23,15 @@
 namespace tarn::platform::driver {
 
 struct ChangeAction {
-  enum : uint32_t { kMask = 0xFFF, kAdded = 1, kRemoved = 2, kModified = 3, kDataChanged = 6, kRenamed = 7 };
+  enum : uint32_t {
+    kMask = 0xFFF,
+    kAdded = 1,
+    kRemoved = 2,
+    kModified = 3,
+    kDataChanged = 6,
+    kRenamed = 7,
+    kWritten = 0x100  // by a program; the library never says so. Owner and permissions are as before
+  };
 };
 
 // What the library said about a path. Whoever keeps something about it learns that it is stale.
