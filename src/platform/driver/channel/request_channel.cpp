@@ -1,12 +1,13 @@
 #include "platform/driver/channel/request_channel.h"
 
-#include <poll.h>
+#include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <climits>
-#include <thread>
 
 #include "platform/driver/channel/request_log.h"
 #include "platform/driver/channel/worker.h"
@@ -35,7 +36,7 @@ struct Code {
 };
 
 thread_local const RequestChannel* served_by_this_thread = nullptr;
-thread_local const RequestChannel* fetching = nullptr;  // this thread looks at the queue before it sleeps
+thread_local const RequestChannel* fetching = nullptr;  // this thread looks for a request
 thread_local Request* kept =
     nullptr;  // sent while it fetches: it serves this one next, and wakes nobody for it
 
@@ -67,11 +68,14 @@ int PoolDevice::Control(ControlCall& call) {
   if (call.code == Code::kStart) return 0;
   if (call.code != Code::kRegister) return SystemError::kInvalidFunction;
   if (call.output.size() < sizeof(DeviceHandle)) return SystemError::kInvalidParameter;
-  auto worker = channel_->Register();
-  return worker ? call.Answer(AddDevice(std::move(worker))) : SystemError::kOperationAborted;
+  std::shared_ptr<Worker> worker;
+  const int error = channel_->Register(&worker);
+  return error ? error : call.Answer(AddDevice(std::move(worker)));
 }
 
 int RequestChannel::Start() {
+  more_is_due_ = KeptDescriptor(eventfd(1, EFD_CLOEXEC | EFD_NONBLOCK));
+  if (more_is_due_ < 0) return ErrorFromErrno(errno);
   if (time_limit_.count() > 0) clock_ = Thread::Start(0, [this] { WatchTime(); });
   return time_limit_.count() > 0 && clock_ == nullptr ? GetLastError() : 0;
 }
@@ -79,19 +83,23 @@ int RequestChannel::Start() {
 RequestChannel::~RequestChannel() {
   End();
   clock_.reset();
-  if (wake_up_ >= 0) close(wake_up_);
+  if (more_is_due_ >= 0) close(more_is_due_);
 }
 
 std::shared_ptr<Device> RequestChannel::OpenPoolDevice(std::function<void()> closed) {
   return std::make_shared<PoolDevice>(shared_from_this(), std::move(closed));
 }
 
-std::shared_ptr<Worker> RequestChannel::Register() {
-  auto worker = std::make_shared<Worker>(shared_from_this());
+int RequestChannel::Register(std::shared_ptr<Worker>* worker) {
+  auto added = std::make_shared<Worker>(shared_from_this());
+  if (added->calls_ < 0) return ErrorFromErrno(errno);
   std::lock_guard lock(mutex_);
-  if (has_ended_) return nullptr;
-  workers_.push_back(worker.get());
-  return worker;
+  if (has_ended_) return SystemError::kOperationAborted;
+  for (const SourcePtr& source : sources_)
+    if (int error = LetHear(*added, *source)) return error;
+  workers_.push_back(added.get());
+  *worker = std::move(added);
+  return 0;
 }
 
 bool RequestChannel::IsServedByThisThread() const {
@@ -114,15 +122,12 @@ bool RequestChannel::Push(Request& request) {
   request.next_ = nullptr;
   *end_ = &request;
   end_ = &request.next_;
-  if (idle_workers_ == 0 || is_polling_) {
-    WakeOne();
-    return true;
-  }
-  // Woken without the lock, or the worker would have to wait once more. The request may be served before that, and the
+  ++queue_->due;
+  // Written without the lock, or the worker would have to wait once more. The request may be served before that, and the
   // volume be gone.
   std::shared_ptr<RequestChannel> self = shared_from_this();
   lock.unlock();
-  has_work_.notify_one();
+  eventfd_write(more_is_due_, 1);
   return true;
 }
 
@@ -153,19 +158,21 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   constexpr int kNothingCame = 121;
   bool has_deadline = block.size() >= Block::kLongSize;
   TimePoint deadline = has_deadline ? std::chrono::steady_clock::now() + TimeLeft(block) : TimePoint();
-  std::unique_lock lock(mutex_, std::defer_lock);
   while (kept == nullptr) {
-    if (!lock.owns_lock()) lock.lock();
-    if (has_ended_ || worker.has_left_) return SystemError::kOperationAborted;
-    if (first_ != nullptr) {
+    std::unique_lock lock(mutex_);
+    const bool is_over = has_ended_ || worker.has_left_;
+    const SourcePtr source = is_over ? nullptr : TakeDue();
+    if (source == queue_) {
       kept = std::exchange(first_, first_->next_);
       if (first_ == nullptr) end_ = &first_;
-      if (first_ != nullptr || idle_workers_ == 0) WakeOne();
-    } else if (SourcePtr source = has_deadline ? nullptr : SourceInNeed()) {
-      ServeSource(std::move(source), lock);
-    } else if (!WaitAtQueue(lock, has_deadline ? &deadline : nullptr)) {
-      return kNothingCame;
     }
+    const bool is_more_due =
+        std::ranges::any_of(sources_, [](const SourcePtr& other) { return other->due > 0; });
+    lock.unlock();
+    if (is_more_due) eventfd_write(more_is_due_, 1);
+    if (is_over) return SystemError::kOperationAborted;
+    if (source == nullptr && !Listen(worker, has_deadline ? &deadline : nullptr)) return kNothingCame;
+    if (source != nullptr && source != queue_) ReceiveFrom(source);
   }
   std::lock_guard its_lock(worker.mutex_);
   if (worker.has_left_) return SystemError::kOperationAborted;
@@ -175,139 +182,79 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   return 0;
 }
 
-bool RequestChannel::WaitAtQueue(std::unique_lock<std::mutex>& lock, const TimePoint* deadline) {
-  // A source where nobody waits is this worker's as well.
-  std::vector<pollfd> lonely;
-  std::vector<const RequestSource*> lonely_sources;
-  try {
-    for (const SourcePtr& source : sources_) {
-      if (source->readers > 0) continue;
-      lonely.push_back({source->source->descriptor(), POLLIN, 0});
-      lonely_sources.push_back(source->source.get());
-    }
-    lonely.push_back({wake_up_, POLLIN, 0});
-  } catch (const std::bad_alloc&) {  // it looks again in a moment
-    lock.unlock();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return true;
-  }
-  ++idle_workers_;
-  bool in_time = true;
-  if (lonely_sources.empty()) {
-    auto is_over = [&, seen = source_changes_] {
-      return first_ != nullptr || has_ended_ || source_changes_ != seen;
-    };
-    if (deadline != nullptr)
-      in_time = has_work_.wait_until(lock, *deadline, is_over);
-    else
-      has_work_.wait(lock, is_over);
-    --idle_workers_;
-    return in_time;
-  }
+RequestChannel::SourcePtr RequestChannel::TakeDue() {
+  auto next = std::ranges::find_if(sources_, [](const SourcePtr& source) { return source->due > 0; });
+  if (next == sources_.end()) return nullptr;
+  --(*next)->due;
+  std::rotate(next, next + 1, sources_.end());
+  return sources_.back();
+}
 
-  is_polling_ = true;
-  lock.unlock();
+bool RequestChannel::Listen(const Worker& worker, const TimePoint* deadline) {
   int limit = -1;
   if (deadline != nullptr) {
     auto left =
         std::chrono::ceil<std::chrono::milliseconds>(*deadline - std::chrono::steady_clock::now()).count();
     limit = static_cast<int>(std::clamp<int64_t>(left, 0, INT_MAX));
   }
-  int ready = poll(lonely.data(), lonely.size(), limit);
-  eventfd_t wake_ups;
-  if (lonely.back().revents != 0) eventfd_read(wake_up_, &wake_ups);
-  lock.lock();
-  is_polling_ = false;
-  --idle_workers_;
-  if (ready == 0 && first_ == nullptr) return false;
-  for (size_t i = 0; i < lonely_sources.size() && first_ == nullptr && !has_ended_; ++i) {
-    if (lonely[i].revents == 0) continue;
-    // Another worker may wait there by now; this one would then be missed at the queue.
-    SourcePtr source = Find(*lonely_sources[i]);
-    if (source == nullptr || source->readers > 0) continue;
-    ServeSource(std::move(source), lock);
-    break;
+  std::array<epoll_event, 64> calls;
+  const int count = epoll_wait(worker.calls_, calls.data(), calls.size(), limit);
+  if (count <= 0) return count < 0;  // a signal came
+  std::lock_guard lock(mutex_);
+  const bool may_be_more = count == static_cast<int>(calls.size());
+  for (const SourcePtr& source : sources_) {
+    auto is_it = [&](const epoll_event& call) { return call.data.ptr == source.get(); };
+    if (source != queue_ && (may_be_more || std::any_of(calls.begin(), calls.begin() + count, is_it)))
+      ++source->due;
   }
   return true;
 }
 
-RequestChannel::SourcePtr RequestChannel::SourceInNeed() {
-  if (sources_.empty()) return nullptr;
-  // Programs inside the process need somebody at the queue; two, so that one doesn't wait for the other.
-  constexpr size_t kMany = 4;
-  const int needed = workers_.size() >= kMany ? 2 : 1;
-  const SourcePtr& least =
-      *std::ranges::min_element(sources_, {}, [](const SourcePtr& source) { return source->readers.load(); });
-  if (least->readers == 0) return idle_workers_ >= 1 ? least : nullptr;
-  // The kernel wakes who has waited longest: were they many, each would find its processor asleep and its memory forgotten.
-  constexpr double kFading = 0.999;
-  int busy = static_cast<int>(workers_.size()) - idle_workers_;
-  for (const SourcePtr& source : sources_) busy -= source->readers;
-  busy_lately_ = std::max<double>(busy, busy_lately_ * kFading);
-  return idle_workers_ >= needed && least->readers < busy_lately_ + 1 ? least : nullptr;
+void RequestChannel::ReceiveFrom(const SourcePtr& source) {
+  using Came = RequestSource::Came;
+  const Came came = source->source->Receive();
+  if (came == Came::kRequest) source->source->Serve();
+  if (came == Came::kEnd) RemoveSource(*source->source);
 }
 
-void RequestChannel::ServeSource(SourcePtr source, std::unique_lock<std::mutex>& lock) {
-  if (source->readers++ == 0 && is_polling_) CallToSources();  // that one need not watch it any more
-  lock.unlock();
-  const bool has_request = source->source->Receive();
-  if (--source->readers == 0 || !has_request) {
-    lock.lock();
-    CallToSources();  // this worker may be away for long
-    if (!has_request) std::erase(sources_, source);
-    lock.unlock();
-  }
-  if (has_request) source->source->Serve();
+// The kernel wakes the first in its list that waits: when little is to be done that is always the same worker, whose processor is
+// awake and has its memory at hand.
+int RequestChannel::LetHear(const Worker& worker, const Source& source) const {
+  const bool is_queue = source.source == nullptr;
+  epoll_event call = {};
+  call.events = EPOLLIN | EPOLLEXCLUSIVE | (is_queue ? EPOLLET : 0u);
+  call.data.ptr = const_cast<Source*>(&source);
+  const int descriptor = is_queue ? more_is_due_ : source.source->descriptor();
+  return epoll_ctl(worker.calls_, EPOLL_CTL_ADD, descriptor, &call) == 0
+             ? 0
+             : int{SystemError::kNoSystemResources};
 }
 
-RequestChannel::SourcePtr RequestChannel::Find(const RequestSource& source) const {
-  auto found =
-      std::ranges::find(sources_, &source, [](const SourcePtr& other) { return other->source.get(); });
-  return found == sources_.end() ? nullptr : *found;
-}
-
-void RequestChannel::AddSource(std::shared_ptr<RequestSource> source) {
+int RequestChannel::AddSource(std::shared_ptr<RequestSource> source) {
+  auto added = std::make_shared<Source>(std::move(source));
   std::lock_guard lock(mutex_);
-  if (wake_up_ < 0) wake_up_ = KeptDescriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
-  sources_.push_back(std::make_shared<Source>(std::move(source)));
-  WakeAll();
+  sources_.push_back(added);
+  for (const Worker* worker : workers_)
+    if (int error = LetHear(*worker, *added)) return error;
+  return 0;
 }
 
 void RequestChannel::RemoveSource(const RequestSource& source) {
   SourcePtr removed;  // ends when nobody holds the lock
   std::lock_guard lock(mutex_);
-  removed = Find(source);
-  std::erase(sources_, removed);
-  WakeAll();
+  auto found =
+      std::ranges::find(sources_, &source, [](const SourcePtr& other) { return other->source.get(); });
+  if (found == sources_.end()) return;
+  removed = *found;
+  sources_.erase(found);
+  for (const Worker* worker : workers_)
+    epoll_ctl(worker->calls_, EPOLL_CTL_DEL, source.descriptor(), nullptr);
 }
 
-int RequestChannel::ReadersOf(const RequestSource& source) {
-  std::lock_guard lock(mutex_);
-  const SourcePtr found = Find(source);
-  return found == nullptr ? 0 : found->readers.load();
-}
-
-// Who waits at one source sees neither the queue nor the others.
-void RequestChannel::WakeOne() {
-  if (idle_workers_ == 0) {
-    auto waited = std::ranges::find_if(sources_, [](const SourcePtr& source) { return source->readers > 0; });
-    if (waited != sources_.end()) (*waited)->source->Recall();
-  } else if (is_polling_) {
-    eventfd_write(wake_up_, 1);
-  } else {
-    has_work_.notify_one();
-  }
-}
-
-void RequestChannel::CallToSources() {
-  ++source_changes_;
-  WakeOne();
-}
-
-void RequestChannel::WakeAll() {
-  ++source_changes_;
-  if (is_polling_) eventfd_write(wake_up_, 1);
-  has_work_.notify_all();
+// What is always readable calls once when it is added.
+void RequestChannel::CallBack(const Worker& worker) const {
+  epoll_ctl(worker.calls_, EPOLL_CTL_DEL, more_is_due_, nullptr);
+  LetHear(worker, *queue_);
 }
 
 void RequestChannel::Leave(Worker& worker) {
@@ -320,7 +267,7 @@ void RequestChannel::Leave(Worker& worker) {
     in_hand = std::exchange(worker.request_, nullptr);
     std::erase(workers_, &worker);
     if (workers_.empty()) waiting = TakeQueue();
-    WakeAll();
+    CallBack(worker);
   }
   if (served_by_this_thread == this) served_by_this_thread = nullptr;
   if (in_hand != nullptr) {
@@ -341,8 +288,8 @@ void RequestChannel::End() {
       worker->has_left_ = true;
       if (worker->request_ != nullptr && worker->request_->call_ != nullptr)
         worker->request_->call_->Abandon(SystemError::kOperationAborted);
+      CallBack(*worker);
     }
-    WakeAll();
     is_over_.notify_all();
   }
   Fail(waiting, SystemError::kOperationAborted);
@@ -350,6 +297,7 @@ void RequestChannel::End() {
 
 Request* RequestChannel::TakeQueue() {
   end_ = &first_;
+  queue_->due = 0;
   return std::exchange(first_, nullptr);
 }
 

@@ -50,21 +50,21 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   };
   Sending Send(Request& request) { return Sending(*this, request); }
 
-  [[nodiscard]] int Start();  // before all else; an error number when the machine has no thread left
+  [[nodiscard]] int
+  Start();  // before all else; an error number when the machine has no thread or open file left
 
   // The device that the library's pool gets: workers register there. `closed` is told when the library closes it.
   std::shared_ptr<Device> OpenPoolDevice(std::function<void()> closed);
-  std::shared_ptr<Worker> Register();  // null once the channel has ended
+  [[nodiscard]] int Register(
+      std::shared_ptr<Worker>* worker);  // kOperationAborted once the channel has ended
 
   // Nothing more is handed out. Programs that wait get kOperationAborted at once; requests in workers' hands live on
   // until those come back.
   void End();
 
-  // As many workers as were busy lately, and one more, then wait at the source itself; the others at the queue. Who is alone
-  // waits at both, and is called back from a source for that.
-  void AddSource(std::shared_ptr<RequestSource> source);
+  // Every worker then hears of the source's requests, too. An error number when the machine can't have them listen.
+  [[nodiscard]] int AddSource(std::shared_ptr<RequestSource> source);
   void RemoveSource(const RequestSource& source);
-  int ReadersOf(const RequestSource& source);  // workers that wait there
 
   // Whether the calling thread is serving one of this channel's requests: waiting for another would be waiting for itself.
   bool IsServedByThisThread() const;
@@ -76,39 +76,35 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   bool Push(Request& request);  // false when it can't be served: the status says why
   int Fetch(Worker& worker, std::span<uint8_t> block);
   int AwaitRequest(Worker& worker, std::span<uint8_t> block);
-  bool WaitAtQueue(std::unique_lock<std::mutex>& lock,
-                   const TimePoint* deadline);  // false when the time is over
-  struct Source;
+
+  // Each worker waits for all sources and for the queue at once. A request wakes one who waits; when nobody does, all see it who
+  // come next. So none is missed as long as nobody keeps to himself what he was woken for: he notes it all down as due, takes
+  // one thing, and wakes another when more is due.
+  struct Source {
+    const std::shared_ptr<RequestSource> source;  // null: the queue
+    int due = 0;                                  // requests in the queue, or looks at the source
+  };
   using SourcePtr = std::shared_ptr<Source>;
-  SourcePtr SourceInNeed();  // where the next idle worker should wait; null: at the queue
-  void ServeSource(SourcePtr source, std::unique_lock<std::mutex>& lock);  // ends without the lock
-  void CallToSources();  // one who waits at the queue looks again where it is needed
-  void WakeOne();
-  void WakeAll();
+  SourcePtr TakeDue();  // null when nothing is. They take turns
+  bool Listen(const Worker& worker,
+              const TimePoint* deadline);  // notes what is due; false when the time is over
+  void ReceiveFrom(const SourcePtr& source);
+  int LetHear(const Worker& worker, const Source& source) const;  // an error number
+  void CallBack(const Worker& worker) const;                      // the one that waits
   void Leave(Worker& worker);
   Request* TakeQueue();
   static void Fail(Request* requests, int error);  // the first of a queue
   void WatchTime();
 
   const std::chrono::milliseconds time_limit_;
+  int more_is_due_ = -1;  // an event that wakes one worker whenever it is written; always readable
 
-  struct Source {
-    const std::shared_ptr<RequestSource> source;
-    std::atomic<int> readers{0};  // that wait there; begun with the mutex
-  };
-  SourcePtr Find(const RequestSource& source) const;
-
-  std::mutex mutex_;  // guards all below
-  std::condition_variable has_work_;
+  std::mutex mutex_;                 // guards all below
   std::condition_variable is_over_;  // for the thread that watches the time
   Request* first_ = nullptr;
   Request** end_ = &first_;
-  int idle_workers_ = 0;    // at the queue
-  double busy_lately_ = 0;  // the most workers at once, less with each request since
-  std::vector<SourcePtr> sources_;
-  uint32_t source_changes_ = 0;
-  int wake_up_ = -1;  // an event that wakes the worker which waits for the queue and for sources
-  bool is_polling_ = false;
+  const SourcePtr queue_ = std::make_shared<Source>();
+  std::vector<SourcePtr> sources_ = {queue_};  // who had his turn last is at the end
   std::vector<Worker*> workers_;
   bool has_ended_ = false;
   std::unique_ptr<Thread> clock_;

@@ -8,11 +8,11 @@ class RequestSource {
  public:
   virtual ~RequestSource() = default;
 
-  virtual bool Receive() = 0;  // waits for a request; false when no more will come
+  enum class Came { kRequest, kNothing, kEnd };
+  virtual Came Receive() = 0;  // never waits; after kEnd no more will come
   virtual void Serve() = 0;    // starts the task of the one that this thread received last
-  virtual void Recall() = 0;   // somebody who waits for a request comes back. Never waits itself
 
-  // Becomes readable when there is a request.
+  // Becomes readable when there is a request, as /dev/fuse does: one more wakes one more of those who wait for it.
   virtual int descriptor() const = 0;
 };
 

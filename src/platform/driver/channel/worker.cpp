@@ -1,5 +1,6 @@
 #include "platform/driver/channel/worker.h"
 
+#include <sys/epoll.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -7,6 +8,7 @@
 
 #include "platform/driver/tasks/programs.h"
 #include "platform/errors.h"
+#include "platform/files/kept_descriptor.h"
 
 namespace tarn::platform::driver {
 
@@ -46,6 +48,13 @@ int AnswerToken(ControlCall& call, uint32_t process) {
 }
 
 }  // namespace
+
+Worker::Worker(std::shared_ptr<RequestChannel> channel)
+    : channel_(std::move(channel)), calls_(KeptDescriptor(epoll_create1(EPOLL_CLOEXEC))) {}
+
+Worker::~Worker() {
+  if (calls_ >= 0) close(calls_);
+}
 
 int Worker::Control(ControlCall& call) {
   if (call.code == Code::kFetch) return channel_->Fetch(*this, call.input);

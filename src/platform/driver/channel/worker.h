@@ -9,7 +9,8 @@ namespace tarn::platform::driver {
 
 class Worker : public DriverDevice {
  public:
-  explicit Worker(std::shared_ptr<RequestChannel> channel) : channel_(std::move(channel)) {}
+  explicit Worker(std::shared_ptr<RequestChannel> channel);
+  ~Worker() override;
 
   void OnClose() override { channel_->Leave(*this); }
 
@@ -24,6 +25,8 @@ class Worker : public DriverDevice {
   bool FindOriginator(Originator* originator);
 
   const std::shared_ptr<RequestChannel> channel_;
+  const int calls_;  // an epoll set by which it hears of requests
+
   std::mutex mutex_;            // guards both below; taken after the channel's
   Request* request_ = nullptr;  // the one in hand
   bool has_left_ = false;       // gets no more

@@ -165,13 +165,7 @@ fuse_lowlevel_ops MakeOperations() {
   });
   ops.fsync = ops.fsyncdir = Operation(
       [](fuse_req_t r, fuse_ino_t, int, fuse_file_info* info) { Run(r, SyncFile, FileOf(info).handle); });
-  ops.statfs = Operation([](fuse_req_t r, fuse_ino_t) {
-    const auto thread = static_cast<uint32_t>(fuse_req_ctx(r)->pid);
-    if (static_cast<KernelMount*>(fuse_req_userdata(r))->IsWaker(thread))
-      fuse_reply_err(r, EAGAIN);
-    else
-      Run(r, ReplyVolumeSize);
-  });
+  ops.statfs = Operation([](fuse_req_t r, fuse_ino_t) { Run(r, ReplyVolumeSize); });
   return ops;
 }
 

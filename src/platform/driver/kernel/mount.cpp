@@ -13,7 +13,6 @@
 #include "platform/errors.h"
 #include "platform/files/kept_descriptor.h"
 #include "platform/files/paths.h"
-#include "platform/threads/thread_slots.h"
 
 namespace tarn::platform::driver {
 
@@ -40,12 +39,12 @@ int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16str
   if (!folder.starts_with('/')) return SystemError::kInvalidParameter;
   auto mount = std::make_shared<KernelMount>(volume, link, std::move(unmounted));
   if (int error = mount->Attach(folder, visitors)) return error;
-  if (int error = mount->StartThreads(folder)) return error;
   mount->watcher_ =
       volume->AddWatcher([notices = mount->notices_](const Change& change) { notices->Add(change); });
   volume->AddMount(mount);
-  volume->channel->AddSource(mount);
-  return 0;
+  const int error = volume->channel->AddSource(mount);
+  if (error != 0) mount->End();
+  return error;
 }
 
 KernelMount::KernelMount(const std::shared_ptr<Volume>& volume, std::u16string link,
@@ -65,14 +64,9 @@ int KernelMount::Attach(const std::string& folder, Visitors visitors) {
   session_ = fuse_session_new(&arguments, &KernelOperations(), sizeof(fuse_lowlevel_ops), this);
   fuse_opt_free_args(&arguments);
   std::string device = "/dev/fd/" + std::to_string(folder_.device());
-  return session_ != nullptr && fuse_session_mount(session_, device.c_str()) == 0
-             ? 0
-             : int{SystemError::kNotSupported};
-}
-
-int KernelMount::StartThreads(const std::string& folder) {
-  waker_ = Thread::Start(0, [this, folder] { WakeReaders(folder); });
-  if (waker_ == nullptr) return GetLastError();
+  if (session_ == nullptr || fuse_session_mount(session_, device.c_str()) != 0)
+    return SystemError::kNotSupported;
+  fcntl(descriptor(), F_SETFL, O_RDWR | O_NONBLOCK);  // a program may take its request back
   notices_ = std::make_shared<KernelNotices>(session_, nodes, folder);
   return notices_->Start();
 }
@@ -80,8 +74,6 @@ int KernelMount::StartThreads(const std::string& folder) {
 KernelMount::~KernelMount() {
   has_ended_ = true;
   Detach();
-  calls_waker_.release();
-  waker_.reset();
   if (notices_ != nullptr) notices_->Stop();
   if (root_ >= 0) close(root_);
   ForgetKept(folder_.device());
@@ -180,28 +172,9 @@ void KernelMount::WriteBack() {
   close(folder);
 }
 
-bool KernelMount::HasReaders() const {
-  std::shared_ptr<Volume> volume = volume_.lock();
-  return volume != nullptr && volume->channel->ReadersOf(*this) > 0;
-}
-
-// Each question wakes one of the workers that wait at the kernel; it then sees that the volume is gone. The last one may find
-// nobody to answer it, until the device is closed.
-void KernelMount::WakeReaders(const std::string& folder) {
-  waker_thread_ = GetCurrentThreadId();
-  struct statvfs unused;
-  for (calls_waker_.acquire(); !has_ended_; calls_waker_.acquire()) {
-    is_recalling_ = false;
-    const int root = root_;
-    root < 0 ? statvfs(folder.c_str(), &unused) : fstatvfs(root, &unused);
-  }
-  while (HasReaders()) fstatvfs(root_, &unused);
-}
-
 // A notice on its way may wait for a request that no worker answers any more, and keep the device open. Not every machine
 // lets the guard cut that off.
 void KernelMount::AnswerTheRest() {
-  fcntl(descriptor(), F_SETFL, O_RDWR | O_NONBLOCK);  // a program may take its request back
   while (!notices_->HasStopped()) {
     if (fuse_session_receive_buf(session_, &received.buffer) > 0)
       Serve();
@@ -214,39 +187,32 @@ void KernelMount::End() {
   has_ended_ = true;
   notices_->Cancel();
   Detach();
-  calls_waker_.release();
-  while (HasReaders()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  std::shared_ptr<Volume> volume = volume_.lock();
+  if (volume != nullptr) volume->channel->RemoveSource(*this);
   folder_.guard().CutOff();
   AnswerTheRest();
   // Late answers still go to the session's descriptor, which must not become another file's.
   const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
   dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);
   close(nowhere);
-  waker_.reset();
-  std::shared_ptr<Volume> volume = volume_.lock();
   if (volume != nullptr) volume->RemoveWatcher(watcher_);
   notices_->Stop();
-  if (volume != nullptr) volume->channel->RemoveSource(*this);
 }
 
-bool KernelMount::Receive() {
+RequestSource::Came KernelMount::Receive() {
   int result;
-  while ((result = fuse_session_receive_buf(session_, &received.buffer)) == -ENOMEM || result == -EINTR ||
-         result == -EAGAIN)
+  while ((result = fuse_session_receive_buf(session_, &received.buffer)) == -ENOMEM || result == -EINTR)
     if (result == -ENOMEM) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  if (result > 0) return true;
+  if (result > 0) return Came::kRequest;
+  if (result == -EAGAIN) return Came::kNothing;
   if (!is_detached_) unmounted_();
   has_gone_ = true;
   if (std::shared_ptr<Volume> volume = volume_.lock()) volume->CountMounts();
-  return false;
+  return Came::kEnd;
 }
 
 void KernelMount::Serve() {
   fuse_session_process_buf(session_, &received.buffer);
-}
-
-void KernelMount::Recall() {
-  if (!is_recalling_.exchange(true)) calls_waker_.release();
 }
 
 int KernelMount::descriptor() const {

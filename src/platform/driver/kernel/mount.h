@@ -9,7 +9,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <semaphore>
 #include <string>
 #include <vector>
 
@@ -20,7 +19,6 @@
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/volume/file_calls.h"
 #include "platform/driver/volume/volume.h"
-#include "platform/threads/thread.h"
 
 struct fuse_session;
 
@@ -61,14 +59,12 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   void ForgetAll() override;
   void End() override;
 
-  bool Receive() override;
+  Came Receive() override;
   void Serve() override;
-  void Recall() override;
   int descriptor() const override;
 
   std::shared_ptr<Volume> volume() const { return volume_.lock(); }
   bool has_ended() const { return has_ended_; }
-  bool IsWaker(uint32_t thread) const { return thread == waker_thread_; }  // it wants no answer
   uint32_t owner() const { return owner_; }
   uint32_t group() const { return group_; }
 
@@ -112,9 +108,6 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
  private:
   int Attach(const std::string& folder, Visitors visitors);
-  int StartThreads(const std::string& folder);
-  bool HasReaders() const;
-  void WakeReaders(const std::string& folder);
   void AnswerTheRest();
 
   const std::weak_ptr<Volume> volume_;
@@ -130,12 +123,6 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   std::atomic<bool> has_gone_{false};  // nobody can use it any more
   std::atomic<uint64_t> writes_begun_{0};
   std::atomic<int> writes_open_{0};
-
-  // Calls workers back from the kernel. It waits from the start on: at the end the machine may have no thread left.
-  std::counting_semaphore<> calls_waker_{0};
-  std::atomic<bool> is_recalling_{false};
-  std::atomic<uint32_t> waker_thread_{0};
-  std::unique_ptr<Thread> waker_;
 
   std::shared_ptr<class KernelNotices> notices_;
   uint64_t watcher_ = 0;

@@ -50,7 +50,7 @@ class Mount {
   virtual bool IsInUse() const = 0;
   virtual void Follow(const Change& change) = 0;  // of names and files, through another mount
   virtual void ForgetAll() = 0;                   // what the kernel keeps of names and files
-  virtual void End() = 0;                         // waits until no worker is there any more
+  virtual void End() = 0;                         // nothing of it is served any more
 };
 
 class Volume : public std::enable_shared_from_this<Volume> {

@@ -26,16 +26,21 @@ struct Mounted {
   explicit Mounted(int threads = 4, std::function<int(RequestType, Record&)> before = {},
                    uint32_t time_limit = 0)
       : library(Settings(threads, std::move(before), time_limit)) {
-    folder = fs::temp_directory_path() / ("tarn-mount-" + std::to_string(getpid()));
-    fs::create_directory(folder);
-    std::u16string link = folder.u16string();
-    is_there = library.storage.device.Send(0x242030, LinkRecord(link)) == 0;
+    is_there = AddFolder();
+    folder = folders.front();
     if (!is_there) MESSAGE("no mount here: " << GetLastError());
   }
   ~Mounted() {
     library.Stop();
     std::error_code ignored;
-    fs::remove(folder, ignored);
+    for (const fs::path& each : folders) fs::remove(each, ignored);
+  }
+
+  bool AddFolder() {
+    const std::string name = "tarn-mount-" + std::to_string(getpid()) + "-" + std::to_string(folders.size());
+    folders.push_back(fs::temp_directory_path() / name);
+    fs::create_directory(folders.back());
+    return library.storage.device.Send(0x242030, LinkRecord(folders.back().u16string())) == 0;
   }
 
   static MemoryLibrary::Settings Settings(int threads, std::function<int(RequestType, Record&)> before,
@@ -51,7 +56,8 @@ struct Mounted {
   }
 
   MemoryLibrary library;
-  fs::path folder;
+  std::vector<fs::path> folders;
+  fs::path folder;  // the first
   bool is_there;
 };
 
@@ -127,37 +133,63 @@ TEST_CASE("the volume goes while programs use it") {
   CHECK(mounted.library.faults == 0);
 }
 
-TEST_CASE("two programs are served at once, wherever they come from") {
+TEST_CASE("as many programs are served at once as there are workers, wherever they come from") {
   struct {
-    int threads;
-    bool first_is_inside, second_is_inside;  // of the library's process
-  } cases[] = {{2, false, false}, {2, false, true}, {2, true, true}, {4, true, true}};
+    int threads, folders, outside, inside;  // programs; inside of the library's process
+  } cases[] = {{2, 1, 2, 0}, {2, 1, 1, 1}, {2, 1, 0, 2}, {4, 1, 0, 2}, {3, 3, 3, 0}, {4, 2, 2, 2}};
   for (auto& c : cases) {
     CAPTURE(c.threads);
-    CAPTURE(c.second_is_inside);
-    // Each is answered only when the other one has come too.
-    std::binary_semaphore came[2] = {std::binary_semaphore(0), std::binary_semaphore(0)};
-    std::atomic<int> count{-1}, met{0};  // the first question is the mount's own
+    CAPTURE(c.inside);
+    // Each is answered only when all others have come too: nobody may keep a wake-up to himself.
+    const int together = c.outside + c.inside;
+    std::atomic<bool> has_begun{false}, is_over{false};
+    std::atomic<int> came{0};
     Mounted mounted(c.threads, [&](RequestType type, const Record&) {
-      int index = type == RequestType::kVolumeSize ? count++ : -1;
-      if (index < 0) return -1;
-      came[index].release();
-      met += came[1 - index].try_acquire_for(std::chrono::seconds(20));
+      if (!has_begun || type != RequestType::kVolumeSize) return -1;
+      const int last = (came++ / together + 1) * together;
+      while (came < last && !is_over) std::this_thread::yield();
       return -1;
     });
     if (!mounted.is_there) return;
-    auto ask = [&](bool is_inside) {
-      ByteCount size;
-      if (is_inside)
-        CHECK(mounted.library.client.GetSize(&size) == 0);
-      else
-        CHECK(fs::space(mounted.folder).capacity > 0);
-    };
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    std::thread other([&] { ask(c.first_is_inside); });
-    ask(c.second_is_inside);
-    other.join();
-    CHECK(met == 2);
+    while (mounted.folders.size() < static_cast<size_t>(c.folders)) REQUIRE(mounted.AddFolder());
+    for (const fs::path& folder : mounted.folders) CHECK(fs::space(folder).capacity > 0);
+    has_begun = true;
+
+    std::counting_semaphore<> ended(0);
+    std::vector<std::thread> programs;
+    for (int i = 0; i < together; ++i)
+      programs.emplace_back([&, i] {
+        ByteCount size;
+        for (int n = 0; n < 500 && !is_over; ++n)
+          if (i < c.outside)
+            CHECK(fs::space(mounted.folders[i % c.folders]).capacity > 0);
+          else
+            CHECK(mounted.library.client.GetSize(&size) == 0);
+        ended.release();
+      });
+    for (int i = 0; i < together && !is_over; ++i) is_over = !ended.try_acquire_for(std::chrono::minutes(1));
+    CHECK_FALSE(is_over);
+    for (std::thread& program : programs) program.join();
+  }
+}
+
+TEST_CASE("a lone worker serves each of several folders, also while others keep it busy") {
+  Mounted mounted(1);
+  if (!mounted.is_there) return;
+  REQUIRE(mounted.AddFolder());
+  REQUIRE(mounted.AddFolder());
+  for (const fs::path& quiet : mounted.folders) {
+    constexpr int kMany = 2000;
+    std::atomic<int> calls{0};
+    std::vector<std::thread> programs;
+    for (int i = 0; i < 12; ++i)
+      programs.emplace_back([&, busy = mounted.folders[i % 3]] {
+        while (busy != quiet && calls++ < kMany) static_cast<void>(fs::space(busy));
+      });
+    while (calls < kMany / 10) std::this_thread::yield();
+    CHECK(fs::space(quiet).capacity > 0);
+    CHECK(calls < kMany);
+    for (std::thread& program : programs) program.join();
   }
 }
 
