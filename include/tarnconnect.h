@@ -1912,9 +1912,9 @@ enum {
  *   open and close the files that wait, and they are sent.
  * - Sending takes a few KiB here, for what the cache and your tags note. Keep a file of some MiB beside the cache, and delete it
  *   when that finds no room: else nothing is sent while the disk is full. Make it again once there is some.
- * - Know the remote again, as by its folder's inode number and birth time, or by a hidden file in it, which others may delete.
- *   While a share isn't mounted, an empty folder may be in its place: what is sent there would count as sent, and what isn't
- *   there as deleted. Any other remote is out of reach.
+ * - Know the remote by a hidden file in it, and where others have deleted that, by its folder's inode number and birth time.
+ *   While a share isn't mounted, another folder is in its place, empty or with the same names: what is sent there would count as
+ *   sent, and what isn't there as deleted. Any other remote is out of reach.
  */
 
 /* ---- NFS: an NFS 4.0 server ----

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -35,29 +36,34 @@ std::vector<std::string> ListNames(const Beneath& folder) {
   return names;
 }
 
-// Which disk, which folder there, and when that was made: no other has the same. "" where that isn't known, as on many networks.
-std::string BirthOf(const Beneath& folder) {
-  struct statx status;
-  struct statvfs disk;
-  if (statx(folder.Root(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status) != 0 ||
-      (status.stx_mask & STATX_BTIME) == 0 || status.stx_btime.tv_sec == 0 ||
-      fstatvfs(folder.Root(), &disk) != 0)
-    return "";
-  char text[128];
-  std::snprintf(text, sizeof text, "%lx-%llx-%llx.%x", disk.f_fsid, status.stx_ino, status.stx_btime.tv_sec,
-                status.stx_btime.tv_nsec);
-  return text;
+// "DISK/FOLDER": no other folder has the same. But FOLDER is "-" where nobody tells when it was made, as on many networks.
+fs::path BirthOf(const Beneath& folder) {
+  struct statx status = {};
+  struct statvfs disk = {};
+  (void)statx(folder.Root(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status);
+  (void)fstatvfs(folder.Root(), &disk);
+  char made[64] = "-", id[32];
+  if (status.stx_btime.tv_sec != 0)
+    std::snprintf(made, sizeof made, "%llx-%llx.%x", status.stx_ino, status.stx_btime.tv_sec,
+                  status.stx_btime.tv_nsec);
+  std::snprintf(id, sizeof id, "%lx", disk.f_fsid);
+  // Some disks only have the device's number, which may be another one's tomorrow.
+  const bool is_lasting = disk.f_fsid != makedev(status.stx_dev_major, status.stx_dev_minor);
+  return fs::path(is_lasting ? id : made) / made;
 }
 
-// "" where none can be made.
+// The hidden file; where none can be made, any other, and "" without one.
 std::string MarkOf(const Beneath& folder) {
-  for (const std::string& name : ListNames(folder))
-    if (KnownFolder::IsMark("/" + name)) return name;
+  const std::vector<std::string> names = ListNames(folder);
+  const auto found =
+      std::ranges::find_if(names, [](const std::string& name) { return KnownFolder::IsMark("/" + name); });
+  if (found != names.end()) return *found;
   std::random_device random;
   char name[64];
   std::snprintf(name, sizeof name, "%s%08x%08x", kMark, random(), random());
   const Descriptor file(openat(folder.Root(), name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-  return file.IsOpen() && fsync(file.Get()) == 0 ? name : "";
+  if (file.IsOpen() && fsync(file.Get()) == 0) return name;
+  return names.empty() ? "" : names.front();
 }
 
 }  // namespace
@@ -75,11 +81,12 @@ bool KnownFolder::IsMark(const std::string& path) {
 bool KnownFolder::IsThere() const {
   const std::lock_guard lock(mutex_);
   struct stat now, found;  // another one may be mounted over it
-  return (mark_.empty() || Has(files_, mark_)) && stat(path_.c_str(), &now) == 0 &&
+  return (is_born_ || Has(files_, mark_)) && stat(path_.c_str(), &now) == 0 &&
          fstat(files_.Root(), &found) == 0 && now.st_dev == found.st_dev && now.st_ino == found.st_ino;
 }
 
 void KnownFolder::Find() {
+  if (IsThere() && Has(files_, mark_)) return;
   const Beneath found(path_.c_str());
   if (!found.IsOpen() || !Recognizes(found)) {
     if (!std::exchange(has_complained_, true))
@@ -91,21 +98,24 @@ void KnownFolder::Find() {
     return;
   }
   accepts_any_ = has_complained_ = false;
-  const std::string birth = BirthOf(found), mark = birth.empty() ? MarkOf(found) : "";
+  const fs::path birth = BirthOf(found);
+  const std::string mark = MarkOf(found);
   std::error_code error;
   fs::remove(kept_ + "-new", error);
-  fs::create_symlink(birth + mark, kept_ + "-new", error);
+  fs::create_symlink(birth / (IsMark("/" + mark) ? mark : ""), kept_ + "-new", error);
   if (!error) fs::rename(kept_ + "-new", kept_, error);  // without it any folder might do
   const std::lock_guard lock(mutex_);
   mark_ = mark;
+  is_born_ = birth.filename() != "-";
   dup3(found.Root(), files_.Root(), O_CLOEXEC);  // for all who are using it
 }
 
 bool KnownFolder::Recognizes(const Beneath& found) const {
   std::error_code error;
-  const std::string kept = fs::read_symlink(kept_, error);
-  if (accepts_any_ || (!kept.empty() && kept == BirthOf(found)) || Has(found, kept)) return true;
-
+  const fs::path kept = fs::read_symlink(kept_, error), birth = kept.parent_path(), now = BirthOf(found);
+  if (accepts_any_ || Has(found, kept.filename()) || (now == birth && now.filename() != "-")) return true;
+  // Another disk may have the same names, also the one below a share that isn't mounted: programs have made them there.
+  if (!birth.empty() && birth.parent_path() != now.parent_path()) return false;
   const auto known =
       std::ranges::count_if(ListNames(found), [&](const std::string& name) { return Has(names_, name); });
   return 2 * known > std::ssize(ListNames(names_));

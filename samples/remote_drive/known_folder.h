@@ -1,11 +1,12 @@
 // A folder that has to be the same one each time. While a share isn't mounted, an empty one is in its place: what is sent there
-// would count as sent, and what isn't there as deleted. So the folder is known by its birth. Where nobody tells that, a hidden
-// file is made in it, which several caches can share.
+// would count as sent, and what isn't there as deleted. So the folder is known by a hidden file, which goes along to new disks
+// and into backups, and which several caches can share. Others may delete it: then the folder is known by its birth.
 //
 //   KnownFolder folder(path, place, false);
-//   if (!folder.IsThere()) folder.Find();        // now and then, by one thread
+//   folder.Find();                               // now and then, by one thread
+//   if (folder.IsThere()) …
 //
-// A copy counts, too, and a folder whose hidden file was deleted, while most of the names are there that it had before.
+// Without both a folder on the same disk counts if it has most of the names that it had before.
 #pragma once
 
 #include <mutex>
@@ -19,7 +20,7 @@ class KnownFolder {
   KnownFolder(const char* path, const std::string& place, bool accepts_any);
 
   bool IsThere() const;  // any thread
-  void Find();           // says so on the terminal when it is another one
+  void Find();           // unless it is there; says so on the terminal when it is another one
 
   const Beneath& files() const { return files_; }  // of the one that was found last
   static bool IsMark(const std::string& path);     // in its paths: nobody may see or make such a file
@@ -33,6 +34,7 @@ class KnownFolder {
   bool accepts_any_;
   bool has_complained_ = false;
 
-  mutable std::mutex mutex_;  // guards the next
-  std::string mark_;          // the hidden file; "" without one
+  mutable std::mutex mutex_;  // guards the next two
+  std::string mark_;          // a file in it, if possible the hidden one
+  bool is_born_ = false;      // known without that
 };

@@ -43,7 +43,7 @@ bool Remote::IsThere() const {
 }
 
 void Remote::Find() {
-  if (!folder_.IsThere()) folder_.Find();
+  folder_.Find();
 }
 
 int Remote::Ask() const {

@@ -2,7 +2,7 @@
 # While another folder is in the remote's place, a drive neither takes for deleted what that lacks nor sends anything there, and it
 # knows its remote whatever others do in it: missing_remote.sh PROGRAM
 . "$(dirname "$0")/mounted_remote.sh"
-trap 'stop -TERM; umount "$work/mnt" "$work/remote" 2>/dev/null || true; rm -rf "$work"' EXIT
+trap 'stop -TERM; umount "$work/mnt" "$work/remote" "$work/share" 2>/dev/null || true; rm -rf "$work"' EXIT
 if [ "$(id -u)" = 0 ]; then as=(setpriv --bounding-set=-dac_override); fi
 mkdir remote/letters remote/lost+found
 echo old | tee remote/letters/one >remote/letters/two
@@ -34,7 +34,7 @@ for remote in closed open older copied; do
 done
 
 replace() { # NAME: by others, all that is there
-  rm -r remote/*
+  find remote -mindepth 1 -delete
   mkdir "remote/$1"
   echo "$1" >"remote/$1/one"
 }
@@ -47,7 +47,7 @@ start
 arrive
 stop -TERM
 
-mkdir copy
+mkdir copy # without the hidden file
 mv remote/ended copy/renamed
 rm -r remote
 mv copy remote
@@ -58,8 +58,28 @@ start 5 accept
 arrive
 stop -TERM
 
+# Programs have made folders of the same names below a share that isn't mounted.
+mkdir share
+mount -t tmpfs tmpfs share 2>/dev/null || exit 0
+rm -r cache remote/*
+mount --bind share remote
+mkdir remote/letters
+echo old >remote/letters/one
+start
+stop -TERM
+umount remote
+mkdir remote/letters
+start
+echo new >mnt/letters/one
+sleep 6 # the drive compares every five seconds
+test -z "$(ls remote/letters)"
+mount --bind share remote
+arrive
+stop -TERM
+umount remote
+
 # Nobody knows when this one was made: a hidden file tells.
-mount -t ramfs ramfs remote 2>/dev/null || exit 0
+mount -t ramfs ramfs remote
 rm -r cache
 mkdir remote/letters
 echo old >remote/letters/one
@@ -69,7 +89,7 @@ for _ in $(seq 100); do ! compgen -G "remote/.remote_drive-*" >/dev/null || brea
 echo new >mnt/letters/two
 arrive
 rm -r remote/letters remote/.remote_drive-* # as when a server has lost its disk
-sleep 6                                     # the drive compares every five seconds
+sleep 6
 test "$(cat mnt/letters/one)" = old
 test -z "$(ls -A remote)"
 stop -TERM
