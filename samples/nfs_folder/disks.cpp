@@ -12,6 +12,7 @@
 #include <set>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "../shared/mounts.h"
 
@@ -30,11 +31,11 @@ uint64_t IdOf(int file) {
   return id != 0 ? id : DeviceOf(file);
 }
 
-// Others aren't copies, and may take long to tell their ids, as those of a server that is gone.
+// A program or another machine answers for the others, which may take for ever. They aren't copies.
 bool IsLocal(const Mount& mount) {
-  constexpr std::string_view kWithoutDevice[] = {"btrfs", "overlay", "tmpfs", "zfs"};
-  return major(mount.tree.device) != 0 ||
-         std::ranges::find(kWithoutDevice, mount.type) != std::end(kWithoutDevice);
+  constexpr std::string_view kWithoutDevice[] = {"autofs", "btrfs", "overlay", "tmpfs", "zfs"};
+  if (major(mount.tree.device) != 0) return mount.type != "fuseblk";
+  return std::ranges::find(kWithoutDevice, mount.type) != std::end(kWithoutDevice);
 }
 
 }  // namespace
@@ -62,14 +63,23 @@ void Disks::FindMounted() {
   std::set<uint64_t> taken = {own_};
   std::map<std::pair<bool, uint64_t>, Disk*> added;  // overlays last, which show what others have
   const std::string root = PathOf(root_);
-  for (const Mount& mount : ReadMounts()) {
-    if (root.empty() || !mount.point.starts_with(root)) continue;
-    const Descriptor file(IsLocal(mount) ? open(mount.point.c_str(), O_PATH | O_CLOEXEC) : -1);
+  std::vector<Mount> mounts = ReadMounts();
+  std::erase_if(mounts, [&](const Mount& mount) {
+    return root.empty() || mount.point == root || !mount.point.starts_with(root);
+  });
+  std::vector<std::string> remotes;
+  for (const Mount& mount : mounts)
+    if (!IsLocal(mount)) remotes.push_back(mount.point);
+  for (const Mount& mount : mounts) {
+    const std::string place = mount.point.substr(root.size(), mount.point.size() - root.size() - 1);
+    const bool may_wait = std::ranges::any_of(  // also for a local one that is reached through a remote
+        remotes, [&](const std::string& remote) { return mount.point.starts_with(remote); });
+    const Descriptor file(may_wait ? -1 : openat(root_, place.c_str(), O_PATH | O_CLOEXEC));
     const uint64_t device = file.IsOpen() ? DeviceOf(file.Get()) : mount.tree.device;  // btrfs has others
     const auto [own, is_new] = mounted_.try_emplace(device);
     if (!is_new) continue;
     Disk& disk = own->second;
-    disk.place = mount.point.substr(root.size());
+    disk.place = place;
     if (!file.IsOpen()) continue;
     disk.id = IdOf(file.Get());
     // One keeps its number while it is mounted, also when its original goes.

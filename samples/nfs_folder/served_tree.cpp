@@ -394,7 +394,7 @@ int OpenToAsk(const Beneath& files, const std::string& path, Descriptor* asked) 
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
   if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
-  *asked = OpenAgain(file, O_RDONLY);
+  *asked = OpenAgain(file, O_RDONLY | O_NONBLOCK);  // another program's lease would hold up all clients
   return asked->IsOpen() ? 0 : errno;
 }
 
