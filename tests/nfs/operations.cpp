@@ -623,7 +623,7 @@ TEST_CASE("of many files the server forgets those that are gone, and those that 
   }
 }
 
-TEST_CASE("a forgotten file is found again after a folder above it was renamed, and no other in its place") {
+TEST_CASE("a forgotten file is found again after folders above it were renamed, and no other in its place") {
   Server server;
   Client& client = server.client;
   server.service.known_files = 4;
@@ -650,9 +650,12 @@ TEST_CASE("a forgotten file is found again after a folder above it was renamed, 
   };
   const std::string first = make_tree();
   REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("top", "moved")}) == Statuses{0, 0, 0});
+  REQUIRE(client.Run({PutRoot(), Lookup("moved"), SaveFh(), Rename("in", "here")}) == Statuses{0, 0, 0, 0});
   const std::string second = make_tree();
+  REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("top", "next")}) == Statuses{0, 0, 0});
+  REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("next", "last")}) == Statuses{0, 0, 0});
   CHECK(client.Run({PutFh(first), Write(0, "first")}) == Statuses{0, 0});
   CHECK(client.Run({PutFh(second), Write(0, "second")}) == Statuses{0, 0});
-  CHECK(application.files["/moved/in/file"].data == "first");
-  CHECK(application.files["/top/in/file"].data == "second");
+  CHECK(application.files["/moved/here/file"].data == "first");
+  CHECK(application.files["/last/in/file"].data == "second");
 }

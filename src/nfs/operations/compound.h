@@ -112,7 +112,7 @@ class Nfs4CompoundContext {
 
  private:
   // Null when it leads nowhere.
-  FilePtr FindPath(FilePtr from, const std::string& path);
+  FilePtr FindPath(const std::string& path);
   FilePtr FindMeant(const NfsFileHandles::Unpacked& handle);
   // Whether the handle of an earlier run, or of a forgotten file, means this one.
   bool IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle);

@@ -78,7 +78,8 @@ uint32_t Nfs4CompoundContext::CheckFile(const FilePtr& file, uint32_t for_others
   return type == FileType::kSymbolicLink ? uint32_t{Status::kSymbolicLink} : for_others;
 }
 
-FilePtr Nfs4CompoundContext::FindPath(FilePtr file, const std::string& path) {
+FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {
+  FilePtr file = service.files.Root();
   for (size_t start = 0; start < path.size();) {
     size_t end = std::min(path.find('/', start), path.size());
     std::string name = path.substr(start, end - start);
@@ -110,21 +111,11 @@ bool Nfs4CompoundContext::IsMeant(const FilePtr& file, const NfsFileHandles::Unp
 }
 
 FilePtr Nfs4CompoundContext::FindMeant(const NfsFileHandles::Unpacked& handle) {
-  NfsFileHandles& files = service.files;
-  const std::string& path = handle.path;
   const auto is_meant = [&](const FilePtr& file) { return file != nullptr && IsMeant(file, handle); };
-  FilePtr file = files.FindPacked(handle.packed);  // may have been renamed since the server started
+  FilePtr file = service.files.FindPacked(handle.packed);  // may have been renamed since the server started
   if (is_meant(file)) return file;
-  file = FindPath(files.Root(), path);
-  if (is_meant(file)) return file;
-  // So may a folder above it, while the file itself was forgotten.
-  for (size_t end = path.rfind('/'); end != 0 && end != path.npos; end = path.rfind('/', end - 1)) {
-    const std::string above = path.substr(0, end);
-    const FilePtr folder = files.FindByFormerPath(above);
-    if (folder == nullptr || folder->FullPath() == above) continue;
-    file = FindPath(folder, path.substr(end));
-    if (is_meant(file)) return file;
-  }
+  for (const std::string& path : service.files.PlacesSince(handle.path))
+    if (file = FindPath(path); is_meant(file)) return file;
   return nullptr;
 }
 

@@ -102,6 +102,11 @@ FilePtr NfsFileHandles::CreateFileHandle(const FilePtr& parent, const std::strin
 
 void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std::string& name) {
   HandleOf(file);  // of the path that it had: nobody else may get that one
+  if (file->Type() == FileType::kDirectory || file->Type() == FileType::kUnknown) {
+    constexpr size_t kMost = 10'000;
+    moved_folders_.push_back({file->FullPath() + "/", PathBelow(parent->FullPath(), name) + "/"});
+    if (moved_folders_.size() > kMost) moved_folders_.pop_front();
+  }
   FilePtr keep = file;
   file->parent->children_.erase(file->name);
   file->parent = parent;
@@ -200,6 +205,22 @@ bool NfsFileHandles::IsFoundAgain(const FilePtr& file) const {
   if (handle == nullptr) return true;
   const bool has_path = handle->starts_with(NfsFhCodec::kParameterWord);
   return has_path && *handle != file->handles_.front() && file->identity.created != 0;
+}
+
+std::vector<std::string> NfsFileHandles::PlacesSince(const std::string& path) const {
+  constexpr size_t kMost = 100;  // many folders may have had one name in turn
+  std::vector<std::string> places = {path + "/"};
+  const auto follow = [](const Moved& moved, const std::string& place) {
+    return moved.to + place.substr(moved.from.size());
+  };
+  for (const Moved& moved : moved_folders_) {
+    for (size_t i = 1; i < places.size(); ++i)
+      if (places[i].starts_with(moved.from)) places[i] = follow(moved, places[i]);
+    // The first one stays: the file may have come later, with the next folder of that name.
+    if (places[0].starts_with(moved.from) && places.size() < kMost)
+      places.push_back(follow(moved, places[0]));
+  }
+  return places;
 }
 
 // Handles

@@ -128,9 +128,8 @@ class NfsFileHandles {
   // a path alone is nobody's handle.
   FilePtr FindFileHandle(const std::string& handle) const;
   FilePtr FindPacked(const std::string& packed) const;  // the first that had the path in this run
-  FilePtr FindByFormerPath(const std::string& path) {
-    return FindPacked(codec_.Compress(path, kLongestHandle));
-  }
+  // Where a file may be that had the path when it was forgotten: there, or where its folders went.
+  std::vector<std::string> PlacesSince(const std::string& path) const;
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
   // What is in a handle that this or an earlier run has built; for all others the path is empty.
@@ -181,6 +180,10 @@ class NfsFileHandles {
   FormerHandles former_;
   std::deque<std::weak_ptr<NfsFileHandle>> known_;
   size_t due_ = 0;  // of them, to be looked at
+  struct Moved {
+    std::string from, to;  // with a "/" at the end
+  };
+  std::deque<Moved> moved_folders_;  // the last ones, in their order
   NfsFhCodec codec_;
   uint64_t next_number_ = 0;
   uint64_t fs_id_major_ = 0;
