@@ -11,7 +11,7 @@ target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt nfs sqlite3
 add_library(sample_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp
   samples/memory_drive/content.cpp samples/folder_drive/served_folder.cpp samples/nfs_folder/served_tree.cpp
   samples/nfs_folder/disks.cpp samples/shared/beneath.cpp samples/shared/mounts.cpp samples/shared/whole_files.cpp
-  samples/cache_demo/cache.cpp)
+  samples/cache_demo/cache.cpp samples/remote_drive/local_files.cpp)
 target_include_directories(sample_files PUBLIC include samples)
 target_link_libraries(sample_files PUBLIC tarn_inside)
 

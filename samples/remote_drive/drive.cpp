@@ -55,7 +55,7 @@ Failure RemoteDrive::Open() {
 void RemoteDrive::MendAfterKill(const std::string& id) {
   struct stat status;
   int64_t size = 0;
-  if (files_.Look(id, &status) != 0) {
+  if (files_.Look(id, &status) != 0 || files_.WasFollowing(id)) {
     (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(id)});
   } else if (files_.cache().GetSize(id, &size).empty() && size != status.st_size) {
     status.st_size = size;
@@ -291,12 +291,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return Write(path, event);
     case FUSE_Event_Truncate:
       return Truncate(path, event);
-    case FUSE_Event_FSync: {  // safe here at once; the remote gets it within half a minute
-      constexpr int64_t kBegins = 1, kDelay = 30, kUnused = 0;
-      if (event.Int64(FUSE_FSync_FileHandle) == 0) return 0;  // a folder
-      return -ErrnoOf(
-          files_.cache().Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kDelay, kUnused}));
-    }
+    case FUSE_Event_FSync:
+      return event.Int64(FUSE_FSync_FileHandle) == 0 ? 0 : -files_.Save(path);  // 0 for a folder
     case FUSE_Event_Unlink:
     case FUSE_Event_RmDir:
       return Remove(path, event_id, event);

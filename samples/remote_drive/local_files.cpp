@@ -107,6 +107,11 @@ void LocalFiles::Close(const std::string& path) {
   (void)cache_.Do(TarnCache_Method_CloseFile, {Address(path)});  // what fails now is tried again
 }
 
+int LocalFiles::Save(const std::string& path) {
+  constexpr int64_t kBegins = 1, kDelay = 30, kUnused = 0;
+  return ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kDelay, kUnused}));
+}
+
 std::vector<std::string> LocalFiles::ListChanged() {
   std::vector<std::string> paths;
   (void)cache_.ListFiles(kChanged, &paths);
@@ -199,10 +204,18 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there) {
   if (!cache_.HasFile(path)) return Show(path, there);
-  int error = SetSize(path, 0);  // also drops what is just arriving
+  // Until all of it is saved: after a kill a size that is saved already would count as cut here, and the remote's file be cut.
+  int error = Remember(path, {});
+  if (error == 0) error = SetSize(path, 0);  // also drops what is just arriving
   if (error == 0) error = SetSize(path, there.st_size);
   if (error == 0) error = Show(path, there);
+  if (error == 0) error = Save(path);
   return error != 0 ? error : Remember(path, {VersionOf(there), VersionOf(there)});
+}
+
+bool LocalFiles::WasFollowing(const std::string& path) {
+  int64_t size = 0;
+  return cache_.GetSize(path, &size).empty() && size == 0 && Known(path).sent == Version();
 }
 
 int LocalFiles::SetSize(const std::string& path, int64_t size) {

@@ -28,6 +28,7 @@ class LocalFiles {
 
   int Open(const std::string& path, bool fetches_all = false);
   void Close(const std::string& path);  // and the remote gets what it lacks, soon
+  int Save(const std::string& path);    // safe here at once; the remote gets it within half a minute
   bool IsOpen(const std::string& path) { return Is(kOpen, path); }
   bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
   std::vector<std::string> ListChanged();
@@ -52,6 +53,7 @@ class LocalFiles {
   int Add(const std::string& path, const struct stat& there);
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
   int Follow(const std::string& path, const struct stat& there);
+  bool WasFollowing(const std::string& path);  // when it was killed: nothing of the file is here
   int Show(const std::string& path, const struct stat& status);  // its size, permissions and times
 
   // With the names below it. Folders that hold files with changes aren't for this.

@@ -2,7 +2,11 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <fstream>
+#include <list>
+
 #include "cache/program.h"
+#include "remote_drive/local_files.h"
 
 using namespace tarn;
 using namespace tarn::test;
@@ -16,11 +20,13 @@ Failure BeginFlush(Program& program, const std::string& name) {
 }
 
 std::atomic<int> flushes{0};
+std::function<void()> before_flush;  // changes while nothing else flushes
 
 }  // namespace
 
 extern "C" int fdatasync(int file) {  // the library's calls come here
   ++flushes;
+  if (before_flush != nullptr) before_flush();
   return static_cast<int>(syscall(SYS_fdatasync, file));
 }
 
@@ -136,6 +142,48 @@ TEST_CASE("what others replaced at the backend stays replaced after a kill") {
   program.Open("file");
   CHECK(program.ReadAll("file") == "newer");
   program.Close("file");
+}
+
+TEST_CASE(
+    "a drive that is killed while it follows the remote never takes what it has by then for the remote's") {
+  const auto answer = [](int64_t, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
+    Event event(count, values, lengths);
+    if (event_id == TarnCache_Event_ReadData)
+      event.Set(TarnCache_ReadData_BytesRead, event.Int(TarnCache_ReadData_BytesToRead));
+    return 0;
+  };
+  const std::string letter = "/letter";
+  platform::TempFolder place;
+  std::filesystem::create_directory(place.Host("names"));
+  std::ofstream(place.Host("names/letter")) << "older";
+  LocalFiles files(place.Host(), answer, 0);
+  REQUIRE(files.Start(true) == "");
+  REQUIRE(files.Open(letter) == 0);
+  struct stat there;
+  REQUIRE(files.Look(letter, &there) == 0);
+  there.st_size = 9;
+  ++there.st_mtim.tv_sec;
+
+  std::mutex mutex;
+  std::list<platform::TempFolder> kills;
+  before_flush = [&] {
+    const std::lock_guard lock(mutex);
+    kills.emplace_back();
+    std::filesystem::copy(place.Host(), kills.back().Host(), std::filesystem::copy_options::recursive);
+  };
+  CHECK(files.Follow(letter, there) == 0);
+  files.Close(letter);
+  CHECK(files.cache().Close() == "");
+  before_flush = nullptr;
+  CHECK(kills.size() > 2);
+  for (const platform::TempFolder& kill : kills) {
+    LocalFiles left(kill.Host(), answer, 0);
+    REQUIRE(left.Start(true) == "");
+    int64_t size = 0;
+    CHECK(left.cache().GetSize(letter, &size) == "");
+    CHECK((size == 5 || size == 9 || left.WasFollowing(letter)));
+    CHECK(left.cache().Close() == "");
+  }
 }
 
 TEST_CASE("a flush leaves its bytes in the container, also where no backend gets them or not yet") {
