@@ -108,10 +108,8 @@ int StoredBlock::Load(BlockMasks* masks) {
     if (int error = CompareWithData(&loaded)) return error;
   is_new_ = loaded.available.IsEmpty();
   may_be_unflushed_ = !loaded.changed.IsEmpty();
-  if (loaded != stored) {  // what is written behind the gap would make it look whole after a crash
-    (void)(is_new_ ? Delete() : Save(loaded, {}));
-    Close();
-  }
+  left_.reset();
+  if (loaded != stored) left_ = loaded;
   *masks = std::move(loaded);
   return 0;
 }
@@ -154,11 +152,18 @@ int StoredBlock::Save(const BlockMasks& masks, const vault::TreeWork& more) {
                                         {kChangedStream, changed_bits, !needs_masks}};
   if (int error = file_->Save(tags, streams, more)) return Report(kWriteFailed, error);
   was_written_ = false;
+  left_.reset();
   CacheLog(LogLevel::kProgress, "block properties saved");
   return 0;
 }
 
+// What is written behind a gap would make it look whole after a crash.
+int StoredBlock::SaveGaps() {
+  return left_ ? Save(*left_, {}) : 0;
+}
+
 int StoredBlock::SaveAsChanged() {
+  if (int error = SaveGaps()) return error;
   if (int error = Open()) return error;
   const TagValue changed = TagOf(kAllChanged);
   const vault::SavedTag tags[] = {{kChangedTag, changed}};
@@ -214,6 +219,7 @@ void StoredBlock::SkipHole(int32_t* offset, std::span<const uint8_t>* bytes) {
 
 int StoredBlock::FindRoom(int32_t offset, std::span<const uint8_t> bytes) {
   if (folder_.data_location.empty() || bytes.empty()) return 0;
+  if (int error = SaveGaps()) return error;
   if (int error = Open()) return error;
   SkipHole(&offset, &bytes);
   return Report(kWriteFailed, data_file_->FindRoom(offset, static_cast<int64_t>(bytes.size())));
@@ -238,6 +244,7 @@ void StoredBlock::Close() {
 
 int StoredBlock::Delete(vault::Safe safe) {
   Close();
+  left_.reset();
   is_new_ = true;
   bool exists = false;
   if (int error = folder_.vault.FileExists(path_, &exists)) return Report(kExistsFailed, error);

@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -71,6 +72,7 @@ class StoredBlock {
   [[nodiscard]] int LoadTags(int64_t* fullness, int64_t* changed) const;
   [[nodiscard]] int LoadMask(std::u16string_view stream, BitMask* mask, bool* exists) const;
   [[nodiscard]] int CompareWithData(BlockMasks* masks) const;
+  [[nodiscard]] int SaveGaps();
   int Report(const char* line, int error) const;
 
   const BlockFolder& folder_;
@@ -79,6 +81,7 @@ class StoredBlock {
   bool is_new_ = true;             // what a file outside the container may have is older, and nobody's
   bool may_be_unflushed_ = false;  // changes in such a file, by who was killed; a power cut could take them
   bool was_written_ = false;
+  std::optional<BlockMasks> left_;  // when others cut such a file: the container has yet to hear of it
   std::unique_ptr<vault::VaultStream> file_;
   std::unique_ptr<vault::BlockFileStream> data_file_;
 };
