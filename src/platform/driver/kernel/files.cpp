@@ -11,9 +11,14 @@
 
 namespace tarn::platform::driver {
 
-static void SetCaching(const OpenHandle& handle, fuse_file_info* info) {
+// Whether the kernel keeps what programs read and write. What it has of a node whose file was replaced is the old one's.
+static bool IsKept(const OpenHandle& handle) {
   const Volume& volume = *handle.volume;
-  info->direct_io = volume.cache_mode == 0 || volume.is_shared || handle.routed_file;
+  return volume.cache_mode != 0 && !volume.is_shared && !handle.routed_file && !handle.is_successor;
+}
+
+static void SetCaching(const OpenHandle& handle, fuse_file_info* info) {
+  info->direct_io = !IsKept(handle);
   info->keep_cache = !info->direct_io;
   // The library does nothing then; and the kernel would ask a process that ends with a file of its own volume open.
   info->noflush = true;
@@ -155,10 +160,6 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   const bool may_have_more =
       opened.value->file->size == 0 && opened.value->volume->media.Has(Feature::kReadPastEnd);
   if (!is_folder && only_reads && may_have_more) info.direct_io = true;
-  if (at.is_successor) {  // what the kernel keeps with this node is the old file's
-    info.direct_io = !is_folder;
-    info.keep_cache = false;
-  }
   if (at.is_successor || opened.value->routed_file) call->mount->ForgetStatus(node);
   fuse_req_t request = call->Take();
   if (request != nullptr && fuse_reply_open(request, &info) == 0) co_return 0;
@@ -177,7 +178,7 @@ Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
 Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
                     bool is_page) {
   KernelMount::Writing writing(*call->mount);
-  if (!is_page && MayHaveSetIds(*call, node, *handle))
+  if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
   uint32_t count = 0;
   for (;;) {
