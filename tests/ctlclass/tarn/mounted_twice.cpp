@@ -172,7 +172,10 @@ TEST_CASE("a program stays in its folder when that is moved to where only the ot
   fs::rename(volume.at + "/from/moved", volume.at + "/to/below/moved");
   CHECK(faccessat(inside, "inner", F_OK, 0) == 0);
   CHECK(mkdirat(inside, "new", 0700) == 0);
-  for (const std::string& at : {volume.at, volume.other}) CHECK(fs::exists(at + "/to/below/moved/new"));
+  const std::string there = volume.other + "/to/below/moved", next = volume.other + "/next";
+  CHECK(IsSoon([&] { return rename(there.c_str(), next.c_str()) == 0; }));
+  for (const std::string& at : {volume.at, volume.other}) CHECK(fs::exists(at + "/next/new"));
+  CHECK(faccessat(inside, "new", F_OK, 0) == 0);
   close(inside);
 }
 

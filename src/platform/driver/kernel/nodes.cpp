@@ -155,6 +155,12 @@ uint64_t KernelNodes::FindNode(std::u16string_view path) {
   return node;
 }
 
+bool KernelNodes::IsFolder(uint64_t node) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  return found != nodes_.end() && S_ISDIR(found->second.type);
+}
+
 std::vector<uint64_t> KernelNodes::All() {
   std::lock_guard lock(mutex_);
   std::vector<uint64_t> all;

@@ -47,6 +47,7 @@ class KernelNodes {
   // it must not find nothing where there always was a file.
   bool FindSuccessor(uint64_t node, std::u16string* path);
   uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
+  bool IsFolder(uint64_t node);
   std::vector<uint64_t> All();
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
   void Remove(uint64_t folder, std::u16string_view name);  // takes no memory

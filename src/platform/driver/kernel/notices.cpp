@@ -20,7 +20,7 @@ void KernelNotices::Add(const Change& change) {
   Push(change.path, action == ChangeAction::kWritten       ? Stale::kData
                     : action == ChangeAction::kDataChanged ? Stale::kFile
                                                            : Stale::kName);
-  if (!change.new_path.empty()) Push(change.new_path, Stale::kName);
+  if (!change.new_path.empty()) Push(change.new_path, Stale::kMoved);
 }
 
 void KernelNotices::AddMissing() {
@@ -95,12 +95,21 @@ void KernelNotices::Send(const Notice& notice) {
   const uint64_t node = nodes_.FindNode(path);
   if (notice.stale != Stale::kData) nodes_.SetOwner(node, {});
   if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
-  if (notice.stale != Stale::kName) return;
+  if (notice.stale < Stale::kName) return;
   uint64_t folder = nodes_.FindNode(FolderOf(path));
   std::string name = HostName(NameOf(path));
   if (folder == 0 || name.empty()) return;
   fuse_lowlevel_notify_inval_inode(session_, folder, 0, 0);
   fuse_lowlevel_notify_inval_entry(session_, folder, name.c_str(), name.size());
+  if (notice.stale == Stale::kMoved && nodes_.IsFolder(node)) LookAt(path);
+}
+
+// Where a program is in a folder that was moved behind the kernel's back, the kernel takes that along when somebody looks. It
+// can't within a rename(), which would go on failing.
+void KernelNotices::LookAt(std::u16string path) {
+  std::ranges::replace(path, u'\\', u'/');
+  struct stat unused;
+  stat((folder_ + HostName(path)).c_str(), &unused);
 }
 
 // The names of files stay: taken away, programs in a folder would no longer know where they are. Whoever comes by one asks for

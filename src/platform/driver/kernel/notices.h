@@ -34,7 +34,8 @@ class KernelNotices {
 
  private:
   enum class Scope { kNone, kMissing, kAll };
-  enum class Stale { kData, kFile, kName };  // each with those before it; a name may lead elsewhere now
+  // Each with those before it. A name may lead elsewhere now; what has moved here may be in use.
+  enum class Stale { kData, kFile, kName, kMoved };
   struct Notice {
     std::u16string path;
     Stale stale = Stale::kName;
@@ -45,6 +46,7 @@ class KernelNotices {
   void Widen(Scope scope);
   void Run();
   void Send(const Notice& notice);
+  void LookAt(std::u16string path);
   void Send(Scope scope);
 
   fuse_session* const session_;
