@@ -286,4 +286,20 @@ TEST_CASE("a failing disk costs a file nothing that a flush has reported") {
     }
 }
 
+TEST_CASE("a full disk that keeps a new folder from being committed lets nobody spoil it by deleting") {
+  FileBox box(4096);
+  REQUIRE(VaultCreateDirectory(*box.handle, u"new", {}, {}, Safe::kLater) == 0);
+  box.disk->SetFault(
+      {.call = 0, .forever = true, .error = platform::SystemError::kDiskFull, .flushes = false});
+  const int deleted = VaultDeleteFile(*box.handle, u"new", Safe::kLater);
+  box.disk->SetFault({});
+  REQUIRE(VaultAwaitChanges(*box.handle) == 0);
+  FileBox left(0, std::make_shared<CrashDisk>(box.disk->now()));
+  REQUIRE(left.error == 0);
+  CHECK(FindPageFault(*left.handle) == "");
+  bool exists = false;
+  REQUIRE(VaultFileExists(*left.handle, u"new", false, 0, &exists) == 0);
+  CHECK(exists == (deleted != 0));
+}
+
 }  // namespace tarn::vault::test

@@ -256,11 +256,14 @@ int VaultTxFreePage(VaultTx& tx, PageHold page) {
     const bool is_changed = own->state != PageState::kNone;
     const bool is_needed = manager.Unfinished(home) != nullptr;
     lock.unlock();
-    // A slot may still need the page as it is; then a copy says that it is free. Where there is no room for one, all
-    // commits are over. The reserve is for copies that can't be done without.
+    // A slot may still need the page as it is; then a copy says that it is free. Where there is no room for one, all commits
+    // are over, unless one of them finds none itself. The reserve is for copies that can't be done without.
     int error = is_needed && !is_changed ? MakeCopy(tx, &page, PageWish::kSmall) : 0;
-    if (error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull ||
-        (!is_needed && !is_changed && page.number() != home))
+    const bool is_full = error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull;
+    lock.lock();
+    const bool is_over = manager.Unfinished(home) == nullptr;
+    lock.unlock();
+    if ((is_full && is_over) || (!is_needed && !is_changed && page.number() != home))
       error = VaultCacheGetPage(manager.cache, home, &page);
     if (error != 0) return error;
   }
