@@ -76,6 +76,8 @@ class ContentCuts {
           return "cut after event " + std::to_string(events) + ", leaving " +
                  std::to_string(static_cast<int>(leftover)) + ": " + loss;
       }
+      const std::string loss = CheckImage(RecoveredAfterKill(cuts), last, running);
+      if (!loss.empty()) return "kill after event " + std::to_string(events) + ": " + loss;
     }
     return {};
   }
@@ -85,6 +87,16 @@ class ContentCuts {
     size_t events;
     Listing listing;
   };
+
+  // The next process reads all that the killed one had written, also what the disk has lost.
+  static DiskBytes RecoveredAfterKill(const PowerCuts& cuts) {
+    const DiskPtr disk = cuts.AfterKill(true);
+    HandleOwner handle;
+    (void)OpenOnDisk(disk, &handle);
+    PowerCuts left(*disk);
+    left.MoveTo(disk->log().size());
+    return left.Image(Leftover::kNothing);
+  }
 
   std::string CheckImage(DiskBytes image, const Listing& last, const Listing& running) const {
     const auto disk = std::make_shared<CrashDisk>(std::move(image));

@@ -133,7 +133,6 @@ class Apply {
 int NameOwner(CommitWork& work, uint32_t number, uint32_t owner) {
   PageHold page;
   if (int error = VaultCacheGetPage(work.cache, number, &page)) return error;
-  if (page->Owner() == owner) return 0;
   page->SetOwner(owner);
   if (int error = VaultCacheMarkRangeDirty(page, 0, kPageHeaderSize)) return error;
   return work.Write(page);
