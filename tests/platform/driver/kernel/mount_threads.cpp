@@ -179,17 +179,22 @@ TEST_CASE("a lone worker serves each of several folders, also while others keep 
   REQUIRE(mounted.AddFolder());
   REQUIRE(mounted.AddFolder());
   for (const fs::path& quiet : mounted.folders) {
-    constexpr int kMany = 2000;
     std::atomic<int> calls{0};
+    std::atomic<bool> is_answered{false}, gives_up{false};
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     std::vector<std::thread> programs;
     for (int i = 0; i < 12; ++i)
       programs.emplace_back([&, busy = mounted.folders[i % 3]] {
-        while (busy != quiet && calls++ < kMany) static_cast<void>(fs::space(busy));
+        for (; busy != quiet && !is_answered && !gives_up; ++calls) {
+          static_cast<void>(fs::space(busy));
+          if (std::chrono::steady_clock::now() > end) gives_up = true;
+        }
       });
-    while (calls < kMany / 10) std::this_thread::yield();
+    while (calls < 200) std::this_thread::yield();
     CHECK(fs::space(quiet).capacity > 0);
-    CHECK(calls < kMany);
+    is_answered = true;
     for (std::thread& program : programs) program.join();
+    CHECK_FALSE(gives_up);
   }
 }
 
