@@ -584,6 +584,30 @@ TEST_CASE("names of one file have one handle, whatever happened to the first") {
   CHECK(next.client.Handle() == later);
 }
 
+TEST_CASE("a file that is replaced beside the server after its folder was renamed is another one") {
+  struct {
+    const char* ids;
+    int64_t folder, file;  // after the renaming; they were 10 and 11
+    uint32_t status;
+  } cases[] = {{"the files' own", 10, 12, 70}, {"made of paths", 20, 21, 0}};
+  for (auto& c : cases) {
+    CAPTURE(c.ids);
+    Server server;
+    TestApplication& application = server.application;
+    Client& client = server.client;
+    application.files["/dir"].id = 10;
+    application.files["/dir/inner"].id = 11;
+    REQUIRE(client.Run({PutRoot(), Lookup("dir"), Lookup("inner"), GetFh()}) == Statuses{0, 0, 0, 0});
+    const std::string handle = client.Handle();
+    application.hook = [&](const std::string& event) {
+      if (event == "GetAttr /new") application.files["/new"].id = c.folder;
+    };
+    REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("dir", "new")}) == Statuses{0, 0, 0});
+    application.files["/new/inner"].id = c.file;
+    CHECK(client.Run({PutFh(handle), Write(0, "late")}).back() == c.status);
+  }
+}
+
 TEST_CASE("of many files the server forgets those that are gone, and those that it finds again") {
   constexpr int64_t kMade = platform::kUnixEpoch + 10'000;
   Server server;

@@ -233,6 +233,7 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   const auto id = static_cast<uint64_t>(info.file_id);
   const bool is_own =
       id != 0 && (id != file->file_id || id == file->identity.id);  // not the one that was made here
+  context.service.has_ids |= id != 0 && id != file->file_id;
   const int64_t modification_time = MillisOf(info.modification_time);
   const FileIdentity now{is_own ? id : 0, std::max<int64_t>(MillisOf(info.creation_time), 0)};
   if (file != files.Root() && IsAnother(file->asked, now, modification_time)) {

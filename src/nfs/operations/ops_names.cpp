@@ -198,8 +198,12 @@ uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
     source = files.FindChildHandle(from, args.old_name);
     if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
     if (!source->is_removed) {
+      const uint64_t id = source->asked.id;
       files.Move(source, to, args.new_name);
       if (source->identity.id != 0) (void)RefreshAttributes(context, source);
+      // Where ids are made of paths, another one below the folder doesn't mean another file now.
+      const bool stays = context.service.has_ids && id != 0 && source->asked.id == id;
+      if (!stays) files.ForgetAskedBelow(source);
     }
   }
   PutChangeInfo(context.reply);

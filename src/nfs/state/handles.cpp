@@ -20,6 +20,17 @@ constexpr size_t kIdentitySize = 12, kNumberSize = 4;
 
 }  // namespace
 
+template <typename Use>
+void NfsFileHandles::ForEachFrom(const FilePtr& file, Use use) {
+  std::vector<NfsFileHandle*> waiting = {file.get()};
+  while (!waiting.empty()) {
+    NfsFileHandle* next = waiting.back();
+    waiting.pop_back();
+    use(*next);
+    for (auto& [name, child] : next->children_) waiting.push_back(child.get());
+  }
+}
+
 // Of the path as XDR has it, and of a number where the path alone would not be enough.
 NfsFileHandles::Digest NfsFileHandles::DigestOf(std::string path, const uint64_t* number) {
   path.resize(PaddedLength(path.size()));
@@ -113,15 +124,13 @@ void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std:
   file->name = name;
   parent->children_[name] = keep;
 
-  // Some applications make their ids of the paths: another one doesn't mean another file now.
-  std::vector<NfsFileHandle*> moved = {file.get()};
-  while (!moved.empty()) {
-    NfsFileHandle* next = moved.back();
-    moved.pop_back();
-    next->asked = {};
-    next->was_moved_ = true;
-    for (auto& [child_name, child] : next->children_) moved.push_back(child.get());
-  }
+  file->asked = {};
+  ForEachFrom(file, [](NfsFileHandle& moved) { moved.was_moved_ = true; });
+}
+
+void NfsFileHandles::ForgetAskedBelow(const FilePtr& directory) {
+  for (const auto& [name, child] : directory->children_)
+    ForEachFrom(child, [](NfsFileHandle& known) { known.asked = {}; });
 }
 
 void NfsFileHandles::Remove(const FilePtr& file, std::vector<FilePtr>* removed) {

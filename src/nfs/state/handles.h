@@ -102,7 +102,9 @@ class NfsFileHandles {
 
   FilePtr FindChildHandle(const FilePtr& parent, const std::string& name) const;
   FilePtr CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type);
+  // What the application said of the file itself is forgotten: its id may be made of the path.
   void Move(const FilePtr& file, const FilePtr& parent, const std::string& name);
+  void ForgetAskedBelow(const FilePtr& directory);
   // Takes the file out of the tree with all that lies below it, and adds each to `removed`. Their handles still lead to them
   // until they are forgotten.
   void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
@@ -151,6 +153,8 @@ class NfsFileHandles {
   uint64_t FileIdOf(const FilePtr& file);
 
  private:
+  template <typename Use>
+  static void ForEachFrom(const FilePtr& file, Use use);  // and all below it
   void BuildFileHandle(const FilePtr& file);
   std::string BuildWithIdentity(const FilePtr& file);
   struct Digest {
