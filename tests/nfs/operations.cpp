@@ -675,6 +675,10 @@ TEST_CASE("a forgotten file is found again after folders above it were renamed, 
   const std::string first = make_tree();
   REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("top", "moved")}) == Statuses{0, 0, 0});
   REQUIRE(client.Run({PutRoot(), Lookup("moved"), SaveFh(), Rename("in", "here")}) == Statuses{0, 0, 0, 0});
+  for (int i = 0; i < 100; ++i) {  // as programs do that put a new folder in the place of the last
+    make("/top", TestApplication::kFolder);
+    REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("top", "current")}) == Statuses{0, 0, 0});
+  }
   const std::string second = make_tree();
   REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("top", "next")}) == Statuses{0, 0, 0});
   REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("next", "last")}) == Statuses{0, 0, 0});

@@ -226,8 +226,9 @@ std::vector<std::string> NfsFileHandles::PlacesSince(const std::string& path) co
     for (size_t i = 1; i < places.size(); ++i)
       if (places[i].starts_with(moved.from)) places[i] = follow(moved, places[i]);
     // The first one stays: the file may have come later, with the next folder of that name.
-    if (places[0].starts_with(moved.from) && places.size() < kMost)
-      places.push_back(follow(moved, places[0]));
+    if (!places[0].starts_with(moved.from) || places.size() == kMost) continue;
+    const std::string place = follow(moved, places[0]);
+    if (std::ranges::find(places, place) == places.end()) places.push_back(place);
   }
   return places;
 }
