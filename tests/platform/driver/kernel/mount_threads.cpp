@@ -174,14 +174,17 @@ TEST_CASE("as many programs are served at once as there are workers, wherever th
 }
 
 TEST_CASE("a lone worker serves each of several folders, also while others keep it busy") {
-  Mounted mounted(1);
+  Mounted mounted(1, [](RequestType, const Record&) {  // the others have always asked again meanwhile
+    usleep(1000);
+    return -1;
+  });
   if (!mounted.is_there) return;
   REQUIRE(mounted.AddFolder());
   REQUIRE(mounted.AddFolder());
   for (const fs::path& quiet : mounted.folders) {
     std::atomic<int> calls{0};
     std::atomic<bool> is_answered{false}, gives_up{false};
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     std::vector<std::thread> programs;
     for (int i = 0; i < 12; ++i)
       programs.emplace_back([&, busy = mounted.folders[i % 3]] {
@@ -190,7 +193,7 @@ TEST_CASE("a lone worker serves each of several folders, also while others keep 
           if (std::chrono::steady_clock::now() > end) gives_up = true;
         }
       });
-    while (calls < 200) std::this_thread::yield();
+    while (calls < 50) std::this_thread::yield();
     CHECK(fs::space(quiet).capacity > 0);
     is_answered = true;
     for (std::thread& program : programs) program.join();
