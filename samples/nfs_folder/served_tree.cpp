@@ -390,12 +390,14 @@ struct flock RangeOf(const Event& event, int offset, int length, short type) {
 
 // Of a file that no client has open. Others have no locks; opening a pipe or a device would do something.
 int OpenToAsk(const Beneath& files, const std::string& path, Descriptor* asked) {
+  constexpr int kDelay = 10008;  // the client asks again, until the lease has ended
   const Descriptor file = files.Open(path, O_PATH);
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
   if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
   *asked = OpenAgain(file, O_RDONLY | O_NONBLOCK);  // another program's lease would hold up all clients
-  return asked->IsOpen() ? 0 : errno;
+  if (asked->IsOpen()) return 0;
+  return errno == EWOULDBLOCK ? kDelay : errno;
 }
 
 }  // namespace

@@ -182,12 +182,16 @@ TEST_CASE("whether a lock could be had is told for files that nobody has open, a
   std::ofstream(folder.path / "file");
   fs::create_symlink("file", folder.path / "link");
   REQUIRE(mkfifo((folder.path / "pipe").c_str(), 0600) == 0);
+  const Descriptor leased(open((folder.path / "leased").c_str(), O_RDWR | O_CREAT, 0600));
+  signal(SIGIO, SIG_IGN);  // which tells that somebody waits for the lease's end
+  const bool has_leases = fcntl(leased.Get(), F_SETLEASE, F_WRLCK) == 0;  // the file system
   ServedTree tree(folder.path.c_str());
   struct {
     const char* path;
     int status;
   } cases[] = {
-      {"/file", 0}, {"/dir", EISDIR}, {"/link", EINVAL}, {"/pipe", EINVAL}, {"/no", ENOENT},
+      {"/file", 0},      {"/dir", EISDIR}, {"/link", EINVAL},
+      {"/pipe", EINVAL}, {"/no", ENOENT},  {"/leased", has_leases ? 10008 : 0},
   };
   for (auto& c : cases) {
     CAPTURE(c.path);
