@@ -225,6 +225,9 @@ std::vector<std::string> NfsFileHandles::PlacesSince(const std::string& path) co
   for (const Moved& moved : moved_folders_) {
     for (size_t i = 1; i < places.size(); ++i)
       if (places[i].starts_with(moved.from)) places[i] = follow(moved, places[i]);
+    // Nobody can look there, and folders that are put into each other again and again would make them ever longer.
+    std::erase_if(places,
+                  [](const std::string& place) { return place.size() > NfsFhCodec::kLongestPath + 1; });
     // The first one stays: the file may have come later, with the next folder of that name.
     if (!places[0].starts_with(moved.from) || places.size() == kMost) continue;
     const std::string place = follow(moved, places[0]);
