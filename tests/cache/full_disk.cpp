@@ -25,12 +25,18 @@ void Fill(tarn::vault::VaultStorage& vault, const std::string& piece) {
 }
 
 std::atomic<bool> is_full{false};  // for files outside the container
+std::atomic<bool> refuses_bytes{false};
 
 }  // namespace
 
 extern "C" int fallocate(int file, int mode, off_t offset, off_t length) {  // the library's calls come here
   if (is_full && mode == FALLOC_FL_KEEP_SIZE) return errno = ENOSPC, -1;
   return static_cast<int>(syscall(SYS_fallocate, file, mode, offset, length));
+}
+
+extern "C" ssize_t pwrite(int file, const void* bytes, size_t count, off_t position) {
+  if (refuses_bytes) return errno = ENOSPC, -1;
+  return syscall(SYS_pwrite64, file, bytes, count, position);
 }
 
 TEST_CASE("without space calls fail and nothing is lost; with space again everything goes on") {
@@ -114,4 +120,38 @@ TEST_CASE("a write that finds no room outside the container leaves the file as i
   program.Open("file");
   CHECK(program.Read("file", kStart, 8) == std::string("old \0\0\0\0", 8));
   program.Close("file");
+}
+
+TEST_CASE("what a full disk has refused doesn't happen later, when there is room again") {
+  constexpr int64_t kBegins = 1, kLater = 30, kUnused = 0, kNothing = 0, kZeros = 0;
+  const std::string name = "file";
+  struct {
+    int32_t method;
+    std::vector<int64_t> parameters;
+  } cases[] = {
+      {TarnCache_Method_SetFileSize, {Address(name), Address(&kNothing), kZeros}},
+      {TarnCache_Method_ChangeFileId, {Address(name), Address("other")}},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.method);
+    Program program({{TarnCache_Property_Offline, 1}});
+    const auto save = [&] {
+      return program.Do(TarnCache_Method_FlushFile, {Address(name), kBegins, kLater, kUnused});
+    };
+    program.Open(name, 0);
+    program.Write(name, 0, "kept");
+    CHECK(save() == "");
+    refuses_bytes = true;
+    CHECK(program.Do(c.method, c.parameters) != "");
+    refuses_bytes = false;
+    CHECK(save() == "");
+    program.Open("next", 0);
+    program.Close("next");
+    REQUIRE(program.Vault().FinishCommits() == 0);
+    program.Crash();
+    REQUIRE(program.cache().HasFile(name));
+    program.Open(name);
+    CHECK(program.ReadAll(name) == "kept");
+    program.Close(name);
+  }
 }

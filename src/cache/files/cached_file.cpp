@@ -139,17 +139,32 @@ int CachedFile::SaveSmallerSize(int64_t size) {
   std::lock_guard saving(save_mutex_);
   size_to_save_ = size;
   const int error = SaveAll(true);
-  if (error != 0) size_to_save_ = Size();
+  if (error != 0) {
+    size_to_save_ = Size();
+    TakeBack();
+  }
   return error;
+}
+
+void CachedFile::TakeBack() {
+  is_safe_ = false;
+  if (SaveAsBefore() != 0) cache_.saver.NoteUse(shared_from_this(), CacheUse::kWritten);
+}
+
+int CachedFile::SaveAsBefore() {
+  return SaveProperties({saved_.size, saved_.zeros, saved_.was_cut},
+                        [](const vault::TreeWork&) { return 0; });
 }
 
 int CachedFile::Save() {
   std::lock_guard saving(save_mutex_);
+  bool is_loaded = false;
   {
     CacheLock lock(mutex_);
-    if (!is_loaded_) return 0;  // all is stored, and while the file loads nobody knows its zeros
+    is_loaded = is_loaded_;
   }
-  return SaveAll();
+  if (is_loaded) return SaveAll();
+  return is_safe_ ? 0 : SaveAsBefore();  // while it loads nobody knows its zeros
 }
 
 int CachedFile::SaveZeros() {
@@ -204,8 +219,7 @@ int CachedFile::SetPinned(bool is_pinned) {
     properties_.is_pinned = is_pinned;
     if (!is_pinned) cache_.watched.NoteDue(properties_.purge_after);
   }
-  return SaveProperties({saved_.size, saved_.zeros, saved_.was_cut},
-                        [](const vault::TreeWork&) { return 0; });
+  return SaveAsBefore();
 }
 
 int CachedFile::SetId(const std::u16string& old_id, const std::u16string& id) {
@@ -214,7 +228,8 @@ int CachedFile::SetId(const std::u16string& old_id, const std::u16string& id) {
   if (is_stored_) {
     FileProperties next = saved_;
     next.id = id;
-    if (int error = SaveFileProperties(cache_.vault, folder(), next, vault::Safe::kNow)) return error;
+    if (int error = SaveFileProperties(cache_.vault, folder(), next, vault::Safe::kNow))
+      return TakeBack(), error;
     saved_ = std::move(next);
   }
   CacheLock lock(mutex_);

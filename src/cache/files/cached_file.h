@@ -170,6 +170,9 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
     bool was_cut;
   };
   [[nodiscard]] int SaveProperties(const Changing& now, const SaveBefore& save_before);
+  [[nodiscard]] int SaveAsBefore();  // with size and zeros as they were saved last
+  // After a failed save: what a full disk had no room for stays in the container's memory, and comes with its next commit.
+  void TakeBack();
 
   OpenCache& cache_;
   const BlockFolderPtr folder_;
@@ -184,7 +187,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   std::mutex save_mutex_;  // guards the next three
   FileProperties saved_;
   bool is_stored_;  // the container has the folder,
-  bool is_safe_;    // and a crash leaves it there
+  bool is_safe_;    // and a crash leaves it there as it was saved
 
   mutable CacheMutex mutex_{LockPlace::kFile};  // guards all below
   std::condition_variable state_changed_;

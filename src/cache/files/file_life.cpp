@@ -379,7 +379,8 @@ int CachedFile::DeleteData(const std::function<bool()>& may_go) {
   waiting_ = Waiting::kForNothing;
   are_changes_known_ = false;
   folder_->totals.Reset();
-  saved_ = {};  // who opens what is left of it saves the properties again
+  saved_ = {};      // who opens what is left of it saves the properties again,
+  is_safe_ = true;  // and nobody before
   if (error == 0) SetState(State::kDeleted);
   return error;
 }
