@@ -470,12 +470,13 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
+    bool is_there = !news_.IsNew(from);
+    if (is_there && !remote_.IsThere()) return ENETDOWN;  // before anything moves: to go back takes room, too
     struct stat status;
     const bool replaces = files_.Look(to, &status) == 0 && !news_.IsNew(to);
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
     Move move(files_, from, to);
     int error = move.Begin();
-    bool is_there = !news_.IsNew(from);
     if (error == 0 && is_there) {
       // Somebody's newer version isn't deleted along with the one that is known here.
       error = remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr);
