@@ -43,8 +43,14 @@ Failure EndMove(LocalFiles& files, const std::string& id) {
   const std::string from = moving->from + moving->below, to = moving->to + moving->below;
   struct stat status;
   const bool is_done = files.Look(from, &status) != 0;
-  if (is_done) files.Discard(to);
-  return ChangeId(files, id, is_done ? to : from);
+  const auto end = [&] {
+    if (is_done) files.Discard(to);
+    return ChangeId(files, id, is_done ? to : from);
+  };
+  Failure failure = end();
+  if (failure.empty()) return failure;
+  files.GiveUpReserve();  // on a full disk: without its id a file would pass for one that has no changes
+  return end();
 }
 
 }  // namespace
