@@ -61,7 +61,9 @@ void Disks::FindMounted() {
   const std::map<uint64_t, Disk> before = std::exchange(mounted_, {});
   mounted_[DeviceOf(root_)] = {"", own_, own_};
   std::set<uint64_t> taken = {own_};
-  std::map<std::pair<bool, uint64_t>, Disk*> added;  // overlays last, which show what others have
+  // By device, which is an order that stays after a restart. Overlays come last, which show what others have, and as they were
+  // mounted: they get any device that is free.
+  std::map<std::pair<bool, uint64_t>, Disk*> added;
   const std::string root = PathOf(root_);
   std::vector<Mount> mounts = ReadMounts();
   std::erase_if(mounts, [&](const Mount& mount) {
@@ -86,8 +88,10 @@ void Disks::FindMounted() {
     const auto known = before.find(device);
     if (known != before.end() && known->second.id == disk.id && known->second.place == disk.place)
       taken.insert(disk.number = known->second.number);
+    else if (mount.type == "overlay")
+      added[{true, added.size()}] = &disk;
     else
-      added[{mount.type == "overlay", device}] = &disk;
+      added[{false, device}] = &disk;
   }
   for (const auto& [order, disk] : added) {
     disk->number = taken.contains(disk->id) ? disk->id ^ HashOf(disk->place) : disk->id;

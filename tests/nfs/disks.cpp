@@ -31,6 +31,29 @@ uint64_t NumberOf(Disks& disks, const fs::path& folder) {
   return disks.NumberOf(AT_FDCWD, folder.c_str(), status.st_dev);
 }
 
+// Of a disk that isn't served. The later one has the lower device, as it got one that was free again.
+void MountCopiesAlone(const fs::path& root, const fs::path& original, uint64_t number) {
+  const fs::path first = root / "first", second = root / "second";
+  for (const char* name : {"a", "b"}) fs::create_directory(original / name);
+  const std::string parts =
+      "uuid=off,lowerdir=" + (original / "a").string() + ":" + (original / "b").string();
+  const auto mount_copy = [&](const fs::path& place) {
+    Need(mount("copy", place.c_str(), "overlay", MS_RDONLY, parts.c_str()) == 0);
+  };
+  const Descriptor served(open(root.c_str(), O_PATH));
+  Disks disks(served.Get());
+  Need(mount("disk", second.c_str(), "tmpfs", 0, nullptr) == 0);
+  mount_copy(first);
+  Expect(NumberOf(disks, first) == number, __LINE__);  // clients have handles with the disk's own
+  Need(umount(second.c_str()) == 0);
+  mount_copy(second);
+  const uint64_t second_number = NumberOf(disks, second);
+  Expect(second_number != number, __LINE__);
+  Disks next(served.Get());
+  Expect(NumberOf(next, first) == number && NumberOf(next, second) == second_number, __LINE__);
+  for (const fs::path& copy : {first, second}) Need(umount(copy.c_str()) == 0);
+}
+
 [[noreturn]] void MountCopies(const fs::path& root) {
   const fs::path original = root / "original", copy = root / "a copy", upper = original / "upper",
                  work = original / "work";
@@ -52,6 +75,8 @@ uint64_t NumberOf(Disks& disks, const fs::path& folder) {
   Disks next(served.Get());  // after a restart, where a client comes with the copy first
   Expect(NumberOf(next, copy) == copy_number && NumberOf(next, original) == number, __LINE__);
 
+  MountCopiesAlone(root / "copies", original, number);
+
   Need(umount(original.c_str()) == 0);
   Expect(NumberOf(disks, copy) == copy_number, __LINE__);  // its files may be open
   Need(umount(copy.c_str()) == 0);
@@ -66,7 +91,8 @@ TEST_CASE(
     "a disk below a served folder has a number of its own, also beside its copy, as long as it is there") {
   if (geteuid() != 0) return;
   const fs::path root = fs::temp_directory_path() / ("tarn_disks_" + std::to_string(getpid()));
-  for (const char* name : {"original", "a copy"}) fs::create_directories(root / name);
+  for (const char* name : {"original", "a copy", "copies/first", "copies/second"})
+    fs::create_directories(root / name);
   const pid_t child = fork();
   REQUIRE(child >= 0);
   if (child == 0) MountCopies(root);
