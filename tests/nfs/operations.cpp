@@ -589,12 +589,18 @@ TEST_CASE("a file that is replaced beside the server after its folder was rename
     const char* ids;
     int64_t folder, file;  // after the renaming; they were 10 and 11
     uint32_t status;
-  } cases[] = {{"the files' own", 10, 12, 70}, {"made of paths", 20, 21, 0}};
+    bool is_new = false;  // the folder: nobody has asked about it
+  } cases[] = {
+      {"the files' own", 10, 12, 70}, {"made of paths", 20, 21, 0}, {"the files' own", 10, 12, 70, true}};
   for (auto& c : cases) {
     CAPTURE(c.ids);
     Server server;
     TestApplication& application = server.application;
     Client& client = server.client;
+    if (c.is_new) {
+      application.files.erase("/dir");
+      REQUIRE(client.Run({PutRoot(), MakeDir("dir")}) == Statuses{0, 0});
+    }
     application.files["/dir"].id = 10;
     application.files["/dir/inner"].id = 11;
     REQUIRE(client.Run({PutRoot(), Lookup("dir"), Lookup("inner"), GetFh()}) == Statuses{0, 0, 0, 0});

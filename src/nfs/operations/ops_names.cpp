@@ -189,6 +189,9 @@ uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
     if (source != nullptr && to->IsAtOrBelow(*source)) return Status::kInvalid;
     // Or the handle of a file that was replaced beside the server would come to mean the one that moves.
     if (source != nullptr) (void)HasItsName(context, source);
+    // Only an id that stays tells that what is known below does. Nobody may have asked for that of a new folder.
+    if (source != nullptr && source->asked.id == 0 && context.service.has_ids)
+      (void)RefreshAttributes(context, source);
     const std::string new_path = PathBelow(to->FullPath(), args.new_name);
     if (new_path.size() > NfsFhCodec::kLongestPath) return Status::kNameTooLong;
     if (uint32_t status = context.Events().FireRename(context.ConnectionId(),
