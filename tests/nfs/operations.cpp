@@ -693,3 +693,28 @@ TEST_CASE("a forgotten file is found again after folders above it were renamed, 
   CHECK(application.files["/moved/here/file"].data == "first");
   CHECK(application.files["/last/in/file"].data == "second");
 }
+
+TEST_CASE("a handle that leads nowhere costs one question for each place where its folder may be") {
+  constexpr size_t kPlaces = 20;
+  Server server, former;
+  for (Server* each : {&former, &server}) {
+    each->application.files["/dir"].id = 10;
+    each->application.files["/dir/inner"].id = 11;
+  }
+  REQUIRE(former.client.Run({PutRoot(), Lookup("dir"), Lookup("inner"), GetFh()}) == Statuses{0, 0, 0, 0});
+  const std::string handle = former.client.Handle();
+  TestApplication& application = server.application;
+  application.files.erase("/dir/inner");
+  for (size_t i = 1; i < kPlaces; ++i) {
+    REQUIRE(server.client.Run({PutRoot(), SaveFh(), Rename("dir", std::to_string(i))}) == Statuses{0, 0, 0});
+    application.files["/dir"] = {TestApplication::kFolder};
+  }
+  CHECK(server.client.Run({PutFh(handle)}) == Statuses{70});  // the folders are known now
+  application.TakeEvents();
+  CHECK(server.client.Run({PutFh(handle)}) == Statuses{70});
+  CHECK(application.TakeEvents().size() == kPlaces);
+
+  // Anybody can pack a path.
+  CHECK(server.client.Run({PutFh(NfsFhCodec().Compress("/dir/..", 100))}) == Statuses{70});
+  for (const std::string& event : application.TakeEvents()) CHECK(event.find("..") == event.npos);
+}

@@ -114,8 +114,17 @@ FilePtr Nfs4CompoundContext::FindMeant(const NfsFileHandles::Unpacked& handle) {
   const auto is_meant = [&](const FilePtr& file) { return file != nullptr && IsMeant(file, handle); };
   FilePtr file = service.files.FindPacked(handle.packed);  // may have been renamed since the server started
   if (is_meant(file)) return file;
-  for (const std::string& path : service.files.PlacesSince(handle.path))
-    if (file = FindPath(path); is_meant(file)) return file;
+  const std::vector<std::string> places = service.files.PlacesSince(handle.path);
+  // They may be many: one question tells that the file isn't there, not one for each folder above it. Those have to be known:
+  // applications hear of a folder before they are asked what is in it, and its name was checked.
+  const auto is_missing = [&](const std::string& path) {
+    const size_t end = path.rfind('/');
+    const FilePtr folder = places.size() > 1 ? service.files.FindKnown(path.substr(0, end)) : nullptr;
+    FilePtr child;
+    return folder != nullptr && LookupChild(folder, path.substr(end + 1), &child) == Status::kNoEntry;
+  };
+  for (const std::string& path : places)
+    if (!is_missing(path) && is_meant(file = FindPath(path))) return file;
   return nullptr;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <set>
 #include <utility>
 
 #include "netlib/base/bytes/endian.h"
@@ -108,6 +109,16 @@ FilePtr NfsFileHandles::CreateFileHandle(const FilePtr& parent, const std::strin
   parent->children_[name] = file;
   known_.push_back(file);
   due_ += 2;  // or what is there would never be fewer
+  return file;
+}
+
+FilePtr NfsFileHandles::FindKnown(const std::string& path) const {
+  FilePtr file = root_;
+  for (size_t start = 1; file != nullptr && start < path.size();) {
+    const size_t end = std::min(path.find('/', start), path.size());
+    file = FindChildHandle(file, path.substr(start, end - start));
+    start = end + 1;
+  }
   return file;
 }
 
@@ -218,21 +229,24 @@ bool NfsFileHandles::IsFoundAgain(const FilePtr& file) const {
 
 std::vector<std::string> NfsFileHandles::PlacesSince(const std::string& path) const {
   constexpr size_t kMost = 100;  // many folders may have had one name in turn
-  std::vector<std::string> places = {path + "/"};
-  const auto follow = [](const Moved& moved, const std::string& place) {
-    return moved.to + place.substr(moved.from.size());
-  };
+  // Looked at first, and stays: the file may have come later, with the next folder of that name.
+  const std::string first = path + "/";
+  std::set<std::string> others;  // sorted: those that one move takes along stand together
   for (const Moved& moved : moved_folders_) {
-    for (size_t i = 1; i < places.size(); ++i)
-      if (places[i].starts_with(moved.from)) places[i] = follow(moved, places[i]);
-    // Nobody can look there, and folders that are put into each other again and again would make them ever longer.
-    std::erase_if(places,
-                  [](const std::string& place) { return place.size() > NfsFhCodec::kLongestPath + 1; });
-    // The first one stays: the file may have come later, with the next folder of that name.
-    if (!places[0].starts_with(moved.from) || places.size() == kMost) continue;
-    const std::string place = follow(moved, places[0]);
-    if (std::ranges::find(places, place) == places.end()) places.push_back(place);
+    const auto follow = [&](const std::string& place) {
+      std::string next = moved.to + place.substr(moved.from.size());
+      // Nobody can look there, and folders that are put into each other again and again would make them ever longer.
+      if (next.size() <= NfsFhCodec::kLongestPath + 1) others.insert(std::move(next));
+    };
+    for (auto at = others.lower_bound(moved.from); at != others.end() && at->starts_with(moved.from);
+         at = others.erase(at))
+      follow(*at);
+    if (first.starts_with(moved.from) && others.size() < kMost) follow(first);
   }
+  others.erase(first);
+  std::vector<std::string> places = {first};
+  places.insert(places.end(), others.begin(), others.end());
+  for (std::string& place : places) place.pop_back();
   return places;
 }
 

@@ -101,6 +101,7 @@ class NfsFileHandles {
   void SetLog(std::function<void(const std::string&)> log) { log_ = std::move(log); }
 
   FilePtr FindChildHandle(const FilePtr& parent, const std::string& name) const;
+  FilePtr FindKnown(const std::string& path) const;  // null for one that was never asked for, or is forgotten
   FilePtr CreateFileHandle(const FilePtr& parent, const std::string& name, int32_t type);
   // What the application said of the file itself is forgotten: its id may be made of the path.
   void Move(const FilePtr& file, const FilePtr& parent, const std::string& name);
