@@ -146,21 +146,31 @@ TEST_CASE("a program that is in a deleted folder sees it empty, whoever deleted 
   Twice volume;
   if (!volume.Mount()) return;
   const std::string folder = volume.at + "/folder";
-  for (const std::string& at : {volume.at, volume.other}) {
-    CHECK(mkdir(folder.c_str(), 0700) == 0);
-    const int inside = open(folder.c_str(), O_PATH | O_CLOEXEC);
-    CHECK(rmdir((at + "/folder").c_str()) == 0);
-    const int opened = openat(inside, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    REQUIRE(opened >= 0);
-    DIR* const listing = fdopendir(opened);
-    errno = 0;
-    for (const dirent* entry; (entry = readdir(listing)) != nullptr;) CHECK(entry->d_name[0] == '.');
-    CHECK(errno == 0);
-    closedir(listing);
-    errno = 0;
-    CHECK((mkdirat(inside, "name", 0700) == -1 && errno == ENOENT));
-    close(inside);
-  }
+  for (const std::string& at : {volume.at, volume.other})
+    for (const bool is_replaced : {false, true}) {
+      CAPTURE(at);
+      CAPTURE(is_replaced);
+      CHECK(mkdir(folder.c_str(), 0700) == 0);
+      const int inside = open(folder.c_str(), O_PATH | O_CLOEXEC);
+      if (is_replaced) {
+        fs::create_directories(at + "/next/file");
+        fs::rename(at + "/next", at + "/folder");
+      } else {
+        CHECK(rmdir((at + "/folder").c_str()) == 0);
+      }
+      CHECK(fs::exists(folder + "/file") == is_replaced);
+      const int opened = openat(inside, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+      REQUIRE(opened >= 0);
+      DIR* const listing = fdopendir(opened);
+      errno = 0;
+      for (const dirent* entry; (entry = readdir(listing)) != nullptr;) CHECK(entry->d_name[0] == '.');
+      CHECK(errno == 0);
+      closedir(listing);
+      errno = 0;
+      CHECK((mkdirat(inside, "name", 0700) == -1 && errno == ENOENT));
+      close(inside);
+      fs::remove_all(folder);
+    }
 }
 
 TEST_CASE("a program stays in its folder when that is moved to where only the other folder's have been") {

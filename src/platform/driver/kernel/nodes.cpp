@@ -233,8 +233,9 @@ void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new
   const Place old_place = {folder, std::u16string(name)}, place = {new_folder, std::u16string(new_name)};
   if (auto replaced = places_.find(place); replaced != places_.end()) {
     const uint64_t old_node = replaced->second;
-    if (!nodes_[old_node].successor) {
-      nodes_[old_node].successor = place;
+    Node& old = nodes_[old_node];
+    if (!old.successor && !S_ISDIR(old.type)) {
+      old.successor = place;
       ++nodes_[new_folder].children;
     }
     Detach(old_node, place);

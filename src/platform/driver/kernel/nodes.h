@@ -44,7 +44,7 @@ class KernelNodes {
   bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
   uint32_t renames() const { return renames_; }        // paths are as they were while it stays
   // Where another file of its type took a node's place. A program that had looked the old one up means the new one from then on:
-  // it must not find nothing where there always was a file.
+  // it must not find nothing where there always was a file. Folders have none: a program that is in one stays there.
   bool FindSuccessor(uint64_t node, std::u16string* path);
   uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
   bool IsFolder(uint64_t node);
