@@ -191,6 +191,7 @@ void KernelMount::End() {
   if (volume != nullptr) volume->channel->RemoveSource(*this);
   folder_.guard().CutOff();
   AnswerTheRest();
+  fuse_session_exit(session_);  // or it tells the application's terminal of each worker that still reads
   // Late answers still go to the session's descriptor, which must not become another file's.
   const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
   dup3(nowhere, fuse_session_fd(session_), O_CLOEXEC);

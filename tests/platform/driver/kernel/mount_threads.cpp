@@ -11,6 +11,8 @@
 #include <semaphore>
 #include <thread>
 
+#include "platform/driver/kernel/calls.h"
+#include "platform/driver/kernel/mount.h"
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/memory_library.h"
 #include "platform/files/temp_folder.h"
@@ -131,6 +133,20 @@ TEST_CASE("the volume goes while programs use it") {
   CHECK(write(open_file, "a", 1) == -1);
   close(open_file);
   CHECK(mounted.library.faults == 0);
+}
+
+TEST_CASE("a worker that still looks for requests when the volume ends says nothing on the terminal") {
+  static std::atomic<int> complaints{0};
+  Mounted mounted;
+  if (!mounted.is_there) return;
+  const auto mount = std::dynamic_pointer_cast<KernelMount>(
+      mounted.library.client.volume()->FindMount(mounted.folder.u16string()));
+  REQUIRE(mount != nullptr);
+  fuse_set_log_func([](fuse_log_level, const char*, va_list) { ++complaints; });
+  mounted.library.Stop();
+  CHECK(mount->Receive() == RequestSource::Came::kEnd);
+  fuse_set_log_func(nullptr);
+  CHECK(complaints == 0);
 }
 
 TEST_CASE("as many programs are served at once as there are workers, wherever they come from") {
