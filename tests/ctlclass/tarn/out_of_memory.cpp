@@ -185,7 +185,11 @@ TEST_CASE("a call for which there is no memory fails alone, and leaves nothing b
     for (int wait = 0; wait < 5000 && mounted.open_count > 0; ++wait) usleep(1000);
     REQUIRE(mounted.open_count == 0);
     CHECK(NamesIn(mounted.at) == names);
-    for (const auto& entry : fs::directory_iterator(mounted.at)) fs::remove_all(entry);
+    CHECK(IsSoon([&] {  // until then the kernel misses a file that a refused call has made
+      std::error_code ignored;
+      for (const auto& entry : fs::directory_iterator(mounted.at)) fs::remove_all(entry, ignored);
+      return fs::is_empty(mounted.at);
+    }));
     REQUIRE(Program(mounted.at).Run() == 0);
   }
   CHECK(failed > 0);
