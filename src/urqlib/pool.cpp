@@ -88,6 +88,8 @@ class UrqWorkerPool {
   bool AddWorker();
   void GrowWhenBusy();
   void RunWorker();
+  int Register(UrqWorker& worker);
+  bool AwaitNextTry(int refusal);
   void ServeRequests(UrqWorker& worker);
   bool Fetch(UrqWorker& worker, size_t block_size);
   bool Serve(UrqWorker& worker);
@@ -110,7 +112,7 @@ class UrqWorkerPool {
   bool stopping_ = false;
   uint32_t starting_ = 0;    // workers that the driver has not answered yet
   uint32_t registered_ = 0;  // workers that it has taken, ever
-  int refusal_ = 0;          // why the last one didn't start
+  int refusal_ = 0;          // why the last one didn't start; 0 when it did
   uint32_t serving_ = 0;     // of these, the ones that have not begun to end
   uint32_t present_ = 0;     // … and the ones that are not through with their end
   bool last_is_ending_ = false;
@@ -187,26 +189,39 @@ void UrqWorkerPool::GrowWhenBusy() {
 
 void UrqWorkerPool::RunWorker() {
   UrqWorker worker(*this);
+  while (int refusal = Register(worker))
+    if (!AwaitNextTry(refusal)) return;
+  AsCurrentWorker current(&worker);
+  ServeRequests(worker);
+  EndWorker();
+}
+
+int UrqWorkerPool::Register(UrqWorker& worker) {
   platform::DeviceHandle device;
   {
     std::lock_guard lock(mutex_);
     device = device_;
   }
   const int refusal = worker.Register(device, platform::GetCurrentThreadId()) ? 0 : platform::GetLastError();
-  if (refusal != 0 && !IsQuietRefusal(refusal)) DsLogCallFailure("DeviceIoControl", refusal);
-  {
-    std::lock_guard lock(mutex_);
-    --starting_;
-    if (refusal == 0)
-      ++registered_, ++serving_, ++present_;
-    else
-      --live_, refusal_ = refusal;
-    changed_.notify_all();
-  }
-  if (refusal != 0) return;
-  AsCurrentWorker current(&worker);
-  ServeRequests(worker);
-  EndWorker();
+  std::unique_lock lock(mutex_);
+  --starting_;
+  if (refusal == 0) ++registered_, ++serving_, ++present_;
+  const bool is_known = std::exchange(refusal_, refusal) == refusal;
+  changed_.notify_all();
+  lock.unlock();
+  if (!is_known && refusal != 0 && !IsQuietRefusal(refusal)) DsLogCallFailure("DeviceIoControl", refusal);
+  return refusal;
+}
+
+// All others may be waiting for what this worker is to serve: it doesn't give up while the process has too many files open.
+bool UrqWorkerPool::AwaitNextTry(int refusal) {
+  constexpr auto kBetweenTries = std::chrono::milliseconds(100);
+  const bool is_final = IsQuietEnd(refusal) || IsQuietRefusal(refusal);
+  std::unique_lock lock(mutex_);
+  auto is_over = [this] { return stopping_ || serving_ == 0; };
+  if (is_final || changed_.wait_for(lock, kBetweenTries, is_over)) return --live_, false;
+  ++starting_;
+  return true;
 }
 
 void UrqWorkerPool::ServeRequests(UrqWorker& worker) {
@@ -281,6 +296,7 @@ void UrqWorkerPool::Stop() {
   {
     std::lock_guard lock(mutex_);
     stopping_ = true;  // no thread is added from here on
+    changed_.notify_all();
   }
   CloseDevice();  // every fetch fails now
   threads_.clear();

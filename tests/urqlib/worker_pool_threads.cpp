@@ -9,9 +9,12 @@
 #include <thread>
 
 #include "drvsuplib/errors.h"
+#include "drvsuplib/misc/event_log_switch.h"
 #include "netlib/base/bytes/endian.h"
 #include "platform/errors.h"
 #include "platform/system/device.h"
+#include "platform/system/event_log.h"
+#include "platform/system/registry.h"
 #include "platform/threads/thread.h"
 #include "platform/threads/thread_slots.h"
 #include "urqlib/current_request.h"
@@ -40,6 +43,10 @@ class Driver : public platform::Device, public std::enable_shared_from_this<Driv
     std::lock_guard lock(mutex_);
     return static_cast<int>(threads_.size());
   }
+  bool AwaitRefusals(int count) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, std::chrono::seconds(20), [&] { return refusals_ >= count; });
+  }
   int LastStatus() {
     std::lock_guard lock(mutex_);
     return last_status_;
@@ -49,7 +56,8 @@ class Driver : public platform::Device, public std::enable_shared_from_this<Driv
     if (code == 0x222018) return 0;
     if (code != 0x222000) return SystemError::kInvalidFunction;
     std::lock_guard lock(mutex_);
-    if (refuses_ || closed_) return SystemError::kOperationAborted;
+    if (closed_) return SystemError::kOperationAborted;
+    if (refusal_ != 0) return ++refusals_, changed_.notify_all(), refusal_;
     threads_.insert(LoadLittle<uint32_t>(input.data()));
     StoreLittle(output.data(), platform::AddDevice(std::make_shared<Worker>(shared_from_this())));
     return 0;
@@ -60,7 +68,7 @@ class Driver : public platform::Device, public std::enable_shared_from_this<Driv
     changed_.notify_all();
   }
 
-  bool refuses_ = false;
+  std::atomic<int> refusal_{0};
 
  private:
   struct Worker : platform::Device {
@@ -96,7 +104,7 @@ class Driver : public platform::Device, public std::enable_shared_from_this<Driv
   std::condition_variable changed_;
   std::deque<int> waiting_;
   std::set<uint32_t> threads_;
-  int next_ = 0, answered_ = 0, last_status_ = 0;
+  int next_ = 0, answered_ = 0, last_status_ = 0, refusals_ = 0;
   bool closed_ = false;
 };
 
@@ -139,6 +147,35 @@ TEST_CASE("a pool grows while all its threads are busy, and ends clean") {
   CHECK(service.last_terminated == 1);
 }
 
+TEST_CASE("a pool whose threads all wait for another one gets it as soon as the driver takes one more") {
+  platform::TestRegistry registry;
+  platform::EventLogRecorder recorder;
+  EvtLogSetSourceName(u"TARN");
+  REQUIRE(EvtLogSetEnabled(true) == 0);
+  auto driver = std::make_shared<Driver>();
+  Service service;
+  std::mutex mutex;
+  std::condition_variable changed;
+  int inside = 0;
+  service.handle = [&](uint8_t*) {
+    std::unique_lock lock(mutex);
+    ++inside;
+    changed.notify_all();
+    CHECK(changed.wait_for(lock, std::chrono::seconds(60), [&] { return inside == 2; }));
+    return 0;
+  };
+  auto pool = UrqCreateWorkerPool({.minimum = 1, .maximum = 2});
+  REQUIRE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  driver->refusal_ = SystemError::kNoSystemResources;
+  driver->Send(2);
+  CHECK(driver->AwaitRefusals(3));
+  driver->refusal_ = 0;
+  driver->AwaitAnswers(2);
+  UrqStopWorkerPool(std::move(pool));
+  CHECK(recorder.Entries().size() == 1);  // however often it tried
+  CHECK(EvtLogSetEnabled(false) == 0);
+}
+
 TEST_CASE("a handler that throws loses its thread, not the pool") {
   auto driver = std::make_shared<Driver>();
   Service service;
@@ -174,7 +211,7 @@ TEST_CASE("a request for which there is no memory fails alone") {
 
 TEST_CASE("a pool that the driver refuses calls nothing") {
   auto driver = std::make_shared<Driver>();
-  driver->refuses_ = true;
+  driver->refusal_ = SystemError::kOperationAborted;
   Service service;
   auto pool = UrqCreateWorkerPool({.minimum = 3});
   CHECK_FALSE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
