@@ -8,6 +8,7 @@
 #include <array>
 #include <cerrno>
 #include <climits>
+#include <thread>
 
 #include "platform/driver/channel/request_log.h"
 #include "platform/driver/channel/worker.h"
@@ -55,6 +56,12 @@ class PoolDevice : public DriverDevice {
   const std::function<void()> closed_;
 };
 
+// One for each processor, as in the library's pool: more than these are spare.
+size_t UsualWorkers() {
+  static const size_t count = std::max(std::thread::hardware_concurrency(), 4u);
+  return count;
+}
+
 std::chrono::milliseconds TimeLeft(std::span<const uint8_t> block) {
   constexpr int64_t kLongest = 1000LL * 3600 * 24 * 365;
   int64_t milliseconds;
@@ -97,7 +104,9 @@ int RequestChannel::Register(std::shared_ptr<Worker>* worker) {
   if (has_ended_) return SystemError::kOperationAborted;
   for (const SourcePtr& source : sources_)
     if (int error = LetHear(*added, *source)) return error;
+  added->is_spare_ = workers_.size() >= UsualWorkers();
   workers_.push_back(added.get());
+  sleepers_.reserve(workers_.size());  // who is about to sleep can't do without
   *worker = std::move(added);
   return 0;
 }
@@ -158,10 +167,21 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   constexpr int kNothingCame = 121;
   bool has_deadline = block.size() >= Block::kLongSize;
   TimePoint deadline = has_deadline ? std::chrono::steady_clock::now() + TimeLeft(block) : TimePoint();
-  while (kept == nullptr) {
+  for (bool has_just_come = true; kept == nullptr; has_just_come = false) {
     std::unique_lock lock(mutex_);
     const bool is_over = has_ended_ || worker.has_left_;
-    const SourcePtr source = is_over ? nullptr : TakeDue();
+    const SourcePtr source = is_over ? nullptr : TakeDue(has_just_come);
+    const bool listens = !is_over && source == nullptr;
+    if (listens && !has_deadline && CanSleep(worker)) {
+      sleepers_.push_back(&worker);
+      worker.called_.wait(lock);
+      std::erase(sleepers_, &worker);
+      continue;
+    }
+    if (listens)
+      ++listeners_;
+    else
+      CallSpare();
     if (source == queue_) {
       kept = std::exchange(first_, first_->next_);
       if (first_ == nullptr) end_ = &first_;
@@ -171,7 +191,7 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
     lock.unlock();
     if (is_more_due) eventfd_write(more_is_due_, 1);
     if (is_over) return SystemError::kOperationAborted;
-    if (source == nullptr && !Listen(worker, has_deadline ? &deadline : nullptr)) return kNothingCame;
+    if (listens && !Listen(worker, has_deadline ? &deadline : nullptr)) return kNothingCame;
     if (source != nullptr && source != queue_) ReceiveFrom(source);
   }
   std::lock_guard its_lock(worker.mutex_);
@@ -182,12 +202,25 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
   return 0;
 }
 
-RequestChannel::SourcePtr RequestChannel::TakeDue() {
-  auto next = std::ranges::find_if(sources_, [](const SourcePtr& source) { return source->due > 0; });
+RequestChannel::SourcePtr RequestChannel::TakeDue(bool has_just_come) {
+  const bool looks = has_just_come && sources_.size() == 2;  // with the queue
+  auto next = std::ranges::find_if(
+      sources_, [&](const SourcePtr& source) { return source->due > 0 || (looks && source != queue_); });
   if (next == sources_.end()) return nullptr;
-  --(*next)->due;
+  if ((*next)->due > 0) --(*next)->due;
   std::rotate(next, next + 1, sources_.end());
   return sources_.back();
+}
+
+bool RequestChannel::CanSleep(const Worker& worker) const {
+  const bool many_work = workers_.size() > UsualWorkers() + listeners_ + sleepers_.size();
+  return worker.is_spare_ && listeners_ > 0 && !many_work;
+}
+
+void RequestChannel::CallSpare() {
+  if (listeners_ > 0 || sleepers_.empty()) return;
+  sleepers_.back()->called_.notify_one();
+  sleepers_.pop_back();
 }
 
 bool RequestChannel::Listen(const Worker& worker, const TimePoint* deadline) {
@@ -199,8 +232,10 @@ bool RequestChannel::Listen(const Worker& worker, const TimePoint* deadline) {
   }
   std::array<epoll_event, 64> calls;
   const int count = epoll_wait(worker.calls_, calls.data(), calls.size(), limit);
-  if (count <= 0) return count < 0;  // a signal came
   std::lock_guard lock(mutex_);
+  --listeners_;
+  if (count == 0) CallSpare();
+  if (count <= 0) return count < 0;  // a signal came
   const bool may_be_more = count == static_cast<int>(calls.size());
   for (const SourcePtr& source : sources_) {
     auto is_it = [&](const epoll_event& call) { return call.data.ptr == source.get(); };
@@ -252,7 +287,8 @@ void RequestChannel::RemoveSource(const RequestSource& source) {
 }
 
 // What is always readable calls once when it is added.
-void RequestChannel::CallBack(const Worker& worker) const {
+void RequestChannel::CallBack(Worker& worker) const {
+  worker.called_.notify_one();
   epoll_ctl(worker.calls_, EPOLL_CTL_DEL, more_is_due_, nullptr);
   LetHear(worker, *queue_);
 }
@@ -266,6 +302,7 @@ void RequestChannel::Leave(Worker& worker) {
     worker.has_left_ = true;
     in_hand = std::exchange(worker.request_, nullptr);
     std::erase(workers_, &worker);
+    std::erase(sleepers_, &worker);
     if (workers_.empty()) waiting = TakeQueue();
     CallBack(worker);
   }

@@ -85,12 +85,21 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
     int due = 0;                                  // requests in the queue, or looks at the source
   };
   using SourcePtr = std::shared_ptr<Source>;
-  SourcePtr TakeDue();  // null when nothing is. They take turns
+  // Null when nothing is. They take turns. Who has just come looks at an only source in any case: while many programs ask,
+  // their next request is there.
+  SourcePtr TakeDue(bool has_just_come);
+
+  // The pool grows whenever all are busy for a moment, and more workers than processors take quick requests from each other. So
+  // the spare ones sleep while anybody listens, and who goes to work and leaves nobody there calls one. When more are at work
+  // than there are processors, they wait for something: then all listen, as calling one for each request would take longer.
+  bool CanSleep(const Worker& worker) const;
+  void CallSpare();
+
   bool Listen(const Worker& worker,
               const TimePoint* deadline);  // notes what is due; false when the time is over
   void ReceiveFrom(const SourcePtr& source);
   int LetHear(const Worker& worker, const Source& source) const;  // an error number
-  void CallBack(const Worker& worker) const;                      // the one that waits
+  void CallBack(Worker& worker) const;                            // the one that waits
   void Leave(Worker& worker);
   Request* TakeQueue();
   static void Fail(Request* requests, int error);  // the first of a queue
@@ -101,6 +110,8 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
 
   std::mutex mutex_;                 // guards all below
   std::condition_variable is_over_;  // for the thread that watches the time
+  size_t listeners_ = 0;             // workers that wait, or are about to note what came
+  std::vector<Worker*> sleepers_;    // spare workers that nobody has called yet
   Request* first_ = nullptr;
   Request** end_ = &first_;
   const SourcePtr queue_ = std::make_shared<Source>();

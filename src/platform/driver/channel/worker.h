@@ -25,7 +25,9 @@ class Worker : public DriverDevice {
   bool FindOriginator(Originator* originator);
 
   const std::shared_ptr<RequestChannel> channel_;
-  const int calls_;  // an epoll set by which it hears of requests
+  const int calls_;                 // an epoll set by which it hears of requests
+  bool is_spare_ = false;           // listens only when nobody else does; set before its thread comes
+  std::condition_variable called_;  // to listen; with the channel's lock
 
   std::mutex mutex_;            // guards both below; taken after the channel's
   Request* request_ = nullptr;  // the one in hand

@@ -150,9 +150,12 @@ TEST_CASE("a worker that still looks for requests when the volume ends says noth
 }
 
 TEST_CASE("as many programs are served at once as there are workers, wherever they come from") {
+  const int many =
+      static_cast<int>(std::max(std::thread::hardware_concurrency(), 4u)) + 4;  // some sleep at times
   struct {
     int threads, folders, outside, inside;  // programs; inside of the library's process
-  } cases[] = {{2, 1, 2, 0}, {2, 1, 1, 1}, {2, 1, 0, 2}, {4, 1, 0, 2}, {3, 3, 3, 0}, {4, 2, 2, 2}};
+  } cases[] = {{2, 1, 2, 0}, {2, 1, 1, 1}, {2, 1, 0, 2},       {4, 1, 0, 2},
+               {3, 3, 3, 0}, {4, 2, 2, 2}, {many, 1, many, 0}, {many, 2, many - 2, 2}};
   for (auto& c : cases) {
     CAPTURE(c.threads);
     CAPTURE(c.inside);
