@@ -203,7 +203,7 @@ int RequestChannel::AwaitRequest(Worker& worker, std::span<uint8_t> block) {
 }
 
 RequestChannel::SourcePtr RequestChannel::TakeDue(bool has_just_come) {
-  const bool looks = has_just_come && sources_.size() == 2;  // with the queue
+  const bool looks = has_just_come && (sources_.size() == 2 || queue_->due > 0);
   auto next = std::ranges::find_if(
       sources_, [&](const SourcePtr& source) { return source->due > 0 || (looks && source != queue_); });
   if (next == sources_.end()) return nullptr;

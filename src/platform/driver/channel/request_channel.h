@@ -86,7 +86,7 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
   };
   using SourcePtr = std::shared_ptr<Source>;
   // Null when nothing is. They take turns. Who has just come looks at an only source in any case: while many programs ask,
-  // their next request is there.
+  // their next request is there. And at any while the queue has more: nobody may find the time to wait for the others.
   SourcePtr TakeDue(bool has_just_come);
 
   // The pool grows whenever all are busy for a moment, and more workers than processors take quick requests from each other. So

@@ -206,9 +206,13 @@ TEST_CASE("a lone worker serves each of several folders, also while others keep 
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
     std::vector<std::thread> programs;
     for (int i = 0; i < 12; ++i)
-      programs.emplace_back([&, busy = mounted.folders[i % 3]] {
-        for (; busy != quiet && !is_answered && !gives_up; ++calls) {
-          static_cast<void>(fs::space(busy));
+      programs.emplace_back([&, is_inside = i % 4 == 0, busy = mounted.folders[i % 3]] {
+        ByteCount size;
+        for (; (is_inside || busy != quiet) && !is_answered && !gives_up; ++calls) {
+          if (is_inside)
+            CHECK(mounted.library.client.GetSize(&size) == 0);
+          else
+            static_cast<void>(fs::space(busy));
           if (std::chrono::steady_clock::now() > end) gives_up = true;
         }
       });
