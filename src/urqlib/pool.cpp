@@ -213,13 +213,16 @@ int UrqWorkerPool::Register(UrqWorker& worker) {
   return refusal;
 }
 
-// All others may be waiting for what this worker is to serve: it doesn't give up while the process has too many files open.
+// All others may be waiting for what this worker is to serve: it doesn't give up while the process has too many files open. While
+// one is free, it leaves the next file to the application.
 bool UrqWorkerPool::AwaitNextTry(int refusal) {
   constexpr auto kBetweenTries = std::chrono::milliseconds(100);
   const bool is_final = IsQuietEnd(refusal) || IsQuietRefusal(refusal);
   std::unique_lock lock(mutex_);
   auto is_over = [this] { return stopping_ || serving_ == 0; };
-  if (is_final || changed_.wait_for(lock, kBetweenTries, is_over)) return --live_, false;
+  do {
+    if (is_final || changed_.wait_for(lock, kBetweenTries, is_over)) return --live_, false;
+  } while (busy_ < serving_);
   ++starting_;
   return true;
 }

@@ -176,6 +176,22 @@ TEST_CASE("a pool whose threads all wait for another one gets it as soon as the 
   CHECK(EvtLogSetEnabled(false) == 0);
 }
 
+TEST_CASE("a pool with a free thread leaves the next open file to the application") {
+  auto driver = std::make_shared<Driver>();
+  Service service;
+  service.handle = [&](uint8_t*) { return driver->AwaitRefusals(1) ? 0 : 1; };
+  auto pool = UrqCreateWorkerPool({.minimum = 1, .maximum = 2});
+  REQUIRE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  driver->refusal_ = SystemError::kTooManyOpenFiles;
+  driver->Send(1);
+  driver->AwaitAnswers(1);
+  CHECK(driver->LastStatus() == 0);
+  driver->refusal_ = 0;
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it tries ten times a second
+  CHECK(driver->Threads() == 1);
+  UrqStopWorkerPool(std::move(pool));
+}
+
 TEST_CASE("a handler that throws loses its thread, not the pool") {
   auto driver = std::make_shared<Driver>();
   Service service;
