@@ -302,4 +302,21 @@ TEST_CASE("a full disk that keeps a new folder from being committed lets nobody 
   CHECK(exists == (deleted != 0));
 }
 
+TEST_CASE("a file that nobody can lengthen while its last flush is refused keeps its only page") {
+  FileBox box(512);
+  StreamOwner stream;
+  const Bytes bytes(5000, 'a');
+  size_t count = 0;
+  REQUIRE(box.Open(u"file", &stream) == 0);
+  REQUIRE(VaultStreamWriteAt(*stream, 0, bytes.data(), 450, &count) == 0);
+  box.disk->SetFault({.call = 0, .forever = true, .sizes = false, .flushes = false});
+  CHECK(VaultStreamFlush(*stream) != 0);
+  CHECK(VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count) != 0);
+  box.disk->SetFault({});
+  REQUIRE(VaultStreamFlush(*stream) == 0);
+  FileBox left(0, std::make_shared<CrashDisk>(box.disk->now()));
+  REQUIRE(left.error == 0);
+  CHECK(FindPageFault(*left.handle) == "");
+}
+
 }  // namespace tarn::vault::test

@@ -127,12 +127,12 @@ int Editor::AddLevel() {
   PageHold root;
   if (int error = AddIndexPage(Levels(index_.pages), 0, index_.owner, &root)) return error;
   const uint32_t number = root.number();
-  View(root).Set(0, old_root, EntryState::kStored);
-  View(root).SetUsed(1);
   if (int error = VaultTxSetPageOwner(tx_, old_root, number)) {
     const int failed = VaultTxFreePage(tx_, std::move(root));
     return failed != 0 ? failed : error;
   }
+  View(root).Set(0, old_root, EntryState::kStored);  // not before: it would go with the page
+  View(root).SetUsed(1);
   index_.root = number;
   return 0;
 }
