@@ -96,6 +96,43 @@ TEST_CASE("what a file was never written to takes no room") {
   }
 }
 
+TEST_CASE("a file that a full disk lets nobody cut stays as it was") {
+  constexpr size_t kSize = 100000, kOneLeaf = 20000, kCut = 1000;
+  constexpr int kFiles = 12;
+  // One of them leaves room for the copy of a file's first index page alone.
+  for (const int used_before : {0, 1}) {
+    CAPTURE(used_before);
+    FileBox box(512);
+    StreamOwner streams[kFiles], rest;
+    size_t count = 0;
+    for (int i = 0; i < kFiles; ++i) {
+      const Bytes bytes(i < used_before ? kOneLeaf : kSize, 'a');
+      REQUIRE(box.Open(std::u16string(1, static_cast<char16_t>(u'a' + i)), &streams[i]) == 0);
+      REQUIRE(VaultStreamWriteAt(*streams[i], 0, bytes.data(), bytes.size(), &count) == 0);
+      REQUIRE(VaultStreamFlush(*streams[i]) == 0);
+    }
+    REQUIRE(box.Open(u"rest", &rest) == 0);
+    constexpr int kFull = platform::SystemError::kDiskFull;
+    box.disk->SetFault({.call = 0, .forever = true, .error = kFull, .writes = false, .flushes = false});
+    const Bytes page(480, 'b');
+    while (VaultStreamWrite(*rest, page.data(), page.size(), &count) == 0) {
+    }
+    int refused = 0;
+    for (int i = 0; i < kFiles; ++i) {
+      CAPTURE(i);
+      const bool is_cut = VaultStreamSetSize(*streams[i], kCut) == 0;
+      refused += !is_cut;
+      Bytes found;
+      CHECK(ReadAll(*streams[i], &found) == 0);
+      CHECK(found == Bytes(is_cut ? kCut : i < used_before ? kOneLeaf : kSize, 'a'));
+    }
+    CHECK(refused > 0);
+    box.disk->SetFault({});
+    for (StreamOwner& stream : streams) CHECK(VaultStreamClose(std::move(stream)) == 0);
+    CHECK(VaultStreamClose(std::move(rest)) == 0);
+  }
+}
+
 TEST_CASE("a size that no container can hold is refused") {
   FileBox box(512);
   StreamOwner stream;

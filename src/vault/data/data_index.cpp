@@ -49,6 +49,7 @@ class Editor {
   [[nodiscard]] int PrepareEdge(PageHold* leaf);
   [[nodiscard]] int Append(uint32_t holes, const std::vector<uint32_t>& numbers, size_t* appended);
   [[nodiscard]] int Free(uint32_t number, uint32_t level);
+  [[nodiscard]] int CopyEdge(uint32_t number, uint32_t level, uint64_t kept);
   [[nodiscard]] int Trim(uint32_t number, uint32_t level, uint64_t kept);
   [[nodiscard]] int RemoveLevel();
   [[nodiscard]] int TakeIntoTransaction(uint32_t number);
@@ -264,6 +265,17 @@ int Editor::Drop(const IndexPage& leaf, uint32_t entry) {
   return Release(number);
 }
 
+// Copies what Trim will change. A full disk may have no room for that, and then nothing may have changed.
+int Editor::CopyEdge(uint32_t number, uint32_t level, uint64_t kept) {
+  PageHold page;
+  if (int error = Open(number, level, PageAccess::kChange, &page)) return error;
+  const uint64_t below = Below(level);
+  if (kept % below == 0) return 0;
+  const uint32_t last = View(page).Number(static_cast<uint32_t>(kept / below));
+  page.Release();
+  return CopyEdge(last, level - 1, kept % below);
+}
+
 // Leaves the first pages of those that an index page covers: at least one.
 int Editor::Trim(uint32_t number, uint32_t level, uint64_t kept) {
   PageHold page;
@@ -280,10 +292,10 @@ int Editor::Trim(uint32_t number, uint32_t level, uint64_t kept) {
     }
     index.SetUsed(i);
   }
-  if (level == 0 || entries == 0) return 0;
+  if (kept % below == 0) return 0;  // what is below stays as it is
   const uint32_t last = index.Number(entries - 1);
   page.Release();
-  return Trim(last, level - 1, kept - (entries - 1) * below);
+  return Trim(last, level - 1, kept % below);
 }
 
 // A data page that was written past the journal is no page of the transaction's yet.
@@ -329,6 +341,7 @@ int Editor::Shrink(uint32_t page_count) {
     return 0;
   }
   if (page_count >= index_.pages) return 0;
+  if (int error = CopyEdge(index_.root, levels - 1, page_count)) return error;
   if (int error = Trim(index_.root, levels - 1, page_count)) return error;
   index_.pages = page_count;
   for (uint32_t left = levels; left > Levels(page_count); --left)
