@@ -25,17 +25,24 @@ void Fill(tarn::vault::VaultStorage& vault, const std::string& piece) {
 }
 
 std::atomic<bool> is_full{false};  // for files outside the container
-std::atomic<bool> refuses_bytes{false};
+std::atomic<bool> has_no_room{false};
+std::atomic<int> refusal{0};  // of all bytes
+
+Failure Save(Program& program, const std::string& name) {
+  constexpr int64_t kBegins = 1, kLater = 30, kUnused = 0;
+  return program.Do(TarnCache_Method_FlushFile, {Address(name), kBegins, kLater, kUnused});
+}
 
 }  // namespace
 
 extern "C" int fallocate(int file, int mode, off_t offset, off_t length) {  // the library's calls come here
   if (is_full && mode == FALLOC_FL_KEEP_SIZE) return errno = ENOSPC, -1;
+  if (has_no_room && (mode & FALLOC_FL_PUNCH_HOLE) == 0) return errno = ENOSPC, -1;
   return static_cast<int>(syscall(SYS_fallocate, file, mode, offset, length));
 }
 
 extern "C" ssize_t pwrite(int file, const void* bytes, size_t count, off_t position) {
-  if (refuses_bytes) return errno = ENOSPC, -1;
+  if (refusal != 0) return errno = refusal, -1;
   return syscall(SYS_pwrite64, file, bytes, count, position);
 }
 
@@ -123,7 +130,7 @@ TEST_CASE("a write that finds no room outside the container leaves the file as i
 }
 
 TEST_CASE("what a full disk has refused doesn't happen later, when there is room again") {
-  constexpr int64_t kBegins = 1, kLater = 30, kUnused = 0, kNothing = 0, kZeros = 0;
+  constexpr int64_t kNothing = 0, kZeros = 0;
   const std::string name = "file";
   struct {
     int32_t method;
@@ -135,16 +142,13 @@ TEST_CASE("what a full disk has refused doesn't happen later, when there is room
   for (const auto& c : cases) {
     CAPTURE(c.method);
     Program program({{TarnCache_Property_Offline, 1}});
-    const auto save = [&] {
-      return program.Do(TarnCache_Method_FlushFile, {Address(name), kBegins, kLater, kUnused});
-    };
     program.Open(name, 0);
     program.Write(name, 0, "kept");
-    CHECK(save() == "");
-    refuses_bytes = true;
+    CHECK(Save(program, name) == "");
+    refusal = ENOSPC;
     CHECK(program.Do(c.method, c.parameters) != "");
-    refuses_bytes = false;
-    CHECK(save() == "");
+    refusal = 0;
+    CHECK(Save(program, name) == "");
     program.Open("next", 0);
     program.Close("next");
     REQUIRE(program.Vault().FinishCommits() == 0);
@@ -154,4 +158,31 @@ TEST_CASE("what a full disk has refused doesn't happen later, when there is room
     CHECK(program.ReadAll(name) == "kept");
     program.Close(name);
   }
+}
+
+TEST_CASE("changes that find no room leave others enough to delete") {
+  constexpr int64_t kPiece = 150000;
+  constexpr int kFiles = 8;
+  Program program({{TarnCache_Property_Offline, 1}});
+  const auto name = [](int i) { return std::to_string(i); };
+  for (int i = 0; i < kFiles; ++i) {
+    program.Open(name(i), 0);
+    program.Write(name(i), 0, std::string(kPiece, 'a'));
+    CHECK(Save(program, name(i)) == "");
+  }
+  program.Close(name(0));
+  has_no_room = true;
+  std::unique_ptr<tarn::vault::VaultStream> rest;
+  REQUIRE(program.Vault().OpenFile(kRest, {}, &rest) == 0);
+  const std::string piece(1 << 16, 'b');
+  int32_t written = 0;
+  while (rest->Write(piece.data(), 1 << 16, &written) == 0) {
+  }
+  for (int i = 1; i < kFiles; ++i) {
+    program.Write(name(i), 0, "new");
+    CHECK(Save(program, name(i)) != "");
+  }
+  CHECK(program.Do(TarnCache_Method_DeleteFile, {Address(name(0))}) == "");
+  has_no_room = false;
+  for (int i = 1; i < kFiles; ++i) program.Close(name(i));
 }

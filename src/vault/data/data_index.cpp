@@ -54,7 +54,9 @@ class Editor {
   [[nodiscard]] int RemoveLevel();
   [[nodiscard]] int TakeIntoTransaction(uint32_t number);
   [[nodiscard]] int Release(uint32_t number);
-  [[nodiscard]] int Renew(const IndexPage& leaf, uint32_t entry, PageHold* page);
+  [[nodiscard]] int WriteJournaled(uint32_t number, const DataPage& data);
+  [[nodiscard]] int WritePast(uint32_t number, const DataPage& data);
+  [[nodiscard]] int Name(uint32_t leaf, uint32_t entry, uint32_t number);
 
   void Describe(PageView page, uint32_t number, uint32_t owner) const {
     page.SetTypeByte(TypeByte(PageType::kData));
@@ -118,7 +120,7 @@ int Editor::FindPlace(uint32_t number, PageHold* leaf, uint32_t* place) {
   if (!*leaf || View(*leaf).First() != number - entry)
     if (int error = OpenLeaf(number, PageAccess::kRead, leaf)) return error;
   const IndexPage view = View(*leaf);
-  if (view.State(entry) >> 2 == EntryState::kWritten >> 2) *place = view.Number(entry);
+  if (IsWritten(view.State(entry))) *place = view.Number(entry);
   return 0;
 }
 
@@ -349,63 +351,83 @@ int Editor::Shrink(uint32_t page_count) {
   return 0;
 }
 
-// A page that can be written past the journal, in place of what the entry has.
-int Editor::Renew(const IndexPage& leaf, uint32_t entry, PageHold* page) {
-  const uint8_t state = leaf.State(entry);
-  uint32_t number = leaf.Number(entry);
-  if (number == 0 || IsCommitted(state)) {
-    std::vector<uint32_t> fresh;
-    if (int error = VaultTxAllocatePages(tx_, 1, &fresh)) return error;
-    if (number != 0) {
-      if (int error = Release(number)) {
-        const int failed = VaultTxGiveBackPages(tx_, fresh);
-        return failed != 0 ? failed : error;
-      }
-    }
-    number = fresh[0];
-  }
-  if (!HasPage(state)) ++index_.held;
-  leaf.Set(entry, number, EntryState::kWritten);
-  return VaultTxFillPage(tx_, number, page);
+int Editor::Write(uint32_t number, const DataPage& data) {
+  if (index_.pages > 1) return index_.journaled ? WriteJournaled(number, data) : WritePast(number, data);
+  PageHold page;
+  if (int error = VaultTxChangePage(tx_, index_.root, &page)) return error;
+  if (page->Type() != PageType::kData)
+    return VaultTxReportDamage(tx_, Damage::kModule, Damage::kNotADataPage, index_.root);
+  Fill(*page, data);
+  return 0;
 }
 
-int Editor::Write(uint32_t number, const DataPage& data) {
-  PageHold page;
-  if (index_.pages == 1) {
-    if (int error = VaultTxChangePage(tx_, index_.root, &page)) return error;
-    if (page->Type() != PageType::kData)
-      return VaultTxReportDamage(tx_, Damage::kModule, Damage::kNotADataPage, index_.root);
+int Editor::WriteJournaled(uint32_t number, const DataPage& data) {
+  PageHold leaf_page, page;
+  if (int error = OpenLeaf(number, PageAccess::kChange, &leaf_page)) return error;
+  const IndexPage leaf = View(leaf_page);
+  const uint32_t entry = number % fan_out_, old_page = leaf.Number(entry);
+  const uint8_t state = leaf.State(entry);
+  if (IsWritten(state)) {
+    if (int error = VaultTxChangePage(tx_, old_page, &page)) return error;
+  } else {
+    const bool is_free = old_page != 0 && !IsCommitted(state);
+    if (old_page != 0 && !is_free)
+      if (int error = Release(old_page)) return error;
+    if (int error = VaultTxNewPage(tx_, TypeByte(PageType::kData), &page, is_free ? old_page : 0))
+      return error;
+    if (!HasPage(state)) ++index_.held;
+    leaf.Set(entry, page.number(), EntryState::kWritten);
+  }
+  Describe(*page, number, leaf_page.home());
+  Fill(*page, data);
+  return 0;
+}
+
+// Past the journal, in place of what the entry has. The page comes before the leaf's copy: that may be of the reserve, which
+// would be missing on a full disk when somebody deletes.
+int Editor::WritePast(uint32_t number, const DataPage& data) {
+  PageHold leaf_page, page;
+  if (int error = OpenLeaf(number, PageAccess::kRead, &leaf_page)) return error;
+  const uint32_t leaf = leaf_page.home(), entry = number % fan_out_;
+  const uint32_t old_page = View(leaf_page).Number(entry);
+  const uint8_t state = View(leaf_page).State(entry);
+  leaf_page.Release();
+  if (IsWritten(state) && VaultTxHasChanged(tx_, old_page)) {
+    if (int error = VaultTxChangePage(tx_, old_page, &page)) return error;
+    Describe(*page, number, leaf);
     Fill(*page, data);
     return 0;
   }
-  PageHold leaf_page;
-  if (int error = OpenLeaf(number, PageAccess::kChange, &leaf_page)) return error;
-  const IndexPage leaf = View(leaf_page);
-  const uint32_t entry = number % fan_out_;
-  const uint32_t old_page = leaf.Number(entry);
-  const uint8_t state = leaf.State(entry);
-  const bool is_written = state >> 2 == EntryState::kWritten >> 2;
+  std::vector<uint32_t> fresh;
   bool is_in_place = false;
-  int error = 0;
-  if (is_written && (index_.journaled || VaultTxHasChanged(tx_, old_page))) {
-    error = VaultTxChangePage(tx_, old_page, &page);
-  } else if (index_.journaled) {
-    const bool is_free = old_page != 0 && !IsCommitted(state);
-    if (old_page != 0 && !is_free) error = Release(old_page);
-    if (error == 0) error = VaultTxNewPage(tx_, TypeByte(PageType::kData), &page, is_free ? old_page : 0);
-    if (error == 0 && !HasPage(state)) ++index_.held;
-    if (error == 0) leaf.Set(entry, page.number(), EntryState::kWritten);
-  } else if (is_written && !IsCommitted(state)) {
-    error = VaultTxFillPage(tx_, old_page, &page);
-  } else {
-    error = Renew(leaf, entry, &page);
-    is_in_place = error == VaultError::kVaultFull && is_written;  // no other room is left for it
-    if (is_in_place) error = VaultTxFillPage(tx_, old_page, &page);
+  if (old_page == 0 || IsCommitted(state)) {
+    const int error = VaultTxAllocatePages(tx_, 1, &fresh);
+    is_in_place = error == VaultError::kVaultFull && IsWritten(state);  // no other room is left for it
+    if (error != 0 && !is_in_place) return error;
   }
-  if (error != 0) return error;
-  Describe(*page, number, leaf_page.home());
+  const uint32_t place = fresh.empty() ? old_page : fresh[0];
+  if (int error = VaultTxFillPage(tx_, place, &page)) return error;
+  Describe(*page, number, leaf);
   Fill(*page, data);
-  return is_in_place ? VaultTxWritePage(tx_, old_page) : 0;
+  if (is_in_place) return VaultTxWritePage(tx_, old_page);
+  if (state == EntryState::kWritten) return 0;
+  page.Release();
+  const int error = Name(leaf, entry, place);
+  if (error == 0) return 0;
+  const int failed = VaultTxGiveBackPages(tx_, fresh);
+  return failed != 0 ? failed : error;
+}
+
+// Has the leaf name a page that was written past the journal, and frees what it named before.
+int Editor::Name(uint32_t leaf, uint32_t entry, uint32_t number) {
+  PageHold page;
+  if (int error = VaultTxChangePage(tx_, leaf, &page)) return error;
+  const uint32_t old_page = View(page).Number(entry);
+  if (old_page != 0 && old_page != number)
+    if (int error = Release(old_page)) return error;
+  if (!HasPage(View(page).State(entry))) ++index_.held;
+  View(page).Set(entry, number, EntryState::kWritten);
+  return 0;
 }
 
 // False when the index is in memory, or its place tells nothing of its pages. A file that was written in one go lies right

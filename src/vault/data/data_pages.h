@@ -34,6 +34,9 @@ struct EntryState {
 constexpr bool HasPage(uint8_t state) {
   return state >> 2 == 1 || state >> 2 == 3;
 }
+constexpr bool IsWritten(uint8_t state) {
+  return state >> 2 == EntryState::kWritten >> 2;
+}
 constexpr bool IsCommitted(uint8_t state) {
   return (state & EntryState::kCommitted) != 0;
 }
