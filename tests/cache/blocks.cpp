@@ -218,8 +218,9 @@ TEST_CASE("after a save that failed a block is what the container has") {
   REQUIRE(box.storage.Close() == 0);
   CHECK(block->Save() != 0);
   CHECK(block->HasChanges());  // nobody knows
-  CHECK(block->Save() == 0);   // and nothing is left to save
+  CHECK(block->Save() != 0);   // nor whether it is safe
   REQUIRE(box.storage.Open(StorageMode::kOpenExisting, Journaling::kOn) == 0);
+  CHECK(block->Save() == 0);
   std::vector<uint8_t> bytes(5000);
   REQUIRE(block->Read(kStart, bytes, &count) == 0);
   CHECK(count == 4000);

@@ -2,6 +2,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <fstream>
 #include <list>
 
@@ -20,6 +21,7 @@ Failure BeginFlush(Program& program, const std::string& name) {
 }
 
 std::atomic<int> flushes{0};
+std::atomic<bool> refuses_flushes{false};
 std::function<void()> before_flush;  // changes while nothing else flushes
 
 }  // namespace
@@ -27,6 +29,7 @@ std::function<void()> before_flush;  // changes while nothing else flushes
 extern "C" int fdatasync(int file) {  // the library's calls come here
   ++flushes;
   if (before_flush != nullptr) before_flush();
+  if (refuses_flushes) return errno = EIO, -1;
   return static_cast<int>(syscall(SYS_fdatasync, file));
 }
 
@@ -209,6 +212,20 @@ TEST_CASE("a flush leaves its bytes in the container, also where no backend gets
     CHECK(program.ReadAll("file") == "text");
     program.Close("file");
   }
+}
+
+TEST_CASE("nothing counts as saved any more once the disk has lost a flush") {
+  Program program({{TarnCache_Property_Offline, 1}});
+  program.Open("file", 0);
+  program.Write("file", 0, "older");
+  CHECK(BeginFlush(program, "file") == "");
+  program.Write("file", 0, "newer");
+  refuses_flushes = true;
+  CHECK(BeginFlush(program, "file") != "");
+  CHECK(BeginFlush(program, "file") != "");
+  refuses_flushes = false;
+  CHECK(BeginFlush(program, "file") != "");
+  program.Crash();
 }
 
 TEST_CASE("a kill brings no deleted file back") {

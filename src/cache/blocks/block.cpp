@@ -165,6 +165,7 @@ bool CacheBlock::IsSavedAsUnchanged(int32_t first, int32_t count) const {
 
 int CacheBlock::Overwrite(int32_t first, std::span<const uint8_t> bytes) {
   const auto count = static_cast<int32_t>(bytes.size());
+  if (int error = AwaitFailedSave()) return error;
   if (IsSavedAsUnchanged(first, count)) {
     // The new bytes can be on the disk before their marks, and would then never reach the backend.
     if (int error = stored_.SaveAsChanged()) return AfterFailedSave(error);
@@ -240,6 +241,7 @@ int CacheBlock::BeginReplacing(int64_t start, int64_t end) {
   CacheLock lock(mutex_);
   if (!is_loaded_)
     if (int error = LoadProperties()) return error;
+  if (int error = AwaitFailedSave()) return error;
   const int32_t first = OffsetOf(start), count = OffsetOf(end) - first;
   being_replaced_.push_back({first, count});
   // Saved as changed, but sent since: after a crash the backend would get them once more, over the new ones.
@@ -296,12 +298,12 @@ bool CacheBlock::HasChanges() const {
 
 bool CacheBlock::NeedsSave() const {
   CacheLock lock(mutex_);
-  return is_dirty_;
+  return is_dirty_ || has_failed_;
 }
 
 bool CacheBlock::HasUnsavedBytes() const {
   CacheLock lock(mutex_);
-  return has_unsaved_bytes_;
+  return has_unsaved_bytes_ || has_failed_;
 }
 
 int CacheBlock::SaveWith(const vault::TreeWork& more) {
@@ -323,13 +325,21 @@ BlockMasks CacheBlock::MasksToSave() const {
 }
 
 int CacheBlock::SaveChanges(const vault::TreeWork& more, vault::Safe deletes) {
-  if (!is_dirty_) return 0;
+  if (!is_dirty_) return AwaitFailedSave();
   BlockMasks masks = MasksToSave();
-  if (!stored_.WasWritten() && !masks.available.IsEmpty() && masks == saved_) return is_dirty_ = false, 0;
+  if (!stored_.WasWritten() && !masks.available.IsEmpty() && masks == saved_)
+    return is_dirty_ = false, AwaitFailedSave();
   if (int error = masks_.available.IsEmpty() ? stored_.Delete(deletes) : stored_.Save(masks, more))
     return AfterFailedSave(error);
   saved_ = std::move(masks);
   is_dirty_ = has_unsaved_bytes_ = false;
+  return AwaitFailedSave();  // what was to be deleted may be gone since then, but in memory alone
+}
+
+int CacheBlock::AwaitFailedSave() {
+  if (!has_failed_) return 0;
+  if (int error = VaultToCacheError(folder_->vault.AwaitChanges())) return error;
+  has_failed_ = false;
   return 0;
 }
 
@@ -338,6 +348,7 @@ int CacheBlock::AfterFailedSave(int error) {
   stored_.Close();
   masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = has_unsaved_bytes_ = false;
+  has_failed_ = true;
   Count();
   (void)LoadProperties();  // else the next call tries again
   return error;

@@ -79,6 +79,7 @@ class CacheBlock : public Savable {
   [[nodiscard]] int LoadProperties();
   [[nodiscard]] int SaveChanges(const vault::TreeWork& more = {}, vault::Safe deletes = vault::Safe::kNow);
   [[nodiscard]] int AfterFailedSave(int error);
+  [[nodiscard]] int AwaitFailedSave();
   [[nodiscard]] int Overwrite(int32_t first, std::span<const uint8_t> bytes);
   [[nodiscard]] int FillMissing(int32_t first, std::span<const uint8_t> bytes);
   bool FindRun(const BitMask& mask, int64_t position, int64_t* start, int32_t* length) const;
@@ -97,8 +98,9 @@ class CacheBlock : public Savable {
   std::vector<ByteRun> being_replaced_;
   bool is_loaded_ = true;
   bool has_unsaved_bytes_ = false;
-  bool is_dirty_ = false;  // a Save has something to do
-  BlockCounts counted_;    // in the folder's totals
+  bool is_dirty_ = false;    // a Save has something to do
+  bool has_failed_ = false;  // a Save: the container may have done it, but in its memory alone
+  BlockCounts counted_;      // in the folder's totals
 };
 
 }  // namespace tarn
