@@ -319,4 +319,30 @@ TEST_CASE("a file that nobody can lengthen while its last flush is refused keeps
   CHECK(FindPageFault(*left.handle) == "");
 }
 
+TEST_CASE("a file that nobody can cut while its last flush is refused keeps all its pages") {
+  for (const size_t cut : {0, 1000}) {
+    CAPTURE(cut);
+    FileBox box(512);
+    StreamOwner stream;
+    Bytes bytes(150000, 'a'), found;  // three pages of its index, the middle one of which has to wait
+    size_t count = 0;
+    REQUIRE(box.Open(u"file", &stream) == 0);
+    REQUIRE(VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count) == 0);
+    REQUIRE(VaultStreamFlush(*stream) == 0);
+    REQUIRE(VaultTxManagerFinishCommits(*box.handle->mount->transactions) == 0);
+    bytes[75000] = 'b';
+    REQUIRE(VaultStreamWriteAt(*stream, 75000, &bytes[75000], 1, &count) == 0);
+    box.disk->SetFault({.call = 0, .forever = true, .sizes = false, .flushes = false});
+    CHECK(VaultStreamFlush(*stream) != 0);
+    CHECK(VaultStreamSetSize(*stream, cut) != 0);
+    box.disk->SetFault({});
+    REQUIRE(VaultStreamFlush(*stream) == 0);
+    FileBox left(0, std::make_shared<CrashDisk>(box.disk->now()));
+    REQUIRE(left.Open(u"file", &stream, {}) == 0);
+    CHECK(ReadAll(*stream, &found) == 0);
+    CHECK((found == bytes));
+    stream.reset();
+  }
+}
+
 }  // namespace tarn::vault::test
