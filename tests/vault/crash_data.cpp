@@ -345,4 +345,41 @@ TEST_CASE("a file that nobody can cut while its last flush is refused keeps all 
   }
 }
 
+TEST_CASE("a file that can't be cut for want of room to free its index stays whole") {
+  struct {
+    size_t cut;
+    uint32_t room;  // in pages: enough to change some of its index, but not all
+  } cases[] = {{0, 1}, {1000, 3}};
+  for (const auto& [cut, room] : cases) {
+    CAPTURE(cut);
+    FileBox box(512);
+    StreamOwner stream, other, rest;
+    const Bytes bytes(200000, 'a');  // four pages of its index, and one above
+    Bytes found;
+    size_t count = 0;
+    REQUIRE(box.Open(u"other", &other) == 0);
+    REQUIRE(box.Open(u"rest", &rest) == 0);
+    REQUIRE(box.Open(u"file", &stream) == 0);
+    REQUIRE(VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count) == 0);
+    REQUIRE(VaultStreamFlush(*stream) == 0);
+    REQUIRE(VaultStreamWrite(*other, bytes.data(), 1000, &count) == 0);
+    box.disk->SetFault({.call = 0, .forever = true, .flushes = false});
+    CHECK(VaultStreamFlush(*other) != 0);  // so the commit before it can't end, and needs the index as it is
+    const auto has_room = [&] {
+      const BitmapCounts counts = VaultBitmapCounts(*box.handle->mount->bitmap);
+      return counts.free - counts.reserve;
+    };
+    while (has_room() > room) REQUIRE(VaultStreamWrite(*rest, bytes.data(), 480, &count) == 0);
+    REQUIRE(has_room() == room);
+    CHECK(VaultStreamSetSize(*stream, cut) != 0);
+    CHECK(ReadAll(*stream, &found) == 0);
+    CHECK((found == bytes));
+    box.disk->SetFault({});
+    REQUIRE(VaultStreamFlush(*stream) == 0);
+    FileBox left(0, std::make_shared<CrashDisk>(box.disk->now()));
+    REQUIRE(left.error == 0);
+    CHECK(FindPageFault(*left.handle) == "");
+  }
+}
+
 }  // namespace tarn::vault::test

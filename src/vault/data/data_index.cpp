@@ -49,7 +49,7 @@ class Editor {
   [[nodiscard]] int PrepareEdge(PageHold* leaf);
   [[nodiscard]] int Append(uint32_t holes, const std::vector<uint32_t>& numbers, size_t* appended);
   [[nodiscard]] int Free(uint32_t number, uint32_t level);
-  [[nodiscard]] int AwaitIndex(uint32_t number, uint32_t level);
+  [[nodiscard]] int PrepareToFree(uint32_t number, uint32_t level);
   [[nodiscard]] int CopyEdge(uint32_t number, uint32_t level, uint64_t kept);
   [[nodiscard]] int Trim(uint32_t number, uint32_t level, uint64_t kept);
   [[nodiscard]] int RemoveLevel();
@@ -77,7 +77,7 @@ class Editor {
   DataIndex& index_;
   const uint32_t page_size_;
   const uint32_t fan_out_;
-  uint32_t awaited_ = 0;  // index pages
+  uint32_t prepared_ = 0;  // index pages
   uint32_t freed_ = 0;
 };
 
@@ -269,15 +269,18 @@ int Editor::Drop(const IndexPage& leaf, uint32_t entry) {
   return Release(number);
 }
 
-// Until the commits that have changed these pages are in place. One that the disk refuses would end Free halfway.
-int Editor::AwaitIndex(uint32_t number, uint32_t level) {
-  if (++awaited_ > VaultTxPageCount(tx_))
+// Waits for the commits that have changed these pages, and finds the room to free them. A disk that refuses either would
+// end Free halfway.
+int Editor::PrepareToFree(uint32_t number, uint32_t level) {
+  if (++prepared_ > VaultTxPageCount(tx_))
     return VaultTxReportDamage(tx_, Damage::kModule, Damage::kBadIndex, number);
   PageHold page;
   if (int error = Open(number, level, PageAccess::kRead, &page)) return error;
   for (uint32_t i = 0; level > 0 && i < View(page).Used(); ++i)
-    if (int error = AwaitIndex(View(page).Number(i), level - 1)) return error;
-  return 0;
+    if (int error = PrepareToFree(View(page).Number(i), level - 1)) return error;
+  page.Release();
+  if (int error = VaultTxAcquirePage(tx_, number, PageAccess::kChange, &page)) return error;
+  return VaultTxPrepareToFree(tx_, &page);
 }
 
 // Copies what Trim will change. A full disk may have no room for that, and then nothing may have changed.
@@ -286,7 +289,7 @@ int Editor::CopyEdge(uint32_t number, uint32_t level, uint64_t kept) {
   if (int error = Open(number, level, PageAccess::kChange, &page)) return error;
   const uint64_t below = Below(level);
   for (auto i = static_cast<uint32_t>((kept + below - 1) / below); level > 0 && i < View(page).Used(); ++i)
-    if (int error = AwaitIndex(View(page).Number(i), level - 1)) return error;
+    if (int error = PrepareToFree(View(page).Number(i), level - 1)) return error;
   if (kept % below == 0) return 0;
   const uint32_t last = View(page).Number(static_cast<uint32_t>(kept / below));
   page.Release();
@@ -354,7 +357,7 @@ int Editor::Shrink(uint32_t page_count) {
   const uint32_t levels = Levels(index_.pages);
   if (page_count == 0) {
     if (levels > 0)
-      if (int error = AwaitIndex(index_.root, levels - 1)) return error;
+      if (int error = PrepareToFree(index_.root, levels - 1)) return error;
     if (int error = levels == 0 ? Release(index_.root) : Free(index_.root, levels - 1)) return error;
     index_.root = index_.pages = index_.held = 0;
     return 0;

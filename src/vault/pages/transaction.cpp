@@ -245,28 +245,32 @@ int VaultTxChangePage(VaultTx& tx, uint32_t number, PageHold* page) {
   return VaultTxMakeWritable(tx, page);
 }
 
-int VaultTxFreePage(VaultTx& tx, PageHold page) {
+int VaultTxPrepareToFree(VaultTx& tx, PageHold* page) {
   VaultTxManager& manager = tx.manager;
   if (int error = CheckWritable(manager)) return error;
+  const uint32_t home = page->home();
+  Lock lock(manager.mutex);
+  const VaultPageLock* own = manager.LockOf(tx, home);
+  if (own == nullptr) return VaultError::kPageNotLocked;
+  const bool is_changed = own->state != PageState::kNone;
+  const bool is_needed = manager.Unfinished(home) != nullptr;
+  lock.unlock();
+  // A slot may still need the page as it is; then a copy says that it is free. Where there is no room for one, all commits
+  // are over, unless one of them finds none itself. The reserve is for copies that can't be done without.
+  const int error = is_needed && !is_changed ? MakeCopy(tx, page, PageWish::kSmall) : 0;
+  const bool is_full = error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull;
+  lock.lock();
+  const bool is_over = manager.Unfinished(home) == nullptr;
+  lock.unlock();
+  if ((is_full && is_over) || (!is_needed && !is_changed && page->number() != home))
+    return VaultCacheGetPage(manager.cache, home, page);
+  return error;
+}
+
+int VaultTxFreePage(VaultTx& tx, PageHold page) {
+  VaultTxManager& manager = tx.manager;
   const uint32_t home = page.home();
-  {
-    Lock lock(manager.mutex);
-    const VaultPageLock* own = manager.LockOf(tx, home);
-    if (own == nullptr) return VaultError::kPageNotLocked;
-    const bool is_changed = own->state != PageState::kNone;
-    const bool is_needed = manager.Unfinished(home) != nullptr;
-    lock.unlock();
-    // A slot may still need the page as it is; then a copy says that it is free. Where there is no room for one, all commits
-    // are over, unless one of them finds none itself. The reserve is for copies that can't be done without.
-    int error = is_needed && !is_changed ? MakeCopy(tx, &page, PageWish::kSmall) : 0;
-    const bool is_full = error == VaultError::kVaultFull || error == platform::SystemError::kDiskFull;
-    lock.lock();
-    const bool is_over = manager.Unfinished(home) == nullptr;
-    lock.unlock();
-    if ((is_full && is_over) || (!is_needed && !is_changed && page.number() != home))
-      error = VaultCacheGetPage(manager.cache, home, &page);
-    if (error != 0) return error;
-  }
+  if (int error = VaultTxPrepareToFree(tx, &page)) return error;
   tx.adopted.erase(home);
   uint8_t state = PageState::kNone;
   {

@@ -86,6 +86,8 @@ void VaultTxJudgeGuess(VaultTx& tx, bool was_right);
 
 // The page is free once the transaction has committed.
 [[nodiscard]] int VaultTxFreePage(VaultTx& tx, PageHold page);
+// That can take room. Who frees several pages, and all or none, first does this with each: then it takes no more.
+[[nodiscard]] int VaultTxPrepareToFree(VaultTx& tx, PageHold* page);
 
 // Takes back the page that was made last.
 [[nodiscard]] int VaultTxDiscardNewPage(VaultTx& tx, PageHold page);
