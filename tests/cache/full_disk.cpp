@@ -188,18 +188,23 @@ TEST_CASE("changes that find no room leave others enough to delete") {
 }
 
 TEST_CASE("after a flush that the disk has refused the next one doesn't only say that all is safe") {
-  const std::string name = "file";
-  Program program({{TarnCache_Property_Offline, 1}});
-  program.Open(name, 0);
-  program.Write(name, 0, "older");
-  CHECK(Save(program, name) == "");
-  program.Write(name, 0, "newer");
-  refusal = EIO;
-  CHECK(Save(program, name) != "");
-  refusal = 0;
-  CHECK(Save(program, name) == "");
-  program.Crash();
-  program.Open(name);
-  CHECK(program.ReadAll(name) == "newer");
-  program.Close(name);
+  for (const bool is_new : {false, true}) {
+    CAPTURE(is_new);
+    const std::string name = "file";
+    Program program({{TarnCache_Property_Offline, 1}});
+    program.Open(name, 0);
+    if (!is_new) program.Write(name, 0, "older");
+    CHECK(Save(program, name) == "");
+    program.Write(name, 0, "newer");
+    refusal = EIO;
+    has_no_room = is_new;  // nor can the container grow
+    CHECK(Save(program, name) != "");
+    refusal = 0;
+    has_no_room = false;
+    CHECK(Save(program, name) == "");
+    program.Crash();
+    program.Open(name);
+    CHECK(program.ReadAll(name) == "newer");
+    program.Close(name);
+  }
 }

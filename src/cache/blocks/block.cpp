@@ -165,7 +165,7 @@ bool CacheBlock::IsSavedAsUnchanged(int32_t first, int32_t count) const {
 
 int CacheBlock::Overwrite(int32_t first, std::span<const uint8_t> bytes) {
   const auto count = static_cast<int32_t>(bytes.size());
-  if (int error = AwaitFailedSave()) return error;
+  if (int error = RetrySave()) return error;
   if (IsSavedAsUnchanged(first, count)) {
     // The new bytes can be on the disk before their marks, and would then never reach the backend.
     if (int error = stored_.SaveAsChanged()) return AfterFailedSave(error);
@@ -241,7 +241,7 @@ int CacheBlock::BeginReplacing(int64_t start, int64_t end) {
   CacheLock lock(mutex_);
   if (!is_loaded_)
     if (int error = LoadProperties()) return error;
-  if (int error = AwaitFailedSave()) return error;
+  if (int error = RetrySave()) return error;
   const int32_t first = OffsetOf(start), count = OffsetOf(end) - first;
   being_replaced_.push_back({first, count});
   // Saved as changed, but sent since: after a crash the backend would get them once more, over the new ones.
@@ -327,13 +327,18 @@ BlockMasks CacheBlock::MasksToSave() const {
 int CacheBlock::SaveChanges(const vault::TreeWork& more, vault::Safe deletes) {
   if (!is_dirty_) return AwaitFailedSave();
   BlockMasks masks = MasksToSave();
-  if (!stored_.WasWritten() && !masks.available.IsEmpty() && masks == saved_)
-    return is_dirty_ = false, AwaitFailedSave();
+  if (!has_failed_ && !stored_.WasWritten() && !masks.available.IsEmpty() && masks == saved_)
+    return is_dirty_ = false, 0;
   if (int error = masks_.available.IsEmpty() ? stored_.Delete(deletes) : stored_.Save(masks, more))
     return AfterFailedSave(error);
   saved_ = std::move(masks);
   is_dirty_ = has_unsaved_bytes_ = false;
   return AwaitFailedSave();  // what was to be deleted may be gone since then, but in memory alone
+}
+
+// Nobody knows which marks the container has, until it has the newest.
+int CacheBlock::RetrySave() {
+  return has_failed_ ? SaveChanges() : 0;
 }
 
 int CacheBlock::AwaitFailedSave() {
@@ -345,10 +350,13 @@ int CacheBlock::AwaitFailedSave() {
 
 int CacheBlock::AfterFailedSave(int error) {
   if (IsOutOfSpace(error)) return error;
+  has_failed_ = true;
+  // What the disk refuses stays in the container's memory. A block that couldn't be deleted is still there.
+  if (error == platform::SystemError::kIoDevice && !masks_.available.IsEmpty())
+    return is_dirty_ = true, error;
   stored_.Close();
   masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = has_unsaved_bytes_ = false;
-  has_failed_ = true;
   Count();
   (void)LoadProperties();  // else the next call tries again
   return error;

@@ -6,8 +6,8 @@
 //   return block->Save();                                      // bytes and marks are in the container, or neither
 //
 // After a crash a block is as it was saved last, but for bytes that were overwritten since: those may be old or new, and
-// never count as unchanged. A Save that finds no space keeps everything, and can be made again. After any other failure the
-// block is loaded again as the container has it: what was not saved is lost, and the file has to say so.
+// never count as unchanged. A Save that finds no space, or that the disk refuses, keeps everything, and can be made again. After
+// any other failure the block is loaded again as the container has it: what was not saved is lost, and the file has to say so.
 #pragma once
 
 #include <memory>
@@ -79,6 +79,7 @@ class CacheBlock : public Savable {
   [[nodiscard]] int LoadProperties();
   [[nodiscard]] int SaveChanges(const vault::TreeWork& more = {}, vault::Safe deletes = vault::Safe::kNow);
   [[nodiscard]] int AfterFailedSave(int error);
+  [[nodiscard]] int RetrySave();
   [[nodiscard]] int AwaitFailedSave();
   [[nodiscard]] int Overwrite(int32_t first, std::span<const uint8_t> bytes);
   [[nodiscard]] int FillMissing(int32_t first, std::span<const uint8_t> bytes);
