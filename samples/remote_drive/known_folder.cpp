@@ -36,7 +36,14 @@ std::vector<std::string> ListNames(const Beneath& folder) {
   return names;
 }
 
-// "DISK/FOLDER": no other folder has the same. But FOLDER is "-" where nobody tells when it was made, as on many networks.
+bool IsSame(const Beneath& a, const Beneath& b) {
+  struct stat one, other;
+  return fstat(a.Root(), &one) == 0 && fstat(b.Root(), &other) == 0 && one.st_dev == other.st_dev &&
+         one.st_ino == other.st_ino;
+}
+
+// "DISK/FOLDER": no other folder has the same. But FOLDER is "-" where nobody tells when it was made, as on many networks, and
+// DISK is that or 0.
 fs::path BirthOf(const Beneath& folder) {
   struct statx status = {};
   struct statvfs disk = {};
@@ -113,9 +120,16 @@ void KnownFolder::Find() {
 bool KnownFolder::Recognizes(const Beneath& found) const {
   std::error_code error;
   const fs::path kept = fs::read_symlink(kept_, error), birth = kept.parent_path(), now = BirthOf(found);
-  if (accepts_any_ || Has(found, kept.filename()) || (now == birth && now.filename() != "-")) return true;
+  if (accepts_any_ || Has(found, kept.filename())) return true;
+  const bool is_born = now.filename() != "-";
+  if (is_born && (now == birth || kept == now.parent_path().string() + "-" + now.filename().string()))
+    return true;  // older caches have the latter, and no hidden file
   // Another disk may have the same names, also the one below a share that isn't mounted: programs have made them there.
-  if (!birth.empty() && birth.parent_path() != now.parent_path()) return false;
+  const fs::path disk = birth.parent_path();
+  if (!disk.empty() && disk != now.parent_path()) return false;
+  // Where nobody tells one disk from the next only the hidden file does, unless it was deleted just now.
+  const bool is_known_disk = !disk.empty() && disk != "-" && disk != "0";
+  if (!is_known_disk && kept.has_filename() && !IsSame(found, files_)) return false;
   const auto known =
       std::ranges::count_if(ListNames(found), [&](const std::string& name) { return Has(names_, name); });
   return 2 * known > std::ssize(ListNames(names_));

@@ -6,7 +6,8 @@
 //   folder.Find();                               // now and then, by one thread
 //   if (folder.IsThere()) …
 //
-// Without both a folder on the same disk counts if it has most of the names that it had before.
+// Without both a folder on the same disk counts if it has most of the names that it had before. Where nobody tells one disk from
+// the next, only the one that is still open does.
 #pragma once
 
 #include <mutex>

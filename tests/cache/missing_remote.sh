@@ -61,22 +61,29 @@ stop -TERM
 # Programs have made folders of the same names below a share that isn't mounted.
 mkdir share
 mount -t tmpfs tmpfs share 2>/dev/null || exit 0
-rm -r cache remote/*
-mount --bind share remote
-mkdir remote/letters
-echo old >remote/letters/one
-start
-stop -TERM
-umount remote
-mkdir remote/letters
-start
-echo new >mnt/letters/one
-sleep 6 # the drive compares every five seconds
-test -z "$(ls remote/letters)"
-mount --bind share remote
-arrive
-stop -TERM
-umount remote
+for cache in new older; do
+  rm -rf cache remote/* remote/.remote_drive-*
+  mount --bind share remote
+  mkdir -p remote/letters
+  echo old >remote/letters/one
+  start
+  stop -TERM
+  if [ $cache = older ]; then # it only knows the folder's birth
+    kept=$(dirname "$(readlink cache/remote)")
+    ln -sfn "${kept/\//-}" cache/remote
+    rm remote/.remote_drive-*
+  fi
+  umount remote
+  mkdir remote/letters
+  start
+  echo new >mnt/letters/one
+  sleep 6 # the drive compares every five seconds
+  test -z "$(ls remote/letters)"
+  mount --bind share remote
+  arrive
+  stop -TERM
+  umount remote
+done
 
 # Nobody knows when this one was made: a hidden file tells.
 mount -t ramfs ramfs remote
@@ -92,4 +99,12 @@ rm -r remote/letters remote/.remote_drive-* # as when a server has lost its disk
 sleep 6
 test "$(cat mnt/letters/one)" = old
 test -z "$(ls -A remote)"
+stop -TERM
+umount remote
+mount -t ramfs ramfs remote
+mkdir remote/letters # nor does anything but that file tell another disk with the same names
+start
+sleep 6
+test "$(cat mnt/letters/one)" = old
+test -z "$(ls -A remote/letters)"
 stop -TERM
