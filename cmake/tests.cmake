@@ -8,10 +8,12 @@ add_library(test_main OBJECT tests/main.cpp)
 target_link_libraries(test_main PUBLIC nettle gcrypt cryptopp mcrypt nfs sqlite3)  # for comparison, as libcrypto
 
 # The samples' files, for tests that mount a volume.
+file(GLOB drive_sources CONFIGURE_DEPENDS samples/remote_drive/*.cpp)
+list(FILTER drive_sources EXCLUDE REGEX "/main\\.cpp$")
 add_library(sample_files STATIC samples/memory_drive/memory_files.cpp samples/memory_drive/tree.cpp
   samples/memory_drive/content.cpp samples/folder_drive/served_folder.cpp samples/nfs_folder/served_tree.cpp
   samples/nfs_folder/disks.cpp samples/shared/beneath.cpp samples/shared/mounts.cpp samples/shared/whole_files.cpp
-  samples/cache_demo/cache.cpp samples/remote_drive/local_files.cpp)
+  samples/cache_demo/cache.cpp ${drive_sources})
 target_include_directories(sample_files PUBLIC include samples)
 target_link_libraries(sample_files PUBLIC tarn_inside)
 
@@ -54,8 +56,7 @@ if(NOT TARN_SANITIZER STREQUAL "thread")
   target_link_libraries(folder_drive PRIVATE sample_files)
   add_test(NAME ctlclass/fuse/folder_drive
     COMMAND ${PROJECT_SOURCE_DIR}/tests/ctlclass/fuse/folder_drive.sh $<TARGET_FILE:folder_drive>)
-  file(GLOB drive_sources samples/remote_drive/*.cpp)
-  add_executable(remote_drive ${drive_sources})
+  add_executable(remote_drive samples/remote_drive/main.cpp)
   target_link_libraries(remote_drive PRIVATE sample_files)
   foreach(name remote_drive changed_remote missing_remote small_disk)
     add_test(NAME cache/${name} COMMAND ${PROJECT_SOURCE_DIR}/tests/cache/${name}.sh $<TARGET_FILE:remote_drive>)

@@ -29,6 +29,13 @@ bool IsHidden(const std::string& path) {
   return IsHidden(path, kDeleted) || IsHidden(path, kReplaced);
 }
 
+// Whether it uses the path's id in the cache, or makes what will have it.
+bool NeedsId(int32_t event_id) {
+  constexpr int32_t kAll[] = {FUSE_Event_Create, FUSE_Event_Read,   FUSE_Event_Write, FUSE_Event_Truncate,
+                              FUSE_Event_FSync,  FUSE_Event_Unlink, FUSE_Event_MkDir, FUSE_Event_UTime};
+  return std::ranges::count(kAll, event_id) > 0;
+}
+
 }  // namespace
 
 RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
@@ -229,7 +236,7 @@ void RemoteDrive::OnPurge(Event event) {
   const std::string id = event.Text(TarnCache_BeforePurge_FileId), path = PathOf(id);
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
   struct stat status;
-  if (files_.Look(path, &status) != 0) return;  // deleted
+  if (path == id && files_.Look(path, &status) != 0) return;  // deleted
   const bool may_go = path == id && comparison_.HasCompared(path) && !news_.Has(path) &&
                       !files_.HasChanges(path) && files_.Known(path).sent == VersionOf(status);
   if (!may_go) event.Set(TarnCache_BeforePurge_Postpone, kAWhile);
@@ -274,6 +281,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   const std::string path = event.Text(0);
   const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
   if (event_id != FUSE_Event_GetAttr && KnownFolder::IsMark(made)) return -EPERM;
+  if (NeedsId(event_id))
+    if (int error = files_.EndLate(path)) return -error;
   switch (event_id) {
     case FUSE_Event_Create:
       news_.NoteOwn(path);
@@ -470,6 +479,8 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
+    for (const std::string& path : {from, to})
+      if (int error = files_.EndLate(path)) return error;
     bool is_there = !news_.IsNew(from);
     if (is_there && !remote_.IsThere()) return ENETDOWN;  // before anything moves: to go back takes room, too
     struct stat status;
@@ -488,7 +499,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
       error = files_.Remember(*move.Id(), replaced);
     ahead_.Forget();
     if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
-    if (const int left = move.End(error == 0); error == 0) error = left;
+    move.End(error == 0);
     if (error != 0) return error;
     news_.Move(from, to, replaces);
     ++renamed_;
@@ -511,6 +522,7 @@ void RemoteDrive::KeepInTouch() {
   was_there_ = is_there;
   if (is_there) LookAtOutdated();
   if (is_there) EndHidden();
+  (void)files_.EndLate("");
   files_.KeepReserve();
   const std::vector<std::string> paths = news_.Paths();
   const auto end = std::chrono::steady_clock::now() + kLongest;

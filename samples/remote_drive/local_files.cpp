@@ -78,6 +78,7 @@ int LocalFiles::Look(const std::string& path, struct stat* status) const {
 
 bool LocalFiles::Is(Status status, const std::string& path) {
   int64_t answer = 0;
+  if (EndLate(path) != 0) return true;
   return cache_.HasFile(path) &&
          cache_.Do(TarnCache_Method_GetFileStatus, {Address(path), status}, &answer).empty() && answer != 0;
 }
@@ -91,6 +92,7 @@ int LocalFiles::Open(const std::string& path, bool fetches_all) {
     return ErrnoOf(cache_.Do(TarnCache_Method_OpenFile, {Address(path), Address(&size), Address(&prefetch),
                                                          static_cast<int64_t>(status.st_ino)}));
   };
+  if (int error = EndLate(path)) return error;
   for (;;) {
     struct stat status;
     {
@@ -104,7 +106,7 @@ int LocalFiles::Open(const std::string& path, bool fetches_all) {
 }
 
 void LocalFiles::Close(const std::string& path) {
-  (void)cache_.Do(TarnCache_Method_CloseFile, {Address(path)});  // what fails now is tried again
+  (void)cache_.Do(TarnCache_Method_CloseFile, {Address(IdOf(path))});  // what fails now is tried again
 }
 
 int LocalFiles::Save(const std::string& path) {
@@ -115,6 +117,8 @@ int LocalFiles::Save(const std::string& path) {
 std::vector<std::string> LocalFiles::ListChanged() {
   std::vector<std::string> paths;
   (void)cache_.ListFiles(kChanged, &paths);
+  const std::lock_guard lock(late_mutex_);
+  for (const LateId& late : late_) paths.push_back(late.path);
   return paths;
 }
 
@@ -187,6 +191,7 @@ bool LocalFiles::IsUntold(const std::string& folder) const {
 // What comes from the remote
 
 int LocalFiles::Add(const std::string& path, const struct stat& there) {
+  if (int error = EndLate(path)) return error;
   const int made = names_.Find(path).With([&](int folder, const char* name) {
     if (S_ISDIR(there.st_mode)) {  // its files are added, too
       const mode_t mode = (there.st_mode & ALLPERMS) | S_IRWXU;
@@ -280,4 +285,41 @@ void LocalFiles::DeleteDiscarded() {
     ids.swap(discarded_);
   }
   for (const std::string& id : ids) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
+}
+
+// Ids that can't follow their names yet
+
+Failure LocalFiles::ChangeId(const std::string& id, const std::string& new_id) {
+  Failure failure = cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(new_id)});
+  return cache_.HasFile(id) ? failure : Failure();
+}
+
+void LocalFiles::NoteLate(LateId late) {
+  const std::lock_guard lock(late_mutex_);
+  late_.push_back(std::move(late));
+  has_late_ = true;
+}
+
+int LocalFiles::EndLate(const std::string& path) {
+  if (!has_late_) return 0;
+  const auto is_at_or_below = [&, below = path + "/"](const std::string& name) {
+    return name == path || name.starts_with(below);
+  };
+  const std::lock_guard lock(late_mutex_);
+  bool has_room = true;  // where one finds none the others needn't try
+  std::erase_if(late_, [&](const LateId& late) {
+    if (!has_room || (!is_at_or_below(late.path) && !is_at_or_below(late.old_path))) return false;
+    if (cache_.HasFile(late.id)) Discard(late.path);  // what was replaced
+    has_room = ChangeId(late.id, late.path).empty();
+    return has_room;
+  });
+  has_late_ = !late_.empty();
+  return has_room ? 0 : ENOSPC;
+}
+
+std::string LocalFiles::IdOf(const std::string& path) {
+  if (!has_late_) return path;
+  const std::lock_guard lock(late_mutex_);
+  const auto late = std::ranges::find(late_, path, &LateId::path);
+  return late != late_.end() ? late->id : path;
 }

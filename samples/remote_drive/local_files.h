@@ -9,6 +9,7 @@
 //   files.Close("/letter");
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -70,10 +71,21 @@ class LocalFiles {
   void DeleteDiscarded();
   static constexpr char kDiscarded[] = "//";  // before such an id: no path begins so
 
+  // Gives the file another id, unless the cache has just dropped it, to make room.
+  Failure ChangeId(const std::string& id, const std::string& new_id);
+  // A full disk may have no room for that when the file has its new name already (moves.h). Until the id follows, the file counts
+  // as open and changed, and nobody can open it, nor make one that has its old name: after a kill that would get its bytes.
+  struct LateId {
+    std::string id, path, old_path;
+  };
+  void NoteLate(LateId late);
+  int EndLate(const std::string& path);  // tries again, at and below a path; ENOSPC if one stays
+
  private:
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   bool Is(Status status, const std::string& path);
   int SetSize(const std::string& path, int64_t size);
+  std::string IdOf(const std::string& path);
 
   const std::string place_;
   const Beneath names_;
@@ -82,6 +94,10 @@ class LocalFiles {
   std::mutex opening_;  // held while the cache hears a size, which nobody can change then
   std::mutex mutex_;    // guards the list
   std::vector<std::string> discarded_;
+
+  std::atomic<bool> has_late_ = false;  // usually nobody needs the lock
+  std::mutex late_mutex_;  // guards the list, and the ids in it; held while the cache changes them
+  std::vector<LateId> late_;
 };
 
 int ErrnoOf(const Failure& failure);  // of the cache

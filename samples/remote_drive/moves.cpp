@@ -31,13 +31,7 @@ std::optional<MovingId> Read(const std::string& id) {
   return moving;
 }
 
-// The cache may just have dropped the file, to make room.
-Failure ChangeId(LocalFiles& files, const std::string& id, const std::string& new_id) {
-  Failure failure = files.cache().Do(TarnCache_Method_ChangeFileId, {Address(id), Address(new_id)});
-  return files.cache().HasFile(id) ? failure : Failure();
-}
-
-Failure EndMove(LocalFiles& files, const std::string& id) {
+Failure EndMove(LocalFiles& files, const std::string& id, bool may_be_late = false) {
   const std::optional<MovingId> moving = Read(id);
   if (!moving) return {};
   const std::string from = moving->from + moving->below, to = moving->to + moving->below;
@@ -45,12 +39,15 @@ Failure EndMove(LocalFiles& files, const std::string& id) {
   const bool is_done = files.Look(from, &status) != 0;
   const auto end = [&] {
     if (is_done) files.Discard(to);
-    return ChangeId(files, id, is_done ? to : from);
+    return files.ChangeId(id, is_done ? to : from);
   };
   Failure failure = end();
   if (failure.empty()) return failure;
   files.GiveUpReserve();  // on a full disk: without its id a file would pass for one that has no changes
-  return end();
+  failure = end();
+  if (failure.empty() || !may_be_late) return failure;
+  files.NoteLate(is_done ? LocalFiles::LateId{id, to, from} : LocalFiles::LateId{id, from, to});
+  return {};
 }
 
 }  // namespace
@@ -72,7 +69,7 @@ int Move::Begin() {
   std::atomic<int> error{0};
   RunSideBySide(ids_.size(), [&](size_t i) {
     const std::string moving = MovingId{from_, to_, ids_[i].substr(from_.size())}.Text();
-    const Failure failure = ChangeId(files_, ids_[i], moving);
+    const Failure failure = files_.ChangeId(ids_[i], moving);
     if (failure.empty())
       ids_[i] = moving;
     else
@@ -81,13 +78,9 @@ int Move::Begin() {
   return error;
 }
 
-int Move::End(bool is_renamed) {
+void Move::End(bool is_renamed) {
   if (is_renamed) files_.Discard(to_);
-  std::atomic<int> error{0};
-  RunSideBySide(ids_.size(), [&](size_t i) {
-    if (const int failed = ErrnoOf(EndMove(files_, ids_[i]))) error = failed;
-  });
-  return error;
+  RunSideBySide(ids_.size(), [&](size_t i) { (void)EndMove(files_, ids_[i], true); });
 }
 
 Failure EndMoves(LocalFiles& files, const Remote& remote) {

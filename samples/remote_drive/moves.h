@@ -4,7 +4,7 @@
 //   Move move(files, "/letters", "/old letters");
 //   int error = move.Begin();                   // frees no name yet
 //   if (error == 0) error = …                   // renamed on the remote, then in files.names()
-//   if (int left = move.End(error == 0); error == 0) error = left;
+//   move.End(error == 0);
 #pragma once
 
 #include <string>
@@ -19,8 +19,9 @@ class Move {
       : files_(files), from_(std::move(from)), to_(std::move(to)) {}
 
   int Begin();
-  // The ids follow the names. Once the file is renamed, what had its new name is discarded.
-  int End(bool is_renamed);
+  // The ids follow the names, on a full disk later (LocalFiles::LateId). Once the file is renamed, what had its new name is
+  // discarded.
+  void End(bool is_renamed);
   // The id of the file itself, or of nothing. After Begin.
   const std::string* Id() const { return ids_.size() == 1 ? &ids_.front() : nullptr; }
 

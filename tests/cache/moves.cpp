@@ -1,0 +1,64 @@
+// A drive on a remote renames its files here.
+#include "remote_drive/moves.h"
+
+#include <sys/resource.h>
+
+#include <cerrno>
+#include <csignal>
+#include <fstream>
+
+#include "cache/program.h"
+
+using namespace tarn::test;
+
+namespace {
+
+constexpr auto kNoEvents = [](auto...) { return 0; };
+
+// Files can't grow meanwhile.
+class FullDisk {
+ public:
+  FullDisk() {
+    std::signal(SIGXFSZ, SIG_IGN);
+    REQUIRE(getrlimit(RLIMIT_FSIZE, &old_) == 0);
+    const rlimit none{0, old_.rlim_max};
+    REQUIRE(setrlimit(RLIMIT_FSIZE, &none) == 0);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &old_); }
+
+ private:
+  rlimit old_ = {};
+};
+
+}  // namespace
+
+TEST_CASE("a file whose id finds no room to follow its name is nobody else's until it does") {
+  const std::string old_path = "/old", path = "/new", text = "text";
+  tarn::platform::TempFolder place;
+  std::filesystem::create_directory(place.Host("names"));
+  std::ofstream(place.Host("names/old")) << text;
+  LocalFiles files(place.Host(), kNoEvents, 0);
+  REQUIRE(files.Start(false) == "");
+  REQUIRE(files.Open(old_path) == 0);
+  REQUIRE(files.cache().WriteFile(old_path, 0, text.data(), 4) == "");
+  files.Close(old_path);
+  Move move(files, old_path, path);
+  REQUIRE(move.Begin() == 0);
+  REQUIRE(files.names().Rename(old_path, path) == 0);
+  {
+    const FullDisk full;
+    move.End(true);
+    CHECK(files.HasChanges(path));
+    CHECK(files.Open(path) == ENOSPC);
+    struct stat other = {};
+    other.st_mode = S_IFREG;
+    CHECK(files.Add(old_path, other) == ENOSPC);
+  }
+  CHECK(files.Open(path) == 0);
+  std::string found(4, '?');
+  CHECK(files.cache().ReadFile(path, 0, found.data(), 4) == "");
+  CHECK(found == text);
+  files.Close(path);
+  CHECK(files.HasChanges(path));
+  CHECK(files.cache().Close() == "");
+}
