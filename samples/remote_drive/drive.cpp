@@ -39,12 +39,18 @@ bool NeedsId(int32_t event_id) {
 }  // namespace
 
 RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
-    : remote_(remote), names_(place + "/names"), files_(place, &OnCacheEvent, Address(this)) {}
+    : remote_(remote),
+      names_(place + "/names"),
+      files_(place, &OnCacheEvent, Address(this)),
+      misnamed_(place + "/misnamed") {}
 
 Failure RemoteDrive::Open() {
   remote_.Find();
   Failure failure = files_.Start(remote_.IsThere());
-  if (failure.empty()) failure = EndMoves(files_, remote_);
+  if (failure.empty())
+    failure = EndMoves(files_, remote_, [this](const std::string& from, const std::string& to) {
+      if (IsHidden(to)) NoteMisnamed(from, to);
+    });
   std::vector<std::string> ids;
   if (failure.empty()) failure = files_.cache().ListFiles(0, &ids);
   if (!failure.empty()) return failure;
@@ -52,8 +58,9 @@ Failure RemoteDrive::Open() {
     MendAfterKill(id);
     if (IsHidden(id)) left_.insert(id);
   }
-  if (remote_.IsThere()) EndHidden();
-  if (remote_.IsThere()) comparison_.Start();
+  for (const auto& [hidden, path] : ListMisnamed()) news_.Note(path);  // it would pass for deleted there
+  if (IsReady()) EndHidden();
+  if (IsReady()) comparison_.Start();
   comparison_.GoOn();
   return {};
 }
@@ -93,6 +100,39 @@ void RemoteDrive::EndHidden() {
     const std::lock_guard lock(mutex_);
     if (error != 0 && error != ENOENT && error != EBUSY) left_.insert(path);
   }
+}
+
+void RemoteDrive::NoteMisnamed(const std::string& path, const std::string& hidden) const {
+  std::error_code ignored;
+  std::filesystem::create_directory(misnamed_, ignored);
+  std::filesystem::create_symlink(path, misnamed_ / hidden.substr(hidden.rfind('/') + 1), ignored);
+}
+
+std::map<std::string, std::string> RemoteDrive::ListMisnamed() const {
+  std::map<std::string, std::string> paths;
+  std::error_code error;
+  for (std::filesystem::directory_iterator link(misnamed_, error), end; !error && link != end;
+       link.increment(error)) {
+    const std::string path = std::filesystem::read_symlink(*link, error);
+    if (!error) paths[path.substr(0, path.rfind('/') + 1) + link->path().filename().string()] = path;
+  }
+  return paths;
+}
+
+// Whether the remote is there, and has the names that are here.
+bool RemoteDrive::IsReady() {
+  if (!remote_.IsThere()) return false;
+  for (const auto& [hidden, path] : ListMisnamed()) {
+    const NameGate::Pass pass(gate_, NameGate::kChange, {path, hidden});
+    struct stat status;
+    int error = remote_.GetStatus(path, &status);
+    if (error == ENOENT) error = remote_.Rename(hidden, path, {});
+    if (error == ENETDOWN) return false;
+    for (const std::string& name : {path, hidden}) news_.NoteOwn(name);
+    std::error_code ignored;
+    std::filesystem::remove(misnamed_ / hidden.substr(hidden.rfind('/') + 1), ignored);
+  }
+  return true;
 }
 
 // Closing a file sends what has waited for long. To find such files in a large cache takes the better part of a minute, and
@@ -515,7 +555,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
 void RemoteDrive::KeepInTouch() {
   constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
   remote_.Find();
-  const bool is_there = remote_.IsThere();
+  const bool is_there = IsReady();
   (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
   if (is_there && !was_there_)
     sending_ = std::jthread([this](const std::stop_token& end) { SendWaiting(end); });
@@ -527,7 +567,7 @@ void RemoteDrive::KeepInTouch() {
   const std::vector<std::string> paths = news_.Paths();
   const auto end = std::chrono::steady_clock::now() + kLongest;
   RunSideBySide(paths.size(), [&](size_t i) {
-    if (remote_.IsThere() && std::chrono::steady_clock::now() < end) TellNews(paths[i]);
+    if (is_there && remote_.IsThere() && std::chrono::steady_clock::now() < end) TellNews(paths[i]);
   });
 }
 

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -70,6 +71,9 @@ class RemoteDrive {
   int BeginChange(const std::string& path, bool needs_rest);
   void MendAfterKill(const std::string& id);
   void EndHidden();
+  void NoteMisnamed(const std::string& path, const std::string& hidden) const;
+  std::map<std::string, std::string> ListMisnamed() const;  // paths, by the hidden ones
+  bool IsReady();
   void SendWaiting(const std::stop_token& end);
   void TellNews(const std::string& path);
   int Tell(const std::string& path, News::Kind kind);
@@ -89,6 +93,8 @@ class RemoteDrive {
 
   bool was_there_ = false;        // when KeepInTouch looked last
   std::atomic<int> renamed_ = 0;  // how often
+  // After a kill the remote may have a hidden name, the link's, in place of the one here, to which the link leads.
+  const std::filesystem::path misnamed_;
 
   std::mutex mutex_;                             // guards all below, and the sizes here
   std::set<std::string> changing_;               // open files that programs have begun to change

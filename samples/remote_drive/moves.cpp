@@ -83,7 +83,8 @@ void Move::End(bool is_renamed) {
   RunSideBySide(ids_.size(), [&](size_t i) { (void)EndMove(files_, ids_[i], true); });
 }
 
-Failure EndMoves(LocalFiles& files, const Remote& remote) {
+Failure EndMoves(LocalFiles& files, const Remote& remote,
+                 const std::function<void(const std::string& from, const std::string& to)>& left_open) {
   std::vector<std::string> ids;
   Failure failure = files.cache().ListFiles(0, &ids);
   std::set<std::string> seen;
@@ -91,8 +92,9 @@ Failure EndMoves(LocalFiles& files, const Remote& remote) {
   for (const std::string& id : ids) {
     const std::optional<MovingId> moving = Read(id);
     if (!moving || !seen.insert(moving->from).second || files.Look(moving->from, &status) != 0) continue;
-    const bool is_moved =
-        remote.GetStatus(moving->from, &status) == ENOENT && remote.GetStatus(moving->to, &status) == 0;
+    const int error = remote.GetStatus(moving->from, &status);
+    if (error == ENETDOWN) left_open(moving->from, moving->to);
+    const bool is_moved = error == ENOENT && remote.GetStatus(moving->to, &status) == 0;
     if (is_moved && files.names().Rename(moving->from, moving->to) != 0) std::perror(moving->from.c_str());
   }
   for (const std::string& id : ids)

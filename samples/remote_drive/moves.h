@@ -7,6 +7,7 @@
 //   move.End(error == 0);
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -35,5 +36,7 @@ class Move {
 std::string PathOf(const std::string& id);
 
 // For the start: ends what a kill has interrupted. What has its new name on the remote gets it here, too, or both sides would get
-// both names, and changes would be apart from the files that they belong to.
-Failure EndMoves(LocalFiles& files, const Remote& remote);
+// both names, and changes would be apart from the files that they belong to. Without the remote nobody knows: then the old name
+// stays here, and `left_open` hears of both.
+Failure EndMoves(LocalFiles& files, const Remote& remote,
+                 const std::function<void(const std::string& from, const std::string& to)>& left_open);

@@ -6,8 +6,10 @@
 #include <cerrno>
 #include <csignal>
 #include <fstream>
+#include <functional>
 
 #include "cache/program.h"
+#include "remote_drive/drive.h"
 
 using namespace tarn::test;
 
@@ -61,4 +63,37 @@ TEST_CASE("a file whose id finds no room to follow its name is nobody else's unt
   files.Close(path);
   CHECK(files.HasChanges(path));
   CHECK(files.cache().Close() == "");
+}
+
+TEST_CASE("a file that was killed on its way to a hidden name has its own again once the remote is back") {
+  const std::string path = "/letter", hidden = "/.tarn-replaced-0123456789abcdef";
+  tarn::platform::TempFolder place, folder;
+  std::filesystem::create_directory(place.Host("names"));
+  std::ofstream(folder.Host("letter")) << "text";
+  const auto run = [&](const std::function<void()>& meanwhile) {
+    Remote remote(folder.Host().c_str(), place.Host(), false, 0);
+    RemoteDrive drive(remote, place.Host());
+    REQUIRE(drive.Open() == "");
+    meanwhile();
+    drive.KeepInTouch();
+    REQUIRE(drive.Close() == "");
+  };
+  run([] {});
+  {
+    LocalFiles files(place.Host(), kNoEvents, 0);
+    REQUIRE(files.Start(false) == "");
+    REQUIRE(files.Open(path) == 0);
+    files.Close(path);
+    REQUIRE(Move(files, path, hidden).Begin() == 0);
+    REQUIRE(files.cache().Close() == "");
+  }
+  std::filesystem::rename(folder.Host("letter"), folder.Host(hidden.substr(1)));
+  std::ofstream(folder.Host(".offline"));
+  run([] {});
+  run([&] { std::filesystem::remove(folder.Host(".offline")); });
+  run([] {});
+  for (const std::string& side : {folder.Host("letter"), place.Host("names/letter")}) {
+    CAPTURE(side);
+    CHECK(std::filesystem::exists(side));
+  }
 }
