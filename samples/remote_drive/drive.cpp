@@ -31,8 +31,8 @@ bool IsHidden(const std::string& path) {
 
 // Whether it uses the path's id in the cache, or makes what will have it.
 bool NeedsId(int32_t event_id) {
-  constexpr int32_t kAll[] = {FUSE_Event_Create, FUSE_Event_Read,   FUSE_Event_Write, FUSE_Event_Truncate,
-                              FUSE_Event_FSync,  FUSE_Event_Unlink, FUSE_Event_MkDir, FUSE_Event_UTime};
+  constexpr int32_t kAll[] = {FUSE_Event_Create, FUSE_Event_Read,  FUSE_Event_Write, FUSE_Event_Truncate,
+                              FUSE_Event_FSync,  FUSE_Event_MkDir, FUSE_Event_UTime};
   return std::ranges::count(kAll, event_id) > 0;
 }
 
@@ -493,8 +493,7 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
       failed_writes_.erase(path);
     }
   }
-  if (error == 0 && files_.cache().HasFile(path))
-    (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(path)});
+  if (error == 0) files_.Delete(path);
   return error;
 }
 

@@ -88,25 +88,28 @@ bool LocalFiles::Is(Status status, const std::string& path) {
 int LocalFiles::Open(const std::string& path, bool fetches_all) {
   constexpr int64_t kAsItIs = -1, kNothing = 0, kAll = -1;
   const int64_t prefetch = fetches_all ? kAll : kNothing;
-  const auto open = [&](const struct stat& status, int64_t size) {
-    return ErrnoOf(cache_.Do(TarnCache_Method_OpenFile, {Address(path), Address(&size), Address(&prefetch),
+  const auto open = [&](const std::string& id, const struct stat& status, int64_t size) {
+    return ErrnoOf(cache_.Do(TarnCache_Method_OpenFile, {Address(id), Address(&size), Address(&prefetch),
                                                          static_cast<int64_t>(status.st_ino)}));
   };
-  if (int error = EndLate(path)) return error;
   for (;;) {
+    (void)EndLate(path);
+    const std::string id = IdOf(path);
     struct stat status;
     {
       const std::lock_guard lock(opening_);
       if (int error = Look(path, &status)) return error;
-      if (!cache_.HasFile(path)) return open(status, status.st_size);
+      if (id == path && !cache_.HasFile(id)) return open(id, status, status.st_size);
     }
-    const int error = open(status, kAsItIs);
-    if (error == 0 || cache_.HasFile(path)) return error;
+    const int error = open(id, status, kAsItIs);
+    if (error == 0 || cache_.HasFile(id)) return error;
   }
 }
 
 void LocalFiles::Close(const std::string& path) {
-  (void)cache_.Do(TarnCache_Method_CloseFile, {Address(IdOf(path))});  // what fails now is tried again
+  const std::string id = IdOf(path);
+  const Failure failure = cache_.Do(TarnCache_Method_CloseFile, {Address(id)});  // is tried again
+  if (!failure.empty() && id != path && !cache_.HasFile(id)) Close(path);        // its id has just followed
 }
 
 int LocalFiles::Save(const std::string& path) {
@@ -136,7 +139,7 @@ int LocalFiles::SendAnew(const std::string& path) {
 KnownVersions LocalFiles::Known(const std::string& path) {
   KnownVersions known;
   struct stat status;
-  if (!cache_.GetTag(path, kKnownTag, &known, sizeof known) && Look(path, &status) == 0)
+  if (!cache_.GetTag(IdOf(path), kKnownTag, &known, sizeof known) && Look(path, &status) == 0)
     known.there = known.sent = VersionOf(status);
   return known;
 }
@@ -266,6 +269,11 @@ int LocalFiles::Forget(const std::string& path) {
   std::error_code error;
   std::filesystem::remove_all(place_ + "/names" + path, error);
   return error.value();
+}
+
+void LocalFiles::Delete(const std::string& path) {
+  for (const std::string& id : {IdOf(path), path})  // the latter also if the id has just followed
+    if (cache_.HasFile(id)) (void)cache_.Do(TarnCache_Method_DeleteFile, {Address(id)});
 }
 
 void LocalFiles::Discard(const std::string& path) {

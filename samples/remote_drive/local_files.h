@@ -59,6 +59,7 @@ class LocalFiles {
 
   // With the names below it. Folders that hold files with changes aren't for this.
   int Forget(const std::string& path);
+  void Delete(const std::string& path);  // what the cache has of a file whose name is gone
 
   // Sending a file takes a few KiB here, for what the cache notes. So that a full disk doesn't hold it up, a file of some MiB lies
   // beside the cache until then, and again once there is room.
@@ -74,7 +75,8 @@ class LocalFiles {
   // Gives the file another id, unless the cache has just dropped it, to make room.
   Failure ChangeId(const std::string& id, const std::string& new_id);
   // A full disk may have no room for that when the file has its new name already (moves.h). Until the id follows, the file counts
-  // as open and changed, and nobody can open it, nor make one that has its old name: after a kill that would get its bytes.
+  // as open and changed, and can be opened and deleted, but not used. Nor can one be made that has its old name: after a kill that
+  // would get its bytes.
   struct LateId {
     std::string id, path, old_path;
   };

@@ -51,7 +51,8 @@ TEST_CASE("a file whose id finds no room to follow its name is nobody else's unt
     const FullDisk full;
     move.End(true);
     CHECK(files.HasChanges(path));
-    CHECK(files.Open(path) == ENOSPC);
+    CHECK(files.Open(path) == 0);  // as the system does before it deletes one
+    files.Close(path);
     struct stat other = {};
     other.st_mode = S_IFREG;
     CHECK(files.Add(old_path, other) == ENOSPC);
@@ -62,6 +63,12 @@ TEST_CASE("a file whose id finds no room to follow its name is nobody else's unt
   CHECK(found == text);
   files.Close(path);
   CHECK(files.HasChanges(path));
+  REQUIRE(Move(files, path, old_path).Begin() == 0);
+  files.NoteLate({"//" + path + "//" + old_path, path, old_path});
+  files.Delete(path);
+  std::vector<std::string> left;
+  CHECK(files.cache().ListFiles(0, &left) == "");
+  CHECK(left.empty());
   CHECK(files.cache().Close() == "");
 }
 
