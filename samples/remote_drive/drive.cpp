@@ -42,14 +42,17 @@ RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
     : remote_(remote),
       names_(place + "/names"),
       files_(place, &OnCacheEvent, Address(this)),
-      misnamed_(place + "/misnamed") {}
+      misnamed_(place + "/misnamed") {
+  std::error_code ignored;
+  std::filesystem::create_directory(misnamed_, ignored);  // while there is room: then links need hardly any
+}
 
 Failure RemoteDrive::Open() {
   remote_.Find();
   Failure failure = files_.Start(remote_.IsThere());
   if (failure.empty())
     failure = EndMoves(files_, remote_, [this](const std::string& from, const std::string& to) {
-      if (IsHidden(to)) NoteMisnamed(from, to);
+      return IsHidden(to) ? NoteMisnamed(from, to) : Failure();
     });
   std::vector<std::string> ids;
   if (failure.empty()) failure = files_.cache().ListFiles(0, &ids);
@@ -102,10 +105,15 @@ void RemoteDrive::EndHidden() {
   }
 }
 
-void RemoteDrive::NoteMisnamed(const std::string& path, const std::string& hidden) const {
-  std::error_code ignored;
-  std::filesystem::create_directory(misnamed_, ignored);
-  std::filesystem::create_symlink(path, misnamed_ / hidden.substr(hidden.rfind('/') + 1), ignored);
+Failure RemoteDrive::NoteMisnamed(const std::string& path, const std::string& hidden) {
+  const auto note = [&] {
+    std::error_code error;
+    std::filesystem::create_symlink(path, misnamed_ / hidden.substr(hidden.rfind('/') + 1), error);
+    return error == std::errc::file_exists ? 0 : error.value();
+  };
+  if (note() == 0) return {};
+  files_.GiveUpReserve();
+  return SystemFailure(note());
 }
 
 std::map<std::string, std::string> RemoteDrive::ListMisnamed() const {
@@ -128,6 +136,7 @@ bool RemoteDrive::IsReady() {
     int error = remote_.GetStatus(path, &status);
     if (error == ENOENT) error = remote_.Rename(hidden, path, {});
     if (error == ENETDOWN) return false;
+    if (error != 0 && error != ENOENT) continue;  // refused, perhaps not the next time
     for (const std::string& name : {path, hidden}) news_.NoteOwn(name);
     std::error_code ignored;
     std::filesystem::remove(misnamed_ / hidden.substr(hidden.rfind('/') + 1), ignored);

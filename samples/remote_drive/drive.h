@@ -71,7 +71,7 @@ class RemoteDrive {
   int BeginChange(const std::string& path, bool needs_rest);
   void MendAfterKill(const std::string& id);
   void EndHidden();
-  void NoteMisnamed(const std::string& path, const std::string& hidden) const;
+  Failure NoteMisnamed(const std::string& path, const std::string& hidden);
   std::map<std::string, std::string> ListMisnamed() const;  // paths, by the hidden ones
   bool IsReady();
   void SendWaiting(const std::stop_token& end);

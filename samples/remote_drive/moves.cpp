@@ -84,7 +84,7 @@ void Move::End(bool is_renamed) {
 }
 
 Failure EndMoves(LocalFiles& files, const Remote& remote,
-                 const std::function<void(const std::string& from, const std::string& to)>& left_open) {
+                 const std::function<Failure(const std::string& from, const std::string& to)>& left_open) {
   std::vector<std::string> ids;
   Failure failure = files.cache().ListFiles(0, &ids);
   std::set<std::string> seen;
@@ -93,7 +93,7 @@ Failure EndMoves(LocalFiles& files, const Remote& remote,
     const std::optional<MovingId> moving = Read(id);
     if (!moving || !seen.insert(moving->from).second || files.Look(moving->from, &status) != 0) continue;
     const int error = remote.GetStatus(moving->from, &status);
-    if (error == ENETDOWN) left_open(moving->from, moving->to);
+    if (error == ENETDOWN && failure.empty()) failure = left_open(moving->from, moving->to);
     const bool is_moved = error == ENOENT && remote.GetStatus(moving->to, &status) == 0;
     if (is_moved && files.names().Rename(moving->from, moving->to) != 0) std::perror(moving->from.c_str());
   }

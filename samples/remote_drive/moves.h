@@ -39,4 +39,4 @@ std::string PathOf(const std::string& id);
 // both names, and changes would be apart from the files that they belong to. Without the remote nobody knows: then the old name
 // stays here, and `left_open` hears of both.
 Failure EndMoves(LocalFiles& files, const Remote& remote,
-                 const std::function<void(const std::string& from, const std::string& to)>& left_open);
+                 const std::function<Failure(const std::string& from, const std::string& to)>& left_open);
