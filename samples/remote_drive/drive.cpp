@@ -527,10 +527,12 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
-    for (const std::string& path : {from, to})
-      if (int error = files_.EndLate(path)) return error;
     bool is_there = !news_.IsNew(from);
     if (is_there && !remote_.IsThere()) return ENETDOWN;  // before anything moves: to go back takes room, too
+    // What couldn't be replaced gets its name back, also without room.
+    const auto late = IsHidden(from, kReplaced) ? files_.TakeLate(from, to) : std::nullopt;
+    for (const std::string& path : {from, to})
+      if (int error = late ? 0 : files_.EndLate(path)) return error;
     struct stat status;
     const bool replaces = files_.Look(to, &status) == 0 && !news_.IsNew(to);
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
@@ -548,6 +550,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     ahead_.Forget();
     if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
     move.End(error == 0);
+    if (late) files_.NoteLate(error == 0 ? LocalFiles::LateId{late->id, to, from} : *late);
     if (error != 0) return error;
     news_.Move(from, to, replaces);
     ++renamed_;

@@ -162,15 +162,16 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
 }
 
 int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {
-  if (!cache_.HasFile(path)) return 0;  // a folder
+  const std::string id = IdOf(path);
+  if (!cache_.HasFile(id)) return 0;  // a folder
   FileName bytes = {};
   name.copy(bytes.data(), bytes.size() - 1);
-  return ErrnoOf(cache_.SetTag(path, kReplacedTag, bytes.data(), bytes.size()));
+  return ErrnoOf(cache_.SetTag(id, kReplacedTag, bytes.data(), bytes.size()));
 }
 
 std::string LocalFiles::ReplacedName(const std::string& path) {
   FileName bytes = {};
-  return cache_.GetTag(path, kReplacedTag, bytes.data(), bytes.size()) ? bytes.data() : "";
+  return cache_.GetTag(IdOf(path), kReplacedTag, bytes.data(), bytes.size()) ? bytes.data() : "";
 }
 
 void LocalFiles::NoteUntold(const std::string& folder, bool is_untold) {
@@ -306,6 +307,16 @@ void LocalFiles::NoteLate(LateId late) {
   const std::lock_guard lock(late_mutex_);
   late_.push_back(std::move(late));
   has_late_ = true;
+}
+
+std::optional<LocalFiles::LateId> LocalFiles::TakeLate(const std::string& path, const std::string& old_path) {
+  const std::lock_guard lock(late_mutex_);
+  const auto found = std::ranges::find_if(
+      late_, [&](const LateId& late) { return late.path == path && late.old_path == old_path; });
+  if (found == late_.end()) return {};
+  LateId late = *found;
+  late_.erase(found);
+  return late;
 }
 
 int LocalFiles::EndLate(const std::string& path) {

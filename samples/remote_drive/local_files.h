@@ -11,6 +11,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -81,6 +82,7 @@ class LocalFiles {
     std::string id, path, old_path;
   };
   void NoteLate(LateId late);
+  std::optional<LateId> TakeLate(const std::string& path, const std::string& old_path);
   int EndLate(const std::string& path);  // tries again, at and below a path; ENOSPC if one stays
 
  private:

@@ -65,6 +65,8 @@ TEST_CASE("a file whose id finds no room to follow its name is nobody else's unt
   CHECK(files.HasChanges(path));
   REQUIRE(Move(files, path, old_path).Begin() == 0);
   files.NoteLate({"//" + path + "//" + old_path, path, old_path});
+  CHECK(files.NoteReplaced(path, "name") == 0);
+  CHECK(files.ReplacedName(path) == "name");  // or it would be deleted, not get that back
   files.Delete(path);
   std::vector<std::string> left;
   CHECK(files.cache().ListFiles(0, &left) == "");
