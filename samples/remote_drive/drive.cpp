@@ -330,6 +330,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   const std::string path = event.Text(0);
   const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
   if (event_id != FUSE_Event_GetAttr && KnownFolder::IsMark(made)) return -EPERM;
+  if (event_id == FUSE_Event_Rename || event_id == FUSE_Event_Unlink)
+    (void)IsReady();  // the remote may just have come back
   if (NeedsId(event_id))
     if (int error = files_.EndLate(path)) return -error;
   switch (event_id) {
