@@ -121,12 +121,15 @@ bool KnownFolder::Recognizes(const Beneath& found) const {
   std::error_code error;
   const fs::path kept = fs::read_symlink(kept_, error), birth = kept.parent_path(), now = BirthOf(found);
   if (accepts_any_ || Has(found, kept.filename())) return true;
-  const bool is_born = now.filename() != "-";
-  if (is_born && (now == birth || kept == now.parent_path().string() + "-" + now.filename().string()))
-    return true;  // older caches have the latter, and no hidden file
+  const std::string made = now.filename(), disk_now = now.parent_path();
+  const bool is_born = made != "-";
+  // Older caches have no hidden file, but "DISK-FOLDER", also with a disk's number that doesn't last.
+  const bool is_older =
+      disk_now == made ? kept.string().ends_with("-" + made) : kept == disk_now + "-" + made;
+  if (is_born && (now == birth || is_older)) return true;
   // Another disk may have the same names, also the one below a share that isn't mounted: programs have made them there.
   const fs::path disk = birth.parent_path();
-  if (!disk.empty() && disk != now.parent_path()) return false;
+  if (!disk.empty() && disk != disk_now) return false;
   // Where nobody tells one disk from the next only the hidden file does, unless it was deleted just now.
   const bool is_known_disk = !disk.empty() && disk != "-" && disk != "0";
   if (!is_known_disk && kept.has_filename() && !IsSame(found, files_)) return false;
