@@ -208,3 +208,22 @@ TEST_CASE("after a flush that the disk has refused the next one doesn't only say
     program.Close(name);
   }
 }
+
+TEST_CASE("a file that the disk refused to purge can be read and written") {
+  const std::string name = "file", text(100'000, 'a');  // which has pages of its own
+  Program program;
+  program.Open(name, 0);
+  program.Write(name, 0, text);
+  CHECK(program.Flush(name) == "");
+  program.Close(name);
+  program.Restart();
+  program.Open(name);
+  refusal = EIO;
+  CHECK(program.Do(TarnCache_Method_PurgeFile, {Address(name)}) != "");
+  refusal = 0;
+  CHECK(program.ReadAll(name) == text);
+  program.Write(name, 0, "b");
+  CHECK(program.Flush(name) == "");
+  CHECK(program.Stored(name) == 'b' + text.substr(1));
+  program.Close(name);
+}

@@ -351,9 +351,8 @@ int CacheBlock::AwaitFailedSave() {
 int CacheBlock::AfterFailedSave(int error) {
   if (IsOutOfSpace(error)) return error;
   has_failed_ = true;
-  // What the disk refuses stays in the container's memory. A block that couldn't be deleted is still there.
-  if (error == platform::SystemError::kIoDevice && !masks_.available.IsEmpty())
-    return is_dirty_ = true, error;
+  // What the disk refuses stays in the container's memory, and a block that was to go may be gone there.
+  if (error == platform::SystemError::kIoDevice) return is_dirty_ = true, error;
   stored_.Close();
   masks_ = BlockMasks(folder_->block_size);
   is_loaded_ = is_dirty_ = has_unsaved_bytes_ = false;
