@@ -215,17 +215,20 @@ TEST_CASE("a flush leaves its bytes in the container, also where no backend gets
 }
 
 TEST_CASE("nothing counts as saved any more once the disk has lost a flush") {
-  Program program({{TarnCache_Property_Offline, 1}});
-  program.Open("file", 0);
-  program.Write("file", 0, "older");
-  CHECK(BeginFlush(program, "file") == "");
-  program.Write("file", 0, "newer");
-  refuses_flushes = true;
-  CHECK(BeginFlush(program, "file") != "");
-  CHECK(BeginFlush(program, "file") != "");
-  refuses_flushes = false;
-  CHECK(BeginFlush(program, "file") != "");
-  program.Crash();
+  for (const char* config : {"StoreDataInFiles=False", "StoreDataInFiles=True"}) {
+    CAPTURE(config);
+    Program program({{TarnCache_Property_Offline, 1}}, config);
+    program.Open("file", 0);
+    program.Write("file", 0, "older");
+    CHECK(BeginFlush(program, "file") == "");
+    program.Write("file", 0, "newer");
+    refuses_flushes = true;
+    CHECK(BeginFlush(program, "file") != "");
+    CHECK(BeginFlush(program, "file") != "");
+    refuses_flushes = false;
+    CHECK(BeginFlush(program, "file") != "");
+    program.Crash();
+  }
 }
 
 TEST_CASE("a kill brings no deleted file back") {

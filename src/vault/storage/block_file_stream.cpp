@@ -129,7 +129,8 @@ int BlockFileStream::Flush() {
   if (int error = Check(true)) return error;
   if (!writes_) return 0;
   if (int error = WritePending()) return Record(error);
-  return Record(platform::FlushFileBuffers(file_));
+  if (flush_error_ == 0) flush_error_ = platform::FlushFileBuffers(file_);
+  return Record(flush_error_);
 }
 
 void BlockFileStream::Close() {

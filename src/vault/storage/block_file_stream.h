@@ -25,7 +25,8 @@ class BlockFileStream : public ExportedStream {
   int Read(void* buffer, int32_t count, int32_t* read) override;
   int Write(const void* buffer, int32_t count, int32_t* written) override;
   int Seek(int64_t offset, int origin, int64_t* position) override;
-  int Flush() override;  // the data is on the disk when it returns 0, and a new file's name
+  // The data is on the disk when it returns 0, and a new file's name. Once the disk has refused that, it never does.
+  int Flush() override;
   void Close() override;
   bool Can(StreamAbility ability) const override;
   int SetLength(int64_t length) override;  // what is new is a hole
@@ -50,6 +51,7 @@ class BlockFileStream : public ExportedStream {
   const bool reads_;
   const bool writes_;
   int error_ = 0;
+  int flush_error_ = 0;  // the system forgets what it couldn't flush, and would call the next one a success
 
   uint64_t position_ = 0;
   std::array<uint8_t, 4096> buffer_;
