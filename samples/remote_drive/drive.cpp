@@ -62,8 +62,8 @@ Failure RemoteDrive::Open() {
     if (IsHidden(id)) left_.insert(id);
   }
   for (const auto& [hidden, path] : ListMisnamed()) news_.Note(path);  // it would pass for deleted there
-  if (IsReady()) EndHidden();
-  if (IsReady()) comparison_.Start();
+  if (EndMisnamed()) EndHidden();
+  if (EndMisnamed()) comparison_.Start();
   comparison_.GoOn();
   return {};
 }
@@ -108,7 +108,7 @@ void RemoteDrive::EndHidden() {
 Failure RemoteDrive::NoteMisnamed(const std::string& path, const std::string& hidden) {
   const auto note = [&] {
     std::error_code error;
-    std::filesystem::create_symlink(path, misnamed_ / hidden.substr(hidden.rfind('/') + 1), error);
+    std::filesystem::create_symlink(path, misnamed_ / std::filesystem::path(hidden).filename(), error);
     return error == std::errc::file_exists ? 0 : error.value();
   };
   if (note() == 0) return {};
@@ -127,8 +127,8 @@ std::map<std::string, std::string> RemoteDrive::ListMisnamed() const {
   return paths;
 }
 
-// Whether the remote is there, and has the names that are here.
-bool RemoteDrive::IsReady() {
+// Gives files on the remote the names that they have here. False while it is away.
+bool RemoteDrive::EndMisnamed() {
   if (!remote_.IsThere()) return false;
   for (const auto& [hidden, path] : ListMisnamed()) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path, hidden});
@@ -139,7 +139,7 @@ bool RemoteDrive::IsReady() {
     if (error != 0 && error != ENOENT) continue;  // refused, perhaps not the next time
     for (const std::string& name : {path, hidden}) news_.NoteOwn(name);
     std::error_code ignored;
-    std::filesystem::remove(misnamed_ / hidden.substr(hidden.rfind('/') + 1), ignored);
+    std::filesystem::remove(misnamed_ / std::filesystem::path(hidden).filename(), ignored);
   }
   return true;
 }
@@ -331,7 +331,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
   if (event_id != FUSE_Event_GetAttr && KnownFolder::IsMark(made)) return -EPERM;
   if (event_id == FUSE_Event_Rename || event_id == FUSE_Event_Unlink)
-    (void)IsReady();  // the remote may just have come back
+    (void)EndMisnamed();  // the remote may just have come back
   if (NeedsId(event_id))
     if (int error = files_.EndLate(path)) return -error;
   switch (event_id) {
@@ -568,7 +568,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
 void RemoteDrive::KeepInTouch() {
   constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
   remote_.Find();
-  const bool is_there = IsReady();
+  const bool is_there = EndMisnamed();
   (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
   if (is_there && !was_there_)
     sending_ = std::jthread([this](const std::stop_token& end) { SendWaiting(end); });

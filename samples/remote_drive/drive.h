@@ -73,7 +73,7 @@ class RemoteDrive {
   void EndHidden();
   Failure NoteMisnamed(const std::string& path, const std::string& hidden);
   std::map<std::string, std::string> ListMisnamed() const;  // paths, by the hidden ones
-  bool IsReady();
+  bool EndMisnamed();
   void SendWaiting(const std::stop_token& end);
   void TellNews(const std::string& path);
   int Tell(const std::string& path, News::Kind kind);

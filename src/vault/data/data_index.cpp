@@ -50,7 +50,7 @@ class Editor {
   [[nodiscard]] int Append(uint32_t holes, const std::vector<uint32_t>& numbers, size_t* appended);
   [[nodiscard]] int Free(uint32_t number, uint32_t level);
   [[nodiscard]] int PrepareToFree(uint32_t number, uint32_t level);
-  [[nodiscard]] int CopyEdge(uint32_t number, uint32_t level, uint64_t kept);
+  [[nodiscard]] int PrepareToTrim(uint32_t number, uint32_t level, uint64_t kept);
   [[nodiscard]] int Trim(uint32_t number, uint32_t level, uint64_t kept);
   [[nodiscard]] int RemoveLevel();
   [[nodiscard]] int TakeIntoTransaction(uint32_t number);
@@ -283,8 +283,9 @@ int Editor::PrepareToFree(uint32_t number, uint32_t level) {
   return VaultTxPrepareToFree(tx_, &page);
 }
 
-// Copies what Trim will change. A full disk may have no room for that, and then nothing may have changed.
-int Editor::CopyEdge(uint32_t number, uint32_t level, uint64_t kept) {
+// Copies what Trim will change, and prepares what it will free. A full disk may have no room for that, and then nothing may have
+// changed.
+int Editor::PrepareToTrim(uint32_t number, uint32_t level, uint64_t kept) {
   PageHold page;
   if (int error = Open(number, level, PageAccess::kChange, &page)) return error;
   const uint64_t below = Below(level);
@@ -293,7 +294,7 @@ int Editor::CopyEdge(uint32_t number, uint32_t level, uint64_t kept) {
   if (kept % below == 0) return 0;
   const uint32_t last = View(page).Number(static_cast<uint32_t>(kept / below));
   page.Release();
-  return CopyEdge(last, level - 1, kept % below);
+  return PrepareToTrim(last, level - 1, kept % below);
 }
 
 // Leaves the first pages of those that an index page covers: at least one.
@@ -363,7 +364,7 @@ int Editor::Shrink(uint32_t page_count) {
     return 0;
   }
   if (page_count >= index_.pages) return 0;
-  if (int error = CopyEdge(index_.root, levels - 1, page_count)) return error;
+  if (int error = PrepareToTrim(index_.root, levels - 1, page_count)) return error;
   if (int error = Trim(index_.root, levels - 1, page_count)) return error;
   index_.pages = page_count;
   for (uint32_t left = levels; left > Levels(page_count); --left)
