@@ -146,4 +146,23 @@ TEST_CASE("a failed flush stops all threads, and none of their commits is lost")
   }
 }
 
+TEST_CASE("threads that need the same few pages of the reserve get them, or hear that there are none") {
+  HandleOwner handle;
+  REQUIRE(FormatDisk(std::make_shared<CrashDisk>(), 65536, &handle) == 0);
+  VaultBitmap& bitmap = *handle->mount->bitmap;
+  VaultBitmapSetBounds(bitmap, 0, VaultBitmapCounts(bitmap).total);
+  uint32_t number = 0;
+  while (VaultBitmapAllocate(bitmap, PageWish::kData, &number) == 0) {
+  }
+  std::atomic<uint32_t> taken = 0;
+  RunThreads([&](uint32_t) {
+    for (int round = 0; round < 5000; ++round) {
+      uint32_t page = 0;
+      if (VaultBitmapAllocate(bitmap, PageWish::kCopy, &page) != 0) continue;
+      taken += VaultBitmapFreePage(bitmap, page) == 0;
+    }
+  });
+  CHECK(taken > 0);
+}
+
 }  // namespace tarn::vault::test

@@ -294,8 +294,9 @@ void StoreBitmapCounts(const BitmapCounts& counts, HeaderPage* header) {
 }
 
 int VaultBitmapAllocate(VaultBitmap& bitmap, PageWish wish, uint32_t* number) {
+  // Until the end: a page of the reserve that became free in between would count, and never be handed out.
+  BitmapLock lock(bitmap.lock);
   if (wish == PageWish::kCopy) {
-    BitmapLock lock(bitmap.lock);
     (void)CompleteReserve(bitmap);  // other pages may do
     for (const VaultBitmap::KeptPage& page : bitmap.kept)
       if (page.is_free) return VaultBitmapSetPageState(bitmap, *number = page.number, {.uncommitted = true});
