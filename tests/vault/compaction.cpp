@@ -124,6 +124,46 @@ TEST_CASE("a container makes itself shorter once nobody works in it") {
   }
 }
 
+TEST_CASE("a container that has become shorter leaves a file alone that is overwritten") {
+  constexpr uint32_t kPageSize = 4096;
+  const std::string bytes(100 * kPageSize, 'a');
+  const DiskPtr disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatOnDisk(disk, kPageSize, &handle) == 0);
+  StreamOwner stream;
+  REQUIRE(VaultOpenFileByPath(*handle, u"file", {}, &stream) == 0);
+  size_t count = 0;
+  auto overwrite = [&] { return VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count); };
+  REQUIRE(overwrite() == 0);
+  REQUIRE(VaultStreamFlush(*stream) == 0);
+  REQUIRE(Put(*handle, 1, 5 * bytes.size()) == 0);
+  const uint64_t size_before = disk->Size();
+  REQUIRE(VaultDeleteFile(*handle, FileName(1)) == 0);
+  for (int i = 0; i < 3; ++i) REQUIRE(overwrite() == 0);
+  CHECK(disk->Size() < size_before / 2);
+  disk->StartLog();
+  for (int i = 0; i < 10; ++i) REQUIRE(overwrite() == 0);
+  CHECK(std::ranges::count(disk->log(), DiskEvent::kFlush, &DiskEvent::kind) == 0);
+}
+
+TEST_CASE("a container gives back what is deleted after there was nothing to give back") {
+  const DiskPtr disk = std::make_shared<CrashDisk>();
+  HandleOwner handle;
+  REQUIRE(FormatOnDisk(disk, 512, &handle) == 0);
+  for (uint32_t i = 0; i < 2; ++i) REQUIRE(Put(*handle, i, 100'000) == 0);
+  {
+    const AutoCompaction::Hold hold(*handle->compaction);
+    REQUIRE(VaultDeleteFile(*handle, FileName(0)) == 0);
+    bool is_done = false;
+    REQUIRE(VaultCompact(*handle, &is_done) == 0);  // before it does so by itself
+    CHECK(is_done);
+  }
+  Listing listing;
+  REQUIRE(ListFiles(*handle, &listing) == 0);
+  REQUIRE(VaultDeleteFile(*handle, FileName(1)) == 0);
+  CHECK(disk->Size() < 50'000);
+}
+
 TEST_CASE("files stay open while their container shrinks around them") {
   HandleOwner handle = VaultCreateHandle({.name_case = 1});
   REQUIRE(VaultUseMemoryIo(*handle, 512) == 0);

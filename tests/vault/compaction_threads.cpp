@@ -8,6 +8,7 @@
 
 #include "vault/data/stream_handle.h"
 #include "vault/file_box.h"
+#include "vault/handle/auto_compaction.h"
 #include "vault/handle/compaction.h"
 #include "vault/handle/options.h"
 #include "vault/paths/files.h"
@@ -105,6 +106,45 @@ TEST_CASE("who reads a file again and again gets it whole, while it is rewritten
   is_over = true;
   for (std::thread& thread : threads) thread.join();
   CHECK(faults == 0);
+}
+
+TEST_CASE("what is deleted while a container makes itself shorter is given back, too") {
+  constexpr uint32_t kPageSize = 512;
+  constexpr uint32_t kThreads = 2;
+  constexpr uint32_t kFiles = 8;
+  constexpr uint32_t kWithoutFiles = 150;  // pages: from fewer free ones it gives nothing back
+  const Bytes bytes(200 * kPageSize);
+  const auto name = [](uint32_t number) { return std::u16string(1, static_cast<char16_t>(u'a' + number)); };
+  for (uint32_t round = 0; round < 10; ++round) {
+    CAPTURE(round);
+    FileBox box(kPageSize);
+    REQUIRE(VaultSetCompactDelay(*box.handle, 1) == 0);
+    for (uint32_t i = 0; i < kFiles; ++i) {
+      StreamOwner stream;
+      size_t count = 0;
+      REQUIRE(box.Open(name(i), &stream) == 0);
+      REQUIRE(VaultStreamWriteAt(*stream, 0, bytes.data(), bytes.size(), &count) == 0);
+      REQUIRE(VaultStreamClose(std::move(stream)) == 0);
+    }
+    box.disk->SetFlushTime(std::chrono::microseconds(300));
+    std::atomic<int> faults = 0;
+    std::vector<std::thread> threads;
+    for (uint32_t number = 0; number < kThreads; ++number)
+      threads.emplace_back([&, number] {
+        Dice dice(round * kThreads + number);
+        for (uint32_t i = number; i < kFiles; i += kThreads) {
+          std::this_thread::sleep_for(std::chrono::microseconds(dice.Roll(6000)));
+          faults += box.Delete(name(i)) != 0;
+          if (round % 2 == 1) faults += VaultFinishCommits(*box.handle) != 0;  // stops who moves pages
+        }
+      });
+    for (std::thread& thread : threads) thread.join();
+    CHECK(faults == 0);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (box.disk->Size() > kWithoutFiles * kPageSize && std::chrono::steady_clock::now() < end)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    REQUIRE(box.disk->Size() <= kWithoutFiles * kPageSize);
+  }
 }
 
 }  // namespace tarn::vault::test

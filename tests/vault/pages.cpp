@@ -336,7 +336,7 @@ TEST_CASE("a container with many free pages is worth compacting once nobody work
   REQUIRE(VaultBitmapAllocateMany(bitmap, taken, [&last](uint32_t number) { return last = number, 0; }) == 0);
   int woken = 0;
   int begun = 0;
-  VaultTxManagerSetWakeEvent(manager, [&woken] { ++woken; });
+  VaultTxManagerSetWakeEvent(manager, [&woken](uint32_t) { ++woken; });
   VaultTxManagerSetActivityEvent(manager, [&begun] { ++begun; });
   auto work = [&manager] { REQUIRE(VaultRunInTransaction(manager, [](VaultTx&) { return 0; }) == 0); };
   work();

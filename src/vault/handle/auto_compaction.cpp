@@ -26,14 +26,15 @@ AutoCompaction::AutoCompaction(VaultHandle& handle) : handle_(handle) {
   if (handle.read_only) return;
   if (handle.compact_percent)
     VaultTxManagerSetCompaction(*handle.mount->transactions, *handle.compact_percent, handle.may_compact);
-  VaultTxManagerSetWakeEvent(*handle.mount->transactions, [this] { Wake(); });
+  VaultTxManagerSetWakeEvent(*handle.mount->transactions, [this](uint32_t free) { Wake(free); });
   VaultTxManagerSetActivityEvent(*handle.mount->transactions,
                                  [this] { last_work_ = Clock::now().time_since_epoch(); });
 }
 
-void AutoCompaction::Wake() {
+void AutoCompaction::Wake(uint32_t free) {
+  if (compactor_ == std::this_thread::get_id()) return;  // its own commits are no reason for another pass
   const BitmapCounts counts = VaultBitmapCounts(*handle_.mount->bitmap);
-  if (counts.total <= counts.minimum || (useless_free_ != 0 && counts.free <= useless_free_)) return;
+  if (counts.total <= counts.minimum || (useless_free_ != 0 && free <= useless_free_)) return;
   if (is_wanted_.exchange(true)) return;
   { std::lock_guard lock(lock_); }  // or the thread may be just about to rest
   woken_.notify_all();
@@ -42,7 +43,6 @@ void AutoCompaction::Wake() {
 void AutoCompaction::WhenIdle() {
   if (!is_wanted_ || handle_.compact_delay != 0 || !handle_.is_open) return;
   if (is_running_.exchange(true)) return;
-  is_wanted_ = false;
   // Whoever has finished his work hears nothing of it; after a failure it is left to those who ask for it.
   if (!CanGoOn(Compact(false))) useless_free_ = UINT32_MAX;
   is_running_ = false;
@@ -60,7 +60,9 @@ int AutoCompaction::Compact(bool yields) {
     if (holds_ > 0) return VaultError::kInterrupted;
     works_ = true;
   }
+  is_wanted_ = false;
   const int error = CompactNow(yields);
+  if (error == VaultError::kInterrupted) is_wanted_ = true;  // the rest is done another time
   {
     std::lock_guard lock(lock_);
     works_ = false;
@@ -74,11 +76,12 @@ int AutoCompaction::CompactNow(bool yields) {
   bool is_done = false;
   const VaultProgress progress{
       .report = [this](uint32_t, uint32_t, uint32_t, bool* cancel) { *cancel = stops_ || holds_ > 0; }};
+  compactor_ = std::this_thread::get_id();
   const int error = VaultCompact(handle_, &is_done, progress, yields);
+  compactor_ = std::thread::id();
   const BitmapCounts after = VaultBitmapCounts(*handle_.mount->bitmap);
   const bool is_full = error == platform::SystemError::kDiskFull;
   useless_free_ = (is_done || is_full) && after.total >= before ? after.free : 0;
-  if (error == 0 || is_full) is_wanted_ = false;  // its own commits may have raised it
   return error;
 }
 
@@ -103,7 +106,6 @@ void AutoCompaction::Run(std::chrono::milliseconds delay) {
   const CompactionThreadHooks hooks = handle_.compaction_hooks;
   if (hooks.begin && hooks.begin() != 0) return;
   while (WaitForRest(delay)) {
-    is_wanted_ = false;
     const int error = Compact(true);
     if (hooks.pass) hooks.pass();
     if (!CanGoOn(error)) return;

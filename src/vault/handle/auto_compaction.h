@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <thread>
 
 #include "platform/threads/thread.h"
 #include "vault/handle/handle.h"
@@ -53,12 +54,13 @@ class AutoCompaction {
   bool WaitForRest(std::chrono::milliseconds delay);
   [[nodiscard]] int Compact(bool yields);
   [[nodiscard]] int CompactNow(bool yields);
-  void Wake();
+  void Wake(uint32_t free);
 
   VaultHandle& handle_;
   std::atomic<bool> is_wanted_ = false;
   std::atomic<bool> is_running_ = false;      // without the thread
   std::atomic<uint32_t> useless_free_ = 0;    // pages that could not be given back
+  std::atomic<std::thread::id> compactor_{};  // the thread that compacts at the moment
   std::atomic<Clock::duration> last_work_{};  // when somebody began to work
   std::unique_ptr<platform::Thread>
       thread_;  // the machine may have none left: then it is compacted another time

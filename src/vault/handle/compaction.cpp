@@ -56,8 +56,7 @@ int VaultCompact(VaultHandle& handle, bool* is_done, const VaultProgress& progre
   if (target < VaultBitmapCounts(bitmap).total) {
     VaultProgress compacting = progress;
     compacting.operation = VaultProgress::kCompact;
-    const int error = VaultCompactTo(*handle.mount->transactions,
-                                     {.target = target, .yields = yields, .progress = compacting});
+    const int error = VaultCompactTo(*handle.mount->transactions, {.yields = yields, .progress = compacting});
     // Somebody works, or still reads a page at the end that was deleted meanwhile.
     if (error == VaultError::kSharingViolation || error == VaultError::kVaultFull) return 0;
     if (error != 0) return error;

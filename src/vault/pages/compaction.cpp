@@ -26,6 +26,8 @@ class Compaction {
 
   [[nodiscard]] int Run() {
     if (int error = VaultTxManagerFinishCommits(manager_)) return error;
+    // Only now, so that it includes what others have deleted before they had to wait.
+    target_ = request_.target.value_or(VaultCompactionTarget(manager_.bitmap));
     while (!is_done_) {
       TxOwner tx;
       if (int error = VaultTxBeginInPause(manager_, &tx)) return error;
@@ -35,11 +37,11 @@ class Compaction {
     if (int error = VaultTxManagerFinishCommits(manager_)) return error;
     uint32_t last = 0;
     if (int error = VaultBitmapFindLastUsed(manager_.bitmap, &last)) return error;
-    const uint32_t count = std::max(last + 1, request_.target);
+    const uint32_t count = std::max(last + 1, target_);
     if (count < VaultBitmapCounts(manager_.bitmap).total)
       if (int error = VaultBitmapResize(manager_.bitmap, count)) return error;
     if (is_cancelled_) return VaultError::kInterrupted;
-    request_.progress.Tell(top_ - request_.target, top_ - request_.target);
+    request_.progress.Tell(top_ - target_, top_ - target_);
     return 0;
   }
 
@@ -58,7 +60,7 @@ class Compaction {
 
   // The highest page in use that has a free one below it.
   [[nodiscard]] int FindNext(uint32_t* number) {
-    for (is_done_ = true; --next_ >= request_.target && next_ > free_place_;) {
+    for (is_done_ = true; --next_ >= target_ && next_ > free_place_;) {
       PageUse use;
       if (VaultBitmapPageFor(manager_.bitmap, next_) == next_) continue;
       if (int error = VaultBitmapGetPageState(manager_.bitmap, next_, &use)) return error;
@@ -88,7 +90,7 @@ class Compaction {
   }
 
   bool IsCancelled() {
-    if (!request_.progress.Tell(top_ - next_, top_ - request_.target)) is_cancelled_ = true;
+    if (!request_.progress.Tell(top_ - next_, top_ - target_)) is_cancelled_ = true;
     VaultTxManager::Lock lock(manager_.mutex);
     if (request_.yields && manager_.waits_to_begin > 0) is_cancelled_ = true;
     return is_cancelled_;
@@ -128,6 +130,7 @@ class Compaction {
   VaultTxManager& manager_;
   const CompactionRequest& request_;
   const uint32_t capacity_;
+  uint32_t target_ = 0;
   uint32_t next_;
   const uint32_t top_;
   uint32_t free_place_;

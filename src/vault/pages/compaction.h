@@ -2,6 +2,8 @@
 // transactions wait to begin; every batch is a commit of its own, so a crash loses nothing.
 #pragma once
 
+#include <optional>
+
 #include "vault/base/progress.h"
 #include "vault/pages/tx_manager.h"
 
@@ -14,8 +16,8 @@ bool VaultMayShrink(const BitmapCounts& counts);
 uint32_t VaultCompactionTarget(VaultBitmap& bitmap);
 
 struct CompactionRequest {
-  uint32_t target = 0;  // pages that the container shall have
-  bool yields = false;  // ends as soon as a user's transaction wants to begin
+  std::optional<uint32_t> target = {};  // pages that the container shall have; none = as few as possible
+  bool yields = false;                  // ends as soon as a user's transaction wants to begin
   VaultProgress progress = {};
 };
 

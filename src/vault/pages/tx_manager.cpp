@@ -309,10 +309,11 @@ void VaultTxManager::ConsiderCompaction() {
   const auto tell = wake;
   lock.unlock();
   if (threshold == 0 || !tell) return;
+  const uint32_t soon = FreeSoon();  // first: what becomes free meanwhile may count twice, but not be missed
   const BitmapCounts counts = VaultBitmapCounts(bitmap);
-  const uint64_t free = FreeSoon() + counts.free - std::min(counts.reserve, counts.free);
+  const uint64_t free = soon + counts.free - std::min(counts.reserve, counts.free);
   const uint64_t worth = std::max(kLeastWorth, (counts.total - counts.first_page) * threshold / 100);
-  if (free > worth && (!ask || ask())) tell();
+  if (free > worth && (!ask || ask())) tell(soon + counts.free);
 }
 
 uint32_t VaultTxManager::FreeSoon() {
@@ -416,7 +417,7 @@ void VaultTxManagerSetCompaction(VaultTxManager& manager, uint32_t threshold,
   manager.may_compact = std::move(may_compact);
 }
 
-void VaultTxManagerSetWakeEvent(VaultTxManager& manager, std::function<void()> wake) {
+void VaultTxManagerSetWakeEvent(VaultTxManager& manager, std::function<void(uint32_t free)> wake) {
   std::lock_guard lock(manager.compaction_mutex);
   manager.wake = std::move(wake);
 }

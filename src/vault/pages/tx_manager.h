@@ -80,11 +80,11 @@ class StillPages {
 uint32_t VaultTxManagerActive(VaultTxManager& manager);
 
 // When the last running transaction ends and more than this percentage of the container's pages is free beyond
-// the reserve, it is worth compacting: `wake` hears of it unless `may_compact` says no. 0 = never. Some pages are
-// free everywhere, so a small container has to have a little more.
+// the reserve, it is worth compacting: `wake` hears how many are free, or will be soon, unless `may_compact` says no.
+// 0 = never. Some pages are free everywhere, so a small container has to have a little more.
 void VaultTxManagerSetCompaction(VaultTxManager& manager, uint32_t threshold,
                                  std::function<bool()> may_compact = {});
-void VaultTxManagerSetWakeEvent(VaultTxManager& manager, std::function<void()> wake);
+void VaultTxManagerSetWakeEvent(VaultTxManager& manager, std::function<void(uint32_t free)> wake);
 
 // Called whenever a user's transaction begins, for what has to make way.
 void VaultTxManagerSetActivityEvent(VaultTxManager& manager, std::function<void()> begun);

@@ -180,7 +180,7 @@ class VaultTxManager {
   std::mutex compaction_mutex;  // guards the four below; taken alone
   uint32_t compaction_threshold;
   std::function<bool()> may_compact;
-  std::function<void()> wake;
+  std::function<void(uint32_t free)> wake;
   std::function<void()> activity;
 
   // The caller holds the lock.
