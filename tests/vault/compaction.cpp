@@ -155,11 +155,11 @@ TEST_CASE("a container gives back what is deleted after there was nothing to giv
     const AutoCompaction::Hold hold(*handle->compaction);
     REQUIRE(VaultDeleteFile(*handle, FileName(0)) == 0);
     bool is_done = false;
-    REQUIRE(VaultCompact(*handle, &is_done) == 0);  // before it does so by itself
+    REQUIRE(VaultCompact(*handle, &is_done) == 0);
     CHECK(is_done);
   }
   Listing listing;
-  REQUIRE(ListFiles(*handle, &listing) == 0);
+  REQUIRE(ListFiles(*handle, &listing) == 0);  // then it tries by itself, too late
   REQUIRE(VaultDeleteFile(*handle, FileName(1)) == 0);
   CHECK(disk->Size() < 50'000);
 }

@@ -42,30 +42,28 @@ void AutoCompaction::Wake(uint32_t free) {
 
 void AutoCompaction::WhenIdle() {
   if (!is_wanted_ || handle_.compact_delay != 0 || !handle_.is_open) return;
-  if (is_running_.exchange(true)) return;
   // Whoever has finished his work hears nothing of it; after a failure it is left to those who ask for it.
   if (!CanGoOn(Compact(false))) useless_free_ = UINT32_MAX;
-  is_running_ = false;
 }
 
 AutoCompaction::Hold::Hold(AutoCompaction& compaction) : compaction_(compaction) {
   std::unique_lock lock(compaction_.lock_);
   ++compaction_.holds_;
-  compaction_.rests_.wait(lock, [this] { return !compaction_.works_; });
+  compaction_.rests_.wait(lock, [this] { return !compaction_.IsCompacting(); });
 }
 
 int AutoCompaction::Compact(bool yields) {
   {
     std::lock_guard lock(lock_);
-    if (holds_ > 0) return VaultError::kInterrupted;
-    works_ = true;
+    if (holds_ > 0 || IsCompacting()) return VaultError::kInterrupted;
+    compactor_ = std::this_thread::get_id();
   }
   is_wanted_ = false;
   const int error = CompactNow(yields);
   if (error == VaultError::kInterrupted) is_wanted_ = true;  // the rest is done another time
   {
     std::lock_guard lock(lock_);
-    works_ = false;
+    compactor_ = std::thread::id();
   }
   rests_.notify_all();
   return error;
@@ -76,9 +74,7 @@ int AutoCompaction::CompactNow(bool yields) {
   bool is_done = false;
   const VaultProgress progress{
       .report = [this](uint32_t, uint32_t, uint32_t, bool* cancel) { *cancel = stops_ || holds_ > 0; }};
-  compactor_ = std::this_thread::get_id();
   const int error = VaultCompact(handle_, &is_done, progress, yields);
-  compactor_ = std::thread::id();
   const BitmapCounts after = VaultBitmapCounts(*handle_.mount->bitmap);
   const bool is_full = error == platform::SystemError::kDiskFull;
   useless_free_ = (is_done || is_full) && after.total >= before ? after.free : 0;

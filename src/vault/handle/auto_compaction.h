@@ -55,20 +55,19 @@ class AutoCompaction {
   [[nodiscard]] int Compact(bool yields);
   [[nodiscard]] int CompactNow(bool yields);
   void Wake(uint32_t free);
+  bool IsCompacting() const { return compactor_ != std::thread::id(); }
 
   VaultHandle& handle_;
   std::atomic<bool> is_wanted_ = false;
-  std::atomic<bool> is_running_ = false;      // without the thread
   std::atomic<uint32_t> useless_free_ = 0;    // pages that could not be given back
-  std::atomic<std::thread::id> compactor_{};  // the thread that compacts at the moment
   std::atomic<Clock::duration> last_work_{};  // when somebody began to work
   std::unique_ptr<platform::Thread>
       thread_;  // the machine may have none left: then it is compacted another time
 
-  std::mutex lock_;  // guards the ends of the thread's rest and work
+  std::mutex lock_;  // guards the ends of rest and work
   std::condition_variable woken_;
   std::condition_variable rests_;
-  bool works_ = false;
+  std::atomic<std::thread::id> compactor_{};  // the thread that compacts at the moment
   std::atomic<bool> stops_ = false;
   std::atomic<uint32_t> holds_ = 0;
 };

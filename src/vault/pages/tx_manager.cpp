@@ -309,11 +309,11 @@ void VaultTxManager::ConsiderCompaction() {
   const auto tell = wake;
   lock.unlock();
   if (threshold == 0 || !tell) return;
-  const uint32_t soon = FreeSoon();  // first: what becomes free meanwhile may count twice, but not be missed
+  uint32_t free = FreeSoon();  // first: what becomes free meanwhile may count twice, but not be missed
   const BitmapCounts counts = VaultBitmapCounts(bitmap);
-  const uint64_t free = soon + counts.free - std::min(counts.reserve, counts.free);
+  free += counts.free;
   const uint64_t worth = std::max(kLeastWorth, (counts.total - counts.first_page) * threshold / 100);
-  if (free > worth && (!ask || ask())) tell(soon + counts.free);
+  if (free - std::min(counts.reserve, counts.free) > worth && (!ask || ask())) tell(free);
 }
 
 uint32_t VaultTxManager::FreeSoon() {
