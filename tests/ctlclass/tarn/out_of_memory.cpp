@@ -2,60 +2,13 @@
 #include <sys/statvfs.h>
 
 #include <atomic>
-#include <cstdlib>
-#include <new>
 #include <set>
 
 #include "at_folder.h"
+#include "refused_memory.h"
 
+using namespace tarn::test;
 namespace fs = std::filesystem;
-
-namespace {
-
-std::atomic<int> until_refusal{0};
-thread_local bool is_program = false, is_answering = false;  // what this thread does for the application
-
-void* Take(size_t size) {
-  const bool counts = until_refusal > 0 && !is_program && !is_answering;
-  return counts && --until_refusal == 0 ? nullptr : std::malloc(size);
-}
-void* TakeOrThrow(size_t size) {
-  if (void* memory = Take(size)) return memory;
-  throw std::bad_alloc();
-}
-
-}  // namespace
-
-void* operator new(size_t size) {
-  return TakeOrThrow(size);
-}
-void* operator new[](size_t size) {
-  return TakeOrThrow(size);
-}
-void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  return Take(size);
-}
-void* operator new[](size_t size, const std::nothrow_t&) noexcept {
-  return Take(size);
-}
-void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete[](void* memory) noexcept {
-  std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}
-void operator delete[](void* memory, size_t) noexcept {
-  std::free(memory);
-}
-void operator delete(void* memory, const std::nothrow_t&) noexcept {
-  std::free(memory);
-}
-void operator delete[](void* memory, const std::nothrow_t&) noexcept {
-  std::free(memory);
-}
 
 namespace {
 
@@ -146,9 +99,10 @@ struct Counted : Place {
                          int32_t* lengths) {
     auto* const counted = reinterpret_cast<Counted*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    is_answering = true;
-    const int32_t result = counted->files.Handle(event_id, event);
-    is_answering = false;
+    const int32_t result = [&] {
+      const OwnMemory application;
+      return counted->files.Handle(event_id, event);
+    }();
     const bool opens = event_id == TARN_Event_CreateFile || event_id == TARN_Event_OpenFile;
     if (opens && event.Answered() == 0) ++counted->open_count;
     if (event_id == TARN_Event_CloseFile) --counted->open_count;
@@ -159,7 +113,7 @@ struct Counted : Place {
 }  // namespace
 
 TEST_CASE("a call for which there is no memory fails alone, and leaves nothing behind") {
-  is_program = true;
+  const OwnMemory own;
   Counted mounted;
   fs::create_directory(mounted.at);
   if (int error = mounted.volume.Mount(Mounted::kProduct, mounted.at.c_str())) {
