@@ -4,19 +4,14 @@
 //   SetState(error == 0 ? State::kOpen : State::kClosed);
 #pragma once
 
-#include <new>
-
 #include "cache/base/errors.h"
+#include "netlib/base/out_of_memory.h"
 
 namespace tarn {
 
 template <typename Work>
 int WithoutThrowing(const Work& work) {
-  try {
-    return work();
-  } catch (const std::bad_alloc&) {
-    return CacheError::kOutOfMemory;
-  }
+  return CatchOutOfMemory<CacheError::kOutOfMemory>(work);
 }
 
 }  // namespace tarn

@@ -1,5 +1,5 @@
-// For functions that return error codes and work on standard containers: what the work returns, or
-// Error::kOutOfMemory when memory runs out in it.
+// For functions that return error codes and work on standard containers: what the work returns, or the error of this name
+// when memory runs out in it.
 #pragma once
 
 #include <new>
@@ -8,12 +8,12 @@
 
 namespace tarn {
 
-template <class Work>
+template <int kError = Error::kOutOfMemory, class Work>
 [[nodiscard]] int CatchOutOfMemory(Work&& work) {
   try {
     return work();
   } catch (const std::bad_alloc&) {
-    return Error::kOutOfMemory;
+    return kError;
   }
 }
 

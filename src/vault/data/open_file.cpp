@@ -19,6 +19,13 @@ int ReportDamage(VaultTx& tx, const EntryRecords& records) {
                              records.entry());
 }
 
+// What is half done because memory ran out stays in the transaction, and nobody may commit it.
+template <typename Work>
+int TryChange(VaultTxManager& transactions, const Work& work) {
+  const int error = WithoutThrowing(work);
+  return error == VaultError::kOutOfMemory ? VaultTxManagerFail(transactions, error) : error;
+}
+
 }  // namespace
 
 bool OpenFile::IsCurrent() const {
@@ -65,7 +72,7 @@ int OpenFile::Change(const Work& work) {
   data_.ForgetPlaces();
   if (tx_ == nullptr)
     if (int error = Begin(&tx_)) return error;
-  return work(data_, *tx_);
+  return TryChange(transactions_, [&] { return work(data_, *tx_); });
 }
 
 int OpenFile::Look(const Work& work) {
@@ -91,6 +98,10 @@ int OpenFile::WriteRecords(const EntryChanges& more) {
   data_.ForgetPlaces();
   if (tx_ == nullptr)
     if (int error = Begin(&tx_)) return error;
+  return TryChange(transactions_, [&] { return JoinRound(more); });
+}
+
+int OpenFile::JoinRound(const EntryChanges& more) {
   VaultTxBuildOnJoined(*tx_);
   EntryRecords records = EntryRecords::New(VaultTxPageSize(*tx_));
   if (!is_awaited_)

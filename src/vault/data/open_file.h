@@ -56,6 +56,7 @@ class OpenFile : public OpenData {
  private:
   bool IsCurrent() const;
   [[nodiscard]] int Begin(TxOwner* tx, bool internal = false);
+  [[nodiscard]] int JoinRound(const EntryChanges& more);
   [[nodiscard]] int ChangeRecords(const EntryChanges& more);
   [[nodiscard]] int TakeBack(int error);
 

@@ -196,7 +196,7 @@ int Close(VaultStreamHandle& handle) {
 }  // namespace
 
 void CloseStream::operator()(VaultStreamHandle* handle) const {
-  (void)Close(*handle);
+  (void)WithoutThrowing([handle] { return Close(*handle); });
   delete handle;
 }
 

@@ -139,8 +139,9 @@ EntryOperation::EntryOperation(VaultEntryTable& table) {
 
 EntryOperation::~EntryOperation() {
   if (table_ == nullptr) return;
+  if (is_thrown_) (void)VaultTxManagerFail(*table_->settings.transactions, VaultError::kOutOfMemory);
   std::unique_lock lock(table_->lock);
-  if (table_->operations == 1 && !table_->is_closing) {
+  if (table_->operations == 1 && !table_->is_closing && !is_thrown_) {
     lock.unlock();
     TidyUp(*table_);
     lock.lock();
@@ -157,7 +158,8 @@ void VaultEntryTableRelocate(VaultEntryTable& table, uint32_t from, uint32_t to)
 }
 
 EntryRef::~EntryRef() {
-  if (node_ != nullptr) (void)VaultEntryRelease(EntryRef(std::move(node_)));
+  if (node_ == nullptr) return;
+  (void)WithoutThrowing([this] { return VaultEntryRelease(EntryRef(std::move(node_))); });
 }
 
 int VaultChangeTree(VaultEntryTable& table, const TreeWork& work, Safe safe) {
@@ -242,8 +244,12 @@ void VaultEntryAwaitAgain(VaultEntryNode& node, AwaitedFile file) {
 
 EntryRef VaultEntryOpenNode(VaultEntryTable& table, uint32_t entry) {
   std::lock_guard lock(table.lock);
-  NodePtr& node = table.nodes[entry];
-  if (node == nullptr) node = std::make_shared<VaultEntryNode>(table.shared_from_this(), entry);
+  const auto found = table.nodes.find(entry);
+  NodePtr node = found != table.nodes.end() ? found->second : nullptr;
+  if (node == nullptr) {
+    node = std::make_shared<VaultEntryNode>(table.shared_from_this(), entry);
+    table.nodes.emplace(entry, node);
+  }
   ++node->references;
   return EntryRef(node);
 }
@@ -312,7 +318,7 @@ int VaultEntryRead(VaultEntryTable& table, VaultTx& tx, uint32_t entry, EntryRec
 }
 
 int VaultEntryTableStop(VaultEntryTable& table) {
-  if (table.access_times.AreThere()) (void)WriteAccessTimes(table);
+  if (table.access_times.AreThere()) (void)WithoutThrowing([&] { return WriteAccessTimes(table); });
   std::unordered_map<uint32_t, NodePtr> nodes;
   {
     std::unique_lock lock(table.lock);
@@ -326,7 +332,9 @@ int VaultEntryTableStop(VaultEntryTable& table) {
   for (const auto& [entry, node] : nodes) {
     std::lock_guard lock(node->data_lock);
     if (node->data == nullptr) continue;
-    const int error = node->data->FlushAndUnbind();
+    const int error = WithoutThrowing([&] { return node->data->FlushAndUnbind(); });
+    // Nobody knows how far its commit came.
+    if (error == VaultError::kOutOfMemory) (void)VaultTxManagerFail(*table.settings.transactions, error);
     if (first_error == 0) first_error = error;
     node->data.reset();
   }

@@ -31,6 +31,7 @@
 #include <unordered_map>
 
 #include "vault/base/rw_lock.h"
+#include "vault/base/without_throwing.h"
 #include "vault/entries/access_times.h"
 #include "vault/entries/awaited_files.h"
 #include "vault/errors.h"
@@ -147,7 +148,7 @@ class VaultEntryTable : public std::enable_shared_from_this<VaultEntryTable> {
 void VaultEntryTableRelocate(VaultEntryTable& table, uint32_t from, uint32_t to);
 
 // Everything that somebody does with the container is counted, so that closing it can wait. The functions below
-// count themselves.
+// count themselves. Memory that runs out in one leaves nobody knows what half done: then the container fails.
 class EntryOperation {
  public:
   explicit EntryOperation(VaultEntryTable& table);
@@ -158,6 +159,7 @@ class EntryOperation {
 
  private:
   VaultEntryTable* table_ = nullptr;
+  const EndedByException is_thrown_;
 };
 
 // Waits for running operations, has all data written back and lets go of it. Later operations get kFileClosed.

@@ -1,6 +1,7 @@
 #include "vault/handle/auto_compaction.h"
 
 #include "platform/errors.h"
+#include "vault/base/without_throwing.h"
 #include "vault/errors.h"
 #include "vault/handle/compaction.h"
 #include "vault/handle/handle_state.h"
@@ -59,7 +60,7 @@ int AutoCompaction::Compact(bool yields) {
     compactor_ = std::this_thread::get_id();
   }
   is_wanted_ = false;
-  const int error = CompactNow(yields);
+  const int error = WithoutThrowing([&] { return CompactNow(yields); });
   if (error == VaultError::kInterrupted) is_wanted_ = true;  // the rest is done another time
   {
     std::lock_guard lock(lock_);

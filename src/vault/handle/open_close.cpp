@@ -291,7 +291,7 @@ int VaultForgetCommits(VaultHandle& handle, const std::u16string& name) {
 int VaultClose(VaultHandle& handle) {
   int error = VaultStopWork(handle);
   if (handle.mount != nullptr) {
-    const int stopped = handle.mount->Stop();
+    const int stopped = WithoutThrowing([&] { return handle.mount->Stop(); });
     if (error == 0) error = stopped;
   }
   handle.is_open = false;
@@ -299,7 +299,7 @@ int VaultClose(VaultHandle& handle) {
   handle.mount.reset();
   handle.compaction.reset();
   if (handle.io != nullptr) {
-    int closed = handle.io->Close();
+    const int closed = WithoutThrowing([&] { return handle.io->Close(); });
     if (error == 0) error = closed;
   }
   handle.io.reset();

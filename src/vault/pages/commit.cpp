@@ -2,6 +2,7 @@
 
 #include <unordered_set>
 
+#include "vault/base/without_throwing.h"
 #include "vault/errors.h"
 #include "vault/pages/tx_state.h"
 
@@ -161,10 +162,11 @@ int Undo(VaultTx& tx, const TxMark& mark) {
 
 void RollBack(VaultTx* tx) {
   VaultTxManager& manager = tx->manager;
-  if (Undo(*tx, {}) != 0)
-    manager.Abandon(tx);  // the container has failed
-  else
-    manager.End(tx);
+  int error = tx->is_thrown ? int{VaultError::kOutOfMemory} : 0;
+  if (error == 0) error = WithoutThrowing([tx] { return Undo(*tx, {}); });
+  if (error == 0) return manager.End(tx);
+  (void)manager.Fail(error);
+  manager.Abandon(tx);
 }
 
 }  // namespace

@@ -93,7 +93,11 @@ int VaultTxJoin(TxOwner* owner, uint64_t* round) {
   (*owner)->journal = JournaledPages(**owner);
   if (int error = ReserveRoom(**owner)) return error;
   Lock lock(manager.mutex);
-  if (!(*owner)->journal.empty()) manager.Join(**owner);
+  if (!(*owner)->journal.empty())
+    if (int error = WithoutThrowing([&] { return manager.Join(**owner), 0; })) {
+      manager.container.Latch(error);  // or somebody could commit the half of it
+      return error;
+    }
   *round = manager.last_round;  // also for one that changes nothing: what it has seen may be no older
   const bool is_idle = manager.Remove(owner->release());
   lock.unlock();
@@ -104,7 +108,7 @@ int VaultTxJoin(TxOwner* owner, uint64_t* round) {
 
 void VaultTxManager::Join(VaultTx& tx) {
   if (next_round == nullptr) {
-    next_round = new VaultTx(*this);
+    next_round = &Make();
     next_round->round = ++last_round;
     running.insert(next_round);
   }

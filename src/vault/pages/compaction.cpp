@@ -160,9 +160,11 @@ uint32_t VaultCompactionTarget(VaultBitmap& bitmap) {
 int VaultCompactTo(VaultTxManager& manager, const CompactionRequest& request) {
   if (manager.container.read_only()) return VaultError::kReadOnly;
   if (int error = VaultTxManagerPause(manager, request.yields)) return error;
-  const int error = Compaction(manager, request).Run();
-  VaultTxManagerResume(manager);
-  return error;
+  struct Pause {
+    VaultTxManager& manager;
+    ~Pause() { VaultTxManagerResume(manager); }
+  } const pause{manager};
+  return Compaction(manager, request).Run();
 }
 
 }  // namespace tarn::vault

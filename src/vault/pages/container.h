@@ -136,6 +136,7 @@ class VaultContainer : public PageStore {
   // The error after which the container is left as it is on the disk, for the next open to recover. 0 = none.
   int failure() const { return failure_; }
   int Fail(int error);
+  void Latch(int error);  // the same, but who waits hears nothing yet: under any lock
   // Called without a lock whenever somebody learns of the failure, to wake those who wait for something else.
   void SetFailureHook(std::function<void()> hook) { failure_hook_ = std::move(hook); }
 
@@ -156,7 +157,6 @@ class VaultContainer : public PageStore {
   void GiveBackPieces(uint32_t number, uint32_t pieces);
   [[nodiscard]] int WriteWithHoles(const PagePart& part);
   [[nodiscard]] int WriteEncrypted(const PagePart* parts, size_t count, uint32_t length);
-  void Latch(int error);
   [[nodiscard]] int Wait(uint64_t ticket, BarrierPoint point, bool will_write);
 
   VaultIo* const io_;

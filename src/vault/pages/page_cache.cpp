@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "vault/base/without_throwing.h"
 #include "vault/errors.h"
 
 namespace tarn::vault {
@@ -35,9 +36,12 @@ struct VaultCachedPage {
   bool dirty = false;
   bool loaded = false;
   bool busy = false;  // being read or written: its bytes are the reader's or writer's alone
-  bool listed = false;
-  std::list<VaultCachedPage*>::iterator place;
   std::unique_ptr<uint8_t[]> bytes;
+
+  // Its place in the cache's list, and here whenever it isn't in that: who releases a page needs no memory.
+  std::list<VaultCachedPage*> unlisted;
+  std::list<VaultCachedPage*>::iterator place;
+  bool IsListed() const { return unlisted.empty(); }
 };
 
 class VaultPageCache {
@@ -67,16 +71,11 @@ namespace {
 using Lock = std::unique_lock<std::mutex>;
 
 void Unlist(VaultPageCache& cache, VaultCachedPage& page) {
-  if (!page.listed) return;
-  cache.unused.erase(page.place);
-  page.listed = false;
+  if (page.IsListed()) page.unlisted.splice(page.unlisted.begin(), cache.unused, page.place);
 }
 
 void ListIfUnused(VaultPageCache& cache, VaultCachedPage& page) {
-  if (page.pins != 0 || page.busy || page.listed) return;
-  cache.unused.push_front(&page);
-  page.place = cache.unused.begin();
-  page.listed = true;
+  if (page.pins == 0 && !page.busy) cache.unused.splice(cache.unused.begin(), page.unlisted);
 }
 
 void Forget(VaultPageCache& cache, VaultCachedPage& page) {
@@ -170,6 +169,7 @@ void ForgetButPieces(VaultPageCache& cache, VaultCachedPage& page) {
 int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>& pages) {
   if (pages.empty()) return 0;
   std::vector<uint32_t> differs;
+  differs.reserve(pages.size());
   for (VaultCachedPage* page : pages) {
     Unlist(cache, *page);
     page->busy = true;
@@ -177,17 +177,19 @@ int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>
     differs.push_back(std::exchange(page->differs, 0) | kHeaderPiece);
   }
   lock.unlock();
-  std::vector<PagePart> parts;
-  for (size_t i = 0; i < pages.size(); ++i) {
-    cache.check->BeforeWrite(PageView(pages[i]->bytes.get()));
-    if (std::exchange(pages[i]->knows_disk, false)) {
-      const auto on_disk = std::move(pages[i]->on_disk);
-      differs[i] = ComparePieces(cache, pages[i]->bytes.get(), on_disk.get()) | kHeaderPiece |
-                   std::exchange(pages[i]->used_on_disk, 0);
+  const int error = WithoutThrowing([&] {
+    std::vector<PagePart> parts;
+    for (size_t i = 0; i < pages.size(); ++i) {
+      cache.check->BeforeWrite(PageView(pages[i]->bytes.get()));
+      if (std::exchange(pages[i]->knows_disk, false)) {
+        const auto on_disk = std::move(pages[i]->on_disk);
+        differs[i] = ComparePieces(cache, pages[i]->bytes.get(), on_disk.get()) | kHeaderPiece |
+                     std::exchange(pages[i]->used_on_disk, 0);
+      }
+      AddParts(cache, *pages[i], differs[i], &parts);
     }
-    AddParts(cache, *pages[i], differs[i], &parts);
-  }
-  int error = cache.store->WriteParts(parts);
+    return cache.store->WriteParts(parts);
+  });
   lock.lock();
   for (size_t i = 0; i < pages.size(); ++i) {
     pages[i]->busy = false;
@@ -203,27 +205,35 @@ int Write(VaultPageCache& cache, Lock& lock, const std::vector<VaultCachedPage*>
 
 // Neighbours that nobody has read. The lock is open while the store works; a page that can't be had isn't loaded then.
 int Load(VaultPageCache& cache, Lock& lock, std::span<VaultCachedPage* const> pages) {
+  struct Outcome {
+    int error = VaultError::kOutOfMemory;
+    PageCheck::Change change = PageCheck::Change::kNone;
+  };
+  std::vector<Outcome> outcomes(pages.size());
   std::vector<uint8_t*> bytes;
-  for (VaultCachedPage* page : pages) {
-    page->busy = true;
-    bytes.push_back(page->bytes.get());
-  }
+  for (const VaultCachedPage* page : pages) bytes.push_back(page->bytes.get());
+  for (VaultCachedPage* page : pages) page->busy = true;
   lock.unlock();
-  std::vector<PageCheck::Change> changes(pages.size(), PageCheck::Change::kNone);
-  std::vector<int> errors(pages.size(), cache.store->ReadPages(pages[0]->number, bytes));
-  for (size_t i = 0; i < pages.size(); ++i)
-    if (errors[i] == 0) errors[i] = cache.check->AfterLoad(pages[i]->number, PageView(bytes[i]), &changes[i]);
+  (void)WithoutThrowing([&] {
+    const int unread = cache.store->ReadPages(pages[0]->number, bytes);
+    for (size_t i = 0; i < pages.size(); ++i)
+      outcomes[i].error =
+          unread != 0 ? unread
+                      : cache.check->AfterLoad(pages[i]->number, PageView(bytes[i]), &outcomes[i].change);
+    return 0;
+  });
   lock.lock();
   for (size_t i = 0; i < pages.size(); ++i) {
+    const PageCheck::Change change = outcomes[i].change;
     pages[i]->busy = false;
-    pages[i]->loaded = errors[i] == 0;
-    pages[i]->dirty = changes[i] == PageCheck::Change::kAllMustBeWritten;
-    pages[i]->differs = changes[i] == PageCheck::Change::kNone     ? 0
-                        : changes[i] == PageCheck::Change::kHeader ? kHeaderPiece
-                                                                   : kAllPieces;
+    pages[i]->loaded = outcomes[i].error == 0;
+    pages[i]->dirty = change == PageCheck::Change::kAllMustBeWritten;
+    pages[i]->differs = change == PageCheck::Change::kNone     ? 0
+                        : change == PageCheck::Change::kHeader ? kHeaderPiece
+                                                               : kAllPieces;
   }
   cache.changed.notify_all();
-  return errors[0];
+  return outcomes[0].error;
 }
 
 // The least valuable of the pages that nobody has wanted for longest. The others get a second chance: looked at
@@ -244,8 +254,7 @@ VaultCachedPage* ChooseVictim(VaultPageCache& cache) {
   return victim;
 }
 
-// Lets one unused page leave. One that can't be written stays.
-void EvictOne(VaultPageCache& cache, Lock& lock) {
+void Evict(VaultPageCache& cache, Lock& lock) {
   VaultCachedPage* victim = ChooseVictim(cache);
   if (victim == nullptr) return;
   ++cache.tick;
@@ -253,21 +262,36 @@ void EvictOne(VaultPageCache& cache, Lock& lock) {
   if (victim->dirty && Write(cache, lock, {victim}) != 0) return;
   // While it was written somebody may have taken it, or dropped it altogether.
   auto found = cache.pages.find(number);
-  if (found == cache.pages.end() || !found->second.listed || found->second.dirty) return;
+  if (found == cache.pages.end() || !found->second.IsListed() || found->second.dirty) return;
   NoteLeft(cache, found->second);
   ForgetButPieces(cache, found->second);
 }
 
-VaultCachedPage& FindOrMake(VaultPageCache& cache, uint32_t number) {
-  auto [place, is_new] = cache.pages.try_emplace(number);
-  VaultCachedPage& page = place->second;
-  if (is_new) {
-    page.number = page.home = number;
-    page.bytes = std::make_unique_for_overwrite<uint8_t[]>(cache.settings.page_size);
-  } else {
-    ++page.weight;
-  }
-  page.last_use = cache.tick;
+// Lets one unused page leave. One that can't be written stays.
+void EvictOne(VaultPageCache& cache, Lock& lock) {
+  (void)WithoutThrowing([&] { return Evict(cache, lock), 0; });
+}
+
+VaultCachedPage& Make(VaultPageCache& cache, uint32_t number) {
+  VaultCachedPage made;
+  made.number = made.home = number;
+  made.bytes = std::make_unique_for_overwrite<uint8_t[]>(cache.settings.page_size);
+  made.unlisted.emplace_back();
+  VaultCachedPage& page = cache.pages.emplace(number, std::move(made)).first->second;
+  page.place = page.unlisted.begin();
+  return *(*page.place = &page);
+}
+
+// Null when there is no memory for it.
+VaultCachedPage* PinOrMake(VaultPageCache& cache, uint32_t number) {
+  const auto found = cache.pages.find(number);
+  VaultCachedPage* page = found != cache.pages.end() ? &found->second : nullptr;
+  if (page != nullptr)
+    ++page->weight;
+  else if (WithoutThrowing([&] { return page = &Make(cache, number), 0; }) != 0)
+    return nullptr;
+  page->last_use = cache.tick;
+  Pin(cache, *page);
   return page;
 }
 
@@ -284,13 +308,15 @@ int MarkPieces(const PageHold& hold, uint32_t pieces) {
 void LoadMissing(VaultPageCache& cache, uint32_t number, uint32_t count) {
   Lock lock(cache.lock);
   std::vector<VaultCachedPage*> pages;
-  while (pages.size() < count && !cache.pages.contains(number + static_cast<uint32_t>(pages.size()))) {
-    VaultCachedPage& page = FindOrMake(cache, number + static_cast<uint32_t>(pages.size()));
-    Pin(cache, page);
-    pages.push_back(&page);
-  }
-  if (pages.empty()) return;
-  (void)Load(cache, lock, pages);
+  (void)WithoutThrowing([&] {
+    pages.reserve(count);
+    while (pages.size() < count && !cache.pages.contains(number + static_cast<uint32_t>(pages.size()))) {
+      VaultCachedPage* const page = PinOrMake(cache, number + static_cast<uint32_t>(pages.size()));
+      if (page == nullptr) break;
+      pages.push_back(page);
+    }
+    return pages.empty() ? 0 : Load(cache, lock, pages);
+  });
   for (VaultCachedPage* page : pages) Unpin(cache, *page);
 }
 
@@ -343,17 +369,16 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
   hold->Release();
   Lock lock(cache.lock);
-  VaultCachedPage& page = FindOrMake(cache, number);
-  Pin(cache, page);
-  cache.changed.wait(lock, [&] { return !page.busy; });
-  if (!page.loaded) {
-    VaultCachedPage* const loaded[] = {&page};
-    if (int error = Load(cache, lock, loaded)) {
-      Unpin(cache, page);
+  VaultCachedPage* const page = PinOrMake(cache, number);
+  if (page == nullptr) return VaultError::kOutOfMemory;
+  cache.changed.wait(lock, [page] { return !page->busy; });
+  if (!page->loaded) {
+    if (int error = WithoutThrowing([&] { return Load(cache, lock, {&page, 1}); })) {
+      Unpin(cache, *page);
       return error;
     }
   }
-  *hold = PageHold(&cache, &page);
+  *hold = PageHold(&cache, page);
   if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
   return 0;
 }
@@ -403,27 +428,27 @@ int VaultCacheNewPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
   hold->Release();
   if (cache.settings.read_only) return VaultError::kReadOnly;
   Lock lock(cache.lock);
-  VaultCachedPage& page = FindOrMake(cache, number);
-  Pin(cache, page);
-  cache.changed.wait(lock, [&] { return !page.busy; });
-  if (page.loaded && !page.dirty && (page.differs & ~kHeaderPiece) == 0 && page.pins == 1) {
-    page.on_disk =
-        std::exchange(page.bytes, std::make_unique_for_overwrite<uint8_t[]>(cache.settings.page_size));
-    page.knows_disk = true;
-  } else if (!page.loaded) {
-    page.knows_disk = cache.store->HoldsZeros(number);
+  VaultCachedPage* const page = PinOrMake(cache, number);
+  if (page == nullptr) return VaultError::kOutOfMemory;
+  cache.changed.wait(lock, [page] { return !page->busy; });
+  if (page->loaded && !page->dirty && (page->differs & ~kHeaderPiece) == 0 && page->pins == 1) {
+    std::unique_ptr<uint8_t[]> bytes(new (std::nothrow) uint8_t[cache.settings.page_size]);
+    page->knows_disk = bytes != nullptr;  // else it is written whole
+    if (page->knows_disk) page->on_disk = std::exchange(page->bytes, std::move(bytes));
+  } else if (!page->loaded) {
+    page->knows_disk = cache.store->HoldsZeros(number);
     const auto left = cache.left_pieces.find(number);
-    if (!page.knows_disk && left != cache.left_pieces.end() && !cache.store->Encrypts()) {
-      page.knows_disk = true;
-      page.used_on_disk = left->second;
+    if (!page->knows_disk && left != cache.left_pieces.end() && !cache.store->Encrypts()) {
+      page->knows_disk = true;
+      page->used_on_disk = left->second;
     }
   }
-  std::memset(page.bytes.get(), 0, cache.settings.page_size);
-  page.loaded = true;
-  page.dirty = true;
-  page.differs = kAllPieces;
-  page.home = number;
-  *hold = PageHold(&cache, &page);
+  std::memset(page->bytes.get(), 0, cache.settings.page_size);
+  page->loaded = true;
+  page->dirty = true;
+  page->differs = kAllPieces;
+  page->home = number;
+  *hold = PageHold(&cache, page);
   if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
   return 0;
 }
@@ -500,7 +525,7 @@ int VaultCacheFlushAll(VaultPageCache& cache) {
     std::vector<VaultCachedPage*> dirty;
     for (; next < numbers.size() && dirty.size() < kPagesAtOnce; ++next) {
       auto found = cache.pages.find(numbers[next]);
-      if (found != cache.pages.end() && found->second.listed && found->second.dirty)
+      if (found != cache.pages.end() && found->second.IsListed() && found->second.dirty)
         dirty.push_back(&found->second);
     }
     if (int error = Write(cache, lock, dirty)) return error;
@@ -525,7 +550,7 @@ bool VaultCacheRelease(VaultPageCache& cache, uint32_t number) {
   auto found = cache.pages.find(number);
   if (found == cache.pages.end()) return true;
   VaultCachedPage& page = found->second;
-  if (!page.listed) return false;
+  if (!page.IsListed()) return false;
   page.weight = 1;
   if (page.dirty) ForgetButPieces(cache, page);
   return true;
@@ -536,7 +561,7 @@ bool VaultCacheDrop(VaultPageCache& cache, uint32_t number) {
   cache.left_pieces.erase(number);
   const auto found = cache.pages.find(number);
   if (found == cache.pages.end()) return true;
-  if (!found->second.listed) return false;
+  if (!found->second.IsListed()) return false;
   Forget(cache, found->second);
   return true;
 }
@@ -545,7 +570,7 @@ void VaultCacheDropFrom(VaultPageCache& cache, uint32_t first) {
   Lock lock(cache.lock);
   for (auto it = cache.pages.begin(); it != cache.pages.end();) {
     VaultCachedPage& page = (it++)->second;
-    if (page.number >= first && page.listed) Forget(cache, page);
+    if (page.number >= first && page.IsListed()) Forget(cache, page);
   }
   std::erase_if(cache.left_pieces, [first](const auto& entry) { return entry.first >= first; });
 }

@@ -144,9 +144,9 @@ int MakeCopy(VaultTx& tx, PageHold* page, PageWish wish) {
 
 // The caller holds the lock.
 int Begin(VaultTxManager& manager, TxOwner* tx) {
-  auto begun = std::make_unique<VaultTx>(manager);
-  manager.running.insert(begun.get());
-  tx->reset(begun.release());
+  VaultTx& begun = manager.Make();
+  manager.running.insert(&begun);
+  tx->reset(&begun);
   return 0;
 }
 

@@ -25,9 +25,6 @@ VaultTxManager::VaultTxManager(VaultContainer& of, VaultBitmap& its_bitmap, Vaul
 
 VaultTxManager::~VaultTxManager() {
   container.SetFailureHook(nullptr);
-  for (VaultTx* tx : applied) delete tx;
-  for (VaultTx* tx : abandoned) delete tx;
-  delete next_round;
 }
 
 VaultTx* VaultTxManager::OtherOwner(uint32_t number, const VaultTx* tx) const {
@@ -230,6 +227,12 @@ int VaultTxManager::FindRoom(const std::function<int()>& take, bool may_use_rese
   }
 }
 
+VaultTx& VaultTxManager::Make() {
+  VaultTx& tx = transactions.emplace_back(*this);
+  tx.place = std::prev(transactions.end());
+  return tx;
+}
+
 void VaultTxManager::End(VaultTx* tx) {
   Lock lock(mutex);
   const bool is_idle = Remove(tx);
@@ -246,46 +249,50 @@ bool VaultTxManager::Remove(VaultTx* tx) {
       if (other->waits_for == tx) other->waits_for = nullptr;
   std::erase(applied, tx);
   const bool is_idle = running.erase(tx) > 0 && running.empty();
-  delete tx;
+  transactions.erase(tx->place);
   return is_idle;
 }
 
 void VaultTxManager::Abandon(VaultTx* tx) {
   Lock lock(mutex);
   running.erase(tx);
-  abandoned.push_back(tx);
 }
 
 // Each page is locked meanwhile, so that nobody puts bytes where a hole is being made. Who pauses may be about to encrypt
 // them: then no zeros are left.
 void VaultTxManager::TrimPages(size_t least) {
   std::vector<uint32_t> pages;
+  VaultTx* holder = nullptr;
   {
     Lock lock(mutex);
     if (to_trim.size() < least || is_paused) return;
     pages.swap(to_trim);
     if (!container.Trims()) return;
+    holder = &Make();
     ++trimming;
   }
-  auto* const holder = new VaultTx(*this);
-  for (uint32_t number : pages) {
-    {
-      Lock lock(mutex);
-      if (locks.contains(number) || Unapplied(number) != nullptr) continue;  // it is being changed: let it be
-      Take(*holder, number, PageType::kNone, PageState::kNone);
-    }
-    TrimPage(*holder, number);
-    {
-      Lock lock(mutex);
-      ReleaseLocks(*holder);
-    }
-    changed.notify_all();
-  }
+  (void)WithoutThrowing([&] { return TrimPages(*holder, pages), 0; });  // else they keep their room
   {
     Lock lock(mutex);
     --trimming;
   }
   End(holder);
+}
+
+void VaultTxManager::TrimPages(VaultTx& holder, const std::vector<uint32_t>& pages) {
+  for (uint32_t number : pages) {
+    {
+      Lock lock(mutex);
+      if (locks.contains(number) || Unapplied(number) != nullptr) continue;  // it is being changed: let it be
+      Take(holder, number, PageType::kNone, PageState::kNone);
+    }
+    TrimPage(holder, number);
+    {
+      Lock lock(mutex);
+      ReleaseLocks(holder);
+    }
+    changed.notify_all();
+  }
 }
 
 // A free page keeps its room for the next one. Pages of data become free without a lock, but none does while it is held: so
@@ -302,7 +309,7 @@ void VaultTxManager::TrimPage(const VaultTx& holder, uint32_t number) {
   if (IsTrimmedType(page->Type())) container.TrimPage(number, VaultCacheUsedPieces(page));
 }
 
-void VaultTxManager::ConsiderCompaction() {
+void VaultTxManager::ConsiderCompaction() try {
   std::unique_lock lock(compaction_mutex);
   const uint64_t threshold = compaction_threshold;
   const auto ask = may_compact;
@@ -314,6 +321,7 @@ void VaultTxManager::ConsiderCompaction() {
   free += counts.free;
   const uint64_t worth = std::max(kLeastWorth, (counts.total - counts.first_page) * threshold / 100);
   if (free - std::min(counts.reserve, counts.free) > worth && (!ask || ask())) tell(free);
+} catch (const std::bad_alloc&) {  // the next one to end does it
 }
 
 uint32_t VaultTxManager::FreeSoon() {
@@ -401,6 +409,10 @@ void VaultTxManagerResume(VaultTxManager& manager) {
   manager.is_paused = false;
   lock.unlock();
   manager.changed.notify_all();
+}
+
+int VaultTxManagerFail(VaultTxManager& manager, int error) {
+  return manager.Fail(error);
 }
 
 StillPages::StillPages(VaultTxManager& manager) : container_(manager.container), pass_(manager.still_pages) {}

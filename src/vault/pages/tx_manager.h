@@ -76,6 +76,10 @@ class StillPages {
   const ReaderGate::Pass pass_;
 };
 
+// The container takes no more changes, as after a disk's failure: nothing that was safe is lost, and it has to be opened
+// anew. For who has left something half done. Returns the first such error.
+int VaultTxManagerFail(VaultTxManager& manager, int error);
+
 // Transactions that were begun and neither committed nor rolled back.
 uint32_t VaultTxManagerActive(VaultTxManager& manager);
 

@@ -4,11 +4,13 @@
 #include <array>
 #include <chrono>
 #include <condition_variable>
+#include <list>
 #include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
+#include "vault/base/without_throwing.h"
 #include "vault/pages/transaction.h"
 
 namespace tarn::vault {
@@ -39,6 +41,8 @@ class VaultTx {
   };
 
   VaultTxManager& manager;
+  std::list<VaultTx>::iterator place;  // among the manager's
+  const EndedByException is_thrown;
   std::vector<uint32_t> pages;  // that it has locked, in that order
   uint32_t taken = 0;           // pages that it locked, ever
   bool joins = false;           // commits with others, and may build on what they have joined
@@ -118,12 +122,15 @@ class VaultTxManager {
   // more than he takes may use the reserve's room, too.
   [[nodiscard]] int FindRoom(const std::function<int()>& take, bool may_use_reserve = false);
 
+  // The caller holds the lock.
+  VaultTx& Make();
+
   // Removes the transaction and its locks, and wakes all who wait.
   void End(VaultTx* tx);
   // The same for who has the lock and wakes them himself. Tells whether no other transaction is running.
   bool Remove(VaultTx* tx);
 
-  // Leaves everything as it is, for the next open to recover.
+  // Leaves everything as it is, for the next open to recover, also the locks that name the transaction.
   void Abandon(VaultTx* tx);
 
   int Fail(int error);
@@ -147,6 +154,7 @@ class VaultTxManager {
   std::mutex mutex;
   std::condition_variable changed;  // a transaction ended or was applied, or the container failed
   std::unordered_map<uint32_t, VaultPageLock> locks;
+  std::list<VaultTx> transactions;
   std::unordered_set<VaultTx*> running;
   std::unordered_map<uint32_t, CommittedPage> committed;
   VaultTx* next_round = nullptr;  // the transactions that have joined since the last one began to commit
@@ -163,7 +171,6 @@ class VaultTxManager {
   std::vector<uint32_t> to_trim;                       // new since the last time
   std::unordered_multimap<uint32_t, uint32_t> spares;  // by the page that they were copies of
   std::vector<VaultTx*> applied;                       // commits that count and still have a slot or pages
-  std::vector<VaultTx*> abandoned;                     // kept for the locks that name them
   std::array<VaultTx*, kSlotCount> slots = {};
   uint32_t being_registered = 0;  // commits that are neither applied nor given up
   bool last_was_alone = true;     // when it came, no other was being registered
@@ -187,6 +194,7 @@ class VaultTxManager {
   void ReleaseLocks(VaultTx& tx, uint32_t taken = 0);
 
  private:
+  void TrimPages(VaultTx& holder, const std::vector<uint32_t>& pages);
   void TrimPage(const VaultTx& holder, uint32_t number);
   [[nodiscard]] int GiveBackRoom(bool may_use_reserve, bool* has_found_some);
   [[nodiscard]] int CommitNextRound(Lock& lock);

@@ -164,7 +164,8 @@ bool VaultStorage::Exists() {
 int VaultStorage::Open(StorageMode mode, Journaling journaling) {
   if (IsOpen()) return SetErrorByCode(VaultError::kVaultOpen);
   HandleOwner handle;
-  if (int error = Record(OpenEngine(mode, journaling, &handle))) return error;
+  if (int error = Record(WithoutThrowing([&] { return OpenEngine(mode, journaling, &handle); })))
+    return error;
   handle_ = std::move(handle);
   return 0;
 }

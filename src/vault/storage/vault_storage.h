@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "netlib/base/component/component_base.h"
+#include "vault/base/without_throwing.h"
 #include "vault/handle/options.h"
 #include "vault/paths/entry_settings.h"
 #include "vault/paths/files.h"
@@ -196,7 +197,8 @@ class VaultStorage : public ComponentBase {
   int Record(int error) { return error == 0 ? 0 : SetErrorByCode(error); }
   template <typename Work>
   int WithVault(Work work) {
-    return Record(IsOpen() ? work(*handle_) : int{VaultError::kVaultNotOpen});
+    if (!IsOpen()) return Record(VaultError::kVaultNotOpen);
+    return Record(WithoutThrowing([&] { return work(*handle_); }));
   }
   template <typename... Parameters, typename... Arguments>
   int Call(int (*function)(VaultHandle&, Parameters...), const Arguments&... arguments) {

@@ -33,7 +33,8 @@ bool VaultStream::CheckOpen() {
 
 int VaultStream::SetLastError(int code) {
   error_ = code;
-  error_text_ = code != 0 ? VaultErrorText(code) : std::string();
+  error_text_.clear();
+  if (code != 0) (void)WithoutThrowing([&] { return error_text_ = VaultErrorText(code), 0; });
   return code;
 }
 
@@ -41,7 +42,8 @@ int VaultStream::Read(void* buffer, int32_t count, int32_t* read) {
   *read = 0;
   if (!CheckOpen()) return error_;
   size_t done = 0;
-  const int error = VaultStreamRead(*handle_, buffer, static_cast<size_t>(std::max(count, 0)), &done);
+  const size_t length = static_cast<size_t>(std::max(count, 0));
+  const int error = Do([&] { return VaultStreamRead(*handle_, buffer, length, &done); });
   return EndRead(error, done, read);
 }
 
@@ -50,38 +52,41 @@ int VaultStream::ReadAt(int64_t offset, void* buffer, int32_t count, int32_t* re
   if (!CheckOpen()) return error_;
   if (offset < 0) return SetLastError(VaultError::kInvalidParameter);
   size_t done = 0;
-  const int error = VaultStreamReadAt(*handle_, static_cast<uint64_t>(offset), buffer,
-                                      static_cast<size_t>(std::max(count, 0)), &done);
+  const size_t length = static_cast<size_t>(std::max(count, 0));
+  const uint64_t position = static_cast<uint64_t>(offset);
+  const int error = Do([&] { return VaultStreamReadAt(*handle_, position, buffer, length, &done); });
   return EndRead(error, done, read);
 }
 
 int VaultStream::EndRead(int error, size_t done, int32_t* read) {
   if (error == VaultError::kSeekBeyondEnd) return SetLastError(0);
   *read = static_cast<int32_t>(done);
-  return SetLastError(error);
+  return error;
 }
 
 int VaultStream::Write(const void* buffer, int32_t count, int32_t* written) {
   *written = 0;
   if (!CheckOpen()) return error_;
   size_t done = 0;
-  const int error = VaultStreamWrite(*handle_, buffer, static_cast<size_t>(std::max(count, 0)), &done);
+  const size_t length = static_cast<size_t>(std::max(count, 0));
+  const int error = Do([&] { return VaultStreamWrite(*handle_, buffer, length, &done); });
   *written = static_cast<int32_t>(done);
-  return SetLastError(error);
+  return error;
 }
 
 int VaultStream::Seek(int64_t offset, int origin, int64_t* position) {
   *position = 0;
   if (!CheckOpen()) return error_;
   uint64_t reached = 0;
-  const int error = VaultStreamSeek(*handle_, offset, static_cast<SeekFrom>(origin), &reached);
+  const int error =
+      Do([&] { return VaultStreamSeek(*handle_, offset, static_cast<SeekFrom>(origin), &reached); });
   if (error == 0) *position = static_cast<int64_t>(reached);
-  return SetLastError(error);
+  return error;
 }
 
 int VaultStream::Flush() {
   if (!writes_) return 0;
-  return CheckOpen() ? SetLastError(VaultStreamFlush(*handle_)) : error_;
+  return CheckOpen() ? Do([this] { return VaultStreamFlush(*handle_); }) : error_;
 }
 
 void VaultStream::Close() {
@@ -91,7 +96,7 @@ void VaultStream::Close() {
     if (!CheckOpen()) return;
     closing = std::move(handle_);
   }
-  SetLastError(VaultStreamClose(std::move(closing)));
+  Do([&] { return VaultStreamClose(std::move(closing)); });
 }
 
 bool VaultStream::Can(StreamAbility ability) const {
@@ -103,24 +108,24 @@ bool VaultStream::Can(StreamAbility ability) const {
 int VaultStream::SetLength(int64_t length) {
   if (!CheckOpen()) return error_;
   if (length < 0) return SetLastError(VaultError::kInvalidParameter);
-  return SetLastError(VaultStreamSetSize(*handle_, static_cast<uint64_t>(length)));
+  return Do([&] { return VaultStreamSetSize(*handle_, static_cast<uint64_t>(length)); });
 }
 
 int64_t VaultStream::GetPosition() {
   uint64_t position = 0;
-  if (!CheckOpen() || SetLastError(VaultStreamGetPosition(*handle_, &position)) != 0) return -1;
+  if (!CheckOpen() || Do([&] { return VaultStreamGetPosition(*handle_, &position); }) != 0) return -1;
   return static_cast<int64_t>(position);
 }
 
 int64_t VaultStream::GetLength() {
   uint64_t size = 0;
-  if (!CheckOpen() || SetLastError(VaultStreamGetSize(*handle_, &size)) != 0) return -1;
+  if (!CheckOpen() || Do([&] { return VaultStreamGetSize(*handle_, &size); }) != 0) return -1;
   return static_cast<int64_t>(size);
 }
 
 int VaultStream::Save(std::span<const SavedTag> tags, std::span<const SavedStream> streams,
                       const TreeWork& more) {
-  return CheckOpen() ? SetLastError(VaultStreamSave(*handle_, tags, streams, more)) : error_;
+  return CheckOpen() ? Do([&] { return VaultStreamSave(*handle_, tags, streams, more); }) : error_;
 }
 
 }  // namespace tarn::vault

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "netlib/base/files/exported_stream.h"
+#include "vault/base/without_throwing.h"
 #include "vault/data/stream_handle.h"
 
 namespace tarn::vault {
@@ -51,6 +52,11 @@ class VaultStream : public ExportedStream {
 
  private:
   bool CheckOpen();
+  // Of an open stream.
+  template <typename Work>
+  int Do(const Work& work) {
+    return SetLastError(WithoutThrowing(work));
+  }
   int EndRead(int error, size_t done, int32_t* read);
 
   const std::shared_ptr<OpenStreams> streams_;
