@@ -81,7 +81,7 @@ int CacheControl::Run(CancelToken& token) {
   uint64_t next_look = platform::TickAfter(kSecond);
   uint64_t next_hour = platform::TickAfter(kHourInSeconds * kSecond);
   while (!token.IsCancelled()) {
-    if (interval > 0) ReportStatus();
+    if (interval > 0) (void)WithoutThrowing([this] { return ReportStatus(), 0; });
     const uint64_t tick = platform::GetTickCount64();
     if (tick < next_look) {
       if (token.Wait(std::min(pause, next_look - tick))) break;

@@ -2,6 +2,7 @@
 
 #include "cache/base/errors.h"
 #include "cache/base/event_scope.h"
+#include "cache/base/without_throwing.h"
 #include "cache/setting_fields.h"
 #include "netlib/base/component/setting_table.h"
 #include "netlib/base/errors.h"
@@ -166,7 +167,8 @@ void TarnCacheCore::GuardedFireProgress(int32_t operation, int64_t done, int64_t
 }
 
 void TarnCacheCore::OnCacheLog(int level, const char16_t* line) {
-  Guarded([&] { events_.FireLog(level, line); });
+  const auto log = [&] { return Guarded([&] { events_.FireLog(level, line); }); };
+  (void)WithoutThrowing(log);  // destructors of locks log
 }
 
 }  // namespace tarn

@@ -56,7 +56,7 @@ int TarnCacheCore::CloseCache(FlushMode flush, PurgeMode purge) {
     if (engine == nullptr) return RefuseWhileClosed();
     const int error = engine->Close(flush, purge);
     SetOpen(false, nullptr);
-    return error == 0 ? 0 : SetStorageError(error);
+    return error == 0 ? 0 : WithoutThrowing([&] { return SetStorageError(error); });  // for destructors
   });
 }
 

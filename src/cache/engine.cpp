@@ -185,8 +185,16 @@ int CacheEngine::Close(FlushMode flush, PurgeMode purge) {
   calls_.Close();
   int first_error = control_.Stop();
   CacheLog(LogLevel::kDetails, "Closing files");
-  const std::vector<FilePtr> files = Files();
-  Note(&first_error, RunSideBySide(files.size(), [&](size_t i) { return files[i]->End(flush, purge); }));
+  auto next = files_.begin();  // nobody else adds or removes any by now, and a copy would need memory
+  const auto end_next = [&](size_t) {
+    FilePtr file;
+    {
+      CacheWriteLock hold(lock_);
+      file = (next++)->second;
+    }
+    return file->End(flush, purge);
+  };
+  Note(&first_error, RunSideBySide(files_.size(), end_next));
   cache_.saver.Stop();
   cache_.tasks.Close();
   files_.clear();

@@ -120,8 +120,7 @@ class CacheEngine {
   FilePtr Find(const std::u16string& id) const;
   void Forget(const std::u16string& id, const FilePtr& file);
   // The file of an opening, which may be a new one.
-  [[nodiscard]] int FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file,
-                              bool* is_new);
+  [[nodiscard]] int FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file);
   [[nodiscard]] int OpenFound(CachedFile& file, const FileOpening& opening);
 
   // Calls work(file) for the file of that id.

@@ -3,6 +3,7 @@
 
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
+#include "cache/base/without_throwing.h"
 #include "cache/blocks/file_folder.h"
 #include "cache/engine.h"
 #include "vault/errors.h"
@@ -109,17 +110,15 @@ int CacheEngine::OpenFile(const std::u16string& id, const FileOpening& opening) 
   }
   for (;;) {
     FilePtr file;
-    bool is_new = false;
-    if (int error = FindOrAdd(id, opening, &file, &is_new)) return error;
+    if (int error = FindOrAdd(id, opening, &file)) return error;
     const int error = file->Open(opening.context);
     if (error == 0) return OpenFound(*file, opening);
-    if (is_new || error == CacheError::kFileNotFound) Forget(id, file);
+    if (file->IsDeleted()) Forget(id, file);  // by others, or as there is nothing of a new one
     if (error != CacheError::kFileNotFound) return error;
   }
 }
 
-int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file,
-                           bool* is_new) {
+int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file) {
   *file = Find(id);
   const bool exists = *file != nullptr;
   if (!exists && opening.size == kWholeFile) return RefuseNegative(u"FileSize");
@@ -134,9 +133,7 @@ int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening,
   if (opening.is_local) properties.zeros = {0, size};
   auto made = std::make_shared<CachedFile>(cache_, NewFileFolder(), std::move(properties), true);
   CacheWriteLock hold(lock_);
-  const auto [found, is_first] = files_.emplace(id, std::move(made));
-  *file = found->second;
-  *is_new = is_first;
+  *file = files_.emplace(id, std::move(made)).first->second;
   CacheLog(LogLevel::kDetails, "File added");
   return 0;
 }
@@ -367,7 +364,7 @@ int CacheEngine::ChangeFileId(const std::u16string& id, const std::u16string& ne
         return int{CacheError::kFileExists};
       }
     }
-    const int error = file->SetId(old_id, new_id);
+    const int error = WithoutThrowing([&] { return file->SetId(old_id, new_id); });
     Forget(error == 0 ? id : new_id, file);  // unless it leads to a new file by now
     return Tell(error, "File ID has been changed", "File ID has NOT been changed due to error %d");
   });

@@ -4,6 +4,7 @@
 #include <cassert>
 #include <new>
 
+#include "cache/base/without_throwing.h"
 #include "platform/errors.h"
 #include "platform/threads/sleep.h"
 #include "platform/threads/thread.h"
@@ -14,7 +15,7 @@ namespace {
 
 constexpr size_t kPlaces = 16;       // for background tasks
 constexpr size_t kIdleThreads = 16;  // that stay
-constexpr uint64_t kNextTry = 1000;  // milliseconds, when the system had no thread
+constexpr uint64_t kNextTry = 1000;  // milliseconds, when the system had no thread or memory
 
 thread_local PoolTask* current_task = nullptr;
 
@@ -57,8 +58,10 @@ int TaskPool::StartTask(const TaskPtr& task, uint64_t delay) {
   }
   CacheLog(LogLevel::kDetails, "Starting task %016X", reinterpret_cast<uintptr_t>(task.get()));
   LogCounts("Starting task threads total: %d, busy: %d, pool size: %d");
-  task->token_->tasks_.push_back(task);
-  return delay > 0 ? Delay(task, platform::TickAfter(delay)) : Queue(task);
+  return WithoutThrowing([&] {
+    task->token_->tasks_.push_back(task);
+    return delay > 0 ? Delay(task, platform::TickAfter(delay)) : Queue(task);
+  });
 }
 
 int TaskPool::Delay(const TaskPtr& task, uint64_t due) {
@@ -81,12 +84,17 @@ int TaskPool::Queue(const TaskPtr& task) {
 }
 
 int TaskPool::Launch(const TaskPtr& task) {
-  if (free_threads_ == ready_.size()) {
-    if (!platform::RunOnThreadOfItsOwn([this] { WorkUntilIdle(); })) return platform::GetLastError();
-    ++threads_;
-    ++free_threads_;
-  }
-  ready_.push_back(task);
+  const int error = WithoutThrowing([&] {
+    if (free_threads_ == ready_.size()) {
+      running_.reserve(threads_ + 1);
+      if (!platform::RunOnThreadOfItsOwn([this] { WorkUntilIdle(); })) return platform::GetLastError();
+      ++threads_;
+      ++free_threads_;
+    }
+    ready_.push_back(task);
+    return 0;
+  });
+  if (error != 0) return error;
   task->state_ = State::kReady;
   task->has_place_ = task->kind_ == TaskKind::kBackground;
   places_taken_ += task->has_place_;
@@ -98,9 +106,7 @@ void TaskPool::Hasten(PoolTask& task, uint64_t delay) {
   CacheLock lock(mutex_);
   const uint64_t due = platform::TickAfter(delay);
   if (task.state_ != State::kDelayed || task.due_ <= due) return;
-  TaskPtr moved = Remove(task);
-  delayed_.emplace(due, moved);
-  task.due_ = due;
+  SetDue(task, due);
   due_changed_.notify_all();
 }
 
@@ -111,8 +117,11 @@ void TaskPool::KeepTime() {
     const uint64_t due = delayed_.begin()->first;
     auto is_changed = [&] { return is_ending_ || delayed_.empty() || delayed_.begin()->first != due; };
     if (lock.WaitUntil(due_changed_, due, is_changed)) continue;
-    TaskPtr task = Remove(*delayed_.begin()->second);
-    if (Queue(task) != 0) (void)Delay(task, platform::TickAfter(kNextTry));
+    const auto first = delayed_.begin();
+    if (WithoutThrowing([&] { return Queue(first->second); }) == 0)
+      delayed_.erase(first);
+    else
+      SetDue(*first->second, platform::TickAfter(kNextTry));
   }
   has_timekeeper_ = false;
 }
@@ -200,11 +209,11 @@ void TaskPool::Hurry(PoolTask& task) {
 void TaskPool::MoveUp(PoolTask& task) {
   task.kind_ = TaskKind::kAtOnce;
   if (task.state_ == State::kQueued) {
-    TaskPtr moved = Remove(task);
-    if (Launch(moved) != 0) {
-      queue_.push_front(moved);
-      task.state_ = State::kQueued;
-    }
+    const auto place = std::ranges::find(queue_, &task, [](const TaskPtr& queued) { return queued.get(); });
+    if (Launch(*place) == 0)
+      queue_.erase(place);
+    else
+      std::rotate(queue_.begin(), place, std::next(place));  // it is the next
   }
   GiveBackPlace(task);
   FillPlaces();
@@ -219,34 +228,44 @@ int TaskPool::WaitFor(PoolTask& task) {
   return task.state_ == State::kEnded ? task.result_ : int{CacheError::kCancelled};
 }
 
-TaskPool::TaskPtr TaskPool::Remove(PoolTask& task) {
-  TaskPtr removed;
-  auto is_task = [&](const TaskPtr& other) { return other.get() == &task; };
+std::multimap<uint64_t, TaskPool::TaskPtr>::iterator TaskPool::FindDelayed(const PoolTask& task) {
+  const auto [first, last] = delayed_.equal_range(task.due_);
+  return std::find_if(first, last, [&](const auto& entry) { return entry.second.get() == &task; });
+}
+
+void TaskPool::SetDue(PoolTask& task, uint64_t due) {
+  auto entry = delayed_.extract(FindDelayed(task));
+  entry.key() = task.due_ = due;
+  delayed_.insert(std::move(entry));
+}
+
+void TaskPool::Remove(PoolTask& task) {
   if (task.state_ == State::kDelayed) {
-    auto [first, last] = delayed_.equal_range(task.due_);
-    auto found = std::find_if(first, last, [&](const auto& entry) { return is_task(entry.second); });
-    removed = std::move(found->second);
-    delayed_.erase(found);
-  } else {
-    auto& tasks = task.state_ == State::kQueued ? queue_ : ready_;
-    auto found = std::ranges::find_if(tasks, is_task);
-    removed = std::move(*found);
-    tasks.erase(found);
+    delayed_.erase(FindDelayed(task));
+    return;
   }
-  return removed;
+  auto& tasks = task.state_ == State::kQueued ? queue_ : ready_;
+  tasks.erase(std::ranges::find_if(tasks, [&](const TaskPtr& other) { return other.get() == &task; }));
 }
 
 void TaskPool::DropTasksOf(CancelToken& token) {
-  std::vector<PoolTask::Work> dropped;  // outlive the lock
+  while (const TaskPtr dropped = DropTaskOf(token))
+    dropped->work_ = nullptr;  // may end a file: not under the lock
+}
+
+// Null when none is left that has not begun.
+TaskPool::TaskPtr TaskPool::DropTaskOf(CancelToken& token) {
   CacheLock lock(mutex_);
-  for (const std::weak_ptr<PoolTask>& started : std::exchange(token.tasks_, {})) {
-    TaskPtr task = started.lock();
+  while (!token.tasks_.empty()) {
+    TaskPtr task = token.tasks_.back().lock();
+    token.tasks_.pop_back();
     if (task == nullptr || task->state_ == State::kNew || task->state_ >= State::kRunning) continue;
     Remove(*task);
-    dropped.push_back(std::exchange(task->work_, nullptr));
     End(*task, CacheError::kCancelled);
+    return task;
   }
   FillPlaces();
+  return nullptr;
 }
 
 // The process's end

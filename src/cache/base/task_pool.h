@@ -90,8 +90,8 @@ class TaskPool {
 
   static TaskPool& Instance();
 
-  // kInvalidContext for a task that has run or is cancelled. An error of the system, which has no thread left, leaves the
-  // task as it was: it can be started again. One that is waiting for its turn stays as it is.
+  // kInvalidContext for a task that has run or is cancelled. An error of the system, which has no thread or memory left,
+  // leaves the task as it was: it can be started again. One that is waiting for its turn stays as it is.
   [[nodiscard]] int StartTask(const TaskPtr& task, uint64_t delay = 0);  // milliseconds
 
   // A delayed task begins after that time at the latest.
@@ -112,12 +112,15 @@ class TaskPool {
 
   int WaitFor(PoolTask& task);
   void DropTasksOf(CancelToken& token);
+  TaskPtr DropTaskOf(CancelToken& token);
 
-  // With the mutex held:
+  // With the mutex held. What a task waits in is left only when it has its next place: memory may run out on the way.
   [[nodiscard]] int Delay(const TaskPtr& task, uint64_t due);
   [[nodiscard]] int Queue(const TaskPtr& task);
   [[nodiscard]] int Launch(const TaskPtr& task);
-  TaskPtr Remove(PoolTask& task);  // one that has not begun
+  std::multimap<uint64_t, TaskPtr>::iterator FindDelayed(const PoolTask& task);
+  void SetDue(PoolTask& task, uint64_t due);  // of a delayed one
+  void Remove(PoolTask& task);                // one that has not begun
   void End(PoolTask& task, int result);
   void MoveUp(PoolTask& task);
   void GiveBackPlace(PoolTask& task);
@@ -138,7 +141,7 @@ class TaskPool {
   std::multimap<uint64_t, TaskPtr> delayed_;  // by due tick
   std::deque<TaskPtr> queue_;                 // wait for a place
   std::deque<TaskPtr> ready_;                 // each has a free thread that comes for it
-  std::vector<TaskPtr> running_;
+  std::vector<TaskPtr> running_;              // has room for one on each thread
   size_t threads_ = 0;
   size_t free_threads_ = 0;  // never fewer than ready_
   size_t places_taken_ = 0;

@@ -36,8 +36,9 @@ BlockMasks NewMasks(const BlockFolder& folder) {
   return masks;
 }
 
-bool IsOutOfSpace(int error) {
-  return error == vault::VaultError::kVaultFull || error == platform::SystemError::kDiskFull;
+bool HasFoundNoRoom(int error) {
+  return error == vault::VaultError::kVaultFull || error == platform::SystemError::kDiskFull ||
+         error == CacheError::kOutOfMemory;
 }
 
 // Calls work(first, count) for each run of clear bits in a range, until one fails.
@@ -171,6 +172,8 @@ int CacheBlock::Overwrite(int32_t first, std::span<const uint8_t> bytes) {
     if (int error = stored_.SaveAsChanged()) return AfterFailedSave(error);
     saved_.changed = saved_.available;
   }
+  masks_.available.MakeRoom();  // or bytes that are written next would still count as unchanged
+  masks_.changed.MakeRoom();
   is_dirty_ = has_unsaved_bytes_ = true;
   if (int error = stored_.Write(first, bytes)) {
     DropUnchanged({first, count}, &masks_);
@@ -256,9 +259,9 @@ void CacheBlock::EndReplacing(int64_t start, int64_t end, bool is_unknown) {
   const ByteRun run{OffsetOf(start), OffsetOf(end) - OffsetOf(start)};
   const auto found = std::ranges::find(being_replaced_, run);
   if (found == being_replaced_.end()) return;
-  being_replaced_.erase(found);
-  is_dirty_ = is_loaded_;
   if (is_unknown) DropUnchanged(run, &masks_);
+  being_replaced_.erase(found);  // not without memory for that: then they aren't saved
+  is_dirty_ = is_loaded_;
   Count();
 }
 
@@ -349,7 +352,7 @@ int CacheBlock::AwaitFailedSave() {
 }
 
 int CacheBlock::AfterFailedSave(int error) {
-  if (IsOutOfSpace(error)) return error;
+  if (HasFoundNoRoom(error)) return error;
   has_failed_ = true;
   // What the disk refuses stays in the container's memory, and a block that was to go may be gone there.
   if (error == platform::SystemError::kIoDevice) return is_dirty_ = true, error;

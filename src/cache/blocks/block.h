@@ -6,8 +6,9 @@
 //   return block->Save();                                      // bytes and marks are in the container, or neither
 //
 // After a crash a block is as it was saved last, but for bytes that were overwritten since: those may be old or new, and
-// never count as unchanged. A Save that finds no space, or that the disk refuses, keeps everything, and can be made again. After
-// any other failure the block is loaded again as the container has it: what was not saved is lost, and the file has to say so.
+// never count as unchanged. A Save that finds no space or memory, or that the disk refuses, keeps everything, and can be made
+// again. After any other failure the block is loaded again as the container has it: what was not saved is lost, and the file
+// has to say so.
 #pragma once
 
 #include <memory>

@@ -4,6 +4,7 @@
 
 #include "cache/base/errors.h"
 #include "cache/base/side_by_side.h"
+#include "cache/base/without_throwing.h"
 #include "platform/errors.h"
 #include "vault/errors.h"
 
@@ -239,11 +240,12 @@ int FileBlocks::StoreZeros(FileRange range, ByteSource source) {
 int FileBlocks::FillWithZeros(FileRange range, ByteSource source) {
   if (range.IsEmpty()) return 0;
   // In pieces as large as can be: a block can be one hole.
-  const std::vector<uint8_t> zeros(
-      static_cast<size_t>(std::min<int64_t>(range.length(), folder_->block_size)));
+  std::vector<uint8_t> zeros;
+  const auto count = static_cast<size_t>(std::min<int64_t>(range.length(), folder_->block_size));
+  if (int error = WithoutThrowing([&] { return zeros.resize(count), 0; })) return error;
   for (int64_t at = range.start; at < range.end;) {
     const int64_t end = std::min(StartOf(at) + folder_->block_size, range.end);
-    if (int error = StoreParts(at, FirstOf(std::span(zeros), end - at), source)) return error;
+    if (int error = StoreParts(at, FirstOf(std::span<const uint8_t>(zeros), end - at), source)) return error;
     at = end;
   }
   return 0;
@@ -252,7 +254,7 @@ int FileBlocks::FillWithZeros(FileRange range, ByteSource source) {
 int FileBlocks::FindRoom(int64_t position, std::span<const uint8_t> bytes) {
   if (folder_->data_location.empty()) return 0;
   const FileRange range{position, position + SizeOf(bytes)};
-  MakeBlocks(range);
+  if (int error = MakeBlocks(range)) return error;
   int error = 0;
   CacheReadLock hold(lock_);
   return ForEachBlock(range, [&](CacheBlock& block, FileRange part) {
@@ -265,7 +267,8 @@ int FileBlocks::FindRoom(int64_t position, std::span<const uint8_t> bytes) {
 int FileBlocks::StoreParts(int64_t position, std::span<const uint8_t> bytes, ByteSource source) {
   while (!bytes.empty()) {
     int64_t stored = 0;
-    if (int error = StorePart(position, bytes, source, &stored)) return error;
+    if (int error = WithoutThrowing([&] { return StorePart(position, bytes, source, &stored); }))
+      return error;
     position += stored;
     bytes = bytes.subspan(static_cast<size_t>(stored));
   }
@@ -289,14 +292,16 @@ int FileBlocks::StorePart(int64_t position, std::span<const uint8_t> bytes, Byte
       return error;
     }
   }
-  MakeBlocks({position, position + 1});  // and once more
-  return 0;
+  return MakeBlocks({position, position + 1});  // and once more
 }
 
-void FileBlocks::MakeBlocks(FileRange range) {
+int FileBlocks::MakeBlocks(FileRange range) {
   CacheWriteLock hold(lock_);
-  for (int64_t start = StartOf(range.start); start < range.end; start += folder_->block_size)
-    if (!blocks_.contains(start)) blocks_.try_emplace(start, CacheBlock::Create(folder_, start));
+  return WithoutThrowing([&] {
+    for (int64_t start = StartOf(range.start); start < range.end; start += folder_->block_size)
+      if (!blocks_.contains(start)) blocks_.try_emplace(start, CacheBlock::Create(folder_, start));
+    return 0;
+  });
 }
 
 int FileBlocks::Drop(FileRange range) {
@@ -398,7 +403,8 @@ int FileBlocks::ForEachBlock(FileRange range, const Work& work) const {
   for (auto at = blocks_.lower_bound(StartOf(range.start)); at != blocks_.end() && at->first < range.end;
        ++at) {
     CacheBlock& block = *at->second.block;
-    if (int error = work(block, Overlap(range, {block.start(), block.end()}))) failed = error;
+    const FileRange part = Overlap(range, {block.start(), block.end()});
+    if (int error = WithoutThrowing([&] { return work(block, part); })) failed = error;
     NoteUse(at->second, CacheUse::kWritten);
   }
   return failed;

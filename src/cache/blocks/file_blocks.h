@@ -7,7 +7,7 @@
 //
 // Any thread may call, with no lock behind `reader` held (locks.h). Bytes of the application, zeros and marks change one at a
 // time, under the writer's lock. The file's size is the owner's: it gives positions inside of it, and after it became smaller
-// calls CutAt before it grows again.
+// calls CutAt before it grows again. Changes of bytes, zeros and marks return an error also when memory runs out.
 #pragma once
 
 #include <atomic>
@@ -76,7 +76,7 @@ class FileBlocks {
   bool HasChanges(FileRange range) const;
 
   // While the backend is given other bytes: see CacheBlock. Blocks that a reader may fill meanwhile have to be made before.
-  void MakeBlocks(FileRange range);
+  [[nodiscard]] int MakeBlocks(FileRange range);
   [[nodiscard]] int BeginReplacing(FileRange range);
   void EndReplacing(FileRange range, bool is_unknown);
 

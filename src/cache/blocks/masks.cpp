@@ -51,6 +51,10 @@ void BitMask::SetRange(int32_t first, int32_t count, bool value) {
     runs_.insert(rest, pieces + replaced, pieces + piece_count);
 }
 
+void BitMask::MakeRoom() {
+  if (runs_.size() == runs_.capacity()) runs_.reserve(2 * runs_.size() + 1);
+}
+
 int32_t BitMask::FindSet(int32_t from) const {
   from = std::max(from, 0);
   const auto run = FirstEndingAfter(from);

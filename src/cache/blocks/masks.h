@@ -26,6 +26,7 @@ class BitMask {
   int32_t size() const { return size_; }
   void Resize(int32_t size);  // new bits are clear
   void SetRange(int32_t first, int32_t count, bool value);
+  void MakeRoom();  // the next SetRange needs no memory then
 
   // The first one at or after `from`, -1 when there is none.
   int32_t FindSet(int32_t from) const;

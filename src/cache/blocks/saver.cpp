@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cache/base/side_by_side.h"
+#include "cache/base/without_throwing.h"
 #include "platform/clock/times.h"
 
 namespace tarn {
@@ -10,7 +11,6 @@ namespace {
 
 constexpr uint64_t kRest = 1000, kLongestUnsaved = 5000;  // milliseconds
 constexpr uint64_t kLook = 250;  // whether the process ends, which only the token tells
-constexpr size_t kSideBySide = 8;
 
 }  // namespace
 
@@ -36,32 +36,36 @@ int CacheSaver::Start() {
 void CacheSaver::NoteUse(const PartPtr& part, CacheUse use) {
   const uint64_t now = platform::GetTickCount64();
   CacheLock lock(mutex_);
-  Use& noted = used_[part];
-  noted.last = now;
-  if (use == CacheUse::kWritten) noted.must_save = std::min(noted.must_save, now + kLongestUnsaved);
+  (void)WithoutThrowing([&] {  // else it is saved after its next use, or when its file is closed
+    Use& noted = used_[part];
+    noted.last = now;
+    if (use == CacheUse::kWritten) noted.must_save = std::min(noted.must_save, now + kLongestUnsaved);
+    return 0;
+  });
 }
 
-std::vector<CacheSaver::Job> CacheSaver::AwaitJobs() {
+size_t CacheSaver::AwaitJobs(Jobs* jobs) {
   CacheLock lock(mutex_);
-  std::vector<Job> jobs;
-  while (jobs.empty()) {
+  size_t count = 0;
+  while (count == 0) {
     uint64_t due = platform::GetTickCount64() + kLook;
     for (const auto& [part, use] : used_) due = std::min({due, use.last + kRest, use.must_save});
-    if (lock.WaitUntil(ended_, due, [this] { return end_->IsCancelled(); })) return {};
+    if (lock.WaitUntil(ended_, due, [this] { return end_->IsCancelled(); })) return 0;
 
     const uint64_t now = platform::GetTickCount64();
-    for (auto at = used_.begin(); at != used_.end() && jobs.size() < kSideBySide;) {
+    for (auto at = used_.begin(); at != used_.end() && count < jobs->size();) {
       const bool is_at_rest = at->second.last + kRest <= now;
-      if (is_at_rest || at->second.must_save <= now) jobs.push_back({at->first, is_at_rest});
+      if (is_at_rest || at->second.must_save <= now) (*jobs)[count++] = {at->first, is_at_rest};
       if (at->second.must_save <= now) at->second.must_save = UINT64_MAX;
       at = is_at_rest ? used_.erase(at) : std::next(at);
     }
   }
-  return jobs;
+  return count;
 }
 
 void CacheSaver::Save(const Job& job) {
-  const int error = job.is_at_rest ? job.part->CloseStream() : job.part->Save();
+  const int error =
+      WithoutThrowing([&] { return job.is_at_rest ? job.part->CloseStream() : job.part->Save(); });
   if (error == 0) return;
   job.part->NoteFailedSave(error);
   NoteUse(job.part, CacheUse::kWritten);
@@ -69,9 +73,10 @@ void CacheSaver::Save(const Job& job) {
 
 int CacheSaver::Run() {
   for (;;) {
-    const std::vector<Job> jobs = AwaitJobs();
-    if (jobs.empty()) return 0;
-    (void)RunSideBySide(jobs.size(), [&](size_t i) { return Save(jobs[i]), 0; });
+    Jobs jobs;
+    const size_t count = AwaitJobs(&jobs);
+    if (count == 0) return 0;
+    (void)RunSideBySide(count, [&](size_t i) { return Save(jobs[i]), 0; });
   }
 }
 

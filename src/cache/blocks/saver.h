@@ -10,9 +10,9 @@
 // A save that failed is tried again after a second. Whoever can't wait calls Save or CloseStream himself.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <unordered_map>
-#include <vector>
 
 #include "cache/base/task_pool.h"
 
@@ -52,9 +52,10 @@ class CacheSaver {
     PartPtr part;
     bool is_at_rest = false;
   };
+  using Jobs = std::array<Job, 8>;
 
   int Run();
-  std::vector<Job> AwaitJobs();  // none at the end
+  size_t AwaitJobs(Jobs* jobs);  // how many; none at the end
   void Save(const Job& job);
 
   const std::shared_ptr<CancelToken> end_ = std::make_shared<CancelToken>();

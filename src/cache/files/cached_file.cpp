@@ -3,6 +3,7 @@
 
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
+#include "cache/base/without_throwing.h"
 #include "platform/clock/times.h"
 
 namespace tarn {
@@ -51,6 +52,10 @@ bool CachedFile::IsPinned() const {
 bool CachedFile::IsOpen() const {
   CacheLock lock(mutex_);
   return state_ == State::kOpen;
+}
+bool CachedFile::IsDeleted() const {
+  CacheLock lock(mutex_);
+  return state_ == State::kDeleted;
 }
 FileFacts CachedFile::Facts() const {
   CacheLock lock(mutex_);
@@ -193,22 +198,24 @@ int CachedFile::SaveAll(bool was_cut) {
 }
 
 int CachedFile::SaveProperties(const Changing& now, const SaveBefore& save_before) {
-  FileProperties next;
-  {
-    CacheLock lock(mutex_);
-    next = properties_;
-  }
-  next.size = now.size;
-  next.zeros = now.zeros;
-  next.was_cut = now.was_cut;
-  if (!is_stored_ || (next == saved_ && is_safe_)) return save_before({});
-  const bool can_wait = is_safe_ && next.CanReplaceLater(saved_);
-  const vault::Safe safe = can_wait ? vault::Safe::kLater : vault::Safe::kNow;
-  if (int error = SaveFileProperties(cache_.vault, folder(), next, safe, save_before)) return error;
-  if (can_wait) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
-  saved_ = std::move(next);
-  is_safe_ = true;
-  return 0;
+  return WithoutThrowing([&] {
+    FileProperties next;
+    {
+      CacheLock lock(mutex_);
+      next = properties_;
+    }
+    next.size = now.size;
+    next.zeros = now.zeros;
+    next.was_cut = now.was_cut;
+    if (!is_stored_ || (next == saved_ && is_safe_)) return save_before({});
+    const bool can_wait = is_safe_ && next.CanReplaceLater(saved_);
+    const vault::Safe safe = can_wait ? vault::Safe::kLater : vault::Safe::kNow;
+    if (int error = SaveFileProperties(cache_.vault, folder(), next, safe, save_before)) return error;
+    if (can_wait) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
+    saved_ = std::move(next);
+    is_safe_ = true;
+    return 0;
+  });
 }
 
 int CachedFile::SetPinned(bool is_pinned) {
@@ -225,16 +232,17 @@ int CachedFile::SetPinned(bool is_pinned) {
 int CachedFile::SetId(const std::u16string& old_id, const std::u16string& id) {
   std::lock_guard saving(save_mutex_);
   if (Id() != old_id) return CacheError::kFileNotFound;
+  std::u16string new_id = id;  // while nothing has changed: memory may run out
   if (is_stored_) {
     FileProperties next = saved_;
-    next.id = id;
+    next.id = new_id;
     if (int error = SaveFileProperties(cache_.vault, folder(), next, vault::Safe::kNow))
       return TakeBack(), error;
     saved_ = std::move(next);
   }
   CacheLock lock(mutex_);
   if (state_ == State::kDeleted) return CacheError::kFileNotFound;
-  properties_.id = id;
+  properties_.id.swap(new_id);
   return 0;
 }
 

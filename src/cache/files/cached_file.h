@@ -65,6 +65,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   bool PassesThrough() const;  // nothing of it is kept
   bool IsPinned() const;
   bool IsOpen() const;
+  bool IsDeleted() const;
   // For the backend, in one piece; 0: the cache's own block size (settings.h). Values below 1 change nothing.
   int32_t ReadBlockSize() const { return read_block_size_; }
   int32_t WriteBlockSize() const { return write_block_size_; }
@@ -161,7 +162,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   bool WritesBack() const;
   [[nodiscard]] int UnloadAfterFlush(uint64_t closing_number);
 
-  // With the save lock held:
+  // With the save lock held, and an error when memory runs out:
   [[nodiscard]] int SaveAll(bool was_cut = false);
   // With these values for what changes elsewhere.
   struct Changing {

@@ -36,10 +36,10 @@ bool CachedFile::WritesBack() const {
 // Opening
 
 int CachedFile::Open(int64_t context) {
-  CacheLog(LogLevel::kProgress, "Opening file %s", Id());
   bool is_loaded = false, is_new = false;
   {
     CacheLock lock(mutex_);
+    CacheLog(LogLevel::kProgress, "Opening file %s", properties_.id);
     AwaitRest(lock);
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     if (state_ == State::kOpen) return ++open_count_, 0;
@@ -52,11 +52,10 @@ int CachedFile::Open(int64_t context) {
     is_loaded = is_loaded_;
   }
   const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); });
-  // The cache forgets it, so whoever waits for it has to make another one.
-  if (error != 0 && is_new) (void)WithoutThrowing([this] { return DeleteData(nullptr); });
+  // Then the cache forgets it, and whoever waits for it makes another one.
+  if (error != 0 && is_new) (void)DeleteData(nullptr);
   CacheLock lock(mutex_);
   if (error == 0) {
-    cache_.watched.Add(shared_from_this());
     is_loaded_ = true;
     open_count_ = 1;
     properties_.last_unload = FileProperties::kNeverUnloaded;
@@ -72,27 +71,27 @@ int CachedFile::Open(int64_t context) {
 }
 
 int CachedFile::Load() {
-  FileProperties properties;
+  FileRange zeros;
   {
     std::lock_guard saving(save_mutex_);
     if (!is_stored_) {
       {
         CacheLock lock(mutex_);
-        properties = properties_;
+        saved_ = properties_;
       }
-      properties.size = Size();
+      saved_.size = Size();
       // Its first save makes it safe. One with data outside the container would leave that there for ever.
       is_safe_ = cache_.has_data_files;
       const vault::Safe safe = is_safe_ ? vault::Safe::kNow : vault::Safe::kLater;
-      if (int error = CreateFileFolder(cache_.vault, folder(), properties, safe)) return error;
+      if (int error = CreateFileFolder(cache_.vault, folder(), saved_, safe)) return error;
       if (!is_safe_) cache_.saver.NoteUse(cache_.late_changes, CacheUse::kWritten);
-      saved_ = properties;
       is_stored_ = true;
     }
-    properties = saved_;
+    zeros = saved_.zeros;
   }
-  if (int error = blocks_.Load(Size(), properties.zeros)) return error;
+  if (int error = blocks_.Load(Size(), zeros)) return error;
   if (!IsLocal() && !PassesThrough()) writer_.QueueChanges();
+  cache_.watched.Add(shared_from_this());
   return 0;
 }
 
@@ -178,8 +177,8 @@ int CachedFile::CloseLast(const FileClosing& closing) {
   uses_.Close();
   int first_error = 0;
   if (PassesThrough()) {
-    Note(&first_error, reader_.EndPassThrough());
-    Note(&first_error, writer_.EndPassThrough());
+    Note(&first_error, WithoutThrowing([this] { return reader_.EndPassThrough(); }));
+    Note(&first_error, WithoutThrowing([this] { return writer_.EndPassThrough(); }));
   }
   KeepBlocks keep = KeepBlocks::kAll;
   {
@@ -210,7 +209,7 @@ int CachedFile::FlushAndClose(const FileClosing& closing, KeepBlocks keep) {
   FlushStatus status = FlushStatus::kNothingToFlush;
   int error = 0;
   if (closing.flush == FlushMode::kSynchronous) {
-    error = Flush(FlushCall::kWait, closing.delay, &status);
+    error = WithoutThrowing([&] { return Flush(FlushCall::kWait, closing.delay, &status); });
     if (error == 0) return Unload(keep);
     (void)Save();  // else the block saver tells the next one who asks
   } else {
@@ -218,7 +217,7 @@ int CachedFile::FlushAndClose(const FileClosing& closing, KeepBlocks keep) {
   }
   writer_.SetPostFlushAction([number](CachedFile& file) { (void)file.UnloadAfterFlush(number); });
   if (closing.flush == FlushMode::kAsynchronous)
-    Note(&error, Flush(FlushCall::kStart, closing.delay, &status));
+    Note(&error, WithoutThrowing([&] { return Flush(FlushCall::kStart, closing.delay, &status); }));
   {
     CacheLock lock(mutex_);
     SetState(State::kClosed);
@@ -263,12 +262,13 @@ int CachedFile::Unload(KeepBlocks keep) {
   {
     std::lock_guard saving(save_mutex_);
     // Also what is zeros: blocks that go would be that again.
-    unload_error = WithoutThrowing([this] { return SaveAll(); });
+    unload_error = SaveAll();
     if (unload_error == 0) unload_error = WithoutThrowing([&] { return blocks_.Unload(keep); });
     const bool is_empty =
         keep == KeepBlocks::kIfChanged && !IsLocal() && blocks_.ChangedBytes() == 0 && !writer_.TellsSize();
     bool is_deleted = false;
-    if (unload_error == 0 && is_empty) folder_error = DeleteEmptyFileFolder(cache_, folder(), &is_deleted);
+    if (unload_error == 0 && is_empty)
+      folder_error = WithoutThrowing([&] { return DeleteEmptyFileFolder(cache_, folder(), &is_deleted); });
     if (is_deleted) is_stored_ = false;
   }
   if (!IsLocal() && blocks_.ChangedBytes() > 0) CacheLog(LogLevel::kWarnings, "File is ORPHAN");
@@ -292,8 +292,8 @@ int CachedFile::End(FlushMode flush, PurgeMode purge) {
   int first_error = 0;
   if (flush == FlushMode::kAsynchronous)
     flush = FlushMode::kNone;  // what would begin now waits in the container
-  if (!IsOpen() && flush == FlushMode::kSynchronous && WritesBack() && HasUnsavedChanges())
-    Note(&first_error, Open(Context()));
+  if (!IsOpen() && flush == FlushMode::kSynchronous && WritesBack())
+    Note(&first_error, WithoutThrowing([this] { return HasUnsavedChanges() ? Open(Context()) : 0; }));
   if (IsOpen()) Note(&first_error, Close({.flush = flush, .purge = purge, .is_for_all = true}));
   {
     CacheLock lock(mutex_);
@@ -370,8 +370,10 @@ int CachedFile::DeleteData(const std::function<bool()>& may_go) {
   // Who pins it or gives it another id does so before, or finds it deleted.
   std::lock_guard saving(save_mutex_);
   if (may_go != nullptr && !may_go()) return CacheError::kInvalidContext;
-  const int error = DeleteFileFolder(
-      cache_, folder(), [this] { return blocks_.Unload(KeepBlocks::kNothing, vault::Safe::kLater); });
+  const int error = WithoutThrowing([this] {
+    return DeleteFileFolder(cache_, folder(),
+                            [this] { return blocks_.Unload(KeepBlocks::kNothing, vault::Safe::kLater); });
+  });
   if (error == 0 || FileFolderExists(cache_, folder(), &is_stored_) != 0) is_stored_ = false;
   CacheLock lock(mutex_);
   is_loaded_ = false;

@@ -2,17 +2,19 @@
 
 #include <algorithm>
 
+#include "cache/base/without_throwing.h"
+
 namespace tarn {
 
 void FileRanges::Add(FileRange range) {
   if (range.IsEmpty()) return;
-  auto at = ranges_.upper_bound(range.start);
-  if (at != ranges_.begin() && std::prev(at)->second >= range.start) --at;
-  while (at != ranges_.end() && at->first <= range.end) {
-    range = {std::min(range.start, at->first), std::max(range.end, at->second)};
-    at = ranges_.erase(at);
-  }
-  ranges_.emplace_hint(at, range.start, range.end);
+  auto first = ranges_.upper_bound(range.start);
+  if (first != ranges_.begin() && std::prev(first)->second >= range.start) --first;
+  auto behind = first;
+  for (; behind != ranges_.end() && behind->first <= range.end; ++behind)
+    range = {std::min(range.start, behind->first), std::max(range.end, behind->second)};
+  const auto added = ranges_.insert_or_assign(range.start, range.end).first;
+  ranges_.erase(added == first ? std::next(first) : first, behind);
 }
 
 void FileRanges::Remove(FileRange range) {
@@ -20,10 +22,21 @@ void FileRanges::Remove(FileRange range) {
   auto at = ranges_.upper_bound(range.start);
   if (at != ranges_.begin() && std::prev(at)->second > range.start) --at;
   while (at != ranges_.end() && at->first < range.end) {
-    const FileRange old{at->first, at->second};
-    at = ranges_.erase(at);
-    if (old.start < range.start) ranges_.emplace(old.start, range.start);
-    if (old.end > range.end) at = ranges_.emplace(range.end, old.end).first;
+    const auto old = at++;
+    const bool stays_before = old->first < range.start;
+    const bool stays_behind = old->second > range.end;
+    if (stays_before && stays_behind &&
+        WithoutThrowing([&] { return ranges_.emplace(range.end, old->second), 0; }) != 0)
+      return;
+    if (stays_before) {
+      old->second = range.start;
+    } else if (stays_behind) {
+      auto moved = ranges_.extract(old);
+      moved.key() = range.end;
+      ranges_.insert(std::move(moved));
+    } else {
+      ranges_.erase(old);
+    }
   }
 }
 

@@ -1,4 +1,4 @@
-// Ranges of a file, sorted, with a gap between any two.
+// Ranges of a file, sorted, with a gap between any two. An Add that finds no memory changes nothing.
 #pragma once
 
 #include <map>
@@ -11,7 +11,7 @@ namespace tarn {
 class FileRanges {
  public:
   void Add(FileRange range);
-  void Remove(FileRange range);
+  void Remove(FileRange range);  // without memory to make two of one, that stays whole
 
   bool IsEmpty() const { return ranges_.empty(); }
   size_t Count() const { return ranges_.size(); }

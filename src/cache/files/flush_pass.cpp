@@ -5,6 +5,7 @@
 #include "cache/base/capabilities.h"
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
+#include "cache/base/without_throwing.h"
 
 namespace tarn {
 
@@ -21,11 +22,17 @@ int32_t FlushPass::BlockSize() const {
   return size > 0 ? size : file_.cache().block_size;
 }
 
+int FlushPass::FlushChanges() {
+  if (int error = writer_.QueueMissedChanges()) return error;
+  if (Can(Capability::kWholeFile)) return FlushWholeFile();
+  const bool takes_pieces =
+      Can(Capability::kFragments) && Can(Capability::kAnywhere | Capability::kBlockwise);
+  return takes_pieces ? FlushFragments() : FlushContinuously();
+}
+
 int FlushPass::Run() {
-  int result = Can(Capability::kWholeFile) ? FlushWholeFile()
-               : Can(Capability::kFragments) && Can(Capability::kAnywhere | Capability::kBlockwise)
-                   ? FlushFragments()
-                   : FlushContinuously();
+  int result = WithoutThrowing([this] { return FlushChanges(); });
+  if (!taken_.IsEmpty()) (void)Settle(taken_, 0);  // memory ran out on the way
   if (result == 0) result = TellSize();
   // The backend may still wait for the rest of a series.
   const int32_t endings = TransferFlag::kEnded | TransferFlag::kLast | TransferFlag::kLastPiece |
@@ -47,8 +54,9 @@ int FlushPass::Take(FileRange piece, FileRange* missing) {
     CacheLog(LogLevel::kDetails, "\t\tnot all data available -> waiting for the reader");
     return 0;
   }
+  transfer_ = writer_.BeginTransfer(piece, file_.Size());
+  taken_ = piece;
   writer_.queue_.Remove(piece);
-  transfer_ = writer_.BeginTransfer(piece);
   CacheLog(LogLevel::kDetails, "\tthe fragment removed");
   return 0;
 }
@@ -93,6 +101,7 @@ int FlushPass::Settle(FileRange piece, int64_t sent) {
              sent);
   writer_.Queue({error == 0 ? taken.end : piece.start, piece.end});
   writer_.EndTransfer(transfer_);
+  taken_ = {};
   return error;
 }
 

@@ -36,6 +36,7 @@ class FlushPass {
     Series series = {};
   };
 
+  int FlushChanges();
   int FlushWholeFile();
   int FlushFragments();
   int FlushContinuously();
@@ -71,7 +72,8 @@ class FlushPass {
   const int64_t block_size_;
   const std::u16string id_;
   std::vector<uint8_t> bytes_;
-  FileWriter::TransferPtr transfer_;  // of the piece that was taken
+  FileRange taken_;                   // the piece that is neither sent nor queued again; empty for none
+  FileWriter::TransferPtr transfer_;  // its own
   int32_t last_flags_ = 0;
 };
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "cache/base/without_throwing.h"
+
 namespace tarn {
 
 void ReadRequests::Add(FileRange range, const WaitPtr& wait) {
@@ -10,21 +12,28 @@ void ReadRequests::Add(FileRange range, const WaitPtr& wait) {
 }
 
 void ReadRequests::Remove(FileRange range) {
-  std::multimap<int64_t, Request> behind;
   for (auto at = waiting_.begin(); at != waiting_.end() && at->first < range.end;) {
-    Request& request = at->second;
-    if (request.end <= range.start) {
-      ++at;
-      continue;
+    const auto entry = at++;
+    Request& request = entry->second;
+    if (request.end <= range.start) continue;
+    const bool is_needed_before = entry->first < range.start;
+    const bool is_needed_behind = request.end > range.end;
+    if (is_needed_before && is_needed_behind) {
+      // Without memory for two of them it stays whole, and is brought once more.
+      if (WithoutThrowing([&] { return waiting_.emplace(range.end, request), 0; }) != 0) continue;
+      ++request.wait->missing;
     }
-    const bool is_needed_before = at->first<range.start, is_needed_behind = request.end> range.end;
-    if (is_needed_behind) behind.emplace(range.end, Request{request.end, request.wait});
-    request.wait->missing += is_needed_before + is_needed_behind - 1;
-    if (request.wait->missing == 0) request.wait->ended.notify_all();
-    if (is_needed_before) request.end = range.start;
-    at = is_needed_before ? std::next(at) : waiting_.erase(at);
+    if (is_needed_before) {
+      request.end = range.start;
+    } else if (is_needed_behind) {
+      auto moved = waiting_.extract(entry);
+      moved.key() = range.end;
+      waiting_.insert(std::move(moved));
+    } else {
+      if (--request.wait->missing == 0) request.wait->ended.notify_all();
+      waiting_.erase(entry);
+    }
   }
-  waiting_.merge(behind);
 }
 
 void ReadRequests::Fail(int error) {

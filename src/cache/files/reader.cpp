@@ -1,9 +1,9 @@
 #include "cache/files/reader.h"
 
 #include <algorithm>
-#include <new>
 
 #include "cache/base/capabilities.h"
+#include "cache/base/without_throwing.h"
 #include "cache/blocks/open_cache.h"
 #include "cache/files/cached_file.h"
 
@@ -140,6 +140,7 @@ void FileReader::Request(FileRange range, const ReadRequests::WaitPtr& wait, Tas
 
 void FileReader::StartTasks(TaskKind kind) {
   TaskPool& pool = TaskPool::Instance();
+  if (token_ == nullptr) token_ = std::make_shared<CancelToken>();
   if (tasks_.empty()) series_.Begin(BlockSize());  // the last one may be of another file by now
   while (tasks_.size() < most_tasks_) {
     const int number = next_task_++;
@@ -147,11 +148,12 @@ void FileReader::StartTasks(TaskKind kind) {
                                            [file = file_.HoldForTask(), number](const CancelToken& token) {
                                              return file->reader().Run(number, token);
                                            });
-    if (int error = pool.StartTask(task)) {
+    const auto added = tasks_.emplace(number, std::move(task)).first;
+    if (int error = pool.StartTask(added->second)) {
+      tasks_.erase(added);
       if (tasks_.empty()) GiveUp(token_->IsCancelled() ? int{CacheError::kCancelled} : error);
       return;
     }
-    tasks_.emplace(number, std::move(task));
   }
   if (kind == TaskKind::kAtOnce)
     for (const auto& [number, task] : tasks_) pool.Hurry(*task);
@@ -160,7 +162,9 @@ void FileReader::StartTasks(TaskKind kind) {
 void FileReader::NotifyRange(FileRange range) {
   CacheLock lock(mutex_);
   requests_.Remove(range);
-  for (ReadPiece& piece : under_way_) Subtract(range, &piece.missing);
+  for (ReadPiece& piece : under_way_)
+    if (WithoutThrowing([&] { return Subtract(range, &piece.missing), 0; }) != 0)
+      piece.missing.clear();  // whoever waits for the rest asks for it again
 }
 
 void FileReader::GiveUp(int error) {
@@ -173,14 +177,13 @@ void FileReader::Stop() {
   {
     CacheLock lock(mutex_);
     if (tasks_.empty()) return;
-    tasks = tasks_;
+    tasks.swap(tasks_);
+    token_->Cancel();
   }
-  token_->Cancel();
   for (const auto& [number, task] : tasks) task->Wait();
   CacheLock lock(mutex_);
   GiveUp(CacheError::kCancelled);
-  tasks_.clear();
-  token_ = std::make_shared<CancelToken>();
+  token_ = nullptr;
 }
 
 // Tasks
@@ -188,11 +191,7 @@ void FileReader::Stop() {
 int FileReader::Run(int task, const CancelToken& token) {
   CacheLog(LogLevel::kDetails, "Reader task started");
   while (ReadPiece* piece = TakePiece(task, token)) {
-    int error = CacheError::kOutOfMemory;
-    try {
-      error = FetchPiece(*piece, token);
-    } catch (const std::bad_alloc&) {
-    }
+    const int error = WithoutThrowing([&] { return FetchPiece(*piece, token); });
     FinishPiece(*piece, error);
   }
   CacheLog(LogLevel::kDetails, "Reader task finished");
@@ -202,37 +201,44 @@ int FileReader::Run(int task, const CancelToken& token) {
 // Null when this task has nothing more to do. That no task is needed any more is decided in the same hold of the lock.
 ReadPiece* FileReader::TakePiece(int task, const CancelToken& token) {
   CacheLock lock(mutex_);
+  ReadPiece* piece = nullptr;
+  if (int error = WithoutThrowing([&] { return piece = AwaitPiece(lock, token), 0; })) {
+    series_error_ = 0;
+    GiveUp(error);
+  }
+  if (piece == nullptr) tasks_.erase(task);
+  return piece;
+}
+
+ReadPiece* FileReader::AwaitPiece(CacheLock& lock, const CancelToken& token) {
   for (;;) {
     lock.Wait(noticed_, [this] { return !is_noticing_; });
-    if (TaskPool::Instance().IsEnding()) break;  // the application's code may be gone
+    if (TaskPool::Instance().IsEnding()) return nullptr;  // the application's code may be gone
     const bool has_failed = series_error_ != 0 || token.IsCancelled();
     std::optional<ReadPiece> next;
     if (!has_failed && series_.block_size() == BlockSize())
       next = series_.Next({file_.blocks(), requests_, under_way_, file_.Size()});
-    if (!next && !under_way_.empty()) break;  // whoever reads them goes on
+    if (!next && !under_way_.empty()) return nullptr;  // whoever reads them goes on
     if (most_tasks_ > 1) {
-      if (next.has_value() != is_announced_) {
+      if (next.has_value() != is_announced_)
         next = series_.Notice(next         ? TransferFlag::kFirstPiece
                               : has_failed ? TransferFlag::kEnded
                                            : TransferFlag::kLastPiece);
-        is_announced_ = !is_announced_;
-      }
     } else if (!next && series_.IsUnfinished()) {
       next = series_.Notice(TransferFlag::kEnded);
     }
     if (next) {
-      is_noticing_ = next->range.IsEmpty();
       next->missing = file_.blocks().MissingRuns(next->range);
       next->done = next->range.start;
       under_way_.push_back(std::move(*next));
+      is_noticing_ = under_way_.back().range.IsEmpty();
+      if (is_noticing_) is_announced_ = !is_announced_;
       return &under_way_.back();
     }
     if (series_error_ != 0) GiveUp(std::exchange(series_error_, 0));
-    if (token.IsCancelled() || requests_.IsEmpty()) break;
+    if (token.IsCancelled() || requests_.IsEmpty()) return nullptr;
     series_.Begin(BlockSize());
   }
-  tasks_.erase(task);
-  return nullptr;
 }
 
 int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {

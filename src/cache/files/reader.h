@@ -60,6 +60,7 @@ class FileReader {
   // On a task:
   int Run(int task, const CancelToken& token);
   ReadPiece* TakePiece(int task, const CancelToken& token);
+  ReadPiece* AwaitPiece(CacheLock& lock, const CancelToken& token);
   [[nodiscard]] int FetchPiece(ReadPiece& piece, const CancelToken& token);
   [[nodiscard]] int StoreMissing(ReadPiece& piece, int64_t end,
                                  const std::function<int(FileRange slice)>& store);
@@ -75,7 +76,7 @@ class FileReader {
   ReadSeries series_;
   int series_error_ = 0;
   std::list<ReadPiece> under_way_;
-  std::shared_ptr<CancelToken> token_ = std::make_shared<CancelToken>();
+  std::shared_ptr<CancelToken> token_;      // null until a task is needed
   std::map<int, TaskPool::TaskPtr> tasks_;  // by numbers; those that may still look for work
   int next_task_ = 0;
 

@@ -5,6 +5,7 @@
 #include "cache/base/capabilities.h"
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
+#include "cache/base/without_throwing.h"
 #include "cache/files/cached_file.h"
 
 namespace tarn {
@@ -64,11 +65,11 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
     CacheLock lock(mutex_);
     AwaitResize(lock);
     added = {file_.Size(), range.end};
+    transfer = BeginTransfer({std::min(position, added.start), range.end}, std::max(added.start, added.end));
     if (!added.IsEmpty()) BeginGrowth(added);
-    transfer = BeginTransfer({std::min(position, added.start), range.end});
   }
-  if (!file_.PassesThrough()) blocks.MakeBlocks(range);
-  int error = file_.SaveZeros();
+  int error = file_.PassesThrough() ? 0 : blocks.MakeBlocks(range);
+  if (error == 0) error = file_.SaveZeros();
   if (error == 0) error = blocks.BeginReplacing(range);
   const bool is_ready = error == 0;
   if (error == 0 && !added.IsEmpty()) error = SendZeros({added.start, position});
@@ -112,8 +113,8 @@ int FileWriter::StoreSent(int64_t position, std::span<const uint8_t> bytes) {
   return is_kept ? 0 : blocks.Drop(range);
 }
 
-FileWriter::TransferPtr FileWriter::BeginTransfer(FileRange range) {
-  Transfer begun{range, file_.Size()};
+FileWriter::TransferPtr FileWriter::BeginTransfer(FileRange range, int64_t file_size) {
+  Transfer begun{range, file_size};
   for (Transfer& other : under_way_) {
     const bool is_apart = other.file_size == begun.file_size &&
                           (other.range.end <= range.start || range.end <= other.range.start);
@@ -145,11 +146,12 @@ void FileWriter::EndGrowth(FileRange added, int error) {
 }
 
 int FileWriter::SendZeros(FileRange zeros) {
-  const std::vector<uint8_t> piece(
-      static_cast<size_t>(std::min<int64_t>(kZerosAtOnce, file_.cache().block_size)));
+  std::vector<uint8_t> piece;
+  const auto longest = static_cast<size_t>(std::min<int64_t>(kZerosAtOnce, file_.cache().block_size));
+  if (int error = WithoutThrowing([&] { return piece.resize(longest), 0; })) return error;
   while (!zeros.IsEmpty()) {
     const auto count = std::min<int64_t>(zeros.length(), static_cast<int64_t>(piece.size()));
-    const auto bytes = std::span(piece).first(static_cast<size_t>(count));
+    const auto bytes = std::span<const uint8_t>(piece).first(static_cast<size_t>(count));
     if (int error = SendThrough(zeros.start, bytes, BackendResult::kFirstSuccess)) return error;
     zeros.start += count;
   }
@@ -159,9 +161,8 @@ int FileWriter::SendZeros(FileRange zeros) {
 int FileWriter::SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success) {
   int32_t written = 0, result_code = 0;
   const int32_t flags = has_written_through_ ? TransferFlag::kNext : TransferFlag::kFirstPiece;
-  if (int error = file_.UnderOneId(
-          [&] { return file_.WriteToBackend(position, bytes, flags, &written, &result_code); }))
-    return error;
+  const auto send = [&] { return file_.WriteToBackend(position, bytes, flags, &written, &result_code); };
+  if (int error = WithoutThrowing([&] { return file_.UnderOneId(send); })) return error;
   has_written_through_ = true;
   if (result_code == 0 && written < static_cast<int64_t>(bytes.size()))
     result_code = BackendResult::kShortTransfer;
@@ -205,8 +206,8 @@ int FileWriter::Grow(int64_t size, bool keeps_tail) {
     if (added.IsEmpty()) return 0;  // by another thread
     if (keeps_tail) return file_.SetSize(size), 0;
     if (!WritesThrough()) return GrowLocally(added);
+    transfer = BeginTransfer(added, added.end);
     BeginGrowth(added);
-    transfer = BeginTransfer(added);
   }
   int error = SendZeros(added);
   CacheLock lock(mutex_);
@@ -263,21 +264,35 @@ void FileWriter::AwaitTurn(CacheLock& lock) {
 
 void FileWriter::Queue(FileRange range) {
   if (file_.IsLocal()) return;
-  queue_.Add({std::max<int64_t>(range.start, 0), std::min(range.end, file_.Size())});
+  range = {std::max<int64_t>(range.start, 0), std::min(range.end, file_.Size())};
+  if (WithoutThrowing([&] { return queue_.Add(range), 0; }) != 0) misses_changes_ = true;
 }
 
 void FileWriter::QueueChangesIn(FileRange range) {
-  std::vector<FileRange> changed = file_.blocks().ChangedRanges();
-  changed.push_back(file_.blocks().Zeros());
-  for (const FileRange& part : changed)
-    Queue({std::max(part.start, range.start), std::min(part.end, range.end)});
+  const auto queue = [&] {
+    std::vector<FileRange> changed = file_.blocks().ChangedRanges();
+    changed.push_back(file_.blocks().Zeros());
+    for (const FileRange& part : changed)
+      Queue({std::max(part.start, range.start), std::min(part.end, range.end)});
+    return 0;
+  };
+  if (WithoutThrowing(queue) != 0) misses_changes_ = true;
 }
 
 void FileWriter::QueueChanges() {
   CacheLock lock(mutex_);
   AwaitResize(lock);
+  misses_changes_ = false;
   QueueChangesIn({0, file_.Size()});
   if (tells_size_) Queue({file_.Size() - 1, file_.Size()});
+}
+
+int FileWriter::QueueMissedChanges() {
+  CacheLock lock(mutex_);
+  AwaitResize(lock);
+  if (!std::exchange(misses_changes_, false)) return 0;
+  QueueChangesIn({0, file_.Size()});
+  return misses_changes_ ? int{CacheError::kOutOfMemory} : 0;
 }
 
 int FileWriter::AddChangedRange(FileRange range) {
@@ -291,7 +306,7 @@ int FileWriter::AddChangedRange(FileRange range) {
 
 bool FileWriter::HasChanges() const {
   CacheLock lock(mutex_);
-  return !queue_.IsEmpty() || !under_way_.empty() || tells_size_;
+  return HasQueued() || !under_way_.empty() || tells_size_;
 }
 
 void FileWriter::TellSize() {

@@ -77,11 +77,12 @@ class FileWriter {
   [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
   [[nodiscard]] int Cut(int64_t size);
   int Run(CancelToken& token);
+  [[nodiscard]] int QueueMissedChanges();
 
   // With the lock held:
   void AwaitResize(CacheLock& lock);
   void AwaitTurn(CacheLock& lock);  // to send, also behind who wants to cut the file
-  TransferPtr BeginTransfer(FileRange range);
+  TransferPtr BeginTransfer(FileRange range, int64_t file_size);
   void EndTransfer(TransferPtr transfer);
   [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes, int64_t old_size);
   [[nodiscard]] int StoreSent(int64_t position, std::span<const uint8_t> bytes);
@@ -90,6 +91,7 @@ class FileWriter {
   void EndGrowth(FileRange added, int error);
   void Queue(FileRange range);
   void QueueChangesIn(FileRange range);
+  bool HasQueued() const { return !queue_.IsEmpty() || misses_changes_; }
   void BeginPostFlushAction();
 
   CachedFile& file_;
@@ -100,6 +102,7 @@ class FileWriter {
   bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
   int waiting_cuts_ = 0;
   FileRanges queue_;
+  bool misses_changes_ = false;  // there was no memory to queue some
   std::list<Transfer> under_way_;
   bool tells_size_ = false;
   TaskPool::TaskPtr task_;

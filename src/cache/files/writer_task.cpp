@@ -1,8 +1,7 @@
 // When a file's writer runs, and who hears of its end.
-#include <new>
-
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
+#include "cache/base/without_throwing.h"
 #include "cache/files/cached_file.h"
 #include "cache/files/flush_pass.h"
 #include "cache/files/writer.h"
@@ -24,7 +23,7 @@ int FileWriter::Start(uint64_t delay_seconds) {
   }
   CacheLog(LogLevel::kDetails, "Starting background writer task");
   last_result_ = 0;
-  if (queue_.IsEmpty() && !tells_size_) {
+  if (!HasQueued() && !tells_size_) {
     CacheLog(LogLevel::kProgress, "Writer task not run, nothing to flush");
     return 0;
   }
@@ -42,16 +41,12 @@ int FileWriter::Start(uint64_t delay_seconds) {
 int FileWriter::Run(CancelToken& token) {
   CacheLog(LogLevel::kDetails, "Writer task started");
   for (;;) {
-    int result = CacheError::kOutOfMemory;
-    try {
-      result = FlushPass(file_, token).Run();
-    } catch (const std::bad_alloc&) {
-    }
+    const int result = WithoutThrowing([&] { return FlushPass(file_, token).Run(); });
     CacheLock lock(mutex_);
     AwaitResize(lock);
     last_result_ = result;
     if (IsKeptUntilReset(result)) error_ = result;
-    if (result == 0 && error_ == 0 && !queue_.IsEmpty()) {
+    if (result == 0 && error_ == 0 && HasQueued()) {
       CacheLog(LogLevel::kDetails, "Restarting the writer task, as the queue is not empty");
       continue;
     }
@@ -61,7 +56,7 @@ int FileWriter::Run(CancelToken& token) {
       CacheLog(LogLevel::kErrors, "Error %d", result);
     else
       CacheLog(LogLevel::kDetails, "Writer task finished");
-    if (result == 0 && queue_.IsEmpty()) BeginPostFlushAction();
+    if (result == 0 && !HasQueued()) BeginPostFlushAction();
     task_ = nullptr;
     token_ = nullptr;
     return result;
@@ -71,10 +66,13 @@ int FileWriter::Run(CancelToken& token) {
 // On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer.
 void FileWriter::BeginPostFlushAction() {
   if (post_flush_action_ == nullptr) return;
-  auto task = std::make_shared<PoolTask>(
-      TaskKind::kAtOnce, std::make_shared<CancelToken>(),
-      [file = file_.HoldForTask(), action = post_flush_action_](CancelToken&) { return action(*file), 0; });
-  if (TaskPool::Instance().StartTask(task) == 0) post_flush_action_ = nullptr;
+  const auto start = [this] {
+    auto task = std::make_shared<PoolTask>(
+        TaskKind::kAtOnce, std::make_shared<CancelToken>(),
+        [file = file_.HoldForTask(), action = post_flush_action_](CancelToken&) { return action(*file), 0; });
+    return TaskPool::Instance().StartTask(task);
+  };
+  if (WithoutThrowing(start) == 0) post_flush_action_ = nullptr;
 }
 
 bool FileWriter::SetPostFlushAction(PostFlushAction action) {
