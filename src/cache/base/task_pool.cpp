@@ -58,9 +58,12 @@ int TaskPool::StartTask(const TaskPtr& task, uint64_t delay) {
   }
   CacheLog(LogLevel::kDetails, "Starting task %016X", reinterpret_cast<uintptr_t>(task.get()));
   LogCounts("Starting task threads total: %d, busy: %d, pool size: %d");
+  std::vector<PoolTask*>& tasks = task->token_->tasks_;
   return WithoutThrowing([&] {
-    task->token_->tasks_.push_back(task);
-    return delay > 0 ? Delay(task, platform::TickAfter(delay)) : Queue(task);
+    tasks.reserve(tasks.size() + 1);
+    const int error = delay > 0 ? Delay(task, platform::TickAfter(delay)) : Queue(task);
+    if (error == 0) tasks.push_back(task.get());
+    return error;
   });
 }
 
@@ -174,6 +177,7 @@ void TaskPool::Run(PoolTask& task) {
 }
 
 void TaskPool::End(PoolTask& task, int result) {
+  std::erase(task.token_->tasks_, &task);
   task.state_ = State::kEnded;
   task.result_ = result;
   task.ended_.notify_all();
@@ -239,13 +243,13 @@ void TaskPool::SetDue(PoolTask& task, uint64_t due) {
   delayed_.insert(std::move(entry));
 }
 
-void TaskPool::Remove(PoolTask& task) {
-  if (task.state_ == State::kDelayed) {
-    delayed_.erase(FindDelayed(task));
-    return;
-  }
+TaskPool::TaskPtr TaskPool::Remove(PoolTask& task) {
+  if (task.state_ == State::kDelayed) return std::move(delayed_.extract(FindDelayed(task)).mapped());
   auto& tasks = task.state_ == State::kQueued ? queue_ : ready_;
-  tasks.erase(std::ranges::find_if(tasks, [&](const TaskPtr& other) { return other.get() == &task; }));
+  const auto found = std::ranges::find_if(tasks, [&](const TaskPtr& other) { return other.get() == &task; });
+  TaskPtr removed = std::move(*found);
+  tasks.erase(found);
+  return removed;
 }
 
 void TaskPool::DropTasksOf(CancelToken& token) {
@@ -256,16 +260,12 @@ void TaskPool::DropTasksOf(CancelToken& token) {
 // Null when none is left that has not begun.
 TaskPool::TaskPtr TaskPool::DropTaskOf(CancelToken& token) {
   CacheLock lock(mutex_);
-  while (!token.tasks_.empty()) {
-    TaskPtr task = token.tasks_.back().lock();
-    token.tasks_.pop_back();
-    if (task == nullptr || task->state_ == State::kNew || task->state_ >= State::kRunning) continue;
-    Remove(*task);
-    End(*task, CacheError::kCancelled);
-    return task;
-  }
-  FillPlaces();
-  return nullptr;
+  const auto found =
+      std::ranges::find_if(token.tasks_, [](const PoolTask* task) { return task->state_ < State::kRunning; });
+  if (found == token.tasks_.end()) return FillPlaces(), nullptr;
+  TaskPtr task = Remove(**found);
+  End(*task, CacheError::kCancelled);
+  return task;
 }
 
 // The process's end

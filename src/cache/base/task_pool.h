@@ -45,8 +45,8 @@ class CancelToken {
 
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::atomic<bool> is_cancelled_{false};       // set under the mutex
-  std::vector<std::weak_ptr<PoolTask>> tasks_;  // that were started; guarded by the pool
+  std::atomic<bool> is_cancelled_{false};  // set under the mutex
+  std::vector<PoolTask*> tasks_;           // that were started and haven't ended; guarded by the pool
 };
 
 enum class TaskKind {
@@ -120,7 +120,7 @@ class TaskPool {
   [[nodiscard]] int Launch(const TaskPtr& task);
   std::multimap<uint64_t, TaskPtr>::iterator FindDelayed(const PoolTask& task);
   void SetDue(PoolTask& task, uint64_t due);  // of a delayed one
-  void Remove(PoolTask& task);                // one that has not begun
+  TaskPtr Remove(PoolTask& task);             // one that has not begun
   void End(PoolTask& task, int result);
   void MoveUp(PoolTask& task);
   void GiveBackPlace(PoolTask& task);
