@@ -5,7 +5,8 @@
 
 namespace tarn::nfs {
 
-bool NfsSession::Receive(ByteView bytes) {
+// Without memory a part of the stream is lost. The client goes on by another connection, where it repeats its calls.
+bool NfsSession::Receive(ByteView bytes) try {
   const auto length = static_cast<int64_t>(bytes.size());
   context_.Log("feed data : ", length);
   bool is_valid = true;
@@ -15,15 +16,19 @@ bool NfsSession::Receive(ByteView bytes) {
     is_valid = Process(bytes);
   context_.Log("exit feed data : ", length);
   return is_valid;
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
-bool NfsSession::ReadyToSend() {
+bool NfsSession::ReadyToSend() try {
   if (is_answering_) return true;
   if (IsSending()) {
     context_.Log("OK, wouldblock resumed");
     Send();
   }
   return IsSending() || Process({});
+} catch (const std::bad_alloc&) {
+  return false;
 }
 
 bool NfsSession::Process(ByteView bytes) {
@@ -35,11 +40,7 @@ bool NfsSession::Process(ByteView bytes) {
       if (!records_.IsComplete()) continue;
       const OwnedPtrList record = records_.Next();
       is_answering_ = true;
-      try {
-        unsent_ = context_.Answer(record);
-      } catch (const std::bad_alloc&) {
-        return false;
-      }
+      unsent_ = context_.Answer(record);
       is_answering_ = false;
       if (unsent_.empty()) continue;
       context_.LogSending(false);

@@ -245,13 +245,12 @@ inline std::string MakeCall(std::vector<Op> ops, uint32_t xid = 1, uint32_t mino
   XdrWriter head;
   for (uint32_t value : {0u, xid, 0u, 2u, 100003u, 4u, 1u, 0u, 0u, 0u, 0u}) head.PutUInt32(value);
   COMPOUND4args args = {{3, Keep("tag")}, minor_version, {static_cast<u_int>(ops.size()), ops.data()}};
-  std::string body(0x120000, '\0');
+  static thread_local std::string body(0x120000, '\0');
   ZDR zdr;
   libnfs_zdrmem_create(&zdr, body.data(), static_cast<uint32_t>(body.size()), ZDR_ENCODE);
   if (!zdr_COMPOUND4args(&zdr, &args)) return {};
-  body.resize(libnfs_zdr_getpos(&zdr));
+  head.PutFixed(BytesOf(body).first(libnfs_zdr_getpos(&zdr)));
   libnfs_zdr_destroy(&zdr);
-  head.PutFixed(BytesOf(body));
   FinishReply(head);
   return {reinterpret_cast<const char*>(head.Bytes().data()), head.size()};
 }
@@ -277,7 +276,8 @@ class Client final : public NfsPeer {
   Statuses Run(std::vector<Op> ops) {
     Free();
     received.clear();
-    if (!session.Receive(BytesOf(MakeCall(std::move(ops))))) return {};
+    is_connected = session.Receive(BytesOf(MakeCall(std::move(ops))));
+    if (!is_connected) return {};
     constexpr size_t kHead = 28;  // of a reply to a call without a verifier
     if (received.size() <= kHead) return {};
     ZDR zdr;
@@ -325,6 +325,7 @@ class Client final : public NfsPeer {
   }
 
   NfsSession session;
+  bool is_connected = true;
   std::string received;
   size_t room = SIZE_MAX;  // that the network has for replies
 

@@ -175,11 +175,11 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
 void Nfs4CompoundContext::SetClient(const NfsState::ClientPtr& client) {
   const uint64_t now = platform::GetTickCount64();
   if (client != client_) {
+    if (client != nullptr) client->connections.push_back(connection_id_);  // first: it may find no memory
     if (client_ != nullptr) {
       std::erase(client_->connections, connection_id_);
       client_->last_seen = now;
     }
-    if (client != nullptr) client->connections.push_back(connection_id_);
     client_ = client;
     service.state.SetConnection(locks_->ConnectionUid(), client);
   }

@@ -24,7 +24,8 @@ bool ForEachBit(std::string_view handle, Use use) {
 }  // namespace
 
 void FormerHandles::Add(std::string_view handle) {
-  if (count_++ % kMost == 0) earlier_ = std::exchange(bits_, Bits(kWords));
+  if (count_ % kMost == 0) earlier_ = std::exchange(bits_, Bits(kWords));
+  ++count_;
   ForEachBit(handle, [&](size_t word, uint64_t bit) {
     bits_[word] |= bit;
     return true;

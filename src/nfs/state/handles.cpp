@@ -310,8 +310,7 @@ const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
 void NfsFileHandles::AddHandle(const FilePtr& file, const std::string& handle) {
   constexpr size_t kMost = 8;  // a client could make up more without end; they are looked up each time
   if (file->given_out_.size() >= kMost) return;
-  file->given_out_.push_back(handle);
-  Register(file, handle);
+  Register(file, &file->given_out_, handle);
   const uint64_t id = file->identity.id;
   if (file->listed_id_ == 0 && id != 0 && by_id_.try_emplace(id, file).second) file->listed_id_ = id;
 }
@@ -367,8 +366,7 @@ void NfsFileHandles::SetHandle(const FilePtr& file, const std::string& handle) {
     file->was_given_out_ = true;
     return;
   }
-  handles.push_back(handle);
-  Register(file, handle);
+  Register(file, &handles, handle);
 }
 
 uint64_t NfsFileHandles::FileIdOf(const FilePtr& file) {
@@ -389,13 +387,18 @@ void NfsFileHandles::BuildFileHandle(const FilePtr& file) {
     if (file->file_id == 0) file->file_id = digest.file_id;  // that of the path is taken too
   }
   if (file->file_id == 0) file->file_id = PathHash(path);
-  file->handles_.push_back(handle);
-  Register(file, handle);
+  Register(file, &file->handles_, handle);
 }
 
-void NfsFileHandles::Register(const FilePtr& file, const std::string& handle) {
+void NfsFileHandles::Register(const FilePtr& file, std::vector<std::string>* handles, std::string handle) {
+  // First all that takes memory: a handle that leads nowhere would stay so.
+  NfsNames name = {file};
+  handles->reserve(handles->size() + 1);
+  file->places_.reserve(file->places_.size() + 1);
   NfsNames& names = by_handle_[handle];
-  file->places_.emplace_back(&names, names.insert(names.end(), file));
+  names.splice(names.end(), name);
+  file->places_.emplace_back(&names, std::prev(names.end()));
+  handles->push_back(std::move(handle));
 }
 
 bool NfsFileHandles::Unregister(const FilePtr& file, const std::string& handle) {

@@ -165,7 +165,8 @@ class NfsFileHandles {
   static Digest DigestOf(std::string path, const uint64_t* number);
   Digest NumberedDigest(const std::string& path);  // that nobody has or had
   bool IsTaken(const std::string& handle) const { return by_handle_.contains(handle) || IsFormer(handle); }
-  void Register(const FilePtr& file, const std::string& handle);
+  // Adds it to one of the file's lists.
+  void Register(const FilePtr& file, std::vector<std::string>* handles, std::string handle);
   // False when another file has it, too.
   bool Unregister(const FilePtr& file, const std::string& handle);
   void ForgetHandles(const FilePtr& file, bool is_gone);

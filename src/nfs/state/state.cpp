@@ -12,11 +12,9 @@ namespace {
 // The 12 bytes of a state id: the server's run, the connection of a lock (0 for an open), a number.
 constexpr size_t kRun = 0, kConnection = 4, kNumber = 8;
 
-void MoveIf(std::vector<NfsOpen>& from, std::vector<NfsOpen>* to, auto&& matches) {
-  auto kept =
-      std::stable_partition(from.begin(), from.end(), [&](const NfsOpen& open) { return !matches(open); });
-  std::move(kept, from.end(), std::back_inserter(*to));
-  from.erase(kept, from.end());
+void MoveIf(NfsState::Opens& from, NfsState::Opens* to, auto&& matches) {
+  for (auto next = from.begin(); next != from.end();)
+    if (auto open = next++; matches(*open)) to->splice(to->end(), from, open);
 }
 
 }  // namespace
@@ -36,8 +34,8 @@ NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& ver
   };
   while (is_taken(Find(id))) ++id;
   if (client == nullptr) client = FindOrMake(id);
-  clients_.erase(client->id);
   clients_[id] = clients_by_name_[name] = client;
+  if (client->id != id) clients_.erase(client->id);
   client->id = id;
   client->is_entered = true;
   client->name = name;
@@ -51,12 +49,10 @@ NfsState::ClientPtr NfsState::Find(uint64_t id) const {
 }
 
 NfsState::ClientPtr NfsState::FindOrMake(uint64_t id) {
-  ClientPtr& client = clients_[id];
-  if (client == nullptr) {
-    client = std::make_shared<NfsClient>();
-    client->id = id;
-  }
-  return client;
+  if (ClientPtr client = Find(id)) return client;
+  const auto client = std::make_shared<NfsClient>();
+  client->id = id;
+  return clients_[id] = client;
 }
 
 NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state) const {
@@ -109,13 +105,15 @@ bool NfsState::IsShareDenied(const FilePtr& file, const ClientPtr& client, const
 
 StateId NfsState::Open(const FilePtr& file, const ClientPtr& client, const std::string& owner,
                        uint32_t access, uint32_t deny) {
+  // First: should there be no memory for it, an empty list would make the file count as open.
+  Opens added = {{client, owner, file, NewStateId(0), 0, 0, 0}};
   Opens& opens = opens_[file.get()];
   auto known = std::find_if(opens.begin(), opens.end(), [&](const NfsOpen& open) {
     return open.client == client && open.owner == owner;
   });
   if (known == opens.end()) {
-    opens.push_back({client, owner, file, NewStateId(0), 0, 0, 0});
-    known = std::prev(opens.end());
+    known = added.begin();
+    opens.splice(opens.end(), added);
   } else {
     ++known->state.seqid;
   }

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -44,7 +45,7 @@ class NfsState {
   static constexpr uint64_t kLeaseMillis = 90'000;
 
   using ClientPtr = std::shared_ptr<NfsClient>;
-  using Opens = std::vector<NfsOpen>;
+  using Opens = std::list<NfsOpen>;  // what ends goes from one to another without taking memory
 
   // Tells state ids of this run from those of an earlier one.
   void Start(uint32_t run) { run_ = run; }

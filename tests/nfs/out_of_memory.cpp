@@ -1,0 +1,55 @@
+// Every piece of memory that the server takes for a client is refused once.
+#include <doctest/doctest.h>
+
+#include <optional>
+
+#include "nfs/client.h"
+#include "refused_memory.h"
+
+using namespace tarn;
+using namespace tarn::nfs;
+using tarn::test::until_refusal;
+
+namespace {
+
+const std::string kFile = "a file whose name takes memory";
+
+// Up to the first call that fails, also as the client itself finds no memory.
+bool UseFile(Client& client, const char* name) try {
+  if (client.Run({SetClientId(name, "boot")}) != Statuses{0}) return false;
+  Op create = Create(kFile);
+  create.nfs_argop4_u.opopen.owner.clientid =
+      client.Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
+  if (client.Run({PutRoot(), create, GetFh()}) != Statuses{0, 0, 0}) return false;
+  const stateid4 open = client.Opened(1);
+  const Op file = PutFh(client.Handle());
+  return client.Run({file, Write(0, "text", open)}) == Statuses{0, 0} &&
+         client.Run({file, Lock(open, true)}) == Statuses{0, 0} &&
+         client.Run({file, Close(open)}) == Statuses{0, 0} &&
+         client.Run({PutRoot(), Remove(kFile)}) == Statuses{0, 0};
+} catch (const std::bad_alloc&) {
+  return false;
+}
+
+}  // namespace
+
+TEST_CASE("a call for which there is no memory fails alone") {
+  int failed = 0;
+  bool is_refused = true;
+  for (int i = 1; is_refused; ++i) {
+    CAPTURE(i);
+    TestServer server({});
+    Client other(server.service, 1);
+    std::optional<Client> client(std::in_place, server.service, 2);
+    REQUIRE(client->Run({SetClientId("before it had that name", "boot")}) == Statuses{0});
+    until_refusal = i;
+    failed += !UseFile(*client, "a client whose name takes memory");
+    is_refused = until_refusal.exchange(0) <= 0;
+    if (client->is_connected) CHECK(client->Run({PutRoot(), TestLock("l", 0, 1)}) == Statuses{0, 0});
+    client.reset();
+    server.clock.Advance(NfsState::kLeaseMillis);
+    server.service.ExpireClients();
+    CHECK(UseFile(other, "another client"));
+  }
+  CHECK(failed > 0);
+}
