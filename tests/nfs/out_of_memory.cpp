@@ -33,7 +33,7 @@ bool UseFile(Client& client, const char* name) try {
 
 }  // namespace
 
-TEST_CASE("a call for which there is no memory fails alone") {
+TEST_CASE("a call for which there is no memory fails alone, and leaves nothing open") {
   int failed = 0;
   bool is_refused = true;
   for (int i = 1; is_refused; ++i) {
@@ -49,6 +49,7 @@ TEST_CASE("a call for which there is no memory fails alone") {
     client.reset();
     server.clock.Advance(NfsState::kLeaseMillis);
     server.service.ExpireClients();
+    CHECK(server.application.files["/" + kFile].opens == 0);
     CHECK(UseFile(other, "another client"));
   }
   CHECK(failed > 0);

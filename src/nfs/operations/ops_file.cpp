@@ -1,5 +1,6 @@
 // Opening, reading and writing.
 #include <algorithm>
+#include <new>
 
 #include "nfs/operations/attributes.h"
 #include "nfs/operations/operations.h"
@@ -83,21 +84,26 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
   if (file != nullptr) file->context = subject.context;
   if (status != Status::kOk) return status;
-  if (file == nullptr || file->is_removed) {
-    file = context.AddChild(directory, args.name, FileType::kFile);
-    file->context = subject.context;
-  }
-  if (!exists && args.mode == OpenArgs::kExclusive) file->create_verifier = args.verifier;
-
   AttributeMask applied;
-  if (args.type == OpenArgs::kCreate)
-    status = ApplyOpenAttributes(context, file, attributes, !exists, &applied);
+  StateId state;
+  try {
+    if (file == nullptr || file->is_removed) {
+      file = context.AddChild(directory, args.name, FileType::kFile);
+      file->context = subject.context;
+    }
+    if (!exists && args.mode == OpenArgs::kExclusive) file->create_verifier = args.verifier;
+    if (args.type == OpenArgs::kCreate)
+      status = ApplyOpenAttributes(context, file, attributes, !exists, &applied);
+    if (status == Status::kOk)
+      state = service.state.Open(file, client, owner, args.share_access, args.share_deny);
+  } catch (const std::bad_alloc&) {
+    status = Status::kServerFault;
+  }
   if (status != Status::kOk) {
     (void)context.Events().FireClose(subject);
-    file->context = subject.context;
+    if (file != nullptr) file->context = subject.context;
     return status;
   }
-  const StateId state = service.state.Open(file, client, owner, args.share_access, args.share_deny);
 
   constexpr uint32_t kPosixLocks = 4, kNoDelegation = 0;
   XdrWriter& reply = context.reply;
@@ -126,7 +132,7 @@ uint32_t onOpenDowngrade(Nfs4CompoundContext& context, const OpenDowngradeArgs& 
 uint32_t onClose(Nfs4CompoundContext& context, const CloseArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.open)) return status;
-  const NfsState::Opens closed = context.service.state.Close(context.current, args.open);
+  NfsState::Opens closed = context.service.state.Close(context.current, args.open);
   if (uint32_t status = context.service.RaiseClose(closed, context.ConnectionId())) return status;
   PutStateId(context.reply, Advanced(closed.empty() ? args.open : closed.front().state));
   return Status::kOk;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <new>
 #include <utility>
 
 #include "nfs/wire/status.h"
@@ -23,7 +24,10 @@ void NfsService::Start(bool is_traced) {
 }
 
 void NfsService::ExpireClients() {
-  EndLost(state.Expire(platform::GetTickCount64()));
+  NfsState::Opens untold = std::exchange(untold_, {});
+  RaiseClose(untold);
+  NfsState::Opens lost = state.Expire(platform::GetTickCount64());
+  EndLost(lost);
 }
 
 uint32_t NfsService::RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type) {
@@ -37,29 +41,42 @@ uint32_t NfsService::RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t 
   return status;
 }
 
-uint32_t NfsService::RaiseClose(const NfsState::Opens& opens, int32_t connection_id) {
+uint32_t NfsService::RaiseClose(NfsState::Opens& opens, int32_t connection_id) {
   uint32_t status = 0;
-  for (const NfsOpen& open : opens) {
-    std::vector<FreeRange> unlocked;
-    for (const auto& connection : locks)
-      std::ranges::move(connection->Close(open.file, open.state), std::back_inserter(unlocked));
-    if (!open.file->is_removed) (void)RaiseUnlock(unlocked, LockType::kExclusive);
-    NfsSubject subject{connection_id, open.file->FullPath(), open.file->context};
-    if (connection_id == 0) subject.connection_id = open.client->Connection();
-    for (int i = 0; i < open.times; ++i) {
-      uint32_t result = events.FireClose(subject);
-      if (status == 0) status = result;
-      open.file->context = subject.context;
+  for (auto next = opens.begin(); next != opens.end();) {
+    const auto open = next++;
+    uint32_t result = Status::kServerFault;
+    try {
+      result = RaiseClose(*open, connection_id);
+    } catch (const std::bad_alloc&) {
+      untold_.splice(untold_.end(), opens, open);
     }
-    if (open.file->is_nameless && !state.IsOpen(open.file)) {
-      open.file->is_removed = true;
-      files.ForgetHandles(open.file);
-    }
+    if (status == 0) status = result;
   }
   return status;
 }
 
-void NfsService::EndLost(const NfsState::Opens& opens) {
+uint32_t NfsService::RaiseClose(NfsOpen& open, int32_t connection_id) {
+  uint32_t status = 0;
+  std::vector<FreeRange> unlocked;
+  for (const auto& connection : locks)
+    std::ranges::move(connection->Close(open.file, open.state), std::back_inserter(unlocked));
+  if (!open.file->is_removed) (void)RaiseUnlock(unlocked, LockType::kExclusive);
+  NfsSubject subject{connection_id, open.file->FullPath(), open.file->context};
+  if (connection_id == 0) subject.connection_id = open.client->Connection();
+  for (; open.times > 0; --open.times) {
+    uint32_t result = events.FireClose(subject);
+    if (status == 0) status = result;
+    open.file->context = subject.context;
+  }
+  if (open.file->is_nameless && !state.IsOpen(open.file)) {
+    open.file->is_removed = true;
+    files.ForgetHandles(open.file);
+  }
+  return status;
+}
+
+void NfsService::EndLost(NfsState::Opens& opens) {
   RaiseClose(opens);
   for (const NfsOpen& open : opens)
     if (std::exchange(open.client->has_locked, false))
@@ -77,7 +94,8 @@ void NfsService::RemoveFile(const FilePtr& file) {
     gone->is_removed = !gone->is_nameless;
     if (gone->is_nameless) continue;
     files.ForgetHandles(gone);
-    RaiseClose(state.CloseAll(gone));
+    NfsState::Opens closed = state.CloseAll(gone);
+    RaiseClose(closed);
   }
 }
 

@@ -40,11 +40,12 @@ class NfsService {
 
   // Tells the application what is no longer locked. The status is the first that isn't 0.
   uint32_t RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type);
-  // Tells the application that files are no longer open. The status is the first that isn't 0.
-  uint32_t RaiseClose(const NfsState::Opens& opens, int32_t connection_id = 0);
+  // Tells the application that files are no longer open. The status is the first that isn't 0. For which there is no memory now,
+  // those it hears of by ExpireClients, and they leave the list.
+  uint32_t RaiseClose(NfsState::Opens& opens, int32_t connection_id = 0);
   // The same for what lost clients had open. Their locks end with that, so the connections on which they made some end, too:
   // one that is still there, suspended or another machine of the same name, would go on as if it had them.
-  void EndLost(const NfsState::Opens& opens);
+  void EndLost(NfsState::Opens& opens);
   // A file that is gone, with all below it. One that clients have open stays so where the application finds it by its context.
   void RemoveFile(const FilePtr& file);
   // Of what is known for long, what is gone or can be found again; to be called between calls. Programs beside the server
@@ -62,8 +63,10 @@ class NfsService {
   bool has_ids = false;             // the application's own, which GetAttr tells, not only listings
 
  private:
+  uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
   bool StaysOpen(const FilePtr& file);
 
+  NfsState::Opens untold_;
   uint64_t start_time_ = 0;
 };
 
