@@ -11,6 +11,7 @@
 #include <map>
 
 #include "side_by_side.h"
+#include "try_now.h"
 
 namespace {
 
@@ -63,7 +64,7 @@ void Comparison::Run(const std::stop_token& end) {
     }
     if (end.stop_requested()) return;
     const auto begin = Clock::now();
-    CompareAll(end);
+    (void)TryNow([&] { CompareAll(end); });
     pause = std::max<Clock::duration>(kShortestPause, kPauseForRound * (Clock::now() - begin));
   }
 }

@@ -10,6 +10,7 @@
 
 #include "moves.h"
 #include "side_by_side.h"
+#include "try_now.h"
 
 namespace {
 
@@ -162,7 +163,7 @@ void RemoteDrive::SendWaiting(const std::stop_token& end) {
 
 Failure RemoteDrive::Close() {
   comparison_.Stop();
-  KeepInTouch();
+  (void)TryNow([this] { KeepInTouch(); });
   sending_ = {};
   return files_.cache().Close();
 }
@@ -570,9 +571,8 @@ void RemoteDrive::KeepInTouch() {
   remote_.Find();
   const bool is_there = EndMisnamed();
   (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
-  if (is_there && !was_there_)
-    sending_ = std::jthread([this](const std::stop_token& end) { SendWaiting(end); });
-  was_there_ = is_there;
+  const auto send = [this](const std::stop_token& end) { (void)TryNow([&] { SendWaiting(end); }); };
+  was_there_ = is_there && (was_there_ || TryNow([&] { sending_ = std::jthread(send); }));
   if (is_there) LookAtOutdated();
   if (is_there) EndHidden();
   (void)files_.EndLate("");

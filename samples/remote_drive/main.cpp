@@ -18,6 +18,7 @@
 #include <string_view>
 
 #include "drive.h"
+#include "try_now.h"
 
 namespace {
 
@@ -82,7 +83,7 @@ int main(int argc, char** argv) {
     std::printf("%s is mounted at %s. Ctrl+C unmounts it.\n", argv[1], argv[2]);
     std::fflush(stdout);
     constexpr timespec kSecond{1, 0};
-    while (sigtimedwait(&signals, nullptr, &kSecond) < 0) drive.KeepInTouch();
+    while (sigtimedwait(&signals, nullptr, &kSecond) < 0) (void)TryNow([&] { drive.KeepInTouch(); });
   } else {
     std::fprintf(stderr, "%s: %s (%d)\n", argv[2], TarnConnect_FUSE_GetLastError(volume), error);
   }

@@ -44,7 +44,7 @@ class NameGate {
 
  private:
   static bool IsAtOrBelow(const std::string& path, const std::string& top) {
-    return path == top || path.starts_with(top + "/");
+    return path.starts_with(top) && (path.size() == top.size() || path[top.size()] == '/');
   }
 
   void Enter(const Pass* pass) {

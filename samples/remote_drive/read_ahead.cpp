@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "side_by_side.h"
+#include "try_now.h"
 
 int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
                     Version* version) {
@@ -18,16 +19,14 @@ int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int
       *version = file.version;
       return 0;
     }
-    if (!std::exchange(is_fetching_, true)) {
+    if (!is_fetching_) {
       files_.clear();  // nobody came for them
-      thread_ = std::jthread([this, last, path](const std::stop_token& end) {
-        const std::vector<std::string> next = FindNext(last, path);
-        RunSideBySide(next.size(), [&](size_t i) {
-          if (!end.stop_requested()) Fetch(next[i]);
-        });
+      const auto fetch = [this, last, path](const std::stop_token& end) {
+        (void)TryNow([&] { FetchNext(last, path, end); });
         const std::lock_guard fetched(mutex_);
         is_fetching_ = false;
-      });
+      };
+      is_fetching_ = TryNow([&] { thread_ = std::jthread(fetch); });
     }
   }
   return remote_.Read(path, position, buffer, count, read, version);
@@ -54,6 +53,13 @@ std::vector<std::string> ReadAhead::FindNext(const std::string& last, const std:
   for (auto at = to + 1; at != entries.end() && next.size() < kMost; ++at)
     if (is_wanted(*at)) next.push_back(folder + at->name);
   return next;
+}
+
+void ReadAhead::FetchNext(const std::string& last, const std::string& path, const std::stop_token& end) {
+  const std::vector<std::string> next = FindNext(last, path);
+  RunSideBySide(next.size(), [&](size_t i) {
+    if (!end.stop_requested()) Fetch(next[i]);
+  });
 }
 
 void ReadAhead::Fetch(const std::string& path) {

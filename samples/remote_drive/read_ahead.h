@@ -28,6 +28,7 @@ class ReadAhead {
 
  private:
   std::vector<std::string> FindNext(const std::string& last, const std::string& path) const;
+  void FetchNext(const std::string& last, const std::string& path, const std::stop_token& end);
   void Fetch(const std::string& path);
 
   const Remote& remote_;
