@@ -540,18 +540,22 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     const bool replaces = files_.Look(to, &status) == 0 && !news_.IsNew(to);
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
     Move move(files_, from, to);
-    int error = move.Begin();
-    if (error == 0 && is_there) {
-      // Somebody's newer version isn't deleted along with the one that is known here.
-      error = remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr);
-      is_there = error != ENOENT;
-      if (!is_there) error = 0;
-    }
-    // Then its bytes will replace the other's there.
-    if (error == 0 && !is_there && replaces && move.Id() != nullptr)
-      error = files_.Remember(*move.Id(), replaced);
-    ahead_.Forget();
-    if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
+    int error = 0;
+    const auto rename = [&] {
+      error = move.Begin();
+      if (error == 0 && is_there) {
+        // Somebody's newer version isn't deleted along with the one that is known here.
+        error = remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr);
+        is_there = error != ENOENT;
+        if (!is_there) error = 0;
+      }
+      // Then its bytes will replace the other's there.
+      if (error == 0 && !is_there && replaces && move.Id() != nullptr)
+        error = files_.Remember(*move.Id(), replaced);
+      ahead_.Forget();
+      if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
+    };
+    if (!TryNow(rename)) error = ENOMEM;
     move.End(error == 0);
     if (late) files_.NoteLate(error == 0 ? LocalFiles::LateId{late->id, to, from} : *late);
     if (error != 0) return error;

@@ -76,11 +76,18 @@ int LocalFiles::Look(const std::string& path, struct stat* status) const {
   return names_.GetStatus(path, status) == 0 ? 0 : errno;
 }
 
+bool LocalFiles::MayHave(const std::string& id) {
+  int64_t answer = 0;
+  return !cache_.Do(TarnCache_Method_FileExists, {Address(id)}, &answer).empty() || answer != 0;
+}
+
+// What the cache can't say now counts as true, too.
 bool LocalFiles::Is(Status status, const std::string& path) {
   int64_t answer = 0;
   if (EndLate(path) != 0) return true;
-  return cache_.HasFile(path) &&
-         cache_.Do(TarnCache_Method_GetFileStatus, {Address(path), status}, &answer).empty() && answer != 0;
+  return MayHave(path) &&
+         (!cache_.Do(TarnCache_Method_GetFileStatus, {Address(path), status}, &answer).empty() ||
+          answer != 0);
 }
 
 // The cache may have dropped a file that the remote has, and then has to hear its size. By its context files can be told apart
@@ -300,7 +307,7 @@ void LocalFiles::DeleteDiscarded() {
 
 Failure LocalFiles::ChangeId(const std::string& id, const std::string& new_id) {
   Failure failure = cache_.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(new_id)});
-  return cache_.HasFile(id) ? failure : Failure();
+  return failure.empty() || !MayHave(id) ? Failure() : failure;
 }
 
 void LocalFiles::NoteLate(LateId late) {

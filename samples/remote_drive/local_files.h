@@ -28,6 +28,10 @@ class LocalFiles {
   const Beneath& names() const { return names_; }
   int Look(const std::string& path, struct stat* status) const;
 
+  // False only if the cache surely lacks it. Without memory, or once its disk has failed, it can't say: then changes would pass for
+  // sent, and be dropped.
+  bool MayHave(const std::string& id);
+
   int Open(const std::string& path, bool fetches_all = false);
   void Close(const std::string& path);  // and the remote gets what it lacks, soon
   int Save(const std::string& path);    // safe here at once; the remote gets it within half a minute

@@ -1,12 +1,15 @@
 #include "moves.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <optional>
 #include <set>
+#include <thread>
 
 #include "side_by_side.h"
+#include "try_now.h"
 
 namespace {
 
@@ -50,6 +53,12 @@ Failure EndMove(LocalFiles& files, const std::string& id, bool may_be_late = fal
   return {};
 }
 
+// Until its id has followed its name nobody finds a file: so this waits for memory.
+template <typename Work>
+void Finish(const Work& work) {
+  while (!TryNow(work)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
 }  // namespace
 
 std::string PathOf(const std::string& id) {
@@ -61,17 +70,17 @@ int Move::Begin() {
   struct stat status;
   if (int error = files_.Look(from_, &status)) return error;
   if (!S_ISDIR(status.st_mode)) {
-    if (files_.cache().HasFile(from_)) ids_.push_back(from_);
+    if (files_.MayHave(from_)) ids_.push_back(from_);
   } else {
     if (int error = ErrnoOf(files_.cache().ListFiles(0, &ids_))) return error;
     std::erase_if(ids_, [&](const std::string& id) { return !id.starts_with(from_ + "/"); });
   }
   std::atomic<int> error{0};
   RunSideBySide(ids_.size(), [&](size_t i) {
-    const std::string moving = MovingId{from_, to_, ids_[i].substr(from_.size())}.Text();
+    std::string moving = MovingId{from_, to_, ids_[i].substr(from_.size())}.Text();
     const Failure failure = files_.ChangeId(ids_[i], moving);
     if (failure.empty())
-      ids_[i] = moving;
+      ids_[i].swap(moving);  // takes no memory
     else
       error = ErrnoOf(failure);
   });
@@ -79,8 +88,8 @@ int Move::Begin() {
 }
 
 void Move::End(bool is_renamed) {
-  if (is_renamed) files_.Discard(to_);
-  RunSideBySide(ids_.size(), [&](size_t i) { (void)EndMove(files_, ids_[i], true); });
+  if (is_renamed) Finish([&] { files_.Discard(to_); });
+  RunSideBySide(ids_.size(), [&](size_t i) { Finish([&] { (void)EndMove(files_, ids_[i], true); }); });
 }
 
 Failure EndMoves(LocalFiles& files, const Remote& remote,
