@@ -242,7 +242,7 @@ int RemoteDrive::Send(const std::string& path, Event& event) {
 
 // After a kill nobody knows whether it has arrived: so both versions are known before.
 int RemoteDrive::EndSending(const std::string& path) {
-  const std::optional<News::Kind> news = news_.Take(path);  // goes along
+  News::Item news = news_.Take(path);  // goes along
   struct stat status;
   KnownVersions known = files_.Known(path);
   int error = files_.Look(path, &status);
@@ -250,7 +250,7 @@ int RemoteDrive::EndSending(const std::string& path) {
   if (error == 0) error = RememberSent(path, known);
   if (error == 0) error = remote_.Replace(path, known);
   news_.NoteOwn(path);
-  if (error != 0 && news) news_.Note(path, error == ENETDOWN ? *news : News::kChanged);
+  if (error != 0 && !news.empty()) KeepNews(std::move(news), error);
   ahead_.Forget();
   return error;
 }
@@ -596,17 +596,22 @@ void RemoteDrive::TellNews(const std::string& path) {
     // A file's size must not arrive beside its bytes.
     const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
     if (files_.IsOpen(path) || files_.HasChanges(path)) return;  // the bytes will bring it along
-    const std::optional<News::Kind> kind = news_.Take(path);
-    if (!kind) return;  // they have
-    error = Tell(path, *kind);
+    News::Item news = news_.Take(path);
+    if (news.empty()) return;                                                   // they have
+    if (!TryNow([&] { error = Tell(path, news.mapped()); })) error = ENETDOWN;  // the next time
+    if (error != 0 && error != kOnlyWhole) KeepNews(std::move(news), error);
     news_.NoteOwn(path);
     ahead_.Forget();
-    // One that fails on its way may have left the file there.
-    if (error != 0 && error != kOnlyWhole) news_.Note(path, error == ENETDOWN ? *kind : News::kChanged);
   }
   if (error != kOnlyWhole) return;
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
   if (files_.SendAnew(path) != 0) news_.Note(path);
+}
+
+// What fails on its way may have left the file there.
+void RemoteDrive::KeepNews(News::Item news, int error) {
+  if (error != ENETDOWN) news.mapped() = News::kChanged;
+  news_.PutBack(std::move(news));
 }
 
 int RemoteDrive::Tell(const std::string& path, News::Kind kind) {

@@ -76,6 +76,7 @@ class RemoteDrive {
   bool EndMisnamed();
   void SendWaiting(const std::stop_token& end);
   void TellNews(const std::string& path);
+  void KeepNews(News::Item news, int error);
   int Tell(const std::string& path, News::Kind kind);
   void LookAtOutdated();
 

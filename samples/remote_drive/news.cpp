@@ -1,6 +1,7 @@
 #include "news.h"
 
 #include <iterator>
+#include <utility>
 
 void News::Note(const std::string& path, Kind kind) {
   const std::lock_guard lock(mutex_);
@@ -8,11 +9,15 @@ void News::Note(const std::string& path, Kind kind) {
   news_.try_emplace(path, kind);
 }
 
-std::optional<News::Kind> News::Take(const std::string& path) {
+News::Item News::Take(const std::string& path) {
   const std::lock_guard lock(mutex_);
   own_.insert(path);
-  const auto taken = news_.extract(path);
-  return taken.empty() ? std::nullopt : std::optional(taken.mapped());
+  return news_.extract(path);
+}
+
+void News::PutBack(Item item) {
+  const std::lock_guard lock(mutex_);
+  news_.insert(std::move(item));
 }
 
 void News::Move(const std::string& from, const std::string& to, bool replaces) {

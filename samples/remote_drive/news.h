@@ -4,12 +4,11 @@
 //   news.Note("/letters", News::kIsNew);
 //   …
 //   for (const std::string& path : news.Paths())
-//     if (const auto kind = news.Take(path); kind && !Tell(path)) news.Note(path, *kind);
+//     if (News::Item item = news.Take(path); !item.empty() && !Tell(path)) news.PutBack(std::move(item));
 #pragma once
 
 #include <map>
 #include <mutex>
-#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -18,8 +17,10 @@ class News {
  public:
   enum Kind { kChanged, kIsNew };  // with kIsNew the remote doesn't know the name at all
 
-  void Note(const std::string& path, Kind kind = kChanged);                  // what was new before stays so
-  std::optional<Kind> Take(const std::string& path);                         // it is being told
+  void Note(const std::string& path, Kind kind = kChanged);  // what was new before stays so
+  using Item = std::map<std::string, Kind>::node_type;
+  Item Take(const std::string& path);                                        // it is being told
+  void PutBack(Item item);                                                   // also without memory
   void Move(const std::string& from, const std::string& to, bool replaces);  // with what is below
 
   std::vector<std::string> Paths() const;
