@@ -61,10 +61,9 @@ int Tree::Create(std::string_view path, int64_t attributes, NodePtr* node) {
   std::unique_lock lock(mutex_);
   NodePtr folder = FindLocked(FolderOf(path));
   if (folder == nullptr || !folder->IsFolder()) return kPathNotFound;
-  auto [entry, is_new] = folder->children.try_emplace(NameOf(path), nullptr);
-  if (!is_new) return kAlreadyExists;
-  entry->second = std::make_shared<Node>();
-  *node = entry->second;
+  const auto made = std::make_shared<Node>();
+  if (!folder->children.try_emplace(NameOf(path), made).second) return kAlreadyExists;
+  *node = made;
   int64_t now = Now();
   (*node)->id = ++last_id_;
   (*node)->attributes = attributes;
@@ -118,10 +117,11 @@ std::vector<Tree::Name> Tree::NamesOf(const Node& node) const {
 
 int Tree::Move(std::string_view from, std::string_view to) {
   std::unique_lock lock(mutex_);
-  NodePtr node = FindLocked(from), folder = FindLocked(FolderOf(to));
+  NodePtr node = FindLocked(from), old_folder = FindLocked(FolderOf(from)), folder = FindLocked(FolderOf(to));
   if (node == nullptr || node == root_) return kFileNotFound;
   if (folder == nullptr || !folder->IsFolder()) return kPathNotFound;
-  NodePtr& target = folder->children[NameOf(to)];
+  const std::string old_name = NameOf(from);
+  NodePtr& target = folder->children[NameOf(to)];  // the last that takes memory
   if (target != nullptr && !target->children.empty()) return kNotEmpty;
   if (target == node) return 0;
   if (target != nullptr) {
@@ -129,8 +129,7 @@ int Tree::Move(std::string_view from, std::string_view to) {
     Touch(*target, false);  // it may have other names
   }
   target = node;
-  NodePtr old_folder = FindLocked(FolderOf(from));
-  old_folder->children.erase(NameOf(from));
+  old_folder->children.erase(old_name);
   Touch(*node, false);
   Touch(*old_folder, true);
   Touch(*folder, true);
