@@ -6,7 +6,9 @@
 
 #include "drvsuplib/record_text.h"
 #include "netlib/base/bytes/endian.h"
+#include "netlib/base/out_of_memory.h"
 #include "platform/errors.h"
+#include "platform/threads/sleep.h"
 #include "platform/threads/thread.h"
 #include "tarnapi/control.h"
 
@@ -15,6 +17,8 @@ namespace tarn {
 using platform::SystemError;
 
 namespace {
+
+constexpr uint32_t kNextTry = 10;  // milliseconds, when there was no memory
 
 // Leaky, like all that other threads may still use while the process ends.
 struct Queue {
@@ -35,7 +39,7 @@ void RunCalls() {
     std::function<void()> call = std::move(queue.calls.front());
     queue.calls.pop_front();
     lock.unlock();
-    call();
+    while (CatchOutOfMemory([&] { return call(), 0; }) != 0) platform::Sleep(kNextTry);
     lock.lock();
   }
   queue.is_running = false;
