@@ -16,9 +16,9 @@
 class News {
  public:
   enum Kind { kChanged, kIsNew };  // with kIsNew the remote doesn't know the name at all
-
-  void Note(const std::string& path, Kind kind = kChanged);  // what was new before stays so
   using Item = std::map<std::string, Kind>::node_type;
+
+  void Note(const std::string& path, Kind kind = kChanged);                  // what was new before stays so
   Item Take(const std::string& path);                                        // it is being told
   void PutBack(Item item);                                                   // also without memory
   void Move(const std::string& from, const std::string& to, bool replaces);  // with what is below

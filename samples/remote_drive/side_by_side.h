@@ -1,5 +1,5 @@
-// Calls work(0) to work(count - 1), up to 32 at a time: for what waits for the remote, or for the disk. Where one finds no memory
-// the others go on; then it is std::bad_alloc.
+// Calls work(0) to work(count - 1), up to 32 at a time: for what waits for the remote, or for the disk. When one finds no
+// memory the others are done all the same, and this throws std::bad_alloc.
 #pragma once
 
 #include <algorithm>

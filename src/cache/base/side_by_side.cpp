@@ -14,10 +14,10 @@ constexpr size_t kSideBySide = 8;
 
 // Outlives the call: a task that gets its thread late finds nothing left to do here.
 struct Work {
-  Work(size_t all, const FunctionRef<int(size_t)>& function) : count(all), run(function) {}
+  Work(size_t all, FunctionRef<int(size_t)> function) : count(all), run(function) {}
 
   const size_t count;
-  const FunctionRef<int(size_t)>& run;  // only for a number below the count
+  const FunctionRef<int(size_t)> run;  // only for a number below the count
   std::atomic<size_t> next{0};
 
   CacheMutex mutex{LockPlace::kLast};  // guards all below

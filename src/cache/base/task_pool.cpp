@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cassert>
-#include <new>
 
 #include "cache/base/without_throwing.h"
 #include "platform/errors.h"
@@ -162,13 +161,11 @@ TaskPool::TaskPtr TaskPool::TakeTask(bool is_new_thread) {
 }
 
 void TaskPool::Run(PoolTask& task) {
-  int result = CacheError::kOutOfMemory;
   current_task = &task;
-  try {
-    PoolTask::Work work = std::exchange(task.work_, nullptr);
-    result = work(*task.token_);
-  } catch (const std::bad_alloc&) {
-  }
+  const int result = WithoutThrowing([&task] {
+    const PoolTask::Work work = std::exchange(task.work_, nullptr);
+    return work(*task.token_);
+  });
   current_task = nullptr;
   CacheLock lock(mutex_);
   std::erase_if(running_, [&](const TaskPtr& running) { return running.get() == &task; });

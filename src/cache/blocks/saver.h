@@ -52,7 +52,8 @@ class CacheSaver {
     PartPtr part;
     bool is_at_rest = false;
   };
-  using Jobs = std::array<Job, 8>;
+  static constexpr size_t kJobsAtOnce = 8;
+  using Jobs = std::array<Job, kJobsAtOnce>;
 
   int Run();
   size_t AwaitJobs(Jobs* jobs);  // how many; none at the end

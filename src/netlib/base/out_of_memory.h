@@ -1,5 +1,5 @@
-// For functions that return error codes and work on standard containers: what the work returns, or the error of this name
-// when memory runs out in it.
+// For functions that return error codes and work on standard containers: what the work returns, or `kError` when
+// memory runs out in it.
 #pragma once
 
 #include <new>

@@ -40,8 +40,8 @@ class NfsService {
 
   // Tells the application what is no longer locked. The status is the first that isn't 0.
   uint32_t RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type);
-  // Tells the application that files are no longer open. The status is the first that isn't 0. For which there is no memory now,
-  // those it hears of by ExpireClients, and they leave the list.
+  // Tells the application that files are no longer open. The status is the first that isn't 0. Where there is no
+  // memory for that, the file leaves the list, and ExpireClients tells it.
   uint32_t RaiseClose(NfsState::Opens& opens, int32_t connection_id = 0);
   // The same for what lost clients had open. Their locks end with that, so the connections on which they made some end, too:
   // one that is still there, suspended or another machine of the same name, would go on as if it had them.
@@ -66,7 +66,7 @@ class NfsService {
   uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
   bool StaysOpen(const FilePtr& file);
 
-  NfsState::Opens untold_;
+  NfsState::Opens untold_;  // ended, but there was no memory to tell the application
   uint64_t start_time_ = 0;
 };
 

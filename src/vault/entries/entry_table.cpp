@@ -244,14 +244,12 @@ void VaultEntryAwaitAgain(VaultEntryNode& node, AwaitedFile file) {
 
 EntryRef VaultEntryOpenNode(VaultEntryTable& table, uint32_t entry) {
   std::lock_guard lock(table.lock);
-  const auto found = table.nodes.find(entry);
-  NodePtr node = found != table.nodes.end() ? found->second : nullptr;
-  if (node == nullptr) {
-    node = std::make_shared<VaultEntryNode>(table.shared_from_this(), entry);
-    table.nodes.emplace(entry, node);
-  }
-  ++node->references;
-  return EntryRef(node);
+  auto node = table.nodes.find(entry);
+  if (node == table.nodes.end())
+    node =
+        table.nodes.emplace(entry, std::make_shared<VaultEntryNode>(table.shared_from_this(), entry)).first;
+  ++node->second->references;
+  return EntryRef(node->second);
 }
 
 EntryRef VaultEntryAddRef(const EntryRef& entry) {
@@ -332,9 +330,12 @@ int VaultEntryTableStop(VaultEntryTable& table) {
   for (const auto& [entry, node] : nodes) {
     std::lock_guard lock(node->data_lock);
     if (node->data == nullptr) continue;
-    const int error = WithoutThrowing([&] { return node->data->FlushAndUnbind(); });
-    // Nobody knows how far its commit came.
-    if (error == VaultError::kOutOfMemory) (void)VaultTxManagerFail(*table.settings.transactions, error);
+    int error = 0;
+    try {
+      error = node->data->FlushAndUnbind();
+    } catch (const std::bad_alloc&) {  // nobody knows how far its commit came
+      error = VaultTxManagerFail(*table.settings.transactions, VaultError::kOutOfMemory);
+    }
     if (first_error == 0) first_error = error;
     node->data.reset();
   }

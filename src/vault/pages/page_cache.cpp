@@ -5,6 +5,7 @@
 #include <cstring>
 #include <list>
 #include <mutex>
+#include <new>
 #include <unordered_map>
 #include <utility>
 
@@ -254,7 +255,8 @@ VaultCachedPage* ChooseVictim(VaultPageCache& cache) {
   return victim;
 }
 
-void Evict(VaultPageCache& cache, Lock& lock) {
+// Lets one unused page leave. One that can't be written stays.
+void EvictOne(VaultPageCache& cache, Lock& lock) try {
   VaultCachedPage* victim = ChooseVictim(cache);
   if (victim == nullptr) return;
   ++cache.tick;
@@ -265,11 +267,7 @@ void Evict(VaultPageCache& cache, Lock& lock) {
   if (found == cache.pages.end() || !found->second.IsListed() || found->second.dirty) return;
   NoteLeft(cache, found->second);
   ForgetButPieces(cache, found->second);
-}
-
-// Lets one unused page leave. One that can't be written stays.
-void EvictOne(VaultPageCache& cache, Lock& lock) {
-  (void)WithoutThrowing([&] { return Evict(cache, lock), 0; });
+} catch (const std::bad_alloc&) {  // another leaves with the next page that comes
 }
 
 VaultCachedPage& Make(VaultPageCache& cache, uint32_t number) {
@@ -279,7 +277,8 @@ VaultCachedPage& Make(VaultPageCache& cache, uint32_t number) {
   made.unlisted.emplace_back();
   VaultCachedPage& page = cache.pages.emplace(number, std::move(made)).first->second;
   page.place = page.unlisted.begin();
-  return *(*page.place = &page);
+  *page.place = &page;
+  return page;
 }
 
 // Null when there is no memory for it.

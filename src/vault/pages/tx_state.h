@@ -122,7 +122,7 @@ class VaultTxManager {
   // more than he takes may use the reserve's room, too.
   [[nodiscard]] int FindRoom(const std::function<int()>& take, bool may_use_reserve = false);
 
-  // The caller holds the lock.
+  // Adds one that does nothing yet. The caller holds the lock.
   VaultTx& Make();
 
   // Removes the transaction and its locks, and wakes all who wait.
@@ -154,7 +154,7 @@ class VaultTxManager {
   std::mutex mutex;
   std::condition_variable changed;  // a transaction ended or was applied, or the container failed
   std::unordered_map<uint32_t, VaultPageLock> locks;
-  std::list<VaultTx> transactions;
+  std::list<VaultTx> transactions;  // abandoned ones, too
   std::unordered_set<VaultTx*> running;
   std::unordered_map<uint32_t, CommittedPage> committed;
   VaultTx* next_round = nullptr;  // the transactions that have joined since the last one began to commit
