@@ -170,6 +170,22 @@ TEST_CASE("what finds no room in a full container stays in memory until it does"
   }
 }
 
+TEST_CASE("a file that finds no room while an exception is on its way is lost alone") {
+  FileBox box(512);
+  VaultHandle& handle = *box.handle;
+  try {
+    StreamOwner lost;
+    REQUIRE(VaultOpenFileByPath(handle, u"lost", {.made_at_flush = true}, &lost) == 0);
+    VaultBitmapSetBounds(*handle.mount->bitmap, 0, box.Counts().total);
+    int error = 0;
+    while (error == 0) error = Write(*lost, std::string(480, 'l'));
+    REQUIRE(error == VaultError::kVaultFull);
+    throw error;
+  } catch (int) {
+  }
+  CHECK(Get(handle, u"lost") == "error " + std::to_string(VaultError::kFileNotFound));
+}
+
 TEST_CASE("on a full disk a folder shows what is in it, but for the file that finds no room") {
   FileBox box(512);
   VaultHandle& handle = *box.handle;

@@ -22,6 +22,7 @@ class OpenFile : public OpenData {
         data_(settings),
         is_loaded_(is_awaited),
         is_awaited_(is_awaited) {}
+  ~OpenFile() override { VaultTxRollback(std::move(tx_)); }
 
   // Of the entry with this reference, made when there is none yet. The data is locked and as the records say.
   [[nodiscard]] static int Enter(const EntryRef& entry, const FileDataSettings& settings,

@@ -160,9 +160,9 @@ int Undo(VaultTx& tx, const TxMark& mark) {
   return manager.FreePages(tx, freed, mark.taken);
 }
 
-void RollBack(VaultTx* tx) {
+void RollBack(VaultTx* tx, bool is_half_done) {
   VaultTxManager& manager = tx->manager;
-  int error = tx->is_thrown ? int{VaultError::kOutOfMemory} : 0;
+  int error = is_half_done ? int{VaultError::kOutOfMemory} : 0;
   if (error == 0) error = WithoutThrowing([tx] { return Undo(*tx, {}); });
   if (error == 0) return manager.End(tx);
   (void)manager.Fail(error);
@@ -183,7 +183,7 @@ std::vector<JournaledPage> JournaledPages(VaultTx& tx, uint32_t taken) {
 }
 
 void RollBackTx::operator()(VaultTx* tx) const {
-  RollBack(tx);
+  RollBack(tx, static_cast<bool>(tx->is_thrown));
 }
 
 int VaultTxReturnTo(VaultTx& tx, const TxMark& mark) {
@@ -262,7 +262,7 @@ int CommitWritten(VaultTx* tx) {
 }
 
 void VaultTxRollback(TxOwner tx) {
-  tx.reset();
+  if (tx != nullptr) RollBack(tx.release(), false);
 }
 
 int VaultTxEnd(TxOwner tx, int result) {

@@ -29,7 +29,7 @@ class VaultTx;
 struct RollBackTx {
   void operator()(VaultTx* tx) const;
 };
-// A transaction that is dropped is rolled back.
+// A transaction that is dropped is rolled back. If an exception drops it, it may be half done, and the container fails.
 using TxOwner = std::unique_ptr<VaultTx, RollBackTx>;
 
 // `internal` ones are the engine's own and disturb no compaction.
@@ -41,6 +41,7 @@ using TxOwner = std::unique_ptr<VaultTx, RollBackTx>;
 // When this returns 0 the changes survive a power cut, if the container journals. No page of the transaction is
 // held any more.
 [[nodiscard]] int VaultTxCommit(TxOwner tx);
+// For one that outlives the call that began it: an exception that is on its way has nothing to do with it.
 void VaultTxRollback(TxOwner tx);
 // The same, but the transaction stays when its pages can't be written, and can be committed again.
 [[nodiscard]] int VaultTxTryCommit(TxOwner* tx);
