@@ -13,13 +13,17 @@ using tarn::test::until_refusal;
 namespace {
 
 const std::string kFile = "a file whose name takes memory";
+const char* const kName = "a client whose name takes memory";
+
+uint64_t IdOf(const Client& entered) {
+  return entered.Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
+}
 
 // Up to the first call that fails, also as the client itself finds no memory.
 bool UseFile(Client& client, const char* name) try {
   if (client.Run({SetClientId(name, "boot")}) != Statuses{0}) return false;
   Op create = Create(kFile);
-  create.nfs_argop4_u.opopen.owner.clientid =
-      client.Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
+  create.nfs_argop4_u.opopen.owner.clientid = IdOf(client);
   if (client.Run({PutRoot(), create, GetFh()}) != Statuses{0, 0, 0}) return false;
   const stateid4 open = client.Opened(1);
   const Op file = PutFh(client.Handle());
@@ -38,18 +42,19 @@ TEST_CASE("a call for which there is no memory fails alone, and leaves nothing o
   bool is_refused = true;
   for (int i = 1; is_refused; ++i) {
     CAPTURE(i);
-    TestServer server({});
+    TestServer server({{"/old", {TestApplication::kFile}}});
     Client other(server.service, 1);
     std::optional<Client> client(std::in_place, server.service, 2);
-    REQUIRE(client->Run({SetClientId("before it had that name", "boot")}) == Statuses{0});
+    REQUIRE(client->Run({SetClientId(kName, "before it started anew")}) == Statuses{0});
+    REQUIRE(client->Run({PutRoot(), Open("old", 3, 0, "o", IdOf(*client))}) == Statuses{0, 0});
     until_refusal = i;
-    failed += !UseFile(*client, "a client whose name takes memory");
+    failed += !UseFile(*client, kName);
     is_refused = until_refusal.exchange(0) <= 0;
     if (client->is_connected) CHECK(client->Run({PutRoot(), TestLock("l", 0, 1)}) == Statuses{0, 0});
     client.reset();
     server.clock.Advance(NfsState::kLeaseMillis);
     server.service.ExpireClients();
-    CHECK(server.application.files["/" + kFile].opens == 0);
+    for (const auto& [path, file] : server.application.files) CHECK(file.opens == 0);
     CHECK(UseFile(other, "another client"));
   }
   CHECK(failed > 0);

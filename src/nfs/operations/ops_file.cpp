@@ -71,10 +71,9 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
     if (exists)
       if (uint32_t status = CheckMode(args, file)) return status;
     file = context.AsClientsKnow(file);
-    NfsState::Opens lost;
     const bool is_denied = service.state.IsShareDenied(file, client, owner, args.share_access,
-                                                       args.share_deny, platform::GetTickCount64(), &lost);
-    service.EndLost(lost);
+                                                       args.share_deny, platform::GetTickCount64());
+    service.EndLost();
     if (is_denied) return Status::kShareDenied;
   }
 

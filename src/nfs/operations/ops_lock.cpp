@@ -105,11 +105,10 @@ uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwner
 uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args) {
   if (args.id.length > kLongestOwner) return Status::kBadXdr;
   NfsService& service = context.service;
-  NfsState::Opens lost;
   const NfsState::ClientPtr client = service.state.Enter(std::string(args.id.Text()), args.verifier,
-                                                         MakeClientId(args.id, service.StartTime()), &lost);
+                                                         MakeClientId(args.id, service.StartTime()));
   context.SetClient(client);
-  service.EndLost(lost);
+  service.EndLost();
   context.reply.PutUInt64(client->id);
   context.reply.PutUInt64(service.StartTime());
   return Status::kOk;

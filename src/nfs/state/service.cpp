@@ -26,8 +26,8 @@ void NfsService::Start(bool is_traced) {
 void NfsService::ExpireClients() {
   NfsState::Opens untold = std::exchange(untold_, {});
   RaiseClose(untold);
-  NfsState::Opens lost = state.Expire(platform::GetTickCount64());
-  EndLost(lost);
+  state.Expire(platform::GetTickCount64());
+  EndLost();
 }
 
 uint32_t NfsService::RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type) {
@@ -76,9 +76,10 @@ uint32_t NfsService::RaiseClose(NfsOpen& open, int32_t connection_id) {
   return status;
 }
 
-void NfsService::EndLost(NfsState::Opens& opens) {
-  RaiseClose(opens);
-  for (const NfsOpen& open : opens)
+void NfsService::EndLost() {
+  NfsState::Opens lost = state.TakeLost();
+  RaiseClose(lost);
+  for (const NfsOpen& open : lost)
     if (std::exchange(open.client->has_locked, false))
       for (int32_t connection : std::vector(open.client->connections)) end_connection(connection);
 }

@@ -45,7 +45,7 @@ class NfsService {
   uint32_t RaiseClose(NfsState::Opens& opens, int32_t connection_id = 0);
   // The same for what lost clients had open. Their locks end with that, so the connections on which they made some end, too:
   // one that is still there, suspended or another machine of the same name, would go on as if it had them.
-  void EndLost(NfsState::Opens& opens);
+  void EndLost();
   // A file that is gone, with all below it. One that clients have open stays so where the application finds it by its context.
   void RemoveFile(const FilePtr& file);
   // Of what is known for long, what is gone or can be found again; to be called between calls. Programs beside the server

@@ -21,12 +21,11 @@ void MoveIf(NfsState::Opens& from, NfsState::Opens* to, auto&& matches) {
 
 // Clients
 
-NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& verifier, uint64_t id,
-                                    Opens* lost) {
+NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& verifier, uint64_t id) {
   ClientPtr client;
   if (auto known = clients_by_name_.find(name); known != clients_by_name_.end()) client = known->second;
   if (client != nullptr && client->verifier != verifier) {
-    Lose({client}, lost);
+    Lose({client});
     client = nullptr;
   }
   auto is_taken = [&](const ClientPtr& other) {
@@ -65,18 +64,16 @@ NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state
   return nullptr;
 }
 
-NfsState::Opens NfsState::Expire(uint64_t now) {
+void NfsState::Expire(uint64_t now) {
   std::unordered_set<ClientPtr> gone;
   for (const auto& [id, client] : clients_)
     if (client->connections.empty() && now - client->last_seen >= kLeaseMillis) gone.insert(client);
-  Opens lost;
-  if (!gone.empty()) Lose(gone, &lost);
-  return lost;
+  if (!gone.empty()) Lose(gone);
 }
 
-void NfsState::Lose(const std::unordered_set<ClientPtr>& clients, Opens* lost) {
+void NfsState::Lose(const std::unordered_set<ClientPtr>& clients) {
   for (auto next = opens_.begin(); next != opens_.end();) {
-    MoveIf(next->second, lost, [&](const NfsOpen& open) { return clients.contains(open.client); });
+    MoveIf(next->second, &lost_, [&](const NfsOpen& open) { return clients.contains(open.client); });
     next = next->second.empty() ? opens_.erase(next) : std::next(next);
   }
   for (const ClientPtr& client : clients) {
@@ -88,7 +85,7 @@ void NfsState::Lose(const std::unordered_set<ClientPtr>& clients, Opens* lost) {
 // Opens
 
 bool NfsState::IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string& owner,
-                             uint32_t access, uint32_t deny, uint64_t now, Opens* lost) {
+                             uint32_t access, uint32_t deny, uint64_t now) {
   for (;;) {
     auto found = opens_.find(file.get());
     if (found == opens_.end()) return false;
@@ -99,7 +96,7 @@ bool NfsState::IsShareDenied(const FilePtr& file, const ClientPtr& client, const
     auto other = std::find_if(found->second.begin(), found->second.end(), collides);
     if (other == found->second.end()) return false;
     if (other->client == client || now - other->client->last_seen < kLeaseMillis) return true;
-    Lose({other->client}, lost);
+    Lose({other->client});
   }
 }
 

@@ -11,6 +11,7 @@
 #include <string>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "nfs/state/handles.h"
@@ -50,21 +51,22 @@ class NfsState {
   // Tells state ids of this run from those of an earlier one.
   void Start(uint32_t run) { run_ = run; }
 
-  // Clients. What a lost client had open comes back, to be closed.
+  // Clients. What a lost client had open waits for TakeLost, to be closed.
 
   // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted.
-  ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id, Opens* lost);
+  ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id);
   ClientPtr Find(uint64_t id) const;  // null
   ClientPtr FindOrMake(uint64_t id);  // OPEN takes any id
   // Whose open or lock it is; null: nobody's.
   ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;
-  Opens Expire(uint64_t now);  // those that have had no connection for the time of a lease
+  void Expire(uint64_t now);  // those that have had no connection for the time of a lease
+  Opens TakeLost() { return std::exchange(lost_, {}); }
 
   // Opens
 
   // Whether another's open forbids this one. A client that has been silent for the time of a lease loses its own.
   bool IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string& owner, uint32_t access,
-                     uint32_t deny, uint64_t now, Opens* lost);
+                     uint32_t deny, uint64_t now);
   StateId Open(const FilePtr& file, const ClientPtr& client, const std::string& owner, uint32_t access,
                uint32_t deny);
   // The open by which a lock comes: the id's, or one of the client's where that is no open's. Zeros when there is none.
@@ -88,13 +90,14 @@ class NfsState {
 
   StateId NewStateId(uint32_t connection_uid);
   NfsOpen* FindOpen(const FilePtr& file, const StateId& state);
-  void Lose(const std::unordered_set<ClientPtr>& clients, Opens* lost);
+  void Lose(const std::unordered_set<ClientPtr>& clients);
 
   uint32_t run_ = 0;
   uint32_t last_number_ = 0;
   std::unordered_map<uint64_t, ClientPtr> clients_;
   std::unordered_map<std::string, ClientPtr> clients_by_name_;  // the entered ones
   FileOpens opens_;
+  Opens lost_;  // kept here: whoever loses a client may then find no memory to go on
   std::unordered_map<uint32_t, ClientPtr> connections_;
 };
 
