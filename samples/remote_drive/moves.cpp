@@ -18,6 +18,8 @@ constexpr char kTo[] = "//";  // between the paths
 // Of a file, or of a folder that has one `below`.
 struct MovingId {
   std::string from, to, below;
+  std::string OldPath() const { return from + below; }
+  std::string NewPath() const { return to + below; }
   std::string Text() const {
     return LocalFiles::kDiscarded + from + kTo + to + (below.empty() ? below : kTo + below);
   }
@@ -34,22 +36,21 @@ std::optional<MovingId> Read(const std::string& id) {
   return moving;
 }
 
-Failure EndMove(LocalFiles& files, const std::string& id, bool may_be_late = false) {
+Failure EndMove(LocalFiles& files, const std::string& id, bool is_renamed, bool may_be_late = false) {
   const std::optional<MovingId> moving = Read(id);
   if (!moving) return {};
-  const std::string from = moving->from + moving->below, to = moving->to + moving->below;
-  struct stat status;
-  const bool is_done = files.Look(from, &status) != 0;
+  std::string name = moving->OldPath(), other = moving->NewPath();
+  if (is_renamed) name.swap(other);
   const auto end = [&] {
-    if (is_done) files.Discard(to);
-    return files.ChangeId(id, is_done ? to : from);
+    if (is_renamed) files.Discard(name);
+    return files.ChangeId(id, name);
   };
   Failure failure = end();
   if (failure.empty()) return failure;
   files.GiveUpReserve();  // on a full disk: without its id a file would pass for one that has no changes
   failure = end();
   if (failure.empty() || !may_be_late) return failure;
-  files.NoteLate(is_done ? LocalFiles::LateId{id, to, from} : LocalFiles::LateId{id, from, to});
+  files.NoteLate({id, name, other});
   return {};
 }
 
@@ -63,7 +64,7 @@ void Finish(const Work& work) {
 
 std::string PathOf(const std::string& id) {
   const std::optional<MovingId> moving = Read(id);
-  return moving ? moving->from + moving->below : id;
+  return moving ? moving->OldPath() : id;
 }
 
 int Move::Begin() {
@@ -89,7 +90,8 @@ int Move::Begin() {
 
 void Move::End(bool is_renamed) {
   if (is_renamed) Finish([&] { files_.Discard(to_); });
-  RunSideBySide(ids_.size(), [&](size_t i) { Finish([&] { (void)EndMove(files_, ids_[i], true); }); });
+  RunSideBySide(ids_.size(),
+                [&](size_t i) { Finish([&] { (void)EndMove(files_, ids_[i], is_renamed, true); }); });
 }
 
 Failure EndMoves(LocalFiles& files, const Remote& remote,
@@ -106,7 +108,9 @@ Failure EndMoves(LocalFiles& files, const Remote& remote,
     const bool is_moved = error == ENOENT && remote.GetStatus(moving->to, &status) == 0;
     if (is_moved && files.names().Rename(moving->from, moving->to) != 0) std::perror(moving->from.c_str());
   }
-  for (const std::string& id : ids)
-    if (failure.empty()) failure = EndMove(files, id);
+  for (const std::string& id : ids) {
+    const std::optional<MovingId> moving = Read(id);
+    if (moving && failure.empty()) failure = EndMove(files, id, files.Look(moving->OldPath(), &status) != 0);
+  }
   return failure;
 }

@@ -32,6 +32,34 @@ class FullDisk {
   rlimit old_ = {};
 };
 
+void Write(LocalFiles& files, const std::string& path, const std::string& text) {
+  REQUIRE(files.Open(path) == 0);
+  REQUIRE(files.cache().WriteFile(path, 0, text.data(), static_cast<int32_t>(text.size())) == "");
+  files.Close(path);
+}
+
+std::string ReadAll(LocalFiles& files, const std::string& path) {
+  struct stat status = {};
+  REQUIRE(files.Look(path, &status) == 0);
+  REQUIRE(files.Open(path) == 0);
+  std::string text(static_cast<size_t>(status.st_size), '?');
+  CHECK(files.cache().ReadFile(path, 0, text.data(), static_cast<int32_t>(text.size())) == "");
+  files.Close(path);
+  return text;
+}
+
+// A drive from its start to its end.
+void RunDrive(
+    const tarn::platform::TempFolder& remote_folder, const tarn::platform::TempFolder& place,
+    const std::function<void()>& meanwhile = [] {}) {
+  Remote remote(remote_folder.Host().c_str(), place.Host(), false, 0);
+  RemoteDrive drive(remote, place.Host());
+  REQUIRE(drive.Open() == "");
+  meanwhile();
+  drive.KeepInTouch();
+  REQUIRE(drive.Close() == "");
+}
+
 }  // namespace
 
 TEST_CASE("a file whose id finds no room to follow its name is nobody else's until it does") {
@@ -41,9 +69,7 @@ TEST_CASE("a file whose id finds no room to follow its name is nobody else's unt
   std::ofstream(place.Host("names/old")) << text;
   LocalFiles files(place.Host(), kNoEvents, 0);
   REQUIRE(files.Start(false) == "");
-  REQUIRE(files.Open(old_path) == 0);
-  REQUIRE(files.cache().WriteFile(old_path, 0, text.data(), 4) == "");
-  files.Close(old_path);
+  Write(files, old_path, text);
   Move move(files, old_path, path);
   REQUIRE(move.Begin() == 0);
   REQUIRE(files.names().Rename(old_path, path) == 0);
@@ -57,11 +83,7 @@ TEST_CASE("a file whose id finds no room to follow its name is nobody else's unt
     other.st_mode = S_IFREG;
     CHECK(files.Add(old_path, other) == ENOSPC);
   }
-  CHECK(files.Open(path) == 0);
-  std::string found(4, '?');
-  CHECK(files.cache().ReadFile(path, 0, found.data(), 4) == "");
-  CHECK(found == text);
-  files.Close(path);
+  CHECK(ReadAll(files, path) == text);
   CHECK(files.HasChanges(path));
   REQUIRE(Move(files, path, old_path).Begin() == 0);
   files.NoteLate({"//" + path + "//" + old_path, path, old_path});
@@ -79,15 +101,7 @@ TEST_CASE("a file that was killed on its way to a hidden name has its own again 
   tarn::platform::TempFolder place, folder;
   std::filesystem::create_directory(place.Host("names"));
   std::ofstream(folder.Host("letter")) << "text";
-  const auto run = [&](const std::function<void()>& meanwhile) {
-    Remote remote(folder.Host().c_str(), place.Host(), false, 0);
-    RemoteDrive drive(remote, place.Host());
-    REQUIRE(drive.Open() == "");
-    meanwhile();
-    drive.KeepInTouch();
-    REQUIRE(drive.Close() == "");
-  };
-  run([] {});
+  RunDrive(folder, place);
   {
     LocalFiles files(place.Host(), kNoEvents, 0);
     REQUIRE(files.Start(false) == "");
@@ -98,11 +112,27 @@ TEST_CASE("a file that was killed on its way to a hidden name has its own again 
   }
   std::filesystem::rename(folder.Host("letter"), folder.Host(hidden.substr(1)));
   std::ofstream(folder.Host(".offline"));
-  run([] {});
-  run([&] { std::filesystem::remove(folder.Host(".offline")); });
-  run([] {});
+  RunDrive(folder, place);
+  RunDrive(folder, place, [&] { std::filesystem::remove(folder.Host(".offline")); });
+  RunDrive(folder, place);
   for (const std::string& side : {folder.Host("letter"), place.Host("names/letter")}) {
     CAPTURE(side);
     CHECK(std::filesystem::exists(side));
   }
+}
+
+TEST_CASE("a file keeps its bytes when another one takes its old name at once") {
+  tarn::platform::TempFolder place;
+  std::filesystem::create_directory(place.Host("names"));
+  std::ofstream(place.Host("names/old")) << "text";
+  LocalFiles files(place.Host(), kNoEvents, 0);
+  REQUIRE(files.Start(false) == "");
+  Write(files, "/old", "mine");
+  Move move(files, "/old", "/new");
+  REQUIRE(move.Begin() == 0);
+  REQUIRE(files.names().Rename("/old", "/new") == 0);
+  std::ofstream(place.Host("names/old"));
+  move.End(true);
+  CHECK(ReadAll(files, "/new") == "mine");
+  CHECK(files.cache().Close() == "");
 }
