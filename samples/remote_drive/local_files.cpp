@@ -76,6 +76,12 @@ int LocalFiles::Look(const std::string& path, struct stat* status) const {
   return names_.GetStatus(path, status) == 0 ? 0 : errno;
 }
 
+bool LocalFiles::Lacks(const std::string& path) const {
+  struct stat status;
+  const int error = Look(path, &status);
+  return error == ENOENT || error == ENOTDIR;
+}
+
 bool LocalFiles::MayHave(const std::string& id) {
   int64_t answer = 0;
   return !cache_.Do(TarnCache_Method_FileExists, {Address(id)}, &answer).empty() || answer != 0;
@@ -285,11 +291,12 @@ void LocalFiles::Delete(const std::string& path) {
 }
 
 void LocalFiles::Discard(const std::string& path) {
-  static std::atomic<int> count{0};  // the last one of that name may still be there
-  const std::string discarded = kDiscarded + std::to_string(++count) + path;
-  if (!cache_.HasFile(path) ||
-      !cache_.Do(TarnCache_Method_ChangeFileId, {Address(path), Address(discarded)}).empty())
-    return;
+  if (!cache_.HasFile(path)) return;
+  static std::atomic<int> count{0};
+  std::string discarded;
+  do discarded = kDiscarded + std::to_string(++count) + path;
+  while (cache_.HasFile(discarded));  // since before a kill
+  if (!cache_.Do(TarnCache_Method_ChangeFileId, {Address(path), Address(discarded)}).empty()) return;
   const std::lock_guard lock(mutex_);
   discarded_.push_back(discarded);
 }

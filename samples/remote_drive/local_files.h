@@ -27,6 +27,7 @@ class LocalFiles {
   Cache& cache() { return cache_; }
   const Beneath& names() const { return names_; }
   int Look(const std::string& path, struct stat* status) const;
+  bool Lacks(const std::string& path) const;  // surely: not for want of rights or memory
 
   // False only if the cache surely lacks it. Without memory, or once its disk has failed, it can't say: then changes would pass for
   // sent, and be dropped.

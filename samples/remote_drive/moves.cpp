@@ -36,13 +36,14 @@ std::optional<MovingId> Read(const std::string& id) {
   return moving;
 }
 
+// Another file that has the new id by now was replaced, or opened while this one's id was away: nobody could write to it yet.
 Failure EndMove(LocalFiles& files, const std::string& id, bool is_renamed, bool may_be_late = false) {
   const std::optional<MovingId> moving = Read(id);
   if (!moving) return {};
   std::string name = moving->OldPath(), other = moving->NewPath();
   if (is_renamed) name.swap(other);
   const auto end = [&] {
-    if (is_renamed) files.Discard(name);
+    files.Discard(name);
     return files.ChangeId(id, name);
   };
   Failure failure = end();
@@ -98,6 +99,8 @@ Failure EndMoves(LocalFiles& files, const Remote& remote,
                  const std::function<Failure(const std::string& from, const std::string& to)>& left_open) {
   std::vector<std::string> ids;
   Failure failure = files.cache().ListFiles(0, &ids);
+  for (const std::string& id : ids)
+    if (const std::optional<MovingId> moving = Read(id)) files.Discard(moving->OldPath());  // see EndMove
   std::set<std::string> seen;
   struct stat status;
   for (const std::string& id : ids) {
@@ -106,11 +109,16 @@ Failure EndMoves(LocalFiles& files, const Remote& remote,
     const int error = remote.GetStatus(moving->from, &status);
     if (error == ENETDOWN && failure.empty()) failure = left_open(moving->from, moving->to);
     const bool is_moved = error == ENOENT && remote.GetStatus(moving->to, &status) == 0;
-    if (is_moved && files.names().Rename(moving->from, moving->to) != 0) std::perror(moving->from.c_str());
+    // The remote may never have heard of the old name: then some ids perhaps haven't begun to move.
+    if (is_moved && (Move(files, moving->from, moving->to).Begin() != 0 ||
+                     files.names().Rename(moving->from, moving->to) != 0))
+      std::fprintf(stderr, "%s: can't be renamed now\n", moving->from.c_str());
   }
+  ids.clear();
+  if (failure.empty()) failure = files.cache().ListFiles(0, &ids);
   for (const std::string& id : ids) {
     const std::optional<MovingId> moving = Read(id);
-    if (moving && failure.empty()) failure = EndMove(files, id, files.Look(moving->OldPath(), &status) != 0);
+    if (moving && failure.empty()) failure = EndMove(files, id, files.Lacks(moving->OldPath()));
   }
   return failure;
 }

@@ -121,6 +121,36 @@ TEST_CASE("a file that was killed on its way to a hidden name has its own again 
   }
 }
 
+TEST_CASE("a folder that was killed on its way to another name has all its files, also one just opened") {
+  for (const bool knows_old_name : {false, true}) {
+    CAPTURE(knows_old_name);
+    tarn::platform::TempFolder place, folder;
+    std::filesystem::create_directory(place.Host("names"));
+    std::filesystem::create_directory(folder.Host("new"));
+    if (knows_old_name) std::filesystem::create_directory(folder.Host("old"));
+    RunDrive(folder, place);
+    std::filesystem::create_directory(place.Host("names/old"));
+    for (const char* name : {"names/old/moving", "names/old/still"})
+      std::ofstream(place.Host(name)) << "text";
+    {
+      LocalFiles files(place.Host(), kNoEvents, 0);
+      REQUIRE(files.Start(false) == "");
+      Write(files, "/old/moving", "mine");
+      REQUIRE(Move(files, "/old", "/new").Begin() == 0);
+      REQUIRE(files.Open("/old/moving") == 0);
+      REQUIRE(files.Save("/old/moving") == 0);
+      Write(files, "/old/still", "mine");
+      REQUIRE(files.cache().Close() == "");
+    }
+    RunDrive(folder, place);
+    LocalFiles files(place.Host(), kNoEvents, 0);
+    REQUIRE(files.Start(false) == "");
+    const std::string name = knows_old_name ? "/old" : "/new";
+    for (const char* file : {"/moving", "/still"}) CHECK(ReadAll(files, name + file) == "mine");
+    CHECK(files.cache().Close() == "");
+  }
+}
+
 TEST_CASE("a file keeps its bytes when another one takes its old name at once") {
   tarn::platform::TempFolder place;
   std::filesystem::create_directory(place.Host("names"));
