@@ -73,9 +73,10 @@ Failure RemoteDrive::Open() {
 void RemoteDrive::MendAfterKill(const std::string& id) {
   struct stat status;
   int64_t size = 0;
-  if (files_.Look(id, &status) != 0 || files_.WasFollowing(id)) {
+  if (id.starts_with(LocalFiles::kDiscarded) || files_.Lacks(id) || files_.WasFollowing(id)) {
     (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(id)});
-  } else if (files_.cache().GetSize(id, &size).empty() && size != status.st_size) {
+  } else if (files_.Look(id, &status) == 0 && files_.cache().GetSize(id, &size).empty() &&
+             size != status.st_size) {
     status.st_size = size;
     if (files_.Show(id, status) != 0) std::perror(id.c_str());
   }

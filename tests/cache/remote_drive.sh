@@ -55,10 +55,15 @@ if rm mnt/large 2>complaint; then exit 1; fi
 grep -q "Network is down" complaint
 test "$(cat mnt/letters/old)" = "from there
 more"
+chmod 0 mnt/letters # which only root looks into
 stop -TERM
+if [ "$(id -u)" = 0 ]; then as=(setpriv --bounding-set=-dac_override,-dac_read_search); fi
 start # the remote has yet to hear of it
+as=(env)
+chmod 755 mnt/letters
 rm remote/.offline
 arrive
+grep -q more remote/letters/old
 test -d remote/folder
 for _ in $(seq 100); do [ "$(stat -c %a remote/made)" != 700 ] || break; sleep 0.1; done
 test "$(stat -c %a remote/made)" = 700
