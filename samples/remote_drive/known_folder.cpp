@@ -27,11 +27,7 @@ bool Has(const Beneath& folder, const std::string& name) {
 }
 
 std::vector<std::string> ListNames(const Beneath& folder) {
-  std::vector<std::string> names;
-  std::error_code error;
-  for (fs::directory_iterator at("/proc/self/fd/" + std::to_string(folder.Root()), error), end;
-       !error && at != end; at.increment(error))
-    names.push_back(at->path().filename());
+  std::vector<std::string> names = folder.List("/");
   std::erase_if(names, [](const std::string& name) { return std::ranges::count(kEverywhere, name) > 0; });
   return names;
 }

@@ -1,10 +1,39 @@
 #include "read_ahead.h"
 
+#include <strings.h>
+
 #include <algorithm>
+#include <cstring>
+#include <span>
 #include <utility>
 
 #include "side_by_side.h"
 #include "try_now.h"
+
+namespace {
+
+// Programs go through a folder as it is listed, shells by name: in most languages capitals don't count, in C they do.
+using Order = int (*)(const char*, const char*);
+constexpr Order kOrders[] = {nullptr, &std::strcmp, &strcasecmp};
+
+// What follows `last`: only the nearest, since a folder may have very many.
+std::span<const std::string> FindNear(std::vector<std::string>& names, const std::string& last, Order order) {
+  constexpr ptrdiff_t kMost = 100;
+  auto near = std::ranges::find(names, last);
+  if (order != nullptr)
+    near = std::partition(names.begin(), names.end(),
+                          [&](const std::string& name) { return order(name.c_str(), last.c_str()) <= 0; });
+  else if (near != names.end())
+    ++near;
+  const auto end = near + std::min(kMost, names.end() - near);
+  if (order != nullptr)
+    std::partial_sort(near, end, names.end(), [=](const std::string& a, const std::string& b) {
+      return order(a.c_str(), b.c_str()) < 0;
+    });
+  return {near, end};
+}
+
+}  // namespace
 
 int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
                     Version* version) {
@@ -37,22 +66,23 @@ std::vector<std::string> ReadAhead::FindNext(const std::string& last, const std:
   constexpr int kMostLeftOut = 4;
   constexpr size_t kMost = 32;
   const std::string folder = path.substr(0, path.rfind('/') + 1);
-  std::vector<FolderEntry> entries;
-  if (!last.starts_with(folder) || ListFolder(names_, folder, &entries) != 0) return {};
-  const auto place_of = [&](const std::string& file) {
-    return std::ranges::find(entries, file.substr(folder.size()), &FolderEntry::name);
+  if (!last.starts_with(folder)) return {};
+  const auto is_wanted = [&](const std::string& name) {
+    struct stat status;
+    return !is_here_(folder + name) && names_.GetStatus(folder + name, &status) == 0 &&
+           S_ISREG(status.st_mode) && status.st_size > 0 && status.st_size <= kLargest;
   };
-  const auto is_wanted = [&](const FolderEntry& entry) {
-    const auto& [name, status] = entry;
-    return S_ISREG(status.st_mode) && status.st_size > 0 && status.st_size <= kLargest &&
-           !is_here_(folder + name);
-  };
-  const auto from = place_of(last), to = place_of(path);
-  if (from >= to || to == entries.end() || std::count_if(from + 1, to, is_wanted) > kMostLeftOut) return {};
-  std::vector<std::string> next;
-  for (auto at = to + 1; at != entries.end() && next.size() < kMost; ++at)
-    if (is_wanted(*at)) next.push_back(folder + at->name);
-  return next;
+  std::vector<std::string> names = names_.List(folder);
+  for (const Order order : kOrders) {
+    const std::span near = FindNear(names, last.substr(folder.size()), order);
+    const auto at = std::ranges::find(near, path.substr(folder.size()));
+    if (at == near.end() || std::count_if(near.begin(), at, is_wanted) > kMostLeftOut) continue;
+    std::vector<std::string> next;
+    for (const std::string& name : std::span(at + 1, near.end()))
+      if (next.size() < kMost && is_wanted(name)) next.push_back(folder + name);
+    return next;
+  }
+  return {};
 }
 
 void ReadAhead::FetchNext(const std::string& last, const std::string& path, const std::stop_token& end) {

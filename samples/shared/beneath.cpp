@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstdint>
+#include <filesystem>
 
 namespace {
 
@@ -78,6 +79,16 @@ int Beneath::MakeFolder(const std::string& path) const {
 int Beneath::GetStatus(const std::string& path, struct stat* status) const {
   return Find(path).With(
       [=](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
+}
+
+std::vector<std::string> Beneath::List(const std::string& folder) const {
+  const Descriptor opened = Open(folder, O_RDONLY | O_DIRECTORY);
+  std::vector<std::string> names;
+  std::error_code error;
+  for (std::filesystem::directory_iterator at("/proc/self/fd/" + std::to_string(opened.Get()), error), end;
+       !error && at != end; at.increment(error))
+    names.push_back(at->path().filename());
+  return names;
 }
 
 int Beneath::SetAttributes(const std::string& path, const struct stat& status) const {

@@ -7,6 +7,7 @@
 
 #include <string>
 #include <utility>
+#include <vector>
 
 class Descriptor {
  public:
@@ -58,6 +59,7 @@ class Beneath {
   // -1 for a failure.
   int MakeFolder(const std::string& path) const;  // with those that lead to it
   int GetStatus(const std::string& path, struct stat* status) const;
+  std::vector<std::string> List(const std::string& folder) const;  // names, as many as can be read
   // Permissions and times, also of a file that its owner may neither read nor change. 0 or an errno.
   int SetAttributes(const std::string& path, const struct stat& status) const;
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0) const;  // as renameat2
