@@ -9,6 +9,7 @@
 // While another folder is in REMOTE's place, as before a share is mounted, the drive goes on without it. Only a new CACHE takes
 // what is there: a share has to be mounted then. A copy on another disk is only known by REMOTE's hidden file: "accept" says that
 // what is there now is the right one. Files that it lacks are then deleted here, too, but for those with changes.
+#include <malloc.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -64,7 +65,8 @@ int main(int argc, char** argv) {
   for (const int signal : {SIGHUP, SIGINT, SIGTERM}) sigaddset(&signals, signal);
   pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
-  umask(0);  // programs have their own
+  mallopt(M_ARENA_MAX, 4);  // else the many threads keep several hundred MB
+  umask(0);                 // programs have their own
   AllowManyDescriptors();
   std::error_code ignored;
   std::filesystem::create_directories(std::string(argv[3]) + "/names", ignored);
