@@ -340,6 +340,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Create:
       news_.NoteOwn(path);
       if (int error = AnswerHere(event_id, event)) return error;
+      news_.Note(path, News::kIsNew);  // at once, or it may pass for deleted there while the cache is busy
       return Open(path, true, event.Int64(FUSE_Create_FileHandle));
     case FUSE_Event_Open:
       if (int error = AnswerHere(event_id, event)) return error;
@@ -385,13 +386,15 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
 int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   const int error = files_.Open(path);
   if (error == 0) {
-    if (is_new) news_.Note(path, News::kIsNew);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;
   }
   close(ServedFolder::DescriptorOf(handle));
-  if (is_new) (void)UnlinkHere(path);
+  if (is_new) {
+    (void)UnlinkHere(path);
+    (void)news_.Take(path);
+  }
   return -error;
 }
 
