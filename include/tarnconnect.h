@@ -1633,7 +1633,7 @@ enum {
   TarnCache_Property_DataCompression = 6,   // int 0: anything else compresses new containers
   TarnCache_Property_CloseFlushDelay = 7,   // int 30: seconds until a closed file is written back
   TarnCache_Property_FlushAfterSize = 8,    // int 1: MiB, for FlushPolicy
-  TarnCache_Property_FlushAfterTime = 9,    // int 30: seconds, for FlushPolicy
+  TarnCache_Property_FlushAfterTime = 9,    // int 30: seconds without a write, for FlushPolicy
   TarnCache_Property_FlushPolicy = 10,      // int 2: 0 none, 1 by size, 2 by time, 3 either, 4 both
   // Among closed files; 0x48000002 without a cache.
   TarnCache_Property_HasUnflushedData = 11,      // read only, bool

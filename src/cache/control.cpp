@@ -184,8 +184,8 @@ void CacheControl::NoteNextLook(CachedFile& file, const FileFacts& facts, const 
 bool CacheControl::IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const {
   const CacheSettings& settings = engine_.cache().settings;
   if (tick < file.flush_postponed_until || !file.HasUnsavedChanges()) return false;
-  const bool is_old =
-      tick - file.LastWriteTick() >= static_cast<uint64_t>(settings.flush_after_time) * kSecond;
+  const bool is_old =  // it may have been written since the tick
+      tick >= file.LastWriteTick() + static_cast<uint64_t>(settings.flush_after_time) * kSecond;
   // The flush that its close asked for has failed, or waits out its delay.
   if (facts.waits_to_flush) return is_old && !file.writer().IsRunning();
   const bool is_large = static_cast<int64_t>(file.blocks().ChangedCount()) * engine_.cache().block_size >=

@@ -163,6 +163,17 @@ TEST_CASE("an open file is written back when enough of it has changed, and not w
   for (const char* name : {"little", "much"}) program.Close(name);
 }
 
+TEST_CASE("a file that is being written isn't written back by time") {
+  Program program;
+  program.Open("file", 0);
+  for (int i = 0; i < 20'000; ++i) {
+    program.clock().Advance(10);
+    program.Write("file", 0, "x");
+  }
+  CHECK(program.flushes_asked == 0);
+  program.Close("file");
+}
+
 TEST_CASE("a handler's error that was reset is no failure of the cache") {
   constexpr int64_t kAccessDenied = 5;
   Program program({{TarnCache_Property_CloseFlushDelay, 1}, {TarnCache_Property_FlushAfterTime, 2}});
