@@ -155,9 +155,8 @@ void CacheControl::Choose(const FilePtr& file, Pass& pass) {
   NoteNextLook(*file, facts, pass);
   if (cache.backend.IsOffline()) return;
   if (facts.is_open || facts.waits_to_flush) {
-    const int32_t mode = cache.settings.cache_mode;
-    if (!cache.auto_flush || mode == CacheMode::kNeverFlush || mode == CacheMode::kPassThrough) return;
     if (IsDueForFlush(*file, facts, pass.tick)) pass.to_flush.push_back(file);
+    if (!FlushesByItself()) return;
     const int64_t limit = ComputeBlockLimit(cache.settings, cache.block_size);
     if (facts.is_open && limit > 0 && static_cast<int64_t>(file->blocks().Count()) > limit)
       pass.to_trim.push_back(file);
@@ -181,9 +180,16 @@ void CacheControl::NoteNextLook(CachedFile& file, const FileFacts& facts, const 
   engine_.cache().watched.NoteDue(std::max<int64_t>(facts.purge_after, file.purge_postponed_until));
 }
 
+bool CacheControl::FlushesByItself() const {
+  const int32_t mode = engine_.cache().settings.cache_mode;
+  return engine_.cache().auto_flush && mode != CacheMode::kNeverFlush && mode != CacheMode::kPassThrough;
+}
+
 bool CacheControl::IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const {
   const CacheSettings& settings = engine_.cache().settings;
   if (tick < file.flush_postponed_until || !file.HasUnsavedChanges()) return false;
+  if (file.writer().IsDue(tick)) return true;
+  if (!FlushesByItself()) return false;
   const bool is_old =  // it may have been written since the tick
       tick >= file.LastWriteTick() + static_cast<uint64_t>(settings.flush_after_time) * kSecond;
   // The flush that its close asked for has failed, or waits out its delay.

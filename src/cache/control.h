@@ -47,6 +47,7 @@ class CacheControl {
   [[nodiscard]] int LookAround(bool is_hourly, CancelToken& token, bool* is_again);
   void Choose(const FilePtr& file, Pass& pass);
   void NoteNextLook(CachedFile& file, const FileFacts& facts, const Pass& pass) const;
+  bool FlushesByItself() const;
   bool IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const;
   bool IsDueForDeletion(CachedFile& file, const FileFacts& facts, const Pass& pass) const;
   [[nodiscard]] int FlushChosen(const Pass& pass);

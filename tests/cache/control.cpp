@@ -174,6 +174,36 @@ TEST_CASE("a file that is being written isn't written back by time") {
   program.Close("file");
 }
 
+TEST_CASE("what changes while a file is sent is sent half a minute later, or when it is asked for") {
+  constexpr int64_t kNoPolicy = 0, kBegins = 1, kAsks = 2, kIsRunning = 2;
+  for (const bool is_asked_for : {false, true}) {
+    CAPTURE(is_asked_for);
+    Program program({{TarnCache_Property_FlushPolicy, kNoPolicy}});
+    const auto flush = [&](int64_t mode) {
+      int64_t answer = 0;
+      CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), mode, 0, 0}, &answer) == "");
+      return answer;
+    };
+    int sent = 0;
+    program.on_transfer = [&](bool, Event&) -> int64_t {
+      if (++sent > 1) return 0;
+      program.Write("file", 0, "second");
+      if (is_asked_for) flush(kBegins);
+      return 0;
+    };
+    program.Open("file", 0);
+    program.Write("file", 0, "first ");
+    const uint64_t began = platform::GetTickCount64();
+    flush(kBegins);
+    while (flush(kAsks) == kIsRunning) std::this_thread::yield();
+    CHECK(program.HasChanges("file") == !is_asked_for);
+    CHECK(Await(program, [&] { return !program.HasChanges("file"); }));
+    CHECK((platform::GetTickCount64() - began >= 30'000) == !is_asked_for);
+    CHECK(program.Stored("file") == "second");
+    program.Close("file");
+  }
+}
+
 TEST_CASE("a handler's error that was reset is no failure of the cache") {
   constexpr int64_t kAccessDenied = 5;
   Program program({{TarnCache_Property_CloseFlushDelay, 1}, {TarnCache_Property_FlushAfterTime, 2}});

@@ -28,9 +28,14 @@ TEST_CASE("ranges are added and taken away like the bits that they stand for") {
     }
     REQUIRE(gaps == ~bits);
     REQUIRE(ranges.IsEmpty() == bits.none());
-    if (bits.none()) continue;
-    REQUIRE(bits[static_cast<size_t>(ranges.First().start)]);
-    REQUIRE((bits << (kSize - static_cast<size_t>(ranges.First().start))).none());
-    REQUIRE((bits >> static_cast<size_t>(ranges.Last().end)).none());
+
+    int64_t first = range.start, last = range.end;
+    while (first < range.end && !bits[static_cast<size_t>(first)]) ++first;
+    while (last > range.start && !bits[static_cast<size_t>(last - 1)]) --last;
+    REQUIRE(ranges.FirstIn(range).IsEmpty() == (first == range.end));
+    REQUIRE(ranges.LastIn(range).IsEmpty() == (first == range.end));
+    if (first == range.end) continue;
+    REQUIRE(ranges.FirstIn(range).start == first);
+    REQUIRE(ranges.LastIn(range).end == last);
   }
 }

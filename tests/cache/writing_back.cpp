@@ -141,6 +141,27 @@ TEST_CASE("bytes that change again while they are sent are sent again") {
   program.Close("file");
 }
 
+TEST_CASE("a flush ends while the file is written all the time, and has sent what was there before") {
+  for (const int64_t writing : {0x2808, 0x2404, 0x2801, 0x1201, 0x1801, 0x1808, 0x108}) {
+    CAPTURE(writing);
+    Program program(WithCapabilities(writing));
+    program.Open("file", 0);
+    program.Write("file", 0, Digits());
+    std::atomic<bool> is_over{false};
+    std::thread writer([&] {
+      for (int64_t size = kSize; !is_over; ++size)
+        for (const int64_t at : {int64_t{5}, size}) program.Write("file", at, "x");
+    });
+    CHECK(program.Flush("file") == "");
+    is_over = true;
+    writer.join();
+    CHECK(program.Stored("file").substr(6, kSize - 6) == Digits().substr(6));
+    CHECK(program.Flush("file") == "");
+    CHECK((program.Stored("file") == program.ReadAll("file")));
+    program.Close("file");
+  }
+}
+
 TEST_CASE("a file is cut when nothing of its old size is on its way any more") {
   Program program(WithCapabilities(0x2808));
   program.Open("file", 0);

@@ -127,10 +127,12 @@ int CachedFile::Flush(FlushCall call, uint64_t delay_seconds, FlushStatus* statu
   }
   if (int error = writer_.Error()) return error;
   if (int error = cache_.backend.StickyError()) return error;
-  if (int error = writer_.Start(delay_seconds)) return error;
   *status = FlushStatus::kFlushing;
-  if (call == FlushCall::kStart) return save_error;
-  const int error = writer_.WaitFlushed(delay_seconds);
+  if (call == FlushCall::kStart) {
+    const int error = writer_.Start(delay_seconds);
+    return error != 0 ? error : save_error;
+  }
+  const int error = writer_.StartAndWait(delay_seconds);
   if (error == 0) {
     CacheLog(LogLevel::kProgress, "\tdata flushed");
     *status = FlushStatus::kFlushed;

@@ -44,8 +44,18 @@ FileRange FileRanges::First() const {
   return IsEmpty() ? FileRange() : FileRange{ranges_.begin()->first, ranges_.begin()->second};
 }
 
-FileRange FileRanges::Last() const {
-  return IsEmpty() ? FileRange() : FileRange{ranges_.rbegin()->first, ranges_.rbegin()->second};
+FileRange FileRanges::FirstIn(FileRange range) const {
+  auto at = ranges_.upper_bound(range.start);
+  if (at != ranges_.begin() && std::prev(at)->second > range.start) --at;
+  if (at == ranges_.end() || at->first >= range.end) return {};
+  return {std::max(at->first, range.start), std::min(at->second, range.end)};
+}
+
+FileRange FileRanges::LastIn(FileRange range) const {
+  const auto behind = ranges_.lower_bound(range.end);
+  if (behind == ranges_.begin() || std::prev(behind)->second <= range.start) return {};
+  const auto [start, end] = *std::prev(behind);
+  return {std::max(start, range.start), std::min(end, range.end)};
 }
 
 std::vector<FileRange> FileRanges::GapsIn(FileRange range) const {

@@ -16,7 +16,9 @@ class FileRanges {
   bool IsEmpty() const { return ranges_.empty(); }
   size_t Count() const { return ranges_.size(); }
   FileRange First() const;  // empty when there is none
-  FileRange Last() const;
+  // Of the range; empty when nothing of it is in here.
+  FileRange FirstIn(FileRange range) const;
+  FileRange LastIn(FileRange range) const;
   // What of the range is not in here.
   std::vector<FileRange> GapsIn(FileRange range) const;
 

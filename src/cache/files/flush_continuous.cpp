@@ -24,12 +24,11 @@ bool FlushPass::GoesOnAnywhere() const {
 
 // Why the backend has to be written from an earlier position again; null if it needn't.
 const char* FlushPass::ReasonToRestart(const Course& course) const {
-  const FileRange first = writer_.queue_.First();
+  constexpr int kMostRestarts = 3;  // a file that is written all the time would never arrive
+  const bool has_changed = writer_.queue_.First().start < course.position;
   if (course.position > file_.Size()) return "File size truncated -> need to restart file flushing";
-  if (!first.IsEmpty() && first.start < course.position)
+  if (has_changed && StartsAtZero() && course.restarts < kMostRestarts)
     return "New data written to a flushed fragment -> need to restart file flushing";
-  if (course.series.place == TransferFlag::kFirst && course.position != 0 && StartsAtZero())
-    return "New data written after flushing finished -> need to restart file flushing";
   if (course.position % block_size_ != 0 && !GoesOnAnywhere())
     return "Incomplete data was written on the last request -> need to restart file flushing";
   return nullptr;
@@ -51,10 +50,17 @@ FileRange FlushPass::NextOnCourse(Course* course) const {
   } else if (const char* reason = ReasonToRestart(*course)) {
     CacheLog(LogLevel::kWarnings, reason);
     StartOver(course);
+    ++course->restarts;
   }
+  const FileRange next = queue.FirstIn({course->position, file_.Size()});
+  if (next.IsEmpty()) return {};  // what changed behind it is for the next pass
+  // What a program adds meanwhile is here, and queued. To make it safe as well would never end.
+  const FileRange added{course->secured, file_.Size()};
+  if (course->secured > course->position && !added.IsEmpty() && queue.GapsIn(added).empty())
+    course->secured = added.end;
   FileRange piece{course->position, std::min(course->position + block_size_, file_.Size())};
   if (Can(Capability::kFragments) && Can(Capability::kExactLength) && queue.Count() == 1)
-    piece.end = std::min(piece.end, queue.First().end);
+    piece.end = std::min(piece.end, next.end);
   return piece;
 }
 
@@ -76,7 +82,9 @@ int FlushPass::FlushContinuously() {
         missing = {piece.start, size};
       else if (int error = Take(piece, &missing))
         return error;
-      if (missing.IsEmpty()) flags = FlagsOf(piece, writes_all, &course.series);
+      const FileRange rest{piece.end, size};
+      if (missing.IsEmpty())
+        flags = FlagsOf(piece, writes_all ? rest : writer_.queue_.LastIn(rest), &course.series);
     }
     if (!missing.IsEmpty()) {
       const FileRange tail{piece.start, size};
@@ -87,6 +95,8 @@ int FlushPass::FlushContinuously() {
     }
     int64_t sent = 0;
     if (int error = Send(piece, flags, &sent)) return error;
+    // Also if only a part was taken, where that can't be gone on with.
+    if ((flags & TransferFlag::kLast) != 0 && (sent == piece.length() || StartsAtZero())) return 0;
     course.position += sent;
     course.series.GoOn();
   }

@@ -8,8 +8,8 @@
 
 namespace tarn {
 
-FileRange FlushPass::NextFragment() const {
-  FileRange piece = writer_.queue_.First();
+FileRange FlushPass::NextFragment(FileRange rest) const {
+  FileRange piece = writer_.queue_.FirstIn(rest);
   if (piece.IsEmpty()) return piece;
   if (!Can(Capability::kAnywhere)) piece.start -= piece.start % block_size_;
   const int64_t end = piece.start + block_size_;
@@ -19,21 +19,21 @@ FileRange FlushPass::NextFragment() const {
 
 int FlushPass::FlushFragments() {
   Series series{TransferFlag::kFirstPiece, TransferFlag::kLastPiece};
-  int64_t position = 0, size = file_.Size();
+  int64_t size = file_.Size();
+  FileRange rest{0, size};  // what changes before or behind it meanwhile is for the next pass
   while (IsAsBegun()) {
     FileRange piece, missing;
     int32_t flags = 0;
     {
       CacheLock lock(writer_.mutex_);
       writer_.AwaitTurn(lock);
-      piece = NextFragment();
+      piece = NextFragment(rest);
       if (piece.IsEmpty()) return 0;
       if (int error = Take(piece, &missing)) return error;
       if (missing.IsEmpty()) {
-        if (piece.start < position || file_.Size() != size) series.reaches_end = false;
-        position = piece.start;
+        if (file_.Size() != size) series.reaches_end = false;
         size = file_.Size();
-        flags = FlagsOf(piece, false, &series);
+        flags = FlagsOf(piece, writer_.queue_.LastIn({piece.end, rest.end}), &series);
       }
     }
     if (!missing.IsEmpty()) {
@@ -42,6 +42,7 @@ int FlushPass::FlushFragments() {
     }
     int64_t sent = 0;
     if (int error = Send(piece, flags, &sent)) return error;
+    rest.start = Can(Capability::kAnywhere) ? piece.start + sent : piece.end;
     series.GoOn();
   }
   if (BlockSize() != block_size_)

@@ -34,6 +34,10 @@ int FlushPass::Run() {
   int result = WithoutThrowing([this] { return FlushChanges(); });
   if (!taken_.IsEmpty()) (void)Settle(taken_, 0);  // memory ran out on the way
   if (result == 0) result = TellSize();
+  if (!IsAsBegun()) {  // all begins anew
+    CacheLock lock(writer_.mutex_);
+    writer_.due_ = 0;
+  }
   // The backend may still wait for the rest of a series.
   const int32_t endings = TransferFlag::kEnded | TransferFlag::kLast | TransferFlag::kLastPiece |
                           (result == 0 ? TransferFlag::kWholeFile : 0);
@@ -151,14 +155,13 @@ void FlushPass::Series::GoOn() {
     place = TransferFlag::kNext;
 }
 
-int32_t FlushPass::FlagsOf(FileRange piece, bool writes_all, Series* series) const {
-  const FileRanges& queue = writer_.queue_;
+int32_t FlushPass::FlagsOf(FileRange piece, FileRange rest, Series* series) const {
   const int64_t size = file_.Size();
-  const bool is_last = piece.end == size || (!writes_all && queue.IsEmpty());
+  const bool is_last = piece.end == size || rest.IsEmpty();
   if (!series->reaches_end) {
     const bool has_long_pieces = Can(Capability::kAnyLength | Capability::kWholeBlocks);
     const int64_t tail = has_long_pieces ? (size - 1) / block_size_ * block_size_ : size - 1;
-    series->reaches_end = piece.end == size || writes_all || queue.Last().end > tail;
+    series->reaches_end = piece.end == size || rest.end > tail;
   }
   if (is_last) series->place = (series->place & ~TransferFlag::kNext) | series->last;
   return series->place | (series->reaches_end ? TransferFlag::kReachesEnd : TransferFlag::kStopsBefore);

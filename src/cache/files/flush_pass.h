@@ -1,4 +1,4 @@
-// Brings what a file's writer has queued to the backend, once through, in the way that the backend can be written
+// Brings what a file's writer has queued to the backend, once through the file, in the way that the backend can be written
 // (`WritingCapabilities`): the whole file in one call, single pieces, or everything from a position on.
 //
 // For each piece: it is taken out of the queue and copied under the writer's lock, sent without any, and its marks are
@@ -34,6 +34,7 @@ class FlushPass {
     int64_t position = kNowhere;
     int64_t secured = 0;  // from the position to here everything is in the cache
     Series series = {};
+    int restarts = 0;
   };
 
   int FlushChanges();
@@ -45,8 +46,8 @@ class FlushPass {
   [[nodiscard]] int Secure(FileRange tail);
   // With the writer's lock held. Copies the piece and takes it out of the queue, or says what is missing.
   [[nodiscard]] int Take(FileRange piece, FileRange* missing);
-  // Its flags, once it was taken. `writes_all`: whatever follows is written, too.
-  int32_t FlagsOf(FileRange piece, bool writes_all, Series* series) const;
+  // Its flags, once it was taken. `rest`: what the pass has yet to send, from the first to the last of it.
+  int32_t FlagsOf(FileRange piece, FileRange rest, Series* series) const;
   // Without the lock. The piece that was taken, or what is left of it, is queued again after a failure.
   [[nodiscard]] int Send(FileRange piece, int32_t flags, int64_t* sent);
   [[nodiscard]] int Settle(FileRange piece, int64_t sent);
@@ -54,7 +55,7 @@ class FlushPass {
   [[nodiscard]] int TellSize();
 
   // With the writer's lock held, the next piece of each way; empty when nothing is left.
-  FileRange NextFragment() const;
+  FileRange NextFragment(FileRange rest) const;
   FileRange NextOnCourse(Course* course) const;
   void StartOver(Course* course) const;
   const char* ReasonToRestart(const Course& course) const;

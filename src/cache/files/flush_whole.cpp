@@ -10,7 +10,7 @@ int FlushPass::FlushWholeFile() {
   constexpr int64_t kLargest = 100 << 20;
   CacheLog(LogLevel::kDetails, "Flushing whole file");
   for (;;) {
-    const FileRange all{0, file_.Size()};
+    FileRange all{0, file_.Size()};
     if (all.IsEmpty()) {
       CacheLog(LogLevel::kDetails, "Nothing to write");
       return 0;
@@ -24,13 +24,14 @@ int FlushPass::FlushWholeFile() {
     {
       CacheLock lock(writer_.mutex_);
       writer_.AwaitTurn(lock);
-      if (file_.Size() != all.end) continue;
+      if (file_.Size() < all.end || file_.Size() > kLargest) continue;
+      all.end = file_.Size();  // what a program has added since is here
       if (int error = Take(all, &missing)) return error;
       if (!missing.IsEmpty()) continue;
     }
     int64_t sent = 0;
     if (int error = Send(all, TransferFlag::kReachesEnd | TransferFlag::kWholeFile, &sent)) return error;
-    if (file_.Size() == all.end) return 0;
+    if (file_.Size() >= all.end) return 0;
   }
 }
 

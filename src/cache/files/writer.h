@@ -2,7 +2,7 @@
 // queued; a task waits out the delay, then sends piece after piece as the backend can take them (flush_pass.h), and clears
 // their marks once the backend has them.
 //
-// Any thread may call, with no lock from `writer` on held; Write, Resize, EndPassThrough, WaitFlushed and Stop with none at
+// Any thread may call, with no lock from `writer` on held; Write, Resize, EndPassThrough, StartAndWait and Stop with none at
 // all.
 #pragma once
 
@@ -15,6 +15,7 @@
 #include "cache/base/task_pool.h"
 #include "cache/blocks/file_blocks.h"
 #include "cache/files/file_ranges.h"
+#include "platform/clock/timed_wait.h"
 
 namespace tarn {
 
@@ -38,15 +39,17 @@ class FileWriter {
   // Sends a range although nothing was written to it. What is here of it counts as changed, also after a crash.
   [[nodiscard]] int AddChangedRange(FileRange range);
 
-  // Writes back after the delay at the latest. Nothing happens when nothing is queued.
-  [[nodiscard]] int Start(uint64_t delay_seconds);
-  bool IsRunning() const;   // or waits out its delay
+  // Writes back what is queued, after the delay at the latest. What is written meanwhile is due half a minute later, or when it is
+  // asked for: a file that is written all the time isn't sent all the time.
+  [[nodiscard]] int Start(uint64_t delay_seconds) { return Start(delay_seconds, nullptr); }
+  // The same, and returns when all that was queued is sent, or a pass failed.
+  [[nodiscard]] int StartAndWait(uint64_t delay_seconds);
+  bool IsDue(uint64_t tick) const;  // somebody has to call Start for what is left
+  bool IsRunning() const;           // or waits out its delay
   bool HasChanges() const;  // queued, or on their way to the backend
   // The backend lacks the size, even when there is no byte to send with it.
   void TellSize();
   bool TellsSize() const;
-  // After Start with the same delay: until nothing is queued or a pass failed. Returns how the last pass ended.
-  [[nodiscard]] int WaitFlushed(uint64_t delay_seconds);
   // Runs once, on a task of its own, when nothing is left to write. An empty one takes it back: false when it has begun.
   using PostFlushAction = std::function<void(CachedFile& file)>;
   bool SetPostFlushAction(PostFlushAction action);
@@ -76,6 +79,8 @@ class FileWriter {
   [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success = 0);
   [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
   [[nodiscard]] int Cut(int64_t size);
+  // `awaited` is the task that has sent all of it when it ends; null when nothing is queued.
+  [[nodiscard]] int Start(uint64_t delay_seconds, TaskPool::TaskPtr* awaited);
   int Run(CancelToken& token);
   [[nodiscard]] int QueueMissedChanges();
 
@@ -107,8 +112,8 @@ class FileWriter {
   bool tells_size_ = false;
   TaskPool::TaskPtr task_;
   std::shared_ptr<CancelToken> token_;
+  uint64_t due_ = platform::kNever;  // tick, for what the last pass has left
   PostFlushAction post_flush_action_;
-  int last_result_ = 0;
   int error_ = 0;
 };
 

@@ -1,4 +1,6 @@
 // When a file's writer runs, and who hears of its end.
+#include <algorithm>
+
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
 #include "cache/base/without_throwing.h"
@@ -10,19 +12,22 @@ namespace tarn {
 namespace {
 
 constexpr uint64_t kSecond = 1000;  // milliseconds
+constexpr uint64_t kRest = 30 * kSecond;
 
 }  // namespace
 
-int FileWriter::Start(uint64_t delay_seconds) {
+int FileWriter::Start(uint64_t delay_seconds, TaskPool::TaskPtr* awaited) {
   const uint64_t delay = delay_seconds * kSecond;
   CacheLock lock(mutex_);
   if (task_ != nullptr) {
     CacheLog(LogLevel::kDetails, "Writer task is already running");
+    // A pass that is under way may have passed the newest changes.
+    due_ = std::min(due_, platform::TickAfter(awaited != nullptr ? 0 : delay));
     TaskPool::Instance().Hasten(*task_, delay);
+    if (awaited != nullptr) *awaited = task_;
     return 0;
   }
   CacheLog(LogLevel::kDetails, "Starting background writer task");
-  last_result_ = 0;
   if (!HasQueued() && !tells_size_) {
     CacheLog(LogLevel::kProgress, "Writer task not run, nothing to flush");
     return 0;
@@ -32,24 +37,40 @@ int FileWriter::Start(uint64_t delay_seconds) {
       TaskKind::kBackground, token,
       [file = file_.HoldForTask()](CancelToken& cancelled) { return file->writer().Run(cancelled); });
   if (int error = TaskPool::Instance().StartTask(task, delay)) return error;
+  if (awaited != nullptr) *awaited = task;
   task_ = std::move(task);
   token_ = std::move(token);
   CacheLog(LogLevel::kProgress, "Writer task added");
   return 0;
 }
 
+int FileWriter::StartAndWait(uint64_t delay_seconds) {
+  for (const uint64_t delay : {delay_seconds, uint64_t{0}}) {  // once more for what was written meanwhile
+    TaskPool::TaskPtr task;
+    if (int error = Start(delay, &task)) return error;
+    if (task == nullptr) break;
+    if (int error = task->Wait()) return error;
+  }
+  return 0;
+}
+
 int FileWriter::Run(CancelToken& token) {
   CacheLog(LogLevel::kDetails, "Writer task started");
   for (;;) {
+    {
+      CacheLock lock(mutex_);
+      due_ = platform::kNever;
+    }
     const int result = WithoutThrowing([&] { return FlushPass(file_, token).Run(); });
     CacheLock lock(mutex_);
     AwaitResize(lock);
-    last_result_ = result;
     if (IsKeptUntilReset(result)) error_ = result;
-    if (result == 0 && error_ == 0 && HasQueued()) {
+    const bool is_left = error_ == 0 && HasQueued();
+    if (is_left && result == 0 && due_ <= platform::GetTickCount64()) {
       CacheLog(LogLevel::kDetails, "Restarting the writer task, as the queue is not empty");
       continue;
     }
+    due_ = is_left ? std::min(due_, platform::TickAfter(kRest)) : platform::kNever;
     if (result == CacheError::kCancelled)
       CacheLog(LogLevel::kDetails, "Writer task finished due to TRD_CACHE_INTERNAL_OPERATION_CANCELED");
     else if (result != 0)
@@ -61,6 +82,11 @@ int FileWriter::Run(CancelToken& token) {
     token_ = nullptr;
     return result;
   }
+}
+
+bool FileWriter::IsDue(uint64_t tick) const {
+  CacheLock lock(mutex_);
+  return task_ == nullptr && due_ <= tick && HasQueued();
 }
 
 // On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer.
@@ -87,30 +113,20 @@ bool FileWriter::IsRunning() const {
   return task_ != nullptr;
 }
 
-int FileWriter::WaitFlushed(uint64_t delay_seconds) {
-  TaskPool::TaskPtr task;
-  {
-    CacheLock lock(mutex_);
-    if (task_ == nullptr) return last_result_;
-    task = task_;
-    // The one that was started may be over, and this one another thread's, with a longer delay.
-    TaskPool::Instance().Hasten(*task, delay_seconds * kSecond);
-  }
-  return task->Wait();
-}
-
 void FileWriter::Stop() {
   TaskPool::TaskPtr task;
   std::shared_ptr<CancelToken> token;
   {
     CacheLock lock(mutex_);
-    if (task_ == nullptr) return;
     task = task_;
     token = token_;
   }
-  token->Cancel();
-  task->Wait();
+  if (task != nullptr) {
+    token->Cancel();
+    task->Wait();
+  }
   CacheLock lock(mutex_);
+  due_ = platform::kNever;
   if (task_ != task) return;  // it has run
   task_ = nullptr;
   token_ = nullptr;
