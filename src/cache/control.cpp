@@ -127,8 +127,10 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
   for (const FilePtr& file : looks_at_all ? engine_.Files() : engine_.FilesInMemory()) Choose(file, pass);
 
   int first_error = 0;
-  for (const FilePtr& file : pass.to_unload)
+  for (const FilePtr& file : pass.to_unload) {
+    if (token.IsCancelled()) return CacheError::kCancelled;
     if (const int error = file->GoOn(); first_error == 0) first_error = error;
+  }
   if (const int error = FlushChosen(pass); first_error == 0) first_error = error;
   if (token.IsCancelled()) return CacheError::kCancelled;
   bool is_handled = false, is_deleted = false;

@@ -1,5 +1,6 @@
 // When a file's writer runs, and who hears of its end.
 #include <algorithm>
+#include <atomic>
 
 #include "cache/base/errors.h"
 #include "cache/base/log.h"
@@ -13,6 +14,10 @@ namespace {
 
 constexpr uint64_t kSecond = 1000;  // milliseconds
 constexpr uint64_t kRest = 30 * kSecond;
+
+// After thousands of small files there would be as many threads, and programs would wait for the container behind all of them.
+constexpr int kMostPostFlushActions = 2;
+std::atomic<int> post_flush_actions{0};
 
 }  // namespace
 
@@ -89,13 +94,17 @@ bool FileWriter::IsDue(uint64_t tick) const {
   return task_ == nullptr && due_ <= tick && HasQueued();
 }
 
-// On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer.
+// On a task of its own, as it waits for the calls in the file, and one of them may wait for this writer. What can't begin is left
+// to the control task.
 void FileWriter::BeginPostFlushAction() {
-  if (post_flush_action_ == nullptr) return;
+  if (post_flush_action_ == nullptr || post_flush_actions >= kMostPostFlushActions) return;
   const auto start = [this] {
-    auto task = std::make_shared<PoolTask>(
-        TaskKind::kAtOnce, std::make_shared<CancelToken>(),
-        [file = file_.HoldForTask(), action = post_flush_action_](CancelToken&) { return action(*file), 0; });
+    ++post_flush_actions;
+    std::shared_ptr<void> place(nullptr, [](void*) { --post_flush_actions; });
+    auto task =
+        std::make_shared<PoolTask>(TaskKind::kAtOnce, std::make_shared<CancelToken>(),
+                                   [place = std::move(place), file = file_.HoldForTask(),
+                                    action = post_flush_action_](CancelToken&) { return action(*file), 0; });
     return TaskPool::Instance().StartTask(task);
   };
   if (WithoutThrowing(start) == 0) post_flush_action_ = nullptr;
