@@ -162,6 +162,25 @@ TEST_CASE("a flush ends while the file is written all the time, and has sent wha
   }
 }
 
+TEST_CASE("who waits for a flush doesn't wait for all that others ask for meanwhile") {
+  constexpr int64_t kBegins = 1, kAtOnce = 0, kUnused = 0;
+  constexpr int kMany = 100;
+  Program program(WithCapabilities(0x2808));
+  program.Open("file", 0);
+  program.Write("file", 0, "text");
+  int calls = 0;
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    if (++calls > kMany) return 0;
+    program.Write("file", 0, "x");
+    CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegins, kAtOnce, kUnused}) == "");
+    return 0;
+  };
+  CHECK(program.Flush("file") == "");
+  CHECK(calls < kMany);
+  program.on_transfer = {};
+  program.Close("file");
+}
+
 TEST_CASE("a file is cut when nothing of its old size is on its way any more") {
   Program program(WithCapabilities(0x2808));
   program.Open("file", 0);

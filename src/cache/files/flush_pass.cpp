@@ -34,10 +34,6 @@ int FlushPass::Run() {
   int result = WithoutThrowing([this] { return FlushChanges(); });
   if (!taken_.IsEmpty()) (void)Settle(taken_, 0);  // memory ran out on the way
   if (result == 0) result = TellSize();
-  if (!IsAsBegun()) {  // all begins anew
-    CacheLock lock(writer_.mutex_);
-    writer_.due_ = 0;
-  }
   // The backend may still wait for the rest of a series.
   const int32_t endings = TransferFlag::kEnded | TransferFlag::kLast | TransferFlag::kLastPiece |
                           (result == 0 ? TransferFlag::kWholeFile : 0);

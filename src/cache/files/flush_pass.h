@@ -17,6 +17,8 @@ class FlushPass {
   FlushPass(CachedFile& file, CancelToken& token);
 
   int Run();
+  // Neither the block size nor the id has changed: then all begins anew.
+  bool IsAsBegun() const { return BlockSize() == block_size_ && file_.Id() == id_; }
 
  private:
   // A call's place in the series that the backend is told of.
@@ -62,8 +64,6 @@ class FlushPass {
   bool StartsAtZero() const;
   bool GoesOnAnywhere() const;  // not only at multiples of the block size
   int32_t BlockSize() const;
-  // Neither the block size nor the id has changed: then all begins anew.
-  bool IsAsBegun() const { return BlockSize() == block_size_ && file_.Id() == id_; }
   bool Can(int32_t capability) const { return (capabilities_ & capability) != 0; }
 
   CachedFile& file_;

@@ -14,6 +14,7 @@ namespace {
 
 constexpr uint64_t kSecond = 1000;  // milliseconds
 constexpr uint64_t kRest = 30 * kSecond;
+constexpr int kMostPasses = 2;
 
 // After thousands of small files there would be as many threads, and programs would wait for the container behind all of them.
 constexpr int kMostPostFlushActions = 2;
@@ -61,17 +62,26 @@ int FileWriter::StartAndWait(uint64_t delay_seconds) {
 
 int FileWriter::Run(CancelToken& token) {
   CacheLog(LogLevel::kDetails, "Writer task started");
-  for (;;) {
+  for (int passes = 1;; ++passes) {
     {
       CacheLock lock(mutex_);
       due_ = platform::kNever;
     }
-    const int result = WithoutThrowing([&] { return FlushPass(file_, token).Run(); });
+    bool is_as_begun = true;
+    const int result = WithoutThrowing([&] {
+      FlushPass pass(file_, token);
+      const int error = pass.Run();
+      is_as_begun = pass.IsAsBegun();
+      return error;
+    });
     CacheLock lock(mutex_);
     AwaitResize(lock);
     if (IsKeptUntilReset(result)) error_ = result;
+    if (!is_as_begun) due_ = 0;
     const bool is_left = error_ == 0 && HasQueued();
-    if (is_left && result == 0 && due_ <= platform::GetTickCount64()) {
+    // Who waits for this task mustn't wait for all that others ask for meanwhile.
+    const bool goes_on = !is_as_begun || (passes < kMostPasses && due_ <= platform::GetTickCount64());
+    if (is_left && result == 0 && goes_on) {
       CacheLog(LogLevel::kDetails, "Restarting the writer task, as the queue is not empty");
       continue;
     }
