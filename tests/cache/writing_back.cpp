@@ -1,6 +1,7 @@
 // What the backend gets of a changed file, for each way in which it can be written.
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <atomic>
 #include <thread>
 
@@ -179,6 +180,44 @@ TEST_CASE("who waits for a flush doesn't wait for all that others ask for meanwh
   CHECK(calls < kMany);
   program.on_transfer = {};
   program.Close("file");
+}
+
+TEST_CASE("a backend that takes whole files gets all of one again that it didn't get to its end") {
+  constexpr int64_t kLimit = kPiece, kNoPolicy = 0;
+  for (const bool is_cut : {false, true}) {
+    CAPTURE(is_cut);
+    Settings settings = WithCapabilities(0x1201);
+    settings.emplace_back(TarnCache_Property_FileDataSizeLimit, Address(&kLimit));
+    settings.emplace_back(TarnCache_Property_FlushPolicy, kNoPolicy);
+    Program program(settings);
+    program.Open("file", 0);
+    program.Write("file", 0, Digits());
+    std::atomic<int> looks{0};
+    program.before_purge = [&](const std::string&) { ++looks; };
+    std::thread cutter;
+    bool is_first = true;
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      if (event.Int64(TarnCache_WriteData_Position) != kPiece || !std::exchange(is_first, false)) return 0;
+      cutter = std::thread([&] {
+        if (is_cut) program.Resize("file", 2 * kPiece);
+      });
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));  // it waits for this piece
+      return is_cut ? 0 : TarnCache_Result_Failed;
+    };
+    CHECK((program.Flush("file") == "") == is_cut);
+    cutter.join();
+    // What is beyond the limit is dropped between two looks, but for changes.
+    for (int i = 0; i < 1000 && !is_cut && looks < 2; ++i) {
+      program.clock().Advance(1000);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    CHECK(program.Flush("file") == "");
+    std::vector<std::string> calls = program.TakeCalls();
+    for (const std::string& call : calls) CHECK(call.starts_with("write"));
+    CHECK(std::ranges::count(calls, "write 0+65536 2010") == 2);
+    CHECK(calls.back() == (is_cut ? "write 65536+65536 2040" : "write 196608+3392 2040"));
+    program.Close("file");
+  }
 }
 
 TEST_CASE("a file is cut when nothing of its old size is on its way any more") {

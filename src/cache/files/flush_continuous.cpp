@@ -49,6 +49,7 @@ FileRange FlushPass::NextOnCourse(Course* course) const {
     StartOver(course);
   } else if (const char* reason = ReasonToRestart(*course)) {
     CacheLog(LogLevel::kWarnings, reason);
+    if (writer_.lacks_end_) writer_.QueueChangesIn({0, file_.Size()});
     StartOver(course);
     ++course->restarts;
   }
@@ -67,6 +68,7 @@ FileRange FlushPass::NextOnCourse(Course* course) const {
 int FlushPass::FlushContinuously() {
   CacheLog(LogLevel::kDetails, "Flushing continuously");
   const bool writes_all = !Can(Capability::kFragments);
+  arrives_whole_ = StartsAtZero();
   Course course;
   while (IsAsBegun()) {
     FileRange piece, missing;

@@ -74,6 +74,9 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   int32_t written = 0, result_code = 0;
   int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code);
   if (error == 0) *sent = std::clamp<int64_t>(written, 0, piece.length());
+  const int failure = error == 0 ? MapBackendResult(result_code) : error;
+  // Its end may have come, and the file not.
+  if (arrives_whole_ && failure != 0) *sent = 0;
   if (file_.Id() != id_) {  // nobody knows under which one it has arrived
     CacheLog(LogLevel::kWarnings, "File ID changed -> need to restart file flushing");
     *sent = 0;
@@ -82,7 +85,7 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   // What takes nothing has not succeeded, whatever it says, or it would be asked for ever.
   const bool is_short = *sent < piece.length() && (result_code == 0 || *sent == 0);
   const int unsettled = Settle(piece, *sent);
-  if (error == 0) error = MapBackendResult(result_code);
+  error = failure;
   if (error == 0 && is_short) error = MapBackendResult(BackendResult::kShortTransfer);
   if (error == 0) error = unsettled;
   return error == 0 && token_.IsCancelled() ? int{CacheError::kCancelled} : error;
@@ -92,8 +95,14 @@ int FlushPass::Settle(FileRange piece, int64_t sent) {
   CacheLock lock(writer_.mutex_);
   writer_.AwaitResize(lock);
   const FileRange taken{piece.start, std::min(piece.start + sent, file_.Size())};
+  FileRange arrived = taken;
+  if (arrives_whole_) {
+    constexpr int32_t kEnds = TransferFlag::kLast | TransferFlag::kWholeFile;
+    writer_.lacks_end_ = sent < piece.length() || (last_flags_ & kEnds) == 0;
+    arrived.start = writer_.lacks_end_ ? taken.end : 0;
+  }
   int error = 0;
-  for (const FileRange& range : writer_.queue_.GapsIn(taken))
+  for (const FileRange& range : writer_.queue_.GapsIn(arrived))
     if (error == 0) error = file_.blocks().MarkUnchanged(range);
   if (sent < piece.length())
     CacheLog(LogLevel::kDetails,

@@ -2,8 +2,9 @@
 // (`WritingCapabilities`): the whole file in one call, single pieces, or everything from a position on.
 //
 // For each piece: it is taken out of the queue and copied under the writer's lock, sent without any, and its marks are
-// cleared when the backend has taken it, except where the queue names bytes again that were written meanwhile. So a crash at
-// any moment leaves what the backend may lack marked as changed.
+// cleared when the backend has taken it, except where the queue names bytes again that were written meanwhile. Where it gets
+// the file from its start, it may show nothing before the end has come: all marks stay until then. So a crash at any moment
+// leaves what the backend may lack marked as changed.
 #pragma once
 
 #include <vector>
@@ -75,6 +76,7 @@ class FlushPass {
   std::vector<uint8_t> bytes_;
   FileRange taken_;                   // the piece that is neither sent nor queued again; empty for none
   FileWriter::TransferPtr transfer_;  // its own
+  bool arrives_whole_ = false;        // the backend may show nothing of it before the last piece
   int32_t last_flags_ = 0;
 };
 

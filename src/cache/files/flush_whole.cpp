@@ -9,6 +9,7 @@ namespace tarn {
 int FlushPass::FlushWholeFile() {
   constexpr int64_t kLargest = 100 << 20;
   CacheLog(LogLevel::kDetails, "Flushing whole file");
+  arrives_whole_ = true;
   for (;;) {
     FileRange all{0, file_.Size()};
     if (all.IsEmpty()) {

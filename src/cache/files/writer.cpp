@@ -282,7 +282,7 @@ void FileWriter::QueueChangesIn(FileRange range) {
 void FileWriter::QueueChanges() {
   CacheLock lock(mutex_);
   AwaitResize(lock);
-  misses_changes_ = false;
+  misses_changes_ = lacks_end_ = false;
   QueueChangesIn({0, file_.Size()});
   if (tells_size_) Queue({file_.Size() - 1, file_.Size()});
 }
@@ -290,7 +290,8 @@ void FileWriter::QueueChanges() {
 int FileWriter::QueueMissedChanges() {
   CacheLock lock(mutex_);
   AwaitResize(lock);
-  if (!std::exchange(misses_changes_, false)) return 0;
+  if (!misses_changes_ && !lacks_end_) return 0;
+  misses_changes_ = lacks_end_ = false;
   QueueChangesIn({0, file_.Size()});
   return misses_changes_ ? int{CacheError::kOutOfMemory} : 0;
 }

@@ -96,7 +96,7 @@ class FileWriter {
   void EndGrowth(FileRange added, int error);
   void Queue(FileRange range);
   void QueueChangesIn(FileRange range);
-  bool HasQueued() const { return !queue_.IsEmpty() || misses_changes_; }
+  bool HasQueued() const { return !queue_.IsEmpty() || misses_changes_ || lacks_end_; }
   void BeginPostFlushAction();
 
   CachedFile& file_;
@@ -108,6 +108,7 @@ class FileWriter {
   int waiting_cuts_ = 0;
   FileRanges queue_;
   bool misses_changes_ = false;  // there was no memory to queue some
+  bool lacks_end_ = false;       // of a file that arrives whole: what was sent isn't queued, and may be lost
   std::list<Transfer> under_way_;
   bool tells_size_ = false;
   TaskPool::TaskPtr task_;

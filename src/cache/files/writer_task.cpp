@@ -80,7 +80,8 @@ int FileWriter::Run(CancelToken& token) {
     if (!is_as_begun) due_ = 0;
     const bool is_left = error_ == 0 && HasQueued();
     // Who waits for this task mustn't wait for all that others ask for meanwhile.
-    const bool goes_on = !is_as_begun || (passes < kMostPasses && due_ <= platform::GetTickCount64());
+    const bool goes_on =
+        !is_as_begun || lacks_end_ || (passes < kMostPasses && due_ <= platform::GetTickCount64());
     if (is_left && result == 0 && goes_on) {
       CacheLog(LogLevel::kDetails, "Restarting the writer task, as the queue is not empty");
       continue;
