@@ -138,3 +138,23 @@ TEST_CASE("memory that runs out is an error, and loses nothing that was safe") {
     }
   }
 }
+
+TEST_CASE("what is written while its piece is sent arrives, also when there is no memory to queue it") {
+  bool is_over = false;
+  for (int refused = 1; !is_over; ++refused) {
+    CAPTURE(refused);
+    Program program(InMode(TarnCache_Mode_WriteBack));
+    program.Open("file", 0);
+    program.Write("file", 0, "first text");
+    bool is_first = true;
+    program.on_transfer = [&](bool, Event&) -> int64_t {
+      if (!std::exchange(is_first, false)) return 0;
+      until_refusal = refused;
+      (void)Try([&] { return program.cache().WriteFile("file", 6, "word", 4); });
+      is_over = until_refusal.exchange(0) > 0;
+      return 0;
+    };
+    if (program.Flush("file") == "") CHECK(program.Stored("file") == program.ReadAll("file"));
+    program.Crash();
+  }
+}

@@ -101,6 +101,7 @@ int FlushPass::Settle(FileRange piece, int64_t sent) {
     writer_.lacks_end_ = sent < piece.length() || (last_flags_ & kEnds) == 0;
     arrived.start = writer_.lacks_end_ ? taken.end : 0;
   }
+  if (writer_.misses_changes_) arrived = {};  // it may have been written meanwhile
   int error = 0;
   for (const FileRange& range : writer_.queue_.GapsIn(arrived))
     if (error == 0) error = file_.blocks().MarkUnchanged(range);
