@@ -182,6 +182,27 @@ TEST_CASE("who waits for a flush doesn't wait for all that others ask for meanwh
   program.Close("file");
 }
 
+TEST_CASE("a flush that says it is done has sent what the backend took only in part") {
+  constexpr int64_t kSome = 0x82;  // a success
+  for (const int64_t writing : {0x2808, 0x2404, 0x2801, 0x1201, 0x1801, 0x1808, 0x108}) {
+    CAPTURE(writing);
+    Program program(WithCapabilities(writing));
+    program.Open("file", 0);
+    program.Write("file", 0, Digits());
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+      if (count < 10'000) return 0;
+      event.Set(TarnCache_WriteData_BytesWritten, count / 2);
+      return kSome;
+    };
+    const bool is_done = program.Flush("file") == "";
+    CHECK(is_done == !program.HasChanges("file"));
+    program.on_transfer = {};
+    CHECK(program.Flush("file") == "");
+    program.Close("file");
+  }
+}
+
 TEST_CASE("a backend that takes whole files gets all of one again that it didn't get to its end") {
   constexpr int64_t kLimit = kPiece, kNoPolicy = 0;
   for (const bool is_cut : {false, true}) {

@@ -29,8 +29,6 @@ const char* FlushPass::ReasonToRestart(const Course& course) const {
   if (course.position > file_.Size()) return "File size truncated -> need to restart file flushing";
   if (has_changed && StartsAtZero() && course.restarts < kMostRestarts)
     return "New data written to a flushed fragment -> need to restart file flushing";
-  if (course.position % block_size_ != 0 && !GoesOnAnywhere())
-    return "Incomplete data was written on the last request -> need to restart file flushing";
   return nullptr;
 }
 
@@ -97,8 +95,7 @@ int FlushPass::FlushContinuously() {
     }
     int64_t sent = 0;
     if (int error = Send(piece, flags, &sent)) return error;
-    // Also if only a part was taken, where that can't be gone on with.
-    if ((flags & TransferFlag::kLast) != 0 && (sent == piece.length() || StartsAtZero())) return 0;
+    if ((flags & TransferFlag::kLast) != 0 && sent == piece.length()) return 0;
     course.position += sent;
     course.series.GoOn();
   }

@@ -42,7 +42,7 @@ int FlushPass::FlushFragments() {
     }
     int64_t sent = 0;
     if (int error = Send(piece, flags, &sent)) return error;
-    rest.start = Can(Capability::kAnywhere) ? piece.start + sent : piece.end;
+    rest.start = piece.start + sent;
     series.GoOn();
   }
   if (BlockSize() != block_size_)

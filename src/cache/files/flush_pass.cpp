@@ -8,6 +8,11 @@
 #include "cache/base/without_throwing.h"
 
 namespace tarn {
+namespace {
+
+constexpr int32_t kEnds = TransferFlag::kLast | TransferFlag::kWholeFile;  // of what arrives whole
+
+}  // namespace
 
 FlushPass::FlushPass(CachedFile& file, CancelToken& token)
     : file_(file),
@@ -82,8 +87,10 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
     *sent = 0;
     return Settle(piece, 0);
   }
-  // What takes nothing has not succeeded, whatever it says, or it would be asked for ever.
-  const bool is_short = *sent < piece.length() && (result_code == 0 || *sent == 0);
+  // What takes nothing has not succeeded, whatever it says, nor what takes a part that it can't go on from: it would be asked
+  // for the same for ever.
+  const bool goes_on = *sent > 0 && GoesOnAnywhere() && !(arrives_whole_ && (flags & kEnds) != 0);
+  const bool is_short = *sent < piece.length() && (result_code == 0 || !goes_on);
   const int unsettled = Settle(piece, *sent);
   error = failure;
   if (error == 0 && is_short) error = MapBackendResult(BackendResult::kShortTransfer);
@@ -97,7 +104,6 @@ int FlushPass::Settle(FileRange piece, int64_t sent) {
   const FileRange taken{piece.start, std::min(piece.start + sent, file_.Size())};
   FileRange arrived = taken;
   if (arrives_whole_) {
-    constexpr int32_t kEnds = TransferFlag::kLast | TransferFlag::kWholeFile;
     writer_.lacks_end_ = sent < piece.length() || (last_flags_ & kEnds) == 0;
     arrived.start = writer_.lacks_end_ ? taken.end : 0;
   }

@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint64_t kSecond = 1000;  // milliseconds
 constexpr uint64_t kRest = 30 * kSecond;
-constexpr int kMostPasses = 2;
+constexpr int kMostPasses = 2;  // who waits for a task mustn't wait for all that others ask for meanwhile
 
 // After thousands of small files there would be as many threads, and programs would wait for the container behind all of them.
 constexpr int kMostPostFlushActions = 2;
@@ -77,9 +77,7 @@ int FileWriter::Run(CancelToken& token) {
     CacheLock lock(mutex_);
     AwaitResize(lock);
     if (IsKeptUntilReset(result)) error_ = result;
-    if (!is_as_begun) due_ = 0;
     const bool is_left = error_ == 0 && HasQueued();
-    // Who waits for this task mustn't wait for all that others ask for meanwhile.
     const bool goes_on =
         !is_as_begun || lacks_end_ || (passes < kMostPasses && due_ <= platform::GetTickCount64());
     if (is_left && result == 0 && goes_on) {
