@@ -204,6 +204,30 @@ TEST_CASE("what changes while a file is sent is sent half a minute later, or whe
   }
 }
 
+TEST_CASE("what was sent stays here until the backend has the whole file") {
+  constexpr int64_t kToTheEnd = 0x1801, kNoPolicy = 0, kBegins = 1, kMiB = 1 << 20, kLimit = kMiB;
+  Program program({{TarnCache_Property_WritingCapabilities, kToTheEnd},
+                   {TarnCache_Property_FlushPolicy, kNoPolicy},
+                   {TarnCache_Property_FileDataSizeLimit, Address(&kLimit)}});
+  std::atomic<int> sent{0};
+  program.before_purge = [&](const std::string& name) {
+    if (sent > 0) return;
+    CHECK(program.Do(TarnCache_Method_FlushFile, {Address(name), kBegins, 0, 0}) == "");
+    while (sent < 3) std::this_thread::yield();
+  };
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    if (++sent != 3) return 0;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));  // for what would be dropped now
+    program.Write("file", 0, "new");                              // and so it is sent once more
+    return 0;
+  };
+  program.Open("file", 0);
+  program.Write("file", 0, std::string(4 * kMiB, 'a'));
+  CHECK(Await(program, [&] { return sent > 0 && !program.HasChanges("file"); }));
+  for (const std::string& call : program.TakeCalls()) CHECK(call.starts_with("write"));
+  program.Close("file");
+}
+
 TEST_CASE("a handler's error that was reset is no failure of the cache") {
   constexpr int64_t kAccessDenied = 5;
   Program program({{TarnCache_Property_CloseFlushDelay, 1}, {TarnCache_Property_FlushAfterTime, 2}});

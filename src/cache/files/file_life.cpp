@@ -337,9 +337,12 @@ int CachedFile::Purge() {
 int CachedFile::DropUnchanged(size_t limit, size_t* dropped) {
   std::lock_guard saving(save_mutex_);
   *dropped = 0;
-  if (saved_.zeros != blocks_.Zeros())  // blocks that go would be zeros again
-    if (int error = SaveAll()) return error;
-  return blocks_.DropUnchanged(limit, dropped);
+  // What writing back has found here it must still find later: the backend may have lost it by then.
+  return writer_.DoBetween([&] {
+    if (saved_.zeros != blocks_.Zeros())  // blocks that go would be zeros again
+      if (int error = SaveAll()) return error;
+    return blocks_.DropUnchanged(limit, dropped);
+  });
 }
 
 int CachedFile::Delete(const std::function<bool()>& may_go) {

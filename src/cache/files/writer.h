@@ -15,6 +15,7 @@
 #include "cache/base/task_pool.h"
 #include "cache/blocks/file_blocks.h"
 #include "cache/files/file_ranges.h"
+#include "netlib/base/function_ref.h"
 #include "platform/clock/timed_wait.h"
 
 namespace tarn {
@@ -46,6 +47,8 @@ class FileWriter {
   [[nodiscard]] int StartAndWait(uint64_t delay_seconds);
   bool IsDue(uint64_t tick) const;  // somebody has to call Start for what is left
   bool IsRunning() const;           // or waits out its delay
+  // Does what mustn't be done while the file is written back, or nothing if it is.
+  [[nodiscard]] int DoBetween(FunctionRef<int()> work);
   bool HasChanges() const;  // queued, or on their way to the backend
   // The backend lacks the size, even when there is no byte to send with it.
   void TellSize();
@@ -103,9 +106,10 @@ class FileWriter {
   std::atomic<bool> has_written_through_{false};
 
   mutable CacheMutex mutex_{LockPlace::kWriter};  // guards all below, and every change of the file's size
-  std::condition_variable changed_;               // the three below
+  std::condition_variable changed_;               // what keeps others waiting
   bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
   int waiting_cuts_ = 0;
+  bool is_held_back_ = false;  // no pass begins
   FileRanges queue_;
   bool misses_changes_ = false;  // there was no memory to queue some
   bool lacks_end_ = false;       // of a file that arrives whole: what was sent isn't queued, and may be lost

@@ -65,6 +65,7 @@ int FileWriter::Run(CancelToken& token) {
   for (int passes = 1;; ++passes) {
     {
       CacheLock lock(mutex_);
+      lock.Wait(changed_, [this] { return !is_held_back_; });
       due_ = platform::kNever;
     }
     bool is_as_begun = true;
@@ -129,6 +130,19 @@ bool FileWriter::SetPostFlushAction(PostFlushAction action) {
 bool FileWriter::IsRunning() const {
   CacheLock lock(mutex_);
   return task_ != nullptr;
+}
+
+int FileWriter::DoBetween(FunctionRef<int()> work) {
+  {
+    CacheLock lock(mutex_);
+    if (task_ != nullptr) return 0;
+    is_held_back_ = true;
+  }
+  const int error = WithoutThrowing(work);
+  CacheLock lock(mutex_);
+  is_held_back_ = false;
+  changed_.notify_all();
+  return error;
 }
 
 void FileWriter::Stop() {
