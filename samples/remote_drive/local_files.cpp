@@ -157,8 +157,9 @@ KnownVersions LocalFiles::Known(const std::string& path) {
   return known;
 }
 
+// Fails while the cache closes: what the remote then took would later pass for somebody else's.
 int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
-  if (!cache_.HasFile(path)) return 0;  // its own size and time will do
+  if (!MayHave(path)) return 0;  // its own size and time will do
   return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, sizeof known));
 }
 

@@ -130,3 +130,19 @@ mv mnt/next mnt/replaced
 sleep 2.5
 arrive
 stop -TERM
+
+start 100 # what is on its way when the drive ends doesn't pass for somebody else's later
+mkdir mnt/again
+for i in $(seq 100); do echo first >"mnt/again/$i"; done
+arrive
+for i in $(seq 100); do
+  echo second >"mnt/again/$i"
+  sleep 0.02
+done
+sleep 1 # they are sent one after another now
+stop -TERM
+start
+arrive
+grep -q second remote/again/100
+if compgen -G "remote/again/*changed elsewhere*"; then exit 1; fi
+stop -TERM
