@@ -35,7 +35,7 @@ class LocalFiles {
 
   int Open(const std::string& path, bool fetches_all = false);
   void Close(const std::string& path);  // and the remote gets what it lacks, soon
-  int Save(const std::string& path);    // safe here at once; the remote gets it within half a minute
+  int Save(const std::string& path);    // safe here at once; the remote gets it when it rests
   bool IsOpen(const std::string& path) { return Is(kOpen, path); }
   bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
   std::vector<std::string> ListChanged();
