@@ -78,11 +78,12 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   last_flags_ = flags;
   int32_t written = 0, result_code = 0;
   int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code);
-  if (error == 0) *sent = std::clamp<int64_t>(written, 0, piece.length());
-  const int failure = error == 0 ? MapBackendResult(result_code) : error;
-  // Its end may have come, and the file not.
-  if (arrives_whole_ && failure != 0) *sent = 0;
-  if (file_.Id() != id_) {  // nobody knows under which one it has arrived
+  if (error == 0) {
+    *sent = std::clamp<int64_t>(written, 0, piece.length());
+    error = MapBackendResult(result_code);
+  }
+  if (arrives_whole_ && error != 0) *sent = 0;  // its end may have come, and the file not
+  if (file_.Id() != id_) {                      // nobody knows under which one it has arrived
     CacheLog(LogLevel::kWarnings, "File ID changed -> need to restart file flushing");
     *sent = 0;
     return Settle(piece, 0);
@@ -92,7 +93,6 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   const bool goes_on = *sent > 0 && GoesOnAnywhere() && !(arrives_whole_ && (flags & kEnds) != 0);
   const bool is_short = *sent < piece.length() && (result_code == 0 || !goes_on);
   const int unsettled = Settle(piece, *sent);
-  error = failure;
   if (error == 0 && is_short) error = MapBackendResult(BackendResult::kShortTransfer);
   if (error == 0) error = unsettled;
   return error == 0 && token_.IsCancelled() ? int{CacheError::kCancelled} : error;
