@@ -263,6 +263,47 @@ TEST_CASE("a file is cut when nothing of its old size is on its way any more") {
   program.Close("file");
 }
 
+TEST_CASE("a backend that appends isn't asked to go on behind a cut, though the file has grown again") {
+  Program program(WithCapabilities(0x1802));
+  program.Store("file", Digits());
+  program.Open("file", kSize);
+  program.Write("file", 150'000, "changed");
+  std::atomic<bool> is_saved{false};
+  program.on_transfer = [&](bool reads, Event& event) -> int64_t {
+    if (reads && !is_saved) {  // what follows the change, to send it anew
+      program.Resize("file", 0);
+      program.Store("file", "");  // no event tells of it
+      program.Write("file", 0, Digits());
+      is_saved = true;
+      is_saved.notify_all();
+    }
+    const auto end = static_cast<int64_t>(program.Stored("file").size());
+    return !reads && event.Int64(TarnCache_WriteData_Position) > end ? TarnCache_Result_FileFailed : 0;
+  };
+  CHECK(program.Flush("file") == "");  // or nothing is left to send, for a moment
+  is_saved.wait(false);
+  CHECK(program.Flush("file") == "");
+  CHECK(program.Stored("file") == Digits());
+  program.on_transfer = nullptr;
+  program.Close("file");
+}
+
+TEST_CASE("a file that grows while it is sent goes on in the same series") {
+  Program program(WithCapabilities(0x1802));
+  program.Open("file", 0);
+  program.Write("file", 0, Digits());
+  program.on_transfer = [&](bool, Event& event) -> int64_t {
+    if (event.Int64(TarnCache_WriteData_Position) == 0)
+      program.Write("file", kSize, std::string(kPiece, 'x'));
+    return 0;
+  };
+  CHECK(program.Flush("file") == "");
+  CHECK(TakeWrites(program) == std::vector<std::string>{"write 0+65536 2010", "write 65536+65536 2001",
+                                                        "write 131072+65536 2001", "write 196608+65536 2001",
+                                                        "write 262144+3392 2040"});
+  program.Close("file");
+}
+
 TEST_CASE("a file that gets another id while it is sent arrives under that") {
   for (const int64_t capabilities : {0x2808, 0x108, 0x1201}) {
     CAPTURE(capabilities);

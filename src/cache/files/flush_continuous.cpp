@@ -1,5 +1,6 @@
 // For backends that write a file in one go: from its start, or from where it was cut, to its end.
 #include <algorithm>
+#include <utility>
 
 #include "cache/base/capabilities.h"
 #include "cache/base/errors.h"
@@ -23,10 +24,12 @@ bool FlushPass::GoesOnAnywhere() const {
 }
 
 // Why the backend has to be written from an earlier position again; null if it needn't.
-const char* FlushPass::ReasonToRestart(const Course& course) const {
+const char* FlushPass::ReasonToRestart(const Course& course, int64_t smallest_size) const {
   constexpr int kMostRestarts = 3;  // a file that is written all the time would never arrive
   const bool has_changed = writer_.queue_.First().start < course.position;
-  if (course.position > file_.Size()) return "File size truncated -> need to restart file flushing";
+  // What is appended to the backend's file follows a cut there, also when the file here has grown again.
+  const int64_t end = StartsAtZero() ? file_.Size() : smallest_size;
+  if (course.position > end) return "File size truncated -> need to restart file flushing";
   if (has_changed && StartsAtZero() && course.restarts < kMostRestarts)
     return "New data written to a flushed fragment -> need to restart file flushing";
   return nullptr;
@@ -42,10 +45,11 @@ void FlushPass::StartOver(Course* course) const {
 
 FileRange FlushPass::NextOnCourse(Course* course) const {
   const FileRanges& queue = writer_.queue_;
+  const int64_t smallest_size = std::exchange(writer_.smallest_size_, file_.Size());
   if (queue.IsEmpty() || course->position == file_.Size()) return {};
   if (course->position == Course::kNowhere) {
     StartOver(course);
-  } else if (const char* reason = ReasonToRestart(*course)) {
+  } else if (const char* reason = ReasonToRestart(*course, smallest_size)) {
     CacheLog(LogLevel::kWarnings, reason);
     if (writer_.lacks_end_) writer_.QueueChangesIn({0, file_.Size()});
     StartOver(course);

@@ -61,7 +61,7 @@ class FlushPass {
   FileRange NextFragment(FileRange rest) const;
   FileRange NextOnCourse(Course* course) const;
   void StartOver(Course* course) const;
-  const char* ReasonToRestart(const Course& course) const;
+  const char* ReasonToRestart(const Course& course, int64_t smallest_size) const;
   bool StartsAtZero() const;
   bool GoesOnAnywhere() const;  // not only at multiples of the block size
   int32_t BlockSize() const;

@@ -243,6 +243,7 @@ int FileWriter::Cut(int64_t size) {
   CacheLock lock(mutex_);
   if (error == 0) {
     file_.SetSize(size);
+    smallest_size_ = std::min(smallest_size_, size);
     file_.reader().NotifyRange({size, old_size});
     error = file_.blocks().CutAt(size);
     queue_.Remove({size, old_size});

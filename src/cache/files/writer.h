@@ -110,6 +110,7 @@ class FileWriter {
   bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
   int waiting_cuts_ = 0;
   bool is_held_back_ = false;  // no pass begins
+  int64_t smallest_size_ = 0;  // that the file had since a pass last chose what to send
   FileRanges queue_;
   bool misses_changes_ = false;  // there was no memory to queue some
   bool lacks_end_ = false;       // of a file that arrives whole: what was sent isn't queued, and may be lost
