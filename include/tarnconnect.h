@@ -180,10 +180,10 @@ enum { TarnConnect_Utf16Events = 1 };
  *                      a property that is unknown or can't be set
  * Do                   a method. `values` holds its `count` parameters, an int64* as the address of the value, and
  *                      `lengths` in the same place the bytes of a buffer. After "->" stands what comes back: in the slot
- *                      behind the parameters, for which `values` needs room, but an int64 through `result`. 87 for too
- *                      few parameters or arrays that are missing, 50 for what can't be done here. A number that this
- *                      version doesn't know does nothing and answers 0: a program that may meet an older library asks
- *                      for "BuildInfo" first
+ *                      behind the parameters, for which `values` needs room, but an int64 through `result`; read a text
+ *                      with TarnConnect_Text. 87 for too few parameters or arrays that are missing, 50 for what can't be
+ *                      done here. A number that this version doesn't know does nothing and answers 0: a program that may
+ *                      meet an older library asks for "BuildInfo" first
  * GetLastError, GetLastErrorCode  the calling thread's last failure with this object. A success sets the code to 0
  *                      and leaves the text; a Set that answers -1 leaves both
  * SetEventErrorAndCode  for your event handler, on its own thread
@@ -213,6 +213,14 @@ TARNCONNECT_FAMILY(TarnCache)
 TARNCONNECT_FAMILY(TARN)
 TARNCONNECT_FAMILY(FUSE)
 TARNCONNECT_FAMILY(NFS)
+
+/* The text that a method has left in an array of yours: TarnConnect_Text(values[1]). With a mere cast gcc believes (12 and 14
+ * do, from -O1 on) that the text ends where the array does, and a std::string made of it writes past its own end. */
+static inline const char* TarnConnect_Text(int64_t value) {
+  const char* text;
+  __asm__("" : "=r"(text) : "0"(value));  // gcc knows nothing of what comes out
+  return text;
+}
 
 /* A text parameter that is a record: read it in either encoding, or replace it. Set returns NULL; a text set by
  * reference has to stay until the handler has returned. */

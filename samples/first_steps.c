@@ -26,7 +26,7 @@ static int Config(const struct Family* family, void* object, const char* setting
   int32_t lengths[2] = {0, 0};
   int error = family->call(object, family->config, 1, values, lengths, NULL);
   if (error != 0) printf("  %-16s error %d: %s\n", setting, error, family->last_error(object));
-  else printf("  %-16s %s\n", setting, (const char*)(intptr_t)values[1]);
+  else printf("  %-16s %s\n", setting, TarnConnect_Text(values[1]));
   return error;
 }
 

@@ -1,6 +1,7 @@
 #include <doctest/doctest.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
 #include <string>
 
@@ -18,7 +19,8 @@ int Config(void* object, int32_t method, const Unit* text, std::basic_string<Uni
   int64_t values[] = {Address(text), 0};
   int32_t lengths[] = {0, 0};
   int error = TarnConnect_TARN_Do(object, method, 1, values, lengths, nullptr);
-  *answer = values[1] ? reinterpret_cast<const Unit*>(values[1]) : std::basic_string<Unit>();
+  *answer =
+      values[1] ? reinterpret_cast<const Unit*>(TarnConnect_Text(values[1])) : std::basic_string<Unit>();
   return error;
 }
 
@@ -75,6 +77,15 @@ TEST_CASE("Config speaks both encodings, and methods have no third range") {
   CHECK(narrow == "1");
   CHECK(Config(object, TARN_Method_Config, "BuildInfo=1", &narrow) == -1);
   CHECK(std::string(TarnConnect_TARN_GetLastError(object)) == "Unknown config setting.");
+  TarnConnect_TARN_Destroy(object);
+}
+
+TEST_CASE("the compiler takes a method's text in a local array for no shorter than it is") {
+  void* object = TarnConnect_TARN_Create(nullptr, 0, nullptr, 0);
+  int64_t values[2] = {Address("BuildInfo")};
+  CHECK(TarnConnect_TARN_Do(object, TARN_Method_Config, 1, values, nullptr, nullptr) == 0);
+  const size_t length = std::strlen("24.0.9035");
+  CHECK((std::strlen(TarnConnect_Text(values[1])) == length));  // compared before doctest sees it
   TarnConnect_TARN_Destroy(object);
 }
 

@@ -18,7 +18,7 @@ struct Server {
     int64_t values[16] = {first};
     int32_t lengths[16] = {};
     int error = TarnConnect_NFS_Do(object, method, first ? 1 : 0, values, lengths, nullptr);
-    answer = values[1] ? reinterpret_cast<const char*>(values[1]) : "";
+    answer = values[1] ? TarnConnect_Text(values[1]) : "";
     return error;
   }
   std::string Config(const char* setting) {

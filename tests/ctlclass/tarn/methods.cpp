@@ -30,7 +30,7 @@ std::string_view Ask(Mounted& mounted, const char* setting) {
   int64_t values[2] = {Address(setting)};
   int32_t lengths[2] = {};
   TarnConnect_TARN_Do(mounted.volume.Object(), TARN_Method_Config, 1, values, lengths, nullptr);
-  return reinterpret_cast<const char*>(static_cast<intptr_t>(values[1]));
+  return TarnConnect_Text(values[1]);
 }
 
 int64_t Get(Mounted& mounted, int32_t property, int32_t index = 0) {
