@@ -180,7 +180,7 @@ enum { TarnConnect_Utf16Events = 1 };
  *                      a property that is unknown or can't be set
  * Do                   a method. `values` holds its `count` parameters, an int64* as the address of the value, and
  *                      `lengths` in the same place the bytes of a buffer. After "->" stands what comes back: in the slot
- *                      behind the parameters, for which `values` needs room, but an int64 through `result`; read a text
+ *                      behind the parameters, for which the arrays need room, but an int64 through `result`; read a text
  *                      with TarnConnect_Text. 87 for too few parameters or arrays that are missing, 50 for what can't be
  *                      done here. A number that this version doesn't know does nothing and answers 0: a program that may
  *                      meet an older library asks for "BuildInfo" first

@@ -204,7 +204,8 @@ int ExportedObject::Do(int32_t number, int32_t count, int64_t* values, int32_t* 
   const MethodRow* row = is_config ? &kConfig : FindRow(tables_.methods, item.number);
   if (row == nullptr) return FinishCall(0);
   const MethodParameters& parameters = row->parameters;
-  if (count < parameters.inputs || (values == nullptr && (parameters.inputs > 0 || parameters.answers)))
+  if (count < parameters.inputs || (values == nullptr && (parameters.inputs > 0 || parameters.answers)) ||
+      (lengths == nullptr && parameters.has_buffer))
     return FinishCall(Core().SetErrorFromSystem(platform::SystemError::kInvalidParameter));
   Call call(*this, item, values, lengths, result);
   if (is_config) return FinishCall(RunConfig(call));

@@ -49,14 +49,14 @@ class MethodCall {
   T* Address(int i) const {
     return reinterpret_cast<T*>(static_cast<intptr_t>(values_[i]));
   }
-  int32_t Length(int i) const { return lengths_ ? lengths_[i] : 0; }
+  int32_t Length(int i) const { return lengths_[i]; }  // of a buffer
   // Only for the slots that the method's row marks as texts; never null.
   virtual const char16_t* Text(int i) const = 0;
 
   void SetInt(int i, int64_t value) { values_[i] = value; }
   void SetBytes(int i, const void* bytes, int32_t size) {
     values_[i] = event::AddressOf(bytes);
-    if (lengths_ != nullptr) lengths_[i] = size;
+    lengths_[i] = size;
   }
   [[nodiscard]] virtual int SetText(int i, const char16_t* text) = 0;  // null stays null
   [[nodiscard]] int SetResult(int64_t value);  // kRefused when the caller has no place for it
@@ -66,15 +66,16 @@ class MethodCall {
       : values_(values), lengths_(lengths), result_(result) {}
 
   int64_t* values_;
-  int32_t* lengths_;
+  int32_t* lengths_;  // may be null where the method's row has no buffer
   int64_t* result_;
 };
 
 // What a method takes and answers, in the words of the public header: "text int int64* -> bool".
 struct MethodParameters {
   int32_t inputs = 0;
-  uint32_t texts = 0;    // bit i: input i is a text
-  bool answers = false;  // in the slot behind the inputs, where an int64 never is
+  uint32_t texts = 0;       // bit i: input i is a text
+  bool answers = false;     // in the slot behind the inputs, where an int64 never is
+  bool has_buffer = false;  // given or answered
 
   consteval MethodParameters(const char* list) {
     std::string_view words = list;
@@ -82,6 +83,7 @@ struct MethodParameters {
     while (!words.empty()) {
       std::string_view word = words.substr(0, words.find(' '));
       words.remove_prefix(std::min(words.size(), word.size() + 1));
+      has_buffer = has_buffer || word == "buffer";
       if (word == "->")
         are_answers = true;
       else if (are_answers)

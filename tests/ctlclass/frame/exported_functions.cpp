@@ -89,6 +89,18 @@ TEST_CASE("the compiler takes a method's text in a local array for no shorter th
   TarnConnect_TARN_Destroy(object);
 }
 
+TEST_CASE("a method with a buffer wants its length, and takes none for an empty one") {
+  void* cache = TarnConnect_TarnCache_Create(nullptr, 0, nullptr, 0);
+  int64_t values[6] = {Address("file")};
+  for (int32_t method : {TarnCache_Method_ReadFile, TarnCache_Method_WriteFile, TarnCache_Method_GetFileTag,
+                         TarnCache_Method_SetFileTag}) {
+    CAPTURE(method);
+    CHECK(TarnConnect_TarnCache_Do(cache, method, 5, values, nullptr, nullptr) ==
+          TarnConnect_Error_InvalidParameter);
+  }
+  TarnConnect_TarnCache_Destroy(cache);
+}
+
 TEST_CASE("a text that is no UTF-8 is the last error, not an older one") {
   void* cache = TarnConnect_TarnCache_Create(nullptr, 0, nullptr, 0);
   int64_t broken[] = {Address("\xFF"), 0};
