@@ -83,11 +83,12 @@
  *
  * Any thread may call any function. You own the object from Create to Destroy, and have to call Destroy: it ends the
  * volume. Events come until it returns; but when you call it in one of the object's own events it returns at once,
- * and Unmount (in FUSE: Destroy) is the last event, or Ejected. The library owns every text that it returns: it stays
- * valid until the same thread asks for the same property or method again. A child after fork() has none of the
- * library's threads: only the parent goes on with the objects. The library's threads block signals, so that yours get
- * them; a program that a handler starts with posix_spawn() or system() begins with them blocked, unless you say
- * otherwise.
+ * and Unmount (in FUSE: Destroy) is the last event, or Ejected. A child after fork() has none of the library's threads:
+ * only the parent goes on with the objects. The library's threads block signals, so that yours get them; a program that a
+ * handler starts with posix_spawn() or system() begins with them blocked, unless you say otherwise.
+ *
+ * The library owns every text that it returns. It stays valid until the same thread asks for the same property or method
+ * again, that of GetLastError until the thread's next failure. Destroy frees them all, and the thread's end its own.
  *
  * From other languages: each name below that has a number stands in a line of its own as `Name = number`, so that a few
  * lines read them all, in Python: re.findall(r"(\w+) = (-?\d\w*)", header). Functions take and return C's int32_t,
@@ -215,7 +216,8 @@ TARNCONNECT_FAMILY(FUSE)
 TARNCONNECT_FAMILY(NFS)
 
 /* The text that a method has left in an array of yours: TarnConnect_Text(values[1]). With a mere cast gcc believes (12 and 14
- * do, from -O1 on) that the text ends where the array does, and a std::string made of it writes past its own end. */
+ * do, from -O1 on) that the text ends where the array does, and a std::string made of it writes past its own end. So it is
+ * with a number that a function of yours returns from there. */
 static inline const char* TarnConnect_Text(int64_t value) {
   const char* text;
   __asm__("" : "=r"(text) : "0"(value));  // gcc knows nothing of what comes out
@@ -2315,10 +2317,12 @@ enum {
   NFS_Log_LogType = 3,       // text "NFS"
 };
 
-// Of every family: the version as text, the code page, and narrow text to UTF-16 (text, buffer; answers a count).
+// Of every family.
 enum {
-  TarnConnect_Property_Version = 0,
-  TarnConnect_Property_CodePage = 8000,
+  TarnConnect_Property_Version = 0,      // text
+  TarnConnect_Property_CodePage = 8000,  // int
+  // text, buffer -> int: the text in UTF-16, and its length. In `lengths` stand the text's bytes and, unlike elsewhere, how many
+  // characters the buffer holds; with 0 only the length is told. Neither text is terminated.
   TarnConnect_Method_ConvertToUnicode = 2003
 };
 

@@ -74,19 +74,7 @@ class ExportedObject::Call final : public MethodCall {
   }
 
   int SetText(int i, const char16_t* text) override {
-    values_[i] = 0;
-    if (text == nullptr) return 0;
-    ThreadTexts* kept = object_.thread_texts_.GetOrCreate();
-    if (kept == nullptr) return Error::kOutOfMemory;
-    ThreadTexts::Answer& answer = kept->methods[method_];
-    if (utf16_) {
-      answer.wide = text;
-      values_[i] = event::AddressOf(answer.wide.c_str());
-      return 0;
-    }
-    if (int error = answer.narrow.AssignMultiByteFromUtf16(text, object_.Core().GetCodePage())) return error;
-    values_[i] = event::AddressOf(answer.narrow.Data());
-    return 0;
+    return object_.KeepForThread(&ThreadTexts::methods, method_, utf16_, text, &values_[i]);
   }
 
   bool IsUtf16() const { return utf16_; }
@@ -160,13 +148,27 @@ int64_t ExportedObject::Get(int32_t number, int32_t index, int64_t* result) {
 }
 
 int64_t ExportedObject::ReadText(const PropertyRow& row, int32_t index, bool utf16) {
-  int64_t text = row.read(Core(), index);
-  if (utf16 || text == 0) return text;
+  int64_t address = 0;
+  const auto* text = Pointer<char16_t>(row.read(Core(), index));
+  (void)KeepForThread(&ThreadTexts::properties, row.number, utf16, text, &address);
+  return address;
+}
+
+int ExportedObject::KeepForThread(TextsByNumber ThreadTexts::*list, int32_t number, bool utf16,
+                                  const char16_t* text, int64_t* address) {
+  *address = 0;
+  if (text == nullptr) return 0;
   ThreadTexts* kept = thread_texts_.GetOrCreate();
-  if (kept == nullptr) return 0;
-  String& narrow = kept->properties[row.number];
-  if (narrow.AssignMultiByteFromUtf16(Pointer<char16_t>(text), Core().GetCodePage()) != 0) return 0;
-  return event::AddressOf(narrow.Data());
+  if (kept == nullptr) return Error::kOutOfMemory;
+  KeptText& copy = (kept->*list)[number];
+  if (utf16) {
+    copy.wide = text;
+    *address = event::AddressOf(copy.wide.c_str());
+    return 0;
+  }
+  if (int error = copy.narrow.AssignMultiByteFromUtf16(text, Core().GetCodePage())) return error;
+  *address = event::AddressOf(copy.narrow.Data());
+  return 0;
 }
 
 int ExportedObject::Set(int32_t number, int64_t value) {

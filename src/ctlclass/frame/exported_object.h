@@ -92,13 +92,13 @@ class ExportedObject {
  private:
   // Texts that the application may read until the same thread asks for the same property or method again, by their
   // numbers.
+  struct KeptText {
+    String narrow;
+    std::u16string wide;
+  };
+  using TextsByNumber = std::map<int32_t, KeptText>;
   struct ThreadTexts {
-    struct Answer {
-      String narrow;
-      std::u16string wide;
-    };
-    std::map<int32_t, String> properties;
-    std::map<int32_t, Answer> methods;
+    TextsByNumber properties, methods;
   };
   class Call;
 
@@ -108,6 +108,9 @@ class ExportedObject {
   int ReportEventError(const char* name, int result);
 
   int64_t ReadText(const PropertyRow& row, int32_t index, bool utf16);
+  // Gives the text's address in the caller's encoding; null stays null.
+  int KeepForThread(TextsByNumber ThreadTexts::*list, int32_t number, bool utf16, const char16_t* text,
+                    int64_t* address);
   int WriteText(const PropertyRow& row, int64_t value, bool utf16);
   int RunConfig(Call& call);
   int ConvertToUnicode(int32_t count, int64_t* values, const int32_t* lengths);

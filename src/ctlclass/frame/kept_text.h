@@ -1,4 +1,4 @@
-// Texts that the application may still read when the object has gone on.
+// Texts that have to last until the frame has copied them for the application, though the object goes on meanwhile.
 #pragma once
 
 #include <string>

@@ -82,7 +82,10 @@ TEST_CASE("properties travel in their ranges") {
   CHECK(Text<char>(shelf.Get(3, 0, nullptr)) == "caf\xC3\xA9");
   CHECK(Text<char>(shelf.Get(20003, 0, nullptr)) == "caf\xC3\xA9");
   CHECK(Text<char16_t>(shelf.Get(10003, 0, nullptr)) == u"caf\xE9");
+  const int64_t narrow = shelf.Get(3, 0, nullptr), wide = shelf.Get(10003, 0, nullptr);
   CHECK(shelf.Set(10003, event::AddressOf(u"\xC6")) == 0);
+  CHECK(Text<char>(narrow) == "caf\xC3\xA9");  // until the thread asks again
+  CHECK(Text<char16_t>(wide) == u"caf\xE9");
   CHECK(Text<char>(shelf.Get(3, 0, nullptr)) == "\xC3\x86");
   CHECK(shelf.Set(3, event::AddressOf("caf\xE9")) == Error::kConversionFailed);
   CHECK(shelf.Set(3, 0) == 0);
