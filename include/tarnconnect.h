@@ -117,9 +117,12 @@ extern "C" {
  *
  * Events come on several threads at once. Return 0 and put the outcome into the last slot, ResultCode or Result, which
  * begins as 0: done. So an event that you don't know needs an error there, TarnConnect_Error_NotSupported, or programs
- * believe that their file was renamed; only events marked "may be left out" need no answer. Anything but 0 that you
- * return is an error too: describe it with SetEventErrorAndCode, or it is also reported through the event `Error`. An
- * exception of another language comes back as any number, often as the 0 for "done": catch everything in the callback.
+ * believe that their file was renamed. But leave those alone that are marked "may be left out": after an error from
+ * GetVolumeSize or StatFS nothing is mounted, after one from OpenFile nothing is opened.
+ *
+ * Anything but 0 that you return is an error too: describe it with SetEventErrorAndCode, or it is also reported through
+ * the event `Error`. An exception of another language comes back as any number, often as the 0 for "done": catch
+ * everything in the callback.
  */
 typedef int32_t (*TarnConnect_EventCallback)(int64_t user_data, int32_t event_id, int32_t count,
                                              int64_t* values, int32_t* lengths);
@@ -304,8 +307,9 @@ enum {
   TARN_Property_NonExistentFilesCacheEnabled = 25,  // bool 1; names that lead nowhere
 
   // Events.
-  TARN_Property_SerializeEvents = 36,  // int 0, mount; 1: one at a time; 2: on your thread, when it calls
-                                       // DispatchDriverRequests; `Mount` alone on another
+  // int 0, mount; 1: one at a time; 2: on the thread that sets this, when it calls DispatchDriverRequests; `Mount` alone on
+  // another
+  TARN_Property_SerializeEvents = 36,
   TARN_Property_FireAllOpenCloseEvents = 14,  // bool 0, storage; for every handle, not only first and last
   TARN_Property_UserValue64 = 47,             // int64 0; yours
 
@@ -412,10 +416,11 @@ enum {
   TARN_Method_AddMountingPoint = 4,
   // int Index, or -1 and text MountingPoint, int Flags, int64* AuthenticationId
   TARN_Method_RemoveMountingPoint = 36,
-  TARN_Method_UnmountMedia = 43,            // bool ForceUnmount, also while files are open
-  TARN_Method_DeleteStorage = 9,            // bool ForceUnmount
-  TARN_Method_Config = 6,                   // text "Name=value" to set, "Name" to ask -> text
-  TARN_Method_DispatchDriverRequests = 11,  // nothing; with SerializeEvents 2, again and again
+  TARN_Method_UnmountMedia = 43,  // bool ForceUnmount, also while files are open
+  TARN_Method_DeleteStorage = 9,  // bool ForceUnmount
+  TARN_Method_Config = 6,         // text "Name=value" to set, "Name" to ask -> text
+  // nothing; with SerializeEvents 2, again and again, on the thread that has set that: on any other it serves nobody
+  TARN_Method_DispatchDriverRequests = 11,
 
   // What has changed behind the volume.
   // text FileName, int Action (1 added, 2 removed, 3 changed, 7 renamed), text NewFileName, bool Synchronous -> bool: 0 while
@@ -1777,23 +1782,26 @@ enum {
   TarnCache_Method_DeleteFileTag = 26,   // text FileId, int Tag
 };
 
+// The cache is about to write back what FlushPolicy says, or once more what has failed. It doesn't ask when a close or a call of
+// yours wants it. LastUnloadTime is when the file was closed, in 100 ns from 1601 on, or now for an open one.
 enum {
   TarnCache_Event_BeforeFlush = 1,
   TarnCache_BeforeFlush_FileId = 0,          // text
   TarnCache_BeforeFlush_FileContext = 1,     // context
   TarnCache_BeforeFlush_LastUnloadTime = 2,  // int64*
-  TarnCache_BeforeFlush_Postpone = 3,        // -> int
+  TarnCache_BeforeFlush_Postpone = 3,        // -> int; for so many seconds
 };
 
+// It is about to drop a closed file, or what an open one has beyond FileDataSizeLimit.
 enum {
   TarnCache_Event_BeforePurge = 2,
   TarnCache_BeforePurge_FileId = 0,          // text
   TarnCache_BeforePurge_FileContext = 1,     // context
-  TarnCache_BeforePurge_LastUnloadTime = 2,  // int64*
-  TarnCache_BeforePurge_Postpone = 3,        // -> int
+  TarnCache_BeforePurge_LastUnloadTime = 2,  // int64*; as above
+  TarnCache_BeforePurge_Postpone = 3,        // -> int; for so many seconds
 };
 
-enum { TarnCache_Event_EndCleanup = 3 };
+enum { TarnCache_Event_EndCleanup = 3 };  // what the method StartCleanup has begun is over
 
 enum {
   TarnCache_Event_Error = 4,
@@ -1807,12 +1815,13 @@ enum {
   TarnCache_Log_Message = 1,   // text
 };
 
+// ClearCache has gone through another 20 files, or the last. On its thread.
 enum {
   TarnCache_Event_Progress = 6,
-  TarnCache_Progress_Operation = 0,  // int
-  TarnCache_Progress_Done = 1,       // int64*
-  TarnCache_Progress_Total = 2,      // int64*
-  TarnCache_Progress_Cancel = 3,     // -> int
+  TarnCache_Progress_Operation = 0,  // int; 1
+  TarnCache_Progress_Done = 1,       // int64*; files
+  TarnCache_Progress_Total = 2,      // int64*; -1 while it only looks which may go
+  TarnCache_Progress_Cancel = 3,     // -> int; not 0: the rest stays
 };
 
 /* ReadData fills the buffer with the file's bytes from Position on, WriteData takes what is in it. Say how many bytes that
@@ -1861,16 +1870,17 @@ enum {
   TarnCache_ReadData_ResultCode = 8,   // -> int
 };
 
-enum { TarnCache_Event_StartCleanup = 8 };
+enum { TarnCache_Event_StartCleanup = 8 };  // before each file that the method deletes, and before EndCleanup
 
+// Each StatsRefreshInterval or sooner, from the first read or write on.
 enum {
   TarnCache_Event_Status = 9,
   TarnCache_Status_StorageSize = 0,         // int64*
   TarnCache_Status_CachedDataSize = 1,      // int64*
   TarnCache_Status_UnflushedDataSize = 2,   // int64*
   TarnCache_Status_UnflushedFileCount = 3,  // int
-  TarnCache_Status_Operation = 4,           // int
-  TarnCache_Status_FileId = 5,              // text
+  TarnCache_Status_Operation = 4,           // int; the last one, as StatusOperation
+  TarnCache_Status_FileId = 5,              // text; "" if there was nothing since the last event
 };
 
 enum {
