@@ -456,13 +456,21 @@ TEST_CASE("chains are judged alike by both engines and by openssl") {
        "host",
        "refused"},
       {"a host by its common name", host, {middle}, {root}, "host=HOST.example", "ok", "ok", "ok"},
-      // "*" matches dots here; the secure channel looks at the names a second time.
+      // The secure channel, which asks the platform, looks at the names a second time.
+      {"an address by its common name",
+       make("CN=10.1.2.3", kMiddle, {}),
+       {middle},
+       {root},
+       "host=10.1.2.3",
+       "ok",
+       "host",
+       "ok"},
       {"a wildcard for two labels",
        named("dns:*.example.org"),
        {middle},
        {root},
        "host=a.b.example.org",
-       "ok",
+       "host",
        "host",
        "refused"},
   };

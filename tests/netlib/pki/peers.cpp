@@ -284,6 +284,32 @@ TEST_CASE("a name with a zero in it, or a piece of another kind of name, is nobo
   CHECK_FALSE(CertMatchHostName(certificate, ""));
 }
 
+TEST_CASE("a certificate's wildcard stands for one label, and has two behind it") {
+  constexpr struct {
+    const char *name, *host;
+    bool matches;
+  } kCases[] = {
+      {"*.example.com", "Shop.example.com", true},
+      {"*.example.com", "pay.shop.example.com", false},
+      {"*.example.com", "example.com", false},
+      {"*.example.com", ".example.com", false},
+      {"*.com", "example.com", false},
+      {"*", "host", false},
+      {"s*.example.com", "shop.example.com", false},
+      {"shop.*.com", "shop.example.com", false},
+      {"*.0.0.1", "10.0.0.1", false},
+  };
+  Forge forge;
+  for (const auto& c : kCases) {
+    CAPTURE(c.name);
+    CAPTURE(c.host);
+    const std::string dns_name = std::string("dns:") + c.name, common_name = std::string("CN=") + c.name;
+    CHECK(CertMatchHostName(forge.Make("CN=a", "CN=a", {.extensions = {AltNames(dns_name.c_str())}}),
+                            c.host) == c.matches);
+    CHECK(CertMatchHostName(forge.Make(common_name.c_str(), "CN=a", {}), c.host) == c.matches);
+  }
+}
+
 TEST_CASE("the platform's verdict comes with its text") {
   platform::TempFolder machine;
   Forge forge;

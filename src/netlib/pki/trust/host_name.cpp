@@ -4,7 +4,7 @@
 #include <string>
 
 #include "netlib/base/bytes/byte_text.h"
-#include "netlib/base/text/wildcard.h"
+#include "netlib/base/text/text_helpers.h"
 #include "netlib/pki/trust/name_constraints.h"
 #include "netlib/pki/x509/name_values.h"
 #include "platform/sockets/ip_octets.h"
@@ -13,8 +13,16 @@ namespace tarn::pki {
 
 namespace {
 
-bool Matches(std::string_view host, std::string_view pattern) {
-  return pattern.find('\0') == pattern.npos && HostMatch(host, pattern, true);
+std::string AddressOf(std::string_view host) {
+  return platform::IpOctetsFromText(std::string(host).c_str());
+}
+
+bool Matches(std::string_view host, std::string_view name) {
+  if (!name.starts_with("*.")) return EqualsIgnoreCase(host, name);
+  const size_t dot = host.find('.');
+  if (dot == 0 || dot == host.npos || !AddressOf(host).empty()) return false;
+  const std::string_view rest = host.substr(dot);  // ".example.com"
+  return rest.find('.', 1) != rest.npos && EqualsIgnoreCase(rest, name.substr(1));
 }
 
 bool MatchesCommonName(const X509Certificate& certificate, std::string_view host) {
@@ -31,7 +39,7 @@ bool CertMatchHostName(const X509Certificate& certificate, std::string_view host
   std::vector<GeneralName> names;
   const ByteView extension = certificate.GetExtension(ExtensionOid::kSubjectAltName);
   if (!extension.empty() && GeneralNamesParse(extension, names) != 0) return false;
-  const std::string address = platform::IpOctetsFromText(std::string(host).c_str());
+  const std::string address = AddressOf(host);
   bool has_dns_name = false;
   for (const GeneralName& name : names) {
     has_dns_name = has_dns_name || name.kind == GeneralName::kDns;

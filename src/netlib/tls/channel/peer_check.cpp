@@ -24,7 +24,7 @@ bool IsAccepted(const std::string& accepted, ByteView der) {
          std::ranges::equal(ByteView(decoded), der);
 }
 
-// The platform's own comparison knows fewer patterns.
+// The platform looks for an address only among addresses, not in a common name.
 bool IsForHost(platform::CryptoHandle peer, const std::string& host) {
   platform::CertChain chain;
   if (pki::Crypt32().GetChain(peer, &chain) == 0) return false;
