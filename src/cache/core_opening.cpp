@@ -65,6 +65,7 @@ int TarnCacheCore::DeleteCache() {
     auto engine = Engine();
     if (engine == nullptr) {
       if (int error = CheckPlace()) return error;
+      Receive();
       engine = std::make_shared<CacheEngine>(Settings(), *this);
     }
     const int error = DeleteStorage(*engine);
@@ -77,6 +78,7 @@ int TarnCacheCore::CheckAndRepair(const std::u16string& key, bool may_recreate) 
   return WhileNobodyElse([&] {
     if (IsOpen()) return RefuseWhileOpen();
     if (int error = CheckPlace()) return error;
+    Receive();
     const int error = CheckStorage(Settings(), key, may_recreate);
     return error == 0 ? 0 : SetStorageError(error);
   });

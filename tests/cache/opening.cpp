@@ -126,6 +126,27 @@ TEST_CASE("what is no cache, or can't be read, is refused and stays as it is") {
   CHECK(first.HasFile("a"));
 }
 
+TEST_CASE("a cache logs how it is checked and deleted, though none was opened") {
+  const platform::TempFolder temp;
+  int lines = 0;
+  Cache cache(
+      [](int64_t user_data, int32_t event, int32_t, int64_t*, int32_t*) {
+        if (event == TarnCache_Event_Log) ++*reinterpret_cast<int*>(user_data);
+        return 0;
+      },
+      Address(&lines));
+  REQUIRE(cache.Set(TarnCache_Property_Location, Address(temp.Host())) == "");
+  REQUIRE(cache.Set(TarnCache_Property_CacheName, Address("box")) == "");
+  REQUIRE(cache.Do(TarnCache_Method_Config, {Address("LogLevel=4")}) == "");
+  for (const int32_t method : {TarnCache_Method_CheckAndRepair, TarnCache_Method_DeleteCache}) {
+    CAPTURE(method);
+    lines = 0;
+    (void)cache.Do(method, {Address(""), 0});
+    CHECK(lines > 0);
+  }
+  REQUIRE(cache.Do(TarnCache_Method_Config, {Address("LogLevel=0")}) == "");
+}
+
 TEST_CASE("without a place nothing is touched") {
   platform::TempFolder temp;
   const std::string victim = temp.Host("victim");
