@@ -177,6 +177,13 @@ TEST_CASE("a file of public keys has one in each line") {
   CHECK(SshPublicKeyBlobParse(BytesOf("ssh-none AAAACHNzaC1ub25l x"), key) == PkiError::kBadData);
 }
 
+TEST_CASE("a PuTTY file may have blanks behind its words") {
+  std::string text(Save(NewKey("ED25519"), "PPK", true).View());
+  const std::string_view word = "Encryption: none";
+  text.insert(text.find(word) + word.size(), " ");
+  CHECK(Load(String(text)).HasPrivateKey());
+}
+
 TEST_CASE("a PuTTY file tells why it can't be opened") {
   const String text = Save(NewKey("ED25519"), "PPK", true, "secret", "two\r\nlines ");
   CertRefList list;

@@ -49,13 +49,19 @@ class Lines {
  public:
   explicit Lines(std::string_view text) : rest_(text) {}
 
-  // The next line's value, when it begins with the name.
-  bool Value(std::string_view name, std::string* value) {
+  // What the next line says, when it begins with the name. Further blanks are its own, as the MAC has them.
+  bool Text(std::string_view name, std::string* text) {
     std::string_view line;
     if (!Next(&line) || !line.starts_with(name)) return false;
     line.remove_prefix(std::min(line.find(':') + 1, line.size()));
-    if (line.starts_with(' ')) line.remove_prefix(1);  // the rest is the value's own, as the MAC has it
-    *value = line;
+    if (line.starts_with(' ')) line.remove_prefix(1);
+    *text = line;
+    return true;
+  }
+  // The same of a word, around which an editor may have left some.
+  bool Value(std::string_view name, std::string* value) {
+    if (!Text(name, value)) return false;
+    *value = std::string(TrimSpaces(*value));
     return true;
   }
   bool Number(std::string_view name, int* number) {
@@ -111,7 +117,7 @@ bool ReadFile(std::string_view text, File& file) {
   if (file.version == 0 || !lines.Value("PuTTY", &file.type) || !lines.Value("Encryption", &file.encryption))
     return false;
   if (file.encryption != kAes && file.encryption != kNone) return false;
-  if (!lines.Value("Comment", &file.comment) || !lines.Blob("Public-Lines", file.public_blob)) return false;
+  if (!lines.Text("Comment", &file.comment) || !lines.Blob("Public-Lines", file.public_blob)) return false;
   if (file.version == 3 && file.IsEncrypted() && !ReadDerivation(lines, file)) return false;
   return lines.Blob("Private-Lines", file.private_blob) && lines.Value("Private-MAC", &file.mac);
 }
@@ -242,7 +248,7 @@ int PuttyKeyFileRead(std::string_view text, std::string_view password, KeyContai
   if (int error = DeriveKeys(file, password, keys)) return error;
   if (file.IsEncrypted() && Crypt(keys, true, file.private_blob) != 0) return PkiError::kBadData;
   if (int error = ComputeMac(file, keys, mac)) return error;
-  if (!EqualsIgnoreCase(mac.View(), TrimSpaces(file.mac)))
+  if (!EqualsIgnoreCase(mac.View(), file.mac))
     return file.IsEncrypted() ? Fail(PkiError::kBadData, kWrongPassword, message) : int{PkiError::kBadData};
 
   SshReader public_fields(file.public_blob), private_fields(file.private_blob);
