@@ -5,6 +5,7 @@
 #include "hex_of.h"
 #include "netlib/crypto/errors.h"
 #include "netlib/crypto/mac/hmac_context.h"
+#include "refused_memory.h"
 
 using namespace tarn;
 using namespace tarn::crypto;
@@ -24,6 +25,21 @@ TEST_CASE("a hash context chooses by number and by name, and keeps its choice wh
   hash.Init(18);
   CHECK(hash.Update(BytesOf("abc")) == CryptoError::kUnknownAlgorithm);
   CHECK(hash.Final() == CryptoError::kUnknownAlgorithm);
+}
+
+TEST_CASE("a hash context that finds no memory for another digest goes on with its own") {
+  HashContext hash;
+  bool is_refused = false;
+  test::until_refusal = 1;
+  try {
+    hash.Init(LocalHash::kSha256);
+  } catch (const std::bad_alloc&) {
+    is_refused = true;
+  }
+  REQUIRE(is_refused);
+  REQUIRE(hash.Update(BytesOf("abc")) == 0);
+  REQUIRE(hash.Final() == 0);
+  CHECK(HexOf(hash.GetDigest()) == "a9993e364706816aba3e25717850c26c9cd0d89d");
 }
 
 TEST_CASE("the padding of Keccak outlives a reset, not a new choice") {

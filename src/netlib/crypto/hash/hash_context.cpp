@@ -7,8 +7,8 @@
 namespace tarn::crypto {
 
 HashContext& HashContext::operator=(const HashContext& other) {
+  state_ = other.state_ != nullptr ? other.state_->Clone() : nullptr;  // first: there may be no memory for it
   index_ = other.index_;
-  state_ = other.state_ != nullptr ? other.state_->Clone() : nullptr;
   is_finished_ = other.is_finished_;
   digest_ = other.digest_;
   return *this;
@@ -16,8 +16,8 @@ HashContext& HashContext::operator=(const HashContext& other) {
 
 void HashContext::Init(int index) {
   const DigestRow* row = FindDigest(index);
+  state_ = row != nullptr ? row->make() : nullptr;  // first, as above
   index_ = index;
-  state_ = row != nullptr ? row->make() : nullptr;
   is_finished_ = false;
 }
 
