@@ -18,14 +18,15 @@ int BodySink::OpenFile() {
   return HttpError::kFileFailed;
 }
 
+int BodySink::Begin() {
+  if (file_.IsOpen() || uses_stream_) return 0;
+  if (!file_name.empty()) return OpenFile();
+  uses_stream_ = stream != nullptr;
+  return 0;
+}
+
 int BodySink::Write(ByteView data, bool is_success) {
-  if (is_success && !file_.IsOpen() && !uses_stream_) {
-    if (!file_name.empty()) {
-      if (int error = OpenFile()) return error;
-    } else {
-      uses_stream_ = stream != nullptr;
-    }
-  }
+  if (int error = is_success ? Begin() : 0) return error;
   if (!file_.IsOpen() && !uses_stream_) return AppendText(data);
   StreamSource target{.stream = stream, .file = file_.IsOpen() ? &file_ : nullptr};
   error_text_ = "Error writing to LocalFile.";

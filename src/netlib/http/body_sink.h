@@ -22,7 +22,7 @@ class BodySink {
   BodySink(const BodySink&) = delete;
   BodySink& operator=(const BodySink&) = delete;
 
-  std::string file_name;  // made, or emptied, when the first bytes of a success come
+  std::string file_name;  // made or emptied by Begin
   int code_page = 0;      // of the name
   int file_attributes = 0;
   bool appends = false;
@@ -31,6 +31,8 @@ class BodySink {
   int64_t most_text = 0;  // the rest of a longer text is dropped; 0: no limit
   std::string text;       // also a failure's, up to 1 MiB where the body was to go elsewhere
 
+  // For a success, before its first bytes. Of an empty body it is all there is, so that no old contents stay.
+  [[nodiscard]] int Begin();
   [[nodiscard]] int Write(ByteView data, bool is_success);
   [[nodiscard]] int Close();
   const char* ErrorText() const { return error_text_; }

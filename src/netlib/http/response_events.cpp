@@ -206,6 +206,9 @@ int HttpClient::EndResponse() {
   if (response_.received == 0 && !IsPartWanted()) return FailResponse(HttpError::kFailed, kOtherPartText);
   if (!decoder_.IsWhole()) return FailResponse(HttpError::kFailed, "Could not decompress content.");
   if (!IsPartWhole()) return FailResponse(HttpError::kCutShort, ResponseReader::kCutShortText);
+  // It may be an empty one.
+  const bool has_body = response_.has_head && response_.IsSuccess() && ExpectsBody() && !AwaitsBody();
+  if (int error = has_body ? sink_.Begin() : 0) return FailResponse(error, sink_.ErrorText());
   if (int error = sink_.Close()) return FailResponse(error, sink_.ErrorText());
   awaits_response_ = false;
   has_response_ended_ = true;

@@ -245,6 +245,45 @@ TEST_CASE("a body goes into a file, and a full disk is an error") {
   CHECK(client.LastErrorText() == std::string("Can't open local file for writing."));
 }
 
+TEST_CASE("an empty file takes the old one's place, and an answer without a body doesn't") {
+  formats::ArchiveZlibCodec codec;
+  codec.framing = formats::ArchiveZlibCodec::Framing::kGzip;
+  String nothing;
+  REQUIRE(codec.CompressChunk({}, true, nothing) == 0);
+  const struct {
+    const char* name;
+    std::string answer;
+    const char* file;
+    int method = HttpClient::kGet;
+    const char* setting = "";
+  } cases[] = {
+      {"a length of 0", kOk + "Content-Length: 0\r\n\r\n", ""},
+      {"no chunks", kChunked + "0\r\n\r\n", ""},
+      {"nothing until the end", kOk + "\r\n", ""},
+      {"nothing, compressed", kOk + "Content-Encoding: gzip\r\n\r\n" + std::string(nothing.View()), ""},
+      {"nothing to add", kOk + "Content-Length: 0\r\n\r\n", "old", HttpClient::kGet, "Append=True"},
+      {"HEAD", kOk + "Content-Length: 0\r\n\r\n", "old", HttpClient::kHead},
+      {"no content", "HTTP/1.1 204 No Content\r\n\r\n", "old"},
+      {"not modified", "HTTP/1.1 304 Not Modified\r\n\r\n", "old"},
+      {"not found", "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n", "old"},
+      {"no answer", "", "old"},
+  };
+  const platform::TempFolder folder;
+  for (const auto& c : cases) {
+    CAPTURE(std::string(c.name));
+    std::ofstream(folder.Host("file")) << "old";
+    ScriptedServer server({{c.answer, Then::kCloses}});
+    HttpClient client;
+    Set(client, "LocalFile=" + folder.Host("file"));
+    if (*c.setting != 0) Set(client, c.setting);
+    REQUIRE(client.SetUrl(server.Url()) == 0);
+    (void)client.DoRequest(c.method);
+    std::stringstream file;
+    file << std::ifstream(folder.Host("file")).rdbuf();
+    CHECK(file.str() == c.file);
+  }
+}
+
 TEST_CASE("only the part that was asked for is added to a file") {
   constexpr const char* kOther = "The server has sent another part of the file than was asked for.";
   const auto part = [](const std::string& range, const std::string& lines = "") {
