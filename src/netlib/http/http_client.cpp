@@ -107,7 +107,7 @@ int HttpClient::Exchange() {
 
 // Whether nobody has to know that the connection brought no answer. Servers end idle ones at any moment.
 bool HttpClient::MayAskAgain() {
-  if (asks_again_ || has_answer_begun_) return false;
+  if (!waits_ || asks_again_ || has_answer_begun_) return false;
   if (was_kept_ && (method_ == kGet || method_ == kHead)) return true;
   return http2_ && http2_->WasRefused() && CanRepeatBody();
 }

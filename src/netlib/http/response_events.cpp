@@ -212,7 +212,8 @@ int HttpClient::EndResponse() {
   if (int error = sink_.Close()) return FailResponse(error, sink_.ErrorText());
   awaits_response_ = false;
   has_response_ended_ = true;
-  if (!response_.IsRedirect()) FireEndTransfer(Direction::kReceiving);
+  const bool is_asked_again = !response_.has_head && MayAskAgain();
+  if (!response_.IsRedirect() && !is_asked_again) FireEndTransfer(Direction::kReceiving);
   // What follows is the application's.
   const bool is_taken_over = response_.status == HttpStatus::kSwitchingProtocols;
   if (is_taken_over) AcceptData(false);

@@ -267,13 +267,17 @@ TEST_CASE("a server that refuses a long body may still wait for it") {
 TEST_CASE("a connection that the server has ended is made anew") {
   ScriptedServer server(
       {{Ok("one"), Then::kCloses}, {Ok("two"), Then::kGoesOn}, {"", Then::kCloses}, {Ok("three")}, {Ok()}});
-  HttpClient client;
+  struct Counting : HttpClient {
+    void FireEndTransfer(Direction) override { ++ends; }
+    int ends = 0;
+  } client;
   Set(client, "KeepAlive=True");
   for (const char* body : {"one", "two", "three"}) {
     CAPTURE(body);
     REQUIRE(client.SetRequestUrlAndGet(server.Url()) == 0);
     CHECK(client.Sink().text == body);
   }
+  CHECK(client.ends == 3);
   CHECK(server.Connections() == 3);
   Set(client, "SSLSecurityFlags=0");  // so is one that was made with other settings
   CHECK(client.SetRequestUrlAndGet(server.Url()) == 0);

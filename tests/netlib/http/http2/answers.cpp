@@ -268,13 +268,17 @@ TEST_CASE("requests share a connection, and late frames of one don't reach the n
        {kGreeting + Frame(kGoAway, 0, 0, Number(1) + Number(0)) + Answer(1, "again")},
        {kGreeting + Answer(1, "anew")}},
       IsWholeHttp2);
-  PlainHttp2Client client(
-      {"KeepAlive=True", "AllowHTTPCompression=0", "UserAgent=", "OtherHeaders=TE: gzip"});
+  struct Counting : PlainHttp2Client {
+    using PlainHttp2Client::PlainHttp2Client;
+    void FireEndTransfer(Direction) override { ++ends; }
+    int ends = 0;
+  } client({"KeepAlive=True", "AllowHTTPCompression=0", "UserAgent=", "OtherHeaders=TE: gzip"});
   for (const char* body : {"1", "3", "again", "anew"}) {
     REQUIRE(client.SetRequestUrlAndGet(server.Url()) == 0);
     CHECK(client.Sink().text.ends_with(body));
     if (*body == '3') CHECK(client.Response().headers.Has("a", "from the first answer"));
   }
+  CHECK(client.ends == 4);  // not one for the connection that ended without an answer
   CHECK(server.Connections() == 3);
   const std::vector<std::string> requests = server.Requests();
   CHECK(FramesOf(requests[0])
