@@ -1700,8 +1700,9 @@ enum {
 };
 
 /* Settings of Config beside those of every family: JournalingMode (0 to 2), MaxReaderThreadsPerFile, StatsRefreshInterval
- * (milliseconds, 0 for no reports), StoreDataInFiles, and LogLevel, the process's: 0 nothing, 1 errors, 2 warnings, 3
- * progress, 4 details. BlockSize tells that of the open cache. With JournalingMode 0 a crash can cost what the cache holds.
+ * (milliseconds, 0 for no reports), StoreDataInFiles, and LogLevel, the process's: 0 nothing, as it begins, 1 errors, 2
+ * warnings, 3 progress, 4 details. BlockSize tells that of the open cache. With JournalingMode 0 a crash can cost what the
+ * cache holds.
  *
  * With StoreDataInFiles=True (False) a new cache keeps the files' bytes beside its container, not encrypted. 0x48000012 is
  * the answer to that together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read
@@ -1709,7 +1710,8 @@ enum {
  */
 enum {
   // text Key: a new container is encrypted with it, "" for none; bool CaseSensitive: of ids, in A to Z. 0x48000009 for a
-  // wrong key.
+  // wrong key. One that was made without a key is opened with any: empty and encrypted from then on, or as it is while it has
+  // changes or local files.
   TarnCache_Method_OpenCache = 34,
   TarnCache_Method_CloseCache = 5,  // int Flush, int Purge, as of CloseFileEx, for all files; Flush 0 is as 1
   TarnCache_Method_DeleteCache = 8,  // nothing; open or not, with all that is in it
@@ -1737,8 +1739,8 @@ enum {
   // text FileId, int Flush: 0 after CloseFlushDelay, 1 not, 2 before it returns; int Purge: 0 after PurgeDelay, 1 not, 2 now.
   // The handle is closed in any case.
   TarnCache_Method_CloseFileEx = 12,
-  // text FileId, int64* Position, buffer, int Index in the buffer, int Count -> bool: false when the backend fails, and the
-  // bytes are those that the cache has. All of them have to lie in the file: 0x48000004.
+  // text FileId, int64* Position, buffer, int Index in the buffer, int Count -> bool: false when the cache had all bytes, but the
+  // backend has failed for good. All of them have to lie in the file: 0x48000004.
   TarnCache_Method_ReadFile = 22,
   TarnCache_Method_WriteFile = 32,  // the same with a buffer to write -> bool; behind its end the file grows
   // text FileId, int Mode: 0 waits, 1 begins, 2 asks; int Delay in seconds, int unused -> int: 0 nothing to write back,
@@ -2091,7 +2093,7 @@ enum {
 };
 
 // A file is opened, or made and opened. Close comes once for each Open that you answered with 0. A client that insists
-// on a new file, as nfs-cp does, hears without an event that it exists.
+// on a new file, as nfs-cp does, hears without this event that it exists.
 enum {
   NFS_Event_Open = 16,
   NFS_Open_ConnectionId = 0,  // int
@@ -2329,7 +2331,7 @@ enum {
 
 // Of every family.
 enum {
-  TarnConnect_Property_Version = 0,      // text
+  TarnConnect_Property_Version = 0,      // text, always in UTF-8
   TarnConnect_Property_CodePage = 8000,  // int
   // text, buffer -> int: the text in UTF-16, and its length. In `lengths` stand the text's bytes and, unlike elsewhere, how many
   // characters the buffer holds; with 0 only the length is told. Neither text is terminated.
