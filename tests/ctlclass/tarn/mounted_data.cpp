@@ -220,6 +220,30 @@ TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   close(open_file);
 }
 
+TEST_CASE("who has a file in hand that is replaced again and again gets one of them, whole") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file", next = volume / "next";
+  auto replace = [&](const std::string& text) {
+    std::ofstream(next) << text;
+    REQUIRE(rename(next.c_str(), file.c_str()) == 0);
+  };
+  const std::string first(5000, 'a'), second(3000, 'b'), third(7000, 'c');
+  replace(first);
+  CHECK(ReadAll(file) == first);  // the kernel keeps it
+  const int in_hand = open(file.c_str(), O_PATH | O_CLOEXEC);
+  const std::string known = "/proc/self/fd/" + std::to_string(in_hand);
+  replace(second);
+  const int opened = open(known.c_str(), O_RDONLY | O_CLOEXEC);
+  replace(third);
+  CHECK(ReadAll(known) == second);  // as long as somebody has it open
+  CHECK(std::filesystem::file_size(known) == second.size());
+  close(opened);
+  CHECK(IsSoon([&] { return std::filesystem::file_size(known) == third.size(); }));
+  CHECK(ReadAll(known) == third);
+  close(in_hand);
+}
+
 TEST_CASE("a file that was replaced while it was being opened can be mapped") {
   AtFolder volume;
   if (!volume.Mount()) return;

@@ -89,15 +89,24 @@ TEST_CASE("who has a file in hand gets the one that took its place only if he co
   struct {
     unsigned folder_mode;
     platform::FileOwner next;
-    bool can_read, can_write;
+    int to_read, to_write;
+    bool is_replaced = false;  // too, while somebody has it open
   } cases[] = {
-      {0755, {0600, 0, 0}, false, false},    {0755, {0644, 0, 0}, true, false},
-      {0755, {0640, 0, kUser}, true, false}, {0755, {0600, kUser, 0}, true, true},
-      {0755, {0660, 0, kUser}, true, true},  {0700, {0644, 0, 0}, false, false},  // it was closed meanwhile
+      {0755, {0600, 0, 0}, EACCES, EACCES},
+      {0755, {0644, 0, 0}, 0, EACCES},
+      {0755, {0604, 0, 0}, 0, EACCES},
+      {0755, {0604, 0, kUser}, EACCES, EACCES},
+      {0755, {0640, 0, kUser}, 0, EACCES},
+      {0755, {0600, kUser, 0}, 0, 0},
+      {0755, {0660, 0, kUser}, 0, 0},
+      {0700, {0644, 0, 0}, EACCES, EACCES},  // it was closed meanwhile
+      {0755, {0600, 0, 0}, EACCES, EACCES, true},
+      {0755, {0644, 0, 0}, 0, EACCES, true},
   };
   for (const auto& c : cases) {
     CAPTURE(c.folder_mode);
     CAPTURE(c.next.mode);
+    CAPTURE(c.is_replaced);
     REQUIRE(TryOpen(file, O_CREAT | O_WRONLY, 0600) == 0);
     REQUIRE(chown(file.c_str(), kUser, kUser) == 0);
     const int in_hand = open(file.c_str(), O_PATH | O_CLOEXEC);
@@ -107,13 +116,19 @@ TEST_CASE("who has a file in hand gets the one that took its place only if he co
     REQUIRE(chmod(folder.c_str(), c.folder_mode) == 0);
     REQUIRE(rename(next.c_str(), file.c_str()) == 0);
     const std::string again = "/proc/self/fd/" + std::to_string(in_hand);
+    const int opened = c.is_replaced ? open(again.c_str(), O_RDONLY | O_CLOEXEC) : -1;
+    if (c.is_replaced) {
+      REQUIRE(TryOpen(next, O_CREAT | O_WRONLY, c.next.mode) == 0);
+      REQUIRE(rename(next.c_str(), file.c_str()) == 0);
+    }
     AsUser(kUser, [&] {
-      CHECK((TryOpen(again, O_RDONLY) == 0) == c.can_read);
-      CHECK((TryOpen(again, O_WRONLY) == 0) == c.can_write);
-      CHECK((utimensat(AT_FDCWD, again.c_str(), nullptr, 0) == 0) == c.can_write);
+      CHECK(TryOpen(again, O_RDONLY) == c.to_read);
+      CHECK(TryOpen(again, O_WRONLY) == c.to_write);
+      CHECK((utimensat(AT_FDCWD, again.c_str(), nullptr, 0) == 0) == (c.to_write == 0));
       CHECK((chmod(again.c_str(), 0666) == 0) == (c.next.user == kUser));
     });
     CHECK(ModeOf(file) == (c.next.user == kUser ? 0666 : c.next.mode));
+    if (opened >= 0) close(opened);
     close(in_hand);
     REQUIRE(unlink(file.c_str()) == 0);
   }

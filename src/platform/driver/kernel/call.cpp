@@ -167,26 +167,38 @@ bool IsStillThere(KernelMount& mount, const Child& child) {
          (mount.nodes.FindPath(child.folder, &folder) && folder == FolderOf(child.path));
 }
 
-constexpr int kOwnerNotKnown = -5001;  // has to be asked for
+static Task<Outcome<KernelInformation>> InformWithOwner(MountPtr mount, VolumePtr volume, std::u16string path,
+                                                        uint64_t node) {
+  Outcome<KernelInformation> found = co_await Inform(volume, path);
+  if (found.error == 0 && !AddKnownOwner(mount, *volume, node, &found.value))
+    found.error = co_await FindOwner(mount, volume, path, &found.value);
+  co_return found;
+}
 
 static bool MayUse(const KernelCall& call, const FileOwner& file, mode_t needed) {
   const mode_t of_owner = file.mode >> 6 & Right::kAll, of_group = file.mode >> 3 & Right::kAll;
   if (call.user == 0) return true;
   if (call.user == file.user) return !(needed & Right::kAll & ~of_owner);
-  if (needed & ~of_group) return false;  // may be right for others: then the kernel looks itself
-  return !(needed & ~file.mode) || call.group == file.group || IsInGroup(call.originator.thread, file.group);
+  const bool group_may = !(needed & ~of_group), others_may = !(needed & ~(file.mode & Right::kAll));
+  if (group_may == others_may) return group_may;
+  const bool is_in_group = call.group == file.group || IsInGroup(call.originator.thread, file.group);
+  return is_in_group ? group_may : others_may;
 }
 
 // The kernel has checked the program's rights to the file that was replaced, and its way there perhaps long ago. It gets the
-// other one only if it could by its name.
-static int CheckSuccessor(const KernelCall& call, std::u16string_view path) {
-  KernelNodes& nodes = call.mount->nodes;
-  for (mode_t needed = call.needed;; needed = Right::kSearch) {
-    const std::optional<FileOwner> owner = nodes.FindOwner(nodes.FindNode(path));
-    if (!owner) return kOwnerNotKnown;
-    if (!MayUse(call, *owner, needed)) return -ESTALE;
-    if (path == u"\\") return 0;
-    path = FolderOf(path);
+// other one only if it could by its name. What has been replaced as well belongs to no node: its owner is asked for each time.
+static Task<int> CheckSuccessor(CallPtr call, VolumePtr volume, std::u16string path) {
+  KernelNodes& nodes = call->mount->nodes;
+  for (mode_t needed = call->needed;; needed = Right::kSearch) {
+    std::optional<FileOwner> owner = nodes.FindOwner(nodes.FindNode(path));
+    if (!owner) {
+      const Outcome<KernelInformation> found = co_await InformWithOwner(call->mount, volume, path, 0);
+      if (found.error != 0) co_return found.error;
+      owner = found.value.owner;
+    }
+    if (!MayUse(*call, *owner, needed)) co_return SystemError::kAccessDenied;
+    if (path == u"\\") co_return 0;
+    path = std::u16string(FolderOf(path));
   }
 }
 
@@ -195,32 +207,25 @@ static int FindKnownPath(const KernelCall& call, uint64_t node, VolumePtr* volum
   *volume = mount.volume();
   if (*volume == nullptr || mount.has_ended()) return SystemError::kNotReady;
   found->is_successor = false;
-  std::vector<std::shared_ptr<OpenFile>> open;
   if (!mount.nodes.FindPath(node, &found->path)) {
-    open = mount.nodes.FindFiles(node);
+    const std::vector<std::shared_ptr<OpenFile>> open = mount.nodes.FindFiles(node, &found->is_successor);
     if (open.empty() && !mount.nodes.FindSuccessor(node, &found->path)) return -ESTALE;
+    if (open.empty()) found->is_successor = true;
     if (!open.empty()) found->path = (*volume)->files.PathOf(*open.back());
-    found->is_successor = !IsHidden(found->path);
   }
   found->changes = (*volume)->ChangesAt(found->path);
-  const bool is_own = !found->is_successor || (!open.empty() && call.needed == 0);
-  return is_own || !(*volume)->media.Has(Feature::kSecurity) ? 0 : CheckSuccessor(call, found->path);
+  return 0;
 }
 
 Task<int> FindPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found) {
-  int error = FindKnownPath(*call, node, volume, found);
-  if (error != kOwnerNotKnown) co_return error;
-  KernelNodes& nodes = call->mount->nodes;
-  const std::u16string path = found->path;
-  std::u16string_view asked = path;
-  for (bool is_root = false; !is_root; asked = FolderOf(asked)) {
-    is_root = asked == u"\\";
-    const uint64_t known = nodes.FindNode(asked);
-    NodePath unused;
-    if (!nodes.FindOwner(known)) co_await InformOfNode(call, known, &unused);
+  for (;;) {
+    if (int error = FindKnownPath(*call, node, volume, found)) co_return error;
+    if (!found->is_successor || !(*volume)->media.Has(Feature::kSecurity)) co_return 0;
+    const bool is_open = call->needed == 0 && !call->mount->nodes.FindFiles(node).empty();
+    const int error = is_open ? 0 : co_await CheckSuccessor(call, *volume, found->path);
+    if (error != 0 && !call->was_sent_back) co_return -ESTALE;
+    if (error == 0 || !IsOvertaken(*call, node, *found)) co_return error;
   }
-  error = FindKnownPath(*call, node, volume, found);
-  co_return error == kOwnerNotKnown ? -ESTALE : error;
 }
 
 static KernelInformation ToldToKernel(const NamedInformation& found) {
@@ -371,9 +376,7 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
     if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<KernelInformation>(error);
     const uint64_t keeper = at->is_successor ? 0 : node;
     const uint32_t owner_changes = mount->nodes.OwnerChanges(keeper);
-    Outcome<KernelInformation> found = co_await Inform(volume, at->path);
-    if (found.error == 0 && !AddKnownOwner(mount, *volume, keeper, &found.value))
-      found.error = co_await FindOwner(mount, volume, at->path, &found.value);
+    Outcome<KernelInformation> found = co_await InformWithOwner(mount, volume, at->path, keeper);
     AddRoutedSize(mount, *volume, node, &found.value);
     if (found.error == SystemError::kFileNotFound) {
       co_await AwaitMoves(mount, node);
@@ -478,13 +481,15 @@ Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string
 }
 
 Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open) {
+  KernelNodes& nodes = call->mount->nodes;
   for (;;) {
     VolumePtr volume;
     if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<HandlePtr>(error);
     Outcome<HandlePtr> opened = co_await open(volume, at->path);
-    // From here on who opens the node gets the same file, whatever becomes of its name.
-    const bool is_same = opened.error != 0 || call->mount->nodes.AddFile(node, opened.value->file);
-    if (is_same && !IsOvertaken(*call, node, *at)) {
+    // From here on who opens the node gets the same file, whatever becomes of its name. What has taken that meanwhile must not
+    // get there: it would stay as long as somebody has it open.
+    const bool is_right = !IsOvertaken(*call, node, *at);
+    if (is_right && (opened.error != 0 || nodes.AddFile(node, opened.value->file, at->is_successor))) {
       const bool is_missing = opened.error == SystemError::kFileNotFound;
       if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)
         opened.error = -ESTALE;  // the kernel looks the name up again; an application's own answer stays

@@ -72,6 +72,7 @@ class KernelCall : public Call {
   const MountPtr mount;           // and with it the session, which the answer needs
   const uint32_t user, group;     // of the program
   mode_t needed = Right::kOwner;  // asked where a node leads to another file than the kernel has checked
+  bool was_sent_back = false;     // has looked the name up again: see KernelMount
 
  private:
   void Answer(int error) {

@@ -43,7 +43,7 @@ static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t m
 static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, const Child& child, uint64_t node,
                          const KernelInformation& information, fuse_file_info* info) {
   KernelMount& mount = *call->mount;
-  mount.nodes.AddFile(node, handle->file);
+  mount.nodes.AddFile(node, handle->file, false);
   SetCaching(*handle, info);
   fuse_entry_param entry = MakeEntry(call->mount, child, node, information);
   if (handle->routed_file) entry.attr_timeout = 0;
@@ -127,15 +127,12 @@ static Task<Outcome<HandlePtr>> OpenForProgram(CallPtr call, uint64_t node, int 
                                                NodePath* at) {
   const MountPtr& mount = call->mount;
   const uint32_t thread = call->originator.thread;
-  const bool was_sent_back = mount->TakeSentBack(thread);
-  Outcome<HandlePtr> opened =
-      co_await OpenNodeWith(call, node, at, [&](const VolumePtr& volume, const std::u16string& path) {
-        return OpenFor(volume, path, flags, is_folder);
+  call->was_sent_back = mount->TakeSentBack(thread);
+  Outcome<HandlePtr> opened = co_await OpenNodeWith(
+      call, node, at, [&](VolumePtr volume, std::u16string path) -> Task<Outcome<HandlePtr>> {
+        if (at->is_successor && !call->was_sent_back) co_return Outcome<HandlePtr>(-ESTALE);
+        co_return co_await OpenFor(volume, path, flags, is_folder);
       });
-  if (opened.error == 0 && at->is_successor && !is_folder && !was_sent_back) {
-    co_await Close(opened.value);
-    opened.error = -ESTALE;
-  }
   struct stat unused;
   if (opened.error == -ESTALE && is_folder && mount->nodes.FindStatus(node, &unused)) {
     opened.error = 0;

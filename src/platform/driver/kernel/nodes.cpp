@@ -33,7 +33,8 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
   }
   if (node == 0) {
     auto same_file = has_other_names ? ids_.find(id) : ids_.end();
-    node = same_file == ids_.end() ? ++last_ : same_file->second;
+    const bool is_free = same_file != ids_.end() && !HasSuccessorOpen(nodes_[same_file->second]);
+    node = is_free ? same_file->second : ++last_;
     Attach(node, place);
   }
   Node& remembered = nodes_[node];
@@ -271,26 +272,37 @@ static bool IsOpen(const std::shared_ptr<OpenFile>& file) {
   return file != nullptr && file->HandleCount() > 0;
 }
 
-bool KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
+std::vector<std::shared_ptr<OpenFile>> KernelNodes::OpenOf(const Node& node) {
+  std::vector<std::shared_ptr<OpenFile>> open;
+  for (const std::weak_ptr<OpenFile>& known : node.files)
+    if (std::shared_ptr<OpenFile> file = known.lock(); IsOpen(file)) open.push_back(std::move(file));
+  return open;
+}
+
+bool KernelNodes::HasSuccessorOpen(const Node& node) {
+  return node.has_successor_open && !OpenOf(node).empty();
+}
+
+bool KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file, bool is_successor) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
   if (found == nodes_.end()) return true;
-  std::vector<std::weak_ptr<OpenFile>>& files = found->second.files;
-  if (std::ranges::any_of(files, [&](const auto& known) { return known.lock() == file; })) return true;
-  std::erase_if(files, [](const auto& known) { return !IsOpen(known.lock()); });
-  if (found->second.places.empty() && !files.empty()) return false;
-  files.push_back(file);
+  Node& known = found->second;
+  if (std::ranges::any_of(known.files, [&](const auto& other) { return other.lock() == file; })) return true;
+  std::erase_if(known.files, [](const auto& other) { return !IsOpen(other.lock()); });
+  if (is_successor && !known.places.empty()) return false;
+  if (!known.files.empty() && (is_successor || known.has_successor_open)) return false;
+  known.files.push_back(file);
+  known.has_successor_open = is_successor;
   return true;
 }
 
-std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node) {
-  std::vector<std::shared_ptr<OpenFile>> open;
+std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node, bool* is_successor) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  if (found == nodes_.end()) return open;
-  for (const std::weak_ptr<OpenFile>& known : found->second.files)
-    if (std::shared_ptr<OpenFile> file = known.lock(); IsOpen(file)) open.push_back(std::move(file));
-  return open;
+  if (found == nodes_.end()) return {};
+  if (is_successor != nullptr) *is_successor = found->second.has_successor_open;
+  return OpenOf(found->second);
 }
 
 void KernelNodes::KeepStatus(uint64_t node, const struct stat& status) {

@@ -68,10 +68,11 @@ class KernelNodes {
   bool RememberMissing(uint64_t folder, std::u16string_view name);
   std::vector<Place> TakeMissing();
 
-  // What a node has open, one file for each of its names: after those are gone it still leads there.
-  // False when a node without a name has others open: whoever has opened this one has been overtaken.
-  bool AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
-  std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node);
+  // What programs have open by a node: its own file, once for each of its names, or the one successor that they got instead.
+  // Without a name it leads there as long as they do, also when a successor has been replaced itself. False when it leads
+  // elsewhere by now: whoever has opened this one has been overtaken.
+  bool AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file, bool is_successor);
+  std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node, bool* is_successor = nullptr);
 
   // What a pipe, a socket or a device was like, or a deleted folder: programs have them open, or are in it, without the
   // volume's knowledge.
@@ -115,6 +116,7 @@ class KernelNodes {
     uint64_t times = 0;
     uint64_t children = 0;
     std::vector<std::weak_ptr<OpenFile>> files;
+    bool has_successor_open = false;  // as all that is in `files`
     std::optional<Place> successor;
     std::optional<FileOwner> owner;
     uint32_t owner_changes = 0;
@@ -122,6 +124,8 @@ class KernelNodes {
   };
 
   bool FindPathOf(const Place& place, std::u16string* path);
+  static std::vector<std::shared_ptr<OpenFile>> OpenOf(const Node& node);
+  static bool HasSuccessorOpen(const Node& node);
   void LetGo(uint64_t node);
   void Attach(uint64_t node, const Place& place);
   void Detach(uint64_t node, const Place& place);

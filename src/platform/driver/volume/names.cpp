@@ -160,7 +160,11 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   place.alone.Release();
   if (target != nullptr && error == 0) target->file->is_deleted = true;
   if (target != nullptr && error != 0) co_await MoveBack(target, path);
-  if (error == 0 && moved) moved();
+  if (error == 0 && moved) {
+    moved();
+    // Who asked until now whom the new file belongs to, may have heard of the old one.
+    volume->CountChangeAt(path);
+  }
   if (target != nullptr) co_await Close(target);
   co_return error;
 }
