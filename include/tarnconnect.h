@@ -423,8 +423,9 @@ enum {
   TARN_Method_DispatchDriverRequests = 11,
 
   // What has changed behind the volume.
-  // text FileName, int Action (1 added, 2 removed, 3 changed, 7 renamed), text NewFileName, bool Synchronous -> bool: 0 while
-  // it is on its way
+  // text FileName, int Action (1 added, 2 removed, 3 changed, 7 renamed), text NewFileName, bool Synchronous -> bool: 1 once
+  // programs see it, 0 while it is on its way. Without Synchronous, and in an event, it always is; else as long as the system
+  // holds it up, which it does while an event waits for what you have locked.
   TARN_Method_NotifyDirectoryChange = 31,
   TARN_Method_NotifyFileRange = 14,  // text FileName, int64* First, int64* Last, bool Synchronous
 

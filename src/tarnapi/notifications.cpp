@@ -47,8 +47,12 @@ void RunCalls() {
 
 bool SendOrDefer(uint32_t storage, uint32_t code, std::vector<uint8_t> record, bool synchronous) {
   if (synchronous) {
-    if (StorLibStorageDeviceIoControl(storage, code, record.data(), static_cast<uint32_t>(record.size())))
+    uint32_t has_arrived = true;
+    if (StorLibStorageDeviceIoControl(storage, code, record.data(), static_cast<uint32_t>(record.size()),
+                                      &has_arrived, sizeof has_arrived)) {
+      if (!has_arrived) platform::SetLastError(SystemError::kIoPending);
       return true;
+    }
     if (platform::GetLastError() != SystemError::kAccessDenied) return false;
   }
   bool queued = TarnQueueDeferredCall([storage, code, record = std::move(record)]() mutable {

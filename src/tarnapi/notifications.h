@@ -1,6 +1,7 @@
-// Telling the driver that something on the volume has changed from behind. It drops what it keeps of the path. What the
-// driver refuses for now, because the caller serves one of its requests, is sent later, first in, first out: the function
-// then returns true with kIoPending as the last error.
+// Telling the driver that something on the volume has changed from behind. It drops what it keeps of the path, and so does the
+// kernel: who tells synchronously waits a little for that. What the driver refuses for now, because the caller serves one of its
+// requests, is sent later, first in, first out. As long as something is on its way the function returns true with kIoPending as
+// the last error.
 #pragma once
 
 #include <cstdint>

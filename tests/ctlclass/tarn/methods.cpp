@@ -5,6 +5,7 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include "at_folder.h"
@@ -181,15 +182,46 @@ TEST_CASE("a name that programs missed is there once the application has told of
   AtFolder mounted;
   if (!mounted.Mount()) return;
   REQUIRE(mounted.client.Connect(std::u16string(mounted.at.begin(), mounted.at.end())) == 0);
-  CHECK_FALSE(std::filesystem::exists(mounted / "new"));
-  VolumeFile file;  // made without the kernel's knowledge
-  REQUIRE(mounted.client.Open(At(u"\\new", CreateDisposition::kCreate), &file) == 0);
-  file.Close();
-  constexpr int64_t kAdded = 1, kAtOnce = 1;
-  CHECK(mounted.volume.Call(TARN_Method_NotifyDirectoryChange,
-                            {Address("/new"), kAdded, Address(""), kAtOnce}) == 0);
-  for (int i = 0; i < 5000 && !std::filesystem::exists(mounted / "new"); ++i) usleep(1000);
-  CHECK(std::filesystem::exists(mounted / "new"));
+  auto is_there = [&](const std::string& name) { return std::filesystem::exists(mounted / name.c_str()); };
+  auto make = [&](const std::string& name) {  // without the kernel's knowledge
+    VolumeFile file;
+    REQUIRE(mounted.client.Open(
+                At(u"\\" + std::u16string(name.begin(), name.end()), CreateDisposition::kCreate), &file) ==
+            0);
+  };
+  auto tell = [&](const std::string& name) {
+    constexpr int64_t kAdded = 1, kAtOnce = 1;
+    const std::string path = "/" + name;
+    int64_t values[] = {Address(path.c_str()), kAdded, Address(""), kAtOnce, 0};
+    int32_t lengths[5] = {};
+    CHECK(TarnConnect_TARN_Do(mounted.volume.Object(), TARN_Method_NotifyDirectoryChange, 4, values, lengths,
+                              nullptr) == 0);
+    return values[4] != 0;
+  };
+  for (const std::string name : {"a", "b", "c", "d", "e", "f"}) {
+    CHECK_FALSE(is_there(name));
+    make(name);
+    const bool has_arrived = tell(name);  // a busy machine may take too long
+    CHECK((is_there(name) || !has_arrived));
+  }
+
+  // The kernel holds it up until a request at the same folder is answered.
+  CHECK_FALSE(is_there("last"));
+  make("last");
+  std::promise<void> asked, answer;
+  mounted.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_GetFileInfo || std::string(event.Text(0)) != "\\slow") return false;
+    asked.set_value();
+    answer.get_future().wait();
+    mounted.on_event = nullptr;
+    return false;
+  };
+  auto slow = std::async(std::launch::async, [&] { return is_there("slow"); });
+  asked.get_future().wait();
+  CHECK_FALSE(tell("last"));
+  answer.set_value();
+  CHECK_FALSE(slow.get());
+  CHECK(IsSoon([&] { return is_there("last"); }));
 }
 
 TEST_CASE("what is open is listed; a file of the machine may stand behind one of the volume") {

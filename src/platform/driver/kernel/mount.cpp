@@ -103,6 +103,10 @@ void KernelMount::ForgetAll() {
   notices_->AddAll();
 }
 
+bool KernelMount::HasForgotten() {
+  return notices_->AwaitSent();
+}
+
 bool KernelMount::KeepMissing(uint64_t folder, std::u16string_view name) {
   if (nodes.RememberMissing(folder, name)) return true;
   notices_->AddMissing();

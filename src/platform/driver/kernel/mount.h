@@ -57,6 +57,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   bool IsInUse() const override { return !has_gone_ && !has_ended_; }
   void Follow(const Change& change) override;
   void ForgetAll() override;
+  bool HasForgotten() override;
   void End() override;
 
   Came Receive() override;

@@ -37,6 +37,7 @@ void KernelNotices::Push(std::u16string_view path, Stale stale) {
     std::lock_guard lock(mutex_);
     if (!notices_.empty() && notices_.back() == notice) return;
     notices_.push_back(std::move(notice));
+    ++added_count_;
     changed_.notify_one();
   } catch (const std::bad_alloc&) {
     AddAll();
@@ -49,10 +50,28 @@ void KernelNotices::Widen(Scope scope) {
   changed_.notify_one();
 }
 
+// A notice may be held up by a request that needs what our caller has locked: then he waits in vain each time. Now and then that
+// may happen, but in the long run it takes him no more than a tenth of his time.
+bool KernelNotices::AwaitSent() {
+  constexpr std::chrono::milliseconds kLongest(20), kPrice(200), kCredit(2000);
+  std::unique_lock lock(mutex_);
+  for (const uint64_t last = added_count_; !is_over_ && sent_count_ < last;) {
+    if (sent_count_ == held_up_after_ || std::chrono::steady_clock::now() + kCredit < paid_at_) return false;
+    const auto goes_on = [this, sent = sent_count_] { return is_over_ || sent_count_ > sent; };
+    if (sent_.wait_for(lock, kLongest, goes_on)) continue;
+    // Several may have waited for the same one.
+    const bool is_first = std::exchange(held_up_after_, sent_count_) != sent_count_;
+    if (is_first) paid_at_ = std::max(paid_at_, std::chrono::steady_clock::now()) + kPrice;
+    return false;
+  }
+  return true;
+}
+
 void KernelNotices::Cancel() {
   std::lock_guard lock(mutex_);
   is_over_ = true;
   changed_.notify_one();
+  sent_.notify_all();
 }
 
 void KernelNotices::Stop() {
@@ -85,6 +104,9 @@ void KernelNotices::Run() {
       AddAll();
     }
     lock.lock();
+    if (scope != Scope::kNone) continue;
+    ++sent_count_;
+    sent_.notify_all();
   }
   has_stopped_ = true;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -28,6 +29,7 @@ class KernelNotices {
   void Add(const Change& change);  // for everything, when there is no memory for one more
   void AddMissing();               // names that the kernel takes for missing
   void AddAll();                   // … and status and data of all files that it knows
+  bool AwaitSent();                // all until now; false when the kernel holds them up
   void Cancel();                   // all that aren't sent yet
   void Stop();                     // ends only once the kernel answers, or its device is closed
   bool HasStopped() const { return has_stopped_; }
@@ -52,10 +54,13 @@ class KernelNotices {
   fuse_session* const session_;
   KernelNodes& nodes_;
   const std::string folder_;
-  std::mutex mutex_;  // guards notices_, scope_ and is_over_
-  std::condition_variable changed_;
+  std::mutex mutex_;  // guards all below up to is_over_
+  std::condition_variable changed_, sent_;
   std::deque<Notice> notices_;
-  Scope scope_ = Scope::kNone;  // of what is to be forgotten without being named here
+  uint64_t added_count_ = 0, sent_count_ = 0;
+  uint64_t held_up_after_ = UINT64_MAX;            // the sent_count_ at which somebody last waited in vain
+  std::chrono::steady_clock::time_point paid_at_;  // for waits in vain: see AwaitSent()
+  Scope scope_ = Scope::kNone;                     // of what is to be forgotten without being named here
   bool is_over_ = false;
   std::atomic<bool> has_stopped_{false};
   std::unique_ptr<Thread> thread_;

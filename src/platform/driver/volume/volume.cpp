@@ -166,6 +166,15 @@ void Volume::Notify(const std::vector<Change>& changes) {
   }
 }
 
+bool Volume::HasForgotten() {
+  std::vector<std::shared_ptr<Mount>> mounts;
+  {
+    std::lock_guard lock(mutex_);
+    mounts = mounts_;
+  }
+  return std::ranges::all_of(mounts, [](const auto& mount) { return mount->HasForgotten(); });
+}
+
 uint64_t Volume::AddWatcher(Watcher watcher) {
   std::lock_guard lock(mutex_);
   watchers_.emplace(++last_watcher_, std::make_shared<Watcher>(std::move(watcher)));

@@ -50,6 +50,7 @@ class Mount {
   virtual bool IsInUse() const = 0;
   virtual void Follow(const Change& change) = 0;  // of names and files, through another mount
   virtual void ForgetAll() = 0;                   // what the kernel keeps of names and files
+  virtual bool HasForgotten() = 0;                // … and what it was told to; waits a little for that
   virtual void End() = 0;                         // nothing of it is served any more
 };
 
@@ -132,6 +133,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void ForgetSpellings(std::u16string_view folder);  // and of all below it
 
   void Notify(const std::vector<Change>& changes);
+  bool HasForgotten();  // see Mount
   using Watcher = std::function<void(const Change&)>;
   uint64_t AddWatcher(Watcher watcher);  // it must not wait for the volume
   void RemoveWatcher(uint64_t id);       // it may still be running

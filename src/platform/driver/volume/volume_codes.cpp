@@ -68,7 +68,8 @@ std::vector<Change> ReadChanges(uint32_t action, std::u16string_view paths) {
   return changes;
 }
 
-int Notify(const ControlCall& call, Volume& volume) {
+// Who wants an answer hears whether the kernel has forgotten all that by now, and waits a little for it.
+int Notify(ControlCall& call, Volume& volume) {
   struct PathRecord {
     enum : uint32_t { kAction = 0, kBytes = 4, kPath = 8 };
   };
@@ -89,7 +90,7 @@ int Notify(const ControlCall& call, Volume& volume) {
   uint32_t action =
       is_range ? uint32_t{ChangeAction::kDataChanged} : call.Input<uint32_t>(PathRecord::kAction);
   volume.Notify(ReadChanges(action, paths));
-  return 0;
+  return call.output.empty() ? 0 : call.Answer(uint32_t{volume.HasForgotten()});
 }
 
 int SetCacheMode(const ControlCall& call, StorageSettings& settings) {
