@@ -35,7 +35,7 @@ void Note(int* first_error, int error) {
 }  // namespace
 
 CacheEngine::CacheEngine(const CacheSettings& settings, CacheCallbacks& callbacks)
-    : cache_(settings, callbacks), files_(IsBefore<InLowerCase>) {}
+    : cache_(settings, callbacks), files_(IsBefore<InLowerCase>), claimed_(IsBefore<InLowerCase>) {}
 
 CacheEngine::~CacheEngine() {
   if (is_open_) (void)Close(FlushMode::kNone, PurgeMode::kNone);
@@ -119,8 +119,8 @@ int CacheEngine::OpenContainer(const std::u16string& key, bool is_case_sensitive
 
 int CacheEngine::LoadFiles(bool is_case_sensitive) {
   CacheLog(LogLevel::kProgress, "Enumerating existing files in the storage");
-  files_ = std::map<std::u16string, FilePtr, IdOrder>(is_case_sensitive ? IsBefore<AsItIs16>
-                                                                        : IsBefore<InLowerCase>);
+  files_ = FileMap(is_case_sensitive ? IsBefore<AsItIs16> : IsBefore<InLowerCase>);
+  claimed_ = FileMap(files_.key_comp());
   CacheLog(LogLevel::kDetails, "Files dictionary created; searching for files");
   std::vector<std::u16string> folders;  // what is wrong with one may change what is found
   {
@@ -166,7 +166,7 @@ bool CacheEngine::HasNeededFiles() {
 }
 
 int CacheEngine::DropAllFiles() {
-  const auto files = std::exchange(files_, std::map<std::u16string, FilePtr, IdOrder>(files_.key_comp()));
+  const auto files = std::exchange(files_, FileMap(files_.key_comp()));
   if (!cache_.has_data_files) return 0;  // they go with the container
   for (const auto& [id, file] : files)
     if (int error = file->Delete()) return error;
@@ -222,18 +222,6 @@ std::vector<CacheEngine::FilePtr> CacheEngine::FilesInMemory() const {
   std::vector<FilePtr> sorted;
   for (auto& [id, file] : files) sorted.push_back(std::move(file));
   return sorted;
-}
-
-CacheEngine::FilePtr CacheEngine::Find(const std::u16string& id) const {
-  CacheReadLock hold(lock_);
-  const auto found = files_.find(id);
-  return found == files_.end() ? nullptr : found->second;
-}
-
-void CacheEngine::Forget(const std::u16string& id, const FilePtr& file) {
-  CacheWriteLock hold(lock_);
-  const auto found = files_.find(id);
-  if (found != files_.end() && found->second == file) files_.erase(found);
 }
 
 int CacheEngine::DeleteFile(const FilePtr& file, const std::function<bool()>& may_go) {

@@ -108,6 +108,7 @@ class CacheEngine {
 
  private:
   using IdOrder = bool (*)(const std::u16string&, const std::u16string&);
+  using FileMap = std::map<std::u16string, FilePtr, IdOrder>;
 
   [[nodiscard]] int CheckSettings(const std::u16string& key) const;
   [[nodiscard]] int OpenContainer(const std::u16string& key, bool is_case_sensitive);
@@ -117,13 +118,24 @@ class CacheEngine {
   [[nodiscard]] int DropAllFiles();
   int64_t UsedStorage();  // bytes; 0 when nobody can say
 
-  FilePtr Find(const std::u16string& id) const;
+  // file_ids.cpp: which file has an id.
+  struct FoundFile {
+    FilePtr ptr;  // null for none
+    IdCount since = 0;
+    CachedFile* operator->() const { return ptr.get(); }
+  };
+  FoundFile Find(const std::u16string& id) const;
+  // A new file; kOtherId when another one has the id, or may have got it meanwhile.
+  [[nodiscard]] int Add(const std::u16string& id, const FilePtr& file);
   void Forget(const std::u16string& id, const FilePtr& file);
+  [[nodiscard]] int GiveId(const FoundFile& file, const std::u16string& id, const std::u16string& new_id);
+  [[nodiscard]] int ClaimId(const FoundFile& file, const std::u16string& new_id, FilePtr* claimant);
+
   // The file of an opening, which may be a new one.
-  [[nodiscard]] int FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file);
+  [[nodiscard]] int FindOrAdd(const std::u16string& id, const FileOpening& opening, FoundFile* file);
   [[nodiscard]] int OpenFound(CachedFile& file, const FileOpening& opening);
 
-  // Calls work(file) for the file of that id.
+  // Calls work(file) for the file of that id. After kOtherId it looks again who has that.
   template <typename Work>
   int WithFile(const std::u16string& id, int error_if_absent, const Work& work);
   template <typename Work>
@@ -135,8 +147,9 @@ class CacheEngine {
   int64_t opened_ = 0;    // seconds since 1970
   std::atomic<bool> knows_all_changes_{false};
 
-  mutable CacheRwLock lock_{LockPlace::kDictionary};  // guards the map, not the files in it
-  std::map<std::u16string, FilePtr, IdOrder> files_;
+  mutable CacheRwLock lock_{LockPlace::kDictionary};  // guards the maps, not the files in them
+  FileMap files_;
+  FileMap claimed_;  // by ids that they get as soon as the container has them; nobody else does meanwhile
 
   CacheControl control_{*this};
 };

@@ -60,7 +60,7 @@ std::span<Byte> BytesOf(const FileTransfer<Byte>& transfer) {
 int Tell(int error, const char* done, const char* failed) {
   if (error == 0)
     CacheLog(LogLevel::kDetails, done);
-  else
+  else if (error != kOtherId)  // which is no end
     CacheLog(LogLevel::kWarnings, failed, error);
   return error;
 }
@@ -78,17 +78,20 @@ int CacheEngine::WithFile(const std::u16string& id, int error_if_absent, const W
     CacheLog(LogLevel::kErrors, "Cache not opened");
     return CacheError::kCacheNotOpen;
   }
-  const FilePtr file = Find(id);
-  if (file != nullptr) return work(file);
+  for (;;) {
+    const FoundFile file = Find(id);
+    if (file.ptr == nullptr) break;
+    if (const int error = work(file); error != kOtherId) return error;
+  }
   CacheLog(LogLevel::kErrors, "'%s' not found", id);
   return error_if_absent;
 }
 
 template <typename Work>
 int CacheEngine::WithOpenFile(const std::u16string& id, int error_if_absent, const Work& work) {
-  return WithFile(id, error_if_absent, [&](const FilePtr& file) {
+  return WithFile(id, error_if_absent, [&](const FoundFile& file) {
     const OperationCount::Pass use = file->Use();
-    if (use) return work(*file);
+    if (use) return work(*file.ptr);
     CacheLog(LogLevel::kErrors, "'%s' is not open.", id);
     return int{CacheError::kFileNotOpen};
   });
@@ -109,20 +112,22 @@ int CacheEngine::OpenFile(const std::u16string& id, const FileOpening& opening) 
     return CacheError::kCacheNotOpen;
   }
   for (;;) {
-    FilePtr file;
-    if (int error = FindOrAdd(id, opening, &file)) return error;
-    const int error = file->Open(opening.context);
-    if (error == 0) return OpenFound(*file, opening);
-    if (file->IsDeleted()) Forget(id, file);  // by others, or as there is nothing of a new one
-    if (error != CacheError::kFileNotFound) return error;
+    FoundFile file;
+    int error = FindOrAdd(id, opening, &file);
+    if (error == 0) {
+      error = file->Open(opening.context);
+      if (error == 0) return OpenFound(*file.ptr, opening);
+      if (file->IsDeleted()) Forget(id, file.ptr);  // by others, or as there is nothing of a new one
+    }
+    if (error != CacheError::kFileNotFound && error != kOtherId) return error;
   }
 }
 
-int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening, FilePtr* file) {
+int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening, FoundFile* file) {
   *file = Find(id);
-  const bool exists = *file != nullptr;
+  const bool exists = file->ptr != nullptr;
   if (!exists && opening.size == kWholeFile) return RefuseNegative(u"FileSize");
-  const int64_t size = opening.size == kWholeFile ? (*file)->Size() : opening.size;
+  const int64_t size = opening.size == kWholeFile ? file->ptr->Size() : opening.size;
   if (int error = CheckPrefetch(opening.prefetch_size, size)) return error;
   if (exists) {
     CacheLog(LogLevel::kProgress, "File alrady exists");
@@ -131,9 +136,8 @@ int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening,
   CacheLog(LogLevel::kDetails, "New file is being created");
   FileProperties properties{.id = id, .size = size, .is_local = opening.is_local};
   if (opening.is_local) properties.zeros = {0, size};
-  auto made = std::make_shared<CachedFile>(cache_, NewFileFolder(), std::move(properties), true);
-  CacheWriteLock hold(lock_);
-  *file = files_.emplace(id, std::move(made)).first->second;
+  file->ptr = std::make_shared<CachedFile>(cache_, NewFileFolder(), std::move(properties), true);
+  if (int error = Add(id, file->ptr)) return error;
   CacheLog(LogLevel::kDetails, "File added");
   return 0;
 }
@@ -172,7 +176,7 @@ int CacheEngine::CloseFile(const std::u16string& id) {
 
 int CacheEngine::CloseFile(const std::u16string& id, FlushMode flush, PurgeMode purge) {
   CacheLog(LogLevel::kDetails, "Closing '%s'", id);
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     const auto delay =
         static_cast<uint64_t>(flush == FlushMode::kAsynchronous ? cache_.settings.close_flush_delay : 0);
     const int error = file->Close({.flush = flush, .delay = delay, .purge = purge});
@@ -186,7 +190,7 @@ int CacheEngine::CloseFile(const std::u16string& id, FlushMode flush, PurgeMode 
 
 int CacheEngine::DeleteFile(const std::u16string& id) {
   CacheLog(LogLevel::kDetails, "Deleting '%s'", id);
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     const int error = DeleteFile(file);
     if (error != 0)
       CacheLog(LogLevel::kWarnings, "'%s' has NOT been deleted due to error %d", id, error);
@@ -198,7 +202,7 @@ int CacheEngine::DeleteFile(const std::u16string& id) {
 
 int CacheEngine::PurgeFile(const std::u16string& id) {
   CacheLog(LogLevel::kDetails, "Purge '%s'", id);
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     return Tell(file->Purge(), "File has been purged", "File has NOT been purged due to error %d");
   });
 }
@@ -279,13 +283,13 @@ int CacheEngine::FileExists(const std::u16string& id, bool* exists) {
   CacheLog(LogLevel::kDetails, "Checking if '%s' exists", id);
   *exists = false;
   const int error =
-      WithFile(id, CacheError::kFileNotFound, [&](const FilePtr&) { return *exists = true, 0; });
+      WithFile(id, CacheError::kFileNotFound, [&](const FoundFile&) { return *exists = true, 0; });
   return error == CacheError::kFileNotFound ? 0 : error;
 }
 
 int CacheEngine::GetFilePinned(const std::u16string& id, bool* is_pinned) {
   CacheLog(LogLevel::kDetails, "Retrieving file pinned state of '%s'", id);
-  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     *is_pinned = file->IsPinned();
     CacheLog(LogLevel::kDetails, "'%s' has pinned state %d", id, *is_pinned);
     return 0;
@@ -294,7 +298,7 @@ int CacheEngine::GetFilePinned(const std::u16string& id, bool* is_pinned) {
 
 int CacheEngine::SetFilePinned(const std::u16string& id, bool is_pinned) {
   CacheLog(LogLevel::kDetails, "Setting '%s' pinned state to '%d'", id, is_pinned);
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     return Tell(file->SetPinned(is_pinned), "File pinned state has been updated",
                 "File pinned state has NOT been updated due to error %d");
   });
@@ -302,7 +306,7 @@ int CacheEngine::SetFilePinned(const std::u16string& id, bool is_pinned) {
 
 int CacheEngine::GetFileSize(const std::u16string& id, int64_t* size) {
   CacheLog(LogLevel::kDetails, "Retrieving file size of '%s'", id);
-  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     *size = file->Size();
     CacheLog(LogLevel::kDetails, "'%s' has size of %d bytes", id, *size);
     return 0;
@@ -323,7 +327,7 @@ int CacheEngine::SetFileSize(const std::u16string& id, int64_t size, int32_t rea
 
 int CacheEngine::GetFileStatus(const std::u16string& id, int32_t query, bool* answer) {
   CacheLog(LogLevel::kDetails, "Retrieving file status of '%s'", id);
-  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     const bool has_backend = !file->IsLocal(),
                is_kept = cache_.settings.cache_mode != CacheMode::kPassThrough;
     switch (query) {
@@ -353,20 +357,9 @@ int CacheEngine::GetFileStatus(const std::u16string& id, int32_t query, bool* an
 int CacheEngine::ChangeFileId(const std::u16string& id, const std::u16string& new_id) {
   CacheLog(LogLevel::kDetails, "Changing file ID from '%s' to '%s'", id, new_id);
   if (new_id.empty()) return CacheError::kInvalidValue;
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
-    const std::u16string old_id = file->Id();
-    const auto is_before = files_.key_comp();
-    if (is_before(id, old_id) || is_before(old_id, id)) return int{CacheError::kFileNotFound};
-    {
-      CacheWriteLock hold(lock_);  // both ids lead to the file until the container knows the new one
-      if (!files_.emplace(new_id, file).second) {
-        CacheLog(LogLevel::kErrors, "'%s' already exists", new_id);
-        return int{CacheError::kFileExists};
-      }
-    }
-    const int error = WithoutThrowing([&] { return file->SetId(old_id, new_id); });
-    Forget(error == 0 ? id : new_id, file);  // unless it leads to a new file by now
-    return Tell(error, "File ID has been changed", "File ID has NOT been changed due to error %d");
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
+    return Tell(GiveId(file, id, new_id), "File ID has been changed",
+                "File ID has NOT been changed due to error %d");
   });
 }
 
@@ -378,7 +371,7 @@ int CacheEngine::ResetErrors(const std::u16string& id) {
     return 0;
   }
   CacheLog(LogLevel::kProgress, "Resetting errors of '%s'", id);
-  return WithFile(id, CacheError::kInvalidContext, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     file->reader().ResetError();
     file->writer().ResetError();
     (void)file->TakeSaveError();
@@ -391,14 +384,14 @@ int CacheEngine::ResetErrors(const std::u16string& id) {
 
 int CacheEngine::FileTagExists(const std::u16string& id, uint16_t tag, bool* exists) {
   CacheLog(LogLevel::kDetails, "Checking if file tag '%d' exists for file '%s'", tag, id);
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     return VaultToCacheError(cache_.vault.FileTagExists(file->folder(), tag, exists));
   });
 }
 
 int CacheEngine::GetFileTag(const std::u16string& id, uint16_t tag, std::vector<uint8_t>* value) {
   CacheLog(LogLevel::kDetails, "Retrieving file tag '%d' for file '%s'", tag, id);
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     return Tell(VaultToCacheError(cache_.vault.GetFileTag(file->folder(), tag, value)),
                 "File tag's value retrieved successfully",
                 "File tag's value has NOT been retrieved due to error %d");
@@ -407,7 +400,7 @@ int CacheEngine::GetFileTag(const std::u16string& id, uint16_t tag, std::vector<
 
 int CacheEngine::GetFileTagSize(const std::u16string& id, uint16_t tag, uint32_t* size) {
   CacheLog(LogLevel::kDetails, "Get size of file tag '%d' for file '%s'", tag, id);
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     *size = 0;
     int error = cache_.vault.GetFileTagSize(file->folder(), tag, size);
     if (error == vault::VaultError::kTagNotFound) error = 0;
@@ -422,7 +415,7 @@ int CacheEngine::GetFileTagSize(const std::u16string& id, uint16_t tag, uint32_t
 int CacheEngine::SetFileTag(const std::u16string& id, uint16_t tag, std::span<const uint8_t> value) {
   CacheLog(LogLevel::kDetails, "Updating file tag '%d' for file '%s'", tag, id);
   if (IsPropertyTag(tag)) return CacheError::kInvalidValue;
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     return Tell(VaultToCacheError(cache_.vault.SetFileTag(file->folder(), tag, value)),
                 "File tag has been updated", "File tag has NOT been updated due to error %d");
   });
@@ -431,7 +424,7 @@ int CacheEngine::SetFileTag(const std::u16string& id, uint16_t tag, std::span<co
 int CacheEngine::DeleteFileTag(const std::u16string& id, uint16_t tag) {
   CacheLog(LogLevel::kDetails, "Deleting file tag '%d' for file '%s'", tag, id);
   if (IsPropertyTag(tag)) return CacheError::kInvalidValue;
-  return WithFile(id, CacheError::kFileNotFound, [&](const FilePtr& file) {
+  return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     return Tell(VaultToCacheError(cache_.vault.DeleteFileTag(file->folder(), tag)),
                 "File tag has been deleted", "File tag has NOT been deleted due to error %d");
   });

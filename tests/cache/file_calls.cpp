@@ -100,23 +100,29 @@ TEST_CASE("of two calls that give a file another id at once, one finds it gone")
   const auto rename = [&](const char* id) {
     return program.Do(TarnCache_Method_ChangeFileId, {Address("file"), Address(id)});
   };
-  std::atomic<bool> is_begun{false};
+  const auto names = [&] {
+    std::vector<std::string> list;
+    CHECK(program.cache().ListFiles(0, &list) == "");
+    return list;
+  };
+  std::atomic<bool> is_begun{false}, is_other_begun{false};
   std::thread other;
   Failure failure;
   program.on_log = [&](const std::string& line) {
-    if (line != "\tproperties saved" || is_begun.exchange(true)) return;  // and nobody else knows the new id
+    if (line == "Changing file ID from 'file' to 'second'") is_other_begun = true;
+    if (line != "\tproperties saved" || is_begun.exchange(true)) return;
+    CHECK(names() == std::vector<std::string>{"file"});  // it could still fail
+    CHECK(!program.cache().HasFile("first"));
     other = std::thread([&] { failure = rename("second"); });
-    while (!program.cache().HasFile("second")) std::this_thread::yield();
+    while (!is_other_begun) std::this_thread::yield();
   };
-  program.SetLogLevel(3);
+  program.SetLogLevel(4);
   CHECK(rename("first") == "");
   program.SetLogLevel(0);
   REQUIRE(other.joinable());
   other.join();
   CHECK(failure.starts_with("0x4800000d"));
-  std::vector<std::string> names;
-  CHECK(program.cache().ListFiles(0, &names) == "");
-  CHECK(names == std::vector<std::string>{"first"});
+  CHECK(names() == std::vector<std::string>{"first"});
   CHECK(!program.cache().HasFile("second"));
   program.Close("first");
 }

@@ -229,21 +229,33 @@ int CachedFile::SetPinned(bool is_pinned) {
   return SaveAsBefore();
 }
 
-int CachedFile::SetId(const std::u16string& old_id, const std::u16string& id) {
-  std::lock_guard saving(save_mutex_);
-  if (Id() != old_id) return CacheError::kFileNotFound;
-  std::u16string new_id = id;  // while nothing has changed: memory may run out
-  if (is_stored_) {
-    FileProperties next = saved_;
-    next.id = new_id;
-    if (int error = SaveFileProperties(cache_.vault, folder(), next, vault::Safe::kNow))
-      return TakeBack(), error;
-    saved_ = std::move(next);
+int CachedFile::SaveId(const std::u16string& id) {
+  {
+    CacheLock lock(mutex_);
+    const bool is_made =  // else somebody is about to
+        state_ != State::kClosed || properties_.last_unload != FileProperties::kNeverUnloaded;
+    if (state_ == State::kDeleted || !is_made) return CacheError::kFileNotFound;
   }
+  if (!is_stored_) return 0;
+  const int error = WithoutThrowing([&] {
+    FileProperties next = saved_;
+    next.id = id;
+    if (int failure = SaveFileProperties(cache_.vault, folder(), next, vault::Safe::kNow)) return failure;
+    saved_ = std::move(next);
+    return 0;
+  });
+  if (error != 0) TakeBack();
+  return error;
+}
+
+void CachedFile::BeginIdChange() {
+  writer_.WithLock([this] { ++id_changes_; });
+}
+
+void CachedFile::EndIdChange(std::u16string* id) {
   CacheLock lock(mutex_);
-  if (state_ == State::kDeleted) return CacheError::kFileNotFound;
-  properties_.id.swap(new_id);
-  return 0;
+  properties_.id.swap(*id);
+  ++id_changes_;
 }
 
 }  // namespace tarn

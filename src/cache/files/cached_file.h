@@ -37,6 +37,12 @@ struct FileClosing {
   bool is_for_all = false;  // whoever has it open
 };
 
+// How often a file had got another id when it was found by the one that it has. A call by id passes that on to where it takes
+// effect. If the file has got another one by then, it does nothing and returns kOtherId: somebody else may have the id now.
+using IdCount = uint64_t;
+constexpr IdCount kAnyId = UINT64_MAX;  // that file is meant, whatever its id
+constexpr int kOtherId = 0x480000FF;    // never leaves the engine
+
 // What the control task goes by, all of one moment.
 struct FileFacts {
   bool is_open = false;
@@ -59,6 +65,10 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   const std::u16string& folder() const { return folder_->path; }
 
   std::u16string Id() const;
+  // Tells whether it had the same id all the time: another file may have had that in between. Odd while it gets another one.
+  IdCount IdChanges() const { return id_changes_; }
+  // Right as long as the caller holds the save, file or writer lock.
+  bool IsMeant(IdCount since) const { return since == kAnyId || since == id_changes_; }
   int64_t Context() const;
   int64_t Size() const { return backend_file_.size; }
   bool IsLocal() const { return folder_->is_local; }
@@ -97,8 +107,14 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr);
 
   [[nodiscard]] int SetPinned(bool is_pinned);
-  // kFileNotFound when it has another one than the old id by now.
-  [[nodiscard]] int SetId(const std::u16string& old_id, const std::u16string& id);
+
+  // Another id, for the engine. The lock is held for all of it; who has to know how it ends waits for that. The container has the
+  // id first. Between the last two no call takes effect that has found the file by either.
+  std::unique_lock<std::mutex> HoldSaves() { return std::unique_lock(save_mutex_); }
+  void AwaitIdChange() { std::lock_guard saving(save_mutex_); }
+  [[nodiscard]] int SaveId(const std::u16string& id);
+  void BeginIdChange();
+  void EndIdChange(std::u16string* id);
 
   // For the control task.
   FileFacts Facts() const;
@@ -181,6 +197,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   std::atomic<int32_t> read_block_size_;
   std::atomic<int32_t> write_block_size_;
   std::atomic<uint64_t> last_write_tick_{0};
+  std::atomic<IdCount> id_changes_{0};
   BackendFile backend_file_;  // its size is the file's, and changes under the writer's lock
   OperationCount uses_;
 

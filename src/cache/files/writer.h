@@ -49,6 +49,7 @@ class FileWriter {
   bool IsRunning() const;           // or waits out its delay
   // Does what mustn't be done while the file is written back, or nothing if it is.
   [[nodiscard]] int DoBetween(FunctionRef<int()> work);
+  void WithLock(FunctionRef<void()> work);
   bool HasChanges() const;  // queued, or on their way to the backend
   // The backend lacks the size, even when there is no byte to send with it.
   void TellSize();

@@ -145,6 +145,11 @@ int FileWriter::DoBetween(FunctionRef<int()> work) {
   return error;
 }
 
+void FileWriter::WithLock(FunctionRef<void()> work) {
+  CacheLock lock(mutex_);
+  work();
+}
+
 void FileWriter::Stop() {
   TaskPool::TaskPtr task;
   std::shared_ptr<CancelToken> token;
