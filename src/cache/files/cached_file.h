@@ -132,9 +132,9 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   template <typename Call>
   [[nodiscard]] int UnderOneId(const Call& call) {
     for (;;) {
-      const std::u16string id = Id();
+      const IdCount changes = id_changes_;
       const int error = call();
-      if (Id() == id) return error;
+      if (id_changes_ == changes) return error;
     }
   }
 

@@ -20,7 +20,7 @@ FlushPass::FlushPass(CachedFile& file, CancelToken& token)
       token_(token),
       capabilities_(file.cache().settings.writing_capabilities),
       block_size_(BlockSize()),
-      id_(file.Id()) {}
+      id_changes_(file.IdChanges()) {}
 
 int32_t FlushPass::BlockSize() const {
   const int32_t size = file_.WriteBlockSize();
@@ -42,7 +42,7 @@ int FlushPass::Run() {
   // The backend may still wait for the rest of a series.
   const int32_t endings = TransferFlag::kEnded | TransferFlag::kLast | TransferFlag::kLastPiece |
                           (result == 0 ? TransferFlag::kWholeFile : 0);
-  if (last_flags_ == 0 || (last_flags_ & endings) != 0 || file_.Id() != id_) return result;
+  if (last_flags_ == 0 || (last_flags_ & endings) != 0 || file_.IdChanges() != id_changes_) return result;
   const int error = SendEnd();
   return error != 0 ? error : result;
 }
@@ -83,7 +83,7 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
     error = MapBackendResult(result_code);
   }
   if (arrives_whole_ && error != 0) *sent = 0;  // its end may have come, and the file not
-  if (file_.Id() != id_) {                      // nobody knows under which one it has arrived
+  if (file_.IdChanges() != id_changes_) {       // nobody knows under which one it has arrived
     CacheLog(LogLevel::kWarnings, "File ID changed -> need to restart file flushing");
     *sent = 0;
     return Settle(piece, 0);

@@ -19,7 +19,7 @@ class FlushPass {
 
   int Run();
   // Neither the block size nor the id has changed: then all begins anew.
-  bool IsAsBegun() const { return BlockSize() == block_size_ && file_.Id() == id_; }
+  bool IsAsBegun() const { return BlockSize() == block_size_ && file_.IdChanges() == id_changes_; }
 
  private:
   // A call's place in the series that the backend is told of.
@@ -72,7 +72,7 @@ class FlushPass {
   CancelToken& token_;
   const int32_t capabilities_;
   const int64_t block_size_;
-  const std::u16string id_;
+  const IdCount id_changes_;
   std::vector<uint8_t> bytes_;
   FileRange taken_;                   // the piece that is neither sent nor queued again; empty for none
   FileWriter::TransferPtr transfer_;  // its own

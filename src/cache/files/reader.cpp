@@ -248,10 +248,10 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   }
   std::vector<uint8_t> buffer(static_cast<size_t>(piece.count));
   int32_t transferred = 0, result = 0;
-  const std::u16string id = file_.Id();
+  const IdCount id_changes = file_.IdChanges();
   const int failure = file_.ReadFromBackend(piece.range.start, buffer, piece.flags, &transferred, &result);
   if (piece.range.IsEmpty()) return failure;
-  if (file_.Id() != id && !token.IsCancelled()) {  // what came may be another file's
+  if (file_.IdChanges() != id_changes && !token.IsCancelled()) {  // what came may be another file's
     CacheLog(LogLevel::kWarnings, "File ID changed -> need to read again");
     return FetchPiece(piece, token);
   }

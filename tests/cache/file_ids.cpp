@@ -1,0 +1,45 @@
+// Calls name files by their ids, and ids change meanwhile: who is given one means the file that has it then.
+#include <cstring>
+#include <utility>
+
+#include "cache/program.h"
+
+using namespace tarn::test;
+
+namespace {
+
+Failure Rename(Program& program, const char* id, const char* new_id) {
+  return program.Do(TarnCache_Method_ChangeFileId, {Address(id), Address(new_id)});
+}
+
+void Swap(Program& program) {
+  CHECK(Rename(program, "one", "free") == "");
+  CHECK(Rename(program, "other", "one") == "");
+  CHECK(Rename(program, "free", "other") == "");
+}
+
+}  // namespace
+
+TEST_CASE("two files that swap their names and swap back during an event are none the worse for it") {
+  constexpr int64_t kDone = 0x80;
+  Program program(InMode(TarnCache_Mode_WriteBack));
+  program.Store("one", "1111");
+  program.Open("one", 4);
+  program.Open("other", 4);
+  bool is_first = true;
+  program.on_transfer = [&](bool reads, Event& event) -> int64_t {
+    if (!std::exchange(is_first, false)) return 0;
+    Swap(program);  // now the event meets the other file
+    if (reads) std::memcpy(event.Buffer(TarnCache_ReadData_Buffer), "2222", 4);
+    event.Set(TarnCache_ReadData_BytesRead, 4);
+    Swap(program);
+    return kDone;
+  };
+  CHECK(program.ReadAll("one") == "1111");
+  program.Write("one", 0, "new1");
+  is_first = true;
+  CHECK(program.Flush("one") == "");
+  CHECK(program.Stored("one") == "new1");
+  program.Close("one");
+  program.Close("other");
+}
