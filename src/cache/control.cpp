@@ -257,21 +257,24 @@ int32_t CacheControl::AskBeforePurge(CachedFile& file) const {
 
 int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_deleted) {
   const FilePtr& file = pass.Victim();
-  if (file == nullptr || AskBeforePurge(*file) > 0) return 0;
+  if (file == nullptr) return 0;
+  const IdCount since = file->IdChanges();
+  if (AskBeforePurge(*file) > 0) return 0;
   *is_handled = true;
   const std::u16string id = file->Id();
   CacheLog(LogLevel::kProgress, "[control task] Deleting file %s", id);
   // It may have been opened and changed since it was chosen.
   const int64_t last_unload = file->Facts().last_unload;
-  const int error = engine_.DeleteFile(file, [&] {
+  const auto may_go = [&] {
     const FileFacts now = file->Facts();
     return now.last_unload == last_unload && !now.is_pinned && !file->HasUnsavedChanges();
-  });
+  };
+  const int error = engine_.DeleteFile(file, may_go, since);
   *is_deleted = error == 0 || error == CacheError::kFileNotFound;
   const int64_t block_size = engine_.cache().block_size;
   surplus_ -= (file->Size() / block_size + 1) * (block_size + kMostForBlock);
-  // The application may have deleted or opened it while it was asked.
-  if (*is_deleted || error == CacheError::kBadFileState) return 0;
+  // The application may have deleted, opened or renamed it while it was asked.
+  if (*is_deleted || error == CacheError::kBadFileState || error == kOtherId) return 0;
   passed_over_[file] = pass.tick + kMinute;
   return error;
 }

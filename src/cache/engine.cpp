@@ -224,8 +224,8 @@ std::vector<CacheEngine::FilePtr> CacheEngine::FilesInMemory() const {
   return sorted;
 }
 
-int CacheEngine::DeleteFile(const FilePtr& file, const std::function<bool()>& may_go) {
-  const int error = file->Delete(may_go);
+int CacheEngine::DeleteFile(const FilePtr& file, const std::function<bool()>& may_go, IdCount since) {
+  const int error = file->Delete(may_go, since);
   if (error == 0) Forget(file->Id(), file);
   return error;
 }

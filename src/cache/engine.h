@@ -74,8 +74,9 @@ class CacheEngine {
   [[nodiscard]] int GetStatistics(CacheStatistics* statistics);
   bool HasUnflushedFiles();  // among the closed ones
   int64_t SurplusStorage();  // bytes in use beyond the limit; 0 for none
-  // `may_go` as in CachedFile::Delete.
-  [[nodiscard]] int DeleteFile(const FilePtr& file, const std::function<bool()>& may_go = nullptr);
+  // As CachedFile::Delete.
+  [[nodiscard]] int DeleteFile(const FilePtr& file, const std::function<bool()>& may_go = nullptr,
+                               IdCount since = kAnyId);
 
   // file_methods.cpp: one file, by its id.
   [[nodiscard]] int OpenFile(const std::u16string& id, const FileOpening& opening);
@@ -123,6 +124,8 @@ class CacheEngine {
     FilePtr ptr;  // null for none
     IdCount since = 0;
     CachedFile* operator->() const { return ptr.get(); }
+    // After it was asked something: the answer, unless that may be from after it got another id.
+    int Told(int answer) const { return ptr->IsMeant(since) ? answer : kOtherId; }
   };
   FoundFile Find(const std::u16string& id) const;
   // A new file; kOtherId when another one has the id, or may have got it meanwhile.

@@ -179,11 +179,11 @@ int CacheEngine::CloseFile(const std::u16string& id, FlushMode flush, PurgeMode 
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     const auto delay =
         static_cast<uint64_t>(flush == FlushMode::kAsynchronous ? cache_.settings.close_flush_delay : 0);
-    const int error = file->Close({.flush = flush, .delay = delay, .purge = purge});
-    if (error != 0)
-      CacheLog(LogLevel::kWarnings, "'%s' has NOT been closed due to error %d", id, error);
-    else
+    const int error = file->Close({.since = file.since, .flush = flush, .delay = delay, .purge = purge});
+    if (error == 0)
       CacheLog(LogLevel::kProgress, "'%s' has been closed", id);
+    else if (error != kOtherId)
+      CacheLog(LogLevel::kWarnings, "'%s' has NOT been closed due to error %d", id, error);
     return error;
   });
 }
@@ -191,11 +191,11 @@ int CacheEngine::CloseFile(const std::u16string& id, FlushMode flush, PurgeMode 
 int CacheEngine::DeleteFile(const std::u16string& id) {
   CacheLog(LogLevel::kDetails, "Deleting '%s'", id);
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
-    const int error = DeleteFile(file);
-    if (error != 0)
-      CacheLog(LogLevel::kWarnings, "'%s' has NOT been deleted due to error %d", id, error);
-    else
+    const int error = DeleteFile(file.ptr, nullptr, file.since);
+    if (error == 0)
       CacheLog(LogLevel::kDetails, "'%s' has been deleted", id);
+    else if (error != kOtherId)
+      CacheLog(LogLevel::kWarnings, "'%s' has NOT been deleted due to error %d", id, error);
     return error;
   });
 }
@@ -203,7 +203,7 @@ int CacheEngine::DeleteFile(const std::u16string& id) {
 int CacheEngine::PurgeFile(const std::u16string& id) {
   CacheLog(LogLevel::kDetails, "Purge '%s'", id);
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
-    return Tell(file->Purge(), "File has been purged", "File has NOT been purged due to error %d");
+    return Tell(file->Purge(file.since), "File has been purged", "File has NOT been purged due to error %d");
   });
 }
 
@@ -292,14 +292,14 @@ int CacheEngine::GetFilePinned(const std::u16string& id, bool* is_pinned) {
   return WithFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     *is_pinned = file->IsPinned();
     CacheLog(LogLevel::kDetails, "'%s' has pinned state %d", id, *is_pinned);
-    return 0;
+    return file.Told(0);
   });
 }
 
 int CacheEngine::SetFilePinned(const std::u16string& id, bool is_pinned) {
   CacheLog(LogLevel::kDetails, "Setting '%s' pinned state to '%d'", id, is_pinned);
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
-    return Tell(file->SetPinned(is_pinned), "File pinned state has been updated",
+    return Tell(file->SetPinned(is_pinned, file.since), "File pinned state has been updated",
                 "File pinned state has NOT been updated due to error %d");
   });
 }
@@ -309,7 +309,7 @@ int CacheEngine::GetFileSize(const std::u16string& id, int64_t* size) {
   return WithFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     *size = file->Size();
     CacheLog(LogLevel::kDetails, "'%s' has size of %d bytes", id, *size);
-    return 0;
+    return file.Told(0);
   });
 }
 
@@ -350,7 +350,7 @@ int CacheEngine::GetFileStatus(const std::u16string& id, int32_t query, bool* an
         *answer = false;
     }
     CacheLog(LogLevel::kDetails, "'%s' has status %x", id, *answer);
-    return 0;
+    return file.Told(0);
   });
 }
 
@@ -385,15 +385,15 @@ int CacheEngine::ResetErrors(const std::u16string& id) {
 int CacheEngine::FileTagExists(const std::u16string& id, uint16_t tag, bool* exists) {
   CacheLog(LogLevel::kDetails, "Checking if file tag '%d' exists for file '%s'", tag, id);
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
-    return VaultToCacheError(cache_.vault.FileTagExists(file->folder(), tag, exists));
+    return file.Told(VaultToCacheError(cache_.vault.FileTagExists(file->folder(), tag, exists)));
   });
 }
 
 int CacheEngine::GetFileTag(const std::u16string& id, uint16_t tag, std::vector<uint8_t>* value) {
   CacheLog(LogLevel::kDetails, "Retrieving file tag '%d' for file '%s'", tag, id);
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
-    return Tell(VaultToCacheError(cache_.vault.GetFileTag(file->folder(), tag, value)),
-                "File tag's value retrieved successfully",
+    const int error = VaultToCacheError(cache_.vault.GetFileTag(file->folder(), tag, value));
+    return Tell(file.Told(error), "File tag's value retrieved successfully",
                 "File tag's value has NOT been retrieved due to error %d");
   });
 }
@@ -408,7 +408,7 @@ int CacheEngine::GetFileTagSize(const std::u16string& id, uint16_t tag, uint32_t
       CacheLog(LogLevel::kWarnings, "File tag get size failed with error %d", error);
     else
       CacheLog(LogLevel::kDetails, "File tag size: %d", *size);
-    return VaultToCacheError(error);
+    return file.Told(VaultToCacheError(error));
   });
 }
 
@@ -416,6 +416,8 @@ int CacheEngine::SetFileTag(const std::u16string& id, uint16_t tag, std::span<co
   CacheLog(LogLevel::kDetails, "Updating file tag '%d' for file '%s'", tag, id);
   if (IsPropertyTag(tag)) return CacheError::kInvalidValue;
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
+    const auto saving = file->HoldSaves();
+    if (int error = file.Told(0)) return error;
     return Tell(VaultToCacheError(cache_.vault.SetFileTag(file->folder(), tag, value)),
                 "File tag has been updated", "File tag has NOT been updated due to error %d");
   });
@@ -425,6 +427,8 @@ int CacheEngine::DeleteFileTag(const std::u16string& id, uint16_t tag) {
   CacheLog(LogLevel::kDetails, "Deleting file tag '%d' for file '%s'", tag, id);
   if (IsPropertyTag(tag)) return CacheError::kInvalidValue;
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
+    const auto saving = file->HoldSaves();
+    if (int error = file.Told(0)) return error;
     return Tell(VaultToCacheError(cache_.vault.DeleteFileTag(file->folder(), tag)),
                 "File tag has been deleted", "File tag has NOT been deleted due to error %d");
   });

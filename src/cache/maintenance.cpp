@@ -62,8 +62,13 @@ int CacheEngine::EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids
     CacheLog(LogLevel::kErrors, "Cache not opened");
     return CacheError::kCacheNotOpen;
   }
+  std::vector<std::pair<std::u16string, FilePtr>> files;  // with their ids of one moment
+  {
+    CacheReadLock hold(lock_);
+    files.assign(files_.begin(), files_.end());
+  }
   const bool is_kept = cache_.settings.cache_mode != CacheMode::kPassThrough;
-  for (const FilePtr& file : Files()) {
+  for (auto& [id, file] : files) {
     bool is_listed = filter == 0 || ((filter & FileFilter::kLocal) && file->IsLocal()) ||
                      ((filter & FileFilter::kPinned) && file->IsPinned());
     if (!is_listed && !file->IsLocal() &&
@@ -73,7 +78,7 @@ int CacheEngine::EnumerateFiles(int32_t filter, std::vector<std::u16string>* ids
                   (is_kept && (filter & (has_changes ? FileFilter::kChanged : FileFilter::kUnchanged)));
     }
     if (!is_listed) continue;
-    ids->push_back(file->Id());
+    ids->push_back(std::move(id));
     CacheLog(LogLevel::kDetails, "Found '%s'", ids->back());
   }
   CacheLog(LogLevel::kDetails, "Files enumerated: %d", ids->size());

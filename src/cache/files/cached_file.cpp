@@ -218,10 +218,11 @@ int CachedFile::SaveProperties(const Changing& now, const SaveBefore& save_befor
   });
 }
 
-int CachedFile::SetPinned(bool is_pinned) {
+int CachedFile::SetPinned(bool is_pinned, IdCount since) {
   std::lock_guard saving(save_mutex_);
   {
     CacheLock lock(mutex_);
+    if (!IsMeant(since)) return kOtherId;
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     properties_.is_pinned = is_pinned;
     if (!is_pinned) cache_.watched.NoteDue(properties_.purge_after);

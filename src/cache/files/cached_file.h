@@ -30,18 +30,19 @@ enum class PurgeMode { kAfterDelay = 0, kNone = 1, kAtOnce = 2 };
 enum class FlushCall { kWait = 0, kStart = 1, kQuery = 2 };
 enum class FlushStatus { kNothingToFlush = 0, kHasChanges = 1, kFlushing = 2, kFlushed = 3 };
 
-struct FileClosing {
-  FlushMode flush = FlushMode::kNone;
-  uint64_t delay = 0;  // seconds, of the flush
-  PurgeMode purge = PurgeMode::kNone;
-  bool is_for_all = false;  // whoever has it open
-};
-
 // How often a file had got another id when it was found by the one that it has. A call by id passes that on to where it takes
 // effect. If the file has got another one by then, it does nothing and returns kOtherId: somebody else may have the id now.
 using IdCount = uint64_t;
 constexpr IdCount kAnyId = UINT64_MAX;  // that file is meant, whatever its id
 constexpr int kOtherId = 0x480000FF;    // never leaves the engine
+
+struct FileClosing {
+  IdCount since = kAnyId;
+  FlushMode flush = FlushMode::kNone;
+  uint64_t delay = 0;  // seconds, of the flush
+  PurgeMode purge = PurgeMode::kNone;
+  bool is_for_all = false;  // whoever has it open
+};
 
 // What the control task goes by, all of one moment.
 struct FileFacts {
@@ -101,12 +102,12 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   // A closed file that is still in memory: tries once more to write back, or to unload it.
   [[nodiscard]] int GoOn();
 
-  [[nodiscard]] int Purge();  // drops what is here, if the backend has all of it
+  [[nodiscard]] int Purge(IdCount since);  // drops what is here, if the backend has all of it
   [[nodiscard]] int DropUnchanged(size_t limit, size_t* dropped);  // as FileBlocks, of an open file
   // With everything in the container. `may_go` is asked when nobody can open it any more; kInvalidContext if it says no.
-  [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr);
+  [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr, IdCount since = kAnyId);
 
-  [[nodiscard]] int SetPinned(bool is_pinned);
+  [[nodiscard]] int SetPinned(bool is_pinned, IdCount since);
 
   // Another id, for the engine. The lock is held for all of it; who has to know how it ends waits for that. The container has the
   // id first. Between the last two no call takes effect that has found the file by either.
@@ -171,7 +172,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Unload(KeepBlocks keep);
   [[nodiscard]] int CloseLast(const FileClosing& closing);
   [[nodiscard]] int FlushAndClose(const FileClosing& closing, KeepBlocks keep);
-  [[nodiscard]] int DeleteData(const std::function<bool()>& may_go);
+  [[nodiscard]] int DeleteData(const std::function<bool()>& may_go, IdCount since = kAnyId);
 
   BackendTransfer MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
                                int32_t flags) const;

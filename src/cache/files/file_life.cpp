@@ -150,6 +150,7 @@ int CachedFile::Close(const FileClosing& closing) {
   {
     CacheLock lock(mutex_);
     AwaitRest(lock);
+    if (!IsMeant(closing.since)) return kOtherId;
     if (state_ != State::kOpen) {
       CacheLog(LogLevel::kErrors, "File '%s' is already closed", properties_.id);
       return CacheError::kFileNotOpen;
@@ -309,7 +310,7 @@ int CachedFile::End(FlushMode flush, PurgeMode purge) {
 
 // Dropping
 
-int CachedFile::Purge() {
+int CachedFile::Purge(IdCount since) {
   if (IsLocal() || HasUnsavedChanges()) return 0;
   if (OperationCount::Pass use = Use()) {
     size_t dropped = 0;
@@ -319,6 +320,7 @@ int CachedFile::Purge() {
   {
     CacheLock lock(mutex_);
     AwaitRest(lock);
+    if (!IsMeant(since)) return kOtherId;
     if (state_ != State::kClosed) return 0;
     if (!is_loaded_ && MayHaveChanges()) return 0;  // somebody has just opened and changed it
     is_loaded = is_loaded_;
@@ -345,11 +347,12 @@ int CachedFile::DropUnchanged(size_t limit, size_t* dropped) {
   });
 }
 
-int CachedFile::Delete(const std::function<bool()>& may_go) {
+int CachedFile::Delete(const std::function<bool()>& may_go, IdCount since) {
   if (may_go != nullptr) (void)HasUnsavedChanges();  // counts them: nobody can while the blocks go
   {
     CacheLock lock(mutex_);
     AwaitRest(lock);
+    if (!IsMeant(since)) return kOtherId;
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     if (state_ == State::kOpen) {
       CacheLog(LogLevel::kErrors, "'%s' is open. Close the file before deleting it", properties_.id);
@@ -360,20 +363,24 @@ int CachedFile::Delete(const std::function<bool()>& may_go) {
   }
   const int error = WithoutThrowing([&] {
     const bool goes = may_go == nullptr || may_go();
-    return goes ? DeleteData(may_go) : int{CacheError::kInvalidContext};
+    return goes ? DeleteData(may_go, since) : int{CacheError::kInvalidContext};
   });
   if (error == 0) return 0;
-  CacheLock lock(mutex_);
-  SetState(State::kClosed);
+  {
+    CacheLock lock(mutex_);
+    SetState(State::kClosed);
+  }
+  if (error == kOtherId) (void)GoOn();  // with what its close asked for
   return error;
 }
 
-int CachedFile::DeleteData(const std::function<bool()>& may_go) {
+int CachedFile::DeleteData(const std::function<bool()>& may_go, IdCount since) {
   writer_.SetPostFlushAction(nullptr);
   writer_.Stop();
   reader_.Stop();
   // Who pins it or gives it another id does so before, or finds it deleted.
   std::lock_guard saving(save_mutex_);
+  if (!IsMeant(since)) return kOtherId;
   if (may_go != nullptr && !may_go()) return CacheError::kInvalidContext;
   const int error = WithoutThrowing([this] {
     return DeleteFileFolder(cache_, folder(),
