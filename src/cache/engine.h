@@ -134,9 +134,11 @@ class CacheEngine {
   [[nodiscard]] int GiveId(const FoundFile& file, const std::u16string& id, const std::u16string& new_id);
   [[nodiscard]] int ClaimId(const FoundFile& file, const std::u16string& new_id, FilePtr* claimant);
 
+  // kOtherId when the file has got another id before all was done.
+  [[nodiscard]] int OpenNow(const std::u16string& id, const FileOpening& opening);
   // The file of an opening, which may be a new one.
   [[nodiscard]] int FindOrAdd(const std::u16string& id, const FileOpening& opening, FoundFile* file);
-  [[nodiscard]] int OpenFound(CachedFile& file, const FileOpening& opening);
+  [[nodiscard]] int OpenFound(const FoundFile& file, const FileOpening& opening);
 
   // Calls work(file) for the file of that id. After kOtherId it looks again who has that.
   template <typename Work>

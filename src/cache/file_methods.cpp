@@ -91,7 +91,8 @@ template <typename Work>
 int CacheEngine::WithOpenFile(const std::u16string& id, int error_if_absent, const Work& work) {
   return WithFile(id, error_if_absent, [&](const FoundFile& file) {
     const OperationCount::Pass use = file->Use();
-    if (use) return work(*file.ptr);
+    if (use) return work(file);
+    if (file.Told(0) != 0) return kOtherId;
     CacheLog(LogLevel::kErrors, "'%s' is not open.", id);
     return int{CacheError::kFileNotOpen};
   });
@@ -111,16 +112,23 @@ int CacheEngine::OpenFile(const std::u16string& id, const FileOpening& opening) 
     CacheLog(LogLevel::kErrors, "Cache not opened");
     return CacheError::kCacheNotOpen;
   }
-  for (;;) {
-    FoundFile file;
-    int error = FindOrAdd(id, opening, &file);
-    if (error == 0) {
-      error = file->Open(opening.context);
-      if (error == 0) return OpenFound(*file.ptr, opening);
-      if (file->IsDeleted()) Forget(id, file.ptr);  // by others, or as there is nothing of a new one
-    }
-    if (error != CacheError::kFileNotFound && error != kOtherId) return error;
+  for (;;)
+    if (const int error = OpenNow(id, opening); error != kOtherId) return error;
+}
+
+int CacheEngine::OpenNow(const std::u16string& id, const FileOpening& opening) {
+  FoundFile file;
+  if (int error = FindOrAdd(id, opening, &file)) return error;
+  if (int error = file->Open(opening.context, file.since)) {
+    if (file->IsDeleted()) Forget(id, file.ptr);  // by others, or as there is nothing of a new one
+    return error == CacheError::kFileNotFound ? kOtherId : error;
   }
+  const int error = OpenFound(file, opening);
+  if (error != kOtherId) return error;
+  // Nobody has asked for it under the id that it has now.
+  const FlushMode flush = cache_.auto_flush ? FlushMode::kAsynchronous : FlushMode::kNone;
+  (void)file->Close({.flush = flush, .delay = static_cast<uint64_t>(cache_.settings.close_flush_delay)});
+  return kOtherId;
 }
 
 int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening, FoundFile* file) {
@@ -143,22 +151,22 @@ int CacheEngine::FindOrAdd(const std::u16string& id, const FileOpening& opening,
 }
 
 // It stays open, whatever comes of this.
-int CacheEngine::OpenFound(CachedFile& file, const FileOpening& opening) {
-  const OperationCount::Pass use = file.Use();
+int CacheEngine::OpenFound(const FoundFile& file, const FileOpening& opening) {
+  const OperationCount::Pass use = file->Use();
   if (!use) return 0;  // somebody closed it for all
-  file.SetBlockSizes(opening.read_block_size, opening.write_block_size);
+  file->SetBlockSizes(opening.read_block_size, opening.write_block_size);
   if (opening.size != kWholeFile)
-    if (int error = file.writer().Resize(opening.size, !file.IsLocal())) return error;
+    if (int error = file->writer().Resize(opening.size, !file->IsLocal(), file.since)) return error;
   if (opening.prefetch_size == 0) return 0;
-  if (file.IsLocal() || cache_.settings.cache_mode == CacheMode::kPassThrough) {
+  if (file->IsLocal() || cache_.settings.cache_mode == CacheMode::kPassThrough) {
     CacheLog(LogLevel::kErrors,
-             file.IsLocal() ? "File '%s' is a local file, can not prefetch data"
-                            : "Passthrough mode is enabled, can not prefetch data",
-             file.Id());
+             file->IsLocal() ? "File '%s' is a local file, can not prefetch data"
+                             : "Passthrough mode is enabled, can not prefetch data",
+             file->Id());
     return CacheError::kInvalidContext;
   }
-  const int64_t size = file.Size();
-  file.reader().Prefetch(
+  const int64_t size = file->Size();
+  file->reader().Prefetch(
       {0, opening.prefetch_size == kWholeFile ? size : std::min(opening.prefetch_size, size)});
   return 0;
 }
@@ -209,9 +217,9 @@ int CacheEngine::PurgeFile(const std::u16string& id) {
 
 int CacheEngine::FlushFile(const std::u16string& id, FlushCall call, int32_t delay, FlushStatus* status) {
   CacheLog(LogLevel::kDetails, "Flushing '%s'", id);
-  return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
-    int error = call == FlushCall::kQuery ? 0 : file.TakeSaveError();
-    if (error == 0) error = file.Flush(call, static_cast<uint64_t>(std::max(delay, 0)), status);
+  return WithOpenFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
+    int error = call == FlushCall::kQuery ? 0 : file->TakeSaveError();
+    if (error == 0) error = file->Flush(call, static_cast<uint64_t>(std::max(delay, 0)), status);
     if (error != 0)
       CacheLog(LogLevel::kWarnings, "'%s' NOT flushed (error %d)", id, error);
     else
@@ -227,8 +235,9 @@ int CacheEngine::ReadFile(const std::u16string& id, const FileTransfer<uint8_t>&
   CacheLog(LogLevel::kDetails, "Reading from '%s'", id);
   CacheLog(LogLevel::kDetails, "%d bytes at position %d", transfer.count, transfer.position);
   if (int error = CheckTransfer(transfer)) return error;
-  return WithOpenFile(id, CacheError::kInvalidContext, [&](CachedFile& file) {
-    const int64_t position = transfer.position, size = file.Size();
+  return WithOpenFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
+    const int64_t position = transfer.position, size = file->Size();
+    if (file.Told(0) != 0) return kOtherId;
     if (position != 0 && position >= size) {
       CacheLog(LogLevel::kErrors, "Value of the '%s' parameter must be in range between 0 and %d",
                u"Position", size - 1);
@@ -240,7 +249,7 @@ int CacheEngine::ReadFile(const std::u16string& id, const FileTransfer<uint8_t>&
       return int{CacheError::kInvalidValue};
     }
     cache_.activity.Record(CacheActivity::kReading, id);
-    const int error = file.reader().Read(position, BytesOf(transfer), is_complete);
+    const int error = file->reader().Read(position, BytesOf(transfer), file.since, is_complete);
     CacheLog(LogLevel::kDetails, "Read result: %d", !*is_complete);
     return error;
   });
@@ -250,10 +259,10 @@ int CacheEngine::WriteFile(const std::u16string& id, const FileTransfer<const ui
   CacheLog(LogLevel::kDetails, "Writing to '%s'", id);
   CacheLog(LogLevel::kDetails, "%d bytes at position %d", transfer.count, transfer.position);
   if (int error = CheckTransfer(transfer)) return error;
-  return WithOpenFile(id, CacheError::kInvalidContext, [&](CachedFile& file) {
+  return WithOpenFile(id, CacheError::kInvalidContext, [&](const FoundFile& file) {
     cache_.activity.Record(CacheActivity::kWriting, id);
-    const int error = file.writer().Write(transfer.position, BytesOf(transfer));
-    file.NoteWrite();
+    const int error = file->writer().Write(transfer.position, BytesOf(transfer), file.since);
+    file->NoteWrite();
     CacheLog(LogLevel::kDetails, "Write result: %d", error != 0);
     return error;
   });
@@ -262,17 +271,17 @@ int CacheEngine::WriteFile(const std::u16string& id, const FileTransfer<const ui
 int CacheEngine::TouchFile(const std::u16string& id, int64_t position, int32_t size, bool flushes) {
   CacheLog(LogLevel::kDetails, "Touching '%s'", id);
   if (position < 0) return RefuseNegative(u"Position");
-  return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
-    const int64_t file_size = file.Size();
+  return WithOpenFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
+    const int64_t file_size = file->Size();
     const FileRange range{position, size < file_size - position ? position + size : file_size};
     int error = 0;
-    if (size > 0 && !range.IsEmpty() && !file.PassesThrough()) {
-      if (!file.IsLocal()) file.reader().Prefetch(range);
-      error = file.writer().AddChangedRange(range);
-      file.NoteWrite();
+    if (size > 0 && !range.IsEmpty() && !file->PassesThrough()) {
+      if (!file->IsLocal()) file->reader().Prefetch(range);
+      error = file->writer().AddChangedRange(range, file.since);
+      file->NoteWrite();
     }
     FlushStatus status;
-    if (error == 0 && flushes) error = file.Flush(FlushCall::kWait, 0, &status);
+    if (error == 0 && flushes) error = file->Flush(FlushCall::kWait, 0, &status);
     return Tell(error, "File has been touched", "File has NOT been touched due to error %d");
   });
 }
@@ -317,10 +326,10 @@ int CacheEngine::SetFileSize(const std::u16string& id, int64_t size, int32_t rea
                              int32_t write_block_size, bool keeps_tail) {
   CacheLog(LogLevel::kDetails, "Setting '%s' size to '%d'", id, size);
   if (size < 0) return RefuseNegative(u"FileSize");
-  return WithOpenFile(id, CacheError::kFileNotFound, [&](CachedFile& file) {
-    file.SetBlockSizes(read_block_size, write_block_size);
-    const int error = file.writer().Resize(size, keeps_tail);
-    file.NoteWrite();
+  return WithOpenFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
+    file->SetBlockSizes(read_block_size, write_block_size);
+    const int error = file->writer().Resize(size, keeps_tail, file.since);
+    file->NoteWrite();
     return Tell(error, "File size has been updated", "File size has NOT been updated due to error %d");
   });
 }

@@ -46,29 +46,38 @@ TEST_CASE("two files that swap their names and swap back during an event are non
   program.Close("other");
 }
 
-TEST_CASE("who deletes a file by an id that it has no longer when its turn comes leaves it alone") {
-  Program program(InMode(TarnCache_Mode_WriteBack));
-  program.Open("old", 0);
-  program.Write("old", 0, "text");
-  std::atomic<bool> is_asked{false};
-  std::thread other;
-  program.on_log = [&](const std::string& line) {
-    if (line == "Deleting 'old'") is_asked = true;
-  };
-  program.on_transfer = [&](bool, Event&) -> int64_t {
-    if (other.joinable()) return 0;
-    program.SetLogLevel(4);
-    other = std::thread([&] {  // waits until the file is closed
-      CHECK(program.Do(TarnCache_Method_DeleteFile, {Address("old")}).starts_with("0x4800000d"));
-    });
-    while (!is_asked) std::this_thread::yield();
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    program.SetLogLevel(0);
-    CHECK(Rename(program, "old", "new") == "");
-    return 0;
-  };
-  constexpr int64_t kAndWait = 2, kNone = 1;
-  CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address("old"), kAndWait, kNone}) == "");
-  other.join();
-  CHECK(program.cache().HasFile("new"));
+TEST_CASE("who deletes or cuts a file by an id that it has no longer when its turn comes leaves it alone") {
+  for (const bool deletes : {true, false}) {
+    CAPTURE(deletes);
+    Program program(InMode(TarnCache_Mode_WriteBack));
+    program.Open("old", 0);
+    program.Write("old", 0, "text");
+    std::atomic<bool> is_asked{false};
+    std::thread other;
+    program.on_log = [&](const std::string& line) {
+      if (line == "Deleting 'old'" || line == "File alrady exists") is_asked = true;
+    };
+    program.on_transfer = [&](bool, Event&) -> int64_t {
+      if (other.joinable()) return 0;
+      program.SetLogLevel(4);
+      other = std::thread([&] {  // waits until the file is closed
+        if (deletes)
+          CHECK(program.Do(TarnCache_Method_DeleteFile, {Address("old")}).starts_with("0x4800000d"));
+        else
+          program.Open("old", 0);
+      });
+      while (!is_asked) std::this_thread::yield();
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      program.SetLogLevel(0);
+      CHECK(Rename(program, "old", "new") == "");
+      return 0;
+    };
+    constexpr int64_t kAndWait = 2, kNone = 1;
+    CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address("old"), kAndWait, kNone}) == "");
+    other.join();
+    if (!deletes) program.Close("old");
+    int64_t size = 0;
+    CHECK(program.cache().GetSize("new", &size) == "");
+    CHECK(size == 4);
+  }
 }

@@ -140,14 +140,14 @@ void CachedFile::ShowSize(int64_t size) {
   backend_file_.size = size;
 }
 
-int CachedFile::SaveSmallerSize(int64_t size) {
+int CachedFile::SaveSmallerSize(int64_t size, IdCount since, FunctionRef<int()> cut) {
   std::lock_guard saving(save_mutex_);
+  if (!IsMeant(since)) return kOtherId;
   size_to_save_ = size;
   const int error = SaveAll(true);
-  if (error != 0) {
-    size_to_save_ = Size();
-    TakeBack();
-  }
+  if (error == 0) return cut();
+  size_to_save_ = Size();
+  TakeBack();
   return error;
 }
 

@@ -21,6 +21,7 @@
 #include "cache/blocks/file_properties.h"
 #include "cache/files/reader.h"
 #include "cache/files/writer.h"
+#include "netlib/base/function_ref.h"
 
 namespace tarn {
 
@@ -29,12 +30,6 @@ enum class FlushMode { kAsynchronous = 0, kNone = 1, kSynchronous = 2 };  // of 
 enum class PurgeMode { kAfterDelay = 0, kNone = 1, kAtOnce = 2 };
 enum class FlushCall { kWait = 0, kStart = 1, kQuery = 2 };
 enum class FlushStatus { kNothingToFlush = 0, kHasChanges = 1, kFlushing = 2, kFlushed = 3 };
-
-// How often a file had got another id when it was found by the one that it has. A call by id passes that on to where it takes
-// effect. If the file has got another one by then, it does nothing and returns kOtherId: somebody else may have the id now.
-using IdCount = uint64_t;
-constexpr IdCount kAnyId = UINT64_MAX;  // that file is meant, whatever its id
-constexpr int kOtherId = 0x480000FF;    // never leaves the engine
 
 struct FileClosing {
   IdCount since = kAnyId;
@@ -89,7 +84,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   std::shared_ptr<CachedFile> HoldForTask();
 
   // Opening and closing. kFileNotFound for a file that was deleted meanwhile: its id may be another's by now.
-  [[nodiscard]] int Open(int64_t context);
+  [[nodiscard]] int Open(int64_t context, IdCount since = kAnyId);
   // When the last close returns 0, all changes are in the container or at the backend. The file is closed in any case.
   [[nodiscard]] int Close(const FileClosing& closing);
   // For the end of the cache: closes it for all, and has nothing in memory afterwards.
@@ -142,8 +137,9 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   // For the writer, with its lock held. The new size is in the container a few seconds later, or after Save.
   void SetSize(int64_t size);
   void ShowSize(int64_t size);  // what everybody sees; the container keeps the other one until SetSize
-  // The other way round, without a lock: a crash must not leave a size whose end the backend has already cut off.
-  [[nodiscard]] int SaveSmallerSize(int64_t size);
+  // The other way round, without a lock: a crash must not leave a size whose end the backend has already cut off. `cut` follows
+  // before the file can get another id.
+  [[nodiscard]] int SaveSmallerSize(int64_t size, IdCount since, FunctionRef<int()> cut);
   // Of a failed save in the background: the next write, flush and close of the file return it.
   int TakeSaveError() { return folder_->save_error.exchange(0); }
 

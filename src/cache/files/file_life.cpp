@@ -35,12 +35,13 @@ bool CachedFile::WritesBack() const {
 
 // Opening
 
-int CachedFile::Open(int64_t context) {
+int CachedFile::Open(int64_t context, IdCount since) {
   bool is_loaded = false, is_new = false;
   {
     CacheLock lock(mutex_);
     CacheLog(LogLevel::kProgress, "Opening file %s", properties_.id);
     AwaitRest(lock);
+    if (!IsMeant(since)) return kOtherId;
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     if (state_ == State::kOpen) return ++open_count_, 0;
     is_new = properties_.last_unload == FileProperties::kNeverUnloaded;

@@ -62,12 +62,14 @@ int32_t FileReader::BlockSize() const {
 
 // For the application
 
-int FileReader::Read(int64_t position, std::span<uint8_t> buffer, bool* is_complete) {
+int FileReader::Read(int64_t position, std::span<uint8_t> buffer, IdCount since, bool* is_complete) {
   *is_complete = true;
+  if (!file_.IsMeant(since)) return kOtherId;
   if (file_.PassesThrough()) return PassThrough(position, buffer);
   for (;;) {
     size_t read = 0;
     if (int error = file_.blocks().Read(position, buffer, &read)) return error;
+    if (!file_.IsMeant(since)) return kOtherId;
     position += static_cast<int64_t>(read);
     buffer = buffer.subspan(read);
     const int lasting = LastingError();
@@ -80,6 +82,7 @@ int FileReader::Read(int64_t position, std::span<uint8_t> buffer, bool* is_compl
     // It was cut meanwhile, or a repair lost what nobody else has.
     if (rest.end > file_.Size() || file_.IsLocal()) return CacheError::kTransferFailed;
     CacheLog(LogLevel::kProgress, "\tsome data is unavailable; waiting for data");
+    since = kAnyId;
     if (int error = Fetch(rest)) {
       CacheLog(LogLevel::kErrors, "Reading failed: %d", error);
       const int kept = LastingError();

@@ -15,6 +15,7 @@
 
 #include "cache/base/task_pool.h"
 #include "cache/blocks/file_blocks.h"
+#include "cache/files/id_count.h"
 #include "cache/files/read_requests.h"
 #include "cache/files/read_series.h"
 
@@ -26,8 +27,9 @@ class FileReader {
  public:
   explicit FileReader(CachedFile& file);
 
-  // `is_complete` is false when the bytes are the cache's, although the backend fails.
-  [[nodiscard]] int Read(int64_t position, std::span<uint8_t> buffer, bool* is_complete);
+  // `is_complete` is false when the bytes are the cache's, although the backend fails. Who waits for the backend goes on with the
+  // file under another id.
+  [[nodiscard]] int Read(int64_t position, std::span<uint8_t> buffer, IdCount since, bool* is_complete);
   // For the last close in CacheMode::kPassThrough: the backend hears that no more is read, if anything was.
   [[nodiscard]] int EndPassThrough();
 

@@ -26,12 +26,14 @@ bool FileWriter::WritesThrough() const {
 
 // Writing
 
-int FileWriter::Write(int64_t position, std::span<const uint8_t> bytes) {
+int FileWriter::Write(int64_t position, std::span<const uint8_t> bytes, IdCount since) {
   if (int error = file_.TakeSaveError()) return error;
-  if (WritesThrough()) return bytes.empty() ? SendThrough(position, bytes) : WriteThrough(position, bytes);
+  if (WritesThrough())
+    return bytes.empty() ? SendThrough(position, bytes) : WriteThrough(position, bytes, since);
   if (bytes.empty()) return 0;
   CacheLock lock(mutex_);
   AwaitResize(lock);
+  if (!file_.IsMeant(since)) return kOtherId;
   return StoreLocally(position, bytes, file_.Size());
 }
 
@@ -56,7 +58,7 @@ int FileWriter::StoreLocally(int64_t position, std::span<const uint8_t> bytes, i
 
 // Writing through
 
-int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
+int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes, IdCount since) {
   const FileRange range = RangeOf(position, bytes);
   FileBlocks& blocks = file_.blocks();
   FileRange added;
@@ -64,6 +66,7 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes) {
   {
     CacheLock lock(mutex_);
     AwaitResize(lock);
+    if (!file_.IsMeant(since)) return kOtherId;
     added = {file_.Size(), range.end};
     transfer = BeginTransfer({std::min(position, added.start), range.end}, std::max(added.start, added.end));
     if (!added.IsEmpty()) BeginGrowth(added);
@@ -179,8 +182,9 @@ int FileWriter::EndPassThrough() {
 
 // The size
 
-int FileWriter::Resize(int64_t size, bool keeps_tail) {
+int FileWriter::Resize(int64_t size, bool keeps_tail, IdCount since) {
   const int64_t old_size = file_.Size();
+  if (!file_.IsMeant(since)) return kOtherId;
   CacheLog(LogLevel::kProgress, "Resizing to %d (current size %d)", size, old_size);
   if (size == old_size) {
     CacheLog(LogLevel::kProgress, "Size not changed");
@@ -190,18 +194,19 @@ int FileWriter::Resize(int64_t size, bool keeps_tail) {
     CacheLog(LogLevel::kErrors, "Cannot resize a local file %s without zeroizing a tail", file_.Id());
     return CacheError::kInvalidContext;
   }
-  const int error = size < old_size ? Cut(size) : Grow(size, keeps_tail);
+  const int error = size < old_size ? Cut(size, since) : Grow(size, keeps_tail, since);
   if (error == 0 && WritesThrough()) file_.SaveSent({});
   if (error == 0) CacheLog(LogLevel::kProgress, "New size is %d", size);
   return error;
 }
 
-int FileWriter::Grow(int64_t size, bool keeps_tail) {
+int FileWriter::Grow(int64_t size, bool keeps_tail, IdCount since) {
   FileRange added;
   TransferPtr transfer;
   {
     CacheLock lock(mutex_);
     AwaitResize(lock);
+    if (!file_.IsMeant(since)) return kOtherId;
     added = {file_.Size(), size};
     if (added.IsEmpty()) return 0;  // by another thread
     if (keeps_tail) return file_.SetSize(size), 0;
@@ -227,7 +232,7 @@ int FileWriter::GrowLocally(FileRange added) {
 
 // The smaller size is on the disk before anybody sees it, and before the bytes behind it go: a crash must not leave the old
 // size when its end is gone here or, since `WriteData` tells the size, at the backend.
-int FileWriter::Cut(int64_t size) {
+int FileWriter::Cut(int64_t size, IdCount since) {
   int64_t old_size = 0;
   {
     CacheLock lock(mutex_);
@@ -235,19 +240,20 @@ int FileWriter::Cut(int64_t size) {
     lock.Wait(changed_, [this] { return !is_resizing_ && under_way_.empty(); });
     --waiting_cuts_;
     old_size = file_.Size();
-    is_resizing_ = size < old_size;
+    const bool is_meant = file_.IsMeant(since);
+    is_resizing_ = is_meant && size < old_size;
     changed_.notify_all();
-    if (!is_resizing_) return 0;  // another thread has cut it
+    if (!is_resizing_) return is_meant ? 0 : kOtherId;  // another thread has cut it
   }
-  int error = file_.SaveSmallerSize(size);
-  CacheLock lock(mutex_);
-  if (error == 0) {
+  const int error = file_.SaveSmallerSize(size, since, [&] {
+    CacheLock lock(mutex_);
     file_.SetSize(size);
     smallest_size_ = std::min(smallest_size_, size);
     file_.reader().NotifyRange({size, old_size});
-    error = file_.blocks().CutAt(size);
     queue_.Remove({size, old_size});
-  }
+    return file_.blocks().CutAt(size);
+  });
+  CacheLock lock(mutex_);
   is_resizing_ = false;
   changed_.notify_all();
   return error;
@@ -297,10 +303,11 @@ int FileWriter::QueueMissedChanges() {
   return misses_changes_ ? int{CacheError::kOutOfMemory} : 0;
 }
 
-int FileWriter::AddChangedRange(FileRange range) {
+int FileWriter::AddChangedRange(FileRange range, IdCount since) {
   if (file_.IsLocal()) return 0;
   CacheLock lock(mutex_);
   AwaitResize(lock);
+  if (!file_.IsMeant(since)) return kOtherId;
   if (int error = file_.blocks().MarkChanged(range)) return error;
   Queue(range);
   return 0;

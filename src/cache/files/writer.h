@@ -15,6 +15,7 @@
 #include "cache/base/task_pool.h"
 #include "cache/blocks/file_blocks.h"
 #include "cache/files/file_ranges.h"
+#include "cache/files/id_count.h"
 #include "netlib/base/function_ref.h"
 #include "platform/clock/timed_wait.h"
 
@@ -28,17 +29,17 @@ class FileWriter {
 
   // Behind its end the file grows. In `CacheMode` 2 and 3 the backend has the bytes first. After a failure nothing is new,
   // and the size is what it was.
-  [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes, IdCount since);
   // What is new reads as zeros, or with `keeps_tail` is the backend's. A file that gets shorter waits for what is on its way
   // to the backend: that still has the old size.
-  [[nodiscard]] int Resize(int64_t size, bool keeps_tail);
+  [[nodiscard]] int Resize(int64_t size, bool keeps_tail, IdCount since);
   // For the last close in `CacheMode` 2: the backend hears that no more is written, if anything was.
   [[nodiscard]] int EndPassThrough();
 
   // Queues what the blocks have changed, for a file that was just loaded.
   void QueueChanges();
   // Sends a range although nothing was written to it. What is here of it counts as changed, also after a crash.
-  [[nodiscard]] int AddChangedRange(FileRange range);
+  [[nodiscard]] int AddChangedRange(FileRange range, IdCount since);
 
   // Writes back what is queued, after the delay at the latest. What is written meanwhile is due half a minute later, or when it is
   // asked for: a file that is written all the time isn't sent all the time.
@@ -78,11 +79,11 @@ class FileWriter {
   bool WritesThrough() const;
 
   // Without locks:
-  [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes);
+  [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes, IdCount since);
   [[nodiscard]] int SendZeros(FileRange zeros);
   [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success = 0);
-  [[nodiscard]] int Grow(int64_t size, bool keeps_tail);
-  [[nodiscard]] int Cut(int64_t size);
+  [[nodiscard]] int Grow(int64_t size, bool keeps_tail, IdCount since);
+  [[nodiscard]] int Cut(int64_t size, IdCount since);
   // `awaited` is the task that has sent all of it when it ends; null when nothing is queued.
   [[nodiscard]] int Start(uint64_t delay_seconds, TaskPool::TaskPtr* awaited);
   int Run(CancelToken& token);
