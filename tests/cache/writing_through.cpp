@@ -225,3 +225,28 @@ TEST_CASE("what is read where the file just grows doesn't stay: it may be from b
   CHECK(program.ReadAll("file") == program.Stored("file"));
   program.Close("file");
 }
+
+TEST_CASE("of two who write through to one file none cuts off what the other adds, nor does a handler") {
+  for (const int64_t mode : {TarnCache_Mode_PassThrough, TarnCache_Mode_WriteThrough}) {
+    CAPTURE(mode);
+    Program program(InMode(mode));
+    program.Open("file", 0);
+    program.Write("file", 0, "1111");
+    std::thread other;
+    std::atomic<bool> is_begun{false}, is_other_here{false};
+    program.on_transfer = [&](bool reads, Event& event) -> int64_t {
+      if (event.Int64(TarnCache_WriteData_Position) == 4) is_other_here = true;
+      if (reads || is_begun.exchange(true)) return 0;
+      other = std::thread([&] { program.Write("file", 4, "3333"); });
+      for (int i = 0; i < 50 && !is_other_here; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      CHECK(!is_other_here);
+      program.Write("file", 0, "2222");
+      return 0;
+    };
+    program.Write("file", 0, "2222");
+    other.join();
+    CHECK(program.Stored("file") == "22223333");
+    program.Close("file");
+  }
+}

@@ -5,17 +5,23 @@
 
 namespace tarn {
 
-int CacheBackend::Read(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
+std::unique_lock<BackendMutex> CacheBackend::HoldTurn(BackendFile& file, bool reads) {
+  if (serialization_mode_ == 1) return std::unique_lock(mutex_);
+  if (serialization_mode_ == 2 || !reads) return std::unique_lock(file.mutex);
+  return {};
+}
+
+int CacheBackend::Read(const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,
                        int32_t* result_code) {
   return Call(&CacheCallbacks::GuardedFireReadData, transfer, file, transferred, result_code);
 }
 
-int CacheBackend::Write(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
+int CacheBackend::Write(const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,
                         int32_t* result_code) {
   return Call(&CacheCallbacks::GuardedFireWriteData, transfer, file, transferred, result_code);
 }
 
-int CacheBackend::Call(Event event, const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
+int CacheBackend::Call(Event event, const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,
                        int32_t* result_code) {
   const bool reads = event == &CacheCallbacks::GuardedFireReadData;
   *transferred = 0;
@@ -24,20 +30,17 @@ int CacheBackend::Call(Event event, const BackendTransfer& transfer, BackendFile
     CacheLog(LogLevel::kDetails, reads ? "OnReadData: cache is offline" : "OnWriteData: cache is offline");
     return CacheError::kOffline;
   }
+  auto turn = HoldTurn(file, reads);
+  BackendTransfer now = transfer();
+  now.file_size = file.size;
   *result_code = BackendResult::kSuccess;
   CacheLog(
       reads ? LogLevel::kProgress : LogLevel::kDetails,
       reads ? "Calling OnReadData event to read %d bytes" : "Calling OnWriteData event to write %d bytes",
-      transfer.count);
-  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "from '%s' at %d", transfer.file_id,
-           transfer.position);
-  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "flags: %d", transfer.flags);
+      now.count);
+  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "from '%s' at %d", now.file_id, now.position);
+  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "flags: %d", now.flags);
 
-  std::unique_lock<BackendMutex> turn;
-  if (serialization_mode_ == 1) turn = std::unique_lock(mutex_);
-  if (serialization_mode_ == 2) turn = std::unique_lock(file.mutex);
-  BackendTransfer now = transfer;
-  now.file_size = file.size;
   const int error = (callbacks_.*event)(now, transferred, result_code);
   turn = {};
 

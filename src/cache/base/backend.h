@@ -2,6 +2,7 @@
 // The calling thread holds no lock of the cache (locks.h). While the cache is offline, or after a permanent failure, no
 // handler is asked.
 //
+//   const auto transfer = [&] { return BackendTransfer{…}; };  // made in its turn: by then the file may have another id
 //   int32_t transferred = 0, result = 0;
 //   if (int error = backend.Read(transfer, file, &transferred, &result)) return error;
 //   if (int error = MapBackendResult(result)) return error;
@@ -12,6 +13,7 @@
 
 #include "cache/base/callbacks.h"
 #include "cache/base/settings.h"
+#include "netlib/base/function_ref.h"
 
 namespace tarn {
 
@@ -19,7 +21,9 @@ namespace tarn {
 using BackendMutex = std::recursive_mutex;
 
 struct BackendFile {
-  BackendMutex mutex;  // held around each call when `SerializationMode` is 2
+  // Held around each `WriteData`: one that began with a smaller size would cut off what others add. When
+  // `SerializationMode` is 2, around all calls.
+  BackendMutex mutex;
   std::atomic<int64_t> size{
       0};  // goes with each call as it is then: whoever cuts the file to it loses nothing
 };
@@ -31,12 +35,15 @@ class CacheBackend {
         serialization_mode_(settings.serialization_mode),
         is_offline_(settings.offline) {}
 
-  // The result code is the handler's answer for
-  // MapBackendResult; an answer of kPermanentFailure is already an error here, and stays until ResetError.
-  [[nodiscard]] int Read(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
+  // The result code is the handler's answer for MapBackendResult; an answer of kPermanentFailure is already an error here, and
+  // stays until ResetError.
+  using MakeTransfer = FunctionRef<BackendTransfer()>;
+  [[nodiscard]] int Read(const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,
                          int32_t* result_code);
-  [[nodiscard]] int Write(const BackendTransfer& transfer, BackendFile& file, int32_t* transferred,
+  [[nodiscard]] int Write(const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,
                           int32_t* result_code);
+  // Each of them waits for the file's turn, unless the thread has it already.
+  std::unique_lock<BackendMutex> HoldTurn(BackendFile& file, bool reads);
 
   bool IsOffline() const { return is_offline_; }
   void SetOffline(bool is_offline) { is_offline_ = is_offline; }
@@ -46,8 +53,8 @@ class CacheBackend {
 
  private:
   using Event = int (CacheCallbacks::*)(const BackendTransfer&, int32_t*, int32_t*);
-  [[nodiscard]] int Call(Event event, const BackendTransfer& transfer, BackendFile& file,
-                         int32_t* transferred, int32_t* result_code);
+  [[nodiscard]] int Call(Event event, const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,
+                         int32_t* result_code);
 
   CacheCallbacks& callbacks_;
   const int32_t serialization_mode_;

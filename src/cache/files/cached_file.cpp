@@ -113,20 +113,29 @@ BackendTransfer CachedFile::MakeTransfer(const std::u16string& id, FileRange ran
 
 int CachedFile::ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
                                 int32_t* transferred, int32_t* result_code) {
-  const std::u16string id = Id();
+  std::u16string id = Id();
   const FileRange range{position, position + static_cast<int64_t>(buffer.size())};
   cache_.activity.Record(CacheActivity::kReading, id);
-  return cache_.backend.Read(MakeTransfer(id, range, buffer.data(), flags), backend_file_, transferred,
-                             result_code);
+  const auto transfer = [&] { return id = Id(), MakeTransfer(id, range, buffer.data(), flags); };
+  return cache_.backend.Read(transfer, backend_file_, transferred, result_code);
 }
 
 int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
                                int32_t* transferred, int32_t* result_code) {
-  const std::u16string id = Id();
+  std::u16string id = Id();
   const FileRange range{position, position + static_cast<int64_t>(bytes.size())};
   cache_.activity.Record(CacheActivity::kWriting, id);
-  return cache_.backend.Write(MakeTransfer(id, range, bytes.data(), flags), backend_file_, transferred,
-                              result_code);
+  const auto transfer = [&] { return id = Id(), MakeTransfer(id, range, bytes.data(), flags); };
+  return cache_.backend.Write(transfer, backend_file_, transferred, result_code);
+}
+
+int CachedFile::HoldTurnToWrite(std::unique_lock<BackendMutex>* turn) {
+  if (cache_.backend.IsOffline()) {  // an event may hang until then
+    CacheLog(LogLevel::kDetails, "OnWriteData: cache is offline");
+    return CacheError::kOffline;
+  }
+  *turn = cache_.backend.HoldTurn(backend_file_, false);
+  return 0;
 }
 
 // Saving

@@ -124,6 +124,9 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
                                     int32_t* transferred, int32_t* result_code);
   [[nodiscard]] int WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
                                    int32_t* transferred, int32_t* result_code);
+  // Who keeps others from writing until the backend has something takes his turn there first: a handler that writes has it
+  // already, and they would wait for each other.
+  [[nodiscard]] int HoldTurnToWrite(std::unique_lock<BackendMutex>* turn);
   // A call of one of them, and the same again when the id has changed meanwhile: nobody knows which file it has met.
   template <typename Call>
   [[nodiscard]] int UnderOneId(const Call& call) {

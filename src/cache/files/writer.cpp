@@ -63,6 +63,8 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes, I
   FileBlocks& blocks = file_.blocks();
   FileRange added;
   TransferPtr transfer;
+  std::unique_lock<BackendMutex> turn;
+  if (int error = file_.HoldTurnToWrite(&turn)) return error;
   {
     CacheLock lock(mutex_);
     AwaitResize(lock);
@@ -99,6 +101,7 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes, I
     blocks.EndReplacing(range, is_unknown);
     EndTransfer(transfer);
   }
+  turn = {};
   // Without room the backend has it all the same; the saver goes on trying, and says so.
   if (must_save && error == 0) (void)file_.Save();
   return error;
@@ -203,6 +206,9 @@ int FileWriter::Resize(int64_t size, bool keeps_tail, IdCount since) {
 int FileWriter::Grow(int64_t size, bool keeps_tail, IdCount since) {
   FileRange added;
   TransferPtr transfer;
+  std::unique_lock<BackendMutex> turn;
+  if (WritesThrough() && !keeps_tail)
+    if (int error = file_.HoldTurnToWrite(&turn)) return error;
   {
     CacheLock lock(mutex_);
     AwaitResize(lock);
