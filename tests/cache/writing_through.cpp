@@ -211,13 +211,15 @@ TEST_CASE("a block doesn't go while the backend is given other bytes for it") {
   program.Close("file");
 }
 
-TEST_CASE("what is read where the file just grows doesn't stay: it may be from before a cut") {
+TEST_CASE("nobody sees a file grow before the backend has its bytes") {
   Program program(InMode(TarnCache_Mode_WriteThrough));
   program.Store("file", "0123456789");
   program.Open("file", 10);
-  program.Resize("file", 2);
-  program.on_transfer = [&, is_first = true](bool reads, Event&) mutable -> int64_t {
-    if (!reads && std::exchange(is_first, false)) CHECK(program.Read("file", 2, 2) == "23");
+  program.Resize("file", 2);  // no event tells of it
+  program.on_transfer = [&](bool reads, Event&) -> int64_t {
+    int64_t size = 0;
+    CHECK(program.cache().GetSize("file", &size) == "");
+    if (!reads) CHECK(size == 2);
     return 0;
   };
   program.Write("file", 8, "new");

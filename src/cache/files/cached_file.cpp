@@ -30,7 +30,7 @@ CachedFile::CachedFile(OpenCache& cache, std::u16string folder, FileProperties p
       blocks_(cache, folder_),
       reader_(*this),
       writer_(*this) {
-  backend_file_.size = saved_.size;
+  backend_file_.size = size_ = saved_.size;
   if (saved_.was_cut && !IsLocal()) writer_.TellSize();
 }
 
@@ -141,11 +141,11 @@ int CachedFile::HoldTurnToWrite(std::unique_lock<BackendMutex>* turn) {
 // Saving
 
 void CachedFile::SetSize(int64_t size) {
-  backend_file_.size = size_to_save_ = size;
+  backend_file_.size = size_ = size_to_save_ = size;
   cache_.saver.NoteUse(shared_from_this(), CacheUse::kWritten);
 }
 
-void CachedFile::ShowSize(int64_t size) {
+void CachedFile::AnnounceSize(int64_t size) {
   backend_file_.size = size;
 }
 

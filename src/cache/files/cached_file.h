@@ -66,7 +66,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   // Right as long as the caller holds the save, file or writer lock.
   bool IsMeant(IdCount since) const { return since == kAnyId || since == id_changes_; }
   int64_t Context() const;
-  int64_t Size() const { return backend_file_.size; }
+  int64_t Size() const { return size_; }
   bool IsLocal() const { return folder_->is_local; }
   bool PassesThrough() const;  // nothing of it is kept
   bool IsPinned() const;
@@ -139,7 +139,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   // For the writer, with its lock held. The new size is in the container a few seconds later, or after Save.
   void SetSize(int64_t size);
-  void ShowSize(int64_t size);  // what everybody sees; the container keeps the other one until SetSize
+  void AnnounceSize(int64_t size);  // to the backend alone, until SetSize: nobody reads what isn't there yet
   // The other way round, without a lock: a crash must not leave a size whose end the backend has already cut off. `cut` follows
   // before the file can get another id.
   [[nodiscard]] int SaveSmallerSize(int64_t size, IdCount since, FunctionRef<int()> cut);
@@ -198,7 +198,8 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   std::atomic<int32_t> write_block_size_;
   std::atomic<uint64_t> last_write_tick_{0};
   std::atomic<IdCount> id_changes_{0};
-  BackendFile backend_file_;  // its size is the file's, and changes under the writer's lock
+  std::atomic<int64_t> size_;  // changes under the writer's lock
+  BackendFile backend_file_;   // its size is the same, or what the file is growing to
   OperationCount uses_;
 
   // Taken before any of the cache's locks, and held while the container works: of two saves the later one counts.

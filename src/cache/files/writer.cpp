@@ -83,15 +83,13 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes, I
   bool must_save = false;  // a crash would leave something older than the backend has
   {
     CacheLock lock(mutex_);
-    if (added.IsEmpty())
-      AwaitResize(lock);
-    else
-      EndGrowth(added, error);
-    const int64_t old_size = added.IsEmpty() ? file_.Size() : added.start;
+    if (added.IsEmpty()) AwaitResize(lock);
     must_save = !added.IsEmpty() || transfer->has_met_another || blocks.HasChanges(range);
     if (error == 0)
-      error = transfer->has_met_another && !file_.PassesThrough() ? StoreLocally(position, bytes, old_size)
-                                                                  : StoreSent(position, bytes);
+      error = transfer->has_met_another && !file_.PassesThrough()
+                  ? StoreLocally(position, bytes, file_.Size())
+                  : StoreSent(position, bytes);
+    if (!added.IsEmpty()) EndGrowth(error == 0 ? added.end : added.start);
     // After a failure the backend has any part of them.
     const bool is_unknown = is_ready && error != 0 && error != CacheError::kOffline;
     if (is_unknown) {
@@ -137,16 +135,11 @@ void FileWriter::EndTransfer(TransferPtr transfer) {
 // What another thread wrote meanwhile would be overwritten with zeros, or cut off after a failure.
 void FileWriter::BeginGrowth(FileRange added) {
   is_resizing_ = true;
-  file_.ShowSize(added.end);  // the event tells it
+  file_.AnnounceSize(added.end);
 }
 
-// The lock is held until zeros are here as well: others may write there from then on.
-void FileWriter::EndGrowth(FileRange added, int error) {
-  // The size could be seen: what was read there meanwhile may be what the backend had before a cut.
-  file_.reader().NotifyRange(added);
-  const int left = file_.blocks().Drop(added);
-  if (left != 0) CacheLog(LogLevel::kErrors, "Dropping what was read behind the end failed: %d", left);
-  file_.SetSize(error == 0 ? added.end : added.start);
+void FileWriter::EndGrowth(int64_t size) {
+  file_.SetSize(size);
   is_resizing_ = false;
   changed_.notify_all();
 }
@@ -222,8 +215,8 @@ int FileWriter::Grow(int64_t size, bool keeps_tail, IdCount since) {
   }
   int error = SendZeros(added);
   CacheLock lock(mutex_);
-  EndGrowth(added, error);
   if (error == 0 && transfer->has_met_another && !file_.PassesThrough()) error = GrowLocally(added);
+  EndGrowth(error == 0 ? added.end : added.start);
   EndTransfer(transfer);
   return error;
 }

@@ -98,7 +98,7 @@ class FileWriter {
   [[nodiscard]] int StoreSent(int64_t position, std::span<const uint8_t> bytes);
   [[nodiscard]] int GrowLocally(FileRange added);
   void BeginGrowth(FileRange added);
-  void EndGrowth(FileRange added, int error);
+  void EndGrowth(int64_t size);
   void Queue(FileRange range);
   void QueueChangesIn(FileRange range);
   bool HasQueued() const { return !queue_.IsEmpty() || misses_changes_ || lacks_end_; }
