@@ -252,3 +252,26 @@ TEST_CASE("of two who write through to one file none cuts off what the other add
     program.Close("file");
   }
 }
+
+TEST_CASE("a file can be cut while others write through to it all the time") {
+  constexpr int kMostWrites = 5'000;
+  Program program(InMode(TarnCache_Mode_WriteThrough));
+  program.Open("file", 8);
+  std::atomic<bool> is_cut{false};
+  std::atomic<int> writes{0};
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    std::this_thread::sleep_for(std::chrono::microseconds(200));  // so that there is always one on its way
+    return ++writes, 0;
+  };
+  std::vector<std::thread> writers;
+  for (int i = 0; i < 3; ++i)
+    writers.emplace_back([&] {
+      while (!is_cut && writes < kMostWrites) program.Write("file", 0, "text");
+    });
+  while (writes < 10) std::this_thread::yield();
+  program.Resize("file", 6);
+  is_cut = true;
+  for (std::thread& writer : writers) writer.join();
+  CHECK(writes < kMostWrites);
+  program.Close("file");
+}

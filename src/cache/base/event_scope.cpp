@@ -25,4 +25,8 @@ bool CacheEventScope::IsInEventOf(const void* cache) {
   return false;
 }
 
+bool CacheEventScope::IsInEvent() {
+  return innermost != nullptr;
+}
+
 }  // namespace tarn

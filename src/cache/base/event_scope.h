@@ -16,6 +16,7 @@ class CacheEventScope {
   CacheEventScope& operator=(const CacheEventScope&) = delete;
 
   static bool IsInEventOf(const void* cache);
+  static bool IsInEvent();  // of any cache
 
  private:
   const void* const cache_;

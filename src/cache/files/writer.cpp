@@ -4,6 +4,7 @@
 
 #include "cache/base/capabilities.h"
 #include "cache/base/errors.h"
+#include "cache/base/event_scope.h"
 #include "cache/base/log.h"
 #include "cache/base/without_throwing.h"
 #include "cache/files/cached_file.h"
@@ -63,6 +64,7 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes, I
   FileBlocks& blocks = file_.blocks();
   FileRange added;
   TransferPtr transfer;
+  AwaitCuts();
   std::unique_lock<BackendMutex> turn;
   if (int error = file_.HoldTurnToWrite(&turn)) return error;
   {
@@ -200,8 +202,10 @@ int FileWriter::Grow(int64_t size, bool keeps_tail, IdCount since) {
   FileRange added;
   TransferPtr transfer;
   std::unique_lock<BackendMutex> turn;
-  if (WritesThrough() && !keeps_tail)
+  if (WritesThrough() && !keeps_tail) {
+    AwaitCuts();
     if (int error = file_.HoldTurnToWrite(&turn)) return error;
+  }
   {
     CacheLock lock(mutex_);
     AwaitResize(lock);
@@ -235,9 +239,9 @@ int FileWriter::Cut(int64_t size, IdCount since) {
   int64_t old_size = 0;
   {
     CacheLock lock(mutex_);
-    ++waiting_cuts_;
+    ++asked_cuts_;
     lock.Wait(changed_, [this] { return !is_resizing_ && under_way_.empty(); });
-    --waiting_cuts_;
+    ++begun_cuts_;
     old_size = file_.Size();
     const bool is_meant = file_.IsMeant(since);
     is_resizing_ = is_meant && size < old_size;
@@ -263,7 +267,14 @@ void FileWriter::AwaitResize(CacheLock& lock) {
 }
 
 void FileWriter::AwaitTurn(CacheLock& lock) {
-  lock.Wait(changed_, [this] { return !is_resizing_ && waiting_cuts_ == 0; });
+  const uint64_t before = asked_cuts_;
+  lock.Wait(changed_, [&] { return !is_resizing_ && begun_cuts_ >= before; });
+}
+
+void FileWriter::AwaitCuts() {
+  if (CacheEventScope::IsInEvent()) return;  // they may wait for it
+  CacheLock lock(mutex_);
+  AwaitTurn(lock);
 }
 
 // What waits for the backend

@@ -79,6 +79,8 @@ class FileWriter {
   bool WritesThrough() const;
 
   // Without locks:
+  // Those that others have asked for before. Else who writes through all the time would keep them waiting.
+  void AwaitCuts();
   [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes, IdCount since);
   [[nodiscard]] int SendZeros(FileRange zeros);
   [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success = 0);
@@ -91,7 +93,7 @@ class FileWriter {
 
   // With the lock held:
   void AwaitResize(CacheLock& lock);
-  void AwaitTurn(CacheLock& lock);  // to send, also behind who wants to cut the file
+  void AwaitTurn(CacheLock& lock);  // to send, also behind who has wanted to cut the file before
   TransferPtr BeginTransfer(FileRange range, int64_t file_size);
   void EndTransfer(TransferPtr transfer);
   [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes, int64_t old_size);
@@ -110,7 +112,7 @@ class FileWriter {
   mutable CacheMutex mutex_{LockPlace::kWriter};  // guards all below, and every change of the file's size
   std::condition_variable changed_;               // what keeps others waiting
   bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
-  int waiting_cuts_ = 0;
+  uint64_t asked_cuts_ = 0, begun_cuts_ = 0;
   bool is_held_back_ = false;  // no pass begins
   int64_t smallest_size_ = 0;  // that the file had since a pass last chose what to send
   FileRanges queue_;
