@@ -62,7 +62,8 @@ int CacheEngine::GiveId(const FoundFile& file, const std::u16string& id, const s
 int CacheEngine::ClaimId(const FoundFile& file, const std::u16string& new_id, FilePtr* claimant) {
   CacheWriteLock hold(lock_);
   if (!file->IsMeant(file.since)) return kOtherId;
-  if (files_.contains(new_id)) {
+  const auto other = files_.find(new_id);  // or the file itself, which gets a capital
+  if (other != files_.end() && (other->second != file.ptr || other->first == new_id)) {
     CacheLog(LogLevel::kErrors, "'%s' already exists", new_id);
     return CacheError::kFileExists;
   }

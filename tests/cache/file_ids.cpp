@@ -81,3 +81,29 @@ TEST_CASE("who deletes or cuts a file by an id that it has no longer when its tu
     CHECK(size == 4);
   }
 }
+
+TEST_CASE("a file whose id gets a capital keeps it, where capitals don't count") {
+  Program program;
+  constexpr int64_t kCapitalsCount = 0;
+  const auto reopen = [&] {
+    CHECK(program.cache().Close() == "");
+    CHECK(program.Do(TarnCache_Method_OpenCache, {Address(""), kCapitalsCount}) == "");
+  };
+  const auto names = [&] {
+    std::vector<std::string> list;
+    CHECK(program.cache().ListFiles(0, &list) == "");
+    return list;
+  };
+  reopen();
+  program.Open("letter", 0);
+  program.Write("letter", 0, "text");
+  CHECK(Rename(program, "letter", "Letter") == "");
+  CHECK(names() == std::vector<std::string>{"Letter"});
+  CHECK(Rename(program, "letter", "Letter").starts_with("0x4800000e"));
+  program.Close("letter");
+  reopen();
+  CHECK(names() == std::vector<std::string>{"Letter"});
+  program.Open("LETTER");
+  CHECK(program.ReadAll("letter") == "text");
+  program.Close("letter");
+}
