@@ -69,7 +69,7 @@ struct Asked {
 void PutSupported(const Asked& asked);
 
 void PutChange(const Asked& asked) {
-  asked.Put64(static_cast<uint64_t>(asked.file->modification_time));
+  asked.Put64(asked.service.files.ChangeOf(asked.file).Value());
 }
 void PutFileSize(const Asked& asked) {
   asked.Put64(static_cast<uint64_t>(asked.file->size));
@@ -188,6 +188,18 @@ void AddAttribute(AttributeMask* mask, int number) {
 
 // Asking
 
+void HearChange(Nfs4CompoundContext& context, const FilePtr& file, ChangeNumber::Teller teller,
+                int64_t modification_time) {
+  uint64_t state = 0;
+  for (uint64_t part : {static_cast<uint64_t>(modification_time), static_cast<uint64_t>(file->size),
+                        static_cast<uint64_t>(file->mode), static_cast<uint64_t>(file->link_count),
+                        PathHash(file->owner), PathHash(file->group)}) {
+    state = (state ^ part) * 0x9E3779B97F4A7C15;
+    state ^= state >> 32;
+  }
+  context.service.files.ChangeOf(file).Hear(teller, state, modification_time);
+}
+
 namespace {
 
 // Some applications tell the last change in place of the creation. That is never before the modification, unless a client has
@@ -253,6 +265,7 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   file->access_time = MillisOf(info.access_time);
   file->modification_time = modification_time;
   file->creation_time = MillisOf(info.creation_time);
+  HearChange(context, file, ChangeNumber::kAnswer, info.modification_time);
   if (info.handle != handle) files.SetHandle(file, info.handle);
   return Status::kOk;
 }
@@ -365,6 +378,7 @@ uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, NewA
     if (!attributes.size || attributes.mode || attributes.owner || attributes.group) return Status::kStale;
     attributes.access_time = attributes.modification_time = std::nullopt;  // clients send them with the size
   }
+  if (!attributes.IsEmpty()) context.service.files.ChangeOf(file).Note();
   NfsEvents& events = context.Events();
   const NfsSubject subject = context.Subject(file);
   if (attributes.size) {

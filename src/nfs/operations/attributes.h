@@ -20,6 +20,9 @@ void AddAttribute(AttributeMask* mask, int number);
 // Raises GetAttr and keeps what it answers with the file. When the answer is about another file, which somebody has put in
 // its place beside the server, this one is gone and the status is kStale.
 uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file);
+// After what was told of the file is kept with it, but for the time of its last change: clients see that in milliseconds.
+void HearChange(Nfs4CompoundContext& context, const FilePtr& file, ChangeNumber::Teller teller,
+                int64_t modification_time);
 // Whether its name still leads to the file; else it is gone, or nameless. That question has no context, which would lead to
 // an open file wherever it is. Nothing is asked where the application has no ids.
 bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file);
@@ -40,6 +43,8 @@ struct NewAttributes {
   std::optional<int64_t> access_time;  // in 100 nanoseconds since 1601
   std::optional<int64_t> modification_time;
   bool has_creation_time = false;  // counted as set, and ignored
+
+  bool IsEmpty() const { return !size && !mode && !owner && !group && !access_time && !modification_time; }
 };
 
 // The status for attributes that can't be set or aren't all there.

@@ -120,6 +120,7 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   file->access_time = millis(entry.access_time);
   file->modification_time = millis(entry.modification_time);
   file->creation_time = millis(entry.creation_time);
+  HearChange(*this, file, ChangeNumber::kListing, entry.modification_time);
 
   const uint32_t dir_size = static_cast<uint32_t>(sizeof entry.cookie + PaddedLength(entry.name.size()));
   const bool is_over = listing.dir_count != 0 && listing.dir_used + dir_size > listing.dir_count;

@@ -83,6 +83,7 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
   if (file != nullptr) file->context = subject.context;
   if (status != Status::kOk) return status;
+  if (!exists) context.service.files.ChangeOf(directory).Note();
   AttributeMask applied;
   StateId state;
   try {
@@ -107,7 +108,7 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   constexpr uint32_t kPosixLocks = 4, kNoDelegation = 0;
   XdrWriter& reply = context.reply;
   PutStateId(reply, state);
-  reply.PutUInt32(0);  // the directory's change, of which nobody knows
+  reply.PutUInt32(0);  // the directory's change: others change it, too
   reply.PutUInt64(0);
   reply.PutUInt64(0);
   reply.PutUInt32(kPosixLocks);
@@ -184,6 +185,7 @@ uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
     pieces = {joined};
   }
 
+  context.service.files.ChangeOf(context.current).Note();
   const NfsSubject subject = context.Subject(context.current);
   int64_t written = 0;
   uint32_t committed = pieces.empty() ? 0 : UINT32_MAX;

@@ -9,7 +9,7 @@ namespace tarn::nfs {
 
 namespace {
 
-// Of a directory. Nobody counts its changes, so a client can't conclude anything from it.
+// Of a directory. Others change it beside the server, so a client can't conclude anything from it.
 void PutChangeInfo(XdrWriter& out) {
   out.PutUInt32(0);
   out.PutUInt64(0);
@@ -104,6 +104,7 @@ uint32_t onCreate(Nfs4CompoundContext& context, const CreateArgs& args) {
     status = context.Events().FireCreateLink(subject, args.name, args.link_target, false);
   if (status != Status::kOk) return status;
 
+  context.service.files.ChangeOf(directory).Note();
   child = context.AddChild(directory, args.name, static_cast<int32_t>(args.type));
   child->context = subject.context;
   context.current = child;
@@ -126,6 +127,8 @@ uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
   NfsSubject subject{context.ConnectionId(), PathBelow(context.current->FullPath(), args.name), 0};
   if (uint32_t status = context.Events().FireCreateLink(subject, args.name, context.saved->FullPath(), true))
     return status;
+  context.service.files.ChangeOf(context.current).Note();
+  context.service.files.ChangeOf(context.saved).Note();
   ++context.saved->link_count;
   PutChangeInfo(context.reply);
   return Status::kOk;
@@ -164,6 +167,7 @@ uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
   uint32_t status = type == FileType::kDirectory ? context.Events().FireRmDir(subject)
                                                  : context.Events().FireUnlink(subject);
   if (status != Status::kOk) return status;
+  context.service.files.ChangeOf(context.current).Note();
   context.service.RemoveFile(file);
   PutChangeInfo(context.reply);
   return Status::kOk;
@@ -197,6 +201,7 @@ uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
     if (uint32_t status = context.Events().FireRename(context.ConnectionId(),
                                                       PathBelow(from->FullPath(), args.old_name), new_path))
       return status;
+    for (const FilePtr& directory : {from, to}) files.ChangeOf(directory).Note();
     if (FilePtr target = files.FindChildHandle(to, args.new_name)) context.service.RemoveFile(target);
     source = files.FindChildHandle(from, args.old_name);
     if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);

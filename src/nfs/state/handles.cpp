@@ -325,6 +325,11 @@ FilePtr NfsFileHandles::FirstName(const FilePtr& file) const {
   return is_same ? other : file;
 }
 
+ChangeNumber& NfsFileHandles::ChangeOf(const FilePtr& file) const {
+  const FilePtr first = file->link_count > 1 ? FirstName(file) : file;
+  return first != nullptr ? first->change : file->change;  // null: it is gone
+}
+
 std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {
   const std::string& built = file->handles_.front();
   const bool has_path = built.starts_with(NfsFhCodec::kParameterWord) && !file->was_moved_;

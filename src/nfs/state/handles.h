@@ -25,6 +25,7 @@
 #include <vector>
 
 #include "nfs/path_codec/path_codec.h"
+#include "nfs/state/change_number.h"
 #include "nfs/state/former_handles.h"
 #include "nfs/wire/args.h"
 #include "nfs/wire/file_type.h"
@@ -66,6 +67,7 @@ struct NfsFileHandle {
   int64_t access_time = 0;  // milliseconds since 1970
   int64_t modification_time = 0;
   int64_t creation_time = 0;
+  ChangeNumber change;  // ChangeOf has that of all its names
 
   std::string FullPath() const;
   int32_t Type() const;  // kUnknown until somebody says it
@@ -114,6 +116,7 @@ class NfsFileHandles {
   // one identity.
   FilePtr FirstName(const FilePtr& file) const;
   static bool IsGivenOut(const FilePtr& file) { return GivenOut(*file) != nullptr; }
+  ChangeNumber& ChangeOf(const FilePtr& file) const;
   // Whether the file lives on by another name when this one goes.
   bool HasOtherName(const FilePtr& file) const { return OtherName(file) != nullptr; }
   // Adds those below a directory that do.

@@ -1,0 +1,34 @@
+// The number by which a client tells whether what it keeps of a file still holds (RFC 7530, 5.8.1.4). What the application says
+// of the file isn't enough for that: its times may go in steps, and anybody may put one back. So what clients do counts, too.
+//
+//   file->change.Note();                                             // a client changes it
+//   file->change.Hear(ChangeNumber::kAnswer, state, modification_time);  // the application has said how it is
+//   reply.PutUInt64(file->change.Value());
+//
+// A file that stays as it was found has its number again after a restart of the server, and clients what they keep. Any other
+// has the time at which the change was seen: that never comes back.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace tarn::nfs {
+
+class ChangeNumber {
+ public:
+  // Some applications say less in a listing than when they are asked: only what the same one says otherwise is a change.
+  enum Teller { kAnswer, kListing };
+
+  void Note() { is_noted_ = true; }
+  // `state` stands for all that clients see of the file; `modification_time` is in 100 nanoseconds since 1601.
+  void Hear(Teller teller, uint64_t state, int64_t modification_time);
+  uint64_t Value() const { return value_; }
+
+ private:
+  uint64_t value_ = 0;                // 0: nothing was heard yet
+  uint64_t seen_ = 0;                 // when it last changed
+  std::array<uint64_t, 2> states_{};  // as last heard from each
+  bool is_noted_ = false;
+};
+
+}  // namespace tarn::nfs
