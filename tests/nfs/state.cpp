@@ -402,6 +402,30 @@ TEST_CASE("owners of one connection keep each other out, and the application hea
   CHECK(client.Run({TestLock("b", 0, kToTheEnd)}) == Statuses{0});
 }
 
+TEST_CASE("who is denied a lock hears whose it is, which one and how far it goes") {
+  Server server;
+  Client one(server.service, 1), two(server.service, 2);
+  REQUIRE(OpenFile(one) == Statuses{0});
+  const stateid4 open = one.Opened();
+  REQUIRE(one.Run({Lock(open, true, 10, 20, READ_LT, "a")}) == Statuses{0});
+  REQUIRE(OpenFile(two, 3, 0, "o", kOtherClient) == Statuses{0});
+  server.application.answers["Lock /file"] = 10010;
+  const stateid4 asking = two.Opened();
+  const auto denied = [&](uint64_t offset) {
+    Op lock = Lock(asking, true, offset, 100, WRITE_LT, "b");
+    lock.nfs_argop4_u.oplock.locker.locker4_u.open_owner.lock_owner.clientid = kOtherClient;
+    CHECK(two.Run({PutRoot(), Lookup("file"), lock}) == Statuses{0, 0, 10010});
+    return two.Result().nfs_resop4_u.oplock.LOCK4res_u.denied;
+  };
+  const LOCK4denied held = denied(0);
+  CHECK(held.offset == 10);
+  CHECK(held.length == 20);
+  CHECK(held.locktype == READ_LT);
+  CHECK(held.owner.clientid == kClientId);
+  CHECK(*held.owner.owner.owner_val == 'a');
+  CHECK(denied(50).offset == 50);  // a program's beside the server, as the application tells it
+}
+
 TEST_CASE("a client's locks are the same by all its connections, and end with the first") {
   Server server;
   std::optional<Client> first(std::in_place, server.service, 1);

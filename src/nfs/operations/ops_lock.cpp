@@ -21,30 +21,33 @@ bool IsExclusive(uint32_t type) {
   return type != LockType::kShared && type != LockType::kWaitingShared;
 }
 
-uint32_t Deny(Nfs4CompoundContext& context, const HeldLock& lock, uint32_t type) {
+uint32_t Deny(Nfs4CompoundContext& context, const HeldLock& lock) {
   context.reply.PutUInt64(lock.range.offset);
   context.reply.PutUInt64(lock.range.length);
-  context.reply.PutUInt32(type);
+  context.reply.PutUInt32(lock.is_exclusive ? LockType::kExclusive : LockType::kShared);
   context.reply.PutUInt64(lock.owner.client_id);
   context.reply.PutOpaque(lock.owner.name);
   return Status::kDenied;
 }
 
-// Asks the application for a lock, unless another owner of this client is in the way. Whose lock the application denies
-// it for nobody knows, so that the asking owner's name goes back.
+// Asks the application for a lock, unless another owner of this client is in the way. Where it denies one, another client may
+// be. For a program's beside the server there is no name but the asking owner's, and only an exclusive one is always in the way.
 uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange& range,
                     const LockOwner& owner, bool test) {
   if (range.length == 0) return Status::kInvalid;
   if (uint32_t status = CheckLockRange(range)) return status;
   const std::shared_ptr<NfsLocks> locks = context.Locks();
   if (auto other = locks->FindOther(context.current, owner, range, IsExclusive(type)))
-    return Deny(context, *other, other->is_exclusive ? LockType::kExclusive : LockType::kShared);
+    return Deny(context, *other);
   auto offset = static_cast<int64_t>(range.offset), length = static_cast<int64_t>(range.length);
   NfsSubject subject = context.Subject(context.current);
   subject.connection_id = locks->ConnectionId();
   uint32_t status = context.Events().FireLock(subject, type, &offset, &length, test);
   if (status != Status::kDenied) return status;
-  return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}}, type);
+  for (const std::shared_ptr<NfsLocks>& others : context.service.locks)
+    if (auto other = others->FindOther(context.current, owner, range, IsExclusive(type)))
+      return Deny(context, *other);
+  return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}, true});
 }
 
 void SetClient(Nfs4CompoundContext& context, uint64_t id) {
