@@ -198,6 +198,57 @@ TEST_CASE("an open file goes on without its name where the application's events 
   CHECK(client.Run({PutFh(handle)}) == Statuses{70});
 }
 
+TEST_CASE(
+    "a listing gives no open file's handle to the one that has replaced it, and asks nothing meanwhile") {
+  Server server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  TestApplication::File& file = application.files["/file"];
+  file.id = 1;
+  file.creation_time = platform::kUnixEpoch + 10'000'000;
+  file.modification_time = platform::kUnixEpoch + 20'000'000;
+  server.clock.Advance(60'000);
+  Client client(server.service, 1), other(server.service, 2);
+  application.add_entry = [&](const std::string& name, int64_t cookie, const TestApplication::File& listed) {
+    application.TakeEvents();
+    DirEntry entry{name, cookie, static_cast<uint64_t>(listed.id), listed.mode};
+    entry.creation_time = listed.creation_time;
+    entry.modification_time = listed.modification_time;
+    int32_t result = 0;
+    CHECK(other.session.Context().AddDirEntry(entry, &result));
+    CHECK(application.TakeEvents().empty());
+    return result == 0;
+  };
+  REQUIRE(client.Run({PutRoot(), Open("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  const stateid4 open = client.Opened(1);
+  const auto list = [&] {
+    REQUIRE(other.Run({PutRoot(), ReadDir(0, 5000, {FATTR4_FILEHANDLE})}) == Statuses{0, 0});
+    const dirlist4& page = other.Result().nfs_resop4_u.opreaddir.READDIR4res_u.resok4.reply;
+    const attrlist4 values = Client::Aligned(page.entries).attrs.attr_vals;
+    XdrReader in(std::string_view(values.attrlist4_val, values.attrlist4_len));
+    return std::string(in.Text());
+  };
+  CHECK(list() == handle);
+  TestApplication::File next = file;
+  next.data = "next";
+  SUBCASE("with an id of its own") {
+    next.id = 2;
+  }
+  SUBCASE("with the id of one that was deleted") {
+    next.creation_time += 5'000'000;
+    REQUIRE(client.Run({PutFh(handle), Close(open)}) == Statuses{0, 0});
+  }
+  application.Replace("/file", next);
+  const std::string listed = list();
+  CHECK(listed != handle);
+  CHECK(other.Run({PutFh(listed), SetAttr(Attributes({Size(2)}))}) == Statuses{0, 0});
+  CHECK(application.files["/file"].data == "ne");
+  if (next.id == 1) return;
+  CHECK(client.Run({PutFh(handle), Write(4, " more", open)}) == Statuses{0, 0});
+  CHECK(application.nameless[1].data == "text more");
+}
+
 TEST_CASE("an open file ends with its name where ids are made of paths, and contexts lead nowhere") {
   Server server;
   TestApplication& application = server.application;

@@ -210,13 +210,16 @@ bool IsCreation(int64_t created, int64_t modification_time) {
          modification_time <= platform::UnixMillisFromFileTime(now);
 }
 
-// Whether two answers are about different files.
+}  // namespace
+
 bool IsAnother(const FileIdentity& known, const FileIdentity& now, int64_t modification_time) {
   if (known.id == 0 || now.id == 0) return false;
   const bool is_newer =
       known.created != 0 && now.created != known.created && IsCreation(now.created, modification_time);
   return now.id != known.id || is_newer;
 }
+
+namespace {
 
 uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsSubject& subject) {
   NfsFileHandles& files = context.service.files;

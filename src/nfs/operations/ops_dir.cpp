@@ -79,6 +79,7 @@ uint32_t onReaddir(Nfs4CompoundContext& context, const ReadDirArgs& args) {
   NfsSubject subject = context.Subject(directory);
   uint32_t status = context.Events().FireReadDir(subject, static_cast<int64_t>(args.cookie));
   directory->context = subject.context;
+  context.service.EndSetAside();
   const Nfs4CompoundContext::Listing listing = std::exchange(context.listing, {});
   if (status == Status::kOk && listing.entries == 0 && listing.refused != AddDirResult::kAdded)
     status = Status::kTooSmall;
@@ -100,15 +101,20 @@ bool Nfs4CompoundContext::AddDirEntry(const DirEntry& entry, int32_t* result) {
 
 int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   NfsFileHandles& files = service.files;
-  FilePtr file = files.FindChildHandle(listing.directory, entry.name);
-  if (file == nullptr) file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
   auto millis = [](int64_t time) {
     return platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(time));
   };
+  const FileIdentity told{entry.file_id, std::max<int64_t>(millis(entry.creation_time), 0)};
+  FilePtr file = files.FindChildHandle(listing.directory, entry.name);
+  if (file != nullptr && IsAnother(file->asked, told, millis(entry.modification_time))) {
+    service.SetAside(file);  // or clients get the handle of the file that was replaced
+    file = files.FindChildHandle(listing.directory, entry.name);
+  }
+  if (file == nullptr) file = files.CreateFileHandle(listing.directory, entry.name, FileType::kFile);
   if (entry.file_id != 0) {
     if (file->identity.id == 0) file->asked.id = entry.file_id;
     file->file_id = entry.file_id;
-    file->identity = {entry.file_id, std::max<int64_t>(millis(entry.creation_time), 0)};
+    file->identity = told;
   }
   if (FileTypeOfMode(static_cast<uint32_t>(entry.mode)) != FileType::kUnknown)
     file->type = FileTypeOfMode(static_cast<uint32_t>(entry.mode));

@@ -84,13 +84,24 @@ void NfsService::EndLost() {
       for (int32_t connection : std::vector(open.client->connections)) end_connection(connection);
 }
 
-void NfsService::RemoveFile(const FilePtr& file) {
+void NfsService::SetAside(const FilePtr& file) {
   std::vector<FilePtr> links, removed;
   files.FindLinksBelow(file, &links);
   for (const FilePtr& link : links)
-    while (files.HasOtherName(link) && link->IsAtOrBelow(*file)) RemoveFile(link);
+    while (files.HasOtherName(link) && link->IsAtOrBelow(*file)) SetAside(link);
   files.Remove(file, &removed);
   for (const FilePtr& gone : removed) {
+    if (state.IsOpen(gone))
+      set_aside_.push_back(gone);
+    else
+      files.ForgetHandles(gone);
+  }
+}
+
+void NfsService::EndSetAside() {
+  while (!set_aside_.empty()) {
+    const FilePtr gone = std::move(set_aside_.front());
+    set_aside_.pop_front();
     gone->is_nameless = StaysOpen(gone);
     gone->is_removed = !gone->is_nameless;
     if (gone->is_nameless) continue;

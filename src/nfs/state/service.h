@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
@@ -47,7 +48,14 @@ class NfsService {
   // one that is still there, suspended or another machine of the same name, would go on as if it had them.
   void EndLost();
   // A file that is gone, with all below it. One that clients have open stays so where the application finds it by its context.
-  void RemoveFile(const FilePtr& file);
+  void RemoveFile(const FilePtr& file) {
+    SetAside(file);
+    EndSetAside();
+  }
+  // The same in two steps, for what is found inside an event: only the second one raises others, which the application may not
+  // expect there.
+  void SetAside(const FilePtr& file);
+  void EndSetAside();
   // Of what is known for long, what is gone or can be found again; to be called between calls. Programs beside the server
   // delete files of which no client speaks again, and a client may look at millions.
   void ForgetFiles(int32_t connection_id);
@@ -66,6 +74,7 @@ class NfsService {
   uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
   bool StaysOpen(const FilePtr& file);
 
+  std::deque<FilePtr> set_aside_;
   NfsState::Opens untold_;  // ended, but there was no memory to tell the application
   uint64_t start_time_ = 0;
 };
