@@ -421,6 +421,33 @@ TEST_CASE("attributes are what the application says now, and times before 1970 t
   CHECK(server.client.Values() != before);
 }
 
+TEST_CASE("a file's number and handle are the same whatever else is asked") {
+  Server server, next;
+  server.application.files["/file"].id = next.application.files["/file"].id = 5;
+  REQUIRE(server.client.Run({PutRoot(), Lookup("file"), GetAttr({FATTR4_FILEID})}) == Statuses{0, 0, 0});
+  CHECK(server.client.Values() == std::string("\0\0\0\0\0\0\0\5", 8));
+  REQUIRE(server.client.Run({GetFh()}) == Statuses{0});
+  REQUIRE(next.client.Run({PutRoot(), Lookup("file"), GetAttr({FATTR4_FILEHANDLE})}) == Statuses{0, 0, 0});
+  CHECK(next.client.Values().find(server.client.Handle()) == sizeof(uint32_t));
+}
+
+TEST_CASE("a folder that was replaced by a file beside the server can be removed, and the other way round") {
+  Server server;
+  for (int64_t id : {0, 7}) {
+    CAPTURE(id);
+    auto& files = server.application.files;
+    files["/dir"] = {TestApplication::kFolder};
+    files["/file"] = {};
+    files["/dir"].id = id;
+    files["/file"].id = 2 * id;
+    for (const char* name : {"dir", "file"})
+      REQUIRE(server.client.Run({PutRoot(), Lookup(name), GetAttr({FATTR4_TYPE})}) == Statuses{0, 0, 0});
+    std::swap(files["/dir"], files["/file"]);
+    server.application.answers = {{"RmDir /dir", 20}, {"Unlink /file", 21}};
+    CHECK(server.client.Run({PutRoot(), Remove("dir"), Remove("file")}) == Statuses{0, 0, 0});
+  }
+}
+
 TEST_CASE("setting attributes stops at the first failure and says what was set") {
   Server server;
   server.application.answers["Chmod /file"] = 13;

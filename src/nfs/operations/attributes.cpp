@@ -90,6 +90,7 @@ void PutTrue(const Asked& asked) {
 enum : uint8_t {
   kListed = 1,        // also in a directory's listing
   kApplications = 2,  // GetAttr knows it
+  kLasting = 4,       // once is enough
 };
 
 struct Row {
@@ -119,8 +120,9 @@ constexpr Row kRows[] = {
     {kUniqueHandles, 0, nullptr},
     {kLeaseTime, 0, [](const Asked& a) { a.Put32(NfsState::kLeaseMillis / 1000); }},
     {kReadError, kListed, [](const Asked& a) { a.Put32(0); }},
-    {kFileHandle, kListed, [](const Asked& a) { a.out.PutOpaque(a.service.files.GiveOutHandleOf(a.file)); }},
-    {kFileId, kListed, &PutFileId},
+    {kFileHandle, kListed | kLasting,
+     [](const Asked& a) { a.out.PutOpaque(a.service.files.GiveOutHandleOf(a.file)); }},
+    {kFileId, kListed | kLasting, &PutFileId},
     {kMaxFileSize, 0, [](const Asked& a) { a.Put64(0xFFFFFFFFFF000000); }},
     {kMaxLink, 0, [](const Asked& a) { a.Put32(255); }},
     {kMaxName, 0, [](const Asked& a) { a.Put32(255); }},
@@ -147,7 +149,7 @@ constexpr Row kRows[] = {
     {kTimeMetadata, kListed | kApplications, &PutModificationTime},
     {kTimeModify, kListed | kApplications, &PutModificationTime},
     {kTimeModifySet, 0, nullptr},
-    {kMountedOnFileId, kListed, &PutFileId},
+    {kMountedOnFileId, kListed | kLasting, &PutFileId},
 };
 
 void PutSupported(const Asked& asked) {
@@ -296,9 +298,10 @@ bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file) {
 }
 
 uint32_t RefreshIfAsked(Nfs4CompoundContext& context, const FilePtr& file, std::span<const uint32_t> mask) {
+  const bool is_known = file->was_asked || file->identity.id != 0;
+  const int asked = is_known ? kApplications : kApplications | kLasting;
   bool is_asked = HasAttribute(mask, kType) && file->Type() == FileType::kUnknown;
-  for (const Row& row : kRows)
-    is_asked = is_asked || ((row.flags & kApplications) && HasAttribute(mask, row.number));
+  for (const Row& row : kRows) is_asked = is_asked || ((row.flags & asked) && HasAttribute(mask, row.number));
   return is_asked ? RefreshAttributes(context, file) : uint32_t{Status::kOk};
 }
 

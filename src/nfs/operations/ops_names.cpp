@@ -154,23 +154,36 @@ uint32_t onReadLink(Nfs4CompoundContext& context, const NoArgs&) {
 
 // Removing and renaming
 
+namespace {
+
+uint32_t Remove(Nfs4CompoundContext& context, const FilePtr& file) {
+  int32_t type;
+  if (uint32_t status = context.GetType(file, &type)) return status;
+  const NfsSubject subject = context.Subject(file);
+  const uint32_t status = type == FileType::kDirectory ? context.Events().FireRmDir(subject)
+                                                       : context.Events().FireUnlink(subject);
+  if (status != Status::kOk) return status;
+  context.service.files.ChangeOf(context.current).Note();
+  context.service.RemoveFile(file);
+  return Status::kOk;
+}
+
+}  // namespace
+
 uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckName(args.name)) return status;
   if (!HasItsName(context, context.current)) return Status::kStale;  // `rm -r` must not go on in the next one
   FilePtr file = context.service.files.FindChildHandle(context.current, args.name);
-  if (file == nullptr)
-    if (uint32_t status = context.LookupChild(context.current, args.name, &file)) return status;
-  int32_t type;
-  if (uint32_t status = context.GetType(file, &type)) return status;
-  const NfsSubject subject = context.Subject(file);
-  uint32_t status = type == FileType::kDirectory ? context.Events().FireRmDir(subject)
-                                                 : context.Events().FireUnlink(subject);
-  if (status != Status::kOk) return status;
-  context.service.files.ChangeOf(context.current).Note();
-  context.service.RemoveFile(file);
-  PutChangeInfo(context.reply);
-  return Status::kOk;
+  uint32_t status = file != nullptr ? Remove(context, file) : uint32_t{Status::kNotDirectory};
+  // Or a program beside the server has put a folder in a file's place, or a file in a folder's.
+  if (status == Status::kNotDirectory || status == Status::kIsDirectory) {
+    if (uint32_t refused = context.LookupChild(context.current, args.name, &file)) return refused;
+    if (file->was_asked) (void)RefreshAttributes(context, file);
+    status = Remove(context, file);
+  }
+  if (status == Status::kOk) PutChangeInfo(context.reply);
+  return status;
 }
 
 uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
