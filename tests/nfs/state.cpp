@@ -198,6 +198,50 @@ TEST_CASE("an open file goes on without its name where the application's events 
   CHECK(client.Run({PutFh(handle)}) == Statuses{70});
 }
 
+TEST_CASE("an open file is the same one by whatever name it is found") {
+  Server server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  application.files["/file"].id = 1;
+  Client client(server.service, 1), other(server.service, 2);
+  REQUIRE(client.Run({PutRoot(), Open("file", 3, 2), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  const stateid4 open = client.Opened(1);
+  const auto link = [&] {
+    application.files["/file"].links = 2;
+    REQUIRE(other.Run({PutRoot(), Lookup("file"), SaveFh(), PutRoot(), Link("new")}) ==
+            Statuses{0, 0, 0, 0, 0});
+  };
+  const auto move = [&] {
+    application.files["/new"] = application.files["/file"];
+    application.Replace("/file", {});
+  };
+  std::string name = "new";
+  SUBCASE("a client gives it another, and renames that to the first, which changes nothing") {
+    link();
+    REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("new", "file")}) == Statuses{0, 0, 0});
+    CHECK(application.files.contains("/new"));
+    CHECK(application.files.contains("/file"));
+  }
+  SUBCASE("it is moved beside the server") {
+    move();
+  }
+  SUBCASE("it is moved beside the server, which somebody notices") {
+    move();
+    REQUIRE(other.Run({PutRoot(), Lookup("file")}) == Statuses{0, 2});
+  }
+  SUBCASE("it is moved beside the server, and a client moves it back") {
+    move();
+    REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("new", "file")}) == Statuses{0, 0, 0});
+    name = "file";
+  }
+  CHECK(client.Run({PutFh(handle), Write(0, "late", open)}) == Statuses{0, 0});
+  CHECK(other.Run({PutRoot(), Lookup(name), GetFh()}) == Statuses{0, 0, 0});
+  CHECK(other.Handle() == handle);
+  CHECK(other.Run({PutRoot(), Open(name, 2, 0, "o", kOtherClient)}) == Statuses{0, 10015});
+  CHECK(client.Run({PutFh(handle), Close(open), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
+}
+
 TEST_CASE(
     "a listing gives no open file's handle to the one that has replaced it, and asks nothing meanwhile") {
   Server server;

@@ -87,6 +87,8 @@ class Nfs4CompoundContext {
   // The file that its handle leads to: for one of several names (hard links) that is the first that was known. What clients do
   // with the file stands there.
   FilePtr AsClientsKnow(const FilePtr& file);
+  // The same for one that was moved beside the server: it is the file that clients know by its former name, and may have open.
+  FilePtr AsMoved(FilePtr file);
   FilePtr AddChild(const FilePtr& directory, const std::string& name, int32_t type);
   // Null when the handle leads nowhere.
   FilePtr RecoverFileHandle(const std::string& handle);

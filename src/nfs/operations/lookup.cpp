@@ -32,9 +32,19 @@ uint32_t Nfs4CompoundContext::LookupChild(const FilePtr& directory, const std::s
   return found;
 }
 
-FilePtr Nfs4CompoundContext::AsClientsKnow(const FilePtr& file) {
-  const bool is_known = file->identity.id != 0 || file->was_asked || file->parent == nullptr;
-  if (!is_known) (void)RefreshAttributes(*this, file);  // the handle holds its identity
+FilePtr Nfs4CompoundContext::AsMoved(FilePtr file) {
+  const FilePtr known = service.files.FindAlike(file);
+  if (known == nullptr || service.HasName(known)) return file;
+  service.files.TakePlace(known, file);
+  for (FilePtr* used : {&current, &saved})
+    if (*used == file) *used = known;
+  return known;
+}
+
+FilePtr Nfs4CompoundContext::AsClientsKnow(const FilePtr& named) {
+  const bool is_known = named->identity.id != 0 || named->was_asked || named->parent == nullptr;
+  if (!is_known) (void)RefreshAttributes(*this, named);  // the handle holds its identity
+  const FilePtr file = AsMoved(named);
   NfsFileHandles& files = service.files;
   FilePtr first = files.FirstName(file);
   const auto ask = [&] {

@@ -186,6 +186,68 @@ uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
   return status;
 }
 
+namespace {
+
+// What moves, as clients know it; null: nobody can tell.
+FilePtr FindSource(Nfs4CompoundContext& context, const FilePtr& directory, const std::string& name) {
+  FilePtr file = context.service.files.FindChildHandle(directory, name);
+  if (file == nullptr) {
+    file = context.AddChild(directory, name, FileType::kUnknown);
+    if (RefreshAttributes(context, file) != Status::kOk) {
+      context.service.RemoveFile(file);
+      return nullptr;
+    }
+  }
+  return file->identity.id != 0 ? context.AsMoved(file) : file;
+}
+
+// Whether what moves is the very file that is there already, by another name.
+bool IsThere(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs& args, const FilePtr& to) {
+  NfsFileHandles& files = context.service.files;
+  const FilePtr known = files.FindChildHandle(to, args.new_name);
+  if (known == nullptr || known->identity.id == 0) return false;
+  const FilePtr source = FindSource(context, from, args.old_name);
+  const FilePtr target = files.FindChildHandle(to, args.new_name);  // unless that was its name before
+  return source != nullptr && target != nullptr && source->link_count > 1 &&
+         source->identity == target->identity && context.service.HasName(target);
+}
+
+// The application has renamed it.
+void MoveKnown(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs& args, const FilePtr& to) {
+  NfsFileHandles& files = context.service.files;
+  for (const FilePtr& directory : {from, to}) files.ChangeOf(directory).Note();
+  if (FilePtr target = files.FindChildHandle(to, args.new_name)) context.service.RemoveFile(target);
+  FilePtr source = files.FindChildHandle(from, args.old_name);
+  if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
+  if (source->is_removed) return;
+  const uint64_t id = source->asked.id;
+  files.Move(source, to, args.new_name);
+  if (source->identity.id != 0) (void)RefreshAttributes(context, source);
+  // Where ids are made of paths, another one below the folder doesn't mean another file now.
+  const bool stays = context.service.has_ids && id != 0 && source->asked.id == id;
+  if (!stays) files.ForgetAskedBelow(source);
+}
+
+uint32_t Rename(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs& args,
+                const FilePtr& to) {
+  const FilePtr source = context.service.files.FindChildHandle(from, args.old_name);
+  if (source != nullptr && to->IsAtOrBelow(*source)) return Status::kInvalid;
+  // Or the handle of a file that was replaced beside the server would come to mean the one that moves.
+  if (source != nullptr) (void)HasItsName(context, source);
+  // Only an id that stays tells that what is known below does. Nobody may have asked for that of a new folder.
+  if (source != nullptr && source->asked.id == 0 && context.service.has_ids)
+    (void)RefreshAttributes(context, source);
+  const std::string new_path = PathBelow(to->FullPath(), args.new_name);
+  if (new_path.size() > NfsFhCodec::kLongestPath) return Status::kNameTooLong;
+  if (IsThere(context, from, args, to)) return Status::kOk;  // both names stay (RFC 7530, 16.27)
+  const std::string old_path = PathBelow(from->FullPath(), args.old_name);
+  const uint32_t status = context.Events().FireRename(context.ConnectionId(), old_path, new_path);
+  if (status == Status::kOk) MoveKnown(context, from, args, to);
+  return status;
+}
+
+}  // namespace
+
 uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
   for (const std::string* name : {&args.old_name, &args.new_name})
     if (uint32_t status = CheckName(*name)) return status;
@@ -198,35 +260,11 @@ uint32_t onRename(Nfs4CompoundContext& context, const RenameArgs& args) {
     if (uint32_t status = context.CheckDirectory(directory)) return status;
   if (!HasItsName(context, from) || (to != from && !HasItsName(context, to))) return Status::kStale;
 
-  NfsFileHandles& files = context.service.files;
-  FilePtr source = files.FindChildHandle(from, args.old_name);
-  if (from == to && args.old_name == args.new_name) {
-    if (uint32_t status = context.LookupChild(from, args.old_name, &source)) return status;
-  } else {
-    if (source != nullptr && to->IsAtOrBelow(*source)) return Status::kInvalid;
-    // Or the handle of a file that was replaced beside the server would come to mean the one that moves.
-    if (source != nullptr) (void)HasItsName(context, source);
-    // Only an id that stays tells that what is known below does. Nobody may have asked for that of a new folder.
-    if (source != nullptr && source->asked.id == 0 && context.service.has_ids)
-      (void)RefreshAttributes(context, source);
-    const std::string new_path = PathBelow(to->FullPath(), args.new_name);
-    if (new_path.size() > NfsFhCodec::kLongestPath) return Status::kNameTooLong;
-    if (uint32_t status = context.Events().FireRename(context.ConnectionId(),
-                                                      PathBelow(from->FullPath(), args.old_name), new_path))
-      return status;
-    for (const FilePtr& directory : {from, to}) files.ChangeOf(directory).Note();
-    if (FilePtr target = files.FindChildHandle(to, args.new_name)) context.service.RemoveFile(target);
-    source = files.FindChildHandle(from, args.old_name);
-    if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
-    if (!source->is_removed) {
-      const uint64_t id = source->asked.id;
-      files.Move(source, to, args.new_name);
-      if (source->identity.id != 0) (void)RefreshAttributes(context, source);
-      // Where ids are made of paths, another one below the folder doesn't mean another file now.
-      const bool stays = context.service.has_ids && id != 0 && source->asked.id == id;
-      if (!stays) files.ForgetAskedBelow(source);
-    }
-  }
+  FilePtr same;
+  const bool is_same = from == to && args.old_name == args.new_name;
+  if (uint32_t status =
+          is_same ? context.LookupChild(from, args.old_name, &same) : Rename(context, from, args, to))
+    return status;
   PutChangeInfo(context.reply);
   PutChangeInfo(context.reply);
   return Status::kOk;

@@ -183,6 +183,33 @@ void NfsFileHandles::SwapNames(const FilePtr& file, const FilePtr& other) {
   if (other->asked.id != 0) file->asked = other->asked;  // some applications make their ids of the paths
 }
 
+FilePtr NfsFileHandles::FindAlike(const FilePtr& file) const {
+  if (file->listed_id_ == file->identity.id) return nullptr;  // it is the one
+  const auto known = by_id_.find(file->identity.id);
+  const FilePtr other = known != by_id_.end() ? known->second.lock() : nullptr;
+  const bool is_alike = other != nullptr && other != file && other->identity == file->identity &&
+                        other->Type() == FileType::kFile && file->fs_id_major == other->fs_id_major &&
+                        file->fs_id_minor == other->fs_id_minor;
+  const std::string* handle = GivenOut(*file);
+  return is_alike && (handle == nullptr || FindPacked(*handle) != other) ? other : nullptr;
+}
+
+void NfsFileHandles::TakePlace(const FilePtr& file, const FilePtr& place) {
+  const FilePtr keep = place;
+  HandleOf(file);  // of the path that it had: nobody else may get that one
+  for (const std::string& handle : place->given_out_) AddHandle(file, handle);
+  ForgetHandles(place, false);
+  auto& siblings = file->parent->children_;
+  if (auto own = siblings.find(file->name); own != siblings.end() && own->second == file) siblings.erase(own);
+  file->parent = place->parent;
+  file->name = place->name;
+  file->parent->children_[file->name] = file;
+  file->asked = place->asked;
+  file->was_moved_ = true;
+  file->is_nameless = false;
+  place->is_removed = true;
+}
+
 // Directories hold their files, which hold them: the circle ends here.
 void NfsFileHandles::RemoveBelow(const FilePtr& file, std::vector<FilePtr>* removed) {
   std::vector<FilePtr> waiting;

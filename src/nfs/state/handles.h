@@ -117,6 +117,10 @@ class NfsFileHandles {
   FilePtr FirstName(const FilePtr& file) const;
   static bool IsGivenOut(const FilePtr& file) { return GivenOut(*file) != nullptr; }
   ChangeNumber& ChangeOf(const FilePtr& file) const;
+  // The one by whose identity clients know the file, where it isn't known yet that this is another of its names; null: none.
+  FilePtr FindAlike(const FilePtr& file) const;
+  // The file has lost its name, and is found by that of `place`, which ends. Its handles lead to the file.
+  void TakePlace(const FilePtr& file, const FilePtr& place);
   // Whether the file lives on by another name when this one goes.
   bool HasOtherName(const FilePtr& file) const { return OtherName(file) != nullptr; }
   // Adds those below a directory that do.

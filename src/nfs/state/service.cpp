@@ -123,18 +123,23 @@ void NfsService::ForgetFiles(int32_t connection_id) {
   }
 }
 
+bool NfsService::HasName(const FilePtr& file) {
+  return !file->is_nameless && IdFound(file, 0) == file->identity.id;
+}
+
+uint64_t NfsService::IdFound(const FilePtr& file, int64_t context) {
+  NfsFileInfo info;
+  const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), context};
+  return events.FireGetAttr(subject, &info) == 0 ? static_cast<uint64_t>(info.file_id) : 0;
+}
+
 // By its path the application finds nothing, or another file: the right answer can only come by the context. Where ids are
 // made of paths the other one has the same, and nobody can tell them apart.
 bool NfsService::StaysOpen(const FilePtr& file) {
   if (!state.IsOpen(file) || file->context == 0) return false;
-  const auto id_found = [&](int64_t context) {
-    NfsFileInfo info;
-    const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), context};
-    return events.FireGetAttr(subject, &info) == 0 ? static_cast<uint64_t>(info.file_id) : 0;
-  };
-  const uint64_t id = id_found(file->context);
+  const uint64_t id = IdFound(file, file->context);
   const bool is_same = file->asked.id == 0 || file->asked.id == id;  // after a rename nobody may have asked
-  return id != 0 && is_same && id_found(0) != id;
+  return id != 0 && is_same && IdFound(file, 0) != id;
 }
 
 }  // namespace tarn::nfs

@@ -56,6 +56,8 @@ class NfsService {
   // expect there.
   void SetAside(const FilePtr& file);
   void EndSetAside();
+  // Whether the application finds the file by its name. Others may have it by now, or none.
+  bool HasName(const FilePtr& file);
   // Of what is known for long, what is gone or can be found again; to be called between calls. Programs beside the server
   // delete files of which no client speaks again, and a client may look at millions.
   void ForgetFiles(int32_t connection_id);
@@ -73,6 +75,7 @@ class NfsService {
  private:
   uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
   bool StaysOpen(const FilePtr& file);
+  uint64_t IdFound(const FilePtr& file, int64_t context);  // 0: none
 
   std::deque<FilePtr> set_aside_;
   NfsState::Opens untold_;  // ended, but there was no memory to tell the application
