@@ -217,6 +217,10 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
     application.Replace("/file", {});
   };
   std::string name = "new";
+  SUBCASE("a client gives it another, and removes the first") {
+    link();
+    REQUIRE(other.Run({PutRoot(), Remove("file")}) == Statuses{0, 0});
+  }
   SUBCASE("a client gives it another, and renames that to the first, which changes nothing") {
     link();
     REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("new", "file")}) == Statuses{0, 0, 0});

@@ -130,6 +130,8 @@ uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
   context.service.files.ChangeOf(context.current).Note();
   context.service.files.ChangeOf(context.saved).Note();
   ++context.saved->link_count;
+  const FilePtr added = context.AddChild(context.current, args.name, context.saved->Type());
+  context.service.files.AddName(context.saved, added);
   PutChangeInfo(context.reply);
   return Status::kOk;
 }

@@ -183,6 +183,15 @@ void NfsFileHandles::SwapNames(const FilePtr& file, const FilePtr& other) {
   if (other->asked.id != 0) file->asked = other->asked;  // some applications make their ids of the paths
 }
 
+void NfsFileHandles::AddName(const FilePtr& file, const FilePtr& name) {
+  const FilePtr first = FirstName(file);
+  if (first == nullptr || first->identity.id == 0) return;  // it shows when somebody asks for it
+  name->asked = name->identity = first->identity;
+  name->file_id = first->file_id;
+  name->link_count = first->link_count;
+  if (const std::string* handle = GivenOut(*first)) AddHandle(name, *handle);
+}
+
 FilePtr NfsFileHandles::FindAlike(const FilePtr& file) const {
   if (file->listed_id_ == file->identity.id) return nullptr;  // it is the one
   const auto known = by_id_.find(file->identity.id);

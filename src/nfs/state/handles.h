@@ -117,6 +117,8 @@ class NfsFileHandles {
   FilePtr FirstName(const FilePtr& file) const;
   static bool IsGivenOut(const FilePtr& file) { return GivenOut(*file) != nullptr; }
   ChangeNumber& ChangeOf(const FilePtr& file) const;
+  // A client has given the file another name, whose entry is new.
+  void AddName(const FilePtr& file, const FilePtr& name);
   // The one by whose identity clients know the file, where it isn't known yet that this is another of its names; null: none.
   FilePtr FindAlike(const FilePtr& file) const;
   // The file has lost its name, and is found by that of `place`, which ends. Its handles lead to the file.
