@@ -246,6 +246,22 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
   CHECK(client.Run({PutFh(handle), Close(open), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
 }
 
+TEST_CASE("a new file with a deleted one's name and id is another, also when nobody has written to it") {
+  Server server;
+  server.clock.Advance(60'000);
+  TestApplication::File& root = server.application.files["/"];
+  root.creation_time = platform::kUnixEpoch + 10'000;
+  root.modification_time = platform::kUnixEpoch + 20'000;
+  TestApplication::File& file = server.application.files["/file"];
+  file.id = 1;
+  file.creation_time = file.modification_time = platform::kUnixEpoch + 30'000;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  file.creation_time = file.modification_time = platform::kUnixEpoch + 50'000;
+  CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{0, 70});
+}
+
 TEST_CASE(
     "a listing gives no open file's handle to the one that has replaced it, and asks nothing meanwhile") {
   Server server;

@@ -212,13 +212,21 @@ bool IsCreation(int64_t created, int64_t modification_time) {
          modification_time <= platform::UnixMillisFromFileTime(now);
 }
 
+// A file that nobody has written to since it was made looks as with those applications. The served directory tells: names come
+// into it later, and no client sets its time.
+void AskForBirthTimes(Nfs4CompoundContext& context) {
+  const FilePtr& root = context.service.files.Root();
+  if (!root->was_asked) (void)RefreshAttributes(context, root);
+}
+
 }  // namespace
 
-bool IsAnother(const FileIdentity& known, const FileIdentity& now, int64_t modification_time) {
+bool IsAnother(const NfsService& service, const FileIdentity& known, const FileIdentity& now,
+               int64_t modification_time) {
   if (known.id == 0 || now.id == 0) return false;
-  const bool is_newer =
-      known.created != 0 && now.created != known.created && IsCreation(now.created, modification_time);
-  return now.id != known.id || is_newer;
+  const bool has_other_time = known.created != 0 && now.created != 0 && now.created != known.created;
+  return now.id != known.id ||
+         (has_other_time && (service.has_birth_times || IsCreation(now.created, modification_time)));
 }
 
 namespace {
@@ -253,12 +261,16 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   context.service.has_ids |= id != 0 && id != file->file_id;
   const int64_t modification_time = MillisOf(info.modification_time);
   const FileIdentity now{is_own ? id : 0, std::max<int64_t>(MillisOf(info.creation_time), 0)};
-  if (file != files.Root() && IsAnother(file->asked, now, modification_time)) {
+  const int64_t created = file->asked.created;
+  if (file != files.Root() && created != 0 && created != now.created) AskForBirthTimes(context);
+  if (file != files.Root() && IsAnother(context.service, file->asked, now, modification_time)) {
     context.service.RemoveFile(file);
     return Status::kStale;
   }
   const bool is_told = !is_left || file == files.Root();  // which no listing has
-  context.service.has_creation_times |= is_told && IsCreation(now.created, modification_time);
+  const bool is_creation = is_told && IsCreation(now.created, modification_time);
+  context.service.has_creation_times |= is_creation;
+  context.service.has_birth_times |= is_creation && file == files.Root();
   file->was_asked = true;
   if (subject.context == file->context) context.just_asked = file;
   if (is_own) file->asked = file->identity = now, file->file_id = id;

@@ -24,7 +24,8 @@ uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file);
 void HearChange(Nfs4CompoundContext& context, const FilePtr& file, ChangeNumber::Teller teller,
                 int64_t modification_time);
 // Whether two answers are about different files.
-bool IsAnother(const FileIdentity& known, const FileIdentity& now, int64_t modification_time);
+bool IsAnother(const NfsService& service, const FileIdentity& known, const FileIdentity& now,
+               int64_t modification_time);
 // Whether its name still leads to the file; else it is gone, or nameless. That question has no context, which would lead to
 // an open file wherever it is. Nothing is asked where the application has no ids.
 bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file);

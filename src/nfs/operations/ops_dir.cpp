@@ -106,7 +106,7 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   };
   const FileIdentity told{entry.file_id, std::max<int64_t>(millis(entry.creation_time), 0)};
   FilePtr file = files.FindChildHandle(listing.directory, entry.name);
-  if (file != nullptr && IsAnother(file->asked, told, millis(entry.modification_time))) {
+  if (file != nullptr && IsAnother(service, file->asked, told, millis(entry.modification_time))) {
     service.SetAside(file);  // or clients get the handle of the file that was replaced
     file = files.FindChildHandle(listing.directory, entry.name);
   }
