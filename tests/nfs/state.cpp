@@ -541,6 +541,16 @@ TEST_CASE("who is denied a lock hears whose it is, which one and how far it goes
   CHECK(denied(50).offset == 50);  // a program's beside the server, as the application tells it
 }
 
+TEST_CASE("a client that sends another one's state id goes on as itself") {
+  Server server;
+  Client one(server.service, 1), two(server.service, 2);
+  REQUIRE(OpenFile(one) == Statuses{0});
+  REQUIRE(OpenFile(two, 3, 0, "o", kOtherClient) == Statuses{0});
+  const stateid4 own = two.Opened();
+  CHECK(two.Run({Read(0, 1, one.Opened()), Lock(own, true)}) == Statuses{0, 0});
+  CHECK(server.application.lockers == std::vector{2});
+}
+
 TEST_CASE("a client's locks are the same by all its connections, and end with the first") {
   Server server;
   std::optional<Client> first(std::in_place, server.service, 1);

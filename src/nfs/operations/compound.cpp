@@ -193,7 +193,9 @@ std::shared_ptr<NfsLocks> Nfs4CompoundContext::Locks() const {
 
 uint32_t Nfs4CompoundContext::UseStateId(const StateId& state) {
   if (uint32_t refused = service.state.CheckStateId(state)) return refused;
-  if (auto client = service.state.ClientOf(current, state)) SetClient(client);
+  // Not by another client's id, or this one would lose its locks.
+  const bool is_known = client_ != nullptr && service.state.Find(client_->id) == client_;
+  if (auto client = service.state.ClientOf(current, state); client != nullptr && !is_known) SetClient(client);
   return Status::kOk;
 }
 
