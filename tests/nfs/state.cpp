@@ -243,7 +243,9 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
   CHECK(other.Run({PutRoot(), Lookup(name), GetFh()}) == Statuses{0, 0, 0});
   CHECK(other.Handle() == handle);
   CHECK(other.Run({PutRoot(), Open(name, 2, 0, "o", kOtherClient)}) == Statuses{0, 10015});
-  CHECK(client.Run({PutFh(handle), Close(open), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
+  CHECK(client.Run({PutRoot(), Lookup(name), Lock(open, true), Close(open)}) == Statuses{0, 0, 0, 0});
+  CHECK(other.Run({PutRoot(), Open(name, 2, 0, "o", kOtherClient)}) == Statuses{0, 0});
+  CHECK(client.Run({PutFh(handle), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0});
 }
 
 TEST_CASE("a new file with a deleted one's name and id is another, also when nobody has written to it") {

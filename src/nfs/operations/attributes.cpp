@@ -246,7 +246,8 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   info.creation_time = FileTimeOf(file->creation_time);
   info.handle = handle;
   if (uint32_t status = context.Events().FireGetAttr(subject, &info)) {
-    if (status == Status::kNoEntry && files.HasOtherName(file)) context.service.RemoveFile(file);
+    const bool lives_on = files.FirstName(file) != file || files.HasOtherName(file);
+    if (status == Status::kNoEntry && lives_on) context.service.RemoveFile(file);
     return status;
   }
   // The question holds what a listing told. Where that was the last change, and the application leaves it as it is, nothing

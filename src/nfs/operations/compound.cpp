@@ -191,8 +191,13 @@ std::shared_ptr<NfsLocks> Nfs4CompoundContext::Locks() const {
   return *std::ranges::find(service.locks, first, &NfsLocks::ConnectionId);
 }
 
+void Nfs4CompoundContext::FindOpened() {
+  if (service.has_ids && !NfsFileHandles::IsGivenOut(current)) current = AsClientsKnow(current);
+}
+
 uint32_t Nfs4CompoundContext::UseStateId(const StateId& state) {
   if (uint32_t refused = service.state.CheckStateId(state)) return refused;
+  if (!state.IsAll(0) && !state.IsAll(0xFF)) FindOpened();
   // Not by another client's id, or this one would lose its locks.
   const bool is_known = client_ != nullptr && service.state.Find(client_->id) == client_;
   if (auto client = service.state.ClientOf(current, state); client != nullptr && !is_known) SetClient(client);

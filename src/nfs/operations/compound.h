@@ -78,6 +78,8 @@ class Nfs4CompoundContext {
   std::shared_ptr<NfsLocks> Locks() const;
   // Whether an operation may go on with this id; a client is known by it.
   uint32_t UseStateId(const StateId& state);
+  // For what concerns an open file: a client may have looked it up by a name that is new to the server.
+  void FindOpened();
 
   // Asks the application for the name, and finds the file that is known by it. The result is not 0 for a name that is
   // refused without a question; else `found` is the application's answer.
@@ -108,7 +110,8 @@ class Nfs4CompoundContext {
     size_t start = 0;  // in the reply
     uint32_t dir_used = 0;
     int entries = 0;
-    int32_t refused = 0;  // with what; then all others are too
+    int32_t refused = 0;              // with what; then all others are too
+    std::vector<FilePtr> alike = {};  // to files that are known by other names
   };
   Listing listing;
 

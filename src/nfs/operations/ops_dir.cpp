@@ -81,6 +81,7 @@ uint32_t onReaddir(Nfs4CompoundContext& context, const ReadDirArgs& args) {
   directory->context = subject.context;
   context.service.EndSetAside();
   const Nfs4CompoundContext::Listing listing = std::exchange(context.listing, {});
+  for (const FilePtr& file : listing.alike) (void)context.AsMoved(file);
   if (status == Status::kOk && listing.entries == 0 && listing.refused != AddDirResult::kAdded)
     status = Status::kTooSmall;
   if (status != Status::kOk) {
@@ -141,6 +142,7 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
     reply.Truncate(before);
     return AddDirResult::kMaxCountReached;
   }
+  if (files.FindAlike(file) != nullptr) listing.alike.push_back(file);
   listing.dir_used += dir_size;
   ++listing.entries;
   return AddDirResult::kAdded;

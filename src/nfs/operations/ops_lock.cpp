@@ -1,4 +1,5 @@
 // Clients and locks. Between clients the application decides who may lock, between the owners of one the server.
+#include "nfs/operations/attributes.h"
 #include "nfs/operations/operations.h"
 
 namespace tarn::nfs {
@@ -80,6 +81,9 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
 uint32_t onLockT(Nfs4CompoundContext& context, const LockTArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   SetClient(context, args.owner.client_id);
+  context.FindOpened();
+  const bool may_be_another = context.current->context == 0;  // the application goes by the path then
+  if (may_be_another && !HasItsName(context, context.current)) return Status::kStale;
   return AskForLock(context, args.type, args.range, OwnerOf(args.owner), true);
 }
 

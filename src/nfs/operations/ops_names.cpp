@@ -22,8 +22,13 @@ bool IsOnOneFileSystem(const FilePtr& a, const FilePtr& b) {
 
 uint32_t CheckSaved(const Nfs4CompoundContext& context) {
   if (context.saved == nullptr) return Status::kBadHandle;
-  const bool has_name = !context.saved->is_removed && !context.saved->is_nameless;
-  return has_name ? uint32_t{Status::kOk} : uint32_t{Status::kStale};
+  return context.saved->is_removed ? uint32_t{Status::kStale} : uint32_t{Status::kOk};
+}
+
+// Whether names can be changed there: `rm -r` must not go on in the next directory of the same name.
+uint32_t CheckPlace(Nfs4CompoundContext& context, const FilePtr& directory) {
+  if (HasItsName(context, directory)) return Status::kOk;
+  return directory->Type() == FileType::kFile ? uint32_t{Status::kNotDirectory} : uint32_t{Status::kStale};
 }
 
 }  // namespace
@@ -73,7 +78,8 @@ uint32_t onLookUp(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckDirectory(context.current, Status::kSymbolicLink)) return status;
   FilePtr child;
   if (uint32_t status = context.LookupChild(context.current, args.name, &child)) return status;
-  context.current = child;
+  // What clients do with a file stands at its first name.
+  context.current = NfsFileHandles::IsGivenOut(child) ? context.service.files.FirstName(child) : child;
   return Status::kOk;
 }
 
@@ -91,7 +97,7 @@ uint32_t onCreate(Nfs4CompoundContext& context, const CreateArgs& args) {
   NewAttributes attributes;
   if (uint32_t status = ReadNewAttributes(args.attributes, &attributes)) return status;
   const FilePtr directory = context.current;
-  if (!HasItsName(context, directory)) return Status::kStale;
+  if (uint32_t status = CheckPlace(context, directory)) return status;
   uint32_t found;
   FilePtr child;
   if (uint32_t refused = context.FindChild(directory, args.name, &found, &child)) return refused;
@@ -119,7 +125,8 @@ uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckSaved(context)) return status;
   if (!IsOnOneFileSystem(context.saved, context.current)) return Status::kOtherFileSystem;
-  if (!HasItsName(context, context.saved) || !HasItsName(context, context.current)) return Status::kStale;
+  if (!HasItsName(context, context.saved)) return Status::kStale;
+  if (uint32_t status = CheckPlace(context, context.current)) return status;
   uint32_t found;
   FilePtr child;
   if (uint32_t refused = context.FindChild(context.current, args.name, &found, &child)) return refused;
@@ -175,7 +182,7 @@ uint32_t Remove(Nfs4CompoundContext& context, const FilePtr& file) {
 uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckName(args.name)) return status;
-  if (!HasItsName(context, context.current)) return Status::kStale;  // `rm -r` must not go on in the next one
+  if (uint32_t status = CheckPlace(context, context.current)) return status;
   FilePtr file = context.service.files.FindChildHandle(context.current, args.name);
   uint32_t status = file != nullptr ? Remove(context, file) : uint32_t{Status::kNotDirectory};
   // Or a program beside the server has put a folder in a file's place, or a file in a folder's.
@@ -210,8 +217,9 @@ bool IsThere(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs
   if (known == nullptr || known->identity.id == 0) return false;
   const FilePtr source = FindSource(context, from, args.old_name);
   const FilePtr target = files.FindChildHandle(to, args.new_name);  // unless that was its name before
-  return source != nullptr && target != nullptr && source->link_count > 1 &&
-         source->identity == target->identity && context.service.HasName(target);
+  const bool is_same = source != nullptr && target != nullptr && source->identity == target->identity &&
+                       source->Type() == FileType::kFile && source->link_count > 1;
+  return is_same && context.service.HasName(source) && context.service.HasName(target);
 }
 
 // The application has renamed it.

@@ -1,9 +1,9 @@
 // The number by which a client tells whether what it keeps of a file still holds (RFC 7530, 5.8.1.4). What the application says
 // of the file isn't enough for that: its times may go in steps, and anybody may put one back. So what clients do counts, too.
 //
-//   file->change.Note();                                             // a client changes it
-//   file->change.Hear(ChangeNumber::kAnswer, state, modification_time);  // the application has said how it is
-//   reply.PutUInt64(file->change.Value());
+//   files.ChangeOf(file).Note();  // a client changes it
+//   files.ChangeOf(file).Hear(ChangeNumber::kAnswer, state, modification_time);  // the application says how it is
+//   reply.PutUInt64(files.ChangeOf(file).Value());
 //
 // A file that stays as it was found has its number again after a restart of the server, and clients what they keep. Any other
 // has the time at which the change was seen: that never comes back.

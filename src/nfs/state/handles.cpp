@@ -189,6 +189,7 @@ void NfsFileHandles::AddName(const FilePtr& file, const FilePtr& name) {
   name->asked = name->identity = first->identity;
   name->file_id = first->file_id;
   name->link_count = first->link_count;
+  HandleOf(name);  // which every name has whose handle clients know
   if (const std::string* handle = GivenOut(*first)) AddHandle(name, *handle);
 }
 

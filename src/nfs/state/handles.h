@@ -7,7 +7,8 @@
 // client writes to the old file never lands in the new one.
 //
 // Several names of one file (hard links) have one handle, or clients would keep its contents once for each. The first name that
-// was known answers; when it goes, the file lives on by the next.
+// was known answers; when it goes, the file lives on by the next. One that was moved beside the server is known by its identity
+// when somebody finds it, and takes that name.
 //
 // Files are shared: one that is removed stays valid for whoever still holds it, and says that it is removed. Between the
 // two it may be nameless: gone from its folder, but open, as a program's own file would be. One thread at a time.

@@ -85,6 +85,7 @@ void NfsService::EndLost() {
 }
 
 void NfsService::SetAside(const FilePtr& file) {
+  files.ChangeOf(file).Note();  // it has a name less
   std::vector<FilePtr> links, removed;
   files.FindLinksBelow(file, &links);
   for (const FilePtr& link : links)
