@@ -62,6 +62,32 @@ TEST_CASE("threads write, share, save and delete files at once") {
   CHECK(counts.total - counts.free == empty);
 }
 
+TEST_CASE("threads open, write and close one file, and nobody's bytes are lost") {
+  constexpr uint32_t kThreads = 4, kRounds = 5000;
+  FileBox box(4096);
+  StreamOwner first;
+  REQUIRE(box.Open(u"file", &first) == 0);
+  REQUIRE(VaultStreamClose(std::move(first)) == 0);
+  std::atomic<int> faults = 0;
+  const auto work = [&](uint32_t place) {
+    for (uint32_t round = 1; round <= kRounds; ++round) {
+      StreamOwner stream;
+      size_t count = 0;
+      uint32_t found = 0;
+      faults += VaultOpenFileEx(*box.handle, u"file", {.writes = true}, {}, &stream) != 0;
+      faults += VaultStreamWriteAt(*stream, place, &round, sizeof round, &count) != 0;
+      faults += VaultStreamClose(std::move(stream)) != 0;
+      faults += VaultOpenFileEx(*box.handle, u"file", {}, {}, &stream) != 0;
+      faults += VaultStreamReadAt(*stream, place, &found, sizeof found, &count) != 0;
+      faults += found != round;
+    }
+  };
+  std::vector<std::thread> threads;
+  for (uint32_t i = 0; i < kThreads; ++i) threads.emplace_back(work, i * sizeof(uint32_t));
+  for (std::thread& thread : threads) thread.join();
+  CHECK(faults == 0);
+}
+
 TEST_CASE("threads replace files that are open, and each keeps its own") {
   FileBox box(512);
   VaultHandle& handle = *box.handle;

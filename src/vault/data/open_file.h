@@ -49,6 +49,7 @@ class OpenFile : public OpenData {
   void KeepTimes(const KeptTimes& times) override { data_.KeepTimes(times); }
 
   uint32_t handles = 0;
+  uint32_t closing = 0;       // that were the last one, and have the data written back
   uint32_t deny_reading = 0;  // handles that do
   uint32_t deny_writing = 0;
   int damage = 0;  // kCorrupted once any handle met it

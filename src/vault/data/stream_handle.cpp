@@ -184,12 +184,14 @@ int Close(VaultStreamHandle& handle) {
     file->deny_reading -= !handle.rights.shares_reading;
     file->deny_writing -= !handle.rights.shares_writing;
     is_last = --file->handles == 0;
+    file->closing += is_last;
   }
   if (!is_last) return 0;
   const int error = VaultFileFlush(entry, handle.settings);
   std::lock_guard lock(entry->data_lock);
   auto* file = static_cast<OpenFile*>(entry->data.get());
-  if (file != nullptr && file->handles == 0) entry->data.reset();
+  // Somebody may have opened it meanwhile, written and closed it too, and is still to write that back.
+  if (file != nullptr && --file->closing == 0 && file->handles == 0) entry->data.reset();
   return error == VaultError::kFileClosed ? 0 : error;
 }
 
