@@ -220,6 +220,29 @@ TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   close(open_file);
 }
 
+TEST_CASE("a program knows where it is, whatever the kernel is told to forget") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string folder = volume / "folder";
+  auto tell_of_new = [&](const char* path) {  // once all before it has been told
+    constexpr int64_t kAdded = 1, kSynchronous = 1;
+    REQUIRE(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                               {reinterpret_cast<intptr_t>(path), kAdded, reinterpret_cast<intptr_t>(""),
+                                kSynchronous}) == 0);
+  };
+  std::ofstream(volume / "file") << "text";      // by its name the volume is known to tell case apart
+  CHECK_FALSE(std::filesystem::exists(folder));  // so the kernel keeps that it is missing
+  mkdir(folder.c_str(), 0700);
+  const int inside = open(folder.c_str(), O_PATH | O_CLOEXEC);
+  auto where = [&] { return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(inside)); };
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_NonExistentFilesCacheEnabled, 0, 0, 0);
+  tell_of_new("/other");
+  CHECK(IsSoon([&] { return where() == folder; }));
+  tell_of_new("/folder");
+  CHECK(IsSoon([&] { return where() == folder; }));
+  close(inside);
+}
+
 TEST_CASE("who has a file in hand that is replaced again and again gets one of them, whole") {
   AtFolder volume;
   if (!volume.Mount()) return;

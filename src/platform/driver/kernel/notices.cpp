@@ -20,7 +20,7 @@ void KernelNotices::Add(const Change& change) {
   Push(change.path, action == ChangeAction::kWritten       ? Stale::kData
                     : action == ChangeAction::kDataChanged ? Stale::kFile
                                                            : Stale::kName);
-  if (!change.new_path.empty()) Push(change.new_path, Stale::kMoved);
+  if (!change.new_path.empty()) Push(change.new_path, Stale::kName);
 }
 
 void KernelNotices::AddMissing() {
@@ -118,28 +118,30 @@ void KernelNotices::Send(const Notice& notice) {
   if (notice.stale != Stale::kData) nodes_.SetOwner(node, {});
   if (node != 0) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
   if (notice.stale < Stale::kName) return;
-  uint64_t folder = nodes_.FindNode(FolderOf(path));
-  std::string name = HostName(NameOf(path));
-  if (folder == 0 || name.empty()) return;
+  const uint64_t folder = nodes_.FindNode(FolderOf(path));
+  if (folder == 0 || NameOf(path).empty()) return;
   fuse_lowlevel_notify_inval_inode(session_, folder, 0, 0);
-  fuse_lowlevel_notify_inval_entry(session_, folder, name.c_str(), name.size());
-  if (notice.stale == Stale::kMoved && nodes_.IsFolder(node)) LookAt(path);
+  SendName(folder, path);
 }
 
-// Where a program is in a folder that was moved behind the kernel's back, the kernel takes that along when somebody looks. It
-// can't within a rename(), which would go on failing.
-void KernelNotices::LookAt(std::u16string path) {
+// Without its name, programs in a folder don't know where they are until somebody looks: getcwd() fails. In one that was moved
+// behind the kernel's back rename() does, too: the kernel can't take it along meanwhile.
+void KernelNotices::SendName(uint64_t folder, std::u16string path) {
+  const std::string name = HostName(NameOf(path));
+  fuse_lowlevel_notify_inval_entry(session_, folder, name.c_str(), name.size());
+  if (!nodes_.IsFolder(nodes_.FindNode(path))) return;
   std::ranges::replace(path, u'\\', u'/');
   struct stat unused;
   stat((folder_ + HostName(path)).c_str(), &unused);
 }
 
 // The names of files stay: taken away, programs in a folder would no longer know where they are. Whoever comes by one asks for
-// the file, and hears when it has gone.
+// the file, and hears when it has gone. Nor is a name missing that the kernel knows by now, unless it may have missed the answer.
 void KernelNotices::Send(Scope scope) {
   for (const auto& [folder, name] : nodes_.TakeMissing()) {
-    const std::string missing = HostName(name);
-    fuse_lowlevel_notify_inval_entry(session_, folder, missing.c_str(), missing.size());
+    std::u16string path;
+    const bool is_there = scope == Scope::kMissing && nodes_.IsRemembered(folder, name);
+    if (!is_there && nodes_.FindPath(folder, &path)) SendName(folder, PathIn(path, name));
   }
   if (scope != Scope::kAll) return;
   for (uint64_t node : nodes_.All()) {

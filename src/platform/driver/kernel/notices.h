@@ -36,8 +36,7 @@ class KernelNotices {
 
  private:
   enum class Scope { kNone, kMissing, kAll };
-  // Each with those before it. A name may lead elsewhere now; what has moved here may be in use.
-  enum class Stale { kData, kFile, kName, kMoved };
+  enum class Stale { kData, kFile, kName };  // each with those before it
   struct Notice {
     std::u16string path;
     Stale stale = Stale::kName;
@@ -48,7 +47,7 @@ class KernelNotices {
   void Widen(Scope scope);
   void Run();
   void Send(const Notice& notice);
-  void LookAt(std::u16string path);
+  void SendName(uint64_t folder, std::u16string path);
   void Send(Scope scope);
 
   fuse_session* const session_;
