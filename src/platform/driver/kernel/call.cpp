@@ -343,18 +343,14 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
   }
 }
 
-Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
-  call->mount->readers.LookUp(call->originator.thread, folder);
-  const Outcome<FoundName> found = co_await FindName(call->mount, folder, name);
-  const auto& [child, changes, node, information] = found.value;
-  if (found.error == 0) ReplyNode(call, child, node, information);
-  if (found.error == SystemError::kFileNotFound && !child.path.empty()) {  // it could be there
-    call->mount->nodes.SetSpelling(folder, child.name, child.name);
-    if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
-    const double seconds = SecondsKept(*child.volume, false);
-    if (seconds > 0 && co_await TellsCaseApart(call->mount, child.volume)) ReplyMissing(call, child, seconds);
-  }
-  co_return found.error;
+Task<int> TellMissing(CallPtr call, const FoundName& found) {
+  const auto& [child, changes, node, information] = found;
+  if (child.path.empty()) co_return 0;  // it can't be there
+  call->mount->nodes.SetSpelling(child.folder, child.name, child.name);
+  if (child.volume->keeps_missing_names) call->mount->RememberFree(child.path, changes);
+  const double seconds = SecondsKept(*child.volume, false);
+  if (seconds > 0 && co_await TellsCaseApart(call->mount, child.volume)) ReplyMissing(call, child, seconds);
+  co_return 0;
 }
 
 bool IsOvertaken(const KernelCall& call, uint64_t node, const NodePath& path) {
@@ -397,6 +393,7 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
     status.st_nlink = 0;
     if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, 0);
   }
+  if (found.error == -ESTALE) call->mount->SendBack(call->originator.thread);
   if (found.error != 0) co_return found.error;
   VolumePtr volume = call->mount->volume();
   if (volume == nullptr) co_return SystemError::kNotReady;

@@ -149,6 +149,7 @@ struct FoundName {
   KernelInformation information;
 };
 Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const std::string& name);
+Task<int> TellMissing(CallPtr call, const FoundName& found);  // that the kernel may keep that
 Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
 Task<int> ReplyStatus(CallPtr call, uint64_t node);
 Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodePath* at);

@@ -6,6 +6,7 @@
 
 #include "platform/driver/kernel/spelling.h"
 #include "platform/driver/kernel/tasks.h"
+#include "platform/driver/tasks/pause.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/errors.h"
 
@@ -76,6 +77,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
     const bool may_exist = stays_open && !(info.flags & O_EXCL);
     co_return may_exist ? co_await WhyNotCreated(call, child, created.error) : created.error;
   }
+  call->mount->EndSentBack(call->originator.thread);
   call->Tell(ChangeAction::kAdded, child.path);
   Outcome<KernelInformation> found = co_await InformOfFile(created.value);
   if (found.error != 0) {
@@ -106,6 +108,47 @@ static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16s
   co_return co_await OpenKnown(volume, path, access);
 }
 
+// What a thread finds by the name that was sent back is its file from then on. Replaced once more before the thread comes to open
+// it, it would get the next one by this one's node: the kernel can't map that, and lets two programs lock it at once.
+static Task<HandlePtr> HoldFound(CallPtr call, uint64_t folder, const std::string& name,
+                                 Outcome<FoundName>* found) {
+  while (found->error == 0 && S_ISREG(ModeOf(found->value.information))) {
+    NodePath at;
+    const Outcome<HandlePtr> held = co_await OpenNodeWith(
+        call, found->value.node, &at, [&](VolumePtr volume, std::u16string path) -> Task<Outcome<HandlePtr>> {
+          if (at.is_successor) co_return Outcome<HandlePtr>(-ESTALE);
+          co_return co_await OpenFor(volume, path, O_RDONLY, false);
+        });
+    if (held.error == 0) held.value->is_kept = true;
+    if (held.error != -ESTALE) co_return held.value;
+    call->mount->nodes.Forget(found->value.node, 1);
+    *found = co_await FindName(call->mount, folder, name);
+  }
+  co_return nullptr;
+}
+
+static Task<int> LetGoOnceOpen(CallPtr call, HandlePtr held) {
+  constexpr int kMostPauses = 100;  // some only look
+  const uint32_t thread = call->originator.thread;
+  for (int i = 0; i < kMostPauses && call->mount->WasSentBack(thread) && !call->mount->has_ended(); ++i)
+    co_await Pause(std::chrono::milliseconds(10));
+  call->mount->EndSentBack(thread);
+  co_return co_await Close(held);
+}
+
+Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name) {
+  const MountPtr& mount = call->mount;
+  const uint32_t thread = call->originator.thread;
+  mount->readers.LookUp(thread, folder);
+  Outcome<FoundName> found = co_await FindName(mount, folder, name);
+  HandlePtr held;
+  if (mount->WasSentBack(thread)) held = co_await HoldFound(call, folder, name, &found);
+  if (found.error == 0) ReplyNode(call, found.value.child, found.value.node, found.value.information);
+  if (held != nullptr) co_return co_await LetGoOnceOpen(call, held);
+  if (found.error == SystemError::kFileNotFound) co_await TellMissing(call, found.value);
+  co_return found.error;
+}
+
 // What a program opens that is still in a deleted folder.
 static HandlePtr OpenNothing(const VolumePtr& volume) {
   auto handle = std::make_shared<OpenHandle>();
@@ -127,7 +170,7 @@ static Task<Outcome<HandlePtr>> OpenForProgram(CallPtr call, uint64_t node, int 
                                                NodePath* at) {
   const MountPtr& mount = call->mount;
   const uint32_t thread = call->originator.thread;
-  call->was_sent_back = mount->TakeSentBack(thread);
+  call->was_sent_back = mount->WasSentBack(thread);
   Outcome<HandlePtr> opened = co_await OpenNodeWith(
       call, node, at, [&](VolumePtr volume, std::u16string path) -> Task<Outcome<HandlePtr>> {
         if (at->is_successor && !call->was_sent_back) co_return Outcome<HandlePtr>(-ESTALE);
@@ -138,6 +181,7 @@ static Task<Outcome<HandlePtr>> OpenForProgram(CallPtr call, uint64_t node, int 
     opened.error = 0;
     opened.value = OpenNothing(mount->volume());
   }
+  mount->EndSentBack(thread);
   if (opened.error == -ESTALE) mount->SendBack(thread);
   co_return opened;
 }

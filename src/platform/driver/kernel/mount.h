@@ -81,8 +81,9 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
   // A thread that can't have a file by what the kernel knows asks once more, by the name. It isn't sent back twice.
   void SendBack(uint32_t thread) { sent_back_[thread % sent_back_.size()] = thread; }
-  bool TakeSentBack(uint32_t thread) {
-    return sent_back_[thread % sent_back_.size()].compare_exchange_strong(thread, 0);
+  bool WasSentBack(uint32_t thread) const { return sent_back_[thread % sent_back_.size()] == thread; }
+  void EndSentBack(uint32_t thread) {
+    sent_back_[thread % sent_back_.size()].compare_exchange_strong(thread, 0);
   }
 
   void ForgetStatus(uint64_t node);   // the kernel asks again for size and times
