@@ -174,6 +174,42 @@ TEST_CASE("a file that is routed to another reads and grows as that one") {
   close(opened);
 }
 
+TEST_CASE("who looks at a file while it is written doesn't bring the old bytes back") {
+  constexpr size_t kPage = 4096;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  const int opened = open(file.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  auto write_all = [&](char byte) {
+    return pwrite(opened, std::string(kPage, byte).data(), kPage, 0) == ssize_t{kPage};
+  };
+  REQUIRE(write_all('a'));
+  CHECK(std::filesystem::file_size(file) == kPage);  // with its time
+  REQUIRE(write_all('b'));
+  std::promise<void> asked, answer;
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id != TARN_Event_WriteFile) return false;
+    asked.set_value();
+    answer.get_future().wait();
+    return false;
+  };
+  std::future<bool> writing = std::async(std::launch::async, write_all, 'c');
+  asked.get_future().wait();
+  // It has another time now: the kernel forgets the new bytes, and reads.
+  std::future<char> looking = std::async(std::launch::async, [opened] {
+    char byte = 0;
+    return pread(opened, &byte, 1, 0) == 1 ? byte : '-';
+  });
+  looking.wait_for(std::chrono::milliseconds(200));
+  answer.set_value();
+  CHECK(writing.get());
+  CHECK(looking.get() == 'c');
+  const void* const bytes = mmap(nullptr, kPage, PROT_READ, MAP_SHARED, opened, 0);
+  REQUIRE(bytes != MAP_FAILED);
+  CHECK(*static_cast<const char*>(bytes) == 'c');
+  close(opened);
+}
+
 TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   std::atomic<bool> has_changed{false};
   AtFolder volume;  // goes first: events may still come

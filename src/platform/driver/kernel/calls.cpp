@@ -140,8 +140,8 @@ fuse_lowlevel_ops MakeOperations() {
       [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) { Run(r, OpenNode, node, *info, false); });
   ops.opendir = Operation(
       [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) { Run(r, OpenNode, node, *info, true); });
-  ops.read = Operation([](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
-    Run(r, ReadFile, FileOf(info).handle, size, offset);
+  ops.read = Operation([](fuse_req_t r, fuse_ino_t node, size_t size, off_t offset, fuse_file_info* info) {
+    Run(r, ReadFile, node, FileOf(info).handle, size, offset);
   });
   ops.write = Operation(
       [](fuse_req_t r, fuse_ino_t node, const char* data, size_t size, off_t offset, fuse_file_info* info) {

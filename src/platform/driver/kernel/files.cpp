@@ -208,8 +208,15 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   co_return co_await Close(opened.value);
 }
 
-Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
-  Outcome<Buffer> read = co_await Read(handle, static_cast<uint64_t>(offset), static_cast<uint32_t>(size));
+Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, size_t size, off_t offset) {
+  const auto position = static_cast<uint64_t>(offset);
+  Outcome<Buffer> read;
+  PageOrder::Call reading(call->mount->page_order, PageOrder::Kind::kRead,
+                          {node, position, position + size, call->originator.thread});
+  do {
+    while (IsKept(*handle) && !reading.MayBegin()) co_await Pause(std::chrono::milliseconds(1));
+    read = co_await Read(handle, position, static_cast<uint32_t>(size));
+  } while (IsKept(*handle) && reading.IsOvertaken());
   if (read.error != 0 && read.error != SystemError::kEndOfFile) co_return read.error;
   if (fuse_req_t request = call->Take())
     fuse_reply_buf(request, reinterpret_cast<const char*>(read.value.data()), read.value.size());
@@ -218,7 +225,8 @@ Task<int> ReadFile(CallPtr call, HandlePtr handle, size_t size, off_t offset) {
 
 Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
                     bool is_page) {
-  KernelMount::Writing writing(*call->mount);
+  KernelMount::Writing writing(*call->mount,
+                               {node, position, position + data.size(), call->originator.thread});
   if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
   uint32_t count = 0;
@@ -234,7 +242,10 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   }
   OpenFiles& files = handle->volume->files;
   if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, files.PathOf(*handle->file));
-  if (handle->is_successor) call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
+  const bool is_overtaken = !is_page && IsKept(*handle) && writing.IsOvertaken();
+  if (handle->is_successor || is_overtaken)
+    call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
+  if (is_overtaken) call->mount->HasForgotten();
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
 }

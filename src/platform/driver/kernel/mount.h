@@ -17,6 +17,7 @@
 #include "platform/driver/kernel/listing.h"
 #include "platform/driver/kernel/mounted_folder.h"
 #include "platform/driver/kernel/nodes.h"
+#include "platform/driver/kernel/page_order.h"
 #include "platform/driver/volume/file_calls.h"
 #include "platform/driver/volume/volume.h"
 
@@ -71,6 +72,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
   KernelNodes nodes;
   FolderReaders readers;
+  PageOrder page_order;
 
   // The kernel looks a name up just before it is made: that it was free need not be asked twice.
   void RememberFree(const std::u16string& path, uint32_t changes);
@@ -96,16 +98,19 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   // Lives while a write of the kernel's is served.
   class Writing {
    public:
-    explicit Writing(KernelMount& mount) : mount_(mount) {
+    Writing(KernelMount& mount, const PageOrder::Range& range)
+        : mount_(mount), call_(mount.page_order, PageOrder::Kind::kWrite, range) {
       ++mount.writes_begun_;
       ++mount.writes_open_;
     }
     ~Writing() { --mount_.writes_open_; }
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
+    bool IsOvertaken() { return call_.IsOvertaken(); }
 
    private:
     KernelMount& mount_;
+    PageOrder::Call call_;
   };
 
  private:

@@ -1,0 +1,45 @@
+#include "platform/driver/kernel/page_order.h"
+
+#include <algorithm>
+
+namespace tarn::platform::driver {
+
+bool PageOrder::Range::Touches(const Range& other) const {
+  return node == other.node && begin < other.end && other.begin < end;
+}
+
+PageOrder::Call::Call(PageOrder& order, Kind kind, const Range& range)
+    : order_(order), kind_(kind), range_(range) {
+  std::lock_guard lock(order_.mutex_);
+  next_ = order_.first_;
+  order_.first_ = this;
+  if (kind_ == Kind::kRead) return;
+  for (Call* call = next_; call != nullptr; call = call->next_)
+    if (call->kind_ == Kind::kRead && range_.Touches(call->range_)) call->is_overtaken_ = true;
+  is_overtaken_ = std::ranges::any_of(order_.last_reads_, [this](const Range& read) {
+    return read.thread != range_.thread && range_.Touches(read);
+  });
+}
+
+PageOrder::Call::~Call() {
+  std::lock_guard lock(order_.mutex_);
+  Call** place = &order_.first_;
+  while (*place != this) place = &(*place)->next_;
+  *place = next_;
+  if (kind_ == Kind::kRead) order_.last_reads_[order_.next_place_++ % order_.last_reads_.size()] = range_;
+}
+
+bool PageOrder::Call::MayBegin() {
+  std::lock_guard lock(order_.mutex_);
+  is_overtaken_ = false;
+  for (const Call* call = order_.first_; call != nullptr; call = call->next_)
+    if (call->kind_ == Kind::kWrite && range_.Touches(call->range_)) return false;
+  return true;
+}
+
+bool PageOrder::Call::IsOvertaken() {
+  std::lock_guard lock(order_.mutex_);
+  return is_overtaken_;
+}
+
+}  // namespace tarn::platform::driver
