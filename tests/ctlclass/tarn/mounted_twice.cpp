@@ -189,6 +189,24 @@ TEST_CASE("a program stays in its folder when that is moved to where only the ot
   close(inside);
 }
 
+TEST_CASE("a folder doesn't take the place of a file that the other folder has just made") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  const std::string folder = volume / "folder", file = volume.other + "/file";
+  fs::create_directory(folder);
+  std::atomic<bool> is_made{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {  // the kernel knows by now that the name is free
+    const bool is_moving =
+        event_id == TARN_Event_OpenFile && event.Text(TARN_OpenFile_FileName) == std::string("\\folder");
+    if (is_moving && !is_made.exchange(true)) std::ofstream(file) << "text";
+    return false;
+  };
+  CHECK(rename(folder.c_str(), (volume / "file").c_str()) == -1);
+  CHECK(errno == ENOTDIR);
+  CHECK(is_made.load());
+  CHECK(ReadAll(file) == "text");
+}
+
 TEST_CASE("a file no longer runs with its owner's rights once another user has changed it") {
   const std::function<bool(int)> changes[] = {[](int file) { return write(file, "text", 4) == 4; },
                                               [](int file) { return fallocate(file, 0, 0, 100) == 0; }};

@@ -137,8 +137,12 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
   bool is_itself = found.error == 0 && found.value.path == old_path;  // only the case changes
   bool is_there = found.error == 0 && !is_itself;
-  bool is_used = is_there && place.file->HandleCount() > 0;
+  // The kernel refuses that, unless the file has come through another mount since it looked.
+  const bool is_folder_for_file =
+      is_there && handle->file->IsDirectory() && !found.value.information.IsDirectory();
+  bool is_used = is_there && !is_folder_for_file && place.file->HandleCount() > 0;
   int error = found.error == SystemError::kFileNotFound ? 0 : found.error;
+  if (is_folder_for_file) error = SystemError::kDirectoryNameInvalid;
   if (is_there && !replace) error = SystemError::kAlreadyExists;
   if (error == 0 && is_there && !is_used) {
     error = co_await AskToReplace(volume, &place, found.value.information);
