@@ -6,6 +6,7 @@
 #include <sys/sysmacros.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <random>
@@ -32,6 +33,12 @@ std::vector<std::string> ListNames(const Beneath& folder) {
   return names;
 }
 
+// Of a question that may be answered the next time. Where nothing may be written, or nobody tells, it never will.
+bool IsPassing(int error) {
+  constexpr int kLasting[] = {EACCES, EDQUOT, EINVAL, ENOSPC, ENOSYS, EOPNOTSUPP, EPERM, EROFS};
+  return std::ranges::count(kLasting, error) == 0;
+}
+
 bool IsSame(const Beneath& a, const Beneath& b) {
   struct stat one, other;
   return fstat(a.Root(), &one) == 0 && fstat(b.Root(), &other) == 0 && one.st_dev == other.st_dev &&
@@ -39,12 +46,13 @@ bool IsSame(const Beneath& a, const Beneath& b) {
 }
 
 // "DISK/FOLDER": no other folder has the same. But FOLDER is "-" where nobody tells when it was made, as on many networks, and
-// DISK is that or 0.
+// DISK is that or 0. Empty while the remote fails.
 fs::path BirthOf(const Beneath& folder) {
   struct statx status = {};
   struct statvfs disk = {};
-  (void)statx(folder.Root(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status);
-  (void)fstatvfs(folder.Root(), &disk);
+  if (statx(folder.Root(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status) != 0 && IsPassing(errno))
+    return {};
+  if (fstatvfs(folder.Root(), &disk) != 0 && IsPassing(errno)) return {};
   char made[64] = "-", id[32];
   if (status.stx_btime.tv_sec != 0)
     std::snprintf(made, sizeof made, "%llx-%llx.%x", status.stx_ino, status.stx_btime.tv_sec,
@@ -55,18 +63,20 @@ fs::path BirthOf(const Beneath& folder) {
   return fs::path(is_lasting ? id : made) / made;
 }
 
-// The hidden file; where none can be made, any other, and "" without one.
-std::string MarkOf(const Beneath& folder) {
+// The hidden file; where none may be made, any other, and "" without one. False while the remote fails.
+bool FindMark(const Beneath& folder, std::string* mark) {
   const std::vector<std::string> names = ListNames(folder);
   const auto found =
       std::ranges::find_if(names, [](const std::string& name) { return KnownFolder::IsMark("/" + name); });
-  if (found != names.end()) return *found;
+  if (found != names.end()) return *mark = *found, true;
   std::random_device random;
   char name[64];
   std::snprintf(name, sizeof name, "%s%08x%08x", kMark, random(), random());
   const Descriptor file(openat(folder.Root(), name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
-  if (file.IsOpen() && fsync(file.Get()) == 0) return name;
-  return names.empty() ? "" : names.front();
+  const bool is_made = file.IsOpen() && fsync(file.Get()) == 0;
+  if (!is_made && IsPassing(errno)) return false;
+  *mark = is_made ? name : names.empty() ? "" : names.front();
+  return true;
 }
 
 }  // namespace
@@ -91,7 +101,10 @@ bool KnownFolder::IsThere() const {
 void KnownFolder::Find() {
   if (IsThere() && Has(files_, mark_)) return;
   const Beneath found(path_.c_str());
-  if (!found.IsOpen() || !Recognizes(found)) {
+  const fs::path birth = BirthOf(found);
+  std::string mark;
+  // While it fails nothing is noted: known by half of that, it would pass for another one from then on.
+  if (birth.empty() || !Recognizes(found, birth) || !FindMark(found, &mark)) {
     if (!std::exchange(has_complained_, true))
       std::fprintf(
           stderr,
@@ -101,8 +114,6 @@ void KnownFolder::Find() {
     return;
   }
   accepts_any_ = has_complained_ = false;
-  const fs::path birth = BirthOf(found);
-  const std::string mark = MarkOf(found);
   std::error_code error;
   fs::remove(kept_ + "-new", error);
   fs::create_symlink(birth / (IsMark("/" + mark) ? mark : ""), kept_ + "-new", error);
@@ -113,9 +124,9 @@ void KnownFolder::Find() {
   dup3(found.Root(), files_.Root(), O_CLOEXEC);  // for all who are using it
 }
 
-bool KnownFolder::Recognizes(const Beneath& found) const {
+bool KnownFolder::Recognizes(const Beneath& found, const fs::path& now) const {
   std::error_code error;
-  const fs::path kept = fs::read_symlink(kept_, error), birth = kept.parent_path(), now = BirthOf(found);
+  const fs::path kept = fs::read_symlink(kept_, error), birth = kept.parent_path();
   if (accepts_any_ || Has(found, kept.filename())) return true;
   const std::string made = now.filename(), disk_now = now.parent_path();
   const bool is_born = made != "-";

@@ -10,6 +10,7 @@
 // the next, only the one that is still open does.
 #pragma once
 
+#include <filesystem>
 #include <mutex>
 #include <string>
 
@@ -27,7 +28,7 @@ class KnownFolder {
   static bool IsMark(const std::string& path);     // in its paths: nobody may see or make such a file
 
  private:
-  bool Recognizes(const Beneath& found) const;
+  bool Recognizes(const Beneath& found, const std::filesystem::path& birth) const;
 
   const std::string path_, kept_;  // by what it is known: a link that leads nowhere
   const Beneath names_;            // those that it had
