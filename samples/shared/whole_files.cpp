@@ -85,6 +85,8 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   if (fstatat(target_.folder.Get(), target_.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0) {
     there = VersionOf(now);
     if (geteuid() == 0 && fchown(file_.Get(), now.st_uid, now.st_gid) != 0) return errno;
+  } else if (errno != ENOENT) {
+    return errno;  // the folder's would no longer be known
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (fchmod(file_.Get(), status.st_mode & ALLPERMS) != 0 || futimens(file_.Get(), times) != 0 ||

@@ -6,10 +6,12 @@
 #include <atomic>
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
 
 #include "folder_drive/served_folder.h"
 #include "platform/files/temp_folder.h"
 #include "remote_drive/known_folder.h"
+#include "shared/whole_files.h"
 
 namespace {
 
@@ -23,6 +25,7 @@ struct FailingFolder {
   const std::string source = folder.Host("source"), at = folder.Host("at");
   const bool is_made = fs::create_directory(source) && fs::create_directory(at);
   ServedFolder served{source};
+  std::string failing_path;  // or any; set before the event
   std::atomic<int32_t> failing_event = kNone;
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
 
@@ -47,7 +50,8 @@ struct FailingFolder {
                          int32_t* lengths) {
     auto* self = reinterpret_cast<FailingFolder*>(static_cast<intptr_t>(user_data));
     Event event(count, values, lengths);
-    if (event_id == self->failing_event)
+    const std::string& path = self->failing_path;
+    if (event_id == self->failing_event && (path.empty() || path == event.Text(0)))
       event.Answer(-EIO);
     else
       self->served.Handle(event_id, event);
@@ -72,4 +76,23 @@ TEST_CASE("a remote that fails while the drive looks at it for the first time is
   KnownFolder next(remote.at.c_str(), place.Host(), false);
   next.Find();
   CHECK(next.IsThere());
+}
+
+TEST_CASE("a remote that can't say what it has of a file doesn't make that somebody else's") {
+  FailingFolder remote;
+  if (!remote.Mount()) return;
+  std::ofstream(remote.source + "/letter") << "old";
+  struct stat status;
+  REQUIRE(stat((remote.at + "/letter").c_str(), &status) == 0);
+  KnownVersions known{VersionOf(status), VersionOf(status)};
+  const Beneath files(remote.at.c_str());
+  WholeFiles whole_files(files);
+  REQUIRE(whole_files.Send("/letter", 0, "newer", 5) == 0);
+  remote.failing_path = "/letter";
+  remote.failing_event = FUSE_Event_GetAttr;
+  CHECK(whole_files.Complete("/letter", status, &known) == EIO);
+  remote.failing_event = FailingFolder::kNone;
+  CHECK(whole_files.Complete("/letter", status, &known) == 0);
+  CHECK(whole_files.Replace("/letter", known) == 0);
+  CHECK(std::distance(fs::directory_iterator(remote.source), {}) == 1);
 }
