@@ -102,9 +102,10 @@ void KnownFolder::Find() {
   if (IsThere() && Has(files_, mark_)) return;
   const Beneath found(path_.c_str());
   const fs::path birth = BirthOf(found);
-  std::string mark;
+  std::error_code error;
+  std::string mark = fs::read_symlink(kept_, error).filename();
   // While it fails nothing is noted: known by half of that, it would pass for another one from then on.
-  if (birth.empty() || !Recognizes(found, birth) || !FindMark(found, &mark)) {
+  if (birth.empty() || !Recognizes(found, birth) || (!Has(found, mark) && !FindMark(found, &mark))) {
     if (!std::exchange(has_complained_, true))
       std::fprintf(
           stderr,
@@ -114,7 +115,6 @@ void KnownFolder::Find() {
     return;
   }
   accepts_any_ = has_complained_ = false;
-  std::error_code error;
   fs::remove(kept_ + "-new", error);
   fs::create_symlink(birth / (IsMark("/" + mark) ? mark : ""), kept_ + "-new", error);
   if (!error) fs::rename(kept_ + "-new", kept_, error);  // without it any folder might do

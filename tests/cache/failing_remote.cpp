@@ -74,8 +74,10 @@ TEST_CASE("a remote that fails while the drive looks at it for the first time is
   CHECK(folder.IsThere());
   fs::create_directory(place.Host("names/new"));
   KnownFolder next(remote.at.c_str(), place.Host(), false);
+  remote.failing_event = FUSE_Event_ReadDir;
   next.Find();
   CHECK(next.IsThere());
+  CHECK(std::distance(fs::directory_iterator(remote.source), {}) == 1);  // the hidden file
 }
 
 TEST_CASE("a remote that can't say what it has of a file doesn't make that somebody else's") {
