@@ -29,6 +29,18 @@ Statuses OpenFile(Client& client, uint32_t access = 3, uint32_t deny = 0, const 
 
 constexpr uint64_t kOtherClient = 8;
 
+// Its application knows when files were made, and the served folder shows that.
+struct ServerWithBirthTimes : Server {
+  ServerWithBirthTimes() {
+    clock.Advance(60'000);
+    application.files["/"].creation_time = platform::kUnixEpoch + 10'000;
+    application.files["/"].modification_time = platform::kUnixEpoch + 20'000;
+    file.id = 1;
+    file.creation_time = file.modification_time = platform::kUnixEpoch + 30'000;
+  }
+  TestApplication::File& file = application.files["/file"];
+};
+
 }  // namespace
 
 TEST_CASE("an open keeps out others as long as it lasts") {
@@ -262,6 +274,24 @@ TEST_CASE("a new file with a deleted one's name and id is another, also when nob
   const std::string handle = client.Handle();
   file.creation_time = file.modification_time = platform::kUnixEpoch + 50'000;
   CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{0, 70});
+}
+
+TEST_CASE("an open file is found where it was moved, though it has the id of one that is gone unnoticed") {
+  ServerWithBirthTimes server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  Client client(server.service, 1), other(server.service, 2);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  TestApplication::File next = server.file;
+  next.creation_time += 10'000;
+  application.files["/next"] = next;
+  application.files["/file"].id = 2;
+  REQUIRE(client.Run({PutRoot(), Open("next", 3, 2), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  application.files["/moved"] = application.files["/next"];
+  application.Replace("/next", {});
+  CHECK(other.Run({PutRoot(), Lookup("moved"), GetFh()}) == Statuses{0, 0, 0});
+  CHECK(other.Handle() == handle);
 }
 
 TEST_CASE(

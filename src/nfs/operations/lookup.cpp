@@ -34,7 +34,7 @@ uint32_t Nfs4CompoundContext::LookupChild(const FilePtr& directory, const std::s
 
 FilePtr Nfs4CompoundContext::AsMoved(FilePtr file) {
   const FilePtr known = service.files.FindAlike(file);
-  if (known == nullptr || service.HasName(known)) return file;
+  if (known == nullptr || service.state.IsOpen(file) || service.HasName(known)) return file;
   service.files.TakePlace(known, file);
   for (FilePtr* used : {&current, &saved})
     if (*used == file) *used = known;

@@ -195,8 +195,7 @@ void NfsFileHandles::AddName(const FilePtr& file, const FilePtr& name) {
 
 FilePtr NfsFileHandles::FindAlike(const FilePtr& file) const {
   if (file->listed_id_ == file->identity.id) return nullptr;  // it is the one
-  const auto known = by_id_.find(file->identity.id);
-  const FilePtr other = known != by_id_.end() ? known->second.lock() : nullptr;
+  const FilePtr other = FindById(file->identity.id);
   const bool is_alike = other != nullptr && other != file && other->identity == file->identity &&
                         other->Type() == FileType::kFile && file->fs_id_major == other->fs_id_major &&
                         file->fs_id_minor == other->fs_id_minor;
@@ -303,6 +302,11 @@ FilePtr NfsFileHandles::FindPacked(const std::string& packed) const {
   return found != by_handle_.end() ? found->second.front().lock() : nullptr;
 }
 
+FilePtr NfsFileHandles::FindById(uint64_t id) const {
+  auto found = by_id_.find(id);
+  return found != by_id_.end() ? found->second.lock() : nullptr;
+}
+
 NfsFileHandles::Unpacked NfsFileHandles::Unpack(const std::string& handle) {
   Unpacked result{codec_.Decompress(handle), {}};
   if (result.path.empty()) return {};
@@ -349,13 +353,17 @@ void NfsFileHandles::AddHandle(const FilePtr& file, const std::string& handle) {
   if (file->given_out_.size() >= kMost) return;
   Register(file, &file->given_out_, handle);
   const uint64_t id = file->identity.id;
-  if (file->listed_id_ == 0 && id != 0 && by_id_.try_emplace(id, file).second) file->listed_id_ = id;
+  if (id == 0 || file->listed_id_ != 0) return;
+  const FilePtr known = FindById(id);
+  if (known != nullptr && known->identity == file->identity) return;
+  if (known != nullptr) known->listed_id_ = 0;  // of a file that is gone, though nobody has noticed yet
+  by_id_[id] = file;
+  file->listed_id_ = id;
 }
 
 FilePtr NfsFileHandles::FirstName(const FilePtr& file) const {
   if (const std::string* handle = GivenOut(*file)) return FindPacked(*handle);
-  auto known = by_id_.find(file->identity.id);
-  const FilePtr other = known != by_id_.end() ? known->second.lock() : nullptr;
+  const FilePtr other = FindById(file->identity.id);
   const bool is_same = other != nullptr && !other->is_nameless && file->link_count > 1 &&
                        file->Type() == FileType::kFile && file->fs_id_major == other->fs_id_major &&
                        file->fs_id_minor == other->fs_id_minor;

@@ -141,6 +141,7 @@ class NfsFileHandles {
   // a path alone is nobody's handle.
   FilePtr FindFileHandle(const std::string& handle) const;
   FilePtr FindPacked(const std::string& packed) const;  // the first that had the path in this run
+  FilePtr FindById(uint64_t id) const;                  // one whose handle clients have; null: none
   // Where a file may be that had the path when it was forgotten: there, or where its folders went.
   std::vector<std::string> PlacesSince(const std::string& path) const;
   // Whether it belonged to a file that is gone.
