@@ -41,6 +41,26 @@ struct ServerWithBirthTimes : Server {
   TestApplication::File& file = application.files["/file"];
 };
 
+// The handle that a listing of the root gives for its first file.
+std::string FirstListed(TestServer& server, Client& client) {
+  server.application.add_entry = [&](const std::string& name, int64_t cookie,
+                                     const TestApplication::File& file) {
+    server.application.TakeEvents();
+    DirEntry entry{name, cookie, static_cast<uint64_t>(file.id), file.mode};
+    entry.creation_time = file.creation_time;
+    entry.modification_time = file.modification_time;
+    int32_t result = 0;
+    CHECK(client.session.Context().AddDirEntry(entry, &result));
+    CHECK(server.application.TakeEvents().empty());
+    return result == 0;
+  };
+  REQUIRE(client.Run({PutRoot(), ReadDir(0, 5000, {FATTR4_FILEHANDLE})}) == Statuses{0, 0});
+  const dirlist4& page = client.Result().nfs_resop4_u.opreaddir.READDIR4res_u.resok4.reply;
+  const attrlist4 values = Client::Aligned(page.entries).attrs.attr_vals;
+  XdrReader in(std::string_view(values.attrlist4_val, values.attrlist4_len));
+  return std::string(in.Text());
+}
+
 }  // namespace
 
 TEST_CASE("an open keeps out others as long as it lasts") {
@@ -261,19 +281,23 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
 }
 
 TEST_CASE("a new file with a deleted one's name and id is another, also when nobody has written to it") {
-  Server server;
-  server.clock.Advance(60'000);
-  TestApplication::File& root = server.application.files["/"];
-  root.creation_time = platform::kUnixEpoch + 10'000;
-  root.modification_time = platform::kUnixEpoch + 20'000;
-  TestApplication::File& file = server.application.files["/file"];
-  file.id = 1;
-  file.creation_time = file.modification_time = platform::kUnixEpoch + 30'000;
+  ServerWithBirthTimes server;
   Client client(server.service);
+  std::string handle;
+  SUBCASE("somebody has looked for it") {
+    REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+    handle = client.Handle();
+  }
+  SUBCASE("only a listing has told of it, with its birth as one of another file shows") {
+    TestApplication::File& other = server.application.files["/other"];
+    other.creation_time = platform::kUnixEpoch + 30'000;
+    other.modification_time = platform::kUnixEpoch + 40'000;
+    handle = FirstListed(server, client);
+  }
+  server.file.creation_time = server.file.modification_time = platform::kUnixEpoch + 50'000;
   REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
-  const std::string handle = client.Handle();
-  file.creation_time = file.modification_time = platform::kUnixEpoch + 50'000;
-  CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{0, 70});
+  CHECK(client.Handle() != handle);
+  CHECK(client.Run({PutFh(handle)}) == Statuses{70});
 }
 
 TEST_CASE("an open file is found where it was moved, though it has the id of one that is gone unnoticed") {
@@ -305,27 +329,10 @@ TEST_CASE(
   file.modification_time = platform::kUnixEpoch + 20'000'000;
   server.clock.Advance(60'000);
   Client client(server.service, 1), other(server.service, 2);
-  application.add_entry = [&](const std::string& name, int64_t cookie, const TestApplication::File& listed) {
-    application.TakeEvents();
-    DirEntry entry{name, cookie, static_cast<uint64_t>(listed.id), listed.mode};
-    entry.creation_time = listed.creation_time;
-    entry.modification_time = listed.modification_time;
-    int32_t result = 0;
-    CHECK(other.session.Context().AddDirEntry(entry, &result));
-    CHECK(application.TakeEvents().empty());
-    return result == 0;
-  };
   REQUIRE(client.Run({PutRoot(), Open("file"), GetFh()}) == Statuses{0, 0, 0});
   const std::string handle = client.Handle();
   const stateid4 open = client.Opened(1);
-  const auto list = [&] {
-    REQUIRE(other.Run({PutRoot(), ReadDir(0, 5000, {FATTR4_FILEHANDLE})}) == Statuses{0, 0});
-    const dirlist4& page = other.Result().nfs_resop4_u.opreaddir.READDIR4res_u.resok4.reply;
-    const attrlist4 values = Client::Aligned(page.entries).attrs.attr_vals;
-    XdrReader in(std::string_view(values.attrlist4_val, values.attrlist4_len));
-    return std::string(in.Text());
-  };
-  CHECK(list() == handle);
+  CHECK(FirstListed(server, other) == handle);
   TestApplication::File next = file;
   next.data = "next";
   SUBCASE("with an id of its own") {
@@ -336,7 +343,7 @@ TEST_CASE(
     REQUIRE(client.Run({PutFh(handle), Close(open)}) == Statuses{0, 0});
   }
   application.Replace("/file", next);
-  const std::string listed = list();
+  const std::string listed = FirstListed(server, other);
   CHECK(listed != handle);
   CHECK(other.Run({PutFh(listed), SetAttr(Attributes({Size(2)}))}) == Statuses{0, 0});
   CHECK(application.files["/file"].data == "ne");

@@ -202,15 +202,13 @@ void HearChange(Nfs4CompoundContext& context, const FilePtr& file, ChangeNumber:
   context.service.files.ChangeOf(file).Hear(teller, state, modification_time);
 }
 
-namespace {
-
-// Some applications tell the last change in place of the creation. That is never before the modification, unless a client has
-// set one that is still to come.
 bool IsCreation(int64_t created, int64_t modification_time) {
   const platform::FileTime now = platform::GetSystemTimeAsFileTime();
   return created != 0 && created < modification_time &&
          modification_time <= platform::UnixMillisFromFileTime(now);
 }
+
+namespace {
 
 // A file that nobody has written to since it was made looks as with those applications. The served directory tells: names come
 // into it later, and no client sets its time.
@@ -219,14 +217,23 @@ void AskForBirthTimes(Nfs4CompoundContext& context) {
   if (!root->was_asked) (void)RefreshAttributes(context, root);
 }
 
+// What the application has said of the file itself; or a listing, where those have the time of birth, too.
+FileIdentity KnownIdentity(const NfsService& service, const NfsFileHandle& file) {
+  const bool is_only_listed = file.asked.created == 0 && file.asked.id == file.identity.id;
+  return is_only_listed && service.lists_birth_times ? file.identity : file.asked;
+}
+
 }  // namespace
 
-bool IsAnother(const NfsService& service, const FileIdentity& known, const FileIdentity& now,
-               int64_t modification_time) {
+bool IsAnother(const NfsService& service, const NfsFileHandle& file, const FileIdentity& now,
+               int64_t modification_time, ChangeNumber::Teller teller) {
+  const FileIdentity known = KnownIdentity(service, file);
   if (known.id == 0 || now.id == 0) return false;
+  const bool has_birth_times =
+      teller == ChangeNumber::kListing ? service.lists_birth_times : service.has_birth_times;
   const bool has_other_time = known.created != 0 && now.created != 0 && now.created != known.created;
   return now.id != known.id ||
-         (has_other_time && (service.has_birth_times || IsCreation(now.created, modification_time)));
+         (has_other_time && (has_birth_times || IsCreation(now.created, modification_time)));
 }
 
 namespace {
@@ -262,9 +269,10 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   context.service.has_ids |= id != 0 && id != file->file_id;
   const int64_t modification_time = MillisOf(info.modification_time);
   const FileIdentity now{is_own ? id : 0, std::max<int64_t>(MillisOf(info.creation_time), 0)};
-  const int64_t created = file->asked.created;
+  const int64_t created = KnownIdentity(context.service, *file).created;
   if (file != files.Root() && created != 0 && created != now.created) AskForBirthTimes(context);
-  if (file != files.Root() && IsAnother(context.service, file->asked, now, modification_time)) {
+  if (file != files.Root() &&
+      IsAnother(context.service, *file, now, modification_time, ChangeNumber::kAnswer)) {
     context.service.RemoveFile(file);
     return Status::kStale;
   }

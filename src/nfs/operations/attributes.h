@@ -23,9 +23,12 @@ uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file);
 // After what was told of the file is kept with it, but for the time of its last change: clients see that in milliseconds.
 void HearChange(Nfs4CompoundContext& context, const FilePtr& file, ChangeNumber::Teller teller,
                 int64_t modification_time);
-// Whether two answers are about different files.
-bool IsAnother(const NfsService& service, const FileIdentity& known, const FileIdentity& now,
-               int64_t modification_time);
+// Some applications tell the last change in place of the creation. That is never before the modification, unless a client has
+// set one that is still to come.
+bool IsCreation(int64_t created, int64_t modification_time);
+// Whether what is told now is about another file than what is known.
+bool IsAnother(const NfsService& service, const NfsFileHandle& file, const FileIdentity& now,
+               int64_t modification_time, ChangeNumber::Teller teller);
 // Whether its name still leads to the file; else it is gone, or nameless. That question has no context, which would lead to
 // an open file wherever it is. Nothing is asked where the application has no ids.
 bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file);

@@ -107,7 +107,9 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   };
   const FileIdentity told{entry.file_id, std::max<int64_t>(millis(entry.creation_time), 0)};
   FilePtr file = files.FindChildHandle(listing.directory, entry.name);
-  if (file != nullptr && IsAnother(service, file->asked, told, millis(entry.modification_time))) {
+  const int64_t modification_time = millis(entry.modification_time);
+  service.lists_birth_times |= IsCreation(told.created, modification_time);
+  if (file != nullptr && IsAnother(service, *file, told, modification_time, ChangeNumber::kListing)) {
     service.SetAside(file);  // or clients get the handle of the file that was replaced
     file = files.FindChildHandle(listing.directory, entry.name);
   }
@@ -125,7 +127,7 @@ int32_t Nfs4CompoundContext::PackEntry(const DirEntry& entry) {
   file->link_count = std::max(entry.link_count, 1);
   file->size = entry.size;
   file->access_time = millis(entry.access_time);
-  file->modification_time = millis(entry.modification_time);
+  file->modification_time = modification_time;
   file->creation_time = millis(entry.creation_time);
   HearChange(*this, file, ChangeNumber::kListing, entry.modification_time);
 

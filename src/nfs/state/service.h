@@ -71,6 +71,7 @@ class NfsService {
   size_t known_files = 100'000;     // that may stay known; each takes 1 KB
   bool has_creation_times = false;  // some applications say when a file was changed in their place
   bool has_birth_times = false;     // the served directory shows that this one doesn't
+  bool lists_birth_times = false;   // its listings have them, too
   bool has_ids = false;             // the application's own, which GetAttr tells, not only listings
 
  private:
