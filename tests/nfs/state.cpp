@@ -300,6 +300,33 @@ TEST_CASE("a new file with a deleted one's name and id is another, also when nob
   CHECK(client.Run({PutFh(handle)}) == Statuses{70});
 }
 
+TEST_CASE("a handle leads to its file again when that is found by a name which nobody had asked for") {
+  ServerWithBirthTimes server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  server.file.links = 2;
+  application.files["/hard"] = server.file;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  const auto remove = [&] {
+    REQUIRE(client.Run({PutRoot(), Remove("file")}) == Statuses{0, 0});
+    application.files["/hard"].links = 1;
+  };
+  SUBCASE("nobody had it open") {
+    remove();
+  }
+  SUBCASE("it was open, and is closed since") {
+    REQUIRE(OpenFile(client) == Statuses{0});
+    const stateid4 open = client.Opened();
+    remove();
+    CHECK(client.Run({PutFh(handle), GetAttr({FATTR4_SIZE}), Close(open)}) == Statuses{0, 0, 0});
+  }
+  REQUIRE(client.Run({PutRoot(), Lookup("hard"), GetFh()}) == Statuses{0, 0, 0});
+  CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{0, 0});
+  CHECK(application.files["/hard"].data == "late");
+}
+
 TEST_CASE("an open file is found where it was moved, though it has the id of one that is gone unnoticed") {
   ServerWithBirthTimes server;
   TestApplication& application = server.application;

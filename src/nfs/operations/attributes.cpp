@@ -270,7 +270,8 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   const int64_t modification_time = MillisOf(info.modification_time);
   const FileIdentity now{is_own ? id : 0, std::max<int64_t>(MillisOf(info.creation_time), 0)};
   const int64_t created = KnownIdentity(context.service, *file).created;
-  if (file != files.Root() && created != 0 && created != now.created) AskForBirthTimes(context);
+  const bool is_time_needed = info.link_count > 1 || (created != 0 && created != now.created);
+  if (file != files.Root() && is_time_needed) AskForBirthTimes(context);
   if (file != files.Root() &&
       IsAnother(context.service, *file, now, modification_time, ChangeNumber::kAnswer)) {
     context.service.RemoveFile(file);
@@ -287,6 +288,7 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   file->owner = info.user;
   file->group = info.group;
   file->link_count = std::max(info.link_count, 1);
+  file->has_names = info.link_count > 0;
   file->size = info.size;
   file->access_time = MillisOf(info.access_time);
   file->modification_time = modification_time;

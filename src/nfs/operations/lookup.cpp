@@ -135,7 +135,8 @@ FilePtr Nfs4CompoundContext::FindMeant(const NfsFileHandles::Unpacked& handle) {
   };
   for (const std::string& path : places)
     if (!is_missing(path) && is_meant(file = FindPath(path))) return file;
-  return nullptr;
+  file = service.files.FindById(handle.id);  // it had several names, and lives by one that was found since
+  return is_meant(file) ? file : nullptr;
 }
 
 FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {

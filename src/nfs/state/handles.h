@@ -63,7 +63,8 @@ struct NfsFileHandle {
   int32_t mode = 0;
   std::string owner;
   std::string group;
-  int32_t link_count = 1;
+  int32_t link_count = 1;  // at least
+  bool has_names = true;   // the application counts some
   int64_t size = 0;
   int64_t access_time = 0;  // milliseconds since 1970
   int64_t modification_time = 0;
@@ -112,7 +113,8 @@ class NfsFileHandles {
   // Takes the file out of the tree with all that lies below it, and adds each to `removed`. Their handles still lead to them
   // until they are forgotten.
   void Remove(const FilePtr& file, std::vector<FilePtr>* removed);
-  void ForgetHandles(const FilePtr& file) { ForgetHandles(file, true); }
+  // Unless it is gone, they may come to lead to it again.
+  void ForgetHandles(const FilePtr& file, bool is_gone = true);
   // The name that answers for the file, which may be this one. Before clients have its handle that is sure only if the two have
   // one identity.
   FilePtr FirstName(const FilePtr& file) const;
@@ -180,7 +182,6 @@ class NfsFileHandles {
   void Register(const FilePtr& file, std::vector<std::string>* handles, std::string handle);
   // False when another file has it, too.
   bool Unregister(const FilePtr& file, const std::string& handle);
-  void ForgetHandles(const FilePtr& file, bool is_gone);
   bool IsFoundAgain(const FilePtr& file) const;
   static const std::string* GivenOut(const NfsFileHandle& file);  // as clients have it; null: none does
   FilePtr OtherName(const FilePtr& file) const;

@@ -71,7 +71,7 @@ uint32_t NfsService::RaiseClose(NfsOpen& open, int32_t connection_id) {
   }
   if (open.file->is_nameless && !state.IsOpen(open.file)) {
     open.file->is_removed = true;
-    files.ForgetHandles(open.file);
+    files.ForgetHandles(open.file, !MayLiveOn(*open.file));
   }
   return status;
 }
@@ -95,7 +95,7 @@ void NfsService::SetAside(const FilePtr& file) {
     if (state.IsOpen(gone))
       set_aside_.push_back(gone);
     else
-      files.ForgetHandles(gone);
+      files.ForgetHandles(gone, !MayLiveOn(*gone));
   }
 }
 
@@ -106,10 +106,15 @@ void NfsService::EndSetAside() {
     gone->is_nameless = StaysOpen(gone);
     gone->is_removed = !gone->is_nameless;
     if (gone->is_nameless) continue;
-    files.ForgetHandles(gone);
+    files.ForgetHandles(gone, !MayLiveOn(*gone));
     NfsState::Opens closed = state.CloseAll(gone);
     RaiseClose(closed);
   }
+}
+
+bool NfsService::MayLiveOn(const NfsFileHandle& file) const {
+  const bool has_others = file.is_nameless ? file.has_names : file.link_count > 1;
+  return has_others && file.Type() == FileType::kFile && has_birth_times && file.identity.created != 0;
 }
 
 void NfsService::ForgetFiles(int32_t connection_id) {
@@ -131,7 +136,9 @@ bool NfsService::HasName(const FilePtr& file) {
 uint64_t NfsService::IdFound(const FilePtr& file, int64_t context) {
   NfsFileInfo info;
   const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), context};
-  return events.FireGetAttr(subject, &info) == 0 ? static_cast<uint64_t>(info.file_id) : 0;
+  if (events.FireGetAttr(subject, &info) != 0) return 0;
+  if (context != 0) file->has_names = info.link_count > 0;
+  return static_cast<uint64_t>(info.file_id);
 }
 
 // By its path the application finds nothing, or another file: the right answer can only come by the context. Where ids are

@@ -77,6 +77,8 @@ class NfsService {
  private:
   uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
   bool StaysOpen(const FilePtr& file);
+  // Whether it may have a name that nobody has asked for yet. Only its id and its birth then tell it from later files.
+  bool MayLiveOn(const NfsFileHandle& file) const;
   uint64_t IdFound(const FilePtr& file, int64_t context);  // 0: none
 
   std::deque<FilePtr> set_aside_;
