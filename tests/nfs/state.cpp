@@ -327,6 +327,18 @@ TEST_CASE("a handle leads to its file again when that is found by a name which n
   CHECK(application.files["/hard"].data == "late");
 }
 
+TEST_CASE("a link that is made before clients have the file's handle is another of its names") {
+  ServerWithBirthTimes server;
+  server.application.files["/other"].id = 2;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("other"), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), SaveFh(), PutRoot(), Link("hard")}) ==
+          Statuses{0, 0, 0, 0, 0});
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh(), PutRoot(), Remove("file")}) ==
+          Statuses{0, 0, 0, 0, 0});
+  CHECK(client.Run({PutFh(client.Handle(2)), Read(0, 1)}) == Statuses{0, 0});
+}
+
 TEST_CASE("an open file is found where it was moved, though it has the id of one that is gone unnoticed") {
   ServerWithBirthTimes server;
   TestApplication& application = server.application;

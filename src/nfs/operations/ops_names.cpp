@@ -125,6 +125,8 @@ uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckSaved(context)) return status;
   if (!IsOnOneFileSystem(context.saved, context.current)) return Status::kOtherFileSystem;
+  // Its other names get the handle that it has.
+  if (context.service.has_ids) context.saved = context.AsClientsKnow(context.saved);
   if (!HasItsName(context, context.saved)) return Status::kStale;
   if (uint32_t status = CheckPlace(context, context.current)) return status;
   uint32_t found;
