@@ -272,6 +272,8 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
     name = "file";
   }
   CHECK(client.Run({PutFh(handle), Write(0, "late", open)}) == Statuses{0, 0});
+  CHECK(other.Run({PutRoot(), Lookup(name), GetAttr({FATTR4_FILEHANDLE})}) == Statuses{0, 0, 0});
+  CHECK(other.Values().substr(sizeof(uint32_t), handle.size()) == handle);
   CHECK(other.Run({PutRoot(), Lookup(name), GetFh()}) == Statuses{0, 0, 0});
   CHECK(other.Handle() == handle);
   CHECK(other.Run({PutRoot(), Open(name, 2, 0, "o", kOtherClient)}) == Statuses{0, 10015});

@@ -188,6 +188,10 @@ void AddAttribute(AttributeMask* mask, int number) {
   (*mask)[word] |= 1u << number % 32;
 }
 
+bool HasFileHandle(std::span<const uint32_t> mask) {
+  return HasAttribute(mask, kFileHandle);
+}
+
 // Asking
 
 void HearChange(Nfs4CompoundContext& context, const FilePtr& file, ChangeNumber::Teller teller,

@@ -16,6 +16,7 @@ using AttributeMask = std::vector<uint32_t>;
 
 bool HasAttribute(std::span<const uint32_t> mask, int number);
 void AddAttribute(AttributeMask* mask, int number);
+bool HasFileHandle(std::span<const uint32_t> mask);
 
 // Raises GetAttr and keeps what it answers with the file. When the answer is about another file, which somebody has put in
 // its place beside the server, this one is gone and the status is kStale.

@@ -20,6 +20,7 @@ uint32_t onAccess(Nfs4CompoundContext& context, const AccessArgs& args) {
 
 uint32_t onGetAttr(Nfs4CompoundContext& context, const GetAttrArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
+  if (HasFileHandle(args.mask)) context.FindOpened();  // as GETFH does
   if (context.just_asked != context.current)
     if (uint32_t status = RefreshIfAsked(context, context.current, args.mask)) return status;
   PutAttributes(context, context.current, args.mask, AttributeUse::kFile, context.reply);
