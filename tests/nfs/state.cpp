@@ -188,6 +188,23 @@ TEST_CASE("a file that was replaced beside the server is opened anew, whoever ha
   CHECK(client.Run({PutFh(old)}) == Statuses{70});
 }
 
+TEST_CASE("who opens a file while another is put in its place beside the server has the new one") {
+  Server server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  application.files["/file"].id = 1;
+  TestApplication::File next(TestApplication::kFile, "new");
+  next.id = 2;
+  application.hook = [&](const std::string& event) {
+    if (event == "Open /file" && next.id != 0) application.Replace("/file", std::exchange(next, {}));
+  };
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Open("file"), GetFh()}) == Statuses{0, 0, 0});
+  CHECK(client.Run({PutFh(client.Handle()), GetAttr({FATTR4_SIZE}), Write(3, "er")}) == Statuses{0, 0, 0});
+  CHECK(application.files["/file"].data == "newer");
+  CHECK(application.files["/file"].opens == 1);
+}
+
 TEST_CASE("an open file goes on without its name where the application's events go by its context") {
   Server server;
   TestApplication& application = server.application;

@@ -42,9 +42,16 @@ uint32_t ApplyOpenAttributes(Nfs4CompoundContext& context, const FilePtr& file, 
   return ApplyAttributes(context, file, attributes, applied);
 }
 
-}  // namespace
+// Between the question for its name and this a program beside the server may have put another there.
+bool IsOpened(Nfs4CompoundContext& context, const FilePtr& file, const NfsSubject& opened) {
+  NfsFileInfo info;
+  const bool is_told =
+      opened.context != 0 && file->asked.id != 0 && context.Events().FireGetAttr(opened, &info) == 0;
+  return !is_told || info.file_id == 0 || static_cast<uint64_t>(info.file_id) == file->asked.id;
+}
 
-uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
+uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_another) {
+  *is_another = false;
   if (args.claim == OpenArgs::kPrevious) return Status::kNoGrace;
   if (args.claim != OpenArgs::kNull) return Status::kNotSupported;
   if (uint32_t status = context.CheckCurrent()) return status;
@@ -80,7 +87,13 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   NfsSubject subject =
       file ? context.Subject(file)
            : NfsSubject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name), 0};
+  const bool is_first = subject.context == 0;
   uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
+  *is_another = status == Status::kOk && file != nullptr && is_first && !IsOpened(context, file, subject);
+  if (*is_another) {
+    (void)context.Events().FireClose(subject);
+    return Status::kStale;
+  }
   if (file != nullptr) file->context = subject.context;
   if (status != Status::kOk) return status;
   if (!exists) context.service.files.ChangeOf(directory).Note();
@@ -119,6 +132,16 @@ uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   reply.PutUInt32(kNoDelegation);
   context.current = file;
   return Status::kOk;
+}
+
+}  // namespace
+
+uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
+  constexpr int kMostTimes = 5;  // each time another may come
+  uint32_t status = Status::kStale;
+  bool is_another = true;
+  for (int i = 0; is_another && i < kMostTimes; ++i) status = OpenNamed(context, args, &is_another);
+  return status;
 }
 
 uint32_t onOpenDowngrade(Nfs4CompoundContext& context, const OpenDowngradeArgs& args) {
