@@ -276,6 +276,13 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
     CHECK(application.files.contains("/new"));
     CHECK(application.files.contains("/file"));
   }
+  SUBCASE("a client renames it to another of its names, of which nobody has asked") {
+    application.files["/old"] = application.files["/file"];
+    for (const char* path : {"/old", "/file"}) application.files[path].links = 2;
+    REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("old", "new"), Rename("file", "new")}) ==
+            Statuses{0, 0, 0, 0});
+    CHECK(application.files.contains("/file"));
+  }
   SUBCASE("it is moved beside the server") {
     move();
   }

@@ -216,7 +216,9 @@ FilePtr FindSource(Nfs4CompoundContext& context, const FilePtr& directory, const
 bool IsThere(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs& args, const FilePtr& to) {
   NfsFileHandles& files = context.service.files;
   const FilePtr known = files.FindChildHandle(to, args.new_name);
-  if (known == nullptr || known->identity.id == 0) return false;
+  if (known == nullptr || !context.service.has_ids) return false;
+  if (known->identity.id == 0) (void)RefreshAttributes(context, known);
+  if (known->identity.id == 0) return false;
   const FilePtr source = FindSource(context, from, args.old_name);
   const FilePtr target = files.FindChildHandle(to, args.new_name);  // unless that was its name before
   const bool is_same = source != nullptr && target != nullptr && source->identity == target->identity &&
