@@ -283,6 +283,12 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
             Statuses{0, 0, 0, 0});
     CHECK(application.files.contains("/file"));
   }
+  SUBCASE("a client renames it to another of its names, which nobody has used") {
+    application.files["/file"].links = 2;
+    application.files["/new"] = application.files["/file"];
+    REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("file", "new")}) == Statuses{0, 0, 0});
+    CHECK(application.files.contains("/file"));
+  }
   SUBCASE("it is moved beside the server") {
     move();
   }

@@ -199,8 +199,8 @@ uint32_t onRemove(Nfs4CompoundContext& context, const NameArgs& args) {
 
 namespace {
 
-// What moves, as clients know it; null: nobody can tell.
-FilePtr FindSource(Nfs4CompoundContext& context, const FilePtr& directory, const std::string& name) {
+// The file that has the name, as clients know it; null: none, or nobody can tell.
+FilePtr FindNamed(Nfs4CompoundContext& context, const FilePtr& directory, const std::string& name) {
   FilePtr file = context.service.files.FindChildHandle(directory, name);
   if (file == nullptr) {
     file = context.AddChild(directory, name, FileType::kUnknown);
@@ -215,11 +215,14 @@ FilePtr FindSource(Nfs4CompoundContext& context, const FilePtr& directory, const
 // Whether what moves is the very file that is there already, by another name.
 bool IsThere(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs& args, const FilePtr& to) {
   NfsFileHandles& files = context.service.files;
-  const FilePtr known = files.FindChildHandle(to, args.new_name);
+  FilePtr known = files.FindChildHandle(to, args.new_name);
+  const FilePtr moving = files.FindChildHandle(from, args.old_name);
+  const bool has_others = moving != nullptr && moving->Type() == FileType::kFile && moving->link_count > 1;
+  if (known == nullptr && has_others) known = FindNamed(context, to, args.new_name);
   if (known == nullptr || !context.service.has_ids) return false;
   if (known->identity.id == 0) (void)RefreshAttributes(context, known);
   if (known->identity.id == 0) return false;
-  const FilePtr source = FindSource(context, from, args.old_name);
+  const FilePtr source = FindNamed(context, from, args.old_name);
   const FilePtr target = files.FindChildHandle(to, args.new_name);  // unless that was its name before
   const bool is_same = source != nullptr && target != nullptr && source->identity == target->identity &&
                        source->Type() == FileType::kFile && source->link_count > 1;
