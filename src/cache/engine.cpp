@@ -169,7 +169,7 @@ int CacheEngine::DropAllFiles() {
   const auto files = std::exchange(files_, FileMap(files_.key_comp()));
   if (!cache_.has_data_files) return 0;  // they go with the container
   for (const auto& [id, file] : files)
-    if (int error = file->Delete()) return error;
+    if (int error = file->Delete({})) return error;
   return 0;
 }
 
@@ -225,9 +225,8 @@ std::vector<CacheEngine::FilePtr> CacheEngine::FilesInMemory() const {
 }
 
 int CacheEngine::DeleteFile(const FilePtr& file, const std::function<bool()>& may_go, IdCount since) {
-  const int error = file->Delete(may_go, since);
-  if (error == 0) Forget(file->Id(), file);
-  return error;
+  const auto forget = [&](const std::u16string& id) { Forget(id, file); };
+  return file->Delete({.since = since, .may_go = may_go, .forget = forget});
 }
 
 }  // namespace tarn

@@ -39,6 +39,14 @@ struct FileClosing {
   bool is_for_all = false;  // whoever has it open
 };
 
+struct FileDeletion {
+  IdCount since = kAnyId;
+  std::function<bool()> may_go =
+      nullptr;  // asked when nobody can open it any more; kInvalidContext if it says no
+  // Frees the id, before anybody hears that the file is gone: he may want it for another one.
+  std::function<void(const std::u16string& id)> forget = nullptr;
+};
+
 // What the control task goes by, all of one moment.
 struct FileFacts {
   bool is_open = false;
@@ -99,8 +107,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
 
   [[nodiscard]] int Purge(IdCount since);  // drops what is here, if the backend has all of it
   [[nodiscard]] int DropUnchanged(size_t limit, size_t* dropped);  // as FileBlocks, of an open file
-  // With everything in the container. `may_go` is asked when nobody can open it any more; kInvalidContext if it says no.
-  [[nodiscard]] int Delete(const std::function<bool()>& may_go = nullptr, IdCount since = kAnyId);
+  [[nodiscard]] int Delete(const FileDeletion& deletion);          // with everything in the container
 
   [[nodiscard]] int SetPinned(bool is_pinned, IdCount since);
 
@@ -171,7 +178,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int Unload(KeepBlocks keep);
   [[nodiscard]] int CloseLast(const FileClosing& closing);
   [[nodiscard]] int FlushAndClose(const FileClosing& closing, KeepBlocks keep);
-  [[nodiscard]] int DeleteData(const std::function<bool()>& may_go, IdCount since = kAnyId);
+  [[nodiscard]] int DeleteData(const FileDeletion& deletion);
 
   BackendTransfer MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
                                int32_t flags) const;

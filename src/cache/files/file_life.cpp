@@ -54,7 +54,7 @@ int CachedFile::Open(int64_t context, IdCount since) {
   }
   const int error = is_loaded ? 0 : WithoutThrowing([this] { return Load(); });
   // Then the cache forgets it, and whoever waits for it makes another one.
-  if (error != 0 && is_new) (void)DeleteData(nullptr);
+  if (error != 0 && is_new) (void)DeleteData({});
   CacheLock lock(mutex_);
   if (error == 0) {
     is_loaded_ = true;
@@ -348,12 +348,12 @@ int CachedFile::DropUnchanged(size_t limit, size_t* dropped) {
   });
 }
 
-int CachedFile::Delete(const std::function<bool()>& may_go, IdCount since) {
-  if (may_go != nullptr) (void)HasUnsavedChanges();  // counts them: nobody can while the blocks go
+int CachedFile::Delete(const FileDeletion& deletion) {
+  if (deletion.may_go != nullptr) (void)HasUnsavedChanges();  // counts them: nobody can while the blocks go
   {
     CacheLock lock(mutex_);
     AwaitRest(lock);
-    if (!IsMeant(since)) return kOtherId;
+    if (!IsMeant(deletion.since)) return kOtherId;
     if (state_ == State::kDeleted) return CacheError::kFileNotFound;
     if (state_ == State::kOpen) {
       CacheLog(LogLevel::kErrors, "'%s' is open. Close the file before deleting it", properties_.id);
@@ -363,8 +363,8 @@ int CachedFile::Delete(const std::function<bool()>& may_go, IdCount since) {
     state_ = State::kDeleting;
   }
   const int error = WithoutThrowing([&] {
-    const bool goes = may_go == nullptr || may_go();
-    return goes ? DeleteData(may_go, since) : int{CacheError::kInvalidContext};
+    const bool goes = deletion.may_go == nullptr || deletion.may_go();
+    return goes ? DeleteData(deletion) : int{CacheError::kInvalidContext};
   });
   if (error == 0) return 0;
   {
@@ -375,19 +375,21 @@ int CachedFile::Delete(const std::function<bool()>& may_go, IdCount since) {
   return error;
 }
 
-int CachedFile::DeleteData(const std::function<bool()>& may_go, IdCount since) {
+int CachedFile::DeleteData(const FileDeletion& deletion) {
   writer_.SetPostFlushAction(nullptr);
   writer_.Stop();
   reader_.Stop();
   // Who pins it or gives it another id does so before, or finds it deleted.
   std::lock_guard saving(save_mutex_);
-  if (!IsMeant(since)) return kOtherId;
-  if (may_go != nullptr && !may_go()) return CacheError::kInvalidContext;
+  if (!IsMeant(deletion.since)) return kOtherId;
+  if (deletion.may_go != nullptr && !deletion.may_go()) return CacheError::kInvalidContext;
   const int error = WithoutThrowing([this] {
     return DeleteFileFolder(cache_, folder(),
                             [this] { return blocks_.Unload(KeepBlocks::kNothing, vault::Safe::kLater); });
   });
   if (error == 0 || FileFolderExists(cache_, folder(), &is_stored_) != 0) is_stored_ = false;
+  if (error == 0 && deletion.forget != nullptr)
+    deletion.forget(properties_.id);  // it keeps that while nothing is saved
   CacheLock lock(mutex_);
   is_loaded_ = false;
   cache_.watched.Remove(*this);
