@@ -136,6 +136,22 @@ TEST_CASE("the page cache neither shows what it could not read nor drops what it
   CHECK(PageView(store.pages[1].data()).Owner() == 77);
 }
 
+TEST_CASE("a page can be held before it is read, and nobody gives it back then") {
+  FakeStore store;
+  PageCacheOwner cache = VaultCacheStart({.page_size = 512, .capacity = 2}, &store, &store);
+  PageHold page;
+  store.read_error = 5;  // as a free page may have anything on the disk
+  REQUIRE(VaultCacheKeepPage(*cache, 1, &page) == 0);
+  CHECK(!VaultCacheDrop(*cache, 1));
+  CHECK(VaultCacheReadKept(&page) == 5);
+  CHECK(!page);
+  CHECK(VaultCacheDrop(*cache, 1));
+  REQUIRE(VaultCacheKeepPage(*cache, 1, &page) == 0);
+  store.read_error = 0;
+  CHECK(VaultCacheReadKept(&page) == 0);
+  CHECK(store.reads == 2);
+}
+
 TEST_CASE("a page is on the disk as it is here, whatever lay there when it was made") {
   constexpr uint32_t kSize = 65536, kPages = 8;
   FakeStore store;

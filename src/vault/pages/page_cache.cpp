@@ -303,6 +303,14 @@ int MarkPieces(const PageHold& hold, uint32_t pieces) {
   return 0;
 }
 
+int ReadHeld(VaultPageCache& cache, Lock& lock, VaultCachedPage* page) {
+  cache.changed.wait(lock, [page] { return !page->busy; });
+  if (!page->loaded)
+    if (int error = WithoutThrowing([&] { return Load(cache, lock, {&page, 1}); })) return error;
+  if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
+  return 0;
+}
+
 // For who will ask for each of them: the disk is asked once.
 void LoadMissing(VaultPageCache& cache, uint32_t number, uint32_t count) {
   Lock lock(cache.lock);
@@ -370,16 +378,29 @@ int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
   Lock lock(cache.lock);
   VaultCachedPage* const page = PinOrMake(cache, number);
   if (page == nullptr) return VaultError::kOutOfMemory;
-  cache.changed.wait(lock, [page] { return !page->busy; });
-  if (!page->loaded) {
-    if (int error = WithoutThrowing([&] { return Load(cache, lock, {&page, 1}); })) {
-      Unpin(cache, *page);
-      return error;
-    }
+  if (int error = ReadHeld(cache, lock, page)) {
+    Unpin(cache, *page);
+    return error;
   }
   *hold = PageHold(&cache, page);
-  if (cache.pages.size() > cache.capacity) EvictOne(cache, lock);
   return 0;
+}
+
+int VaultCacheKeepPage(VaultPageCache& cache, uint32_t number, PageHold* hold) {
+  hold->Release();
+  Lock lock(cache.lock);
+  VaultCachedPage* const page = PinOrMake(cache, number);
+  if (page == nullptr) return VaultError::kOutOfMemory;
+  *hold = PageHold(&cache, page);
+  return 0;
+}
+
+int VaultCacheReadKept(PageHold* hold) {
+  Lock lock(hold->cache().lock);
+  const int error = ReadHeld(hold->cache(), lock, hold->page());
+  lock.unlock();
+  if (error != 0) hold->Release();
+  return error;
 }
 
 bool VaultCacheHolds(VaultPageCache& cache, uint32_t number) {

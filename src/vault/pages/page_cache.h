@@ -121,6 +121,11 @@ PageCacheOwner VaultCacheStart(const PageCacheSettings& settings, PageStore* sto
 // Reads the page unless it is here. One that fails its check is not kept: the next call reads again.
 [[nodiscard]] int VaultCacheGetPage(VaultPageCache& cache, uint32_t number, PageHold* page);
 
+// The same in two steps, for a page that others may give back: once it is held they can't, and the caller finds out whether
+// it was in time. Of a free page the disk may have anything.
+[[nodiscard]] int VaultCacheKeepPage(VaultPageCache& cache, uint32_t number, PageHold* page);
+[[nodiscard]] int VaultCacheReadKept(PageHold* page);
+
 bool VaultCacheHolds(VaultPageCache& cache, uint32_t number);  // without reading it
 
 // What neighbouring data pages hold, past the cache: for who reads so much that copying it twice costs more than it saves.

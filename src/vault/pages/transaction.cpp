@@ -70,6 +70,18 @@ int FindSeenPage(VaultTx& tx, uint32_t number, SeenPage* seen) {
   return 0;
 }
 
+int ReadSeenPage(VaultTx& tx, uint32_t number, SeenPage* seen, PageHold* page) {
+  VaultPageCache& cache = tx.manager.cache;
+  if (int error = FindSeenPage(tx, number, seen)) return error;
+  while (seen->is_shared) {
+    const SeenPage before = *seen;
+    if (int error = VaultCacheKeepPage(cache, before.number, page)) return error;
+    if (int error = FindSeenPage(tx, number, seen)) return error;  // it may have been free before it was held
+    if (*seen == before) return VaultCacheReadKept(page);
+  }
+  return VaultCacheGetPage(cache, seen->number, page);
+}
+
 int ReadPage(VaultTx& tx, uint32_t number, PageHold* page) {
   VaultTxManager& manager = tx.manager;
   for (;;) {
@@ -171,20 +183,11 @@ int VaultTxBeginInPause(VaultTxManager& manager, TxOwner* tx) {
 }
 
 int VaultTxGetPage(VaultTx& tx, uint32_t number, PageHold* page) {
-  VaultPageCache& cache = tx.manager.cache;
   SeenPage seen;
-  SeenPage found;
-  if (int error = FindSeenPage(tx, number, &found)) return error;
-  do {
-    seen = found;
-    if (int error = VaultCacheGetPage(cache, seen.number, page)) return error;
-    if (!seen.is_shared) break;
-    if (int error = FindSeenPage(tx, number, &found))
-      return error;  // it may have been free before it was held
-  } while (found != seen);
+  if (int error = ReadSeenPage(tx, number, &seen, page)) return error;
   if (seen.home != seen.number) page->SetHome(seen.home);  // a copy that left the cache has forgotten it
   if ((*page)->State() != PageState::kMovedFrom) return 0;
-  return VaultCacheGetPage(cache, (*page)->Link(), page);
+  return VaultCacheGetPage(tx.manager.cache, (*page)->Link(), page);
 }
 
 size_t VaultTxReadPast(VaultTx& tx, uint32_t number, uint32_t first,
