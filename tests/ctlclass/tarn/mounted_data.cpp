@@ -210,6 +210,30 @@ TEST_CASE("who looks at a file while it is written doesn't bring the old bytes b
   close(opened);
 }
 
+TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {
+  constexpr size_t kPage = 4096;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  std::ofstream(file) << std::string(kPage, 'a');
+  const int reader = open(file.c_str(), O_RDONLY | O_DIRECT | O_CLOEXEC);
+  alignas(kPage) static char bytes[kPage];
+  std::future<ssize_t> reading;
+  bool is_read = false;
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id != TARN_Event_WriteFile) return false;
+    reading = std::async(std::launch::async, [reader] { return pread(reader, bytes, kPage, 0); });
+    is_read = reading.wait_for(std::chrono::seconds(5)) == std::future_status::ready;
+    return false;
+  };
+  const int writer = open(file.c_str(), O_WRONLY | O_CLOEXEC);
+  CHECK(pwrite(writer, "b", 1, 0) == 1);
+  CHECK(is_read);
+  CHECK(reading.get() == ssize_t{kPage});
+  close(writer);
+  close(reader);
+}
+
 TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   std::atomic<bool> has_changed{false};
   AtFolder volume;  // goes first: events may still come

@@ -141,7 +141,8 @@ fuse_lowlevel_ops MakeOperations() {
   ops.opendir = Operation(
       [](fuse_req_t r, fuse_ino_t node, fuse_file_info* info) { Run(r, OpenNode, node, *info, true); });
   ops.read = Operation([](fuse_req_t r, fuse_ino_t node, size_t size, off_t offset, fuse_file_info* info) {
-    Run(r, ReadFile, node, FileOf(info).handle, size, offset);
+    Run(r, ReadFile, node, FileOf(info).handle, static_cast<uint32_t>(size), static_cast<uint64_t>(offset),
+        info->flags);
   });
   ops.write = Operation(
       [](fuse_req_t r, fuse_ino_t node, const char* data, size_t size, off_t offset, fuse_file_info* info) {

@@ -208,15 +208,28 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   co_return co_await Close(opened.value);
 }
 
-Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, size_t size, off_t offset) {
-  const auto position = static_cast<uint64_t>(offset);
+static Task<Outcome<Buffer>> ReadInOrder(CallPtr call, uint64_t node, HandlePtr handle, uint64_t position,
+                                         uint32_t size) {
   Outcome<Buffer> read;
   PageOrder::Call reading(call->mount->page_order, PageOrder::Kind::kRead,
                           {node, position, position + size, call->originator.thread});
   do {
-    while (IsKept(*handle) && !reading.MayBegin()) co_await Pause(std::chrono::milliseconds(1));
-    read = co_await Read(handle, position, static_cast<uint32_t>(size));
-  } while (IsKept(*handle) && reading.IsOvertaken());
+    while (!reading.MayBegin()) co_await Pause(std::chrono::milliseconds(1));
+    read = co_await Read(handle, position, size);
+  } while (reading.IsOvertaken());
+  co_return read;
+}
+
+// The kernel holds the pages that it reads, and no further write gets there. With O_DIRECT it has none: others could write all the
+// time, and the read would never end.
+Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, uint32_t size, uint64_t position,
+                   int flags) {
+  const bool has_pages = IsKept(*handle) && !(flags & O_DIRECT);
+  Outcome<Buffer> read;
+  if (has_pages)
+    read = co_await ReadInOrder(call, node, handle, position, size);
+  else
+    read = co_await Read(handle, position, size);
   if (read.error != 0 && read.error != SystemError::kEndOfFile) co_return read.error;
   if (fuse_req_t request = call->Take())
     fuse_reply_buf(request, reinterpret_cast<const char*>(read.value.data()), read.value.size());

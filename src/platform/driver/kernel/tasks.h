@@ -17,7 +17,8 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
                      std::string new_name, unsigned flags);
 
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder);
-Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, size_t size, off_t offset);
+Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, uint32_t size, uint64_t position,
+                   int flags);
 Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
                     bool is_page);
 using ReadingPtr = std::shared_ptr<FolderReading>;
