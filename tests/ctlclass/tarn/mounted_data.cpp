@@ -234,6 +234,33 @@ TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {
   close(reader);
 }
 
+TEST_CASE("what was read of a file costs who writes there its pages only once") {
+  constexpr size_t kPage = 4096;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const int opened = open((volume / "file").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  const std::string text(kPage, 'a');
+  auto write_all = [&] { return pwrite(opened, text.data(), kPage, 0) == ssize_t{kPage}; };
+  REQUIRE(write_all());
+  std::atomic<int> reads{0};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id == TARN_Event_ReadFile) ++reads;
+    return false;
+  };
+  posix_fadvise(opened, 0, 0, POSIX_FADV_DONTNEED);
+  char byte = 0;
+  std::thread([&] { CHECK(pread(opened, &byte, 1, 0) == 1); }).join();
+  CHECK(reads.load() == 1);
+  REQUIRE(write_all());
+  REQUIRE(write_all());
+  void* const bytes = mmap(nullptr, kPage, PROT_READ, MAP_SHARED, opened, 0);
+  REQUIRE(bytes != MAP_FAILED);
+  CHECK(*static_cast<const volatile char*>(bytes) == 'a');
+  CHECK(reads.load() == 1);
+  munmap(bytes, kPage);
+  close(opened);
+}
+
 TEST_CASE("what the kernel has kept is forgotten when that is switched off") {
   std::atomic<bool> has_changed{false};
   AtFolder volume;  // goes first: events may still come

@@ -258,7 +258,7 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   const bool is_overtaken = !is_page && IsKept(*handle) && writing.IsOvertaken();
   if (handle->is_successor || is_overtaken)
     call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
-  if (is_overtaken) call->mount->HasForgotten();
+  if (is_overtaken && call->mount->HasForgotten()) writing.EndReads();
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
 }

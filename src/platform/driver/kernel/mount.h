@@ -107,6 +107,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
     bool IsOvertaken() { return call_.IsOvertaken(); }
+    void EndReads() { call_.EndReads(); }
 
    private:
     KernelMount& mount_;

@@ -26,7 +26,7 @@ PageOrder::Call::~Call() {
   Call** place = &order_.first_;
   while (*place != this) place = &(*place)->next_;
   *place = next_;
-  if (kind_ == Kind::kRead) order_.last_reads_[order_.next_place_++ % order_.last_reads_.size()] = range_;
+  if (kind_ == Kind::kRead) order_.last_reads_[order_.read_count_++ % order_.last_reads_.size()] = range_;
 }
 
 bool PageOrder::Call::MayBegin() {
@@ -39,7 +39,15 @@ bool PageOrder::Call::MayBegin() {
 
 bool PageOrder::Call::IsOvertaken() {
   std::lock_guard lock(order_.mutex_);
+  reads_until_then_ = order_.read_count_;
   return is_overtaken_;
+}
+
+void PageOrder::Call::EndReads() {
+  std::lock_guard lock(order_.mutex_);
+  const size_t places = order_.last_reads_.size();  // the later ones have taken the first
+  for (size_t i = order_.read_count_; i < reads_until_then_ + places; ++i)
+    if (Range& read = order_.last_reads_[i % places]; read.node == range_.node) read = {};
 }
 
 }  // namespace tarn::platform::driver

@@ -42,20 +42,23 @@ class PageOrder {
 
     bool MayBegin();  // false while some of it is being written
     bool IsOvertaken();
+    // The kernel has forgotten all that it had read of the file when IsOvertaken() was asked: later writes need not see to that.
+    void EndReads();
 
    private:
     PageOrder& order_;
     const Kind kind_;
     const Range range_;
     bool is_overtaken_ = false;
+    size_t reads_until_then_ = 0;
     Call* next_;
   };
 
  private:
   std::mutex mutex_;                  // guards all below, and what calls know of each other
   Call* first_ = nullptr;             // of those under way
-  std::array<Range, 64> last_reads_;  // that are over
-  size_t next_place_ = 0;
+  std::array<Range, 64> last_reads_;  // that are over, each in the place of its number
+  size_t read_count_ = 0;
 };
 
 }  // namespace tarn::platform::driver
