@@ -26,7 +26,6 @@ PageOrder::Call::~Call() {
   Call** place = &order_.first_;
   while (*place != this) place = &(*place)->next_;
   *place = next_;
-  if (kind_ == Kind::kRead) order_.last_reads_[order_.read_count_++ % order_.last_reads_.size()] = range_;
 }
 
 bool PageOrder::Call::MayBegin() {
@@ -39,6 +38,8 @@ bool PageOrder::Call::MayBegin() {
 
 bool PageOrder::Call::IsOvertaken() {
   std::lock_guard lock(order_.mutex_);
+  const bool is_over = kind_ == Kind::kRead && !is_overtaken_;
+  if (is_over) order_.last_reads_[order_.read_count_++ % order_.last_reads_.size()] = range_;
   reads_until_then_ = order_.read_count_;
   return is_overtaken_;
 }

@@ -40,8 +40,8 @@ class PageOrder {
     Call(const Call&) = delete;
     Call& operator=(const Call&) = delete;
 
-    bool MayBegin();  // false while some of it is being written
-    bool IsOvertaken();
+    bool MayBegin();     // false while some of it is being written
+    bool IsOvertaken();  // a read that isn't is over: later writes see to what it has read
     // The kernel has forgotten all that it had read of the file when IsOvertaken() was asked: later writes need not see to that.
     void EndReads();
 

@@ -15,7 +15,6 @@ TEST_CASE("reads wait for writes of the same bytes, and a write knows of others'
     Call elsewhere(order, Kind::kWrite, {kNode + 1, 0, 100, kWriter});
     Call behind(order, Kind::kWrite, {kNode, 100, 200, kWriter});
     CHECK(reading.MayBegin());
-    CHECK_FALSE(reading.IsOvertaken());
     {
       Call writing(order, Kind::kWrite, {kNode, 50, 60, kWriter});
       CHECK_FALSE(writing.IsOvertaken());
@@ -23,6 +22,9 @@ TEST_CASE("reads wait for writes of the same bytes, and a write knows of others'
       CHECK_FALSE(reading.MayBegin());
     }
     CHECK(reading.MayBegin());
+    CHECK_FALSE(reading.IsOvertaken());
+    Call later(order, Kind::kWrite, {kNode, 99, 100, kWriter});
+    CHECK(later.IsOvertaken());  // the kernel may not have the answer yet
   }
   CHECK(Call(order, Kind::kWrite, {kNode, 99, 100, kWriter}).IsOvertaken());
   CHECK_FALSE(Call(order, Kind::kWrite, {kNode, 99, 100, kReader}).IsOvertaken());  // it had its answer first
