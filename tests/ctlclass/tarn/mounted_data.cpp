@@ -330,6 +330,34 @@ TEST_CASE("a program knows where it is, whatever the kernel is told to forget") 
   close(inside);
 }
 
+TEST_CASE("open() gets a file that is made anew while the application looks for the old one") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  REQUIRE(mknod(file.c_str(), S_IFREG | 0600, 0) == 0);  // and it is closed
+  constexpr int kTries = 2;                              // to write as well, and as the program wants it
+  std::atomic<int> missed{0};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_OpenFile && missed < kTries) {
+      ++missed;
+      event.Answer(TarnConnect_Error_FileNotFound);
+      return true;
+    }
+    if (event_id == TARN_Event_GetFileInfo && missed == kTries) {
+      ++missed;
+      std::thread([&] {  // not from within the event, which would only put it down for later
+        constexpr int64_t kAdded = 1, kSynchronous = 1;
+        CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                                 {Address("/file"), kAdded, Address(""), kSynchronous}) == 0);
+      })
+          .join();
+    }
+    return false;
+  };
+  CHECK(TryOpen(file, O_RDONLY) == 0);
+  CHECK(missed.load() > kTries);
+}
+
 TEST_CASE("who has a file in hand that is replaced again and again gets one of them, whole") {
   AtFolder volume;
   if (!volume.Mount()) return;

@@ -487,9 +487,11 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at,
     // get there: it would stay as long as somebody has it open.
     const bool is_right = !IsOvertaken(*call, node, *at);
     if (is_right && (opened.error != 0 || nodes.AddFile(node, opened.value->file, at->is_successor))) {
-      const bool is_missing = opened.error == SystemError::kFileNotFound;
-      if (is_missing && (co_await LookUp(volume, at->path)).error == SystemError::kFileNotFound)
-        opened.error = -ESTALE;  // the kernel looks the name up again; an application's own answer stays
+      // The kernel looks the name up again, also when somebody has just made the file anew; an application's own answer stays.
+      if (opened.error == SystemError::kFileNotFound) {
+        const bool is_there = (co_await LookUp(volume, at->path)).error != SystemError::kFileNotFound;
+        if (!is_there || IsOvertaken(*call, node, *at)) opened.error = -ESTALE;
+      }
       if (opened.error == 0) opened.value->is_successor = at->is_successor;
       co_return opened;
     }
