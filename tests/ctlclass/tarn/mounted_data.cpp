@@ -210,6 +210,31 @@ TEST_CASE("who looks at a file while it is written doesn't bring the old bytes b
   close(opened);
 }
 
+TEST_CASE("an application can look at a file while it writes that") {
+  constexpr size_t kPage = 4096;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  const int opened = open(file.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  auto write_all = [&](char byte) {
+    return pwrite(opened, std::string(kPage, byte).data(), kPage, 0) == ssize_t{kPage};
+  };
+  REQUIRE(write_all('a'));
+  CHECK(std::filesystem::file_size(file) == kPage);  // with its time
+  REQUIRE(write_all('b'));
+  char seen = 0;
+  volume.on_event = [&](int32_t event_id, Event&) {
+    if (event_id == TARN_Event_WriteFile) CHECK(pread(opened, &seen, 1, 0) == 1);
+    return false;
+  };
+  CHECK(write_all('c'));
+  CHECK(seen != 0);
+  CHECK(pread(opened, &seen, 1, 0) == 1);
+  CHECK(seen == 'c');
+  volume.on_event = nullptr;
+  close(opened);
+}
+
 TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {
   constexpr size_t kPage = 4096;
   AtFolder volume;

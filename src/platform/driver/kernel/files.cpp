@@ -210,11 +210,13 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
 
 static Task<Outcome<Buffer>> ReadInOrder(CallPtr call, uint64_t node, HandlePtr handle, uint64_t position,
                                          uint32_t size) {
+  int pauses = 1000;  // an application that looks at the file while it writes that would wait for itself
   Outcome<Buffer> read;
   PageOrder::Call reading(call->mount->page_order, PageOrder::Kind::kRead,
                           {node, position, position + size, call->originator.thread});
   do {
-    while (!reading.MayBegin()) co_await Pause(std::chrono::milliseconds(1));
+    for (; !reading.MayBegin() && pauses > 0; --pauses) co_await Pause(std::chrono::milliseconds(1));
+    if (pauses == 0) reading.BeginAnyway();
     read = co_await Read(handle, position, size);
   } while (reading.IsOvertaken());
   co_return read;

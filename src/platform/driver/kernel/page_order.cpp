@@ -14,8 +14,7 @@ PageOrder::Call::Call(PageOrder& order, Kind kind, const Range& range)
   next_ = order_.first_;
   order_.first_ = this;
   if (kind_ == Kind::kRead) return;
-  for (Call* call = next_; call != nullptr; call = call->next_)
-    if (call->kind_ == Kind::kRead && range_.Touches(call->range_)) call->is_overtaken_ = true;
+  Overtake(Kind::kRead);
   is_overtaken_ = std::ranges::any_of(order_.last_reads_, [this](const Range& read) {
     return read.thread != range_.thread && range_.Touches(read);
   });
@@ -36,8 +35,20 @@ bool PageOrder::Call::MayBegin() {
   return true;
 }
 
+void PageOrder::Call::BeginAnyway() {
+  std::lock_guard lock(order_.mutex_);
+  is_overtaken_ = false;
+  Overtake(Kind::kWrite);
+}
+
+void PageOrder::Call::Overtake(Kind kind) {
+  for (Call* call = order_.first_; call != nullptr; call = call->next_)
+    if (call->kind_ == kind && range_.Touches(call->range_)) call->is_overtaken_ = true;
+}
+
 bool PageOrder::Call::IsOvertaken() {
   std::lock_guard lock(order_.mutex_);
+  if (kind_ == Kind::kWrite) Overtake(Kind::kRead);  // that didn't wait for it
   const bool is_over = kind_ == Kind::kRead && !is_overtaken_;
   if (is_over) order_.last_reads_[order_.read_count_++ % order_.last_reads_.size()] = range_;
   reads_until_then_ = order_.read_count_;

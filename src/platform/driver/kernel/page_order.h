@@ -41,11 +41,14 @@ class PageOrder {
     Call& operator=(const Call&) = delete;
 
     bool MayBegin();     // false while some of it is being written
+    void BeginAnyway();  // and that write counts as overtaken
     bool IsOvertaken();  // a read that isn't is over: later writes see to what it has read
     // The kernel has forgotten all that it had read of the file when IsOvertaken() was asked: later writes need not see to that.
     void EndReads();
 
    private:
+    void Overtake(Kind kind);
+
     PageOrder& order_;
     const Kind kind_;
     const Range range_;
