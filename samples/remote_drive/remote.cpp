@@ -133,6 +133,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
   if (!S_ISDIR(status.st_mode)) {
     if (moved != nullptr && !moved->Has(VersionOf(status))) return ENOENT;
     const Place target = files_.Find(to);
+    if (!target.folder.IsOpen() && errno != ENOENT) return errno;  // a newer file may be there
     if (target.folder.IsOpen())
       if (int error = SetAsideUnlessKnown(target, replaced)) return error;
   }
