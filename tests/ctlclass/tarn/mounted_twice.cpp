@@ -252,3 +252,45 @@ TEST_CASE("who writes to a file through one folder doesn't make the other ask an
   });
   CHECK(asked < 10);  // the other folder may hear of the chmod() late
 }
+
+TEST_CASE("in a folder like /tmp nobody deletes or replaces a file that has just taken the name of his own") {
+  constexpr unsigned kUser = 4321;
+  Twice volume;
+  if (geteuid() != 0 || !volume.Mount()) return;
+  const std::string here = volume / "tmp/", there = volume.other + "/tmp/";
+  fs::create_directory(here);
+  REQUIRE(chmod(here.c_str(), 01777) == 0);
+  const struct {
+    std::string first;  // that is looked up
+    std::function<int()> remove;
+  } cases[] = {{"\\tmp\\name", [&] { return unlink((there + "name").c_str()); }},
+               {"\\tmp\\his", [&] { return rename((there + "his").c_str(), (there + "name").c_str()); }}};
+  for (const auto& c : cases) {
+    CAPTURE(c.first);
+    AsUser(kUser, [&] {
+      for (const char* name : {"name", "his"}) CHECK(TryOpen(there + name, O_CREAT | O_WRONLY, 0600) == 0);
+    });
+    std::ofstream(here + "mine") << "root's";
+    std::atomic<int> look_ups{0};
+    std::future<int> taking;
+    volume.on_event = [&](int32_t event_id, Event& event) {
+      // The first is the kernel's, which knows then that the user may.
+      if (event_id != TARN_Event_GetFileInfo || event.Text(TARN_GetFileInfo_FileName) != c.first ||
+          ++look_ups != 2)
+        return false;
+      taking = std::async(std::launch::async,
+                          [&] { return rename((here + "mine").c_str(), (here + "name").c_str()); });
+      taking.wait_for(std::chrono::seconds(5));
+      return false;
+    };
+    AsUser(kUser, [&] {
+      CHECK(c.remove() == -1);
+      CHECK(errno == EPERM);
+    });
+    volume.on_event = nullptr;
+    CHECK(taking.valid());
+    if (taking.valid()) CHECK(taking.get() == 0);
+    CHECK(ReadAll(here + "name") == "root's");
+    fs::remove(here + "name");
+  }
+}

@@ -443,12 +443,13 @@ Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u
   co_return error;
 }
 
-Task<int> ReadOwner(const MountPtr& mount, const HandlePtr& handle, KernelInformation* information) {
+Task<int> ReadOwner(const MountPtr& mount, const HandlePtr& handle, KernelInformation* information,
+                    bool has_turn) {
   constexpr uint32_t kRoom = 65536;
   Query query{RequestType::kGetSecurity};
   query.code = SecurityPart::kAll;
   query.answer_size = kRoom;
-  Outcome<Answer> answer = co_await Ask(handle, std::move(query));
+  Outcome<Answer> answer = co_await (has_turn ? AskInTurn : Ask)(handle, std::move(query));
   if (answer.error != 0) co_return answer.error;
   FileOwner owner = {ModeOf(*information) & 0777u, mount->owner(), mount->group()};
   const std::span<const uint8_t> descriptor = answer.value.bytes.span();

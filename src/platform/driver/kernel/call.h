@@ -129,7 +129,8 @@ bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
                    KernelInformation* information);
 Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u16string& path,
                     KernelInformation* information, NamedInformation* told = nullptr, uint32_t changes = 0);
-Task<int> ReadOwner(const MountPtr& mount, const HandlePtr& handle, KernelInformation* information);
+Task<int> ReadOwner(const MountPtr& mount, const HandlePtr& handle, KernelInformation* information,
+                    bool has_turn = false);
 // With the node, once it is certain that the information was its own file's: programs get at another one by it.
 void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& information, uint32_t changes);
 // What a program makes is its own; a folder with the group bit passes its group on.

@@ -269,53 +269,6 @@ Task<int> ReleaseFile(CallPtr, HandlePtr handle) {
   co_return co_await Close(std::move(handle));
 }
 
-Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_folder) {
-  for (;;) {
-    Child child;
-    if (int error = FindChild(call->mount, folder, name, &child)) co_return error;
-    auto removed = [&] {
-      if (!child.other_name.empty()) call->mount->ForgetStatus(call->mount->nodes.FindNode(child.path));
-      call->mount->nodes.Remove(folder, child.name);
-      call->Tell(ChangeAction::kRemoved, child.path);
-    };
-    auto is_right = [&] { return IsStillThere(*call->mount, child); };
-    const int error = co_await Remove(child.volume, child.path, is_folder, removed, is_right);
-    if (error == 0) ForgetOtherNames(*call->mount, child);
-    if (error != kPathHasMoved) co_return error;
-  }
-}
-
-Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t new_folder,
-                     std::string new_name, unsigned flags) {
-  constexpr unsigned kNoReplace = 1;
-  if (flags & ~kNoReplace) co_return SystemError::kInvalidParameter;
-  for (;;) {
-    Child from, to;
-    if (int error = FindChild(call->mount, new_folder, new_name, &to)) co_return error;
-    const Outcome<HandlePtr> opened = co_await OpenChild(
-        call->mount, folder, name, &from, [](const Child& at) { return ToOpen(at.path, Access::kDelete); });
-    if (opened.error != 0) co_return opened.error;
-    auto moved = [&] {
-      try {
-        static_cast<void>(
-            FindChild(call->mount, folder, name, &from));  // its folder may have another path by now
-        call->mount->nodes.Rename(folder, from.name, new_folder, to.name);
-      } catch (const std::bad_alloc&) {  // without names both are found by what is open, or looked up again
-        call->mount->nodes.Lose(folder, from.name);
-        call->mount->nodes.Remove(new_folder, to.name);
-        call->mount->ForgetAll();
-      }
-      call->Tell(ChangeAction::kRenamed, from.path, to.path);
-    };
-    auto is_right = [&] { return IsStillThere(*call->mount, to); };
-    const int error = co_await Rename(opened.value, to.path, !(flags & kNoReplace), moved, is_right);
-    co_await Close(opened.value);
-    for (const Child& child : {from, to})
-      if (error == 0) ForgetOtherNames(*call->mount, child);
-    if (error != kPathHasMoved) co_return error;
-  }
-}
-
 Task<int> SyncFile(CallPtr, HandlePtr handle) {
   co_return co_await Flush(handle);
 }

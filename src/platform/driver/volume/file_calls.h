@@ -64,6 +64,8 @@ struct KnownFile {
 // kPathHasMoved when it is not, and has done nothing.
 using PathCheck = std::function<bool()>;
 constexpr int kPathHasMoved = -6000;
+// Whether the program may delete or replace what has been opened for that. Who asks holds its turn.
+using DeletionCheck = std::function<Task<int>(HandlePtr handle)>;
 
 struct CreateDisposition {
   enum : uint16_t { kSupersede = 0, kOpen, kCreate, kOpenIf, kOverwrite, kOverwriteIf };
@@ -147,12 +149,12 @@ Task<int> FlushVolume(VolumePtr volume);
 Task<Outcome<DirectoryEntries>> List(HandlePtr handle, std::u16string mask);  // without "." and ".."
 // `moved` is told before anybody can look the new name up. What is open in a folder moves along.
 Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved = {},
-                 PathCheck is_right = {});
+                 PathCheck is_right = {}, DeletionCheck may_replace = {});
 Task<int> Delete(HandlePtr handle);  // with the last close; nobody can open it from here on
 // As other systems delete: the name is free at once, also while others have the file open; they are kept from it until
 // `removed` was told.
 Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed,
-                 PathCheck is_right);
+                 PathCheck is_right, DeletionCheck may_delete = {});
 Task<int> CreateLink(HandlePtr handle, std::u16string path, PathCheck is_right = {});
 
 Task<Outcome<ByteCount>> GetVolumeSize(VolumePtr volume);  // in bytes

@@ -17,6 +17,9 @@ Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16st
 // Asks for the size again after the application has said that it changed behind our back.
 Task<int> Refresh(OpenFile& file, Volume& volume);
 
+// As Ask().
+Task<Outcome<Answer>> AskInTurn(HandlePtr handle, Query query);
+
 // As Write(). What was written before an error counts, and the error is told beside it.
 Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position, std::span<const uint8_t> data);
 

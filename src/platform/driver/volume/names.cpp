@@ -61,11 +61,12 @@ Task<int> TakePlace(const VolumePtr& volume, const std::u16string& path, Place* 
 
 // Whether the application lets go what is in the way, which nobody has open. It is closed again afterwards: then one
 // rename replaces it, and a process that is killed leaves the old file or the new one.
-Task<int> AskToReplace(VolumePtr volume, Place* place, FileInformation known) {
+Task<int> AskToReplace(VolumePtr volume, Place* place, FileInformation known, DeletionCheck may_replace) {
   std::u16string path = place->file->path;
   Outcome<HandlePtr> target = co_await OpenForMove(volume, place->file, known);
   if (target.error != 0) co_return target.error;
-  int error = co_await CheckDeletion(target.value);
+  int error = may_replace ? co_await may_replace(target.value) : 0;
+  if (error == 0) error = co_await CheckDeletion(target.value);
   place->alone.Release();
   co_await Close(target.value);
   const int failure = co_await TakePlace(volume, path, place);
@@ -73,10 +74,12 @@ Task<int> AskToReplace(VolumePtr volume, Place* place, FileInformation known) {
 }
 
 // Moves what is in the way to a hidden name, so that it can come back when the rename fails.
-Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformation known) {
+Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformation known,
+                                  DeletionCheck may_replace) {
   Outcome<HandlePtr> target = co_await OpenForMove(volume, place->file, known);
   if (target.error != 0) co_return target;
-  target.error = co_await CheckDeletion(target.value);
+  if (may_replace) target.error = co_await may_replace(target.value);
+  if (target.error == 0) target.error = co_await CheckDeletion(target.value);
   if (target.error == 0)
     target.error = co_await Hide(*target.value, FolderOf(place->file->path), Hidden::kReplaced);
   place->alone.Release();
@@ -118,7 +121,7 @@ Task<int> MoveBack(const HandlePtr& target, const std::u16string& path) {
 }  // namespace
 
 Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::function<void()> moved,
-                 PathCheck is_right) {
+                 PathCheck is_right, DeletionCheck may_replace) {
   if (int error = CheckHandle(*handle)) co_return error;
   VolumePtr volume = handle->volume;
   std::u16string old_path = volume->files.PathOf(*handle->file);
@@ -145,7 +148,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   if (is_folder_for_file) error = SystemError::kDirectoryNameInvalid;
   if (is_there && !replace) error = SystemError::kAlreadyExists;
   if (error == 0 && is_there && !is_used) {
-    error = co_await AskToReplace(volume, &place, found.value.information);
+    error = co_await AskToReplace(volume, &place, found.value.information, may_replace);
     is_used = place.file->HandleCount() > 0;  // by who came just before it was closed
   }
   if (error == 0 && !is_used) {
@@ -154,7 +157,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   }
   HandlePtr target;
   if (is_used && replace) {
-    Outcome<HandlePtr> hidden = co_await MoveAway(volume, &place, found.value.information);
+    Outcome<HandlePtr> hidden = co_await MoveAway(volume, &place, found.value.information, may_replace);
     if (hidden.error != 0) co_return hidden.error;
     target = hidden.value;
     error = co_await TakePlace(volume, path, &place);
@@ -211,7 +214,7 @@ static OpenParameters ToRemove(const std::u16string& path, bool is_folder, PathC
 }
 
 Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::function<void()> removed,
-                 PathCheck is_right) {
+                 PathCheck is_right, DeletionCheck may_delete) {
   Outcome<HandlePtr> opened = co_await Open(volume, ToRemove(path, is_folder, std::move(is_right)));
   if (opened.error != 0) co_return opened.error;
   HandlePtr handle = opened.value;
@@ -219,7 +222,12 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   NameGate::Closing closing;
   if (handle->file->HandleCount() > 1) closing = co_await volume->gate.Close(path, path);
   const bool is_there = volume->files.PathOf(*handle->file) == path;
-  int error = is_there ? co_await Delete(handle) : kPathHasMoved;
+  int error = is_there ? 0 : kPathHasMoved;
+  if (error == 0 && may_delete) {
+    const Turn::Hold turn = co_await handle->file->turn.Together();
+    error = co_await may_delete(handle);
+  }
+  if (error == 0) error = co_await Delete(handle);
   bool is_used = handle->file->HandleCount() > 1;
   if (error == 0 && is_used) {
     Turn::Hold alone = co_await handle->file->turn.Alone();

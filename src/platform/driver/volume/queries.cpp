@@ -101,9 +101,13 @@ bool IsServed(const Media& media, const Shape* shape) {
 }  // namespace
 
 Task<Outcome<Answer>> Ask(HandlePtr handle, Query query) {
+  Turn::Hold hold = co_await handle->file->turn.Together();
+  co_return co_await AskInTurn(handle, std::move(query));
+}
+
+Task<Outcome<Answer>> AskInTurn(HandlePtr handle, Query query) {
   const Shape* shape = FindShape(query.type);
   if (!IsServed(handle->volume->media, shape)) co_return Outcome<Answer>(SystemError::kNotSupported);
-  Turn::Hold hold = co_await handle->file->turn.Together();
   if (int error = CheckHandle(*handle)) co_return Outcome<Answer>(error);
   Request request(query.type);
   request.Set(Field::kFile, handle->file->record);
