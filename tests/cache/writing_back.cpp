@@ -241,26 +241,29 @@ TEST_CASE("a backend that takes whole files gets all of one again that it didn't
   }
 }
 
-TEST_CASE("a file is cut when nothing of its old size is on its way any more") {
-  Program program(WithCapabilities(0x2808));
-  program.Open("file", 0);
-  program.Write("file", 0, "0123456789");
-  std::atomic<bool> is_cut{false};
-  std::thread cutter;
-  program.on_transfer = [&](bool, Event& event) -> int64_t {
-    if (cutter.joinable() || event.Int(TarnCache_WriteData_BytesToWrite) == 0) return 0;
-    cutter = std::thread([&] {
-      program.Resize("file", 4);
-      program.Store("file", "0123");  // no event tells of it
-      is_cut = true;
-    });
-    for (int i = 0; i < 50 && !is_cut; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return 0;
-  };
-  CHECK(program.Flush("file") == "");
-  cutter.join();
-  CHECK(program.Stored("file") == "0123");
-  program.Close("file");
+TEST_CASE("a file gets another size when nothing of its old one is on its way any more") {
+  for (const std::string& text : {std::string("0123"), Digits().substr(0, 20)}) {
+    CAPTURE(text);
+    Program program(WithCapabilities(0x2808));
+    program.Open("file", 0);
+    program.Write("file", 0, "0123456789");
+    std::atomic<bool> is_resized{false};
+    std::thread resizer;
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      if (resizer.joinable() || event.Int(TarnCache_WriteData_BytesToWrite) == 0) return 0;
+      resizer = std::thread([&] {
+        program.Resize("file", static_cast<int64_t>(text.size()), true);
+        program.Store("file", text);  // no event tells of it
+        is_resized = true;
+      });
+      for (int i = 0; i < 50 && !is_resized; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      return 0;
+    };
+    CHECK(program.Flush("file") == "");
+    resizer.join();
+    CHECK(program.Stored("file") == text);
+    program.Close("file");
+  }
 }
 
 TEST_CASE("a backend that appends isn't asked to go on behind a cut, though the file has grown again") {

@@ -64,7 +64,7 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes, I
   FileBlocks& blocks = file_.blocks();
   FileRange added;
   TransferPtr transfer;
-  AwaitCuts();
+  AwaitTurn();
   std::unique_lock<BackendMutex> turn;
   if (int error = file_.HoldTurnToWrite(&turn)) return error;
   {
@@ -203,12 +203,15 @@ int FileWriter::Grow(int64_t size, bool keeps_tail, IdCount since) {
   TransferPtr transfer;
   std::unique_lock<BackendMutex> turn;
   if (WritesThrough() && !keeps_tail) {
-    AwaitCuts();
+    AwaitTurn();
     if (int error = file_.HoldTurnToWrite(&turn)) return error;
   }
   {
     CacheLock lock(mutex_);
-    AwaitResize(lock);
+    if (keeps_tail && !CacheEventScope::IsInEvent())  // it may be the one that it would wait for
+      AwaitTransfers(lock);
+    else
+      AwaitResize(lock);
     if (!file_.IsMeant(since)) return kOtherId;
     added = {file_.Size(), size};
     if (added.IsEmpty()) return 0;  // by another thread
@@ -239,9 +242,7 @@ int FileWriter::Cut(int64_t size, IdCount since) {
   int64_t old_size = 0;
   {
     CacheLock lock(mutex_);
-    ++asked_cuts_;
-    lock.Wait(changed_, [this] { return !is_resizing_ && under_way_.empty(); });
-    ++begun_cuts_;
+    AwaitTransfers(lock);
     old_size = file_.Size();
     const bool is_meant = file_.IsMeant(since);
     is_resizing_ = is_meant && size < old_size;
@@ -266,12 +267,19 @@ void FileWriter::AwaitResize(CacheLock& lock) {
   lock.Wait(changed_, [this] { return !is_resizing_; });
 }
 
-void FileWriter::AwaitTurn(CacheLock& lock) {
-  const uint64_t before = asked_cuts_;
-  lock.Wait(changed_, [&] { return !is_resizing_ && begun_cuts_ >= before; });
+void FileWriter::AwaitTransfers(CacheLock& lock) {
+  ++asked_sizes_;
+  lock.Wait(changed_, [this] { return !is_resizing_ && under_way_.empty(); });
+  ++begun_sizes_;
+  changed_.notify_all();
 }
 
-void FileWriter::AwaitCuts() {
+void FileWriter::AwaitTurn(CacheLock& lock) {
+  const uint64_t before = asked_sizes_;
+  lock.Wait(changed_, [&] { return !is_resizing_ && begun_sizes_ >= before; });
+}
+
+void FileWriter::AwaitTurn() {
   if (CacheEventScope::IsInEvent()) return;  // they may wait for it
   CacheLock lock(mutex_);
   AwaitTurn(lock);

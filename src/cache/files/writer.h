@@ -30,8 +30,8 @@ class FileWriter {
   // Behind its end the file grows. In `CacheMode` 2 and 3 the backend has the bytes first. After a failure nothing is new,
   // and the size is what it was.
   [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes, IdCount since);
-  // What is new reads as zeros, or with `keeps_tail` is the backend's. A file that gets shorter waits for what is on its way
-  // to the backend: that still has the old size.
+  // What is new reads as zeros, or with `keeps_tail` is the backend's. For that, and for a file that gets shorter, this waits for
+  // what is on its way to the backend: that still has the old size, and would cut off or overwrite what is new there.
   [[nodiscard]] int Resize(int64_t size, bool keeps_tail, IdCount since);
   // For the last close in `CacheMode` 2: the backend hears that no more is written, if anything was.
   [[nodiscard]] int EndPassThrough();
@@ -79,8 +79,8 @@ class FileWriter {
   bool WritesThrough() const;
 
   // Without locks:
-  // Those that others have asked for before. Else who writes through all the time would keep them waiting.
-  void AwaitCuts();
+  // For who has wanted another size before. Else who writes through all the time would keep him waiting.
+  void AwaitTurn();
   [[nodiscard]] int WriteThrough(int64_t position, std::span<const uint8_t> bytes, IdCount since);
   [[nodiscard]] int SendZeros(FileRange zeros);
   [[nodiscard]] int SendThrough(int64_t position, std::span<const uint8_t> bytes, int32_t other_success = 0);
@@ -93,7 +93,8 @@ class FileWriter {
 
   // With the lock held:
   void AwaitResize(CacheLock& lock);
-  void AwaitTurn(CacheLock& lock);  // to send, also behind who has wanted to cut the file before
+  void AwaitTurn(CacheLock& lock);       // to send, also behind who has wanted another size before
+  void AwaitTransfers(CacheLock& lock);  // for another size: they tell the old one
   TransferPtr BeginTransfer(FileRange range, int64_t file_size);
   void EndTransfer(TransferPtr transfer);
   [[nodiscard]] int StoreLocally(int64_t position, std::span<const uint8_t> bytes, int64_t old_size);
@@ -112,7 +113,7 @@ class FileWriter {
   mutable CacheMutex mutex_{LockPlace::kWriter};  // guards all below, and every change of the file's size
   std::condition_variable changed_;               // what keeps others waiting
   bool is_resizing_ = false;  // on the disk or at the backend, too: nobody else changes the file
-  uint64_t asked_cuts_ = 0, begun_cuts_ = 0;
+  uint64_t asked_sizes_ = 0, begun_sizes_ = 0;
   bool is_held_back_ = false;  // no pass begins
   int64_t smallest_size_ = 0;  // that the file had since a pass last chose what to send
   FileRanges queue_;
