@@ -1,4 +1,5 @@
 // What the backend is asked for when a cached file is read, for each way in which it can be read.
+#include <functional>
 #include <thread>
 
 #include "cache/program.h"
@@ -142,6 +143,35 @@ TEST_CASE("a file that gets another id while it is read is read under that") {
   program.RenameAtTransfer("old", "new");
   CHECK(program.Read("old", 0, 4) == "0123");
   program.Close("new");
+}
+
+TEST_CASE("what others change at the backend while it is asked is read once the cache has heard of it") {
+  const struct {
+    std::string text;
+    std::function<Failure(Program& program)> tell;
+  } cases[] = {
+      {kText + "more",  // it ends later by now
+       [](Program& program) { return program.Resize("file", 14, true), Failure(); }},
+      {"9876543210",
+       [](Program& program) { return program.Do(TarnCache_Method_PurgeFile, {Address("file")}); }},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.text);
+    Program program({{TarnCache_Property_ReadingCapabilities, 0x404}});
+    program.Store("file", kText);
+    program.Open("file", 10);
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      if (program.Stored("file") == c.text) return 0;
+      event.Set(TarnCache_ReadData_BytesRead,
+                static_cast<int64_t>(kText.copy(event.Buffer(TarnCache_ReadData_Buffer), kText.size())));
+      program.Store("file", c.text);
+      CHECK(c.tell(program) == "");
+      return TarnCache_Result_EndOfFile;
+    };
+    (void)program.Read("file", 0, 1);
+    CHECK(program.ReadAll("file") == c.text);
+    program.Close("file");
+  }
 }
 
 TEST_CASE("a file that passes through the cache is asked for each time") {

@@ -165,9 +165,11 @@ void FileReader::StartTasks(TaskKind kind) {
 void FileReader::NotifyRange(FileRange range) {
   CacheLock lock(mutex_);
   requests_.Remove(range);
-  for (ReadPiece& piece : under_way_)
+  for (ReadPiece& piece : under_way_) {
+    if (range.end >= piece.size) piece.size = std::min(piece.size, range.start);
     if (WithoutThrowing([&] { return Subtract(range, &piece.missing), 0; }) != 0)
       piece.missing.clear();  // whoever waits for the rest asks for it again
+  }
 }
 
 void FileReader::GiveUp(int error) {
@@ -233,6 +235,7 @@ ReadPiece* FileReader::AwaitPiece(CacheLock& lock, const CancelToken& token) {
     if (next) {
       next->missing = file_.blocks().MissingRuns(next->range);
       next->done = next->range.start;
+      next->size = file_.Size();
       under_way_.push_back(std::move(*next));
       is_noticing_ = under_way_.back().range.IsEmpty();
       if (is_noticing_) is_announced_ = !is_announced_;
@@ -282,9 +285,10 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   if (is_all) piece.done = piece.range.end;
   if (result != BackendResult::kEndOfFile) return MapBackendResult(result);
 
-  const FileRange rest{end, file_.Size()};
+  FileRange rest{end, 0};
   {
     CacheLock lock(mutex_);
+    rest.end = std::min(piece.size, file_.Size());
     piece.missing = file_.blocks().MissingRuns(rest);
   }
   return StoreMissing(piece, std::max(rest.end, end), [&](FileRange slice) {
