@@ -28,7 +28,9 @@ struct Listing {
 
 bool AreAlike(const struct stat& a, const struct stat& b) {
   if (S_ISDIR(a.st_mode)) return S_ISDIR(b.st_mode);
-  return a.st_mode == b.st_mode && VersionOf(a) == VersionOf(b);
+  const bool has_same_mode =
+      PermissionsFor(b, a) == (b.st_mode & ALLPERMS) || PermissionsFor(a, b) == (a.st_mode & ALLPERMS);
+  return S_ISREG(a.st_mode) && S_ISREG(b.st_mode) && has_same_mode && VersionOf(a) == VersionOf(b);
 }
 
 }  // namespace

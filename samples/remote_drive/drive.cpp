@@ -58,10 +58,18 @@ Failure RemoteDrive::Open() {
   std::vector<std::string> ids;
   if (failure.empty()) failure = files_.cache().ListFiles(0, &ids);
   if (!failure.empty()) return failure;
+  const bool may_lack_names = files_.HasMachineStarted();
+  bool has_all_names = true;
   for (const std::string& id : ids) {
+    if (may_lack_names && files_.RestoreName(id) != 0) {
+      std::perror(id.c_str());  // the next time, perhaps
+      has_all_names = false;
+      continue;
+    }
     MendAfterKill(id);
     if (IsHidden(id)) left_.insert(id);
   }
+  if (has_all_names) files_.NoteStart();
   for (const auto& [hidden, path] : ListMisnamed()) news_.Note(path);  // it would pass for deleted there
   if (EndMisnamed()) EndHidden();
   if (EndMisnamed()) comparison_.Start();
@@ -250,6 +258,8 @@ int RemoteDrive::EndSending(const std::string& path) {
   if (error == 0) error = remote_.Complete(path, status, &known);
   if (error == 0) error = RememberSent(path, known);
   if (error == 0) error = remote_.Replace(path, known);
+  // From here on the version before is one that somebody has put back.
+  if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
   news_.NoteOwn(path);
   if (error != 0 && !news.empty()) KeepNews(std::move(news), error);
   ahead_.Forget();
@@ -354,8 +364,12 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return Write(path, event);
     case FUSE_Event_Truncate:
       return Truncate(path, event);
-    case FUSE_Event_FSync:
-      return event.Int64(FUSE_FSync_FileHandle) == 0 ? 0 : -files_.Save(path);  // 0 for a folder
+    case FUSE_Event_FSync: {
+      const int64_t handle = event.Int64(FUSE_FSync_FileHandle);
+      if (handle == 0) return AnswerHere(event_id, event);  // a folder
+      if (int error = files_.Save(path)) return -error;
+      return fdatasync(ServedFolder::DescriptorOf(handle)) == 0 ? 0 : -errno;  // it has its name then
+    }
     case FUSE_Event_Unlink:
     case FUSE_Event_RmDir:
       return Remove(path, event_id, event);
@@ -541,7 +555,8 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to})
       if (int error = late ? 0 : files_.EndLate(path)) return error;
     struct stat status;
-    const bool replaces = files_.Look(to, &status) == 0 && !news_.IsNew(to);
+    const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
+    if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
     Move move(files_, from, to);
     int error = 0;
@@ -672,7 +687,9 @@ void RemoteDrive::LookAtOutdated() {
 int RemoteDrive::SetAside(const std::string& path, const std::string& why) {
   (void)news_.Take(path);
   news_.Note(path, News::kIsNew);
-  const int error = Rename(path, NameBeside(path, why + " " + TimeInName({std::time(nullptr), 0})));
+  const int error =
+      TakeNameBeside(path, why + " " + TimeInName({std::time(nullptr), 0}),
+                     [&](const std::string& name) { return Rename(path, name, RENAME_NOREPLACE); });
   LetSystemForget();
   return error;
 }

@@ -10,11 +10,13 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 
 namespace {
 
 constexpr int64_t kMiB = 1 << 20;
-constexpr char kContainer[] = "data", kReserve[] = "/reserve";
+constexpr char kContainer[] = "data", kReserve[] = "/reserve", kMachine[] = "/machine";
 constexpr int64_t kReserveSize = 4 * kMiB;
 constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
 constexpr char kUntold[] = "user.untold";
@@ -217,9 +219,10 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
     }
     const Descriptor file(openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     const timespec times[] = {there.st_atim, there.st_mtim};
-    const bool is_made = file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 &&
-                         fchmod(file.Get(), there.st_mode & ALLPERMS) == 0 &&
-                         futimens(file.Get(), times) == 0;
+    struct stat own;
+    const bool is_made =
+        file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 && fstat(file.Get(), &own) == 0 &&
+        fchmod(file.Get(), PermissionsFor(own, there)) == 0 && futimens(file.Get(), times) == 0;
     return is_made ? 0 : -1;
   });
   return made == 0 ? 0 : errno;
@@ -239,6 +242,26 @@ int LocalFiles::Follow(const std::string& path, const struct stat& there) {
 bool LocalFiles::WasFollowing(const std::string& path) {
   int64_t size = 0;
   return cache_.GetSize(path, &size).empty() && size == 0 && Known(path).sent == Version();
+}
+
+static std::string StartOfMachine() {
+  std::ifstream id("/proc/sys/kernel/random/boot_id");
+  return {std::istreambuf_iterator<char>(id), {}};
+}
+
+bool LocalFiles::HasMachineStarted() const {
+  std::ifstream noted(place_ + kMachine);
+  return std::string(std::istreambuf_iterator<char>(noted), {}) != StartOfMachine();
+}
+
+void LocalFiles::NoteStart() const {
+  std::ofstream(place_ + kMachine) << StartOfMachine();
+}
+
+int LocalFiles::RestoreName(const std::string& id) {
+  constexpr mode_t kPrivate = 0600;  // nobody knows who might read it
+  if (id.starts_with(kDiscarded) || !Lacks(id) || !HasChanges(id)) return 0;
+  return names_.MakeFile(id, kPrivate).IsOpen() ? 0 : errno;
 }
 
 int LocalFiles::SetSize(const std::string& path, int64_t size) {

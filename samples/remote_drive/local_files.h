@@ -61,6 +61,12 @@ class LocalFiles {
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
   int Follow(const std::string& path, const struct stat& there);
   bool WasFollowing(const std::string& path);  // when it was killed: nothing of the file is here
+
+  // What was done to names is only sure to be there as long as the machine runs: after a power cut the cache may have a file whose
+  // name is missing, although nobody has deleted it.
+  bool HasMachineStarted() const;  // since NoteStart
+  void NoteStart() const;
+  int RestoreName(const std::string& id);                        // if the remote lacks what is here of it
   int Show(const std::string& path, const struct stat& status);  // its size, permissions and times
 
   // With the names below it. Folders that hold files with changes aren't for this.

@@ -93,10 +93,11 @@ std::vector<std::string> Beneath::List(const std::string& folder) const {
 
 int Beneath::SetAttributes(const std::string& path, const struct stat& status) const {
   const Descriptor file = Open(path, O_PATH);
-  if (!file.IsOpen()) return errno;
+  struct stat own;
+  if (!file.IsOpen() || fstat(file.Get(), &own) != 0) return errno;
   const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
   const timespec times[] = {status.st_atim, status.st_mtim};
-  const bool is_done = chmod(opened.c_str(), status.st_mode & ALLPERMS) == 0 &&
+  const bool is_done = chmod(opened.c_str(), PermissionsFor(own, status)) == 0 &&
                        utimensat(AT_FDCWD, opened.c_str(), times, 0) == 0;
   return is_done ? 0 : errno;
 }
@@ -108,6 +109,14 @@ int Beneath::Rename(const std::string& from, const std::string& to, unsigned fla
       return renameat2(folder, name, new_folder, new_name, flags);
     });
   });
+}
+
+mode_t PermissionsFor(const struct stat& file, const struct stat& other) {
+  mode_t permissions = other.st_mode & ALLPERMS;
+  if (S_ISDIR(other.st_mode)) return permissions;
+  if (file.st_uid != other.st_uid) permissions &= ~mode_t{S_ISUID};
+  if (file.st_gid != other.st_gid) permissions &= ~mode_t{S_ISGID};
+  return permissions;
 }
 
 Descriptor OpenAgain(const Descriptor& file, int flags) {

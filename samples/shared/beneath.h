@@ -70,5 +70,8 @@ class Beneath {
   Descriptor root_;
 };
 
+// What a file gets of another's permissions: it runs with its owner's rights only if the other one has the same owner.
+mode_t PermissionsFor(const struct stat& file, const struct stat& other);
+
 // The same file once more, with a position and locks of its own.
 Descriptor OpenAgain(const Descriptor& file, int flags);

@@ -89,8 +89,8 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
     return errno;  // the folder's would no longer be known
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
-  if (fchmod(file_.Get(), status.st_mode & ALLPERMS) != 0 || futimens(file_.Get(), times) != 0 ||
-      fsync(file_.Get()) != 0 || fstat(file_.Get(), &now) != 0)
+  if (fstat(file_.Get(), &now) != 0 || fchmod(file_.Get(), PermissionsFor(now, status)) != 0 ||
+      futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 || fstat(file_.Get(), &now) != 0)
     return errno;
   if (known->Has(there)) known->there = there;
   known->sent = VersionOf(now);  // with a time that the folder can keep
@@ -170,6 +170,15 @@ std::string NameBeside(const std::string& path, const std::string& what) {
   return path.substr(0, start) + stem + added + extension;
 }
 
+int TakeNameBeside(const std::string& path, const std::string& what,
+                   const std::function<int(const std::string& name)>& take) {
+  constexpr int kMostOfOneSecond = 1000;
+  int error = EEXIST;
+  for (int i = 1; error == EEXIST && i <= kMostOfOneSecond; ++i)
+    error = take(NameBeside(path, i == 1 ? what : what + ", " + std::to_string(i)));
+  return error;
+}
+
 bool IsBeside(const std::string& path, const std::string& what) {
   return path.find(" (" + what, path.rfind('/') + 1) != std::string::npos;
 }
@@ -187,12 +196,8 @@ int SetAsideUnlessKnown(const Place& place, const KnownVersions& known) {
   const int folder = place.folder.Get();
   if (fstatat(folder, place.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT ? 0 : errno;
   if (known.Has(VersionOf(now))) return 0;
-  constexpr int kMostOfOneSecond = 100;
-  const std::string what = "changed elsewhere " + TimeInName(now.st_mtim);
-  for (int i = 1; i <= kMostOfOneSecond; ++i) {
-    const std::string name = NameBeside(place.name, i == 1 ? what : what + ", " + std::to_string(i));
-    const int error = RenameToFreeName(folder, place.name, name);
-    if (error != EEXIST) return error == ENOENT ? 0 : error;
-  }
-  return EEXIST;
+  const int error =
+      TakeNameBeside(place.name, "changed elsewhere " + TimeInName(now.st_mtim),
+                     [&](const std::string& name) { return RenameToFreeName(folder, place.name, name); });
+  return error == ENOENT ? 0 : error;
 }

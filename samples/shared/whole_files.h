@@ -15,6 +15,7 @@
 #include <sys/stat.h>
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -70,5 +71,8 @@ void DeleteLeftovers(const Beneath& files, const std::string& folder);
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known);
 // "/letters/to whom.txt" and "incomplete" become "/letters/to whom (incomplete).txt".
 std::string NameBeside(const std::string& path, const std::string& what);
+// The first such name that `take` doesn't refuse with EEXIST. Several files may get the same one within a second: then numbers follow.
+int TakeNameBeside(const std::string& path, const std::string& what,
+                   const std::function<int(const std::string& name)>& take);
 bool IsBeside(const std::string& path, const std::string& what);  // made so, perhaps with more after `what`
 std::string TimeInName(const timespec& time);

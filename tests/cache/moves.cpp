@@ -166,3 +166,30 @@ TEST_CASE("a file keeps its bytes when another one takes its old name at once") 
   CHECK(ReadAll(files, "/new") == "mine");
   CHECK(files.cache().Close() == "");
 }
+
+TEST_CASE("after a power cut a file that only the cache has still has a name") {
+  const std::string path = "/folder/renamed";
+  for (const bool was_cut : {true, false}) {
+    CAPTURE(was_cut);
+    tarn::platform::TempFolder place, folder;
+    std::filesystem::create_directory(place.Host("names"));
+    RunDrive(folder, place);
+    std::filesystem::create_directory(place.Host("names/folder"));
+    std::ofstream(place.Host("names") + path) << "text";
+    {
+      LocalFiles files(place.Host(), kNoEvents, 0);
+      REQUIRE(files.Start(false) == "");
+      Write(files, path, "mine");
+      REQUIRE(files.cache().Close() == "");
+    }
+    std::filesystem::remove(place.Host("names") +
+                            path);  // by the cut, or by who is just deleting it when the drive is killed
+    if (was_cut) std::ofstream(place.Host("machine")) << "another start";
+    RunDrive(folder, place);
+    LocalFiles files(place.Host(), kNoEvents, 0);
+    REQUIRE(files.Start(false) == "");
+    CHECK(files.Lacks(path) != was_cut);
+    if (was_cut) CHECK(ReadAll(files, path) == "mine");
+    CHECK(files.cache().Close() == "");
+  }
+}
