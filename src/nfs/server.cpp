@@ -29,6 +29,7 @@ int NfsServer::SetListening(bool on) {
 
 int NfsServer::DoEvents() {
   constexpr uint64_t kPeriod = 1000;
+  const std::lock_guard lock(doing_events_);
   TcpServer::DoEvents();
   const uint64_t now = platform::GetTickCount64();
   if (now < next_expiry_) return 0;

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "netlib/sockets/server/tcp_server.h"
@@ -23,7 +24,7 @@ class NfsServer final : public TcpServer {
 
   int Config(ConfigSetting& setting, const char** result) override;
   int SetListening(bool on) override;
-  int DoEvents();
+  int DoEvents();  // threads take turns
 
   // For the application, while it is asked for a folder's entries.
   int AddDirEntry(int32_t connection_id, const nfs::DirEntry& entry, int32_t* result);
@@ -39,6 +40,7 @@ class NfsServer final : public TcpServer {
   int FireError(int id, int code, const char* text) override;
 
   std::shared_ptr<nfs::NfsService> service_;  // also of the connections, which go last
+  std::recursive_mutex doing_events_;  // recursive, as an event may call DoEvents; guards next_expiry_, too
   uint64_t next_expiry_ = 0;
 };
 

@@ -14,6 +14,7 @@
 #include <fstream>
 #include <random>
 #include <string>
+#include <thread>
 
 // After the system's headers, which it needs.
 #include <nfsc/libnfs.h>
@@ -74,7 +75,14 @@ class Server {
                    ? -1
                    : static_cast<int>(TarnConnect_NFS_Get(server, NFS_Property_LocalPort, 0, 0, nullptr));
     if (write(ports, &port, sizeof port) != sizeof port) _exit(1);
-    for (;;) TarnConnect_NFS_Do(server, NFS_Method_DoEvents, 0, values, lengths, nullptr);
+    const auto serve = [server] {
+      int64_t nothing = 0;
+      int32_t no_length = 0;
+      for (;;) TarnConnect_NFS_Do(server, NFS_Method_DoEvents, 0, &nothing, &no_length, nullptr);
+    };
+    std::thread(serve).detach();  // they take turns
+    serve();
+    _exit(0);
   }
 
   const fs::path folder_;
