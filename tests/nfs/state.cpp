@@ -389,6 +389,29 @@ TEST_CASE("an open file is found where it was moved, though it has the id of one
   CHECK(other.Handle() == handle);
 }
 
+TEST_CASE("an open file that was moved stays open when its new folder is put in the old one's place") {
+  ServerWithBirthTimes server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  TestApplication::File& folder = application.files["/dir"];
+  folder = {TestApplication::kFolder};
+  folder.id = 2;
+  folder.creation_time = server.file.creation_time;
+  application.files["/dir/file"] = server.file;
+  Client client(server.service, 1), other(server.service, 2);
+  REQUIRE(client.Run({PutRoot(), Lookup("dir"), Open("file", 3, 2), GetFh()}) == Statuses{0, 0, 0, 0});
+  const std::string handle = client.Handle();
+  const stateid4 open = client.Opened(1);
+  folder.id = 3;
+  folder.creation_time += 10'000;
+  REQUIRE(other.Run({PutRoot(), Lookup("dir")}) == Statuses{0, 0});
+  CHECK(client.Run({PutFh(handle), Write(0, "late", open)}) == Statuses{0, 0});
+  CHECK(other.Run({PutRoot(), Lookup("dir"), Open("file", 2, 0, "o", kOtherClient)}) ==
+        Statuses{0, 0, 10015});
+  CHECK(other.Run({PutRoot(), Lookup("dir"), Lookup("file"), GetFh()}) == Statuses{0, 0, 0, 0});
+  CHECK(other.Handle() == handle);
+}
+
 TEST_CASE(
     "a listing gives no open file's handle to the one that has replaced it, and asks nothing meanwhile") {
   Server server;
@@ -424,16 +447,18 @@ TEST_CASE(
 }
 
 TEST_CASE("an open file ends with its name where ids are made of paths, and contexts lead nowhere") {
-  Server server;
+  ServerWithBirthTimes server;
   TestApplication& application = server.application;
   application.has_contexts = true;
   application.files["/other"] = {TestApplication::kFile, "new"};
+  application.files["/other"].creation_time = platform::kUnixEpoch + 50'000;
   application.hook = [&](const std::string&) {
     application.nameless.clear();
     application.files["/file"].id = 1;
   };
   Client client(server.service, 1), other(server.service, 2);
-  REQUIRE(client.Run({PutRoot(), Open("file"), GetFh(), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0, 0});
+  REQUIRE(client.Run({PutRoot(), GetAttr({FATTR4_SIZE}), Open("file"), GetFh(), GetAttr({FATTR4_SIZE})}) ==
+          Statuses{0, 0, 0, 0, 0});
   const std::string handle = client.Handle(1);
   REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("other", "file")}) == Statuses{0, 0, 0});
   CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{70});

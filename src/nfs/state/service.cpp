@@ -130,24 +130,29 @@ void NfsService::ForgetFiles(int32_t connection_id) {
 }
 
 bool NfsService::HasName(const FilePtr& file) {
-  return !file->is_nameless && IdFound(file, 0) == file->identity.id;
+  return !file->is_nameless && Found(file, 0).id == file->identity.id;
 }
 
-uint64_t NfsService::IdFound(const FilePtr& file, int64_t context) {
+FileIdentity NfsService::Found(const FilePtr& file, int64_t context) {
   NfsFileInfo info;
   const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), context};
-  if (events.FireGetAttr(subject, &info) != 0) return 0;
+  if (events.FireGetAttr(subject, &info) != 0) return {};
   if (context != 0) file->has_names = info.link_count > 0;
-  return static_cast<uint64_t>(info.file_id);
+  const int64_t created =
+      platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(info.creation_time));
+  return {static_cast<uint64_t>(info.file_id), std::max<int64_t>(created, 0)};
 }
 
 // By its path the application finds nothing, or another file: the right answer can only come by the context. Where ids are
-// made of paths the other one has the same, and nobody can tell them apart.
+// made of paths the other one has the same, and its birth alone tells. So it does where the file itself is there again, with a
+// folder that was put in the place of its own.
 bool NfsService::StaysOpen(const FilePtr& file) {
   if (!state.IsOpen(file) || file->context == 0) return false;
-  const uint64_t id = IdFound(file, file->context);
-  const bool is_same = file->asked.id == 0 || file->asked.id == id;  // after a rename nobody may have asked
-  return id != 0 && is_same && IdFound(file, 0) != id;
+  const FileIdentity found = Found(file, file->context);
+  const bool may_be_same = file->asked.id == 0 || file->asked.id == found.id;  // a rename makes it 0
+  if (found.id == 0 || !may_be_same) return false;
+  const bool has_its_birth = has_birth_times && found.created != 0 && found.created == file->identity.created;
+  return has_its_birth || Found(file, 0).id != found.id;
 }
 
 }  // namespace tarn::nfs

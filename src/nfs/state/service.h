@@ -79,7 +79,7 @@ class NfsService {
   bool StaysOpen(const FilePtr& file);
   // Whether it may have a name that nobody has asked for yet. Only its id and its birth then tell it from later files.
   bool MayLiveOn(const NfsFileHandle& file) const;
-  uint64_t IdFound(const FilePtr& file, int64_t context);  // 0: none
+  FileIdentity Found(const FilePtr& file, int64_t context);  // zeros: none
 
   std::deque<FilePtr> set_aside_;
   NfsState::Opens untold_;  // ended, but there was no memory to tell the application
