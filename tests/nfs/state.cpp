@@ -371,6 +371,23 @@ TEST_CASE("a link that is made before clients have the file's handle is another 
   CHECK(client.Run({PutFh(client.Handle(2)), Read(0, 1)}) == Statuses{0, 0});
 }
 
+TEST_CASE(
+    "a file can be removed after another of its names went beside the server, where a listing told it "
+    "first") {
+  ServerWithBirthTimes server;
+  TestApplication& application = server.application;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  application.files["/also"] = server.file;
+  server.file.id = 2;
+  REQUIRE(client.Run({PutFh(FirstListed(server, client)), SaveFh(), PutRoot(), Link("hard")}) ==
+          Statuses{0, 0, 0, 0});
+  application.files.erase("/hard");
+  REQUIRE(client.Run({PutRoot(), Lookup("also"), GetFh(), PutRoot(), Remove("also")}) ==
+          Statuses{0, 0, 0, 0, 0});
+  CHECK(client.Run({PutFh(client.Handle(2))}) == Statuses{70});
+}
+
 TEST_CASE("an open file is found where it was moved, though it has the id of one that is gone unnoticed") {
   ServerWithBirthTimes server;
   TestApplication& application = server.application;

@@ -351,7 +351,9 @@ const std::string& NfsFileHandles::GiveOutHandleOf(const FilePtr& file) {
 void NfsFileHandles::AddHandle(const FilePtr& file, const std::string& handle) {
   constexpr size_t kMost = 8;  // a client could make up more without end; they are looked up each time
   if (file->given_out_.size() >= kMost) return;
-  Register(file, &file->given_out_, handle);
+  // Twice in the list, it would be its own other name.
+  if (std::ranges::find(file->given_out_, handle) == file->given_out_.end())
+    Register(file, &file->given_out_, handle);
   const uint64_t id = file->identity.id;
   if (id == 0 || file->listed_id_ != 0) return;
   const FilePtr known = FindById(id);
