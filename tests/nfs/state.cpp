@@ -508,8 +508,8 @@ TEST_CASE("what a client wants of its file never happens to one that was put in 
   application.files["/file"].modification_time += 30'000;
   CHECK(client.Run({Write(0, "late")}) == Statuses{70});
 
-  for (const Op& last :
-       {Remove("inner"), Create("inner", UNCHECKED4, Attributes({Size(0)})), MakeDir("new"), Link("new")}) {
+  for (const Op& last : {Remove("inner"), Create("inner", UNCHECKED4, Attributes({Size(0)})), MakeDir("new"),
+                         Link("new"), Lookup("inner"), ReadDir(0, 5000, {})}) {
     REQUIRE(client.Run({PutRoot(), Lookup("file"), SaveFh(), PutRoot(), Lookup("dir"), GetFh()}) ==
             Statuses{0, 0, 0, 0, 0, 0});
     ++application.files["/dir"].id;

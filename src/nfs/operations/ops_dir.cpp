@@ -72,6 +72,7 @@ uint32_t onNVerify(Nfs4CompoundContext& context, const VerifyArgs& args) {
 uint32_t onReaddir(Nfs4CompoundContext& context, const ReadDirArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   const FilePtr directory = context.current;
+  if (!HasItsName(context, directory)) return Status::kStale;  // the next page may be another folder's
   XdrWriter& reply = context.reply;
   const size_t start = reply.size();
   reply.PutFixed(args.verifier);

@@ -76,8 +76,11 @@ uint32_t onLookUp(Nfs4CompoundContext& context, const NameArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = CheckName(args.name)) return status;
   if (uint32_t status = context.CheckDirectory(context.current, Status::kSymbolicLink)) return status;
+  const FilePtr known = context.service.files.FindChildHandle(context.current, args.name);
   FilePtr child;
   if (uint32_t status = context.LookupChild(context.current, args.name, &child)) return status;
+  // One that wasn't there before may be in the next folder of this name.
+  if (child != known && !HasItsName(context, context.current)) return Status::kStale;
   // What clients do with a file stands at its first name.
   context.current = NfsFileHandles::IsGivenOut(child) ? context.service.files.FirstName(child) : child;
   return Status::kOk;
