@@ -415,12 +415,16 @@ TEST_CASE("an open file that was moved stays open when its new folder is put in 
   folder.id = 2;
   folder.creation_time = server.file.creation_time;
   application.files["/dir/file"] = server.file;
+  SUBCASE("births are known") {}
+  SUBCASE("births are unknown") {
+    for (auto& [path, file] : application.files) file.creation_time = platform::kUnixEpoch;
+  }
   Client client(server.service, 1), other(server.service, 2);
   REQUIRE(client.Run({PutRoot(), Lookup("dir"), Open("file", 3, 2), GetFh()}) == Statuses{0, 0, 0, 0});
   const std::string handle = client.Handle();
   const stateid4 open = client.Opened(1);
   folder.id = 3;
-  folder.creation_time += 10'000;
+  if (folder.creation_time != platform::kUnixEpoch) folder.creation_time += 10'000;
   REQUIRE(other.Run({PutRoot(), Lookup("dir")}) == Statuses{0, 0});
   CHECK(client.Run({PutFh(handle), Write(0, "late", open)}) == Statuses{0, 0});
   CHECK(other.Run({PutRoot(), Lookup("dir"), Open("file", 2, 0, "o", kOtherClient)}) ==

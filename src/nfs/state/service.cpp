@@ -145,14 +145,23 @@ FileIdentity NfsService::Found(const FilePtr& file, int64_t context) {
 
 // By its path the application finds nothing, or another file: the right answer can only come by the context. Where ids are
 // made of paths the other one has the same, and its birth alone tells. So it does where the file itself is there again, with a
-// folder that was put in the place of its own.
+// folder that was put in the place of its own; where births are unknown, that one's id shows that ids aren't made of paths.
 bool NfsService::StaysOpen(const FilePtr& file) {
   if (!state.IsOpen(file) || file->context == 0) return false;
   const FileIdentity found = Found(file, file->context);
   const bool may_be_same = file->asked.id == 0 || file->asked.id == found.id;  // a rename makes it 0
   if (found.id == 0 || !may_be_same) return false;
   const bool has_its_birth = has_birth_times && found.created != 0 && found.created == file->identity.created;
-  return has_its_birth || Found(file, 0).id != found.id;
+  return has_its_birth || Found(file, 0).id != found.id ||
+         (found.id == file->identity.id && HasOtherFolder(*file));
+}
+
+bool NfsService::HasOtherFolder(const NfsFileHandle& file) {
+  for (FilePtr folder = file.parent; folder != nullptr && folder != files.Root(); folder = folder->parent) {
+    const uint64_t id = Found(folder, 0).id;
+    if (id != 0 && folder->asked.id != 0 && id != folder->asked.id) return true;
+  }
+  return false;
 }
 
 }  // namespace tarn::nfs

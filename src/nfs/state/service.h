@@ -77,6 +77,7 @@ class NfsService {
  private:
   uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
   bool StaysOpen(const FilePtr& file);
+  bool HasOtherFolder(const NfsFileHandle& file);  // in the place of one above it
   // Whether it may have a name that nobody has asked for yet. Only its id and its birth then tell it from later files.
   bool MayLiveOn(const NfsFileHandle& file) const;
   FileIdentity Found(const FilePtr& file, int64_t context);  // zeros: none
