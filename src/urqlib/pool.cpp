@@ -71,7 +71,8 @@ class UrqWorkerPool {
  public:
   explicit UrqWorkerPool(const UrqPoolOptions& options) : options_(options) {
     uint32_t processors = std::max(std::thread::hardware_concurrency(), 1u);
-    options_.maximum = std::min({CountOr(options.maximum, 4 * processors), 64 * processors, kMostWorkers});
+    most_ = std::min({CountOr(options.maximum, kMostWorkers), 64 * processors, kMostWorkers});
+    options_.maximum = std::min(CountOr(options.maximum, 4 * processors), most_);
     options_.minimum = std::min(CountOr(options.minimum, std::max(4u, processors)), options_.maximum);
   }
 
@@ -86,7 +87,10 @@ class UrqWorkerPool {
  private:
   bool StartOwnThreads();
   bool AddWorker();
+  bool NeedsWorker() const;
+  bool MayStandStill() const;
   void GrowWhenBusy();
+  void WatchForStandstill();
   void RunWorker();
   int Register(UrqWorker& worker);
   bool AwaitNextTry(int refusal);
@@ -101,14 +105,18 @@ class UrqWorkerPool {
   void CloseDevice();
 
   UrqPoolOptions options_;
+  uint32_t most_;  // more than the maximum, unless that was asked for: see WatchForStandstill()
   UrqService* service_ = nullptr;
+  std::atomic<uint64_t> served_{0};
   std::atomic<uint32_t> busy_{0};
-  std::atomic<uint32_t> live_{0};  // workers that have not begun to end; changed with the lock held
+  std::atomic<uint32_t> live_{0};        // workers that have not begun to end; changed with the lock held
+  std::atomic<bool> is_watched_{false};  // likewise
 
   std::mutex mutex_;  // guards all below; never held while the service runs
   std::condition_variable changed_;
   platform::DeviceHandle device_ = platform::kNoDevice;
   std::vector<std::unique_ptr<platform::Thread>> threads_;
+  std::unique_ptr<platform::Thread> watcher_;
   bool stopping_ = false;
   uint32_t starting_ = 0;    // workers that the driver has not answered yet
   uint32_t registered_ = 0;  // workers that it has taken, ever
@@ -165,7 +173,8 @@ bool UrqWorkerPool::StartOwnThreads() {
 }
 
 // With the lock held, which the new thread waits for.
-bool UrqWorkerPool::AddWorker() {
+bool UrqWorkerPool::AddWorker() try {
+  threads_.reserve(threads_.size() + 1);
   auto thread = platform::Thread::Start(options_.stack_size, [this] { RunWorker(); });
   if (thread == nullptr) {
     refusal_ = platform::GetLastError();
@@ -176,15 +185,45 @@ bool UrqWorkerPool::AddWorker() {
   ++live_;
   threads_.push_back(std::move(thread));
   return true;
+} catch (const std::bad_alloc&) {
+  refusal_ = SystemError::kNotEnoughMemory;
+  return false;
 }
 
-void UrqWorkerPool::GrowWhenBusy() {
-  auto has_enough = [this] {
-    return live_ >= options_.minimum && (busy_ < live_ || live_ >= options_.maximum);
-  };
-  if (has_enough()) return;
+bool UrqWorkerPool::NeedsWorker() const {
+  return live_ < options_.minimum || (busy_ >= live_ && live_ < options_.maximum);
+}
+
+bool UrqWorkerPool::MayStandStill() const {
+  return busy_ >= live_ && live_ < most_;
+}
+
+void UrqWorkerPool::GrowWhenBusy() try {
+  if (!NeedsWorker() && (is_watched_ || !MayStandStill())) return;
   std::lock_guard lock(mutex_);
-  if (!stopping_ && !has_enough()) AddWorker();
+  if (stopping_) return;
+  if (NeedsWorker()) {
+    AddWorker();
+  } else if (!is_watched_ && MayStandStill()) {
+    watcher_ = platform::Thread::Start(0, [this] { WatchForStandstill(); });  // the last one has ended
+    is_watched_ = watcher_ != nullptr;
+  }
+} catch (const std::bad_alloc&) {  // who is busy next tries again
+}
+
+// All may be in handlers that look into their own volume, and wait for a thread that answers. There may be many more of these
+// requests, which come first.
+void UrqWorkerPool::WatchForStandstill() {
+  constexpr auto kBetweenLooks = std::chrono::milliseconds(250);
+  std::unique_lock lock(mutex_);
+  for (uint64_t last = served_;; last = served_) {
+    is_watched_ = false;  // who becomes the last one from here on begins anew, or is seen now
+    if (!MayStandStill()) return;
+    is_watched_ = true;
+    if (changed_.wait_for(lock, kBetweenLooks, [this] { return stopping_; })) return;
+    if (served_ != last || !MayStandStill()) continue;
+    for (uint32_t more = live_ / 4 + 1; more > 0 && live_ < most_; --more) AddWorker();
+  }
 }
 
 void UrqWorkerPool::RunWorker() {
@@ -233,6 +272,7 @@ void UrqWorkerPool::ServeRequests(UrqWorker& worker) {
     ++busy_;
     GrowWhenBusy();
     bool goes_on = Serve(worker);
+    ++served_;
     --busy_;
     if (!goes_on) return;
   }
@@ -302,6 +342,7 @@ void UrqWorkerPool::Stop() {
     changed_.notify_all();
   }
   CloseDevice();  // every fetch fails now
+  watcher_.reset();
   threads_.clear();
   if (!IsCallerDriven() || !was_started) return;
   if (platform::GetCurrentThreadId() == options_.owner_thread_id) return EndOwner();

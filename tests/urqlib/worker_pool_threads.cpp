@@ -147,6 +147,24 @@ TEST_CASE("a pool grows while all its threads are busy, and ends clean") {
   CHECK(service.last_terminated == 1);
 }
 
+TEST_CASE("a pool goes on when more handlers than it has threads for wait for each other") {
+  auto driver = std::make_shared<Driver>();
+  Service service;
+  const uint32_t count = 4 * std::thread::hardware_concurrency() + 2;
+  std::atomic<uint32_t> inside{0};
+  service.handle = [&](uint8_t*) {
+    ++inside;
+    inside.notify_all();
+    for (uint32_t now; (now = inside) < count;) inside.wait(now);
+    return 0;
+  };
+  auto pool = UrqCreateWorkerPool({});
+  REQUIRE(UrqStartWorker(*pool, platform::AddDevice(driver), service));
+  driver->Send(static_cast<int>(count));
+  driver->AwaitAnswers(static_cast<int>(count));
+  UrqStopWorkerPool(std::move(pool));
+}
+
 TEST_CASE("a pool whose threads all wait for another one gets it as soon as the driver takes one more") {
   platform::TestRegistry registry;
   platform::EventLogRecorder recorder;
