@@ -5,6 +5,7 @@
 
 #include <cerrno>
 
+#include "platform/driver/kernel/session_device.h"
 #include "platform/driver/kernel/tasks.h"
 #include "platform/driver/tasks/programs.h"
 
@@ -44,6 +45,7 @@ void Initialize(void*, fuse_conn_info* connection) {
   connection->want &=
       ~unsigned{FUSE_CAP_WRITEBACK_CACHE | FUSE_CAP_ATOMIC_O_TRUNC | FUSE_CAP_SPLICE_READ |
                 FUSE_CAP_SPLICE_WRITE | FUSE_CAP_SPLICE_MOVE | FUSE_CAP_POSIX_LOCKS | FUSE_CAP_FLOCK_LOCKS};
+  ServeFoldersInParallel();
 }
 
 // What has no call yet when memory runs out is answered here: no exception may get into the caller, which is C.

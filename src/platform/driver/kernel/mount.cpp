@@ -10,6 +10,7 @@
 
 #include "platform/driver/kernel/calls.h"
 #include "platform/driver/kernel/notices.h"
+#include "platform/driver/kernel/session_device.h"
 #include "platform/errors.h"
 #include "platform/files/kept_descriptor.h"
 #include "platform/files/paths.h"
@@ -63,9 +64,7 @@ int KernelMount::Attach(const std::string& folder, Visitors visitors) {
   fuse_args arguments = FUSE_ARGS_INIT(1, all);
   session_ = fuse_session_new(&arguments, &KernelOperations(), sizeof(fuse_lowlevel_ops), this);
   fuse_opt_free_args(&arguments);
-  std::string device = "/dev/fd/" + std::to_string(folder_.device());
-  if (session_ == nullptr || fuse_session_mount(session_, device.c_str()) != 0)
-    return SystemError::kNotSupported;
+  if (session_ == nullptr || UseDevice(session_, folder_.device()) != 0) return SystemError::kNotSupported;
   fcntl(descriptor(), F_SETFL, O_RDWR | O_NONBLOCK);  // a program may take its request back
   notices_ = std::make_shared<KernelNotices>(session_, nodes, folder);
   return notices_->Start();
