@@ -115,6 +115,21 @@ bool RequestChannel::IsServedByThisThread() const {
   return served_by_this_thread == this;
 }
 
+bool RequestChannel::IsInTurn(uint32_t thread, const Turn& turn) {
+  std::lock_guard lock(mutex_);
+  for (size_t i = 0; i < workers_.size(); ++i) {
+    const auto handles = [&](const Worker* worker) { return worker->thread_ == thread; };
+    const auto found = std::ranges::find_if(workers_, handles);
+    if (found == workers_.end()) return false;
+    std::lock_guard its_lock((*found)->mutex_);
+    const Request* request = (*found)->request_;
+    if (request == nullptr || request->call_ == nullptr) return false;
+    if (request->call_->turn == &turn) return true;
+    thread = request->call_->originator.thread;
+  }
+  return false;
+}
+
 bool RequestChannel::Push(Request& request) {
   if (fetching == this && kept == nullptr) {
     if (time_limit_.count() > 0) request.deadline_ = std::chrono::steady_clock::now() + time_limit_;
@@ -144,6 +159,7 @@ int RequestChannel::Fetch(Worker& worker, std::span<uint8_t> block) {
   if (block.size() < Block::kSize) return SystemError::kInvalidParameter;
   served_by_this_thread = nullptr;
   fetching = this;
+  worker.thread_ = CurrentOriginator().thread;
   Request* served;
   {
     std::lock_guard lock(worker.mutex_);

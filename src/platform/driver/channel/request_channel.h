@@ -24,6 +24,7 @@
 
 namespace tarn::platform::driver {
 
+class Turn;
 class Worker;
 
 class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
@@ -68,6 +69,10 @@ class RequestChannel : public std::enable_shared_from_this<RequestChannel> {
 
   // Whether the calling thread is serving one of this channel's requests: waiting for another would be waiting for itself.
   bool IsServedByThisThread() const;
+
+  // Whether the thread handles an event of somebody who has taken that turn, or one that such a handler has caused: whoever
+  // waits for the turn on its behalf waits for himself.
+  bool IsInTurn(uint32_t thread, const Turn& turn);
 
  private:
   friend class Worker;

@@ -28,6 +28,7 @@ class Worker : public DriverDevice {
   const int calls_;                 // an epoll set by which it hears of requests
   bool is_spare_ = false;           // listens only when nobody else does; set before its thread comes
   std::condition_variable called_;  // to listen; with the channel's lock
+  std::atomic<uint32_t> thread_{0};
 
   std::mutex mutex_;            // guards both below; taken after the channel's
   Request* request_ = nullptr;  // the one in hand

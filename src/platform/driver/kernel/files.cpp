@@ -212,10 +212,14 @@ static Task<Outcome<Buffer>> ReadInOrder(CallPtr call, uint64_t node, HandlePtr 
                                          uint32_t size) {
   int pauses = 1000;  // an application that looks at the file while it writes that would wait for itself
   Outcome<Buffer> read;
+  const uint32_t thread = call->originator.thread;
   PageOrder::Call reading(call->mount->page_order, PageOrder::Kind::kRead,
-                          {node, position, position + size, call->originator.thread});
+                          {node, position, position + size, thread});
   do {
-    for (; !reading.MayBegin() && pauses > 0; --pauses) co_await Pause(std::chrono::milliseconds(1));
+    for (; !reading.MayBegin() && pauses > 0; --pauses) {
+      if (handle->volume->channel->IsInTurn(thread, handle->file->turn)) pauses = 1;
+      co_await Pause(std::chrono::milliseconds(1));
+    }
     if (pauses == 0) reading.BeginAnyway();
     read = co_await Read(handle, position, size);
   } while (reading.IsOvertaken());

@@ -20,6 +20,8 @@ struct Originator {
 Originator CurrentOriginator();
 Originator WithProcess(Originator originator);
 
+class Turn;
+
 class Call {
  public:
   explicit Call(Originator its_originator) : originator(its_originator) {}
@@ -28,6 +30,7 @@ class Call {
   virtual void Abandon(int error) = 0;
 
   const Originator originator;
+  std::atomic<const Turn*> turn{nullptr};  // the last one that was taken for it, while it is
 };
 
 // What a step of the driver comes to: an error number, and a value when it is 0 (or kMoreData).

@@ -62,7 +62,12 @@ int CheckHandle(const OpenHandle& handle) {
 
 Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count) {
   if (handle->routed_file) co_return ReadRouted(*handle->routed_file, position, count);
-  Turn::Hold hold = co_await handle->file->turn.Together();
+  Turn& turn = handle->file->turn;
+  const Call* call = co_await CurrentCall();
+  const bool is_inside =
+      turn.IsTakenAlone() && handle->volume->channel->IsInTurn(call->originator.thread, turn);
+  Turn::Hold hold;
+  if (!is_inside) hold = co_await turn.Together();
   Outcome<Buffer> result(CheckHandle(*handle));
   if (result.error != 0) co_return result;
   if (handle->file->is_stale || handle->file->has_other_names)

@@ -1,5 +1,6 @@
 // The life of a handle.
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/driver/tasks/pause.h"
 #include "platform/driver/volume/file_steps.h"
@@ -234,6 +235,10 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     known.path = volume->files.SpellAsOpened(std::move(known.path), known.information.id);
 
   file = volume->files.FindOrAdd(known.path);
+  if (file->turn.IsTaken() && volume->channel->IsInTurn(handle->originator.thread, file->turn)) {
+    *error = -EDEADLK;
+    co_return true;
+  }
   Turn::Hold alone = co_await file->turn.Alone();
   if (!volume->files.IsAt(*file, known.path)) co_return false;
   // The application learns of the first open alone: what that can't do, the others couldn't.
