@@ -282,6 +282,14 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  * So GetFileInfo and EnumerateDirectory have to tell the size of what is written, also before these two come: with the old one
  * `cp -a` and `diff -r` see an empty file.
  *
+ * Your handlers can look into the volume themselves, but some looks wait for their own end: until the event's Timeout, or for
+ * ever without one.
+ *   - Into the folder of the event's file, or where that moves to: the system keeps a folder locked while a program makes,
+ *     deletes, links or renames something there. Likewise from one folder into another whose handlers look back.
+ *   - At the file itself, if it has to be opened for that (the handler gets EDEADLK, but a program that it waits for hangs), at
+ *     the bytes that are just read or written, or to change it.
+ *   - With SerializeEvents all, and with MaxWorkerThreadCount those of as many handlers at once.
+ *
  * The system keeps names, attributes and what was read, for ten minutes. If your files also change behind the volume, tell it
  * with NotifyDirectoryChange, or switch that off: FileCacheMode, MetadataCacheEnabled and NonExistentFilesCacheEnabled 0,
  * and AllowReadOutsideEof True, or what grows while a program has it open is read up to its old end.
@@ -370,7 +378,8 @@ enum {
  *   SectorSize 512, storage                 in which GetVolumeSize counts; up to 4096
  *   ClusterSize 0, storage                  as programs see it; 0: SectorSize
  *   MaxReadBlockSize, MaxWriteBlockSize 0   the most bytes in one event; 0: no limit
- *   MinWorkerThreadCount, MaxWorkerThreadCount 0, mount   threads on which events come; 0: by the number of processors
+ *   MinWorkerThreadCount, MaxWorkerThreadCount 0, mount   threads on which events come; 0: by the number of processors,
+ *                                           and more while all of them wait
  *   WorkerInitialStackSize 0, mount         in bytes
  *   UnusedMetadataLifetime 600000           how long names and attributes are kept, in ms
  *   FastRenameMove False, storage           a file stays open while it is renamed
@@ -1251,6 +1260,7 @@ enum {
  *   make a folder    MkDir
  *   delete           Open, Access with 2, Flush, Release, Unlink; ReadDir, Access with 2, RmDir for a folder
  *   rename           Open, Rename, Flush, Release; Rename alone for a folder. What is open in it has a new path then
+ * Which looks into the volume your handlers have to leave stands at TARN.
  * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync. So GetAttr and
  * ReadDir have to tell the size of what is written, also before these two come: with the old one `cp -a` and `diff -r` see an
  * empty file.

@@ -40,8 +40,8 @@ enum class UrqMode : uint32_t { kOwnThreads = 0, kCallerDriven = 1 };
 
 struct UrqPoolOptions {
   UrqMode mode = UrqMode::kOwnThreads;
-  uint32_t minimum = 0;  // 0: what suits the machine
-  uint32_t maximum = 0;
+  uint32_t minimum = 0;          // 0: what suits the machine
+  uint32_t maximum = 0;          // likewise, and more while all wait for each other
   uint32_t owner_thread_id = 0;  // of a caller-driven pool
   size_t stack_size = 0;
 };
