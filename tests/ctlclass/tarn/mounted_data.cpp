@@ -32,6 +32,33 @@ int WriteMapped(const std::string& path, size_t size) {
   return WEXITSTATUS(status);
 }
 
+// A file whose time the kernel heard before it was written once more. So at the next look it forgets the page.
+struct PageWithNewTime : AtFolder {
+  static constexpr size_t kSize = 4096;
+  int file = -1;
+
+  bool Make() {
+    if (!Mount()) return false;
+    const std::string path = *this / "file";
+    file = open(path.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+    REQUIRE(Write('a'));
+    CHECK(std::filesystem::file_size(path) == kSize);
+    REQUIRE(Write('b'));
+    return true;
+  }
+  ~PageWithNewTime() {
+    if (file >= 0) close(file);
+  }
+
+  bool Write(char byte) const {
+    return pwrite(file, std::string(kSize, byte).data(), kSize, 0) == ssize_t{kSize};
+  }
+  char Read() const {
+    char byte = 0;
+    return pread(file, &byte, 1, 0) == 1 ? byte : '-';
+  }
+};
+
 }  // namespace
 
 TEST_CASE("a failure in a later block is one, not the end of the file") {
@@ -175,64 +202,40 @@ TEST_CASE("a file that is routed to another reads and grows as that one") {
 }
 
 TEST_CASE("who looks at a file while it is written doesn't bring the old bytes back") {
-  constexpr size_t kPage = 4096;
-  AtFolder volume;
-  if (!volume.Mount()) return;
-  const std::string file = volume / "file";
-  const int opened = open(file.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-  auto write_all = [&](char byte) {
-    return pwrite(opened, std::string(kPage, byte).data(), kPage, 0) == ssize_t{kPage};
-  };
-  REQUIRE(write_all('a'));
-  CHECK(std::filesystem::file_size(file) == kPage);  // with its time
-  REQUIRE(write_all('b'));
+  PageWithNewTime page;
+  if (!page.Make()) return;
   std::promise<void> asked, answer;
-  volume.on_event = [&](int32_t event_id, Event&) {
+  page.on_event = [&](int32_t event_id, Event&) {
     if (event_id != TARN_Event_WriteFile) return false;
     asked.set_value();
     answer.get_future().wait();
     return false;
   };
-  std::future<bool> writing = std::async(std::launch::async, write_all, 'c');
+  std::future<bool> writing = std::async(std::launch::async, [&] { return page.Write('c'); });
   asked.get_future().wait();
   // It has another time now: the kernel forgets the new bytes, and reads.
-  std::future<char> looking = std::async(std::launch::async, [opened] {
-    char byte = 0;
-    return pread(opened, &byte, 1, 0) == 1 ? byte : '-';
-  });
+  std::future<char> looking = std::async(std::launch::async, [&] { return page.Read(); });
   looking.wait_for(std::chrono::milliseconds(200));
   answer.set_value();
   CHECK(writing.get());
   CHECK(looking.get() == 'c');
-  const void* const bytes = mmap(nullptr, kPage, PROT_READ, MAP_SHARED, opened, 0);
+  const void* const bytes = mmap(nullptr, page.kSize, PROT_READ, MAP_SHARED, page.file, 0);
   REQUIRE(bytes != MAP_FAILED);
   CHECK(*static_cast<const char*>(bytes) == 'c');
-  close(opened);
 }
 
 TEST_CASE("an application can look at a file while it writes that") {
-  constexpr size_t kPage = 4096;
-  AtFolder volume;
-  if (!volume.Mount()) return;
-  const std::string file = volume / "file";
-  const int opened = open(file.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
-  auto write_all = [&](char byte) {
-    return pwrite(opened, std::string(kPage, byte).data(), kPage, 0) == ssize_t{kPage};
-  };
-  REQUIRE(write_all('a'));
-  CHECK(std::filesystem::file_size(file) == kPage);  // with its time
-  REQUIRE(write_all('b'));
-  char seen = 0;
-  volume.on_event = [&](int32_t event_id, Event&) {
-    if (event_id == TARN_Event_WriteFile) CHECK(pread(opened, &seen, 1, 0) == 1);
+  PageWithNewTime page;
+  if (!page.Make()) return;
+  char seen = '-';
+  page.on_event = [&](int32_t event_id, Event&) {
+    if (event_id == TARN_Event_WriteFile) seen = page.Read();
     return false;
   };
-  CHECK(write_all('c'));
-  CHECK(seen != 0);
-  CHECK(pread(opened, &seen, 1, 0) == 1);
-  CHECK(seen == 'c');
-  volume.on_event = nullptr;
-  close(opened);
+  CHECK(page.Write('c'));
+  CHECK(seen != '-');
+  CHECK(page.Read() == 'c');
+  page.on_event = nullptr;
 }
 
 TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {

@@ -4,9 +4,11 @@
 // kernel forgets them at once, and may read them again before the write has been served. The old bytes would stay then: who has
 // the file mapped goes on with them, and puts them back over the new ones.
 //
-//   PageOrder::Call reading(order, PageOrder::Kind::kRead, node, offset, size);
+//   int pauses = 1000;
+//   PageOrder::Call reading(order, PageOrder::Kind::kRead, {node, begin, end, thread});
 //   do {
-//     while (!reading.MayBegin()) co_await Pause(std::chrono::milliseconds(1));
+//     for (; !reading.MayBegin() && pauses > 0; --pauses) co_await Pause(std::chrono::milliseconds(1));
+//     if (pauses == 0) reading.BeginAnyway();  // who writes may be waiting for this read
 //     …  // read
 //   } while (reading.IsOvertaken());
 //
