@@ -238,6 +238,41 @@ TEST_CASE("an application can look at a file while it writes that") {
   page.on_event = nullptr;
 }
 
+TEST_CASE(
+    "a file that is changed with write() and through a mapping stays in memory while others look at it") {
+  PageWithNewTime page;
+  if (!page.Make()) return;
+  REQUIRE(WriteMapped(page / "file", page.kSize) == 0);
+  std::atomic<int> reads{0};
+  page.on_event = [&](int32_t event_id, Event&) {
+    if (event_id == TARN_Event_ReadFile) ++reads;
+    return false;
+  };
+  auto look = [&] {
+    struct stat status = {};
+    CHECK(fstat(page.file, &status) == 0);
+    return status;
+  };
+  auto is_kept = [&] {
+    const int before = reads;
+    CHECK(page.Write('c'));
+    look();
+    CHECK(page.Read() == 'c');
+    return reads == before;
+  };
+  CHECK(IsSoon(is_kept));
+  auto shows_last_write = [&] {
+    const struct stat status = look();
+    return status.st_mtim.tv_sec == status.st_ctim.tv_sec && status.st_mtim.tv_nsec == status.st_ctim.tv_nsec;
+  };
+  CHECK(IsSoon(shows_last_write));
+  CHECK(page.Write('d'));
+  const timespec times[] = {{1, 0}, {1, 0}};
+  CHECK(futimens(page.file, times) == 0);
+  CHECK(look().st_mtim.tv_sec == 1);
+  page.on_event = nullptr;
+}
+
 TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {
   constexpr size_t kPage = 4096;
   AtFolder volume;

@@ -118,11 +118,17 @@ struct stat StatusOf(KernelMount& mount, Volume& volume, uint64_t node,
       static_cast<blkcnt_t>((std::max(information.size, information.allocation_size) + kBlock - 1) / kBlock);
   status.st_blksize = 4096;
   status.st_atim = ToTimespec(information.last_access_time);
-  status.st_mtim = ToTimespec(information.last_write_time);
+  status.st_mtim = mount.told_times.Choose(node, ToTimespec(information.last_write_time));
   status.st_ctim =
       ToTimespec(information.change_time ? information.change_time : information.last_write_time);
   if (information.special.type != 0 || information.IsDirectory()) mount.nodes.KeepStatus(node, status);
   return status;
+}
+
+// Whether the kernel was told an older time than the file's.
+static bool IsTimeHeldBack(const struct stat& status, const KernelInformation& information) {
+  const timespec time = ToTimespec(information.last_write_time);
+  return status.st_mtim.tv_sec != time.tv_sec || status.st_mtim.tv_nsec != time.tv_nsec;
 }
 
 double SecondsKept(const Volume& volume, bool exists) {
@@ -281,7 +287,7 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t n
   entry.attr = StatusOf(*mount, *child.volume, node, information);
   const double seconds = SecondsKept(*child.volume, true);
   entry.entry_timeout = child.other_name.empty() ? seconds : 0;
-  entry.attr_timeout = information.is_routed ? 0 : seconds;
+  entry.attr_timeout = information.is_routed || IsTimeHeldBack(entry.attr, information) ? 0 : seconds;
   return entry;
 }
 
@@ -399,8 +405,8 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
   if (volume == nullptr) co_return SystemError::kNotReady;
   status = StatusOf(*call->mount, *volume, node, found.value);
   if (IsHidden(at.path)) status.st_nlink = CountNames(*volume, found.value, true);
-  const bool changes_elsewhere = at.is_successor || found.value.is_routed;
-  const double seconds = changes_elsewhere ? 0 : SecondsKept(*volume, true);
+  const bool may_change = at.is_successor || found.value.is_routed || IsTimeHeldBack(status, found.value);
+  const double seconds = may_change ? 0 : SecondsKept(*volume, true);
   if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
   co_return 0;
 }

@@ -18,6 +18,7 @@
 #include "platform/driver/kernel/mounted_folder.h"
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/kernel/page_order.h"
+#include "platform/driver/kernel/told_times.h"
 #include "platform/driver/volume/file_calls.h"
 #include "platform/driver/volume/volume.h"
 
@@ -73,6 +74,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   KernelNodes nodes;
   FolderReaders readers;
   PageOrder page_order;
+  ToldTimes told_times{nodes};
 
   // The kernel looks a name up just before it is made: that it was free need not be asked twice.
   void RememberFree(const std::u16string& path, uint32_t changes);
@@ -98,20 +100,24 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   // Lives while a write of the kernel's is served.
   class Writing {
    public:
-    Writing(KernelMount& mount, const PageOrder::Range& range)
-        : mount_(mount), call_(mount.page_order, PageOrder::Kind::kWrite, range) {
+    Writing(KernelMount& mount, const PageOrder::Range& range, bool is_page)
+        : mount_(mount),
+          call_(mount.page_order, PageOrder::Kind::kWrite, range),
+          has_all_pages_(mount.told_times.NoteWrite(range.node, is_page)) {
       ++mount.writes_begun_;
       ++mount.writes_open_;
     }
     ~Writing() { --mount_.writes_open_; }
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
-    bool IsOvertaken() { return call_.IsOvertaken(); }
+    // Nothing is where the kernel has forgotten nothing.
+    bool IsOvertaken() { return call_.IsOvertaken() && !has_all_pages_; }
     void EndReads() { call_.EndReads(); }
 
    private:
     KernelMount& mount_;
     PageOrder::Call call_;
+    const bool has_all_pages_;
   };
 
  private:
