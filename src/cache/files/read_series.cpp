@@ -36,8 +36,10 @@ std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
   const int64_t asked =
       Can(Capability::kWholeBlocks) ? std::max<int64_t>(range->length(), block_size_) : range->length();
   const ReadPiece piece{
-      *range, static_cast<int32_t>(std::min<int64_t>(asked, INT32_MAX)),
-      next_flags_ | (reaches_end_ ? TransferFlag::kReachesEnd : TransferFlag::kStopsBefore)};
+      .range = *range,
+      .count = static_cast<int32_t>(std::min<int64_t>(asked, INT32_MAX)),
+      .flags = next_flags_ | (reaches_end_ ? TransferFlag::kReachesEnd : TransferFlag::kStopsBefore),
+      .size = source.size};
   last_flags_ = piece.flags;
   if (next_flags_ & TransferFlag::kLast)
     next_flags_ = TransferFlag::kFirst;

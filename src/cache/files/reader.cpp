@@ -235,7 +235,6 @@ ReadPiece* FileReader::AwaitPiece(CacheLock& lock, const CancelToken& token) {
     if (next) {
       next->missing = file_.blocks().MissingRuns(next->range);
       next->done = next->range.start;
-      next->size = file_.Size();
       under_way_.push_back(std::move(*next));
       is_noticing_ = under_way_.back().range.IsEmpty();
       if (is_noticing_) is_announced_ = !is_announced_;
