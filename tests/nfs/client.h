@@ -151,7 +151,7 @@ inline Op ReadDir(uint64_t cookie, uint32_t max_count, std::initializer_list<int
   return op;
 }
 
-inline constexpr uint64_t kClientId = 7;
+inline constexpr uint64_t kClientId = 7, kOtherClient = 8;  // both are known
 
 inline Op Open(const std::string& name, uint32_t access = 3, uint32_t deny = 0,
                const std::string& owner = "o", uint64_t client = kClientId) {
@@ -261,6 +261,7 @@ struct TestServer {
     application.files.merge(files);
     clock.Advance(1000);
     service.Start(false);
+    for (uint64_t id : {kClientId, kOtherClient}) service.state.Enter(std::to_string(id), {}, id);
   }
   platform::ManualClock clock;
   TestApplication application;

@@ -23,13 +23,14 @@ uint64_t IdOf(const Client& entered) {
 bool UseFile(Client& client, const char* name) try {
   if (client.Run({SetClientId(name, "boot")}) != Statuses{0}) return false;
   Op create = Create(kFile);
-  create.nfs_argop4_u.opopen.owner.clientid = IdOf(client);
+  const uint64_t id = create.nfs_argop4_u.opopen.owner.clientid = IdOf(client);
   if (client.Run({PutRoot(), create, GetFh()}) != Statuses{0, 0, 0}) return false;
   const stateid4 open = client.Opened(1);
   const Op file = PutFh(client.Handle());
+  Op lock = Lock(open, true);
+  lock.nfs_argop4_u.oplock.locker.locker4_u.open_owner.lock_owner.clientid = id;
   return client.Run({file, Write(0, "text", open)}) == Statuses{0, 0} &&
-         client.Run({file, Lock(open, true)}) == Statuses{0, 0} &&
-         client.Run({file, Close(open)}) == Statuses{0, 0} &&
+         client.Run({file, lock}) == Statuses{0, 0} && client.Run({file, Close(open)}) == Statuses{0, 0} &&
          client.Run({PutRoot(), Remove(kFile)}) == Statuses{0, 0};
 } catch (const std::bad_alloc&) {
   return false;

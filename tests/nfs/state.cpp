@@ -27,8 +27,6 @@ Statuses OpenFile(Client& client, uint32_t access = 3, uint32_t deny = 0, const 
   return {statuses.begin() + 1, statuses.end()};
 }
 
-constexpr uint64_t kOtherClient = 8;
-
 // Its application knows when files were made, and the served folder shows that.
 struct ServerWithBirthTimes : Server {
   ServerWithBirthTimes() {
@@ -115,9 +113,7 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
     server.clock.Advance(89'000);
     server.service.ExpireClients();
     CHECK(server.Opens() == 1);
-    CHECK(other.Run({Renew(id)}) == Statuses{0});  // it may come back with any connection
-    CHECK(other.Run({Renew(kOtherClient)}) == Statuses{10022});
-    REQUIRE(other.Run({SetClientId("other", "boot")}) == Statuses{0});
+    CHECK(Client(server.service, 3).Run({Renew(id)}) == Statuses{0});  // it may come back with any connection
     server.clock.Advance(90'000);
     server.service.ExpireClients();
     CHECK(other.Run({Renew(id)}) == Statuses{10022});
@@ -129,6 +125,21 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
   CHECK(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
   CHECK(server.Opens() == 1);
   CHECK(ended == expected);
+}
+
+// Or after a restart it would be in its own way: what it has opened and locked until it hears of that would be another client's.
+TEST_CASE("a client that the server doesn't know has to make itself known before it opens or locks") {
+  constexpr uint64_t kUnknown = 9;
+  Server server;
+  Client client(server.service);
+  REQUIRE(OpenFile(client) == Statuses{0});
+  Op lock = Lock(client.Opened(), true), test = TestLock("l", 0, 1);
+  lock.nfs_argop4_u.oplock.locker.locker4_u.open_owner.lock_owner.clientid = kUnknown;
+  test.nfs_argop4_u.oplockt.owner.clientid = kUnknown;
+  for (const Op& op : {Renew(kUnknown), lock, test}) CHECK(client.Run({op}) == Statuses{10022});
+  CHECK(OpenFile(client, 3, 0, "o", kUnknown) == Statuses{10022});
+  CHECK(server.Opens() == 1);
+  CHECK(server.application.lockers.empty());
 }
 
 TEST_CASE("an open that can't empty its file leaves the same owner's earlier one as it was") {

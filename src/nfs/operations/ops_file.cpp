@@ -60,6 +60,10 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
   if (args.owner.name.length > kLongestOwner) return Status::kBadXdr;
   NewAttributes attributes;
   if (uint32_t status = ReadNewAttributes(args.attributes, &attributes)) return status;
+  NfsService& service = context.service;
+  const NfsState::ClientPtr client = service.state.Find(args.owner.client_id);
+  if (client == nullptr) return Status::kStaleClientId;
+  context.SetClient(client);
 
   const FilePtr directory = context.current;
   if (!HasItsName(context, directory)) return Status::kStale;
@@ -69,9 +73,6 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
   const bool exists = found == Status::kOk;
   if (exists && file == nullptr) file = context.AddChild(directory, args.name, FileType::kUnknown);
 
-  NfsService& service = context.service;
-  const NfsState::ClientPtr client = service.state.FindOrMake(args.owner.client_id);
-  context.SetClient(client);
   const std::string owner(args.owner.name.Text());
   if (file != nullptr) {
     if (uint32_t status = context.CheckFile(file)) return status;

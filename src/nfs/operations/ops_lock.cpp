@@ -51,8 +51,11 @@ uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange
   return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}, true});
 }
 
-void SetClient(Nfs4CompoundContext& context, uint64_t id) {
-  if (auto client = context.service.state.Find(id)) context.SetClient(client);
+uint32_t UseClient(Nfs4CompoundContext& context, uint64_t id) {
+  const NfsState::ClientPtr client = context.service.state.Find(id);
+  if (client == nullptr) return Status::kStaleClientId;
+  context.SetClient(client);
+  return Status::kOk;
 }
 
 }  // namespace
@@ -61,6 +64,8 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.UseStateId(args.state)) return status;
   if (args.owner.name.length > kLongestOwner) return Status::kBadXdr;
+  if (args.is_new_owner && context.service.state.Find(args.owner.client_id) == nullptr)
+    return Status::kStaleClientId;
   const std::shared_ptr<NfsLocks> locks = context.Locks();
   const FilePtr file = context.current;
   if (!locks->MayLock(file)) return Status::kResource;
@@ -80,7 +85,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
 
 uint32_t onLockT(Nfs4CompoundContext& context, const LockTArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  SetClient(context, args.owner.client_id);
+  if (uint32_t status = UseClient(context, args.owner.client_id)) return status;
   context.FindOpened();
   const bool may_be_another = context.current->context == 0;  // the application goes by the path then
   if (may_be_another && !HasItsName(context, context.current)) return Status::kStale;
@@ -102,7 +107,7 @@ uint32_t onLockU(Nfs4CompoundContext& context, const LockUArgs& args) {
 }
 
 uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwnerArgs& args) {
-  SetClient(context, args.owner.client_id);
+  (void)UseClient(context, args.owner.client_id);
   (void)context.service.RaiseUnlock(context.Locks()->Release(OwnerOf(args.owner)), LockType::kExclusive);
   return Status::kOk;
 }
@@ -122,15 +127,12 @@ uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args
 }
 
 uint32_t onSetClientIDConfirm(Nfs4CompoundContext& context, const SetClientIdConfirmArgs& args) {
-  SetClient(context, args.client_id);
+  (void)UseClient(context, args.client_id);
   return Status::kOk;
 }
 
 uint32_t onRenew(Nfs4CompoundContext& context, const ClientIdArgs& args) {
-  const NfsState::ClientPtr client = context.service.state.Find(args.client_id);
-  if (client == nullptr || !client->is_entered) return Status::kStaleClientId;
-  context.SetClient(client);
-  return Status::kOk;
+  return UseClient(context, args.client_id);
 }
 
 }  // namespace tarn::nfs

@@ -28,15 +28,13 @@ NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& ver
     Lose({client});
     client = nullptr;
   }
-  auto is_taken = [&](const ClientPtr& other) {
-    return other != nullptr && other != client && (other->is_entered || client != nullptr);
-  };
+  const auto is_taken = [&](const ClientPtr& other) { return other != nullptr && other != client; };
   while (is_taken(Find(id))) ++id;
-  if (client == nullptr) client = FindOrMake(id);
-  clients_[id] = clients_by_name_[name] = client;
+  if (client == nullptr) client = std::make_shared<NfsClient>();
+  clients_[id] = client;
   if (client->id != id) clients_.erase(client->id);
   client->id = id;
-  client->is_entered = true;
+  clients_by_name_[name] = client;
   client->name = name;
   client->verifier = verifier;
   return client;
@@ -45,13 +43,6 @@ NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& ver
 NfsState::ClientPtr NfsState::Find(uint64_t id) const {
   auto found = clients_.find(id);
   return found != clients_.end() ? found->second : nullptr;
-}
-
-NfsState::ClientPtr NfsState::FindOrMake(uint64_t id) {
-  if (ClientPtr client = Find(id)) return client;
-  const auto client = std::make_shared<NfsClient>();
-  client->id = id;
-  return clients_[id] = client;
 }
 
 NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state) const {
@@ -78,7 +69,7 @@ void NfsState::Lose(const std::unordered_set<ClientPtr>& clients) {
   }
   for (const ClientPtr& client : clients) {
     clients_.erase(client->id);
-    if (client->is_entered) clients_by_name_.erase(client->name);
+    clients_by_name_.erase(client->name);
   }
 }
 

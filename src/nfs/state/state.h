@@ -21,7 +21,6 @@ namespace tarn::nfs {
 
 struct NfsClient {
   uint64_t id = 0;
-  bool is_entered = false;  // by SETCLIENTID; others are only named by an OPEN
   std::string name;
   Verifier verifier{};
   std::vector<int32_t> connections;  // their ConnectionIds
@@ -55,8 +54,9 @@ class NfsState {
 
   // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted.
   ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id);
-  ClientPtr Find(uint64_t id) const;  // null
-  ClientPtr FindOrMake(uint64_t id);  // OPEN takes any id
+  // Null for one of an earlier run, or one that was lost: it has to make itself known first, or what it opens and locks now would
+  // be in its own way afterwards.
+  ClientPtr Find(uint64_t id) const;
   // Whose open or lock it is; null: nobody's.
   ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;
   void Expire(uint64_t now);  // those that have had no connection for the time of a lease
