@@ -271,13 +271,17 @@ struct TestServer {
 class Client final : public NfsPeer {
  public:
   explicit Client(NfsService& service, int32_t id = 1, bool verbose = false)
-      : session(*this, service, id, static_cast<uint32_t>(1000 + id), verbose) {}
+      : session(*this, service, "127.0.0.1", id, static_cast<uint32_t>(1000 + id), verbose) {}
   ~Client() { Free(); }
 
   Statuses Run(std::vector<Op> ops) {
+    static uint32_t last_call = 0;
+    return Call(MakeCall(std::move(ops), ++last_call));
+  }
+  Statuses Call(const std::string& call) {
     Free();
     received.clear();
-    is_connected = session.Receive(BytesOf(MakeCall(std::move(ops))));
+    is_connected = session.Receive(BytesOf(call));
     if (!is_connected) return {};
     constexpr size_t kHead = 28;  // of a reply to a call without a verifier
     if (received.size() <= kHead) return {};

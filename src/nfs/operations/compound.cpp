@@ -2,15 +2,23 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "nfs/operations/operations.h"
 #include "platform/clock/times.h"
 
 namespace tarn::nfs {
 
-Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, int32_t connection_id, uint32_t connection_uid,
-                                         bool verbose)
+namespace {
+
+constexpr size_t kLongestOnce = 0x4000;  // of a call that isn't done twice, and its answer
+
+}  // namespace
+
+Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, std::string address, int32_t connection_id,
+                                         uint32_t connection_uid, bool verbose)
     : service(shared),
+      address_(std::move(address)),
       connection_id_(connection_id),
       locks_(std::make_shared<NfsLocks>(connection_id, connection_uid)),
       verbose_(verbose) {
@@ -49,6 +57,44 @@ ByteView Nfs4CompoundContext::Finish() {
 }
 
 ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
+  return static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
+}
+
+// What wasn't answered when its connection ended comes again by another one.
+ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
+  std::string call = address_;
+  for (const OwnedPtrList::Chunk& chunk : record.Chunks())
+    call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
+  if (const NfsAnswer* known = service.answers.Find(call); known != nullptr && IsSentAgain(*known)) {
+    if (known->client != nullptr) SetClient(known->client);
+    reply.Truncate(0);
+    reply.PutFixed(BytesOf(known->reply));
+    header_size_ = reply.size();
+    return reply.Bytes();
+  }
+  // An event lets others run, and hasn't ended: the client comes once more.
+  const NfsAnswers::Begun begun(service.answers, call);
+  if (!begun.IsFirst()) {
+    service.end_connection(connection_id_);
+    return {};
+  }
+  is_done_once_ = false;
+  const ByteView answer = Run(record);
+  if (is_done_once_ && answer.size() <= kLongestOnce)
+    service.answers.Keep(call, locks_->ConnectionUid(), client_, answer);
+  return answer;
+}
+
+// Not by a client that has started anew, and counts its calls from the same number. Nor is it any use to one whose opens have
+// ended meanwhile.
+bool Nfs4CompoundContext::IsSentAgain(const NfsAnswer& known) const {
+  if (known.connection_uid == locks_->ConnectionUid()) return false;
+  if (known.client == nullptr) return true;
+  const bool is_anothers = client_ != nullptr && client_ != known.client;
+  return !is_anothers && service.state.Find(known.client->id) == known.client;
+}
+
+ByteView Nfs4CompoundContext::Run(const OwnedPtrList& record) {
   constexpr uint32_t kCompound = 1, kNfsVersion = 4;
   XdrReader in(record.Chunks());
   RpcCall call;
@@ -161,6 +207,7 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
     Log(is_served ? operation.handler : "onNotSupported op: " + std::to_string(number));
   }
   if (!is_served) return Status::kNotSupported;
+  is_done_once_ |= operation.is_done_once;
   const size_t left = in.Left();
   uint32_t status = operation.run(*this, in);
   last_consumed_ = left - in.Left();

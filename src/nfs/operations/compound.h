@@ -38,7 +38,8 @@ struct AddDirResult {
 
 class Nfs4CompoundContext {
  public:
-  Nfs4CompoundContext(NfsService& service, int32_t connection_id, uint32_t connection_uid, bool verbose);
+  Nfs4CompoundContext(NfsService& service, std::string address, int32_t connection_id,
+                      uint32_t connection_uid, bool verbose);
   ~Nfs4CompoundContext();
   Nfs4CompoundContext(const Nfs4CompoundContext&) = delete;
   Nfs4CompoundContext& operator=(const Nfs4CompoundContext&) = delete;
@@ -122,6 +123,9 @@ class Nfs4CompoundContext {
   // Whether the handle of an earlier run, or of a forgotten file, means this one.
   bool IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle);
 
+  ByteView AnswerOnce(const OwnedPtrList& record);
+  bool IsSentAgain(const NfsAnswer& known) const;
+  ByteView Run(const OwnedPtrList& record);
   ByteView Finish();
   void LogConsumed(size_t* bytes, const char* text);
   void RunCompound(const RpcCall& call, const RpcOutcome& outcome, XdrReader& in);
@@ -130,9 +134,11 @@ class Nfs4CompoundContext {
   uint32_t RunOperation(uint32_t number, XdrReader& in);
   int32_t PackEntry(const DirEntry& entry);
 
+  const std::string address_;
   const int32_t connection_id_;
   const std::shared_ptr<NfsLocks> locks_;
   const bool verbose_;
+  bool is_done_once_ = false;  // the call
   size_t header_size_ = 0;
   size_t last_consumed_ = 0;  // by the last operation's arguments, told when what came of it is
   size_t consumed_ = 0;       // by all

@@ -16,40 +16,41 @@ struct Runner<Handler> {
 };
 
 constexpr uint32_t kFirst = 3;
+constexpr bool kOnce = true;
 
 constexpr Operation kOperations[] = {
     {"onAccess", &Runner<&onAccess>::Run},
-    {"onClose", &Runner<&onClose>::Run},
+    {"onClose", &Runner<&onClose>::Run, kOnce},
     {"onCommit", &Runner<&onCommit>::Run},
-    {"onCreate", &Runner<&onCreate>::Run},
+    {"onCreate", &Runner<&onCreate>::Run, kOnce},
     {},  // DELEGPURGE
     {"onDelegReturn", &Runner<&onDelegReturn>::Run},
     {"onGetAttr", &Runner<&onGetAttr>::Run},
     {"onGetFH", &Runner<&onGetFH>::Run},
-    {"onLink", &Runner<&onLink>::Run},
+    {"onLink", &Runner<&onLink>::Run, kOnce},
     {"onLock", &Runner<&onLock>::Run},
     {"onLockT", &Runner<&onLockT>::Run},
-    {"onLockU", &Runner<&onLockU>::Run},
+    {"onLockU", &Runner<&onLockU>::Run, kOnce},
     {"onLookUp", &Runner<&onLookUp>::Run},
     {},  // LOOKUPP
     {"onNVerify", &Runner<&onNVerify>::Run},
-    {"onOpen", &Runner<&onOpen>::Run},
+    {"onOpen", &Runner<&onOpen>::Run, kOnce},
     {},  // OPENATTR
     {},  // OPEN_CONFIRM
-    {"onOpenDowngrade", &Runner<&onOpenDowngrade>::Run},
+    {"onOpenDowngrade", &Runner<&onOpenDowngrade>::Run, kOnce},
     {"onPutFH", &Runner<&onPutFH>::Run},
     {},  // PUTPUBFH
     {"onPutRootFH", &Runner<&onPutRootFH>::Run},
     {"onRead", &Runner<&onRead>::Run},
     {"onReaddir", &Runner<&onReaddir>::Run},
     {"onReadLink", &Runner<&onReadLink>::Run},
-    {"onRemove", &Runner<&onRemove>::Run},
-    {"onRename", &Runner<&onRename>::Run},
+    {"onRemove", &Runner<&onRemove>::Run, kOnce},
+    {"onRename", &Runner<&onRename>::Run, kOnce},
     {"onRenew", &Runner<&onRenew>::Run},
     {"onRestoreFH", &Runner<&onRestoreFH>::Run},
     {"onSaveFH", &Runner<&onSaveFH>::Run},
     {"onSecInfo", &Runner<&onSecInfo>::Run},
-    {"onSetAttr", &Runner<&onSetAttr>::Run},
+    {"onSetAttr", &Runner<&onSetAttr>::Run, kOnce},
     {"onSetClientID", &Runner<&onSetClientID>::Run},
     {"onSetClientIDConfirm", &Runner<&onSetClientIDConfirm>::Run},
     {"onVerify", &Runner<&onVerify>::Run},

@@ -26,7 +26,9 @@ void NfsService::Start(bool is_traced) {
 void NfsService::ExpireClients() {
   NfsState::Opens untold = std::exchange(untold_, {});
   RaiseClose(untold);
-  state.Expire(platform::GetTickCount64());
+  const uint64_t now = platform::GetTickCount64();
+  answers.Forget(now);
+  state.Expire(now);
   EndLost();
 }
 

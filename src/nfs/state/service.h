@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "nfs/state/answers.h"
 #include "nfs/state/handles.h"
 #include "nfs/state/locks.h"
 #include "nfs/state/nfs_events.h"
@@ -66,6 +67,7 @@ class NfsService {
   NfsSettings settings;
   NfsFileHandles files;
   NfsState state;
+  NfsAnswers answers;
   std::vector<std::shared_ptr<NfsLocks>> locks;  // of each connection
   std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
   size_t known_files = 100'000;     // that may stay known; each takes 1 KB

@@ -1,0 +1,70 @@
+// The answers of the last minutes. When a connection ends, its client can't know which of its calls were done, and sends those
+// without an answer again by the next one. Done twice, a removal takes the file that somebody else has made in between.
+//
+//   if (const NfsAnswer* known = answers.Find(call)) …         // done before
+//   const NfsAnswers::Begun begun(answers, call);              // until it is answered
+//   answers.Keep(call, connection_uid, client, reply);
+//
+// Clients choose the numbers of their calls freely, and use them again. So a call is known by all its bytes.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "netlib/base/bytes/byte_view.h"
+#include "nfs/state/state.h"
+
+namespace tarn::nfs {
+
+struct NfsAnswer {
+  std::string call;  // behind its sender's address
+  uint32_t connection_uid = 0;
+  NfsState::ClientPtr client;  // null: unknown
+  std::string reply;
+  uint64_t time = 0;
+};
+
+class NfsAnswers {
+ public:
+  static constexpr uint64_t kMillis = 300'000;
+  static constexpr size_t kMostBytes = 0x1000000;
+
+  // A call that is being answered. Meanwhile an event may let others run.
+  class Begun {
+   public:
+    Begun(NfsAnswers& answers, const std::string& call);
+    ~Begun() { answers_.begun_.pop_back(); }
+    Begun(const Begun&) = delete;
+    Begun& operator=(const Begun&) = delete;
+
+    bool IsFirst() const { return is_first_; }  // false: it is being answered already
+
+   private:
+    NfsAnswers& answers_;
+    bool is_first_ = true;
+  };
+
+  const NfsAnswer* Find(const std::string& call) const;  // null
+  // Unless there is no memory for it.
+  void Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
+            ByteView reply);
+  void Forget(uint64_t now);  // what is too old, or too much
+
+ private:
+  using List = std::list<NfsAnswer>;
+
+  static size_t SizeOf(const NfsAnswer& answer);
+  void Remove(List::iterator answer);
+
+  List answers_;  // the oldest first
+  std::unordered_map<std::string_view, List::iterator> by_call_;
+  size_t bytes_ = 0;
+  std::vector<std::string_view> begun_;
+};
+
+}  // namespace tarn::nfs

@@ -1,0 +1,93 @@
+// Calls whose answers were lost with their connection, and which come again.
+#include "nfs/state/answers.h"
+
+#include <doctest/doctest.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "nfs/client.h"
+
+using namespace tarn;
+using namespace tarn::nfs;
+
+namespace {
+
+struct Server : TestServer {
+  Server() : TestServer({{"/a", {TestApplication::kFile, "text"}}, {"/b", {}}}) {}
+  std::optional<Client> first{std::in_place, service, 1};
+  Client second{service, 2};
+};
+
+}  // namespace
+
+TEST_CASE("a call that comes again by another connection gets its first answer, and isn't done twice") {
+  const fattr4 emptied = Attributes({Size(0)});
+  for (const std::vector<Op>& last : std::vector<std::vector<Op>>{
+           {Remove("a")},
+           {SaveFh(), Rename("a", "b")},
+           {MakeDir("new")},
+           {Lookup("a"), SaveFh(), PutRoot(), Link("new")},
+           {Create("new", GUARDED4), GetFh()},
+           {Create("a", UNCHECKED4, emptied)},
+           {Lookup("a"), SetAttr(emptied)},
+           {Lookup("a"), Close({})},
+           {Lookup("a"), Unlock({})},
+           {Remove("no")},
+       }) {
+    CAPTURE(last.back().argop);
+    Server server;
+    std::vector<Op> ops = {PutRoot()};
+    ops.insert(ops.end(), last.begin(), last.end());
+    const std::string call = MakeCall(ops);
+    REQUIRE(server.first->Call(call).size() == ops.size());
+    const std::string answer = server.first->received;
+    CHECK_FALSE(server.application.TakeEvents().empty());
+    server.first.reset();
+    server.second.Call(call);
+    CHECK(server.second.received == answer);
+    CHECK(server.application.TakeEvents().empty());
+  }
+}
+
+TEST_CASE("a call that only looks like an earlier one is done") {
+  Server server;
+  REQUIRE(server.first->Run({Renew(kClientId)}) == Statuses{0});
+  const std::string remove = MakeCall({PutRoot(), Remove("a")}), open = MakeCall({PutRoot(), Open("b")});
+  REQUIRE(server.first->Call(open) == Statuses{0, 0});
+  REQUIRE(server.first->Call(remove) == Statuses{0, 0});
+  server.application.files["/a"] = {};
+  Client* sender = &server.second;
+  SUBCASE("a client that always sends the same number") {
+    sender = &*server.first;
+  }
+  SUBCASE("another client, which began with the same number") {
+    REQUIRE(server.second.Run({Renew(kOtherClient)}) == Statuses{0});
+  }
+  SUBCASE("it is long ago") {
+    server.clock.Advance(NfsAnswers::kMillis);
+    server.service.ExpireClients();
+  }
+  SUBCASE("the client's opens have ended") {
+    server.first.reset();
+    server.clock.Advance(NfsState::kLeaseMillis);
+    server.service.ExpireClients();
+    CHECK(server.second.Call(open) == Statuses{0, 10022});
+  }
+  CHECK(sender->Call(remove) == Statuses{0, 0});
+  CHECK_FALSE(server.application.files.contains("/a"));
+}
+
+TEST_CASE("a call that comes again while an event of it lets others run isn't done meanwhile") {
+  Server server;
+  const std::string call = MakeCall({PutRoot(), Remove("a")});
+  std::vector<int32_t> ended;
+  server.service.end_connection = [&](int32_t connection) { ended.push_back(connection); };
+  server.application.hook = [&](const std::string& event) {
+    if (event == "Unlink /a" && ended.empty()) CHECK(server.second.Call(call).empty());
+  };
+  CHECK(server.first->Call(call) == Statuses{0, 0});
+  CHECK(ended == std::vector{2});
+  CHECK(Client(server.service, 3).Call(call) == Statuses{0, 0});
+}
