@@ -5,6 +5,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "nfs/client.h"
@@ -81,13 +82,14 @@ TEST_CASE("a call that only looks like an earlier one is done") {
 
 TEST_CASE("a call that comes again while an event of it lets others run isn't done meanwhile") {
   Server server;
-  const std::string call = MakeCall({PutRoot(), Remove("a")});
+  const std::string call = MakeCall({PutRoot(), Lookup("b"), PutRoot(), Remove("a")});
   std::vector<int32_t> ended;
+  bool is_first = true;
   server.service.end_connection = [&](int32_t connection) { ended.push_back(connection); };
   server.application.hook = [&](const std::string& event) {
-    if (event == "Unlink /a" && ended.empty()) CHECK(server.second.Call(call).empty());
+    if (event == "Lookup /b" && std::exchange(is_first, false)) CHECK(server.second.Call(call).empty());
   };
-  CHECK(server.first->Call(call) == Statuses{0, 0});
+  CHECK(server.first->Call(call) == Statuses{0, 0, 0, 0});
   CHECK(ended == std::vector{2});
-  CHECK(Client(server.service, 3).Call(call) == Statuses{0, 0});
+  CHECK(Client(server.service, 3).Call(call) == Statuses{0, 0, 0, 0});
 }

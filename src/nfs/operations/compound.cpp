@@ -57,6 +57,7 @@ ByteView Nfs4CompoundContext::Finish() {
 }
 
 ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
+  is_done_once_ = is_begun_ = false;
   return static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
 }
 
@@ -72,16 +73,15 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
     header_size_ = reply.size();
     return reply.Bytes();
   }
-  // An event lets others run, and hasn't ended: the client comes once more.
   const NfsAnswers::Begun begun(service.answers, call);
-  if (!begun.IsFirst()) {
+  is_begun_ = !begun.IsFirst();
+  const ByteView answer = Run(record);
+  if (!is_done_once_) return answer;
+  if (is_begun_) {  // it can't wait for an event below it; the client comes once more
     service.end_connection(connection_id_);
     return {};
   }
-  is_done_once_ = false;
-  const ByteView answer = Run(record);
-  if (is_done_once_ && answer.size() <= kLongestOnce)
-    service.answers.Keep(call, locks_->ConnectionUid(), client_, answer);
+  if (answer.size() <= kLongestOnce) service.answers.Keep(call, locks_->ConnectionUid(), client_, answer);
   return answer;
 }
 
@@ -208,6 +208,7 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   }
   if (!is_served) return Status::kNotSupported;
   is_done_once_ |= operation.is_done_once;
+  if (is_done_once_ && is_begun_) return Status::kServerFault;  // which nobody hears
   const size_t left = in.Left();
   uint32_t status = operation.run(*this, in);
   last_consumed_ = left - in.Left();
