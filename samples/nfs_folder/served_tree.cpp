@@ -21,7 +21,7 @@ int Result(int64_t returned) {
 
 // Larger numbers than an errno's are NFS' already.
 int StatusOf(int error) {
-  constexpr int kFirstOwn = 10000;
+  constexpr int kFirstOwn = 10000, kDelay = 10008;  // the client asks again
   constexpr int kAlike[] = {0,      EPERM,   ENOENT, EIO,    ENXIO, EACCES, EEXIST, EXDEV,
                             ENODEV, ENOTDIR, EISDIR, EINVAL, EFBIG, ENOSPC, EROFS,  EMLINK};
   if (error >= kFirstOwn || std::ranges::find(kAlike, error) != std::end(kAlike)) return error;
@@ -36,6 +36,8 @@ int StatusOf(int error) {
       return NFS_Status_Stale;
     case EOPNOTSUPP:
       return NFS_Status_NotSupported;
+    case EWOULDBLOCK:
+      return kDelay;
     default:
       return NFS_Status_InputOutput;
   }
@@ -83,6 +85,17 @@ int ChangeMode(const Beneath& files, const std::string& path, mode_t mode) {
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
   if (S_ISLNK(status.st_mode)) return 0;  // has none of its own
   return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
+}
+
+// What the server found to be a file may have become a pipe, and another program may have a lease on it: neither holds up all
+// clients. Opening a device would do something.
+int OpenAtOnce(const Beneath& files, const std::string& path, int flags, Descriptor* opened) {
+  const Descriptor file = files.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
+  if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
+  *opened = OpenAgain(file, flags | O_NONBLOCK);
+  return opened->IsOpen() ? 0 : errno;
 }
 
 // Calls the system for a name in its folder.
@@ -187,22 +200,37 @@ int ServedTree::WithFile(const Event& event, int context, int flags, Use use) co
   constexpr int kPath = 1;  // in every event that has a context
   if (auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(context))))
     return use(open->file.Get());
-  const Descriptor file = files_.Open(event.Text(kPath), flags);
-  return file.IsOpen() ? use(file.Get()) : errno;
+  Descriptor file;
+  const int error = OpenAtOnce(files_, event.Text(kPath), flags, &file);
+  return error != 0 ? error : use(file.Get());
+}
+
+// For reading and writing if that is allowed, else for reading.
+int ServedTree::OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) const {
+  constexpr mode_t kPrivate = 0600;  // until the client says who else may
+  int error = OpenAtOnce(files_, path, O_RDWR, file);
+  const bool may_read = error == EACCES || error == EROFS || error == ETXTBSY;
+  if (may_read && !writes) error = OpenAtOnce(files_, path, O_RDONLY, file);
+  if (error != ENOENT || !makes) return error;
+  *file = files_.Open(path, O_RDWR | O_CREAT | O_NONBLOCK, kPrivate);
+  return file->IsOpen() ? 0 : errno;
 }
 
 int ServedTree::Open(Event& event) {
   constexpr int64_t kWrite = 2, kCreate = 1;
-  constexpr mode_t kPrivate = 0600;  // until the client says who else may
   auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_Open_FileContext)));
   const bool writes = (event.Int(NFS_Open_ShareAccess) & kWrite) != 0;
   const bool is_enough = open && (!writes || (fcntl(open->file.Get(), F_GETFL) & O_ACCMODE) == O_RDWR);
   if (!is_enough) {
-    const int flags = event.Int(NFS_Open_OpenType) == kCreate ? O_CREAT : 0;
-    Descriptor file = writes ? files_.Open(event.Text(NFS_Open_Path), O_RDWR | flags, kPrivate)
-                             : files_.OpenFully(event.Text(NFS_Open_Path), flags, kPrivate);
-    if (!file.IsOpen()) return errno;
-    if (open == nullptr) open = *open_files_.insert(new OpenFile).first;
+    Descriptor file;
+    if (open != nullptr) {  // its name may be another's
+      file = OpenAgain(open->file, O_RDWR | O_NONBLOCK);
+      if (!file.IsOpen()) return errno;
+    } else {
+      const bool makes = event.Int(NFS_Open_OpenType) == kCreate;
+      if (int error = OpenOrMake(event.Text(NFS_Open_Path), writes, makes, &file)) return error;
+      open = *open_files_.insert(new OpenFile).first;
+    }
     open->file = std::move(file);
   }
   ++open->opens;
@@ -388,18 +416,6 @@ struct flock RangeOf(const Event& event, int offset, int length, short type) {
   return range;
 }
 
-// Of a file that no client has open. Others have no locks; opening a pipe or a device would do something.
-int OpenToAsk(const Beneath& files, const std::string& path, Descriptor* asked) {
-  constexpr int kDelay = 10008;  // the client asks again, until the lease has ended
-  const Descriptor file = files.Open(path, O_PATH);
-  struct stat status;
-  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
-  if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
-  *asked = OpenAgain(file, O_RDONLY | O_NONBLOCK);  // another program's lease would hold up all clients
-  if (asked->IsOpen()) return 0;
-  return errno == EWOULDBLOCK ? kDelay : errno;
-}
-
 }  // namespace
 
 int ServedTree::Lock(Event& event) {
@@ -411,7 +427,7 @@ int ServedTree::Lock(Event& event) {
   if (open == nullptr && !is_test) return NFS_Status_Invalid;
   Descriptor asked;
   if (open == nullptr)
-    if (int error = OpenToAsk(files_, event.Text(NFS_Lock_Path), &asked)) return error;
+    if (int error = OpenAtOnce(files_, event.Text(NFS_Lock_Path), O_RDONLY, &asked)) return error;
   Descriptor& own = open ? open->locks[connection] : asked;
   if (!own.IsOpen()) own = OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE);
   if (!own.IsOpen()) return errno;

@@ -59,6 +59,7 @@ class ServedTree {
   // With the descriptor of the event's open file, or of one opened for this alone.
   template <typename Use>
   int WithFile(const Event& event, int context, int flags, Use use) const;
+  int OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) const;
 
   Beneath files_;
   Disks disks_{files_.Root()};

@@ -51,12 +51,6 @@ Descriptor Beneath::Open(const std::string& path, int flags, mode_t mode) const 
   return OpenBelow(root_, Relative(path), flags, mode);
 }
 
-Descriptor Beneath::OpenFully(const std::string& path, int flags, mode_t mode) const {
-  Descriptor file = Open(path, O_RDWR | flags, mode);
-  const bool may_read = errno == EACCES || errno == EROFS || errno == ETXTBSY;
-  return file.IsOpen() || !may_read ? std::move(file) : Open(path, O_RDONLY);
-}
-
 void Beneath::MakeFoldersTo(const std::string& path) const {
   for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1))
     (void)Find(path.substr(0, slash)).With([](int folder, const char* name) {

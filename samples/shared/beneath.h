@@ -52,8 +52,6 @@ class Beneath {
   // Paths are the server's: "/" or "/folder/file". errno says why a result is not open.
   Place Find(const std::string& path) const;
   Descriptor Open(const std::string& path, int flags, mode_t mode = 0) const;
-  // For reading and writing if that is allowed, else for reading.
-  Descriptor OpenFully(const std::string& path, int flags = 0, mode_t mode = 0) const;
   // To write, with the folders that lead to it.
   Descriptor MakeFile(const std::string& path, mode_t mode) const;
   // -1 for a failure.

@@ -185,11 +185,12 @@ TEST_CASE("no link leads out of a served folder") {
   CHECK_FALSE(files.Find("/../new").folder.IsOpen());
 }
 
-TEST_CASE("whether a lock could be had is told for files that nobody has open, and only for files") {
+TEST_CASE("what nobody has open is used only if it is a file, and nobody waits for a pipe or a lease") {
   Folder folder;
   std::ofstream(folder.path / "file");
   fs::create_symlink("file", folder.path / "link");
   REQUIRE(mkfifo((folder.path / "pipe").c_str(), 0600) == 0);
+  const Descriptor pipe(open((folder.path / "pipe").c_str(), O_RDWR));  // or a fault would hang the test
   const Descriptor leased(open((folder.path / "leased").c_str(), O_RDWR | O_CREAT, 0600));
   signal(SIGIO, SIG_IGN);  // which tells that somebody waits for the lease's end
   const bool has_leases = fcntl(leased.Get(), F_SETLEASE, F_WRLCK) == 0;  // the file system
@@ -202,16 +203,24 @@ TEST_CASE("whether a lock could be had is told for files that nobody has open, a
       {"/pipe", EINVAL}, {"/no", ENOENT},  {"/leased", has_leases ? 10008 : 0},
   };
   for (auto& c : cases) {
-    CAPTURE(c.path);
     constexpr int64_t kWriteLock = 2;
-    constexpr int kCount = NFS_Lock_Result + 1;
     int64_t offset = 0, length = 1;
-    const auto address = [](const auto* value) { return reinterpret_cast<intptr_t>(value); };
-    int64_t values[kCount] = {1, address(c.path), 0, kWriteLock, address(&offset), address(&length), 1};
-    int32_t lengths[kCount] = {};
-    const Event event(kCount, values, lengths);
-    tree.Handle(NFS_Event_Lock, event);
-    CHECK(event.Answered() == c.status);
+    char byte;
+    const auto address = [](const auto* value) -> int64_t { return reinterpret_cast<intptr_t>(value); };
+    std::pair<int32_t, std::vector<int64_t>> questions[] = {
+        {NFS_Event_Lock, {1, address(c.path), 0, kWriteLock, address(&offset), address(&length), 1, 0}},
+        {NFS_Event_Open, {1, address(c.path), 1, 0, 0, 0, 0, 0}},
+        {NFS_Event_Read, {1, address(c.path), 0, address(&byte), 1, address(&offset), 0, 0}},
+        {NFS_Event_Truncate, {1, address(c.path), 0, address(&offset), 0}},
+    };
+    for (auto& [id, values] : questions) {
+      CAPTURE(c.path);
+      CAPTURE(id);
+      std::vector<int32_t> lengths(values.size());
+      const Event event(static_cast<int32_t>(values.size()), values.data(), lengths.data());
+      tree.Handle(id, event);
+      CHECK(event.Answered() == c.status);
+    }
   }
 }
 
