@@ -307,6 +307,12 @@ TEST_CASE("an open file is the same one by whatever name it is found") {
     move();
     REQUIRE(other.Run({PutRoot(), Lookup("file")}) == Statuses{0, 2});
   }
+  SUBCASE("it is moved away and back beside the server, and somebody asks for it meanwhile") {
+    application.answers["Lookup /file"] = 2;
+    REQUIRE(other.Run({PutRoot(), Lookup("file")}) == Statuses{0, 2});
+    application.answers.clear();
+    name = "file";
+  }
   SUBCASE("it is moved beside the server, and a client moves it back") {
     move();
     REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("new", "file")}) == Statuses{0, 0, 0});

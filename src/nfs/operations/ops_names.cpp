@@ -236,7 +236,7 @@ bool IsThere(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs
 void MoveKnown(Nfs4CompoundContext& context, const FilePtr& from, const RenameArgs& args, const FilePtr& to) {
   NfsFileHandles& files = context.service.files;
   for (const FilePtr& directory : {from, to}) files.ChangeOf(directory).Note();
-  if (FilePtr target = files.FindChildHandle(to, args.new_name)) context.service.RemoveFile(target);
+  if (FilePtr target = files.FindChildHandle(to, args.new_name)) context.service.RemoveFile(target, true);
   FilePtr source = files.FindChildHandle(from, args.old_name);
   if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
   if (source->is_removed) return;

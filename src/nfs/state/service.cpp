@@ -101,11 +101,11 @@ void NfsService::SetAside(const FilePtr& file) {
   }
 }
 
-void NfsService::EndSetAside() {
+void NfsService::EndSetAside(const FilePtr& replaced) {
   while (!set_aside_.empty()) {
     const FilePtr gone = std::move(set_aside_.front());
     set_aside_.pop_front();
-    gone->is_nameless = StaysOpen(gone);
+    gone->is_nameless = StaysOpen(gone, gone == replaced);
     gone->is_removed = !gone->is_nameless;
     if (gone->is_nameless) continue;
     files.ForgetHandles(gone, !MayLiveOn(*gone));
@@ -145,25 +145,17 @@ FileIdentity NfsService::Found(const FilePtr& file, int64_t context) {
   return {static_cast<uint64_t>(info.file_id), std::max<int64_t>(created, 0)};
 }
 
-// By its path the application finds nothing, or another file: the right answer can only come by the context. Where ids are
-// made of paths the other one has the same, and its birth alone tells. So it does where the file itself is there again, with a
-// folder that was put in the place of its own; where births are unknown, that one's id shows that ids aren't made of paths.
-bool NfsService::StaysOpen(const FilePtr& file) {
+// The right answer can only come by the context: by its path the application finds nothing, or another file. Or the file is
+// there again, as it was away for a moment, or came back with another folder; but not where a client has just replaced it. The
+// other one has the same id then where those are made of paths, and its birth alone tells.
+bool NfsService::StaysOpen(const FilePtr& file, bool is_replaced) {
   if (!state.IsOpen(file) || file->context == 0) return false;
   const FileIdentity found = Found(file, file->context);
   const bool may_be_same = file->asked.id == 0 || file->asked.id == found.id;  // a rename makes it 0
   if (found.id == 0 || !may_be_same) return false;
-  const bool has_its_birth = has_birth_times && found.created != 0 && found.created == file->identity.created;
-  return has_its_birth || Found(file, 0).id != found.id ||
-         (found.id == file->identity.id && HasOtherFolder(*file));
-}
-
-bool NfsService::HasOtherFolder(const NfsFileHandle& file) {
-  for (FilePtr folder = file.parent; folder != nullptr && folder != files.Root(); folder = folder->parent) {
-    const uint64_t id = Found(folder, 0).id;
-    if (id != 0 && folder->asked.id != 0 && id != folder->asked.id) return true;
-  }
-  return false;
+  const bool is_birth_known = has_birth_times && found.created != 0;
+  const bool is_back = found.created == file->identity.created && (is_birth_known || !is_replaced);
+  return is_back || Found(file, 0).id != found.id;
 }
 
 }  // namespace tarn::nfs

@@ -48,15 +48,16 @@ class NfsService {
   // The same for what lost clients had open. Their locks end with that, so the connections on which they made some end, too:
   // one that is still there, suspended or another machine of the same name, would go on as if it had them.
   void EndLost();
-  // A file that is gone, with all below it. One that clients have open stays so where the application finds it by its context.
-  void RemoveFile(const FilePtr& file) {
+  // A file that is gone, with all below it; it is replaced where a client has given its name to another. One that clients have
+  // open stays so where the application finds it by its context.
+  void RemoveFile(const FilePtr& file, bool is_replaced = false) {
     SetAside(file);
-    EndSetAside();
+    EndSetAside(is_replaced ? file : nullptr);
   }
   // The same in two steps, for what is found inside an event: only the second one raises others, which the application may not
   // expect there.
   void SetAside(const FilePtr& file);
-  void EndSetAside();
+  void EndSetAside(const FilePtr& replaced = nullptr);
   // Whether the application finds the file by its name. Others may have it by now, or none.
   bool HasName(const FilePtr& file);
   // Of what is known for long, what is gone or can be found again; to be called between calls. Programs beside the server
@@ -78,8 +79,7 @@ class NfsService {
 
  private:
   uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
-  bool StaysOpen(const FilePtr& file);
-  bool HasOtherFolder(const NfsFileHandle& file);  // in the place of one above it
+  bool StaysOpen(const FilePtr& file, bool is_replaced);
   // Whether it may have a name that nobody has asked for yet. Only its id and its birth then tell it from later files.
   bool MayLiveOn(const NfsFileHandle& file) const;
   FileIdentity Found(const FilePtr& file, int64_t context);  // zeros: none
