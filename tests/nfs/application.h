@@ -69,8 +69,8 @@ class TestApplication final : public NfsEvents {
   File* Find(const char* name, const std::string& path, uint32_t* status, int64_t context = 0) {
     std::optional<uint32_t> decided = Note(name, path);
     if (auto open = nameless.find(context); context != 0 && open != nameless.end()) {
-      *status = 0;
-      return &open->second;
+      *status = decided.value_or(0);
+      return *status == 0 ? &open->second : nullptr;
     }
     auto found = files.find(path);
     *status = decided ? *decided : found == files.end() ? uint32_t{Status::kNoEntry} : 0;

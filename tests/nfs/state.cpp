@@ -239,6 +239,14 @@ TEST_CASE("an open file goes on without its name where the application's events 
     REQUIRE(other.Run({PutRoot(), Remove("file"), SaveFh(), Rename("other", "file")}) ==
             Statuses{0, 0, 0, 0});
   }
+  SUBCASE("replaced by a client after its removal, when the question that follows fails") {
+    application.hook = [&, was_removed = false](const std::string& event) mutable {
+      application.answers.clear();
+      if (std::exchange(was_removed, event == "Unlink /file")) application.answers[event] = 10008;
+    };
+    REQUIRE(other.Run({PutRoot(), Remove("file"), SaveFh(), Rename("other", "file")}) ==
+            Statuses{0, 0, 0, 0});
+  }
   SUBCASE("replaced by a client after its renaming") {
     REQUIRE(other.Run({PutRoot(), SaveFh(), Rename("file", "old"), Remove("old"), Rename("other", "file")}) ==
             Statuses{0, 0, 0, 0, 0});

@@ -136,13 +136,18 @@ bool NfsService::HasName(const FilePtr& file) {
 }
 
 FileIdentity NfsService::Found(const FilePtr& file, int64_t context) {
-  NfsFileInfo info;
   const NfsSubject subject{state.ConnectionOf(file), file->FullPath(), context};
-  if (events.FireGetAttr(subject, &info) != 0) return {};
-  if (context != 0) file->has_names = info.link_count > 0;
-  const int64_t created =
-      platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(info.creation_time));
-  return {static_cast<uint64_t>(info.file_id), std::max<int64_t>(created, 0)};
+  for (int i = 0; i < 2; ++i) {
+    NfsFileInfo info;
+    const uint32_t status = events.FireGetAttr(subject, &info);
+    if (status == Status::kNoEntry || status == Status::kStale) break;
+    if (status != Status::kOk) continue;  // it may be there all the same
+    if (context != 0) file->has_names = info.link_count > 0;
+    const int64_t created =
+        platform::UnixMillisFromFileTime(static_cast<platform::FileTime>(info.creation_time));
+    return {static_cast<uint64_t>(info.file_id), std::max<int64_t>(created, 0)};
+  }
+  return {};
 }
 
 // The right answer can only come by the context: by its path the application finds nothing, or another file. Or the file is
