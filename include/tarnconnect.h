@@ -2104,7 +2104,8 @@ enum {
 };
 
 // A file is opened, or made and opened. Close comes once for each Open that you answered with 0. A client that insists
-// on a new file, as nfs-cp does, hears without this event that it exists.
+// on a new file, as nfs-cp does, hears without this event that it exists. Another program may make it after Lookup has said
+// that it isn't there: answer NFS_Status_Exists then, and whoever doesn't insist has it opened by another Lookup and Open.
 enum {
   NFS_Event_Open = 16,
   NFS_Open_ConnectionId = 0,  // int

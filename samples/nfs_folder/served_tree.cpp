@@ -153,8 +153,11 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
       return GetAttr(event);
     case NFS_Event_Lock:
       return Lock(event);
-    case NFS_Event_Lookup:
-      return Result(files_.GetStatus(event.Text(NFS_Lookup_Path), &status));
+    case NFS_Event_Lookup: {
+      const int error = Result(files_.GetStatus(event.Text(NFS_Lookup_Path), &status));
+      missing_ = error == ENOENT ? event.Text(NFS_Lookup_Path) : "";
+      return error;
+    }
     case NFS_Event_MkDir:
       return At(place(NFS_MkDir_Path),
                 [](int folder, const char* name) { return mkdirat(folder, name, 0755); });
@@ -205,14 +208,15 @@ int ServedTree::WithFile(const Event& event, int context, int flags, Use use) co
   return error != 0 ? error : use(file.Get());
 }
 
-// For reading and writing if that is allowed, else for reading.
+// For reading and writing if that is allowed, else for reading. What somebody has made since the server heard that it was missing
+// is refused: the client may insist on a new file, as with a lock file. If not, the server asks again.
 int ServedTree::OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) const {
   constexpr mode_t kPrivate = 0600;  // until the client says who else may
-  int error = OpenAtOnce(files_, path, O_RDWR, file);
+  int error = makes && path == missing_ ? ENOENT : OpenAtOnce(files_, path, O_RDWR, file);
   const bool may_read = error == EACCES || error == EROFS || error == ETXTBSY;
   if (may_read && !writes) error = OpenAtOnce(files_, path, O_RDONLY, file);
   if (error != ENOENT || !makes) return error;
-  *file = files_.Open(path, O_RDWR | O_CREAT | O_NONBLOCK, kPrivate);
+  *file = files_.Open(path, O_RDWR | O_CREAT | O_EXCL, kPrivate);
   return file->IsOpen() ? 0 : errno;
 }
 

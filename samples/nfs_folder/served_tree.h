@@ -65,5 +65,6 @@ class ServedTree {
   Disks disks_{files_.Root()};
   void* server_ = nullptr;
   std::set<OpenFile*> open_files_;
+  std::string missing_;  // the path that the last Lookup was about, if nothing is there
   Listing listing_;
 };

@@ -224,6 +224,28 @@ TEST_CASE("what nobody has open is used only if it is a file, and nobody waits f
   }
 }
 
+TEST_CASE("a file that is made just before a client's isn't taken for a new one") {
+  Folder folder;
+  ServedTree tree(folder.path.c_str());
+  const auto answer = [&](int32_t id, std::vector<int64_t> values) {
+    std::vector<int32_t> lengths(values.size());
+    const Event event(static_cast<int32_t>(values.size()), values.data(), lengths.data());
+    tree.Handle(id, event);
+    return event.Answered();
+  };
+  const auto lock = reinterpret_cast<intptr_t>("/lock");
+  const auto look = [&] { return answer(NFS_Event_Lookup, {1, lock, lock, 0}); };
+  const auto make = [&] { return answer(NFS_Event_Open, {1, lock, 3, 0, 0, 1, 0, 0}); };
+  CHECK(look() == ENOENT);
+  std::ofstream(folder.path / "lock");
+  CHECK(make() == EEXIST);
+  CHECK(look() == 0);
+  CHECK(make() == 0);
+  fs::remove(folder.path / "lock");
+  CHECK(look() == ENOENT);
+  CHECK(make() == 0);
+}
+
 TEST_CASE("after a restart in the middle of writing nothing lands in another file") {
   Folder folder;
   Server server(folder.path);

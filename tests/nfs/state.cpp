@@ -216,6 +216,27 @@ TEST_CASE("who opens a file while another is put in its place beside the server 
   CHECK(application.files["/file"].opens == 1);
 }
 
+TEST_CASE(
+    "of a file that is made beside the server while a client makes it, he hears if he insists on his own") {
+  Server server;
+  TestApplication& application = server.application;
+  application.hook = [&](const std::string& event) {
+    application.answers.clear();
+    if (event != "Open /new" || application.files.contains("/new")) return;
+    application.files["/new"].data = "theirs";
+    application.answers[event] = 17;
+  };
+  Client client(server.service);
+  for (createmode4 mode : {GUARDED4, EXCLUSIVE4}) {
+    CHECK(client.Run({PutRoot(), Create("new", mode)}) == Statuses{0, 17});
+    application.files.erase("/new");
+  }
+  CHECK(client.Run({PutRoot(), Create("new", UNCHECKED4, Attributes({Mode(0600)})), Read(0, 9)}) ==
+        Statuses{0, 0, 0});
+  CHECK(application.files["/new"].data == "theirs");
+  CHECK(application.files["/new"].mode == TestApplication::kFile);
+}
+
 TEST_CASE("an open file goes on without its name where the application's events go by its context") {
   Server server;
   TestApplication& application = server.application;

@@ -90,11 +90,14 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
            : NfsSubject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name), 0};
   const bool is_first = subject.context == 0;
   uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
-  *is_another = status == Status::kOk && file != nullptr && is_first && !IsOpened(context, file, subject);
-  if (*is_another) {
+  if (status == Status::kOk && file != nullptr && is_first && !IsOpened(context, file, subject)) {
+    *is_another = true;
     (void)context.Events().FireClose(subject);
     return Status::kStale;
   }
+  // Somebody has made it since Lookup. Only who insists on a new one hears of that.
+  *is_another =
+      status == Status::kExists && args.type == OpenArgs::kCreate && args.mode == OpenArgs::kUnchecked;
   if (file != nullptr) file->context = subject.context;
   if (status != Status::kOk) return status;
   if (!exists) context.service.files.ChangeOf(directory).Note();
