@@ -79,25 +79,6 @@ int64_t CookieOf(const std::string& name) {
   return static_cast<int64_t>(std::max(HashOf(name) >> 1, kFirst));
 }
 
-int ChangeMode(const Beneath& files, const std::string& path, mode_t mode) {
-  Descriptor file = files.Open(path, O_PATH);
-  struct stat status;
-  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
-  if (S_ISLNK(status.st_mode)) return 0;  // has none of its own
-  return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
-}
-
-// What the server found to be a file may have become a pipe, and another program may have a lease on it: neither holds up all
-// clients. Opening a device would do something.
-int OpenAtOnce(const Beneath& files, const std::string& path, int flags, Descriptor* opened) {
-  const Descriptor file = files.Open(path, O_PATH);
-  struct stat status;
-  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
-  if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
-  *opened = OpenAgain(file, flags | O_NONBLOCK);
-  return opened->IsOpen() ? 0 : errno;
-}
-
 // Calls the system for a name in its folder.
 template <typename Call>
 int At(const Place& place, Call call) {
@@ -133,13 +114,16 @@ void ServedTree::Handle(int32_t event_id, Event event) {
 }
 
 int ServedTree::Answer(int32_t event_id, Event& event) {
+  constexpr int32_t kUsing[] = {NFS_Event_GetAttr, NFS_Event_Chmod, NFS_Event_Commit,  NFS_Event_Lock,
+                                NFS_Event_Read,    NFS_Event_Write, NFS_Event_Truncate};
+  if (std::ranges::find(kUsing, event_id) == std::end(kUsing)) asked_path_.clear();  // may be another's now
   auto place = [&](int slot) { return files_.Find(event.Text(slot)); };
   struct stat status;
   switch (event_id) {
     case NFS_Event_Access:  // the answer begins as all that was asked for
       return 0;
     case NFS_Event_Chmod:
-      return ChangeMode(files_, event.Text(NFS_Chmod_Path), static_cast<mode_t>(event.Int(NFS_Chmod_Mode)));
+      return ChangeMode(event.Text(NFS_Chmod_Path), static_cast<mode_t>(event.Int(NFS_Chmod_Mode)));
     case NFS_Event_Chown:
       return ChangeOwner(place(NFS_Chown_Path), event.Text(NFS_Chown_User), event.Text(NFS_Chown_Group));
     case NFS_Event_Close:
@@ -198,23 +182,43 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
 
 // Open files
 
+// Its name may have been given to another one since the server asked for it.
+bool ServedTree::IsMeant(const std::string& path, const Descriptor& file) {
+  if (path != asked_path_) return true;
+  struct statx status;
+  disks_.Look();
+  return Ask(file.Get(), "", &status) == 0 && IdOf(file.Get(), "", status) == asked_id_;
+}
+
+// What the server found to be a file may have become a pipe, and another program may have a lease on it: neither holds up all
+// clients. Opening a device would do something.
+int ServedTree::OpenAtOnce(const std::string& path, int flags, Descriptor* opened) {
+  const Descriptor file = files_.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
+  if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
+  if (!IsMeant(path, file)) return ESTALE;
+  *opened = OpenAgain(file, flags | O_NONBLOCK);
+  return opened->IsOpen() ? 0 : errno;
+}
+
 template <typename Use>
-int ServedTree::WithFile(const Event& event, int context, int flags, Use use) const {
+int ServedTree::WithFile(const Event& event, int context, int flags, Use use) {
   constexpr int kPath = 1;  // in every event that has a context
   if (auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(context))))
     return use(open->file.Get());
   Descriptor file;
-  const int error = OpenAtOnce(files_, event.Text(kPath), flags, &file);
+  const int error = OpenAtOnce(event.Text(kPath), flags, &file);
   return error != 0 ? error : use(file.Get());
 }
 
 // For reading and writing if that is allowed, else for reading. What somebody has made since the server heard that it was missing
 // is refused: the client may insist on a new file, as with a lock file. If not, the server asks again.
-int ServedTree::OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) const {
+int ServedTree::OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) {
   constexpr mode_t kPrivate = 0600;  // until the client says who else may
-  int error = makes && path == missing_ ? ENOENT : OpenAtOnce(files_, path, O_RDWR, file);
+  int error = makes && path == missing_ ? ENOENT : OpenAtOnce(path, O_RDWR, file);
   const bool may_read = error == EACCES || error == EROFS || error == ETXTBSY;
-  if (may_read && !writes) error = OpenAtOnce(files_, path, O_RDONLY, file);
+  if (may_read && !writes) error = OpenAtOnce(path, O_RDONLY, file);
   if (error != ENOENT || !makes) return error;
   *file = files_.Open(path, O_RDWR | O_CREAT | O_EXCL, kPrivate);
   return file->IsOpen() ? 0 : errno;
@@ -278,6 +282,15 @@ int ServedTree::Write(Event& event, int file) {
 
 // Attributes
 
+int ServedTree::ChangeMode(const std::string& path, mode_t mode) {
+  const Descriptor file = files_.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
+  if (S_ISLNK(status.st_mode)) return 0;  // has none of its own
+  if (!IsMeant(path, file)) return ESTALE;
+  return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
+}
+
 int ServedTree::GetAttr(Event& event) {
   disks_.Look();
   struct statx status;
@@ -291,6 +304,10 @@ int ServedTree::GetAttr(Event& event) {
   const int error =
       open ? Result(ask(open->file.Get(), "")) : At(files_.Find(event.Text(NFS_GetAttr_Path)), ask);
   if (error != 0) return error;
+  if (open == nullptr && S_ISREG(status.stx_mode)) {
+    asked_path_ = event.Text(NFS_GetAttr_Path);
+    asked_id_ = event.Int64(NFS_GetAttr_FileId);
+  }
   event.Set(NFS_GetAttr_Mode, status.stx_mode);
   event.Set(NFS_GetAttr_LinkCount, static_cast<int64_t>(status.stx_nlink));
   event.Int64(NFS_GetAttr_Size) = status.stx_size;
@@ -431,7 +448,7 @@ int ServedTree::Lock(Event& event) {
   if (open == nullptr && !is_test) return NFS_Status_Invalid;
   Descriptor asked;
   if (open == nullptr)
-    if (int error = OpenAtOnce(files_, event.Text(NFS_Lock_Path), O_RDONLY, &asked)) return error;
+    if (int error = OpenAtOnce(event.Text(NFS_Lock_Path), O_RDONLY, &asked)) return error;
   Descriptor& own = open ? open->locks[connection] : asked;
   if (!own.IsOpen()) own = OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE);
   if (!own.IsOpen()) return errno;

@@ -44,6 +44,7 @@ class ServedTree {
   int Close(Event& event);
   int Read(Event& event, int file);
   int Write(Event& event, int file);
+  int ChangeMode(const std::string& path, mode_t mode);
   int GetAttr(Event& event);
   int ReadDir(Event& event);
   int ReadLink(Event& event);
@@ -58,13 +59,18 @@ class ServedTree {
 
   // With the descriptor of the event's open file, or of one opened for this alone.
   template <typename Use>
-  int WithFile(const Event& event, int context, int flags, Use use) const;
-  int OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) const;
+  int WithFile(const Event& event, int context, int flags, Use use);
+  int OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file);
+  int OpenAtOnce(const std::string& path, int flags, Descriptor* opened);
+  bool IsMeant(const std::string& path, const Descriptor& file);
 
   Beneath files_;
   Disks disks_{files_.Root()};
   void* server_ = nullptr;
   std::set<OpenFile*> open_files_;
+  // What the last GetAttr told of a file by its path. Events that use the file come right after it.
+  std::string asked_path_;
+  int64_t asked_id_ = 0;
   std::string missing_;  // the path that the last Lookup was about, if nothing is there
   Listing listing_;
 };

@@ -117,6 +117,18 @@ struct Mounted {
   nfs_context* context;
 };
 
+int64_t AddressOf(const void* value) {
+  return reinterpret_cast<intptr_t>(value);
+}
+
+// The status that an event gets; the last value has room for it.
+int Answer(ServedTree& tree, int32_t id, std::vector<int64_t> values) {
+  std::vector<int32_t> lengths(values.size());
+  const Event event(static_cast<int32_t>(values.size()), values.data(), lengths.data());
+  tree.Handle(id, event);
+  return event.Answered();
+}
+
 }  // namespace
 
 TEST_CASE("libnfs' tools list a folder and copy its files, which its functions write") {
@@ -206,20 +218,16 @@ TEST_CASE("what nobody has open is used only if it is a file, and nobody waits f
     constexpr int64_t kWriteLock = 2;
     int64_t offset = 0, length = 1;
     char byte;
-    const auto address = [](const auto* value) -> int64_t { return reinterpret_cast<intptr_t>(value); };
     std::pair<int32_t, std::vector<int64_t>> questions[] = {
-        {NFS_Event_Lock, {1, address(c.path), 0, kWriteLock, address(&offset), address(&length), 1, 0}},
-        {NFS_Event_Open, {1, address(c.path), 1, 0, 0, 0, 0, 0}},
-        {NFS_Event_Read, {1, address(c.path), 0, address(&byte), 1, address(&offset), 0, 0}},
-        {NFS_Event_Truncate, {1, address(c.path), 0, address(&offset), 0}},
+        {NFS_Event_Lock, {1, AddressOf(c.path), 0, kWriteLock, AddressOf(&offset), AddressOf(&length), 1, 0}},
+        {NFS_Event_Open, {1, AddressOf(c.path), 1, 0, 0, 0, 0, 0}},
+        {NFS_Event_Read, {1, AddressOf(c.path), 0, AddressOf(&byte), 1, AddressOf(&offset), 0, 0}},
+        {NFS_Event_Truncate, {1, AddressOf(c.path), 0, AddressOf(&offset), 0}},
     };
-    for (auto& [id, values] : questions) {
+    for (const auto& [id, values] : questions) {
       CAPTURE(c.path);
       CAPTURE(id);
-      std::vector<int32_t> lengths(values.size());
-      const Event event(static_cast<int32_t>(values.size()), values.data(), lengths.data());
-      tree.Handle(id, event);
-      CHECK(event.Answered() == c.status);
+      CHECK(Answer(tree, id, values) == c.status);
     }
   }
 }
@@ -227,15 +235,9 @@ TEST_CASE("what nobody has open is used only if it is a file, and nobody waits f
 TEST_CASE("a file that is made just before a client's isn't taken for a new one") {
   Folder folder;
   ServedTree tree(folder.path.c_str());
-  const auto answer = [&](int32_t id, std::vector<int64_t> values) {
-    std::vector<int32_t> lengths(values.size());
-    const Event event(static_cast<int32_t>(values.size()), values.data(), lengths.data());
-    tree.Handle(id, event);
-    return event.Answered();
-  };
-  const auto lock = reinterpret_cast<intptr_t>("/lock");
-  const auto look = [&] { return answer(NFS_Event_Lookup, {1, lock, lock, 0}); };
-  const auto make = [&] { return answer(NFS_Event_Open, {1, lock, 3, 0, 0, 1, 0, 0}); };
+  const int64_t lock = AddressOf("/lock");
+  const auto look = [&] { return Answer(tree, NFS_Event_Lookup, {1, lock, lock, 0}); };
+  const auto make = [&] { return Answer(tree, NFS_Event_Open, {1, lock, 3, 0, 0, 1, 0, 0}); };
   CHECK(look() == ENOENT);
   std::ofstream(folder.path / "lock");
   CHECK(make() == EEXIST);
@@ -244,6 +246,36 @@ TEST_CASE("a file that is made just before a client's isn't taken for a new one"
   fs::remove(folder.path / "lock");
   CHECK(look() == ENOENT);
   CHECK(make() == 0);
+}
+
+TEST_CASE("what is meant for a file never happens to one that takes its name after the server has asked") {
+  Folder folder;
+  std::ofstream(folder.path / "file");
+  ServedTree tree(folder.path.c_str());
+  const int64_t path = AddressOf("/file");
+  int64_t file_id = 0, time = 0, offset = 0;
+  char byte = 'x';
+  const std::pair<int32_t, std::vector<int64_t>> uses[] = {
+      {NFS_Event_Read, {1, path, 0, AddressOf(&byte), 1, AddressOf(&offset), 0, 0}},
+      {NFS_Event_Write, {1, path, 0, AddressOf(&offset), AddressOf(&byte), 1, 0, 0}},
+      {NFS_Event_Truncate, {1, path, 0, AddressOf(&offset), 0}},
+      {NFS_Event_Chmod, {1, path, 0, 0600, 0}},
+  };
+  for (const auto& [id, values] : uses) {
+    CAPTURE(id);
+    const auto ask = [&] {
+      const int64_t other = AddressOf(&time);
+      return Answer(tree, NFS_Event_GetAttr,
+                    {1, path, 0, AddressOf(&file_id), 0, 0, 0, 0, other, other, other, other, 0, 0});
+    };
+    std::ofstream(folder.path / "next") << "new";
+    CHECK(ask() == 0);
+    fs::rename(folder.path / "next", folder.path / "file");
+    CHECK(Answer(tree, id, values) == NFS_Status_Stale);
+    CHECK(TextOf(folder.path / "file") == "new");
+    CHECK(ask() == 0);
+    CHECK(Answer(tree, id, values) == 0);
+  }
 }
 
 TEST_CASE("after a restart in the middle of writing nothing lands in another file") {
