@@ -237,6 +237,24 @@ TEST_CASE(
   CHECK(application.files["/new"].mode == TestApplication::kFile);
 }
 
+TEST_CASE("a file that comes back while a client opens it is opened by the handle that it has") {
+  ServerWithBirthTimes server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  server.file.links = 2;
+  application.files["/also"] = server.file;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("also"), GetFh()}) == Statuses{0, 0, 0});
+  application.answers["Lookup /file"] = 2;
+  application.hook = [&](const std::string& event) {
+    if (event == "Open /file") application.answers.clear();
+  };
+  REQUIRE(client.Run({PutRoot(), Open("file"), GetFh()}) == Statuses{0, 0, 0});
+  const stateid4 open = client.Opened(1);
+  CHECK(client.Run({PutFh(client.Handle()), Close(open)}) == Statuses{0, 0});
+  CHECK(application.files["/also"].opens + application.files["/file"].opens == 0);
+}
+
 TEST_CASE("an open file goes on without its name where the application's events go by its context") {
   Server server;
   TestApplication& application = server.application;

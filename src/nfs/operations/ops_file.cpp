@@ -50,6 +50,12 @@ bool IsOpened(Nfs4CompoundContext& context, const FilePtr& file, const NfsSubjec
   return !is_told || info.file_id == 0 || static_cast<uint64_t>(info.file_id) == file->asked.id;
 }
 
+// What wasn't there for Lookup, and wasn't made: it may be another name of a file that is known.
+bool HasCome(Nfs4CompoundContext& context, const OpenArgs& args, const std::string& path) {
+  return args.type == OpenArgs::kNoCreate &&
+         context.Events().FireLookup(context.ConnectionId(), args.name, path) == Status::kOk;
+}
+
 uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_another) {
   *is_another = false;
   if (args.claim == OpenArgs::kPrevious) return Status::kNoGrace;
@@ -90,7 +96,11 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
            : NfsSubject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name), 0};
   const bool is_first = subject.context == 0;
   uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
-  if (status == Status::kOk && file != nullptr && is_first && !IsOpened(context, file, subject)) {
+  const auto is_meant = [&] {
+    return file == nullptr ? !HasCome(context, args, subject.path)
+                           : !is_first || IsOpened(context, file, subject);
+  };
+  if (status == Status::kOk && !is_meant()) {
     *is_another = true;
     (void)context.Events().FireClose(subject);
     return Status::kStale;
