@@ -465,7 +465,8 @@ enum {
   TARN_Method_SignalStorage = 33,             // -> bool
   TARN_Method_PassFileHandle = 12,            // text FileName, int Flags; without effect here
   // In OpenFile or CreateFile: int64* FileRef, text FileName, int Flags (0) -> bool. Programs then read and write that file,
-  // which has to be one of the system's, without events. GetFileInfo still tells its size.
+  // which has to be one of the system's, without events. GetFileInfo still tells its size. Error 170 when the file is open
+  // already, or the volume only asks for its owner, changes or deletes it: then serve that open yourself.
   TARN_Method_RouteToFile = 39,
   TARN_Method_IsTarnVolume = 28,      // text VolumePath -> bool
   TARN_Method_GetModuleStatus = 15,   // text ProductGuid, int Module -> int, 0 unless installed, 4 if it runs

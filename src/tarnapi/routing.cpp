@@ -46,10 +46,12 @@ bool TarnRouteToFile(const TarnFileRecord& file, const std::u16string& path, int
   if (file.attributes & FileAttribute::kDirectory) return Fail(SystemError::kNotSupported);
   TarnCreateResult* creating = UnroutedOpen();
   if (creating == nullptr) return Fail(DriverError::kNotInitialized);
+  const uint32_t kept_flags = RoutingFlags(flags);
+  if (creating->is_question && !(kept_flags & TarnCreateResult::kServedHere)) return Fail(SystemError::kBusy);
   platform::DeviceHandle handle = OpenRealFile(path, {.disposition = platform::Disposition::kOpenAlways});
   if (handle == platform::kNoDevice) return false;
   creating->routed_handle = handle;
-  creating->routing_flags = RoutingFlags(flags);
+  creating->routing_flags = kept_flags;
   return true;
 }
 

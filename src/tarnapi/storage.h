@@ -39,6 +39,7 @@ void TarnStopPool(uint32_t id);
 struct TarnCreateResult {
   uint64_t routed_handle = platform::kNoDevice;
   uint32_t routing_flags = 0;
+  bool is_question = false;  // of the driver, about the file: a real one has no answer
   TarnFileInformation information;
 
   // Any of these: some requests of a routed file stay with the application.

@@ -28,6 +28,7 @@ struct CreateField {
     kInformation = 112,
     kEaBytes = 124,
     kEas = 128,
+    kIsQuestion = 136,
     // On the way back, over some of the above.
     kFile = 8,
     kHandle = 16,
@@ -215,6 +216,7 @@ int OpenFile(TarnStorage& storage, RequestRecord record) {
   }
 
   TarnCreateResult created;
+  created.is_question = record.Get<uint32_t>(CreateField::kIsQuestion) != 0;
   ServingRequest serving({&file, &handle, &created});
   uint32_t open_flags = 0;
   int status = Try([&] {

@@ -39,6 +39,26 @@ TEST_CASE("a file whose owner can't be read just now isn't everybody's") {
   CHECK(ModeOf(volume / "private") == 0600);
 }
 
+TEST_CASE("a file whose every open is routed still has an owner, and can be changed and deleted") {
+  AtFolder volume;
+  const std::string real = volume.folder.Host("real"), file = volume / "file";
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_OpenFile || std::string_view(event.Text(0)) != "\\file") return false;
+    auto address = [](const void* at) { return reinterpret_cast<intptr_t>(at); };
+    const int64_t file_ref = address(&event.Int64(TARN_OpenFile_FileRef));
+    return volume.volume.Call(TARN_Method_RouteToFile, {file_ref, address(real.c_str()), 0}) == 0;
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(TryOpen(file, O_CREAT | O_WRONLY, 0640) == 0);
+  REQUIRE(volume.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);  // what was known is forgotten
+  REQUIRE(volume.volume.Call(TARN_Method_MountMedia, {0}) == 0);
+  std::ofstream(real) << "real";
+  CHECK(ModeOf(file) == 0640);
+  CHECK(ReadAll(file) == "real");
+  CHECK(chmod(file.c_str(), 0600) == 0);
+  CHECK(unlink(file.c_str()) == 0);
+}
+
 TEST_CASE("a second folder lets others in, also while files come in the first") {
   for (int i = 0; i < 5; ++i) {
     AtFolder volume;

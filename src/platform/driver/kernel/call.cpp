@@ -442,7 +442,7 @@ void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& in
 
 Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u16string& path,
                     KernelInformation* information, NamedInformation* told, uint32_t changes) {
-  Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kRead, told, changes);
+  Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kRead, true, told, changes);
   if (opened.error != 0) co_return opened.error;
   const int error = co_await ReadOwner(mount, opened.value, information);
   co_await Close(opened.value);
@@ -476,8 +476,9 @@ FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode) {
 }
 
 Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string& path, uint32_t access,
-                                   NamedInformation* told, uint32_t changes) {
+                                   bool is_question, NamedInformation* told, uint32_t changes) {
   OpenParameters parameters = ToOpen(path, access);
+  parameters.is_question = is_question;
   if (told != nullptr) parameters.known.emplace(std::move(*told), changes);
   parameters.is_by_node = true;
   parameters.ignores_read_only = volume->media.Has(Feature::kSecurity);
@@ -510,7 +511,7 @@ Task<Outcome<HandlePtr>> OpenNodeFor(CallPtr call, uint64_t node, uint32_t acces
   NodePath at;
   co_return co_await OpenNodeWith(call, node, &at,
                                   [access](const VolumePtr& volume, const std::u16string& path) {
-                                    return OpenKnown(volume, path, access);
+                                    return OpenKnown(volume, path, access, !(access & Access::kWriteData));
                                   });
 }
 

@@ -165,13 +165,14 @@ Task<Outcome<HandlePtr>> OpenChild(const MountPtr& mount, uint64_t folder, const
                                    Child* child, ParametersFor parameters_for);
 // A node's file.
 Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string& path, uint32_t access,
-                                   NamedInformation* told = nullptr, uint32_t changes = 0);
+                                   bool is_question = false, NamedInformation* told = nullptr,
+                                   uint32_t changes = 0);
 
 // Opens a node's file while others may rename or replace it.
 using OpenFunction =
     std::function<Task<Outcome<HandlePtr>>(const VolumePtr& volume, const std::u16string& path)>;
 Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open);
-Task<Outcome<HandlePtr>> OpenNodeFor(CallPtr call, uint64_t node, uint32_t access);
+Task<Outcome<HandlePtr>> OpenNodeFor(CallPtr call, uint64_t node, uint32_t access);  // for the driver itself
 
 std::string HostName(std::u16string_view name);  // as programs know it
 std::string HostText(std::u16string_view text);

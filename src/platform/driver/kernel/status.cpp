@@ -40,7 +40,12 @@ static Task<Outcome<KernelInformation>> InformOfOwner(CallPtr call, uint64_t nod
   if (known.error != 0 || known.value.owner || !handle->volume->media.Has(Feature::kSecurity))
     co_return known;
   if (IsLeftToKernel(*handle)) known.value.owner = call->mount->nodes.FindOwner(node);
-  if (!known.value.owner) known.error = co_await ReadOwner(call->mount, handle, &known.value);
+  if (known.value.owner) co_return known;
+  if (handle->record != 0)
+    known.error = co_await ReadOwner(call->mount, handle, &known.value);
+  else  // a real file serves it
+    known.error = co_await FindOwner(call->mount, handle->volume, handle->volume->files.PathOf(*handle->file),
+                                     &known.value);
   co_return known;
 }
 

@@ -90,6 +90,7 @@ struct OpenParameters {
   PathCheck is_right;
   bool is_by_node = false;         // the kernel means a file that it knows, even if that has no name any more
   bool ignores_read_only = false;  // it has checked the owner's permission bits
+  bool is_question = false;        // nobody reads or writes through it: it must not lead to a real file
 };
 
 struct Times {  // 0 leaves one as it is

@@ -24,6 +24,7 @@ struct CreateRequest {
     kInformation = 112,
     kEaBytes = 124,
     kEas = 128,
+    kIsQuestion = 136,
     // On the way back, over some of the above.
     kRoutedFile = 24,
     kRoutingFlags = 32,
@@ -134,6 +135,8 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
   if (!exists && !parameters.security.empty())
     request.SetMoreBuffer(parameters.security.data(), parameters.security.size());
   request.SetPointer(CreateRequest::kCreator, &creator);
+  const bool is_question = parameters.is_question || parameters.access == Access::kDelete;
+  request.Set(CreateRequest::kIsQuestion, uint32_t{is_question});
   request.Set(CreateRequest::kInformationBytes, static_cast<uint32_t>(sizeof answered));
   request.SetPointer(CreateRequest::kInformation, &answered);
   if (begins_anew) {

@@ -23,9 +23,13 @@ static uint32_t SharedAccess(uint32_t access) {
 
 bool OpenFile::IsOpenInPassing() {
   std::lock_guard lock(mutex);
-  return !handles.empty() && std::ranges::none_of(handles, [](const OpenHandle* handle) {
-    return handle->is_kept || (handle->access & Access::kWriteData);
-  });
+  bool is_open = false;
+  for (const OpenHandle* handle : handles) {
+    if (handle->record == 0) continue;  // a real file serves it
+    if (handle->is_kept || (handle->access & Access::kWriteData)) return false;
+    is_open = true;
+  }
+  return is_open;
 }
 
 bool OpenFile::AllowsSharing(uint32_t access, uint32_t share) {
