@@ -72,6 +72,23 @@ TEST_CASE("names that come and go in one folder do so in the other") {
   }
 }
 
+TEST_CASE("who deletes a file hears so, also when the other folder makes the name anew at once") {
+  Twice volume;
+  const std::string file = volume / "file";
+  std::atomic<bool> is_deleted{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_DeleteFile) is_deleted = true;
+    const bool is_asked = event_id == TARN_Event_GetFileInfo && std::string_view(event.Text(0)) == "\\file";
+    if (is_asked && is_deleted.exchange(false))
+      CHECK(TryOpen(volume.other + "/file", O_CREAT | O_EXCL | O_WRONLY, 0600) == 0);
+    return false;
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(TryOpen(file, O_CREAT | O_WRONLY, 0600) == 0);
+  CHECK(unlink(file.c_str()) == 0);
+  CHECK(fs::exists(file));
+}
+
 TEST_CASE("a name that is deleted while its file is open no longer counts in either folder") {
   Twice volume;
   TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_UseHardLinks, 0, 1, 0);

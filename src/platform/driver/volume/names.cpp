@@ -240,8 +240,12 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   if (error != 0 || is_used) co_return error;
   // An application may delete it and complain nevertheless, or do neither.
   Outcome<NamedInformation> left = co_await LookUp(volume, volume->files.PathOf(*handle->file));
-  if (left.error != SystemError::kFileNotFound) {
-    const int failure = handle->file->delete_error != 0 ? handle->file->delete_error.load() : left.error;
+  const int complaint = handle->file->delete_error;
+  const uint64_t id = handle->file->id, new_id = left.value.information.id;
+  // Somebody may just have made the name anew, through another mount.
+  const bool is_another = left.error == 0 && complaint == 0 && id != 0 && new_id != 0 && new_id != id;
+  if (left.error != SystemError::kFileNotFound && !is_another) {
+    const int failure = complaint != 0 ? complaint : left.error;
     co_return failure != 0 ? failure : int{SystemError::kAccessDenied};
   }
   removed();
