@@ -171,6 +171,27 @@ TEST_CASE("a mounted file that is open counts the names that it still has") {
   close(file);
 }
 
+TEST_CASE("only one program is the first to make an attribute, also in two folders") {
+  KernelVolume volume;
+  if (!volume.Mount()) return;
+  const std::string other = volume.folder.Host("other");
+  std::filesystem::create_directory(other);
+  int64_t session = 0;
+  auto address = [](const void* at) { return reinterpret_cast<intptr_t>(at); };
+  REQUIRE(volume.volume.Call(TARN_Method_AddMountingPoint, {address(other.c_str()), 0, address(&session)}) ==
+          0);
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_QueryEa) usleep(100'000);  // the other one looks, too, if he may
+    return volume.Answer(event_id, event);
+  };
+  auto make = [](const std::string& file) {
+    return setxattr(file.c_str(), "user.first", "x", 1, XATTR_CREATE) == 0;
+  };
+  std::future<bool> here = std::async(std::launch::async, make, volume.file),
+                    there = std::async(std::launch::async, make, other + "/file");
+  CHECK(here.get() != there.get());
+}
+
 TEST_CASE("a deleted file that is open can be looked at while its folder goes") {
   std::promise<void> moved, missed;
   std::atomic<bool> is_moved{false};

@@ -264,26 +264,40 @@ Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
   co_return ReplyBytes(call, names.data(), names.size(), size);
 }
 
+static Task<int> StoreAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
+  if (flags != 0) {
+    Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
+    if (read.error != 0) co_return read.error;
+    bool exists = std::ranges::any_of(
+        read.value, [&](const NamedValue& other) { return EqualsIgnoreCase(other.name, name); });
+    if (exists && (flags & XATTR_CREATE)) co_return SystemError::kAlreadyExists;
+    if (!exists && (flags & XATTR_REPLACE)) co_return -ENODATA;
+  }
+  Query query{RequestType::kSetEa};
+  query.input = MakeEa(name, value);
+  co_return (co_await AskNode(call, node, std::move(query))).error;
+}
+
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
   call->needed = Right::kWrite;
   VolumePtr volume = call->mount->volume();
   if (volume != nullptr && !HasAttributes(*volume)) co_return kNeverOffered;
   if (name == kSecurity) co_return co_await SetDescriptor(call, node, std::move(value));
   if (!name.starts_with(kUserNames)) co_return SystemError::kNotSupported;
-  std::string_view own_name = std::string_view(name).substr(kUserNames.size());
-  if (own_name.empty()) co_return SystemError::kInvalidParameter;
-  if (own_name.size() > UINT8_MAX || value.size() > UINT16_MAX) co_return -ERANGE;
-  if (flags != 0) {
-    Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
-    if (read.error != 0) co_return read.error;
-    bool exists = std::ranges::any_of(
-        read.value, [&](const NamedValue& other) { return EqualsIgnoreCase(other.name, own_name); });
-    if (exists && (flags & XATTR_CREATE)) co_return SystemError::kAlreadyExists;
-    if (!exists && (flags & XATTR_REPLACE)) co_return -ENODATA;
-  }
-  Query query{RequestType::kSetEa};
-  query.input = MakeEa(own_name, value);
-  co_return (co_await AskNode(call, node, std::move(query))).error;
+  name.erase(0, kUserNames.size());
+  if (name.empty()) co_return SystemError::kInvalidParameter;
+  if (name.size() > UINT8_MAX || value.size() > UINT16_MAX) co_return -ERANGE;
+  if (flags == 0 || volume == nullptr || !volume->is_shared)
+    co_return co_await StoreAttribute(call, node, std::move(name), std::move(value), flags);
+  // Only one may be the first to make an attribute; the kernel sees to that in one folder alone.
+  const Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, Access::kRead);
+  if (opened.error != 0) co_return opened.error;
+  const std::shared_ptr<Turn> turn = volume->StatusTurn(*opened.value->file);
+  Turn::Hold alone = co_await turn->Alone();
+  const int error = co_await StoreAttribute(call, node, std::move(name), std::move(value), flags);
+  alone.Release();
+  co_await Close(opened.value);
+  co_return error;
 }
 
 }  // namespace tarn::platform::driver
