@@ -201,6 +201,27 @@ TEST_CASE("a file that is routed to another reads and grows as that one") {
   close(opened);
 }
 
+TEST_CASE("a file that a program names as the volume does deleted ones is as any other") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string folder = volume / "folder", hidden = folder + "/.tarn-deleted-0123456789abcdef";
+  mkdir(folder.c_str(), 0755);
+  std::ofstream(folder + "/file") << "text";
+  // As a volume does that serves this one's files.
+  REQUIRE(rename((folder + "/file").c_str(), hidden.c_str()) == 0);
+  CHECK(ReadAll(hidden) == "text");
+  CHECK_FALSE(std::filesystem::is_empty(folder));
+  const int open_file = open(hidden.c_str(), O_RDONLY);
+  CHECK(rmdir(folder.c_str()) == -1);
+  CHECK(ReadAll(hidden) == "text");
+  CHECK(unlink(hidden.c_str()) == 0);
+  CHECK(std::filesystem::is_empty(folder));
+  char text[4];
+  CHECK(read(open_file, text, 4) == 4);
+  close(open_file);
+  CHECK(rmdir(folder.c_str()) == 0);
+}
+
 TEST_CASE("who looks at a file while it is written doesn't bring the old bytes back") {
   PageWithNewTime page;
   if (!page.Make()) return;

@@ -324,7 +324,7 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     const uint32_t owner_changes = mount->nodes.OwnerChanges(mount->nodes.FindNode(child.path));
     Outcome<NamedInformation> found(SystemError::kFileNotFound);
     if (child.volume->gate.IsClosed()) co_await child.volume->gate.Pass(child.path);
-    if (!IsHidden(child.path)) found = co_await LookUp(child.volume, child.path);
+    if (!IsHidden(*child.volume, child.path)) found = co_await LookUp(child.volume, child.path);
     result.error = found.error;
     const bool exists = found.error == 0;
     information = ToldToKernel(found.value);
@@ -404,7 +404,7 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
   VolumePtr volume = call->mount->volume();
   if (volume == nullptr) co_return SystemError::kNotReady;
   status = StatusOf(*call->mount, *volume, node, found.value);
-  if (IsHidden(at.path)) status.st_nlink = CountNames(*volume, found.value, true);
+  if (IsHidden(*volume, at.path)) status.st_nlink = CountNames(*volume, found.value, true);
   const bool may_change = at.is_successor || found.value.is_routed || IsTimeHeldBack(status, found.value);
   const double seconds = may_change ? 0 : SecondsKept(*volume, true);
   if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);

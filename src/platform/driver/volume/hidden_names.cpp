@@ -24,12 +24,16 @@ HandlePtr AnyHandle(OpenFile& file) {
 
 }  // namespace
 
-bool IsHidden(std::u16string_view path) {
+bool LooksHidden(std::u16string_view path) {
   const std::u16string_view name = NameOf(path);
   return std::ranges::any_of(std::array{kDeleted, kReplaced}, [&](std::u16string_view start) {
     return name.size() == start.size() + kDigitCount && name.starts_with(start) &&
            name.find_first_not_of(kDigits, start.size()) == name.npos;
   });
+}
+
+bool IsHidden(Volume& volume, std::u16string_view path) {
+  return LooksHidden(path) && !volume.files.IsGiven(NameOf(path));
 }
 
 Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string folder,
@@ -57,7 +61,7 @@ Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why) {
 
 Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder) {
   for (const std::shared_ptr<OpenFile>& file : volume->files.AllBelow(folder)) {
-    if (!IsHidden(volume->files.PathOf(*file))) continue;
+    if (!IsHidden(*volume, volume->files.PathOf(*file))) continue;
     Turn::Hold alone = co_await file->turn.Alone();
     HandlePtr handle = AnyHandle(*file);
     if (handle == nullptr) continue;

@@ -1,6 +1,9 @@
 // Files that were deleted or replaced while open lie beside their old place, under names that nobody sees: ".tarn-deleted-"
 // and sixteen random digits, or ".tarn-replaced-": until the new file has taken the place, that is all that is left of the old one.
 // They go with their last close; what a killed process left behind goes with its folder.
+//
+// A program may give a file such a name, too: a volume that serves this one's files again does. That file is the program's, and
+// is shown as any other.
 #pragma once
 
 #include <string>
@@ -10,7 +13,8 @@
 
 namespace tarn::platform::driver {
 
-bool IsHidden(std::u16string_view path);
+bool LooksHidden(std::u16string_view path);  // whoever has given the name
+bool IsHidden(Volume& volume, std::u16string_view path);
 
 enum class Hidden { kDeleted, kReplaced };
 

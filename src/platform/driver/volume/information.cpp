@@ -54,7 +54,7 @@ static Task<std::u16string> SpellInFolder(const VolumePtr& volume, std::u16strin
 
 Task<Outcome<NamedInformation>> GetInformation(VolumePtr volume, std::u16string path) {
   if (volume->gate.IsClosed()) co_await volume->gate.Pass(path);
-  if (IsHidden(path)) co_return Outcome<NamedInformation>(SystemError::kFileNotFound);
+  if (IsHidden(*volume, path)) co_return Outcome<NamedInformation>(SystemError::kFileNotFound);
   co_return co_await LookUp(volume, path);
 }
 

@@ -77,14 +77,14 @@ struct Shown {
 };
 
 // False for a chain that leaves its bytes.
-bool ShowEntries(std::span<const uint8_t> bytes, const std::function<bool(const ListedEntry&)>& take,
-                 Shown* shown) {
+bool ShowEntries(Volume& volume, std::span<const uint8_t> bytes,
+                 const std::function<bool(const ListedEntry&)>& take, Shown* shown) {
   while (!bytes.empty() && !shown->is_over) {
     if (bytes.size() < EntryRecord::kName) return false;
     auto name_bytes = Load<uint32_t>(bytes, EntryRecord::kNameBytes);
     if (name_bytes > bytes.size() - EntryRecord::kName) return false;
     ListedEntry entry = ReadEntry(bytes, name_bytes);
-    if (IsHidden(entry.name))
+    if (IsHidden(volume, entry.name))
       shown->hidden_names.emplace_back(entry.name);
     else if (entry.name != u"." && entry.name != u"..")
       shown->is_over = !take(entry);
@@ -120,7 +120,7 @@ Task<Outcome<std::vector<std::u16string>>> ListFolder(HandlePtr handle, std::u16
     result.error = co_await handle->volume->channel->Send(request);
     if (result.error != 0) break;
     std::span answer(request.GetPointer(Field::kBuffer), request.Get<uint32_t>(Field::kBytes));
-    if (!ShowEntries(answer, take, &shown)) result.error = SystemError::kInternalError;
+    if (!ShowEntries(*handle->volume, answer, take, &shown)) result.error = SystemError::kInternalError;
   }
   if (result.error == SystemError::kNoMoreFiles || result.error == SystemError::kFileNotFound)
     result.error = 0;  // that was all

@@ -137,6 +137,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
 
   Place place;
   if (int error = co_await TakePlace(volume, path, &place)) co_return error;
+  volume->files.Give(NameOf(path));
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
   bool is_itself = found.error == 0 && found.value.path == old_path;  // only the case changes
   bool is_there = found.error == 0 && !is_itself;
@@ -158,11 +159,15 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   HandlePtr target;
   if (is_used && replace) {
     Outcome<HandlePtr> hidden = co_await MoveAway(volume, &place, found.value.information, may_replace);
-    if (hidden.error != 0) co_return hidden.error;
+    if (hidden.error != 0) {
+      volume->files.TakeBack(NameOf(path));
+      co_return hidden.error;
+    }
     target = hidden.value;
     error = co_await TakePlace(volume, path, &place);
     if (error == 0) error = co_await Move(handle, path);
   }
+  volume->files.TakeBack(NameOf(error == 0 ? old_path : path));
   if (error != 0 && place.file->HandleCount() == 0) volume->files.Forget(*place.file);
   place.alone.Release();
   if (target != nullptr && error == 0) target->file->is_deleted = true;
@@ -237,6 +242,7 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   }
   closing = {};
   co_await Close(handle);
+  if (error == 0 && is_used) volume->files.TakeBack(NameOf(path));
   if (error != 0 || is_used) co_return error;
   // An application may delete it and complain nevertheless, or do neither.
   Outcome<NamedInformation> left = co_await LookUp(volume, volume->files.PathOf(*handle->file));
@@ -248,6 +254,7 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
     const int failure = complaint != 0 ? complaint : left.error;
     co_return failure != 0 ? failure : int{SystemError::kAccessDenied};
   }
+  volume->files.TakeBack(NameOf(path));
   removed();
   co_return 0;
 }

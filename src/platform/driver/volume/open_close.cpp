@@ -48,7 +48,7 @@ bool NeedsExisting(uint16_t disposition) {
 // Why a program may not open a file that is there.
 int CheckExisting(OpenFile& file, uint32_t attributes, const OpenParameters& parameters) {
   bool is_folder = (attributes & FileAttributeBit::kDirectory) != 0;
-  if (file.is_deleted && !(parameters.is_by_node && IsHidden(file.path))) return OpenError::kDeletePending;
+  if (file.is_deleted && !(parameters.is_by_node && LooksHidden(file.path))) return OpenError::kDeletePending;
   if (parameters.disposition == CreateDisposition::kCreate) return SystemError::kFileExists;
   if (is_folder && ((parameters.options & CreateOption::kNotDirectory) || Overwrites(parameters.disposition)))
     return SystemError::kAccessDenied;
@@ -295,7 +295,7 @@ Task<Outcome<HandlePtr>> Open(VolumePtr volume, OpenParameters parameters) {
   HandlePtr handle = MakeHandle(call, volume, parameters.access, parameters.share);
   handle->deletes_on_close = (parameters.options & CreateOption::kDeleteOnClose) != 0;
   if (!volume->rules.MayOpen(handle->originator.process)) result.error = SystemError::kAccessDenied;
-  if (!parameters.is_by_node && IsHidden(parameters.path)) result.error = SystemError::kFileNotFound;
+  if (!parameters.is_by_node && IsHidden(*volume, parameters.path)) result.error = SystemError::kFileNotFound;
   std::optional<OpenUnderWay> under_way(*volume);
   while (HasToWait(*volume, parameters.path)) {
     under_way.reset();

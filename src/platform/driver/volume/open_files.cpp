@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/driver/volume/hidden_names.h"
+#include "platform/driver/volume/volume.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform::driver {
@@ -76,7 +77,7 @@ void OpenFiles::Rename(OpenFile& file, std::u16string path, std::u16string same_
   files_.erase(path);
   CountHiddenName(file, false);
   file.path = std::move(path);
-  CountHiddenName(file, IsHidden(file.path));
+  CountHiddenName(file, LooksHidden(file.path) && !given_names_.contains(NameOf(file.path)));
   entry.key() = std::move(same_path);
   files_.insert(std::move(entry));
 }
@@ -106,6 +107,23 @@ uint32_t OpenFiles::HiddenNamesOf(uint64_t id) {
   std::lock_guard lock(mutex_);
   auto found = hidden_names_.find(id);
   return found == hidden_names_.end() ? 0 : found->second;
+}
+
+void OpenFiles::Give(std::u16string_view name) {
+  if (!LooksHidden(name)) return;
+  std::lock_guard lock(mutex_);
+  given_names_.emplace(name);
+}
+
+void OpenFiles::TakeBack(std::u16string_view name) {
+  if (!LooksHidden(name)) return;
+  std::lock_guard lock(mutex_);
+  if (auto found = given_names_.find(name); found != given_names_.end()) given_names_.erase(found);
+}
+
+bool OpenFiles::IsGiven(std::u16string_view name) {
+  std::lock_guard lock(mutex_);
+  return given_names_.contains(name);
 }
 
 std::vector<std::shared_ptr<OpenFile>> OpenFiles::All() {

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -115,11 +116,17 @@ class OpenFiles {
   std::u16string PathOf(const OpenFile& file);  // for those who don't have its turn
   uint32_t HiddenNamesOf(uint64_t id);          // see hidden_names.h: programs have deleted them
 
+  // Names that look hidden, but were given by programs. Folders don't count: those may move.
+  void Give(std::u16string_view name);
+  void TakeBack(std::u16string_view name);
+  bool IsGiven(std::u16string_view name);
+
  private:
   void CountHiddenName(OpenFile& file, bool has_name);
 
   std::mutex mutex_;  // guards all below, and the paths in files_
   std::map<uint64_t, uint32_t> hidden_names_;
+  std::multiset<std::u16string, std::less<>> given_names_;
   // In order: a folder's stand together, behind it.
   std::map<std::u16string, std::weak_ptr<OpenFile>, std::less<>> files_;
 };
