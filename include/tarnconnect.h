@@ -292,7 +292,8 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  *
  * The system keeps names, attributes and what was read, for ten minutes. If your files also change behind the volume, tell it
  * with NotifyDirectoryChange, or switch that off: FileCacheMode, MetadataCacheEnabled and NonExistentFilesCacheEnabled 0,
- * and AllowReadOutsideEof True, or what grows while a program has it open is read up to its old end.
+ * and AllowReadOutsideEof True, or what grows while a program has it open is read up to its old end. Another FileId under a name
+ * is another file then: who has the old one open keeps it, and its events get a hidden name that leads nowhere.
  */
 
 /* Properties: type, default, and until when it may be set: "storage" until CreateStorage, "mount" until MountMedia,
@@ -1269,7 +1270,8 @@ enum {
  *
  * The system keeps names, sizes and what was read, for ten minutes. If your files also change behind the volume, set these
  * three by Config before Mount, and let MTime change with the contents: MetadataCacheEnabled=False,
- * NonExistentFilesCacheEnabled=False and AllowReadOutsideEof=True.
+ * NonExistentFilesCacheEnabled=False and AllowReadOutsideEof=True. Another Ino under a path is another file then: who has the old
+ * one open keeps it, by its FileHandle alone, as its path leads nowhere any more. Without Ino, 0, nobody notices.
  */
 enum {
   FUSE_Property_SerializeEvents = 12,         // int 0, until Mount; 1: one at a time

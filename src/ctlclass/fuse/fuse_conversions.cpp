@@ -75,7 +75,7 @@ void InformationFromFuse(const FuseStat& stat, TarnEvents::Information* informat
   const int64_t change_time = std::max(stat.change_time, stat.modification_time);
   information->times = {stat.change_time, stat.access_time, stat.modification_time, change_time};
   information->size = information->allocation_size = stat.size;
-  information->file_id = static_cast<uint16_t>(stat.inode);
+  information->file_id = stat.inode;
   information->attributes = AttributesFromFuseMode(stat.mode);
   information->hard_link_count = 1;
   information->owner = {static_cast<uint32_t>(stat.mode & FuseMode::kPermissions),

@@ -185,9 +185,14 @@ int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* bytes) {
 
 int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
   constexpr uint32_t kWithOpenFiles = 5;  // older drivers rename no folder with any in it
+  constexpr uint16_t kInEventsAlone = 1;  // subtype
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
+  if (record.Subtype() == kInEventsAlone) {
+    storage.Callbacks().ChangeName(handle->file, record.Name());
+    return 0;
+  }
   std::span<TarnFileRecord* const> below;
   if (record.Version() >= kWithOpenFiles)
     below = {record.Pointer<TarnFileRecord* const>(RequestField::kMoreBuffer),

@@ -212,7 +212,7 @@ TEST_CASE("attributes travel both ways") {
     CHECK(result == 0);
     CHECK(information.exists == 1);
     CHECK(information.attributes == c.attributes);
-    CHECK(information.file_id == 1);
+    CHECK(information.file_id == 65537);
     CHECK(information.size == 1000);
     CHECK(information.times.last_access == 8);
     CHECK(information.times.last_write == 9);

@@ -1,12 +1,14 @@
 // A mounted volume whose application serves a folder of the machine: the whole road, in both directions.
 #include <doctest/doctest.h>
 #include <fcntl.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <random>
 #include <set>
@@ -296,6 +298,69 @@ TEST_CASE("a folder of the machine shows the volume") {
   close(open_file);
   CHECK(mounted.Call(FUSE_Method_Unmount) == 0);
   CHECK(fs::is_empty(at));
+}
+
+namespace {
+
+// The volume in a folder of the machine, whose files are also changed where they are served from.
+struct BesideFolder : Mounted {
+  const fs::path at = folder.Host("at"), beside = folder.Host("served");
+
+  bool IsMounted() {  // false where the machine lets nobody mount
+    REQUIRE(Call(FUSE_Method_Unmount) == 0);
+    fs::create_directory(at);
+    fs::permissions(folder.Host(""), fs::perms::all);  // others look in, too
+    return access("/dev/fuse", R_OK | W_OK) == 0 && Call(FUSE_Method_Mount, at.c_str()) == 0;
+  }
+  void Put(const char* name, const std::string& text, mode_t mode) {
+    std::ofstream(beside / "new") << text;
+    chmod((beside / "new").c_str(), mode);
+    fs::rename(beside / "new", beside / name);
+  }
+  int Open(const char* name, int flags) { return open((at / name).c_str(), flags | O_CLOEXEC); }
+};
+
+std::string ReadOpen(int file) {
+  std::string text(100, 0);
+  text.resize(static_cast<size_t>(std::max<ssize_t>(pread(file, text.data(), text.size(), 0), 0)));
+  return text;
+}
+
+}  // namespace
+
+TEST_CASE("another file under an open one's name is another file, also when the volume had no part in that") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  const fs::path file = volume.beside / "file", other = volume.beside / "other";
+  struct {
+    const char* what;
+    std::function<void()> change;
+  } cases[] = {
+      {"replaced", [&] { volume.Put("file", "the new one", 0666); }},
+      {"moved away", [&] { fs::rename(file, other), volume.Put("file", "the new one", 0666); }},
+      {"deleted", [&] { fs::remove(file); }},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    volume.Put("file", "root's own", 0600);
+    const int old = volume.Open("file", O_RDWR);
+    c.change();
+    setfsuid(geteuid() == 0 ? 4321 : geteuid());  // the old one is none of his business
+    const int next = volume.Open("file", O_RDWR);
+    CHECK((next >= 0) == fs::exists(file));
+    if (next >= 0) CHECK(ReadOpen(next) == "the new one");
+    if (next >= 0) CHECK(pwrite(next, "his", 3, 0) == 3);
+    setfsuid(geteuid());
+    if (next < 0) std::ofstream(volume.at / "file") << "his new one";
+    CHECK(ReadOpen(old) == "root's own");
+    CHECK(pwrite(old, "ROOT", 4, 0) == 4);
+    CHECK(lseek(old, 0, SEEK_END) == 10);
+    close(next);
+    close(old);
+    CHECK(Contents(volume.beside)["file"].starts_with("his"));
+    if (fs::remove(other)) CHECK(std::string(c.what) == "moved away");
+  }
+  CHECK(Contents(volume.beside).size() == 1);
 }
 
 TEST_CASE("a file that is replaced is always there, and leaves nothing behind") {

@@ -102,6 +102,10 @@ int TarnCore::RenameOrMoveFile(TarnHandleRecord& record, std::u16string_view new
   return status;
 }
 
+void TarnCore::ChangeName(TarnFileRecord& record, std::u16string_view new_name) {
+  if (TarnFile* file = FileOf(record)) file->name = new_name;
+}
+
 int TarnCore::CanFileBeDeleted(TarnHandleRecord& record) {
   TarnFile* file = FileOf(record.file);
   TarnHandle* handle = HandleOf(&record);

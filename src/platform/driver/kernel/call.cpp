@@ -173,9 +173,40 @@ bool IsStillThere(KernelMount& mount, const Child& child) {
          (mount.nodes.FindPath(child.folder, &folder) && folder == FolderOf(child.path));
 }
 
+// What an open file was like while it still had its name: nobody tells of it any more.
+static Outcome<KernelInformation> LastOf(OpenFile& file) {
+  Outcome<KernelInformation> last;
+  std::lock_guard lock(file.mutex);
+  last.value = {file.last, file.last_owner, {}};
+  last.value.size = file.size;
+  return last;
+}
+
+// A node's open file, when its name leads to another one by now, or nowhere.
+static std::shared_ptr<OpenFile> FindLost(KernelMount& mount, const Volume& volume, uint64_t node,
+                                          const Outcome<KernelInformation>& found) {
+  if (!volume.ChangesBehind()) return nullptr;
+  for (std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node)) {
+    if (file->IsAnother(found.error, found.value.id)) return file;
+    if (found.error == 0) file->Keep(found.value, found.value.owner);
+  }
+  return nullptr;
+}
+
+static Task<Outcome<KernelInformation>> InformOfLost(MountPtr mount, uint64_t node,
+                                                     std::shared_ptr<OpenFile> file) {
+  Outcome<KernelInformation> last = LastOf(*file);
+  const HandlePtr handle = AnyHandle(*file);
+  if (handle != nullptr && !AddKnownOwner(mount, *handle->volume, node, &last.value))
+    last.error = co_await ReadOwner(mount, handle, &last.value);
+  co_return last;
+}
+
 static Task<Outcome<KernelInformation>> InformWithOwner(MountPtr mount, VolumePtr volume, std::u16string path,
                                                         uint64_t node) {
   Outcome<KernelInformation> found = co_await Inform(volume, path);
+  if (std::shared_ptr<OpenFile> lost = FindLost(*mount, *volume, node, found))
+    co_return co_await InformOfLost(mount, node, std::move(lost));
   if (found.error == 0 && !AddKnownOwner(mount, *volume, node, &found.value))
     found.error = co_await FindOwner(mount, volume, path, &found.value);
   co_return found;
@@ -262,6 +293,8 @@ Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle) {
     const std::u16string path = volume.files.PathOf(*handle->file);
     const uint32_t changes = volume.ChangesAt(path);
     Outcome<KernelInformation> found = co_await Inform(handle->volume, path);
+    if (volume.ChangesBehind() && handle->file->IsAnother(found.error, found.value.id))
+      found = LastOf(*handle->file);
     if (found.error == SystemError::kFileNotFound)
       co_await handle->file->turn.Together();  // it may be moving
     if (volume.files.PathOf(*handle->file) == path && volume.ChangesAt(path) == changes) co_return found;
@@ -293,9 +326,12 @@ fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t n
 
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
                       const KernelInformation& information) {
-  bool has_id = child.volume->media.Has(Feature::kFileIds) && !information.IsDirectory();
+  const Volume& volume = *child.volume;
+  const bool tells_names = volume.media.Has(Feature::kFileIds) && !information.IsDirectory();
+  const bool has_id = tells_names || (volume.ChangesBehind() && !information.IsDirectory());
+  if (volume.ChangesBehind() && has_id) mount->nodes.Correct(folder, child.name, information.id);
   return mount->nodes.Remember(folder, child.name, has_id ? information.id : 0,
-                               has_id && information.id != 0 && information.links > 1,
+                               tells_names && information.id != 0 && information.links > 1,
                                ModeOf(information) & S_IFMT);
 }
 
@@ -328,6 +364,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     result.error = found.error;
     const bool exists = found.error == 0;
     information = ToldToKernel(found.value);
+    // Who has just replaced it through the volume is about to give the new file the old one's place.
+    if (exists && child.volume->ChangesBehind() && child.volume->ChangesAt(child.path) != changes) continue;
     if (exists) {
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value);
@@ -485,12 +523,33 @@ Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string
   co_return co_await Open(volume, std::move(parameters));
 }
 
+// The kernel has let the program in to the node's own file. Somebody may have put another in its place since, behind the volume; also
+// between the look at the name and the application's open.
+static Task<bool> IsOwnFile(MountPtr mount, uint64_t node, HandlePtr opened) {
+  OpenFile& file = *opened->file;
+  if (file.id == 0 || file.IsDirectory()) co_return true;
+  if (!mount->nodes.MayBe(node, file.id)) co_return false;
+  if (file.HandleCount() > 1 || !opened->volume->ChangesUntold()) co_return true;
+  const std::u16string path = opened->volume->files.PathOf(file);
+  const Outcome<NamedInformation> found = co_await LookUp(opened->volume, path);
+  co_return IsHidden(path) || !file.IsAnother(found.error, found.value.information.id);
+}
+
 Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open) {
   KernelNodes& nodes = call->mount->nodes;
-  for (;;) {
+  for (bool has_doubted = false;;) {
     VolumePtr volume;
     if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<HandlePtr>(error);
     Outcome<HandlePtr> opened = co_await open(volume, at->path);
+    if (opened.error == 0 && !at->is_successor && volume->ChangesBehind() &&
+        !co_await IsOwnFile(call->mount, node, opened.value)) {
+      opened.value->file->is_doubtful = true;  // the next open looks which of the two is there
+      co_await Close(opened.value);
+      if (!std::exchange(has_doubted, true)) continue;
+      nodes.Correct(nodes.FindNode(FolderOf(at->path)), NameOf(at->path), opened.value->file->id);
+      if (!IsOvertaken(*call, node, *at)) co_return Outcome<HandlePtr>(-ESTALE);
+      continue;
+    }
     // From here on who opens the node gets the same file, whatever becomes of its name. What has taken that meanwhile must not
     // get there: it would stay as long as somebody has it open.
     const bool is_right = !IsOvertaken(*call, node, *at);

@@ -59,6 +59,29 @@ uint64_t KernelNodes::RememberFolder(std::u16string_view path) {
   return folder;
 }
 
+// An application may give a file that is renamed another id. The open file's is up to date.
+bool KernelNodes::MayBe(const Node& node, uint64_t id) {
+  const std::vector<std::shared_ptr<OpenFile>> open = OpenOf(node);
+  const uint64_t own = open.empty() ? node.id : open.front()->id.load();
+  return own == 0 || id == 0 || own == id;
+}
+
+bool KernelNodes::MayBe(uint64_t node, uint64_t id) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  return found == nodes_.end() || MayBe(found->second, id);
+}
+
+void KernelNodes::Correct(uint64_t folder, std::u16string_view name, uint64_t id) {
+  std::lock_guard lock(mutex_);
+  auto found = places_.find(PlaceView(folder, name));
+  if (found == places_.end() || MayBe(nodes_[found->second], id)) return;
+  const Place place = found->first;
+  const uint64_t node = found->second;
+  Detach(node, place);
+  LetGo(node);
+}
+
 // Without memory it leaves everything as it was.
 void KernelNodes::Attach(uint64_t node, const Place& place) {
   Node& folder = nodes_[place.folder];

@@ -38,6 +38,10 @@ class KernelNodes {
                     uint32_t type = 0);
   // The same for a folder and those above it, whether or not the kernel knows them: what it knows may have moved there.
   uint64_t RememberFolder(std::u16string_view path);
+  // Whether a file that was found where the node's own should be may be that: both have the same id, or one has none.
+  bool MayBe(uint64_t node, uint64_t id);
+  // Takes a name from its node when that isn't its file's any more: somebody has replaced it behind the kernel.
+  void Correct(uint64_t folder, std::u16string_view name, uint64_t id);
   void Forget(uint64_t node, uint64_t times);
   bool IsRemembered(uint64_t folder, std::u16string_view name);
 
@@ -126,6 +130,7 @@ class KernelNodes {
   bool FindPathOf(const Place& place, std::u16string* path);
   static std::vector<std::shared_ptr<OpenFile>> OpenOf(const Node& node);
   static bool HasSuccessorOpen(const Node& node);
+  static bool MayBe(const Node& node, uint64_t id);
   void LetGo(uint64_t node);
   void Attach(uint64_t node, const Place& place);
   void Detach(uint64_t node, const Place& place);

@@ -27,24 +27,6 @@ namespace tarn::platform::driver {
 using VolumePtr = std::shared_ptr<Volume>;
 using HandlePtr = std::shared_ptr<OpenHandle>;
 
-// Laid out as the library fills it.
-struct FileInformation {
-  uint64_t creation_time = 0;
-  uint64_t last_access_time = 0;
-  uint64_t last_write_time = 0;
-  uint64_t change_time = 0;
-  uint64_t size = 0;
-  uint64_t allocation_size = 0;
-  uint64_t id = 0;
-  uint32_t attributes = 0;
-  uint32_t links = 0;
-  uint32_t reparse_tag = 0;
-  uint32_t ea_size = 0;
-
-  bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }
-};
-static_assert(sizeof(FileInformation) == 72);
-
 struct NamedInformation {
   FileInformation information;
   std::u16string path;      // in the application's spelling

@@ -15,14 +15,14 @@ constexpr std::u16string_view kDeleted = u".tarn-deleted-", kReplaced = u".tarn-
                               kDigits = u"0123456789abcdef";
 constexpr size_t kDigitCount = 16;
 
+}  // namespace
+
 HandlePtr AnyHandle(OpenFile& file) {
   std::lock_guard lock(file.mutex);
   for (OpenHandle* handle : file.handles)
     if (handle->record != 0) return handle->weak_from_this().lock();
   return nullptr;
 }
-
-}  // namespace
 
 bool LooksHidden(std::u16string_view path) {
   const std::u16string_view name = NameOf(path);
@@ -57,6 +57,23 @@ Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why) {
                                                            why == Hidden::kReplaced ? kReplaced : kDeleted);
   if (hidden.error != 0) co_return hidden.error;
   co_return co_await SendRename(handle, hidden.value);
+}
+
+Task<int> SetAside(VolumePtr volume, OpenFile& file) {
+  constexpr uint16_t kInEventsAlone = 1;
+  const Outcome<std::u16string> hidden = co_await FindHiddenPath(volume, u"\\", kDeleted);
+  if (hidden.error != 0) co_return hidden.error;
+  std::u16string path = hidden.value, same_path = path;
+  if (const HandlePtr handle = AnyHandle(file)) {
+    Request request(RequestType::kRename, file.record, handle->record);
+    request.Set(Field::kSubtype, kInEventsAlone);
+    request.SetName(path);
+    if (int error = co_await volume->channel->Send(request)) co_return error;
+  }
+  volume->CountChangeAt(file.path);
+  file.is_set_aside = true;
+  volume->files.Rename(file, std::move(path), std::move(same_path));
+  co_return 0;
 }
 
 Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder) {

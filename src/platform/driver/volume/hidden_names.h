@@ -21,6 +21,13 @@ enum class Hidden { kDeleted, kReplaced };
 // Gives an open file such a name in the folder, one that is free. The caller holds the file's turn alone.
 Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why = Hidden::kDeleted);
 
+// Another file has an open one's name, or none has: somebody has changed that behind the volume. Who has the old one open keeps it,
+// under such a name in the volume's root. The application knows nothing of that name: only its contexts lead there. The caller
+// holds the file's turn alone.
+Task<int> SetAside(VolumePtr volume, OpenFile& file);
+
+HandlePtr AnyHandle(OpenFile& file);  // one that the library knows; null when there is none
+
 // Before a folder is deleted: hidden files in it that are still open go to a place beside it, others away.
 Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder);
 Task<int> RemoveLeftover(VolumePtr volume, std::u16string path);

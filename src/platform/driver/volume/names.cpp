@@ -9,6 +9,15 @@
 
 namespace tarn::platform::driver {
 
+// Some applications make a file's id of its name.
+static Task<int> LearnId(Volume& volume, OpenFile& file) {
+  if (file.id == 0 || IsHidden(file.path) || file.IsDirectory()) co_return 0;
+  const VolumePtr kept = volume.shared_from_this();
+  const Outcome<NamedInformation> found = co_await LookUp(kept, file.path);
+  if (found.error == 0) file.id = found.value.information.id;
+  co_return found.error;
+}
+
 Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below) {
   Volume& volume = *handle.volume;
   const std::u16string old_path = handle.file->path;
@@ -39,6 +48,10 @@ Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector
   }
   for (Renamed& each : renamed)
     volume.files.Rename(*each.file, std::move(each.path), std::move(each.same_path));
+  for (OpenFile* file : below) {
+    const bool is_used = file != handle.file.get() || file->HandleCount() > 1;
+    if (is_used && volume.ChangesBehind()) co_await LearnId(volume, *file);
+  }
   co_return 0;
 }
 
@@ -139,6 +152,12 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   if (int error = co_await TakePlace(volume, path, &place)) co_return error;
   volume->files.Give(NameOf(path));
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
+  if (volume->ChangesBehind() && place.file->HandleCount() > 0 &&
+      place.file->IsAnother(found.error, found.value.information.id)) {
+    if (int error = co_await SetAside(volume, *place.file)) co_return error;
+    place.alone.Release();
+    if (int error = co_await TakePlace(volume, path, &place)) co_return error;
+  }
   bool is_itself = found.error == 0 && found.value.path == old_path;  // only the case changes
   bool is_there = found.error == 0 && !is_itself;
   // The kernel refuses that, unless the file has come through another mount since it looked.

@@ -217,8 +217,10 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
   NamedInformation& known = found.value;
   std::shared_ptr<OpenFile> file = volume->files.Find(parameters->path);
   bool was_open = file != nullptr && file->HandleCount() > 0;
+  const bool may_be_another = was_open && !IsHidden(parameters->path) &&
+                              (volume->ChangesUntold() || file->is_doubtful.exchange(false));
   bool exists = was_open;
-  if (!was_open) {
+  if (!was_open || may_be_another) {
     if (parameters->known && parameters->known->changes == changes) {
       found.error = 0;
       known = std::move(parameters->known->information);
@@ -228,9 +230,22 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     parameters->known.reset();
     exists = found.error == 0;
     if (!exists && found.error != SystemError::kFileNotFound) {
+      if (may_be_another) file->is_doubtful = true;
       *error = found.error;
       co_return volume->ChangesAt(parameters->path) == changes;
     }
+  }
+  if (may_be_another && file->IsAnother(found.error, known.information.id)) {
+    const Turn::Hold alone = co_await file->turn.Alone();
+    file->is_doubtful = true;  // until it is out of the way
+    // Who has moved or deleted it through the volume has counted that.
+    if (volume->ChangesAt(parameters->path) == changes && volume->files.IsAt(*file, parameters->path))
+      *error = co_await SetAside(volume, *file);
+    co_return *error != 0;
+  }
+  if (may_be_another) {
+    exists = true;
+    known = {};
   }
   if (known.path.empty()) known.path = was_open ? parameters->path : NewPath(*volume, parameters->path);
   const bool is_only_name = known.information.id != 0 && known.information.links <= 1;
@@ -268,6 +283,7 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     *error = NeedsExisting(parameters->disposition) ? int{SystemError::kFileNotFound} : 0;
   if (HasMoved(*parameters)) *error = kPathHasMoved;
   if (*error == 0) *error = co_await SendOpen(handle, *parameters, exists, known.information);
+  if (*error == 0 && !is_open) file->Keep(known.information, known.owner);
   if (*error != 0 && !is_open && handle->is_closed) volume->files.Forget(*file);
   co_return true;
 }

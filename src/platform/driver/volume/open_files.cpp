@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/driver/volume/hidden_names.h"
+#include "platform/errors.h"
 #include "platform/driver/volume/volume.h"
 #include "platform/text/ascii.h"
 
@@ -11,6 +12,17 @@ namespace tarn::platform::driver {
 size_t OpenFile::HandleCount() {
   std::lock_guard lock(mutex);
   return handles.size();
+}
+
+void OpenFile::Keep(const FileInformation& information, const std::optional<FileOwner>& owner) {
+  std::lock_guard lock(mutex);
+  last = information;
+  if (owner) last_owner = owner;
+}
+
+bool OpenFile::IsAnother(int error, uint64_t found_id) const {
+  if (id == 0 || is_deleted || IsDirectory()) return false;
+  return error == SystemError::kFileNotFound || (error == 0 && found_id != 0 && found_id != id);
 }
 
 // Access that a share mode can refuse.
@@ -77,7 +89,8 @@ void OpenFiles::Rename(OpenFile& file, std::u16string path, std::u16string same_
   files_.erase(path);
   CountHiddenName(file, false);
   file.path = std::move(path);
-  CountHiddenName(file, LooksHidden(file.path) && !given_names_.contains(NameOf(file.path)));
+  CountHiddenName(
+      file, LooksHidden(file.path) && !given_names_.contains(NameOf(file.path)) && !file.is_set_aside);
   entry.key() = std::move(same_path);
   files_.insert(std::move(entry));
 }

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -18,12 +19,31 @@
 #include "platform/driver/tasks/call.h"
 #include "platform/driver/tasks/turn.h"
 #include "platform/files/files.h"
+#include "platform/system/security.h"
 
 namespace tarn::platform::driver {
 
 struct FileAttributeBit {
   enum : uint32_t { kReadOnly = 0x1, kDirectory = 0x10, kNormal = 0x80, kReparsePoint = 0x400 };
 };
+
+// Laid out as the library fills it.
+struct FileInformation {
+  uint64_t creation_time = 0;
+  uint64_t last_access_time = 0;
+  uint64_t last_write_time = 0;
+  uint64_t change_time = 0;
+  uint64_t size = 0;
+  uint64_t allocation_size = 0;
+  uint64_t id = 0;
+  uint32_t attributes = 0;
+  uint32_t links = 0;
+  uint32_t reparse_tag = 0;
+  uint32_t ea_size = 0;
+
+  bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }
+};
+static_assert(sizeof(FileInformation) == 72);
 
 struct Access {
   enum : uint32_t {
@@ -63,9 +83,18 @@ struct OpenFile {
   std::atomic<bool> is_deleted{false};       // the last close deletes it
   std::atomic<int> delete_error{0};          // of that
 
-  std::mutex mutex;  // guards handles
-  std::vector<OpenHandle*> handles;
+  // The application may have moved it away, and another file may have its name: see SetAside().
+  std::atomic<bool> is_doubtful{false};
+  bool is_set_aside = false;
 
+  std::mutex mutex;  // guards all below
+  std::vector<OpenHandle*> handles;
+  FileInformation last;  // as it was told while the file had its name
+  std::optional<FileOwner> last_owner;
+
+  void Keep(const FileInformation& information, const std::optional<FileOwner>& owner);
+  // Whether what was found under its name is another file, or nothing. Only an application that gives ids tells.
+  bool IsAnother(int error, uint64_t found_id) const;
   bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }
   size_t HandleCount();
   // Whether nobody has it open but the driver itself, for a moment and not to write.

@@ -159,9 +159,13 @@ void Volume::Notify(const std::vector<Change>& changes) {
     std::lock_guard lock(mutex_);
     for (auto& [id, watcher] : watchers_) watchers.push_back(watcher);
   }
+  has_told_changes = true;
   for (const Change& change : changes) {
-    if (std::shared_ptr<OpenFile> file = files.Find(change.path)) file->is_stale = true;
-    CountChangeAt(change.path);
+    for (const std::u16string* path : {&change.path, &change.new_path}) {
+      if (path->empty()) continue;
+      if (std::shared_ptr<OpenFile> file = files.Find(*path)) file->is_stale = file->is_doubtful = true;
+      CountChangeAt(*path);
+    }
     for (const auto& watcher : watchers) (*watcher)(change);
   }
 }
