@@ -363,6 +363,19 @@ TEST_CASE("another file under an open one's name is another file, also when the 
   CHECK(Contents(volume.beside).size() == 1);
 }
 
+TEST_CASE("an append goes to the end that a file has when others make it longer beside the volume") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  volume.Put("log", "", 0600);
+  const int log = volume.Open("log", O_WRONLY | O_APPEND);
+  for (int i = 0; i < 3; ++i) {
+    std::ofstream(volume.beside / "log", std::ios::app) << "beside ";
+    CHECK(write(log, "here ", 5) == 5);
+  }
+  close(log);
+  CHECK(Contents(volume.beside)["log"] == "beside here beside here beside here ");
+}
+
 TEST_CASE("a file that is replaced is always there, and leaves nothing behind") {
   if (access("/dev/fuse", R_OK | W_OK) != 0) return;
   Mounted mounted;

@@ -532,7 +532,7 @@ static Task<bool> IsOwnFile(MountPtr mount, uint64_t node, HandlePtr opened) {
   if (file.HandleCount() > 1 || !opened->volume->ChangesUntold()) co_return true;
   const std::u16string path = opened->volume->files.PathOf(file);
   const Outcome<NamedInformation> found = co_await LookUp(opened->volume, path);
-  co_return IsHidden(path) || !file.IsAnother(found.error, found.value.information.id);
+  co_return IsHidden(*opened->volume, path) || !file.IsAnother(found.error, found.value.information.id);
 }
 
 Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open) {

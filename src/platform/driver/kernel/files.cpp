@@ -244,9 +244,10 @@ Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, uint32_t size,
 }
 
 Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
-                    bool is_page) {
+                    bool appends, bool is_page) {
   KernelMount::Writing writing(*call->mount,
                                {node, position, position + data.size(), call->originator.thread}, is_page);
+  if (appends) position = kAtEnd;  // the kernel's own may be another
   if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
   uint32_t count = 0;

@@ -25,6 +25,7 @@ struct Feature {
     kQuotas = 0x40000,
     kObjectIds = 0x80000,
     kDeviceControl = 0x100000,
+    kWritesMoveEnd = 0x400000,  // else the library sets a new end first
     kReparsePoints = 0x800000,
     kLocks = 0x1000000,
     kReadPastEnd = 0x8000000,

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "platform/driver/volume/hidden_names.h"
-#include "platform/errors.h"
 #include "platform/driver/volume/volume.h"
+#include "platform/errors.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform::driver {
@@ -89,8 +89,8 @@ void OpenFiles::Rename(OpenFile& file, std::u16string path, std::u16string same_
   files_.erase(path);
   CountHiddenName(file, false);
   file.path = std::move(path);
-  CountHiddenName(
-      file, LooksHidden(file.path) && !given_names_.contains(NameOf(file.path)) && !file.is_set_aside);
+  CountHiddenName(file,
+                  LooksHidden(file.path) && !given_names_.contains(NameOf(file.path)) && !file.is_set_aside);
   entry.key() = std::move(same_path);
   files_.insert(std::move(entry));
 }
