@@ -73,7 +73,7 @@ struct OpenFile {
   std::u16string path;
   uint64_t hidden_id = 0;  // under which OpenFiles counts the path as a hidden name
   uint64_t record = 0;     // the library's; 0 until the first open has succeeded
-  uint32_t attributes = 0;
+  std::atomic<uint32_t> attributes{0};
 
   std::atomic<uint64_t> id{0};  // the same for all names of a file, as far as the application tells it
   std::atomic<uint64_t> size{0};
