@@ -89,8 +89,9 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
 }
 
 int Remote::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
-  const int error = Ask();
-  return error != 0 ? error : whole_files_.Send(path, position, bytes, count);
+  if (int error = Ask()) return error;
+  if (position == 0 && !files_.Find(path).folder.IsOpen()) files_.MakeFoldersTo(path, &names_);
+  return whole_files_.Send(path, position, bytes, count);
 }
 
 int Remote::Complete(const std::string& path, const struct stat& status, KnownVersions* known) {
@@ -108,7 +109,7 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status) co
 
 int Remote::MakeFolder(const std::string& path) const {
   if (int error = Ask()) return error;
-  return files_.MakeFolder(path) == 0 || errno == EEXIST ? 0 : errno;
+  return files_.MakeFoldersTo(path + "/", &names_) == 0 || errno == EEXIST ? 0 : errno;
 }
 
 int Remote::Remove(const std::string& path, const KnownVersions& known) {
@@ -139,7 +140,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
   }
   int result = files_.Rename(from, to);
   if (result < 0 && errno == ENOENT) {  // perhaps it goes to a new folder
-    files_.MakeFoldersTo(to);
+    files_.MakeFoldersTo(to, &names_);
     result = files_.Rename(from, to);
   }
   return ErrorOf(result);

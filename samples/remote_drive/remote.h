@@ -22,7 +22,7 @@ class Remote {
  public:
   // The round trip takes so many milliseconds.
   Remote(const char* folder, const std::string& place, bool accepts_any, int round_trip)
-      : folder_(folder, place, accepts_any), round_trip_(round_trip) {}
+      : folder_(folder, place, accepts_any), names_((place + "/names").c_str()), round_trip_(round_trip) {}
   bool IsThere() const;
   void Find();  // for one thread, at first and then now and then
 
@@ -55,6 +55,7 @@ class Remote {
 
   KnownFolder folder_;
   const Beneath& files_ = folder_.files();
+  const Beneath names_;  // as local_files.h has them: new folders get their permissions
   const int round_trip_;
   WholeFiles whole_files_{files_};
 };

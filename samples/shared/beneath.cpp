@@ -51,11 +51,17 @@ Descriptor Beneath::Open(const std::string& path, int flags, mode_t mode) const 
   return OpenBelow(root_, Relative(path), flags, mode);
 }
 
-void Beneath::MakeFoldersTo(const std::string& path) const {
-  for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1))
-    (void)Find(path.substr(0, slash)).With([](int folder, const char* name) {
-      return mkdirat(folder, name, 0777);
-    });
+int Beneath::MakeFoldersTo(const std::string& path, const Beneath* like) const {
+  int result = 0;
+  for (size_t slash = path.find('/', 1); slash != std::string::npos; slash = path.find('/', slash + 1)) {
+    const std::string made = path.substr(0, slash);
+    mode_t mode = 0777;
+    struct stat status;
+    if (like != nullptr)  // the owner puts something in it
+      mode = S_IRWXU | (like->GetStatus(made, &status) == 0 ? status.st_mode & ALLPERMS : 0);
+    result = Find(made).With([=](int folder, const char* name) { return mkdirat(folder, name, mode); });
+  }
+  return result;
 }
 
 Descriptor Beneath::MakeFile(const std::string& path, mode_t mode) const {
@@ -63,11 +69,6 @@ Descriptor Beneath::MakeFile(const std::string& path, mode_t mode) const {
   if (file.IsOpen() || errno != ENOENT) return file;
   MakeFoldersTo(path);
   return Open(path, O_WRONLY | O_CREAT, mode);
-}
-
-int Beneath::MakeFolder(const std::string& path) const {
-  MakeFoldersTo(path);
-  return Find(path).With([](int folder, const char* name) { return mkdirat(folder, name, 0777); });
 }
 
 int Beneath::GetStatus(const std::string& path, struct stat* status) const {

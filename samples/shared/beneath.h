@@ -55,14 +55,15 @@ class Beneath {
   // To write, with the folders that lead to it.
   Descriptor MakeFile(const std::string& path, mode_t mode) const;
   // -1 for a failure.
-  int MakeFolder(const std::string& path) const;  // with those that lead to it
   int GetStatus(const std::string& path, struct stat* status) const;
   std::vector<std::string> List(const std::string& folder) const;  // names, as many as can be read
   // Permissions and times, also of a file that its owner may neither read nor change. 0 or an errno.
   int SetAttributes(const std::string& path, const struct stat& status) const;
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0) const;  // as renameat2
   int Root() const { return root_.Get(); }
-  void MakeFoldersTo(const std::string& path) const;  // those that lead to it
+  // Those that lead to it, each from the start on with the permissions that `like` has for it, or without any for others: who once
+  // is in a folder stays in it. -1 when the last one can't be made.
+  int MakeFoldersTo(const std::string& path, const Beneath* like = nullptr) const;
 
  private:
   Descriptor root_;
