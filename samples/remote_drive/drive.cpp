@@ -341,7 +341,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   if (event_id == FUSE_Event_StatFS) return AnswerHere(event_id, event);
   const std::string path = event.Text(0);
   const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
-  if (event_id != FUSE_Event_GetAttr && KnownFolder::IsMark(made)) return -EPERM;
+  const bool is_ours = KnownFolder::IsMark(made) || IsArrivingName(made.substr(made.rfind('/') + 1));
+  if (event_id != FUSE_Event_GetAttr && is_ours) return -EPERM;
   if (event_id == FUSE_Event_Rename || event_id == FUSE_Event_Unlink)
     (void)EndMisnamed();  // the remote may just have come back
   if (NeedsId(event_id))

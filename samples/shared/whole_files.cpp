@@ -140,8 +140,14 @@ void WholeFiles::GiveUp(const std::string& path) {
                 [&](const auto& file) { return file.first == path || file.first.starts_with(path + "/"); });
 }
 
+bool IsArrivingName(const std::string& name) {
+  constexpr size_t kStart = sizeof kArriving - 1, kDigits = 16;
+  return name.starts_with(kArriving) && name.size() == kStart + kDigits &&
+         name.find_first_not_of("0123456789abcdef", kStart) == std::string::npos;
+}
+
 bool IsArriving(const Descriptor& folder, const std::string& name) {
-  if (!name.starts_with(kArriving)) return false;
+  if (!IsArrivingName(name)) return false;
   const Descriptor file(openat(folder.Get(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   if (file.IsOpen() && flock(file.Get(), LOCK_EX | LOCK_NB) == 0) unlinkat(folder.Get(), name.c_str(), 0);
   return true;

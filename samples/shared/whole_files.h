@@ -62,6 +62,8 @@ class WholeFiles {
   std::map<std::string, std::shared_ptr<Arriving>> arriving_;
 };
 
+// What a file on its way may be called, and nothing else.
+bool IsArrivingName(const std::string& name);
 // Who lists the folder leaves out what is arriving. It deletes what a kill has left of that.
 bool IsArriving(const Descriptor& folder, const std::string& name);
 // For who never lists it.

@@ -77,7 +77,8 @@ stop -TERM
 start
 echo old >mnt/old
 echo new >mnt/new
-echo mine >mnt/.tarn-deleted-mine
+echo mine | tee mnt/.tarn-deleted-mine >mnt/.arriving-mine
+if touch mnt/.arriving-0123456789abcdef 2>/dev/null; then exit 1; fi # as the drive's own
 arrive
 stop -TERM
 for end in kill outage; do # what is being replaced while open is there again, whatever comes between
@@ -95,8 +96,9 @@ for end in kill outage; do # what is being replaced while open is there again, w
   fi
   rm -f remote/.offline
   for _ in $(seq 100); do ! cat mnt/old >/dev/null 2>&1 || break; sleep 0.1; done
-  test "$(cat mnt/old mnt/new mnt/.tarn-deleted-mine)" = "old
+  test "$(cat mnt/old mnt/new mnt/.tarn-deleted-mine mnt/.arriving-mine)" = "old
 new
+mine
 mine"
   arrive
   stop -TERM
