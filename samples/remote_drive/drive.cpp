@@ -245,7 +245,8 @@ int RemoteDrive::Send(const std::string& path, Event& event) {
   const int64_t position = event.Int64(TarnCache_WriteData_Position),
                 count = event.Int(TarnCache_WriteData_BytesToWrite);
   if (count == 0) return news_.Note(path), 0;  // perhaps its size alone
-  if (int error = remote_.Send(path, position, event.Buffer(TarnCache_WriteData_Buffer), count)) return error;
+  const char* const bytes = event.Buffer(TarnCache_WriteData_Buffer);
+  if (int error = ChangeThere(path, [&] { return remote_.Send(path, position, bytes, count); })) return error;
   return position + count == event.Int(TarnCache_WriteData_FileSize) ? EndSending(path) : 0;
 }
 
@@ -257,7 +258,7 @@ int RemoteDrive::EndSending(const std::string& path) {
   int error = files_.Look(path, &status);
   if (error == 0) error = remote_.Complete(path, status, &known);
   if (error == 0) error = RememberSent(path, known);
-  if (error == 0) error = remote_.Replace(path, known);
+  if (error == 0) error = ChangeThere(path, [&] { return remote_.Replace(path, known); });
   // From here on the version before is one that somebody has put back.
   if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
   news_.NoteOwn(path);
@@ -515,7 +516,8 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
   int error = 0;
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
-    if (!news_.IsNew(path)) error = -remote_.Remove(path, files_.Known(path));
+    if (!news_.IsNew(path))
+      error = -ChangeThere(path, [&] { return remote_.Remove(path, files_.Known(path)); });
     ahead_.Forget();
     if (error == 0) error = remove_here();
     if (error == 0) {
@@ -565,7 +567,10 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
       error = move.Begin();
       if (error == 0 && is_there) {
         // Somebody's newer version isn't deleted along with the one that is known here.
-        error = remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr);
+        const auto rename_there = [&] {
+          return remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr);
+        };
+        error = ChangeThere(from, [&] { return ChangeThere(to, rename_there); });
         is_there = error != ENOENT;
         if (!is_there) error = 0;
       }
@@ -628,6 +633,31 @@ void RemoteDrive::TellNews(const std::string& path) {
   if (files_.SendAnew(path) != 0) news_.Note(path);
 }
 
+// A folder may have become unwritable since, or writable just now, of which the remote has yet to hear: what was done in it counts.
+// So the remote's lets that in, and has its permissions again when they are told, also after a kill.
+int RemoteDrive::ChangeThere(const std::string& path, const std::function<int()>& change) {
+  constexpr int kMostTimes = 3;  // it may hear of them just then
+  int error = change();
+  for (int i = 0; error == EACCES && i < kMostTimes; ++i) {
+    std::string folder = path;
+    struct stat here, there;
+    int looked = ENOENT;
+    while (looked == ENOENT && folder.rfind('/') > 0) {
+      folder.resize(folder.rfind('/'));
+      looked = remote_.GetStatus(folder, &there);
+    }
+    const bool is_by_us = looked == 0 && files_.Look(folder, &here) == 0 &&
+                          ((here.st_mode & S_IWUSR) == 0 || news_.Has(folder));
+    if (!is_by_us) return error;
+    files_.NoteUntold(folder, true);
+    there.st_mode |= S_IWUSR;
+    if (remote_.SetAttributes(folder, there) != 0) return error;
+    news_.Note(folder);
+    error = change();
+  }
+  return error;
+}
+
 // What fails on its way may have left the file there.
 void RemoteDrive::KeepNews(News::Item news, int error) {
   if (error != ENETDOWN) news.mapped() = News::kChanged;
@@ -638,7 +668,7 @@ int RemoteDrive::Tell(const std::string& path, News::Kind kind) {
   struct stat status, there;
   if (files_.Look(path, &status) != 0) return 0;
   if (S_ISDIR(status.st_mode)) {
-    int error = remote_.MakeFolder(path);
+    int error = ChangeThere(path, [&] { return remote_.MakeFolder(path); });
     if (error == 0) error = remote_.SetAttributes(path, status);
     if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);
     return error;
@@ -655,7 +685,7 @@ int RemoteDrive::Tell(const std::string& path, News::Kind kind) {
   const bool is_known = known.Has(now) && !is_deleted;
   if (status.st_size != known.sent.size || (is_known && status.st_size != now.size)) {
     if (status.st_size > 0) return kOnlyWhole;
-    const int error = remote_.Send(path, 0, nullptr, 0);
+    const int error = ChangeThere(path, [&] { return remote_.Send(path, 0, nullptr, 0); });
     return error != 0 ? error : EndSending(path);
   }
   if (!is_known) return 0;  // it will go or show here instead

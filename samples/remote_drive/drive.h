@@ -66,6 +66,7 @@ class RemoteDrive {
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
   int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
   int SetAside(const std::string& path, const std::string& why);
+  int ChangeThere(const std::string& path, const std::function<int()>& change);
   void LetSystemForget();
 
   int BeginChange(const std::string& path, bool needs_rest);

@@ -71,4 +71,15 @@ cp -p ours mnt/read-only
 await cmp ours remote/read-only
 echo theirs >remote/letter
 await shows mnt/letter theirs
+mkdir shut
+echo old >shut/letter
+chmod 555 shut # which copying does last
+cp -a shut mnt
+await shows remote/shut/letter old
+echo new >mnt/shut/letter
+await shows remote/shut/letter new
+is_shut() { test "$(stat -c %a remote/shut)" = 555; }
+await is_shut
+chmod 755 shut mnt/shut
+rm mnt/shut/letter
 stop -TERM
