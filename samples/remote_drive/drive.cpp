@@ -174,7 +174,13 @@ Failure RemoteDrive::Close() {
   comparison_.Stop();
   (void)TryNow([this] { KeepInTouch(); });
   sending_ = {};
-  return files_.cache().Close();
+  Failure lost;
+  for (const std::string& path : files_.SaveRest()) {
+    std::fprintf(stderr, "%s: the last changes are lost\n", path.c_str());
+    lost = SystemFailure(ENOSPC);
+  }
+  Failure failure = files_.cache().Close();
+  return lost.empty() ? failure : lost;
 }
 
 // The cache's events

@@ -8,10 +8,12 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <thread>
 
 namespace {
 
@@ -121,10 +123,11 @@ int LocalFiles::Open(const std::string& path, bool fetches_all) {
   }
 }
 
-void LocalFiles::Close(const std::string& path) {
+int LocalFiles::Close(const std::string& path) {
   const std::string id = IdOf(path);
-  const Failure failure = cache_.Do(TarnCache_Method_CloseFile, {Address(id)});  // is tried again
-  if (!failure.empty() && id != path && !cache_.HasFile(id)) Close(path);        // its id has just followed
+  const Failure failure = cache_.Do(TarnCache_Method_CloseFile, {Address(id)});   // is tried again
+  if (!failure.empty() && id != path && !cache_.HasFile(id)) return Close(path);  // its id has just followed
+  return ErrnoOf(failure);
 }
 
 int LocalFiles::Save(const std::string& path) {
@@ -289,6 +292,25 @@ void LocalFiles::GiveUpReserve() {
   const std::string reserve = place_ + kReserve;
   if (RoomBeside(reserve) < kReserveSize && unlink(reserve.c_str()) != 0)
     (void)cache().Do(TarnCache_Method_StartCleanup, {0});  // what the remote has can be read again
+}
+
+std::vector<std::string> LocalFiles::SaveRest() {
+  constexpr int kMostTimes = 5;  // what goes from the cache needs a moment
+  std::vector<std::string> unsaved;
+  if (RoomBeside(place_ + kReserve) >= kReserveSize) return unsaved;
+  unsaved = ListChanged();
+  for (int i = 0; i < kMostTimes && !unsaved.empty(); ++i) {
+    if (i > 0) {
+      GiveUpReserve();
+      std::this_thread::sleep_for(std::chrono::seconds(i > 1));
+    }
+    std::erase_if(unsaved, [&](const std::string& path) {
+      struct stat status;
+      (void)cache_.Do(TarnCache_Method_ResetErrors, {Address(IdOf(path))});  // of sending it
+      return Look(path, &status) != 0 || (Open(path) == 0 && Close(path) == 0);
+    });
+  }
+  return unsaved;
 }
 
 // What is discarded

@@ -34,8 +34,8 @@ class LocalFiles {
   bool MayHave(const std::string& id);
 
   int Open(const std::string& path, bool fetches_all = false);
-  void Close(const std::string& path);  // and the remote gets what it lacks, soon
-  int Save(const std::string& path);    // safe here at once; the remote gets it when it rests
+  int Close(const std::string& path);  // all is safe here, unless it fails, and the remote gets it soon
+  int Save(const std::string& path);   // safe here at once; the remote gets it when it rests
   bool IsOpen(const std::string& path) { return Is(kOpen, path); }
   bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
   std::vector<std::string> ListChanged();
@@ -77,6 +77,9 @@ class LocalFiles {
   // beside the cache until then, and again once there is room.
   void KeepReserve() const;
   void GiveUpReserve();  // if the disk is full; without one what the remote has goes from the cache
+  // For the end, when nobody uses the files: while the disk is full, what was written may be in memory alone. Returns the files for
+  // which there is no room even without the reserve.
+  std::vector<std::string> SaveRest();
 
   // Whoever deletes from the cache waits for what is being read and written, and must hold no name then (name_gate.h). So a file
   // is discarded at first, which frees its id, and deleted later.

@@ -91,5 +91,7 @@ int main(int argc, char** argv) {
   }
   drive.LeaveVolume();
   TarnConnect_FUSE_Destroy(volume);
-  return error != 0 || !drive.Close().empty();
+  const Failure closing = drive.Close();
+  if (!closing.empty()) std::fprintf(stderr, "%s: %s\n", argv[3], closing.c_str());
+  return error != 0 || !closing.empty();
 }

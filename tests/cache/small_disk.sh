@@ -6,7 +6,22 @@ mount -t tmpfs -o size=60m tmpfs cache 2>/dev/null || { echo "no mount here"; ex
 trap 'stop -TERM; umount "$work/mnt" 2>/dev/null || true; umount "$work/cache"; rm -rf "$work"' EXIT
 
 start
-sleep 1.5 # the drive looks each second
+touch remote/.offline # what was written without an error until the disk is full is there after the end
+sleep 1.5             # the drive looks each second
+head -c 900000 /dev/urandom >source
+written=()
+for i in $(seq 150); do
+  size=$((i % 3 == 0 ? 5000 : 900000))
+  if head -c $size source >"mnt/$i"; then written+=("$i $size"); fi
+done 2>/dev/null
+stop -TERM
+start
+for file in "${written[@]}"; do cmp <(head -c "${file#* }" source) "mnt/${file% *}"; done
+stop -TERM
+rm -rf cache/* remote/.offline
+
+start
+sleep 1.5
 touch remote/.offline # what is written until the disk is full is sent while it stays so
 sleep 1.5
 for i in $(seq 100); do head -c 700000 /dev/urandom >"mnt/$i" || true; done 2>/dev/null
