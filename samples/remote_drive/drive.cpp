@@ -164,10 +164,86 @@ void RemoteDrive::SendWaiting(const std::stop_token& end) {
     (void)files_.cache().ListFiles(0, &ids);
     RunSideBySide(ids.size(), [&](size_t i) {
       if (end.stop_requested() || !files_.HasChanges(ids[i])) return;
+      int64_t size = 0;
+      if (files_.cache().GetSize(ids[i], &size).empty() && !files_.CanHold(size)) {
+        const std::lock_guard lock(mutex_);
+        too_large_.insert(ids[i]);
+        return;
+      }
       const NameGate::Pass pass(writing_, NameGate::kChange, {ids[i]});
       if (files_.Open(ids[i]) == 0) files_.Close(ids[i]);
     });
   } while (renamed != renamed_ && !end.stop_requested());
+}
+
+bool RemoteDrive::HasTooLarge() {
+  const std::lock_guard lock(mutex_);
+  return !too_large_.empty();
+}
+
+bool RemoteDrive::IsTooLarge(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return too_large_.contains(path);
+}
+
+// The cache only sends what it has as a whole, and would fill the disk with them again and again.
+void RemoteDrive::SendTooLarge(const std::stop_token& end) {
+  std::set<std::string> paths;
+  {
+    const std::lock_guard lock(mutex_);
+    paths = too_large_;
+  }
+  for (const std::string& path : paths) {
+    if (end.stop_requested() || SendInPieces(path, end) == EAGAIN) continue;
+    const std::lock_guard lock(mutex_);
+    too_large_.erase(path);
+  }
+}
+
+// What isn't here comes from the remote and goes back there, and the cache may drop it meanwhile. EAGAIN if the file was changed
+// meanwhile.
+int RemoteDrive::SendInPieces(const std::string& path, const std::stop_token& end) {
+  constexpr int64_t kPiece = 4 << 20, kRest = 5;  // seconds
+  struct stat begun, there;
+  if (int error = files_.Look(path, &begun)) return error;
+  if (std::abs(std::time(nullptr) - begun.st_ctim.tv_sec) < kRest) return EAGAIN;
+  const int looked = remote_.GetStatus(path, &there);
+  if (looked != 0 && looked != ENOENT) return looked;
+  // A kill may have left two versions, which have the same bytes where nothing was changed here.
+  if (looked == 0 && files_.Known(path).Has(VersionOf(there)))
+    if (int error = files_.Remember(path, {VersionOf(there), VersionOf(there)})) return error;
+  if (int error = files_.Open(path)) return error;
+  const auto is_same = [&] {
+    struct stat now;
+    return files_.Look(path, &now) == 0 && now.st_ino == begun.st_ino && now.st_size == begun.st_size &&
+           now.st_ctim.tv_sec == begun.st_ctim.tv_sec && now.st_ctim.tv_nsec == begun.st_ctim.tv_nsec;
+  };
+  std::string bytes(kPiece, '\0');
+  int error = 0;
+  for (int64_t at = 0; error == 0 && at < begun.st_size;) {
+    const int64_t count = std::min(kPiece, begun.st_size - at);
+    error = ErrnoOf(files_.cache().ReadFile(path, at, bytes.data(), static_cast<int32_t>(count)));
+    if (end.stop_requested()) error = ECANCELED;
+    if (error == ENOSPC) {  // the cache makes room about once a second
+      (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      error = 0;
+      continue;
+    }
+    const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+    if (error == 0 && !is_same()) error = EAGAIN;
+    if (error == 0) error = ChangeThere(path, [&] { return remote_.Send(path, at, bytes.data(), count); });
+    at += count;
+  }
+  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
+  if (error == 0) {
+    const NameGate::Pass pass(gate_, NameGate::kChange, {path});
+    error = is_same() ? EndSending(path) : EAGAIN;
+    if (error == 0) error = remote_.GetStatus(path, &there);
+    if (error == 0) error = files_.Follow(path, there);
+  }
+  files_.Close(path);
+  return error;
 }
 
 Failure RemoteDrive::Close() {
@@ -246,6 +322,7 @@ int RemoteDrive::Send(const std::string& path, Event& event) {
   if (files_.Look(path, &status) != 0 ||
       static_cast<int64_t>(status.st_ino) != event.Int(TarnCache_WriteData_FileContext))
     return ESTALE;
+  if (IsTooLarge(path)) return EAGAIN;  // it is sent otherwise
   // It is being changed all the time, and goes when it rests.
   if (event.Int(TarnCache_WriteData_Flags) & TarnCache_Flag_Restarted) return EAGAIN;
   const int64_t position = event.Int64(TarnCache_WriteData_Position),
@@ -283,17 +360,22 @@ int RemoteDrive::RememberSent(const std::string& path, const KnownVersions& know
 // A remote that refuses a file isn't asked each second, nor a full disk. What the cache couldn't do for want of room it doesn't try
 // again by itself.
 void RemoteDrive::OnFlush(Event event) {
-  constexpr int kLongest = 8;  // 256 seconds
+  constexpr int kLongest = 8;    // 256 seconds
+  constexpr int kMostTimes = 3;  // then there is no room for it beside others that wait, too
   const char* path = event.Text(TarnCache_BeforeFlush_FileId);
   (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
   const std::lock_guard lock(mutex_);
+  if (too_large_.contains(path)) return event.Set(TarnCache_BeforeFlush_Postpone, 1 << kMostTimes);
   Failures& failed = failed_writes_[path];
   if (failed.waited_for == failed.in_a_row) {
     ++failed.in_a_row;  // until something arrives
     failed.is_refused = false;
   } else {
     failed.waited_for = failed.in_a_row;
-    if (!failed.is_refused && remote_.IsThere()) files_.GiveUpReserve();
+    if (!failed.is_refused && remote_.IsThere()) {
+      if (failed.in_a_row >= kMostTimes && files_.IsDiskFull()) too_large_.insert(path);
+      files_.GiveUpReserve();
+    }
     event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed.in_a_row, kLongest));
   }
 }
@@ -302,6 +384,7 @@ void RemoteDrive::OnFlush(Event event) {
 void RemoteDrive::OnPurge(Event event) {
   constexpr int kAWhile = 60;
   const std::string id = event.Text(TarnCache_BeforePurge_FileId), path = PathOf(id);
+  if (IsTooLarge(path) && files_.HasChanges(path)) return;  // these stay in any case
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
   struct stat status;
   if (path == id && files_.Look(path, &status) != 0) return;  // deleted
@@ -606,8 +689,19 @@ void RemoteDrive::KeepInTouch() {
   remote_.Find();
   const bool is_there = EndMisnamed();
   (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
-  const auto send = [this](const std::stop_token& end) { (void)TryNow([&] { SendWaiting(end); }); };
-  was_there_ = is_there && (was_there_ || TryNow([&] { sending_ = std::jthread(send); }));
+  const auto send = [this, is_back = !was_there_](const std::stop_token& end) {
+    (void)TryNow([&] {
+      if (is_back) SendWaiting(end);
+      SendTooLarge(end);
+    });
+    is_sending_ = false;
+  };
+  was_there_ = was_there_ && is_there;
+  if (is_there && !is_sending_ && (!was_there_ || HasTooLarge())) {
+    is_sending_ = true;
+    was_there_ = TryNow([&] { sending_ = std::jthread(send); });
+    if (!was_there_) is_sending_ = false;
+  }
   if (is_there) LookAtOutdated();
   if (is_there) EndHidden();
   (void)files_.EndLate("");

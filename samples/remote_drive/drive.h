@@ -76,6 +76,10 @@ class RemoteDrive {
   std::map<std::string, std::string> ListMisnamed() const;  // paths, by the hidden ones
   bool EndMisnamed();
   void SendWaiting(const std::stop_token& end);
+  void SendTooLarge(const std::stop_token& end);
+  int SendInPieces(const std::string& path, const std::stop_token& end);
+  bool HasTooLarge();
+  bool IsTooLarge(const std::string& path);
   void TellNews(const std::string& path);
   void KeepNews(News::Item news, int error);
   int Tell(const std::string& path, News::Kind kind);
@@ -93,7 +97,8 @@ class RemoteDrive {
   ReadAhead ahead_{remote_, files_.names(), gate_,
                    [this](const std::string& path) { return files_.cache().HasFile(path); }};
 
-  bool was_there_ = false;        // when KeepInTouch looked last
+  bool was_there_ = false;  // when KeepInTouch looked last
+  std::atomic<bool> is_sending_ = false;
   std::atomic<int> renamed_ = 0;  // how often
   // After a kill the remote may have a hidden name, the link's, in place of the one here, to which the link leads.
   const std::filesystem::path misnamed_;
@@ -103,6 +108,7 @@ class RemoteDrive {
   std::set<std::string> outdated_;               // the remote no longer has the version that was asked for
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
+  std::set<std::string> too_large_;              // with changes, and no room for all of it
   struct Failures {
     int in_a_row = 0;
     int waited_for = 0;       // of them

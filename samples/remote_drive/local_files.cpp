@@ -44,13 +44,16 @@ int64_t RoomBeside(const std::string& file) {
   return is_known ? static_cast<int64_t>(disk.f_bavail * disk.f_frsize) : 0;
 }
 
+int64_t SizeOnDisk(const std::string& file) {
+  constexpr int64_t kStatUnit = 512;
+  struct stat status;
+  return stat(file.c_str(), &status) == 0 ? status.st_blocks * kStatUnit : 0;
+}
+
 // In MiB, for the container: half of the disk's room, with what the container has of it already. The other half is for names, for
 // other programs, and for what arrives until the cache has made room.
 int64_t SizeLimit(const std::string& container) {
-  constexpr int64_t kStatUnit = 512;
-  struct stat status;
-  const int64_t taken = stat(container.c_str(), &status) == 0 ? status.st_blocks * kStatUnit : 0;
-  return std::clamp<int64_t>((taken + RoomBeside(container)) / 2 / kMiB, 1, INT32_MAX);
+  return std::clamp<int64_t>((SizeOnDisk(container) + RoomBeside(container)) / 2 / kMiB, 1, INT32_MAX);
 }
 
 }  // namespace
@@ -172,12 +175,20 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
   KnownVersions known;
   struct stat status;
   if (int error = Look(path, &status)) return error;
+  if (needs_rest && !CanHold(status.st_size)) return ENOSPC;
   if (HasChanges(path)) return 0;  // or the remote has never seen it
   if (int error = Open(path, needs_rest)) return error;
   const Version now = VersionOf(status);
   const int error = cache_.GetTag(path, kKnownTag, &known, sizeof known) ? 0 : Remember(path, {now, now});
   Close(path);
   return error;
+}
+
+bool LocalFiles::CanHold(int64_t size) const {
+  constexpr int64_t kPartForNotes = 64, kForNotes = kReserveSize / 2;  // the container's own
+  const std::string container = place_ + "/" + kContainer;
+  return size + size / kPartForNotes + std::min(size, kForNotes) <=
+         SizeOnDisk(container) + SizeOnDisk(place_ + kReserve) + RoomBeside(container);
 }
 
 int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {
@@ -288,16 +299,20 @@ void LocalFiles::KeepReserve() const {
   if (file.IsOpen() && posix_fallocate(file.Get(), 0, kReserveSize) != 0) unlink(reserve.c_str());
 }
 
+bool LocalFiles::IsDiskFull() const {
+  return RoomBeside(place_ + kReserve) < kReserveSize;
+}
+
 void LocalFiles::GiveUpReserve() {
   const std::string reserve = place_ + kReserve;
-  if (RoomBeside(reserve) < kReserveSize && unlink(reserve.c_str()) != 0)
+  if (IsDiskFull() && unlink(reserve.c_str()) != 0)
     (void)cache().Do(TarnCache_Method_StartCleanup, {0});  // what the remote has can be read again
 }
 
 std::vector<std::string> LocalFiles::SaveRest() {
   constexpr int kMostTimes = 5;  // what goes from the cache needs a moment
   std::vector<std::string> unsaved;
-  if (RoomBeside(place_ + kReserve) >= kReserveSize) return unsaved;
+  if (!IsDiskFull()) return unsaved;
   unsaved = ListChanged();
   for (int i = 0; i < kMostTimes && !unsaved.empty(); ++i) {
     if (i > 0) {

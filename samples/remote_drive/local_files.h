@@ -45,8 +45,9 @@ class LocalFiles {
   KnownVersions Known(const std::string& path);
   int Remember(const std::string& path, const KnownVersions& known);
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
-  // come soon, too: with the file there it may be lost at any time.
+  // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest);
+  bool CanHold(int64_t size) const;  // if need be in place of all other files
 
   // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
   int NoteReplaced(const std::string& path, const std::string& name);
@@ -76,6 +77,7 @@ class LocalFiles {
   // Sending a file takes a few KiB here, for what the cache notes. So that a full disk doesn't hold it up, a file of some MiB lies
   // beside the cache until then, and again once there is room.
   void KeepReserve() const;
+  bool IsDiskFull() const;
   void GiveUpReserve();  // if the disk is full; without one what the remote has goes from the cache
   // For the end, when nobody uses the files: while the disk is full, what was written may be in memory alone. Returns the files for
   // which there is no room even without the reserve.

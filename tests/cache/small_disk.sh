@@ -44,9 +44,28 @@ exec 5<mnt/large
 cat <&5 >/dev/null
 echo new >mnt/new
 exec 5<&-
+if printf changed | dd of=mnt/large bs=1 conv=notrunc status=none 2>/dev/null; then exit 1; fi # it can't be sent
 
 head -c 1G /dev/zero >cache/other 2>/dev/null || true # a change that finds no room is sent when there is some again
 printf changed | dd of=mnt/1 bs=1 conv=notrunc status=none || true
 rm cache/other
 printf changed | dd of=mnt/2 bs=1 conv=notrunc status=none
+arrive
+stop -TERM
+rm -rf cache/* remote/*
+
+head -c 40000000 /dev/urandom >remote/large
+start
+touch remote/.offline
+sleep 1.5
+printf changed | dd of=mnt/large bs=1 conv=notrunc status=none
+stop -TERM
+mount -o remount,size=20m cache # what was changed already is sent even so
+cp remote/large source
+printf changed | dd of=source bs=1 conv=notrunc status=none
+rm remote/.offline
+start
+for _ in $(seq 300); do ! cmp -s source remote/large || break; sleep 0.1; done
+cmp source remote/large
+echo new >mnt/new
 arrive
