@@ -231,6 +231,52 @@ TEST_CASE("nothing counts as saved any more once the disk has lost a flush") {
   }
 }
 
+TEST_CASE(
+    "the backend gets nothing that a failed container can't keep: it would come back older from there") {
+  constexpr int64_t kWaits = 2, kNoPurge = 1, kLarger = 8, kZeros = 0;
+  const std::string name = "file", older = "older", newer = "newer";
+  const auto write = [&](Program& program) { return program.cache().WriteFile(name, 0, newer.data(), 5); };
+  struct {
+    int64_t mode;
+    std::function<Failure(Program& program)> send;
+  } cases[] = {
+      {TarnCache_Mode_WriteBack, [&](Program& program) { return program.Flush(name); }},
+      {TarnCache_Mode_WriteBack,
+       [&](Program& program) {
+         const Failure failure = program.Do(TarnCache_Method_CloseFileEx, {Address(name), kWaits, kNoPurge});
+         program.Open(name);
+         return failure;
+       }},
+      {TarnCache_Mode_WriteThrough, write},
+      {TarnCache_Mode_WriteThrough,
+       [&](Program& program) {
+         return program.Do(TarnCache_Method_SetFileSize, {Address(name), Address(&kLarger), kZeros});
+       }},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(&c - cases);
+    const bool writes_back = c.mode == TarnCache_Mode_WriteBack;
+    Program program(InMode(c.mode));
+    program.Store(name, older);
+    program.Open(name, 5);
+    CHECK(program.ReadAll(name) == older);
+    CHECK(BeginFlush(program, name) == "");
+    program.Open("other", 0);
+    if (writes_back) CHECK(write(program) == "");
+    refuses_flushes = true;
+    CHECK((program.cache().WriteFile("other", 0, "text", 4) == "") == writes_back);
+    if (writes_back) CHECK(BeginFlush(program, "other") != "");
+    refuses_flushes = false;
+    CHECK(c.send(program) != "");
+    CHECK(program.Stored(name) == older);
+    if (writes_back) CHECK(program.ReadAll(name) == newer);
+    program.Crash();
+    program.Open(name);
+    CHECK(program.ReadAll(name) == older);
+    program.Close(name);
+  }
+}
+
 TEST_CASE("a kill brings no deleted file back") {
   for (const bool is_in_memory : {true, false}) {  // where it waits for its flush
     CAPTURE(is_in_memory);

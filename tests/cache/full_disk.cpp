@@ -227,3 +227,21 @@ TEST_CASE("a file that the disk refused to purge can be read and written") {
   CHECK(program.Stored(name) == 'b' + text.substr(1));
   program.Close(name);
 }
+
+TEST_CASE("what the disk refuses to keep isn't sent to the backend either") {
+  const std::string name = "file", older = "older";
+  Program program;
+  program.Store(name, older);
+  program.Open(name, 5);
+  CHECK(program.ReadAll(name) == older);
+  program.Close(name);
+  program.Open(name);
+  program.Write(name, 0, "newer");
+  refusal = EIO;
+  CHECK(program.Flush(name) != "");
+  refusal = 0;
+  program.Crash();
+  program.Open(name);
+  CHECK(program.ReadAll(name) == program.Stored(name));
+  program.Close(name);
+}

@@ -1,6 +1,7 @@
 #include "cache/base/errors.h"
 
 #include "cache/base/log.h"
+#include "platform/errors.h"
 #include "vault/errors.h"
 
 namespace tarn {
@@ -11,6 +12,11 @@ int MapBackendResult(int code) {
   const bool is_of_file = code == BackendResult::kFileFailure;
   CacheLog(LogLevel::kErrors, is_of_file ? "File backend failure" : "General backend failure");
   return is_of_file ? CacheError::kBackendFileFailed : CacheError::kBackendFailed;
+}
+
+bool HasFoundNoRoom(int error) {
+  return error == vault::VaultError::kVaultFull || error == platform::SystemError::kDiskFull ||
+         error == CacheError::kOutOfMemory;
 }
 
 int VaultToCacheError(int code) {

@@ -56,6 +56,9 @@ constexpr bool IsKeptUntilReset(int error) {
          error != CacheError::kCancelled;
 }
 
+// On the disk, in the container or in memory: there may be some later.
+bool HasFoundNoRoom(int error);
+
 // The cache's own error for the container engine's where it has one.
 [[nodiscard]] int VaultToCacheError(int code);
 

@@ -7,7 +7,6 @@
 #include "cache/base/log.h"
 #include "netlib/base/text/text_helpers.h"
 #include "platform/errors.h"
-#include "vault/errors.h"
 
 namespace tarn {
 namespace {
@@ -34,11 +33,6 @@ BlockMasks NewMasks(const BlockFolder& folder) {
   masks.available.SetRange(0, folder.block_size, folder.is_local);
   masks.changed = masks.available;
   return masks;
-}
-
-bool HasFoundNoRoom(int error) {
-  return error == vault::VaultError::kVaultFull || error == platform::SystemError::kDiskFull ||
-         error == CacheError::kOutOfMemory;
 }
 
 // Calls work(first, count) for each run of clear bits in a range, until one fails.

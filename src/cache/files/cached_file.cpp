@@ -134,6 +134,7 @@ int CachedFile::HoldTurnToWrite(std::unique_lock<BackendMutex>* turn) {
     CacheLog(LogLevel::kDetails, "OnWriteData: cache is offline");
     return CacheError::kOffline;
   }
+  if (int error = ErrorOfSent(0)) return error;
   *turn = cache_.backend.HoldTurn(backend_file_, false);
   return 0;
 }
@@ -192,10 +193,15 @@ int CachedFile::SaveBytes() {
   return can_wait ? blocks_.Save() : SaveAll();
 }
 
-void CachedFile::SaveSent(FileRange piece) {
+int CachedFile::SaveSent(FileRange piece) {
   std::lock_guard saving(save_mutex_);
-  if (!blocks_.HasUnsavedBytes(piece) && saved_.size == Size()) return;
-  (void)SaveAll();  // without room the backend gets it all the same; the saver goes on trying, and says so
+  return ErrorOfSent(blocks_.HasUnsavedBytes(piece) || saved_.size != Size() ? SaveAll() : 0);
+}
+
+int CachedFile::ErrorOfSent(int save_error) {
+  // One that has failed keeps nothing any more, whatever this save has said.
+  if (int error = cache_.vault.GetFailure()) return VaultToCacheError(error);
+  return HasFoundNoRoom(save_error) ? 0 : save_error;
 }
 
 int CachedFile::SaveAll(bool was_cut) {

@@ -156,8 +156,10 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   // The blocks, then size and zeros as they were before: no crash leaves a size whose bytes are missing.
   [[nodiscard]] int Save() override;
   [[nodiscard]] int SaveBytes();  // but not what can wait: a full disk has no room for it
-  // What the backend has, or gets next: a crash must not leave the cache with older bytes, which it would send again.
-  void SaveSent(FileRange piece);
+  // What the backend has, or gets next: a crash must not leave the cache with older bytes, which it would send again. Without
+  // room it gets that all the same, since the saver goes on trying, and says so. An error is the container's that can't keep it.
+  [[nodiscard]] int SaveSent(FileRange piece);
+  [[nodiscard]] int SaveSent() { return ErrorOfSent(Save()); }  // all of the file
   // For the same reason, before the backend is given other bytes where zeros were sent.
   [[nodiscard]] int SaveZeros();
   void NoteFailedSave(int error) override { folder_->save_error = error; }
@@ -194,6 +196,7 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
     bool was_cut;
   };
   [[nodiscard]] int SaveProperties(const Changing& now, const SaveBefore& save_before);
+  [[nodiscard]] int ErrorOfSent(int save_error);
   [[nodiscard]] int SaveAsBefore();  // with size and zeros as they were saved last
   // After a failed save: what a full disk had no room for stays in the container's memory, and comes with its next commit.
   void TakeBack();

@@ -72,7 +72,10 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
     (void)Settle(piece, 0);
     return CacheError::kCancelled;
   }
-  file_.SaveSent(piece);
+  if (int error = file_.SaveSent(piece)) {
+    (void)Settle(piece, 0);
+    return error;
+  }
   if (Can(Capability::kWholeBlocks)) bytes_.resize(static_cast<size_t>(block_size_));  // the rest is zeros
 
   last_flags_ = flags;
@@ -131,6 +134,7 @@ int FlushPass::SendEnd() {
 int FlushPass::TellSize() {
   if (!writer_.TellsSize()) return 0;
   if (last_flags_ == 0) {
+    if (int error = file_.SaveSent({})) return error;
     int32_t written = 0, result_code = 0;
     if (int error = file_.UnderOneId(
             [&] { return file_.WriteToBackend(0, {}, TransferFlag::kEnded, &written, &result_code); }))

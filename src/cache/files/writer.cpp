@@ -102,9 +102,7 @@ int FileWriter::WriteThrough(int64_t position, std::span<const uint8_t> bytes, I
     EndTransfer(transfer);
   }
   turn = {};
-  // Without room the backend has it all the same; the saver goes on trying, and says so.
-  if (must_save && error == 0) (void)file_.Save();
-  return error;
+  return must_save && error == 0 ? file_.SaveSent() : error;
 }
 
 // The backend has it, so that it needn't be here.
@@ -192,8 +190,8 @@ int FileWriter::Resize(int64_t size, bool keeps_tail, IdCount since) {
     CacheLog(LogLevel::kErrors, "Cannot resize a local file %s without zeroizing a tail", file_.Id());
     return CacheError::kInvalidContext;
   }
-  const int error = size < old_size ? Cut(size, since) : Grow(size, keeps_tail, since);
-  if (error == 0 && WritesThrough()) file_.SaveSent({});
+  int error = size < old_size ? Cut(size, since) : Grow(size, keeps_tail, since);
+  if (error == 0 && WritesThrough()) error = file_.SaveSent({});
   if (error == 0) CacheLog(LogLevel::kProgress, "New size is %d", size);
   return error;
 }

@@ -28,7 +28,7 @@ class FileWriter {
   explicit FileWriter(CachedFile& file) : file_(file) {}
 
   // Behind its end the file grows. In `CacheMode` 2 and 3 the backend has the bytes first. After a failure nothing is new,
-  // and the size is what it was.
+  // and the size is what it was, unless only the container can't keep what the backend has taken.
   [[nodiscard]] int Write(int64_t position, std::span<const uint8_t> bytes, IdCount since);
   // What is new reads as zeros, or with `keeps_tail` is the backend's. For that, and for a file that gets shorter, this waits for
   // what is on its way to the backend: that still has the old size, and would cut off or overwrite what is new there.

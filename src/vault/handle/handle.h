@@ -128,6 +128,8 @@ void VaultUseIo(VaultHandle& handle, std::unique_ptr<VaultIo> io);
                                           VaultInfo* info);
 
 [[nodiscard]] int VaultGetInfo(VaultHandle& handle, VaultInfo* info);
+// The error after which an open container keeps no more changes, until it is opened anew. 0 = none.
+[[nodiscard]] int VaultGetFailure(VaultHandle& handle);
 uint32_t VaultGetStateFlags(VaultHandle& handle);
 
 // Runs the work in a transaction of its own.

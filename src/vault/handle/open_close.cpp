@@ -315,6 +315,10 @@ int VaultCloseAndFree(HandleOwner handle) {
   return VaultClose(*handle);
 }
 
+int VaultGetFailure(VaultHandle& handle) {
+  return handle.is_open ? handle.mount->container->failure() : int{VaultError::kVaultNotOpen};
+}
+
 int VaultRunInTransaction(VaultHandle& handle, const std::function<int(VaultTx&)>& work) {
   if (!handle.is_open) return VaultError::kVaultNotOpen;
   if (!handle.mount->accessible) return VaultError::kInvalidPassword;

@@ -81,6 +81,10 @@ int VaultStorage::AwaitChanges() {
   return Call(VaultAwaitChanges);
 }
 
+int VaultStorage::GetFailure() {
+  return Call(VaultGetFailure);
+}
+
 int VaultStorage::GetModulePath(std::u16string* path) {
   return WithVault([path](VaultHandle&) { return VaultOsModuleFileName(path); });
 }

@@ -116,6 +116,7 @@ class VaultStorage : public ComponentBase {
   int QuerySpace(bool may_grow, VaultSpace* space);
   int FinishCommits();  // then what was deleted counts as free, and the disk has its room
   int AwaitChanges();   // until all are safe, also those that were to be later
+  int GetFailure();     // after which it keeps no more changes, until it is opened anew
   // While it is closed; handle/repair.h says what becomes of it.
   int CheckAndRepair(uint16_t lost_tag = 0, bool* has_mended = nullptr);
   bool IsCorrupted();
