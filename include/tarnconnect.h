@@ -1639,7 +1639,8 @@ enum {
  * - When the last CloseFile of a file, or CloseCache, has returned 0, its changes are in the container or at the backend.
  * - While a file stays open, a change is in the container a few seconds after WriteFile, or when FlushFile has returned 0.
  * - After a crash no changed byte counts as unchanged, and no byte as present that was never stored.
- * - When memory has run out, which is 200 or 0x08001101, close the cache and open it again. Nothing that was safe is lost.
+ * - When memory has run out, which is 200 or 0x08001101, or the container's disk has failed, 1117, close the cache and open it
+ *   again. Nothing that was safe is lost, and until then WriteData may get nothing: the container couldn't note it.
  * - Only the container of a closed cache can be copied, or one in a snapshot of the disk.
  * - A file that SetFileSize makes longer takes no room. But one write into its middle stores the zeros before or behind it: some
  *   gigabytes in one of 100 GB.
