@@ -282,6 +282,16 @@ TEST_CASE(
     return reads == before;
   };
   CHECK(IsSoon(is_kept));
+  // What write() puts behind a cut becomes zeros if the kernel forgets the page then.
+  auto is_kept_after_cut = [&] {
+    CHECK(ftruncate(page.file, 1) == 0);
+    CHECK(WriteMapped(page / "file", page.kSize) == 0);
+    const int before = reads;
+    look();
+    CHECK(page.Read() == 'm');
+    return reads == before;
+  };
+  CHECK(IsSoon(is_kept_after_cut));
   auto shows_last_write = [&] {
     const struct stat status = look();
     return status.st_mtim.tv_sec == status.st_ctim.tv_sec && status.st_mtim.tv_nsec == status.st_ctim.tv_nsec;

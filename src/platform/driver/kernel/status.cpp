@@ -172,7 +172,7 @@ Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, Ha
   if (error != 0) co_return error;
   if (changed != node) call->mount->ForgetStatus(changed);
   call->Tell(ChangeAction::kDataChanged, path);
-  call->mount->told_times.TellNext(node);
+  call->mount->told_times.TellNext(node, what & FUSE_SET_ATTR_SIZE);
   co_return co_await ReplyStatus(call, node);
 }
 

@@ -23,7 +23,9 @@ class ToldTimes {
 
   // To be told for the file's own time. An answer with another one is not to be kept.
   timespec Choose(uint64_t node, const timespec& time);
-  void TellNext(uint64_t node);  // to who changes the file's status: the kernel forgets nothing then
+  // To who changes the file's status: the kernel forgets nothing then. After a new size write() often goes on, and what the kernel
+  // forgets while that makes the file longer would read as zeros: the next times are held back as after a write().
+  void TellNext(uint64_t node, bool has_new_size);
 
   // A write is to be served. True when the kernel has heard no new time since the last write(): it has forgotten nothing.
   bool NoteWrite(uint64_t node, bool is_page);
@@ -32,8 +34,9 @@ class ToldTimes {
   using Clock = std::chrono::steady_clock;
   struct File {
     uint64_t node = 0;
-    Clock::time_point busy_until;  // unless another write() comes
-    Clock::time_point late_after;  // when the kernel has to hear another time than `told`
+    Clock::time_point busy_until;       // unless another write() comes
+    Clock::time_point busy_afterwards;  // … once the next time is told
+    Clock::time_point late_after;       // when the kernel has to hear another time than `told`
     timespec told = {};
   };
 
