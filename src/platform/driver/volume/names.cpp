@@ -150,7 +150,6 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
 
   Place place;
   if (int error = co_await TakePlace(volume, path, &place)) co_return error;
-  volume->files.Give(NameOf(path));
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
   if (volume->ChangesBehind() && place.file->HandleCount() > 0 &&
       place.file->IsAnother(found.error, found.value.information.id)) {
@@ -158,6 +157,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
     place.alone.Release();
     if (int error = co_await TakePlace(volume, path, &place)) co_return error;
   }
+  volume->files.Give(NameOf(path));  // from here on it is taken back whatever fails
   bool is_itself = found.error == 0 && found.value.path == old_path;  // only the case changes
   bool is_there = found.error == 0 && !is_itself;
   // The kernel refuses that, unless the file has come through another mount since it looked.
