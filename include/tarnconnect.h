@@ -915,6 +915,7 @@ enum {
  *   02 00 24 00 01 00 00 00 01 00 1C 00 00 00 00 00 01 03 00 00 00 00 00 05 58 00 00 00 03 00 00 00 (bits)
  *
  * A new file gets those of the program that makes it. One without a descriptor (DescriptorLength 0) belongs to who mounted.
+ * What you change behind the volume counts as soon as you tell it; without MetadataCacheEnabled 20 ms later.
  */
 
 // A DescriptorLength above BufferLength asks for more room.

@@ -1,6 +1,7 @@
 // Who may do what with a mounted file.
 #include <sys/xattr.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include "at_folder.h"
@@ -37,6 +38,30 @@ TEST_CASE("a file whose owner can't be read just now isn't everybody's") {
   CHECK(errno == EACCES);
   fails = false;
   CHECK(ModeOf(volume / "private") == 0600);
+}
+
+TEST_CASE("a permission that is taken behind the volume counts once the kernel asks again") {
+  for (const bool is_kept : {false, true}) {
+    CAPTURE(is_kept);
+    AtFolder volume;
+    std::atomic<unsigned> mode{0644};
+    volume.on_event = [&](int32_t event_id, Event& event) {
+      if (event_id != TARN_Event_GetFileSecurity || std::string_view(event.Text(0)) != "\\file") return false;
+      const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor({mode, 0, 0});
+      std::ranges::copy(descriptor, event.Buffer(TARN_GetFileSecurity_SecurityDescriptor));
+      event.Set(TARN_GetFileSecurity_DescriptorLength, static_cast<int64_t>(descriptor.size()));
+      return true;
+    };
+    if (geteuid() != 0 || !volume.Mount()) return;
+    const auto lifetime = reinterpret_cast<intptr_t>("UnusedMetadataLifetime=50");
+    REQUIRE(volume.volume.Call(TARN_Method_Config, {lifetime}) == 0);
+    TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, is_kept, 0);
+    const std::string file = volume / "file";
+    REQUIRE(TryOpen(file, O_CREAT | O_WRONLY, mode) == 0);
+    AsUser(kUser, [&] { CHECK(IsSoon([&] { return TryOpen(file, O_RDONLY) == 0; })); });
+    mode = 0600;
+    AsUser(kUser, [&] { CHECK(IsSoon([&] { return TryOpen(file, O_RDONLY) == EACCES; })); });
+  }
 }
 
 TEST_CASE("a file whose every open is routed still has an owner, and can be changed and deleted") {

@@ -179,6 +179,7 @@ static Outcome<KernelInformation> LastOf(OpenFile& file) {
   std::lock_guard lock(file.mutex);
   last.value = {file.last, file.last_owner, {}};
   last.value.size = file.size;
+  last.value.is_last = true;
   return last;
 }
 
@@ -227,13 +228,11 @@ static bool MayUse(const KernelCall& call, const FileOwner& file, mode_t needed)
 static Task<int> CheckSuccessor(CallPtr call, VolumePtr volume, std::u16string path) {
   KernelNodes& nodes = call->mount->nodes;
   for (mode_t needed = call->needed;; needed = Right::kSearch) {
-    std::optional<FileOwner> owner = nodes.FindOwner(nodes.FindNode(path));
-    if (!owner) {
-      const Outcome<KernelInformation> found = co_await InformWithOwner(call->mount, volume, path, 0);
-      if (found.error != 0) co_return found.error;
-      owner = found.value.owner;
-    }
-    if (!MayUse(*call, *owner, needed)) co_return SystemError::kAccessDenied;
+    Outcome<KernelInformation> found;
+    if (!AddKnownOwner(call->mount, *volume, nodes.FindNode(path), &found.value))
+      found = co_await InformWithOwner(call->mount, volume, path, 0);
+    if (found.error != 0) co_return found.error;
+    if (!MayUse(*call, *found.value.owner, needed)) co_return SystemError::kAccessDenied;
     if (path == u"\\") co_return 0;
     path = std::u16string(FolderOf(path));
   }
@@ -467,15 +466,24 @@ Task<Outcome<HandlePtr>> OpenChild(const MountPtr& mount, uint64_t folder, const
   }
 }
 
+// A program's one look asks for its file several times, and for each folder on the way. An application that wants nothing kept
+// would have to open them all each time.
+static uint64_t OwnerTrustedFor(const Volume& volume, const KernelInformation& information) {
+  constexpr uint32_t kOneLook = 20;
+  return information.is_last ? UINT64_MAX : std::max(volume.TrustedFor(), kOneLook);
+}
+
 bool AddKnownOwner(const MountPtr& mount, const Volume& volume, uint64_t node,
                    KernelInformation* information) {
-  if (!volume.media.Has(Feature::kSecurity)) return true;
-  if (!information->owner) information->owner = mount->nodes.FindOwner(node);
-  return information->owner.has_value();
+  if (!volume.media.Has(Feature::kSecurity) || information->owner) return true;
+  information->owner = mount->nodes.FindOwner(node, OwnerTrustedFor(volume, *information));
+  information->has_known_owner = information->owner.has_value();
+  return information->has_known_owner;
 }
 
 void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& information, uint32_t changes) {
-  if (information.owner) mount->nodes.LearnOwner(node, *information.owner, changes);
+  if (information.owner && !information.has_known_owner)
+    mount->nodes.LearnOwner(node, *information.owner, changes);
 }
 
 Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u16string& path,

@@ -117,7 +117,9 @@ bool IsOvertaken(const KernelCall& call, uint64_t node,
 struct KernelInformation : FileInformation {
   std::optional<FileOwner> owner;
   SpecialFile special;
-  bool is_routed = false;  // the size is that of another file, which may change at any time
+  bool is_routed = false;        // the size is that of another file, which may change at any time
+  bool is_last = false;          // nobody tells of the file any more
+  bool has_known_owner = false;  // remembered, not asked for
 };
 Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path);
 mode_t ModeOf(const KernelInformation& information);

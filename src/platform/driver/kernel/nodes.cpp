@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/clock/times.h"
 #include "platform/text/ascii.h"
 
 namespace tarn::platform::driver {
@@ -348,6 +349,7 @@ void KernelNodes::SetOwner(uint64_t node, const std::optional<FileOwner>& owner)
   auto found = nodes_.find(node);
   if (found == nodes_.end()) return;
   found->second.owner = owner;
+  found->second.owner_heard_at = GetTickCount64();
   ++found->second.owner_changes;
 }
 
@@ -360,13 +362,17 @@ uint32_t KernelNodes::OwnerChanges(uint64_t node) {
 void KernelNodes::LearnOwner(uint64_t node, const FileOwner& owner, uint32_t changes) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  if (found != nodes_.end() && found->second.owner_changes == changes) found->second.owner = owner;
+  if (found == nodes_.end() || found->second.owner_changes != changes) return;
+  found->second.owner = owner;
+  found->second.owner_heard_at = GetTickCount64();
 }
 
-std::optional<FileOwner> KernelNodes::FindOwner(uint64_t node) {
+std::optional<FileOwner> KernelNodes::FindOwner(uint64_t node, uint64_t trusted_for) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  return found == nodes_.end() ? std::nullopt : found->second.owner;
+  if (found == nodes_.end() || GetTickCount64() - found->second.owner_heard_at >= trusted_for)
+    return std::nullopt;
+  return found->second.owner;
 }
 
 }  // namespace tarn::platform::driver

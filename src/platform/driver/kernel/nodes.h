@@ -83,10 +83,11 @@ class KernelNodes {
   void KeepStatus(uint64_t node, const struct stat& status);
   bool FindStatus(uint64_t node, struct stat* status);
 
-  // Whom a node's file belongs to, as long as nobody has changed that behind the kernel. Who asks the application counts the
-  // changes before: what it says may be out of date by the time that it is here.
+  // Whom a node's file belonged to when that was last heard, unless it was too many milliseconds ago: somebody may have changed it
+  // behind the volume. Who asks the application counts the changes before: what it says may be out of date by the time that
+  // it is here.
   void SetOwner(uint64_t node, const std::optional<FileOwner>& owner);
-  std::optional<FileOwner> FindOwner(uint64_t node);
+  std::optional<FileOwner> FindOwner(uint64_t node, uint64_t trusted_for = UINT64_MAX);
   uint32_t OwnerChanges(uint64_t node);
   void LearnOwner(uint64_t node, const FileOwner& owner, uint32_t changes);
 
@@ -124,6 +125,7 @@ class KernelNodes {
     std::optional<Place> successor;
     std::optional<FileOwner> owner;
     uint32_t owner_changes = 0;
+    uint64_t owner_heard_at = 0;  // by GetTickCount64()
     std::unique_ptr<struct stat> status;
   };
 

@@ -39,8 +39,8 @@ static Task<Outcome<KernelInformation>> InformOfOwner(CallPtr call, uint64_t nod
   Outcome<KernelInformation> known = co_await InformOfFile(handle);
   if (known.error != 0 || known.value.owner || !handle->volume->media.Has(Feature::kSecurity))
     co_return known;
-  if (IsLeftToKernel(*handle)) known.value.owner = call->mount->nodes.FindOwner(node);
-  if (known.value.owner) co_return known;
+  if (IsLeftToKernel(*handle) && AddKnownOwner(call->mount, *handle->volume, node, &known.value))
+    co_return known;
   if (handle->record != 0)
     known.error = co_await ReadOwner(call->mount, handle, &known.value);
   else  // a real file serves it

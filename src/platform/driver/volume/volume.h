@@ -114,9 +114,12 @@ class Volume : public std::enable_shared_from_this<Volume> {
   std::atomic<bool> keeps_names{true};
   std::atomic<bool> keeps_missing_names{true};
 
+  // For how many milliseconds what the application has told of a file holds, unless it tells of a change.
+  uint32_t TrustedFor() const { return keeps_names ? names_lifetime.load() : 0; }
+
   // Files may change behind the volume: at any time where the kernel may keep no names, or the application has told of such a
   // change. Another id under a name is another file then.
-  bool ChangesUntold() const { return !keeps_names || names_lifetime == 0; }
+  bool ChangesUntold() const { return TrustedFor() == 0; }
   bool ChangesBehind() const { return ChangesUntold() || has_told_changes; }
   std::atomic<bool> has_told_changes{false};
 
