@@ -154,4 +154,6 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   std::list<KernelFile> files_;
 };
 
+using MountPtr = std::shared_ptr<KernelMount>;
+
 }  // namespace tarn::platform::driver

@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <thread>
 
-#include "platform/driver/kernel/call.h"
+#include "platform/driver/kernel/calls.h"
+#include "platform/driver/kernel/conversions.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {

@@ -3,7 +3,7 @@
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
-#include "platform/driver/kernel/call.h"
+#include "platform/driver/kernel/conversions.h"
 
 namespace tarn::platform::driver {
 

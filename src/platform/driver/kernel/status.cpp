@@ -1,10 +1,32 @@
-// What programs change of a file's status: owner, permissions, times and size.
+// A file's status: owner, permissions, times and size, as programs see and change them.
 #include <ctime>
 
 #include "platform/driver/kernel/tasks.h"
+#include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
+
+Task<int> ReplyStatus(CallPtr call, uint64_t node) {
+  call->needed = 0;
+  NodePath at;
+  struct stat status;
+  const Outcome<KernelInformation> found = co_await InformOfNode(call, node, &at);
+  if (found.error != 0 && call->mount->nodes.FindStatus(node, &status)) {  // deleted
+    status.st_nlink = 0;
+    if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, 0);
+  }
+  if (found.error == -ESTALE) call->mount->SendBack(call->originator.thread);
+  if (found.error != 0) co_return found.error;
+  VolumePtr volume = call->mount->volume();
+  if (volume == nullptr) co_return SystemError::kNotReady;
+  status = StatusOf(*call->mount, *volume, node, found.value);
+  if (IsHidden(*volume, at.path)) status.st_nlink = CountNames(*volume, found.value, true);
+  const bool may_change = at.is_successor || found.value.is_routed || IsTimeHeldBack(status, found.value);
+  const double seconds = may_change ? 0 : SecondsKept(*volume, true);
+  if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
+  co_return 0;
+}
 
 static Task<int> ChangeAttributes(HandlePtr handle, struct stat asked, int what, FileInformation known) {
   if (what & FUSE_SET_ATTR_SIZE)

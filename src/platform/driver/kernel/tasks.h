@@ -2,9 +2,13 @@
 #pragma once
 
 #include "platform/driver/kernel/call.h"
+#include "platform/driver/kernel/node_files.h"
+#include "platform/driver/kernel/owners.h"
 
 namespace tarn::platform::driver {
 
+Task<int> LookUpName(CallPtr call, uint64_t folder, std::string name);
+Task<int> ReplyStatus(CallPtr call, uint64_t node);
 Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, HandlePtr handle);
 // A file that a user writes to no longer runs with its owner's rights. The kernel sees to that only where it keeps data.
 bool MayHaveSetIds(const KernelCall& call, uint64_t node, const OpenHandle& handle);
