@@ -10,6 +10,8 @@
 #include <cerrno>
 #include <memory>
 
+#include "../shared/access_list.h"
+
 namespace {
 
 constexpr int64_t kTicksPerSecond = 10'000'000, kNanosecondsPerTick = 100;
@@ -157,11 +159,12 @@ int ServedFolder::Rename(const std::string& from, const std::string& to) {
 }
 
 int ServedFolder::GetAttr(const std::string& path, Event& event) {
+  const Descriptor file = files_.Open(path, O_PATH);
   struct stat status;
-  if (files_.GetStatus(path, &status) != 0) return -errno;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return -errno;
   if (!IsShown(status)) return -ENOENT;
   event.Int64(FUSE_GetAttr_Ino) = static_cast<int64_t>(status.st_ino);
-  event.Set(FUSE_GetAttr_Mode, status.st_mode);
+  event.Set(FUSE_GetAttr_Mode, is_for_everybody_ ? WithinAccessList(file, status.st_mode) : status.st_mode);
   event.Set(FUSE_GetAttr_Uid, status.st_uid);
   event.Set(FUSE_GetAttr_Gid, status.st_gid);
   event.Int64(FUSE_GetAttr_Size) = status.st_size;

@@ -16,9 +16,10 @@ class ServedFolder {
   static constexpr const char* kSettings[] = {
       "MetadataCacheEnabled=False", "NonExistentFilesCacheEnabled=False", "AllowReadOutsideEof=True"};
 
-  // `hidden` is where the volume is mounted, if that lies below the folder: it must not show itself.
-  explicit ServedFolder(const std::string& root, std::string hidden = "")
-      : files_(root.c_str()), hidden_(std::move(hidden)) {}
+  // `hidden` is where the volume is mounted, if that lies below the folder: it must not show itself. For everybody the system
+  // judges by what is shown of a file, and else the folder itself.
+  explicit ServedFolder(const std::string& root, std::string hidden = "", bool for_everybody = false)
+      : files_(root.c_str()), hidden_(std::move(hidden)), is_for_everybody_(for_everybody) {}
   // The library's object whose events come here; before it mounts.
   void SetVolume(void* volume) { volume_ = volume; }
 
@@ -40,5 +41,6 @@ class ServedFolder {
 
   const Beneath files_;
   const std::string hidden_;
+  const bool is_for_everybody_;
   void* volume_ = nullptr;
 };

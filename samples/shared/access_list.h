@@ -1,0 +1,10 @@
+// What a file's access control list (setfacl) leaves of its permission bits, for who can show nothing but those. The group's are the
+// most that the list gives to anybody it names, and not what the group may do.
+#pragma once
+
+#include <sys/stat.h>
+
+#include "beneath.h"
+
+// Nobody gets more by these than by the list; whom it lets in by name may get less.
+mode_t WithinAccessList(const Descriptor& file, mode_t mode);
