@@ -39,6 +39,8 @@ int Call(void* volume, int32_t method, const char* text) {
 
 int Mount(void* volume, const char* folder, bool for_everybody) {
   int error = Call(volume, FUSE_Method_Initialize, kProduct);
+  // While a disk doesn't answer, programs wait, as they do in SOURCE. Who gave up and wrote anew could find the old write on top.
+  if (error == 0) error = Call(volume, FUSE_Method_Config, "Timeout=0");
   for (const char* setting : ServedFolder::kSettings)
     if (error == 0) error = Call(volume, FUSE_Method_Config, setting);
   if (error == 0 && !for_everybody) error = Call(volume, FUSE_Method_Config, "AuthenticationId=-1");
