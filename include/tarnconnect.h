@@ -1294,7 +1294,8 @@ enum {
 };
 
 /* Settings of Config, as "Name=value" or "Name" to ask; those of TARN, and:
- *   Timeout 30000, until Mount              of an event, in ms; 0 for none
+ *   Timeout 30000, until Mount              of an event, in ms; 0 for none. Programs get ETIMEDOUT then, but what the handler
+ *                                           still does is done all the same
  *   MetadataCacheEnabled, NonExistentFilesCacheEnabled True, until Mount   what the system keeps
  *   FastRenameMove True, FireSetFileSizeOnWrite False, until Mount
  *   StorageCharacteristics 16, StorageType 0, until Mount

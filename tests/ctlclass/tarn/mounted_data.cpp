@@ -498,3 +498,29 @@ TEST_CASE("a file that was replaced while it was being opened can be mapped") {
   CHECK(bytes != MAP_FAILED);
   if (bytes != MAP_FAILED) munmap(bytes, 4);
 }
+
+TEST_CASE("a write that a program gave up waiting for doesn't end on top of its next one") {
+  AtFolder volume;
+  std::atomic<bool> has_given_up{false}, has_next{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_WriteFile) return false;
+    const std::string_view text(event.Buffer(TARN_WriteFile_Buffer), 3);
+    if (text == "new") has_next = true;
+    if (text != "old") return false;
+    CHECK(IsSoon([&] { return has_given_up.load(); }));
+    for (int i = 0; i < 200 && !has_next; ++i) usleep(1000);
+    if (has_next) usleep(100'000);  // that one is over first
+    return false;
+  };
+  if (!volume.Mount()) return;
+  REQUIRE(volume.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);
+  REQUIRE(volume.volume.Call(TARN_Method_MountMedia, {3000}) == 0);
+  const int file = open((volume / "file").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  REQUIRE(pwrite(file, "...", 3, 0) == 3);
+  CHECK(pwrite(file, "old", 3, 0) == -1);
+  CHECK(errno == ETIMEDOUT);
+  has_given_up = true;
+  CHECK(pwrite(file, "new", 3, 0) == 3);
+  close(file);
+  CHECK(ReadAll(volume / "file") == "new");
+}

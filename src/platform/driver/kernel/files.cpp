@@ -243,10 +243,23 @@ Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, uint32_t size,
   co_return 0;
 }
 
+// A program that waited too long for a write may write anew. The old one goes on in the application, and must not end on top.
+static Task<int> AwaitEarlier(KernelMount::Writing* writing, std::chrono::milliseconds time_limit) {
+  const auto end = std::chrono::steady_clock::now() + time_limit;
+  while (writing->IsBehindAnother()) {
+    if (std::chrono::steady_clock::now() >= end) co_return SystemError::kTimeout;
+    co_await Pause(std::chrono::milliseconds(1));
+  }
+  co_return 0;
+}
+
 Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
                     bool appends, bool is_page) {
   KernelMount::Writing writing(*call->mount,
                                {node, position, position + data.size(), call->originator.thread}, is_page);
+  const std::chrono::milliseconds time_limit = handle->volume->media.time_limit;
+  if (!is_page && time_limit.count() > 0 && writing.IsBehindAnother())
+    if (int error = co_await AwaitEarlier(&writing, time_limit)) co_return error;
   if (appends) position = kAtEnd;  // the kernel's own may be another
   if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;

@@ -110,6 +110,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
     ~Writing() { --mount_.writes_open_; }
     Writing(const Writing&) = delete;
     Writing& operator=(const Writing&) = delete;
+    bool IsBehindAnother() { return call_.IsBehindWrite(); }
     // Nothing is where the kernel has forgotten nothing.
     bool IsOvertaken() { return call_.IsOvertaken() && !has_all_pages_; }
     void EndReads() { call_.EndReads(); }

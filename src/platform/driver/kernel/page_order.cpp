@@ -27,6 +27,13 @@ PageOrder::Call::~Call() {
   *place = next_;
 }
 
+bool PageOrder::Call::IsBehindWrite() {
+  std::lock_guard lock(order_.mutex_);
+  for (const Call* call = next_; call != nullptr; call = call->next_)
+    if (call->kind_ == Kind::kWrite && range_.Touches(call->range_)) return true;
+  return false;
+}
+
 bool PageOrder::Call::MayBegin() {
   std::lock_guard lock(order_.mutex_);
   is_overtaken_ = false;

@@ -42,9 +42,10 @@ class PageOrder {
     Call(const Call&) = delete;
     Call& operator=(const Call&) = delete;
 
-    bool MayBegin();     // false while some of it is being written
-    void BeginAnyway();  // and that write counts as overtaken
-    bool IsOvertaken();  // a read that isn't is over: later writes see to what it has read
+    bool IsBehindWrite();  // an earlier one of some of these bytes isn't over: its program may have given up
+    bool MayBegin();       // false while some of it is being written
+    void BeginAnyway();    // and that write counts as overtaken
+    bool IsOvertaken();    // a read that isn't is over: later writes see to what it has read
     // The kernel has forgotten all that it had read of the file when IsOvertaken() was asked: later writes need not see to that.
     void EndReads();
 
