@@ -200,40 +200,35 @@ void RemoteDrive::SendTooLarge(const std::stop_token& end) {
   }
 }
 
-// What isn't here comes from the remote and goes back there, and the cache may drop it meanwhile. EAGAIN if the file was changed
-// meanwhile.
+// What isn't here comes from the remote and goes back there, and the cache drops it meanwhile, since the file is open. EAGAIN if it
+// was changed, renamed, replaced or deleted before the end.
 int RemoteDrive::SendInPieces(const std::string& path, const std::stop_token& end) {
   constexpr int64_t kPiece = 4 << 20, kRest = 5;  // seconds
   struct stat begun, there;
   if (int error = files_.Look(path, &begun)) return error;
   if (std::abs(std::time(nullptr) - begun.st_ctim.tv_sec) < kRest) return EAGAIN;
-  const int looked = remote_.GetStatus(path, &there);
-  if (looked != 0 && looked != ENOENT) return looked;
-  // A kill may have left two versions, which have the same bytes where nothing was changed here.
-  if (looked == 0 && files_.Known(path).Has(VersionOf(there)))
-    if (int error = files_.Remember(path, {VersionOf(there), VersionOf(there)})) return error;
-  if (int error = files_.Open(path)) return error;
   const auto is_same = [&] {
     struct stat now;
-    return files_.Look(path, &now) == 0 && now.st_ino == begun.st_ino && now.st_size == begun.st_size &&
-           now.st_ctim.tv_sec == begun.st_ctim.tv_sec && now.st_ctim.tv_nsec == begun.st_ctim.tv_nsec;
+    return IsHeld(path) && files_.Look(path, &now) == 0 && now.st_ino == begun.st_ino &&
+           now.st_size == begun.st_size && now.st_ctim.tv_sec == begun.st_ctim.tv_sec &&
+           now.st_ctim.tv_nsec == begun.st_ctim.tv_nsec;
   };
   std::string bytes(kPiece, '\0');
-  int error = 0;
-  for (int64_t at = 0; error == 0 && at < begun.st_size;) {
+  int error = SettleSent(path);
+  if (error == 0) error = Hold(path);
+  for (int64_t at = 0; error == 0 && (at == 0 || at < begun.st_size);) {
     const int64_t count = std::min(kPiece, begun.st_size - at);
-    error = ErrnoOf(files_.cache().ReadFile(path, at, bytes.data(), static_cast<int32_t>(count)));
+    error = ReadPiece(path, at, bytes.data(), count);
     if (end.stop_requested()) error = ECANCELED;
     if (error == ENOSPC) {  // the cache makes room about once a second
-      (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
       std::this_thread::sleep_for(std::chrono::seconds(1));
       error = 0;
       continue;
     }
     const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
-    if (error == 0 && !is_same()) error = EAGAIN;
+    if (error != ECANCELED && !is_same()) error = EAGAIN;
     if (error == 0) error = ChangeThere(path, [&] { return remote_.Send(path, at, bytes.data(), count); });
-    at += count;
+    at += kPiece;
   }
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
   if (error == 0) {
@@ -242,8 +237,53 @@ int RemoteDrive::SendInPieces(const std::string& path, const std::stop_token& en
     if (error == 0) error = remote_.GetStatus(path, &there);
     if (error == 0) error = files_.Follow(path, there);
   }
-  files_.Close(path);
+  if (error != 0) remote_.GiveUp(path);
+  LetGo(path);
   return error;
+}
+
+// A kill may have left two versions, which have the same bytes where nothing was changed here.
+int RemoteDrive::SettleSent(const std::string& path) {
+  const NameGate::Pass pass(gate_, NameGate::kChange, {path});  // the cache may be sending its end
+  struct stat there;
+  const int error = remote_.GetStatus(path, &there);
+  if (error != 0) return error == ENOENT ? 0 : error;
+  const Version now = VersionOf(there);
+  return files_.Known(path).Has(now) ? files_.Remember(path, {now, now}) : 0;
+}
+
+int RemoteDrive::ReadPiece(const std::string& path, int64_t position, char* buffer, int64_t count) {
+  const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
+  if (!IsHeld(path)) return EAGAIN;
+  if (count == 0) return 0;
+  const int error = ErrnoOf(files_.cache().ReadFile(path, position, buffer, static_cast<int32_t>(count)));
+  if (error != 0) (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
+  return error;
+}
+
+int RemoteDrive::Hold(const std::string& path) {
+  const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
+  if (IsHeld(path)) return 0;  // memory ran out the last time
+  const int error = files_.Open(path);
+  const std::lock_guard lock(mutex_);
+  if (error == 0) held_ = path;
+  return error;
+}
+
+bool RemoteDrive::IsHeld(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return held_ == path;
+}
+
+// Whoever takes a name calls this before, with a pass of writing_: the file is closed by the name that it was opened by, and one that
+// is open can't be deleted.
+void RemoteDrive::LetGo(const std::string& path) {
+  std::string held;
+  {
+    const std::lock_guard lock(mutex_);
+    if (held_ == path || held_.starts_with(path + "/")) held.swap(held_);
+  }
+  if (!held.empty()) files_.Close(held);
 }
 
 Failure RemoteDrive::Close() {
@@ -602,6 +642,7 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
 
 int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here) {
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
+  LetGo(path);
   int error = 0;
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
@@ -639,6 +680,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
 int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
+    for (const std::string& path : {from, to}) LetGo(path);
     const NameGate::Pass pass(gate_, NameGate::kChange, {from, to});
     bool is_there = !news_.IsNew(from);
     if (is_there && !remote_.IsThere()) return ENETDOWN;  // before anything moves: to go back takes room, too
@@ -677,6 +719,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     ++renamed_;
     const std::lock_guard lock(mutex_);
     changing_.clear();  // they are looked at once more
+    if (too_large_.erase(from) > 0) too_large_.insert(to);
   }
   files_.DeleteDiscarded();
   return 0;

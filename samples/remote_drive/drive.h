@@ -78,6 +78,11 @@ class RemoteDrive {
   void SendWaiting(const std::stop_token& end);
   void SendTooLarge(const std::stop_token& end);
   int SendInPieces(const std::string& path, const std::stop_token& end);
+  int SettleSent(const std::string& path);
+  int ReadPiece(const std::string& path, int64_t position, char* buffer, int64_t count);
+  int Hold(const std::string& path);
+  bool IsHeld(const std::string& path);
+  void LetGo(const std::string& path);
   bool HasTooLarge();
   bool IsTooLarge(const std::string& path);
   void TellNews(const std::string& path);
@@ -109,6 +114,7 @@ class RemoteDrive {
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
   std::set<std::string> too_large_;              // with changes, and no room for all of it
+  std::string held_;                             // open here, to be sent in pieces
   struct Failures {
     int in_a_row = 0;
     int waited_for = 0;       // of them

@@ -39,6 +39,8 @@ class Remote {
   int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
   // One that isn't known stays beside it (whole_files.h).
   int Replace(const std::string& path, const KnownVersions& known);
+  // What has arrived so far takes room there.
+  void GiveUp(const std::string& path) { whole_files_.GiveUp(path); }
 
   int SetAttributes(const std::string& path, const struct stat& status) const;  // permissions and times
   int MakeFolder(const std::string& path) const;                                // with those that lead to it

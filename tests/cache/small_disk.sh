@@ -64,8 +64,16 @@ mount -o remount,size=20m cache # what was changed already is sent even so
 cp remote/large source
 printf changed | dd of=source bs=1 conv=notrunc status=none
 rm remote/.offline
-start
-for _ in $(seq 300); do ! cmp -s source remote/large || break; sleep 0.1; done
-cmp source remote/large
+start 100
+for _ in $(seq 200); do ! compgen -G "remote/.arriving-*" >/dev/null || break; sleep 0.1; done
+mv mnt/large mnt/moved # its name is free meanwhile
+exec 5>mnt/large
+for _ in $(seq 10); do
+  echo new >&5
+  sleep 0.1
+done
+exec 5>&-
+for _ in $(seq 300); do ! cmp -s source remote/moved || break; sleep 0.1; done
+cmp source remote/moved
 echo new >mnt/new
 arrive
