@@ -6,7 +6,6 @@
 #pragma once
 
 #include <atomic>
-#include <filesystem>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -16,11 +15,15 @@
 
 #include "../folder_drive/served_folder.h"
 #include "comparison.h"
+#include "delivery.h"
 #include "local_files.h"
+#include "misnamed.h"
 #include "name_gate.h"
 #include "news.h"
+#include "pieces.h"
 #include "read_ahead.h"
 #include "remote.h"
+#include "transfers.h"
 
 class RemoteDrive {
  public:
@@ -42,14 +45,6 @@ class RemoteDrive {
  private:
   static int32_t OnCacheEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values,
                               int32_t* lengths);
-  void OnRead(Event event);
-  void OnWrite(Event event);
-  void OnFlush(Event event);
-  void OnPurge(Event event);
-  int Receive(const std::string& path, Event& event, int64_t* read);  // 0 or an errno, like the next one
-  int Send(const std::string& path, Event& event);
-  int EndSending(const std::string& path);
-  int RememberSent(const std::string& path, const KnownVersions& known);
 
   // Each returns 0 or a negative errno, Read and Write also the number of bytes.
   int Answer(int32_t event_id, Event& event);
@@ -66,28 +61,13 @@ class RemoteDrive {
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
   int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
   int SetAside(const std::string& path, const std::string& why);
-  int ChangeThere(const std::string& path, const std::function<int()>& change);
   void LetSystemForget();
 
   int BeginChange(const std::string& path, bool needs_rest);
-  void MendAfterKill(const std::string& id);
+
+  void MendAfterKill(const std::string& id);  // these are in drive_life.cpp, with Open, Close and KeepInTouch
   void EndHidden();
-  Failure NoteMisnamed(const std::string& path, const std::string& hidden);
-  std::map<std::string, std::string> ListMisnamed() const;  // paths, by the hidden ones
-  bool EndMisnamed();
   void SendWaiting(const std::stop_token& end);
-  void SendTooLarge(const std::stop_token& end);
-  int SendInPieces(const std::string& path, const std::stop_token& end);
-  int SettleSent(const std::string& path);
-  int ReadPiece(const std::string& path, int64_t position, char* buffer, int64_t count);
-  int Hold(const std::string& path);
-  bool IsHeld(const std::string& path);
-  void LetGo(const std::string& path);
-  bool HasTooLarge();
-  bool IsTooLarge(const std::string& path);
-  void TellNews(const std::string& path);
-  void KeepNews(News::Item news, int error);
-  int Tell(const std::string& path, News::Kind kind);
   void LookAtOutdated();
 
   Remote& remote_;
@@ -105,22 +85,14 @@ class RemoteDrive {
   bool was_there_ = false;  // when KeepInTouch looked last
   std::atomic<bool> is_sending_ = false;
   std::atomic<int> renamed_ = 0;  // how often
-  // After a kill the remote may have a hidden name, the link's, in place of the one here, to which the link leads.
-  const std::filesystem::path misnamed_;
+  Misnamed misnamed_;
+  Delivery delivery_{remote_, files_, news_, gate_, writing_, ahead_};
+  Pieces pieces_{remote_, files_, gate_, writing_, delivery_};
 
   std::mutex mutex_;                             // guards all below, and the sizes here
   std::set<std::string> changing_;               // open files that programs have begun to change
-  std::set<std::string> outdated_;               // the remote no longer has the version that was asked for
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
-  std::set<std::string> too_large_;              // with changes, and no room for all of it
-  std::string held_;                             // open here, to be sent in pieces
-  struct Failures {
-    int in_a_row = 0;
-    int waited_for = 0;       // of them
-    bool is_refused = false;  // by the remote: else there was no room here
-  };
-  std::map<std::string, Failures> failed_writes_;
 
   Comparison comparison_{remote_,
                          files_,
@@ -129,5 +101,6 @@ class RemoteDrive {
                          writing_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
                          [this] { LetSystemForget(); }};
+  Transfers transfers_{remote_, files_, news_, gate_, ahead_, delivery_, pieces_, comparison_};
   std::jthread sending_;
 };

@@ -1,0 +1,111 @@
+#include "delivery.h"
+
+#include <cerrno>
+
+#include "try_now.h"
+
+static constexpr int kOnlyWhole = -1;  // of Tell: the file has to be sent
+
+// A folder may have become unwritable since, or writable just now, of which the remote has yet to hear: what was done in it counts.
+// So the remote's lets that in, and has its permissions again when they are told, also after a kill.
+int Delivery::Change(const std::string& path, const std::function<int()>& change) {
+  constexpr int kMostTimes = 3;  // it may hear of them just then
+  int error = change();
+  for (int i = 0; error == EACCES && i < kMostTimes; ++i) {
+    std::string folder = path;
+    struct stat here, there;
+    int looked = ENOENT;
+    while (looked == ENOENT && folder.rfind('/') > 0) {
+      folder.resize(folder.rfind('/'));
+      looked = remote_.GetStatus(folder, &there);
+    }
+    const bool is_by_us = looked == 0 && files_.Look(folder, &here) == 0 &&
+                          ((here.st_mode & S_IWUSR) == 0 || news_.Has(folder));
+    if (!is_by_us) return error;
+    files_.NoteUntold(folder, true);
+    there.st_mode |= S_IWUSR;
+    if (remote_.SetAttributes(folder, there) != 0) return error;
+    news_.Note(folder);
+    error = change();
+  }
+  return error;
+}
+
+// After a kill nobody knows whether it has arrived: so both versions are known before.
+int Delivery::End(const std::string& path) {
+  News::Item news = news_.Take(path);  // goes along
+  struct stat status;
+  KnownVersions known = files_.Known(path);
+  int error = files_.Look(path, &status);
+  if (error == 0) error = remote_.Complete(path, status, &known);
+  if (error == 0) error = RememberSent(path, known);
+  if (error == 0) error = Change(path, [&] { return remote_.Replace(path, known); });
+  // From here on the version before is one that somebody has put back.
+  if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
+  news_.NoteOwn(path);
+  if (error != 0 && !news.empty()) KeepNews(std::move(news), error);
+  ahead_.Forget();
+  return error;
+}
+
+int Delivery::RememberSent(const std::string& path, const KnownVersions& known) {
+  const int error = files_.Remember(path, known);
+  if (error != ENOSPC) return error;
+  files_.GiveUpReserve();
+  return files_.Remember(path, known);
+}
+
+// What fails on its way may have left the file there.
+void Delivery::KeepNews(News::Item news, int error) {
+  if (error != ENETDOWN) news.mapped() = News::kChanged;
+  news_.PutBack(std::move(news));
+}
+
+void Delivery::TellNews(const std::string& path) {
+  struct stat status;
+  const bool is_folder = files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode);
+  int error = 0;
+  {
+    // A file's size must not arrive beside its bytes.
+    const NameGate::Pass pass(gate_, is_folder ? NameGate::kTransfer : NameGate::kChange, {path});
+    if (files_.IsOpen(path) || files_.HasChanges(path)) return;  // the bytes will bring it along
+    News::Item news = news_.Take(path);
+    if (news.empty()) return;                                                   // they have
+    if (!TryNow([&] { error = Tell(path, news.mapped()); })) error = ENETDOWN;  // the next time
+    if (error != 0 && error != kOnlyWhole) KeepNews(std::move(news), error);
+    news_.NoteOwn(path);
+    ahead_.Forget();
+  }
+  if (error != kOnlyWhole) return;
+  const NameGate::Pass pass(writing_, NameGate::kChange, {path});
+  if (files_.SendAnew(path) != 0) news_.Note(path);
+}
+
+int Delivery::Tell(const std::string& path, News::Kind kind) {
+  struct stat status, there;
+  if (files_.Look(path, &status) != 0) return 0;
+  if (S_ISDIR(status.st_mode)) {
+    int error = Change(path, [&] { return remote_.MakeFolder(path); });
+    if (error == 0) error = remote_.SetAttributes(path, status);
+    if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);
+    return error;
+  }
+  const KnownVersions known = files_.Known(path);
+  Version now;
+  if (kind != News::kIsNew) {
+    const int error = remote_.GetStatus(path, &there);
+    if (error != 0 && error != ENOENT) return error;
+    if (error == 0) now = VersionOf(there);
+  }
+  // What counts as sent may not have arrived, and of an empty file nobody can tell.
+  const bool is_deleted = kind != News::kIsNew && now == Version() && status.st_size > 0;
+  const bool is_known = known.Has(now) && !is_deleted;
+  if (status.st_size != known.sent.size || (is_known && status.st_size != now.size)) {
+    if (status.st_size > 0) return kOnlyWhole;
+    const int error = Change(path, [&] { return remote_.Send(path, 0, nullptr, 0); });
+    return error != 0 ? error : End(path);
+  }
+  if (!is_known) return 0;  // it will go or show here instead
+  if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
+  return remote_.SetAttributes(path, status);
+}

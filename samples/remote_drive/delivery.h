@@ -1,0 +1,42 @@
+// Brings to the remote what was changed here: the end of each file that is sent, and the news (news.h).
+//
+//   int error = delivery.Change(path, [&] { return remote.Send(path, position, bytes, count); });
+//   if (error == 0 && is_last) error = delivery.End(path);
+//   …
+//   for (const std::string& told : news.Paths()) delivery.TellNews(told);
+//
+// A file there that is neither the one that was known here nor the one that was sent last gets a name beside its own
+// (whole_files.h). Results are 0 or an errno. Any thread may call.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "local_files.h"
+#include "name_gate.h"
+#include "news.h"
+#include "read_ahead.h"
+#include "remote.h"
+
+class Delivery {
+ public:
+  Delivery(Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing, ReadAhead& ahead)
+      : remote_(remote), files_(files), news_(news), gate_(gate), writing_(writing), ahead_(ahead) {}
+
+  // Calls change(), again if a folder refuses it that is unwritable only by what was done here. For who has passed the gate, as End.
+  int Change(const std::string& path, const std::function<int()>& change);
+  int End(const std::string& path);  // all of it was sent: it takes its name there
+  void TellNews(const std::string& path);
+
+ private:
+  int RememberSent(const std::string& path, const KnownVersions& known);
+  void KeepNews(News::Item news, int error);
+  int Tell(const std::string& path, News::Kind kind);
+
+  Remote& remote_;
+  LocalFiles& files_;
+  News& news_;
+  NameGate& gate_;
+  NameGate& writing_;
+  ReadAhead& ahead_;
+};

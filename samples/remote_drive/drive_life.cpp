@@ -1,0 +1,154 @@
+// How the drive starts, keeps in touch with the remote, and ends.
+#include <fcntl.h>
+
+#include <cerrno>
+#include <chrono>
+#include <cstdio>
+
+#include "drive.h"
+#include "hidden_names.h"
+#include "moves.h"
+#include "side_by_side.h"
+#include "try_now.h"
+
+Failure RemoteDrive::Open() {
+  remote_.Find();
+  Failure failure = files_.Start(remote_.IsThere());
+  if (failure.empty())
+    failure = EndMoves(files_, remote_, [this](const std::string& from, const std::string& to) {
+      return IsHidden(to) ? misnamed_.Note(from, to) : Failure();
+    });
+  std::vector<std::string> ids;
+  if (failure.empty()) failure = files_.cache().ListFiles(0, &ids);
+  if (!failure.empty()) return failure;
+  const bool may_lack_names = files_.HasMachineStarted();
+  bool has_all_names = true;
+  for (const std::string& id : ids) {
+    if (may_lack_names && files_.RestoreName(id) != 0) {
+      std::perror(id.c_str());  // the next time, perhaps
+      has_all_names = false;
+      continue;
+    }
+    MendAfterKill(id);
+    if (IsHidden(id)) left_.insert(id);
+  }
+  if (has_all_names) files_.NoteStart();
+  for (const auto& [hidden, path] : misnamed_.List()) news_.Note(path);  // it would pass for deleted there
+  if (misnamed_.End()) EndHidden();
+  if (misnamed_.End()) comparison_.Start();
+  comparison_.GoOn();
+  return {};
+}
+
+// What was being deleted goes, and a file is as long as the bytes that the cache has saved of it.
+void RemoteDrive::MendAfterKill(const std::string& id) {
+  struct stat status;
+  int64_t size = 0;
+  if (id.starts_with(LocalFiles::kDiscarded) || files_.Lacks(id) || files_.WasFollowing(id)) {
+    (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(id)});
+  } else if (files_.Look(id, &status) == 0 && files_.cache().GetSize(id, &size).empty() &&
+             size != status.st_size) {
+    status.st_size = size;
+    if (files_.Show(id, status) != 0) std::perror(id.c_str());
+  }
+}
+
+// What was deleted while open goes at last. What should have been replaced, but a kill or the remote's going came between, gets its
+// name back: it may be the only version.
+void RemoteDrive::EndHidden() {
+  std::set<std::string> left;
+  {
+    const std::lock_guard lock(mutex_);
+    left.swap(left_);
+  }
+  for (const std::string& path : left) {
+    struct stat status;
+    int error = files_.IsOpen(path) ? EAGAIN : files_.Look(path, &status);
+    if (error == 0) {
+      const std::string name = IsHidden(path, kReplaced) ? files_.ReplacedName(path) : "",
+                        old = path.substr(0, path.rfind('/') + 1) + name;
+      if (name.empty() || files_.Look(old, &status) == 0)
+        error = -RemoveUndisturbed(path, [&] { return UnlinkHere(path); });
+      else
+        error = Rename(path, old, RENAME_NOREPLACE);
+      if (error == 0) LetSystemForget();
+    }
+    const std::lock_guard lock(mutex_);
+    if (error != 0 && error != ENOENT && error != EBUSY) left_.insert(path);
+  }
+}
+
+void RemoteDrive::KeepInTouch() {
+  constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
+  remote_.Find();
+  const bool is_there = misnamed_.End();
+  (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
+  const auto send = [this, is_back = !was_there_](const std::stop_token& end) {
+    (void)TryNow([&] {
+      if (is_back) SendWaiting(end);
+      pieces_.SendAll(end);
+    });
+    is_sending_ = false;
+  };
+  was_there_ = was_there_ && is_there;
+  if (is_there && !is_sending_ && (!was_there_ || pieces_.HasAny())) {
+    is_sending_ = true;
+    was_there_ = TryNow([&] { sending_ = std::jthread(send); });
+    if (!was_there_) is_sending_ = false;
+  }
+  if (is_there) LookAtOutdated();
+  if (is_there) EndHidden();
+  (void)files_.EndLate("");
+  files_.KeepReserve();
+  const std::vector<std::string> paths = news_.Paths();
+  const auto end = std::chrono::steady_clock::now() + kLongest;
+  RunSideBySide(paths.size(), [&](size_t i) {
+    if (is_there && remote_.IsThere() && std::chrono::steady_clock::now() < end) delivery_.TellNews(paths[i]);
+  });
+}
+
+// Closing a file sends what has waited for long. To find such files in a large cache takes the better part of a minute, and
+// some may get other names meanwhile.
+void RemoteDrive::SendWaiting(const std::stop_token& end) {
+  int renamed = 0;
+  do {
+    renamed = renamed_;
+    std::vector<std::string> ids;
+    (void)files_.cache().ListFiles(0, &ids);
+    RunSideBySide(ids.size(), [&](size_t i) {
+      if (end.stop_requested() || !files_.HasChanges(ids[i])) return;
+      int64_t size = 0;
+      if (files_.cache().GetSize(ids[i], &size).empty() && !files_.CanHold(size)) return pieces_.Add(ids[i]);
+      const NameGate::Pass pass(writing_, NameGate::kChange, {ids[i]});
+      if (files_.Open(ids[i]) == 0) files_.Close(ids[i]);
+    });
+  } while (renamed != renamed_ && !end.stop_requested());
+}
+
+// What others have replaced or deleted there, when this side needs more of it than is here. With changes it can't be had whole
+// any more, and mustn't pass for that.
+void RemoteDrive::LookAtOutdated() {
+  for (const std::string& path : transfers_.Outdated()) {
+    if (files_.IsOpen(path)) continue;
+    struct stat there;
+    const int error = remote_.GetStatus(path, &there);
+    if (error != 0 && error != ENOENT) return;
+    const bool is_lost = error == ENOENT || VersionOf(there) != files_.Known(path).sent;
+    if (is_lost && files_.HasChanges(path) && SetAside(path, Transfers::kIncomplete) != 0) continue;
+    (void)comparison_.Look(path);
+    transfers_.ForgetOutdated(path);
+  }
+}
+
+Failure RemoteDrive::Close() {
+  comparison_.Stop();
+  (void)TryNow([this] { KeepInTouch(); });
+  sending_ = {};
+  Failure lost;
+  for (const std::string& path : files_.SaveRest()) {
+    std::fprintf(stderr, "%s: the last changes are lost\n", path.c_str());
+    lost = SystemFailure(ENOSPC);
+  }
+  Failure failure = files_.cache().Close();
+  return lost.empty() ? failure : lost;
+}

@@ -1,0 +1,126 @@
+#include "transfers.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "moves.h"
+
+void Transfers::OnCacheEvent(int32_t event_id, Event event) {
+  if (event_id == TarnCache_Event_ReadData) OnRead(event);
+  if (event_id == TarnCache_Event_WriteData) OnWrite(event);
+  if (event_id == TarnCache_Event_BeforeFlush) OnFlush(event);
+  if (event_id == TarnCache_Event_BeforePurge) OnPurge(event);
+}
+
+std::set<std::string> Transfers::Outdated() {
+  const std::lock_guard lock(mutex_);
+  return outdated_;
+}
+
+bool Transfers::ForgetOutdated(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return outdated_.erase(path) > 0;
+}
+
+void Transfers::ForgetFailures(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  failed_writes_.erase(path);
+}
+
+void Transfers::OnRead(Event event) {
+  if (event.Int(TarnCache_ReadData_BytesToRead) == 0) return;  // a series begins or ends
+  const std::string path = PathOf(event.Text(TarnCache_ReadData_FileId));
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+  int64_t read = 0;
+  const int error = Receive(path, event, &read);
+  event.Set(TarnCache_ReadData_BytesRead, error == 0 ? read : 0);
+  if (error == 0) return;
+  // What is missing of it is zeros.
+  if (error == ENOENT && IsBeside(path, kIncomplete) && files_.HasChanges(path))
+    return event.Answer(TarnCache_Result_EndOfFile);
+  event.Answer(TarnCache_Result_Failed);
+  const std::lock_guard lock(mutex_);
+  if (error == ENOENT || error == EBUSY) outdated_.insert(path);
+}
+
+int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
+  const int64_t position = event.Int64(TarnCache_ReadData_Position),
+                count = event.Int(TarnCache_ReadData_BytesToRead);
+  char* const buffer = event.Buffer(TarnCache_ReadData_Buffer);
+  Version version;
+  const int error = event.Int(TarnCache_ReadData_FileSize) <= ReadAhead::kLargest
+                        ? ahead_.Read(path, position, buffer, count, read, &version)
+                        : remote_.Read(path, position, buffer, count, read, &version);
+  return error == 0 && version != files_.Known(path).sent ? EBUSY : error;
+}
+
+void Transfers::OnWrite(Event event) {
+  const std::string path = PathOf(event.Text(TarnCache_WriteData_FileId));
+  const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+  const int error = Send(path, event);
+  event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? count : 0);
+  if (error != 0) event.Answer(TarnCache_Result_Failed);
+  const std::lock_guard lock(mutex_);
+  if (error != 0) {
+    Failures& failed = failed_writes_[path];
+    failed.in_a_row = failed.waited_for + 1;
+    failed.is_refused = true;
+  } else {
+    failed_writes_.erase(path);
+  }
+}
+
+int Transfers::Send(const std::string& path, Event& event) {
+  struct stat status;
+  // Renamed, replaced or deleted since: if it still has a name, the cache sends it again with that.
+  if (files_.Look(path, &status) != 0 ||
+      static_cast<int64_t>(status.st_ino) != event.Int(TarnCache_WriteData_FileContext))
+    return ESTALE;
+  if (pieces_.Has(path)) return EAGAIN;  // it is sent otherwise
+  // It is being changed all the time, and goes when it rests.
+  if (event.Int(TarnCache_WriteData_Flags) & TarnCache_Flag_Restarted) return EAGAIN;
+  const int64_t position = event.Int64(TarnCache_WriteData_Position),
+                count = event.Int(TarnCache_WriteData_BytesToWrite);
+  if (count == 0) return news_.Note(path), 0;  // perhaps its size alone
+  const char* const bytes = event.Buffer(TarnCache_WriteData_Buffer);
+  if (int error = delivery_.Change(path, [&] { return remote_.Send(path, position, bytes, count); }))
+    return error;
+  return position + count == event.Int(TarnCache_WriteData_FileSize) ? delivery_.End(path) : 0;
+}
+
+// A remote that refuses a file isn't asked each second, nor a full disk. What the cache couldn't do for want of room it doesn't try
+// again by itself.
+void Transfers::OnFlush(Event event) {
+  constexpr int kLongest = 8;    // 256 seconds
+  constexpr int kMostTimes = 3;  // then there is no room for it beside others that wait, too
+  const char* path = event.Text(TarnCache_BeforeFlush_FileId);
+  (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
+  const std::lock_guard lock(mutex_);
+  if (pieces_.Has(path)) return event.Set(TarnCache_BeforeFlush_Postpone, 1 << kMostTimes);
+  Failures& failed = failed_writes_[path];
+  if (failed.waited_for == failed.in_a_row) {
+    ++failed.in_a_row;  // until something arrives
+    failed.is_refused = false;
+  } else {
+    failed.waited_for = failed.in_a_row;
+    if (!failed.is_refused && remote_.IsThere()) {
+      if (failed.in_a_row >= kMostTimes && files_.IsDiskFull()) pieces_.Add(path);
+      files_.GiveUpReserve();
+    }
+    event.Set(TarnCache_BeforeFlush_Postpone, 1 << std::min(failed.in_a_row, kLongest));
+  }
+}
+
+// The cache's copy may be all that knows what the remote has yet to hear.
+void Transfers::OnPurge(Event event) {
+  constexpr int kAWhile = 60;
+  const std::string id = event.Text(TarnCache_BeforePurge_FileId), path = PathOf(id);
+  if (pieces_.Has(path) && files_.HasChanges(path)) return;  // these stay in any case
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
+  struct stat status;
+  if (path == id && files_.Look(path, &status) != 0) return;  // deleted
+  const bool may_go = path == id && comparison_.HasCompared(path) && !news_.Has(path) &&
+                      !files_.HasChanges(path) && files_.Known(path).sent == VersionOf(status);
+  if (!may_go) event.Set(TarnCache_BeforePurge_Postpone, kAWhile);
+}

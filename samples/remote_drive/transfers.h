@@ -1,0 +1,66 @@
+// Answers the cache: its reads and writes go to the remote, and it hears when a file has to wait or to stay.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <set>
+#include <string>
+
+#include "../memory_drive/event.h"
+#include "comparison.h"
+#include "delivery.h"
+#include "local_files.h"
+#include "name_gate.h"
+#include "news.h"
+#include "pieces.h"
+#include "read_ahead.h"
+#include "remote.h"
+
+class Transfers {
+ public:
+  static constexpr char kIncomplete[] = "incomplete";  // in the names of files whose rest nobody has any more
+
+  Transfers(Remote& remote, LocalFiles& files, News& news, NameGate& gate, ReadAhead& ahead,
+            Delivery& delivery, Pieces& pieces, Comparison& comparison)
+      : remote_(remote),
+        files_(files),
+        news_(news),
+        gate_(gate),
+        ahead_(ahead),
+        delivery_(delivery),
+        pieces_(pieces),
+        comparison_(comparison) {}
+
+  void OnCacheEvent(int32_t event_id, Event event);
+
+  // Files of which the remote no longer has the version that was asked for.
+  std::set<std::string> Outdated();
+  bool ForgetOutdated(const std::string& path);  // whether it was one
+  void ForgetFailures(const std::string& path);  // the file is deleted
+
+ private:
+  void OnRead(Event event);
+  void OnWrite(Event event);
+  void OnFlush(Event event);
+  void OnPurge(Event event);
+  int Receive(const std::string& path, Event& event, int64_t* read);  // 0 or an errno, like the next one
+  int Send(const std::string& path, Event& event);
+
+  Remote& remote_;
+  LocalFiles& files_;
+  News& news_;
+  NameGate& gate_;
+  ReadAhead& ahead_;
+  Delivery& delivery_;
+  Pieces& pieces_;
+  Comparison& comparison_;
+
+  std::mutex mutex_;  // guards all below
+  std::set<std::string> outdated_;
+  struct Failures {
+    int in_a_row = 0;
+    int waited_for = 0;       // of them
+    bool is_refused = false;  // by the remote: else there was no room here
+  };
+  std::map<std::string, Failures> failed_writes_;
+};
