@@ -38,6 +38,7 @@ void Pieces::SendAll(const std::stop_token& end) {
 // EAGAIN if it was changed, renamed, replaced or deleted before the end.
 int Pieces::Send(const std::string& path, const std::stop_token& end) {
   constexpr int64_t kPiece = 4 << 20, kRest = 5;  // seconds
+  constexpr int kLongest = 10;                    // of them, for room
   struct stat begun, there;
   if (int error = files_.Look(path, &begun)) return error;
   if (std::abs(std::time(nullptr) - begun.st_ctim.tv_sec) < kRest) return EAGAIN;
@@ -48,17 +49,19 @@ int Pieces::Send(const std::string& path, const std::stop_token& end) {
            now.st_ctim.tv_nsec == begun.st_ctim.tv_nsec;
   };
   std::string bytes(kPiece, '\0');
-  int error = SettleSent(path);
+  int error = SettleSent(path), waited = 0;
   if (error == 0) error = Hold(path);
   for (int64_t at = 0; error == 0 && (at == 0 || at < begun.st_size);) {
     const int64_t count = std::min(kPiece, begun.st_size - at);
     error = ReadPiece(path, at, bytes.data(), count);
     if (end.stop_requested()) error = ECANCELED;
-    if (error == ENOSPC) {  // the cache makes room about once a second
+    if (error == ENOSPC && waited++ < kLongest) {  // the cache makes room about once a second
       std::this_thread::sleep_for(std::chrono::seconds(1));
       error = 0;
       continue;
     }
+    if (error == ENOSPC) error = EAGAIN;  // what others take goes only when it is their turn
+    waited = 0;
     const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
     if (error != ECANCELED && !is_same()) error = EAGAIN;
     if (error == 0)
@@ -70,8 +73,9 @@ int Pieces::Send(const std::string& path, const std::stop_token& end) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     error = is_same() ? delivery_.End(path) : EAGAIN;
     if (error == 0) error = remote_.GetStatus(path, &there);
-    if (error == 0) error = files_.Follow(path, there);
   }
+  // The cache waits for a running WriteData before it cuts a file, so the gate mustn't be held.
+  if (error == 0) error = files_.Follow(path, there);
   if (error != 0) remote_.GiveUp(path);
   LetGo(path);
   return error;
