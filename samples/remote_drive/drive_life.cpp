@@ -118,7 +118,8 @@ void RemoteDrive::SendWaiting(const std::stop_token& end) {
     RunSideBySide(ids.size(), [&](size_t i) {
       if (end.stop_requested() || !files_.HasChanges(ids[i])) return;
       int64_t size = 0;
-      if (files_.cache().GetSize(ids[i], &size).empty() && !files_.CanHold(size)) return pieces_.Add(ids[i]);
+      if (files_.cache().GetSize(ids[i], &size).empty() && !files_.CanHold(ids[i], size))
+        return pieces_.Add(ids[i]);
       const NameGate::Pass pass(writing_, NameGate::kChange, {ids[i]});
       if (files_.Open(ids[i]) == 0) files_.Close(ids[i]);
     });

@@ -175,7 +175,7 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
   KnownVersions known;
   struct stat status;
   if (int error = Look(path, &status)) return error;
-  if (needs_rest && !CanHold(status.st_size)) return ENOSPC;
+  if (needs_rest && !CanHold(path, status.st_size)) return ENOSPC;
   if (HasChanges(path)) return 0;  // or the remote has never seen it
   if (int error = Open(path, needs_rest)) return error;
   const Version now = VersionOf(status);
@@ -184,7 +184,20 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
   return error;
 }
 
-bool LocalFiles::CanHold(int64_t size) const {
+// Two that don't fit together would fill the disk, and neither could be sent. Small ones needn't be counted.
+bool LocalFiles::CanHold(const std::string& path, int64_t size) {
+  if (size < kLarge) return HasRoomFor(size);
+  const std::lock_guard lock(large_mutex_);
+  std::erase_if(large_, [&](const std::string& other) { return other == path || !HasChanges(other); });
+  int64_t all = size;
+  for (const std::string& other : large_)
+    if (struct stat status; Look(other, &status) == 0) all += status.st_size;
+  if (!HasRoomFor(all)) return false;
+  large_.insert(path);
+  return true;
+}
+
+bool LocalFiles::HasRoomFor(int64_t size) const {
   constexpr int64_t kPartForNotes = 64, kForNotes = kReserveSize / 2;  // the container's own
   const std::string container = place_ + "/" + kContainer;
   return size + size / kPartForNotes + std::min(size, kForNotes) <=

@@ -12,6 +12,7 @@
 #include <atomic>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -47,7 +48,9 @@ class LocalFiles {
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest);
-  bool CanHold(int64_t size) const;  // if need be in place of all other files
+  // Whether there is room for all of it, if need be in place of all files but the large ones that have changes, too.
+  bool CanHold(const std::string& path, int64_t size);
+  static constexpr int64_t kLarge = 4 << 20;
 
   // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
   int NoteReplaced(const std::string& path, const std::string& name);
@@ -105,6 +108,7 @@ class LocalFiles {
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   bool Is(Status status, const std::string& path);
   int SetSize(const std::string& path, int64_t size);
+  bool HasRoomFor(int64_t size) const;
   std::string IdOf(const std::string& path);
 
   const std::string place_;
@@ -114,6 +118,9 @@ class LocalFiles {
   std::mutex opening_;  // held while the cache hears a size, which nobody can change then
   std::mutex mutex_;    // guards the list
   std::vector<std::string> discarded_;
+
+  std::mutex large_mutex_;       // guards the next one; taken before the others
+  std::set<std::string> large_;  // that programs have begun to change
 
   std::atomic<bool> has_late_ = false;  // usually nobody needs the lock
   std::mutex late_mutex_;  // guards the list, and the ids in it; held while the cache changes them

@@ -54,15 +54,23 @@ arrive
 stop -TERM
 rm -rf cache/* remote/*
 
-head -c 40000000 /dev/urandom >remote/large
+head -c 40000000 /dev/urandom | tee remote/large >remote/another
+start
+for file in large another; do # the disk can't hold both
+  until printf changed | dd of=mnt/$file bs=1 conv=notrunc status=none 2>/dev/null; do sleep 1; done
+done
+arrive
+stop -TERM
+rm -rf cache/* remote/another
+
 start
 touch remote/.offline
 sleep 1.5
-printf changed | dd of=mnt/large bs=1 conv=notrunc status=none
+printf CHANGED | dd of=mnt/large bs=1 conv=notrunc status=none
 stop -TERM
 mount -o remount,size=20m cache # what was changed already is sent even so
 cp remote/large source
-printf changed | dd of=source bs=1 conv=notrunc status=none
+printf CHANGED | dd of=source bs=1 conv=notrunc status=none
 rm remote/.offline
 start 100
 for _ in $(seq 200); do ! compgen -G "remote/.arriving-*" >/dev/null || break; sleep 0.1; done
