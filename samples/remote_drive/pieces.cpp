@@ -17,6 +17,11 @@ bool Pieces::Has(const std::string& path) {
   return waiting_.contains(path);
 }
 
+bool Pieces::IsOnly(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return waiting_.size() == 1 && waiting_.contains(path);
+}
+
 bool Pieces::HasAny() {
   const std::lock_guard lock(mutex_);
   return !waiting_.empty();
@@ -55,12 +60,13 @@ int Pieces::Send(const std::string& path, const std::stop_token& end) {
     const int64_t count = std::min(kPiece, begun.st_size - at);
     error = ReadPiece(path, at, bytes.data(), count);
     if (end.stop_requested()) error = ECANCELED;
-    if (error == ENOSPC && waited++ < kLongest) {  // the cache makes room about once a second
+    // The cache makes room about once a second, but what others take goes only when it is their turn.
+    if (error == ENOSPC && (waited++ < kLongest || IsOnly(path))) {
       std::this_thread::sleep_for(std::chrono::seconds(1));
       error = 0;
       continue;
     }
-    if (error == ENOSPC) error = EAGAIN;  // what others take goes only when it is their turn
+    if (error == ENOSPC) error = EAGAIN;
     waited = 0;
     const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
     if (error != ECANCELED && !is_same()) error = EAGAIN;

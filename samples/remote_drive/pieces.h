@@ -42,6 +42,7 @@ class Pieces {
   int ReadPiece(const std::string& path, int64_t position, char* buffer, int64_t count);
   int Hold(const std::string& path);
   bool IsHeld(const std::string& path);
+  bool IsOnly(const std::string& path);
 
   Remote& remote_;
   LocalFiles& files_;
