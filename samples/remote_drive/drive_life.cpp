@@ -134,7 +134,7 @@ void RemoteDrive::LookAtOutdated() {
     struct stat there;
     const int error = remote_.GetStatus(path, &there);
     if (error != 0 && error != ENOENT) return;
-    const bool is_lost = error == ENOENT || VersionOf(there) != files_.Known(path).sent;
+    const bool is_lost = error == ENOENT || !files_.Known(path).Has(VersionOf(there));
     if (is_lost && files_.HasChanges(path) && SetAside(path, Transfers::kIncomplete) != 0) continue;
     (void)comparison_.Look(path);
     transfers_.ForgetOutdated(path);

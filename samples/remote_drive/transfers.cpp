@@ -51,7 +51,10 @@ int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
   const int error = event.Int(TarnCache_ReadData_FileSize) <= ReadAhead::kLargest
                         ? ahead_.Read(path, position, buffer, count, read, &version)
                         : remote_.Read(path, position, buffer, count, read, &version);
-  return error == 0 && version != files_.Known(path).sent ? EBUSY : error;
+  if (error != 0) return error;
+  // What was sent last may not have arrived. With the changes still here, the rest is the same in the version before.
+  const KnownVersions known = files_.Known(path);
+  return version == known.sent || (version == known.there && files_.HasChanges(path)) ? 0 : EBUSY;
 }
 
 void Transfers::OnWrite(Event event) {
