@@ -34,7 +34,8 @@ void Pieces::SendAll(const std::stop_token& end) {
     paths = waiting_;
   }
   for (const std::string& path : paths) {
-    if (end.stop_requested() || Send(path, end) == EAGAIN) continue;
+    const int error = end.stop_requested() ? ECANCELED : Send(path, end);
+    if (error == ECANCELED || error == EAGAIN || error == ENETDOWN) continue;
     const std::lock_guard lock(mutex_);
     waiting_.erase(path);
   }
@@ -62,6 +63,7 @@ int Pieces::Send(const std::string& path, const std::stop_token& end) {
     if (end.stop_requested()) error = ECANCELED;
     // The cache makes room about once a second, but what others take goes only when it is their turn.
     if (error == ENOSPC && (waited++ < kLongest || IsOnly(path))) {
+      files_.GiveUpReserve();
       std::this_thread::sleep_for(std::chrono::seconds(1));
       error = 0;
       continue;
