@@ -186,14 +186,18 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
 
 // Two that don't fit together would fill the disk, and neither could be sent. Small ones needn't be counted.
 bool LocalFiles::CanHold(const std::string& path, int64_t size) {
+  constexpr std::chrono::seconds kUntilChanged{2};
   if (size < kLarge) return HasRoomFor(size);
   const std::lock_guard lock(large_mutex_);
-  std::erase_if(large_, [&](const std::string& other) { return other == path || !HasChanges(other); });
+  const auto now = std::chrono::steady_clock::now();
+  std::erase_if(large_, [&](const auto& other) {
+    return other.first == path || (now > other.second + kUntilChanged && !HasChanges(other.first));
+  });
   int64_t all = size;
-  for (const std::string& other : large_)
+  for (const auto& [other, since] : large_)
     if (struct stat status; Look(other, &status) == 0) all += status.st_size;
   if (!HasRoomFor(all)) return false;
-  large_.insert(path);
+  large_[path] = now;
   return true;
 }
 

@@ -10,9 +10,10 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
+#include <map>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -119,8 +120,9 @@ class LocalFiles {
   std::mutex mutex_;    // guards the list
   std::vector<std::string> discarded_;
 
-  std::mutex large_mutex_;       // guards the next one; taken before the others
-  std::set<std::string> large_;  // that programs have begun to change
+  std::mutex large_mutex_;  // guards the next one; taken before the others
+  // That programs have begun to change, and when.
+  std::map<std::string, std::chrono::steady_clock::time_point> large_;
 
   std::atomic<bool> has_late_ = false;  // usually nobody needs the lock
   std::mutex late_mutex_;  // guards the list, and the ids in it; held while the cache changes them
