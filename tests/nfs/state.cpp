@@ -246,8 +246,9 @@ TEST_CASE("a file that comes back while a client opens it is opened by the handl
   Client client(server.service);
   REQUIRE(client.Run({PutRoot(), Lookup("also"), GetFh()}) == Statuses{0, 0, 0});
   application.answers["Lookup /file"] = 2;
+  int questions = 0;  // the name comes and goes: it is there for each Open
   application.hook = [&](const std::string& event) {
-    if (event == "Open /file") application.answers.clear();
+    if (event == "Lookup /file" && ++questions == 3) application.answers.clear();
   };
   REQUIRE(client.Run({PutRoot(), Open("file"), GetFh()}) == Statuses{0, 0, 0});
   const stateid4 open = client.Opened(1);

@@ -50,10 +50,12 @@ bool IsOpened(Nfs4CompoundContext& context, const FilePtr& file, const NfsSubjec
   return !is_told || info.file_id == 0 || static_cast<uint64_t>(info.file_id) == file->asked.id;
 }
 
-// What wasn't there for Lookup, and wasn't made: it may be another name of a file that is known.
-bool HasCome(Nfs4CompoundContext& context, const OpenArgs& args, const std::string& path) {
-  return args.type == OpenArgs::kNoCreate &&
-         context.Events().FireLookup(context.ConnectionId(), args.name, path) == Status::kOk;
+// What wasn't there for Lookup, and wasn't made, may be another name of a file that is known: its handle would lead to that one,
+// which isn't open. The name can be gone again, so that only the open file tells.
+bool HasCome(Nfs4CompoundContext& context, const OpenArgs& args, const NfsSubject& opened) {
+  NfsFileInfo info;
+  return args.type == OpenArgs::kNoCreate && context.Events().FireGetAttr(opened, &info) == Status::kOk &&
+         context.service.files.FindById(static_cast<uint64_t>(info.file_id)) != nullptr;
 }
 
 uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_another) {
@@ -97,8 +99,7 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
   const bool is_first = subject.context == 0;
   uint32_t status = context.Events().FireOpen(subject, args.share_access, args.share_deny, args.type);
   const auto is_meant = [&] {
-    return file == nullptr ? !HasCome(context, args, subject.path)
-                           : !is_first || IsOpened(context, file, subject);
+    return file == nullptr ? !HasCome(context, args, subject) : !is_first || IsOpened(context, file, subject);
   };
   if (status == Status::kOk && !is_meant()) {
     *is_another = true;
