@@ -714,7 +714,10 @@ TEST_CASE("owners of one connection keep each other out, and the application hea
 
   server.application.ranges.clear();
   Ranges heard;
-  SUBCASE("the other owner is gone") {
+  SUBCASE("the other owner is gone, which counts only once it holds nothing") {
+    CHECK(client.Run({ReleaseLockOwner("a")}) == Statuses{10037});
+    CHECK(client.Run({TestLock("b", 12, 1)}) == Statuses{10010});
+    CHECK(client.Run({Unlock(locks["a"], kToTheEnd)}) == Statuses{0});
     CHECK(client.Run({ReleaseLockOwner("a")}) == Statuses{0});
     heard = {"Unlock 5+2", "Unlock 8+2", "Unlock 12+2", "Unlock 20+-1"};
   }
@@ -731,7 +734,7 @@ TEST_CASE("owners of one connection keep each other out, and the application hea
     CHECK(client.Run({Unlock(locks["a"], 10)}) == Statuses{0});
     heard = {"Unlock 0+5"};
     CHECK(client.Run({TestLock("a", 5, 1)}) == Statuses{10010});
-    REQUIRE(client.Run({ReleaseLockOwner("b")}) == Statuses{0});
+    REQUIRE(client.Run({Close(again)}) == Statuses{0});
     heard.push_back("Unlock 0+-1");
   }
   CHECK(server.application.ranges == heard);

@@ -108,8 +108,7 @@ uint32_t onLockU(Nfs4CompoundContext& context, const LockUArgs& args) {
 
 uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwnerArgs& args) {
   (void)UseClient(context, args.owner.client_id);
-  (void)context.service.RaiseUnlock(context.Locks()->Release(OwnerOf(args.owner)), LockType::kExclusive);
-  return Status::kOk;
+  return context.Locks()->Release(OwnerOf(args.owner)) ? uint32_t{Status::kOk} : uint32_t{Status::kLocksHeld};
 }
 
 // Clients

@@ -137,9 +137,12 @@ std::vector<FreeRange> NfsLocks::Close(const FilePtr& file, const StateId& open)
   return Forget(first, last, [&](const Locker& locker) { return locker.open.other == open.other; });
 }
 
-std::vector<FreeRange> NfsLocks::Release(const LockOwner& owner) {
-  return Forget(lockers_.begin(), lockers_.end(),
-                [&](const Locker& locker) { return locker.owner == owner; });
+bool NfsLocks::Release(const LockOwner& owner) {
+  const auto is_own = [&](const Locker& locker) { return locker.owner == owner; };
+  for (const Locker& locker : lockers_ | std::views::values)
+    if (is_own(locker) && !locker.held.empty()) return false;
+  (void)Forget(lockers_.begin(), lockers_.end(), is_own);
+  return true;
 }
 
 }  // namespace tarn::nfs

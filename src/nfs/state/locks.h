@@ -64,7 +64,8 @@ class NfsLocks {
   // Each returns what none of them holds now.
   std::vector<FreeRange> Remove(const FilePtr& file, const LockOwner& owner, const LockRange& range);
   std::vector<FreeRange> Close(const FilePtr& file, const StateId& open);
-  std::vector<FreeRange> Release(const LockOwner& owner);
+  // Forgets an owner that is gone. False, and it stays, while it holds a lock.
+  bool Release(const LockOwner& owner);
 
  private:
   static constexpr size_t kMost = 0x10000, kMostOfFile = 0x2000;

@@ -36,6 +36,7 @@ struct Status {
     kAttributeNotSupported = 10032,
     kNoGrace = 10033,
     kBadXdr = 10036,
+    kLocksHeld = 10037,
     kBadCharacter = 10040,
     kBadName = 10041,
   };
