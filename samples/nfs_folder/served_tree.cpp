@@ -85,14 +85,6 @@ int At(const Place& place, Call call) {
   return Result(place.With(call));
 }
 
-int ChangeOwner(const Place& place, const char* user, const char* group) {
-  const int64_t uid = OwnerId(user), gid = OwnerId(group);
-  if (uid == -2 || gid == -2) return EINVAL;
-  return At(place, [=](int folder, const char* name) {
-    return fchownat(folder, name, static_cast<uid_t>(uid), static_cast<gid_t>(gid), AT_SYMLINK_NOFOLLOW);
-  });
-}
-
 }  // namespace
 
 ServedTree::~ServedTree() {
@@ -114,8 +106,9 @@ void ServedTree::Handle(int32_t event_id, Event event) {
 }
 
 int ServedTree::Answer(int32_t event_id, Event& event) {
-  constexpr int32_t kUsing[] = {NFS_Event_GetAttr, NFS_Event_Chmod, NFS_Event_Commit,  NFS_Event_Lock,
-                                NFS_Event_Read,    NFS_Event_Write, NFS_Event_Truncate};
+  constexpr int32_t kUsing[] = {NFS_Event_GetAttr, NFS_Event_Chmod, NFS_Event_Chown,
+                                NFS_Event_Commit,  NFS_Event_Lock,  NFS_Event_Read,
+                                NFS_Event_UTime,   NFS_Event_Write, NFS_Event_Truncate};
   if (std::ranges::find(kUsing, event_id) == std::end(kUsing)) asked_path_.clear();  // may be another's now
   auto place = [&](int slot) { return files_.Find(event.Text(slot)); };
   struct stat status;
@@ -125,7 +118,7 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     case NFS_Event_Chmod:
       return ChangeMode(event.Text(NFS_Chmod_Path), static_cast<mode_t>(event.Int(NFS_Chmod_Mode)));
     case NFS_Event_Chown:
-      return ChangeOwner(place(NFS_Chown_Path), event.Text(NFS_Chown_User), event.Text(NFS_Chown_Group));
+      return ChangeOwner(event.Text(NFS_Chown_Path), event.Text(NFS_Chown_User), event.Text(NFS_Chown_Group));
     case NFS_Event_Close:
       return Close(event);
     case NFS_Event_Commit:
@@ -169,9 +162,8 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     case NFS_Event_UTime: {
       const timespec times[] = {SystemTime(event.Int64(NFS_UTime_ATime)),
                                 SystemTime(event.Int64(NFS_UTime_MTime))};
-      return At(place(NFS_UTime_Path), [&](int folder, const char* name) {
-        return utimensat(folder, name, times, AT_SYMLINK_NOFOLLOW);
-      });
+      return Change(event.Text(NFS_UTime_Path),
+                    [&](int file) { return utimensat(file, "", times, AT_EMPTY_PATH); });
     }
     case NFS_Event_Write:
       return WithFile(event, NFS_Write_FileContext, O_WRONLY, [&](int file) { return Write(event, file); });
@@ -282,13 +274,28 @@ int ServedTree::Write(Event& event, int file) {
 
 // Attributes
 
-int ServedTree::ChangeMode(const std::string& path, mode_t mode) {
+template <typename Use>
+int ServedTree::Change(const std::string& path, Use use) {
   const Descriptor file = files_.Open(path, O_PATH);
-  struct stat status;
-  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
-  if (S_ISLNK(status.st_mode)) return 0;  // has none of its own
-  if (!IsMeant(path, file)) return ESTALE;
-  return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
+  if (!file.IsOpen()) return errno;
+  return IsMeant(path, file) ? Result(use(file.Get())) : ESTALE;
+}
+
+int ServedTree::ChangeMode(const std::string& path, mode_t mode) {
+  return Change(path, [=](int file) {
+    struct stat status;
+    if (fstat(file, &status) != 0) return -1;
+    const bool has_one = !S_ISLNK(status.st_mode);
+    return has_one ? chmod(("/proc/self/fd/" + std::to_string(file)).c_str(), mode) : 0;
+  });
+}
+
+int ServedTree::ChangeOwner(const std::string& path, const char* user, const char* group) {
+  const int64_t uid = OwnerId(user), gid = OwnerId(group);
+  if (uid == -2 || gid == -2) return EINVAL;
+  return Change(path, [=](int file) {
+    return fchownat(file, "", static_cast<uid_t>(uid), static_cast<gid_t>(gid), AT_EMPTY_PATH);
+  });
 }
 
 int ServedTree::GetAttr(Event& event) {

@@ -44,7 +44,11 @@ class ServedTree {
   int Close(Event& event);
   int Read(Event& event, int file);
   int Write(Event& event, int file);
+  // What belongs to the file, not to its data.
+  template <typename Use>
+  int Change(const std::string& path, Use use);
   int ChangeMode(const std::string& path, mode_t mode);
+  int ChangeOwner(const std::string& path, const char* user, const char* group);
   int GetAttr(Event& event);
   int ReadDir(Event& event);
   int ReadLink(Event& event);

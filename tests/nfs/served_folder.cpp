@@ -260,6 +260,8 @@ TEST_CASE("what is meant for a file never happens to one that takes its name aft
       {NFS_Event_Write, {1, path, 0, AddressOf(&offset), AddressOf(&byte), 1, 0, 0}},
       {NFS_Event_Truncate, {1, path, 0, AddressOf(&offset), 0}},
       {NFS_Event_Chmod, {1, path, 0, 0600, 0}},
+      {NFS_Event_Chown, {1, path, 0, AddressOf(""), AddressOf(""), 0}},
+      {NFS_Event_UTime, {1, path, 0, AddressOf(&time), AddressOf(&time), 0}},
   };
   for (const auto& [id, values] : uses) {
     CAPTURE(id);
