@@ -294,7 +294,9 @@ TEST_CASE("an open file goes on without its name where the application's events 
   CHECK(client.Run({PutFh(handle), Write(0, "late", open), GetAttr({FATTR4_SIZE})}) == Statuses{0, 0, 0});
   CHECK(client.Values() == std::string("\0\0\0\0\0\0\0\4", 8));
   CHECK(client.Run({SetAttr(Attributes({Mode(0600)}))}) == Statuses{70});  // which is done by the path
-  CHECK(client.Run({SetAttr(Attributes({Size(3)}), open)}) == Statuses{0});
+  const Value now = {FATTR4_TIME_MODIFY_SET, 0, 4};  // ftruncate() sets it, also where the size stays
+  CHECK(client.Run({SetAttr(Attributes({Size(3)}), open), SetAttr(Attributes({now}))}) == Statuses{0, 0});
+  CHECK(application.files["/file"].modification_time == int64_t{platform::kUnixEpoch});
   CHECK(other.Run({PutRoot(), Open("file", 1, 0, "p", kOtherClient), GetFh(), Read(0, 9)}) ==
         Statuses{0, 0, 0, 0});
   CHECK(other.Handle(1) != handle);

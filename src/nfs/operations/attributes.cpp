@@ -408,8 +408,9 @@ uint32_t ReadNewAttributes(const GivenAttributes& given, NewAttributes* attribut
 uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, NewAttributes attributes,
                          AttributeMask* applied) {
   if (file->is_nameless) {  // applications may do by the path, which can be another's, what isn't about the data
-    if (!attributes.size || attributes.mode || attributes.owner || attributes.group) return Status::kStale;
-    attributes.access_time = attributes.modification_time = std::nullopt;  // clients send them with the size
+    if (attributes.mode || attributes.owner || attributes.group) return Status::kStale;
+    // ftruncate() sends them: with the size, or alone where that stays.
+    attributes.access_time = attributes.modification_time = std::nullopt;
   }
   if (!attributes.IsEmpty()) context.service.files.ChangeOf(file).Note();
   NfsEvents& events = context.Events();
