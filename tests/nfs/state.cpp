@@ -237,6 +237,22 @@ TEST_CASE(
   CHECK(application.files["/new"].mode == TestApplication::kFile);
 }
 
+TEST_CASE("who makes a file has one also where another goes just then, as a lock file does") {
+  Server server;
+  TestApplication& application = server.application;
+  Client client(server.service);
+  bool is_there = false;
+  application.hook = [&](const std::string& event) {
+    if (event == "GetAttr /lock" && std::exchange(is_there, false)) application.files.erase("/lock");
+  };
+  for (createmode4 mode : {UNCHECKED4, GUARDED4, EXCLUSIVE4}) {
+    application.files["/lock"] = {};
+    is_there = true;
+    CHECK(client.Run({PutRoot(), Create("lock", mode)}) == Statuses{0, 0});
+    CHECK(client.Run({PutRoot(), Remove("lock")}) == Statuses{0, 0});
+  }
+}
+
 TEST_CASE("a file that comes back while a client opens it is opened by the handle that it has") {
   ServerWithBirthTimes server;
   TestApplication& application = server.application;

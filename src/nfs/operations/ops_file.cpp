@@ -83,7 +83,12 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
 
   const std::string owner(args.owner.name.Text());
   if (file != nullptr) {
-    if (uint32_t status = context.CheckFile(file)) return status;
+    if (uint32_t status = context.CheckFile(file)) {
+      // It has gone since Lookup, as lock files do: who makes it has one all the same.
+      const bool is_made = args.type == OpenArgs::kCreate;
+      *is_another = status == Status::kStale || (status == Status::kNoEntry && is_made);
+      return status;
+    }
     if (exists)
       if (uint32_t status = CheckMode(args, file)) return status;
     file = context.AsClientsKnow(file);
