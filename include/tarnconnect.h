@@ -1640,6 +1640,7 @@ enum {
  *
  * - When the last CloseFile of a file, or CloseCache, has returned 0, its changes are in the container or at the backend.
  * - While a file stays open, a change is in the container a few seconds after WriteFile, or when FlushFile has returned 0.
+ *   A new size is there before a tag or an id that comes after it.
  * - After a crash no changed byte counts as unchanged, and no byte as present that was never stored.
  * - When memory has run out, which is 200 or 0x08001101, or the container's disk has failed, 1117, close the cache and open it
  *   again. Nothing that was safe is lost, and until then WriteData may get nothing: the container couldn't note it.

@@ -427,6 +427,7 @@ int CacheEngine::SetFileTag(const std::u16string& id, uint16_t tag, std::span<co
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     const auto saving = file->HoldSaves();
     if (int error = file.Told(0)) return error;
+    if (int error = file->SaveNewSize()) return error;
     return Tell(VaultToCacheError(cache_.vault.SetFileTag(file->folder(), tag, value)),
                 "File tag has been updated", "File tag has NOT been updated due to error %d");
   });
@@ -438,6 +439,7 @@ int CacheEngine::DeleteFileTag(const std::u16string& id, uint16_t tag) {
   return WithFile(id, CacheError::kFileNotFound, [&](const FoundFile& file) {
     const auto saving = file->HoldSaves();
     if (int error = file.Told(0)) return error;
+    if (int error = file->SaveNewSize()) return error;
     return Tell(VaultToCacheError(cache_.vault.DeleteFileTag(file->folder(), tag)),
                 "File tag has been deleted", "File tag has NOT been deleted due to error %d");
   });

@@ -147,6 +147,33 @@ TEST_CASE("what others replaced at the backend stays replaced after a kill") {
   program.Close("file");
 }
 
+TEST_CASE("a kill doesn't leave an old size with what came after the new one") {
+  const auto tag = [](Program& program) { return program.cache().SetTag("old", 1, "new", 3); };
+  const auto rename = [](Program& program) {
+    return program.Do(TarnCache_Method_ChangeFileId, {Address("old"), Address("new")});
+  };
+  struct {
+    std::function<Failure(Program& program)> note;  // of a version that the application knows by then
+    const char* name;
+    bool is_cut_before;
+  } cases[] = {{tag, "old", false}, {rename, "new", false}, {nullptr, "old", true}};
+  for (const auto& c : cases) {
+    CAPTURE(&c - cases);
+    Program program;
+    program.Open("old", 4);
+    program.Close("old");
+    program.Open("old");
+    if (c.is_cut_before) program.Resize("old", 0);
+    program.Resize("old", 8, true);
+    if (c.note != nullptr) CHECK(c.note(program) == "");
+    program.Crash();
+    int64_t size = 0;
+    CHECK(program.cache().GetSize(c.name, &size) == "");
+    CHECK(size == 8);
+    CHECK(!program.HasChanges(c.name));
+  }
+}
+
 TEST_CASE(
     "a drive that is killed while it follows the remote never takes what it has by then for the remote's") {
   const auto answer = [](int64_t, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {

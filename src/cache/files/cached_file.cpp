@@ -198,6 +198,19 @@ int CachedFile::SaveSent(FileRange piece) {
   return ErrorOfSent(blocks_.HasUnsavedBytes(piece) || saved_.size != Size() ? SaveAll() : 0);
 }
 
+int CachedFile::SaveUncut() {
+  std::lock_guard saving(save_mutex_);
+  return saved_.was_cut ? SaveNewSize() : 0;
+}
+
+int CachedFile::SaveNewSize() {
+  {
+    CacheLock lock(mutex_);
+    if (!is_loaded_) return 0;
+  }
+  return saved_.size == size_to_save_ ? 0 : ErrorOfSent(SaveAll());
+}
+
 int CachedFile::ErrorOfSent(int save_error) {
   // One that has failed keeps nothing any more, whatever this save has said.
   if (int error = cache_.vault.GetFailure()) return VaultToCacheError(error);
@@ -253,6 +266,7 @@ int CachedFile::SaveId(const std::u16string& id) {
     if (state_ == State::kDeleted || !is_made) return CacheError::kFileNotFound;
   }
   if (!is_stored_) return 0;
+  if (int error = SaveNewSize()) return error;
   const int error = WithoutThrowing([&] {
     FileProperties next = saved_;
     next.id = id;

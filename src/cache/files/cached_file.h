@@ -162,6 +162,11 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   [[nodiscard]] int SaveSent() { return ErrorOfSent(Save()); }  // all of the file
   // For the same reason, before the backend is given other bytes where zeros were sent.
   [[nodiscard]] int SaveZeros();
+  // When the backend's tail counts again after a cut: a crash would have the backend cut it off.
+  [[nodiscard]] int SaveUncut();
+  // With the saves held, before a tag or another id, which may tell of the new size: alone after a crash, it would have the next
+  // change cut the backend's file.
+  [[nodiscard]] int SaveNewSize();
   void NoteFailedSave(int error) override { folder_->save_error = error; }
 
  private:

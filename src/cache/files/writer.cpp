@@ -192,6 +192,7 @@ int FileWriter::Resize(int64_t size, bool keeps_tail, IdCount since) {
   }
   int error = size < old_size ? Cut(size, since) : Grow(size, keeps_tail, since);
   if (error == 0 && WritesThrough()) error = file_.SaveSent({});
+  if (error == 0 && keeps_tail && size > old_size) error = file_.SaveUncut();
   if (error == 0) CacheLog(LogLevel::kProgress, "New size is %d", size);
   return error;
 }
