@@ -1,4 +1,5 @@
 // What a kill at a bad moment leaves of a file.
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -29,7 +30,11 @@ std::function<void()> before_flush;  // changes while nothing else flushes
 extern "C" int fdatasync(int file) {  // the library's calls come here
   ++flushes;
   if (before_flush != nullptr) before_flush();
-  if (refuses_flushes) return errno = EIO, -1;
+  if (refuses_flushes) {
+    constexpr timespec kLongAgo[2] = {};
+    futimens(file, kLongAgo);  // to see whether it is written after that
+    return errno = EIO, -1;
+  }
   return static_cast<int>(syscall(SYS_fdatasync, file));
 }
 
@@ -254,6 +259,12 @@ TEST_CASE("nothing counts as saved any more once the disk has lost a flush") {
     CHECK(BeginFlush(program, "file") != "");
     refuses_flushes = false;
     CHECK(BeginFlush(program, "file") != "");
+    // What the system has forgotten has to be dirty again: the next process sees it, and flushes it.
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(program.Folder())) {
+      struct stat status;
+      CHECK(stat(entry.path().c_str(), &status) == 0);
+      if (entry.path().filename() != "box") CHECK(status.st_mtim.tv_sec > 0);
+    }
     program.Crash();
   }
 }

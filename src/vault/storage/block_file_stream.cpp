@@ -129,8 +129,18 @@ int BlockFileStream::Flush() {
   if (int error = Check(true)) return error;
   if (!writes_) return 0;
   if (int error = WritePending()) return Record(error);
-  if (flush_error_ == 0) flush_error_ = platform::FlushFileBuffers(file_);
+  if (flush_error_ != 0) return Record(flush_error_);
+  flush_error_ = platform::FlushFileBuffers(file_);
+  if (flush_error_ != 0) WriteAnew();
   return Record(flush_error_);
+}
+
+void BlockFileStream::WriteAnew() {
+  ahead_ = 0;
+  size_t got = 0;
+  for (uint64_t at = 0; platform::ReadFile(file_, at, buffer_.data(), buffer_.size(), &got) == 0 && got > 0;
+       at += got)
+    (void)platform::WriteFile(file_, at, buffer_.data(), got);
 }
 
 void BlockFileStream::Close() {

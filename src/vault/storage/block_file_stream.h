@@ -46,6 +46,8 @@ class BlockFileStream : public ExportedStream {
   int Record(int error) { return error_ = error; }
   int Check(bool has_access);
   [[nodiscard]] int WritePending();
+  // Whoever opens the file next can read what the disk has refused, and the system would call it flushed.
+  void WriteAnew();
 
   platform::File file_;
   const bool reads_;
