@@ -174,6 +174,22 @@ TEST_CASE("what others change at the backend while it is asked is read once the 
   }
 }
 
+TEST_CASE("what was purged is read anew, also when a flush that has nothing left to send is yet to begin") {
+  constexpr int64_t kBegins = 1, kDelay = 30, kUnused = 0;
+  Program program;
+  program.Store("file", "older");
+  program.Open("file", 5);
+  program.Write("file", 0, "text");
+  CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegins, kDelay, kUnused}) == "");
+  program.Resize("file", 0);
+  program.Resize("file", 5, true);
+  CHECK(program.ReadAll("file") == "older");
+  program.Store("file", "newer");
+  CHECK(program.Do(TarnCache_Method_PurgeFile, {Address("file")}) == "");
+  CHECK(program.ReadAll("file") == "newer");
+  program.Close("file");
+}
+
 TEST_CASE("a file that passes through the cache is asked for each time") {
   Program program({{TarnCache_Property_CacheMode, 2},
                    {TarnCache_Property_ReadingCapabilities, 0x808},

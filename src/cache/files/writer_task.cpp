@@ -135,7 +135,8 @@ bool FileWriter::IsRunning() const {
 int FileWriter::DoBetween(FunctionRef<int()> work) {
   {
     CacheLock lock(mutex_);
-    if (task_ != nullptr) return 0;
+    // A task that has nothing to send any more may wait out its delay, or be about to end.
+    if (task_ != nullptr && (HasQueued() || !under_way_.empty())) return 0;
     is_held_back_ = true;
   }
   const int error = WithoutThrowing(work);
