@@ -1652,7 +1652,8 @@ enum {
  *
  * A handler may call any method that doesn't wait for its event. FlushFile, the last CloseFile and DeleteFile of the same
  * file would wait for ever, and in WriteData also SetFileSize and OpenFile with a smaller size: a file is cut when nothing of
- * its old size is on its way any more. The methods that open, close, delete or repair the cache answer 0x48000007 there.
+ * its old size is on its way any more. While a file grows by writing through (CacheMode 2 and 3), WriteFile, TouchFile and
+ * SetFileSize wait there, too. The methods that open, close, delete or repair the cache answer 0x48000007 there.
  *
  * Properties marked "any time" may also change while a cache is open; Location and CacheMode then count from the next
  * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.
@@ -1693,7 +1694,9 @@ enum {
 enum {
   TarnCache_Mode_WriteBack = 0,
   TarnCache_Mode_NeverFlush = 1,
-  TarnCache_Mode_PassThrough = 2,   // nothing is kept; wants the capabilities 0x808 and 0x2808
+  // Nothing is kept; wants the capabilities 0x808 and 0x2808. Changes that wait from another mode are neither read nor sent until
+  // that is back: HasUnflushedData tells of them.
+  TarnCache_Mode_PassThrough = 2,
   TarnCache_Mode_WriteThrough = 3,  // and kept; WriteFile's bytes go as they are, whatever the capabilities
 };
 
