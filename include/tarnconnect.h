@@ -1725,8 +1725,9 @@ enum {
  * warnings, 3 progress, 4 details. BlockSize tells that of the open cache. With JournalingMode 0 a crash can cost what the
  * cache holds.
  *
- * With StoreDataInFiles=True (False) a new cache keeps the files' bytes beside its container, not encrypted. 0x48000012 is
- * the answer to that together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read
+ * With StoreDataInFiles=True (False) a new cache keeps the files' bytes beside its container, not encrypted. Who deletes them there
+ * also deletes changes: OpenFile is 0x48000014 then, until they are back or CheckAndRepair has given them up. 0x48000012 is the
+ * answer to that setting together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read
  * Anywhere, and not the WholeFile.
  */
 enum {

@@ -153,10 +153,12 @@ int CheckStorage(const CacheSettings& settings, const std::u16string& key, bool 
   ConfigureStorage(vault, settings, key);
   bool has_mended = false;
   const int error = vault.CheckAndRepair(kLostTag, &has_mended);
-  if (error == 0 && has_mended) {
+  if (error == 0 && (has_mended || settings.store_data_in_files)) {
     StoredCache found;
     if (int failure = OpenStorage(vault, settings, key, &found)) return failure;
-    return VaultToCacheError(vault.Close());
+    const int missing_error = DropMissingData(vault, settings, found);
+    const int close_error = VaultToCacheError(vault.Close());
+    return missing_error != 0 ? missing_error : close_error;
   }
   // Any other failure says nothing of the container: a mistyped key, or another program that uses it.
   const bool is_beyond_repair =

@@ -206,3 +206,26 @@ TEST_CASE("data files that somebody deletes or cuts are read again, or missed wh
     program.Close("local");
   }
 }
+
+TEST_CASE("a change whose data file is gone is missed until a repair, and no zeros reach the backend") {
+  constexpr int64_t kAsItIs = -1, kNoPrefetch = 0;
+  Program program({{TarnCache_Property_AutoFlush, 0}}, "StoreDataInFiles=True");
+  program.Store("file", std::string(kSize, 'o'));
+  program.Open("file", kSize);
+  CHECK(program.ReadAll("file") == program.Stored("file"));
+  program.Write("file", 1000, "new");
+  program.Close("file");
+  const auto damage = [&](const std::string&) {
+    for (const auto& entry : std::filesystem::directory_iterator(program.Folder()))
+      if (entry.is_directory()) std::filesystem::remove_all(entry.path());
+  };
+  program.Reopen(damage);
+  CHECK(program.Do(TarnCache_Method_OpenFile, {Address("file"), Address(&kAsItIs), Address(&kNoPrefetch), 0})
+            .starts_with("0x48000014"));
+  CHECK(program.HasChanges("file"));
+  CHECK(program.Repair(damage) == "");
+  program.Open("file");
+  CHECK(program.ReadAll("file") == std::string(kSize, 'o'));
+  CHECK(!program.HasChanges("file"));
+  program.Close("file");
+}

@@ -82,13 +82,8 @@ int MendBlock(const BlockFolderPtr& folder, const std::u16string& name) {
   return deleted == VaultError::kFileNotFound ? 0 : VaultToCacheError(deleted);  // nothing of it was left
 }
 
-}  // namespace
-
-int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, const StoredCache& found) {
-  bool has_lost = false;
-  if (int error = vault.FileTagExists(kRoot, kLostTag, &has_lost)) return VaultToCacheError(error);
-  if (!has_lost) return 0;
-  if (vault.IsCorrupted()) return CacheError::kCorrupted;
+int MendFiles(vault::VaultStorage& vault, const CacheSettings& settings, const StoredCache& found,
+              bool with_local) {
   Names files;
   if (int error = FindAll(vault, u"/*", vault::EntryAttribute::kDirectory, &files)) return error;
   for (const std::u16string& file : files) {
@@ -97,6 +92,7 @@ int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, cons
     FileProperties properties;
     if (LoadFileProperties(vault, path, &properties) != 0)
       continue;  // opening the cache decides what becomes of it
+    if (properties.is_local && !with_local) continue;
     const auto folder = std::make_shared<BlockFolder>(vault, path, found.block_size, properties.is_local,
                                                       found.has_data_files ? settings.location : u"");
     Names blocks;
@@ -104,7 +100,22 @@ int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, cons
     for (const std::u16string& block : blocks)
       if (int error = MendBlock(folder, block)) return error;
   }
+  return 0;
+}
+
+}  // namespace
+
+int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings, const StoredCache& found) {
+  bool has_lost = false;
+  if (int error = vault.FileTagExists(kRoot, kLostTag, &has_lost)) return VaultToCacheError(error);
+  if (!has_lost) return 0;
+  if (vault.IsCorrupted()) return CacheError::kCorrupted;
+  if (int error = MendFiles(vault, settings, found, true)) return error;
   return VaultToCacheError(vault.DeleteFileTag(kRoot, kLostTag));
+}
+
+int DropMissingData(vault::VaultStorage& vault, const CacheSettings& settings, const StoredCache& found) {
+  return found.has_data_files ? MendFiles(vault, settings, found, false) : 0;
 }
 
 }  // namespace tarn

@@ -13,5 +13,8 @@ inline constexpr uint16_t kLostTag = 0x8004;
 // where a crash ended it. kCorrupted when the repair itself hasn't come to its end.
 [[nodiscard]] int DropLostData(vault::VaultStorage& vault, const CacheSettings& settings,
                                const StoredCache& found);
+// For a repair: changes whose data file beside the container is gone. Without them the backend is asked again.
+[[nodiscard]] int DropMissingData(vault::VaultStorage& vault, const CacheSettings& settings,
+                                  const StoredCache& found);
 
 }  // namespace tarn

@@ -114,8 +114,8 @@ int StoredBlock::Load(BlockMasks* masks) {
   return 0;
 }
 
-// Others can delete or cut a file that lies beside the container. What the backend has is missing then; changes stay in the
-// marks, so that whoever needs them hears of it.
+// Others can delete or cut a file that lies beside the container. What the backend has is missing then. Where nobody else has it,
+// the block can't be opened: what is stored behind the gap would make zeros of it.
 int StoredBlock::CompareWithData(BlockMasks* masks) const {
   if (masks->available.IsEmpty()) return 0;
   platform::FileAttributeData file;
@@ -124,10 +124,9 @@ int StoredBlock::CompareWithData(BlockMasks* masks) const {
   if (error != 0 && !IsMissing(error)) return Report(kOpenFailed, error);
   if (folder_.is_local) return file.size == 0 ? Report(kOpenFailed, vault::VaultError::kCorrupted) : 0;
   const auto length = static_cast<int32_t>(std::min<uint64_t>(file.size, folder_.block_size));
+  if (masks->changed.CountSet(length, folder_.block_size - length) > 0)
+    return Report(kOpenFailed, vault::VaultError::kCorrupted);
   masks->available.SetRange(length, folder_.block_size - length, false);
-  for (auto run = masks->changed.NextSetRun(length); run;
-       run = masks->changed.NextSetRun(run->start + run->length))
-    masks->available.SetRange(run->start, run->length, true);
   return 0;
 }
 
