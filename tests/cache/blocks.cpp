@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <random>
 
 #include "cache/base/errors.h"
@@ -228,6 +229,20 @@ TEST_CASE("after a save that failed a block is what the container has") {
   const PlainBlock found = Look(*block);
   CHECK(found[3999].mark == Mark::kChanged);
   CHECK(found[4000].mark == Mark::kMissing);
+}
+
+TEST_CASE("a data file that somebody deletes while its block rests isn't made again with zeros") {
+  platform::TempFolder temp;
+  Box box(temp.Wide("box"), temp.Wide());
+  const auto block = box.Open();
+  const std::vector<uint8_t> bytes(kBlockSize, 'a');
+  int32_t count = 0;
+  REQUIRE(block->Write(kStart, bytes, ByteSource::kBackend, &count) == 0);
+  REQUIRE(block->CloseStream() == 0);
+  std::filesystem::remove_all(temp.Host("file"));
+  CHECK(block->Write(kStart + 5000, std::span(bytes).first(1), ByteSource::kApplication, &count) != 0);
+  int64_t start = 0;
+  CHECK(!box.Open()->AvailableRun(kStart, &start, &count));  // the backend has them
 }
 
 TEST_CASE("a block's name is its place, and nothing else is one") {

@@ -183,6 +183,9 @@ int StoredBlock::Open() {
       data = std::make_unique<vault::BlockFileStream>(folder_.data_location, folder_.path, name_, true, true);
       error = data->GetLastErrorCode();
     }
+    // Somebody has deleted it while it was at rest, and it was made again.
+    if (error == 0 && !is_new_ && !folder_.is_local && data->GetLength() == 0)
+      error = vault::VaultError::kCorrupted;
     if (error == 0 && is_new_) error = data->SetLength(0);
     if (error == 0 && may_be_unflushed_) error = data->Flush();
     if (error != 0) return Report(kOpenFailed, error);
