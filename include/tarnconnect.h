@@ -1725,10 +1725,10 @@ enum {
  * warnings, 3 progress, 4 details. BlockSize tells that of the open cache. With JournalingMode 0 a crash can cost what the
  * cache holds.
  *
- * With StoreDataInFiles=True (False) a new cache keeps the files' bytes beside its container, not encrypted. Who deletes them there
- * also deletes changes: OpenFile is 0x48000014 then, until they are back or CheckAndRepair has given them up. 0x48000012 is the
- * answer to that setting together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants to read
- * Anywhere, and not the WholeFile.
+ * With StoreDataInFiles=True (False) a new cache keeps the files' bytes beside its container, not encrypted. Who deletes them
+ * there also deletes changes: OpenFile is 0x48000014 then, until they are back or CheckAndRepair has given them up. 0x48000012
+ * is the answer to that setting together with a key, and to modes that the capabilities don't allow: SerializationMode 4 wants
+ * to read Anywhere, and not the WholeFile.
  */
 enum {
   // text Key: a new container is encrypted with it, "" for none; bool CaseSensitive: of ids, in A to Z. 0x48000009 for a
