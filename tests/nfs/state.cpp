@@ -644,6 +644,41 @@ TEST_CASE("a file stays the same where its creation is the last change, and a cl
   CHECK(client.Run({GetAttr({FATTR4_SIZE})}) == Statuses{0});
 }
 
+TEST_CASE(
+    "a lock of a client that is silent for long goes to whom it is in the way of, and the client hears "
+    "that") {
+  Server server;
+  Client silent(server.service, 1), other(server.service, 2);
+  REQUIRE(silent.Run({SetClientId("silent", "boot 1")}) == Statuses{0});
+  const uint64_t id = silent.Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
+  REQUIRE(OpenFile(silent, 3, 0, "o", id) == Statuses{0});
+  Op held = Lock(silent.Opened(), true);
+  held.nfs_argop4_u.oplock.locker.locker4_u.open_owner.lock_owner.clientid = id;
+  REQUIRE(silent.Run({held}) == Statuses{0});
+  REQUIRE(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
+  Op wanted = Lock(other.Opened(), true);
+  wanted.nfs_argop4_u.oplock.locker.locker4_u.open_owner.lock_owner.clientid = kOtherClient;
+  server.application.hook = [&](const std::string& event) {
+    if (event == "Unlock /file") server.application.answers.clear();
+  };
+  server.application.answers["Lock /file"] = 10010;
+  std::vector<int32_t> ended;
+  server.service.end_connection = [&](int32_t connection) { ended.push_back(connection); };
+
+  server.clock.Advance(95'000);
+  CHECK(other.Run({wanted}) == Statuses{10010});
+  CHECK(silent.Run({Renew(id)}) == Statuses{0});  // it had waited behind a long event
+  server.clock.Advance(20'000);
+  CHECK(other.Run({wanted}) == Statuses{10010});
+  server.clock.Advance(80'000);
+  CHECK(other.Run({wanted}) == Statuses{10010});
+  server.clock.Advance(10'000);
+  CHECK(ended.empty());
+  CHECK(other.Run({wanted}) == Statuses{0});
+  CHECK(ended == std::vector{1});
+  CHECK(silent.Run({Renew(id)}) == Statuses{10022});
+}
+
 TEST_CASE("a client that has lost a lock hears of it before it writes on") {
   Server server;
   stateid4 lock, open;

@@ -1,6 +1,7 @@
 // Clients and locks. Between clients the application decides who may lock, between the owners of one the server.
 #include "nfs/operations/attributes.h"
 #include "nfs/operations/operations.h"
+#include "platform/clock/times.h"
 
 namespace tarn::nfs {
 
@@ -45,10 +46,15 @@ uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange
   subject.connection_id = locks->ConnectionId();
   uint32_t status = context.Events().FireLock(subject, type, &offset, &length, test);
   if (status != Status::kDenied) return status;
+  std::optional<HeldLock> other;
   for (const std::shared_ptr<NfsLocks>& others : context.service.locks)
-    if (auto other = others->FindOther(context.current, owner, range, IsExclusive(type)))
-      return Deny(context, *other);
-  return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}, true});
+    if (!other) other = others->FindOther(context.current, owner, range, IsExclusive(type));
+  if (!other)
+    return Deny(context, {owner, {static_cast<uint64_t>(offset), static_cast<uint64_t>(length)}, true});
+  if (test || !context.service.state.LoseSilent(other->owner.client_id, platform::GetTickCount64()))
+    return Deny(context, *other);
+  context.service.EndLost();
+  return AskForLock(context, type, range, owner, test);
 }
 
 uint32_t UseClient(Nfs4CompoundContext& context, uint64_t id) {

@@ -62,6 +62,16 @@ void NfsState::Expire(uint64_t now) {
   if (!gone.empty()) Lose(gone);
 }
 
+bool NfsState::LoseSilent(uint64_t id, uint64_t now) {
+  constexpr uint64_t kBetween = 10'000;
+  const ClientPtr client = Find(id);
+  if (client == nullptr || now - client->last_seen < kLeaseMillis) return false;
+  if (client->found_silent <= client->last_seen) client->found_silent = now;
+  if (now - client->found_silent < kBetween) return false;
+  Lose({client});
+  return true;
+}
+
 void NfsState::Lose(const std::unordered_set<ClientPtr>& clients) {
   for (auto next = opens_.begin(); next != opens_.end();) {
     MoveIf(next->second, &lost_, [&](const NfsOpen& open) { return clients.contains(open.client); });

@@ -26,6 +26,7 @@ struct NfsClient {
   std::vector<int32_t> connections;  // their ConnectionIds
   bool has_locked = false;           // and may still believe it
   uint64_t last_seen = 0;
+  uint64_t found_silent = 0;  // by LoseSilent, if later than the last call
 
   int32_t Connection() const { return connections.empty() ? 0 : connections.front(); }
 };
@@ -60,6 +61,9 @@ class NfsState {
   // Whose open or lock it is; null: nobody's.
   ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;
   void Expire(uint64_t now);  // those that have had no connection for the time of a lease
+  // Whether a client whose lock is in another's way was silent for the time of a lease, and is lost by that. It has to be found so
+  // twice: its calls may have waited behind a long event.
+  bool LoseSilent(uint64_t id, uint64_t now);
   Opens TakeLost() { return std::exchange(lost_, {}); }
 
   // Opens
