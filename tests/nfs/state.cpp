@@ -237,6 +237,23 @@ TEST_CASE(
   CHECK(application.files["/new"].mode == TestApplication::kFile);
 }
 
+TEST_CASE("a renamed file's handle never leads to one that takes the new name beside the server just then") {
+  ServerWithBirthTimes server;
+  TestApplication& application = server.application;
+  TestApplication::File theirs(TestApplication::kFile, "theirs");
+  theirs.id = 2;
+  theirs.creation_time = theirs.modification_time = platform::kUnixEpoch + 50'000;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  const std::string handle = client.Handle();
+  application.hook = [&](const std::string& event) {
+    if (event == "GetAttr /new" && theirs.id != 0) application.Replace("/new", std::exchange(theirs, {}));
+  };
+  REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("file", "new")}) == Statuses{0, 0, 0});
+  CHECK(client.Run({PutFh(handle), Write(0, "late")}) != Statuses{0, 0});
+  CHECK(application.files["/new"].data == "theirs");
+}
+
 TEST_CASE("who makes a file has one also where another goes just then, as a lock file does") {
   Server server;
   TestApplication& application = server.application;

@@ -240,9 +240,19 @@ void MoveKnown(Nfs4CompoundContext& context, const FilePtr& from, const RenameAr
   FilePtr source = files.FindChildHandle(from, args.old_name);
   if (source == nullptr) source = context.AddChild(from, args.old_name, FileType::kUnknown);
   if (source->is_removed) return;
-  const uint64_t id = source->asked.id;
+  const FileIdentity before = source->asked;
+  const uint64_t id = before.id;
   files.Move(source, to, args.new_name);
   if (source->identity.id != 0) (void)RefreshAttributes(context, source);
+  // A program beside the server may have put another there by now. The id alone doesn't tell: it can be made of the path.
+  const FileIdentity& now = source->asked;
+  const bool may_be_another = id != 0 && now.id != 0 && now.id != id && before.created != 0 &&
+                              now.created != 0 && now.created != before.created;
+  if (may_be_another && !context.service.has_birth_times) (void)RefreshAttributes(context, files.Root());
+  if (may_be_another && context.service.has_birth_times) {
+    source->identity = before;
+    return context.service.RemoveFile(source);
+  }
   // Where ids are made of paths, another one below the folder doesn't mean another file now.
   const bool stays = context.service.has_ids && id != 0 && source->asked.id == id;
   if (!stays) files.ForgetAskedBelow(source);
