@@ -524,3 +524,22 @@ TEST_CASE("a write that a program gave up waiting for doesn't end on top of its 
   close(file);
   CHECK(ReadAll(volume / "file") == "new");
 }
+
+TEST_CASE("who opens a file reads what was changed behind the volume without a new time") {
+  AtFolder volume;
+  std::atomic<const char*> text{"old"};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_ReadFile) return false;
+    std::memcpy(event.Buffer(TARN_ReadFile_Buffer), text, 3);
+    event.Int64(TARN_ReadFile_BytesRead) = 3;
+    return true;
+  };
+  if (!volume.Mount()) return;
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, 0, 0);
+  std::ofstream(volume / "file") << "...";
+  CHECK(ReadAll(volume / "file") == "old");
+  const int reader = open((volume / "file").c_str(), O_RDONLY | O_CLOEXEC);
+  text = "new";
+  CHECK(ReadAll(volume / "file") == "new");
+  close(reader);
+}

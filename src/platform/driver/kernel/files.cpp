@@ -25,6 +25,25 @@ static void SetCaching(const OpenHandle& handle, fuse_file_info* info) {
   info->noflush = true;
 }
 
+// Behind the volume a file can change without a new modification time: within the step of a disk's clock, which takes up to two
+// seconds, and through a mapping, until the system has written that to the disk. The kernel would keep what it got meanwhile.
+static void NoteRead(KernelMount& mount, uint64_t node, const OpenHandle& handle) {
+  constexpr FileTime kLongest = 35 * kFileTimePerSecond;
+  if (!handle.volume->ChangesUntold() || !IsKept(handle)) return;
+  const FileInformation known = handle.file->Last();
+  if (GetSystemTimeAsFileTime() < std::max(known.last_write_time, known.change_time) + kLongest)
+    mount.nodes.DoubtData(node);
+}
+
+// While others may be writing to it, the kernel could lose that with the old data.
+static bool HasToReadAnew(KernelNodes& nodes, uint64_t node, OpenHandle* opened, const fuse_file_info& info) {
+  opened->only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
+  OpenFile& file = *opened->file;
+  if (!opened->volume->ChangesUntold() || file.HasOtherWriters(*opened)) return false;
+  const FileInformation known = file.Last();
+  return nodes.IsDataDoubtful(node, known.last_write_time, known.change_time);
+}
+
 static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t mode, const FileOwner& owner) {
   const bool is_folder = S_ISDIR(mode), keeps_owners = child.volume->media.Has(Feature::kSecurity);
   OpenParameters parameters = ToOpen(child.path, is_folder ? Access::kRead : Access::kReadWrite);
@@ -197,6 +216,7 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   file->reading = std::move(reading);
   info.fh = reinterpret_cast<uint64_t>(file);
   if (!is_folder) SetCaching(*opened.value, &info);
+  if (info.keep_cache) info.keep_cache = !HasToReadAnew(call->mount->nodes, node, opened.value.get(), info);
   // Applications may not know a size before somebody reads, as in /proc; the kernel's cache would end at it.
   const bool only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
   const bool may_have_more =
@@ -232,6 +252,7 @@ static Task<Outcome<Buffer>> ReadInOrder(CallPtr call, uint64_t node, HandlePtr 
 Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, uint32_t size, uint64_t position,
                    int flags) {
   const bool has_pages = IsKept(*handle) && !(flags & O_DIRECT);
+  NoteRead(*call->mount, node, *handle);
   Outcome<Buffer> read;
   if (has_pages)
     read = co_await ReadInOrder(call, node, handle, position, size);
@@ -263,6 +284,7 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   if (appends) position = kAtEnd;  // the kernel's own may be another
   if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
+  if (handle->volume->ChangesUntold()) call->mount->nodes.DoubtData(node);
   uint32_t count = 0;
   for (;;) {
     const Outcome<uint32_t> written = co_await WriteBytes(handle, position, data.span().subspan(count));

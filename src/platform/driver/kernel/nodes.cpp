@@ -344,6 +344,22 @@ bool KernelNodes::FindStatus(uint64_t node, struct stat* status) {
   return true;
 }
 
+void KernelNodes::DoubtData(uint64_t node) {
+  std::lock_guard lock(mutex_);
+  if (auto found = nodes_.find(node); found != nodes_.end()) found->second.has_doubtful_data = true;
+}
+
+bool KernelNodes::IsDataDoubtful(uint64_t node, uint64_t write_time, uint64_t change_time) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  if (found == nodes_.end()) return false;
+  Node& opened = found->second;
+  const bool is_time_set = opened.write_time == write_time && opened.change_time != change_time;
+  opened.write_time = write_time;
+  opened.change_time = change_time;
+  return std::exchange(opened.has_doubtful_data, false) || is_time_set;
+}
+
 void KernelNodes::SetOwner(uint64_t node, const std::optional<FileOwner>& owner) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);

@@ -83,6 +83,12 @@ class KernelNodes {
   void KeepStatus(uint64_t node, const struct stat& status);
   bool FindStatus(uint64_t node, struct stat* status);
 
+  // The kernel takes a file's data for unchanged while its modification time is. Somebody may have changed it so fast that the time is
+  // the same, or have set that, which the change time shows. Who opens the file tells both, and hears whether the kernel has to read
+  // the data anew.
+  void DoubtData(uint64_t node);
+  bool IsDataDoubtful(uint64_t node, uint64_t write_time, uint64_t change_time);
+
   // Whom a node's file belonged to when that was last heard, unless it was too many milliseconds ago: somebody may have changed it
   // behind the volume. Who asks the application counts the changes before: what it says may be out of date by the time that
   // it is here.
@@ -123,6 +129,8 @@ class KernelNodes {
     std::vector<std::weak_ptr<OpenFile>> files;
     bool has_successor_open = false;  // as all that is in `files`
     std::optional<Place> successor;
+    bool has_doubtful_data = false;
+    uint64_t write_time = 0, change_time = 0;  // when it was last opened
     std::optional<FileOwner> owner;
     uint32_t owner_changes = 0;
     uint64_t owner_heard_at = 0;  // by GetTickCount64()

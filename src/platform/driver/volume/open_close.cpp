@@ -244,6 +244,7 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     co_return *error != 0;
   }
   if (may_be_another) {
+    if (exists) file->Keep(known.information, known.owner);
     exists = true;
     known = {};
   }

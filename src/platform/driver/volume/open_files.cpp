@@ -20,6 +20,11 @@ void OpenFile::Keep(const FileInformation& information, const std::optional<File
   if (owner) last_owner = owner;
 }
 
+FileInformation OpenFile::Last() {
+  std::lock_guard lock(mutex);
+  return last;
+}
+
 bool OpenFile::IsAnother(int error, uint64_t found_id) const {
   if (id == 0 || is_deleted || IsDirectory()) return false;
   return error == SystemError::kFileNotFound || (error == 0 && found_id != 0 && found_id != id);
@@ -43,6 +48,13 @@ bool OpenFile::IsOpenInPassing() {
     is_open = true;
   }
   return is_open;
+}
+
+bool OpenFile::HasOtherWriters(const OpenHandle& handle) {
+  std::lock_guard lock(mutex);
+  return std::ranges::any_of(handles, [&](const OpenHandle* other) {
+    return other != &handle && other->is_kept && !other->only_reads;
+  });
 }
 
 bool OpenFile::AllowsSharing(uint32_t access, uint32_t share) {

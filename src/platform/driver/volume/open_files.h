@@ -93,12 +93,14 @@ struct OpenFile {
   std::optional<FileOwner> last_owner;
 
   void Keep(const FileInformation& information, const std::optional<FileOwner>& owner);
+  FileInformation Last();
   // Whether what was found under its name is another file, or nothing. Only an application that gives ids tells.
   bool IsAnother(int error, uint64_t found_id) const;
   bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }
   size_t HandleCount();
   // Whether nobody has it open but the driver itself, for a moment and not to write.
   bool IsOpenInPassing();
+  bool HasOtherWriters(const OpenHandle& handle);  // programs
   // Whether what others have open allows another one like this.
   bool AllowsSharing(uint32_t access, uint32_t share);
 };
@@ -117,9 +119,10 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   Originator originator;
   bool deletes_on_close = false;
   bool has_made_file = false;
-  std::atomic<bool> is_kept{false};   // by a program, until that closes it
-  std::atomic<bool> is_closed{true};  // also before it is open
-  bool is_successor = false;          // see NodePath: the kernel takes it for another file
+  std::atomic<bool> is_kept{false};     // by a program, until that closes it
+  std::atomic<bool> only_reads{false};  // … whatever it was opened for
+  std::atomic<bool> is_closed{true};    // also before it is open
+  bool is_successor = false;            // see NodePath: the kernel takes it for another file
   bool was_closed_early = false;
   Turn listing;  // one directory request at a time
 
