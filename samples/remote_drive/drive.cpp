@@ -218,7 +218,7 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
   }
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
   if (!news_.IsNew(path))
-    if (int error = files_.BeginChange(path, needs_rest)) return -error;
+    if (int error = files_.BeginChange(path, needs_rest, remote_.IsThere())) return -error;
   struct stat status;
   const bool is_large = files_.Look(path, &status) == 0 && status.st_size >= LocalFiles::kLarge;
   const std::lock_guard lock(mutex_);

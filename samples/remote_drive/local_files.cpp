@@ -171,11 +171,13 @@ int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
   return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, sizeof known));
 }
 
-int LocalFiles::BeginChange(const std::string& path, bool needs_rest) {
+int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_remote_there) {
   KnownVersions known;
   struct stat status;
   if (int error = Look(path, &status)) return error;
-  if (needs_rest && !CanHold(path, status.st_size)) return ENOSPC;
+  // While the remote is away nothing is fetched, and several may wait side by side.
+  const int64_t size = status.st_size;
+  if (needs_rest && !(is_remote_there ? CanHold(path, size) : HasRoomFor(size))) return ENOSPC;
   if (HasChanges(path)) return 0;  // or the remote has never seen it
   if (int error = Open(path, needs_rest)) return error;
   const Version now = VersionOf(status);

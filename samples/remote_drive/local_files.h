@@ -48,7 +48,7 @@ class LocalFiles {
   int Remember(const std::string& path, const KnownVersions& known);
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
-  int BeginChange(const std::string& path, bool needs_rest);
+  int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);
   // Whether there is room for all of it, if need be in place of all files but the large ones that have changes, too.
   bool CanHold(const std::string& path, int64_t size);
   static constexpr int64_t kLarge = 4 << 20;
