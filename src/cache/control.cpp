@@ -33,11 +33,8 @@ struct CacheControl::Pass {
   std::vector<FilePtr> to_unload = {};
   std::vector<FilePtr> to_flush = {};
   std::vector<FilePtr> to_trim = {};
+  std::deque<Leaving> leaving = {};
   FilePtr to_delete = nullptr;
-  FilePtr unused_for_longest = nullptr;  // goes when the storage is too large and nothing else does
-  int64_t oldest_unload = 0;             // its time
-
-  const FilePtr& Victim() const { return to_delete != nullptr ? to_delete : unused_for_longest; }
 };
 
 int CacheControl::Start() {
@@ -122,9 +119,8 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
   if (pass.is_storage_too_large)
     CacheLog(LogLevel::kProgress, "Storage size exceeds size limit. Starting cleanup");
   std::erase_if(passed_over_, [&](const auto& entry) { return entry.second <= pass.tick; });
-  const bool is_any_due = !cache.backend.IsOffline() && cache.watched.TakeDue(pass.now);
-  const bool looks_at_all = is_any_due || is_hourly || cleanup != kNoCleanup || pass.is_storage_too_large;
-  for (const FilePtr& file : looks_at_all ? engine_.Files() : engine_.FilesInMemory()) Choose(file, pass);
+  if (!is_hourly && pass.tick < next_choice_) pass.to_delete = TakeNextToGo(pass);
+  if (pass.to_delete == nullptr) ChooseFiles(pass);
 
   int first_error = 0;
   for (const FilePtr& file : pass.to_unload) {
@@ -143,11 +139,25 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
   if (token.IsCancelled()) return CacheError::kCancelled;
   if (!is_handled)
     if (const int error = TrimChosen(pass); first_error == 0) first_error = error;
-  *is_again = is_deleted;
+  // When no other file may go, a look for each that is closed meanwhile would cost too much. But somebody may wait for the
+  // cleanup's end.
+  *is_again = is_deleted && (cleanup != kNoCleanup || !leaving_.empty());
   return first_error;
 }
 
 // Choosing
+
+void CacheControl::ChooseFiles(Pass& pass) {
+  OpenCache& cache = engine_.cache();
+  const bool is_any_due = !cache.backend.IsOffline() && cache.watched.TakeDue(pass.now);
+  const bool looks_at_all =
+      is_any_due || pass.is_hourly || pass.cleanup != kNoCleanup || pass.is_storage_too_large;
+  for (const FilePtr& file : looks_at_all ? engine_.Files() : engine_.FilesInMemory()) Choose(file, pass);
+  std::ranges::stable_sort(pass.leaving, {}, &Leaving::turn);
+  leaving_ = std::move(pass.leaving);
+  next_choice_ = platform::TickAfter(kSecond);
+  pass.to_delete = TakeNextToGo(pass);
+}
 
 void CacheControl::Choose(const FilePtr& file, Pass& pass) {
   OpenCache& cache = engine_.cache();
@@ -164,16 +174,27 @@ void CacheControl::Choose(const FilePtr& file, Pass& pass) {
       pass.to_trim.push_back(file);
     return;
   }
-  if (pass.to_delete != nullptr || facts.is_pinned) return;
-  const bool is_due = IsDueForDeletion(*file, facts, pass);
-  const bool may_go = is_due || (pass.is_storage_too_large && pass.now > file->purge_postponed_until);
-  if (!may_go || passed_over_.contains(file) || file->HasUnsavedChanges()) return;
-  if (is_due) {
-    pass.to_delete = file;
-  } else if (pass.unused_for_longest == nullptr || facts.last_unload < pass.oldest_unload) {
-    pass.unused_for_longest = file;
-    pass.oldest_unload = facts.last_unload;
+  if (const auto turn = TurnToGo(file, facts, pass)) pass.leaving.push_back({*turn, file});
+}
+
+std::optional<int64_t> CacheControl::TurnToGo(const FilePtr& file, const FileFacts& facts,
+                                              const Pass& pass) const {
+  if (facts.is_open || facts.waits_to_flush || facts.is_pinned || passed_over_.contains(file)) return {};
+  if (IsDueForDeletion(*file, facts, pass)) return INT64_MIN;
+  if (pass.is_storage_too_large && pass.now > file->purge_postponed_until) return facts.last_unload;
+  return {};
+}
+
+CacheControl::FilePtr CacheControl::TakeNextToGo(const Pass& pass) {
+  while (!leaving_.empty() && !engine_.cache().backend.IsOffline()) {
+    const Leaving next = std::move(leaving_.front());
+    leaving_.pop_front();
+    const FilePtr file = next.file.lock();
+    if (file == nullptr) continue;
+    const auto turn = TurnToGo(file, file->Facts(), pass);
+    if (turn && *turn <= next.turn && !file->HasUnsavedChanges()) return file;  // not used since
   }
+  return nullptr;
 }
 
 // One with changes says so itself once it is closed without them.
@@ -256,7 +277,7 @@ int32_t CacheControl::AskBeforePurge(CachedFile& file) const {
 }
 
 int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_deleted) {
-  const FilePtr& file = pass.Victim();
+  const FilePtr& file = pass.to_delete;
   if (file == nullptr) return 0;
   const IdCount since = file->IdChanges();
   if (AskBeforePurge(*file) > 0) return 0;

@@ -10,8 +10,10 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "cache/base/task_pool.h"
@@ -39,13 +41,20 @@ class CacheControl {
   using FilePtr = std::shared_ptr<CachedFile>;
   static constexpr int32_t kNoCleanup = -1;
   struct Pass;
+  struct Leaving {
+    int64_t turn;  // the smallest first
+    std::weak_ptr<CachedFile> file;
+  };
 
   int Run(CancelToken& token);
   void ReportStatus();
 
-  // One look at the files that something may be due for. `is_again` asks for the next one at once.
+  // Does what is due. `is_again` asks for the next one at once: a pass deletes one file.
   [[nodiscard]] int LookAround(bool is_hourly, CancelToken& token, bool* is_again);
+  void ChooseFiles(Pass& pass);  // one look at those that something may be due for
   void Choose(const FilePtr& file, Pass& pass);
+  std::optional<int64_t> TurnToGo(const FilePtr& file, const FileFacts& facts, const Pass& pass) const;
+  FilePtr TakeNextToGo(const Pass& pass);
   void NoteNextLook(CachedFile& file, const FileFacts& facts, const Pass& pass) const;
   bool FlushesByItself() const;
   bool IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const;
@@ -63,6 +72,11 @@ class CacheControl {
 
   // The task's own. Counting waits for the disk, so it is done again only when the files deleted since may have sufficed.
   int64_t surplus_ = 0;
+
+  // What may go, as the last look found it. Until the next one, a second later, files go without another: if each one that goes
+  // cost a look at all that stay, a large cache would fill the disk faster than it makes room. The task's own.
+  std::deque<Leaving> leaving_;
+  uint64_t next_choice_ = 0;  // tick
 
   // Of files that could not be deleted, until when they are passed over: ticks. The task's own.
   std::map<std::weak_ptr<CachedFile>, uint64_t, std::owner_less<>> passed_over_;

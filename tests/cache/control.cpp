@@ -21,9 +21,9 @@ void Make(Program& program, const std::string& name, bool is_changed, int64_t pu
 
 // Lets time pass until something has come of it.
 template <typename Condition>
-bool Await(Program& program, const Condition& condition) {
+bool Await(Program& program, const Condition& condition, uint64_t milliseconds = 100) {
   for (int i = 0; i < 3000 && !condition(); ++i) {
-    program.clock().Advance(100);
+    program.clock().Advance(milliseconds);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   return condition();
@@ -143,6 +143,31 @@ TEST_CASE("a cache that is too large lets go of the files unused for longest, an
     CHECK(list());
     CHECK(left == names);
   }
+}
+
+TEST_CASE("a file that is used while others go for room isn't the next one") {
+  constexpr int64_t kLimit = 4, kMiB = 1 << 20;
+  Program program({{TarnCache_Property_StorageSizeLimit, kLimit}});
+  std::atomic<bool> has_begun{false};
+  program.before_purge = [&](const std::string&) {
+    if (has_begun.exchange(true)) return;
+    program.Open("1");
+    program.Close("1");
+  };
+  for (const char* name : {"0", "1", "2", "3", "4"}) {
+    program.Store(name, std::string(kMiB, 'x'));
+    program.Open(name, kMiB);
+    program.ReadAll(name);
+    program.Close(name);
+  }
+  CHECK(Await(program, [&] { return has_begun.load(); }));
+  std::vector<std::string> left;
+  const auto have_gone = [&] {
+    left.clear();
+    return program.cache().ListFiles(0, &left) == "" && left.size() <= 3;
+  };
+  CHECK(Await(program, have_gone, 0));
+  CHECK(left == std::vector<std::string>{"1", "3", "4"});
 }
 
 TEST_CASE("an open file is written back when enough of it has changed, and not while that is postponed") {
