@@ -129,8 +129,8 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
   }
   if (const int error = FlushChosen(pass); first_error == 0) first_error = error;
   if (token.IsCancelled()) return CacheError::kCancelled;
-  bool is_handled = false, is_deleted = false;
-  if (const int error = DeleteChosen(pass, &is_handled, &is_deleted); first_error == 0) first_error = error;
+  bool is_handled = false, is_next_due = false;
+  if (const int error = DeleteChosen(pass, &is_handled, &is_next_due); first_error == 0) first_error = error;
   if (cleanup != kNoCleanup && !is_handled) {
     int32_t expected = cleanup;
     cleanup_.compare_exchange_strong(expected, kNoCleanup);  // unless somebody asked for another one
@@ -141,7 +141,7 @@ int CacheControl::LookAround(bool is_hourly, CancelToken& token, bool* is_again)
     if (const int error = TrimChosen(pass); first_error == 0) first_error = error;
   // When no other file may go, a look for each that is closed meanwhile would cost too much. But somebody may wait for the
   // cleanup's end.
-  *is_again = is_deleted && (cleanup != kNoCleanup || !leaving_.empty());
+  *is_again = is_next_due && (cleanup != kNoCleanup || !leaving_.empty());
   return first_error;
 }
 
@@ -276,11 +276,14 @@ int32_t CacheControl::AskBeforePurge(CachedFile& file) const {
   return postponed;
 }
 
-int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_deleted) {
+int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_next_due) {
   const FilePtr& file = pass.to_delete;
   if (file == nullptr) return 0;
   const IdCount since = file->IdChanges();
-  if (AskBeforePurge(*file) > 0) return 0;
+  if (AskBeforePurge(*file) > 0) {
+    *is_next_due = pass.cleanup == kNoCleanup;  // which ends with it
+    return 0;
+  }
   *is_handled = true;
   const std::u16string id = file->Id();
   CacheLog(LogLevel::kProgress, "[control task] Deleting file %s", id);
@@ -291,11 +294,11 @@ int CacheControl::DeleteChosen(const Pass& pass, bool* is_handled, bool* is_dele
     return now.last_unload == last_unload && !now.is_pinned && !file->HasUnsavedChanges();
   };
   const int error = engine_.DeleteFile(file, may_go, since);
-  *is_deleted = error == 0 || error == CacheError::kFileNotFound;
+  *is_next_due = error == 0 || error == CacheError::kFileNotFound;
   const int64_t block_size = engine_.cache().block_size;
   surplus_ -= (file->Size() / block_size + 1) * (block_size + kMostForBlock);
   // The application may have deleted, opened or renamed it while it was asked.
-  if (*is_deleted || error == CacheError::kBadFileState || error == kOtherId) return 0;
+  if (*is_next_due || error == CacheError::kBadFileState || error == kOtherId) return 0;
   passed_over_[file] = pass.tick + kMinute;
   return error;
 }

@@ -49,7 +49,7 @@ class CacheControl {
   int Run(CancelToken& token);
   void ReportStatus();
 
-  // Does what is due. `is_again` asks for the next one at once: a pass deletes one file.
+  // Does what is due. `is_again` asks for the next one at once: a pass asks for one file, and deletes it.
   [[nodiscard]] int LookAround(bool is_hourly, CancelToken& token, bool* is_again);
   void ChooseFiles(Pass& pass);  // one look at those that something may be due for
   void Choose(const FilePtr& file, Pass& pass);
@@ -60,7 +60,7 @@ class CacheControl {
   bool IsDueForFlush(CachedFile& file, const FileFacts& facts, uint64_t tick) const;
   bool IsDueForDeletion(CachedFile& file, const FileFacts& facts, const Pass& pass) const;
   [[nodiscard]] int FlushChosen(const Pass& pass);
-  [[nodiscard]] int DeleteChosen(const Pass& pass, bool* is_handled, bool* is_deleted);
+  [[nodiscard]] int DeleteChosen(const Pass& pass, bool* is_handled, bool* is_next_due);
   [[nodiscard]] int TrimChosen(const Pass& pass);
   int32_t AskBeforePurge(CachedFile& file) const;  // seconds to wait
 

@@ -145,11 +145,12 @@ TEST_CASE("a cache that is too large lets go of the files unused for longest, an
   }
 }
 
-TEST_CASE("a file that is used while others go for room isn't the next one") {
+TEST_CASE("files that are used or postponed while others go for room stay, and the next ones go at once") {
   constexpr int64_t kLimit = 4, kMiB = 1 << 20;
   Program program({{TarnCache_Property_StorageSizeLimit, kLimit}});
   std::atomic<bool> has_begun{false};
-  program.before_purge = [&](const std::string&) {
+  program.before_purge = [&](const std::string& name) {
+    if (name == "2") program.purge_postponed = 100;
     if (has_begun.exchange(true)) return;
     program.Open("1");
     program.Close("1");
@@ -167,7 +168,7 @@ TEST_CASE("a file that is used while others go for room isn't the next one") {
     return program.cache().ListFiles(0, &left) == "" && left.size() <= 3;
   };
   CHECK(Await(program, have_gone, 0));
-  CHECK(left == std::vector<std::string>{"1", "3", "4"});
+  CHECK(left == std::vector<std::string>{"1", "2", "4"});
 }
 
 TEST_CASE("an open file is written back when enough of it has changed, and not while that is postponed") {

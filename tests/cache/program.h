@@ -166,6 +166,7 @@ class Program {
   std::function<void(const std::string& name)> before_purge;
   std::function<void(const std::string& line)> on_log;  // on many threads; only inside of SetLogLevel
   std::atomic<int32_t> flush_postponed{0};              // seconds, the next time that it is asked
+  std::atomic<int32_t> purge_postponed{0};              // the same
   std::atomic<int> flushes_asked{0};
 
  private:
@@ -199,8 +200,10 @@ class Program {
     }
     if (event_id == TarnCache_Event_Log && program->on_log != nullptr)
       program->on_log(event.Text(TarnCache_Log_Message));
-    if (event_id == TarnCache_Event_BeforePurge && program->before_purge != nullptr)
-      program->before_purge(event.Text(TarnCache_BeforePurge_FileId));
+    if (event_id == TarnCache_Event_BeforePurge) {
+      if (program->before_purge != nullptr) program->before_purge(event.Text(TarnCache_BeforePurge_FileId));
+      event.Set(TarnCache_BeforePurge_Postpone, program->purge_postponed.exchange(0));
+    }
     return 0;
   }
 
