@@ -1858,7 +1858,8 @@ enum {
  * of FileSize.)
  *
  * An error of the handler itself, by SetEventErrorAndCode or another return value than 0, counts as FileFailed: nothing of
- * the file is asked for or written back before ResetErrors.
+ * the file is asked for or written back before ResetErrors. So does what the cache itself lacks meanwhile, as a file descriptor
+ * for StoreDataInFiles: the file's next FlushFile answers with that.
  */
 enum {
   TarnCache_Result_EndOfFile = 0x81,      // ReadData: what follows is zeros
@@ -1950,6 +1951,8 @@ enum {
  * Writing
  * - Servers that change parts of a file: WritingCapabilities 0x2808. Those that take whole files: 0x1201, where Position 0 begins
  *   the upload, and the piece that reaches FileSize ends it.
+ * - While a file is being sent nothing of it goes, also beyond FileDataSizeLimit. So what is written without a pause can fill the
+ *   disk: WriteFile fails with 112, and succeeds again some seconds later.
  * - An empty new file and a mere cut never reach WriteData: compare GetFileSize with the remote when a file is closed, and at
  *   each start. There what EnumerateCachedFiles lists for 0x1 is newer here.
  * - After TarnCache_Result_Failed the file is sent again after FlushAfterTime, then each second. Let that grow to minutes by
