@@ -543,3 +543,24 @@ TEST_CASE("who opens a file reads what was changed behind the volume without a n
   CHECK(ReadAll(volume / "file") == "new");
   close(reader);
 }
+
+TEST_CASE("a file whose name goes behind the volume while it is open is still opened by its other one") {
+  AtFolder volume;
+  std::atomic<bool> is_gone{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    const bool is_asked = event_id == TARN_Event_GetFileInfo || event_id == TARN_Event_OpenFile;
+    if (!is_gone || !is_asked || std::string_view(event.Text(0)) != "\\name") return false;
+    if (event_id == TARN_Event_OpenFile) event.Answer(TarnConnect_Error_FileNotFound);
+    return true;
+  };
+  if (!volume.Mount({TARN_Property_UseHardLinks})) return;
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, 0, 0);
+  std::ofstream(volume / "name") << "text";
+  std::filesystem::create_hard_link(volume / "name", volume / "other");
+  const int file = open((volume / "name").c_str(), O_RDWR | O_CLOEXEC);
+  CHECK(ReadAll(volume / "other") == "text");
+  is_gone = true;
+  CHECK(TryOpen(volume / "name", O_RDONLY) == ENOENT);
+  CHECK(ReadAll(volume / "other") == "text");
+  close(file);
+}

@@ -106,6 +106,7 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
       found.error = -ESTALE;
     }
     if (IsOvertaken(*call, node, *at)) continue;
+    if (found.error == -ESTALE && mount->nodes.GiveUp(node, at->path)) continue;
     if (found.error == 0) KeepOwner(mount, keeper, found.value, owner_changes);
     co_return found;
   }
@@ -145,7 +146,9 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at,
       // The kernel looks the name up again, also when somebody has just made the file anew; an application's own answer stays.
       if (opened.error == SystemError::kFileNotFound) {
         const bool is_there = (co_await LookUp(volume, at->path)).error != SystemError::kFileNotFound;
-        if (!is_there || IsOvertaken(*call, node, *at)) opened.error = -ESTALE;
+        const bool is_overtaken = IsOvertaken(*call, node, *at);
+        if (!is_there && !is_overtaken && nodes.GiveUp(node, at->path)) continue;
+        if (!is_there || is_overtaken) opened.error = -ESTALE;
       }
       if (opened.error == 0) opened.value->is_successor = at->is_successor;
       co_return opened;

@@ -83,6 +83,19 @@ void KernelNodes::Correct(uint64_t folder, std::u16string_view name, uint64_t id
   LetGo(node);
 }
 
+bool KernelNodes::GiveUp(uint64_t node, std::u16string_view path) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  if (found == nodes_.end() || found->second.places.size() < 2) return false;
+  const std::vector<Place>& places = found->second.places;
+  std::u16string known;
+  const auto gone = std::ranges::find_if(
+      places, [&](const Place& place) { return FindPathOf(place, &known) && known == path; });
+  if (gone == places.end()) return false;
+  Detach(node, Place(*gone));
+  return true;
+}
+
 // Without memory it leaves everything as it was.
 void KernelNodes::Attach(uint64_t node, const Place& place) {
   Node& folder = nodes_[place.folder];
