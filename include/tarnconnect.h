@@ -2289,7 +2289,8 @@ enum {
 // Lock a part of the file for this connection, or only say whether it could be. NFS_Status_LockDenied, with the range
 // of the lock that is in the way. Locks end with Unlock, with the file's last Close, and with Disconnected. The programs of
 // a client share its connection, the first one if it has several, and the server keeps them apart: you are asked only for what
-// none of them forbids.
+// none of them forbids. When the network loses that connection, the client comes back to its locks by another one: until they
+// end, or 90 seconds have passed without it, there is no Disconnected, and their ConnectionId stays.
 enum {
   NFS_Event_Lock = 12,
   NFS_Lock_ConnectionId = 0,  // int

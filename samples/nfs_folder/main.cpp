@@ -27,7 +27,7 @@ int Call(void* server, int32_t method, const char* text = nullptr) {
 }
 
 int Start(void* server, int port) {
-  // The connection of a machine that is gone ends, and its locks with it. An idle server sleeps.
+  // The connection of a machine that is gone ends, and its locks a lease later. An idle server sleeps.
   constexpr const char* kSettings[] = {"KeepAliveTime=30000", "KeepAliveInterval=10000",
                                        "SelectWaitMillis=200"};
   int error = TarnConnect_NFS_Set(server, NFS_Property_LocalPort, 0, port, 0);

@@ -1,5 +1,8 @@
 #include "nfs/connection.h"
 
+#include <new>
+#include <utility>
+
 namespace tarn::nfs {
 
 NfsSession& NfsConnection::Session() {
@@ -16,6 +19,20 @@ int NfsConnection::OnDataIn(ByteView data, bool) {
 int NfsConnection::OnReadyToSend() {
   if (!session_ || !session_->IsSending()) return 0;
   return GoOn(session_->ReadyToSend());
+}
+
+bool NfsConnection::StayForLocks(int code, const char* text) try {
+  if (!HasLocks()) return false;
+  end_ = std::make_unique<End>(*this, code, text);
+  Context().End();
+  return true;
+} catch (const std::bad_alloc&) {
+  return false;
+}
+
+void NfsConnection::TellEnd() {
+  const std::unique_ptr<End> end = std::move(end_);  // the event may let others end
+  service_->events.FireDisconnected(ConnectionId(), end->code, end->text.c_str());
 }
 
 // What a client sends while its reply waits stays in the network.

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "netlib/sockets/server/server_connection.h"
 #include "nfs/session.h"
@@ -16,10 +17,25 @@ class NfsConnection final : public TcpServerConnection, private NfsPeer {
 
   Nfs4CompoundContext& Context() { return Session().Context(); }
 
+  // When it has ended: whether it stays, with its id, for the client's locks. Then the application hears of the end from
+  // TellEnd, which is to be called once HasLocks is false.
+  bool StayForLocks(int code, const char* text);
+  bool Stays() const { return end_ != nullptr; }
+  bool HasLocks() { return session_ && session_->Context().HasLocks(); }
+  void TellEnd();
+
  private:
   int OnDataIn(ByteView data, bool ends_line) override;
   int OnReadyToSend() override;
   size_t SendReply(ByteView reply) override;
+
+  struct End {
+    End(NfsConnection& connection, int why, const char* description)
+        : stays(connection), code(why), text(description) {}
+    InUse stays;
+    int code;
+    std::string text;
+  };
 
   NfsSession& Session();
   int GoOn(bool is_valid);
@@ -28,6 +44,7 @@ class NfsConnection final : public TcpServerConnection, private NfsPeer {
   const bool verbose_;
   bool is_lost_ = false;               // a reply could not be sent
   std::optional<NfsSession> session_;  // from the first use on: before, the connection has no id
+  std::unique_ptr<End> end_;           // while it stays
 };
 
 }  // namespace tarn::nfs

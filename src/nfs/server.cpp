@@ -35,7 +35,21 @@ int NfsServer::DoEvents() {
   if (now < next_expiry_) return 0;
   next_expiry_ = now + kPeriod;
   service_->ExpireClients();
+  EndConnections(false);
   return 0;
+}
+
+int NfsServer::Shutdown() {
+  EndConnections(true);
+  return TcpServer::Shutdown();
+}
+
+void NfsServer::EndConnections(bool all) {
+  for (int id = 1; id <= MaxConnections(); ++id) {
+    auto* connection = static_cast<NfsConnection*>(FindConnection(id));
+    if (connection != nullptr && connection->Stays() && (all || !connection->HasLocks()))
+      connection->TellEnd();
+  }
 }
 
 // Settings
@@ -102,7 +116,9 @@ int NfsServer::FireConnectionRequest(const char* address, int port, bool* accept
 }
 
 int NfsServer::FireDisconnected(int id, int code, const char* text) {
-  Events().FireDisconnected(id, code, text);
+  auto* connection = static_cast<NfsConnection*>(FindConnection(id));
+  const bool stays = IsListening() && connection != nullptr && connection->StayForLocks(code, text);
+  if (!stays) Events().FireDisconnected(id, code, text);
   return 0;
 }
 

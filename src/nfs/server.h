@@ -24,6 +24,7 @@ class NfsServer final : public TcpServer {
 
   int Config(ConfigSetting& setting, const char** result) override;
   int SetListening(bool on) override;
+  int Shutdown() override;
   int DoEvents();  // threads take turns
 
   // For the application, while it is asked for a folder's entries.
@@ -38,6 +39,9 @@ class NfsServer final : public TcpServer {
   int FireConnectionRequest(const char* address, int port, bool* accept) override;
   int FireDisconnected(int id, int code, const char* text) override;
   int FireError(int id, int code, const char* text) override;
+
+  // Of connections that have stayed for their clients' locks: those without any, or all.
+  void EndConnections(bool all);
 
   std::shared_ptr<nfs::NfsService> service_;  // also of the connections, which go last
   std::recursive_mutex doing_events_;  // recursive, as an event may call DoEvents; guards next_expiry_, too

@@ -82,6 +82,10 @@ class TestApplication final : public NfsEvents {
     Note("Connected", std::to_string(code) + text);
   }
 
+  void FireDisconnected(int32_t id, int32_t, const char*) override {
+    Note("Disconnected", std::to_string(id));
+  }
+
   uint32_t FireLookup(int32_t, Text, Text path) override {
     uint32_t status;
     Find("Lookup", path, &status);

@@ -109,7 +109,8 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
     expected = {1};
   }
   SUBCASE("it vanishes") {
-    gone.reset();
+    expected = {1};
+    gone->session.Context().End();
     server.clock.Advance(89'000);
     server.service.ExpireClients();
     CHECK(server.Opens() == 1);
@@ -845,7 +846,7 @@ TEST_CASE("a client that sends another one's state id goes on as itself") {
   CHECK(server.application.lockers == std::vector{2});
 }
 
-TEST_CASE("a client's locks are the same by all its connections, and end with the first") {
+TEST_CASE("a client's locks are the same by all its connections, and when they end, all does that it has") {
   Server server;
   std::optional<Client> first(std::in_place, server.service, 1);
   Client second(server.service, 2);
@@ -867,8 +868,9 @@ TEST_CASE("a client's locks are the same by all its connections, and end with th
 
   first.reset();
   CHECK(second.Run({Write(0, "late", lost)}) == Statuses{10025});
-  lock("a");
-  CHECK(server.application.lockers.back() == 2);
+  CHECK(second.Run({Renew(kClientId)}) == Statuses{10022});
+  server.service.ExpireClients();
+  CHECK(server.Opens() == 0);
 }
 
 TEST_CASE("an open can't be claimed back after a restart, and a lost answer can be asked for again") {

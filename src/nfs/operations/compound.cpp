@@ -26,7 +26,10 @@ Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, std::string address
   service.locks.push_back(locks_);
 }
 
+// Where the locks end here, all that the client has does. Linux would ask for the next lock by their ids for ever, as long as it
+// hears of nothing else that is lost.
 Nfs4CompoundContext::~Nfs4CompoundContext() {
+  if (HasLocks()) service.state.Lose(client_);
   SetClient(nullptr);
   service.state.RemoveConnection(locks_->ConnectionUid());
   std::erase(service.locks, locks_);
@@ -225,6 +228,7 @@ void Nfs4CompoundContext::SetClient(const NfsState::ClientPtr& client) {
   if (client != client_) {
     if (client != nullptr) client->connections.push_back(connection_id_);  // first: it may find no memory
     if (client_ != nullptr) {
+      if (client_->Connection() == connection_id_) client_->first_ended = 0;
       std::erase(client_->connections, connection_id_);
       client_->last_seen = now;
     }
@@ -239,6 +243,15 @@ std::shared_ptr<NfsLocks> Nfs4CompoundContext::Locks() const {
   return *std::ranges::find(service.locks, first, &NfsLocks::ConnectionId);
 }
 
+bool Nfs4CompoundContext::HasLocks() const {
+  const bool is_known = client_ != nullptr && !client_->is_lost;
+  return is_known && client_->Connection() == connection_id_ && locks_->IsUsed();
+}
+
+void Nfs4CompoundContext::End() {
+  client_->first_ended = platform::GetTickCount64();
+}
+
 void Nfs4CompoundContext::FindOpened() {
   if (service.has_ids && !NfsFileHandles::IsGivenOut(current)) current = AsClientsKnow(current);
 }
@@ -247,7 +260,7 @@ uint32_t Nfs4CompoundContext::UseStateId(const StateId& state) {
   if (uint32_t refused = service.state.CheckStateId(state)) return refused;
   if (!state.IsAll(0) && !state.IsAll(0xFF)) FindOpened();
   // Not by another client's id, or this one would lose its locks.
-  const bool is_known = client_ != nullptr && service.state.Find(client_->id) == client_;
+  const bool is_known = client_ != nullptr && !client_->is_lost;
   if (auto client = service.state.ClientOf(current, state); client != nullptr && !is_known) SetClient(client);
   return Status::kOk;
 }

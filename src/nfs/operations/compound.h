@@ -77,6 +77,10 @@ class Nfs4CompoundContext {
   const NfsState::ClientPtr& Client() const { return client_; }  // null at first
   // The client's, by whichever of its connections it asks. Their connection may end inside an event.
   std::shared_ptr<NfsLocks> Locks() const;
+  // Whether the client's locks stand here, to which it may come back by another connection: then this object has to stay when
+  // its own one ends. `End` says that it does.
+  bool HasLocks() const;
+  void End();
   // Whether an operation may go on with this id; a client is known by it.
   uint32_t UseStateId(const StateId& state);
   // For what concerns an open file: a client may have looked it up by a name that is new to the server.

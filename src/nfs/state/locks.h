@@ -1,6 +1,7 @@
 // What the lock owners of one client, which are one machine's programs, hold. A client may have several connections; its locks
-// stand with the first one, and end with it. To the application a connection is one: it can't say what they may not do to each
-// other. So it is asked only for a lock that no other owner forbids, and hears only of what none of them holds any longer.
+// stand with the first one, which stays for them when it has ended: they live by the client's lease (RFC 7530, 9.5). To the
+// application a connection is one: it can't say what they may not do to each other. So it is asked only for a lock that no other
+// owner forbids, and hears only of what none of them holds any longer.
 //
 //   if (auto other = locks.FindOther(file, owner, range, is_exclusive)) …      // denied; else the application decides
 //   locks.Add(file, open, owner, id, range, is_exclusive);
@@ -44,6 +45,7 @@ class NfsLocks {
 
   int32_t ConnectionId() const { return connection_id_; }
   uint32_t ConnectionUid() const { return connection_uid_; }
+  bool IsUsed() const { return !lockers_.empty(); }  // a client may come with one of the ids
 
   // Whom a lock's id stands for. Some clients send none for their only owner: then it is the one named last. One that has ended
   // stands for itself: an unlock may come after its file's close.

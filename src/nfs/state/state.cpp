@@ -25,7 +25,7 @@ NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& ver
   ClientPtr client;
   if (auto known = clients_by_name_.find(name); known != clients_by_name_.end()) client = known->second;
   if (client != nullptr && client->verifier != verifier) {
-    Lose({client});
+    Lose(client);
     client = nullptr;
   }
   const auto is_taken = [&](const ClientPtr& other) { return other != nullptr && other != client; };
@@ -56,10 +56,13 @@ NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state
 }
 
 void NfsState::Expire(uint64_t now) {
-  std::unordered_set<ClientPtr> gone;
-  for (const auto& [id, client] : clients_)
-    if (client->connections.empty() && now - client->last_seen >= kLeaseMillis) gone.insert(client);
-  if (!gone.empty()) Lose(gone);
+  bool is_any_lost = false;
+  for (const auto& [id, client] : clients_) {
+    const uint64_t since = std::max(client->last_seen, client->first_ended);
+    client->is_lost = !client->IsConnected() && now - since >= kLeaseMillis;
+    is_any_lost |= client->is_lost;
+  }
+  if (is_any_lost) EndLost();
 }
 
 bool NfsState::LoseSilent(uint64_t id, uint64_t now) {
@@ -68,19 +71,23 @@ bool NfsState::LoseSilent(uint64_t id, uint64_t now) {
   if (client == nullptr || now - client->last_seen < kLeaseMillis) return false;
   if (client->found_silent <= client->last_seen) client->found_silent = now;
   if (now - client->found_silent < kBetween) return false;
-  Lose({client});
+  Lose(client);
   return true;
 }
 
-void NfsState::Lose(const std::unordered_set<ClientPtr>& clients) {
+void NfsState::Lose(const ClientPtr& client) {
+  client->is_lost = true;
+  EndLost();
+}
+
+void NfsState::EndLost() {
   for (auto next = opens_.begin(); next != opens_.end();) {
-    MoveIf(next->second, &lost_, [&](const NfsOpen& open) { return clients.contains(open.client); });
+    MoveIf(next->second, &lost_, [](const NfsOpen& open) { return open.client->is_lost; });
     next = next->second.empty() ? opens_.erase(next) : std::next(next);
   }
-  for (const ClientPtr& client : clients) {
-    clients_.erase(client->id);
-    clients_by_name_.erase(client->name);
-  }
+  const auto is_lost = [](const auto& entry) { return entry.second->is_lost; };
+  std::erase_if(clients_, is_lost);
+  std::erase_if(clients_by_name_, is_lost);
 }
 
 // Opens
@@ -97,7 +104,7 @@ bool NfsState::IsShareDenied(const FilePtr& file, const ClientPtr& client, const
     auto other = std::find_if(found->second.begin(), found->second.end(), collides);
     if (other == found->second.end()) return false;
     if (other->client == client || now - other->client->last_seen < kLeaseMillis) return true;
-    Lose({other->client});
+    Lose(other->client);
   }
 }
 
@@ -189,9 +196,11 @@ StateId NfsState::NewLock(uint32_t connection_uid) {
 uint32_t NfsState::CheckStateId(const StateId& state) const {
   if (state.IsAll(0) || state.IsAll(0xFF)) return Status::kOk;
   if (LoadBig<uint32_t>(&state.other[kRun]) != run_) return Status::kStaleStateId;
-  uint32_t connection = LoadBig<uint32_t>(&state.other[kConnection]);
-  bool is_open = connection == 0 || connections_.contains(connection);
-  return is_open ? uint32_t{Status::kOk} : uint32_t{Status::kBadStateId};
+  const uint32_t connection = LoadBig<uint32_t>(&state.other[kConnection]);
+  if (connection == 0) return Status::kOk;
+  auto found = connections_.find(connection);
+  const bool is_held = found != connections_.end() && (found->second == nullptr || !found->second->is_lost);
+  return is_held ? uint32_t{Status::kOk} : uint32_t{Status::kBadStateId};
 }
 
 }  // namespace tarn::nfs

@@ -1,5 +1,5 @@
 // Who the clients are and what they have open, in memory: which files others may not open now, and whose opens and locks
-// end when a client restarts, vanishes or loses its connection. What is locked stands in locks.h.
+// end when a client restarts or vanishes. What is locked stands in locks.h.
 //
 // Sequence numbers are not looked at, and clients may use ids that have ended; refused are only those by which a client
 // would write on as if nothing had happened (CheckStateId). One thread at a time; time is the platform's tick count.
@@ -10,7 +10,6 @@
 #include <memory>
 #include <string>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -24,11 +23,14 @@ struct NfsClient {
   std::string name;
   Verifier verifier{};
   std::vector<int32_t> connections;  // their ConnectionIds
+  uint64_t first_ended = 0;          // when the first one did, if it stays for the locks; else 0
   bool has_locked = false;           // and may still believe it
+  bool is_lost = false;              // the server no longer knows it
   uint64_t last_seen = 0;
   uint64_t found_silent = 0;  // by LoseSilent, if later than the last call
 
   int32_t Connection() const { return connections.empty() ? 0 : connections.front(); }
+  bool IsConnected() const { return connections.size() > (first_ended != 0 ? 1 : 0); }
 };
 
 struct NfsOpen {
@@ -64,6 +66,7 @@ class NfsState {
   // Whether a client whose lock is in another's way was silent for the time of a lease, and is lost by that. It has to be found so
   // twice: its calls may have waited behind a long event.
   bool LoseSilent(uint64_t id, uint64_t now);
+  void Lose(const ClientPtr& client);
   Opens TakeLost() { return std::exchange(lost_, {}); }
 
   // Opens
@@ -81,7 +84,7 @@ class NfsState {
   bool IsOpen(const FilePtr& file) const { return opens_.contains(file.get()); }
   int32_t ConnectionOf(const FilePtr& file) const;  // of one that has it open; 0: none is there
 
-  // Locks: their ids hold the connection, so that they end with it.
+  // Locks: their ids hold the connection with which they stand, so that they end with it, or with the client.
   StateId NewLock(uint32_t connection_uid);
   void SetConnection(uint32_t uid, const ClientPtr& client) { connections_[uid] = client; }  // null at first
   void RemoveConnection(uint32_t uid) { connections_.erase(uid); }
@@ -94,7 +97,7 @@ class NfsState {
 
   StateId NewStateId(uint32_t connection_uid);
   NfsOpen* FindOpen(const FilePtr& file, const StateId& state);
-  void Lose(const std::unordered_set<ClientPtr>& clients);
+  void EndLost();
 
   uint32_t run_ = 0;
   uint32_t last_number_ = 0;

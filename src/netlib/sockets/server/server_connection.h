@@ -47,12 +47,6 @@ class TcpServerConnection : public TcpClient {
   platform::CryptoHandle GetCertificateContext() override;
 
  protected:
-  void OnWatchChanged() override;
-  void OnSocketReady(SocketHandle socket, unsigned ready) override;
-
- private:
-  friend class TcpServer;
-
   // Keeps the object while its own code or the server's handling of it runs.
   class InUse {
    public:
@@ -64,6 +58,12 @@ class TcpServerConnection : public TcpClient {
    private:
     TcpServerConnection& connection_;
   };
+
+  void OnWatchChanged() override;
+  void OnSocketReady(SocketHandle socket, unsigned ready) override;
+
+ private:
+  friend class TcpServer;
 
   bool DefersDisconnect() const override { return false; }
   std::unique_ptr<TransportSecurity> MakeSecurity() override;
