@@ -34,6 +34,7 @@ TEST_CASE("a call that comes again by another connection gets its first answer, 
            {Create("a", UNCHECKED4, emptied)},
            {Lookup("a"), SetAttr(emptied)},
            {Lookup("a"), Close({})},
+           {Lookup("a"), Lock({}, true)},
            {Lookup("a"), Unlock({})},
            {Remove("no")},
        }) {

@@ -124,6 +124,7 @@ TEST_CASE("locks outlive their client's connection, which ends for the applicati
     CHECK(machine.Run({PutRoot(), Lookup("file"), Close(machine.open)}) == 0);
     server.Pass(1000);
     CHECK(server.Events() == "Lookup /file\n" + ended);
+    CHECK(machine.Lock(machine.open, true, 2) == 10025);  // it comes late, and nothing would end it
   }
   SUBCASE("it doesn't within its lease") {
     server.Pass(87'000);

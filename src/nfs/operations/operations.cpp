@@ -28,7 +28,7 @@ constexpr Operation kOperations[] = {
     {"onGetAttr", &Runner<&onGetAttr>::Run},
     {"onGetFH", &Runner<&onGetFH>::Run},
     {"onLink", &Runner<&onLink>::Run, kOnce},
-    {"onLock", &Runner<&onLock>::Run},
+    {"onLock", &Runner<&onLock>::Run, kOnce},
     {"onLockT", &Runner<&onLockT>::Run},
     {"onLockU", &Runner<&onLockU>::Run, kOnce},
     {"onLookUp", &Runner<&onLookUp>::Run},

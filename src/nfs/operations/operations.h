@@ -53,7 +53,7 @@ struct Operation {
   const char* handler = nullptr;  // null: nobody serves it, and its arguments are unknown
   uint32_t (*run)(Nfs4CompoundContext& context, XdrReader& in) = nullptr;
   // Done twice, it may fail, or change what others did in between. A WRITE is long, and others who write there at the same time
-  // must agree on an order anyway; a LOCK has ended with its connection.
+  // must agree on an order anyway.
   bool is_done_once = false;
 };
 

@@ -75,12 +75,14 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   const std::shared_ptr<NfsLocks> locks = context.Locks();
   const FilePtr file = context.current;
   if (!locks->MayLock(file)) return Status::kResource;
+  // A lock ends with its open. One that comes late by another connection, when that has ended, would stay for ever.
+  NfsState& state = context.service.state;
+  const StateId open = state.FindOpenId(file, args.state, context.Client());
+  if (open.IsAll(0) && !args.state.IsAll(0)) return Status::kBadStateId;
   const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : locks->OwnerOf(file, args.state);
   if (uint32_t status = AskForLock(context, args.type, args.range, owner, false)) return status;
   if (context.Client() != nullptr) context.Client()->has_locked = true;
 
-  NfsState& state = context.service.state;
-  const StateId open = state.FindOpenId(file, args.state, context.Client());
   const bool has_id = !args.is_new_owner && !args.state.IsAll(0);
   const StateId* known = has_id ? &args.state : locks->FindId(file, open, owner);
   const StateId id = known ? Advanced(*known) : state.NewLock(locks->ConnectionUid());
