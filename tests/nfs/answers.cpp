@@ -75,7 +75,10 @@ TEST_CASE("a call that only looks like an earlier one is done") {
     server.first.reset();
     server.clock.Advance(NfsState::kLeaseMillis);
     server.service.ExpireClients();
+    CHECK(server.second.Call(remove) == Statuses{0, 0});
+    CHECK(server.application.files.contains("/a"));  // that wasn't the one
     CHECK(server.second.Call(open) == Statuses{0, 10022});
+    return;
   }
   CHECK(sender->Call(remove) == Statuses{0, 0});
   CHECK_FALSE(server.application.files.contains("/a"));

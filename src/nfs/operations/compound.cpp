@@ -60,7 +60,7 @@ ByteView Nfs4CompoundContext::Finish() {
 }
 
 ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
-  is_done_once_ = is_begun_ = false;
+  is_done_once_ = is_begun_ = gives_state_ = false;
   return static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
 }
 
@@ -70,7 +70,7 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
   for (const OwnedPtrList::Chunk& chunk : record.Chunks())
     call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
   if (const NfsAnswer* known = service.answers.Find(call); known != nullptr && IsSentAgain(*known)) {
-    if (known->client != nullptr) SetClient(known->client);
+    if (known->client != nullptr && !known->client->is_lost) SetClient(known->client);
     reply.Truncate(0);
     reply.PutFixed(BytesOf(known->reply));
     header_size_ = reply.size();
@@ -84,17 +84,18 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
     service.end_connection(connection_id_);
     return {};
   }
-  if (answer.size() <= kLongestOnce) service.answers.Keep(call, locks_->ConnectionUid(), client_, answer);
+  if (answer.size() <= kLongestOnce)
+    service.answers.Keep(call, locks_->ConnectionUid(), client_, gives_state_, answer);
   return answer;
 }
 
-// Not by a client that has started anew, and counts its calls from the same number. Nor is it any use to one whose opens have
-// ended meanwhile.
+// Not by a client that has started anew, and counts its calls from the same number. Nor is an open any use to one whose opens have
+// ended meanwhile. But what else it had under way was done, however long the network was away.
 bool Nfs4CompoundContext::IsSentAgain(const NfsAnswer& known) const {
   if (known.connection_uid == locks_->ConnectionUid()) return false;
-  if (known.client == nullptr) return true;
-  const bool is_anothers = client_ != nullptr && client_ != known.client;
-  return !is_anothers && service.state.Find(known.client->id) == known.client;
+  if (known.client == nullptr) return platform::GetTickCount64() - known.time < NfsAnswers::kMillisOfUnknown;
+  const bool is_anothers = client_ != nullptr && !client_->IsSameRun(*known.client);
+  return !is_anothers && !(known.gives_state && known.client->is_lost);
 }
 
 ByteView Nfs4CompoundContext::Run(const OwnedPtrList& record) {
@@ -211,6 +212,7 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   }
   if (!is_served) return Status::kNotSupported;
   is_done_once_ |= operation.is_done_once;
+  gives_state_ |= number == Operation::kOpen || number == Operation::kLock;
   if (is_done_once_ && is_begun_) return Status::kServerFault;  // which nobody hears
   const size_t left = in.Left();
   uint32_t status = operation.run(*this, in);

@@ -48,7 +48,15 @@ uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args
 uint32_t onSetClientIDConfirm(Nfs4CompoundContext& context, const SetClientIdConfirmArgs& args);
 
 struct Operation {
-  enum : uint32_t { kGetFh = 10, kLookup = 15, kPutFh = 22, kSetAttr = 34, kSetClientIdConfirm = 36 };
+  enum : uint32_t {
+    kGetFh = 10,
+    kLock = 12,
+    kLookup = 15,
+    kOpen = 18,
+    kPutFh = 22,
+    kSetAttr = 34,
+    kSetClientIdConfirm = 36
+  };
 
   const char* handler = nullptr;  // null: nobody serves it, and its arguments are unknown
   uint32_t (*run)(Nfs4CompoundContext& context, XdrReader& in) = nullptr;

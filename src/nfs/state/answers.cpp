@@ -18,11 +18,11 @@ const NfsAnswer* NfsAnswers::Find(const std::string& call) const {
 }
 
 void NfsAnswers::Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
-                      ByteView reply) try {
+                      bool gives_state, ByteView reply) try {
   const uint64_t now = platform::GetTickCount64();
   if (const auto known = by_call_.find(call); known != by_call_.end()) Remove(known->second);
   List added;
-  added.push_back({call, connection_uid, client, std::string(reply.begin(), reply.end()), now});
+  added.push_back({call, connection_uid, client, gives_state, std::string(reply.begin(), reply.end()), now});
   by_call_.emplace(added.front().call, added.begin());
   bytes_ += SizeOf(added.front());
   answers_.splice(answers_.end(), added);

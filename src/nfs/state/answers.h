@@ -1,9 +1,9 @@
-// The answers of the last minutes. When a connection ends, its client can't know which of its calls were done, and sends those
+// The answers of the last day, as far as there is room. When a connection ends, its client can't know which of its calls were done, and sends those
 // without an answer again by the next one. Done twice, a removal takes the file that somebody else has made in between.
 //
 //   if (const NfsAnswer* known = answers.Find(call)) …         // done before
 //   const NfsAnswers::Begun begun(answers, call);              // until it is answered
-//   answers.Keep(call, connection_uid, client, reply);
+//   answers.Keep(call, connection_uid, client, gives_state, reply);
 //
 // Clients choose the numbers of their calls freely, and use them again. So a call is known by all its bytes.
 #pragma once
@@ -25,13 +25,15 @@ struct NfsAnswer {
   std::string call;  // behind its sender's address
   uint32_t connection_uid = 0;
   NfsState::ClientPtr client;  // null: unknown
+  bool gives_state = false;    // of no use when that has ended
   std::string reply;
   uint64_t time = 0;
 };
 
 class NfsAnswers {
  public:
-  static constexpr uint64_t kMillis = 300'000;
+  static constexpr uint64_t kMillis = 86'400'000;
+  static constexpr uint64_t kMillisOfUnknown = 300'000;  // who may be others, with the same numbers
   static constexpr size_t kMostBytes = 0x1000000;
 
   // A call that is being answered. Meanwhile an event may let others run.
@@ -52,7 +54,7 @@ class NfsAnswers {
   const NfsAnswer* Find(const std::string& call) const;  // null
   // Unless there is no memory for it.
   void Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
-            ByteView reply);
+            bool gives_state, ByteView reply);
   void Forget(uint64_t now);  // what is too old, or too much
 
  private:

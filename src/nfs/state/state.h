@@ -29,6 +29,8 @@ struct NfsClient {
   uint64_t last_seen = 0;
   uint64_t found_silent = 0;  // by LoseSilent, if later than the last call
 
+  // Also where the server has forgotten it in between.
+  bool IsSameRun(const NfsClient& other) const { return name == other.name && verifier == other.verifier; }
   int32_t Connection() const { return connections.empty() ? 0 : connections.front(); }
   bool IsConnected() const { return connections.size() > (first_ended != 0 ? 1 : 0); }
 };
