@@ -79,6 +79,11 @@ class Machine {
     if (status == 0) lock = StateAt(16);
     return status;
   }
+  uint32_t ReleaseOwner() {
+    Op op = ReleaseLockOwner("l");
+    op.nfs_argop4_u.oprelease_lockowner.lock_owner.clientid = id_;
+    return Run({op});
+  }
 
   stateid4 open, lock;
 
@@ -125,6 +130,17 @@ TEST_CASE("locks outlive their client's connection, which ends for the applicati
     server.Pass(1000);
     CHECK(server.Events() == "Lookup /file\n" + ended);
     CHECK(machine.Lock(machine.open, true, 2) == 10025);  // it comes late, and nothing would end it
+  }
+  SUBCASE("it comes back, and locks anew just when the first connection ends") {
+    machine.Connect();
+    REQUIRE(machine.Run({PutRoot(), Lookup("file"), Unlock(machine.lock)}) == 0);
+    REQUIRE(machine.ReleaseOwner() == 0);
+    server.clock.Advance(1000);
+    server.server.DoEvents();
+    CHECK(machine.Lock(machine.open, true, 3) == 0);
+    server.Pass(1000);
+    CHECK(server.application.lockers.back() == 3);
+    CHECK(machine.Run({PutRoot(), Lookup("file"), Write(0, "mine", machine.lock)}) == 0);
   }
   SUBCASE("it doesn't within its lease") {
     server.Pass(87'000);

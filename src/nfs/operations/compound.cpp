@@ -26,11 +26,8 @@ Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, std::string address
   service.locks.push_back(locks_);
 }
 
-// Where the locks end here, all that the client has does. Linux would ask for the next lock by their ids for ever, as long as it
-// hears of nothing else that is lost.
 Nfs4CompoundContext::~Nfs4CompoundContext() {
-  if (HasLocks()) service.state.Lose(client_);
-  SetClient(nullptr);
+  LeaveClient();
   service.state.RemoveConnection(locks_->ConnectionUid());
   std::erase(service.locks, locks_);
 }
@@ -252,6 +249,13 @@ bool Nfs4CompoundContext::HasLocks() const {
 
 void Nfs4CompoundContext::End() {
   client_->first_ended = platform::GetTickCount64();
+}
+
+// Where the locks end here, all that the client has does. Linux would ask for the next lock by their ids for ever, as long as it
+// hears of nothing else that is lost.
+void Nfs4CompoundContext::LeaveClient() {
+  if (HasLocks()) service.state.Lose(client_);
+  SetClient(nullptr);
 }
 
 void Nfs4CompoundContext::FindOpened() {

@@ -81,6 +81,7 @@ class Nfs4CompoundContext {
   // its own one ends. `End` says that it does.
   bool HasLocks() const;
   void End();
+  void LeaveClient();  // its next lock stands elsewhere
   // Whether an operation may go on with this id; a client is known by it.
   uint32_t UseStateId(const StateId& state);
   // For what concerns an open file: a client may have looked it up by a name that is new to the server.
