@@ -1,5 +1,6 @@
 // One volume in two folders: what happens in one is seen in the other.
 #include <dirent.h>
+#include <sys/mman.h>
 
 #include <atomic>
 #include <future>
@@ -104,6 +105,24 @@ TEST_CASE("a name that is deleted while its file is open no longer counts in eit
   fs::remove(volume.other + "/other");
   CHECK(fstat(file, &status) == 0);
   CHECK(status.st_nlink == 0);
+  close(file);
+}
+
+TEST_CASE("what is done to a file by one name counts for the name that the other folder knows") {
+  Twice volume;
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_UseHardLinks, 0, 1, 0);
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "name") << "old";
+  fs::create_hard_link(volume / "name", volume / "other");
+  const int file = open((volume.other + "/other").c_str(), O_RDONLY);
+  const auto* seen = static_cast<const char*>(mmap(nullptr, 3, PROT_READ, MAP_PRIVATE, file, 0));
+  REQUIRE(seen != MAP_FAILED);
+  CHECK(std::string(seen, 3) == "old");
+  std::ofstream(volume / "name") << "new";
+  CHECK(chmod((volume / "name").c_str(), 0600) == 0);
+  for (const char* name : {"/name", "/other"})
+    CHECK(fs::status(volume.other + name).permissions() == fs::perms(0600));
+  CHECK(IsSoon([&] { return std::string(seen, 3) == "new"; }));
   close(file);
 }
 

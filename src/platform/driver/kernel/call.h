@@ -46,15 +46,19 @@ class KernelCall : public Call {
 
   // What the call has just done. The volume's other mounts learn of it; and the kernel, when its program has had an answer
   // before: it took what was under way for failed.
-  void Tell(uint32_t action, std::u16string_view path, std::u16string_view new_path = {}) {
+  void Tell(uint32_t action, std::u16string_view path, std::u16string_view new_path = {}, uint64_t id = 0) {
     const VolumePtr volume = mount->volume();
     try {
-      Change change = {action, std::u16string(path), std::u16string(new_path)};
+      Change change = {action, std::u16string(path), std::u16string(new_path), id};
       if (volume != nullptr) volume->TellOthers(*mount, change);
       changes_.push_back(std::move(change));
     } catch (const std::bad_alloc&) {  // it is done nevertheless
       if (volume != nullptr) volume->ForgetAll();
     }
+  }
+
+  void Tell(uint32_t action, const OpenHandle& changed) {
+    Tell(action, changed.volume->files.PathOf(*changed.file), {}, changed.file->id);
   }
 
   const MountPtr mount;           // and with it the session, which the answer needs

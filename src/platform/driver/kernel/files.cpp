@@ -297,7 +297,7 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
     position += written.value;
   }
   OpenFiles& files = handle->volume->files;
-  if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, files.PathOf(*handle->file));
+  if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, *handle);
   const bool is_overtaken = !is_page && IsKept(*handle) && writing.IsOvertaken();
   if (handle->is_successor || is_overtaken)
     call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});

@@ -121,8 +121,13 @@ void KernelMount::Follow(const Change& change) {
     nodes.Forget(new_folder, 1);
   }
   if (action == ChangeAction::kRemoved) nodes.Remove(folder, NameOf(change.path));
-  if (action != ChangeAction::kWritten) nodes.SetOwner(nodes.FindNode(change.path), {});
+  const uint64_t node = nodes.FindNode(change.path), file = nodes.FindFile(change.id);
+  if (action != ChangeAction::kWritten)
+    for (uint64_t changed : {node, file}) nodes.SetOwner(changed, {});
   notices_->Add(change);
+  // The kernel may know the file by another name alone.
+  std::u16string path;
+  if (file != node && nodes.FindPath(file, &path)) notices_->Add({action, path, {}});
 }
 
 void KernelMount::ForgetStatus(uint64_t node) {

@@ -193,6 +193,12 @@ uint64_t KernelNodes::FindNode(std::u16string_view path) {
   return node;
 }
 
+uint64_t KernelNodes::FindFile(uint64_t id) {
+  std::lock_guard lock(mutex_);
+  auto found = ids_.find(id);
+  return found == ids_.end() ? 0 : found->second;
+}
+
 bool KernelNodes::IsFolder(uint64_t node) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);

@@ -53,6 +53,7 @@ class KernelNodes {
   // it must not find nothing where there always was a file. Folders have none: a program that is in one stays there.
   bool FindSuccessor(uint64_t node, std::u16string* path);
   uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
+  uint64_t FindFile(uint64_t id);               // … by any name
   bool IsFolder(uint64_t node);
   std::vector<uint64_t> All();
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);

@@ -168,7 +168,7 @@ Task<int> TakeSetIds(CallPtr call, uint64_t node, HandlePtr handle) {
   if (int error = co_await ChangeOwner(call, changed, handle, asked, FUSE_SET_ATTR_MODE, known.value))
     co_return error;
   call->mount->ForgetStatus(changed);
-  call->Tell(ChangeAction::kDataChanged, handle->volume->files.PathOf(*handle->file));
+  call->Tell(ChangeAction::kDataChanged, *handle);
   co_return 0;
 }
 
@@ -189,11 +189,10 @@ Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, Ha
   }
   const uint64_t changed = NodeOf(*call, node, *handle);
   const int error = co_await ChangeStatus(call, changed, handle, asked, what);
-  const std::u16string path = volume->files.PathOf(*handle->file);
   if (is_own) co_await Close(handle);
   if (error != 0) co_return error;
   if (changed != node) call->mount->ForgetStatus(changed);
-  call->Tell(ChangeAction::kDataChanged, path);
+  call->Tell(ChangeAction::kDataChanged, *handle);
   call->mount->told_times.TellNext(node, what & FUSE_SET_ATTR_SIZE);
   co_return co_await ReplyStatus(call, node);
 }
@@ -232,7 +231,7 @@ Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
   const uint64_t changed = NodeOf(*call, node, *handle);
   const int error = co_await ChangeDescriptor(call, changed, handle, std::move(descriptor));
   call->mount->ForgetStatus(changed);
-  call->Tell(ChangeAction::kDataChanged, handle->volume->files.PathOf(*handle->file));
+  call->Tell(ChangeAction::kDataChanged, *handle);
   co_await Close(handle);
   co_return error;
 }

@@ -39,6 +39,7 @@ struct Change {
   uint32_t action = 0;
   std::u16string path;
   std::u16string new_path;  // of a renamed file
+  uint64_t id = 0;          // of a changed file: others may know it by another name
 };
 
 class Mount {
