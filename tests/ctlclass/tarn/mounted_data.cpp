@@ -424,6 +424,32 @@ TEST_CASE("a program knows where it is, whatever the kernel is told to forget") 
   close(inside);
 }
 
+TEST_CASE(
+    "a folder that takes another's place behind the volume has its own files, also while those are open") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  for (const char* name : {"one", "two"}) {
+    std::filesystem::create_directory(volume / name);
+    std::ofstream(volume / name + "/file") << name;
+  }
+  const int opened = open((volume / "one/file").c_str(), O_RDWR | O_CLOEXEC);
+  auto move = [&](const char* from, const char* to) {
+    constexpr int64_t kRenamed = 7, kSynchronous = 1;
+    int64_t values[] = {Address(from), Address(to), 0, 0, 0, 0};
+    int32_t lengths[std::size(values)] = {};
+    volume.files.Handle(TARN_Event_RenameOrMoveFile, Event(std::size(values), values, lengths));
+    CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                             {Address(from), kRenamed, Address(to), kSynchronous}) == 0);
+  };
+  move("\\one", "\\three");
+  move("\\two", "\\one");
+  CHECK(IsSoon([&] { return ReadAll(volume / "one/file") == "two"; }));
+  std::ofstream(volume / "one/file", std::ios::app) << " more";
+  CHECK(ReadAll(volume / "one/file") == "two more");
+  CHECK(ReadAll(volume / "three/file") == "one");
+  close(opened);
+}
+
 TEST_CASE("open() gets a file that is made anew while the application looks for the old one") {
   AtFolder volume;
   if (!volume.Mount()) return;

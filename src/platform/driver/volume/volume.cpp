@@ -161,10 +161,18 @@ void Volume::Notify(const std::vector<Change>& changes) {
   }
   has_told_changes = true;
   for (const Change& change : changes) {
+    const uint32_t action = change.action & ChangeAction::kMask;
+    const bool is_moved = action != ChangeAction::kModified && action != ChangeAction::kDataChanged;
     for (const std::u16string* path : {&change.path, &change.new_path}) {
       if (path->empty()) continue;
       if (std::shared_ptr<OpenFile> file = files.Find(*path)) file->is_stale = file->is_doubtful = true;
       CountChangeAt(*path);
+      // Another folder may be there now, and its files aren't those that programs have open.
+      if (!is_moved) continue;
+      for (const std::shared_ptr<OpenFile>& file : files.AllBelow(*path)) {
+        file->is_doubtful = true;
+        for (const auto& watcher : watchers) (*watcher)({change.action, files.PathOf(*file), {}});
+      }
     }
     for (const auto& watcher : watchers) (*watcher)(change);
   }
