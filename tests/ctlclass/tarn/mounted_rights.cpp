@@ -64,6 +64,30 @@ TEST_CASE("a permission that is taken behind the volume counts once the kernel a
   }
 }
 
+TEST_CASE("a permission that is taken behind the volume counts for the name of which that was told") {
+  AtFolder volume;
+  std::atomic<unsigned> mode{0644};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_GetFileSecurity || std::string_view(event.Text(0)) == "\\") return false;
+    const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor({mode, 0, 0});
+    std::ranges::copy(descriptor, event.Buffer(TARN_GetFileSecurity_SecurityDescriptor));
+    event.Set(TARN_GetFileSecurity_DescriptorLength, static_cast<int64_t>(descriptor.size()));
+    return true;
+  };
+  if (geteuid() != 0 || !volume.Mount({TARN_Property_UseHardLinks})) return;
+  REQUIRE(TryOpen(volume / "file", O_CREAT | O_WRONLY, mode) == 0);
+  std::filesystem::create_hard_link(volume / "file", volume / "other");
+  REQUIRE(volume.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);  // what was known is forgotten
+  REQUIRE(volume.volume.Call(TARN_Method_MountMedia, {0}) == 0);
+  AsUser(kUser, [&] { CHECK(TryOpen(volume / "other", O_RDONLY) == 0); });
+  mode = 0600;
+  constexpr int64_t kModified = 3, kSynchronous = 1;
+  auto address = [](const char* text) { return reinterpret_cast<intptr_t>(text); };
+  CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                           {address("\\file"), kModified, address(""), kSynchronous}) == 0);
+  AsUser(kUser, [&] { CHECK(TryOpen(volume / "file", O_RDONLY) == EACCES); });
+}
+
 TEST_CASE("a file whose every open is routed still has an owner, and can be changed and deleted") {
   AtFolder volume;
   const std::string real = volume.folder.Host("real"), file = volume / "file";
