@@ -1,5 +1,6 @@
-// The answers of the last day, as far as there is room. When a connection ends, its client can't know which of its calls were done, and sends those
-// without an answer again by the next one. Done twice, a removal takes the file that somebody else has made in between.
+// The answers of the last day, as far as there is room. When a connection ends, its client can't know which of its calls were
+// done, and sends those without an answer again by the next one. Done twice, a removal takes the file that somebody else has
+// made in between.
 //
 //   if (const NfsAnswer* known = answers.Find(call)) …         // done before
 //   const NfsAnswers::Begun begun(answers, call);              // until it is answered
