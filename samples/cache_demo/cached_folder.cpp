@@ -91,7 +91,9 @@ int CachedFolder::Replace(const std::string& name) {
   if (name == removed_) return ECANCELED;
   KnownVersions known = Known(name);
   if (int error = backend_.Complete(name, &known)) return error;
-  return cache_.SetTag(name, kKnownTag, &known, sizeof known).empty() ? backend_.Replace(name, known) : EIO;
+  return cache_.SetTag(name, kKnownTag, &known, KnownVersions::kVersionsSize).empty()
+             ? backend_.Replace(name, known)
+             : EIO;
 }
 
 // The cache's copy may be all that knows of a new size.
@@ -105,7 +107,7 @@ void CachedFolder::OnPurge(Event event) {
 
 KnownVersions CachedFolder::Known(const std::string& name) {
   KnownVersions known;
-  (void)cache_.GetTag(name, kKnownTag, &known, sizeof known);
+  (void)cache_.GetTag(name, kKnownTag, &known, KnownVersions::kVersionsSize);
   return known;
 }
 
@@ -129,7 +131,7 @@ Failure CachedFolder::OpenFile(const std::string& name, bool may_be_new) {
       cache_.Do(TarnCache_Method_OpenFile, {Address(name), Address(&size), Address(&kNoPrefetch), 0});
   if (!failure.empty() || is_cached) return failure;
   const KnownVersions known{now, now};
-  failure = cache_.SetTag(name, kKnownTag, &known, sizeof known);
+  failure = cache_.SetTag(name, kKnownTag, &known, KnownVersions::kVersionsSize);
   if (!failure.empty()) (void)CloseFile(name);
   return failure;
 }

@@ -132,7 +132,7 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
   if (is_unknown(here) || is_unknown(there)) return EAGAIN;
   if (here != nullptr && there != nullptr && AreAlike(*here, *there)) {
     if (S_ISDIR(here->st_mode) && !HasCompared(path) && files_.IsUntold(path)) news_.Note(path);
-    return 0;
+    if (S_ISDIR(here->st_mode) || !MayBeOther(path, *there)) return 0;
   }
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
@@ -186,6 +186,15 @@ int Comparison::Settle(const std::string& path, Status there) {
   return there != nullptr ? 0 : SettleFolder(path);
 }
 
+// What is here of the file goes then. As long as there is nothing, its time is enough.
+bool Comparison::MayBeOther(const std::string& path, const struct stat& there) {
+  if (files_.ChangeTime(path) == ChangeTimeOf(there)) return false;
+  if (remote_.MayBeOther(there, files_.Known(path).changed)) return true;
+  const NameGate::Pass pass(gate_, NameGate::kChange, {path});
+  if (!news_.IsOwn(path)) files_.NoteChangeTime(path, ChangeTimeOf(there));
+  return false;
+}
+
 bool Comparison::MayBeUntold(const std::string& path, const struct stat& here) {
   return (S_ISDIR(here.st_mode) || here.st_size == 0) && !HasCompared(path);
 }
@@ -208,8 +217,9 @@ int Comparison::SettleFile(const std::string& path, const struct stat& here, Sta
 int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there) {
   const Version now = VersionOf(there);
   const KnownVersions known = files_.Known(path);
+  if (remote_.MayBeOther(there, known.changed)) return Changed(files_.Follow(path, there));
   if (now == known.sent) {  // only permissions or times differ, or it was cut here
-    if (HasCompared(path) && here.st_size == there.st_size) return Changed(files_.Show(path, there));
+    if (HasCompared(path) && here.st_size == there.st_size) return Changed(files_.ShowThere(path, there));
     news_.Note(path);
     return 0;
   }

@@ -39,7 +39,12 @@ int Delivery::End(const std::string& path) {
   int error = files_.Look(path, &status);
   if (error == 0) error = remote_.Complete(path, status, &known);
   if (error == 0) error = RememberSent(path, known);
-  if (error == 0) error = Change(path, [&] { return remote_.Replace(path, known); });
+  if (error == 0) {
+    int64_t changed = known.changed;
+    files_.NoteChangeTime(path, 0);
+    error = Change(path, [&] { return remote_.Replace(path, known, &changed); });
+    files_.NoteChangeTime(path, changed);
+  }
   // From here on the version before is one that somebody has put back.
   if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
   news_.NoteOwn(path);
@@ -90,7 +95,7 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);
     return error;
   }
-  const KnownVersions known = files_.Known(path);
+  KnownVersions known = files_.Known(path);
   Version now;
   if (kind != News::kIsNew) {
     const int error = remote_.GetStatus(path, &there);
@@ -107,5 +112,8 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   }
   if (!is_known) return 0;  // it will go or show here instead
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
-  return remote_.SetAttributes(path, status);
+  files_.NoteChangeTime(path, 0);
+  const int error = remote_.SetAttributes(path, status, &known.changed);
+  files_.NoteChangeTime(path, known.changed);
+  return error;
 }

@@ -294,6 +294,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
+    int64_t changed = moved.changed;
     Move move(files_, from, to);
     int error = 0;
     const auto rename = [&] {
@@ -301,8 +302,9 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
       if (error == 0 && is_there) {
         // Somebody's newer version isn't deleted along with the one that is known here.
         const auto rename_there = [&] {
-          return remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr);
+          return remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr, &changed);
         };
+        files_.NoteChangeTime(from, 0);
         error = delivery_.Change(from, [&] { return delivery_.Change(to, rename_there); });
         is_there = error != ENOENT;
         if (!is_there) error = 0;
@@ -312,6 +314,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
         error = files_.Remember(*move.Id(), replaced);
       ahead_.Forget();
       if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
+      files_.NoteChangeTime(error == 0 ? to : from, is_there ? changed : replaced.changed);
     };
     if (!TryNow(rename)) error = ENOMEM;
     move.End(error == 0);

@@ -100,7 +100,10 @@ class RemoteDrive {
                          gate_,
                          writing_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
-                         [this] { LetSystemForget(); }};
+                         [this] {
+                           ahead_.Forget();
+                           LetSystemForget();
+                         }};
   Transfers transfers_{remote_, files_, news_, gate_, ahead_, delivery_, pieces_, comparison_};
   std::jthread sending_;
 };

@@ -21,7 +21,7 @@ constexpr int64_t kMiB = 1 << 20;
 constexpr char kContainer[] = "data", kReserve[] = "/reserve", kMachine[] = "/machine";
 constexpr int64_t kReserveSize = 4 * kMiB;
 constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
-constexpr char kUntold[] = "user.untold";
+constexpr char kUntold[] = "user.untold", kChangeTime[] = "user.changed";
 using FileName = std::array<char, 256>;
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
@@ -160,15 +160,37 @@ int LocalFiles::SendAnew(const std::string& path) {
 KnownVersions LocalFiles::Known(const std::string& path) {
   KnownVersions known;
   struct stat status;
-  if (!cache_.GetTag(IdOf(path), kKnownTag, &known, sizeof known) && Look(path, &status) == 0)
+  const std::string id = IdOf(path);
+  if (!cache_.GetTag(id, kKnownTag, &known, KnownVersions::kVersionsSize) && Look(path, &status) == 0)
     known.there = known.sent = VersionOf(status);
+  if (cache_.HasFile(id)) known.changed = ChangeTime(path);
   return known;
 }
 
 // Fails while the cache closes: what the remote then took would later pass for somebody else's.
 int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
   if (!MayHave(path)) return 0;  // its own size and time will do
-  return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, sizeof known));
+  return ErrnoOf(cache_.SetTag(path, kKnownTag, &known, KnownVersions::kVersionsSize));
+}
+
+int64_t LocalFiles::ChangeTime(const std::string& path) const {
+  int64_t changed = 0;
+  const Descriptor file = names_.Open(path, O_PATH);
+  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
+  return getxattr(opened.c_str(), kChangeTime, &changed, sizeof changed) == sizeof changed ? changed : 0;
+}
+
+void LocalFiles::NoteChangeTime(const std::string& path, int64_t changed) {
+  const Descriptor file = names_.Open(path, O_PATH);
+  struct stat status;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return;
+  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
+  const auto note = [&] { return setxattr(opened.c_str(), kChangeTime, &changed, sizeof changed, 0); };
+  const bool is_readable = (status.st_mode & S_IRUSR) != 0;  // else it would be noted again and again
+  if (note() == 0 || errno != EACCES || !is_readable) return;
+  chmod(opened.c_str(), status.st_mode | S_IWUSR);
+  (void)note();
+  chmod(opened.c_str(), status.st_mode);
 }
 
 int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_remote_there) {
@@ -181,7 +203,8 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_re
   if (HasChanges(path)) return 0;  // or the remote has never seen it
   if (int error = Open(path, needs_rest)) return error;
   const Version now = VersionOf(status);
-  const int error = cache_.GetTag(path, kKnownTag, &known, sizeof known) ? 0 : Remember(path, {now, now});
+  const int error =
+      cache_.GetTag(path, kKnownTag, &known, KnownVersions::kVersionsSize) ? 0 : Remember(path, {now, now});
   Close(path);
   return error;
 }
@@ -252,6 +275,8 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
     }
     const Descriptor file(openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     const timespec times[] = {there.st_atim, there.st_mtim};
+    const int64_t changed = ChangeTimeOf(there);
+    (void)fsetxattr(file.Get(), kChangeTime, &changed, sizeof changed, 0);
     struct stat own;
     const bool is_made =
         file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 && fstat(file.Get(), &own) == 0 &&
@@ -262,12 +287,12 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
 }
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there) {
-  if (!cache_.HasFile(path)) return Show(path, there);
+  if (!cache_.HasFile(path)) return ShowThere(path, there);
   // Until all of it is saved: after a kill a size that is saved already would count as cut here, and the remote's file be cut.
   int error = Remember(path, {});
   if (error == 0) error = SetSize(path, 0);  // also drops what is just arriving
   if (error == 0) error = SetSize(path, there.st_size);
-  if (error == 0) error = Show(path, there);
+  if (error == 0) error = ShowThere(path, there);
   if (error == 0) error = Save(path);
   return error != 0 ? error : Remember(path, {VersionOf(there), VersionOf(there)});
 }
@@ -309,6 +334,12 @@ int LocalFiles::Show(const std::string& path, const struct stat& status) {
   const Descriptor file = names_.Open(path, O_WRONLY);
   if (!file.IsOpen() || ftruncate(file.Get(), status.st_size) != 0) return errno;
   return names_.SetAttributes(path, status);
+}
+
+int LocalFiles::ShowThere(const std::string& path, const struct stat& there) {
+  const int error = Show(path, there);
+  if (error == 0) NoteChangeTime(path, ChangeTimeOf(there));
+  return error;
 }
 
 void LocalFiles::KeepReserve() const {

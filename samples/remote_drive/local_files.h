@@ -46,6 +46,10 @@ class LocalFiles {
   // What the remote has of the file, as far as is known here: `sent` is what the bytes here belong to.
   KnownVersions Known(const std::string& path);
   int Remember(const std::string& path, const KnownVersions& known);
+  // ChangeTimeOf the remote's file, from before its bytes were read; 0 for unknown, as while it is changed from here: after a kill it
+  // could pass for somebody else's. It stays with the name, and Known has it for files that are in the cache.
+  int64_t ChangeTime(const std::string& path) const;
+  void NoteChangeTime(const std::string& path, int64_t changed);
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);
@@ -71,8 +75,9 @@ class LocalFiles {
   // name is missing, although nobody has deleted it.
   bool HasMachineStarted() const;  // since NoteStart
   void NoteStart() const;
-  int RestoreName(const std::string& id);                        // if the remote lacks what is here of it
-  int Show(const std::string& path, const struct stat& status);  // its size, permissions and times
+  int RestoreName(const std::string& id);                            // if the remote lacks what is here of it
+  int Show(const std::string& path, const struct stat& status);      // its size, permissions and times
+  int ShowThere(const std::string& path, const struct stat& there);  // the same for those of the remote
 
   // With the names below it. Folders that hold files with changes aren't for this.
   int Forget(const std::string& path);

@@ -98,13 +98,18 @@ int Remote::Complete(const std::string& path, const struct stat& status, KnownVe
   return whole_files_.Complete(path, status, known);
 }
 
-int Remote::Replace(const std::string& path, const KnownVersions& known) {
+int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
   const int error = Ask();
-  return error != 0 ? error : whole_files_.Replace(path, known);
+  return error != 0 ? error : whole_files_.Replace(path, known, changed);
 }
 
-int Remote::SetAttributes(const std::string& path, const struct stat& status) const {
-  return files_.SetAttributes(path, status);
+int Remote::SetAttributes(const std::string& path, const struct stat& status, int64_t* changed) const {
+  struct stat there;
+  const bool is_known =
+      changed != nullptr && files_.GetStatus(path, &there) == 0 && !MayBeOther(there, *changed);
+  if (int error = files_.SetAttributes(path, status)) return error;
+  if (is_known && files_.GetStatus(path, &there) == 0) *changed = ChangeTimeOf(there);
+  return 0;
 }
 
 int Remote::MakeFolder(const std::string& path) const {
@@ -118,7 +123,7 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
   struct stat status;
   if (files_.GetStatus(path, &status) != 0) return UnlessMissing(-1);
   const bool is_folder = S_ISDIR(status.st_mode);
-  if (!is_folder && !known.Has(VersionOf(status))) return EBUSY;
+  if (!is_folder && (!known.Has(VersionOf(status)) || MayBeOther(status, known.changed))) return EBUSY;
   std::vector<FolderEntry> entries;
   if (is_folder) (void)ListShown(path, &entries);  // what a kill left in it goes
   return UnlessMissing(files_.Find(path).With(
@@ -126,13 +131,15 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
 }
 
 int Remote::Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
-                   const KnownVersions* moved) {
+                   const KnownVersions* moved, int64_t* changed) {
   if (int error = Ask()) return error;
   whole_files_.GiveUp(from);
   struct stat status;
   if (files_.GetStatus(from, &status) != 0) return errno;
+  const bool is_known = changed != nullptr && !MayBeOther(status, *changed);
   if (!S_ISDIR(status.st_mode)) {
-    if (moved != nullptr && !moved->Has(VersionOf(status))) return ENOENT;
+    if (moved != nullptr && (!moved->Has(VersionOf(status)) || MayBeOther(status, moved->changed)))
+      return ENOENT;
     const Place target = files_.Find(to);
     if (!target.folder.IsOpen() && errno != ENOENT) return errno;  // a newer file may be there
     if (target.folder.IsOpen())
@@ -143,5 +150,6 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
     files_.MakeFoldersTo(to, &names_);
     result = files_.Rename(from, to);
   }
+  if (result == 0 && is_known && files_.GetStatus(to, &status) == 0) *changed = ChangeTimeOf(status);
   return ErrorOf(result);
 }

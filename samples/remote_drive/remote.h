@@ -28,6 +28,11 @@ class Remote {
 
   int List(const std::string& folder, std::vector<FolderEntry>* entries) const;
   int GetStatus(const std::string& path, struct stat* status) const;
+  // As in whole_files.h. What follows and takes a `changed` sets it to the new time, which is by our own doing. But that of a file
+  // that was perhaps another one before stays as it is, so that it still shows.
+  bool MayBeOther(const struct stat& there, int64_t changed) const {
+    return ::MayBeOther(files_.Root(), there, changed);
+  }
   // All bytes are of that version.
   int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
            Version* version) const;
@@ -38,18 +43,19 @@ class Remote {
   // With the last piece.
   int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
   // One that isn't known stays beside it (whole_files.h).
-  int Replace(const std::string& path, const KnownVersions& known);
+  int Replace(const std::string& path, const KnownVersions& known, int64_t* changed);
   // What has arrived so far takes room there.
   void GiveUp(const std::string& path) { whole_files_.GiveUp(path); }
 
-  int SetAttributes(const std::string& path, const struct stat& status) const;  // permissions and times
-  int MakeFolder(const std::string& path) const;                                // with those that lead to it
+  // Permissions and times.
+  int SetAttributes(const std::string& path, const struct stat& status, int64_t* changed = nullptr) const;
+  int MakeFolder(const std::string& path) const;  // with those that lead to it
   // EBUSY for a file that isn't known. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
   // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there, and with
   // `moved` for one that isn't known either: it stays where it is.
   int Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
-             const KnownVersions* moved = nullptr);
+             const KnownVersions* moved = nullptr, int64_t* changed = nullptr);
 
  private:
   int Ask() const;  // one round trip

@@ -2,8 +2,11 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/file.h>
+#include <sys/vfs.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <ctime>
@@ -32,10 +35,27 @@ int RenameToFreeName(int folder, const std::string& from, const std::string& to)
   return ErrorOf(renameat(folder, from.c_str(), folder, to.c_str()));
 }
 
+int64_t Nanoseconds(const timespec& time) {
+  return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec;
+}
+
 }  // namespace
 
 Version VersionOf(const struct stat& status) {
-  return {status.st_size, status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec};
+  return {status.st_size, Nanoseconds(status.st_mtim)};
+}
+
+int64_t ChangeTimeOf(const struct stat& status) {
+  return Nanoseconds(status.st_ctim);
+}
+
+bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
+  constexpr int64_t kWithOwnTime[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC,
+                                      F2FS_SUPER_MAGIC, TMPFS_MAGIC,     OVERLAYFS_SUPER_MAGIC,
+                                      NFS_SUPER_MAGIC};
+  struct statfs system;
+  return changed != 0 && changed != ChangeTimeOf(there) && fstatfs(folder, &system) == 0 &&
+         std::ranges::count(kWithOwnTime, system.f_type) > 0;
 }
 
 // Beside the file that it will replace.
@@ -60,7 +80,7 @@ class WholeFiles::Arriving {
 
   int Write(int64_t position, const char* bytes, int64_t count);
   int Complete(const struct stat& status, KnownVersions* known);
-  int Replace(const KnownVersions& known);
+  int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
   Place target_;
@@ -97,11 +117,13 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   return 0;
 }
 
-int WholeFiles::Arriving::Replace(const KnownVersions& known) {
+int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   if (int error = SetAsideUnlessKnown(target_, known)) return error;
   const int folder = target_.folder.Get();
   if (renameat(folder, name_.c_str(), folder, target_.name.c_str()) != 0) return errno;
   name_.clear();
+  struct stat now;
+  if (changed != nullptr) *changed = fstat(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return opened.IsOpen() ? ErrorOf(fsync(opened.Get())) : errno;
 }
@@ -127,9 +149,9 @@ int WholeFiles::Complete(const std::string& path, const struct stat& status, Kno
   return file == nullptr ? EINVAL : file->Complete(status, known);
 }
 
-int WholeFiles::Replace(const std::string& path, const KnownVersions& known) {
+int WholeFiles::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
   const auto file = Find(path);
-  const int error = file == nullptr ? EINVAL : file->Replace(known);
+  const int error = file == nullptr ? EINVAL : file->Replace(known, changed);
   GiveUp(path);
   return error;
 }
@@ -201,7 +223,7 @@ int SetAsideUnlessKnown(const Place& place, const KnownVersions& known) {
   struct stat now;
   const int folder = place.folder.Get();
   if (fstatat(folder, place.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT ? 0 : errno;
-  if (known.Has(VersionOf(now))) return 0;
+  if (known.Has(VersionOf(now)) && !MayBeOther(folder, now, known.changed)) return 0;
   const int error =
       TakeNameBeside(place.name, "changed elsewhere " + TimeInName(now.st_mtim),
                      [&](const std::string& name) { return RenameToFreeName(folder, place.name, name); });

@@ -31,10 +31,21 @@ struct Version {
 };
 Version VersionOf(const struct stat& status);
 
+// Of a change of any kind, also of its name or permissions (st_ctim): programs may change a file and keep its size and time, or give
+// its name to another one that has the same.
+int64_t ChangeTimeOf(const struct stat& status);
+// Whether a file of the same version may have other bytes than when `changed` was its ChangeTimeOf; 0 for unknown. Never on file
+// systems that don't keep such a time, or make it up, as many on networks: each save would leave a copy there.
+bool MayBeOther(int folder, const struct stat& there, int64_t changed);
+
 // What the one who sends a file knows of the folder's.
 struct KnownVersions {
-  Version there;  // when it was last looked at
-  Version sent;   // and may have arrived, or not
+  Version there;        // when it was last looked at
+  Version sent;         // and may have arrived, or not
+  int64_t changed = 0;  // ChangeTimeOf the former, or 0 for unknown
+  // For who keeps them: of the versions alone, with which this begins.
+  static constexpr int32_t kVersionsSize = 2 * sizeof(Version);
+
   // Nobody's work is lost with this one.
   bool Has(const Version& version) const {
     return version == Version() || version == there || version == sent;
@@ -49,7 +60,8 @@ class WholeFiles {
   int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
   // Gives it the permissions and times of `status`, and has it on the disk.
   int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
-  int Replace(const std::string& path, const KnownVersions& known);
+  // `changed` is then the time of the one that has arrived.
+  int Replace(const std::string& path, const KnownVersions& known, int64_t* changed = nullptr);
   // What is on its way at or below the path goes, as with this object.
   void GiveUp(const std::string& path);
 

@@ -60,6 +60,30 @@ echo unseen >remote/letter # the drive has just looked, and does so again only i
 rm mnt/letter
 exec 5<&-
 await shows mnt/letter unseen
+
+# Photos of a burst have one size and one time, and are numbered anew. What is done from here counts as nobody else's.
+for i in 1 2 3; do
+  echo "photo $i" >remote/new
+  touch -d @1 remote/new
+  mv remote/new remote/photo-$i
+done
+await shows mnt/photo-2 "photo 2"
+mv remote/photo-2 remote/photo-1
+mv remote/photo-3 remote/photo-2
+await shows mnt/photo-2 "photo 3"
+touch remote/.offline
+sleep 1.5
+echo turned >mnt/photo-2
+mv remote/photo-1 remote/photo-2
+rm remote/.offline
+await shows remote/photo-2 turned
+shows remote/photo-2\ * "photo 2"
+chmod 600 mnt/photo-2
+sleep 1.5
+mv mnt/photo-2 mnt/turned
+echo "turned back" >mnt/turned
+await shows remote/turned "turned back"
+if exists "remote/turned *"; then exit 1; fi
 stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
