@@ -12,6 +12,9 @@
 #include <ctime>
 #include <random>
 
+#include "access_list.h"
+#include "attributes.h"
+
 namespace {
 
 constexpr char kArriving[] = ".arriving-";
@@ -102,15 +105,20 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
 int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* known) {
   struct stat now;
   Version there;
+  mode_t most = ALLPERMS;
   if (fstatat(target_.folder.Get(), target_.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0) {
     there = VersionOf(now);
     if (geteuid() == 0 && fchown(file_.Get(), now.st_uid, now.st_gid) != 0) return errno;
+    const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (old.IsOpen() && TakeAttributes(file_, old) != 0) most = WithinAccessList(old, most);
   } else if (errno != ENOENT) {
     return errno;  // the folder's would no longer be known
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
-  if (fstat(file_.Get(), &now) != 0 || fchmod(file_.Get(), PermissionsFor(now, status)) != 0 ||
-      futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 || fstat(file_.Get(), &now) != 0)
+  if (fstat(file_.Get(), &now) != 0) return errno;
+  const mode_t permissions = PermissionsFor(now, status) & most;
+  if (fchmod(file_.Get(), permissions) != 0 || futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 ||
+      fstat(file_.Get(), &now) != 0)
     return errno;
   if (known->Has(there)) known->there = there;
   known->sent = VersionOf(now);  // with a time that the folder can keep

@@ -58,7 +58,8 @@ class WholeFiles {
 
   // Position 0 begins anew.
   int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
-  // Gives it the permissions and times of `status`, and has it on the disk.
+  // Gives it the permissions and times of `status`, with the attributes of the one that it will replace (attributes.h), and has it on
+  // the disk.
   int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
   // `changed` is then the time of the one that has arrived.
   int Replace(const std::string& path, const KnownVersions& known, int64_t* changed = nullptr);

@@ -1,0 +1,45 @@
+// A file on the remote is replaced by a newer one, and stays as private as it was.
+#include <doctest/doctest.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sys/xattr.h>
+
+#include <cerrno>
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "platform/files/temp_folder.h"
+#include "shared/whole_files.h"
+
+TEST_CASE("what replaces a file has its access control list") {
+  const tarn::platform::TempFolder folder;
+  const std::string file = folder.Host("letter"), name = "system.posix_acl_access";
+  std::ofstream(file) << "old";
+  // The owner lets one colleague read it, and nobody of its group.
+  const uint32_t nobody = static_cast<uint32_t>(ACL_UNDEFINED_ID);
+  const posix_acl_xattr_entry entries[] = {{ACL_USER_OBJ, ACL_READ | ACL_WRITE, nobody},
+                                           {ACL_USER, ACL_READ, 1001},
+                                           {ACL_GROUP_OBJ, 0, nobody},
+                                           {ACL_MASK, ACL_READ, nobody},
+                                           {ACL_OTHER, 0, nobody}};
+  const posix_acl_xattr_header header{POSIX_ACL_XATTR_VERSION};
+  std::string list(reinterpret_cast<const char*>(&header), sizeof header);
+  list.append(reinterpret_cast<const char*>(entries), sizeof entries);
+  if (setxattr(file.c_str(), name.c_str(), list.data(), list.size(), 0) != 0) {
+    MESSAGE("no lists here: " << errno);
+    return;
+  }
+  struct stat status;
+  REQUIRE(stat(file.c_str(), &status) == 0);
+
+  const Beneath files(folder.Host().c_str());
+  WholeFiles whole_files(files);
+  KnownVersions known{VersionOf(status), VersionOf(status)};
+  REQUIRE(whole_files.Send("/letter", 0, "newer", 5) == 0);
+  REQUIRE(whole_files.Complete("/letter", status, &known) == 0);
+  REQUIRE(whole_files.Replace("/letter", known) == 0);
+  std::string now(list.size() + 1, '\0');
+  REQUIRE(getxattr(file.c_str(), name.c_str(), now.data(), now.size()) == std::ssize(list));
+  CHECK(now.starts_with(list));
+}
