@@ -132,7 +132,8 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
   if (is_unknown(here) || is_unknown(there)) return EAGAIN;
   if (here != nullptr && there != nullptr && AreAlike(*here, *there)) {
     if (S_ISDIR(here->st_mode) && !HasCompared(path) && files_.IsUntold(path)) news_.Note(path);
-    if (S_ISDIR(here->st_mode) || !MayBeOther(path, *there)) return 0;
+    if (S_ISDIR(here->st_mode)) return SettlePermissions(path, *here, *there);
+    if (!MayBeOther(path, *here, *there)) return 0;
   }
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
@@ -186,12 +187,26 @@ int Comparison::Settle(const std::string& path, Status there) {
   return there != nullptr ? 0 : SettleFolder(path);
 }
 
+// Those for its owner don't count: here he may always add what the remote has in it.
+int Comparison::SettlePermissions(const std::string& folder, const struct stat& here,
+                                  const struct stat& there) {
+  const bool is_same = (here.st_mode | S_IRWXU) == (there.st_mode | S_IRWXU);
+  if (is_same && !files_.HasOwnPermissions(folder, here)) return 0;
+  const NameGate::Pass pass(gate_, NameGate::kTransfer, {folder});  // what is in it goes on
+  if (news_.Has(folder) || news_.IsOwn(folder) || files_.IsUntold(folder)) return 0;
+  if (!is_same) return Changed(files_.ShowPermissions(folder, there));
+  files_.NoteSamePermissions(folder, here);
+  return 0;
+}
+
 // What is here of the file goes then. As long as there is nothing, its time is enough.
-bool Comparison::MayBeOther(const std::string& path, const struct stat& there) {
+bool Comparison::MayBeOther(const std::string& path, const struct stat& here, const struct stat& there) {
   if (files_.ChangeTime(path) == ChangeTimeOf(there)) return false;
   if (remote_.MayBeOther(there, files_.Known(path).changed)) return true;
   const NameGate::Pass pass(gate_, NameGate::kChange, {path});
-  if (!news_.IsOwn(path)) files_.NoteChangeTime(path, ChangeTimeOf(there));
+  if (news_.IsOwn(path)) return false;
+  files_.NoteChangeTime(path, ChangeTimeOf(there));
+  files_.NoteSamePermissions(path, here);
   return false;
 }
 

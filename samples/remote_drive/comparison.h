@@ -60,7 +60,8 @@ class Comparison {
   int SettleFolder(const std::string& path);
   int SettleFile(const std::string& path, const struct stat& here, Status there);
   int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there);
-  bool MayBeOther(const std::string& path, const struct stat& there);
+  int SettlePermissions(const std::string& folder, const struct stat& here, const struct stat& there);
+  bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
   void Report(const std::string& path, int error) const;
   int Changed(int error) const;  // the same error

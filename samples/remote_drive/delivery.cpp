@@ -23,8 +23,9 @@ int Delivery::Change(const std::string& path, const std::function<int()>& change
                           ((here.st_mode & S_IWUSR) == 0 || news_.Has(folder));
     if (!is_by_us) return error;
     files_.NoteUntold(folder, true);
+    files_.NoteSamePermissions(folder, {});  // the remote's are to be replaced, then
     there.st_mode |= S_IWUSR;
-    if (remote_.SetAttributes(folder, there) != 0) return error;
+    if (remote_.SetAttributes(folder, there, false) != 0) return error;
     news_.Note(folder);
     error = change();
   }
@@ -37,7 +38,8 @@ int Delivery::End(const std::string& path) {
   struct stat status;
   KnownVersions known = files_.Known(path);
   int error = files_.Look(path, &status);
-  if (error == 0) error = remote_.Complete(path, status, &known);
+  const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
+  if (error == 0) error = remote_.Complete(path, status, &known, keeps_permissions);
   if (error == 0) error = RememberSent(path, known);
   if (error == 0) {
     int64_t changed = known.changed;
@@ -47,6 +49,7 @@ int Delivery::End(const std::string& path) {
   }
   // From here on the version before is one that somebody has put back.
   if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
+  if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   news_.NoteOwn(path);
   if (error != 0 && !news.empty()) KeepNews(std::move(news), error);
   ahead_.Forget();
@@ -89,9 +92,11 @@ void Delivery::TellNews(const std::string& path) {
 int Delivery::Tell(const std::string& path, News::Kind kind) {
   struct stat status, there;
   if (files_.Look(path, &status) != 0) return 0;
+  const bool keeps_permissions = !files_.HasOwnPermissions(path, status);
   if (S_ISDIR(status.st_mode)) {
     int error = Change(path, [&] { return remote_.MakeFolder(path); });
-    if (error == 0) error = remote_.SetAttributes(path, status);
+    if (error == 0) error = remote_.SetAttributes(path, status, keeps_permissions);
+    if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
     if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);
     return error;
   }
@@ -113,7 +118,8 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   if (!is_known) return 0;  // it will go or show here instead
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   files_.NoteChangeTime(path, 0);
-  const int error = remote_.SetAttributes(path, status, &known.changed);
+  const int error = remote_.SetAttributes(path, status, keeps_permissions, &known.changed);
+  if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   files_.NoteChangeTime(path, known.changed);
   return error;
 }

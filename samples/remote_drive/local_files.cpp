@@ -21,7 +21,7 @@ constexpr int64_t kMiB = 1 << 20;
 constexpr char kContainer[] = "data", kReserve[] = "/reserve", kMachine[] = "/machine";
 constexpr int64_t kReserveSize = 4 * kMiB;
 constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
-constexpr char kUntold[] = "user.untold", kChangeTime[] = "user.changed";
+constexpr char kUntold[] = "user.untold", kChangeTime[] = "user.changed", kPermissions[] = "user.permissions";
 using FileName = std::array<char, 256>;
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
@@ -174,18 +174,35 @@ int LocalFiles::Remember(const std::string& path, const KnownVersions& known) {
 }
 
 int64_t LocalFiles::ChangeTime(const std::string& path) const {
-  int64_t changed = 0;
-  const Descriptor file = names_.Open(path, O_PATH);
-  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  return getxattr(opened.c_str(), kChangeTime, &changed, sizeof changed) == sizeof changed ? changed : 0;
+  return ReadNote(path, kChangeTime);
 }
 
 void LocalFiles::NoteChangeTime(const std::string& path, int64_t changed) {
+  struct stat status;
+  if (Look(path, &status) == 0 && S_ISREG(status.st_mode)) WriteNote(path, kChangeTime, changed);
+}
+
+bool LocalFiles::HasOwnPermissions(const std::string& path, const struct stat& here) const {
+  return ReadNote(path, kPermissions) != here.st_mode;
+}
+
+void LocalFiles::NoteSamePermissions(const std::string& path, const struct stat& here) {
+  WriteNote(path, kPermissions, here.st_mode);
+}
+
+int64_t LocalFiles::ReadNote(const std::string& path, const char* name) const {
+  int64_t value = 0;
+  const Descriptor file = names_.Open(path, O_PATH);
+  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
+  return getxattr(opened.c_str(), name, &value, sizeof value) == sizeof value ? value : 0;
+}
+
+void LocalFiles::WriteNote(const std::string& path, const char* name, int64_t value) {
   const Descriptor file = names_.Open(path, O_PATH);
   struct stat status;
-  if (!file.IsOpen() || fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode)) return;
+  if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return;
   const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  const auto note = [&] { return setxattr(opened.c_str(), kChangeTime, &changed, sizeof changed, 0); };
+  const auto note = [&] { return setxattr(opened.c_str(), name, &value, sizeof value, 0); };
   const bool is_readable = (status.st_mode & S_IRUSR) != 0;  // else it would be noted again and again
   if (note() == 0 || errno != EACCES || !is_readable) return;
   chmod(opened.c_str(), status.st_mode | S_IWUSR);
@@ -275,15 +292,15 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
     }
     const Descriptor file(openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
     const timespec times[] = {there.st_atim, there.st_mtim};
-    const int64_t changed = ChangeTimeOf(there);
-    (void)fsetxattr(file.Get(), kChangeTime, &changed, sizeof changed, 0);
     struct stat own;
     const bool is_made =
         file.IsOpen() && ftruncate(file.Get(), there.st_size) == 0 && fstat(file.Get(), &own) == 0 &&
         fchmod(file.Get(), PermissionsFor(own, there)) == 0 && futimens(file.Get(), times) == 0;
     return is_made ? 0 : -1;
   });
-  return made == 0 ? 0 : errno;
+  if (made != 0) return errno;
+  NoteThere(path, there);
+  return 0;
 }
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there) {
@@ -338,8 +355,23 @@ int LocalFiles::Show(const std::string& path, const struct stat& status) {
 
 int LocalFiles::ShowThere(const std::string& path, const struct stat& there) {
   const int error = Show(path, there);
-  if (error == 0) NoteChangeTime(path, ChangeTimeOf(there));
+  if (error == 0) NoteThere(path, there);
   return error;
+}
+
+int LocalFiles::ShowPermissions(const std::string& folder, const struct stat& there) {
+  struct stat status;
+  if (int error = Look(folder, &status)) return error;
+  status.st_mode = there.st_mode | S_IRWXU;
+  const int error = names_.SetAttributes(folder, status);
+  if (error == 0) NoteThere(folder, there);
+  return error;
+}
+
+void LocalFiles::NoteThere(const std::string& path, const struct stat& there) {
+  struct stat here;
+  NoteChangeTime(path, ChangeTimeOf(there));
+  if (Look(path, &here) == 0) NoteSamePermissions(path, here);
 }
 
 void LocalFiles::KeepReserve() const {

@@ -50,6 +50,10 @@ class LocalFiles {
   // could pass for somebody else's. It stays with the name, and Known has it for files that are in the cache.
   int64_t ChangeTime(const std::string& path) const;
   void NoteChangeTime(const std::string& path, int64_t changed);
+  // Whether the permissions of a file or folder were changed here since both sides had the same, or nobody knows. Else what is told
+  // there must not bring back these: somebody may have made it private.
+  bool HasOwnPermissions(const std::string& path, const struct stat& here) const;
+  void NoteSamePermissions(const std::string& path, const struct stat& here);
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);
@@ -78,6 +82,7 @@ class LocalFiles {
   int RestoreName(const std::string& id);                            // if the remote lacks what is here of it
   int Show(const std::string& path, const struct stat& status);      // its size, permissions and times
   int ShowThere(const std::string& path, const struct stat& there);  // the same for those of the remote
+  int ShowPermissions(const std::string& folder, const struct stat& there);
 
   // With the names below it. Folders that hold files with changes aren't for this.
   int Forget(const std::string& path);
@@ -116,6 +121,9 @@ class LocalFiles {
   int SetSize(const std::string& path, int64_t size);
   bool HasRoomFor(int64_t size) const;
   std::string IdOf(const std::string& path);
+  void NoteThere(const std::string& path, const struct stat& there);  // it shows here
+  int64_t ReadNote(const std::string& path, const char* name) const;  // 0 without one
+  void WriteNote(const std::string& path, const char* name, int64_t value);
 
   const std::string place_;
   const Beneath names_;

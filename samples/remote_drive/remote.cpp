@@ -94,8 +94,9 @@ int Remote::Send(const std::string& path, int64_t position, const char* bytes, i
   return whole_files_.Send(path, position, bytes, count);
 }
 
-int Remote::Complete(const std::string& path, const struct stat& status, KnownVersions* known) {
-  return whole_files_.Complete(path, status, known);
+int Remote::Complete(const std::string& path, const struct stat& status, KnownVersions* known,
+                     bool keeps_permissions) {
+  return whole_files_.Complete(path, status, known, keeps_permissions);
 }
 
 int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
@@ -103,11 +104,13 @@ int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t
   return error != 0 ? error : whole_files_.Replace(path, known, changed);
 }
 
-int Remote::SetAttributes(const std::string& path, const struct stat& status, int64_t* changed) const {
-  struct stat there;
-  const bool is_known =
-      changed != nullptr && files_.GetStatus(path, &there) == 0 && !MayBeOther(there, *changed);
-  if (int error = files_.SetAttributes(path, status)) return error;
+int Remote::SetAttributes(const std::string& path, const struct stat& status, bool keeps_permissions,
+                          int64_t* changed) const {
+  struct stat there, wanted = status;
+  if (files_.GetStatus(path, &there) != 0) return errno;
+  const bool is_known = changed != nullptr && !MayBeOther(there, *changed);
+  if (keeps_permissions) wanted.st_mode = there.st_mode;
+  if (int error = files_.SetAttributes(path, wanted)) return error;
   if (is_known && files_.GetStatus(path, &there) == 0) *changed = ChangeTimeOf(there);
   return 0;
 }

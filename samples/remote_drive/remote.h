@@ -41,14 +41,16 @@ class Remote {
   // lead to it are made.
   int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
   // With the last piece.
-  int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
+  int Complete(const std::string& path, const struct stat& status, KnownVersions* known,
+               bool keeps_permissions);
   // One that isn't known stays beside it (whole_files.h).
   int Replace(const std::string& path, const KnownVersions& known, int64_t* changed);
   // What has arrived so far takes room there.
   void GiveUp(const std::string& path) { whole_files_.GiveUp(path); }
 
-  // Permissions and times.
-  int SetAttributes(const std::string& path, const struct stat& status, int64_t* changed = nullptr) const;
+  // Permissions and times, or the latter alone.
+  int SetAttributes(const std::string& path, const struct stat& status, bool keeps_permissions,
+                    int64_t* changed = nullptr) const;
   int MakeFolder(const std::string& path) const;  // with those that lead to it
   // EBUSY for a file that isn't known. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);

@@ -82,7 +82,7 @@ class WholeFiles::Arriving {
   Arriving& operator=(const Arriving&) = delete;
 
   int Write(int64_t position, const char* bytes, int64_t count);
-  int Complete(const struct stat& status, KnownVersions* known);
+  int Complete(const struct stat& status, KnownVersions* known, bool keeps_permissions);
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
@@ -102,12 +102,13 @@ int WholeFiles::Arriving::Write(int64_t position, const char* bytes, int64_t cou
   return error_;
 }
 
-int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* known) {
-  struct stat now;
+int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* known, bool keeps_permissions) {
+  struct stat now, like = status;
   Version there;
   mode_t most = ALLPERMS;
   if (fstatat(target_.folder.Get(), target_.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0) {
     there = VersionOf(now);
+    if (keeps_permissions) like = now;
     if (geteuid() == 0 && fchown(file_.Get(), now.st_uid, now.st_gid) != 0) return errno;
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     if (old.IsOpen() && TakeAttributes(file_, old) != 0) most = WithinAccessList(old, most);
@@ -116,7 +117,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (fstat(file_.Get(), &now) != 0) return errno;
-  const mode_t permissions = PermissionsFor(now, status) & most;
+  const mode_t permissions = PermissionsFor(now, like) & most;
   if (fchmod(file_.Get(), permissions) != 0 || futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 ||
       fstat(file_.Get(), &now) != 0)
     return errno;
@@ -152,9 +153,10 @@ int WholeFiles::Send(const std::string& path, int64_t position, const char* byte
   return file == nullptr ? EINVAL : file->Write(position, bytes, count);
 }
 
-int WholeFiles::Complete(const std::string& path, const struct stat& status, KnownVersions* known) {
+int WholeFiles::Complete(const std::string& path, const struct stat& status, KnownVersions* known,
+                         bool keeps_permissions) {
   const auto file = Find(path);
-  return file == nullptr ? EINVAL : file->Complete(status, known);
+  return file == nullptr ? EINVAL : file->Complete(status, known, keeps_permissions);
 }
 
 int WholeFiles::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {

@@ -59,8 +59,9 @@ class WholeFiles {
   // Position 0 begins anew.
   int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
   // Gives it the permissions and times of `status`, with the attributes of the one that it will replace (attributes.h), and has it on
-  // the disk.
-  int Complete(const std::string& path, const struct stat& status, KnownVersions* known);
+  // the disk. With `keeps_permissions` those of that one count, too.
+  int Complete(const std::string& path, const struct stat& status, KnownVersions* known,
+               bool keeps_permissions = false);
   // `changed` is then the time of the one that has arrived.
   int Replace(const std::string& path, const KnownVersions& known, int64_t* changed = nullptr);
   // What is on its way at or below the path goes, as with this object.

@@ -84,6 +84,22 @@ mv mnt/photo-2 mnt/turned
 echo "turned back" >mnt/turned
 await shows remote/turned "turned back"
 if exists "remote/turned *"; then exit 1; fi
+
+mkdir remote/salaries
+echo old >remote/salaries/letter
+await shows mnt/salaries/letter old
+touch remote/.offline
+sleep 1.5
+chmod 700 remote/salaries
+chmod 600 remote/salaries/letter
+touch mnt/salaries
+echo new >mnt/salaries/letter
+rm remote/.offline
+await shows remote/salaries/letter new
+are_private() { test "$(stat -c %a "$1/salaries" "$1/salaries/letter")" = "700
+600"; }
+await are_private mnt
+are_private remote
 stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
