@@ -137,6 +137,7 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
   }
   const bool is_other_kind =
       here != nullptr && there != nullptr && S_ISDIR(here->st_mode) != S_ISDIR(there->st_mode);
+  if (here != nullptr && there != nullptr && S_ISREG(here->st_mode) && !news_.IsOwn(path)) TakeMapped(path);
   if (here != nullptr && (is_other_kind || S_ISREG(here->st_mode)) && HasChangesBelow(path)) {
     const int error = is_other_kind ? set_aside_(path) : 0;
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
@@ -147,6 +148,17 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
     return may_be_ours && !is_untold ? EAGAIN : Settle(path, there);
   });
+}
+
+// What a program has changed in a file that it maps, the system keeps for up to half a minute: it would get into the remote's newer
+// version. Told to forget all files, it hands that over at once, but doesn't say when it has.
+void Comparison::TakeMapped(const std::string& path) {
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kForAll{500};
+  if (!is_mounted_ || Clock::now() < taken_ + kShortestPause || !files_.IsOpen(path)) return;
+  changed_();
+  std::this_thread::sleep_for(kForAll);
+  taken_ = Clock::now();
 }
 
 int Comparison::Look(const std::string& path) {

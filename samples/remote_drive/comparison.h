@@ -13,6 +13,7 @@
 //   comparison.GoOn();                           // from then on, on a thread of its own
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <mutex>
 #include <set>
@@ -54,6 +55,7 @@ class Comparison {
                     std::vector<std::string>* below);
   // Each returns 0 or an errno.
   int Compare(const std::string& path, Status here, Status there);
+  void TakeMapped(const std::string& path);
   // Calls settle() while nobody else changes the file's name or what it holds.
   int Undisturbed(const std::string& path, const std::function<int()>& settle);
   int Settle(const std::string& path, Status there);
@@ -75,6 +77,7 @@ class Comparison {
   const SetAside set_aside_;
   const std::function<void()> changed_;
   bool is_mounted_ = false;
+  std::chrono::steady_clock::time_point taken_;  // when TakeMapped did it last
 
   std::mutex mutex_;                // guards the folders
   std::set<std::string> compared_;  // whole

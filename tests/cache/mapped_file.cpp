@@ -1,0 +1,83 @@
+// A program changes a file of a drive on a remote through a mapping, while others change it there.
+#include <doctest/doctest.h>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <tarnconnect.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <thread>
+
+#include "platform/files/temp_folder.h"
+#include "remote_drive/drive.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
+  reinterpret_cast<RemoteDrive*>(static_cast<intptr_t>(user_data))
+      ->OnVolumeEvent(event_id, Event(count, values, lengths));
+  return 0;
+}
+
+int Call(void* volume, int32_t method, const char* text) {
+  int64_t values[2] = {reinterpret_cast<intptr_t>(text)};
+  int32_t lengths[2] = {};
+  return TarnConnect_FUSE_Do(volume, method, 1, values, lengths, nullptr);
+}
+
+std::string ReadAll(const fs::path& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace
+
+TEST_CASE("what was changed through a mapping doesn't get into the remote's newer version") {
+  constexpr size_t kPage = 4096, kSize = 2 * kPage;
+  const tarn::platform::TempFolder folder, place, at;
+  const std::string old(kSize, 'o'), theirs(kSize, 't'),
+      ours = std::string(kPage, 'o') + std::string(kPage, 'm');
+  std::ofstream(folder.Host("letter")) << old;
+  fs::create_directory(place.Host("names"));
+  Remote remote(folder.Host().c_str(), place.Host(), false, 0);
+  RemoteDrive drive(remote, place.Host());
+  REQUIRE(drive.Open() == "");
+  void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(&drive), nullptr, 0);
+  drive.SetVolume(volume);
+  REQUIRE(Call(volume, FUSE_Method_Initialize, "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E054}") == 0);
+  for (const char* setting : RemoteDrive::kSettings) REQUIRE(Call(volume, FUSE_Method_Config, setting) == 0);
+  std::set<std::string> there;
+  const bool is_mounted =
+      access("/dev/fuse", R_OK | W_OK) == 0 && Call(volume, FUSE_Method_Mount, at.Host().c_str()) == 0;
+  if (is_mounted) {
+    const int file = open(at.Host("letter").c_str(), O_RDWR | O_CLOEXEC);
+    REQUIRE(file >= 0);
+    void* const mapped = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    close(file);
+    REQUIRE(mapped != MAP_FAILED);
+    std::fill_n(static_cast<char*>(mapped) + kPage, kPage, 'm');
+    std::ofstream(folder.Host("new")) << theirs;
+    fs::rename(folder.Host("new"), folder.Host("letter"));
+    // The drive compares both sides after five seconds. Should that be too short, the change arrives before, and is kept in any case.
+    std::this_thread::sleep_for(std::chrono::seconds(7));
+    munmap(mapped, kSize);
+    for (int i = 0; i < 60 && there.size() < 2; ++i) {
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+      drive.KeepInTouch();
+      there.clear();
+      for (const auto& entry : fs::directory_iterator(folder.Host()))
+        if (entry.path().filename().string().starts_with("letter")) there.insert(ReadAll(entry.path()));
+    }
+    CHECK(there == std::set<std::string>{ours, theirs});
+  } else {
+    MESSAGE("no mount here");
+  }
+  drive.LeaveVolume();
+  TarnConnect_FUSE_Destroy(volume);
+  CHECK(drive.Close() == "");
+}
