@@ -1,8 +1,11 @@
 // A file on the remote is replaced by a newer one, and stays as private as it was.
 #include <doctest/doctest.h>
+#include <grp.h>
 #include <linux/posix_acl.h>
 #include <linux/posix_acl_xattr.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <fstream>
@@ -42,4 +45,34 @@ TEST_CASE("what replaces a file has its access control list") {
   std::string now(list.size() + 1, '\0');
   REQUIRE(getxattr(file.c_str(), name.c_str(), now.data(), now.size()) == std::ssize(list));
   CHECK(now.starts_with(list));
+}
+
+TEST_CASE("a colleague's file stays the team's when another one replaces it") {
+  if (geteuid() != 0) return;  // who can be several people
+  constexpr uid_t kAlice = 1001, kBob = 1000;
+  constexpr gid_t kTeam = 2000;
+  const tarn::platform::TempFolder folder;
+  const std::string file = folder.Host("plan");
+  std::ofstream(file) << "hers";
+  REQUIRE(chown(folder.Host().c_str(), kBob, kBob) == 0);
+  REQUIRE(chown(file.c_str(), kAlice, kTeam) == 0);
+  REQUIRE(chmod(file.c_str(), 0660) == 0);
+  const Beneath files(folder.Host().c_str());
+  const pid_t bob = fork();
+  if (bob == 0) {
+    if (setgroups(1, &kTeam) != 0 || setgid(kBob) != 0 || setuid(kBob) != 0) _exit(2);
+    struct stat status;
+    if (files.GetStatus("/plan", &status) != 0) _exit(3);
+    WholeFiles whole_files(files);
+    KnownVersions known{VersionOf(status), VersionOf(status)};
+    _exit(whole_files.Send("/plan", 0, "newer", 5) != 0 ||
+          whole_files.Complete("/plan", status, &known) != 0 || whole_files.Replace("/plan", known) != 0);
+  }
+  int result = -1;
+  REQUIRE(waitpid(bob, &result, 0) == bob);
+  REQUIRE(result == 0);
+  struct stat now;
+  REQUIRE(stat(file.c_str(), &now) == 0);
+  CHECK(now.st_gid == kTeam);
+  CHECK((now.st_mode & ALLPERMS) == 0660);
 }
