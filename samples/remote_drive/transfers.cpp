@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdio>
+#include <cstring>
 
 #include "moves.h"
 
@@ -66,11 +68,17 @@ void Transfers::OnWrite(Event event) {
   if (error != 0) event.Answer(TarnCache_Result_Failed);
   const std::lock_guard lock(mutex_);
   if (error != 0) {
+    // The program that saved it has long been told that all is well.
+    const bool is_refused = error == EACCES || error == EPERM || error == EROFS;
+    if (is_refused && refused_.insert(path).second)
+      std::fprintf(stderr, "%s: the remote refuses the changes, which stay here: %s\n", path.c_str(),
+                   std::strerror(error));
     Failures& failed = failed_writes_[path];
     failed.in_a_row = failed.waited_for + 1;
     failed.is_refused = true;
   } else {
     failed_writes_.erase(path);
+    refused_.erase(path);
   }
 }
 

@@ -63,4 +63,5 @@ class Transfers {
     bool is_refused = false;  // by the remote: else there was no room here
   };
   std::map<std::string, Failures> failed_writes_;
+  std::set<std::string> refused_;  // of which the terminal has heard
 };
