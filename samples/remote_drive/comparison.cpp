@@ -24,7 +24,12 @@ constexpr int kGoes = -1;  // of Settle: the remote has none, or another kind
 struct Listing {
   int error = 0;
   std::vector<FolderEntry> entries;
+  bool is_read_only = false;
 };
+
+std::string FolderOf(const std::string& path) {
+  return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
+}
 
 bool AreAlike(const struct stat& a, const struct stat& b) {
   if (S_ISDIR(a.st_mode)) return S_ISDIR(b.st_mode);
@@ -78,10 +83,12 @@ void Comparison::CompareAll(const std::stop_token& end) {
     std::vector<Listing> listings(folders.size());
     RunSideBySide(folders.size(), [&](size_t i) {
       listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
+      listings[i].is_read_only = listings[i].error == 0 && remote_.IsReadOnly(folders[i]);
     });
     for (size_t i = 0; i < folders.size(); ++i) {
-      const auto& [error, entries] = listings[i];
+      const auto& [error, entries, is_read_only] = listings[i];
       if (error == ENETDOWN || error == ECANCELED) return;
+      NoteReadOnly(folders[i], is_read_only);
       if (error != 0 && error != ENOENT)  // a new folder isn't there yet
         Report(folders[i], error);
       else if (CompareFolder(folders[i], entries, &below) != 0)
@@ -119,7 +126,20 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
 
 bool Comparison::HasCompared(const std::string& path) {
   const std::lock_guard lock(mutex_);
-  return compared_.contains(path.substr(0, std::max<size_t>(path.rfind('/'), 1)));
+  return compared_.contains(FolderOf(path));
+}
+
+bool Comparison::IsReadOnly(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  return read_only_.contains(FolderOf(path));
+}
+
+void Comparison::NoteReadOnly(const std::string& folder, bool is_read_only) {
+  const std::lock_guard lock(mutex_);
+  if (is_read_only)
+    read_only_.insert(folder);
+  else
+    read_only_.erase(folder);
 }
 
 void Comparison::Report(const std::string& path, int error) const {

@@ -20,6 +20,13 @@ bool NeedsId(int32_t event_id) {
   return std::ranges::count(kAll, event_id) > 0;
 }
 
+// Whether the remote has to let a file be made or replaced for it.
+bool NeedsFolder(int32_t event_id, const Event& event) {
+  constexpr int32_t kAll[] = {FUSE_Event_Create, FUSE_Event_MkDir, FUSE_Event_Rename, FUSE_Event_Truncate};
+  const bool writes = event_id == FUSE_Event_Open && (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_RDONLY;
+  return writes || std::ranges::count(kAll, event_id) > 0;
+}
+
 }  // namespace
 
 RemoteDrive::RemoteDrive(Remote& remote, const std::string& place)
@@ -77,6 +84,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
   const bool is_ours = KnownFolder::IsMark(made) || IsArrivingName(made.substr(made.rfind('/') + 1));
   if (event_id != FUSE_Event_GetAttr && is_ours) return -EPERM;
+  if (NeedsFolder(event_id, event) && comparison_.IsReadOnly(made)) return -EACCES;
   if (event_id == FUSE_Event_Rename || event_id == FUSE_Event_Unlink)
     (void)misnamed_.End();  // the remote may just have come back
   if (NeedsId(event_id))

@@ -65,6 +65,14 @@ int Remote::ListShown(const std::string& folder, std::vector<FolderEntry>* entri
   return 0;
 }
 
+bool Remote::IsReadOnly(const std::string& folder) const {
+  const Descriptor opened = files_.Open(folder, O_RDONLY | O_DIRECTORY);
+  struct stat status;
+  if (!opened.IsOpen() || fstat(opened.Get(), &status) != 0) return false;
+  if (faccessat(opened.Get(), ".", W_OK | X_OK, 0) == 0) return false;
+  return errno == EROFS || (errno == EACCES && status.st_uid != geteuid());
+}
+
 int Remote::GetStatus(const std::string& path, struct stat* status) const {
   const int error = Ask();
   return error != 0 ? error : ErrorOf(files_.GetStatus(path, status));

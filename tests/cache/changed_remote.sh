@@ -104,8 +104,19 @@ stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
 mkdir -m 0 remote/closed
-if [ "$(id -u)" = 0 ]; then as=(setpriv --bounding-set=-dac_override,-dac_read_search); fi
+mkdir remote/theirs
+echo theirs >remote/theirs/letter
+if [ "$(id -u)" = 0 ]; then
+  as=(setpriv --bounding-set=-dac_override,-dac_read_search)
+  chown -R 1 remote/theirs
+fi
 start
+if [ "$(id -u)" = 0 ]; then # what the remote would refuse isn't taken here
+  for file in letter new; do
+    if (echo mine >mnt/theirs/$file) 2>/dev/null; then exit 1; fi
+  done
+  shows mnt/theirs/letter theirs
+fi
 chmod 444 ours
 cp -p ours mnt/read-only
 await cmp ours remote/read-only
