@@ -252,22 +252,45 @@ int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event)
 }
 
 int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here) {
-  const NameGate::Pass writing(writing_, NameGate::kChange, {path});
-  pieces_.LetGo(path);
+  std::vector<std::string> paths = {path};
+  if (const std::string former = former_names_.Find(path); news_.IsNew(former)) paths.push_back(former);
+  const NameGate::Pass writing(writing_, NameGate::kChange, paths);
+  for (const std::string& taken : paths) pieces_.LetGo(taken);
   int error = 0;
   {
-    const NameGate::Pass pass(gate_, NameGate::kChange, {path});
-    if (!news_.IsNew(path))
-      error = -delivery_.Change(path, [&] { return remote_.Remove(path, files_.Known(path)); });
+    const NameGate::Pass pass(gate_, NameGate::kChange, paths);
+    if (!news_.IsNew(path)) error = paths.size() > 1 ? GiveBack(path, paths.back()) : RemoveThere(path);
     ahead_.Forget();
     if (error == 0) error = remove_here();
     if (error == 0) {
       (void)news_.Take(path);
+      former_names_.Note(path, "");
       transfers_.ForgetFailures(path);
     }
   }
   if (error == 0) files_.Delete(path);
   return error;
+}
+
+int RemoteDrive::RemoveThere(const std::string& path) {
+  return -delivery_.Change(path, [&] { return remote_.Remove(path, files_.Known(path)); });
+}
+
+// Programs save a file by giving the old one another name, which they delete once the new one is whole. That is only here yet: until
+// it has arrived, which may take until next week, the remote keeps the old one by its own name.
+int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
+  const KnownVersions known = files_.Known(path);
+  int64_t changed = known.changed;
+  struct stat status;
+  const bool is_awaited = news_.IsNew(former) && files_.MayHave(former) &&
+                          files_.Look(former, &status) == 0 && remote_.GetStatus(former, &status) == ENOENT;
+  if (!is_awaited) return RemoveThere(path);
+  const auto rename = [&] { return remote_.Rename(path, former, {}, &known, &changed); };
+  if (delivery_.Change(path, rename) != 0) return RemoveThere(path);
+  (void)news_.Take(former);
+  news_.Note(former);
+  files_.NoteChangeTime(former, changed);
+  return -files_.Remember(former, known);
 }
 
 // 0 or an errno.
@@ -330,6 +353,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     if (error != 0) return error;
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
+    former_names_.Note(to, is_there ? from : "");
     ++renamed_;
     const std::lock_guard lock(mutex_);
     changing_.clear();  // they are looked at once more

@@ -16,6 +16,7 @@
 #include "../folder_drive/served_folder.h"
 #include "comparison.h"
 #include "delivery.h"
+#include "former_names.h"
 #include "local_files.h"
 #include "misnamed.h"
 #include "name_gate.h"
@@ -57,6 +58,8 @@ class RemoteDrive {
   int ShowSize(const std::string& path, int64_t handle);
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
+  int RemoveThere(const std::string& path);
+  int GiveBack(const std::string& path, const std::string& former);
   int UnlinkHere(const std::string& path);
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
   int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
@@ -76,6 +79,7 @@ class RemoteDrive {
   void* volume_ = nullptr;
   LocalFiles files_;
   News news_;
+  FormerNames former_names_;
   NameGate gate_;
   // Passed before the other one. Who opens a file only for a moment, or takes its name, has it for himself.
   NameGate writing_;

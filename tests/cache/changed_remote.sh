@@ -85,6 +85,14 @@ echo "turned back" >mnt/turned
 await shows remote/turned "turned back"
 if exists "remote/turned *"; then exit 1; fi
 
+# As editors save: the remote keeps the old one until the new one is there.
+mv mnt/turned mnt/turned~
+echo "turned once more" >mnt/turned
+rm mnt/turned~
+test -s remote/turned
+await shows remote/turned "turned once more"
+if exists "remote/turned?*"; then exit 1; fi
+
 mkdir remote/salaries
 echo old >remote/salaries/letter
 await shows mnt/salaries/letter old
