@@ -3,6 +3,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <string_view>
+#include <thread>
 
 #include "at_folder.h"
 #include "platform/system/security.h"
@@ -17,6 +19,24 @@ unsigned ModeOf(const std::string& path) {
   struct stat status = {};
   return stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
 }
+
+// The answer of an application whose files have other permissions than the volume's sample keeps.
+bool AnswerOwner(Event& event, unsigned mode) {
+  const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor({mode, 0, 0});
+  std::ranges::copy(descriptor, event.Buffer(TARN_GetFileSecurity_SecurityDescriptor));
+  event.Set(TARN_GetFileSecurity_DescriptorLength, static_cast<int64_t>(descriptor.size()));
+  return true;
+}
+
+// 0, or an error. It has been told already when this returns, unless the kernel holds it up.
+int32_t TellOf(AtFolder& volume, const char* path, int64_t action) {
+  constexpr int64_t kSynchronous = 1;
+  auto address = [](const char* text) { return reinterpret_cast<intptr_t>(text); };
+  return volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                            {address(path), action, address(""), kSynchronous});
+}
+
+constexpr int64_t kRemoved = 2, kModified = 3;
 
 }  // namespace
 
@@ -47,10 +67,7 @@ TEST_CASE("a permission that is taken behind the volume counts once the kernel a
     std::atomic<unsigned> mode{0644};
     volume.on_event = [&](int32_t event_id, Event& event) {
       if (event_id != TARN_Event_GetFileSecurity || std::string_view(event.Text(0)) != "\\file") return false;
-      const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor({mode, 0, 0});
-      std::ranges::copy(descriptor, event.Buffer(TARN_GetFileSecurity_SecurityDescriptor));
-      event.Set(TARN_GetFileSecurity_DescriptorLength, static_cast<int64_t>(descriptor.size()));
-      return true;
+      return AnswerOwner(event, mode);
     };
     if (geteuid() != 0 || !volume.Mount()) return;
     const auto lifetime = reinterpret_cast<intptr_t>("UnusedMetadataLifetime=50");
@@ -69,10 +86,7 @@ TEST_CASE("a permission that is taken behind the volume counts for the name of w
   std::atomic<unsigned> mode{0644};
   volume.on_event = [&](int32_t event_id, Event& event) {
     if (event_id != TARN_Event_GetFileSecurity || std::string_view(event.Text(0)) == "\\") return false;
-    const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor({mode, 0, 0});
-    std::ranges::copy(descriptor, event.Buffer(TARN_GetFileSecurity_SecurityDescriptor));
-    event.Set(TARN_GetFileSecurity_DescriptorLength, static_cast<int64_t>(descriptor.size()));
-    return true;
+    return AnswerOwner(event, mode);
   };
   if (geteuid() != 0 || !volume.Mount({TARN_Property_UseHardLinks})) return;
   REQUIRE(TryOpen(volume / "file", O_CREAT | O_WRONLY, mode) == 0);
@@ -81,11 +95,38 @@ TEST_CASE("a permission that is taken behind the volume counts for the name of w
   REQUIRE(volume.volume.Call(TARN_Method_MountMedia, {0}) == 0);
   AsUser(kUser, [&] { CHECK(TryOpen(volume / "other", O_RDONLY) == 0); });
   mode = 0600;
-  constexpr int64_t kModified = 3, kSynchronous = 1;
-  auto address = [](const char* text) { return reinterpret_cast<intptr_t>(text); };
-  CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
-                           {address("\\file"), kModified, address(""), kSynchronous}) == 0);
+  CHECK(TellOf(volume, "\\file", kModified) == 0);
   AsUser(kUser, [&] { CHECK(TryOpen(volume / "file", O_RDONLY) == EACCES); });
+}
+
+TEST_CASE("a permission that is taken behind the volume counts while something is made in another folder") {
+  AtFolder volume;
+  std::atomic<unsigned> mode{0644};
+  std::atomic<bool> is_making{false}, may_end{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    const auto is_of = [&](int32_t id, const char* path) {
+      return event_id == id && std::string_view(event.Text(0)) == path;
+    };
+    if (is_of(TARN_Event_CreateFile, "\\busy\\new")) {
+      is_making = true;
+      is_making.notify_one();
+      may_end.wait(false);
+    }
+    return is_of(TARN_Event_GetFileSecurity, "\\file") && AnswerOwner(event, mode);
+  };
+  if (geteuid() != 0 || !volume.Mount()) return;
+  REQUIRE(TryOpen(volume / "file", O_CREAT | O_WRONLY, mode) == 0);
+  REQUIRE(mkdir((volume / "busy").c_str(), 0755) == 0);
+  AsUser(kUser, [&] { CHECK(TryOpen(volume / "file", O_RDONLY) == 0); });
+  std::thread maker([&] { CHECK(TryOpen(volume / "busy/new", O_CREAT | O_WRONLY) == 0); });
+  is_making.wait(false);
+  CHECK(TellOf(volume, "\\busy\\old", kRemoved) == 0);  // the kernel holds that up
+  mode = 0600;
+  CHECK(TellOf(volume, "\\file", kModified) == 0);
+  AsUser(kUser, [&] { CHECK(IsSoon([&] { return TryOpen(volume / "file", O_RDONLY) == EACCES; })); });
+  may_end = true;
+  may_end.notify_one();
+  maker.join();
 }
 
 TEST_CASE("a file whose every open is routed still has an owner, and can be changed and deleted") {

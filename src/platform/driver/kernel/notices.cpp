@@ -11,9 +11,32 @@
 
 namespace tarn::platform::driver {
 
+namespace {
+
+constexpr size_t kMostThreads = 32;
+constexpr std::chrono::milliseconds kLongest(20);  // what is on its way for longer is held up
+
+}  // namespace
+
 int KernelNotices::Start() {
-  thread_ = Thread::Start(0, [this] { Run(); });
-  return thread_ ? 0 : GetLastError();
+  threads_.reserve(kMostThreads);
+  on_their_way_.reserve(kMostThreads);
+  std::lock_guard lock(mutex_);
+  return StartThread();
+}
+
+int KernelNotices::StartThread() {
+  ++running_;
+  std::unique_ptr<Thread> thread = Thread::Start(0, [this] {
+    Run();
+    --running_;
+  });
+  if (thread == nullptr) {
+    --running_;
+    return GetLastError();
+  }
+  threads_.push_back(std::move(thread));
+  return 0;
 }
 
 void KernelNotices::Add(const Change& change) {
@@ -54,14 +77,14 @@ void KernelNotices::Widen(Scope scope) {
 // A notice may be held up by a request that needs what our caller has locked: then he waits in vain each time. Now and then that
 // may happen, but in the long run it takes him no more than a tenth of his time.
 bool KernelNotices::AwaitSent() {
-  constexpr std::chrono::milliseconds kLongest(20), kPrice(200), kCredit(2000);
+  constexpr std::chrono::milliseconds kPrice(200), kCredit(2000);
   std::unique_lock lock(mutex_);
-  for (const uint64_t last = added_count_; !is_over_ && sent_count_ < last;) {
-    if (sent_count_ == held_up_after_ || std::chrono::steady_clock::now() + kCredit < paid_at_) return false;
-    const auto goes_on = [this, sent = sent_count_] { return is_over_ || sent_count_ > sent; };
-    if (sent_.wait_for(lock, kLongest, goes_on)) continue;
+  for (const uint64_t last = added_count_; !is_over_ && SentCount() < last;) {
+    const uint64_t sent = SentCount();
+    if (sent == held_up_after_ || std::chrono::steady_clock::now() + kCredit < paid_at_) return false;
+    if (sent_.wait_for(lock, kLongest, [&] { return is_over_ || SentCount() > sent; })) continue;
     // Several may have waited for the same one.
-    const bool is_first = std::exchange(held_up_after_, sent_count_) != sent_count_;
+    const bool is_first = std::exchange(held_up_after_, sent) != sent;
     if (is_first) paid_at_ = std::max(paid_at_, std::chrono::steady_clock::now()) + kPrice;
     return false;
   }
@@ -71,45 +94,70 @@ bool KernelNotices::AwaitSent() {
 void KernelNotices::Cancel() {
   std::lock_guard lock(mutex_);
   is_over_ = true;
-  changed_.notify_one();
+  changed_.notify_all();
   sent_.notify_all();
 }
 
 void KernelNotices::Stop() {
   Cancel();
-  thread_.reset();
+  std::vector<std::unique_ptr<Thread>> threads;
+  {
+    std::lock_guard lock(mutex_);
+    threads.swap(threads_);
+  }
+}
+
+uint64_t KernelNotices::SentCount() const {
+  const auto first = std::ranges::min_element(on_their_way_);
+  return first != on_their_way_.end() ? *first - 1 : added_count_ - notices_.size();
+}
+
+// One thread sends, as that is quick. Another one waits in case it is held up, and then takes its place.
+void KernelNotices::Run() {
+  std::unique_lock lock(mutex_);
+  for (;;) {
+    changed_.wait(lock, [this] { return is_over_ || scope_ != Scope::kNone || !notices_.empty(); });
+    if (is_over_) return;
+    if (turn_ != 0) {
+      const auto goes_on = [this, turn = turn_] { return is_over_ || turn_ != turn; };
+      if (!changed_.wait_for(lock, kLongest, goes_on)) turn_ = 0;
+      continue;
+    }
+    const uint64_t turn = turn_ = ++begun_count_;
+    if (++sending_ == threads_.size() && sending_ < kMostThreads) (void)StartThread();
+    SendNext(lock);
+    --sending_;
+    if (turn_ == turn) turn_ = 0;
+  }
 }
 
 // The kernel throws away a file's status when a notice overtakes it, and keeps the one before. Of the volume's own folder
 // there may be none yet: it would let in nobody but root.
-void KernelNotices::Run() {
+void KernelNotices::SendNext(std::unique_lock<std::mutex>& lock) {
   constexpr auto kForMemory = std::chrono::milliseconds(10);
-  bool is_folder_known = false;
-  std::unique_lock lock(mutex_);
-  for (;;) {
-    changed_.wait(lock, [this] { return is_over_ || scope_ != Scope::kNone || !notices_.empty(); });
-    if (is_over_) break;
-    const Scope scope = std::exchange(scope_, Scope::kNone);
-    Notice notice;
-    if (scope == Scope::kNone) {
-      notice = std::move(notices_.front());
-      notices_.pop_front();
-    }
-    lock.unlock();
-    struct stat unused;
-    if (!std::exchange(is_folder_known, true)) stat(folder_.c_str(), &unused);
-    try {
-      scope == Scope::kNone ? Send(notice) : Send(scope);
-    } catch (const std::bad_alloc&) {
-      std::this_thread::sleep_for(kForMemory);
-      AddAll();
-    }
-    lock.lock();
-    if (scope != Scope::kNone) continue;
-    ++sent_count_;
-    sent_.notify_all();
+  const Scope scope = std::exchange(scope_, Scope::kNone);
+  const uint64_t number = added_count_ - notices_.size() + 1;
+  Notice notice;
+  if (scope == Scope::kNone) {
+    notice = std::move(notices_.front());
+    notices_.pop_front();
+    on_their_way_.push_back(number);
   }
-  has_stopped_ = true;
+  lock.unlock();
+  std::call_once(is_folder_known_, [this] {
+    struct stat unused;
+    stat(folder_.c_str(), &unused);
+  });
+  try {
+    scope == Scope::kNone ? Send(notice) : Send(scope);
+  } catch (const std::bad_alloc&) {
+    std::this_thread::sleep_for(kForMemory);
+    AddAll();
+  }
+  lock.lock();
+  if (scope != Scope::kNone) return;
+  std::erase(on_their_way_, number);
+  sent_.notify_all();
 }
 
 // What the kernel doesn't know needs no notice; but it may keep that a name is missing.

@@ -1,5 +1,6 @@
-// Tells the kernel to forget what it keeps about files that changed behind its back. It has a thread of its own: the
-// kernel may hold such a notice up until a request at the same folder is answered.
+// Tells the kernel to forget what it keeps about files that changed behind its back. It has threads of its own: the kernel
+// may hold such a notice up until a request at the same folder is answered, as long as that takes. Then another thread goes on
+// with the next ones: nobody who may no longer read a file elsewhere goes on doing so meanwhile.
 #pragma once
 
 #include <atomic>
@@ -10,6 +11,7 @@
 #include <mutex>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/driver/kernel/nodes.h"
 #include "platform/driver/volume/volume.h"
@@ -32,7 +34,7 @@ class KernelNotices {
   bool AwaitSent();                // all until now; false when the kernel holds them up
   void Cancel();                   // all that aren't sent yet
   void Stop();                     // ends only once the kernel answers, or its device is closed
-  bool HasStopped() const { return has_stopped_; }
+  bool HasStopped() const { return running_ == 0; }
 
  private:
   enum class Scope { kNone, kMissing, kAll };
@@ -45,7 +47,10 @@ class KernelNotices {
 
   void Push(std::u16string_view path, Stale stale);
   void Widen(Scope scope);
+  uint64_t SentCount() const;  // how many were sent, with all before them
+  int StartThread();
   void Run();
+  void SendNext(std::unique_lock<std::mutex>& lock);
   void Send(const Notice& notice);
   void SendName(uint64_t folder, std::u16string path);
   void Send(Scope scope);
@@ -53,16 +58,21 @@ class KernelNotices {
   fuse_session* const session_;
   KernelNodes& nodes_;
   const std::string folder_;
-  std::mutex mutex_;  // guards all below up to is_over_
+  std::mutex mutex_;  // guards all below up to sending_
   std::condition_variable changed_, sent_;
   std::deque<Notice> notices_;
-  uint64_t added_count_ = 0, sent_count_ = 0;
-  uint64_t held_up_after_ = UINT64_MAX;            // the sent_count_ at which somebody last waited in vain
+  uint64_t added_count_ = 0;
+  std::vector<uint64_t> on_their_way_;             // the numbers by which they were added
+  uint64_t begun_count_ = 0, turn_ = 0;            // `turn_` is of who sends now, and 0 when he's held up
+  uint64_t held_up_after_ = UINT64_MAX;            // the SentCount at which somebody last waited in vain
   std::chrono::steady_clock::time_point paid_at_;  // for waits in vain: see AwaitSent()
   Scope scope_ = Scope::kNone;                     // of what is to be forgotten without being named here
   bool is_over_ = false;
-  std::atomic<bool> has_stopped_{false};
-  std::unique_ptr<Thread> thread_;
+  std::vector<std::unique_ptr<Thread>> threads_;
+  size_t sending_ = 0;  // threads that do, or are held up
+
+  std::once_flag is_folder_known_;
+  std::atomic<int> running_{0};
 };
 
 }  // namespace tarn::platform::driver
