@@ -1,6 +1,7 @@
 #include "platform/driver/tasks/programs.h"
 
 #include <limits.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -11,11 +12,22 @@
 #include <iterator>
 #include <optional>
 #include <sstream>
+#include <string_view>
 
 #include "platform/errors.h"
 #include "platform/files/paths.h"
 
 namespace tarn::platform::driver {
+
+// A program goes on under its name when its file is deleted, or replaced by a newer one. The system adds a word to that.
+static void RemoveMark(const std::string& link, std::string* path) {
+  constexpr std::string_view kMark = " (deleted)";
+  if (!path->ends_with(kMark)) return;
+  struct stat file, named;
+  const bool is_its_name = stat(link.c_str(), &file) == 0 && stat(path->c_str(), &named) == 0 &&
+                           file.st_dev == named.st_dev && file.st_ino == named.st_ino;
+  if (!is_its_name) path->resize(path->size() - kMark.size());
+}
 
 int ProgramOf(uint32_t process, std::u16string* path) {
   std::string link = "/proc/" + std::to_string(process) + "/exe";
@@ -23,6 +35,7 @@ int ProgramOf(uint32_t process, std::u16string* path) {
   ssize_t length = readlink(link.c_str(), target.data(), target.size());
   if (length < 0) return errno == ENOENT ? SystemError::kInvalidParameter : ErrorFromErrno(errno);
   target.resize(length);
+  RemoveMark(link, &target);
   return WideFromHost(target, path);
 }
 
