@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <future>
+#include <string_view>
 #include <thread>
 #include <vector>
 
@@ -326,6 +327,34 @@ TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {
   CHECK(reading.get() == ssize_t{kPage});
   close(writer);
   close(reader);
+}
+
+TEST_CASE("reads that take long don't hold up those of other files") {
+  constexpr int kMost = 12;              // that the kernel sends ahead unless told otherwise
+  const std::string text(100'000, 'a');  // short files aren't read ahead
+  std::promise<void> is_read;
+  std::atomic<int> waiting{0}, given_up{0};
+  std::vector<std::thread> programs;
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  auto name_slow = [&](int i) { return volume / "slow" + std::to_string(i); };
+  for (int i = 0; i <= kMost; ++i) std::ofstream(name_slow(i)) << text;
+  std::ofstream(volume / "quick") << text;
+  REQUIRE(volume.volume.Call(TARN_Method_UnmountMedia, {1}) == 0);  // what was kept is forgotten
+  REQUIRE(volume.volume.Call(TARN_Method_MountMedia, {0}) == 0);
+  volume.on_event = [&, is_read = is_read.get_future().share()](int32_t event_id, Event& event) {
+    constexpr std::chrono::seconds kLongest(10);
+    if (event_id != TARN_Event_ReadFile || std::string_view(event.Text(0)) == "\\quick") return false;
+    ++waiting;
+    if (is_read.wait_for(kLongest) != std::future_status::ready) ++given_up;
+    return false;
+  };
+  for (int i = 0; i <= kMost; ++i) programs.emplace_back([&, i] { CHECK(ReadAll(name_slow(i)) == text); });
+  CHECK(IsSoon([&] { return waiting >= kMost; }));
+  CHECK(ReadAll(volume / "quick") == text);
+  is_read.set_value();
+  for (std::thread& program : programs) program.join();
+  CHECK(given_up.load() == 0);
 }
 
 TEST_CASE("what was read of a file costs who writes there its pages only once") {

@@ -41,7 +41,9 @@ void Run(fuse_req_t request, Work work, Arguments... arguments) {
 
 void Initialize(void*, fuse_conn_info* connection) {
   constexpr unsigned kLargestWrite = 1024 * 1024;
+  constexpr unsigned kMostAhead = 10000;
   connection->max_write = kLargestWrite;
+  connection->max_background = kMostAhead;  // else a dozen slow reads hold up those of all other files
   connection->want &=
       ~unsigned{FUSE_CAP_WRITEBACK_CACHE | FUSE_CAP_ATOMIC_O_TRUNC | FUSE_CAP_SPLICE_READ |
                 FUSE_CAP_SPLICE_WRITE | FUSE_CAP_SPLICE_MOVE | FUSE_CAP_POSIX_LOCKS | FUSE_CAP_FLOCK_LOCKS};
