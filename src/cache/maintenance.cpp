@@ -151,9 +151,8 @@ int CheckStorage(const CacheSettings& settings, const std::u16string& key, bool 
   CacheLog(LogLevel::kDetails, "Checking storage: %s", file);
   vault::VaultStorage vault;
   ConfigureStorage(vault, settings, key);
-  bool has_mended = false;
-  const int error = vault.CheckAndRepair(kLostTag, &has_mended);
-  if (error == 0 && (has_mended || settings.store_data_in_files)) {
+  const int error = vault.CheckAndRepair(kLostTag);
+  if (error == 0) {  // opening it drops what was lost
     StoredCache found;
     if (int failure = OpenStorage(vault, settings, key, &found)) return failure;
     const int missing_error = DropMissingData(vault, settings, found);

@@ -223,7 +223,11 @@ TEST_CASE("a change whose data file is gone is missed until a repair, and no zer
   CHECK(program.Do(TarnCache_Method_OpenFile, {Address("file"), Address(&kAsItIs), Address(&kNoPrefetch), 0})
             .starts_with("0x48000014"));
   CHECK(program.HasChanges("file"));
-  CHECK(program.Repair(damage) == "");
+  CHECK(program.Repair([&](const std::string& path) {
+    damage(path);
+    // For new caches only.
+    CHECK(program.Do(TarnCache_Method_Config, {Address("StoreDataInFiles=False")}) == "");
+  }) == "");
   program.Open("file");
   CHECK(program.ReadAll("file") == std::string(kSize, 'o'));
   CHECK(!program.HasChanges("file"));
