@@ -23,8 +23,8 @@ struct ReadPiece {
   // What is stored of it. The rest was here already, or is newer by now than what comes.
   std::vector<FileRange> missing = {};
   int64_t done = 0;  // so far it has been brought
-  int64_t size =
-      0;  // of the file, when the piece was chosen: where the backend ends, zeros follow up to here
+  // Of the file, when the piece was chosen: where the backend ends, zeros follow up to here.
+  int64_t size = 0;
 };
 
 class ReadSeries {
