@@ -162,11 +162,11 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const int error = is_other_kind ? set_aside_(path) : 0;
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
-  return Undisturbed(path, [&] {
+  return Undisturbed(path, [&](bool is_in_use) {
     struct stat now;
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
-    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there);
+    return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, is_in_use);
   });
 }
 
@@ -182,40 +182,41 @@ void Comparison::TakeMapped(const std::string& path) {
 }
 
 int Comparison::Look(const std::string& path) {
-  return Undisturbed(path, [&] {
+  return Undisturbed(path, [&](bool is_in_use) {
     struct stat there;
     const int error = remote_.GetStatus(path, &there);
-    return error == 0 || error == ENOENT ? Settle(path, error == 0 ? &there : nullptr) : error;
+    return error == 0 || error == ENOENT ? Settle(path, error == 0 ? &there : nullptr, is_in_use) : error;
   });
 }
 
-int Comparison::Undisturbed(const std::string& path, const std::function<int()>& settle) {
+int Comparison::Undisturbed(const std::string& path, const std::function<int(bool is_in_use)>& settle) {
   // Or it couldn't be deleted while it is open.
   const NameGate::Pass writing(writing_, NameGate::kChange, {path});
+  const bool is_in_use = files_.IsOpen(path);
   const auto run = [&](const std::function<int()>& work) {
     const NameGate::Pass pass(gate_, NameGate::kChange, {path});
     return work();
   };
   // The last to close a file waits for what is being read, and that may wait for the gate.
   const bool is_open = files_.cache().HasFile(path) && files_.Open(path) == 0;
-  int error = run(settle);
+  int error = run([&] { return settle(is_in_use); });
   if (is_open) files_.Close(path);
   if (error == kGoes) {
     error =
         run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Changed(files_.Forget(path)); });
-    if (error == 0) error = run(settle);
+    if (error == 0) error = run([&] { return settle(is_in_use); });
     if (error == kGoes) error = 0;  // the next time
   }
   files_.DeleteDiscarded();
   return error;
 }
 
-int Comparison::Settle(const std::string& path, Status there) {
+int Comparison::Settle(const std::string& path, Status there, bool is_in_use) {
   struct stat here;
   if (files_.Look(path, &here) != 0) return there != nullptr ? Changed(files_.Add(path, *there)) : 0;
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
   if (there == nullptr && MayBeUntold(path, here)) news_.Note(path);
-  if (S_ISREG(here.st_mode)) return SettleFile(path, here, there);
+  if (S_ISREG(here.st_mode)) return SettleFile(path, here, there, is_in_use);
   return there != nullptr ? 0 : SettleFolder(path);
 }
 
@@ -231,9 +232,9 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
   return 0;
 }
 
-// What is here of the file goes then. As long as there is nothing, its time is enough.
+// What is here of the file is in doubt then. As long as there is nothing, its time is enough.
 bool Comparison::MayBeOther(const std::string& path, const struct stat& here, const struct stat& there) {
-  if (files_.ChangeTime(path) == ChangeTimeOf(there)) return false;
+  if (files_.ChangeTime(path) == ChangeTimeOf(there)) return files_.IsInDoubt(path) && files_.IsOpen(path);
   if (remote_.MayBeOther(there, files_.Known(path).changed)) return true;
   const NameGate::Pass pass(gate_, NameGate::kChange, {path});
   if (news_.IsOwn(path)) return false;
@@ -255,21 +256,26 @@ int Comparison::SettleFolder(const std::string& path) {
   return Changed(0);
 }
 
-int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there) {
+int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there, bool is_in_use) {
   if (files_.HasChanges(path) || news_.Has(path)) return 0;
-  if (there != nullptr) return SettleVersions(path, here, *there);
+  if (there != nullptr) return SettleVersions(path, here, *there, is_in_use);
   return kGoes;
 }
 
-int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there) {
+int Comparison::SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
+                               bool is_in_use) {
   const Version now = VersionOf(there);
   const KnownVersions known = files_.Known(path);
-  if (remote_.MayBeOther(there, known.changed)) return Changed(files_.Follow(path, there));
-  if (now == known.sent) {  // only permissions or times differ, or it was cut here
-    if (HasCompared(path) && here.st_size == there.st_size) return Changed(files_.ShowThere(path, there));
-    news_.Note(path);
-    return 0;
+  const bool may_be_other = files_.IsInDoubt(path) || remote_.MayBeOther(there, known.changed);
+  if (now == known.sent) {  // perhaps only permissions or times differ, or it was cut here
+    const bool is_own = VersionOf(here) != now || files_.HasOwnPermissions(path, here);
+    const bool is_told = HasCompared(path) || AreAlike(here, there) || !is_own;
+    if (!is_told || here.st_size != there.st_size) return news_.Note(path), 0;
+    if (may_be_other && is_in_use) return Changed(files_.Follow(path, there));
+    if (may_be_other) files_.NoteDoubt(path);
+    return Changed(files_.ShowThere(path, there));
   }
+  if (may_be_other) return Changed(files_.Follow(path, there));
   // The remote has lost what it took, as in a power cut, or never got it.
   if (now == known.there && here.st_size > 0) return files_.SendAnew(path);
   if (now == known.there) return news_.Note(path), 0;

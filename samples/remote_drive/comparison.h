@@ -59,11 +59,12 @@ class Comparison {
   int Compare(const std::string& path, Status here, Status there);
   void TakeMapped(const std::string& path);
   // Calls settle() while nobody else changes the file's name or what it holds.
-  int Undisturbed(const std::string& path, const std::function<int()>& settle);
-  int Settle(const std::string& path, Status there);
+  int Undisturbed(const std::string& path, const std::function<int(bool is_in_use)>& settle);
+  int Settle(const std::string& path, Status there, bool is_in_use);
   int SettleFolder(const std::string& path);
-  int SettleFile(const std::string& path, const struct stat& here, Status there);
-  int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there);
+  int SettleFile(const std::string& path, const struct stat& here, Status there, bool is_in_use);
+  int SettleVersions(const std::string& path, const struct stat& here, const struct stat& there,
+                     bool is_in_use);
   int SettlePermissions(const std::string& folder, const struct stat& here, const struct stat& there);
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);

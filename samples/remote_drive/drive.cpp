@@ -143,6 +143,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
 int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   const int error = files_.Open(path);
   if (error == 0) {
+    if (files_.IsInDoubt(path)) (void)comparison_.Look(path);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;
@@ -324,6 +325,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     struct stat status;
     const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
+    if (replaces && !remote_.IsThere()) files_.BelieveDoubt(to);
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
     int64_t changed = moved.changed;
     Move move(files_, from, to);

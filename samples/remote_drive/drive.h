@@ -106,6 +106,10 @@ class RemoteDrive {
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
                          [this] {
                            ahead_.Forget();
+                           {  // they may lack bytes that they had
+                             const std::lock_guard lock(mutex_);
+                             changing_.clear();
+                           }
                            LetSystemForget();
                          }};
   Transfers transfers_{remote_, files_, news_, gate_, ahead_, delivery_, pieces_, comparison_};

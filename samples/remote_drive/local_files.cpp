@@ -182,6 +182,17 @@ void LocalFiles::NoteChangeTime(const std::string& path, int64_t changed) {
   if (Look(path, &status) == 0 && S_ISREG(status.st_mode)) WriteNote(path, kChangeTime, changed);
 }
 
+void LocalFiles::NoteDoubt(const std::string& path) {
+  if (!IsInDoubt(path)) WriteNote(path, kDoubt, ChangeTime(path));
+}
+
+void LocalFiles::BelieveDoubt(const std::string& path) {
+  const int64_t changed = ReadNote(path, kDoubt);
+  if (changed == 0) return;
+  NoteChangeTime(path, changed);
+  WriteNote(path, kDoubt, 0);
+}
+
 bool LocalFiles::HasOwnPermissions(const std::string& path, const struct stat& here) const {
   return ReadNote(path, kPermissions) != here.st_mode;
 }
@@ -218,6 +229,7 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_re
   const int64_t size = status.st_size;
   if (needs_rest && !(is_remote_there ? CanHold(path, size) : HasRoomFor(size))) return ENOSPC;
   if (HasChanges(path)) return 0;  // or the remote has never seen it
+  BelieveDoubt(path);
   if (int error = Open(path, needs_rest)) return error;
   const Version now = VersionOf(status);
   const int error =
@@ -304,6 +316,7 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
 }
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there) {
+  if (IsInDoubt(path)) WriteNote(path, kDoubt, 0);
   if (!cache_.HasFile(path)) return ShowThere(path, there);
   // Until all of it is saved: after a kill a size that is saved already would count as cut here, and the remote's file be cut.
   int error = Remember(path, {});

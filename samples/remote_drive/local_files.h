@@ -54,6 +54,11 @@ class LocalFiles {
   // there must not bring back these: somebody may have made it private.
   bool HasOwnPermissions(const std::string& path, const struct stat& here) const;
   void NoteSamePermissions(const std::string& path, const struct stat& here);
+  // Somebody may have changed the remote's file and kept its size and time, but mostly has only given it other permissions or one more
+  // name: what is here serves until it can be read anew. Who changes or replaces that first makes the remote's somebody else's.
+  bool IsInDoubt(const std::string& path) const { return ReadNote(path, kDoubt) != 0; }
+  void NoteDoubt(const std::string& path);
+  void BelieveDoubt(const std::string& path);
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);
@@ -116,6 +121,7 @@ class LocalFiles {
   int EndLate(const std::string& path);  // tries again, at and below a path; ENOSPC if one stays
 
  private:
+  static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   bool Is(Status status, const std::string& path);
   int SetSize(const std::string& path, int64_t size);

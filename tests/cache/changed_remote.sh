@@ -108,6 +108,23 @@ are_private() { test "$(stat -c %a "$1/salaries" "$1/salaries/letter")" = "700
 600"; }
 await are_private mnt
 are_private remote
+
+# Who sets the permissions of all files there changes no other thing: what is here can be read without the remote, and what is done
+# here counts.
+has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
+chmod 640 remote/letter
+await has mnt/letter 640
+touch remote/.offline
+sleep 1.5
+shows mnt/letter unseen
+chmod 600 mnt/letter
+truncate -s 6 mnt/turned
+stop -TERM
+chmod 640 remote/letter remote/turned
+rm remote/.offline
+start
+await has remote/letter 600
+await shows remote/turned turned
 stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
