@@ -62,6 +62,7 @@ int Remote::ListShown(const std::string& folder, std::vector<FolderEntry>* entri
   std::erase_if(*entries, [&](const FolderEntry& entry) {
     return (folder == "/" && KnownFolder::IsMark(folder + entry.name)) || IsArriving(opened, entry.name);
   });
+  for (FolderEntry& entry : *entries) LeaveAllowed(opened.Get(), entry.name.c_str(), &entry.status);
   return 0;
 }
 
@@ -73,9 +74,19 @@ bool Remote::IsReadOnly(const std::string& folder) const {
   return errno == EROFS || (errno == EACCES && status.st_uid != geteuid());
 }
 
+void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
+  constexpr mode_t kWrite = S_IWUSR | S_IWGRP | S_IWOTH;
+  const bool is_others = S_ISREG(status->st_mode) && status->st_uid != geteuid();
+  if (is_others && faccessat(folder, name, W_OK, 0) != 0 && errno == EACCES) status->st_mode &= ~kWrite;
+}
+
 int Remote::GetStatus(const std::string& path, struct stat* status) const {
-  const int error = Ask();
-  return error != 0 ? error : ErrorOf(files_.GetStatus(path, status));
+  if (int error = Ask()) return error;
+  return ErrorOf(files_.Find(path).With([=](int folder, const char* name) {
+    const int result = fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW);
+    if (result == 0) LeaveAllowed(folder, name, status);
+    return result;
+  }));
 }
 
 int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,

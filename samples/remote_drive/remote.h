@@ -63,6 +63,8 @@ class Remote {
 
  private:
   int Ask() const;  // one round trip
+  // What its user may not write to, since it is somebody else's, nobody may write to here: it would never arrive.
+  static void LeaveAllowed(int folder, const char* name, struct stat* status);
   int ListShown(const std::string& folder, std::vector<FolderEntry>* entries) const;
 
   KnownFolder folder_;

@@ -129,18 +129,21 @@ stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
 mkdir -m 0 remote/closed
-mkdir remote/theirs
-echo theirs >remote/theirs/letter
+mkdir remote/theirs remote/team
+for folder in theirs team; do echo theirs >remote/$folder/letter; done
 if [ "$(id -u)" = 0 ]; then
   as=(setpriv --bounding-set=-dac_override,-dac_read_search)
-  chown -R 1 remote/theirs
+  chown -R 1 remote/theirs remote/team/letter
 fi
 start
-if [ "$(id -u)" = 0 ]; then # what the remote would refuse isn't taken here
-  for file in letter new; do
-    if (echo mine >mnt/theirs/$file) 2>/dev/null; then exit 1; fi
+refuses() {
+  for file in theirs/letter theirs/new team/letter; do
+    if (echo mine >mnt/$file) 2>/dev/null; then return 1; fi
   done
   shows mnt/theirs/letter theirs
+}
+if [ "$(id -u)" = 0 ]; then # what the remote would refuse isn't taken here
+  refuses
 fi
 chmod 444 ours
 cp -p ours mnt/read-only
