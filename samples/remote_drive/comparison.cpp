@@ -88,7 +88,7 @@ void Comparison::CompareAll(const std::stop_token& end) {
     for (size_t i = 0; i < folders.size(); ++i) {
       const auto& [error, entries, is_read_only] = listings[i];
       if (error == ENETDOWN || error == ECANCELED) return;
-      NoteReadOnly(folders[i], is_read_only);
+      if (files_.IsReadOnly(folders[i]) != is_read_only) files_.NoteReadOnly(folders[i], is_read_only);
       if (error != 0 && error != ENOENT)  // a new folder isn't there yet
         Report(folders[i], error);
       else if (CompareFolder(folders[i], entries, &below) != 0)
@@ -129,17 +129,8 @@ bool Comparison::HasCompared(const std::string& path) {
   return compared_.contains(FolderOf(path));
 }
 
-bool Comparison::IsReadOnly(const std::string& path) {
-  const std::lock_guard lock(mutex_);
-  return read_only_.contains(FolderOf(path));
-}
-
-void Comparison::NoteReadOnly(const std::string& folder, bool is_read_only) {
-  const std::lock_guard lock(mutex_);
-  if (is_read_only)
-    read_only_.insert(folder);
-  else
-    read_only_.erase(folder);
+bool Comparison::IsReadOnly(const std::string& path) const {
+  return files_.IsReadOnly(FolderOf(path));
 }
 
 void Comparison::Report(const std::string& path, int error) const {

@@ -44,8 +44,8 @@ class Comparison {
 
   // Whether what this path lies in was compared since the last end. Before that the remote may lack what was changed until then.
   bool HasCompared(const std::string& path);
-  // Whether the remote refused changes in the folder of this path when that was compared last: they would never arrive.
-  bool IsReadOnly(const std::string& path);
+  // Whether the remote refused changes in the folder of this path when that was compared last.
+  bool IsReadOnly(const std::string& path) const;
 
  private:
   using Status = const struct stat*;  // null: there is none
@@ -68,7 +68,6 @@ class Comparison {
   int SettlePermissions(const std::string& folder, const struct stat& here, const struct stat& there);
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
-  void NoteReadOnly(const std::string& folder, bool is_read_only);
   void Report(const std::string& path, int error) const;
   int Changed(int error) const;  // the same error
   bool HasChangesBelow(const std::string& path);
@@ -83,8 +82,7 @@ class Comparison {
   bool is_mounted_ = false;
   std::chrono::steady_clock::time_point taken_;  // when TakeMapped did it last
 
-  std::mutex mutex_;                // guards the folders
-  std::set<std::string> compared_;  // whole
-  std::set<std::string> read_only_;
+  std::mutex mutex_;                // guards the next one
+  std::set<std::string> compared_;  // folders, whole
   std::jthread thread_;
 };

@@ -74,6 +74,12 @@ class LocalFiles {
   void NoteUntold(const std::string& folder, bool is_untold);
   bool IsUntold(const std::string& folder) const;
 
+  // Whether the remote refuses what is changed in a folder: it would never arrive.
+  void NoteReadOnly(const std::string& folder, bool is_read_only) {
+    WriteNote(folder, kReadOnly, is_read_only);
+  }
+  bool IsReadOnly(const std::string& folder) const { return ReadNote(folder, kReadOnly) != 0; }
+
   // What the remote has of a file or folder that isn't here yet.
   int Add(const std::string& path, const struct stat& there);
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
@@ -121,6 +127,7 @@ class LocalFiles {
   int EndLate(const std::string& path);  // tries again, at and below a path; ENOSPC if one stays
 
  private:
+  static constexpr char kReadOnly[] = "user.read-only";
   static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   bool Is(Status status, const std::string& path);

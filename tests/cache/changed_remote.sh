@@ -144,6 +144,11 @@ refuses() {
 }
 if [ "$(id -u)" = 0 ]; then # what the remote would refuse isn't taken here
   refuses
+  stop -TERM
+  touch remote/.offline
+  start
+  refuses
+  rm remote/.offline
 fi
 chmod 444 ours
 cp -p ours mnt/read-only
