@@ -153,12 +153,18 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const int error = is_other_kind ? set_aside_(path) : 0;
     if (error != 0 || !is_other_kind) return error;  // the bytes will bring along what differs
   }
-  return Undisturbed(path, [&](bool is_in_use) {
+  const int error = Undisturbed(path, [&](bool is_in_use) {
     struct stat now;
     const bool is_untold = there == nullptr && files_.Look(path, &now) == 0 && MayBeUntold(path, now);
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
     return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, is_in_use);
   });
+  // Whoever has it open all day would be without it when the remote goes.
+  const bool is_same = here != nullptr && there != nullptr && VersionOf(*here) == VersionOf(*there);
+  if (error == 0 && is_same && files_.IsOpen(path) && files_.CanHold(path, there->st_size) &&
+      files_.Open(path, true) == 0)
+    files_.Close(path);
+  return error;
 }
 
 // What a program has changed in a file that it maps, the system keeps for up to half a minute: it would get into the remote's newer

@@ -41,6 +41,7 @@ int32_t RemoteDrive::OnCacheEvent(int64_t user_data, int32_t event_id, int32_t c
                                   int32_t* lengths) {
   auto* drive = reinterpret_cast<RemoteDrive*>(static_cast<intptr_t>(user_data));
   drive->transfers_.OnCacheEvent(event_id, Event(count, values, lengths));
+  if (event_id == TarnCache_Event_WriteData) drive->ForgetChanging();  // the cache may drop what has arrived
   return 0;
 }
 
@@ -219,7 +220,12 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
   return ShowSize(path, event.Int64(FUSE_Truncate_FileHandle));
 }
 
-// Once for each file that is opened.
+void RemoteDrive::ForgetChanging() {
+  const std::lock_guard lock(mutex_);
+  changing_.clear();
+}
+
+// Once for each file that is opened, and again when some of it may be missing since.
 int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
   {
     const std::lock_guard lock(mutex_);

@@ -67,6 +67,7 @@ class RemoteDrive {
   void LetSystemForget();
 
   int BeginChange(const std::string& path, bool needs_rest);
+  void ForgetChanging();
 
   void MendAfterKill(const std::string& id);  // these are in drive_life.cpp, with Open, Close and KeepInTouch
   void EndHidden();
@@ -106,10 +107,7 @@ class RemoteDrive {
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
                          [this] {
                            ahead_.Forget();
-                           {  // they may lack bytes that they had
-                             const std::lock_guard lock(mutex_);
-                             changing_.clear();
-                           }
+                           ForgetChanging();
                            LetSystemForget();
                          }};
   Transfers transfers_{remote_, files_, news_, gate_, ahead_, delivery_, pieces_, comparison_};

@@ -112,11 +112,16 @@ are_private remote
 # Who sets the permissions of all files there changes no other thing: what is here can be read without the remote, and what is done
 # here counts.
 has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
-chmod 640 remote/letter
+exec 5<mnt/another
+chmod 640 remote/letter remote/another
 await has mnt/letter 640
+await has mnt/another 640
+sleep 1
 touch remote/.offline
 sleep 1.5
 shows mnt/letter unseen
+shows /dev/fd/5 new
+exec 5<&-
 chmod 600 mnt/letter
 truncate -s 6 mnt/turned
 stop -TERM
