@@ -95,6 +95,7 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
   const bool keeps_permissions = !files_.HasOwnPermissions(path, status);
   if (S_ISDIR(status.st_mode)) {
     int error = Change(path, [&] { return remote_.MakeFolder(path); });
+    if (files_.HasNewPermissions(path)) status.st_mode = remote_.WithinDefaultList(path, status.st_mode);
     if (error == 0) error = remote_.SetAttributes(path, status, keeps_permissions);
     if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
     if (error == 0 && !news_.Has(path)) files_.NoteUntold(path, false);

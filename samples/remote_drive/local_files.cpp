@@ -21,7 +21,7 @@ constexpr int64_t kMiB = 1 << 20;
 constexpr char kContainer[] = "data", kReserve[] = "/reserve", kMachine[] = "/machine";
 constexpr int64_t kReserveSize = 4 * kMiB;
 constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
-constexpr char kUntold[] = "user.untold", kChangeTime[] = "user.changed", kPermissions[] = "user.permissions";
+constexpr char kUntold[] = "user.untold", kChangeTime[] = "user.changed";
 using FileName = std::array<char, 256>;
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.

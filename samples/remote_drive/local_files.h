@@ -54,6 +54,9 @@ class LocalFiles {
   // there must not bring back these: somebody may have made it private.
   bool HasOwnPermissions(const std::string& path, const struct stat& here) const;
   void NoteSamePermissions(const std::string& path, const struct stat& here);
+  bool HasNewPermissions(const std::string& path) const {
+    return ReadNote(path, kPermissions) == 0;
+  }  // never the same
   // Somebody may have changed the remote's file and kept its size and time, but mostly has only given it other permissions or one more
   // name: what is here serves until it can be read anew. Who changes or replaces that first makes the remote's somebody else's.
   bool IsInDoubt(const std::string& path) const { return ReadNote(path, kDoubt) != 0; }
@@ -127,6 +130,7 @@ class LocalFiles {
   int EndLate(const std::string& path);  // tries again, at and below a path; ENOSPC if one stays
 
  private:
+  static constexpr char kPermissions[] = "user.permissions";
   static constexpr char kReadOnly[] = "user.read-only";
   static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them

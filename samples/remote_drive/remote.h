@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "../shared/access_list.h"
 #include "../shared/beneath.h"
 #include "../shared/whole_files.h"
 #include "known_folder.h"
@@ -54,6 +55,10 @@ class Remote {
   int SetAttributes(const std::string& path, const struct stat& status, bool keeps_permissions,
                     int64_t* changed = nullptr) const;
   int MakeFolder(const std::string& path) const;  // with those that lead to it
+  // What a new one may have of these permissions, by the list of the folder that it lies in.
+  mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
+    return ::WithinDefaultList(files_.Find(path).folder, mode);
+  }
   // EBUSY for a file that isn't known. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
   // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there, and with

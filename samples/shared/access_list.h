@@ -8,3 +8,7 @@
 
 // Nobody gets more by these than by the list; whom it lets in by name may get less.
 mode_t WithinAccessList(const Descriptor& file, mode_t mode);
+
+// What the folder's default list leaves of a new file's or folder's permissions; all, when it has none. The system sees to that when
+// one is made, but not when it gets its permissions later.
+mode_t WithinDefaultList(const Descriptor& folder, mode_t mode);

@@ -119,6 +119,8 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
     if (old.IsOpen() && TakeAttributes(file_, old) != 0) most &= WithinAccessList(old, ALLPERMS);
   } else if (errno != ENOENT) {
     return errno;  // the folder's would no longer be known
+  } else {
+    most = WithinDefaultList(target_.folder, ALLPERMS);
   }
   const timespec times[] = {status.st_atim, status.st_mtim};
   if (fstat(file_.Get(), &now) != 0) return errno;

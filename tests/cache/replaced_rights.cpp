@@ -45,6 +45,15 @@ TEST_CASE("what replaces a file has its access control list") {
   std::string now(list.size() + 1, '\0');
   REQUIRE(getxattr(file.c_str(), name.c_str(), now.data(), now.size()) == std::ssize(list));
   CHECK(now.starts_with(list));
+
+  // The same list for all that is new in the folder, where umask has left others the right to read.
+  REQUIRE(setxattr(folder.Host().c_str(), "system.posix_acl_default", list.data(), list.size(), 0) == 0);
+  status.st_mode = S_IFREG | 0644;
+  REQUIRE(whole_files.Send("/new", 0, "new", 3) == 0);
+  REQUIRE(whole_files.Complete("/new", status, &known) == 0);
+  REQUIRE(whole_files.Replace("/new", known) == 0);
+  REQUIRE(stat(folder.Host("new").c_str(), &status) == 0);
+  CHECK((status.st_mode & ALLPERMS) == 0640);
 }
 
 TEST_CASE("a colleague's file stays the team's when another one replaces it") {
