@@ -241,7 +241,9 @@ bool Comparison::MayBeOther(const std::string& path, const struct stat& here, co
 }
 
 bool Comparison::MayBeUntold(const std::string& path, const struct stat& here) {
-  return (S_ISDIR(here.st_mode) || here.st_size == 0) && !HasCompared(path);
+  if (HasCompared(path)) return false;
+  if (S_ISDIR(here.st_mode)) return files_.IsUntold(path) || files_.HasNewPermissions(path);
+  return here.st_size == 0 && files_.ChangeTime(path) == 0;
 }
 
 // It is only here.

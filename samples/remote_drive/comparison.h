@@ -4,8 +4,8 @@
 // - What waits to be sent stays as it is. If the remote has something newer by then, that gets a name of its own beside it
 //   (whole_files.h).
 // - Without changes here the remote's file counts, also for programs that have it open.
-// - What is only on one side was made there or deleted on the other. Nobody can tell for a folder or an empty file until what it
-//   lies in has been compared once: the remote may never have heard of it, and gets it.
+// - What is only on one side was made there or deleted on the other. A folder or an empty file of which the remote
+//   hasn't heard, as far as is known here, was made here.
 // - A folder that the remote can't read stays as it is here.
 //
 //   Comparison comparison(remote, files, news, gate, writing, set_aside, changed);
