@@ -274,6 +274,9 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
     if (may_be_other) files_.NoteDoubt(path);
     return Changed(files_.ShowThere(path, there));
   }
+  // Those that were set here since both sides had the same are told first.
+  const bool has_new_mode = files_.HasOwnPermissions(path, here) && !files_.HasNewPermissions(path);
+  if (has_new_mode && !HasCompared(path)) return news_.Note(path), 0;
   if (may_be_other) return Changed(files_.Follow(path, there));
   // The remote has lost what it took, as in a power cut, or never got it.
   if (now == known.there && here.st_size > 0) return files_.SendAnew(path);

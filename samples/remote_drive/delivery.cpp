@@ -116,7 +116,13 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     const int error = Change(path, [&] { return remote_.Send(path, 0, nullptr, 0); });
     return error != 0 ? error : End(path);
   }
-  if (!is_known) return 0;  // it will go or show here instead
+  if (!is_known) {  // it will go or show here instead, with the permissions that were set here
+    if (now == Version() || keeps_permissions || files_.HasNewPermissions(path)) return 0;
+    there.st_mode = status.st_mode;
+    const int error = remote_.SetAttributes(path, there, false);
+    if (error == 0) files_.NoteSamePermissions(path, status);
+    return error == EPERM ? 0 : error;  // it is somebody else's
+  }
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   files_.NoteChangeTime(path, 0);
   const int error = remote_.SetAttributes(path, status, keeps_permissions, &known.changed);

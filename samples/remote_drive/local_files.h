@@ -54,9 +54,8 @@ class LocalFiles {
   // there must not bring back these: somebody may have made it private.
   bool HasOwnPermissions(const std::string& path, const struct stat& here) const;
   void NoteSamePermissions(const std::string& path, const struct stat& here);
-  bool HasNewPermissions(const std::string& path) const {
-    return ReadNote(path, kPermissions) == 0;
-  }  // never the same
+  // Whether they never had the same, as far as is known.
+  bool HasNewPermissions(const std::string& path) const { return ReadNote(path, kPermissions) == 0; }
   // Somebody may have changed the remote's file and kept its size and time, but mostly has only given it other permissions or one more
   // name: what is here serves until it can be read anew. Who changes or replaces that first makes the remote's somebody else's.
   bool IsInDoubt(const std::string& path) const { return ReadNote(path, kDoubt) != 0; }

@@ -113,7 +113,10 @@ are_private remote
 # here counts.
 has() { test "$(stat -c %a "$1")" = "$2"; } # FILE PERMISSIONS
 exec 5<mnt/another
+mkdir remote/old
+touch remote/flag
 chmod 640 remote/letter remote/another
+await test -e mnt/old -a -e mnt/flag
 await has mnt/letter 640
 await has mnt/another 640
 sleep 1
@@ -122,14 +125,18 @@ sleep 1.5
 shows mnt/letter unseen
 shows /dev/fd/5 new
 exec 5<&-
-chmod 600 mnt/letter
+chmod 600 mnt/letter mnt/another
 truncate -s 6 mnt/turned
 stop -TERM
 chmod 640 remote/letter remote/turned
-rm remote/.offline
+echo newest >remote/another
+rm -r remote/.offline remote/old remote/flag
 start
 await has remote/letter 600
 await shows remote/turned turned
+await shows mnt/another newest
+has remote/another 600
+if exists "remote/old" || exists "remote/flag"; then exit 1; fi # what others have deleted doesn't come back
 stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
