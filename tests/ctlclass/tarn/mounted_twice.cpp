@@ -1,5 +1,6 @@
 // One volume in two folders: what happens in one is seen in the other.
 #include <dirent.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 
 #include <atomic>
@@ -124,6 +125,35 @@ TEST_CASE("what is done to a file by one name counts for the name that the other
     CHECK(fs::status(volume.other + name).permissions() == fs::perms(0600));
   CHECK(IsSoon([&] { return std::string(seen, 3) == "new"; }));
   close(file);
+}
+
+TEST_CASE("a file that is linked while the other folder first looks it up is one file there by both names") {
+  Twice volume;
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_UseHardLinks, 0, 1, 0);
+  if (!volume.Mount()) return;
+  fs::create_directory(volume / "folder");
+  std::ofstream(volume / "folder/name") << "text";
+  std::atomic<int> look_ups{0};
+  std::future<int> linked;
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    constexpr std::string_view kName = "\\folder\\name";
+    if (event_id != TARN_Event_GetFileInfo || event.Text(TARN_GetFileInfo_FileName) != kName ||
+        ++look_ups != 1)
+      return false;
+    volume.files.Handle(event_id, event);
+    linked = std::async(std::launch::async, [&] {
+      fs::create_hard_link(volume / "folder/name", volume / "linked");
+      return open((volume.other + "/linked").c_str(), O_RDONLY | O_CLOEXEC);
+    });
+    linked.wait_for(std::chrono::seconds(5));
+    return true;
+  };
+  const int by_name = open((volume.other + "/folder/name").c_str(), O_RDONLY | O_CLOEXEC);
+  REQUIRE(linked.valid());
+  const int by_link = linked.get();
+  CHECK(flock(by_name, LOCK_EX) == 0);
+  CHECK(flock(by_link, LOCK_EX | LOCK_NB) == -1);
+  for (const int file : {by_name, by_link}) close(file);
 }
 
 TEST_CASE("who thinks that he makes a file doesn't get another's") {

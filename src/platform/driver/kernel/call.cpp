@@ -103,8 +103,9 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
     result.error = found.error;
     const bool exists = found.error == 0;
     information = ToldToKernel(found.value);
-    // Who has just replaced it through the volume is about to give the new file the old one's place.
-    if (exists && child.volume->ChangesBehind() && child.volume->ChangesAt(child.path) != changes) continue;
+    // Who has just replaced it through the volume is about to give the new file the old one's place. One that was linked is to
+    // get the node that its other name may have by now.
+    if (exists && child.volume->ChangesAt(child.path) != changes) continue;
     if (exists) {
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value);

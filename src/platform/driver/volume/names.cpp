@@ -289,7 +289,8 @@ Task<int> CreateLink(HandlePtr handle, std::u16string path, PathCheck is_right) 
   int error = co_await handle->volume->channel->Send(request);
   if (error == 0) {
     handle->file->has_other_names = true;
-    handle->volume->CountChangeAt(path);
+    // Who is just looking up the old name may have heard of that one alone.
+    for (const std::u16string* name : {&path, &handle->file->path}) handle->volume->CountChangeAt(*name);
   }
   co_return error;
 }
