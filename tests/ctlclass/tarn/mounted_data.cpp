@@ -453,6 +453,15 @@ TEST_CASE("a program knows where it is, whatever the kernel is told to forget") 
   close(inside);
 }
 
+static void MoveBehind(AtFolder& volume, const char* from, const char* to) {
+  constexpr int64_t kRenamed = 7, kSynchronous = 1;
+  int64_t values[] = {Address(from), Address(to), 0, 0, 0, 0};
+  int32_t lengths[std::size(values)] = {};
+  volume.files.Handle(TARN_Event_RenameOrMoveFile, Event(std::size(values), values, lengths));
+  CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                           {Address(from), kRenamed, Address(to), kSynchronous}) == 0);
+}
+
 TEST_CASE(
     "a folder that takes another's place behind the volume has its own files, also while those are open") {
   AtFolder volume;
@@ -462,21 +471,36 @@ TEST_CASE(
     std::ofstream(volume / name + "/file") << name;
   }
   const int opened = open((volume / "one/file").c_str(), O_RDWR | O_CLOEXEC);
-  auto move = [&](const char* from, const char* to) {
-    constexpr int64_t kRenamed = 7, kSynchronous = 1;
-    int64_t values[] = {Address(from), Address(to), 0, 0, 0, 0};
-    int32_t lengths[std::size(values)] = {};
-    volume.files.Handle(TARN_Event_RenameOrMoveFile, Event(std::size(values), values, lengths));
-    CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
-                             {Address(from), kRenamed, Address(to), kSynchronous}) == 0);
-  };
-  move("\\one", "\\three");
-  move("\\two", "\\one");
+  MoveBehind(volume, "\\one", "\\three");
+  MoveBehind(volume, "\\two", "\\one");
   CHECK(IsSoon([&] { return ReadAll(volume / "one/file") == "two"; }));
   std::ofstream(volume / "one/file", std::ios::app) << " more";
   CHECK(ReadAll(volume / "one/file") == "two more");
   CHECK(ReadAll(volume / "three/file") == "one");
   close(opened);
+}
+
+TEST_CASE("a folder that is replaced behind the volume is the new one to all but who has the old one open") {
+  const struct { const char *open, *is_private; } cases[] = {{"", ""}};
+  for (const auto& c : cases) {
+    CAPTURE(c.open);
+    AtFolder volume;
+    if (geteuid() != 0 || !volume.Mount()) return;
+    const std::string one = volume / "one", two = volume / "two";
+    for (const std::string& folder : {one, two}) {
+      std::filesystem::create_directories(folder + "/inside");
+      std::ofstream(folder + "/inside/file") << "text";
+    }
+    std::filesystem::permissions(two + c.is_private, std::filesystem::perms(0700));
+    const int opened = open((one + c.open).c_str(), O_RDONLY | O_CLOEXEC);
+    AsUser(4321, [&] { CHECK(TryOpen(one + "/inside/file", O_RDONLY) == 0); });
+    MoveBehind(volume, "\\one", "\\three");
+    CHECK(mkdir(one.c_str(), 0755) == 0);
+    CHECK(rmdir(one.c_str()) == 0);
+    MoveBehind(volume, "\\two", "\\one");
+    AsUser(4321, [&] { CHECK(TryOpen(one + "/inside/file", O_RDONLY) == EACCES); });
+    close(opened);
+  }
 }
 
 TEST_CASE("open() gets a file that is made anew while the application looks for the old one") {

@@ -9,13 +9,15 @@
 
 namespace tarn::platform::driver {
 
-// A node's open file, when its name leads to another one by now, or nowhere.
+// A node's open file, when its name leads to another one by now, or nowhere. A folder's node goes on with the name: programs that are
+// in the folder have no other way.
 static std::shared_ptr<OpenFile> FindLost(KernelMount& mount, const Volume& volume, uint64_t node,
                                           const Outcome<KernelInformation>& found) {
   if (!volume.ChangesBehind()) return nullptr;
   for (std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node)) {
-    if (file->IsAnother(found.error, found.value.id)) return file;
-    if (found.error == 0) file->Keep(found.value, found.value.owner);
+    const bool is_another = file->IsAnother(found.error, found.value.id);
+    if (is_another && !file->IsDirectory()) return file;
+    if (!is_another && found.error == 0) file->Keep(found.value, found.value.owner);
   }
   return nullptr;
 }

@@ -11,7 +11,7 @@ namespace tarn::platform::driver {
 
 // Some applications make a file's id of its name.
 static Task<int> LearnId(Volume& volume, OpenFile& file) {
-  if (file.id == 0 || IsHidden(volume, file.path) || file.IsDirectory()) co_return 0;
+  if (file.id == 0 || IsHidden(volume, file.path)) co_return 0;
   const VolumePtr kept = volume.shared_from_this();
   const Outcome<NamedInformation> found = co_await LookUp(kept, file.path);
   if (found.error == 0) file.id = found.value.information.id;

@@ -217,8 +217,9 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
   NamedInformation& known = found.value;
   std::shared_ptr<OpenFile> file = volume->files.Find(parameters->path);
   bool was_open = file != nullptr && file->HandleCount() > 0;
-  const bool may_be_another = was_open && !IsHidden(*volume, parameters->path) &&
-                              (volume->ChangesUntold() || file->is_doubtful.exchange(false));
+  const bool has_fixed_place = IsHidden(*volume, parameters->path) || parameters->path == u"\\";
+  const bool may_be_another =
+      was_open && !has_fixed_place && (volume->ChangesUntold() || file->is_doubtful.exchange(false));
   bool exists = was_open;
   if (!was_open || may_be_another) {
     if (parameters->known && parameters->known->changes == changes) {

@@ -26,7 +26,7 @@ FileInformation OpenFile::Last() {
 }
 
 bool OpenFile::IsAnother(int error, uint64_t found_id) const {
-  if (id == 0 || is_deleted || IsDirectory()) return false;
+  if (id == 0 || is_deleted) return false;
   return error == SystemError::kFileNotFound || (error == 0 && found_id != 0 && found_id != id);
 }
 
