@@ -481,7 +481,7 @@ TEST_CASE(
 }
 
 TEST_CASE("a folder that is replaced behind the volume is the new one to all but who has the old one open") {
-  const struct { const char *open, *is_private; } cases[] = {{"", ""}};
+  const struct { const char *open, *is_private; } cases[] = {{"", ""}, {"/inside/file", "/inside"}};
   for (const auto& c : cases) {
     CAPTURE(c.open);
     AtFolder volume;

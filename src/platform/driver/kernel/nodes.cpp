@@ -205,6 +205,22 @@ bool KernelNodes::IsFolder(uint64_t node) {
   return found != nodes_.end() && S_ISDIR(found->second.type);
 }
 
+std::vector<uint64_t> KernelNodes::FoldersIn(uint64_t node) {
+  std::lock_guard lock(mutex_);
+  std::vector<uint64_t> inside;
+  auto above = nodes_.find(node);
+  if (above == nodes_.end() || above->second.children == 0) return inside;
+  for (const auto& [number, folder] : nodes_) {
+    if (!S_ISDIR(folder.type)) continue;
+    for (const Node* at = &folder; !at->places.empty(); at = &nodes_[at->places.front().folder])
+      if (at->places.front().folder == node) {
+        inside.push_back(number);
+        break;
+      }
+  }
+  return inside;
+}
+
 std::vector<uint64_t> KernelNodes::All() {
   std::lock_guard lock(mutex_);
   std::vector<uint64_t> all;

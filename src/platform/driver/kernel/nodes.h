@@ -55,6 +55,7 @@ class KernelNodes {
   uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
   uint64_t FindFile(uint64_t id);               // … by any name
   bool IsFolder(uint64_t node);
+  std::vector<uint64_t> FoldersIn(uint64_t node);  // at any depth
   std::vector<uint64_t> All();
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
   void Remove(uint64_t folder, std::u16string_view name);  // takes no memory

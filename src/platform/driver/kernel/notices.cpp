@@ -43,8 +43,9 @@ void KernelNotices::Add(const Change& change) {
   const uint32_t action = change.action & ChangeAction::kMask;
   Push(change.path, action == ChangeAction::kWritten       ? Stale::kData
                     : action == ChangeAction::kDataChanged ? Stale::kFile
-                                                           : Stale::kName);
-  if (!change.new_path.empty()) Push(change.new_path, Stale::kName);
+                    : action == ChangeAction::kModified    ? Stale::kName
+                                                           : Stale::kFolders);
+  if (!change.new_path.empty()) Push(change.new_path, Stale::kFolders);
 }
 
 void KernelNotices::AddMissing() {
@@ -171,6 +172,12 @@ void KernelNotices::Send(const Notice& notice) {
   if (folder == 0 || NameOf(path).empty()) return;
   fuse_lowlevel_notify_inval_inode(session_, folder, 0, 0);
   SendName(folder, path);
+  if (notice.stale < Stale::kFolders) return;
+  // Another folder may be there now. Of the old one the kernel keeps what leads to programs that are in it, or have a file open.
+  for (uint64_t inside : nodes_.FoldersIn(node)) {
+    nodes_.SetOwner(inside, {});
+    fuse_lowlevel_notify_inval_inode(session_, inside, 0, 0);
+  }
 }
 
 // Without its name, programs in a folder don't know where they are until somebody looks: getcwd() fails. In one that was moved

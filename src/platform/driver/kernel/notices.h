@@ -38,7 +38,7 @@ class KernelNotices {
 
  private:
   enum class Scope { kNone, kMissing, kAll };
-  enum class Stale { kData, kFile, kName };  // each with those before it
+  enum class Stale { kData, kFile, kName, kFolders };  // each with those before it
   struct Notice {
     std::u16string path;
     Stale stale = Stale::kName;
