@@ -480,6 +480,26 @@ TEST_CASE(
   close(opened);
 }
 
+TEST_CASE("a file that is moved behind the volume while it is open is one with what has its new name") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  std::filesystem::create_directory(volume / "one");
+  const int opened = open((volume / "one/file").c_str(), O_CREAT | O_RDWR | O_APPEND | O_CLOEXEC, 0600);
+  MoveBehind(volume, "\\one", "\\two");
+  std::string all;
+  for (char byte = 'a'; byte < 'i'; ++byte) {
+    if (byte % 2 == 0)
+      CHECK(write(opened, &byte, 1) == 1);
+    else
+      std::ofstream(volume / "two/file", std::ios::app) << byte;
+    char seen[16] = "";
+    CHECK(pread(opened, seen, sizeof seen - 1, 0) >= 0);
+    CHECK(seen == (all += byte));
+    CHECK(ReadAll(volume / "two/file") == all);
+  }
+  close(opened);
+}
+
 TEST_CASE("a folder that is replaced behind the volume is the new one to all but who has the old one open") {
   const struct { const char *open, *is_private; } cases[] = {{"", ""}, {"/inside/file", "/inside"}};
   for (const auto& c : cases) {

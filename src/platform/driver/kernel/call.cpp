@@ -110,6 +110,10 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value);
       if (result.error != 0) co_return result;
+      if (information.links <= 1 && !mount->nodes.IsRemembered(folder, child.name) &&
+          co_await FindMoved(child.volume, child.path, information) != nullptr &&
+          child.volume->ChangesAt(child.path) == changes)
+        mount->nodes.MoveAlong(information.id, folder, child.name);
       node = RememberNode(mount, child, folder, information);
       if (!AddKnownOwner(mount, *child.volume, node, &information))
         result.error =

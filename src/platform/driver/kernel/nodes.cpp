@@ -83,6 +83,18 @@ void KernelNodes::Correct(uint64_t folder, std::u16string_view name, uint64_t id
   LetGo(node);
 }
 
+void KernelNodes::MoveAlong(uint64_t id, uint64_t folder, std::u16string_view name) {
+  std::lock_guard lock(mutex_);
+  const Place place = {folder, std::u16string(name)};
+  auto found = ids_.find(id);
+  if (found == ids_.end() || places_.contains(place)) return;
+  const uint64_t node = found->second;
+  if (OpenOf(nodes_[node]).empty() || nodes_[node].has_successor_open) return;
+  ++renames_;
+  Attach(node, place);
+  while (nodes_[node].places.size() > 1) Detach(node, Place(nodes_[node].places.front()));
+}
+
 bool KernelNodes::GiveUp(uint64_t node, std::u16string_view path) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);

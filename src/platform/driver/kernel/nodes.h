@@ -42,6 +42,8 @@ class KernelNodes {
   bool MayBe(uint64_t node, uint64_t id);
   // Takes a name from its node when that isn't its file's any more: somebody has replaced it behind the kernel.
   void Correct(uint64_t folder, std::u16string_view name, uint64_t id);
+  // An open file that has one name has moved there behind the kernel. Its node goes with it.
+  void MoveAlong(uint64_t id, uint64_t folder, std::u16string_view name);
   // Takes a path where nothing is any more from a node whose file has other names. False if it was the last one.
   bool GiveUp(uint64_t node, std::u16string_view path);
   void Forget(uint64_t node, uint64_t times);

@@ -59,11 +59,9 @@ Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why) {
   co_return co_await SendRename(handle, hidden.value);
 }
 
-Task<int> SetAside(VolumePtr volume, OpenFile& file) {
+static Task<int> RenameInEvents(VolumePtr volume, OpenFile& file, std::u16string path, bool is_set_aside) {
   constexpr uint16_t kInEventsAlone = 1;
-  const Outcome<std::u16string> hidden = co_await FindHiddenPath(volume, u"\\", kDeleted);
-  if (hidden.error != 0) co_return hidden.error;
-  std::u16string path = hidden.value, same_path = path;
+  std::u16string same_path = path;
   if (const HandlePtr handle = AnyHandle(file)) {
     Request request(RequestType::kRename, file.record, handle->record);
     request.Set(Field::kSubtype, kInEventsAlone);
@@ -71,8 +69,37 @@ Task<int> SetAside(VolumePtr volume, OpenFile& file) {
     if (int error = co_await volume->channel->Send(request)) co_return error;
   }
   volume->CountChangeAt(file.path);
-  file.is_set_aside = true;
+  volume->CountChangeAt(path);
+  file.is_set_aside = is_set_aside;
   volume->files.Rename(file, std::move(path), std::move(same_path));
+  co_return 0;
+}
+
+Task<int> SetAside(VolumePtr volume, OpenFile& file) {
+  const Outcome<std::u16string> hidden = co_await FindHiddenPath(volume, u"\\", kDeleted);
+  if (hidden.error != 0) co_return hidden.error;
+  co_return co_await RenameInEvents(volume, file, hidden.value, true);
+}
+
+Task<std::shared_ptr<OpenFile>> FindMoved(VolumePtr volume, std::u16string path, FileInformation known) {
+  if (!volume->ChangesBehind() || known.id == 0 || known.IsDirectory()) co_return nullptr;
+  for (std::shared_ptr<OpenFile>& file : volume->files.AllOf(known.id)) {
+    const std::u16string old_path = volume->files.PathOf(*file);
+    if (old_path == path) continue;
+    const Outcome<NamedInformation> found = co_await LookUp(volume, old_path);
+    if (file->IsAnother(found.error, found.value.information.id)) co_return std::move(file);
+  }
+  co_return nullptr;
+}
+
+Task<int> MoveAlong(VolumePtr volume, std::shared_ptr<OpenFile> file, std::u16string path, uint32_t changes) {
+  // Nobody may be just opening the name.
+  const std::shared_ptr<OpenFile> there = volume->files.FindOrAdd(path);
+  const Turn::Hold its_turn = co_await there->turn.Alone(), alone = co_await file->turn.Alone();
+  const bool is_free = volume->files.IsAt(*there, path) && there->HandleCount() == 0;
+  if (is_free && file->HandleCount() > 0 && volume->ChangesAt(path) == changes)
+    co_return co_await RenameInEvents(volume, *file, std::move(path), false);
+  if (is_free) volume->files.Forget(*there);
   co_return 0;
 }
 

@@ -26,6 +26,13 @@ Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why = Hidd
 // holds the file's turn alone.
 Task<int> SetAside(VolumePtr volume, OpenFile& file);
 
+// Who has a file open keeps it also when it is moved behind the volume. This finds that by what the application tells of its new
+// name; null when there is none.
+Task<std::shared_ptr<OpenFile>> FindMoved(VolumePtr volume, std::u16string path, FileInformation known);
+// From then on the name is the open file's, unless it has changed once more since `changes` were counted. Whoever calls holds no
+// turn, and looks the name up again.
+Task<int> MoveAlong(VolumePtr volume, std::shared_ptr<OpenFile> file, std::u16string path, uint32_t changes);
+
 HandlePtr AnyHandle(OpenFile& file);  // one that the library knows; null when there is none
 
 // Before a folder is deleted: hidden files in it that are still open go to a place beside it, others away.

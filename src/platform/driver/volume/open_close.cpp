@@ -249,6 +249,14 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     exists = true;
     known = {};
   }
+  if (exists && !was_open) {
+    if (const std::shared_ptr<OpenFile> moved =
+            co_await FindMoved(volume, parameters->path, known.information)) {
+      const bool is_own = volume->channel->IsInTurn(handle->originator.thread, moved->turn);
+      *error = is_own ? -EDEADLK : co_await MoveAlong(volume, moved, parameters->path, changes);
+      co_return *error != 0;
+    }
+  }
   if (known.path.empty()) known.path = was_open ? parameters->path : NewPath(*volume, parameters->path);
   const bool is_only_name = known.information.id != 0 && known.information.links <= 1;
   if (volume->is_shared && !was_open && exists && is_only_name)

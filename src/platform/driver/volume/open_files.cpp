@@ -87,6 +87,15 @@ std::u16string OpenFiles::SpellAsOpened(std::u16string path, uint64_t id) {
   return path;
 }
 
+std::vector<std::shared_ptr<OpenFile>> OpenFiles::AllOf(uint64_t id) {
+  std::vector<std::shared_ptr<OpenFile>> all;
+  std::lock_guard lock(mutex_);
+  for (auto& [path, entry] : files_)
+    if (std::shared_ptr<OpenFile> file = entry.lock(); file && file->id == id && file->HandleCount() > 0)
+      all.push_back(std::move(file));
+  return all;
+}
+
 bool OpenFiles::IsAt(const OpenFile& file, const std::u16string& path) {
   std::lock_guard lock(mutex_);
   auto found = files_.find(path);

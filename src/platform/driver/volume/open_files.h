@@ -139,6 +139,7 @@ class OpenFiles {
   std::shared_ptr<OpenFile> FindOrAdd(const std::u16string& path);
   // How who has the file open spells its path. Two mounts of a volume may have met it by names in different case.
   std::u16string SpellAsOpened(std::u16string path, uint64_t id);
+  std::vector<std::shared_ptr<OpenFile>> AllOf(uint64_t id);    // … who have it open by whatever name
   bool IsAt(const OpenFile& file, const std::u16string& path);  // false once the path means another one
   void Rename(OpenFile& file, std::u16string path, std::u16string same_path);  // takes no memory
   void Forget(OpenFile& file);                                                 // nobody has it open any more
