@@ -97,3 +97,15 @@ TEST_CASE("a call that comes again while an event of it lets others run isn't do
   CHECK(ended == std::vector{2});
   CHECK(Client(server.service, 3).Call(call) == Statuses{0, 0, 0, 0});
 }
+
+TEST_CASE("who sends many calls pushes out only his own answers") {
+  NfsAnswers answers;
+  const std::string reply(0x4000, 'r');
+  answers.Keep("of a lost connection", 1, nullptr, false, BytesOf(reply));
+  for (int i = 0; i < 2000; ++i) answers.Keep(std::to_string(i), 2, nullptr, false, BytesOf(reply));
+  CHECK(answers.Find("of a lost connection") != nullptr);
+  CHECK(answers.Find("1999") != nullptr);
+  CHECK(answers.Find("0") == nullptr);
+  for (uint32_t i = 3; i < 2000; ++i) answers.Keep(std::to_string(i), i, nullptr, false, BytesOf(reply));
+  CHECK(answers.Find("1000") == nullptr);  // where there are too many clients, they go, too
+}

@@ -21,18 +21,26 @@ void NfsAnswers::Keep(const std::string& call, uint32_t connection_uid, const Nf
                       bool gives_state, ByteView reply) try {
   const uint64_t now = platform::GetTickCount64();
   if (const auto known = by_call_.find(call); known != by_call_.end()) Remove(known->second);
+  List& own = by_connection_[connection_uid];
   List added;
   added.push_back({call, connection_uid, client, gives_state, std::string(reply.begin(), reply.end()), now});
   by_call_.emplace(added.front().call, added.begin());
   bytes_ += SizeOf(added.front());
-  answers_.splice(answers_.end(), added);
-  Forget(now);
+  own.splice(own.end(), added);
+  if (own.size() > kMostOfConnection) Remove(own.begin());
+  if (bytes_ > kMostBytes) Forget(now);
 } catch (const std::bad_alloc&) {
 }
 
 void NfsAnswers::Forget(uint64_t now) {
-  while (!answers_.empty() && (bytes_ > kMostBytes || now - answers_.front().time >= kMillis))
-    Remove(answers_.begin());
+  const size_t most = bytes_ > kMostBytes ? kMostBytes / 2 : kMostBytes;
+  const auto forget = [&](uint64_t age) {
+    for (auto& [connection, answers] : by_connection_)
+      while (!answers.empty() && now - answers.front().time >= age) Remove(answers.begin());
+  };
+  uint64_t age = kMillis;
+  for (forget(age); bytes_ > most; forget(age)) age /= 2;
+  std::erase_if(by_connection_, [](const auto& connection) { return connection.second.empty(); });
 }
 
 size_t NfsAnswers::SizeOf(const NfsAnswer& answer) {
@@ -43,7 +51,7 @@ size_t NfsAnswers::SizeOf(const NfsAnswer& answer) {
 void NfsAnswers::Remove(List::iterator answer) {
   bytes_ -= SizeOf(*answer);
   by_call_.erase(answer->call);
-  answers_.erase(answer);
+  by_connection_[answer->connection_uid].erase(answer);
 }
 
 }  // namespace tarn::nfs

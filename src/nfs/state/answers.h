@@ -1,6 +1,6 @@
 // The answers of the last day, as far as there is room. When a connection ends, its client can't know which of its calls were
 // done, and sends those without an answer again by the next one. Done twice, a removal takes the file that somebody else has
-// made in between.
+// made in between. Those were its last ones, which others' calls don't push out, however many they send meanwhile.
 //
 //   if (const NfsAnswer* known = answers.Find(call)) …         // done before
 //   const NfsAnswers::Begun begun(answers, call);              // until it is answered
@@ -35,6 +35,7 @@ class NfsAnswers {
  public:
   static constexpr uint64_t kMillis = 86'400'000;
   static constexpr uint64_t kMillisOfUnknown = 300'000;  // who may be others, with the same numbers
+  static constexpr size_t kMostOfConnection = 250;       // more than a client has under way
   static constexpr size_t kMostBytes = 0x1000000;
 
   // A call that is being answered. Meanwhile an event may let others run.
@@ -56,7 +57,7 @@ class NfsAnswers {
   // Unless there is no memory for it.
   void Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
             bool gives_state, ByteView reply);
-  void Forget(uint64_t now);  // what is too old, or too much
+  void Forget(uint64_t now);  // what is too old, or too much: then the older half
 
  private:
   using List = std::list<NfsAnswer>;
@@ -64,7 +65,7 @@ class NfsAnswers {
   static size_t SizeOf(const NfsAnswer& answer);
   void Remove(List::iterator answer);
 
-  List answers_;  // the oldest first
+  std::unordered_map<uint32_t, List> by_connection_;  // the oldest first
   std::unordered_map<std::string_view, List::iterator> by_call_;
   size_t bytes_ = 0;
   std::vector<std::string_view> begun_;
