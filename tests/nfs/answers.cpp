@@ -67,6 +67,10 @@ TEST_CASE("a call that only looks like an earlier one is done") {
   SUBCASE("another client, which began with the same number") {
     REQUIRE(server.second.Run({Renew(kOtherClient)}) == Statuses{0});
   }
+  SUBCASE("a client that has started anew, by its second connection") {
+    server.first.reset();
+    Client(server.service, 3).Run({SetClientId(std::to_string(kClientId), "boot")});
+  }
   SUBCASE("it is long ago") {
     server.clock.Advance(NfsAnswers::kMillis);
     server.service.ExpireClients();

@@ -91,7 +91,8 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
 bool Nfs4CompoundContext::IsSentAgain(const NfsAnswer& known) const {
   if (known.connection_uid == locks_->ConnectionUid()) return false;
   if (known.client == nullptr) return platform::GetTickCount64() - known.time < NfsAnswers::kMillisOfUnknown;
-  const bool is_anothers = client_ != nullptr && !client_->IsSameRun(*known.client);
+  const NfsState::ClientPtr now = client_ != nullptr ? client_ : service.state.FindNamed(known.client->name);
+  const bool is_anothers = now != nullptr && !now->IsSameRun(*known.client);
   return !is_anothers && !(known.gives_state && known.client->is_lost);
 }
 

@@ -22,8 +22,7 @@ void MoveIf(NfsState::Opens& from, NfsState::Opens* to, auto&& matches) {
 // Clients
 
 NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& verifier, uint64_t id) {
-  ClientPtr client;
-  if (auto known = clients_by_name_.find(name); known != clients_by_name_.end()) client = known->second;
+  ClientPtr client = FindNamed(name);
   if (client != nullptr && client->verifier != verifier) {
     Lose(client);
     client = nullptr;
@@ -43,6 +42,11 @@ NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& ver
 NfsState::ClientPtr NfsState::Find(uint64_t id) const {
   auto found = clients_.find(id);
   return found != clients_.end() ? found->second : nullptr;
+}
+
+NfsState::ClientPtr NfsState::FindNamed(const std::string& name) const {
+  const auto found = clients_by_name_.find(name);
+  return found != clients_by_name_.end() ? found->second : nullptr;
 }
 
 NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state) const {

@@ -62,6 +62,7 @@ class NfsState {
   // Null for one of an earlier run, or one that was lost: it has to make itself known first, or what it opens and locks now would
   // be in its own way afterwards.
   ClientPtr Find(uint64_t id) const;
+  ClientPtr FindNamed(const std::string& name) const;
   // Whose open or lock it is; null: nobody's.
   ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;
   void Expire(uint64_t now);  // those that have had no connection for the time of a lease
