@@ -31,7 +31,7 @@ bool NfsConnection::StayForLocks(int code, const char* text) try {
 }
 
 void NfsConnection::TellEnd() {
-  Context().LeaveClient();                           // which may go on before this object is gone
+  LeaveClient();
   const std::unique_ptr<End> end = std::move(end_);  // the event may let others end
   service_->events.FireDisconnected(ConnectionId(), end->code, end->text.c_str());
 }

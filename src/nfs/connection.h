@@ -23,6 +23,10 @@ class NfsConnection final : public TcpServerConnection, private NfsPeer {
   bool Stays() const { return end_ != nullptr; }
   bool HasLocks() { return session_ && session_->Context().HasLocks(); }
   void TellEnd();
+  // Before its end is told: the client's next lock would stand here, as long as this object does.
+  void LeaveClient() {
+    if (session_) Context().LeaveClient();
+  }
 
  private:
   int OnDataIn(ByteView data, bool ends_line) override;

@@ -117,8 +117,9 @@ int NfsServer::FireConnectionRequest(const char* address, int port, bool* accept
 
 int NfsServer::FireDisconnected(int id, int code, const char* text) {
   auto* connection = static_cast<NfsConnection*>(FindConnection(id));
-  const bool stays = IsListening() && connection != nullptr && connection->StayForLocks(code, text);
-  if (!stays) Events().FireDisconnected(id, code, text);
+  if (IsListening() && connection != nullptr && connection->StayForLocks(code, text)) return 0;
+  if (connection != nullptr) connection->LeaveClient();
+  Events().FireDisconnected(id, code, text);
   return 0;
 }
 

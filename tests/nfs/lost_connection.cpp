@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <string>
+#include <utility>
 
 #include "nfs/client.h"
 #include "nfs/server.h"
@@ -40,13 +41,14 @@ class Machine {
   Machine(Server& server, const char* name) : server_(server), name_(name) { Connect(); }
   ~Machine() { close(socket_); }
 
-  void Connect() {
+  int Connect() {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<uint16_t>(server_.server.GetLocalPort()));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socket_ = socket(AF_INET, SOCK_STREAM, 0);
+    const int former = std::exchange(socket_, socket(AF_INET, SOCK_STREAM, 0));
     REQUIRE(connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
+    return former;
   }
   void Lose() {
     close(socket_);
@@ -58,11 +60,12 @@ class Machine {
     const std::string call = MakeCall(std::move(ops), ++last_call_);
     REQUIRE(write(socket_, call.data(), call.size()) == static_cast<ssize_t>(call.size()));
     char reply[4096];
-    ssize_t size = 0;
-    while (size <= 0) {
+    ssize_t size = -1;
+    while (size < 0) {
       server_.server.DoEvents();
       size = recv(socket_, reply, sizeof reply, MSG_DONTWAIT);
     }
+    REQUIRE(size > 0);
     reply_.assign(reply, static_cast<size_t>(size));
     return LoadBig<uint32_t>(&reply_[kStatus]);
   }
@@ -154,4 +157,17 @@ TEST_CASE("locks outlive their client's connection, which ends for the applicati
     server.server.Shutdown();
     CHECK(server.Events() == "Disconnected 1\nDisconnected 2\n");
   }
+}
+
+TEST_CASE("a client's first lock stands with the connection that lives when another one ends with it") {
+  Server server;
+  Machine machine(server, "one");
+  machine.Open();
+  const int first = machine.Connect();
+  REQUIRE(machine.Run({PutRoot(), Lookup("file"), Write(0, "mine", machine.open)}) == 0);
+  close(first);
+  REQUIRE(machine.Lock(machine.open, true, 0) == 0);
+  CHECK(server.application.lockers == std::vector{2});
+  server.Pass(1000);
+  CHECK(machine.Run({PutRoot(), Lookup("file"), Write(0, "mine", machine.lock)}) == 0);
 }
