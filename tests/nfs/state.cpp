@@ -873,12 +873,48 @@ TEST_CASE("a client's locks are the same by all its connections, and when they e
   CHECK(server.Opens() == 0);
 }
 
-TEST_CASE("an open can't be claimed back after a restart, and a lost answer can be asked for again") {
+TEST_CASE("after a restart clients get back what they had locked before others lock anything") {
+  Server server;
+  Client client(server.service, 1), other(server.service, 2);
+  REQUIRE(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
+  const Op lock = Lock(other.Opened(), true);
+  Op previous = Open("");
+  previous.nfs_argop4_u.opopen.claim.claim = CLAIM_PREVIOUS;
+  const auto reopen = [&] { return client.Run({PutRoot(), Lookup("file"), previous}).back(); };
+  const auto reclaim = [&] {
+    Op again = Lock(client.Opened(), true);
+    again.nfs_argop4_u.oplock.reclaim = 1;
+    return client.Run({again});
+  };
+  SUBCASE("they come in time") {
+    REQUIRE(client.Run({Renew(99)}) == Statuses{10022});
+    CHECK(other.Run({lock}) == Statuses{10013});
+    CHECK(other.Run({TestLock("l", 0, 1)}) == Statuses{10013});
+    REQUIRE(reopen() == 0);
+    CHECK(server.Opens() == 2);
+    CHECK(reclaim() == Statuses{0});
+    const stateid4 held = client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
+    CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0});
+    CHECK(client.Run({Lock(held, false, 0, 1)}) == Statuses{10013});
+    server.clock.Advance(NfsState::kLeaseMillis);
+    CHECK(other.Run({lock}) == Statuses{0});
+    CHECK(reopen() == 10033);
+  }
+  SUBCASE("a new client has had a lock") {
+    REQUIRE(other.Run({lock}) == Statuses{0});
+    REQUIRE(reopen() == 0);
+    CHECK(reclaim() == Statuses{10033});
+  }
+  SUBCASE("a program beside the server has one") {
+    server.application.answers["Lock /file"] = 10010;
+    REQUIRE(reopen() == 0);
+    CHECK(reclaim() == Statuses{10033});
+  }
+}
+
+TEST_CASE("a new file whose answer was lost can be asked for again") {
   Server server;
   Client client(server.service);
-  Op previous = Open("file");
-  previous.nfs_argop4_u.opopen.claim.claim = CLAIM_PREVIOUS;
-  CHECK(client.Run({previous}) == Statuses{10033});
   for (int i = 0; i < 2; ++i)
     CHECK(client.Run({PutRoot(), Create("lock", EXCLUSIVE4, {}, "mine")}) == Statuses{0, 0});
   CHECK(client.Run({PutRoot(), Create("lock", EXCLUSIVE4, {}, "other")}) == Statuses{0, 17});

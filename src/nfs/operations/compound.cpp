@@ -215,6 +215,7 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   const size_t left = in.Left();
   uint32_t status = operation.run(*this, in);
   last_consumed_ = left - in.Left();
+  service.has_former_clients |= status == Status::kStaleClientId || status == Status::kStaleStateId;
   const bool changes_nothing =
       number == Operation::kPutFh || number == Operation::kLookup || number == Operation::kGetFh;
   if (!changes_nothing) just_asked = nullptr;

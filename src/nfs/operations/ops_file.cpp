@@ -58,10 +58,9 @@ bool HasCome(Nfs4CompoundContext& context, const OpenArgs& args, const NfsSubjec
          context.service.files.FindById(static_cast<uint64_t>(info.file_id)) != nullptr;
 }
 
-uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_another) {
+uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, const FilePtr& meant,
+                   bool* is_another) {
   *is_another = false;
-  if (args.claim == OpenArgs::kPrevious) return Status::kNoGrace;
-  if (args.claim != OpenArgs::kNull) return Status::kNotSupported;
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = context.CheckDirectory(context.current)) return status;
   if (args.share_access == 0) return Status::kInvalid;
@@ -92,6 +91,7 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
     if (exists)
       if (uint32_t status = CheckMode(args, file)) return status;
     file = context.AsClientsKnow(file);
+    if (meant != nullptr && meant != file) return Status::kStale;
     const bool is_denied = service.state.IsShareDenied(file, client, owner, args.share_access,
                                                        args.share_deny, platform::GetTickCount64());
     service.EndLost();
@@ -154,14 +154,32 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, bool* is_
   return Status::kOk;
 }
 
-}  // namespace
-
-uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
+// `meant`: null for whichever has the name.
+uint32_t OpenByName(Nfs4CompoundContext& context, const OpenArgs& args, const FilePtr& meant) {
   constexpr int kMostTimes = 5;  // each time another may come
   uint32_t status = Status::kStale;
   bool is_another = true;
-  for (int i = 0; is_another && i < kMostTimes; ++i) status = OpenNamed(context, args, &is_another);
+  for (int i = 0; is_another && i < kMostTimes; ++i) status = OpenNamed(context, args, meant, &is_another);
   return status;
+}
+
+// The current file, which the client had open when the server ended.
+uint32_t OpenAgain(Nfs4CompoundContext& context, OpenArgs args) {
+  if (!context.service.MayReclaim()) return Status::kNoGrace;
+  if (uint32_t status = context.CheckCurrent()) return status;
+  const FilePtr file = context.current;
+  if (file->parent == nullptr) return Status::kIsDirectory;
+  args.type = OpenArgs::kNoCreate;
+  args.name = file->name;
+  context.current = file->parent;
+  return OpenByName(context, args, file);
+}
+
+}  // namespace
+
+uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
+  if (args.claim == OpenArgs::kPrevious) return OpenAgain(context, args);
+  return args.claim == OpenArgs::kNull ? OpenByName(context, args, nullptr) : uint32_t{Status::kNotSupported};
 }
 
 uint32_t onOpenDowngrade(Nfs4CompoundContext& context, const OpenDowngradeArgs& args) {

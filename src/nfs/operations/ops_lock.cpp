@@ -75,12 +75,22 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   const std::shared_ptr<NfsLocks> locks = context.Locks();
   const FilePtr file = context.current;
   if (!locks->MayLock(file)) return Status::kResource;
+  if (args.reclaim && (!context.service.MayReclaim() || file->is_locked_anew)) return Status::kNoGrace;
   // A lock ends with its open. One that comes late by another connection, when that has ended, would stay for ever.
   NfsState& state = context.service.state;
   const StateId open = state.FindOpenId(file, args.state, context.Client());
   if (open.IsAll(0) && !args.state.IsAll(0)) return Status::kBadStateId;
   const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : locks->OwnerOf(file, args.state);
-  if (uint32_t status = AskForLock(context, args.type, args.range, owner, false)) return status;
+  const bool has_it = locks->Holds(file, owner, args.range, IsExclusive(args.type));
+  if (!args.reclaim && !has_it && context.service.IsGrace()) return Status::kGrace;
+  const size_t results = context.reply.size();
+  uint32_t status = AskForLock(context, args.type, args.range, owner, false);
+  if (args.reclaim && status == Status::kDenied) {  // Linux takes no other answer for the loss of what it had
+    context.reply.Truncate(results);
+    status = Status::kNoGrace;
+  }
+  if (status != Status::kOk) return status;
+  file->is_locked_anew |= !args.reclaim && !has_it;
   if (context.Client() != nullptr) context.Client()->has_locked = true;
 
   const bool has_id = !args.is_new_owner && !args.state.IsAll(0);
@@ -94,6 +104,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
 uint32_t onLockT(Nfs4CompoundContext& context, const LockTArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
   if (uint32_t status = UseClient(context, args.owner.client_id)) return status;
+  if (context.service.IsGrace()) return Status::kGrace;
   context.FindOpened();
   const bool may_be_another = context.current->context == 0;  // the application goes by the path then
   if (may_be_another && !HasItsName(context, context.current)) return Status::kStale;

@@ -38,6 +38,17 @@ const StateId* NfsLocks::FindId(const FilePtr& file, const StateId& open, const 
   return nullptr;
 }
 
+bool NfsLocks::Holds(const FilePtr& file, const LockOwner& owner, const LockRange& range,
+                     bool is_exclusive) const {
+  const Span wanted = SpanOf(range, is_exclusive);
+  for (const Locker& locker : OfFile(lockers_, file))
+    for (const Span& held : locker.held)
+      if (locker.owner == owner && held.first <= wanted.first && wanted.last <= held.last &&
+          held.is_exclusive >= is_exclusive)
+        return true;
+  return false;
+}
+
 std::optional<HeldLock> NfsLocks::FindOther(const FilePtr& file, const LockOwner& owner,
                                             const LockRange& range, bool is_exclusive) const {
   const Span wanted = SpanOf(range, is_exclusive);

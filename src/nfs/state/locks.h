@@ -52,6 +52,8 @@ class NfsLocks {
   LockOwner OwnerOf(const FilePtr& file, const StateId& id) const;
   // By which the owner has locked before in this open; null: it hasn't.
   const StateId* FindId(const FilePtr& file, const StateId& open, const LockOwner& owner) const;
+  // Whether the owner has all of it already. Some ask again for what they keep.
+  bool Holds(const FilePtr& file, const LockOwner& owner, const LockRange& range, bool is_exclusive) const;
   // The lock of another owner that is in the way.
   std::optional<HeldLock> FindOther(const FilePtr& file, const LockOwner& owner, const LockRange& range,
                                     bool is_exclusive) const;

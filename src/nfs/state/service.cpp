@@ -19,8 +19,13 @@ void NfsService::Start(bool is_traced) {
   if (is_traced)
     files.SetLog([this](const std::string& text) { events.FireLog(kNoConnection, kTraceLevel, text); });
   if (!is_first) return;
+  start_ticks_ = platform::GetTickCount64();
   files.Start(now);
   state.Start(static_cast<uint32_t>(start_time_));
+}
+
+bool NfsService::MayReclaim() const {
+  return platform::GetTickCount64() - start_ticks_ < NfsState::kLeaseMillis;
 }
 
 void NfsService::ExpireClients() {

@@ -37,6 +37,11 @@ class NfsService {
   void Start(bool is_traced);
   uint64_t StartTime() const { return start_time_; }  // milliseconds since 1970, 0 before
 
+  // After a restart clients ask for what they had open and locked before (RFC 7530, 9.6.2), each as soon as it notices. New locks
+  // wait until that is over; but only where somebody has come who was there before.
+  bool MayReclaim() const;
+  bool IsGrace() const { return has_former_clients && MayReclaim(); }
+
   // Ends what vanished clients had open; to be called about once a second.
   void ExpireClients();
 
@@ -75,6 +80,7 @@ class NfsService {
   bool has_creation_times = false;  // some applications say when a file was changed in their place
   bool has_birth_times = false;     // the served directory shows that this one doesn't
   bool lists_birth_times = false;   // its listings have them, too
+  bool has_former_clients = false;  // of an earlier run
   bool has_ids = false;             // the application's own, which GetAttr tells, not only listings
 
  private:
@@ -87,6 +93,7 @@ class NfsService {
   std::deque<FilePtr> set_aside_;
   NfsState::Opens untold_;  // ended, but there was no memory to tell the application
   uint64_t start_time_ = 0;
+  uint64_t start_ticks_ = 0;
 };
 
 }  // namespace tarn::nfs

@@ -24,6 +24,7 @@ struct Status {
     kBadType = 10007,
     kSame = 10009,
     kDenied = 10010,
+    kGrace = 10013,
     kShareDenied = 10015,
     kResource = 10018,
     kMinorVersionMismatch = 10021,
