@@ -71,6 +71,11 @@ TEST_CASE("a call that only looks like an earlier one is done") {
     server.first.reset();
     Client(server.service, 3).Run({SetClientId(std::to_string(kClientId), "boot")});
   }
+  SUBCASE("a machine that was set back in time, and does the same again") {
+    REQUIRE(server.first->Run({PutRoot(), Open("b")}) == Statuses{0, 0});
+    REQUIRE(server.first->Run({Close(server.first->Opened())}) == Statuses{0});
+    server.first.reset();
+  }
   SUBCASE("it is long ago") {
     server.clock.Advance(NfsAnswers::kMillis);
     server.service.ExpireClients();
@@ -105,11 +110,11 @@ TEST_CASE("a call that comes again while an event of it lets others run isn't do
 TEST_CASE("who sends many calls pushes out only his own answers") {
   NfsAnswers answers;
   const std::string reply(0x4000, 'r');
-  answers.Keep("of a lost connection", 1, nullptr, false, BytesOf(reply));
-  for (int i = 0; i < 2000; ++i) answers.Keep(std::to_string(i), 2, nullptr, false, BytesOf(reply));
+  answers.Keep("of a lost connection", 1, nullptr, "", BytesOf(reply));
+  for (int i = 0; i < 2000; ++i) answers.Keep(std::to_string(i), 2, nullptr, "", BytesOf(reply));
   CHECK(answers.Find("of a lost connection") != nullptr);
   CHECK(answers.Find("1999") != nullptr);
   CHECK(answers.Find("0") == nullptr);
-  for (uint32_t i = 3; i < 2000; ++i) answers.Keep(std::to_string(i), i, nullptr, false, BytesOf(reply));
+  for (uint32_t i = 3; i < 2000; ++i) answers.Keep(std::to_string(i), i, nullptr, "", BytesOf(reply));
   CHECK(answers.Find("1000") == nullptr);  // where there are too many clients, they go, too
 }

@@ -57,7 +57,8 @@ ByteView Nfs4CompoundContext::Finish() {
 }
 
 ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
-  is_done_once_ = is_begun_ = gives_state_ = false;
+  is_done_once_ = is_begun_ = false;
+  given_state_.clear();
   return static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
 }
 
@@ -66,7 +67,13 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
   std::string call = address_;
   for (const OwnedPtrList::Chunk& chunk : record.Chunks())
     call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
-  if (const NfsAnswer* known = service.answers.Find(call); known != nullptr && IsSentAgain(*known)) {
+  const NfsAnswer* known = service.answers.Find(call);
+  const bool is_others = known != nullptr && known->connection_uid != locks_->ConnectionUid();
+  if (is_others && service.answers.HasArrived(*known)) {
+    service.answers.ForgetConnection(known->connection_uid);
+    known = nullptr;
+  }
+  if (known != nullptr && IsSentAgain(*known)) {
     if (known->client != nullptr && !known->client->is_lost) SetClient(known->client);
     reply.Truncate(0);
     reply.PutFixed(BytesOf(known->reply));
@@ -82,7 +89,7 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
     return {};
   }
   if (answer.size() <= kLongestOnce)
-    service.answers.Keep(call, locks_->ConnectionUid(), client_, gives_state_, answer);
+    service.answers.Keep(call, locks_->ConnectionUid(), client_, given_state_, answer);
   return answer;
 }
 
@@ -93,7 +100,7 @@ bool Nfs4CompoundContext::IsSentAgain(const NfsAnswer& known) const {
   if (known.client == nullptr) return platform::GetTickCount64() - known.time < NfsAnswers::kMillisOfUnknown;
   const NfsState::ClientPtr now = client_ != nullptr ? client_ : service.state.FindNamed(known.client->name);
   const bool is_anothers = now != nullptr && !now->IsSameRun(*known.client);
-  return !is_anothers && !(known.gives_state && known.client->is_lost);
+  return !is_anothers && (known.state.empty() || !known.client->is_lost);
 }
 
 ByteView Nfs4CompoundContext::Run(const OwnedPtrList& record) {
@@ -210,10 +217,14 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   }
   if (!is_served) return Status::kNotSupported;
   is_done_once_ |= operation.is_done_once;
-  gives_state_ |= number == Operation::kOpen || number == Operation::kLock;
   if (is_done_once_ && is_begun_) return Status::kServerFault;  // which nobody hears
-  const size_t left = in.Left();
+  const size_t left = in.Left(), results = reply.size();
   uint32_t status = operation.run(*this, in);
+  if (status == Status::kOk && (number == Operation::kOpen || number == Operation::kLock)) {
+    constexpr size_t kIdSize = sizeof(StateId::seqid) + sizeof(StateId::other);
+    const ByteView id = reply.Bytes(results).first(kIdSize);
+    given_state_.assign(id.begin(), id.end());
+  }
   last_consumed_ = left - in.Left();
   service.has_former_clients |= status == Status::kStaleClientId || status == Status::kStaleStateId;
   const bool changes_nothing =

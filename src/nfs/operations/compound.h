@@ -144,7 +144,7 @@ class Nfs4CompoundContext {
   const std::shared_ptr<NfsLocks> locks_;
   const bool verbose_;
   bool is_done_once_ = false;  // the call
-  bool gives_state_ = false;   // its answer is an open or a lock
+  std::string given_state_;    // the id of the open or lock that its answer gives
   bool is_begun_ = false;      // by another connection, in an event that lets this one run
   size_t header_size_ = 0;
   size_t last_consumed_ = 0;  // by the last operation's arguments, told when what came of it is

@@ -18,18 +18,35 @@ const NfsAnswer* NfsAnswers::Find(const std::string& call) const {
 }
 
 void NfsAnswers::Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
-                      bool gives_state, ByteView reply) try {
+                      const std::string& state, ByteView reply) try {
   const uint64_t now = platform::GetTickCount64();
   if (const auto known = by_call_.find(call); known != by_call_.end()) Remove(known->second);
   List& own = by_connection_[connection_uid];
   List added;
-  added.push_back({call, connection_uid, client, gives_state, std::string(reply.begin(), reply.end()), now});
+  added.push_back({call, connection_uid, client, state, std::string(reply.begin(), reply.end()), now});
   by_call_.emplace(added.front().call, added.begin());
   bytes_ += SizeOf(added.front());
   own.splice(own.end(), added);
   if (own.size() > kMostOfConnection) Remove(own.begin());
   if (bytes_ > kMostBytes) Forget(now);
 } catch (const std::bad_alloc&) {
+}
+
+bool NfsAnswers::HasArrived(const NfsAnswer& answer) const {
+  std::vector<std::string_view> given;
+  const List& answers = by_connection_.at(answer.connection_uid);
+  for (auto next = by_call_.at(answer.call); next != answers.end(); ++next) {
+    const std::string& call = next->call;
+    if (std::ranges::any_of(given, [&](std::string_view state) { return call.find(state) != call.npos; }))
+      return true;
+    if (!next->state.empty()) given.push_back(next->state);
+  }
+  return false;
+}
+
+void NfsAnswers::ForgetConnection(uint32_t connection_uid) {
+  List& answers = by_connection_[connection_uid];
+  while (!answers.empty()) Remove(answers.begin());
 }
 
 void NfsAnswers::Forget(uint64_t now) {

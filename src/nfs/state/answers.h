@@ -4,7 +4,7 @@
 //
 //   if (const NfsAnswer* known = answers.Find(call)) …         // done before
 //   const NfsAnswers::Begun begun(answers, call);              // until it is answered
-//   answers.Keep(call, connection_uid, client, gives_state, reply);
+//   answers.Keep(call, connection_uid, client, state, reply);
 //
 // Clients choose the numbers of their calls freely, and use them again. So a call is known by all its bytes.
 #pragma once
@@ -26,7 +26,7 @@ struct NfsAnswer {
   std::string call;  // behind its sender's address
   uint32_t connection_uid = 0;
   NfsState::ClientPtr client;  // null: unknown
-  bool gives_state = false;    // of no use when that has ended
+  std::string state;           // the id of the open or lock that it gives: of no use when that has ended
   std::string reply;
   uint64_t time = 0;
 };
@@ -56,7 +56,11 @@ class NfsAnswers {
   const NfsAnswer* Find(const std::string& call) const;  // null
   // Unless there is no memory for it.
   void Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
-            bool gives_state, ByteView reply);
+            const std::string& state, ByteView reply);
+  // Whether the client has used what a later answer on the same connection gave: then it has had this one, too. It doesn't repeat
+  // the call, but was set back in time (a virtual machine's snapshot), and does the same again.
+  bool HasArrived(const NfsAnswer& answer) const;
+  void ForgetConnection(uint32_t connection_uid);
   void Forget(uint64_t now);  // what is too old, or too much: then the older half
 
  private:
