@@ -14,7 +14,7 @@ static Task<int> LearnId(Volume& volume, OpenFile& file) {
   if (file.id == 0 || IsHidden(volume, file.path)) co_return 0;
   const VolumePtr kept = volume.shared_from_this();
   const Outcome<NamedInformation> found = co_await LookUp(kept, file.path);
-  if (found.error == 0) file.id = found.value.information.id;
+  if (found.error == 0) volume.files.SetId(file, found.value.information.id);
   co_return found.error;
 }
 

@@ -155,7 +155,7 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
     handle->routed_file = TakeRoutedFile(request.Get<uint64_t>(CreateRequest::kRoutedFile));
     handle->volume->has_routed_files = true;
   }
-  if (known.id != 0) file.id = known.id;
+  if (known.id != 0) handle->volume->files.SetId(file, known.id);
   if (known.links > 1 && !file.IsDirectory()) file.has_other_names = true;
   if (is_first || !exists) {
     bool has_answer = request.Get<uint32_t>(CreateRequest::kInformationBytes) == sizeof answered;

@@ -87,9 +87,16 @@ std::u16string OpenFiles::SpellAsOpened(std::u16string path, uint64_t id) {
   return path;
 }
 
+void OpenFiles::SetId(OpenFile& file, uint64_t id) {
+  std::lock_guard lock(mutex_);
+  file.id = id;
+  Count(files_by_id_, &file.counted_id, id);
+}
+
 std::vector<std::shared_ptr<OpenFile>> OpenFiles::AllOf(uint64_t id) {
   std::vector<std::shared_ptr<OpenFile>> all;
   std::lock_guard lock(mutex_);
+  if (!files_by_id_.contains(id)) return all;  // as nearly always
   for (auto& [path, entry] : files_)
     if (std::shared_ptr<OpenFile> file = entry.lock(); file && file->id == id && file->HandleCount() > 0)
       all.push_back(std::move(file));
@@ -118,6 +125,7 @@ void OpenFiles::Rename(OpenFile& file, std::u16string path, std::u16string same_
 
 void OpenFiles::Forget(OpenFile& file) {
   std::lock_guard lock(mutex_);
+  Count(files_by_id_, &file.counted_id, 0);
   auto found = files_.find(file.path);
   // Who waits for its turn finds it no longer at its path, and looks that up again.
   if (found == files_.end() || found->second.lock().get() != &file) return;
@@ -125,16 +133,19 @@ void OpenFiles::Forget(OpenFile& file) {
   files_.erase(found);
 }
 
-void OpenFiles::CountHiddenName(OpenFile& file, bool has_name) {
-  if (file.hidden_id != 0 && --hidden_names_[file.hidden_id] == 0) hidden_names_.erase(file.hidden_id);
-  file.hidden_id = 0;
-  const uint64_t id = has_name ? file.id.load() : 0;
+void OpenFiles::Count(Counts& counts, uint64_t* counted_id, uint64_t id) {
+  if (*counted_id != 0 && --counts[*counted_id] == 0) counts.erase(*counted_id);
+  *counted_id = 0;
   if (id == 0) return;
   try {
-    ++hidden_names_[id];
-    file.hidden_id = id;
-  } catch (const std::bad_alloc&) {  // programs see one name too many
+    ++counts[id];
+    *counted_id = id;
+  } catch (const std::bad_alloc&) {  // programs see one name too many, or two files where one was moved
   }
+}
+
+void OpenFiles::CountHiddenName(OpenFile& file, bool has_name) {
+  Count(hidden_names_, &file.hidden_id, has_name ? file.id.load() : 0);
 }
 
 uint32_t OpenFiles::HiddenNamesOf(uint64_t id) {

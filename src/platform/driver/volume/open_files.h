@@ -71,11 +71,13 @@ struct OpenFile {
 
   // Changed only by who has the turn alone.
   std::u16string path;
-  uint64_t hidden_id = 0;  // under which OpenFiles counts the path as a hidden name
-  uint64_t record = 0;     // the library's; 0 until the first open has succeeded
+  uint64_t hidden_id = 0;   // under which OpenFiles counts the path as a hidden name
+  uint64_t counted_id = 0;  // … and the file
+  uint64_t record = 0;      // the library's; 0 until the first open has succeeded
   std::atomic<uint32_t> attributes{0};
 
-  std::atomic<uint64_t> id{0};  // the same for all names of a file, as far as the application tells it
+  // The same for all names of a file, as far as the application tells it. Set by OpenFiles.
+  std::atomic<uint64_t> id{0};
   std::atomic<uint64_t> size{0};
   std::atomic<bool> has_new_size{false};     // since it was opened
   std::atomic<bool> is_stale{false};         // size and attributes have to be asked for again
@@ -139,7 +141,8 @@ class OpenFiles {
   std::shared_ptr<OpenFile> FindOrAdd(const std::u16string& path);
   // How who has the file open spells its path. Two mounts of a volume may have met it by names in different case.
   std::u16string SpellAsOpened(std::u16string path, uint64_t id);
-  std::vector<std::shared_ptr<OpenFile>> AllOf(uint64_t id);    // … who have it open by whatever name
+  void SetId(OpenFile& file, uint64_t id);
+  std::vector<std::shared_ptr<OpenFile>> AllOf(uint64_t id);    // open by whatever name
   bool IsAt(const OpenFile& file, const std::u16string& path);  // false once the path means another one
   void Rename(OpenFile& file, std::u16string path, std::u16string same_path);  // takes no memory
   void Forget(OpenFile& file);                                                 // nobody has it open any more
@@ -155,10 +158,12 @@ class OpenFiles {
   bool IsGiven(std::u16string_view name);
 
  private:
+  using Counts = std::map<uint64_t, uint32_t>;
+  static void Count(Counts& counts, uint64_t* counted_id, uint64_t id);  // 0: no longer
   void CountHiddenName(OpenFile& file, bool has_name);
 
   std::mutex mutex_;  // guards all below, and the paths in files_
-  std::map<uint64_t, uint32_t> hidden_names_;
+  Counts hidden_names_, files_by_id_;
   std::multiset<std::u16string, std::less<>> given_names_;
   // In order: a folder's stand together, behind it.
   std::map<std::u16string, std::weak_ptr<OpenFile>, std::less<>> files_;
