@@ -103,7 +103,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
     co_await Close(created.value);
     co_return found.error;
   }
-  created.value->file->id = found.value.id;
+  created.value->volume->files.SetId(*created.value->file, found.value.id);
   created.value->file->Keep(found.value, found.value.owner);
   const uint64_t node = RememberNode(call->mount, child, folder, found.value);
   if (child.volume->media.Has(Feature::kSecurity) && !found.value.owner) found.value.owner = owner;
