@@ -1991,8 +1991,9 @@ enum {
  *   write anew        Lookup, Open with OpenType 1, Truncate and Chmod as they wish, Write, Commit, Close
  *   delete, rename    Unlink or RmDir, Rename
  *
- * After a restart of the server, files are found again by Lookup of each part of their paths. Only FileId, and CTime where
- * ids are used again, then tell a file from the next one of its name: `rm -r old` may go on in the wrong folder without.
+ * After a restart of the server, files are found again by Lookup and GetAttr of each part of their paths. Only FileId, and
+ * CTime where ids are used again, then tell a file from the next one of its name: `rm -r old` may go on in the wrong folder
+ * without.
  */
 
 /* What Result may be: these and all others of RFC 7530, 13. The client gets the number as it is. An event that you don't

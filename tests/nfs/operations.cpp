@@ -271,12 +271,17 @@ TEST_CASE("a server that starts anew finds files by the handles of the last one"
   Server server;
   server.application.files["/dir/ blank "] = {};
   CHECK(server.client.Run({PutFh(handle), Write(0, "x")}) == Statuses{0, 0});
-  CHECK(server.application.TakeEvents() ==
-        Events{"Lookup /dir", "Lookup /dir/ blank ", "GetAttr /dir/ blank ", "Write /dir/ blank "});
+  CHECK(server.application.TakeEvents() == Events{"Lookup /dir", "GetAttr /dir", "Lookup /dir/ blank ",
+                                                  "GetAttr /dir/ blank ", "Write /dir/ blank "});
   CHECK(server.client.Run({PutFh(long_handle)}) == Statuses{70});
   CHECK(server.client.Run({PutFh(handle.substr(0, handle.size() - 5))}) ==
         Statuses{70});  // the path of another
   CHECK(server.application.TakeEvents().empty());
+
+  Server linked;  // applications may follow it, out of their folder
+  linked.application.files["/dir"] = {TestApplication::kLink, "/elsewhere"};
+  linked.application.files["/dir/ blank "] = {};
+  CHECK(linked.client.Run({PutFh(handle)}) == Statuses{70});
 }
 
 // Or `rm -r old` would go on in the new folder that has its name.

@@ -97,7 +97,8 @@ FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {
     if (name.empty()) continue;
     Log("Lookup path segment: " + name);
     FilePtr child;
-    if (LookupChild(file, name, &child) != Status::kOk) {
+    // Clients can make up handles: by one for a name below a link they would see what that leads to.
+    if (CheckDirectory(file) != Status::kOk || LookupChild(file, name, &child) != Status::kOk) {
       Log("Lookup error, stop.");
       return nullptr;
     }
@@ -131,7 +132,8 @@ FilePtr Nfs4CompoundContext::FindMeant(const NfsFileHandles::Unpacked& handle) {
     const size_t end = path.rfind('/');
     const FilePtr folder = places.size() > 1 ? service.files.FindKnown(path.substr(0, end)) : nullptr;
     FilePtr child;
-    return folder != nullptr && LookupChild(folder, path.substr(end + 1), &child) == Status::kNoEntry;
+    return folder != nullptr && (CheckDirectory(folder) != Status::kOk ||
+                                 LookupChild(folder, path.substr(end + 1), &child) == Status::kNoEntry);
   };
   for (const std::string& path : places)
     if (!is_missing(path) && is_meant(file = FindPath(path))) return file;
