@@ -2042,7 +2042,8 @@ enum {
  *   SpaceAvail 2^63 - 1, SpaceUsed 0          bytes, as clients see them
  *   FsIdMajor 0, FsIdMinor 0                  tell your file systems apart
  *   KeepAliveTime, KeepAliveInterval          ms; the connection of a client that is gone, or takes no data, ends
- *   MaxConnections 1000, until StartListening
+ *   MaxConnections 1000, until StartListening. A client that comes back while it has locks counts twice, as its first
+ *                                             connection stays for them
  *   LogLevel 1                                3: `Log` tells each step of later connections
  */
 enum {

@@ -28,8 +28,9 @@ int Call(void* server, int32_t method, const char* text = nullptr) {
 
 int Start(void* server, int port) {
   // The connection of a machine that is gone ends, and its locks a lease later. An idle server sleeps.
+  // One that comes back with locks takes two.
   constexpr const char* kSettings[] = {"KeepAliveTime=30000", "KeepAliveInterval=10000",
-                                       "SelectWaitMillis=200"};
+                                       "SelectWaitMillis=200", "MaxConnections=10000"};
   int error = TarnConnect_NFS_Set(server, NFS_Property_LocalPort, 0, port, 0);
   for (const char* setting : kSettings)
     if (error == 0) error = Call(server, NFS_Method_Config, setting);
