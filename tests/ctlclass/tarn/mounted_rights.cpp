@@ -129,6 +129,30 @@ TEST_CASE("a permission that is taken behind the volume counts while something i
   maker.join();
 }
 
+TEST_CASE(
+    "a permission that is taken by a name which came behind the volume counts for the file's first one") {
+  AtFolder volume;
+  std::atomic<unsigned> mode{0644};
+  auto address = [](const char* text) { return reinterpret_cast<intptr_t>(text); };
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    const std::string_view name = event_id == TARN_Event_GetFileInfo ? event.Text(0) : "";
+    if (event_id == TARN_Event_GetFileSecurity && std::string_view(event.Text(0)) != "\\")
+      return AnswerOwner(event, mode);
+    if (name != "\\link") return false;
+    event.Set(TARN_GetFileInfo_FileName, address("\\file"));
+    volume.files.Handle(event_id, event);
+    event.Set(TARN_GetFileInfo_HardLinkCount, 2);
+    event.SetText(TARN_GetFileInfo_RealFileName, "link");
+    return true;
+  };
+  if (geteuid() != 0 || !volume.Mount({TARN_Property_UseHardLinks})) return;
+  REQUIRE(TryOpen(volume / "file", O_CREAT | O_WRONLY, mode) == 0);
+  AsUser(kUser, [&] { CHECK(TryOpen(volume / "file", O_RDONLY) == 0); });
+  mode = 0600;
+  CHECK(TellOf(volume, "\\link", kModified) == 0);
+  AsUser(kUser, [&] { CHECK(IsSoon([&] { return TryOpen(volume / "file", O_RDONLY) == EACCES; })); });
+}
+
 TEST_CASE("a file whose every open is routed still has an owner, and can be changed and deleted") {
   AtFolder volume;
   const std::string real = volume.folder.Host("real"), file = volume / "file";

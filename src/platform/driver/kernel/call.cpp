@@ -70,7 +70,10 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
   const uint64_t node = mount->nodes.Remember(folder, child.name, has_id ? information.id : 0,
                                               has_other_names, ModeOf(information) & S_IFMT);
   // The application may have told of a change by this name, when nobody knew whose it is.
-  if (is_new) mount->nodes.SetOwner(node, {});
+  if (is_new) {
+    mount->nodes.SetOwner(node, {});
+    for (const std::shared_ptr<OpenFile>& file : mount->nodes.FindFiles(node)) file->has_other_names = true;
+  }
   return node;
 }
 

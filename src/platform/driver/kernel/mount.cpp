@@ -11,6 +11,7 @@
 #include "platform/driver/kernel/calls.h"
 #include "platform/driver/kernel/notices.h"
 #include "platform/driver/kernel/session_device.h"
+#include "platform/driver/volume/file_steps.h"
 #include "platform/errors.h"
 #include "platform/files/kept_descriptor.h"
 #include "platform/files/paths.h"
@@ -40,8 +41,11 @@ int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16str
   if (!folder.starts_with('/')) return SystemError::kInvalidParameter;
   auto mount = std::make_shared<KernelMount>(volume, link, std::move(unmounted));
   if (int error = mount->Attach(folder, visitors)) return error;
-  mount->watcher_ =
-      volume->AddWatcher([notices = mount->notices_](const Change& change) { notices->Add(change); });
+  mount->watcher_ = volume->AddWatcher(
+      [notices = mount->notices_, known = std::weak_ptr<KernelMount>(mount)](const Change& change) {
+        notices->Add(change);
+        if (const std::shared_ptr<KernelMount> there = known.lock()) there->FollowByOtherName(change);
+      });
   volume->AddMount(mount);
   const int error = volume->channel->AddSource(mount);
   if (error != 0) mount->End();
@@ -128,6 +132,25 @@ void KernelMount::Follow(const Change& change) {
   // The kernel may know the file by another name alone.
   std::u16string path;
   if (file != node && nodes.FindPath(file, &path)) notices_->Add({action, path, {}});
+}
+
+static Task<int> FollowFile(std::shared_ptr<KernelMount> mount, VolumePtr volume, Change change) {
+  const Outcome<NamedInformation> found = co_await LookUp(volume, change.path);
+  if (found.error != 0 || found.value.information.links <= 1) co_return found.error;
+  change.id = found.value.information.id;
+  for (const std::shared_ptr<OpenFile>& file : volume->files.AllOf(change.id))
+    file->is_stale = file->has_other_names = true;
+  mount->Follow(change);
+  co_return 0;
+}
+
+void KernelMount::FollowByOtherName(const Change& change) {
+  const uint32_t action = change.action & ChangeAction::kMask;
+  const bool is_change = action == ChangeAction::kModified || action == ChangeAction::kDataChanged;
+  const VolumePtr volume = volume_.lock();
+  if (!is_change || volume == nullptr || !volume->media.Has(Feature::kHardLinks)) return;
+  if (nodes.FindNode(change.path) != 0) return;
+  Start(FollowFile(shared_from_this(), volume, change), std::make_shared<BlockingCall<int>>());
 }
 
 void KernelMount::ForgetStatus(uint64_t node) {

@@ -123,6 +123,8 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
 
  private:
   int Attach(const std::string& folder, Visitors visitors);
+  // The application tells of a file by a name that nobody has looked at. It may be known by another one.
+  void FollowByOtherName(const Change& change);
   void AnswerTheRest();
 
   const std::weak_ptr<Volume> volume_;
