@@ -643,6 +643,17 @@ TEST_CASE("who opens a file reads what was changed behind the volume without a n
   close(reader);
 }
 
+TEST_CASE("a file is still opened by its other name when a folder takes the first one behind the volume") {
+  AtFolder volume;
+  if (!volume.Mount({TARN_Property_UseHardLinks})) return;
+  std::ofstream(volume / "name") << "text";
+  std::filesystem::create_hard_link(volume / "name", volume / "other");
+  std::filesystem::create_directory(volume / "folder");
+  MoveBehind(volume, "\\name", "\\old");
+  MoveBehind(volume, "\\folder", "\\name");
+  CHECK(ReadAll(volume / "other") == "text");
+}
+
 TEST_CASE("a file whose name goes behind the volume while it is open is still opened by its other one") {
   AtFolder volume;
   std::atomic<bool> is_gone{false};

@@ -108,7 +108,9 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
       found.error = -ESTALE;
     }
     if (IsOvertaken(*call, node, *at)) continue;
-    if (found.error == -ESTALE && mount->nodes.GiveUp(node, at->path)) continue;
+    const bool is_another =
+        found.error == 0 && volume->ChangesBehind() && !mount->nodes.MayBe(keeper, found.value.id);
+    if ((found.error == -ESTALE || is_another) && mount->nodes.GiveUp(node, at->path)) continue;
     if (found.error == 0) KeepOwner(mount, keeper, found.value, owner_changes);
     co_return found;
   }
@@ -118,7 +120,7 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
 // between the look at the name and the application's open.
 static Task<bool> IsOwnFile(MountPtr mount, uint64_t node, HandlePtr opened) {
   OpenFile& file = *opened->file;
-  if (file.id == 0 || file.IsDirectory()) co_return true;
+  if (file.id == 0 || mount->nodes.IsFolder(node)) co_return true;
   if (!mount->nodes.MayBe(node, file.id)) co_return false;
   if (file.HandleCount() > 1 || !opened->volume->ChangesUntold()) co_return true;
   const std::u16string path = opened->volume->files.PathOf(file);

@@ -19,6 +19,7 @@ bool KernelNodes::SamePlace::operator()(const InAnyCase& a, const PlaceView& b) 
 
 KernelNodes::KernelNodes() {
   nodes_[kRoot].times = 1;
+  nodes_[kRoot].type = S_IFDIR;
 }
 
 uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64_t id, bool has_other_names,
