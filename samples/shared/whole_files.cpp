@@ -38,6 +38,14 @@ int RenameToFreeName(int folder, const std::string& from, const std::string& to)
   return ErrorOf(renameat(folder, from.c_str(), folder, to.c_str()));
 }
 
+// Beside `name`, which it has or has lost.
+int SetAside(int folder, const std::string& from, const std::string& name, const struct stat& status) {
+  const int error =
+      TakeNameBeside(name, "changed elsewhere " + TimeInName(status.st_mtim),
+                     [&](const std::string& beside) { return RenameToFreeName(folder, from, beside); });
+  return error == ENOENT ? 0 : error;
+}
+
 int64_t Nanoseconds(const timespec& time) {
   return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec;
 }
@@ -86,6 +94,8 @@ class WholeFiles::Arriving {
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
+  int TakePlace(const struct stat& last_seen);
+
   Place target_;
   std::string name_;  // until it is in place
   Descriptor file_;
@@ -134,14 +144,40 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
 }
 
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
-  if (int error = SetAsideUnlessKnown(target_, known)) return error;
   const int folder = target_.folder.Get();
-  if (renameat(folder, name_.c_str(), folder, target_.name.c_str()) != 0) return errno;
+  int error = EEXIST;
+  while (error == EEXIST) {
+    struct stat before = {};
+    (void)fstatat(folder, target_.name.c_str(), &before, AT_SYMLINK_NOFOLLOW);
+    error = SetAsideUnlessKnown(target_, known);
+    if (error == 0) error = TakePlace(before);
+  }
+  if (error != 0) return error;
   name_.clear();
   struct stat now;
   if (changed != nullptr) *changed = fstat(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return opened.IsOpen() ? ErrorOf(fsync(opened.Get())) : errno;
+}
+
+// Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
+// at once more. EEXIST if there was none, and is one now.
+int WholeFiles::Arriving::TakePlace(const struct stat& last_seen) {
+  const int folder = target_.folder.Get();
+  const char *const own = name_.c_str(), *const target = target_.name.c_str();
+  const auto exchange = [=] { return renameat2(folder, own, folder, target, RENAME_EXCHANGE); };
+  if (exchange() != 0)
+    return errno == ENOENT ? RenameToFreeName(folder, own, target)
+                           : ErrorOf(renameat(folder, own, folder, target));
+  struct stat now;
+  if (fstatat(folder, own, &now, AT_SYMLINK_NOFOLLOW) != 0) return 0;
+  if (now.st_ino == last_seen.st_ino && VersionOf(now) == VersionOf(last_seen)) {
+    unlinkat(folder, own, 0);
+    return 0;
+  }
+  const int error = SetAside(folder, own, target, now);
+  if (error != 0) exchange();
+  return error;
 }
 
 std::shared_ptr<WholeFiles::Arriving> WholeFiles::Find(const std::string& path) {
@@ -241,8 +277,5 @@ int SetAsideUnlessKnown(const Place& place, const KnownVersions& known) {
   const int folder = place.folder.Get();
   if (fstatat(folder, place.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT ? 0 : errno;
   if (known.Has(VersionOf(now)) && !MayBeOther(folder, now, known.changed)) return 0;
-  const int error =
-      TakeNameBeside(place.name, "changed elsewhere " + TimeInName(now.st_mtim),
-                     [&](const std::string& name) { return RenameToFreeName(folder, place.name, name); });
-  return error == ENOENT ? 0 : error;
+  return SetAside(folder, place.name, place.name, now);
 }
