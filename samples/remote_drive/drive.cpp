@@ -129,6 +129,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Chmod:
     case FUSE_Event_Chown: {
       news_.NoteOwn(path);
+      if (event_id == FUSE_Event_Chmod) files_.NoteOwnPermissions(path);
       const int error = AnswerHere(event_id, event);
       struct stat status;
       if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))

@@ -54,6 +54,8 @@ class LocalFiles {
   // there must not bring back these: somebody may have made it private.
   bool HasOwnPermissions(const std::string& path, const struct stat& here) const;
   void NoteSamePermissions(const std::string& path, const struct stat& here);
+  // Before they are set here: nothing can be noted with a file that its owner may not read.
+  void NoteOwnPermissions(const std::string& path) { WriteNote(path, kPermissions, -1); }
   // Whether they never had the same, as far as is known.
   bool HasNewPermissions(const std::string& path) const { return ReadNote(path, kPermissions) == 0; }
   // Somebody may have changed the remote's file and kept its size and time, but mostly has only given it other permissions or one more

@@ -167,6 +167,11 @@ cp -p ours mnt/read-only
 await cmp ours remote/read-only
 echo theirs >remote/letter
 await shows mnt/letter theirs
+for permissions in 0 600; do # with the former the drive can't read its own notes
+  chmod $permissions mnt/letter
+  await has remote/letter $permissions
+  sleep 1
+done
 mkdir shut
 echo old >shut/letter
 chmod 555 shut # which copying does last
