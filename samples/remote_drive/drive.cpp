@@ -314,8 +314,23 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     if (auto found = replaced_.extract(to); !found.empty() && error == 0) replaced = found.mapped();
     if (error == 0 && is_being_replaced) replaced_[from] = to;
   }
-  if (!replaced.empty()) (void)files_.NoteReplaced(replaced, "");
+  if (!replaced.empty()) {
+    (void)files_.NoteReplaced(replaced, "");
+    ShowUntilReplaced(replaced, to);
+  }
   return error;
+}
+
+// The same for a file that a program has open, and may go on reading by its hidden name. Either name changes the time of the other.
+void RemoteDrive::ShowUntilReplaced(const std::string& hidden, const std::string& path) {
+  const NameGate::Pass writing(writing_, NameGate::kChange, {hidden, path});
+  const NameGate::Pass pass(gate_, NameGate::kChange, {hidden, path});
+  struct stat status;
+  if (!news_.IsNew(path) || files_.Look(path, &status) != 0 || remote_.Link(hidden, path) != 0) return;
+  (void)news_.Take(path);
+  news_.Note(path);
+  (void)files_.Remember(path, files_.Known(hidden));
+  for (const std::string& name : {hidden, path}) files_.NoteChangeTime(name, 0);
 }
 
 int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {

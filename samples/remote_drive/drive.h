@@ -60,6 +60,7 @@ class RemoteDrive {
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
   int RemoveThere(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
+  void ShowUntilReplaced(const std::string& hidden, const std::string& path);
   int UnlinkHere(const std::string& path);
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
   int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);

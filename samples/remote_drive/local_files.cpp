@@ -15,6 +15,8 @@
 #include <iterator>
 #include <thread>
 
+#include "hidden_names.h"
+
 namespace {
 
 constexpr int64_t kMiB = 1 << 20;
@@ -163,7 +165,8 @@ KnownVersions LocalFiles::Known(const std::string& path) {
   const std::string id = IdOf(path);
   if (!cache_.GetTag(id, kKnownTag, &known, KnownVersions::kVersionsSize) && Look(path, &status) == 0)
     known.there = known.sent = VersionOf(status);
-  if (cache_.HasFile(id)) known.changed = ChangeTime(path);
+  // Nobody else changes what has a hidden name, but the file may have another one, too.
+  if (cache_.HasFile(id) && !IsHidden(path)) known.changed = ChangeTime(path);
   return known;
 }
 

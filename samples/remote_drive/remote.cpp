@@ -175,3 +175,11 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
   if (result == 0 && is_known && files_.GetStatus(to, &status) == 0) *changed = ChangeTimeOf(status);
   return ErrorOf(result);
 }
+
+int Remote::Link(const std::string& path, const std::string& other) const {
+  if (int error = Ask()) return error;
+  const Place to = files_.Find(other);
+  return ErrorOf(files_.Find(path).With([&](int folder, const char* name) {
+    return linkat(folder, name, to.folder.Get(), to.name.c_str(), 0);
+  }));
+}

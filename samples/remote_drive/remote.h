@@ -65,6 +65,7 @@ class Remote {
   // `moved` for one that isn't known either: it stays where it is.
   int Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
              const KnownVersions* moved = nullptr, int64_t* changed = nullptr);
+  int Link(const std::string& path, const std::string& other) const;  // one more name, which must be free
 
  private:
   int Ask() const;  // one round trip
