@@ -13,6 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include "lasting_errors.h"
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -33,12 +35,6 @@ std::vector<std::string> ListNames(const Beneath& folder) {
   return names;
 }
 
-// Of a question that may be answered the next time. Where nothing may be written, or nobody tells, it never will.
-bool IsPassing(int error) {
-  constexpr int kLasting[] = {EACCES, EDQUOT, EINVAL, ENOSPC, ENOSYS, EOPNOTSUPP, EPERM, EROFS};
-  return std::ranges::count(kLasting, error) == 0;
-}
-
 bool IsSame(const Beneath& a, const Beneath& b) {
   struct stat one, other;
   return fstat(a.Root(), &one) == 0 && fstat(b.Root(), &other) == 0 && one.st_dev == other.st_dev &&
@@ -50,9 +46,9 @@ bool IsSame(const Beneath& a, const Beneath& b) {
 fs::path BirthOf(const Beneath& folder) {
   struct statx status = {};
   struct statvfs disk = {};
-  if (statx(folder.Root(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status) != 0 && IsPassing(errno))
+  if (statx(folder.Root(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &status) != 0 && !IsLasting(errno))
     return {};
-  if (fstatvfs(folder.Root(), &disk) != 0 && IsPassing(errno)) return {};
+  if (fstatvfs(folder.Root(), &disk) != 0 && !IsLasting(errno)) return {};
   char made[64] = "-", id[32];
   if (status.stx_btime.tv_sec != 0)
     std::snprintf(made, sizeof made, "%llx-%llx.%x", status.stx_ino, status.stx_btime.tv_sec,
@@ -74,7 +70,7 @@ bool FindMark(const Beneath& folder, std::string* mark) {
   std::snprintf(name, sizeof name, "%s%08x%08x", kMark, random(), random());
   const Descriptor file(openat(folder.Root(), name, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
   const bool is_made = file.IsOpen() && fsync(file.Get()) == 0;
-  if (!is_made && IsPassing(errno)) return false;
+  if (!is_made && !IsLasting(errno)) return false;
   *mark = is_made ? name : names.empty() ? "" : names.front();
   return true;
 }

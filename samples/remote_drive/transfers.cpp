@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "lasting_errors.h"
 #include "moves.h"
 
 void Transfers::OnCacheEvent(int32_t event_id, Event event) {
@@ -69,8 +70,7 @@ void Transfers::OnWrite(Event event) {
   const std::lock_guard lock(mutex_);
   if (error != 0) {
     // The program that saved it has long been told that all is well.
-    const bool is_refused = error == EACCES || error == EPERM || error == EROFS;
-    if (is_refused && refused_.insert(path).second)
+    if (IsLasting(error) && refused_.insert(path).second)
       std::fprintf(stderr, "%s: the remote refuses the changes, which stay here: %s\n", path.c_str(),
                    std::strerror(error));
     Failures& failed = failed_writes_[path];
