@@ -76,7 +76,7 @@ int Backend::Replace(const std::string& name, const KnownVersions& known) {
 void Backend::DeleteLeftovers(const std::vector<std::string>& names) const {
   std::set<std::string> folders;
   for (const std::string& name : names) folders.insert("/" + name.substr(0, name.rfind('/') + 1));
-  for (const std::string& folder : folders) ::DeleteLeftovers(folder_, folder);
+  for (const std::string& folder : folders) whole_files_.DeleteLeftovers(folder);
 }
 
 int Backend::Remove(const std::string& name, const KnownVersions& known) {

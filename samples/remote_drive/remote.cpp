@@ -60,7 +60,8 @@ int Remote::ListShown(const std::string& folder, std::vector<FolderEntry>* entri
   if (int error = ListFolder(files_, folder, entries)) return error;
   const Descriptor opened = files_.Open(folder, O_RDONLY | O_DIRECTORY);
   std::erase_if(*entries, [&](const FolderEntry& entry) {
-    return (folder == "/" && KnownFolder::IsMark(folder + entry.name)) || IsArriving(opened, entry.name);
+    return (folder == "/" && KnownFolder::IsMark(folder + entry.name)) ||
+           whole_files_.IsArriving(opened, entry.name);
   });
   for (FolderEntry& entry : *entries) LeaveAllowed(opened.Get(), entry.name.c_str(), &entry.status);
   return 0;

@@ -23,7 +23,10 @@ class Remote {
  public:
   // The round trip takes so many milliseconds.
   Remote(const char* folder, const std::string& place, bool accepts_any, int round_trip)
-      : folder_(folder, place, accepts_any), names_((place + "/names").c_str()), round_trip_(round_trip) {}
+      : folder_(folder, place, accepts_any),
+        names_((place + "/names").c_str()),
+        round_trip_(round_trip),
+        whole_files_(files_, place) {}
   bool IsThere() const;
   void Find();  // for one thread, at first and then now and then
 
@@ -77,5 +80,5 @@ class Remote {
   const Beneath& files_ = folder_.files();
   const Beneath names_;  // as local_files.h has them: new folders get their permissions
   const int round_trip_;
-  WholeFiles whole_files_{files_};
+  WholeFiles whole_files_;
 };

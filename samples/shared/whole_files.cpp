@@ -3,13 +3,16 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/magic.h>
-#include <sys/file.h>
 #include <sys/vfs.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
 #include <random>
 
 #include "access_list.h"
@@ -23,11 +26,25 @@ int ErrorOf(int result) {
   return result < 0 ? errno : 0;
 }
 
-std::string NewName() {
-  std::random_device random;
-  char name[64];
-  std::snprintf(name, sizeof name, "%s%08x%08x", kArriving, random(), random());
-  return name;
+std::string Digits(size_t number, int count) {
+  char text[2 * sizeof number + 1];
+  std::snprintf(text, sizeof text, "%0*zx", static_cast<int>(sizeof text) - 1, number);
+  return text + sizeof text - 1 - count;
+}
+
+// Others see that one is on its way, whose it is, and whether that one still runs.
+std::string StartOfNames(const std::string& place) {
+  std::ifstream file("/etc/machine-id");
+  const std::string machine(std::istreambuf_iterator<char>(file), {});
+  return kArriving + Digits(std::hash<std::string>()(machine + std::filesystem::absolute(place).string()), 8);
+}
+std::string OfThisRun(const std::string& start) {
+  static const size_t run = std::random_device()();
+  return start + Digits(run, 4);
+}
+std::string NewName(const std::string& start) {
+  static std::atomic<size_t> count = 0;
+  return OfThisRun(start) + Digits(++count, 4);
 }
 
 // Some file systems can't refuse by themselves.
@@ -72,7 +89,8 @@ bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
 // Beside the file that it will replace.
 class WholeFiles::Arriving {
  public:
-  Arriving(const Beneath& folder, const std::string& path) : target_(folder.Find(path)), name_(NewName()) {
+  Arriving(const Beneath& folder, const std::string& path, const std::string& start)
+      : target_(folder.Find(path)), name_(NewName(start)) {
     if (!target_.folder.IsOpen()) {
       folder.MakeFoldersTo(path);
       target_ = folder.Find(path);
@@ -81,7 +99,7 @@ class WholeFiles::Arriving {
     file_ = Descriptor(target_.With([&](int at, const char*) {
       return openat(at, name_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kPrivate);
     }));
-    error_ = file_.IsOpen() ? ErrorOf(flock(file_.Get(), LOCK_EX)) : errno;  // IsArriving asks for it
+    error_ = file_.IsOpen() ? 0 : errno;
   }
   ~Arriving() {
     if (file_.IsOpen() && !name_.empty()) unlinkat(target_.folder.Get(), name_.c_str(), 0);
@@ -186,9 +204,12 @@ std::shared_ptr<WholeFiles::Arriving> WholeFiles::Find(const std::string& path) 
   return found == arriving_.end() ? nullptr : found->second;
 }
 
+WholeFiles::WholeFiles(const Beneath& folder, const std::string& place)
+    : folder_(folder), start_(StartOfNames(place)) {}
+
 int WholeFiles::Send(const std::string& path, int64_t position, const char* bytes, int64_t count) {
   if (position == 0) {
-    auto file = std::make_shared<Arriving>(folder_, path);
+    auto file = std::make_shared<Arriving>(folder_, path, start_);
     const std::lock_guard lock(mutex_);
     arriving_[path] = std::move(file);
   }
@@ -221,15 +242,20 @@ bool IsArrivingName(const std::string& name) {
          name.find_first_not_of("0123456789abcdef", kStart) == std::string::npos;
 }
 
-bool IsArriving(const Descriptor& folder, const std::string& name) {
+// Of what others send nobody can tell whether they still do, until it rests for long.
+bool WholeFiles::IsArriving(const Descriptor& folder, const std::string& name) const {
+  constexpr time_t kDay = 24 * 60 * 60;
   if (!IsArrivingName(name)) return false;
-  const Descriptor file(openat(folder.Get(), name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  if (file.IsOpen() && flock(file.Get(), LOCK_EX | LOCK_NB) == 0) unlinkat(folder.Get(), name.c_str(), 0);
+  struct stat status;
+  const bool is_own = name.starts_with(start_), is_running = name.starts_with(OfThisRun(start_));
+  const bool is_old = !is_own && fstatat(folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
+                      std::max(status.st_mtim.tv_sec, status.st_ctim.tv_sec) + kDay < std::time(nullptr);
+  if (is_old || (is_own && !is_running)) unlinkat(folder.Get(), name.c_str(), 0);
   return true;
 }
 
-void DeleteLeftovers(const Beneath& files, const std::string& folder) {
-  const Descriptor opened = files.Open(folder, O_RDONLY | O_DIRECTORY);
+void WholeFiles::DeleteLeftovers(const std::string& folder) const {
+  const Descriptor opened = folder_.Open(folder, O_RDONLY | O_DIRECTORY);
   const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(OpenAgain(opened, O_RDONLY).Release()), &closedir);
   while (const dirent* entry = list != nullptr ? readdir(list.get()) : nullptr)
     (void)IsArriving(opened, entry->d_name);

@@ -54,7 +54,8 @@ struct KnownVersions {
 
 class WholeFiles {
  public:
-  explicit WholeFiles(const Beneath& folder) : folder_(folder) {}
+  // `place` tells one sender on this machine from the next, also after a kill.
+  explicit WholeFiles(const Beneath& folder, const std::string& place = "");
 
   // Position 0 begins anew.
   int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
@@ -67,21 +68,22 @@ class WholeFiles {
   // What is on its way at or below the path goes, as with this object.
   void GiveUp(const std::string& path);
 
+  // Who lists a folder leaves out what is arriving. It deletes what a kill has left of that.
+  bool IsArriving(const Descriptor& folder, const std::string& name) const;
+  void DeleteLeftovers(const std::string& folder) const;  // for who never lists it
+
  private:
   class Arriving;
   std::shared_ptr<Arriving> Find(const std::string& path);
 
   const Beneath& folder_;
-  std::mutex mutex_;  // guards the map
+  const std::string start_;  // of the names that its files have on their way
+  std::mutex mutex_;         // guards the map
   std::map<std::string, std::shared_ptr<Arriving>> arriving_;
 };
 
 // What a file on its way may be called, and nothing else.
 bool IsArrivingName(const std::string& name);
-// Who lists the folder leaves out what is arriving. It deletes what a kill has left of that.
-bool IsArriving(const Descriptor& folder, const std::string& name);
-// For who never lists it.
-void DeleteLeftovers(const Beneath& files, const std::string& folder);
 
 // Moves a file that isn't one of the known versions to a name beside its own.
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known);
