@@ -175,7 +175,7 @@ int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) 
   struct stat now;
   if (changed != nullptr) *changed = fstat(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  return opened.IsOpen() ? ErrorOf(fsync(opened.Get())) : errno;
+  return fsync(opened.Get()) != 0 && errno == EIO ? EIO : 0;  // many systems can't do that with folders
 }
 
 // Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
