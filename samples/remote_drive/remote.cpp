@@ -84,7 +84,7 @@ void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
 int Remote::GetStatus(const std::string& path, struct stat* status) const {
   if (int error = Ask()) return error;
   return ErrorOf(files_.Find(path).With([=](int folder, const char* name) {
-    const int result = fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW);
+    const int result = GetStatusNow(folder, name, status);
     if (result == 0) LeaveAllowed(folder, name, status);
     return result;
   }));
@@ -144,7 +144,7 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
   if (int error = Ask()) return error;
   whole_files_.GiveUp(path);
   struct stat status;
-  if (files_.GetStatus(path, &status) != 0) return UnlessMissing(-1);
+  if (files_.GetStatusNow(path, &status) != 0) return UnlessMissing(-1);
   const bool is_folder = S_ISDIR(status.st_mode);
   if (!is_folder && (!known.Has(VersionOf(status)) || MayBeOther(status, known.changed))) return EBUSY;
   std::vector<FolderEntry> entries;
@@ -158,7 +158,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
   if (int error = Ask()) return error;
   whole_files_.GiveUp(from);
   struct stat status;
-  if (files_.GetStatus(from, &status) != 0) return errno;
+  if (files_.GetStatusNow(from, &status) != 0) return errno;
   const bool is_known = changed != nullptr && !MayBeOther(status, *changed);
   if (!S_ISDIR(status.st_mode)) {
     if (moved != nullptr && (!moved->Has(VersionOf(status)) || MayBeOther(status, moved->changed)))

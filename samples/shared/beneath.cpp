@@ -76,6 +76,18 @@ int Beneath::GetStatus(const std::string& path, struct stat* status) const {
       [=](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
 }
 
+int GetStatusNow(int folder, const char* name, struct stat* status) {
+  if (fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW) != 0) return -1;
+  if (!S_ISREG(status->st_mode)) return 0;
+  const Descriptor file(openat(folder, name, O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
+  if (file.IsOpen()) return fstat(file.Get(), status);
+  return errno == ENOENT ? -1 : 0;
+}
+
+int Beneath::GetStatusNow(const std::string& path, struct stat* status) const {
+  return Find(path).With([=](int folder, const char* name) { return ::GetStatusNow(folder, name, status); });
+}
+
 std::vector<std::string> Beneath::List(const std::string& folder) const {
   const Descriptor opened = Open(folder, O_RDONLY | O_DIRECTORY);
   std::vector<std::string> names;

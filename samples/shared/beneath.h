@@ -56,6 +56,9 @@ class Beneath {
   Descriptor MakeFile(const std::string& path, mode_t mode) const;
   // -1 for a failure.
   int GetStatus(const std::string& path, struct stat* status) const;
+  // For who goes by it to replace, move or delete a file: networks' file systems answer from memory, up to a minute old, until
+  // somebody opens the file.
+  int GetStatusNow(const std::string& path, struct stat* status) const;
   std::vector<std::string> List(const std::string& folder) const;  // names, as many as can be read
   // Permissions and times, also of a file that its owner may neither read nor change. 0 or an errno.
   int SetAttributes(const std::string& path, const struct stat& status) const;
@@ -68,6 +71,8 @@ class Beneath {
  private:
   Descriptor root_;
 };
+
+int GetStatusNow(int folder, const char* name, struct stat* status);
 
 // What a file gets of another's permissions: it runs with its owner's rights only if the other one has the same owner.
 mode_t PermissionsFor(const struct stat& file, const struct stat& other);

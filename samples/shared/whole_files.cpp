@@ -166,7 +166,7 @@ int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) 
   int error = EEXIST;
   while (error == EEXIST) {
     struct stat before = {};
-    (void)fstatat(folder, target_.name.c_str(), &before, AT_SYMLINK_NOFOLLOW);
+    (void)GetStatusNow(folder, target_.name.c_str(), &before);
     error = SetAsideUnlessKnown(target_, known);
     if (error == 0) error = TakePlace(before);
   }
@@ -301,7 +301,7 @@ std::string TimeInName(const timespec& time) {
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known) {
   struct stat now;
   const int folder = place.folder.Get();
-  if (fstatat(folder, place.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) != 0) return errno == ENOENT ? 0 : errno;
+  if (GetStatusNow(folder, place.name.c_str(), &now) != 0) return errno == ENOENT ? 0 : errno;
   if (known.Has(VersionOf(now)) && !MayBeOther(folder, now, known.changed)) return 0;
   return SetAside(folder, place.name, place.name, now);
 }
