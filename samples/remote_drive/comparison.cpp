@@ -83,18 +83,27 @@ void Comparison::CompareAll(const std::stop_token& end) {
     std::vector<Listing> listings(folders.size());
     RunSideBySide(folders.size(), [&](size_t i) {
       listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
-      listings[i].is_read_only = listings[i].error == 0 && remote_.IsReadOnly(folders[i]);
+      const bool has_answered = listings[i].error == 0 || listings[i].error == EACCES;
+      listings[i].is_read_only = has_answered && remote_.IsReadOnly(folders[i]);
     });
     for (size_t i = 0; i < folders.size(); ++i) {
       const auto& [error, entries, is_read_only] = listings[i];
       if (error == ENETDOWN || error == ECANCELED) return;
       if (files_.IsReadOnly(folders[i]) != is_read_only) files_.NoteReadOnly(folders[i], is_read_only);
-      if (error != 0 && error != ENOENT)  // a new folder isn't there yet
+      if (error == EACCES && is_read_only) AddFolders(folders[i], &below);  // closed, too
+      if (error != 0 && error != ENOENT)                                    // a new folder isn't there yet
         Report(folders[i], error);
       else if (CompareFolder(folders[i], entries, &below) != 0)
         return;
     }
   }
+}
+
+void Comparison::AddFolders(const std::string& folder, std::vector<std::string>* below) const {
+  std::vector<FolderEntry> here;
+  (void)ListFolder(files_.names(), folder, &here);
+  for (const FolderEntry& entry : here)
+    if (S_ISDIR(entry.status.st_mode)) below->push_back((folder == "/" ? "" : folder) + "/" + entry.name);
 }
 
 int Comparison::CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,

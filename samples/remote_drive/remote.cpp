@@ -68,17 +68,20 @@ int Remote::ListShown(const std::string& folder, std::vector<FolderEntry>* entri
 }
 
 bool Remote::IsReadOnly(const std::string& folder) const {
-  const Descriptor opened = files_.Open(folder, O_RDONLY | O_DIRECTORY);
+  const Descriptor opened = files_.Open(folder, O_PATH | O_DIRECTORY);
   struct stat status;
-  if (!opened.IsOpen() || fstat(opened.Get(), &status) != 0) return false;
+  if (!opened.IsOpen() || fstat(opened.Get(), &status) != 0) return errno == EACCES;
   if (faccessat(opened.Get(), ".", W_OK | X_OK, 0) == 0) return false;
   return errno == EROFS || (errno == EACCES && status.st_uid != geteuid());
 }
 
 void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
   constexpr mode_t kWrite = S_IWUSR | S_IWGRP | S_IWOTH;
-  const bool is_others = S_ISREG(status->st_mode) && status->st_uid != geteuid();
-  if (is_others && faccessat(folder, name, W_OK, 0) != 0 && errno == EACCES) status->st_mode &= ~kWrite;
+  if (!S_ISREG(status->st_mode) || status->st_uid == geteuid()) return;
+  struct stat holder;
+  const bool is_kept = geteuid() != 0 && fstat(folder, &holder) == 0 && (holder.st_mode & S_ISVTX) != 0 &&
+                       holder.st_uid != geteuid();  // only its owner may replace it
+  if (is_kept || (faccessat(folder, name, W_OK, 0) != 0 && errno == EACCES)) status->st_mode &= ~kWrite;
 }
 
 int Remote::GetStatus(const std::string& path, struct stat* status) const {

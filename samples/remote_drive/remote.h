@@ -31,7 +31,8 @@ class Remote {
   void Find();  // for one thread, at first and then now and then
 
   int List(const std::string& folder, std::vector<FolderEntry>* entries) const;
-  // For who has just listed the folder: whether nothing in it can be replaced from here. One's own can be made writable.
+  // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused. One's own can be made
+  // writable.
   bool IsReadOnly(const std::string& folder) const;
   int GetStatus(const std::string& path, struct stat* status) const;
   // As in whole_files.h. What follows and takes a `changed` sets it to the new time, which is by our own doing. But that of a file
