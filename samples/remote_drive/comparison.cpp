@@ -168,9 +168,11 @@ int Comparison::Compare(const std::string& path, Status here, Status there) {
     const bool may_be_ours = is_mounted_ && news_.IsOwn(path);
     return may_be_ours && !is_untold ? EAGAIN : Settle(path, there, is_in_use);
   });
-  // Whoever has it open all day would be without it when the remote goes.
-  const bool is_same = here != nullptr && there != nullptr && VersionOf(*here) == VersionOf(*there);
-  if (error == 0 && is_same && files_.IsOpen(path) && files_.CanHold(path, there->st_size) &&
+  // Whoever has it open all day would be without it when the remote goes. But one that others add to all the time, and that is only
+  // read here, may be large.
+  const bool is_wanted = here != nullptr && there != nullptr && S_ISREG(there->st_mode) &&
+                         (VersionOf(*here) == VersionOf(*there) || files_.HasWriter(path));
+  if (error == 0 && is_wanted && files_.IsOpen(path) && files_.CanHold(path, there->st_size) &&
       files_.Open(path, true) == 0)
     files_.Close(path);
   return error;

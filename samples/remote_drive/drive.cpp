@@ -146,6 +146,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   const int error = files_.Open(path);
   if (error == 0) {
     if (files_.IsInDoubt(path)) (void)comparison_.Look(path);
+    if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
     return 0;

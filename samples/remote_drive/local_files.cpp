@@ -135,6 +135,18 @@ int LocalFiles::Close(const std::string& path) {
   return ErrnoOf(failure);
 }
 
+void LocalFiles::NoteWriter(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  written_.insert(path);
+}
+
+bool LocalFiles::HasWriter(const std::string& path) {
+  const bool is_open = IsOpen(path);
+  const std::lock_guard lock(mutex_);
+  if (!is_open) written_.erase(path);
+  return written_.contains(path);
+}
+
 int LocalFiles::Save(const std::string& path) {
   constexpr int64_t kBegins = 1, kDelay = 30, kUnused = 0;
   return ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kDelay, kUnused}));

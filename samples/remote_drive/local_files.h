@@ -14,6 +14,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,8 @@ class LocalFiles {
   int Close(const std::string& path);  // all is safe here, unless it fails, and the remote gets it soon
   int Save(const std::string& path);   // safe here at once; the remote gets it when it rests
   bool IsOpen(const std::string& path) { return Is(kOpen, path); }
+  void NoteWriter(const std::string& path);  // a program has opened it to write
+  bool HasWriter(const std::string& path);
   bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
   std::vector<std::string> ListChanged();
   int SendAnew(const std::string& path);  // although no byte has changed
@@ -148,8 +151,9 @@ class LocalFiles {
   Cache cache_;
 
   std::mutex opening_;  // held while the cache hears a size, which nobody can change then
-  std::mutex mutex_;    // guards the list
+  std::mutex mutex_;    // guards the next two
   std::vector<std::string> discarded_;
+  std::set<std::string> written_;  // perhaps no longer
 
   std::mutex large_mutex_;  // guards the next one; taken before the others
   // That programs have begun to change, and when.
