@@ -179,6 +179,7 @@ KnownVersions LocalFiles::Known(const std::string& path) {
     known.there = known.sent = VersionOf(status);
   // Nobody else changes what has a hidden name, but the file may have another one, too.
   if (cache_.HasFile(id) && !IsHidden(path)) known.changed = ChangeTime(path);
+  known.checksum = ReadNote(path, kChecksum);
   return known;
 }
 
@@ -206,6 +207,24 @@ void LocalFiles::BelieveDoubt(const std::string& path) {
   if (changed == 0) return;
   NoteChangeTime(path, changed);
   WriteNote(path, kDoubt, 0);
+}
+
+void LocalFiles::NoteChecksum(const std::string& path) {
+  struct stat status;
+  const bool is_wanted = ReadNote(path, kChecksum) == 0 && cache_.HasFile(path) && Look(path, &status) == 0 &&
+                         S_ISREG(status.st_mode) && status.st_size <= kMostForChecksum;
+  if (!is_wanted || Open(path) != 0) return;
+  std::string bytes(1 << 20, '\0');
+  int64_t sum = 0, at = 0;
+  while (at < status.st_size) {
+    const int64_t count = std::min<int64_t>(std::ssize(bytes), status.st_size - at);
+    if (!cache_.ReadFile(path, at, bytes.data(), static_cast<int32_t>(count)).empty()) break;
+    sum = AddToChecksum(sum, bytes.data(), static_cast<size_t>(count));
+    at += count;
+  }
+  (void)cache_.Do(TarnCache_Method_ResetErrors, {Address(path)});
+  Close(path);
+  if (at == status.st_size) NoteChecksum(path, sum);
 }
 
 bool LocalFiles::HasOwnPermissions(const std::string& path, const struct stat& here) const {
@@ -245,6 +264,7 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_re
   if (needs_rest && !(is_remote_there ? CanHold(path, size) : HasRoomFor(size))) return ENOSPC;
   if (HasChanges(path)) return 0;  // or the remote has never seen it
   BelieveDoubt(path);
+  if (!is_remote_there) NoteChecksum(path);
   if (int error = Open(path, needs_rest)) return error;
   const Version now = VersionOf(status);
   const int error =
@@ -331,7 +351,8 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
 }
 
 int LocalFiles::Follow(const std::string& path, const struct stat& there) {
-  if (IsInDoubt(path)) WriteNote(path, kDoubt, 0);
+  for (const char* note : {kDoubt, kChecksum})
+    if (ReadNote(path, note) != 0) WriteNote(path, note, 0);
   if (!cache_.HasFile(path)) return ShowThere(path, there);
   // Until all of it is saved: after a kill a size that is saved already would count as cut here, and the remote's file be cut.
   int error = Remember(path, {});

@@ -66,6 +66,9 @@ class LocalFiles {
   bool IsInDoubt(const std::string& path) const { return ReadNote(path, kDoubt) != 0; }
   void NoteDoubt(const std::string& path);
   void BelieveDoubt(const std::string& path);
+  // What the remote's file holds, for when it gets another change time while it is away: then nobody else has changed it.
+  void NoteChecksum(const std::string& path);
+  void NoteChecksum(const std::string& path, int64_t sum) { WriteNote(path, kChecksum, sum); }
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);
@@ -135,7 +138,7 @@ class LocalFiles {
 
  private:
   static constexpr char kPermissions[] = "user.permissions";
-  static constexpr char kReadOnly[] = "user.read-only";
+  static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
   static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   bool Is(Status status, const std::string& path);

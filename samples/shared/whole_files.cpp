@@ -14,6 +14,7 @@
 #include <fstream>
 #include <iterator>
 #include <random>
+#include <span>
 
 #include "access_list.h"
 #include "attributes.h"
@@ -298,10 +299,31 @@ std::string TimeInName(const timespec& time) {
   return text;
 }
 
+int64_t AddToChecksum(int64_t sum, const char* bytes, size_t count) {  // FNV-1a
+  constexpr uint64_t kStart = 0xcbf29ce484222325, kPrime = 0x100000001b3;
+  uint64_t value = sum == 0 ? kStart : static_cast<uint64_t>(sum);
+  for (const char byte : std::span(bytes, count)) value = (value ^ static_cast<uint8_t>(byte)) * kPrime;
+  return static_cast<int64_t>(value);
+}
+
+static bool HasChecksum(const Place& place, int64_t size, int64_t checksum) {
+  if (checksum == 0 || size > kMostForChecksum) return false;
+  const Descriptor file(
+      openat(place.folder.Get(), place.name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  std::string bytes(1 << 20, '\0');
+  int64_t sum = 0;
+  ssize_t count = 0;
+  while ((count = read(file.Get(), bytes.data(), bytes.size())) > 0)
+    sum = AddToChecksum(sum, bytes.data(), static_cast<size_t>(count));
+  return count == 0 && sum == checksum;
+}
+
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known) {
   struct stat now;
   const int folder = place.folder.Get();
   if (GetStatusNow(folder, place.name.c_str(), &now) != 0) return errno == ENOENT ? 0 : errno;
-  if (known.Has(VersionOf(now)) && !MayBeOther(folder, now, known.changed)) return 0;
+  if (known.Has(VersionOf(now)) &&
+      (!MayBeOther(folder, now, known.changed) || HasChecksum(place, now.st_size, known.checksum)))
+    return 0;
   return SetAside(folder, place.name, place.name, now);
 }

@@ -38,11 +38,17 @@ int64_t ChangeTimeOf(const struct stat& status);
 // systems that don't keep such a time, or make it up, as many on networks: each save would leave a copy there.
 bool MayBeOther(int folder, const struct stat& there, int64_t changed);
 
+// Of all bytes in turn, beginning with 0; only for files up to this size.
+int64_t AddToChecksum(int64_t sum, const char* bytes, size_t count);
+constexpr int64_t kMostForChecksum = 64 << 20;
+
 // What the one who sends a file knows of the folder's.
 struct KnownVersions {
   Version there;        // when it was last looked at
   Version sent;         // and may have arrived, or not
   int64_t changed = 0;  // ChangeTimeOf the former, or 0 for unknown
+  int64_t checksum =
+      0;  // of its bytes, the same: with these it is known although something else of it has changed
   // For who keeps them: of the versions alone, with which this begins.
   static constexpr int32_t kVersionsSize = 2 * sizeof(Version);
 

@@ -137,6 +137,7 @@ await shows remote/turned turned
 await shows mnt/another newest
 has remote/another 600
 if exists "remote/old" || exists "remote/flag"; then exit 1; fi # what others have deleted doesn't come back
+if exists "remote/turned *"; then exit 1; fi                      # nobody else has changed it
 stop -TERM
 
 # A user who may not write to his own read-only files, nor read everything on the remote.
