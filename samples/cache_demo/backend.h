@@ -14,7 +14,8 @@ enum class Answers { kWell, kWithErrors, kInPart, kNever };
 
 class Backend {
  public:
-  explicit Backend(const char* folder) : folder_(folder) {}
+  // `place` as in whole_files.h.
+  Backend(const char* folder, const std::string& place) : folder_(folder), whole_files_(folder_, place) {}
   bool IsThere() const { return folder_.IsOpen(); }
 
   void Behave(Answers answers, int delay);  // milliseconds for each call
@@ -35,7 +36,7 @@ class Backend {
   int64_t Cut(int64_t count) const { return answers_ == Answers::kInPart ? count / 2 : count; }
 
   const Beneath folder_;
-  WholeFiles whole_files_{folder_};
+  WholeFiles whole_files_;
   std::atomic<Answers> answers_{Answers::kWell};
   std::atomic<int> delay_{0};
 };

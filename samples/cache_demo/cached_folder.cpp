@@ -198,15 +198,15 @@ Failure CachedFolder::Flush() {
 
 // Commands
 
-Failure CachedFolder::Open(const std::string& container) {
-  const size_t slash = container.rfind('/');
-  const std::string location = slash == std::string::npos ? "." : container.substr(0, slash + 1);
+Failure CachedFolder::Open() {
+  const size_t slash = container_.rfind('/');
+  const std::string location = slash == std::string::npos ? "." : container_.substr(0, slash + 1);
   constexpr int64_t kWholeFiles =
       TarnCache_Capability_Sequential | TarnCache_Capability_ExactLength | TarnCache_Capability_ToTheEnd;
   constexpr int64_t kSoon = 1;
   Failure failure = cache_.Set(TarnCache_Property_WritingCapabilities, kWholeFiles);
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_CloseFlushDelay, kSoon);
-  if (failure.empty()) failure = cache_.Open(location, container.substr(slash + 1));
+  if (failure.empty()) failure = cache_.Open(location, container_.substr(slash + 1));
   if (!failure.empty()) return failure;
 
   std::vector<std::string> names;

@@ -2,14 +2,15 @@
 // ended, and reaches the folder in the background. When somebody else has changed a file in the folder, its cached copy
 // goes. If that has changes which still wait, both stay whole: the other one beside it, as whole_files.h says.
 //
-//   CachedFolder folder("/mnt/slow");
-//   Failure failure = folder.Open("/var/tmp/slow.cache");
+//   CachedFolder folder("/mnt/slow", "/var/tmp/slow.cache");
+//   Failure failure = folder.Open();
 //   if (failure.empty()) failure = folder.Put("letter.txt", "letters/1.txt");
 #pragma once
 
 #include <functional>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "../memory_drive/event.h"
@@ -18,10 +19,11 @@
 
 class CachedFolder {
  public:
-  explicit CachedFolder(const char* folder) : backend_(folder) {}
+  CachedFolder(const char* folder, std::string container)
+      : container_(std::move(container)), backend_(folder, container_) {}
   bool IsThere() const { return backend_.IsThere(); }
 
-  Failure Open(const std::string& container);  // and goes on writing back
+  Failure Open();  // and goes on writing back
   Failure Close() { return cache_.Close(); }
 
   Failure Put(const std::string& file, const std::string& name);
@@ -68,6 +70,7 @@ class CachedFolder {
   std::mutex replacing_;  // guards the name, and is held while a file takes its place
   std::string removed_;   // no file takes this one
 
+  const std::string container_;
   Backend backend_;
   Cache cache_{&OnEvent, Address(this)};
 };

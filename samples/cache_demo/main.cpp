@@ -71,12 +71,12 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: cache_demo FOLDER CACHE; CACHE is a new file. Commands come from stdin\n");
     return 2;
   }
-  CachedFolder folder(argv[1]);
+  CachedFolder folder(argv[1], argv[2]);
   if (!folder.IsThere()) {
     std::perror(argv[1]);
     return 1;
   }
-  Failure failure = folder.Open(argv[2]);
+  Failure failure = folder.Open();
   Report(failure);
   if (!failure.empty()) return 1;
   for (std::string line; line != "quit" && std::getline(std::cin, line);) Report(Run(folder, line));

@@ -37,7 +37,9 @@ std::string Digits(size_t number, int count) {
 std::string StartOfNames(const std::string& place) {
   std::ifstream file("/etc/machine-id");
   const std::string machine(std::istreambuf_iterator<char>(file), {});
-  return kArriving + Digits(std::hash<std::string>()(machine + std::filesystem::absolute(place).string()), 8);
+  std::error_code ignored;  // it may be ""
+  const std::string path = std::filesystem::absolute(place, ignored);
+  return kArriving + Digits(std::hash<std::string>()(machine + path), 8);
 }
 std::string OfThisRun(const std::string& start) {
   static const size_t run = std::random_device()();
