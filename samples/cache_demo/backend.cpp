@@ -29,7 +29,7 @@ int Backend::Begin() const {
 int Backend::Look(const std::string& name, Version* version) {
   if (int error = Begin()) return error;
   struct stat status;
-  if (folder_.GetStatus("/" + name, &status) != 0) return errno == ENOENT ? *version = {}, 0 : errno;
+  if (folder_.GetStatusNow("/" + name, &status) != 0) return errno == ENOENT ? *version = {}, 0 : errno;
   *version = VersionOf(status);
   return S_ISREG(status.st_mode) ? 0 : EISDIR;
 }

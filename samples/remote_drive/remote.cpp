@@ -106,7 +106,7 @@ int Remote::Read(const std::string& path, int64_t position, char* buffer, int64_
     if (piece == 0) break;
     *read += piece;
   }
-  if (fstat(file.Get(), &after) != 0) return errno;
+  if (GetStatusNow(file.Get(), &after) != 0) return errno;
   *version = VersionOf(after);
   return *version == VersionOf(before) ? 0 : EBUSY;  // somebody writes it at the moment
 }
@@ -130,11 +130,11 @@ int Remote::Replace(const std::string& path, const KnownVersions& known, int64_t
 int Remote::SetAttributes(const std::string& path, const struct stat& status, bool keeps_permissions,
                           int64_t* changed) const {
   struct stat there, wanted = status;
-  if (files_.GetStatus(path, &there) != 0) return errno;
+  if (files_.GetStatusNow(path, &there) != 0) return errno;
   const bool is_known = changed != nullptr && !MayBeOther(there, *changed);
   if (keeps_permissions) wanted.st_mode = there.st_mode;
   if (int error = files_.SetAttributes(path, wanted)) return error;
-  if (is_known && files_.GetStatus(path, &there) == 0) *changed = ChangeTimeOf(there);
+  if (is_known && files_.GetStatusNow(path, &there) == 0) *changed = ChangeTimeOf(there);
   return 0;
 }
 
@@ -176,7 +176,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
     files_.MakeFoldersTo(to, &names_);
     result = files_.Rename(from, to);
   }
-  if (result == 0 && is_known && files_.GetStatus(to, &status) == 0) *changed = ChangeTimeOf(status);
+  if (result == 0 && is_known && files_.GetStatusNow(to, &status) == 0) *changed = ChangeTimeOf(status);
   return ErrorOf(result);
 }
 

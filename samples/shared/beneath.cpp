@@ -76,12 +76,25 @@ int Beneath::GetStatus(const std::string& path, struct stat* status) const {
       [=](int folder, const char* name) { return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW); });
 }
 
+// Network file systems ask the server either for this flag or when a file is opened. What they hear they keep for the next call.
+static void AskServer(int folder, const char* name) {
+  struct statx ignored;
+  (void)statx(folder, name, AT_EMPTY_PATH | AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS,
+              &ignored);
+}
+
+int GetStatusNow(int file, struct stat* status) {
+  AskServer(file, "");
+  return fstat(file, status);
+}
+
 int GetStatusNow(int folder, const char* name, struct stat* status) {
-  if (fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW) != 0) return -1;
-  if (!S_ISREG(status->st_mode)) return 0;
+  AskServer(folder, "");  // another file may have the name by now
+  if (fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW) == 0 && !S_ISREG(status->st_mode)) return 0;
   const Descriptor file(openat(folder, name, O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
-  if (file.IsOpen()) return fstat(file.Get(), status);
-  return errno == ENOENT ? -1 : 0;
+  if (file.IsOpen()) return GetStatusNow(file.Get(), status);
+  AskServer(folder, name);
+  return fstatat(folder, name, status, AT_SYMLINK_NOFOLLOW);
 }
 
 int Beneath::GetStatusNow(const std::string& path, struct stat* status) const {

@@ -73,6 +73,7 @@ class Beneath {
 };
 
 int GetStatusNow(int folder, const char* name, struct stat* status);
+int GetStatusNow(int file, struct stat* status);
 
 // What a file gets of another's permissions: it runs with its owner's rights only if the other one has the same owner.
 mode_t PermissionsFor(const struct stat& file, const struct stat& other);

@@ -137,7 +137,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   struct stat now, like = status;
   Version there;
   mode_t most = ALLPERMS;
-  if (fstatat(target_.folder.Get(), target_.name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0) {
+  if (GetStatusNow(target_.folder.Get(), target_.name.c_str(), &now) == 0) {
     there = VersionOf(now);
     if (keeps_permissions) like = now;
     struct stat own;
@@ -157,7 +157,7 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
   if (fstat(file_.Get(), &now) != 0) return errno;
   const mode_t permissions = PermissionsFor(now, like) & most;
   if (fchmod(file_.Get(), permissions) != 0 || futimens(file_.Get(), times) != 0 || fsync(file_.Get()) != 0 ||
-      fstat(file_.Get(), &now) != 0)
+      GetStatusNow(file_.Get(), &now) != 0)
     return errno;
   if (known->Has(there)) known->there = there;
   known->sent = VersionOf(now);  // with a time that the folder can keep
@@ -169,14 +169,13 @@ int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) 
   int error = EEXIST;
   while (error == EEXIST) {
     struct stat before = {};
-    (void)GetStatusNow(folder, target_.name.c_str(), &before);
-    error = SetAsideUnlessKnown(target_, known);
+    error = SetAsideUnlessKnown(target_, known, &before);
     if (error == 0) error = TakePlace(before);
   }
   if (error != 0) return error;
   name_.clear();
   struct stat now;
-  if (changed != nullptr) *changed = fstat(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
+  if (changed != nullptr) *changed = GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return fsync(opened.Get()) != 0 && errno == EIO ? EIO : 0;  // many systems can't do that with folders
 }
@@ -191,7 +190,7 @@ int WholeFiles::Arriving::TakePlace(const struct stat& last_seen) {
     return errno == ENOENT ? RenameToFreeName(folder, own, target)
                            : ErrorOf(renameat(folder, own, folder, target));
   struct stat now;
-  if (fstatat(folder, own, &now, AT_SYMLINK_NOFOLLOW) != 0) return 0;
+  if (GetStatusNow(folder, own, &now) != 0) return 0;
   if (now.st_ino == last_seen.st_ino && VersionOf(now) == VersionOf(last_seen)) {
     unlinkat(folder, own, 0);
     return 0;
@@ -320,10 +319,11 @@ static bool HasChecksum(const Place& place, int64_t size, int64_t checksum) {
   return count == 0 && sum == checksum;
 }
 
-int SetAsideUnlessKnown(const Place& place, const KnownVersions& known) {
+int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen) {
   struct stat now;
   const int folder = place.folder.Get();
   if (GetStatusNow(folder, place.name.c_str(), &now) != 0) return errno == ENOENT ? 0 : errno;
+  if (seen != nullptr) *seen = now;
   if (known.Has(VersionOf(now)) &&
       (!MayBeOther(folder, now, known.changed) || HasChecksum(place, now.st_size, known.checksum)))
     return 0;

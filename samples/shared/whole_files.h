@@ -91,8 +91,8 @@ class WholeFiles {
 // What a file on its way may be called, and nothing else.
 bool IsArrivingName(const std::string& name);
 
-// Moves a file that isn't one of the known versions to a name beside its own.
-int SetAsideUnlessKnown(const Place& place, const KnownVersions& known);
+// Moves a file that isn't one of the known versions to a name beside its own. `seen` is then what there was, if anything.
+int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen = nullptr);
 // "/letters/to whom.txt" and "incomplete" become "/letters/to whom (incomplete).txt".
 std::string NameBeside(const std::string& path, const std::string& what);
 // The first such name that `take` doesn't refuse with EEXIST. Several files may get the same one within a second: then numbers follow.

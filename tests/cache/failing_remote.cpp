@@ -31,10 +31,11 @@ struct FailingFolder {
 
   ~FailingFolder() { TarnConnect_FUSE_Destroy(volume); }
 
-  bool Mount() {
+  bool Mount(const char* last_setting = ServedFolder::kSettings[0]) {
     served.SetVolume(volume);
     REQUIRE(Call(FUSE_Method_Initialize, "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E054}") == 0);
     for (const char* setting : ServedFolder::kSettings) REQUIRE(Call(FUSE_Method_Config, setting) == 0);
+    REQUIRE(Call(FUSE_Method_Config, last_setting) == 0);
     const int error = access("/dev/fuse", R_OK | W_OK) != 0 ? errno : Call(FUSE_Method_Mount, at.c_str());
     if (error != 0) MESSAGE("no mount here: " << error);
     return error == 0;
@@ -97,4 +98,24 @@ TEST_CASE("a remote that can't say what it has of a file doesn't make that someb
   CHECK(whole_files.Complete("/letter", status, &known) == 0);
   CHECK(whole_files.Replace("/letter", known) == 0);
   CHECK(std::distance(fs::directory_iterator(remote.source), {}) == 1);
+}
+
+TEST_CASE("what others have just saved stays, also while the system remembers the file as it was") {
+  FailingFolder remote;
+  if (!remote.Mount("MetadataCacheEnabled=True")) return;
+  const std::string letter = remote.at + "/letter";
+  std::ofstream(remote.source + "/letter") << "old";
+  struct stat status;
+  REQUIRE(stat(letter.c_str(), &status) == 0);
+  KnownVersions known{VersionOf(status), VersionOf(status)};
+  std::ofstream(remote.source + "/letter") << "theirs";
+  REQUIRE(stat(letter.c_str(), &status) == 0);
+  REQUIRE(VersionOf(status) == known.there);
+  const Beneath files(remote.at.c_str());
+  WholeFiles whole_files(files);
+  REQUIRE(whole_files.Send("/letter", 0, "ours", 4) == 0);
+  CHECK(whole_files.Complete("/letter", status, &known) == 0);
+  CHECK(whole_files.Replace("/letter", known) == 0);
+  CHECK(fs::file_size(letter) == 4);
+  CHECK(std::distance(fs::directory_iterator(remote.source), {}) == 2);
 }
