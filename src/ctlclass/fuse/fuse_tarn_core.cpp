@@ -133,19 +133,30 @@ void FuseTarnCore::FireCreateFile(TarnEventFile* file, Open* open, int32_t* resu
     return made->is_directory ? operations_.MkDir(path, mode) : operations_.Create(path, mode, made.get());
   });
   if (*result_code != 0) return;
-  if (open->owner) GiveTo(file->name, *open->owner);
+  if (open->owner) *result_code = GiveTo(file->name, *open->owner);
+  if (*result_code != 0) {
+    OnFile(file->name, 0, [&](const std::u16string& path) {
+      if (made->is_directory) return operations_.RmDir(path);
+      (void)operations_.Release(path, *made);
+      return operations_.Unlink(path);
+    });
+    return;
+  }
   made->has_owner = open->owner.has_value();
   made->open_count = 1;
   file->file_context = reinterpret_cast<intptr_t>(made.release());
 }
 
-// What the application makes belongs to its own user. Where it can't give it away, that remains so.
-void FuseTarnCore::GiveTo(const char16_t* name, const platform::FileOwner& owner) {
-  if (IsOwn(owner)) return;
-  OnFile(name, 0, [&](const std::u16string& path) {
+// What the application makes belongs to its own user. Where it never gives anything away, that remains so; but whoever makes a file
+// just when it fails couldn't open that any more.
+int FuseTarnCore::GiveTo(const char16_t* name, const platform::FileOwner& owner) {
+  constexpr int kFailures[] = {-5, -12, -28, -110, -122};  // EIO, ENOMEM, ENOSPC, ETIMEDOUT, EDQUOT
+  if (IsOwn(owner)) return 0;
+  return OnFile(name, 0, [&](const std::u16string& path) {
     int error = operations_.Chown(path, static_cast<int32_t>(owner.user), static_cast<int32_t>(owner.group));
-    if (error != 0 || !(owner.mode & kSetUserOrGroup)) return 0;
-    return operations_.Chmod(path, static_cast<int32_t>(owner.mode));
+    if (error == 0 && (owner.mode & kSetUserOrGroup))
+      error = operations_.Chmod(path, static_cast<int32_t>(owner.mode));
+    return std::ranges::find(kFailures, error) != std::end(kFailures) ? error : 0;
   });
 }
 

@@ -67,7 +67,7 @@ class FuseTarnCore final : private TarnEvents, public TarnCore {
   void FireZeroizeFileRange(TarnEventFile* file, int64_t offset, int64_t length,
                             int32_t* result_code) override;
 
-  void GiveTo(const char16_t* name, const platform::FileOwner& owner);
+  int GiveTo(const char16_t* name, const platform::FileOwner& owner);
   int LockRange(const TarnEventFile& file, int32_t type, int32_t command, const Lock& lock);
 
   FuseOperations& operations_;

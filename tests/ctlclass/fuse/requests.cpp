@@ -102,6 +102,36 @@ TEST_CASE("a file runs with no other's rights before it is its owner's") {
   }
 }
 
+TEST_CASE("what can't be given to its maker just now isn't made; where nothing is ever given away, it is") {
+  constexpr int kNoRoom = -28, kNeverKept = -38;
+  const struct {
+    int answer, error;
+    int64_t attributes;
+    std::vector<int32_t> events;
+  } cases[] = {
+      {kNoRoom, kNoRoom, 0x80, {FUSE_Event_Create, FUSE_Event_Chown, FUSE_Event_Release, FUSE_Event_Unlink}},
+      {kNoRoom, kNoRoom, 0x10, {FUSE_Event_MkDir, FUSE_Event_Chown, FUSE_Event_RmDir}},
+      {kNeverKept, 0, 0x80, {FUSE_Event_Create, FUSE_Event_Chown}},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.answer);
+    FuseApplication application;
+    application.answer = [&](int32_t id, int64_t* v) {
+      if (id == FUSE_Event_Chown) v[FUSE_Chown_Result] = c.answer;
+      return 0;
+    };
+    TarnEvents::Open open = {};
+    open.attributes = static_cast<int32_t>(c.attributes);
+    open.owner = platform::FileOwner{0600, 4321, 4321};
+    TarnEventFile file = {u"\\a"};
+    int32_t result = 0;
+    application.Requests().FireCreateFile(&file, &open, &result);
+    CHECK(result == c.error);
+    CHECK(application.TakeEvents() == c.events);
+    application.Requests().FireCloseFile(&file, 0, &result);
+  }
+}
+
 TEST_CASE("opens tell how the file is used, and keep the application's values for the next one") {
   struct {
     int32_t access;
