@@ -90,6 +90,8 @@ TEST_CASE("a mounted file's attributes may be many and long") {
   char names[100];
   const ssize_t length = listxattr(file, names, sizeof names);
   CHECK(std::string(names, std::max<ssize_t>(length, 0)) == std::string("user.a\0user.c\0", 14));
+  CHECK(setxattr(file, "user.C", "x", 1, 0) == 0);
+  CHECK(getxattr(file, "user.c", read.data(), read.size()) == std::ssize(value));
   CHECK(setxattr(file, "user.", "x", 1, 0) == -1);
   CHECK(errno == EINVAL);
   volume.questions = 0;

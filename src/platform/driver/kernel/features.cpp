@@ -177,6 +177,15 @@ std::vector<NamedValue> ReadValues(const Buffer& eas) {
   return values;
 }
 
+// Applications may keep a name in another case; those that tell them apart give both.
+const NamedValue* FindValue(const std::vector<NamedValue>& values, std::string_view name) {
+  auto found = std::ranges::find(values, name, &NamedValue::name);
+  if (found == values.end())
+    found = std::ranges::find_if(values,
+                                 [&](const NamedValue& value) { return EqualsIgnoreCase(value.name, name); });
+  return found == values.end() ? nullptr : &*found;
+}
+
 Buffer MakeEa(std::string_view name, const Buffer& value) {
   Buffer ea(EaRecord::kName + name.size() + 1 + value.size());
   std::memset(ea.data(), 0, ea.size());
@@ -249,10 +258,9 @@ Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t siz
   if (!name.starts_with(kUserNames) && volume != nullptr && HasAttributes(*volume)) co_return -ENODATA;
   Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
   if (read.error != 0) co_return read.error;
-  for (const NamedValue& value : read.value)
-    if (EqualsIgnoreCase(value.name, std::string_view(name).substr(kUserNames.size())))
-      co_return ReplyBytes(call, value.value.data(), value.value.size(), size);
-  co_return -ENODATA;
+  const NamedValue* found = FindValue(read.value, std::string_view(name).substr(kUserNames.size()));
+  if (found == nullptr) co_return -ENODATA;
+  co_return ReplyBytes(call, found->value.data(), found->value.size(), size);
 }
 
 Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
@@ -268,8 +276,7 @@ static Task<int> StoreAttribute(CallPtr call, uint64_t node, std::string name, B
   if (flags != 0) {
     Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
     if (read.error != 0) co_return read.error;
-    bool exists = std::ranges::any_of(
-        read.value, [&](const NamedValue& other) { return EqualsIgnoreCase(other.name, name); });
+    const bool exists = FindValue(read.value, name) != nullptr;
     if (exists && (flags & XATTR_CREATE)) co_return SystemError::kAlreadyExists;
     if (!exists && (flags & XATTR_REPLACE)) co_return -ENODATA;
   }
