@@ -305,6 +305,21 @@ TEST_CASE(
   page.on_event = nullptr;
 }
 
+TEST_CASE("what a program may still have in a mapping is no hole") {
+  AtFolder volume;
+  volume.on_event = [](int32_t event_id, Event&) { return event_id == TARN_Event_QueryAllocatedRanges; };
+  if (!volume.Mount({TARN_Property_CapabilityBit23})) return;
+  const std::string file = volume / "file";
+  const int changing = open(file.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  REQUIRE(ftruncate(changing, 8192) == 0);
+  const int copying = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+  CHECK(lseek(copying, 100, SEEK_DATA) == 100);
+  CHECK(lseek(copying, 100, SEEK_HOLE) == 8192);
+  close(changing);
+  CHECK(IsSoon([&] { return lseek(copying, 100, SEEK_DATA) == -1; }));
+  close(copying);
+}
+
 TEST_CASE("a read with O_DIRECT doesn't wait for who writes there") {
   constexpr size_t kPage = 4096;
   AtFolder volume;

@@ -89,6 +89,11 @@ Task<int> SeekData(CallPtr call, HandlePtr handle, off_t offset, int whence) {
     co_return kNeverOffered;  // the kernel then takes all for data
   auto size = static_cast<int64_t>(handle->file->size.load());
   if (offset < 0 || offset >= size) co_return -ENXIO;
+  // The application has yet to hear of what programs write through mappings: all may be data.
+  if (!handle->only_reads || handle->file->HasOtherWriters(*handle)) {
+    if (fuse_req_t request = call->Take()) fuse_reply_lseek(request, whence == SEEK_HOLE ? size : offset);
+    co_return 0;
+  }
   ByteRange rest = {offset, size - offset};
   Query query{RequestType::kRanges};
   query.input = Buffer({reinterpret_cast<const uint8_t*>(&rest), sizeof rest});
