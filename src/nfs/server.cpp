@@ -5,6 +5,7 @@
 #include "netlib/base/errors.h"
 #include "nfs/connection.h"
 #include "platform/clock/times.h"
+#include "platform/files/machine.h"
 
 namespace tarn {
 
@@ -23,8 +24,13 @@ NfsServer::NfsServer(NfsEvents& events) : service_(std::make_shared<NfsService>(
 }
 
 int NfsServer::SetListening(bool on) {
-  if (on && !IsListening()) service_->Start(LogLevel() >= NfsService::kTraceLevel);
-  return TcpServer::SetListening(on);
+  const bool begins = on && !IsListening(), is_known_by_port = local_port_ != 0;
+  if (begins) service_->Start(LogLevel() >= NfsService::kTraceLevel);
+  const int error = TcpServer::SetListening(on);
+  if (error == 0 && begins && is_known_by_port)
+    service_->lock_holders.Start(platform::Machine::Current().MakeStateFolder() + "/nfs-locks-" +
+                                 std::to_string(local_port_));
+  return error;
 }
 
 int NfsServer::DoEvents() {

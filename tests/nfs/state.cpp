@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "nfs/client.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using namespace tarn::nfs;
@@ -874,42 +875,48 @@ TEST_CASE("a client's locks are the same by all its connections, and when they e
 }
 
 TEST_CASE("after a restart clients get back what they had locked before others lock anything") {
+  platform::TempFolder folder;
+  const std::string record = folder.Host("locks");
+  bool is_lost = false, is_taken_beside = false;
+  SUBCASE("they come in time") {}
+  SUBCASE("one was silent for so long that others may have had the lock since") {
+    is_lost = true;
+  }
+  SUBCASE("a program beside the server has it") {
+    is_taken_beside = true;
+  }
+  {
+    Server before;
+    before.service.lock_holders.Start(record);
+    Client client(before.service, 1);
+    REQUIRE(OpenFile(client) == Statuses{0});
+    REQUIRE(client.Run({Lock(client.Opened(), true)}) == Statuses{0});
+    if (is_lost) before.service.state.Lose(before.service.state.Find(kClientId));
+    before.service.EndLost();
+  }
   Server server;
+  server.service.lock_holders.Start(record);
+  if (is_taken_beside) server.application.answers["Lock /file"] = 10010;
   Client client(server.service, 1), other(server.service, 2);
   REQUIRE(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
   const Op lock = Lock(other.Opened(), true);
+  CHECK(other.Run({lock}) == Statuses{is_lost ? 0u : 10013u});
   Op previous = Open("");
   previous.nfs_argop4_u.opopen.claim.claim = CLAIM_PREVIOUS;
   const auto reopen = [&] { return client.Run({PutRoot(), Lookup("file"), previous}).back(); };
-  const auto reclaim = [&] {
-    Op again = Lock(client.Opened(), true);
-    again.nfs_argop4_u.oplock.reclaim = 1;
-    return client.Run({again});
-  };
-  SUBCASE("they come in time") {
-    REQUIRE(client.Run({Renew(99)}) == Statuses{10022});
-    CHECK(other.Run({lock}) == Statuses{10013});
-    CHECK(other.Run({TestLock("l", 0, 1)}) == Statuses{10013});
-    REQUIRE(reopen() == 0);
-    CHECK(server.Opens() == 2);
-    CHECK(reclaim() == Statuses{0});
-    const stateid4 held = client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
-    CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0});
-    CHECK(client.Run({Lock(held, false, 0, 1)}) == Statuses{10013});
-    server.clock.Advance(NfsState::kLeaseMillis);
-    CHECK(other.Run({lock}) == Statuses{0});
-    CHECK(reopen() == 10033);
-  }
-  SUBCASE("a new client has had a lock") {
-    REQUIRE(other.Run({lock}) == Statuses{0});
-    REQUIRE(reopen() == 0);
-    CHECK(reclaim() == Statuses{10033});
-  }
-  SUBCASE("a program beside the server has one") {
-    server.application.answers["Lock /file"] = 10010;
-    REQUIRE(reopen() == 0);
-    CHECK(reclaim() == Statuses{10033});
-  }
+  REQUIRE(reopen() == 0);
+  CHECK(server.Opens() == 2);
+  Op again = Lock(client.Opened(), true);
+  again.nfs_argop4_u.oplock.reclaim = 1;
+  CHECK(client.Run({again}) == Statuses{is_lost || is_taken_beside ? 10033u : 0u});
+  if (is_lost || is_taken_beside) return;
+  CHECK(other.Run({TestLock("l", 0, 1)}) == Statuses{10013});
+  const stateid4 held = client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
+  CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0});
+  CHECK(client.Run({Lock(held, false, 0, 1)}) == Statuses{10013});
+  server.clock.Advance(NfsState::kLeaseMillis);
+  CHECK(other.Run({lock}) == Statuses{0});
+  CHECK(reopen() == 10033);
 }
 
 TEST_CASE("a new file whose answer was lost can be asked for again") {

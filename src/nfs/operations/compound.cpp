@@ -226,7 +226,6 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
     given_state_.assign(id.begin(), id.end());
   }
   last_consumed_ = left - in.Left();
-  service.has_former_clients |= status == Status::kStaleClientId || status == Status::kStaleStateId;
   const bool changes_nothing =
       number == Operation::kPutFh || number == Operation::kLookup || number == Operation::kGetFh;
   if (!changes_nothing) just_asked = nullptr;

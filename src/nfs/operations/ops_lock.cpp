@@ -75,14 +75,18 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   const std::shared_ptr<NfsLocks> locks = context.Locks();
   const FilePtr file = context.current;
   if (!locks->MayLock(file)) return Status::kResource;
-  if (args.reclaim && (!context.service.MayReclaim() || file->is_locked_anew)) return Status::kNoGrace;
+  const NfsState::ClientPtr client = context.Client();
+  const bool is_grace = context.service.IsGrace();
+  LockHolders& holders = context.service.lock_holders;
+  if (args.reclaim && (client == nullptr || !holders.HadLocks(*client))) return Status::kNoGrace;
   // A lock ends with its open. One that comes late by another connection, when that has ended, would stay for ever.
   NfsState& state = context.service.state;
-  const StateId open = state.FindOpenId(file, args.state, context.Client());
+  const StateId open = state.FindOpenId(file, args.state, client);
   if (open.IsAll(0) && !args.state.IsAll(0)) return Status::kBadStateId;
   const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : locks->OwnerOf(file, args.state);
   const bool has_it = locks->Holds(file, owner, args.range, IsExclusive(args.type));
-  if (!args.reclaim && !has_it && context.service.IsGrace()) return Status::kGrace;
+  if (is_grace && !args.reclaim && !has_it) return Status::kGrace;
+  if (client != nullptr && !client->has_locked) holders.Add(*client);
   const size_t results = context.reply.size();
   uint32_t status = AskForLock(context, args.type, args.range, owner, false);
   if (args.reclaim && status == Status::kDenied) {  // Linux takes no other answer for the loss of what it had
@@ -90,8 +94,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
     status = Status::kNoGrace;
   }
   if (status != Status::kOk) return status;
-  file->is_locked_anew |= !args.reclaim && !has_it;
-  if (context.Client() != nullptr) context.Client()->has_locked = true;
+  if (client != nullptr) client->has_locked = true;
 
   const bool has_id = !args.is_new_owner && !args.state.IsAll(0);
   const StateId* known = has_id ? &args.state : locks->FindId(file, open, owner);

@@ -50,9 +50,8 @@ struct NfsFileHandle {
   int32_t type = FileType::kUnknown;  // as it was created; what the mode says wins
   int64_t context = 0;                // the application's
   bool is_removed = false;
-  bool is_nameless = false;     // only its context leads to it; its path may be another's
-  bool is_locked_anew = false;  // somebody has got a lock since the server's start who didn't have it before
-  Verifier create_verifier{};   // of the exclusive OPEN that made it
+  bool is_nameless = false;    // only its context leads to it; its path may be another's
+  Verifier create_verifier{};  // of the exclusive OPEN that made it
 
   // As last reported
   uint64_t file_id = 0;    // FileIdOf makes one

@@ -28,6 +28,11 @@ bool NfsService::MayReclaim() const {
   return platform::GetTickCount64() - start_ticks_ < NfsState::kLeaseMillis;
 }
 
+bool NfsService::IsGrace() {
+  if (!MayReclaim()) lock_holders.EndFormer();
+  return lock_holders.HasFormer();
+}
+
 void NfsService::ExpireClients() {
   NfsState::Opens untold = std::exchange(untold_, {});
   RaiseClose(untold);
@@ -85,6 +90,8 @@ uint32_t NfsService::RaiseClose(NfsOpen& open, int32_t connection_id) {
 
 void NfsService::EndLost() {
   NfsState::Opens lost = state.TakeLost();
+  for (const NfsOpen& open : lost)
+    if (open.client->has_locked) lock_holders.Remove(*open.client);
   RaiseClose(lost);
   for (const NfsOpen& open : lost)
     if (std::exchange(open.client->has_locked, false))

@@ -10,6 +10,7 @@
 
 #include "nfs/state/answers.h"
 #include "nfs/state/handles.h"
+#include "nfs/state/lock_holders.h"
 #include "nfs/state/locks.h"
 #include "nfs/state/nfs_events.h"
 #include "nfs/state/state.h"
@@ -37,10 +38,10 @@ class NfsService {
   void Start(bool is_traced);
   uint64_t StartTime() const { return start_time_; }  // milliseconds since 1970, 0 before
 
-  // After a restart clients ask for what they had open and locked before (RFC 7530, 9.6.2), each as soon as it notices. New locks
-  // wait until that is over; but only where somebody has come who was there before.
+  // After a restart clients ask for what they had open and locked before, each as soon as it notices. New locks wait until that is
+  // over, if anybody had some.
   bool MayReclaim() const;
-  bool IsGrace() const { return has_former_clients && MayReclaim(); }
+  bool IsGrace();
 
   // Ends what vanished clients had open; to be called about once a second.
   void ExpireClients();
@@ -74,13 +75,13 @@ class NfsService {
   NfsFileHandles files;
   NfsState state;
   NfsAnswers answers;
+  LockHolders lock_holders;
   std::vector<std::shared_ptr<NfsLocks>> locks;  // of each connection
   std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
   size_t known_files = 100'000;     // that may stay known; each takes 1 KB
   bool has_creation_times = false;  // some applications say when a file was changed in their place
   bool has_birth_times = false;     // the served directory shows that this one doesn't
   bool lists_birth_times = false;   // its listings have them, too
-  bool has_former_clients = false;  // of an earlier run
   bool has_ids = false;             // the application's own, which GetAttr tells, not only listings
 
  private:

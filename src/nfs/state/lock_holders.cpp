@@ -1,0 +1,75 @@
+#include "nfs/state/lock_holders.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <fstream>
+#include <new>
+
+namespace tarn::nfs {
+
+void LockHolders::Start(const std::string& file) {
+  if (!file_.empty()) return;
+  file_ = file;
+  folder_ = file.substr(0, file.rfind('/') + 1);
+  std::ifstream left(file_);
+  for (std::string line; std::getline(left, line);) former_.insert(line);
+}
+
+void LockHolders::EndFormer() {
+  if (former_.empty()) return;
+  former_.clear();
+  Save();
+}
+
+void LockHolders::Add(const NfsClient& client) {
+  if (holders_.insert(KeyOf(client)).second) Save();
+}
+
+void LockHolders::Remove(const NfsClient& client) {
+  const std::string key = KeyOf(client);
+  if (holders_.erase(key) + former_.erase(key) > 0) Save();
+}
+
+std::string LockHolders::KeyOf(const NfsClient& client) {
+  constexpr char kDigits[] = "0123456789abcdef";
+  std::string line;
+  const auto add = [&](const auto& bytes) {
+    for (const auto byte : bytes) {
+      const auto value = static_cast<unsigned char>(byte);
+      line += {kDigits[value >> 4], kDigits[value & 15]};
+    }
+    line += ' ';
+  };
+  add(client.verifier);
+  add(client.name);
+  return line;
+}
+
+void LockHolders::Save() const {
+  if (file_.empty()) return;
+  bool is_saved = false;
+  try {
+    const std::string newer = file_ + ".new";
+    is_saved = Write(newer) && std::rename(newer.c_str(), file_.c_str()) == 0;
+  } catch (const std::bad_alloc&) {
+  }
+  if (!is_saved) unlink(file_.c_str());  // the old one may name somebody who has lost his locks
+  const int folder = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  fsync(folder);
+  close(folder);
+}
+
+bool LockHolders::Write(const std::string& file) const {
+  std::string text;
+  for (const std::set<std::string>* all : {&former_, &holders_})
+    for (const std::string& line : *all) text += line + "\n";
+  const int opened = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+  const bool is_written =
+      opened >= 0 && write(opened, text.data(), text.size()) == ssize_t(text.size()) && fsync(opened) == 0;
+  if (opened >= 0) close(opened);
+  return is_written;
+}
+
+}  // namespace tarn::nfs
