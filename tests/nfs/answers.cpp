@@ -76,6 +76,11 @@ TEST_CASE("a call that only looks like an earlier one is done") {
     REQUIRE(server.first->Run({Close(server.first->Opened())}) == Statuses{0});
     server.first.reset();
   }
+  SUBCASE("one that was set back, and has opened nothing") {
+    server.clock.Advance(NfsAnswers::kMillisUntilCut);
+    REQUIRE(server.first->Run({PutRoot()}) == Statuses{0});
+    server.first.reset();
+  }
   SUBCASE("it is long ago") {
     server.clock.Advance(NfsAnswers::kMillis);
     server.service.ExpireClients();

@@ -67,6 +67,7 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
   std::string call = address_;
   for (const OwnedPtrList::Chunk& chunk : record.Chunks())
     call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
+  service.answers.NoteCall(locks_->ConnectionUid());
   const NfsAnswer* known = service.answers.Find(call);
   const bool is_others = known != nullptr && known->connection_uid != locks_->ConnectionUid();
   if (is_others && service.answers.HasArrived(*known)) {

@@ -21,7 +21,7 @@ void NfsAnswers::Keep(const std::string& call, uint32_t connection_uid, const Nf
                       const std::string& state, ByteView reply) try {
   const uint64_t now = platform::GetTickCount64();
   if (const auto known = by_call_.find(call); known != by_call_.end()) Remove(known->second);
-  List& own = by_connection_[connection_uid];
+  List& own = by_connection_[connection_uid].answers;
   List added;
   added.push_back({call, connection_uid, client, state, std::string(reply.begin(), reply.end()), now});
   by_call_.emplace(added.front().call, added.begin());
@@ -32,9 +32,15 @@ void NfsAnswers::Keep(const std::string& call, uint32_t connection_uid, const Nf
 } catch (const std::bad_alloc&) {
 }
 
+void NfsAnswers::NoteCall(uint32_t connection_uid) {
+  const auto found = by_connection_.find(connection_uid);
+  if (found != by_connection_.end()) found->second.last_call = platform::GetTickCount64();
+}
+
 bool NfsAnswers::HasArrived(const NfsAnswer& answer) const {
   std::vector<std::string_view> given;
-  const List& answers = by_connection_.at(answer.connection_uid);
+  const auto& [answers, last_call] = by_connection_.at(answer.connection_uid);
+  if (last_call >= answer.time + kMillisUntilCut) return true;
   for (auto next = by_call_.at(answer.call); next != answers.end(); ++next) {
     const std::string& call = next->call;
     if (std::ranges::any_of(given, [&](std::string_view state) { return call.find(state) != call.npos; }))
@@ -45,19 +51,20 @@ bool NfsAnswers::HasArrived(const NfsAnswer& answer) const {
 }
 
 void NfsAnswers::ForgetConnection(uint32_t connection_uid) {
-  List& answers = by_connection_[connection_uid];
+  List& answers = by_connection_[connection_uid].answers;
   while (!answers.empty()) Remove(answers.begin());
 }
 
 void NfsAnswers::Forget(uint64_t now) {
   const size_t most = bytes_ > kMostBytes ? kMostBytes / 2 : kMostBytes;
   const auto forget = [&](uint64_t age) {
-    for (auto& [connection, answers] : by_connection_)
-      while (!answers.empty() && now - answers.front().time >= age) Remove(answers.begin());
+    for (auto& [connection, sender] : by_connection_)
+      while (!sender.answers.empty() && now - sender.answers.front().time >= age)
+        Remove(sender.answers.begin());
   };
   uint64_t age = kMillis;
   for (forget(age); bytes_ > most; forget(age)) age /= 2;
-  std::erase_if(by_connection_, [](const auto& connection) { return connection.second.empty(); });
+  std::erase_if(by_connection_, [](const auto& connection) { return connection.second.answers.empty(); });
 }
 
 size_t NfsAnswers::SizeOf(const NfsAnswer& answer) {
@@ -68,7 +75,7 @@ size_t NfsAnswers::SizeOf(const NfsAnswer& answer) {
 void NfsAnswers::Remove(List::iterator answer) {
   bytes_ -= SizeOf(*answer);
   by_call_.erase(answer->call);
-  by_connection_[answer->connection_uid].erase(answer);
+  by_connection_[answer->connection_uid].answers.erase(answer);
 }
 
 }  // namespace tarn::nfs

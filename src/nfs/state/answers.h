@@ -35,6 +35,7 @@ class NfsAnswers {
  public:
   static constexpr uint64_t kMillis = 86'400'000;
   static constexpr uint64_t kMillisOfUnknown = 300'000;  // who may be others, with the same numbers
+  static constexpr uint64_t kMillisUntilCut = 10'000;    // while answers are lost, calls may still come
   static constexpr size_t kMostOfConnection = 250;       // more than a client has under way
   static constexpr size_t kMostBytes = 0x1000000;
 
@@ -57,19 +58,24 @@ class NfsAnswers {
   // Unless there is no memory for it.
   void Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
             const std::string& state, ByteView reply);
-  // Whether the client has used what a later answer on the same connection gave: then it has had this one, too. It doesn't repeat
-  // the call, but was set back in time (a virtual machine's snapshot), and does the same again.
+  void NoteCall(uint32_t connection_uid);  // each
+  // Whether the client went on for a while by the same connection, or has used what a later answer gave: then it has had this one,
+  // too. It doesn't repeat the call, but was set back in time (a virtual machine's snapshot), and does the same again.
   bool HasArrived(const NfsAnswer& answer) const;
   void ForgetConnection(uint32_t connection_uid);
   void Forget(uint64_t now);  // what is too old, or too much: then the older half
 
  private:
   using List = std::list<NfsAnswer>;
+  struct Sender {
+    List answers;  // the oldest first
+    uint64_t last_call = 0;
+  };
 
   static size_t SizeOf(const NfsAnswer& answer);
   void Remove(List::iterator answer);
 
-  std::unordered_map<uint32_t, List> by_connection_;  // the oldest first
+  std::unordered_map<uint32_t, Sender> by_connection_;
   std::unordered_map<std::string_view, List::iterator> by_call_;
   size_t bytes_ = 0;
   std::vector<std::string_view> begun_;
