@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <fstream>
 #include <new>
@@ -14,7 +15,20 @@ void LockHolders::Start(const std::string& file) {
   file_ = file;
   folder_ = file.substr(0, file.rfind('/') + 1);
   std::ifstream left(file_);
-  for (std::string line; std::getline(left, line);) former_.insert(line);
+  for (std::string line; std::getline(left, line);) former_.emplace(line, false);
+}
+
+void LockHolders::NoteReturn(const NfsClient& client, uint64_t now) {
+  const auto found = former_.find(KeyOf(client));
+  if (found == former_.end()) return;
+  found->second = true;
+  last_return_ = now;
+}
+
+bool LockHolders::HasEachReturned(uint64_t now) const {
+  constexpr uint64_t kMillisOfSilence = 3000;
+  return now - last_return_ >= kMillisOfSilence &&
+         std::ranges::all_of(former_, [](const auto& client) { return client.second; });
 }
 
 void LockHolders::EndFormer() {
@@ -63,8 +77,9 @@ void LockHolders::Save() const {
 
 bool LockHolders::Write(const std::string& file) const {
   std::string text;
-  for (const std::set<std::string>* all : {&former_, &holders_})
-    for (const std::string& line : *all) text += line + "\n";
+  for (const auto& [line, has_returned] : former_)
+    if (!holders_.contains(line)) text += line + "\n";
+  for (const std::string& line : holders_) text += line + "\n";
   const int opened = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
   const bool is_written =
       opened >= 0 && write(opened, text.data(), text.size()) == ssize_t(text.size()) && fsync(opened) == 0;

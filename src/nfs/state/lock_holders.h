@@ -3,12 +3,14 @@
 //
 //   holders.Start(file);                            // takes over what the run before has left
 //   if (holders.HadLocks(client)) …                 // and may have them back
-//   holders.EndFormer();                            // from now on others get them
+//   if (holders.HasEachReturned(now)) holders.EndFormer();       // from now on others get them
 //
 //   holders.Add(client);                            // before its first lock
 //   holders.Remove(client);                         // before others get its locks
 #pragma once
 
+#include <cstdint>
+#include <map>
 #include <set>
 #include <string>
 
@@ -23,6 +25,8 @@ class LockHolders {
 
   bool HasFormer() const { return !former_.empty(); }
   bool HadLocks(const NfsClient& client) const { return former_.contains(KeyOf(client)); }
+  void NoteReturn(const NfsClient& client, uint64_t now);  // and each time that it asks for something back
+  bool HasEachReturned(uint64_t now) const;                // and asks for nothing any more
   void EndFormer();
 
   void Add(const NfsClient& client);
@@ -34,7 +38,9 @@ class LockHolders {
   bool Write(const std::string& file) const;
 
   std::string file_, folder_;
-  std::set<std::string> former_, holders_;
+  std::map<std::string, bool> former_;  // whether they have returned
+  std::set<std::string> holders_;
+  uint64_t last_return_ = 0;
 };
 
 }  // namespace tarn::nfs

@@ -29,7 +29,7 @@ bool NfsService::MayReclaim() const {
 }
 
 bool NfsService::IsGrace() {
-  if (!MayReclaim()) lock_holders.EndFormer();
+  if (!MayReclaim() || lock_holders.HasEachReturned(platform::GetTickCount64())) lock_holders.EndFormer();
   return lock_holders.HasFormer();
 }
 
