@@ -335,8 +335,7 @@ void RemoteDrive::ShowUntilReplaced(const std::string& hidden, const std::string
 }
 
 int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
-  if (!remote_.IsThere() && !news_.IsNew(to))
-    files_.NoteChecksum(to);  // perhaps it is replaced; reading needs the gate
+  if (news_.IsNew(from) && !news_.IsNew(to)) files_.NoteChecksum(to, remote_.IsThere());
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     for (const std::string& path : {from, to}) pieces_.LetGo(path);
@@ -373,7 +372,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
       ahead_.Forget();
       if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
       files_.NoteChangeTime(error == 0 ? to : from, is_there ? changed : replaced.changed);
-      if (error == 0 && replaced.checksum != 0) files_.NoteChecksum(to, is_there ? 0 : replaced.checksum);
+      if (error == 0 && replaced.checksum != 0) files_.SetChecksum(to, is_there ? 0 : replaced.checksum);
     };
     if (!TryNow(rename)) error = ENOMEM;
     move.End(error == 0);

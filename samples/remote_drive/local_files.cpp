@@ -209,13 +209,14 @@ void LocalFiles::BelieveDoubt(const std::string& path) {
   WriteNote(path, kDoubt, 0);
 }
 
-void LocalFiles::NoteChecksum(const std::string& path) {
+void LocalFiles::NoteChecksum(const std::string& path, bool is_remote_there) {
+  const int64_t most = is_remote_there ? kMiB : kMostForChecksum;
   struct stat status;
   const bool is_wanted = ReadNote(path, kChecksum) == 0 && cache_.HasFile(path) && Look(path, &status) == 0 &&
-                         S_ISREG(status.st_mode) && status.st_size <= kMostForChecksum;
+                         S_ISREG(status.st_mode) && status.st_size <= most;
   if (!is_wanted || Open(path) != 0) return;
   std::string bytes(1 << 20, '\0');
-  int64_t sum = 0, at = 0;
+  int64_t sum = kFirstChecksum, at = 0;
   while (at < status.st_size) {
     const int64_t count = std::min<int64_t>(std::ssize(bytes), status.st_size - at);
     if (!cache_.ReadFile(path, at, bytes.data(), static_cast<int32_t>(count)).empty()) break;
@@ -224,7 +225,7 @@ void LocalFiles::NoteChecksum(const std::string& path) {
   }
   (void)cache_.Do(TarnCache_Method_ResetErrors, {Address(path)});
   Close(path);
-  if (at == status.st_size) NoteChecksum(path, sum);
+  if (at == status.st_size) SetChecksum(path, sum);
 }
 
 bool LocalFiles::HasOwnPermissions(const std::string& path, const struct stat& here) const {
@@ -264,7 +265,7 @@ int LocalFiles::BeginChange(const std::string& path, bool needs_rest, bool is_re
   if (needs_rest && !(is_remote_there ? CanHold(path, size) : HasRoomFor(size))) return ENOSPC;
   if (HasChanges(path)) return 0;  // or the remote has never seen it
   BelieveDoubt(path);
-  if (!is_remote_there) NoteChecksum(path);
+  NoteChecksum(path, is_remote_there);
   if (int error = Open(path, needs_rest)) return error;
   const Version now = VersionOf(status);
   const int error =

@@ -66,9 +66,10 @@ class LocalFiles {
   bool IsInDoubt(const std::string& path) const { return ReadNote(path, kDoubt) != 0; }
   void NoteDoubt(const std::string& path);
   void BelieveDoubt(const std::string& path);
-  // What the remote's file holds, for when it gets another change time while it is away: then nobody else has changed it.
-  void NoteChecksum(const std::string& path);
-  void NoteChecksum(const std::string& path, int64_t sum) { WriteNote(path, kChecksum, sum); }
+  // What the remote's file holds, before it is changed or replaced here: should its change time be another one when that arrives, then
+  // nobody else has changed it. Not for one that would have to come for it, if it is large. For who holds no gate.
+  void NoteChecksum(const std::string& path, bool is_remote_there);
+  void SetChecksum(const std::string& path, int64_t sum) { WriteNote(path, kChecksum, sum); }
   // Before its first change: from then on the file's own size and time say nothing of the remote's. What is missing of it has to
   // come soon, too: with the file there it may be lost at any time. ENOSPC for one that can't be here as a whole.
   int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);

@@ -301,8 +301,8 @@ std::string TimeInName(const timespec& time) {
 }
 
 int64_t AddToChecksum(int64_t sum, const char* bytes, size_t count) {  // FNV-1a
-  constexpr uint64_t kStart = 0xcbf29ce484222325, kPrime = 0x100000001b3;
-  uint64_t value = sum == 0 ? kStart : static_cast<uint64_t>(sum);
+  constexpr uint64_t kPrime = 0x100000001b3;
+  auto value = static_cast<uint64_t>(sum);
   for (const char byte : std::span(bytes, count)) value = (value ^ static_cast<uint8_t>(byte)) * kPrime;
   return static_cast<int64_t>(value);
 }
@@ -312,7 +312,7 @@ static bool HasChecksum(const Place& place, int64_t size, int64_t checksum) {
   const Descriptor file(
       openat(place.folder.Get(), place.name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
   std::string bytes(1 << 20, '\0');
-  int64_t sum = 0;
+  int64_t sum = kFirstChecksum;
   ssize_t count = 0;
   while ((count = read(file.Get(), bytes.data(), bytes.size())) > 0)
     sum = AddToChecksum(sum, bytes.data(), static_cast<size_t>(count));

@@ -38,7 +38,8 @@ int64_t ChangeTimeOf(const struct stat& status);
 // systems that don't keep such a time, or make it up, as many on networks: each save would leave a copy there.
 bool MayBeOther(int folder, const struct stat& there, int64_t changed);
 
-// Of all bytes in turn, beginning with 0; only for files up to this size.
+// Of all bytes in turn, from the first sum on, which an empty file has; only for files up to this size.
+constexpr int64_t kFirstChecksum = 0x4bf29ce484222325;
 int64_t AddToChecksum(int64_t sum, const char* bytes, size_t count);
 constexpr int64_t kMostForChecksum = 64 << 20;
 
