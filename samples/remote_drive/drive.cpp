@@ -291,7 +291,8 @@ int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
   const KnownVersions known = files_.Known(path);
   int64_t changed = known.changed;
   struct stat status;
-  const bool is_awaited = news_.IsNew(former) && files_.MayHave(former) &&
+  const bool is_file = files_.Look(path, &status) == 0 && S_ISREG(status.st_mode);
+  const bool is_awaited = is_file && news_.IsNew(former) && files_.MayHave(former) &&
                           files_.Look(former, &status) == 0 && remote_.GetStatus(former, &status) == ENOENT;
   if (!is_awaited) return RemoveThere(path);
   const auto rename = [&] { return remote_.Rename(path, former, {}, &known, &changed); };
