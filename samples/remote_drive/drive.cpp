@@ -100,6 +100,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       if (int error = AnswerHere(event_id, event)) return error;
       return Open(path, false, event.Int64(FUSE_Open_FileHandle));
     case FUSE_Event_Release:
+      if (former_names_.Has(path) && files_.HasChanges(path)) files_.SendNow(path);  // the others have none
       files_.Close(path);
       return AnswerHere(event_id, event);
     case FUSE_Event_Read:
@@ -272,6 +273,7 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
     ahead_.Forget();
     if (error == 0) error = remove_here();
     if (error == 0) {
+      if (!news_.IsNew(path)) former_names_.NoteDeleted(path);
       (void)news_.Take(path);
       former_names_.Note(path, "");
       transfers_.ForgetFailures(path);
@@ -320,6 +322,7 @@ int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned
     (void)files_.NoteReplaced(replaced, "");
     ShowUntilReplaced(replaced, to);
   }
+  if (error == 0 && former_names_.Has(to) && files_.HasChanges(to)) files_.SendNow(to);
   return error;
 }
 

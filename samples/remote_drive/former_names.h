@@ -1,4 +1,4 @@
-// The names that the last renamed files had before. Any thread may call.
+// The names that the last renamed and deleted files had before. Any thread may call.
 #pragma once
 
 #include <algorithm>
@@ -10,11 +10,20 @@ class FormerNames {
  public:
   // `from` is "" for a file that the remote doesn't have.
   void Note(const std::string& path, const std::string& from) {
-    constexpr size_t kMost = 64;  // who replaces a file deletes the old one soon
     const std::lock_guard lock(mutex_);
     std::erase_if(names_, [&](const Renamed& renamed) { return renamed.path == path; });
     if (!from.empty()) names_.push_back({path, from});
     if (names_.size() > kMost) names_.pop_front();
+  }
+  void NoteDeleted(const std::string& path) {
+    const std::lock_guard lock(mutex_);
+    names_.push_back({"", path});
+    if (names_.size() > kMost) names_.pop_front();
+  }
+  // Whether the remote has just lost the name.
+  bool Has(const std::string& name) const {
+    const std::lock_guard lock(mutex_);
+    return std::ranges::find(names_, name, &Renamed::from) != names_.end();
   }
   std::string Find(const std::string& path) const {  // "" for none
     const std::lock_guard lock(mutex_);
@@ -23,6 +32,8 @@ class FormerNames {
   }
 
  private:
+  static constexpr size_t kMost = 64;  // who replaces a file deletes the old one soon
+
   struct Renamed {
     std::string path, from;
   };
