@@ -90,6 +90,21 @@ void Delivery::TellNews(const std::string& path) {
   if (files_.SendAnew(path) != 0) news_.Note(path);
 }
 
+int Delivery::TellPermissions(const std::string& path) {
+  struct stat here, there;
+  const bool is_own = files_.Look(path, &here) == 0 && files_.HasOwnPermissions(path, here) &&
+                      !files_.HasNewPermissions(path);
+  if (!is_own) return EACCES;
+  if (int error = remote_.GetStatus(path, &there)) return error;
+  there.st_mode = here.st_mode;
+  int64_t changed = files_.ChangeTime(path);
+  const int error = remote_.SetAttributes(path, there, false, &changed);
+  if (error != 0) return error;
+  files_.NoteChangeTime(path, changed);
+  files_.NoteSamePermissions(path, here);
+  return 0;
+}
+
 int Delivery::Tell(const std::string& path, News::Kind kind) {
   struct stat status, there;
   if (files_.Look(path, &status) != 0) return 0;
@@ -118,11 +133,8 @@ int Delivery::Tell(const std::string& path, News::Kind kind) {
     return error != 0 ? error : End(path);
   }
   if (!is_known) {  // it will go or show here instead, with the permissions that were set here
-    if (now == Version() || keeps_permissions || files_.HasNewPermissions(path)) return 0;
-    there.st_mode = status.st_mode;
-    const int error = remote_.SetAttributes(path, there, false);
-    if (error == 0) files_.NoteSamePermissions(path, status);
-    return error == EPERM ? 0 : error;  // it is somebody else's
+    const int error = now == Version() ? 0 : TellPermissions(path);
+    return error == EPERM || error == EACCES ? 0 : error;  // it is somebody else's
   }
   if (int error = files_.Remember(path, {now, VersionOf(status)})) return error;
   files_.NoteChangeTime(path, 0);

@@ -51,9 +51,14 @@ int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
                 count = event.Int(TarnCache_ReadData_BytesToRead);
   char* const buffer = event.Buffer(TarnCache_ReadData_Buffer);
   Version version;
-  const int error = event.Int(TarnCache_ReadData_FileSize) <= ReadAhead::kLargest
-                        ? ahead_.Read(path, position, buffer, count, read, &version)
-                        : remote_.Read(path, position, buffer, count, read, &version);
+  const auto receive = [&] {
+    return event.Int(TarnCache_ReadData_FileSize) <= ReadAhead::kLargest
+               ? ahead_.Read(path, position, buffer, count, read, &version)
+               : remote_.Read(path, position, buffer, count, read, &version);
+  };
+  int error = receive();
+  // It was made readable here, but the remote hears that only with the bytes.
+  if (error == EACCES && delivery_.TellPermissions(path) == 0) error = receive();
   if (error != 0) return error;
   // What was sent last may not have arrived. With the changes still here, the rest is the same in the version before.
   const KnownVersions known = files_.Known(path);
