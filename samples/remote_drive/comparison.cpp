@@ -10,6 +10,7 @@
 #include <cstring>
 #include <map>
 
+#include "paths.h"
 #include "side_by_side.h"
 #include "try_now.h"
 
@@ -26,10 +27,6 @@ struct Listing {
   std::vector<FolderEntry> entries;
   bool is_read_only = false;
 };
-
-std::string FolderOf(const std::string& path) {
-  return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
-}
 
 bool AreAlike(const struct stat& a, const struct stat& b) {
   if (S_ISDIR(a.st_mode)) return S_ISDIR(b.st_mode);
@@ -103,7 +100,7 @@ void Comparison::AddFolders(const std::string& folder, std::vector<std::string>*
   std::vector<FolderEntry> here;
   (void)ListFolder(files_.names(), folder, &here);
   for (const FolderEntry& entry : here)
-    if (S_ISDIR(entry.status.st_mode)) below->push_back((folder == "/" ? "" : folder) + "/" + entry.name);
+    if (S_ISDIR(entry.status.st_mode)) below->push_back(folder + entry.name + "/");
 }
 
 int Comparison::CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
@@ -118,13 +115,13 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
   for (const FolderEntry& entry : there) all[entry.name].second = &entry.status;
   bool is_whole = true;
   for (const auto& [name, both] : all) {
-    const std::string path = (folder == "/" ? "" : folder) + "/" + name;
+    const std::string path = folder + name;
     const int error = Compare(path, both.first, both.second);
     if (error == ENETDOWN) return error;
     if (error != 0 && error != EAGAIN) Report(path, error);
     is_whole = is_whole && error == 0;
     const Status status = both.second != nullptr ? both.second : both.first;
-    if (S_ISDIR(status->st_mode)) below->push_back(path);
+    if (S_ISDIR(status->st_mode)) below->push_back(path + "/");
   }
   if (is_whole) {
     const std::lock_guard lock(mutex_);

@@ -53,6 +53,7 @@ class Comparison {
   void Run(const std::stop_token& end);
   // These two end early when the remote is out of reach. What else fails is tried the next time.
   void CompareAll(const std::stop_token& end);
+  // Folders end in "/" here.
   void AddFolders(const std::string& folder, std::vector<std::string>* below) const;  // those here
   int CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
                     std::vector<std::string>* below);

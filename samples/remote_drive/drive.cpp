@@ -83,7 +83,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   if (event_id == FUSE_Event_StatFS) return AnswerHere(event_id, event);
   const std::string path = event.Text(0);
   const std::string made = event_id == FUSE_Event_Rename ? event.Text(FUSE_Rename_NewPath) : path;
-  const bool is_ours = KnownFolder::IsMark(made) || IsArrivingName(made.substr(made.rfind('/') + 1));
+  const bool is_ours = KnownFolder::IsMark(made) || IsArrivingName(NameOf(made));
   if (event_id != FUSE_Event_GetAttr && is_ours) return -EPERM;
   if (NeedsFolder(event_id, event) && comparison_.IsReadOnly(made)) return -EACCES;
   if (event_id == FUSE_Event_Rename || event_id == FUSE_Event_Unlink)
@@ -309,7 +309,7 @@ int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
 int RemoteDrive::Rename(const std::string& from, const std::string& to, unsigned flags) {
   const bool is_being_replaced = IsHidden(to, kReplaced);
   if (is_being_replaced)
-    if (int error = files_.NoteReplaced(from, from.substr(from.rfind('/') + 1))) return error;
+    if (int error = files_.NoteReplaced(from, NameOf(from))) return error;
   const int error = RenameUndisturbed(from, to, flags);
   std::string replaced;
   {

@@ -66,7 +66,7 @@ void RemoteDrive::EndHidden() {
     int error = files_.IsOpen(path) ? EAGAIN : files_.Look(path, &status);
     if (error == 0) {
       const std::string name = IsHidden(path, kReplaced) ? files_.ReplacedName(path) : "",
-                        old = path.substr(0, path.rfind('/') + 1) + name;
+                        old = FolderOf(path) + name;
       if (name.empty() || files_.Look(old, &status) == 0)
         error = -RemoveUndisturbed(path, [&] { return UnlinkHere(path); });
       else

@@ -4,11 +4,13 @@
 #include <cstring>
 #include <string>
 
+#include "paths.h"
+
 constexpr char kDeleted[] = ".tarn-deleted-", kReplaced[] = ".tarn-replaced-";
 
 inline bool IsHidden(const std::string& path, const char* start) {
   constexpr size_t kDigits = 16;
-  const std::string name = path.substr(path.rfind('/') + 1);
+  const std::string name = NameOf(path);
   const size_t length = std::strlen(start);
   return name.starts_with(start) && name.size() == length + kDigits &&
          name.find_first_not_of("0123456789abcdef", length) == std::string::npos;

@@ -2,6 +2,8 @@
 
 #include <cerrno>
 
+#include "paths.h"
+
 Misnamed::Misnamed(Remote& remote, LocalFiles& files, News& news, NameGate& gate, const std::string& place)
     : remote_(remote), files_(files), news_(news), gate_(gate), links_(place + "/misnamed") {
   std::error_code ignored;
@@ -25,7 +27,7 @@ std::map<std::string, std::string> Misnamed::List() const {
   for (std::filesystem::directory_iterator link(links_, error), end; !error && link != end;
        link.increment(error)) {
     const std::string path = std::filesystem::read_symlink(*link, error);
-    if (!error) paths[path.substr(0, path.rfind('/') + 1) + link->path().filename().string()] = path;
+    if (!error) paths[FolderOf(path) + link->path().filename().string()] = path;
   }
   return paths;
 }

@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "paths.h"
 #include "side_by_side.h"
 #include "try_now.h"
 
@@ -65,7 +66,7 @@ int ReadAhead::Read(const std::string& path, int64_t position, char* buffer, int
 std::vector<std::string> ReadAhead::FindNext(const std::string& last, const std::string& path) const {
   constexpr int kMostLeftOut = 4;
   constexpr size_t kMost = 32;
-  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  const std::string folder = FolderOf(path);
   if (!last.starts_with(folder)) return {};
   const auto is_wanted = [&](const std::string& name) {
     struct stat status;
