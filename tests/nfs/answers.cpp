@@ -113,6 +113,7 @@ TEST_CASE("a call that comes again while an event of it lets others run isn't do
 }
 
 TEST_CASE("who sends many calls pushes out only his own answers") {
+  platform::ManualClock clock;
   NfsAnswers answers;
   const std::string reply(0x4000, 'r');
   answers.Keep("of a lost connection", 1, nullptr, "", BytesOf(reply));
@@ -120,6 +121,10 @@ TEST_CASE("who sends many calls pushes out only his own answers") {
   CHECK(answers.Find("of a lost connection") != nullptr);
   CHECK(answers.Find("1999") != nullptr);
   CHECK(answers.Find("0") == nullptr);
+  const auto restless = std::make_shared<NfsClient>();
+  for (uint32_t i = 3; i < 2000; ++i, clock.Advance(1))
+    answers.Keep(std::to_string(i), i, restless, "", BytesOf(reply));
+  CHECK(answers.Find("of a lost connection") != nullptr);
   for (uint32_t i = 3; i < 2000; ++i) answers.Keep(std::to_string(i), i, nullptr, "", BytesOf(reply));
   CHECK(answers.Find("1000") == nullptr);  // where there are too many clients, they go, too
 }

@@ -51,11 +51,28 @@ bool NfsAnswers::HasArrived(const NfsAnswer& answer) const {
 }
 
 void NfsAnswers::ForgetConnection(uint32_t connection_uid) {
-  List& answers = by_connection_[connection_uid].answers;
+  List& answers = by_connection_.at(connection_uid).answers;
   while (!answers.empty()) Remove(answers.begin());
 }
 
+// Who has come by a later connection has asked again for what he hadn't heard by the one before.
+void NfsAnswers::ForgetHeard() {
+  std::unordered_map<const NfsClient*, uint64_t> last_begun;
+  const auto begun_of = [&](const Sender& sender) -> uint64_t& {
+    return last_begun[sender.answers.back().client.get()];
+  };
+  std::erase_if(by_connection_, [](const auto& connection) { return connection.second.answers.empty(); });
+  for (const auto& [connection, sender] : by_connection_)
+    begun_of(sender) = std::max(begun_of(sender), sender.answers.front().time);
+  last_begun[nullptr] = 0;
+  for (const auto& [connection, sender] : by_connection_) {
+    const uint64_t ended = std::max(sender.answers.back().time, sender.last_call);
+    if (ended < begun_of(sender)) ForgetConnection(connection);
+  }
+}
+
 void NfsAnswers::Forget(uint64_t now) {
+  if (bytes_ > kMostBytes) ForgetHeard();
   const size_t most = bytes_ > kMostBytes ? kMostBytes / 2 : kMostBytes;
   const auto forget = [&](uint64_t age) {
     for (auto& [connection, sender] : by_connection_)

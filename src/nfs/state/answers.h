@@ -74,6 +74,7 @@ class NfsAnswers {
 
   static size_t SizeOf(const NfsAnswer& answer);
   void Remove(List::iterator answer);
+  void ForgetHeard();
 
   std::unordered_map<uint32_t, Sender> by_connection_;
   std::unordered_map<std::string_view, List::iterator> by_call_;
