@@ -10,6 +10,7 @@
 #include <optional>
 #include <span>
 
+#include "platform/errors.h"
 #include "platform/system/security.h"
 #include "tarnapi/file_information.h"
 
@@ -143,8 +144,11 @@ class TarnEvents {
   // Files
   virtual void FireCreateFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
   virtual void FireOpenFile(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
-  // The file is open already, for less than is wanted now. Only for who can open it anew behind the same context.
-  virtual void FireOpenForMore(TarnEventFile* /*file*/, Open* /*open*/, int32_t* /*result_code*/) {}
+  // The file is open already, but only to read, as the application has refused more; now somebody wants to write. For who can open it
+  // anew behind the same context; others go on refusing.
+  virtual void FireOpenForMore(TarnEventFile* /*file*/, Open* /*open*/, int32_t* result_code) {
+    *result_code = platform::SystemError::kAccessDenied;
+  }
   virtual void FireCleanupFile(TarnEventFile* /*file*/, int32_t* /*result_code*/) {}
   virtual void FireCloseFile(TarnEventFile* /*file*/, int32_t /*pending_deletion*/,
                              int32_t* /*result_code*/) {}

@@ -153,6 +153,31 @@ TEST_CASE(
   AsUser(kUser, [&] { CHECK(IsSoon([&] { return TryOpen(volume / "file", O_RDONLY) == EACCES; })); });
 }
 
+TEST_CASE("a file that can't be written can't be by who has it open to read either") {
+  AtFolder volume;
+  std::atomic<bool> is_written{true};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    constexpr int64_t kWriteData = 2;
+    const bool is_refused = event_id == TARN_Event_OpenFile && !is_written &&
+                            (event.Int(TARN_OpenFile_DesiredAccess) & kWriteData) != 0;
+    if (is_refused) event.Answer(TarnConnect_Error_AccessDenied);
+    return is_refused;
+  };
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file";
+  std::ofstream(file) << "text";
+  is_written = false;
+  REQUIRE(IsSoon([&] { return TryOpen(file, O_RDWR) == EACCES; }));
+  const int reader = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+  REQUIRE(reader >= 0);
+  CHECK(TryOpen(file, O_RDWR) == EACCES);
+  CHECK(truncate(file.c_str(), 0) == -1);
+  CHECK(ReadAll(file) == "text");
+  close(reader);
+  is_written = true;
+  CHECK(IsSoon([&] { return TryOpen(file, O_RDWR) == 0; }));
+}
+
 TEST_CASE("a file whose every open is routed still has an owner, and can be changed and deleted") {
   AtFolder volume;
   const std::string real = volume.folder.Host("real"), file = volume / "file";
