@@ -166,8 +166,10 @@ bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {
   std::lock_guard lock(mutex_);
   if (node == kRoot) return *path = u"\\", true;
   auto found = nodes_.find(node);
-  return found != nodes_.end() && !found->second.places.empty() &&
-         FindPathOf(found->second.places.front(), path);
+  if (found == nodes_.end()) return false;
+  // The folder of one name may be gone.
+  return std::ranges::any_of(found->second.places,
+                             [&](const Place& place) { return FindPathOf(place, path); });
 }
 
 bool KernelNodes::FindSuccessor(uint64_t node, std::u16string* path) {

@@ -19,6 +19,18 @@ TEST_CASE("a replaced file's node leads to the new one, unless that is of anothe
   }
 }
 
+TEST_CASE("a file is found by its other name when the folder of the first one is gone") {
+  constexpr uint64_t kRoot = KernelNodes::kRoot;
+  KernelNodes nodes;
+  std::u16string path;
+  const uint64_t one = nodes.Remember(kRoot, u"one", 0, false, S_IFDIR);
+  const uint64_t file = nodes.Remember(one, u"a", 7, false, S_IFREG);
+  CHECK(nodes.Remember(kRoot, u"b", 7, true, S_IFREG) == file);
+  nodes.Remove(kRoot, u"one");
+  REQUIRE(nodes.FindPath(file, &path));
+  CHECK(path == u"\\b");
+}
+
 TEST_CASE("a node follows its names, and goes when the kernel has forgotten it") {
   constexpr uint64_t kRoot = KernelNodes::kRoot;
   KernelNodes nodes;
