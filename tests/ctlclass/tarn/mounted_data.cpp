@@ -500,6 +500,9 @@ TEST_CASE("a file that is moved behind the volume while it is open is one with w
   if (!volume.Mount()) return;
   std::filesystem::create_directory(volume / "one");
   const int opened = open((volume / "one/file").c_str(), O_CREAT | O_RDWR | O_APPEND | O_CLOEXEC, 0600);
+  std::filesystem::create_directory(volume / "two");
+  std::ofstream(volume / "two/file") << "another";
+  MoveBehind(volume, "\\two", "\\three");
   MoveBehind(volume, "\\one", "\\two");
   std::string all;
   for (char byte = 'a'; byte < 'i'; ++byte) {
@@ -512,6 +515,24 @@ TEST_CASE("a file that is moved behind the volume while it is open is one with w
     CHECK(seen == (all += byte));
     CHECK(ReadAll(volume / "two/file") == all);
   }
+  close(opened);
+}
+
+TEST_CASE(
+    "a file that is replaced behind the volume stays so when its folder is renamed while the old one is "
+    "open") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  std::filesystem::create_directory(volume / "one");
+  for (const char* name : {"one/file", "new"}) std::ofstream(volume / name) << name;
+  const int opened = open((volume / "one/file").c_str(), O_RDONLY | O_CLOEXEC);
+  MoveBehind(volume, "\\one\\file", "\\old");
+  MoveBehind(volume, "\\new", "\\one\\file");
+  std::filesystem::rename(volume / "one", volume / "two");
+  CHECK(ReadAll(volume / "two/file") == "new");
+  char text[16] = "";
+  CHECK(pread(opened, text, sizeof text - 1, 0) == 8);
+  CHECK(std::string(text) == "one/file");
   close(opened);
 }
 

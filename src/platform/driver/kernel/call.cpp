@@ -113,6 +113,7 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value);
       if (result.error != 0) co_return result;
+      if (child.volume->ChangesBehind()) mount->nodes.Correct(folder, child.name, information.id);
       if ((information.links <= 1 || information.IsDirectory()) &&
           !mount->nodes.IsRemembered(folder, child.name) &&
           co_await FindMoved(child.volume, child.path, information) != nullptr &&

@@ -18,10 +18,25 @@ static Task<int> LearnId(Volume& volume, OpenFile& file) {
   co_return found.error;
 }
 
+// The library may close what is open in a folder that moves, and open by name what is there by then. Who has a file open that was
+// replaced behind the volume keeps it aside.
+static Task<int> SetReplacedAside(VolumePtr volume, std::vector<OpenFile*>* below) {
+  for (size_t i = below->size(); i > 0; --i) {
+    OpenFile& file = *(*below)[i - 1];
+    if (!volume->ChangesBehind() || file.HandleCount() == 0 || IsHidden(*volume, file.path)) continue;
+    const Outcome<NamedInformation> found = co_await LookUp(volume, file.path);
+    if (!file.IsAnother(found.error, found.value.information.id)) continue;
+    if (int error = co_await SetAside(volume, file)) co_return error;
+    below->erase(below->begin() + static_cast<ptrdiff_t>(i - 1));
+  }
+  co_return 0;
+}
+
 Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below) {
   Volume& volume = *handle.volume;
   const std::u16string old_path = handle.file->path;
   std::erase_if(below, [&](const OpenFile* file) { return !IsAtOrBelow(file->path, old_path); });
+  if (int error = co_await SetReplacedAside(handle.volume, &below)) co_return error;
   std::vector<uint64_t> records;
   for (const OpenFile* file : below)
     if (file->record != 0) records.push_back(file->record);
