@@ -48,8 +48,8 @@ struct KnownVersions {
   Version there;        // when it was last looked at
   Version sent;         // and may have arrived, or not
   int64_t changed = 0;  // ChangeTimeOf the former, or 0 for unknown
-  int64_t checksum =
-      0;  // of its bytes, the same: with these it is known although something else of it has changed
+  // Of its bytes, or 0, too: with these it is known although something else of it has changed.
+  int64_t checksum = 0;
   // For who keeps them: of the versions alone, with which this begins.
   static constexpr int32_t kVersionsSize = 2 * sizeof(Version);
 
