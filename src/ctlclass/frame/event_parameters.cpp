@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 #include "netlib/base/errors.h"
 #include "platform/errors.h"
@@ -12,6 +13,14 @@ namespace tarn::event {
 namespace {
 
 constexpr int kMostBytesPerCharacter = 4;
+
+// Files whose names differ only in what the code page lacks would be one for the application.
+bool IsWhole(const char16_t* text, int units, const char* converted, int code_page) {
+  if (code_page == platform::CodePage::kSystem || code_page == platform::CodePage::kUtf8) return true;
+  std::u16string back(units, u'\0');
+  return platform::MultiByteToWideChar(code_page, converted, -1, back.data(), units) == units &&
+         back == std::u16string_view(text, units);
+}
 
 int LengthWithin(const char16_t* buffer, int capacity) {
   return static_cast<int>(std::find(buffer, buffer + capacity, u'\0') - buffer);
@@ -29,6 +38,8 @@ int Text::Pack(const Encoding& encoding, Slot slot) {
   if (error == 0 &&
       platform::WideCharToMultiByte(encoding.code_page, text, units, narrow.Data(), narrow.Length()) == 0)
     error = narrow.AssignMultiByteFromUtf16(text, encoding.code_page);
+  if (error == 0 && !IsWhole(text, units, narrow.Data(), encoding.code_page))
+    error = platform::SystemError::kNoUnicodeTranslation;
   slot.value = AddressOf(narrow.Data());
   return error;
 }

@@ -51,6 +51,22 @@ T* Pointer(int64_t value) {
 
 }  // namespace
 
+TEST_CASE("a name that the code page lacks doesn't become another one for the application") {
+  constexpr int kWestern = 1252, kUtf8 = 65001;
+  const char16_t western[] = u"\\\xDC", russian[] = u"\\\x43F\x43B";
+  const struct {
+    const char16_t* name;
+    int code_page;
+    bool is_told;
+  } cases[] = {{western, kWestern, true}, {russian, kWestern, false}, {russian, kUtf8, true}};
+  for (const auto& c : cases) {
+    int64_t value = 0;
+    int32_t length = 0;
+    event::Text text(c.name);
+    CHECK((text.Pack({false, c.code_page}, {value, length}) == 0) == c.is_told);
+  }
+}
+
 TEST_CASE("a read travels to the application and back") {
   for (int32_t options : {0, int32_t{TarnConnect_Utf16Events}}) {
     CAPTURE(options);
