@@ -269,6 +269,7 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
   int error = 0;
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, paths);
+    remote_.GiveUp(path);  // what is on its way takes room there
     if (!news_.IsNew(path)) error = paths.size() > 1 ? GiveBack(path, paths.back()) : RemoveThere(path);
     ahead_.Forget();
     if (error == 0) error = remove_here();

@@ -78,6 +78,7 @@ void Transfers::OnWrite(Event event) {
     if (IsLasting(error) && refused_.insert(path).second)
       std::fprintf(stderr, "%s: the remote refuses the changes, which stay here: %s\n", path.c_str(),
                    std::strerror(error));
+    if (IsLasting(error)) remote_.GiveUp(path);  // others may need the room
     Failures& failed = failed_writes_[path];
     failed.in_a_row = failed.waited_for + 1;
     failed.is_refused = true;
