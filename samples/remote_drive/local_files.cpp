@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cerrno>
 #include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -78,7 +79,39 @@ Failure LocalFiles::Start(bool is_remote_there) {
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_StorageSizeLimit, limit);
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_FileDataSizeLimit, Address(&for_one_file));
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !is_remote_there);
+  MendNotes();
   return failure.empty() ? cache_.Open(place_, kContainer) : failure;
+}
+
+// Most programs that copy the folder leave out what is noted with its files. Everything would then pass for new or changed here, and
+// undo what others have done since. So both sides had the same.
+void LocalFiles::MendNotes() {
+  constexpr char kMended[] = "user.mended";
+  constexpr int64_t kBegun = 1, kDone = 2, kLongAgo = 1;
+  const int64_t mended = ReadNote("/", kMended);
+  if (mended == kDone) return;
+  std::vector<std::string> paths;
+  const std::string names = place_ + "/names";
+  std::error_code error;
+  for (std::filesystem::recursive_directory_iterator at(names, error), end; !error && at != end;
+       at.increment(error))
+    paths.push_back(at->path().string().substr(names.size()));
+  const auto has_notes = [&](const std::string& path) {
+    return ReadNote(path, kPermissions) != 0 || ChangeTime(path) != 0;
+  };
+  const bool is_copy = mended == kBegun || std::ranges::none_of(paths, has_notes);
+  WriteNote("/", kMended, is_copy ? kBegun : kDone);
+  if (ReadNote("/", kMended) == 0)
+    std::fprintf(stderr,
+                 "%s: no user attributes can be kept there. What others do to permissions may be undone.\n",
+                 place_.c_str());
+  for (const std::string& path : paths) {
+    struct stat status;
+    if (!is_copy || Look(path, &status) != 0) continue;
+    NoteSamePermissions(path, status);
+    if (status.st_size == 0) NoteChangeTime(path, kLongAgo);
+  }
+  WriteNote("/", kMended, kDone);
 }
 
 int LocalFiles::Look(const std::string& path, struct stat* status) const {

@@ -143,6 +143,7 @@ class LocalFiles {
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
   static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
+  void MendNotes();
   bool Is(Status status, const std::string& path);
   int SetSize(const std::string& path, int64_t size);
   bool HasRoomFor(int64_t size) const;

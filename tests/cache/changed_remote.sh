@@ -185,3 +185,19 @@ await is_shut
 chmod 755 shut mnt/shut
 rm mnt/shut/letter
 stop -TERM
+
+# A home folder on a new laptop: most programs that copy it leave out what the drive has noted with its files.
+mkdir remote/left
+echo old >remote/plan
+start
+await test -e mnt/left -a -e mnt/plan
+stop -TERM
+cp -R --preserve=mode,timestamps cache copied
+rm -r cache remote/left
+mv copied cache
+chmod 600 remote/plan
+start
+await has mnt/plan 600
+await test ! -e mnt/left
+has remote/plan 600
+test ! -e remote/left
