@@ -143,8 +143,9 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
     struct stat own;
     if (fstat(file_.Get(), &own) != 0) return errno;
     const bool is_root = geteuid() == 0, has_group = own.st_gid == now.st_gid;
-    if (is_root && fchown(file_.Get(), now.st_uid, now.st_gid) != 0) return errno;
-    if (!is_root && !has_group && fchown(file_.Get(), own.st_uid, now.st_gid) != 0)
+    const bool is_given = is_root && fchown(file_.Get(), now.st_uid, now.st_gid) == 0;
+    if (is_root && !is_given && errno != EPERM) return errno;  // on a network root may be an ordinary user
+    if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, now.st_gid) != 0)
       most &= ~mode_t{S_IRWXG} | (now.st_mode & S_IRWXO) << 3;  // another group has what all have
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     if (old.IsOpen() && TakeAttributes(file_, old) != 0) most &= WithinAccessList(old, ALLPERMS);
