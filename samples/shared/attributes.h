@@ -7,3 +7,4 @@
 // For a file that is about to replace the other one, before its permissions are set. EACCES if it can't have the other's list:
 // then the group's bits would let in more than that one.
 [[nodiscard]] int TakeAttributes(const Descriptor& file, const Descriptor& other);
+bool HasAccessList(const Descriptor& file);  // then the group's bits are the most for all that it names

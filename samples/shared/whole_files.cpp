@@ -148,7 +148,10 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
     if (!is_given && !has_group && fchown(file_.Get(), own.st_uid, now.st_gid) != 0)
       most &= ~mode_t{S_IRWXG} | (now.st_mode & S_IRWXO) << 3;  // another group has what all have
     const Descriptor old(openat(target_.folder.Get(), target_.name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (old.IsOpen() && TakeAttributes(file_, old) != 0) most &= WithinAccessList(old, ALLPERMS);
+    if (old.IsOpen() && TakeAttributes(file_, old) != 0)
+      most &= WithinAccessList(old, ALLPERMS);
+    else if (HasAccessList(file_))
+      most = ALLPERMS;
   } else if (errno != ENOENT) {
     return errno;  // the folder's would no longer be known
   } else {

@@ -7,6 +7,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <fstream>
 #include <string>
@@ -15,21 +16,26 @@
 #include "platform/files/temp_folder.h"
 #include "shared/whole_files.h"
 
-TEST_CASE("what replaces a file has its access control list") {
-  const tarn::platform::TempFolder folder;
-  const std::string file = folder.Host("letter"), name = "system.posix_acl_access";
-  std::ofstream(file) << "old";
-  // The owner lets one colleague read it, and nobody of its group.
-  const uint32_t nobody = static_cast<uint32_t>(ACL_UNDEFINED_ID);
-  const posix_acl_xattr_entry entries[] = {{ACL_USER_OBJ, ACL_READ | ACL_WRITE, nobody},
-                                           {ACL_USER, ACL_READ, 1001},
-                                           {ACL_GROUP_OBJ, 0, nobody},
-                                           {ACL_MASK, ACL_READ, nobody},
-                                           {ACL_OTHER, 0, nobody}};
+static std::string ListOf(const std::vector<posix_acl_xattr_entry>& entries) {
   const posix_acl_xattr_header header{POSIX_ACL_XATTR_VERSION};
   std::string list(reinterpret_cast<const char*>(&header), sizeof header);
-  list.append(reinterpret_cast<const char*>(entries), sizeof entries);
-  if (setxattr(file.c_str(), name.c_str(), list.data(), list.size(), 0) != 0) {
+  return list.append(reinterpret_cast<const char*>(entries.data()), entries.size() * sizeof entries[0]);
+}
+
+constexpr char kList[] = "system.posix_acl_access";
+constexpr auto kNobody = static_cast<uint32_t>(ACL_UNDEFINED_ID);
+
+TEST_CASE("what replaces a file has its access control list") {
+  const tarn::platform::TempFolder folder;
+  const std::string file = folder.Host("letter");
+  std::ofstream(file) << "old";
+  // The owner lets one colleague read it, and nobody of its group.
+  const std::string list = ListOf({{ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNobody},
+                                   {ACL_USER, ACL_READ, 1001},
+                                   {ACL_GROUP_OBJ, 0, kNobody},
+                                   {ACL_MASK, ACL_READ, kNobody},
+                                   {ACL_OTHER, 0, kNobody}});
+  if (setxattr(file.c_str(), kList, list.data(), list.size(), 0) != 0) {
     MESSAGE("no lists here: " << errno);
     return;
   }
@@ -43,7 +49,7 @@ TEST_CASE("what replaces a file has its access control list") {
   REQUIRE(whole_files.Complete("/letter", status, &known) == 0);
   REQUIRE(whole_files.Replace("/letter", known) == 0);
   std::string now(list.size() + 1, '\0');
-  REQUIRE(getxattr(file.c_str(), name.c_str(), now.data(), now.size()) == std::ssize(list));
+  REQUIRE(getxattr(file.c_str(), kList, now.data(), now.size()) == std::ssize(list));
   CHECK(now.starts_with(list));
 
   // The same list for all that is new in the folder, where umask has left others the right to read.
@@ -66,6 +72,12 @@ TEST_CASE("a colleague's file stays the team's when another one replaces it") {
   REQUIRE(chown(folder.Host().c_str(), kBob, kBob) == 0);
   REQUIRE(chown(file.c_str(), kAlice, kTeam) == 0);
   REQUIRE(chmod(file.c_str(), 0660) == 0);
+  const std::string hers = ListOf({{ACL_USER_OBJ, ACL_READ | ACL_WRITE, kNobody},
+                                   {ACL_USER, ACL_READ | ACL_WRITE, kBob},
+                                   {ACL_GROUP_OBJ, 0, kNobody},
+                                   {ACL_MASK, ACL_READ | ACL_WRITE, kNobody},
+                                   {ACL_OTHER, 0, kNobody}});
+  const bool has_list = setxattr(file.c_str(), kList, hers.data(), hers.size(), 0) == 0;
   const Beneath files(folder.Host().c_str());
   const pid_t bob = fork();
   if (bob == 0) {
@@ -84,4 +96,11 @@ TEST_CASE("a colleague's file stays the team's when another one replaces it") {
   REQUIRE(stat(file.c_str(), &now) == 0);
   CHECK(now.st_gid == kTeam);
   CHECK((now.st_mode & ALLPERMS) == 0660);
+  // Hers let him in by its list: the new one, which is his, lets her in.
+  std::string list(1000, '\0');
+  const ssize_t size = getxattr(file.c_str(), kList, list.data(), list.size());
+  const posix_acl_xattr_entry alice = {ACL_USER, ACL_READ | ACL_WRITE, kAlice};
+  if (has_list)
+    CHECK(list.substr(0, static_cast<size_t>(std::max<ssize_t>(size, 0)))
+              .find(std::string(reinterpret_cast<const char*>(&alice), sizeof alice)) != std::string::npos);
 }
