@@ -354,6 +354,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     struct stat status;
     const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
+    if (!is_there && replaces && remote_.IsKept(to)) return EPERM;
     if (replaces && !remote_.IsThere()) files_.BelieveDoubt(to);
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
     int64_t changed = moved.changed;

@@ -19,6 +19,14 @@ int UnlessMissing(int result) {
   return result < 0 && errno != ENOENT ? errno : 0;
 }
 
+// To replace, in a folder as /tmp.
+bool IsOwnersAlone(int folder, const struct stat& file) {
+  struct stat holder;
+  const uid_t self = geteuid();
+  return self != 0 && file.st_uid != self && fstat(folder, &holder) == 0 && holder.st_uid != self &&
+         (holder.st_mode & S_ISVTX) != 0;
+}
+
 }  // namespace
 
 int ListFolder(const Beneath& files, const std::string& folder, std::vector<FolderEntry>* entries) {
@@ -78,10 +86,8 @@ bool Remote::IsReadOnly(const std::string& folder) const {
 void Remote::LeaveAllowed(int folder, const char* name, struct stat* status) {
   constexpr mode_t kWrite = S_IWUSR | S_IWGRP | S_IWOTH;
   if (!S_ISREG(status->st_mode) || status->st_uid == geteuid()) return;
-  struct stat holder;
-  const bool is_kept = geteuid() != 0 && fstat(folder, &holder) == 0 && (holder.st_mode & S_ISVTX) != 0 &&
-                       holder.st_uid != geteuid();  // only its owner may replace it
-  if (is_kept || (faccessat(folder, name, W_OK, 0) != 0 && errno == EACCES)) status->st_mode &= ~kWrite;
+  if (IsOwnersAlone(folder, *status) || (faccessat(folder, name, W_OK, 0) != 0 && errno == EACCES))
+    status->st_mode &= ~kWrite;
 }
 
 int Remote::GetStatus(const std::string& path, struct stat* status) const {
@@ -186,4 +192,13 @@ int Remote::Link(const std::string& path, const std::string& other) const {
   return ErrorOf(files_.Find(path).With([&](int folder, const char* name) {
     return linkat(folder, name, to.folder.Get(), to.name.c_str(), 0);
   }));
+}
+
+bool Remote::IsKept(const std::string& path) const {
+  const Place place = files_.Find(path);
+  struct stat status;
+  return IsThere() && place.With([&](int folder, const char* name) {
+    return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
+  }) == 0 &&
+         IsOwnersAlone(place.folder.Get(), status);
 }
