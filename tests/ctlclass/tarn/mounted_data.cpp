@@ -588,6 +588,23 @@ TEST_CASE("open() gets a file that is made anew while the application looks for 
   CHECK(missed.load() > kTries);
 }
 
+TEST_CASE("a file that was made is found also when the application can't tell what it is like just then") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "another") << "text";  // so that the volume tells names apart by their case
+  std::atomic<bool> is_made{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_CreateFile) is_made = true;
+    if (event_id != TARN_Event_GetFileInfo || !is_made.exchange(false)) return false;
+    event.Answer(TarnConnect_Error_DiskFull);
+    return true;
+  };
+  const std::string file = volume / "file";
+  CHECK(TryOpen(file, O_RDONLY) == ENOENT);
+  CHECK(TryOpen(file, O_CREAT | O_EXCL | O_WRONLY, 0600) != 0);
+  CHECK(IsSoon([&] { return TryOpen(file, O_RDONLY) == 0; }));
+}
+
 TEST_CASE("who has a file in hand that is replaced again and again gets one of them, whole") {
   AtFolder volume;
   if (!volume.Mount()) return;
