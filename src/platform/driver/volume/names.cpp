@@ -65,7 +65,7 @@ Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector
     volume.files.Rename(*each.file, std::move(each.path), std::move(each.same_path));
   for (OpenFile* file : below) {
     const bool is_used = file != handle.file.get() || file->HandleCount() > 1;
-    if (is_used && volume.ChangesBehind()) co_await LearnId(volume, *file);
+    if (is_used && volume.ChangesBehind() && co_await LearnId(volume, *file) != 0) file->may_be_closed = true;
   }
   co_return 0;
 }

@@ -98,7 +98,8 @@ std::vector<std::shared_ptr<OpenFile>> OpenFiles::AllOf(uint64_t id) {
   std::lock_guard lock(mutex_);
   if (!files_by_id_.contains(id)) return all;  // as nearly always
   for (auto& [path, entry] : files_)
-    if (std::shared_ptr<OpenFile> file = entry.lock(); file && file->id == id && file->HandleCount() > 0)
+    if (std::shared_ptr<OpenFile> file = entry.lock();
+        file && file->id == id && !file->may_be_closed && file->HandleCount() > 0)
       all.push_back(std::move(file));
   return all;
 }
