@@ -123,6 +123,7 @@ int Comparison::CompareFolder(const std::string& folder, const std::vector<Folde
     const Status status = both.second != nullptr ? both.second : both.first;
     if (S_ISDIR(status->st_mode)) below->push_back(path + "/");
   }
+  if (files_.IsUnseen(folder)) files_.NoteUnseen(folder, false);
   if (is_whole) {
     const std::lock_guard lock(mutex_);
     compared_.insert(folder);

@@ -103,6 +103,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       if (former_names_.Has(path) && files_.HasChanges(path)) files_.SendNow(path);  // the others have none
       files_.Close(path);
       return AnswerHere(event_id, event);
+    case FUSE_Event_ReadDir:
+      return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
       return Read(path, event);
     case FUSE_Event_Write:

@@ -387,6 +387,7 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
     return is_made ? 0 : -1;
   });
   if (made != 0) return errno;
+  if (S_ISDIR(there.st_mode)) NoteUnseen(path, true);
   NoteThere(path, there);
   return 0;
 }

@@ -92,6 +92,10 @@ class LocalFiles {
   }
   bool IsReadOnly(const std::string& folder) const { return ReadNote(folder, kReadOnly) != 0; }
 
+  // Whether the names in a folder have yet to come from the remote: without that it isn't empty.
+  void NoteUnseen(const std::string& folder, bool is_unseen) { WriteNote(folder, kUnseen, is_unseen); }
+  bool IsUnseen(const std::string& folder) const { return ReadNote(folder, kUnseen) != 0; }
+
   // What the remote has of a file or folder that isn't here yet.
   int Add(const std::string& path, const struct stat& there);
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
@@ -141,6 +145,7 @@ class LocalFiles {
  private:
   static constexpr char kPermissions[] = "user.permissions";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
+  static constexpr char kUnseen[] = "user.unseen";
   static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   void MendNotes();
