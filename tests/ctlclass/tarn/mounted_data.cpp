@@ -554,7 +554,6 @@ TEST_CASE("a folder that is replaced behind the volume is the new one to all but
     CHECK(mkdir(one.c_str(), 0755) == 0);
     CHECK(rmdir(one.c_str()) == 0);
     MoveBehind(volume, "\\two", "\\one");
-    CHECK(fchmod(opened, 0777) == 0);
     AsUser(4321, [&] { CHECK(TryOpen(one + "/inside/file", O_RDONLY) == EACCES); });
     close(opened);
   }

@@ -62,8 +62,8 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
                       const KernelInformation& information) {
   const Volume& volume = *child.volume;
   const bool tells_names = volume.media.Has(Feature::kFileIds) && !information.IsDirectory();
-  const bool has_id = tells_names || volume.ChangesBehind();
-  if (volume.ChangesBehind()) mount->nodes.Correct(folder, child.name, information.id);
+  const bool has_id = tells_names || (volume.ChangesBehind() && !information.IsDirectory());
+  if (volume.ChangesBehind() && has_id) mount->nodes.Correct(folder, child.name, information.id);
   const bool has_other_names = tells_names && information.id != 0 && information.links > 1;
   const bool is_new =
       has_other_names && volume.ChangesBehind() && !mount->nodes.IsRemembered(folder, child.name);
@@ -113,9 +113,9 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
       if (!IsKnownName(*mount, child, found.value))
         result.error = co_await FindKnownName(mount, &child, &found.value);
       if (result.error != 0) co_return result;
-      if (child.volume->ChangesBehind()) mount->nodes.Correct(folder, child.name, information.id);
-      if ((information.links <= 1 || information.IsDirectory()) &&
-          !mount->nodes.IsRemembered(folder, child.name) &&
+      if (child.volume->ChangesBehind() && !information.IsDirectory())
+        mount->nodes.Correct(folder, child.name, information.id);
+      if (information.links <= 1 && !mount->nodes.IsRemembered(folder, child.name) &&
           co_await FindMoved(child.volume, child.path, information) != nullptr &&
           child.volume->ChangesAt(child.path) == changes)
         mount->nodes.MoveAlong(information.id, folder, child.name);

@@ -14,8 +14,9 @@ static std::shared_ptr<OpenFile> FindLost(KernelMount& mount, const Volume& volu
                                           const Outcome<KernelInformation>& found) {
   if (!volume.ChangesBehind()) return nullptr;
   for (std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node)) {
-    if (file->IsAnother(found.error, found.value.id)) return file;
-    if (found.error == 0) file->Keep(found.value, found.value.owner);
+    const bool is_another = file->IsAnother(found.error, found.value.id);
+    if (is_another && !file->IsDirectory()) return file;  // a folder's node goes on with the name
+    if (!is_another && found.error == 0) file->Keep(found.value, found.value.owner);
   }
   return nullptr;
 }
@@ -118,9 +119,9 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
 // between the look at the name and the application's open.
 static Task<bool> IsOwnFile(MountPtr mount, uint64_t node, HandlePtr opened) {
   OpenFile& file = *opened->file;
-  if (file.id == 0) co_return true;
+  if (file.id == 0 || mount->nodes.IsFolder(node)) co_return true;
   if (!mount->nodes.MayBe(node, file.id)) co_return false;
-  if (file.IsDirectory() || file.HandleCount() > 1 || !opened->volume->ChangesUntold()) co_return true;
+  if (file.HandleCount() > 1 || !opened->volume->ChangesUntold()) co_return true;
   const std::u16string path = opened->volume->files.PathOf(file);
   const Outcome<NamedInformation> found = co_await LookUp(opened->volume, path);
   co_return IsHidden(*opened->volume, path) || !file.IsAnother(found.error, found.value.information.id);

@@ -61,11 +61,10 @@ uint64_t KernelNodes::RememberFolder(std::u16string_view path) {
   return folder;
 }
 
-// An application may give a file that is renamed another id. The open file's is up to date. Folders that nobody has open go by their
-// names alone: programs are in them.
+// An application may give a file that is renamed another id. The open file's is up to date.
 bool KernelNodes::MayBe(const Node& node, uint64_t id) {
   const std::vector<std::shared_ptr<OpenFile>> open = OpenOf(node);
-  const uint64_t own = !open.empty() ? open.front()->id.load() : S_ISDIR(node.type) ? 0 : node.id;
+  const uint64_t own = open.empty() ? node.id : open.front()->id.load();
   return own == 0 || id == 0 || own == id;
 }
 

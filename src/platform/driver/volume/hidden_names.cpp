@@ -82,7 +82,7 @@ Task<int> SetAside(VolumePtr volume, OpenFile& file) {
 }
 
 Task<std::shared_ptr<OpenFile>> FindMoved(VolumePtr volume, std::u16string path, FileInformation known) {
-  if (!volume->ChangesBehind() || known.id == 0) co_return nullptr;
+  if (!volume->ChangesBehind() || known.id == 0 || known.IsDirectory()) co_return nullptr;
   for (std::shared_ptr<OpenFile>& file : volume->files.AllOf(known.id)) {
     const std::u16string old_path = volume->files.PathOf(*file);
     if (old_path == path) continue;
