@@ -95,11 +95,13 @@ Task<std::shared_ptr<OpenFile>> FindMoved(VolumePtr volume, std::u16string path,
 Task<int> MoveAlong(VolumePtr volume, std::shared_ptr<OpenFile> file, std::u16string path, uint32_t changes) {
   // Nobody may be just opening the name.
   const std::shared_ptr<OpenFile> there = volume->files.FindOrAdd(path);
-  const Turn::Hold its_turn = co_await there->turn.Alone(), alone = co_await file->turn.Alone();
-  const bool is_free = volume->files.IsAt(*there, path) && there->HandleCount() == 0;
-  if (is_free && file->HandleCount() > 0 && volume->ChangesAt(path) == changes)
+  const Turn::Hold its_turn = co_await there->turn.Alone();
+  if (!volume->files.IsAt(*there, path) || there->HandleCount() > 0) co_return 0;
+  // Only now: who moves that one along at the same time would wait for this turn.
+  const Turn::Hold alone = co_await file->turn.Alone();
+  if (file->HandleCount() > 0 && volume->ChangesAt(path) == changes)
     co_return co_await RenameInEvents(volume, *file, std::move(path), false);
-  if (is_free) volume->files.Forget(*there);
+  volume->files.Forget(*there);
   co_return 0;
 }
 
