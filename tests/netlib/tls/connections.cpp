@@ -1,6 +1,7 @@
 // Protected connections as applications see them: their events and results, over both ways to protect them.
 #include "connections.h"
 
+#include <chrono>
 #include <thread>
 
 #include "netlib/sockets/peer.h"
@@ -175,9 +176,12 @@ TEST_CASE("a connection with unsent data stays until they have gone, or nobody w
     const std::string piece(100'000, 'y');
     size_t sent = 0;
     int error = 0;
-    while (error == 0) {  // the server doesn't read
+    for (int vain_rounds = 0; vain_rounds < 20;) {  // the server doesn't read, but its system takes some more
       error = client.Send(BytesOf(piece));
-      sent += static_cast<size_t>(client.BytesSent());
+      const auto taken = static_cast<size_t>(client.BytesSent());
+      vain_rounds = taken > 0 ? 0 : vain_rounds + 1;
+      sent += taken;
+      if (taken == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
     CHECK(error == SocketError::kWouldBlock);
     SUBCASE("waits") {
