@@ -921,6 +921,31 @@ TEST_CASE("after a restart clients get back what they had locked before others l
   CHECK(reopen() == 10033);
 }
 
+TEST_CASE("after a restart nobody waits for who had locked something and left") {
+  platform::TempFolder folder;
+  const std::string record = folder.Host("locks");
+  {
+    Server before;
+    before.service.lock_holders.Start(record);
+    for (int32_t connection : {1, 2}) {
+      Client client(before.service, connection);
+      REQUIRE(client.Run({SetClientId("client " + std::to_string(connection), "boot")}) == Statuses{0});
+      const uint64_t id = client.Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
+      REQUIRE(OpenFile(client, 3, 0, "o", id) == Statuses{0});
+      const stateid4 open = client.Opened();
+      REQUIRE(client.Run({Lock(open, true)}) == Statuses{0});
+      REQUIRE(client.Run({Close(open)}) == Statuses{0});
+    }
+    before.clock.Advance(NfsState::kLeaseMillis);
+    before.service.ExpireClients();
+  }
+  Server server;
+  server.service.lock_holders.Start(record);
+  Client client(server.service, 1);
+  REQUIRE(OpenFile(client) == Statuses{0});
+  CHECK(client.Run({Lock(client.Opened(), true)}) == Statuses{0});
+}
+
 TEST_CASE("a new file whose answer was lost can be asked for again") {
   Server server;
   Client client(server.service);

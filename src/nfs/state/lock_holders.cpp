@@ -37,13 +37,17 @@ void LockHolders::EndFormer() {
   Save();
 }
 
-void LockHolders::Add(const NfsClient& client) {
-  if (holders_.insert(KeyOf(client)).second) Save();
+void LockHolders::Add(const NfsState::ClientPtr& client) {
+  const auto [added, is_new] = holders_.emplace(KeyOf(*client), client);
+  if (is_new && !former_.contains(added->first)) Save();
 }
 
-void LockHolders::Remove(const NfsClient& client) {
-  const std::string key = KeyOf(client);
-  if (holders_.erase(key) + former_.erase(key) > 0) Save();
+void LockHolders::RemoveLost() {
+  const auto is_gone = [this](const auto& holder) {
+    if (holder.second->is_lost) former_.erase(holder.first);
+    return holder.second->is_lost;
+  };
+  if (std::erase_if(holders_, is_gone) > 0) Save();
 }
 
 std::string LockHolders::KeyOf(const NfsClient& client) {
@@ -79,7 +83,7 @@ bool LockHolders::Write(const std::string& file) const {
   std::string text;
   for (const auto& [line, has_returned] : former_)
     if (!holders_.contains(line)) text += line + "\n";
-  for (const std::string& line : holders_) text += line + "\n";
+  for (const auto& [line, client] : holders_) text += line + "\n";
   const int opened = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
   const bool is_written =
       opened >= 0 && write(opened, text.data(), text.size()) == ssize_t(text.size()) && fsync(opened) == 0;

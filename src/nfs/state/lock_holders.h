@@ -6,12 +6,11 @@
 //   if (holders.HasEachReturned(now)) holders.EndFormer();       // from now on others get them
 //
 //   holders.Add(client);                            // before its first lock
-//   holders.Remove(client);                         // before others get its locks
+//   holders.RemoveLost();                           // before others get their locks
 #pragma once
 
 #include <cstdint>
 #include <map>
-#include <set>
 #include <string>
 
 #include "nfs/state/state.h"
@@ -29,8 +28,8 @@ class LockHolders {
   bool HasEachReturned(uint64_t now) const;                // and asks for nothing any more
   void EndFormer();
 
-  void Add(const NfsClient& client);
-  void Remove(const NfsClient& client);
+  void Add(const NfsState::ClientPtr& client);
+  void RemoveLost();
 
  private:
   static std::string KeyOf(const NfsClient& client);  // one line
@@ -39,7 +38,7 @@ class LockHolders {
 
   std::string file_, folder_;
   std::map<std::string, bool> former_;  // whether they have returned
-  std::set<std::string> holders_;
+  std::map<std::string, NfsState::ClientPtr> holders_;
   uint64_t last_return_ = 0;
 };
 

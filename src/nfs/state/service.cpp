@@ -89,9 +89,9 @@ uint32_t NfsService::RaiseClose(NfsOpen& open, int32_t connection_id) {
 }
 
 void NfsService::EndLost() {
+  if (!state.HasLost()) return;
+  lock_holders.RemoveLost();
   NfsState::Opens lost = state.TakeLost();
-  for (const NfsOpen& open : lost)
-    if (open.client->has_locked) lock_holders.Remove(*open.client);
   RaiseClose(lost);
   for (const NfsOpen& open : lost)
     if (std::exchange(open.client->has_locked, false))

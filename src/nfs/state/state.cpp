@@ -85,6 +85,7 @@ void NfsState::Lose(const ClientPtr& client) {
 }
 
 void NfsState::EndLost() {
+  has_lost_ = true;
   for (auto next = opens_.begin(); next != opens_.end();) {
     MoveIf(next->second, &lost_, [](const NfsOpen& open) { return open.client->is_lost; });
     next = next->second.empty() ? opens_.erase(next) : std::next(next);

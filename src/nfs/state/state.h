@@ -55,7 +55,7 @@ class NfsState {
   // Tells state ids of this run from those of an earlier one.
   void Start(uint32_t run) { run_ = run; }
 
-  // Clients. What a lost client had open waits for TakeLost, to be closed.
+  // Clients. What lost ones had open waits for TakeLost, to be closed.
 
   // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted.
   ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id);
@@ -70,7 +70,11 @@ class NfsState {
   // twice: its calls may have waited behind a long event.
   bool LoseSilent(uint64_t id, uint64_t now);
   void Lose(const ClientPtr& client);
-  Opens TakeLost() { return std::exchange(lost_, {}); }
+  bool HasLost() const { return has_lost_; }
+  Opens TakeLost() {
+    has_lost_ = false;
+    return std::exchange(lost_, {});
+  }
 
   // Opens
 
@@ -107,7 +111,8 @@ class NfsState {
   std::unordered_map<uint64_t, ClientPtr> clients_;
   std::unordered_map<std::string, ClientPtr> clients_by_name_;  // the entered ones
   FileOpens opens_;
-  Opens lost_;  // kept here: whoever loses a client may then find no memory to go on
+  Opens lost_;             // kept here: whoever loses a client may then find no memory to go on
+  bool has_lost_ = false;  // clients since the last TakeLost, maybe without opens
   std::unordered_map<uint32_t, ClientPtr> connections_;
 };
 
