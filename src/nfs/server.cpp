@@ -46,6 +46,7 @@ int NfsServer::DoEvents() {
 }
 
 int NfsServer::Shutdown() {
+  service_->lock_holders.Stop();
   EndConnections(true);
   return TcpServer::Shutdown();
 }

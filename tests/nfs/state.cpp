@@ -877,8 +877,11 @@ TEST_CASE("a client's locks are the same by all its connections, and when they e
 TEST_CASE("after a restart clients get back what they had locked before others lock anything") {
   platform::TempFolder folder;
   const std::string record = folder.Host("locks");
-  bool is_lost = false, is_taken_beside = false;
+  bool is_shut_down = false, is_lost = false, is_taken_beside = false;
   SUBCASE("they come in time") {}
+  SUBCASE("the server had ended all connections before") {
+    is_shut_down = true;
+  }
   SUBCASE("one was silent for so long that others may have had the lock since") {
     is_lost = true;
   }
@@ -891,7 +894,8 @@ TEST_CASE("after a restart clients get back what they had locked before others l
     Client client(before.service, 1);
     REQUIRE(OpenFile(client) == Statuses{0});
     REQUIRE(client.Run({Lock(client.Opened(), true)}) == Statuses{0});
-    if (is_lost) before.service.state.Lose(before.service.state.Find(kClientId));
+    if (is_shut_down) before.service.lock_holders.Stop();
+    if (is_shut_down || is_lost) before.service.state.Lose(before.service.state.Find(kClientId));
     before.service.EndLost();
   }
   Server server;

@@ -13,6 +13,7 @@ namespace tarn::nfs {
 void LockHolders::Start(const std::string& file) {
   if (!file_.empty()) return;
   file_ = file;
+  if (!folder_.empty()) return Save();  // it has gone on
   folder_ = file.substr(0, file.rfind('/') + 1);
   std::ifstream left(file_);
   for (std::string line; std::getline(left, line);) former_.emplace(line, false);

@@ -19,8 +19,10 @@ namespace tarn::nfs {
 
 class LockHolders {
  public:
-  // Counts only once. Without a file, and when that can't be written, nobody gets anything back.
+  // Without a file, and when that can't be written, nobody gets anything back.
   void Start(const std::string& file);
+  // The server ends. Who loses his locks by that gets them back from the next run.
+  void Stop() { file_.clear(); }
 
   bool HasFormer() const { return !former_.empty(); }
   bool HadLocks(const NfsClient& client) const { return former_.contains(KeyOf(client)); }
