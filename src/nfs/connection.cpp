@@ -7,8 +7,7 @@ namespace tarn::nfs {
 
 NfsSession& NfsConnection::Session() {
   if (!session_)
-    session_.emplace(static_cast<NfsPeer&>(*this), *service_, GetRemoteAddress(), ConnectionId(),
-                     ConnectionUid(), verbose_);
+    session_.emplace(static_cast<NfsPeer&>(*this), *service_, ConnectionId(), ConnectionUid(), verbose_);
   return *session_;
 }
 

@@ -25,9 +25,8 @@ class NfsPeer {
 
 class NfsSession {
  public:
-  NfsSession(NfsPeer& peer, NfsService& service, std::string address, int32_t connection_id,
-             uint32_t connection_uid, bool verbose)
-      : peer_(peer), context_(service, std::move(address), connection_id, connection_uid, verbose) {}
+  NfsSession(NfsPeer& peer, NfsService& service, int32_t connection_id, uint32_t connection_uid, bool verbose)
+      : peer_(peer), context_(service, connection_id, connection_uid, verbose) {}
 
   bool Receive(ByteView bytes);  // false: the connection has to end
   bool ReadyToSend();

@@ -271,7 +271,7 @@ struct TestServer {
 class Client final : public NfsPeer {
  public:
   explicit Client(NfsService& service, int32_t id = 1, bool verbose = false)
-      : session(*this, service, "127.0.0.1", id, static_cast<uint32_t>(1000 + id), verbose) {}
+      : session(*this, service, id, static_cast<uint32_t>(1000 + id), verbose) {}
   ~Client() { Free(); }
 
   Statuses Run(std::vector<Op> ops) {

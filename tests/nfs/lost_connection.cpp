@@ -41,12 +41,14 @@ class Machine {
   Machine(Server& server, const char* name) : server_(server), name_(name) { Connect(); }
   ~Machine() { close(socket_); }
 
-  int Connect() {
-    sockaddr_in address = {};
-    address.sin_family = AF_INET;
+  int Connect(const char* from = "127.0.0.1") {
+    sockaddr_in own = {}, address = {};
+    own.sin_family = address.sin_family = AF_INET;
+    own.sin_addr.s_addr = inet_addr(from);
     address.sin_port = htons(static_cast<uint16_t>(server_.server.GetLocalPort()));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     const int former = std::exchange(socket_, socket(AF_INET, SOCK_STREAM, 0));
+    REQUIRE(bind(socket_, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0);
     REQUIRE(connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
     return former;
   }
@@ -57,7 +59,7 @@ class Machine {
 
   uint32_t Run(std::vector<Op> ops) {
     constexpr size_t kStatus = 28;
-    const std::string call = MakeCall(std::move(ops), ++last_call_);
+    const std::string call = MakeCall(std::move(ops), ++last_call);
     REQUIRE(write(socket_, call.data(), call.size()) == static_cast<ssize_t>(call.size()));
     char reply[4096];
     ssize_t size = -1;
@@ -89,6 +91,7 @@ class Machine {
   }
 
   stateid4 open, lock;
+  uint32_t last_call = 0;
 
  private:
   stateid4 StateAt(size_t from_end) const {
@@ -101,7 +104,6 @@ class Machine {
   Server& server_;
   const char* const name_;
   uint64_t id_ = 0;
-  uint32_t last_call_ = 0;
   int socket_ = -1;
   std::string reply_;
 };
@@ -170,4 +172,15 @@ TEST_CASE("a client's first lock stands with the connection that lives when anot
   CHECK(server.application.lockers == std::vector{2});
   server.Pass(1000);
   CHECK(machine.Run({PutRoot(), Lookup("file"), Write(0, "mine", machine.lock)}) == 0);
+}
+
+TEST_CASE("who comes back from another address hears what was done for him") {
+  Server server;
+  const char* unused;
+  REQUIRE(server.server.ConfigText("AllowedClients=*", &unused) == 0);
+  Machine machine(server, "one");
+  REQUIRE(machine.Run({PutRoot(), Remove("file")}) == 0);
+  close(machine.Connect("127.0.0.2"));
+  --machine.last_call;
+  CHECK(machine.Run({PutRoot(), Remove("file")}) == 0);
 }

@@ -15,10 +15,9 @@ constexpr size_t kLongestOnce = 0x4000;  // of a call that isn't done twice, and
 
 }  // namespace
 
-Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, std::string address, int32_t connection_id,
-                                         uint32_t connection_uid, bool verbose)
+Nfs4CompoundContext::Nfs4CompoundContext(NfsService& shared, int32_t connection_id, uint32_t connection_uid,
+                                         bool verbose)
     : service(shared),
-      address_(std::move(address)),
       connection_id_(connection_id),
       locks_(std::make_shared<NfsLocks>(connection_id, connection_uid)),
       verbose_(verbose) {
@@ -62,9 +61,10 @@ ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
   return static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
 }
 
-// What wasn't answered when its connection ended comes again by another one.
+// What wasn't answered when its connection ended comes again by another one, maybe from another address: a laptop has changed
+// its network.
 ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
-  std::string call = address_;
+  std::string call;
   for (const OwnedPtrList::Chunk& chunk : record.Chunks())
     call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
   service.answers.NoteCall(locks_->ConnectionUid());

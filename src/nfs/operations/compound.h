@@ -38,8 +38,7 @@ struct AddDirResult {
 
 class Nfs4CompoundContext {
  public:
-  Nfs4CompoundContext(NfsService& service, std::string address, int32_t connection_id,
-                      uint32_t connection_uid, bool verbose);
+  Nfs4CompoundContext(NfsService& service, int32_t connection_id, uint32_t connection_uid, bool verbose);
   ~Nfs4CompoundContext();
   Nfs4CompoundContext(const Nfs4CompoundContext&) = delete;
   Nfs4CompoundContext& operator=(const Nfs4CompoundContext&) = delete;
@@ -139,7 +138,6 @@ class Nfs4CompoundContext {
   uint32_t RunOperation(uint32_t number, XdrReader& in);
   int32_t PackEntry(const DirEntry& entry);
 
-  const std::string address_;
   const int32_t connection_id_;
   const std::shared_ptr<NfsLocks> locks_;
   const bool verbose_;

@@ -23,7 +23,7 @@
 namespace tarn::nfs {
 
 struct NfsAnswer {
-  std::string call;  // behind its sender's address
+  std::string call;
   uint32_t connection_uid = 0;
   NfsState::ClientPtr client;  // null: unknown
   std::string state;           // the id of the open or lock that it gives: of no use when that has ended
