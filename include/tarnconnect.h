@@ -596,7 +596,8 @@ enum {
 };
 
 // A file or folder that exists is opened; a file to read and write at first, also by who only reads. Refuse that if it can't be
-// written, and it is opened again to read. May be left out.
+// written, and it is opened again to read. As long as anybody has it open so, you aren't asked again, and
+// who wants to write hears "Permission denied", unless FireAllOpenCloseEvents is on. May be left out.
 enum {
   TARN_Event_OpenFile = 35,
   TARN_OpenFile_FileName = 0,           // text
