@@ -99,10 +99,12 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
     case FUSE_Event_Open:
       if (int error = AnswerHere(event_id, event)) return error;
       return Open(path, false, event.Int64(FUSE_Open_FileHandle));
-    case FUSE_Event_Release:
+    case FUSE_Event_Release: {
+      const int result = AnswerHere(event_id, event);                                // its lock ends
       if (former_names_.Has(path) && files_.HasChanges(path)) files_.SendNow(path);  // the others have none
       files_.Close(path);
-      return AnswerHere(event_id, event);
+      return result;
+    }
     case FUSE_Event_ReadDir:
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
@@ -115,6 +117,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       const int64_t handle = event.Int64(FUSE_FSync_FileHandle);
       if (handle == 0) return AnswerHere(event_id, event);  // a folder
       if (int error = files_.Save(path)) return -error;
+      LocalFiles::NoteWriting(ServedFolder::DescriptorOf(handle), false);
       return fdatasync(ServedFolder::DescriptorOf(handle)) == 0 ? 0 : -errno;  // it has its name then
     }
     case FUSE_Event_Unlink:
@@ -203,6 +206,7 @@ int RemoteDrive::ReadThere(const std::string& path, Event& event, int32_t count)
 }
 
 int RemoteDrive::Write(const std::string& path, Event& event) {
+  LocalFiles::NoteWriting(ServedFolder::DescriptorOf(event.Int64(FUSE_Write_FileHandle)));
   if (int error = BeginChange(path, true)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
   const int64_t offset = event.Int64(FUSE_Write_Offset);
@@ -216,6 +220,7 @@ int RemoteDrive::Write(const std::string& path, Event& event) {
 int RemoteDrive::Truncate(const std::string& path, Event& event) {
   constexpr int64_t kZeros = 0;
   const int64_t size = event.Int64(FUSE_Truncate_Size);
+  LocalFiles::NoteWriting(ServedFolder::DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)));
   if (int error = BeginChange(path, size > 0)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
   if (int error =

@@ -1,6 +1,7 @@
 #include "local_files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
 
@@ -11,6 +12,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -178,6 +180,18 @@ bool LocalFiles::HasWriter(const std::string& path) {
   const std::lock_guard lock(mutex_);
   if (!is_open) written_.erase(path);
   return written_.contains(path);
+}
+
+void LocalFiles::NoteWriting(int descriptor, bool is_writing) {
+  flock(descriptor, is_writing ? LOCK_SH : LOCK_UN);  // also ends with the descriptor
+}
+
+bool LocalFiles::IsHalfWritten(const std::string& path) const {
+  constexpr int64_t kRest = 20;  // seconds; a little later the cache sends it
+  const Descriptor file = names_.Open(path, O_RDONLY);
+  struct stat status;
+  return file.IsOpen() && flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && fstat(file.Get(), &status) == 0 &&
+         std::abs(std::time(nullptr) - status.st_mtim.tv_sec) < kRest;
 }
 
 int LocalFiles::Save(const std::string& path) {

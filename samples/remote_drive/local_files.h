@@ -43,6 +43,10 @@ class LocalFiles {
   bool IsOpen(const std::string& path) { return Is(kOpen, path); }
   void NoteWriter(const std::string& path);  // a program has opened it to write
   bool HasWriter(const std::string& path);
+  // With the file's descriptor here, before a program changes something through that: until it says that all is written, closes it,
+  // or rests, the file may lack the half.
+  static void NoteWriting(int descriptor, bool is_writing = true);
+  bool IsHalfWritten(const std::string& path) const;
   bool HasChanges(const std::string& path) { return Is(kChanged, path); }  // that the remote lacks
   std::vector<std::string> ListChanged();
   int SendAnew(const std::string& path);  // although no byte has changed

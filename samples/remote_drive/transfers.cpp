@@ -95,8 +95,9 @@ int Transfers::Send(const std::string& path, Event& event) {
       static_cast<int64_t>(status.st_ino) != event.Int(TarnCache_WriteData_FileContext))
     return ESTALE;
   if (pieces_.Has(path)) return EAGAIN;  // it is sent otherwise
-  // It is being changed all the time, and goes when it rests.
-  if (event.Int(TarnCache_WriteData_Flags) & TarnCache_Flag_Restarted) return EAGAIN;
+  // It is being changed, and goes when it rests: others would have half of it as long as this machine is away.
+  const bool is_restarted = (event.Int(TarnCache_WriteData_Flags) & TarnCache_Flag_Restarted) != 0;
+  if (is_restarted || files_.IsHalfWritten(path)) return EAGAIN;
   const int64_t position = event.Int64(TarnCache_WriteData_Position),
                 count = event.Int(TarnCache_WriteData_BytesToWrite);
   if (count == 0) return news_.Note(path), 0;  // perhaps its size alone

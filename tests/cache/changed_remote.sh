@@ -93,6 +93,17 @@ test -s remote/turned
 await shows remote/turned "turned once more"
 if exists "remote/turned?*"; then exit 1; fi
 
+# What is saved once more while it is being sent arrives as a whole: others may rename its folder just then, and keep a half.
+echo first >mnt/report
+sleep 1
+exec 5>mnt/report
+printf "half and " >&5
+sleep 2
+if shows remote/report "half and "; then exit 1; fi
+printf half >&5
+exec 5>&-
+await shows remote/report "half and half"
+
 mkdir remote/salaries
 echo old >remote/salaries/letter
 await shows mnt/salaries/letter old
