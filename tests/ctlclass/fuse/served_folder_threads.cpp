@@ -367,13 +367,40 @@ TEST_CASE("an append goes to the end that a file has when others make it longer 
   BesideFolder volume;
   if (!volume.IsMounted()) return;
   volume.Put("log", "", 0600);
-  const int log = volume.Open("log", O_WRONLY | O_APPEND);
-  for (int i = 0; i < 3; ++i) {
-    std::ofstream(volume.beside / "log", std::ios::app) << "beside ";
+  const int log = volume.Open("log", O_RDWR | O_APPEND);
+  std::string all, name = "log";
+  for (const char* next : {"log", "log.1", "log.2"}) {  // where nobody has looked for it
+    fs::rename(volume.beside / name, volume.beside / next);
+    name = next;
+    std::ofstream(volume.beside / name, std::ios::app) << "beside ";
     CHECK(write(log, "here ", 5) == 5);
+    CHECK(ReadOpen(log) == (all += "beside here "));
   }
+  fs::resize_file(volume.beside / name, 6);
+  CHECK(write(log, " here", 5) == 5);
   close(log);
-  CHECK(Contents(volume.beside)["log"] == "beside here beside here beside here ");
+  CHECK(Contents(volume.beside)[name] == "beside here");
+}
+
+TEST_CASE(
+    "who has a deleted file open keeps it when its folder goes beside the volume, and so can a new one") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  fs::create_directory(volume.at / "folder");
+  std::ofstream(volume.at / "folder/file") << "one";
+  fs::create_hard_link(volume.beside / "folder/file", volume.beside / "other");
+  const int file = volume.Open("folder/file", O_RDWR);
+  fs::remove(volume.at / "folder/file");
+  for (int i = 0; i < 2; ++i) {
+    fs::remove_all(volume.beside / "folder");
+    CHECK(ReadOpen(file) == "one");
+    CHECK(ftruncate(file, 3) == 0);
+    fs::create_directory(volume.beside / "folder");
+    CHECK(fs::remove(volume.at / "folder"));
+    std::ifstream(volume.at / "other").get();
+  }
+  close(file);
+  CHECK(Contents(volume.beside) == std::map<std::string, std::string>{{"other", "one"}});
 }
 
 TEST_CASE("a file that is replaced is always there, and leaves nothing behind") {

@@ -23,6 +23,10 @@ static std::shared_ptr<OpenFile> FindLost(KernelMount& mount, const Volume& volu
 
 static Task<Outcome<KernelInformation>> InformOfLost(MountPtr mount, uint64_t node,
                                                      std::shared_ptr<OpenFile> file) {
+  if (!file->turn.IsTakenAlone()) {  // who writes to it may be waiting for us, and tells its size himself
+    const Turn::Hold turn = co_await file->turn.Together();
+    co_await FindEnd(*file);
+  }
   Outcome<KernelInformation> last = LastOf(*file);
   const HandlePtr handle = AnyHandle(*file);
   if (handle != nullptr && !AddKnownOwner(mount, *handle->volume, node, &last.value))

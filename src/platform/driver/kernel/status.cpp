@@ -22,7 +22,8 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
   if (volume == nullptr) co_return SystemError::kNotReady;
   status = StatusOf(*call->mount, *volume, node, found.value);
   if (IsHidden(*volume, at.path)) status.st_nlink = CountNames(*volume, found.value, true);
-  const bool may_change = at.is_successor || found.value.is_routed || IsTimeHeldBack(status, found.value);
+  const bool may_change =
+      at.is_successor || found.value.is_routed || found.value.is_last || IsTimeHeldBack(status, found.value);
   const double seconds = may_change ? 0 : SecondsKept(*volume, true);
   if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
   co_return 0;

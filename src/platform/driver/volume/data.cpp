@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "platform/driver/volume/file_steps.h"
+#include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
 
 namespace tarn::platform::driver {
@@ -24,6 +25,18 @@ Outcome<Buffer> ReadRouted(const File& file, uint64_t position, uint32_t count) 
   result.value.Shorten(read);
   if (result.error == 0 && read == 0 && count > 0) result.error = SystemError::kEndOfFile;
   return result;
+}
+
+Task<Outcome<Buffer>> SendRead(OpenHandle& handle, uint64_t position, uint32_t count) {
+  Outcome<Buffer> result;
+  result.value = Buffer(count);
+  Request request(RequestType::kRead, handle.file->record, handle.record);
+  request.Set(ReadRequest::kPosition, position);
+  request.Set(ReadRequest::kCount, count);
+  request.SetPointer(Field::kBuffer, result.value.data());
+  result.error = co_await handle.volume->channel->Send(request);
+  result.value.Shorten(result.error == 0 ? request.Get<uint32_t>(Field::kBytes) : 0);
+  co_return result;
 }
 
 struct Written {
@@ -70,23 +83,33 @@ Task<Outcome<Buffer>> Read(HandlePtr handle, uint64_t position, uint32_t count) 
   if (!is_inside) hold = co_await turn.Together();
   Outcome<Buffer> result(CheckHandle(*handle));
   if (result.error != 0) co_return result;
-  if (handle->file->is_stale || handle->file->has_other_names)
-    co_await Refresh(*handle->file, *handle->volume);
   if (!handle->volume->media.Has(Feature::kReadPastEnd)) {
+    if (handle->file->is_stale || handle->file->has_other_names)
+      co_await Refresh(*handle->file, *handle->volume);
     uint64_t size = handle->file->size;
     if (position >= size) result.error = count > 0 ? SystemError::kEndOfFile : 0;
     count = position >= size ? 0 : static_cast<uint32_t>(std::min<uint64_t>(count, size - position));
   }
   if (count == 0) co_return result;
+  co_return co_await SendRead(*handle, position, count);
+}
 
-  result.value = Buffer(count);
-  Request request(RequestType::kRead, handle->file->record, handle->record);
-  request.Set(ReadRequest::kPosition, position);
-  request.Set(ReadRequest::kCount, count);
-  request.SetPointer(Field::kBuffer, result.value.data());
-  result.error = co_await handle->volume->channel->Send(request);
-  result.value.Shorten(result.error == 0 ? request.Get<uint32_t>(Field::kBytes) : 0);
-  co_return result;
+// Mostly one read tells: only the last byte that was known is there, and a few more.
+Task<int> FindEnd(OpenFile& file) {
+  constexpr uint32_t kPiece = 64 * 1024;
+  const HandlePtr handle = AnyHandle(file);
+  if (handle == nullptr) co_return 0;
+  uint64_t end = 0, beyond = INT64_MAX, step = kPiece;
+  for (uint64_t position = std::max<uint64_t>(file.size, 1) - 1;;) {
+    const Outcome<Buffer> read = co_await SendRead(*handle, position, kPiece);
+    if (read.error != 0 && read.error != SystemError::kEndOfFile) co_return read.error;
+    const size_t count = read.value.size();
+    (count > 0 ? end : beyond) = position + count;
+    if (count > 0 ? count < kPiece || end >= beyond : position == end) break;
+    position = end + std::min((beyond - end) / 2, step *= 2);
+  }
+  if (file.size.exchange(end) != end) file.NoteWrite();
+  co_return 0;
 }
 
 Task<Outcome<uint32_t>> Write(HandlePtr handle, uint64_t position, Buffer data) {
@@ -137,6 +160,7 @@ Task<Outcome<uint32_t>> WriteBytes(const HandlePtr& handle, uint64_t position,
   Outcome<Written> written = co_await SendWrite(*handle, position, data, extends);
   result.error = written.error;
   result.value = written.value.count;
+  if (result.value > 0) file.NoteWrite();
   if (!extends) co_return result;
   file.has_new_size = true;
   if (written.value.has_extended) {

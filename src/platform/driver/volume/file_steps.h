@@ -16,6 +16,8 @@ Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16st
 
 // Asks for the size again after the application has said that it changed behind our back.
 Task<int> Refresh(OpenFile& file, Volume& volume);
+// … which nobody tells of a file that has lost its name: it ends where nothing more can be read.
+Task<int> FindEnd(OpenFile& file);
 
 // As Ask().
 Task<Outcome<Answer>> AskInTurn(HandlePtr handle, Query query);

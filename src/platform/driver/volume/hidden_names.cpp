@@ -81,11 +81,20 @@ Task<int> SetAside(VolumePtr volume, OpenFile& file) {
   co_return co_await RenameInEvents(volume, file, hidden.value, true);
 }
 
+Task<Outcome<bool>> SetAsideIfLost(VolumePtr volume, OpenFile& file) {
+  Outcome<bool> result;
+  if (!volume->ChangesBehind() || file.HandleCount() == 0) co_return result;
+  const Outcome<NamedInformation> found = co_await LookUp(volume, file.path);
+  result.value = file.IsAnother(found.error, found.value.information.id);
+  if (result.value) result.error = co_await SetAside(volume, file);
+  co_return result;
+}
+
 Task<std::shared_ptr<OpenFile>> FindMoved(VolumePtr volume, std::u16string path, FileInformation known) {
   if (!volume->ChangesBehind() || known.id == 0 || known.IsDirectory()) co_return nullptr;
   for (std::shared_ptr<OpenFile>& file : volume->files.AllOf(known.id)) {
     const std::u16string old_path = volume->files.PathOf(*file);
-    if (old_path == path) continue;
+    if (old_path == path || file->is_deleted) continue;  // the last close would delete the name
     const Outcome<NamedInformation> found = co_await LookUp(volume, old_path);
     if (file->IsAnother(found.error, found.value.information.id)) co_return std::move(file);
   }
@@ -111,7 +120,9 @@ Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder) {
     Turn::Hold alone = co_await file->turn.Alone();
     HandlePtr handle = AnyHandle(*file);
     if (handle == nullptr) continue;
-    if (int error = co_await Hide(*handle, FolderOf(folder))) co_return error;
+    Outcome<bool> is_out = co_await SetAsideIfLost(volume, *file);
+    if (is_out.error == 0 && !is_out.value) is_out.error = co_await Hide(*handle, FolderOf(folder));
+    if (is_out.error != 0) co_return is_out.error;
   }
   co_return 0;
 }

@@ -25,6 +25,7 @@ Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why = Hidd
 // under such a name in the volume's root. The application knows nothing of that name: only its contexts lead there. The caller
 // holds the file's turn alone.
 Task<int> SetAside(VolumePtr volume, OpenFile& file);
+Task<Outcome<bool>> SetAsideIfLost(VolumePtr volume, OpenFile& file);  // looks whether it has to
 
 // Who has a file open keeps it also when it is moved behind the volume. This finds that by what the application tells of its new
 // name; null when there is none.

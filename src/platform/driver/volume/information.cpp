@@ -97,10 +97,14 @@ Task<Outcome<NamedInformation>> LookUp(const VolumePtr& volume, const std::u16st
 }
 
 Task<int> Refresh(OpenFile& file, Volume& volume) {
-  if ((!file.is_stale.exchange(false) && !file.has_other_names) || file.is_set_aside) co_return 0;
+  if (!file.is_stale.exchange(false) && !file.has_other_names && !file.is_set_aside) co_return 0;
   const VolumePtr kept = volume.shared_from_this();
-  Outcome<NamedInformation> found = co_await LookUp(kept, file.path);
-  if (volume.ChangesBehind() && file.IsAnother(found.error, found.value.information.id)) co_return 0;
+  Outcome<NamedInformation> found(SystemError::kFileNotFound);
+  if (!file.is_set_aside) found = co_await LookUp(kept, file.path);
+  if (volume.ChangesBehind() && file.IsAnother(found.error, found.value.information.id)) {
+    file.is_stale = true;
+    co_return co_await FindEnd(file);
+  }
   if (found.error != 0) {
     file.is_stale = true;
     co_return found.error;

@@ -23,11 +23,9 @@ static Task<int> LearnId(Volume& volume, OpenFile& file) {
 static Task<int> SetReplacedAside(VolumePtr volume, std::vector<OpenFile*>* below) {
   for (size_t i = below->size(); i > 0; --i) {
     OpenFile& file = *(*below)[i - 1];
-    if (!volume->ChangesBehind() || file.HandleCount() == 0 || IsHidden(*volume, file.path)) continue;
-    const Outcome<NamedInformation> found = co_await LookUp(volume, file.path);
-    if (!file.IsAnother(found.error, found.value.information.id)) continue;
-    if (int error = co_await SetAside(volume, file)) co_return error;
-    below->erase(below->begin() + static_cast<ptrdiff_t>(i - 1));
+    const Outcome<bool> is_aside = co_await SetAsideIfLost(volume, file);
+    if (is_aside.error != 0) co_return is_aside.error;
+    if (is_aside.value) below->erase(below->begin() + static_cast<ptrdiff_t>(i - 1));
   }
   co_return 0;
 }

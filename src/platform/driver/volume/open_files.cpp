@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/clock/times.h"
 #include "platform/driver/volume/hidden_names.h"
 #include "platform/driver/volume/volume.h"
 #include "platform/errors.h"
@@ -20,13 +21,19 @@ void OpenFile::Keep(const FileInformation& information, const std::optional<File
   if (owner) last_owner = owner;
 }
 
+// The kernel may lack what others had written, and reads it once the time is another.
+void OpenFile::NoteWrite() {
+  std::lock_guard lock(mutex);
+  last.last_write_time = GetSystemTimeAsFileTime();
+}
+
 FileInformation OpenFile::Last() {
   std::lock_guard lock(mutex);
   return last;
 }
 
 bool OpenFile::IsAnother(int error, uint64_t found_id) const {
-  if (id == 0 || is_deleted) return false;
+  if (id == 0) return false;
   return error == SystemError::kFileNotFound || (error == 0 && found_id != 0 && found_id != id);
 }
 

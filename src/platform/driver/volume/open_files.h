@@ -97,6 +97,7 @@ struct OpenFile {
 
   void Keep(const FileInformation& information, const std::optional<FileOwner>& owner);
   FileInformation Last();
+  void NoteWrite();  // nobody may tell its time later
   // Whether what was found under its name is another file, or nothing. Only an application that gives ids tells.
   bool IsAnother(int error, uint64_t found_id) const;
   bool IsDirectory() const { return (attributes & FileAttributeBit::kDirectory) != 0; }

@@ -170,7 +170,7 @@ void Volume::Notify(const std::vector<Change>& changes) {
       // Another folder may be there now, and its files aren't those that programs have open.
       if (!is_moved) continue;
       for (const std::shared_ptr<OpenFile>& file : files.AllBelow(*path)) {
-        file->is_doubtful = true;
+        file->is_stale = file->is_doubtful = true;
         for (const auto& watcher : watchers) (*watcher)({change.action, files.PathOf(*file), {}});
       }
     }
