@@ -24,8 +24,9 @@
 namespace {
 
 constexpr const char* kProduct = "{8A4D1C57-2F6B-4E93-B0A8-6C19E7D3F524}";
-// A few slow reads would else take all threads, and the whole drive would wait for them.
-constexpr const char* kSettings[] = {"MaxWorkerThreadCount=200", "AuthenticationId=-1"};
+// A few slow reads would else take all threads, and the whole drive would wait for them. While a network is away its files make programs
+// wait: with a limit they would hear of a failure, and what they had begun to change would be changed by halves.
+constexpr const char* kSettings[] = {"MaxWorkerThreadCount=200", "AuthenticationId=-1", "Timeout=0"};
 
 int32_t OnEvent(int64_t user_data, int32_t event_id, int32_t count, int64_t* values, int32_t* lengths) {
   auto* drive = reinterpret_cast<RemoteDrive*>(static_cast<intptr_t>(user_data));
