@@ -367,7 +367,7 @@ TEST_CASE("an append goes to the end that a file has when others make it longer 
   BesideFolder volume;
   if (!volume.IsMounted()) return;
   volume.Put("log", "", 0600);
-  const int log = volume.Open("log", O_RDWR | O_APPEND);
+  int log = volume.Open("log", O_RDWR | O_APPEND);
   std::string all, name = "log";
   for (const char* next : {"log", "log.1", "log.2"}) {  // where nobody has looked for it
     fs::rename(volume.beside / name, volume.beside / next);
@@ -380,6 +380,20 @@ TEST_CASE("an append goes to the end that a file has when others make it longer 
   CHECK(write(log, " here", 5) == 5);
   close(log);
   CHECK(Contents(volume.beside)[name] == "beside here");
+
+  // Where the system may keep what it hears, the application has it forget that.
+  REQUIRE(volume.Call(FUSE_Method_Unmount) == 0);
+  REQUIRE(volume.Call(FUSE_Method_Config, "MetadataCacheEnabled=True") == 0);
+  REQUIRE(volume.Call(FUSE_Method_Mount, volume.at.c_str()) == 0);
+  volume.Put("log", "", 0600);
+  log = volume.Open("log", O_WRONLY | O_APPEND);
+  for (const char* shorter : {"UnusedMetadataLifetime=9999", "UnusedMetadataLifetime=9998"}) {
+    std::ofstream(volume.beside / "log", std::ios::app) << "told ";
+    CHECK(volume.Call(FUSE_Method_Config, shorter) == 0);
+    CHECK(write(log, "here ", 5) == 5);
+  }
+  close(log);
+  CHECK(Contents(volume.beside)["log"] == "told here told here ");
 }
 
 TEST_CASE(

@@ -150,12 +150,9 @@ fuse_lowlevel_ops MakeOperations() {
   });
   ops.write = Operation(
       [](fuse_req_t r, fuse_ino_t node, const char* data, size_t size, off_t offset, fuse_file_info* info) {
-        const KernelFile& file = FileOf(info);
-        const bool has_other_size = file.handle->is_successor || file.handle->routed_file ||
-                                    file.handle->volume->is_shared || file.handle->volume->ChangesBehind();
         const bool is_page = info->writepage;
-        const bool appends = has_other_size && !is_page && (info->flags & O_APPEND);
-        Run(r, WriteFile, node, file.handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
+        const bool appends = !is_page && (info->flags & O_APPEND);
+        Run(r, WriteFile, node, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
             static_cast<uint64_t>(offset), appends, is_page);
       });
   ops.readdir = Operation([](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {

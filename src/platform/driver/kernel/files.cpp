@@ -282,6 +282,7 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   const std::chrono::milliseconds time_limit = handle->volume->media.time_limit;
   if (!is_page && time_limit.count() > 0 && writing.IsBehindAnother())
     if (int error = co_await AwaitEarlier(&writing, time_limit)) co_return error;
+  const uint64_t expected_end = position + data.size();
   if (appends) position = kAtEnd;  // the kernel's own may be another
   if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
@@ -300,7 +301,8 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   OpenFiles& files = handle->volume->files;
   if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, *handle);
   const bool is_overtaken = !is_page && IsKept(*handle) && writing.IsOvertaken();
-  if (handle->is_successor || is_overtaken)
+  const bool is_elsewhere = appends && IsKept(*handle) && handle->file->size != expected_end;
+  if (handle->is_successor || is_overtaken || is_elsewhere)
     call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
   if (is_overtaken && call->mount->HasForgotten()) writing.EndReads();
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);

@@ -115,7 +115,8 @@ int PassFile(const ControlCall& call, StorageSettings& settings) {
   return 0;
 }
 
-// How long the kernel may keep names and attributes. What it has been told before it would keep for as long as it was told.
+// How long the kernel may keep names and attributes. What it has been told before it would keep for as long as it was told. An
+// application that changes files behind the volume, and can't tell which, makes that shorter.
 void SetKeeping(const ControlCall& call, Volume& volume) {
   const auto value = call.Input<uint32_t>();
   bool keeps_less = false;
@@ -123,7 +124,9 @@ void SetKeeping(const ControlCall& call, Volume& volume) {
   if (call.code == Code::kNamesLifetime) keeps_less = volume.names_lifetime.exchange(value) > value;
   if (call.code == Code::kMissingNamesOff)
     keeps_less = volume.keeps_missing_names.exchange(value == 0) && value != 0;
-  if (keeps_less) volume.ForgetAll();
+  if (!keeps_less) return;
+  for (const std::shared_ptr<OpenFile>& file : volume.files.AllBelow(u"\\")) file->is_stale = true;
+  volume.ForgetAll();
 }
 
 int ControlMounted(ControlCall& call, Volume& volume, StorageSettings& settings, Snapshot& snapshot) {
