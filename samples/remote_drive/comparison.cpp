@@ -8,7 +8,9 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <map>
+#include <utility>
 
 #include "paths.h"
 #include "side_by_side.h"
@@ -27,6 +29,13 @@ struct Listing {
   std::vector<FolderEntry> entries;
   bool is_read_only = false;
 };
+
+// Goes on while the machine sleeps.
+std::chrono::nanoseconds Now() {
+  timespec now = {};
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+}
 
 bool AreAlike(const struct stat& a, const struct stat& b) {
   if (S_ISDIR(a.st_mode)) return S_ISDIR(b.st_mode);
@@ -57,43 +66,81 @@ void Comparison::GoOn() {
 }
 
 void Comparison::Run(const std::stop_token& end) {
-  using Clock = std::chrono::steady_clock;
   std::mutex mutex;
   std::condition_variable_any ended;
-  Clock::duration pause = kShortestPause;
+  std::chrono::nanoseconds next{0};  // when all is due
   for (;;) {
     {
       std::unique_lock lock(mutex);
-      ended.wait_for(lock, end, pause, [] { return false; });
+      ended.wait_for(lock, end, kShortestPause, [] { return false; });
     }
     if (end.stop_requested()) return;
-    const auto begin = Clock::now();
-    (void)TryNow([&] { CompareAll(end); });
-    pause = std::max<Clock::duration>(kShortestPause, kPauseForRound * (Clock::now() - begin));
+    const bool is_due = Now() >= next;
+    bool is_there = false;
+    (void)TryNow([&] { is_there = is_due ? CompareAll(end) : CompareUsed(end); });
+    if (!is_there || is_due) next = Now();
+    if (is_there && is_due) next += pause_;
   }
 }
 
-void Comparison::CompareAll(const std::stop_token& end) {
-  news_.StartWatch();
-  std::vector<std::string> folders = {"/"}, below;
-  for (; !folders.empty(); folders.swap(below), below.clear()) {
-    std::vector<Listing> listings(folders.size());
-    RunSideBySide(folders.size(), [&](size_t i) {
-      listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
-      const bool has_answered = listings[i].error == 0 || listings[i].error == EACCES;
-      listings[i].is_read_only = has_answered && remote_.IsReadOnly(folders[i]);
-    });
-    for (size_t i = 0; i < folders.size(); ++i) {
-      const auto& [error, entries, is_read_only] = listings[i];
-      if (error == ENETDOWN || error == ECANCELED) return;
-      if (files_.IsReadOnly(folders[i]) != is_read_only) files_.NoteReadOnly(folders[i], is_read_only);
-      if (error == EACCES && is_read_only) AddFolders(folders[i], &below);  // closed, too
-      if (error != 0 && error != ENOENT)                                    // a new folder isn't there yet
-        Report(folders[i], error);
-      else if (CompareFolder(folders[i], entries, &below) != 0)
-        return;
+bool Comparison::CompareAll(const std::stop_token& end) {
+  constexpr ptrdiff_t kAtOnce = 1000;
+  const auto begin = Now();
+  auto next = begin;  // when those in use are due
+  std::vector<std::string> waiting = {"/"};
+  while (!waiting.empty()) {
+    if (Now() >= next) {
+      if (!CompareUsed(end)) return false;
+      next = Now() + kShortestPause;
     }
+    const auto last = waiting.begin() + std::min(kAtOnce, std::ssize(waiting));
+    const std::vector<std::string> folders(waiting.begin(), last);
+    waiting.erase(waiting.begin(), last);
+    if (!CompareFolders(folders, &waiting, end)) return false;
   }
+  // In one of two rounds the system may have waited for the network to come back.
+  const auto took = Now() - begin;
+  pause_ = kPauseForRound * std::min(took, std::exchange(took_, took));
+  const std::lock_guard lock(mutex_);
+  is_large_ = pause_ > kShortestPause;
+  if (!is_large_) used_.clear();
+  return true;
+}
+
+bool Comparison::CompareUsed(const std::stop_token& end) {
+  std::vector<std::string> folders, below;
+  {
+    const std::lock_guard lock(mutex_);
+    for (const UsedFolder& used : used_) folders.push_back(used.path);
+  }
+  const bool is_there = remote_.IsThere() && CompareFolders(folders, &below, end);
+  const std::lock_guard lock(mutex_);
+  asked_ = 0;
+  for (UsedFolder& used : used_)
+    used.is_compared = is_there && (used.is_compared || std::ranges::count(folders, used.path) > 0);
+  return is_there;
+}
+
+bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
+                                const std::stop_token& end) {
+  news_.StartWatch();
+  std::vector<Listing> listings(folders.size());
+  RunSideBySide(folders.size(), [&](size_t i) {
+    listings[i].error = end.stop_requested() ? ECANCELED : remote_.List(folders[i], &listings[i].entries);
+    const bool has_answered = listings[i].error == 0 || listings[i].error == EACCES;
+    listings[i].is_read_only = has_answered && remote_.IsReadOnly(folders[i]);
+  });
+  for (size_t i = 0; i < folders.size(); ++i) {
+    const auto& [error, entries, is_read_only] = listings[i];
+    if (error == ENETDOWN || error == ECANCELED) return false;
+    if (files_.IsReadOnly(folders[i]) != is_read_only) files_.NoteReadOnly(folders[i], is_read_only);
+    if (error == EACCES && is_read_only) AddFolders(folders[i], below);  // closed, too
+    if (error != 0 && error != ENOENT)                                   // a new folder isn't there yet
+      Report(folders[i], error);
+    else if (CompareFolder(folders[i], entries, below) != 0)
+      return false;
+  }
+  return true;
 }
 
 void Comparison::AddFolders(const std::string& folder, std::vector<std::string>* below) const {
@@ -193,6 +240,37 @@ int Comparison::Look(const std::string& path) {
     const int error = remote_.GetStatus(path, &there);
     return error == 0 || error == ENOENT ? Settle(path, error == 0 ? &there : nullptr, is_in_use) : error;
   });
+}
+
+bool Comparison::Use(const std::string& folder) {
+  constexpr size_t kMost = 128;
+  const std::lock_guard lock(mutex_);
+  if (!is_large_) return true;
+  UsedFolder used{folder, false};
+  if (const auto found = std::ranges::find(used_, folder, &UsedFolder::path); found != used_.end()) {
+    used.is_compared = found->is_compared;
+    used_.erase(found);
+  }
+  if (used_.size() == kMost) used_.erase(used_.begin());
+  used_.push_back(used);
+  return used.is_compared;
+}
+
+// Who reads through all folders mustn't wait for each.
+bool Comparison::HasOther(const std::string& path) {
+  constexpr int kMostAtOnce = 16;
+  const bool is_compared = Use(FolderOf(path));
+  {
+    const std::lock_guard lock(mutex_);
+    if (opened_anew_.erase(path) > 0 || is_compared || asked_ == kMostAtOnce) return false;
+    ++asked_;
+  }
+  struct stat before, after;
+  if (!remote_.IsThere() || files_.Look(path, &before) != 0 || Look(path) != 0) return false;
+  if (files_.Look(path, &after) == 0 && VersionOf(before) == VersionOf(after)) return false;
+  const std::lock_guard lock(mutex_);
+  opened_anew_.insert(path);
+  return true;
 }
 
 int Comparison::Undisturbed(const std::string& path, const std::function<int(bool is_in_use)>& settle) {

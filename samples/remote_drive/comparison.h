@@ -8,6 +8,9 @@
 //   hasn't heard, as far as is known here, was made here.
 // - A folder that the remote can't read stays as it is here.
 //
+// A large remote takes minutes each time. So the folders that programs use are compared every few seconds, and a file that is opened
+// in another one is looked at before.
+//
 //   Comparison comparison(remote, files, news, gate, writing, set_aside, changed);
 //   comparison.Start();                          // before the drive is mounted
 //   comparison.GoOn();                           // from then on, on a thread of its own
@@ -41,6 +44,11 @@ class Comparison {
 
   // Looks at one file at once. Not for who has passed a gate.
   int Look(const std::string& path);
+  // For each folder that a program uses: false if it may have changed on a large remote since it was compared.
+  bool Use(const std::string& folder);
+  // Before a program opens a file in such a folder: looks at it, and tells whether it is another one since. The program has to open it
+  // anew then, which is let in.
+  bool HasOther(const std::string& path);
 
   // Whether what this path lies in was compared since the last end. Before that the remote may lack what was changed until then.
   bool HasCompared(const std::string& path);
@@ -51,9 +59,12 @@ class Comparison {
   using Status = const struct stat*;  // null: there is none
 
   void Run(const std::stop_token& end);
-  // These two end early when the remote is out of reach. What else fails is tried the next time.
-  void CompareAll(const std::stop_token& end);
+  // These end early when the remote is out of reach, and return false. What else fails is tried the next time.
+  bool CompareAll(const std::stop_token& end);
+  bool CompareUsed(const std::stop_token& end);
   // Folders end in "/" here.
+  bool CompareFolders(const std::vector<std::string>& folders, std::vector<std::string>* below,
+                      const std::stop_token& end);
   void AddFolders(const std::string& folder, std::vector<std::string>* below) const;  // those here
   int CompareFolder(const std::string& folder, const std::vector<FolderEntry>& there,
                     std::vector<std::string>* below);
@@ -83,8 +94,18 @@ class Comparison {
   const std::function<void()> changed_;
   bool is_mounted_ = false;
   std::chrono::steady_clock::time_point taken_;  // when TakeMapped did it last
+  std::chrono::nanoseconds took_ = std::chrono::hours(1),
+                           pause_{0};  // the last round, and until the next one
 
-  std::mutex mutex_;                // guards the next one
+  std::mutex mutex_;                // guards all below but the thread
   std::set<std::string> compared_;  // folders, whole
+  bool is_large_ = false;           // the remote
+  struct UsedFolder {
+    std::string path;
+    bool is_compared;  // since
+  };
+  std::vector<UsedFolder> used_;  // the last ones, if it is large
+  int asked_ = 0;                 // for programs, since these were compared
+  std::set<std::string> opened_anew_;
   std::jthread thread_;
 };

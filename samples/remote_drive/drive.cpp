@@ -97,6 +97,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       news_.Note(path, News::kIsNew);  // at once, or it may pass for deleted there while the cache is busy
       return Open(path, true, event.Int64(FUSE_Create_FileHandle));
     case FUSE_Event_Open:
+      // Then the system asks what the file is like, and opens it once more.
+      if (comparison_.HasOther(path)) return -ESTALE;
       if (int error = AnswerHere(event_id, event)) return error;
       return Open(path, false, event.Int64(FUSE_Open_FileHandle));
     case FUSE_Event_Release: {
@@ -106,6 +108,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       return result;
     }
     case FUSE_Event_ReadDir:
+      comparison_.Use(path == "/" ? path : path + "/");
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
       return Read(path, event);
@@ -206,15 +209,29 @@ int RemoteDrive::ReadThere(const std::string& path, Event& event, int32_t count)
 }
 
 int RemoteDrive::Write(const std::string& path, Event& event) {
+  constexpr int kMostVersions = 5;
   LocalFiles::NoteWriting(ServedFolder::DescriptorOf(event.Int64(FUSE_Write_FileHandle)));
+  int64_t offset = event.Int64(FUSE_Write_Offset);
   if (int error = BeginChange(path, true)) return error;
+  for (int i = 0; i < kMostVersions && TakeNewer(path, &offset); ++i)
+    if (int error = BeginChange(path, true)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
-  const int64_t offset = event.Int64(FUSE_Write_Offset);
   const auto count = static_cast<int32_t>(event.Int64(FUSE_Write_Size));
   if (int error = ErrnoOf(files_.cache().WriteFile(path, offset, event.Buffer(FUSE_Write_Buffer), count)))
     return -error;
   const int error = ShowSize(path, event.Int64(FUSE_Write_FileHandle));
   return error != 0 ? error : count;
+}
+
+// What is missing here may be of a version that the remote no longer has. As long as nothing is changed here, that doesn't matter; who
+// adds something to the file adds it to the new one.
+bool RemoteDrive::TakeNewer(const std::string& path, int64_t* offset) {
+  struct stat older, newer;
+  const bool is_older = transfers_.Outdated().contains(path) && !files_.HasChanges(path) &&
+                        files_.Look(path, &older) == 0 && transfers_.ForgetOutdated(path) &&
+                        comparison_.Look(path) == 0 && files_.Look(path, &newer) == 0;
+  if (is_older && *offset == older.st_size) *offset = newer.st_size;
+  return is_older;
 }
 
 int RemoteDrive::Truncate(const std::string& path, Event& event) {

@@ -54,6 +54,7 @@ class RemoteDrive {
   int Read(const std::string& path, Event& event);
   int ReadThere(const std::string& path, Event& event, int32_t count);
   int Write(const std::string& path, Event& event);
+  bool TakeNewer(const std::string& path, int64_t* offset);
   int Truncate(const std::string& path, Event& event);
   int ShowSize(const std::string& path, int64_t handle);
   int Remove(const std::string& path, int32_t event_id, Event& event);

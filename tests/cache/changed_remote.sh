@@ -61,6 +61,18 @@ rm mnt/letter
 exec 5<&-
 await shows mnt/letter unseen
 
+# Who adds a line adds it to what is there now, also when a program has the file open all the time, or nothing of it is here.
+for file in log journal; do echo old >remote/$file; done
+await test -s mnt/log -a -s mnt/journal
+exec 5>>mnt/log
+for file in log journal; do echo theirs >>remote/$file; done
+echo ours >>mnt/journal
+is_known() { test "$(stat -c %s cache/names/log)" = 11; }
+await is_known
+echo ours >&5
+exec 5>&-
+for file in log journal; do await shows remote/$file $'old\ntheirs\nours'; done
+
 # Photos of a burst have one size and one time, and are numbered anew. What is done from here counts as nobody else's.
 for i in 1 2 3; do
   echo "photo $i" >remote/new
@@ -212,3 +224,17 @@ await has mnt/plan 600
 await test ! -e mnt/left
 has remote/plan 600
 test ! -e remote/left
+stop -TERM
+
+# A large remote takes minutes. What programs open is looked at before, and shows soon what others change.
+folder=remote/1/2/3
+mkdir -p $folder
+echo old >$folder/plan
+start 500
+shows mnt/1/2/3/plan old
+stop -TERM
+start 500
+echo newer >$folder/plan
+shows mnt/1/2/3/plan newer
+echo newest >$folder/plan
+await shows mnt/1/2/3/plan newest
