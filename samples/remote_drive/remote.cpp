@@ -146,7 +146,13 @@ int Remote::SetAttributes(const std::string& path, const struct stat& status, bo
 
 int Remote::MakeFolder(const std::string& path) const {
   if (int error = Ask()) return error;
-  return files_.MakeFoldersTo(path + "/", &names_) == 0 || errno == EEXIST ? 0 : errno;
+  const auto make = [&] { return ErrorOf(files_.MakeFoldersTo(path + "/", &names_)); };
+  int error = make();
+  struct stat there;
+  if (error != EEXIST || files_.GetStatus(path, &there) != 0) return error;
+  if (S_ISDIR(there.st_mode) || S_ISREG(there.st_mode)) return 0;
+  error = SetAsideUnlessKnown(files_.Find(path), {});  // nobody sees a link here, and that its name is taken
+  return error != 0 ? error : make();
 }
 
 int Remote::Remove(const std::string& path, const KnownVersions& known) {

@@ -116,6 +116,13 @@ printf half >&5
 exec 5>&-
 await shows remote/report "half and half"
 
+# A link isn't shown: who makes a folder of its name can use that.
+ln -s letter remote/link
+mkdir mnt/link
+echo ours >mnt/link/new
+await shows remote/link/new ours
+test -L remote/link\ *
+
 mkdir remote/salaries
 echo old >remote/salaries/letter
 await shows mnt/salaries/letter old
