@@ -925,29 +925,34 @@ TEST_CASE("after a restart clients get back what they had locked before others l
   CHECK(reopen() == 10033);
 }
 
-TEST_CASE("after a restart nobody waits for who had locked something and left") {
+TEST_CASE("after a restart nobody waits for who had no locks any more") {
   platform::TempFolder folder;
   const std::string record = folder.Host("locks");
+  bool has_left = false, has_lock = false;
+  SUBCASE("he is there") {}
+  SUBCASE("he has left") {
+    has_left = true;
+  }
+  SUBCASE("he has another one") {
+    has_lock = true;
+  }
   {
     Server before;
     before.service.lock_holders.Start(record);
-    for (int32_t connection : {1, 2}) {
-      Client client(before.service, connection);
-      REQUIRE(client.Run({SetClientId("client " + std::to_string(connection), "boot")}) == Statuses{0});
-      const uint64_t id = client.Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
-      REQUIRE(OpenFile(client, 3, 0, "o", id) == Statuses{0});
-      const stateid4 open = client.Opened();
-      REQUIRE(client.Run({Lock(open, true)}) == Statuses{0});
-      REQUIRE(client.Run({Close(open)}) == Statuses{0});
-    }
-    before.clock.Advance(NfsState::kLeaseMillis);
-    before.service.ExpireClients();
+    std::optional<Client> client(std::in_place, before.service);
+    REQUIRE(OpenFile(*client) == Statuses{0});
+    REQUIRE(client->Run({Lock(client->Opened(), true)}) == Statuses{0});
+    const stateid4 lock = client->Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
+    if (has_lock) REQUIRE(client->Run({Lock(lock, false, 5)}) == Statuses{0});
+    REQUIRE(client->Run({Unlock(lock)}) == Statuses{0});
+    if (has_left) client.reset();
+    for (int i = 0; i < 2; ++i, before.clock.Advance(60'000)) before.service.ExpireClients();
   }
   Server server;
   server.service.lock_holders.Start(record);
-  Client client(server.service, 1);
-  REQUIRE(OpenFile(client) == Statuses{0});
-  CHECK(client.Run({Lock(client.Opened(), true)}) == Statuses{0});
+  Client other(server.service);
+  REQUIRE(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
+  CHECK(other.Run({Lock(other.Opened(), true)}) == Statuses{has_lock ? 10013u : 0u});
 }
 
 TEST_CASE("a new file whose answer was lost can be asked for again") {

@@ -87,7 +87,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   const LockOwner owner = args.is_new_owner ? OwnerOf(args.owner) : locks->OwnerOf(file, args.state);
   const bool has_it = locks->Holds(file, owner, args.range, IsExclusive(args.type));
   if (is_grace && !args.reclaim && !has_it) return Status::kGrace;
-  if (client != nullptr && !client->has_locked) holders.Add(client);
+  if (client != nullptr) holders.Add(client, platform::GetTickCount64());
   const size_t results = context.reply.size();
   uint32_t status = AskForLock(context, args.type, args.range, owner, false);
   if (args.reclaim && status == Status::kDenied) {  // Linux takes no other answer for the loss of what it had

@@ -38,15 +38,19 @@ void LockHolders::EndFormer() {
   Save();
 }
 
-void LockHolders::Add(const NfsState::ClientPtr& client) {
+void LockHolders::Add(const NfsState::ClientPtr& client, uint64_t now) {
+  client->last_locked = now;
   const auto [added, is_new] = holders_.emplace(KeyOf(*client), client);
   if (is_new && !former_.contains(added->first)) Save();
 }
 
-void LockHolders::RemoveLost() {
-  const auto is_gone = [this](const auto& holder) {
-    if (holder.second->is_lost) former_.erase(holder.first);
-    return holder.second->is_lost;
+void LockHolders::RemoveGone(uint64_t now) {
+  constexpr uint64_t kMillisKept = 60'000;  // else a program that locks now and then costs a flush each time
+  const auto is_gone = [&](const auto& holder) {
+    const NfsClient& client = *holder.second;
+    const bool is_so = client.is_lost || now - client.last_locked >= kMillisKept;
+    if (is_so) former_.erase(holder.first);
+    return is_so;
   };
   if (std::erase_if(holders_, is_gone) > 0) Save();
 }

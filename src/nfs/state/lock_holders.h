@@ -5,8 +5,8 @@
 //   if (holders.HadLocks(client)) …                 // and may have them back
 //   if (holders.HasEachReturned(now)) holders.EndFormer();       // from now on others get them
 //
-//   holders.Add(client);                            // before its first lock
-//   holders.RemoveLost();                           // before others get their locks
+//   holders.Add(client, now);                       // before each of its locks
+//   holders.RemoveGone(now);                        // before others get what they had
 #pragma once
 
 #include <cstdint>
@@ -30,8 +30,9 @@ class LockHolders {
   bool HasEachReturned(uint64_t now) const;                // and asks for nothing any more
   void EndFormer();
 
-  void Add(const NfsState::ClientPtr& client);
-  void RemoveLost();
+  void Add(const NfsState::ClientPtr& client, uint64_t now);
+  // The lost ones, and who hasn't had any for a while: nobody has to wait for him after a restart.
+  void RemoveGone(uint64_t now);
 
  private:
   static std::string KeyOf(const NfsClient& client);  // one line

@@ -46,6 +46,7 @@ class NfsLocks {
   int32_t ConnectionId() const { return connection_id_; }
   uint32_t ConnectionUid() const { return connection_uid_; }
   bool IsUsed() const { return !lockers_.empty(); }  // a client may come with one of the ids
+  bool HasAny() const { return count_ > lockers_.size(); }
 
   // Whom a lock's id stands for. Some clients send none for their only owner: then it is the one named last. One that has ended
   // stands for itself: an unlock may come after its file's close.

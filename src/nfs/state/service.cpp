@@ -40,6 +40,7 @@ void NfsService::ExpireClients() {
   answers.Forget(now);
   state.Expire(now);
   EndLost();
+  UpdateHolders();
 }
 
 uint32_t NfsService::RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type) {
@@ -89,13 +90,21 @@ uint32_t NfsService::RaiseClose(NfsOpen& open, int32_t connection_id) {
 }
 
 void NfsService::EndLost() {
-  if (!state.HasLost()) return;
-  lock_holders.RemoveLost();
   NfsState::Opens lost = state.TakeLost();
+  if (lost.empty()) return;
+  UpdateHolders();
   RaiseClose(lost);
   for (const NfsOpen& open : lost)
     if (std::exchange(open.client->has_locked, false))
       for (int32_t connection : std::vector(open.client->connections)) end_connection(connection);
+}
+
+void NfsService::UpdateHolders() {
+  const uint64_t now = platform::GetTickCount64();
+  for (const auto& connection : locks)
+    if (const auto client = state.ClientAt(connection->ConnectionUid()); client && connection->HasAny())
+      client->last_locked = now;
+  lock_holders.RemoveGone(now);
 }
 
 void NfsService::SetAside(const FilePtr& file) {

@@ -86,6 +86,7 @@ class NfsService {
 
  private:
   uint32_t RaiseClose(NfsOpen& open, int32_t connection_id);
+  void UpdateHolders();
   bool StaysOpen(const FilePtr& file, bool is_replaced);
   // Whether it may have a name that nobody has asked for yet. Only its id and its birth then tell it from later files.
   bool MayLiveOn(const NfsFileHandle& file) const;

@@ -59,6 +59,11 @@ NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state
   return nullptr;
 }
 
+NfsState::ClientPtr NfsState::ClientAt(uint32_t connection_uid) const {
+  const auto found = connections_.find(connection_uid);
+  return found != connections_.end() ? found->second : nullptr;
+}
+
 void NfsState::Expire(uint64_t now) {
   bool is_any_lost = false;
   for (const auto& [id, client] : clients_) {
@@ -85,7 +90,6 @@ void NfsState::Lose(const ClientPtr& client) {
 }
 
 void NfsState::EndLost() {
-  has_lost_ = true;
   for (auto next = opens_.begin(); next != opens_.end();) {
     MoveIf(next->second, &lost_, [](const NfsOpen& open) { return open.client->is_lost; });
     next = next->second.empty() ? opens_.erase(next) : std::next(next);

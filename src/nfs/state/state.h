@@ -25,6 +25,7 @@ struct NfsClient {
   std::vector<int32_t> connections;  // their ConnectionIds
   uint64_t first_ended = 0;          // when the first one did, if it stays for the locks; else 0
   bool has_locked = false;           // and may still believe it
+  uint64_t last_locked = 0;          // when it last had a lock
   bool is_lost = false;              // the server no longer knows it
   uint64_t last_seen = 0;
   uint64_t found_silent = 0;  // by LoseSilent, if later than the last call
@@ -55,7 +56,7 @@ class NfsState {
   // Tells state ids of this run from those of an earlier one.
   void Start(uint32_t run) { run_ = run; }
 
-  // Clients. What lost ones had open waits for TakeLost, to be closed.
+  // Clients. What a lost client had open waits for TakeLost, to be closed.
 
   // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted.
   ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id);
@@ -65,16 +66,13 @@ class NfsState {
   ClientPtr FindNamed(const std::string& name) const;
   // Whose open or lock it is; null: nobody's.
   ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;
+  ClientPtr ClientAt(uint32_t connection_uid) const;  // null: none has said yet who it is
   void Expire(uint64_t now);  // those that have had no connection for the time of a lease
   // Whether a client whose lock is in another's way was silent for the time of a lease, and is lost by that. It has to be found so
   // twice: its calls may have waited behind a long event.
   bool LoseSilent(uint64_t id, uint64_t now);
   void Lose(const ClientPtr& client);
-  bool HasLost() const { return has_lost_; }
-  Opens TakeLost() {
-    has_lost_ = false;
-    return std::exchange(lost_, {});
-  }
+  Opens TakeLost() { return std::exchange(lost_, {}); }
 
   // Opens
 
@@ -111,8 +109,7 @@ class NfsState {
   std::unordered_map<uint64_t, ClientPtr> clients_;
   std::unordered_map<std::string, ClientPtr> clients_by_name_;  // the entered ones
   FileOpens opens_;
-  Opens lost_;             // kept here: whoever loses a client may then find no memory to go on
-  bool has_lost_ = false;  // clients since the last TakeLost, maybe without opens
+  Opens lost_;  // kept here: whoever loses a client may then find no memory to go on
   std::unordered_map<uint32_t, ClientPtr> connections_;
 };
 
