@@ -301,7 +301,9 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   OpenFiles& files = handle->volume->files;
   if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, *handle);
   const bool is_overtaken = !is_page && IsKept(*handle) && writing.IsOvertaken();
-  const bool is_elsewhere = appends && IsKept(*handle) && handle->file->size != expected_end;
+  // Where the kernel keeps nothing it asks anyway, and would miss the answer beside such a notice.
+  const bool is_elsewhere =
+      appends && IsKept(*handle) && !handle->volume->ChangesUntold() && handle->file->size != expected_end;
   if (handle->is_successor || is_overtaken || is_elsewhere)
     call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
   if (is_overtaken && call->mount->HasForgotten()) writing.EndReads();
