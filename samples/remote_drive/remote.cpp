@@ -8,6 +8,8 @@
 #include <memory>
 #include <thread>
 
+#include "hidden_names.h"
+
 namespace {
 
 constexpr char kOffline[] = ".offline";
@@ -161,7 +163,9 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
   struct stat status;
   if (files_.GetStatusNow(path, &status) != 0) return UnlessMissing(-1);
   const bool is_folder = S_ISDIR(status.st_mode);
-  if (!is_folder && (!known.Has(VersionOf(status)) || MayBeOther(status, known.changed))) return EBUSY;
+  const bool has_other_name = IsHidden(path) && status.st_nlink > 1;  // Link
+  const bool is_known = known.Has(VersionOf(status)) && !MayBeOther(status, known.changed);
+  if (!is_folder && !is_known && !has_other_name) return EBUSY;
   std::vector<FolderEntry> entries;
   if (is_folder) (void)ListShown(path, &entries);  // what a kill left in it goes
   return UnlessMissing(files_.Find(path).With(
@@ -172,24 +176,30 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
                    const KnownVersions* moved, int64_t* changed) {
   if (int error = Ask()) return error;
   whole_files_.GiveUp(from);
+  // Others may rename the folder meanwhile, and make another one.
+  const Place source = files_.Find(from);
   struct stat status;
-  if (files_.GetStatusNow(from, &status) != 0) return errno;
-  const bool is_known = changed != nullptr && !MayBeOther(status, *changed);
-  if (!S_ISDIR(status.st_mode)) {
-    if (moved != nullptr && (!moved->Has(VersionOf(status)) || MayBeOther(status, moved->changed)))
-      return ENOENT;
-    const Place target = files_.Find(to);
-    if (!target.folder.IsOpen() && errno != ENOENT) return errno;  // a newer file may be there
-    if (target.folder.IsOpen())
-      if (int error = SetAsideUnlessKnown(target, replaced)) return error;
-  }
-  int result = files_.Rename(from, to);
-  if (result < 0 && errno == ENOENT) {  // perhaps it goes to a new folder
+  if (source.With([&](int folder, const char* name) { return GetStatusNow(folder, name, &status); }) != 0)
+    return errno;
+  const bool is_known = changed != nullptr && !MayBeOther(status, *changed),
+             is_folder = S_ISDIR(status.st_mode);
+  if (!is_folder && moved != nullptr &&
+      (!moved->Has(VersionOf(status)) || MayBeOther(status, moved->changed)))
+    return ENOENT;
+  const bool stays = FolderOf(from) == FolderOf(to);
+  Place target = stays ? Place{OpenAgain(source.folder, O_PATH), NameOf(to)} : files_.Find(to);
+  if (!target.folder.IsOpen() && errno == ENOENT) {  // perhaps it goes to a new folder
     files_.MakeFoldersTo(to, &names_);
-    result = files_.Rename(from, to);
+    target = files_.Find(to);
   }
-  if (result == 0 && is_known && files_.GetStatusNow(to, &status) == 0) *changed = ChangeTimeOf(status);
-  return ErrorOf(result);
+  if (!target.folder.IsOpen()) return errno;
+  const int folder = source.folder.Get(), new_folder = target.folder.Get();
+  const int error = is_folder
+                        ? ErrorOf(renameat(folder, source.name.c_str(), new_folder, target.name.c_str()))
+                        : RenameKnown(folder, source.name, target, replaced);
+  if (error == 0 && is_known && GetStatusNow(new_folder, target.name.c_str(), &status) == 0)
+    *changed = ChangeTimeOf(status);
+  return error;
 }
 
 int Remote::Link(const std::string& path, const std::string& other) const {

@@ -23,8 +23,17 @@ namespace {
 
 constexpr char kArriving[] = ".arriving-";
 
+struct Name {
+  int folder;
+  const char* name;
+};
+
 int ErrorOf(int result) {
   return result < 0 ? errno : 0;
+}
+
+int Rename(const Name& from, const Name& to, unsigned flags = 0) {
+  return renameat2(from.folder, from.name, to.folder, to.name, flags);
 }
 
 std::string Digits(size_t number, int count) {
@@ -51,19 +60,48 @@ std::string NewName(const std::string& start) {
 }
 
 // Some file systems can't refuse by themselves.
-int RenameToFreeName(int folder, const std::string& from, const std::string& to) {
-  if (renameat2(folder, from.c_str(), folder, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+int RenameToFreeName(const Name& from, const Name& to) {
+  if (Rename(from, to, RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL) return errno;
-  if (faccessat(folder, to.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0) return EEXIST;
-  return ErrorOf(renameat(folder, from.c_str(), folder, to.c_str()));
+  if (faccessat(to.folder, to.name, F_OK, AT_SYMLINK_NOFOLLOW) == 0) return EEXIST;
+  return ErrorOf(Rename(from, to));
 }
 
 // Beside `name`, which it has or has lost.
-int SetAside(int folder, const std::string& from, const std::string& name, const struct stat& status) {
-  const int error =
-      TakeNameBeside(name, "changed elsewhere " + TimeInName(status.st_mtim),
-                     [&](const std::string& beside) { return RenameToFreeName(folder, from, beside); });
+int SetAside(const Name& from, const Name& name, const struct stat& status) {
+  const int error = TakeNameBeside(name.name, "changed elsewhere " + TimeInName(status.st_mtim),
+                                   [&](const std::string& beside) {
+                                     return RenameToFreeName(from, {name.folder, beside.c_str()});
+                                   });
   return error == ENOENT ? 0 : error;
+}
+
+bool HasChecksum(const Name& path, int64_t size, int64_t checksum) {
+  if (checksum == 0 || size > kMostForChecksum) return false;
+  const Descriptor file(openat(path.folder, path.name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+  std::string bytes(1 << 20, '\0');
+  int64_t sum = kFirstChecksum;
+  ssize_t count = 0;
+  while ((count = read(file.Get(), bytes.data(), bytes.size())) > 0)
+    sum = AddToChecksum(sum, bytes.data(), static_cast<size_t>(count));
+  return count == 0 && sum == checksum;
+}
+
+// Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
+// at once more. EEXIST if there was none, and is one now.
+int Replace(const Name& from, const Name& to, const struct stat& last_seen) {
+  const bool was_free = last_seen.st_mode == 0;
+  if (was_free || Rename(from, to, RENAME_EXCHANGE) != 0)
+    return was_free || errno == ENOENT ? RenameToFreeName(from, to) : ErrorOf(Rename(from, to));
+  struct stat now;
+  if (GetStatusNow(from.folder, from.name, &now) != 0) return 0;
+  if (now.st_ino == last_seen.st_ino && VersionOf(now) == VersionOf(last_seen)) {
+    unlinkat(from.folder, from.name, 0);
+    return 0;
+  }
+  const int error = SetAside(from, to, now);
+  if (error != 0) Rename(from, to, RENAME_EXCHANGE);
+  return error;
 }
 
 int64_t Nanoseconds(const timespec& time) {
@@ -115,8 +153,6 @@ class WholeFiles::Arriving {
   int Replace(const KnownVersions& known, int64_t* changed);
 
  private:
-  int TakePlace(const struct stat& last_seen);
-
   Place target_;
   std::string name_;  // until it is in place
   Descriptor file_;
@@ -170,38 +206,12 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
 
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
-  int error = EEXIST;
-  while (error == EEXIST) {
-    struct stat before = {};
-    error = SetAsideUnlessKnown(target_, known, &before);
-    if (error == 0) error = TakePlace(before);
-  }
-  if (error != 0) return error;
+  if (int error = RenameKnown(folder, name_, target_, known)) return error;
   name_.clear();
   struct stat now;
   if (changed != nullptr) *changed = GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return fsync(opened.Get()) != 0 && errno == EIO ? EIO : 0;  // many systems can't do that with folders
-}
-
-// Somebody may save the file after the last look at it. So the two change places where that is possible, and what comes out is looked
-// at once more. EEXIST if there was none, and is one now.
-int WholeFiles::Arriving::TakePlace(const struct stat& last_seen) {
-  const int folder = target_.folder.Get();
-  const char *const own = name_.c_str(), *const target = target_.name.c_str();
-  const auto exchange = [=] { return renameat2(folder, own, folder, target, RENAME_EXCHANGE); };
-  if (exchange() != 0)
-    return errno == ENOENT ? RenameToFreeName(folder, own, target)
-                           : ErrorOf(renameat(folder, own, folder, target));
-  struct stat now;
-  if (GetStatusNow(folder, own, &now) != 0) return 0;
-  if (now.st_ino == last_seen.st_ino && VersionOf(now) == VersionOf(last_seen)) {
-    unlinkat(folder, own, 0);
-    return 0;
-  }
-  const int error = SetAside(folder, own, target, now);
-  if (error != 0) exchange();
-  return error;
 }
 
 std::shared_ptr<WholeFiles::Arriving> WholeFiles::Find(const std::string& path) {
@@ -311,25 +321,28 @@ int64_t AddToChecksum(int64_t sum, const char* bytes, size_t count) {  // FNV-1a
   return static_cast<int64_t>(value);
 }
 
-static bool HasChecksum(const Place& place, int64_t size, int64_t checksum) {
-  if (checksum == 0 || size > kMostForChecksum) return false;
-  const Descriptor file(
-      openat(place.folder.Get(), place.name.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-  std::string bytes(1 << 20, '\0');
-  int64_t sum = kFirstChecksum;
-  ssize_t count = 0;
-  while ((count = read(file.Get(), bytes.data(), bytes.size())) > 0)
-    sum = AddToChecksum(sum, bytes.data(), static_cast<size_t>(count));
-  return count == 0 && sum == checksum;
+static Name NameOf(const Place& place) {
+  return {place.folder.Get(), place.name.c_str()};
 }
 
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen) {
   struct stat now;
-  const int folder = place.folder.Get();
-  if (GetStatusNow(folder, place.name.c_str(), &now) != 0) return errno == ENOENT ? 0 : errno;
+  const Name name = NameOf(place);
+  if (GetStatusNow(name.folder, name.name, &now) != 0) return errno == ENOENT ? 0 : errno;
   if (seen != nullptr) *seen = now;
   if (known.Has(VersionOf(now)) &&
-      (!MayBeOther(folder, now, known.changed) || HasChecksum(place, now.st_size, known.checksum)))
+      (!MayBeOther(name.folder, now, known.changed) || HasChecksum(name, now.st_size, known.checksum)))
     return 0;
-  return SetAside(folder, place.name, place.name, now);
+  return SetAside(name, name, now);
+}
+
+int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known) {
+  constexpr int kMostTimes = 10;  // networks may remember that it is free
+  int error = EEXIST;
+  for (int i = 0; error == EEXIST && i < kMostTimes; ++i) {
+    struct stat seen = {};
+    error = SetAsideUnlessKnown(to, known, &seen);
+    if (error == 0) error = Replace({folder, name.c_str()}, NameOf(to), seen);
+  }
+  return error;
 }

@@ -94,6 +94,8 @@ bool IsArrivingName(const std::string& name);
 
 // Moves a file that isn't one of the known versions to a name beside its own. `seen` is then what there was, if anything.
 int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct stat* seen = nullptr);
+// Gives a file another name. What is there and isn't one of the known versions gets a name beside it, whenever it comes.
+int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known);
 // "/letters/to whom.txt" and "incomplete" become "/letters/to whom (incomplete).txt".
 std::string NameBeside(const std::string& path, const std::string& what);
 // The first such name that `take` doesn't refuse with EEXIST. Several files may get the same one within a second: then numbers follow.

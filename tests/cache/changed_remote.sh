@@ -105,13 +105,26 @@ test -s remote/turned
 await shows remote/turned "turned once more"
 if exists "remote/turned?*"; then exit 1; fi
 
+# The same with a viewer beside it, while a colleague saves the old one.
+echo old >mnt/viewed
+await shows remote/viewed old
+exec 5<mnt/viewed
+echo ours >mnt/new
+mv mnt/new mnt/viewed
+echo theirs >remote/viewed
+exec 5<&-
+await shows remote/viewed ours
+await shows remote/viewed\ * theirs
+is_clean() { ! exists "remote/.tarn-*"; }
+await is_clean
+
 # What is saved once more while it is being sent arrives as a whole: others may rename its folder just then, and keep a half.
 echo first >mnt/report
 sleep 1
 exec 5>mnt/report
 printf "half and " >&5
 sleep 2
-if shows remote/report "half and "; then exit 1; fi
+if shows remote/report "half and " 2>/dev/null; then exit 1; fi
 printf half >&5
 exec 5>&-
 await shows remote/report "half and half"

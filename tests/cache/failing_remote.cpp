@@ -27,6 +27,8 @@ struct FailingFolder {
   ServedFolder served{source};
   std::string failing_path;  // or any; set before the event
   std::atomic<int32_t> failing_event = kNone;
+  std::string saved_path;           // by somebody else
+  std::atomic<int> asks_until = 0;  // for that, before he does
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
 
   ~FailingFolder() { TarnConnect_FUSE_Destroy(volume); }
@@ -56,6 +58,9 @@ struct FailingFolder {
       event.Answer(-EIO);
     else
       self->served.Handle(event_id, event);
+    if (event_id == FUSE_Event_GetAttr && self->asks_until > 0 && self->saved_path == event.Text(0) &&
+        --self->asks_until == 0)
+      std::ofstream(self->source + self->saved_path) << "theirs";
     return 0;
   }
 };
@@ -118,4 +123,22 @@ TEST_CASE("what others have just saved stays, also while the system remembers th
   CHECK(whole_files.Replace("/letter", known) == 0);
   CHECK(fs::file_size(letter) == 4);
   CHECK(std::distance(fs::directory_iterator(remote.source), {}) == 2);
+}
+
+TEST_CASE("what others save under a name stays, whenever they do while a file gets that") {
+  FailingFolder remote;
+  if (!remote.Mount()) return;
+  const Beneath files(remote.at.c_str());
+  for (int i = 1; i <= 4; ++i) {
+    CAPTURE(i);
+    const fs::path folder = remote.source + "/" + std::to_string(i);
+    fs::create_directory(folder);
+    std::ofstream(folder / "letter~") << "old";
+    remote.saved_path = "/" + std::to_string(i) + "/letter";
+    remote.asks_until = i;
+    const Place letter = files.Find(remote.saved_path);
+    CHECK(RenameKnown(letter.folder.Get(), "letter~", letter, {}) == 0);
+    if (remote.asks_until == 0) CHECK(std::distance(fs::directory_iterator(folder), {}) == 2);
+    CHECK(fs::file_size(folder / "letter") == 3);
+  }
 }
