@@ -191,8 +191,8 @@ int RemoteDrive::Read(const std::string& path, Event& event) {
     const bool has_changes = files_.HasChanges(path);
     if (i == kMostVersions || (has_changes && i > 0)) return -error;
     if (has_changes) continue;
-    const bool is_outdated = transfers_.ForgetOutdated(path);
-    if (const int read = is_outdated ? -EBUSY : ReadThere(path, event, count); read != -EBUSY) return read;
+    if (const int read = ReadThere(path, event, count); read != -EBUSY) return read;
+    (void)transfers_.ForgetOutdated(path);
     if (comparison_.Look(path) != 0) return -error;
   }
 }

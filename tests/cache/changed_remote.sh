@@ -73,6 +73,14 @@ echo ours >&5
 exec 5>&-
 for file in log journal; do await shows remote/$file $'old\ntheirs\nours'; done
 
+mkdir remote/moved
+echo old >remote/moved/unread
+await test -e mnt/moved/unread
+mv remote/moved remote/elsewhere
+if cat mnt/moved/unread 2>complaint; then exit 1; fi
+grep -q "No such file" complaint
+rm -r remote/elsewhere
+
 # Photos of a burst have one size and one time, and are numbered anew. What is done from here counts as nobody else's.
 for i in 1 2 3; do
   echo "photo $i" >remote/new
