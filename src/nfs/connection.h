@@ -7,6 +7,7 @@
 
 #include "netlib/sockets/server/server_connection.h"
 #include "nfs/session.h"
+#include "platform/sockets/sockets.h"
 
 namespace tarn::nfs {
 
@@ -32,6 +33,7 @@ class NfsConnection final : public TcpServerConnection, private NfsPeer {
   int OnDataIn(ByteView data, bool ends_line) override;
   int OnReadyToSend() override;
   size_t SendReply(ByteView reply) override;
+  bool HasAllReplies() override { return platform::HasAllArrived(Handle()); }
 
   struct End {
     End(NfsConnection& connection, int why, const char* description)

@@ -40,7 +40,7 @@ bool NfsSession::Process(ByteView bytes) {
       if (!records_.IsComplete()) continue;
       const OwnedPtrList record = records_.Next();
       is_answering_ = true;
-      unsent_ = context_.Answer(record);
+      unsent_ = context_.Answer(record, peer_.HasAllReplies());
       is_answering_ = false;
       if (unsent_.empty()) continue;
       context_.LogSending(false);

@@ -18,6 +18,8 @@ class NfsPeer {
  public:
   // Takes what it can of a reply, and says how many bytes. The rest is offered again with ReadyToSend.
   virtual size_t SendReply(ByteView reply) = 0;
+  // Whether it has had all that was sent.
+  virtual bool HasAllReplies() = 0;
 
  protected:
   ~NfsPeer() = default;

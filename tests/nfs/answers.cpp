@@ -98,6 +98,19 @@ TEST_CASE("a call that only looks like an earlier one is done") {
   CHECK_FALSE(server.application.files.contains("/a"));
 }
 
+TEST_CASE("who goes on while an answer is on its way over a slow line can ask for it again") {
+  Server server;
+  const std::string remove = MakeCall({PutRoot(), Remove("a")});
+  REQUIRE(server.first->Call(remove) == Statuses{0, 0});
+  server.application.files["/a"] = {};
+  server.first->hears = false;
+  server.clock.Advance(NfsAnswers::kMillisUntilCut);
+  REQUIRE(server.first->Run({PutRoot()}) == Statuses{0});
+  server.first.reset();
+  CHECK(server.second.Call(remove) == Statuses{0, 0});
+  CHECK(server.application.files.contains("/a"));
+}
+
 TEST_CASE("a call that comes again while an event of it lets others run isn't done meanwhile") {
   Server server;
   const std::string call = MakeCall({PutRoot(), Lookup("b"), PutRoot(), Remove("a")});

@@ -329,8 +329,11 @@ class Client final : public NfsPeer {
     return count;
   }
 
+  bool HasAllReplies() override { return hears; }
+
   NfsSession session;
   bool is_connected = true;
+  bool hears = true;  // what was sent to it
   std::string received;
   size_t room = SIZE_MAX;  // that the network has for replies
 

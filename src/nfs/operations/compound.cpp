@@ -55,7 +55,8 @@ ByteView Nfs4CompoundContext::Finish() {
   return reply.Bytes();
 }
 
-ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record) {
+ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record, bool has_all_replies) {
+  service.answers.NoteCall(locks_->ConnectionUid(), has_all_replies);
   is_done_once_ = is_begun_ = false;
   given_state_.clear();
   return static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
@@ -67,7 +68,6 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
   std::string call;
   for (const OwnedPtrList::Chunk& chunk : record.Chunks())
     call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
-  service.answers.NoteCall(locks_->ConnectionUid());
   const NfsAnswer* known = service.answers.Find(call);
   const bool is_others = known != nullptr && known->connection_uid != locks_->ConnectionUid();
   if (is_others && service.answers.HasArrived(*known)) {

@@ -1,7 +1,7 @@
 // Answers the calls of one connection. A COMPOUND (RFC 7530, 1.4.1) is run operation by operation until one fails; each
 // is a function in ops_*.cpp that gets its arguments, asks the application and appends its results to the reply.
 //
-//   ByteView reply = context.Answer(record);           // valid until the next call; empty when none is due
+//   ByteView reply = context.Answer(record, has_all);  // valid until the next call; empty when none is due
 //
 // One thread at a time. An event may do anything but let this connection's next call run before this one has ended.
 #pragma once
@@ -43,7 +43,8 @@ class Nfs4CompoundContext {
   Nfs4CompoundContext(const Nfs4CompoundContext&) = delete;
   Nfs4CompoundContext& operator=(const Nfs4CompoundContext&) = delete;
 
-  ByteView Answer(const OwnedPtrList& record);
+  ByteView Answer(const OwnedPtrList& record,
+                  bool has_all_replies);  // whether the client has all earlier ones
 
   const NfsCredentials& Credentials() const { return credentials_; }
   std::string CurrentPath() const { return current ? current->FullPath() : std::string(); }

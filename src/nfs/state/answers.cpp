@@ -32,16 +32,19 @@ void NfsAnswers::Keep(const std::string& call, uint32_t connection_uid, const Nf
 } catch (const std::bad_alloc&) {
 }
 
-void NfsAnswers::NoteCall(uint32_t connection_uid) {
+void NfsAnswers::NoteCall(uint32_t connection_uid, bool has_all_answers) {
   const auto found = by_connection_.find(connection_uid);
-  if (found != by_connection_.end()) found->second.last_call = platform::GetTickCount64();
+  if (found == by_connection_.end()) return;
+  Sender& sender = found->second;
+  sender.last_call = platform::GetTickCount64();
+  if (has_all_answers) sender.last_had_all = sender.last_call;
 }
 
 bool NfsAnswers::HasArrived(const NfsAnswer& answer) const {
   std::vector<std::string_view> given;
-  const auto& [answers, last_call] = by_connection_.at(answer.connection_uid);
-  if (last_call >= answer.time + kMillisUntilCut) return true;
-  for (auto next = by_call_.at(answer.call); next != answers.end(); ++next) {
+  const Sender& sender = by_connection_.at(answer.connection_uid);
+  if (sender.last_had_all >= answer.time + kMillisUntilCut) return true;
+  for (auto next = by_call_.at(answer.call); next != sender.answers.end(); ++next) {
     const std::string& call = next->call;
     if (std::ranges::any_of(given, [&](std::string_view state) { return call.find(state) != call.npos; }))
       return true;

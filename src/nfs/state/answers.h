@@ -35,8 +35,9 @@ class NfsAnswers {
  public:
   static constexpr uint64_t kMillis = 86'400'000;
   static constexpr uint64_t kMillisOfUnknown = 300'000;  // who may be others, with the same numbers
-  static constexpr uint64_t kMillisUntilCut = 10'000;    // while answers are lost, calls may still come
-  static constexpr size_t kMostOfConnection = 250;       // more than a client has under way
+  static constexpr uint64_t kMillisUntilCut =
+      10'000;  // a tunnel may take answers and lose them, while calls still come
+  static constexpr size_t kMostOfConnection = 250;  // more than a client has under way
   static constexpr size_t kMostBytes = 0x1000000;
 
   // A call that is being answered. Meanwhile an event may let others run.
@@ -58,7 +59,8 @@ class NfsAnswers {
   // Unless there is no memory for it.
   void Keep(const std::string& call, uint32_t connection_uid, const NfsState::ClientPtr& client,
             const std::string& state, ByteView reply);
-  void NoteCall(uint32_t connection_uid);  // each
+  void NoteCall(uint32_t connection_uid,
+                bool has_all_answers);  // each; whether its sender has had all before it
   // Whether the client went on for a while by the same connection, or has used what a later answer gave: then it has had this one,
   // too. It doesn't repeat the call, but was set back in time (a virtual machine's snapshot), and does the same again.
   bool HasArrived(const NfsAnswer& answer) const;
@@ -70,6 +72,7 @@ class NfsAnswers {
   struct Sender {
     List answers;  // the oldest first
     uint64_t last_call = 0;
+    uint64_t last_had_all = 0;  // when a call came that didn't cross with an answer
   };
 
   static size_t SizeOf(const NfsAnswer& answer);

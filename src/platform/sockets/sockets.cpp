@@ -149,6 +149,11 @@ int CloseSocket(SocketHandle socket) {
   return ResultOf(close(descriptor));
 }
 
+bool HasAllArrived(SocketHandle socket) {
+  int waiting = 0;
+  return ioctl(Descriptor(socket), TIOCOUTQ, &waiting) == 0 && waiting == 0;
+}
+
 int SetNonBlocking(SocketHandle socket) {
   int on = 1;
   return ResultOf(ioctl(Descriptor(socket), FIONBIO, &on));

@@ -96,6 +96,8 @@ int CloseSocket(SocketHandle socket);
 // 0 bytes received: the other side has ended its data.
 [[nodiscard]] int Send(SocketHandle socket, const void* bytes, int count, int* sent);
 [[nodiscard]] int Receive(SocketHandle socket, void* buffer, int size, int* received);
+// Whether the other side's system has acknowledged all that was sent.
+bool HasAllArrived(SocketHandle socket);
 
 [[nodiscard]] int GetSocketName(SocketHandle socket, SocketAddress* address);
 [[nodiscard]] int GetPeerName(SocketHandle socket, SocketAddress* address);
