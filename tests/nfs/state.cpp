@@ -961,4 +961,7 @@ TEST_CASE("a new file whose answer was lost can be asked for again") {
   for (int i = 0; i < 2; ++i)
     CHECK(client.Run({PutRoot(), Create("lock", EXCLUSIVE4, {}, "mine")}) == Statuses{0, 0});
   CHECK(client.Run({PutRoot(), Create("lock", EXCLUSIVE4, {}, "other")}) == Statuses{0, 17});
+  Op anothers = Create("lock", EXCLUSIVE4, {}, "mine");
+  anothers.nfs_argop4_u.opopen.owner.clientid = kOtherClient;
+  CHECK(client.Run({PutRoot(), anothers}) == Statuses{0, 17});
 }

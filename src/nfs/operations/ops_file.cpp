@@ -24,10 +24,11 @@ uint32_t CheckData(Nfs4CompoundContext& context, const FilePtr& file) {
   return context.CheckFile(file, Status::kInvalid);
 }
 
-uint32_t CheckMode(const OpenArgs& args, const FilePtr& file) {
+// Verifiers are alike in machines that started together: Linux makes them of the time since then, and the process id.
+uint32_t CheckMode(const OpenArgs& args, const NfsClient& client, const FilePtr& file) {
   if (args.type != OpenArgs::kCreate || args.mode == OpenArgs::kUnchecked) return Status::kOk;
   const bool is_repeat = args.mode == OpenArgs::kExclusive && file->create_verifier == args.verifier &&
-                         args.verifier != Verifier{};
+                         file->creator != nullptr && file->creator->IsSameRun(client);
   return is_repeat ? uint32_t{Status::kOk} : uint32_t{Status::kExists};
 }
 
@@ -89,7 +90,7 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, const Fil
       return status;
     }
     if (exists)
-      if (uint32_t status = CheckMode(args, file)) return status;
+      if (uint32_t status = CheckMode(args, *client, file)) return status;
     file = context.AsClientsKnow(file);
     if (meant != nullptr && meant != file) return Status::kStale;
     const bool is_denied = service.state.IsShareDenied(file, client, owner, args.share_access,
@@ -124,7 +125,10 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, const Fil
       file = context.AddChild(directory, args.name, FileType::kFile);
       file->context = subject.context;
     }
-    if (!exists && args.mode == OpenArgs::kExclusive) file->create_verifier = args.verifier;
+    if (!exists && args.mode == OpenArgs::kExclusive) {
+      file->create_verifier = args.verifier;
+      file->creator = client;
+    }
     if (args.type == OpenArgs::kCreate)
       status = ApplyOpenAttributes(context, file, attributes, !exists, &applied);
     if (status == Status::kOk)

@@ -40,6 +40,7 @@ struct FileIdentity {
   bool operator==(const FileIdentity&) const = default;
 };
 
+struct NfsClient;
 struct NfsFileHandle;
 using FilePtr = std::shared_ptr<NfsFileHandle>;
 using NfsNames = std::list<std::weak_ptr<NfsFileHandle>>;  // of one file
@@ -50,8 +51,9 @@ struct NfsFileHandle {
   int32_t type = FileType::kUnknown;  // as it was created; what the mode says wins
   int64_t context = 0;                // the application's
   bool is_removed = false;
-  bool is_nameless = false;    // only its context leads to it; its path may be another's
-  Verifier create_verifier{};  // of the exclusive OPEN that made it
+  bool is_nameless = false;                  // only its context leads to it; its path may be another's
+  Verifier create_verifier{};                // of the exclusive OPEN that made it
+  std::shared_ptr<const NfsClient> creator;  // … and its client: null for others
 
   // As last reported
   uint64_t file_id = 0;    // FileIdOf makes one
