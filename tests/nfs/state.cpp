@@ -918,7 +918,10 @@ TEST_CASE("after a restart clients get back what they had locked before others l
   const stateid4 held = client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
   CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0});
   CHECK(client.Run({Lock(held, false, 0, 1)}) == Statuses{10013});
-  server.clock.Advance(3000);  // all have what they had
+  server.clock.Advance(20'000);  // in which the server was busy, and could hear nobody
+  server.service.ExpireClients();
+  CHECK(other.Run({lock}) == Statuses{10013});
+  for (int i = 0; i < 10; ++i) server.service.ExpireClients();  // all have what they had
   CHECK(other.Run({lock}) == Statuses{0});
   CHECK(client.Run({again}) == Statuses{10033});
   server.clock.Advance(NfsState::kLeaseMillis);

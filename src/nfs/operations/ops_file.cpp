@@ -170,8 +170,8 @@ uint32_t OpenByName(Nfs4CompoundContext& context, const OpenArgs& args, const Fi
 // The current file, which the client had open when the server ended.
 uint32_t OpenAgain(Nfs4CompoundContext& context, OpenArgs args) {
   if (!context.service.MayReclaim()) return Status::kNoGrace;
-  if (context.Client() != nullptr)
-    context.service.lock_holders.NoteReturn(*context.Client(), platform::GetTickCount64());
+  if (const NfsState::ClientPtr client = context.service.state.Find(args.owner.client_id))
+    context.service.lock_holders.NoteReturn(client);
   if (uint32_t status = context.CheckCurrent()) return status;
   const FilePtr file = context.current;
   if (file->parent == nullptr) return Status::kIsDirectory;

@@ -79,7 +79,7 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   const bool is_grace = context.service.IsGrace();
   LockHolders& holders = context.service.lock_holders;
   if (args.reclaim && (client == nullptr || !holders.HadLocks(*client))) return Status::kNoGrace;
-  if (args.reclaim) holders.NoteReturn(*client, platform::GetTickCount64());
+  if (args.reclaim) holders.NoteReturn(client);
   // A lock ends with its open. One that comes late by another connection, when that has ended, would stay for ever.
   NfsState& state = context.service.state;
   const StateId open = state.FindOpenId(file, args.state, client);
@@ -142,7 +142,7 @@ uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args
   const NfsState::ClientPtr client = service.state.Enter(std::string(args.id.Text()), args.verifier,
                                                          MakeClientId(args.id, service.StartTime()));
   context.SetClient(client);
-  service.lock_holders.NoteReturn(*client, platform::GetTickCount64());
+  service.lock_holders.NoteReturn(client);
   service.EndLost();
   context.reply.PutUInt64(client->id);
   context.reply.PutUInt64(service.StartTime());

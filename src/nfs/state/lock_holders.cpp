@@ -16,20 +16,22 @@ void LockHolders::Start(const std::string& file) {
   if (!folder_.empty()) return Save();  // it has gone on
   folder_ = file.substr(0, file.rfind('/') + 1);
   std::ifstream left(file_);
-  for (std::string line; std::getline(left, line);) former_.emplace(line, false);
+  for (std::string line; std::getline(left, line);) former_.emplace(line, nullptr);
 }
 
-void LockHolders::NoteReturn(const NfsClient& client, uint64_t now) {
-  const auto found = former_.find(KeyOf(client));
+void LockHolders::NoteReturn(const NfsState::ClientPtr& client) {
+  const auto found = former_.find(KeyOf(*client));
   if (found == former_.end()) return;
-  found->second = true;
-  last_return_ = now;
+  found->second = client;
+  quiet_seconds_ = 0;
 }
 
-bool LockHolders::HasEachReturned(uint64_t now) const {
-  constexpr uint64_t kMillisOfSilence = 3000;
-  return now - last_return_ >= kMillisOfSilence &&
-         std::ranges::all_of(former_, [](const auto& client) { return client.second; });
+// It asks for one after the other, and doesn't say which is the last. The network may hold it up in between.
+bool LockHolders::HasEachReturned() const {
+  constexpr int kEnough = 10;
+  return quiet_seconds_ >= kEnough && std::ranges::all_of(former_, [](const auto& former) {
+           return former.second != nullptr && former.second->IsConnected();
+         });
 }
 
 void LockHolders::EndFormer() {
@@ -86,7 +88,7 @@ void LockHolders::Save() const {
 
 bool LockHolders::Write(const std::string& file) const {
   std::string text;
-  for (const auto& [line, has_returned] : former_)
+  for (const auto& [line, client] : former_)
     if (!holders_.contains(line)) text += line + "\n";
   for (const auto& [line, client] : holders_) text += line + "\n";
   const int opened = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);

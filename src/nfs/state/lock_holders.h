@@ -3,7 +3,7 @@
 //
 //   holders.Start(file);                            // takes over what the run before has left
 //   if (holders.HadLocks(client)) …                 // and may have them back
-//   if (holders.HasEachReturned(now)) holders.EndFormer();       // from now on others get them
+//   if (holders.HasEachReturned()) holders.EndFormer();          // from now on others get them
 //
 //   holders.Add(client, now);                       // before each of its locks
 //   holders.RemoveGone(now);                        // before others get what they had
@@ -26,8 +26,9 @@ class LockHolders {
 
   bool HasFormer() const { return !former_.empty(); }
   bool HadLocks(const NfsClient& client) const { return former_.contains(KeyOf(client)); }
-  void NoteReturn(const NfsClient& client, uint64_t now);  // and each time that it asks for something back
-  bool HasEachReturned(uint64_t now) const;                // and asks for nothing any more
+  void NoteReturn(const NfsState::ClientPtr& client);  // and each time that it asks for something back
+  void PassSecond() { ++quiet_seconds_; }              // in which the server has answered calls
+  bool HasEachReturned() const;                        // and asks for nothing any more
   void EndFormer();
 
   void Add(const NfsState::ClientPtr& client, uint64_t now);
@@ -40,9 +41,9 @@ class LockHolders {
   bool Write(const std::string& file) const;
 
   std::string file_, folder_;
-  std::map<std::string, bool> former_;  // whether they have returned
+  std::map<std::string, NfsState::ClientPtr> former_;  // null: hasn't returned
   std::map<std::string, NfsState::ClientPtr> holders_;
-  uint64_t last_return_ = 0;
+  int quiet_seconds_ = 0;  // since one has asked for something
 };
 
 }  // namespace tarn::nfs

@@ -29,7 +29,7 @@ bool NfsService::MayReclaim() const {
 }
 
 bool NfsService::IsGrace() {
-  if (!MayReclaim() || lock_holders.HasEachReturned(platform::GetTickCount64())) lock_holders.EndFormer();
+  if (!MayReclaim() || lock_holders.HasEachReturned()) lock_holders.EndFormer();
   return lock_holders.HasFormer();
 }
 
@@ -41,6 +41,7 @@ void NfsService::ExpireClients() {
   state.Expire(now);
   EndLost();
   UpdateHolders();
+  lock_holders.PassSecond();
 }
 
 uint32_t NfsService::RaiseUnlock(const std::vector<FreeRange>& ranges, uint32_t type) {
