@@ -27,10 +27,11 @@ int NfsServer::SetListening(bool on) {
   const bool begins = on && !IsListening(), is_known_by_port = local_port_ != 0;
   if (begins) service_->Start(LogLevel() >= NfsService::kTraceLevel);
   const int error = TcpServer::SetListening(on);
-  if (error == 0 && begins && is_known_by_port)
-    service_->lock_holders.Start(platform::Machine::Current().MakeStateFolder() + "/nfs-locks-" +
-                                 std::to_string(local_port_));
-  return error;
+  if (error != 0 || !begins || !is_known_by_port) return error;
+  const std::string address = local_host_.empty() ? "" : "-" + local_host_;  // others may have the same port
+  service_->lock_holders.Start(platform::Machine::Current().MakeStateFolder() + "/nfs-locks-" +
+                               std::to_string(local_port_) + address);
+  return 0;
 }
 
 int NfsServer::DoEvents() {

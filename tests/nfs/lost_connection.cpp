@@ -9,6 +9,8 @@
 
 #include "nfs/client.h"
 #include "nfs/server.h"
+#include "platform/files/machine.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using namespace tarn::nfs;
@@ -16,10 +18,11 @@ using namespace tarn::nfs;
 namespace {
 
 struct Server {
-  Server() {
+  explicit Server(const char* own = "127.0.0.1", int port = 0) : host(own) {
     clock.Advance(1000);
     application.files["/file"] = {};
-    server.SetLocalPort(0);
+    REQUIRE(server.SetLocalHost(host) == 0);
+    REQUIRE(server.SetLocalPort(port) == 0);
     REQUIRE(server.SetListening(true) == 0);
   }
   void Pass(uint64_t milliseconds) {
@@ -31,6 +34,7 @@ struct Server {
     for (const std::string& event : application.TakeEvents()) all += event + "\n";
     return all;
   }
+  const char* const host;
   platform::ManualClock clock;
   TestApplication application;
   NfsServer server{application};
@@ -46,7 +50,7 @@ class Machine {
     own.sin_family = address.sin_family = AF_INET;
     own.sin_addr.s_addr = inet_addr(from);
     address.sin_port = htons(static_cast<uint16_t>(server_.server.GetLocalPort()));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_addr.s_addr = inet_addr(server_.host);
     const int former = std::exchange(socket_, socket(AF_INET, SOCK_STREAM, 0));
     REQUIRE(bind(socket_, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0);
     REQUIRE(connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0);
@@ -183,4 +187,16 @@ TEST_CASE("who comes back from another address hears what was done for him") {
   close(machine.Connect("127.0.0.2"));
   --machine.last_call;
   CHECK(machine.Run({PutRoot(), Remove("file")}) == 0);
+}
+
+TEST_CASE("a server doesn't wait for another one's clients after its start, though they share the port") {
+  platform::TempFolder folder;
+  platform::Machine own(folder.Host(""));
+  const int port = Server().server.GetLocalPort();
+  for (const char* host : {"127.0.0.1", "127.0.0.2"}) {
+    Server server(host, port);
+    Machine machine(server, host);
+    machine.Open();
+    CHECK(machine.Lock(machine.open, true, 0) == 0);
+  }
 }
