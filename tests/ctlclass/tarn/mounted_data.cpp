@@ -604,28 +604,28 @@ TEST_CASE("a file that was made is found also when the application can't tell wh
   CHECK(IsSoon([&] { return TryOpen(file, O_RDONLY) == 0; }));
 }
 
-TEST_CASE("who has a file in hand that is replaced again and again gets one of them, whole") {
+TEST_CASE("what is done to a file in hand doesn't reach the one that has taken its place") {
   AtFolder volume;
   if (!volume.Mount()) return;
   const std::string file = volume / "file", next = volume / "next";
-  auto replace = [&](const std::string& text) {
-    std::ofstream(next) << text;
+  for (const bool is_open : {false, true}) {  // the old one is still there then
+    CAPTURE(is_open);
+    const int error = is_open ? 0 : ESTALE;
+    std::ofstream(file) << "old";
+    std::ofstream(next) << "new";
+    for (const std::string& path : {file, next}) REQUIRE(chmod(path.c_str(), 0600) == 0);
+    const int in_hand = open(file.c_str(), O_PATH | O_CLOEXEC);
+    const int opened = is_open ? open(file.c_str(), O_RDONLY | O_CLOEXEC) : -1;
     REQUIRE(rename(next.c_str(), file.c_str()) == 0);
-  };
-  const std::string first(5000, 'a'), second(3000, 'b'), third(7000, 'c');
-  replace(first);
-  CHECK(ReadAll(file) == first);  // the kernel keeps it
-  const int in_hand = open(file.c_str(), O_PATH | O_CLOEXEC);
-  const std::string known = "/proc/self/fd/" + std::to_string(in_hand);
-  replace(second);
-  const int opened = open(known.c_str(), O_RDONLY | O_CLOEXEC);
-  replace(third);
-  CHECK(ReadAll(known) == second);  // as long as somebody has it open
-  CHECK(std::filesystem::file_size(known) == second.size());
-  close(opened);
-  CHECK(IsSoon([&] { return std::filesystem::file_size(known) == third.size(); }));
-  CHECK(ReadAll(known) == third);
-  close(in_hand);
+    const std::string again = "/proc/self/fd/" + std::to_string(in_hand);
+    CHECK(TryOpen(again, O_RDWR) == error);
+    CHECK((chmod(again.c_str(), 0666) == 0 ? 0 : errno) == error);
+    CHECK((truncate(again.c_str(), 0) == 0 ? 0 : errno) == error);
+    CHECK(ReadAll(file) == "new");
+    CHECK((std::filesystem::status(file).permissions() == std::filesystem::perms(0600)));
+    close(opened);
+    close(in_hand);
+  }
 }
 
 TEST_CASE("a file that was replaced while it was being opened can be mapped") {

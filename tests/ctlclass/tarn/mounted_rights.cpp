@@ -240,59 +240,6 @@ TEST_CASE("only its owner may change a file's descriptor, and give it to nobody"
   CHECK(setxattr(file.c_str(), "user.tarn.security", "", 0, 0) == -1);  // it would be everybody's
 }
 
-TEST_CASE("who has a file in hand gets the one that took its place only if he could open that, too") {
-  AtFolder volume;
-  if (geteuid() != 0 || !volume.Mount({TARN_Property_UseExtendedAttributes})) return;
-  const std::string folder = volume / "folder", file = volume / "folder/file", next = volume / "next";
-  REQUIRE(mkdir(folder.c_str(), 0755) == 0);
-  struct {
-    unsigned folder_mode;
-    platform::FileOwner next;
-    int to_read, to_write;
-    bool is_replaced = false;  // too, while somebody has it open
-  } cases[] = {
-      {0755, {0600, 0, 0}, EACCES, EACCES},
-      {0755, {0644, 0, 0}, 0, EACCES},
-      {0755, {0604, 0, 0}, 0, EACCES},
-      {0755, {0604, 0, kUser}, EACCES, EACCES},
-      {0755, {0640, 0, kUser}, 0, EACCES},
-      {0755, {0600, kUser, 0}, 0, 0},
-      {0755, {0660, 0, kUser}, 0, 0},
-      {0700, {0644, 0, 0}, EACCES, EACCES},  // it was closed meanwhile
-      {0755, {0600, 0, 0}, EACCES, EACCES, true},
-      {0755, {0644, 0, 0}, 0, EACCES, true},
-  };
-  for (const auto& c : cases) {
-    CAPTURE(c.folder_mode);
-    CAPTURE(c.next.mode);
-    CAPTURE(c.is_replaced);
-    REQUIRE(TryOpen(file, O_CREAT | O_WRONLY, 0600) == 0);
-    REQUIRE(chown(file.c_str(), kUser, kUser) == 0);
-    const int in_hand = open(file.c_str(), O_PATH | O_CLOEXEC);
-    REQUIRE(TryOpen(next, O_CREAT | O_WRONLY) == 0);
-    const platform::OwnerDescriptor descriptor = platform::MakeSecurityDescriptor(c.next);
-    REQUIRE(setxattr(next.c_str(), "user.tarn.security", descriptor.data(), descriptor.size(), 0) == 0);
-    REQUIRE(chmod(folder.c_str(), c.folder_mode) == 0);
-    REQUIRE(rename(next.c_str(), file.c_str()) == 0);
-    const std::string again = "/proc/self/fd/" + std::to_string(in_hand);
-    const int opened = c.is_replaced ? open(again.c_str(), O_RDONLY | O_CLOEXEC) : -1;
-    if (c.is_replaced) {
-      REQUIRE(TryOpen(next, O_CREAT | O_WRONLY, c.next.mode) == 0);
-      REQUIRE(rename(next.c_str(), file.c_str()) == 0);
-    }
-    AsUser(kUser, [&] {
-      CHECK(TryOpen(again, O_RDONLY) == c.to_read);
-      CHECK(TryOpen(again, O_WRONLY) == c.to_write);
-      CHECK((utimensat(AT_FDCWD, again.c_str(), nullptr, 0) == 0) == (c.to_write == 0));
-      CHECK((chmod(again.c_str(), 0666) == 0) == (c.next.user == kUser));
-    });
-    CHECK(ModeOf(file) == (c.next.user == kUser ? 0666 : c.next.mode));
-    if (opened >= 0) close(opened);
-    close(in_hand);
-    REQUIRE(unlink(file.c_str()) == 0);
-  }
-}
-
 TEST_CASE("a program is known by its process, whichever of its threads asks") {
   AtFolder volume;
   std::atomic<int64_t> asking{0};

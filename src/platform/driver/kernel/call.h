@@ -16,11 +16,6 @@
 
 namespace tarn::platform::driver {
 
-// What a call needs of a file's permissions; the first three as they stand there.
-struct Right {
-  enum : mode_t { kRead = 4, kWrite = 2, kSearch = 1, kAll = 7, kOwner = 8 };
-};
-
 // One request of the kernel. Its task answers through Take(), unless the driver has answered already; a task that ends
 // without having answered gives its error number.
 class KernelCall : public Call {
@@ -61,13 +56,12 @@ class KernelCall : public Call {
     Tell(action, changed.volume->files.PathOf(*changed.file), {}, changed.file->id);
   }
 
-  const MountPtr mount;           // and with it the session, which the answer needs
-  const uint32_t user, group;     // of the program
-  mode_t needed = Right::kOwner;  // asked where a node leads to another file than the kernel has checked
-  bool was_sent_back = false;     // has looked the name up again: see KernelMount
+  const MountPtr mount;        // and with it the session, which the answer needs
+  const uint32_t user, group;  // of the program
 
  private:
   void Answer(int error) {
+    if (error == -ESTALE) mount->SendBack(originator.thread);
     // Nobody may have had the memory to tell what was done by then.
     if (IsLackOfMemory(error)) mount->ForgetAll();
     if (fuse_req_t request = Take()) fuse_reply_err(request, ErrnoOf(error));

@@ -69,13 +69,12 @@ Task<int> CreateSpecialFile(CallPtr call, uint64_t folder, std::string name, mod
 }
 
 Task<int> ReadSymbolicLink(CallPtr call, uint64_t node) {
-  call->needed = 0;
   NodePath at;
   Outcome<NamedInformation> found;
   do {
     VolumePtr volume;
-    if (int error = co_await FindPath(call, node, &volume, &at)) co_return error;
-    found = co_await GetInformation(volume, at.path);
+    if (int error = FindPath(*call, node, &volume, &at)) co_return error;
+    found = co_await LookUpAtRest(volume, at.path);
   } while (IsOvertaken(*call, node, at));
   if (found.error != 0) co_return found.error == SystemError::kFileNotFound ? -ESTALE : found.error;
   std::string target = TargetOf(found.value.reparse_data);
@@ -248,7 +247,6 @@ int ReplyBytes(const CallPtr& call, const char* bytes, size_t count, size_t size
 }  // namespace
 
 Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t size) {
-  call->needed = Right::kRead;
   if (name == kSecurity) {
     Query query{RequestType::kGetSecurity};
     query.code = SecurityPart::kAll;
@@ -269,7 +267,6 @@ Task<int> GetAttribute(CallPtr call, uint64_t node, std::string name, size_t siz
 }
 
 Task<int> ListAttributes(CallPtr call, uint64_t node, size_t size) {
-  call->needed = Right::kRead;
   Outcome<std::vector<NamedValue>> read = co_await ReadAttributes(call, node);
   if (read.error != 0) co_return read.error;
   std::string names;
@@ -291,7 +288,6 @@ static Task<int> StoreAttribute(CallPtr call, uint64_t node, std::string name, B
 }
 
 Task<int> SetAttribute(CallPtr call, uint64_t node, std::string name, Buffer value, int flags) {
-  call->needed = Right::kWrite;
   VolumePtr volume = call->mount->volume();
   if (volume != nullptr && !HasAttributes(*volume)) co_return kNeverOffered;
   if (name == kSecurity) co_return co_await SetDescriptor(call, node, std::move(value));

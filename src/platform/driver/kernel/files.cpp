@@ -12,10 +12,10 @@
 
 namespace tarn::platform::driver {
 
-// Whether the kernel keeps what programs read and write. What it has of a node whose file was replaced is the old one's.
+// Whether the kernel keeps what programs read and write.
 static bool IsKept(const OpenHandle& handle) {
   const Volume& volume = *handle.volume;
-  return volume.cache_mode != 0 && !volume.is_shared && !handle.routed_file && !handle.is_successor;
+  return volume.cache_mode != 0 && !volume.is_shared && !handle.routed_file;
 }
 
 static void SetCaching(const OpenHandle& handle, fuse_file_info* info) {
@@ -63,7 +63,7 @@ static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t m
 static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, const Child& child, uint64_t node,
                          const KernelInformation& information, fuse_file_info* info) {
   KernelMount& mount = *call->mount;
-  mount.nodes.AddFile(node, handle->file, false);
+  mount.nodes.AddFile(node, handle->file);
   SetCaching(*handle, info);
   fuse_entry_param entry = MakeEntry(call->mount, child, node, information);
   if (handle->routed_file) entry.attr_timeout = 0;
@@ -78,12 +78,10 @@ static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, const Chi
 
 // The kernel took the name for free, and checked the folder's rights alone. It has to look at a file that has come meanwhile
 // before the program may open that.
-static Task<int> WhyNotCreated(CallPtr call, Child child, int error) {
+static Task<int> WhyNotCreated(Child child, int error) {
   if (error != SystemError::kFileExists && error != SystemError::kAlreadyExists) co_return error;
   const Outcome<NamedInformation> found = co_await LookUp(child.volume, child.path);
-  if (found.error != 0) co_return error;
-  call->mount->SendBack(call->originator.thread);
-  co_return -ESTALE;
+  co_return found.error != 0 ? error : -ESTALE;
 }
 
 Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mode, bool stays_open,
@@ -94,7 +92,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
       call->mount, folder, name, &child, [&](const Child& at) { return ToCreate(call, at, mode, owner); });
   if (created.error != 0) {
     const bool may_exist = stays_open && !(info.flags & O_EXCL);
-    co_return may_exist ? co_await WhyNotCreated(call, child, created.error) : created.error;
+    co_return may_exist ? co_await WhyNotCreated(child, created.error) : created.error;
   }
   call->mount->EndSentBack(call->originator.thread);
   call->Tell(ChangeAction::kAdded, child.path);
@@ -133,12 +131,10 @@ static Task<Outcome<HandlePtr>> OpenFor(const VolumePtr& volume, const std::u16s
 // it, it would get the next one by this one's node: the kernel can't map that, and lets two programs lock it at once.
 static Task<HandlePtr> HoldFound(CallPtr call, uint64_t folder, const std::string& name,
                                  Outcome<FoundName>* found) {
-  while (found->error == 0 && S_ISREG(ModeOf(found->value.information))) {
-    NodePath at;
+  while (found->error == 0 && !found->value.information.IsDirectory()) {
     const Outcome<HandlePtr> held = co_await OpenNodeWith(
-        call, found->value.node, &at, [&](VolumePtr volume, std::u16string path) -> Task<Outcome<HandlePtr>> {
-          if (at.is_successor) co_return Outcome<HandlePtr>(-ESTALE);
-          co_return co_await OpenFor(volume, path, O_RDONLY, false);
+        call, found->value.node, [](const VolumePtr& volume, const std::u16string& path) {
+          return OpenFor(volume, path, O_RDONLY, false);
         });
     if (held.error == 0) held.value->is_kept = true;
     if (held.error != -ESTALE) co_return held.value;
@@ -178,39 +174,23 @@ static HandlePtr OpenNothing(const VolumePtr& volume) {
   return handle;
 }
 
-static mode_t NeededToOpen(int flags) {
-  constexpr int kToRun = 0x20;  // the kernel's own
-  if (flags & kToRun) return Right::kRead | Right::kSearch;
-  const int mode = flags & O_ACCMODE;
-  return mode == O_RDONLY ? Right::kRead : mode == O_WRONLY ? Right::kWrite : Right::kRead | Right::kWrite;
-}
-
-// A file that has replaced the node's can't be mapped. Asked by the name, which the kernel does once, we give it a node of its
-// own.
-static Task<Outcome<HandlePtr>> OpenForProgram(CallPtr call, uint64_t node, int flags, bool is_folder,
-                                               NodePath* at) {
+static Task<Outcome<HandlePtr>> OpenForProgram(CallPtr call, uint64_t node, int flags, bool is_folder) {
   const MountPtr& mount = call->mount;
-  const uint32_t thread = call->originator.thread;
-  call->was_sent_back = mount->WasSentBack(thread);
-  Outcome<HandlePtr> opened = co_await OpenNodeWith(
-      call, node, at, [&](VolumePtr volume, std::u16string path) -> Task<Outcome<HandlePtr>> {
-        if (at->is_successor && !call->was_sent_back) co_return Outcome<HandlePtr>(-ESTALE);
-        co_return co_await OpenFor(volume, path, flags, is_folder);
+  Outcome<HandlePtr> opened =
+      co_await OpenNodeWith(call, node, [&](const VolumePtr& volume, const std::u16string& path) {
+        return OpenFor(volume, path, flags, is_folder);
       });
   struct stat unused;
   if (opened.error == -ESTALE && is_folder && mount->nodes.FindStatus(node, &unused)) {
     opened.error = 0;
     opened.value = OpenNothing(mount->volume());
   }
-  mount->EndSentBack(thread);
-  if (opened.error == -ESTALE) mount->SendBack(thread);
+  mount->EndSentBack(call->originator.thread);
   co_return opened;
 }
 
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder) {
-  call->needed = NeededToOpen(info.flags);
-  NodePath at;
-  const Outcome<HandlePtr> opened = co_await OpenForProgram(call, node, info.flags, is_folder, &at);
+  const Outcome<HandlePtr> opened = co_await OpenForProgram(call, node, info.flags, is_folder);
   if (opened.error != 0) co_return opened.error;
   auto reading = is_folder ? std::make_shared<FolderReading>() : nullptr;
   KernelFile* file = call->mount->Keep(opened.value);
@@ -223,7 +203,7 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   const bool may_have_more =
       opened.value->file->size == 0 && opened.value->volume->media.Has(Feature::kReadPastEnd);
   if (!is_folder && only_reads && may_have_more) info.direct_io = true;
-  if (at.is_successor || opened.value->routed_file) call->mount->ForgetStatus(node);
+  if (opened.value->routed_file) call->mount->ForgetStatus(node);
   fuse_req_t request = call->Take();
   if (request != nullptr && fuse_reply_open(request, &info) == 0) co_return 0;
   call->mount->TakeBack(file);
@@ -304,7 +284,7 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   // Where the kernel keeps nothing it asks anyway, and would miss the answer beside such a notice.
   const bool is_elsewhere =
       appends && IsKept(*handle) && !handle->volume->ChangesUntold() && handle->file->size != expected_end;
-  if (handle->is_successor || is_overtaken || is_elsewhere)
+  if (is_overtaken || is_elsewhere)
     call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
   if (is_overtaken && call->mount->HasForgotten()) writing.EndReads();
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);

@@ -84,12 +84,17 @@ KernelInformation ToldToKernel(const NamedInformation& found) {
   return information;
 }
 
-Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path) {
-  Outcome<KernelInformation> result;
+Task<Outcome<NamedInformation>> LookUpAtRest(const VolumePtr& volume, const std::u16string& path) {
   if (volume->gate.IsClosed()) co_await volume->gate.Pass(path);
   Outcome<NamedInformation> found = co_await LookUp(volume, path);
   // Who is moving it just now tells where it went before the gate opens.
   if (found.error == SystemError::kFileNotFound && volume->gate.IsClosed()) co_await volume->gate.Pass(path);
+  co_return found;
+}
+
+Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path) {
+  Outcome<KernelInformation> result;
+  const Outcome<NamedInformation> found = co_await LookUpAtRest(volume, path);
   result.error = found.error;
   result.value = ToldToKernel(found.value);
   if (found.error == SystemError::kFileNotFound &&

@@ -23,6 +23,8 @@ struct KernelInformation : FileInformation {
 };
 
 KernelInformation ToldToKernel(const NamedInformation& found);
+// A node's path, also a hidden one. Nobody is moving it any more.
+Task<Outcome<NamedInformation>> LookUpAtRest(const VolumePtr& volume, const std::u16string& path);
 Task<Outcome<KernelInformation>> Inform(const VolumePtr& volume, const std::u16string& path);
 // What an open file is like, whatever becomes of its name meanwhile.
 Task<Outcome<KernelInformation>> InformOfFile(const HandlePtr& handle);

@@ -44,51 +44,23 @@ static Task<Outcome<KernelInformation>> InformWithOwner(MountPtr mount, VolumePt
   co_return found;
 }
 
-// The kernel has checked the program's rights to the file that was replaced, and its way there perhaps long ago. It gets the
-// other one only if it could by its name. What has been replaced as well belongs to no node: its owner is asked for each time.
-static Task<int> CheckSuccessor(CallPtr call, VolumePtr volume, std::u16string path) {
-  KernelNodes& nodes = call->mount->nodes;
-  for (mode_t needed = call->needed;; needed = Right::kSearch) {
-    Outcome<KernelInformation> found;
-    if (!AddKnownOwner(call->mount, *volume, nodes.FindNode(path), &found.value))
-      found = co_await InformWithOwner(call->mount, volume, path, 0);
-    if (found.error != 0) co_return found.error;
-    if (!MayUse(*call, *found.value.owner, needed)) co_return SystemError::kAccessDenied;
-    if (path == u"\\") co_return 0;
-    path = std::u16string(FolderOf(path));
-  }
-}
-
-static int FindKnownPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found) {
+int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found) {
   KernelMount& mount = *call.mount;
   *volume = mount.volume();
   if (*volume == nullptr || mount.has_ended()) return SystemError::kNotReady;
-  found->is_successor = false;
   if (!mount.nodes.FindPath(node, &found->path)) {
-    const std::vector<std::shared_ptr<OpenFile>> open = mount.nodes.FindFiles(node, &found->is_successor);
-    if (open.empty() && !mount.nodes.FindSuccessor(node, &found->path)) return -ESTALE;
-    if (open.empty()) found->is_successor = true;
-    if (!open.empty()) found->path = (*volume)->files.PathOf(*open.back());
+    const std::vector<std::shared_ptr<OpenFile>> open = mount.nodes.FindFiles(node);
+    if (open.empty()) return -ESTALE;
+    found->path = (*volume)->files.PathOf(*open.back());
   }
   found->changes = (*volume)->ChangesAt(found->path);
   return 0;
 }
 
-Task<int> FindPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found) {
-  for (;;) {
-    if (int error = FindKnownPath(*call, node, volume, found)) co_return error;
-    if (!found->is_successor || !(*volume)->media.Has(Feature::kSecurity)) co_return 0;
-    const bool is_open = call->needed == 0 && !call->mount->nodes.FindFiles(node).empty();
-    const int error = is_open ? 0 : co_await CheckSuccessor(call, *volume, found->path);
-    if (error != 0 && !call->was_sent_back) co_return -ESTALE;
-    if (error == 0 || !IsOvertaken(*call, node, *found)) co_return error;
-  }
-}
-
 bool IsOvertaken(const KernelCall& call, uint64_t node, const NodePath& path) {
   VolumePtr volume;
   NodePath now;
-  return FindKnownPath(call, node, &volume, &now) != 0 || now != path;
+  return FindPath(call, node, &volume, &now) != 0 || now != path;
 }
 
 // Whoever moves an open file has its turn.
@@ -101,10 +73,9 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
   const MountPtr& mount = call->mount;
   for (;;) {
     VolumePtr volume;
-    if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<KernelInformation>(error);
-    const uint64_t keeper = at->is_successor ? 0 : node;
-    const uint32_t owner_changes = mount->nodes.OwnerChanges(keeper);
-    Outcome<KernelInformation> found = co_await InformWithOwner(mount, volume, at->path, keeper);
+    if (int error = FindPath(*call, node, &volume, at)) co_return Outcome<KernelInformation>(error);
+    const uint32_t owner_changes = mount->nodes.OwnerChanges(node);
+    Outcome<KernelInformation> found = co_await InformWithOwner(mount, volume, at->path, node);
     AddRoutedSize(mount, *volume, node, &found.value);
     if (found.error == SystemError::kFileNotFound) {
       co_await AwaitMoves(mount, node);
@@ -112,9 +83,9 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
     }
     if (IsOvertaken(*call, node, *at)) continue;
     const bool is_another =
-        found.error == 0 && volume->ChangesBehind() && !mount->nodes.MayBe(keeper, found.value.id);
+        found.error == 0 && volume->ChangesBehind() && !mount->nodes.MayBe(node, found.value.id);
     if ((found.error == -ESTALE || is_another) && mount->nodes.GiveUp(node, at->path)) continue;
-    if (found.error == 0) KeepOwner(mount, keeper, found.value, owner_changes);
+    if (found.error == 0) KeepOwner(mount, node, found.value, owner_changes);
     co_return found;
   }
 }
@@ -131,33 +102,33 @@ static Task<bool> IsOwnFile(MountPtr mount, uint64_t node, HandlePtr opened) {
   co_return IsHidden(*opened->volume, path) || !file.IsAnother(found.error, found.value.information.id);
 }
 
-Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open) {
+Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, OpenFunction open) {
   KernelNodes& nodes = call->mount->nodes;
   for (bool has_doubted = false;;) {
     VolumePtr volume;
-    if (int error = co_await FindPath(call, node, &volume, at)) co_return Outcome<HandlePtr>(error);
-    Outcome<HandlePtr> opened = co_await open(volume, at->path);
-    if (opened.error == 0 && !at->is_successor && volume->ChangesBehind() &&
+    NodePath at;
+    if (int error = FindPath(*call, node, &volume, &at)) co_return Outcome<HandlePtr>(error);
+    Outcome<HandlePtr> opened = co_await open(volume, at.path);
+    if (opened.error == 0 && volume->ChangesBehind() &&
         !co_await IsOwnFile(call->mount, node, opened.value)) {
       opened.value->file->is_doubtful = true;  // the next open looks which of the two is there
       co_await Close(opened.value);
       if (!std::exchange(has_doubted, true)) continue;
-      nodes.Correct(nodes.FindNode(FolderOf(at->path)), NameOf(at->path), opened.value->file->id);
-      if (!IsOvertaken(*call, node, *at)) co_return Outcome<HandlePtr>(-ESTALE);
+      nodes.Correct(nodes.FindNode(FolderOf(at.path)), NameOf(at.path), opened.value->file->id);
+      if (!IsOvertaken(*call, node, at)) co_return Outcome<HandlePtr>(-ESTALE);
       continue;
     }
     // From here on who opens the node gets the same file, whatever becomes of its name. What has taken that meanwhile must not
     // get there: it would stay as long as somebody has it open.
-    const bool is_right = !IsOvertaken(*call, node, *at);
-    if (is_right && (opened.error != 0 || nodes.AddFile(node, opened.value->file, at->is_successor))) {
+    if (!IsOvertaken(*call, node, at)) {
+      if (opened.error == 0) nodes.AddFile(node, opened.value->file);
       // The kernel looks the name up again, also when somebody has just made the file anew; an application's own answer stays.
       if (opened.error == SystemError::kFileNotFound) {
-        const bool is_there = (co_await LookUp(volume, at->path)).error != SystemError::kFileNotFound;
-        const bool is_overtaken = IsOvertaken(*call, node, *at);
-        if (!is_there && !is_overtaken && nodes.GiveUp(node, at->path)) continue;
+        const bool is_there = (co_await LookUp(volume, at.path)).error != SystemError::kFileNotFound;
+        const bool is_overtaken = IsOvertaken(*call, node, at);
+        if (!is_there && !is_overtaken && nodes.GiveUp(node, at.path)) continue;
         if (!is_there || is_overtaken) opened.error = -ESTALE;
       }
-      if (opened.error == 0) opened.value->is_successor = at->is_successor;
       co_return opened;
     }
     if (opened.error == 0) co_await Close(opened.value);
@@ -165,11 +136,9 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at,
 }
 
 Task<Outcome<HandlePtr>> OpenNodeFor(CallPtr call, uint64_t node, uint32_t access) {
-  NodePath at;
-  co_return co_await OpenNodeWith(call, node, &at,
-                                  [access](const VolumePtr& volume, const std::u16string& path) {
-                                    return OpenKnown(volume, path, access, !(access & Access::kWriteData));
-                                  });
+  co_return co_await OpenNodeWith(call, node, [access](const VolumePtr& volume, const std::u16string& path) {
+    return OpenKnown(volume, path, access, !(access & Access::kWriteData));
+  });
 }
 
 }  // namespace tarn::platform::driver

@@ -2,12 +2,11 @@
 // deleted or replaced, through the volume or behind it.
 //
 //   - One that was deleted while open goes on under a hidden name, and the node leads there.
-//   - A successor has taken the place of a node's file. Who had looked the old one up means the new one from then on, if he has
-//     the rights to it; who has the old one open keeps that.
 //   - An open file is lost when its name leads to another one, or nowhere, by a change behind the volume. The application tells no
 //     more of it than its open handles do, so the last that was heard of it holds.
 //
-// Where none of them is there, calls answer -ESTALE, and the kernel looks the name up again.
+// Another file never takes a node's place: who has looked at one by a descriptor changes that, or none. So where it is gone, calls
+// answer -ESTALE, and the kernel looks the name up again for who came by that.
 #pragma once
 
 #include "platform/driver/kernel/call.h"
@@ -17,11 +16,10 @@ namespace tarn::platform::driver {
 // The path under which the library knows a node's file.
 struct NodePath {
   std::u16string path;
-  bool is_successor = false;
   uint32_t changes = 0;  // Volume::ChangesAt() the path
   bool operator==(const NodePath&) const = default;
 };
-Task<int> FindPath(CallPtr call, uint64_t node, VolumePtr* volume, NodePath* found);
+int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath* found);
 bool IsOvertaken(const KernelCall& call, uint64_t node,
                  const NodePath& path);  // the node's path is another by now
 
@@ -30,7 +28,7 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
 // Opens a node's file while others may rename or replace it.
 using OpenFunction =
     std::function<Task<Outcome<HandlePtr>>(const VolumePtr& volume, const std::u16string& path)>;
-Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, NodePath* at, OpenFunction open);
+Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, OpenFunction open);
 Task<Outcome<HandlePtr>> OpenNodeFor(CallPtr call, uint64_t node, uint32_t access);  // for the driver itself
 
 }  // namespace tarn::platform::driver

@@ -35,8 +35,7 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
   }
   if (node == 0) {
     auto same_file = has_other_names ? ids_.find(id) : ids_.end();
-    const bool is_free = same_file != ids_.end() && !HasSuccessorOpen(nodes_[same_file->second]);
-    node = is_free ? same_file->second : ++last_;
+    node = same_file != ids_.end() ? same_file->second : ++last_;
     Attach(node, place);
   }
   Node& remembered = nodes_[node];
@@ -90,7 +89,7 @@ void KernelNodes::MoveAlong(uint64_t id, uint64_t folder, std::u16string_view na
   auto found = ids_.find(id);
   if (found == ids_.end() || places_.contains(place)) return;
   const uint64_t node = found->second;
-  if (OpenOf(nodes_[node]).empty() || nodes_[node].has_successor_open) return;
+  if (OpenOf(nodes_[node]).empty()) return;
   ++renames_;
   Attach(node, place);
   while (nodes_[node].places.size() > 1) Detach(node, Place(nodes_[node].places.front()));
@@ -153,10 +152,6 @@ void KernelNodes::LetGo(uint64_t node) {
     found->second.places.pop_back();
     Detach(node, place);
   }
-  if (std::optional<Place> successor = std::exchange(found->second.successor, std::nullopt)) {
-    --nodes_[successor->folder].children;
-    LetGo(successor->folder);
-  }
   if (auto same = ids_.find(found->second.id); same != ids_.end() && same->second == node) ids_.erase(same);
   nodes_.erase(node);
 }
@@ -169,15 +164,6 @@ bool KernelNodes::FindPath(uint64_t node, std::u16string* path) {
   // The folder of one name may be gone.
   return std::ranges::any_of(found->second.places,
                              [&](const Place& place) { return FindPathOf(place, path); });
-}
-
-bool KernelNodes::FindSuccessor(uint64_t node, std::u16string* path) {
-  std::lock_guard lock(mutex_);
-  auto found = nodes_.find(node);
-  if (found == nodes_.end() || !found->second.successor) return false;
-  auto next = places_.find(*found->second.successor);
-  return next != places_.end() && nodes_[next->second].type == found->second.type &&
-         FindPathOf(next->first, path);
 }
 
 bool KernelNodes::FindPathOf(const Place& place, std::u16string* path) {
@@ -308,11 +294,6 @@ void KernelNodes::Rename(uint64_t folder, std::u16string_view name, uint64_t new
   const Place old_place = {folder, std::u16string(name)}, place = {new_folder, std::u16string(new_name)};
   if (auto replaced = places_.find(place); replaced != places_.end()) {
     const uint64_t old_node = replaced->second;
-    Node& old = nodes_[old_node];
-    if (!old.successor && !S_ISDIR(old.type)) {
-      old.successor = place;
-      ++nodes_[new_folder].children;
-    }
     Detach(old_node, place);
     LetGo(old_node);
   }
@@ -353,30 +334,20 @@ std::vector<std::shared_ptr<OpenFile>> KernelNodes::OpenOf(const Node& node) {
   return open;
 }
 
-bool KernelNodes::HasSuccessorOpen(const Node& node) {
-  return node.has_successor_open && !OpenOf(node).empty();
-}
-
-bool KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file, bool is_successor) {
+void KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  if (found == nodes_.end()) return true;
-  Node& known = found->second;
-  if (std::ranges::any_of(known.files, [&](const auto& other) { return other.lock() == file; })) return true;
-  std::erase_if(known.files, [](const auto& other) { return !IsOpen(other.lock()); });
-  if (is_successor && !known.places.empty()) return false;
-  if (!known.files.empty() && (is_successor || known.has_successor_open)) return false;
-  known.files.push_back(file);
-  known.has_successor_open = is_successor;
-  return true;
+  if (found == nodes_.end()) return;
+  std::vector<std::weak_ptr<OpenFile>>& files = found->second.files;
+  if (std::ranges::any_of(files, [&](const auto& other) { return other.lock() == file; })) return;
+  std::erase_if(files, [](const auto& other) { return !IsOpen(other.lock()); });
+  files.push_back(file);
 }
 
-std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node, bool* is_successor) {
+std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  if (found == nodes_.end()) return {};
-  if (is_successor != nullptr) *is_successor = found->second.has_successor_open;
-  return OpenOf(found->second);
+  return found == nodes_.end() ? std::vector<std::shared_ptr<OpenFile>>() : OpenOf(found->second);
 }
 
 void KernelNodes::KeepStatus(uint64_t node, const struct stat& status) {

@@ -51,11 +51,8 @@ class KernelNodes {
 
   bool FindPath(uint64_t node, std::u16string* path);  // false when its name is gone
   uint32_t renames() const { return renames_; }        // paths are as they were while it stays
-  // Where another file of its type took a node's place. A program that had looked the old one up means the new one from then on:
-  // it must not find nothing where there always was a file. Folders have none: a program that is in one stays there.
-  bool FindSuccessor(uint64_t node, std::u16string* path);
-  uint64_t FindNode(std::u16string_view path);  // 0 when the kernel doesn't know it
-  uint64_t FindFile(uint64_t id);               // … by any name
+  uint64_t FindNode(std::u16string_view path);         // 0 when the kernel doesn't know it
+  uint64_t FindFile(uint64_t id);                      // … by any name
   bool IsFolder(uint64_t node);
   std::vector<uint64_t> FoldersIn(uint64_t node);  // at any depth
   std::vector<uint64_t> All();
@@ -78,11 +75,9 @@ class KernelNodes {
   bool RememberMissing(uint64_t folder, std::u16string_view name);
   std::vector<Place> TakeMissing();
 
-  // What programs have open by a node: its own file, once for each of its names, or the one successor that they got instead.
-  // Without a name it leads there as long as they do, also when a successor has been replaced itself. False when it leads
-  // elsewhere by now: whoever has opened this one has been overtaken.
-  bool AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file, bool is_successor);
-  std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node, bool* is_successor = nullptr);
+  // What programs have open by a node: its file, once for each of its names. Without a name it leads there as long as they do.
+  void AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
+  std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node);
 
   // What a pipe, a socket or a device was like, or a deleted folder: programs have them open, or are in it, without the
   // volume's knowledge.
@@ -133,8 +128,6 @@ class KernelNodes {
     uint64_t times = 0;
     uint64_t children = 0;
     std::vector<std::weak_ptr<OpenFile>> files;
-    bool has_successor_open = false;  // as all that is in `files`
-    std::optional<Place> successor;
     bool has_doubtful_data = false;
     uint64_t write_time = 0, change_time = 0;  // when it was last opened
     std::optional<FileOwner> owner;
@@ -145,7 +138,6 @@ class KernelNodes {
 
   bool FindPathOf(const Place& place, std::u16string* path);
   static std::vector<std::shared_ptr<OpenFile>> OpenOf(const Node& node);
-  static bool HasSuccessorOpen(const Node& node);
   static bool MayBe(const Node& node, uint64_t id);
   void LetGo(uint64_t node);
   void Attach(uint64_t node, const Place& place);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/driver/tasks/programs.h"
 #include "platform/driver/volume/file_steps.h"
 
 namespace tarn::platform::driver {
@@ -60,16 +59,6 @@ FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode) {
     if (S_ISDIR(mode)) owner.mode |= S_ISGID;
   }
   return owner;
-}
-
-bool MayUse(const KernelCall& call, const FileOwner& file, mode_t needed) {
-  const mode_t of_owner = file.mode >> 6 & Right::kAll, of_group = file.mode >> 3 & Right::kAll;
-  if (call.user == 0) return true;
-  if (call.user == file.user) return !(needed & Right::kAll & ~of_owner);
-  const bool group_may = !(needed & ~of_group), others_may = !(needed & ~(file.mode & Right::kAll));
-  if (group_may == others_may) return group_may;
-  const bool is_in_group = call.group == file.group || IsInGroup(call.originator.thread, file.group);
-  return is_in_group ? group_may : others_may;
 }
 
 }  // namespace tarn::platform::driver

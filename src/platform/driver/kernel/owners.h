@@ -30,7 +30,4 @@ void KeepOwner(const MountPtr& mount, uint64_t node, const KernelInformation& in
 // What a program makes is its own; a folder with the group bit passes its group on.
 FileOwner OwnerOfNew(const KernelCall& call, uint64_t folder, mode_t mode);
 
-// Whether the call's program has these rights to a file, as the kernel would judge.
-bool MayUse(const KernelCall& call, const FileOwner& file, mode_t needed);
-
 }  // namespace tarn::platform::driver

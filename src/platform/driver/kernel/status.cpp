@@ -7,8 +7,16 @@
 
 namespace tarn::platform::driver {
 
+static void Reply(const CallPtr& call, Volume& volume, uint64_t node, const KernelInformation& found,
+                  bool is_hidden) {
+  struct stat status = StatusOf(*call->mount, volume, node, found);
+  if (is_hidden) status.st_nlink = CountNames(volume, found, true);
+  const bool may_change = found.is_routed || found.is_last || IsTimeHeldBack(status, found);
+  const double seconds = may_change ? 0 : SecondsKept(volume, true);
+  if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
+}
+
 Task<int> ReplyStatus(CallPtr call, uint64_t node) {
-  call->needed = 0;
   NodePath at;
   struct stat status;
   const Outcome<KernelInformation> found = co_await InformOfNode(call, node, &at);
@@ -16,16 +24,10 @@ Task<int> ReplyStatus(CallPtr call, uint64_t node) {
     status.st_nlink = 0;
     if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, 0);
   }
-  if (found.error == -ESTALE) call->mount->SendBack(call->originator.thread);
   if (found.error != 0) co_return found.error;
   VolumePtr volume = call->mount->volume();
   if (volume == nullptr) co_return SystemError::kNotReady;
-  status = StatusOf(*call->mount, *volume, node, found.value);
-  if (IsHidden(*volume, at.path)) status.st_nlink = CountNames(*volume, found.value, true);
-  const bool may_change =
-      at.is_successor || found.value.is_routed || found.value.is_last || IsTimeHeldBack(status, found.value);
-  const double seconds = may_change ? 0 : SecondsKept(*volume, true);
-  if (fuse_req_t request = call->Take()) fuse_reply_attr(request, &status, seconds);
+  Reply(call, *volume, node, found.value, IsHidden(*volume, at.path));
   co_return 0;
 }
 
@@ -51,10 +53,10 @@ static Task<int> ChangeAttributes(HandlePtr handle, struct stat asked, int what,
   co_return co_await SetAttributes(handle, times, attributes);
 }
 
-// The kernel has one node for each file, and changes that in turn. It can't in several folders, nor where a node leads to what
-// has replaced its file; and there it may take a program for an owner that it no longer is.
+// The kernel has one node for each file, and changes that in turn. It can't in several folders, and there it may take a program for
+// an owner that it no longer is.
 static bool IsLeftToKernel(const OpenHandle& handle) {
-  return !handle.volume->is_shared && !handle.is_successor;
+  return !handle.volume->is_shared;
 }
 
 // For who has the file's StatusTurn(): nobody else changes the owner until he does.
@@ -143,32 +145,26 @@ static Task<int> ChangeStatus(CallPtr call, uint64_t node, HandlePtr handle, str
   co_return co_await ChangeAttributes(handle, asked, what, known.value);
 }
 
-static uint64_t NodeOf(const KernelCall& call, uint64_t node, const OpenHandle& handle) {
-  if (!handle.is_successor) return node;
-  return call.mount->nodes.FindNode(handle.volume->files.PathOf(*handle.file));
-}
-
 bool MayHaveSetIds(const KernelCall& call, uint64_t node, const OpenHandle& handle) {
   if (call.user == 0 || !handle.volume->media.Has(Feature::kSecurity)) return false;
-  const std::optional<FileOwner> last = call.mount->nodes.FindOwner(NodeOf(call, node, handle));
+  const std::optional<FileOwner> last = call.mount->nodes.FindOwner(node);
   return !last || last->mode != WithoutSetIds(last->mode);
 }
 
 Task<int> TakeSetIds(CallPtr call, uint64_t node, HandlePtr handle) {
-  const uint64_t changed = NodeOf(*call, node, *handle);
   const std::shared_ptr<Turn> turn = handle->volume->StatusTurn(*handle->file);
   const Turn::Hold alone = co_await turn->Alone();
-  const uint32_t changes = call->mount->nodes.OwnerChanges(changed);
-  const Outcome<KernelInformation> known = co_await InformOfOwner(call, changed, handle);
+  const uint32_t changes = call->mount->nodes.OwnerChanges(node);
+  const Outcome<KernelInformation> known = co_await InformOfOwner(call, node, handle);
   if (known.error == SystemError::kFileNotFound) co_return 0;  // nobody can run it any more
   if (known.error != 0) co_return known.error;
-  KeepOwner(call->mount, changed, known.value, changes);
+  KeepOwner(call->mount, node, known.value, changes);
   struct stat asked = {};
   asked.st_mode = WithoutSetIds(known.value.owner->mode);
   if (asked.st_mode == known.value.owner->mode) co_return 0;
-  if (int error = co_await ChangeOwner(call, changed, handle, asked, FUSE_SET_ATTR_MODE, known.value))
+  if (int error = co_await ChangeOwner(call, node, handle, asked, FUSE_SET_ATTR_MODE, known.value))
     co_return error;
-  call->mount->ForgetStatus(changed);
+  call->mount->ForgetStatus(node);
   call->Tell(ChangeAction::kDataChanged, *handle);
   co_return 0;
 }
@@ -182,20 +178,23 @@ Task<int> SetStatus(CallPtr call, uint64_t node, struct stat asked, int what, Ha
   // The change goes through an open file.
   const bool is_own = handle == nullptr;
   if (is_own) {
-    if (IsWriting(what)) call->needed = Right::kWrite;
     uint32_t access = (what & FUSE_SET_ATTR_SIZE) ? uint32_t{Access::kReadWrite} : uint32_t{Access::kRead};
     Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, access);
     if (opened.error != 0) co_return opened.error;
     handle = opened.value;
   }
-  const uint64_t changed = NodeOf(*call, node, *handle);
-  const int error = co_await ChangeStatus(call, changed, handle, asked, what);
+  const int error = co_await ChangeStatus(call, node, handle, asked, what);
   if (is_own) co_await Close(handle);
   if (error != 0) co_return error;
-  if (changed != node) call->mount->ForgetStatus(changed);
   call->Tell(ChangeAction::kDataChanged, *handle);
   call->mount->told_times.TellNext(node, what & FUSE_SET_ATTR_SIZE);
-  co_return co_await ReplyStatus(call, node);
+  const int answered = co_await ReplyStatus(call, node);
+  if (answered != -ESTALE) co_return answered;
+  // Replaced just now. The kernel would come again, and do the same to the new file.
+  KernelInformation last = LastOf(*handle->file).value;
+  AddKnownOwner(call->mount, *volume, node, &last);
+  Reply(call, *volume, node, last, true);
+  co_return 0;
 }
 
 // A descriptor gives away what chown() and chmod() do, and the kernel has checked no more than the right to write.
@@ -229,9 +228,8 @@ Task<int> SetDescriptor(CallPtr call, uint64_t node, Buffer descriptor) {
   const Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, Access::kRead);
   if (opened.error != 0) co_return opened.error;
   const HandlePtr& handle = opened.value;
-  const uint64_t changed = NodeOf(*call, node, *handle);
-  const int error = co_await ChangeDescriptor(call, changed, handle, std::move(descriptor));
-  call->mount->ForgetStatus(changed);
+  const int error = co_await ChangeDescriptor(call, node, handle, std::move(descriptor));
+  call->mount->ForgetStatus(node);
   call->Tell(ChangeAction::kDataChanged, *handle);
   co_await Close(handle);
   co_return error;

@@ -5,13 +5,10 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <fstream>
-#include <iterator>
 #include <optional>
-#include <sstream>
 #include <string_view>
 
 #include "platform/errors.h"
@@ -52,11 +49,6 @@ bool IsDying(uint32_t thread) {
   if (const auto pending = StatusOf(thread, "SigPnd")) return std::stoull(*pending, nullptr, 16) & kKill;
   // Those of other users may be hidden, and those of other containers have no number here: they live.
   return syscall(SYS_tkill, static_cast<pid_t>(thread), 0) != 0 && errno == ESRCH;
-}
-
-bool IsInGroup(uint32_t thread, uint32_t group) {
-  std::istringstream groups(StatusOf(thread, "Groups").value_or(""));
-  return std::find(std::istream_iterator<uint32_t>(groups), {}, group) != std::istream_iterator<uint32_t>();
 }
 
 uint32_t ProcessOfThread(uint32_t thread) {

@@ -8,7 +8,6 @@ namespace tarn::platform::driver {
 
 [[nodiscard]] int ProgramOf(uint32_t process, std::u16string* path);  // kInvalidParameter when it has ended
 uint32_t ProcessOfThread(uint32_t thread);                            // 0 when there is none
-bool IsInGroup(uint32_t thread, uint32_t group);                      // besides its own
 bool IsDying(uint32_t thread);                                        // killed, or gone already
 
 }  // namespace tarn::platform::driver

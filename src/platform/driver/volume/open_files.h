@@ -126,7 +126,6 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   std::atomic<bool> is_kept{false};     // by a program, until that closes it
   std::atomic<bool> only_reads{false};  // … whatever it was opened for
   std::atomic<bool> is_closed{true};    // also before it is open
-  bool is_successor = false;            // see NodePath: the kernel takes it for another file
   bool was_closed_early = false;
   Turn listing;  // one directory request at a time
 

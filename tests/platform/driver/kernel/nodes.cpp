@@ -4,21 +4,6 @@
 
 using namespace tarn::platform::driver;
 
-TEST_CASE("a replaced file's node leads to the new one, unless that is of another type") {
-  constexpr uint64_t kRoot = KernelNodes::kRoot;
-  for (uint32_t type : {uint32_t{S_IFREG}, uint32_t{S_IFLNK}}) {
-    CAPTURE(type);
-    KernelNodes nodes;
-    std::u16string path;
-    const uint64_t old_node = nodes.Remember(kRoot, u"a", 0, false, S_IFREG);
-    nodes.Remember(kRoot, u"b", 0, false, type);
-    nodes.Rename(kRoot, u"b", kRoot, u"a");
-    CHECK(nodes.FindSuccessor(old_node, &path) == (type == S_IFREG));
-    CHECK((nodes.Remember(kRoot, u"a", 0, false, S_IFIFO) == nodes.FindNode(u"\\a")));
-    CHECK_FALSE(nodes.FindSuccessor(old_node, &path));
-  }
-}
-
 TEST_CASE("a file is found by its other name when the folder of the first one is gone") {
   constexpr uint64_t kRoot = KernelNodes::kRoot;
   KernelNodes nodes;
