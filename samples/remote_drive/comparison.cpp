@@ -115,7 +115,7 @@ bool Comparison::CompareUsed(const std::stop_token& end) {
   }
   const bool is_there = remote_.IsThere() && CompareFolders(folders, &below, end);
   const std::lock_guard lock(mutex_);
-  asked_ = 0;
+  looked_at_.clear();
   for (UsedFolder& used : used_)
     used.is_compared = is_there && (used.is_compared || std::ranges::count(folders, used.path) > 0);
   return is_there;
@@ -257,20 +257,14 @@ bool Comparison::Use(const std::string& folder) {
 }
 
 // Who reads through all folders mustn't wait for each.
-bool Comparison::HasOther(const std::string& path) {
-  constexpr int kMostAtOnce = 16;
-  const bool is_compared = Use(FolderOf(path));
+void Comparison::LookBeforeOpen(const std::string& path) {
+  constexpr size_t kMostAtOnce = 16;
+  if (Use(FolderOf(path)) || !remote_.IsThere()) return;
   {
     const std::lock_guard lock(mutex_);
-    if (opened_anew_.erase(path) > 0 || is_compared || asked_ == kMostAtOnce) return false;
-    ++asked_;
+    if (looked_at_.size() == kMostAtOnce || !looked_at_.insert(path).second) return;
   }
-  struct stat before, after;
-  if (!remote_.IsThere() || files_.Look(path, &before) != 0 || Look(path) != 0) return false;
-  if (files_.Look(path, &after) == 0 && VersionOf(before) == VersionOf(after)) return false;
-  const std::lock_guard lock(mutex_);
-  opened_anew_.insert(path);
-  return true;
+  (void)Look(path);
 }
 
 int Comparison::Undisturbed(const std::string& path, const std::function<int(bool is_in_use)>& settle) {

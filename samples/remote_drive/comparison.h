@@ -46,9 +46,7 @@ class Comparison {
   int Look(const std::string& path);
   // For each folder that a program uses: false if it may have changed on a large remote since it was compared.
   bool Use(const std::string& folder);
-  // Before a program opens a file in such a folder: looks at it, and tells whether it is another one since. The program has to open it
-  // anew then, which is let in.
-  bool HasOther(const std::string& path);
+  void LookBeforeOpen(const std::string& path);  // at a file in such a folder
 
   // Whether what this path lies in was compared since the last end. Before that the remote may lack what was changed until then.
   bool HasCompared(const std::string& path);
@@ -104,8 +102,7 @@ class Comparison {
     std::string path;
     bool is_compared;  // since
   };
-  std::vector<UsedFolder> used_;  // the last ones, if it is large
-  int asked_ = 0;                 // for programs, since these were compared
-  std::set<std::string> opened_anew_;
+  std::vector<UsedFolder> used_;     // the last ones, if it is large
+  std::set<std::string> looked_at_;  // files, since these were compared
   std::jthread thread_;
 };

@@ -97,8 +97,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       news_.Note(path, News::kIsNew);  // at once, or it may pass for deleted there while the cache is busy
       return Open(path, true, event.Int64(FUSE_Create_FileHandle));
     case FUSE_Event_Open:
-      // Then the system asks what the file is like, and opens it once more.
-      if (comparison_.HasOther(path)) return -ESTALE;
+      comparison_.LookBeforeOpen(path);
       if (int error = AnswerHere(event_id, event)) return error;
       return Open(path, false, event.Int64(FUSE_Open_FileHandle));
     case FUSE_Event_Release: {

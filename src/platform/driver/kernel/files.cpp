@@ -39,7 +39,8 @@ static void NoteRead(KernelMount& mount, uint64_t node, const OpenHandle& handle
 static bool HasToReadAnew(KernelNodes& nodes, uint64_t node, OpenHandle* opened, const fuse_file_info& info) {
   opened->only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
   OpenFile& file = *opened->file;
-  if (!opened->volume->ChangesUntold() || file.HasOtherWriters(*opened)) return false;
+  if (file.HasOtherWriters(*opened)) return false;
+  if (!opened->volume->ChangesUntold()) return file.is_stale;  // the application may just have told
   const FileInformation known = file.Last();
   return nodes.IsDataDoubtful(node, known.last_write_time, known.change_time);
 }
@@ -203,7 +204,8 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   const bool may_have_more =
       opened.value->file->size == 0 && opened.value->volume->media.Has(Feature::kReadPastEnd);
   if (!is_folder && only_reads && may_have_more) info.direct_io = true;
-  if (opened.value->routed_file) call->mount->ForgetStatus(node);
+  const bool is_told_of = !opened.value->volume->ChangesUntold() && opened.value->file->is_stale;
+  if (opened.value->routed_file || is_told_of) call->mount->ForgetStatus(node);
   fuse_req_t request = call->Take();
   if (request != nullptr && fuse_reply_open(request, &info) == 0) co_return 0;
   call->mount->TakeBack(file);
