@@ -3,6 +3,7 @@
 
 #include <doctest/doctest.h>
 
+#include <fstream>
 #include <map>
 #include <optional>
 #include <string>
@@ -877,8 +878,15 @@ TEST_CASE("a client's locks are the same by all its connections, and when they e
 TEST_CASE("after a restart clients get back what they had locked before others lock anything") {
   platform::TempFolder folder;
   const std::string record = folder.Host("locks");
-  bool is_shut_down = false, is_lost = false, is_taken_beside = false;
+  bool is_shut_down = false, is_lost = false, is_taken_beside = false, is_idle = false,
+       is_another_away = false;
   SUBCASE("they come in time") {}
+  SUBCASE("they do nothing else then") {
+    is_idle = true;
+  }
+  SUBCASE("one doesn't come") {
+    is_another_away = true;
+  }
   SUBCASE("the server had ended all connections before") {
     is_shut_down = true;
   }
@@ -898,6 +906,7 @@ TEST_CASE("after a restart clients get back what they had locked before others l
     if (is_shut_down || is_lost) before.service.state.Lose(before.service.state.Find(kClientId));
     before.service.EndLost();
   }
+  if (is_another_away) std::ofstream(record, std::ios::app) << "another\n";
   Server server;
   server.service.lock_holders.Start(record);
   if (is_taken_beside) server.application.answers["Lock /file"] = 10010;
@@ -914,14 +923,17 @@ TEST_CASE("after a restart clients get back what they had locked before others l
   again.nfs_argop4_u.oplock.reclaim = 1;
   CHECK(client.Run({again}) == Statuses{is_lost || is_taken_beside ? 10033u : 0u});
   if (is_lost || is_taken_beside) return;
-  CHECK(other.Run({TestLock("l", 0, 1)}) == Statuses{10013});
   const stateid4 held = client.Result().nfs_resop4_u.oplock.LOCK4res_u.resok4.lock_stateid;
-  CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0});
-  CHECK(client.Run({Lock(held, false, 0, 1)}) == Statuses{10013});
+  CHECK(client.Run({TestLock("l", 0, 1)}) == Statuses{10013});
   server.clock.Advance(20'000);  // in which the server was busy, and could hear nobody
   server.service.ExpireClients();
   CHECK(other.Run({lock}) == Statuses{10013});
-  for (int i = 0; i < 10; ++i) server.service.ExpireClients();  // all have what they had
+  for (int i = 0; is_idle && i < 10; ++i) server.service.ExpireClients();
+  if (!is_idle) CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0});
+  if (is_another_away) {
+    CHECK(client.Run({Lock(held, false, 0, 1)}) == Statuses{10013});
+    server.clock.Advance(NfsState::kLeaseMillis);
+  }
   CHECK(other.Run({lock}) == Statuses{0});
   CHECK(client.Run({again}) == Statuses{10033});
   server.clock.Advance(NfsState::kLeaseMillis);

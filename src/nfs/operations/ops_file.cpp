@@ -185,7 +185,9 @@ uint32_t OpenAgain(Nfs4CompoundContext& context, OpenArgs args) {
 
 uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   if (args.claim == OpenArgs::kPrevious) return OpenAgain(context, args);
-  return args.claim == OpenArgs::kNull ? OpenByName(context, args, nullptr) : uint32_t{Status::kNotSupported};
+  if (args.claim != OpenArgs::kNull) return Status::kNotSupported;
+  context.service.lock_holders.NoteNew(context.service.state.Find(args.owner.client_id));
+  return OpenByName(context, args, nullptr);
 }
 
 uint32_t onOpenDowngrade(Nfs4CompoundContext& context, const OpenDowngradeArgs& args) {

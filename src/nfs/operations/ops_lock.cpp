@@ -76,8 +76,9 @@ uint32_t onLock(Nfs4CompoundContext& context, const LockArgs& args) {
   const FilePtr file = context.current;
   if (!locks->MayLock(file)) return Status::kResource;
   const NfsState::ClientPtr client = context.Client();
-  const bool is_grace = context.service.IsGrace();
   LockHolders& holders = context.service.lock_holders;
+  if (!args.reclaim) holders.NoteNew(client);
+  const bool is_grace = context.service.IsGrace();
   if (args.reclaim && (client == nullptr || !holders.HadLocks(*client))) return Status::kNoGrace;
   if (args.reclaim) holders.NoteReturn(client);
   // A lock ends with its open. One that comes late by another connection, when that has ended, would stay for ever.

@@ -16,22 +16,29 @@ void LockHolders::Start(const std::string& file) {
   if (!folder_.empty()) return Save();  // it has gone on
   folder_ = file.substr(0, file.rfind('/') + 1);
   std::ifstream left(file_);
-  for (std::string line; std::getline(left, line);) former_.emplace(line, nullptr);
+  for (std::string line; std::getline(left, line);) former_[line] = {};
 }
 
 void LockHolders::NoteReturn(const NfsState::ClientPtr& client) {
   const auto found = former_.find(KeyOf(*client));
   if (found == former_.end()) return;
-  found->second = client;
+  found->second = {client, false};
   quiet_seconds_ = 0;
 }
 
-// It asks for one after the other, and doesn't say which is the last. The network may hold it up in between.
+void LockHolders::NoteNew(const NfsState::ClientPtr& client) {
+  if (former_.empty() || client == nullptr) return;
+  const auto found = former_.find(KeyOf(*client));
+  if (found != former_.end()) found->second.has_all = true;
+}
+
+// One that only waits doesn't say that it has all. The network may hold it up between two of them.
 bool LockHolders::HasEachReturned() const {
   constexpr int kEnough = 10;
-  return quiet_seconds_ >= kEnough && std::ranges::all_of(former_, [](const auto& former) {
-           return former.second != nullptr && former.second->IsConnected();
-         });
+  return std::ranges::all_of(former_, [&](const auto& former) {
+    const auto& [client, has_all] = former.second;
+    return has_all || (quiet_seconds_ >= kEnough && client != nullptr && client->IsConnected());
+  });
 }
 
 void LockHolders::EndFormer() {
@@ -88,7 +95,7 @@ void LockHolders::Save() const {
 
 bool LockHolders::Write(const std::string& file) const {
   std::string text;
-  for (const auto& [line, client] : former_)
+  for (const auto& [line, former] : former_)
     if (!holders_.contains(line)) text += line + "\n";
   for (const auto& [line, client] : holders_) text += line + "\n";
   const int opened = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);

@@ -27,6 +27,7 @@ class LockHolders {
   bool HasFormer() const { return !former_.empty(); }
   bool HadLocks(const NfsClient& client) const { return former_.contains(KeyOf(client)); }
   void NoteReturn(const NfsState::ClientPtr& client);  // and each time that it asks for something back
+  void NoteNew(const NfsState::ClientPtr& client);     // it opens or locks something else: it has all back
   void PassSecond() { ++quiet_seconds_; }              // in which the server has answered calls
   bool HasEachReturned() const;                        // and asks for nothing any more
   void EndFormer();
@@ -41,7 +42,11 @@ class LockHolders {
   bool Write(const std::string& file) const;
 
   std::string file_, folder_;
-  std::map<std::string, NfsState::ClientPtr> former_;  // null: hasn't returned
+  struct Former {
+    NfsState::ClientPtr client;  // null: hasn't returned
+    bool has_all = false;
+  };
+  std::map<std::string, Former> former_;
   std::map<std::string, NfsState::ClientPtr> holders_;
   int quiet_seconds_ = 0;  // since one has asked for something
 };
