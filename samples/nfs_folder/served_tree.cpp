@@ -282,11 +282,14 @@ int ServedTree::Change(const std::string& path, Use use) {
 }
 
 int ServedTree::ChangeMode(const std::string& path, mode_t mode) {
+  constexpr mode_t kUnseen =
+      S_ISGID | S_ISVTX;  // clients see only the permissions; a team's folder stays one
   return Change(path, [=](int file) {
     struct stat status;
     if (fstat(file, &status) != 0) return -1;
-    const bool has_one = !S_ISLNK(status.st_mode);
-    return has_one ? chmod(("/proc/self/fd/" + std::to_string(file)).c_str(), mode) : 0;
+    if (S_ISLNK(status.st_mode)) return 0;
+    const mode_t kept = S_ISDIR(status.st_mode) ? status.st_mode & kUnseen : 0;
+    return chmod(("/proc/self/fd/" + std::to_string(file)).c_str(), mode | kept);
   });
 }
 

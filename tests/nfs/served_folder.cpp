@@ -160,6 +160,14 @@ TEST_CASE("libnfs' tools list a folder and copy its files, which its functions w
   CHECK(fs::status(folder.path / "dir" / "up").permissions() == static_cast<fs::perms>(0640));
 }
 
+TEST_CASE("a team's folder stays one when a client changes its permissions") {
+  Folder folder;
+  ServedTree tree(folder.path.c_str());
+  fs::permissions(folder.path / "dir", static_cast<fs::perms>(03775));
+  REQUIRE(Answer(tree, NFS_Event_Chmod, {0, AddressOf("/dir"), 0, 0750, 0}) == 0);
+  CHECK(fs::status(folder.path / "dir").permissions() == static_cast<fs::perms>(03750));
+}
+
 TEST_CASE("a name that isn't UTF-8 hides no other") {
   Folder folder;
   for (int i = 0; i < 20; ++i) std::ofstream(folder.path / "dir" / std::to_string(i));
