@@ -9,6 +9,8 @@
 #include <cerrno>
 #include <charconv>
 #include <climits>
+#include <cstdlib>
+#include <ctime>
 
 namespace {
 
@@ -159,12 +161,8 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
                 [](int folder, const char* name) { return unlinkat(folder, name, 0); });
     case NFS_Event_Unlock:
       return Unlock(event);
-    case NFS_Event_UTime: {
-      const timespec times[] = {SystemTime(event.Int64(NFS_UTime_ATime)),
-                                SystemTime(event.Int64(NFS_UTime_MTime))};
-      return Change(event.Text(NFS_UTime_Path),
-                    [&](int file) { return utimensat(file, "", times, AT_EMPTY_PATH); });
-    }
+    case NFS_Event_UTime:
+      return ChangeTimes(event);
     case NFS_Event_Write:
       return WithFile(event, NFS_Write_FileContext, O_WRONLY, [&](int file) { return Write(event, file); });
     default:
@@ -298,6 +296,19 @@ int ServedTree::ChangeOwner(const std::string& path, const char* user, const cha
   if (uid == -2 || gid == -2) return EINVAL;
   return Change(path, [=](int file) {
     return fchownat(file, "", static_cast<uid_t>(uid), static_cast<gid_t>(gid), AT_EMPTY_PATH);
+  });
+}
+
+// Who may write a file may say that it was used now, though only its owner may name another time.
+int ServedTree::ChangeTimes(const Event& event) {
+  const timespec times[] = {SystemTime(event.Int64(NFS_UTime_ATime)),
+                            SystemTime(event.Int64(NFS_UTime_MTime))};
+  const bool is_now = std::ranges::all_of(times, [now = std::time(nullptr)](const timespec& time) {
+    return time.tv_nsec == UTIME_OMIT || std::abs(now - time.tv_sec) <= 1;
+  });
+  return Change(event.Text(NFS_UTime_Path), [&](int file) {
+    const int result = utimensat(file, "", times, AT_EMPTY_PATH);
+    return result != 0 && errno == EPERM && is_now ? utimensat(file, "", nullptr, AT_EMPTY_PATH) : result;
   });
 }
 

@@ -168,6 +168,25 @@ TEST_CASE("a team's folder stays one when a client changes its permissions") {
   CHECK(fs::status(folder.path / "dir").permissions() == static_cast<fs::perms>(03750));
 }
 
+TEST_CASE("who may write a file may say that it was used now, though it isn't his") {
+  constexpr uid_t kNobody = 65534;
+  constexpr int64_t kUnixEpoch = 116'444'736'000'000'000, kTicks = 10'000'000;
+  Folder folder;
+  std::ofstream(folder.path / "dir" / "file");
+  fs::permissions(folder.path / "dir" / "file", static_cast<fs::perms>(0666));
+  ServedTree tree(folder.path.c_str());
+  if (seteuid(kNobody) != 0) return;  // that takes root
+  const auto touch = [&](int64_t time) {
+    const int64_t ticks = kUnixEpoch + time * kTicks;
+    return Answer(tree, NFS_Event_UTime,
+                  {0, AddressOf("/dir/file"), 0, AddressOf(&ticks), AddressOf(&ticks), 0});
+  };
+  const int now = touch(std::time(nullptr)), earlier = touch(1000);
+  REQUIRE(seteuid(0) == 0);
+  CHECK(now == 0);
+  CHECK(earlier == NFS_Status_NotPermitted);
+}
+
 TEST_CASE("a name that isn't UTF-8 hides no other") {
   Folder folder;
   for (int i = 0; i < 20; ++i) std::ofstream(folder.path / "dir" / std::to_string(i));
