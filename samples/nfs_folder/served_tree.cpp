@@ -103,8 +103,33 @@ void ServedTree::Handle(int32_t event_id, Event event) {
     case NFS_Event_Log:
       return;
     default:
-      event.Answer(StatusOf(Answer(event_id, event)));
+      const int error = Answer(event_id, event);
+      event.Answer(StatusOf(error != 0 ? error : KeepNames(event_id, event)));
   }
+}
+
+// A client that syncs a folder asks the server for nothing: names have to outlive a power cut once it hears of them. New files get
+// theirs with their data's Commit.
+int ServedTree::KeepNames(int32_t event_id, const Event& event) {
+  constexpr struct {
+    int32_t event, path, other_path;
+  } kChanging[] = {
+      {NFS_Event_CreateLink, NFS_CreateLink_Path, NFS_CreateLink_Path},
+      {NFS_Event_MkDir, NFS_MkDir_Path, NFS_MkDir_Path},
+      {NFS_Event_Rename, NFS_Rename_NewPath, NFS_Rename_OldPath},
+      {NFS_Event_RmDir, NFS_RmDir_Path, NFS_RmDir_Path},
+      {NFS_Event_Unlink, NFS_Unlink_Path, NFS_Unlink_Path},
+  };
+  const auto changing = std::ranges::find(kChanging, event_id, [](const auto& row) { return row.event; });
+  if (changing == std::end(kChanging)) return 0;
+  std::string last;
+  for (const int slot : {changing->path, changing->other_path}) {
+    const std::string path = event.Text(slot), folder = path.substr(0, std::max<size_t>(path.rfind('/'), 1));
+    const Descriptor opened(folder != last ? files_.Open(folder, O_RDONLY | O_DIRECTORY).Release() : -1);
+    if (opened.IsOpen() && fsync(opened.Get()) != 0 && errno == EIO) return EIO;
+    last = folder;
+  }
+  return 0;
 }
 
 int ServedTree::Answer(int32_t event_id, Event& event) {

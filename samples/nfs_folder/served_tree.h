@@ -40,6 +40,7 @@ class ServedTree {
 
   // Each returns 0, an errno or an NFS status.
   int Answer(int32_t event_id, Event& event);
+  int KeepNames(int32_t event_id, const Event& event);
   int Open(Event& event);
   int Close(Event& event);
   int Read(Event& event, int file);
