@@ -26,7 +26,7 @@ constexpr int64_t kMiB = 1 << 20;
 constexpr char kContainer[] = "data", kReserve[] = "/reserve", kMachine[] = "/machine";
 constexpr int64_t kReserveSize = 4 * kMiB;
 constexpr int32_t kKnownTag = 1, kReplacedTag = 2;
-constexpr char kUntold[] = "user.untold", kChangeTime[] = "user.changed";
+constexpr char kChangeTime[] = "user.changed";
 using FileName = std::array<char, 256>;
 
 // What made it as quick as working beside the remote; the header's chapter "A drive on a remote" says why.
@@ -294,7 +294,8 @@ int64_t LocalFiles::ReadNote(const std::string& path, const char* name) const {
   int64_t value = 0;
   const Descriptor file = names_.Open(path, O_PATH);
   const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  return getxattr(opened.c_str(), name, &value, sizeof value) == sizeof value ? value : 0;
+  const ssize_t size = getxattr(opened.c_str(), name, &value, sizeof value);
+  return size == sizeof value ? value : size == 0;  // older caches have some without a value
 }
 
 void LocalFiles::WriteNote(const std::string& path, const char* name, int64_t value) {
@@ -363,24 +364,6 @@ int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {
 std::string LocalFiles::ReplacedName(const std::string& path) {
   FileName bytes = {};
   return cache_.GetTag(IdOf(path), kReplacedTag, bytes.data(), bytes.size()) ? bytes.data() : "";
-}
-
-void LocalFiles::NoteUntold(const std::string& folder, bool is_untold) {
-  const Descriptor opened = names_.Open(folder, O_RDONLY | O_DIRECTORY);
-  struct stat status;
-  if (!opened.IsOpen() || fstat(opened.Get(), &status) != 0) return;
-  const auto note = [&] {
-    return is_untold ? fsetxattr(opened.Get(), kUntold, "", 0, 0) : fremovexattr(opened.Get(), kUntold);
-  };
-  if (note() == 0 || errno != EACCES) return;
-  fchmod(opened.Get(), status.st_mode | S_IWUSR);
-  (void)note();
-  fchmod(opened.Get(), status.st_mode);
-}
-
-bool LocalFiles::IsUntold(const std::string& folder) const {
-  const Descriptor opened = names_.Open(folder, O_RDONLY | O_DIRECTORY);
-  return opened.IsOpen() && fgetxattr(opened.Get(), kUntold, nullptr, 0) >= 0;
 }
 
 // What comes from the remote

@@ -87,8 +87,8 @@ class LocalFiles {
   std::string ReplacedName(const std::string& path);
 
   // Whether the remote has yet to hear of a folder's permissions and times: nothing else tells after a kill.
-  void NoteUntold(const std::string& folder, bool is_untold);
-  bool IsUntold(const std::string& folder) const;
+  void NoteUntold(const std::string& folder, bool is_untold) { WriteNote(folder, kUntold, is_untold); }
+  bool IsUntold(const std::string& folder) const { return ReadNote(folder, kUntold) != 0; }
 
   // Whether the remote refuses what is changed in a folder: it would never arrive.
   void NoteReadOnly(const std::string& folder, bool is_read_only) {
@@ -149,7 +149,7 @@ class LocalFiles {
  private:
   static constexpr char kPermissions[] = "user.permissions";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
-  static constexpr char kUnseen[] = "user.unseen";
+  static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold";
   static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   void MendNotes();
