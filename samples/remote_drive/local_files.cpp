@@ -190,7 +190,9 @@ bool LocalFiles::IsHalfWritten(const std::string& path) const {
   constexpr int64_t kRest = 20;  // seconds; a little later the cache sends it
   const Descriptor file = names_.Open(path, O_RDONLY);
   struct stat status;
-  return file.IsOpen() && flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && fstat(file.Get(), &status) == 0 &&
+  const bool is_locked =
+      flock(file.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;  // not each disk can
+  return is_locked && fstat(file.Get(), &status) == 0 &&
          std::abs(std::time(nullptr) - status.st_mtim.tv_sec) < kRest;
 }
 
