@@ -14,6 +14,7 @@
 #include <fstream>
 #include <iterator>
 #include <random>
+#include <set>
 #include <span>
 
 #include "access_list.h"
@@ -42,7 +43,7 @@ std::string Digits(size_t number, int count) {
   return text + sizeof text - 1 - count;
 }
 
-// Others see that one is on its way, whose it is, and whether that one still runs.
+// Others see that one is on its way, and whose it is.
 std::string StartOfNames(const std::string& place) {
   std::ifstream file("/etc/machine-id");
   const std::string machine(std::istreambuf_iterator<char>(file), {});
@@ -50,14 +51,38 @@ std::string StartOfNames(const std::string& place) {
   const std::string path = std::filesystem::absolute(place, ignored);
   return kArriving + Digits(std::hash<std::string>()(machine + path), 8);
 }
-std::string OfThisRun(const std::string& start) {
-  static const size_t run = std::random_device()();
-  return start + Digits(run, 4);
-}
-std::string NewName(const std::string& start) {
-  static std::atomic<size_t> count = 0;
-  return OfThisRun(start) + Digits(++count, 4);
-}
+
+// What a file has on its way. Others with such a start were left by a kill, or while the folder couldn't be reached.
+class OwnName {
+ public:
+  explicit OwnName(const std::string& start) : text_(NewName(start)) {
+    const std::lock_guard lock(mutex_);
+    used_.insert(text_);
+  }
+  ~OwnName() {
+    const std::lock_guard lock(mutex_);
+    used_.erase(text_);
+  }
+  OwnName(const OwnName&) = delete;
+  OwnName& operator=(const OwnName&) = delete;
+
+  const std::string& Text() const { return text_; }
+  static bool IsUsed(const std::string& name) {
+    const std::lock_guard lock(mutex_);
+    return used_.contains(name);
+  }
+
+ private:
+  static std::string NewName(const std::string& start) {
+    static const size_t run = std::random_device()();
+    static std::atomic<size_t> count = 0;
+    return start + Digits(run, 4) + Digits(++count, 4);
+  }
+
+  static inline std::mutex mutex_;  // guards the set
+  static inline std::set<std::string> used_;
+  const std::string text_;
+};
 
 // Some file systems can't refuse by themselves.
 int RenameToFreeName(const Name& from, const Name& to) {
@@ -131,19 +156,19 @@ bool MayBeOther(int folder, const struct stat& there, int64_t changed) {
 class WholeFiles::Arriving {
  public:
   Arriving(const Beneath& folder, const std::string& path, const std::string& start)
-      : target_(folder.Find(path)), name_(NewName(start)) {
+      : target_(folder.Find(path)), name_(start) {
     if (!target_.folder.IsOpen()) {
       folder.MakeFoldersTo(path);
       target_ = folder.Find(path);
     }
     constexpr mode_t kPrivate = 0600;  // until it is complete
     file_ = Descriptor(target_.With([&](int at, const char*) {
-      return openat(at, name_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kPrivate);
+      return openat(at, name_.Text().c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, kPrivate);
     }));
     error_ = file_.IsOpen() ? 0 : errno;
   }
   ~Arriving() {
-    if (file_.IsOpen() && !name_.empty()) unlinkat(target_.folder.Get(), name_.c_str(), 0);
+    if (file_.IsOpen() && !is_in_place_) unlinkat(target_.folder.Get(), name_.Text().c_str(), 0);
   }
   Arriving(const Arriving&) = delete;
   Arriving& operator=(const Arriving&) = delete;
@@ -154,7 +179,8 @@ class WholeFiles::Arriving {
 
  private:
   Place target_;
-  std::string name_;  // until it is in place
+  const OwnName name_;
+  bool is_in_place_ = false;
   Descriptor file_;
   int error_ = 0;
 };
@@ -206,8 +232,8 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
 
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
-  if (int error = RenameKnown(folder, name_, target_, known)) return error;
-  name_.clear();
+  if (int error = RenameKnown(folder, name_.Text(), target_, known)) return error;
+  is_in_place_ = true;
   struct stat now;
   if (changed != nullptr) *changed = GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;
   const Descriptor opened(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -263,10 +289,10 @@ bool WholeFiles::IsArriving(const Descriptor& folder, const std::string& name) c
   constexpr time_t kDay = 24 * 60 * 60;
   if (!IsArrivingName(name)) return false;
   struct stat status;
-  const bool is_own = name.starts_with(start_), is_running = name.starts_with(OfThisRun(start_));
+  const bool is_own = name.starts_with(start_);
   const bool is_old = !is_own && fstatat(folder.Get(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) == 0 &&
                       std::max(status.st_mtim.tv_sec, status.st_ctim.tv_sec) + kDay < std::time(nullptr);
-  if (is_old || (is_own && !is_running)) unlinkat(folder.Get(), name.c_str(), 0);
+  if (is_old || (is_own && !OwnName::IsUsed(name))) unlinkat(folder.Get(), name.c_str(), 0);
   return true;
 }
 

@@ -75,7 +75,7 @@ class WholeFiles {
   // What is on its way at or below the path goes, as with this object.
   void GiveUp(const std::string& path);
 
-  // Who lists a folder leaves out what is arriving. It deletes what a kill has left of that.
+  // Who lists a folder leaves out what is arriving. It deletes what was left of that by a kill, or while the folder couldn't be reached.
   bool IsArriving(const Descriptor& folder, const std::string& name) const;
   void DeleteLeftovers(const std::string& folder) const;  // for who never lists it
 

@@ -142,3 +142,20 @@ TEST_CASE("what others save under a name stays, whenever they do while a file ge
     CHECK(fs::file_size(folder / "letter") == 3);
   }
 }
+
+TEST_CASE("what is given up while the remote fails goes from there later") {
+  FailingFolder remote;
+  if (!remote.Mount()) return;
+  const Beneath files(remote.at.c_str());
+  WholeFiles whole_files(files);
+  const auto count = [&] { return std::distance(fs::directory_iterator(remote.source), {}); };
+  REQUIRE(whole_files.Send("/film", 0, "half", 4) == 0);
+  whole_files.DeleteLeftovers("/");
+  CHECK(count() == 1);
+  remote.failing_event = FUSE_Event_Unlink;
+  whole_files.GiveUp("/film");
+  remote.failing_event = FailingFolder::kNone;
+  CHECK(count() == 1);
+  whole_files.DeleteLeftovers("/");
+  CHECK(count() == 0);
+}
