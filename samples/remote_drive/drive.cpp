@@ -407,6 +407,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     move.End(error == 0);
     if (late) files_.NoteLate(error == 0 ? LocalFiles::LateId{late->id, to, from} : *late);
     if (error != 0) return error;
+    for (const std::string& path : {from, to}) remote_.GiveUp(path);  // the cache sends it anew
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
     former_names_.Note(to, is_there ? from : "");

@@ -159,7 +159,6 @@ int Remote::MakeFolder(const std::string& path) const {
 
 int Remote::Remove(const std::string& path, const KnownVersions& known) {
   if (int error = Ask()) return error;
-  whole_files_.GiveUp(path);
   struct stat status;
   if (files_.GetStatusNow(path, &status) != 0) return UnlessMissing(-1);
   const bool is_folder = S_ISDIR(status.st_mode);
@@ -175,7 +174,6 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
 int Remote::Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
                    const KnownVersions* moved, int64_t* changed) {
   if (int error = Ask()) return error;
-  whole_files_.GiveUp(from);
   // Others may rename the folder meanwhile, and make another one.
   const Place source = files_.Find(from);
   struct stat status;

@@ -256,18 +256,18 @@ int WholeFiles::Send(const std::string& path, int64_t position, const char* byte
     arriving_[path] = std::move(file);
   }
   const auto file = Find(path);
-  return file == nullptr ? EINVAL : file->Write(position, bytes, count);
+  return file == nullptr ? ESTALE : file->Write(position, bytes, count);
 }
 
 int WholeFiles::Complete(const std::string& path, const struct stat& status, KnownVersions* known,
                          bool keeps_permissions) {
   const auto file = Find(path);
-  return file == nullptr ? EINVAL : file->Complete(status, known, keeps_permissions);
+  return file == nullptr ? ESTALE : file->Complete(status, known, keeps_permissions);
 }
 
 int WholeFiles::Replace(const std::string& path, const KnownVersions& known, int64_t* changed) {
   const auto file = Find(path);
-  const int error = file == nullptr ? EINVAL : file->Replace(known, changed);
+  const int error = file == nullptr ? ESTALE : file->Replace(known, changed);
   GiveUp(path);
   return error;
 }

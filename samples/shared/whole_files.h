@@ -64,7 +64,7 @@ class WholeFiles {
   // `place` tells one sender on this machine from the next, also after a kill.
   explicit WholeFiles(const Beneath& folder, const std::string& place = "");
 
-  // Position 0 begins anew.
+  // Position 0 begins anew. ESTALE for the rest of one that was given up, as for the next two.
   int Send(const std::string& path, int64_t position, const char* bytes, int64_t count);
   // Gives it the permissions and times of `status`, with the attributes of the one that it will replace (attributes.h), and has it on
   // the disk. With `keeps_permissions` those of that one count, too.
