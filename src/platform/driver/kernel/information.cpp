@@ -39,7 +39,7 @@ struct stat StatusOf(KernelMount& mount, Volume& volume, uint64_t node,
                      const KernelInformation& information) {
   constexpr uint64_t kOwnNumber = uint64_t{1} << 63, kBlock = 512;
   struct stat status = {};
-  bool has_id = volume.media.Has(Feature::kFileIds) && information.id != 0;
+  bool has_id = volume.media.Has(Feature::kFileIds) && information.id != 0 && !mount.nodes.SharesId(node);
   status.st_ino = has_id ? information.id : node | kOwnNumber;
   status.st_mode = ModeOf(information);
   status.st_nlink = CountNames(volume, information);

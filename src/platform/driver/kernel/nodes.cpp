@@ -40,7 +40,8 @@ uint64_t KernelNodes::Remember(uint64_t folder, std::u16string_view name, uint64
   }
   Node& remembered = nodes_[node];
   if (id != 0 && remembered.id == 0) {
-    ids_[id] = node;
+    const auto other = nodes_.find(std::exchange(ids_[id], node));
+    remembered.shares_id = other != nodes_.end() && other->first != node && other->second.places.empty();
     remembered.id = id;
   }
   remembered.type = type;
@@ -198,6 +199,12 @@ uint64_t KernelNodes::FindFile(uint64_t id) {
   std::lock_guard lock(mutex_);
   auto found = ids_.find(id);
   return found == ids_.end() ? 0 : found->second;
+}
+
+bool KernelNodes::SharesId(uint64_t node) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  return found != nodes_.end() && found->second.shares_id;
 }
 
 bool KernelNodes::IsFolder(uint64_t node) {

@@ -53,6 +53,9 @@ class KernelNodes {
   uint32_t renames() const { return renames_; }        // paths are as they were while it stays
   uint64_t FindNode(std::u16string_view path);         // 0 when the kernel doesn't know it
   uint64_t FindFile(uint64_t id);                      // … by any name
+  // An application may give a deleted file's id to a new one while a program still has the old one in hand. To the system two files
+  // with one number are one.
+  bool SharesId(uint64_t node);
   bool IsFolder(uint64_t node);
   std::vector<uint64_t> FoldersIn(uint64_t node);  // at any depth
   std::vector<uint64_t> All();
@@ -124,6 +127,7 @@ class KernelNodes {
   struct Node {
     std::vector<Place> places;  // empty once its names are gone
     uint64_t id = 0;
+    bool shares_id = false;
     uint32_t type = 0;
     uint64_t times = 0;
     uint64_t children = 0;

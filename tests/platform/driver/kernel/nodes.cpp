@@ -16,6 +16,20 @@ TEST_CASE("a file is found by its other name when the folder of the first one is
   CHECK(path == u"\\b");
 }
 
+TEST_CASE("a new file with a deleted one's id shares it only while the kernel still knows that one") {
+  constexpr uint64_t kRoot = KernelNodes::kRoot, kId = 7;
+  KernelNodes nodes;
+  for (const bool is_forgotten : {false, true}) {
+    const uint64_t old_node = nodes.Remember(kRoot, u"old", kId, false, S_IFREG);
+    nodes.Remove(kRoot, u"old");
+    if (is_forgotten) nodes.Forget(old_node, 1);
+    const uint64_t node = nodes.Remember(kRoot, u"new", kId, false, S_IFREG);
+    CHECK(nodes.SharesId(node) == !is_forgotten);
+    nodes.Forget(node, 1);
+    nodes.Forget(old_node, 1);
+  }
+}
+
 TEST_CASE("a node follows its names, and goes when the kernel has forgotten it") {
   constexpr uint64_t kRoot = KernelNodes::kRoot;
   KernelNodes nodes;
