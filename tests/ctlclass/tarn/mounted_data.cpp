@@ -519,6 +519,23 @@ TEST_CASE("a file that is moved behind the volume while it is open is one with w
 }
 
 TEST_CASE(
+    "a file that is open while its folder is moved behind the volume, and back in it, is still one file") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const std::string one = volume / "one", file = volume / "one/file";
+  std::filesystem::create_directory(one);
+  const int first = open(file.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  MoveBehind(volume, "\\one", "\\two");
+  std::filesystem::rename(volume / "two", one);
+  const int second = open(file.c_str(), O_RDWR | O_CLOEXEC);
+  char text[4] = "";
+  CHECK(pread(second, text, 4, 0) == 0);
+  CHECK(pwrite(first, "text", 4, 0) == 4);
+  CHECK(pread(second, text, 4, 0) == 4);
+  for (const int opened : {first, second}) close(opened);
+}
+
+TEST_CASE(
     "a file that is replaced behind the volume stays so when its folder is renamed while the old one is "
     "open") {
   AtFolder volume;

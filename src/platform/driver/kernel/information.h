@@ -18,7 +18,7 @@ struct KernelInformation : FileInformation {
   std::optional<FileOwner> owner;  // see owners.h
   SpecialFile special;
   bool is_routed = false;        // the size is that of another file, which may change at any time
-  bool is_last = false;          // nobody tells of the file any more
+  bool is_last = false;          // nobody tells of its changes: by no name that the kernel knows
   bool has_known_owner = false;  // remembered, not asked for
 };
 

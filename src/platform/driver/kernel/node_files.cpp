@@ -48,7 +48,8 @@ int FindPath(const KernelCall& call, uint64_t node, VolumePtr* volume, NodePath*
   KernelMount& mount = *call.mount;
   *volume = mount.volume();
   if (*volume == nullptr || mount.has_ended()) return SystemError::kNotReady;
-  if (!mount.nodes.FindPath(node, &found->path)) {
+  found->is_name = mount.nodes.FindPath(node, &found->path);
+  if (!found->is_name) {
     const std::vector<std::shared_ptr<OpenFile>> open = mount.nodes.FindFiles(node);
     if (open.empty()) return -ESTALE;
     found->path = (*volume)->files.PathOf(*open.back());
@@ -86,6 +87,7 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
         found.error == 0 && volume->ChangesBehind() && !mount->nodes.MayBe(node, found.value.id);
     if ((found.error == -ESTALE || is_another) && mount->nodes.GiveUp(node, at->path)) continue;
     if (found.error == 0) KeepOwner(mount, node, found.value, owner_changes);
+    if (!at->is_name && !IsHidden(*volume, at->path)) found.value.is_last = true;
     co_return found;
   }
 }

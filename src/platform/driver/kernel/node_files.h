@@ -16,6 +16,7 @@ namespace tarn::platform::driver {
 // The path under which the library knows a node's file.
 struct NodePath {
   std::u16string path;
+  bool is_name = true;   // by which the kernel knows the node
   uint32_t changes = 0;  // Volume::ChangesAt() the path
   bool operator==(const NodePath&) const = default;
 };

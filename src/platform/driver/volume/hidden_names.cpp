@@ -93,8 +93,9 @@ Task<Outcome<bool>> SetAsideIfLost(VolumePtr volume, OpenFile& file) {
 Task<std::shared_ptr<OpenFile>> FindMoved(VolumePtr volume, std::u16string path, FileInformation known) {
   if (!volume->ChangesBehind() || known.id == 0 || known.IsDirectory()) co_return nullptr;
   for (std::shared_ptr<OpenFile>& file : volume->files.AllOf(known.id)) {
+    if (file->is_deleted) continue;  // the last close would delete the name
     const std::u16string old_path = volume->files.PathOf(*file);
-    if (old_path == path || file->is_deleted) continue;  // the last close would delete the name
+    if (old_path == path) co_return std::move(file);  // it has come back
     const Outcome<NamedInformation> found = co_await LookUp(volume, old_path);
     if (file->IsAnother(found.error, found.value.information.id)) co_return std::move(file);
   }
