@@ -139,6 +139,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       news_.NoteOwn(path);
       if (event_id == FUSE_Event_Chmod) files_.NoteOwnPermissions(path);
       const int error = AnswerHere(event_id, event);
+      if (event_id == FUSE_Event_UTime) files_.KeepTimeStep(files_.names().Open(path, O_PATH).Get());
       struct stat status;
       if (error == 0 && files_.Look(path, &status) == 0 && S_ISDIR(status.st_mode))
         files_.NoteUntold(path, true);
@@ -154,6 +155,7 @@ int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   const int error = files_.Open(path);
   if (error == 0) {
     if (files_.IsInDoubt(path)) (void)comparison_.Look(path);
+    if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
     if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
     const std::lock_guard lock(mutex_);
     changing_.erase(path);
@@ -273,7 +275,10 @@ int RemoteDrive::ShowSize(const std::string& path, int64_t handle) {
   const std::lock_guard lock(mutex_);
   int64_t size = 0;
   if (int error = ErrnoOf(files_.cache().GetSize(path, &size))) return -error;
-  return ftruncate(ServedFolder::DescriptorOf(handle), size) == 0 ? 0 : -errno;
+  const int descriptor = ServedFolder::DescriptorOf(handle);
+  if (ftruncate(descriptor, size) != 0) return -errno;
+  files_.KeepTimeStep(descriptor);
+  return 0;
 }
 
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.

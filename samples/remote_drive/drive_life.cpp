@@ -14,6 +14,7 @@
 Failure RemoteDrive::Open() {
   remote_.Find();
   Failure failure = files_.Start(remote_.IsThere());
+  files_.NoteTimeStep(remote_.TimeStep());
   if (failure.empty())
     failure = EndMoves(files_, remote_, [this](const std::string& from, const std::string& to) {
       return IsHidden(to) ? misnamed_.Note(from, to) : Failure();
@@ -81,6 +82,7 @@ void RemoteDrive::EndHidden() {
 void RemoteDrive::KeepInTouch() {
   constexpr std::chrono::seconds kLongest{2};  // the program may be asked to end meanwhile
   remote_.Find();
+  files_.NoteTimeStep(remote_.TimeStep());
   const bool is_there = misnamed_.End();
   (void)files_.cache().Set(TarnCache_Property_Offline, !is_there);
   const auto send = [this, is_back = !was_there_](const std::stop_token& end) {

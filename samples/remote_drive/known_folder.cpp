@@ -75,6 +75,15 @@ bool FindMark(const Beneath& folder, std::string* mark) {
   return true;
 }
 
+// Many networks and disks keep less than nanoseconds.
+int64_t TimeStepOf(const Beneath& folder, const std::string& mark) {
+  struct stat status;
+  if (folder.GetStatus("/" + mark, &status) != 0) return 1;
+  for (const int64_t step : {1'000'000'000, 1'000, 100})
+    if (status.st_mtim.tv_nsec % step == 0) return step;
+  return 1;
+}
+
 }  // namespace
 
 KnownFolder::KnownFolder(const char* path, const std::string& place, bool accepts_any)
@@ -111,6 +120,7 @@ void KnownFolder::Find() {
     return;
   }
   accepts_any_ = has_complained_ = false;
+  time_step_ = TimeStepOf(found, mark);
   fs::remove(kept_ + "-new", error);
   fs::create_symlink(birth / (IsMark("/" + mark) ? mark : ""), kept_ + "-new", error);
   if (!error) fs::rename(kept_ + "-new", kept_, error);  // without it any folder might do

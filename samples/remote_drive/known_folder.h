@@ -10,6 +10,8 @@
 // the next, only the one that is still open does.
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <filesystem>
 #include <mutex>
 #include <string>
@@ -24,6 +26,9 @@ class KnownFolder {
   bool IsThere() const;  // any thread
   void Find();           // unless it is there; says so on the terminal when it is another one
 
+  // Nanoseconds: in such steps the times of its files are kept, as far as the hidden one shows. 0 while nobody knows.
+  int64_t TimeStep() const { return time_step_; }
+
   const Beneath& files() const { return files_; }  // of the one that was found last
   static bool IsMark(const std::string& path);     // in its paths: nobody may see or make such a file
 
@@ -35,6 +40,7 @@ class KnownFolder {
   const Beneath files_{"/proc"};   // at first, since nothing can be made there
   bool accepts_any_;
   bool has_complained_ = false;
+  std::atomic<int64_t> time_step_ = 0;
 
   mutable std::mutex mutex_;  // guards the next two
   std::string mark_;          // a file in it, if possible the hidden one

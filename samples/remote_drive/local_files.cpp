@@ -82,6 +82,7 @@ Failure LocalFiles::Start(bool is_remote_there) {
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_FileDataSizeLimit, Address(&for_one_file));
   if (failure.empty()) failure = cache_.Set(TarnCache_Property_Offline, !is_remote_there);
   MendNotes();
+  time_step_ = ReadNote("/", kTimeStep);
   return failure.empty() ? cache_.Open(place_, kContainer) : failure;
 }
 
@@ -366,6 +367,18 @@ int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {
 std::string LocalFiles::ReplacedName(const std::string& path) {
   FileName bytes = {};
   return cache_.GetTag(IdOf(path), kReplacedTag, bytes.data(), bytes.size()) ? bytes.data() : "";
+}
+
+void LocalFiles::NoteTimeStep(int64_t step) {
+  if (step != 0 && time_step_.exchange(step) != step) WriteNote("/", kTimeStep, step);
+}
+
+void LocalFiles::KeepTimeStep(int descriptor) const {
+  struct stat status;
+  if (time_step_ <= 1 || fstat(descriptor, &status) != 0) return;
+  timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
+  times[1].tv_nsec -= times[1].tv_nsec % time_step_;
+  utimensat(AT_FDCWD, ("/proc/self/fd/" + std::to_string(descriptor)).c_str(), times, 0);
 }
 
 // What comes from the remote

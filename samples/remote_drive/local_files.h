@@ -100,6 +100,11 @@ class LocalFiles {
   void NoteUnseen(const std::string& folder, bool is_unseen) { WriteNote(folder, kUnseen, is_unseen); }
   bool IsUnseen(const std::string& folder) const { return ReadNote(folder, kUnseen) != 0; }
 
+  // The steps in which the remote keeps times (known_folder.h). What is changed here has such a time from the first: another one as
+  // soon as it has arrived would pass for somebody else's change.
+  void NoteTimeStep(int64_t step);
+  void KeepTimeStep(int descriptor) const;  // any that is open here, also with O_PATH
+
   // What the remote has of a file or folder that isn't here yet.
   int Add(const std::string& path, const struct stat& there);
   // The same for a file that is here without changes, and open if the cache has it. Nobody may write to it meanwhile.
@@ -149,7 +154,7 @@ class LocalFiles {
  private:
   static constexpr char kPermissions[] = "user.permissions";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
-  static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold";
+  static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   void MendNotes();
@@ -173,6 +178,8 @@ class LocalFiles {
   std::mutex large_mutex_;  // guards the next one; taken before the others
   // That programs have begun to change, and when.
   std::map<std::string, std::chrono::steady_clock::time_point> large_;
+
+  std::atomic<int64_t> time_step_ = 0;
 
   std::atomic<bool> has_late_ = false;  // usually nobody needs the lock
   std::mutex late_mutex_;  // guards the list, and the ids in it; held while the cache changes them

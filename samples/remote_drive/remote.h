@@ -30,6 +30,8 @@ class Remote {
   bool IsThere() const;
   void Find();  // for one thread, at first and then now and then
 
+  int64_t TimeStep() const { return folder_.TimeStep(); }  // as in known_folder.h
+
   int List(const std::string& folder, std::vector<FolderEntry>* entries) const;
   // Whether nothing in the folder can be replaced from here, for who could just list it, or was refused. One's own can be made
   // writable.

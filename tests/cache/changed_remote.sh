@@ -261,8 +261,14 @@ echo old >$folder/plan
 start 500
 shows mnt/1/2/3/plan old
 stop -TERM
+touch -d @1 remote/.remote_drive-*
 start 500
 echo newer >$folder/plan
 shows mnt/1/2/3/plan newer
 echo newest >$folder/plan
 await shows mnt/1/2/3/plan newest
+
+# A remote that only keeps whole seconds, as that file shows: with another time later, programs would take what they have saved for
+# somebody else's.
+echo ours >mnt/letter
+[[ $(stat -c %y mnt/letter) == *.000000000* ]]
