@@ -8,10 +8,10 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
-#include <ctime>
 #include <map>
 #include <utility>
 
+#include "now.h"
 #include "paths.h"
 #include "side_by_side.h"
 #include "try_now.h"
@@ -29,13 +29,6 @@ struct Listing {
   std::vector<FolderEntry> entries;
   bool is_read_only = false;
 };
-
-// Goes on while the machine sleeps.
-std::chrono::nanoseconds Now() {
-  timespec now = {};
-  clock_gettime(CLOCK_BOOTTIME, &now);
-  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
 
 bool AreAlike(const struct stat& a, const struct stat& b) {
   if (S_ISDIR(a.st_mode)) return S_ISDIR(b.st_mode);
@@ -259,7 +252,7 @@ bool Comparison::Use(const std::string& folder) {
 // Who reads through all folders mustn't wait for each.
 void Comparison::LookBeforeOpen(const std::string& path) {
   constexpr size_t kMostAtOnce = 16;
-  if (Use(FolderOf(path)) || !remote_.IsThere()) return;
+  if (Use(FolderOf(path)) || !remote_.Answers()) return;
   {
     const std::lock_guard lock(mutex_);
     if (looked_at_.size() == kMostAtOnce || !looked_at_.insert(path).second) return;

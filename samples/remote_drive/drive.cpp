@@ -86,7 +86,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
   const bool is_ours = KnownFolder::IsMark(made) || IsArrivingName(NameOf(made));
   if (event_id != FUSE_Event_GetAttr && is_ours) return -EPERM;
   if (NeedsFolder(event_id, event) && comparison_.IsReadOnly(made)) return -EACCES;
-  if (event_id == FUSE_Event_Rename || event_id == FUSE_Event_Unlink)
+  if ((event_id == FUSE_Event_Rename || event_id == FUSE_Event_Unlink) && remote_.Answers())
     (void)misnamed_.End();  // the remote may just have come back
   if (NeedsId(event_id))
     if (int error = files_.EndLate(path)) return -error;
@@ -261,7 +261,7 @@ int RemoteDrive::BeginChange(const std::string& path, bool needs_rest) {
   }
   const NameGate::Pass pass(writing_, NameGate::kChange, {path});
   if (!news_.IsNew(path))
-    if (int error = files_.BeginChange(path, needs_rest, remote_.IsThere())) return -error;
+    if (int error = files_.BeginChange(path, needs_rest, remote_.Answers())) return -error;
   struct stat status;
   const bool is_large = files_.Look(path, &status) == 0 && status.st_size >= LocalFiles::kLarge;
   const std::lock_guard lock(mutex_);
@@ -368,7 +368,7 @@ void RemoteDrive::ShowUntilReplaced(const std::string& hidden, const std::string
 }
 
 int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
-  if (news_.IsNew(from) && !news_.IsNew(to)) files_.NoteChecksum(to, remote_.IsThere());
+  if (news_.IsNew(from) && !news_.IsNew(to)) files_.NoteChecksum(to, remote_.Answers());
   {
     const NameGate::Pass writing(writing_, NameGate::kChange, {from, to});
     for (const std::string& path : {from, to}) pieces_.LetGo(path);
@@ -383,7 +383,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
     if (!is_there && replaces && remote_.IsKept(to)) return EPERM;
-    if (replaces && !remote_.IsThere()) files_.BelieveDoubt(to);
+    if (replaces && !remote_.Answers()) files_.BelieveDoubt(to);
     const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
     int64_t changed = moved.changed;
     Move move(files_, from, to);

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "hidden_names.h"
+#include "now.h"
 
 namespace {
 
@@ -52,8 +53,23 @@ bool Remote::IsThere() const {
   return folder_.IsThere() && faccessat(files_.Root(), kOffline, F_OK, 0) != 0;
 }
 
+bool Remote::Answers() const {
+  constexpr std::chrono::seconds kLongest{4};
+  const std::chrono::nanoseconds answered = answered_;
+  return answered.count() != 0 && Now() < answered + kLongest;
+}
+
 void Remote::Find() {
   folder_.Find();
+  if (asking_.joinable()) return;
+  const auto ask = [this] { answered_ = IsThere() ? Now() : std::chrono::nanoseconds(0); };
+  ask();
+  asking_ = std::jthread([ask](const std::stop_token& end) {
+    while (!end.stop_requested()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(500));
+      ask();
+    }
+  });
 }
 
 int Remote::Ask() const {
@@ -209,9 +225,10 @@ int Remote::Link(const std::string& path, const std::string& other) const {
 }
 
 bool Remote::IsKept(const std::string& path) const {
+  if (!Answers()) return false;
   const Place place = files_.Find(path);
   struct stat status;
-  return IsThere() && place.With([&](int folder, const char* name) {
+  return place.With([&](int folder, const char* name) {
     return fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW);
   }) == 0 &&
          IsOwnersAlone(place.folder.Get(), status);

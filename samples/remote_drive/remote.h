@@ -4,8 +4,11 @@
 
 #include <sys/stat.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "../shared/access_list.h"
@@ -28,6 +31,8 @@ class Remote {
         round_trip_(round_trip),
         whole_files_(files_, place) {}
   bool IsThere() const;
+  // The same for who can do without it, and mustn't wait: a dead network may answer in a quarter of an hour.
+  bool Answers() const;
   void Find();  // for one thread, at first and then now and then
 
   int64_t TimeStep() const { return folder_.TimeStep(); }  // as in known_folder.h
@@ -85,4 +90,7 @@ class Remote {
   const Beneath names_;  // as local_files.h has them: new folders get their permissions
   const int round_trip_;
   WholeFiles whole_files_;
+
+  std::atomic<std::chrono::nanoseconds> answered_{};  // when it was there last, or 0 if it wasn't since
+  std::jthread asking_;
 };

@@ -272,3 +272,21 @@ await shows mnt/1/2/3/plan newest
 # somebody else's.
 echo ours >mnt/letter
 [[ $(stat -c %y mnt/letter) == *.000000000* ]]
+stop -TERM
+
+# A network that is gone doesn't answer for a quarter of an hour, as a drive that stands still. What lies here can be saved then.
+rm -r cache
+mv remote server
+mkdir remote
+"$(dirname "$program")/folder_drive" server remote >/dev/null 2>&1 &
+far=$!
+trap 'kill -CONT $far; stop -TERM; kill $far && wait $far || true; umount mnt remote 2>/dev/null || true; rm -rf "$work"' EXIT
+await mountpoint -q remote
+start
+cat mnt/letter >/dev/null
+kill -STOP $far
+sleep 10
+timeout 5 bash -c 'echo saved >mnt/letter'
+shows mnt/letter saved
+kill -CONT $far
+await shows remote/letter saved
