@@ -37,15 +37,16 @@ class LockHolders {
   void RemoveGone(uint64_t now);
 
  private:
+  struct Former {
+    NfsState::ClientPtr client;  // null: hasn't returned
+    bool has_all = false;
+  };
+
   static std::string KeyOf(const NfsClient& client);  // one line
   void Save() const;
   bool Write(const std::string& file) const;
 
   std::string file_, folder_;
-  struct Former {
-    NfsState::ClientPtr client;  // null: hasn't returned
-    bool has_all = false;
-  };
   std::map<std::string, Former> former_;
   std::map<std::string, NfsState::ClientPtr> holders_;
   int quiet_seconds_ = 0;  // since one has asked for something
