@@ -401,6 +401,21 @@ TEST_CASE("what a client writes arrives, no more and no less") {
   CHECK(std::string(read.data.data_val, read.data.data_len) == "bb");
 }
 
+TEST_CASE("who has written to a file whose disk has failed sends that again, whoever heard of the failure") {
+  Server server;
+  const auto commit = [&](const char* name) {
+    const Statuses statuses = server.client.Run({PutRoot(), Lookup(name), MakeOp(OP_COMMIT)});
+    if (statuses.back() != 0) return uint64_t{0};
+    return LoadBig<uint64_t>(server.client.Result().nfs_resop4_u.opcommit.COMMIT4res_u.resok4.writeverf);
+  };
+  const uint64_t before = commit("file");
+  CHECK(commit("file") == before);
+  server.application.answers["Commit /file"] = 5;
+  CHECK(commit("file") == 0);
+  server.application.answers.clear();
+  CHECK(commit("file") != before);
+}
+
 TEST_CASE("attributes are what the application says now, and times before 1970 too") {
   Server server;
   TestApplication::File& file = server.application.files["/file"];

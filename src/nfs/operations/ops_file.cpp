@@ -24,6 +24,18 @@ uint32_t CheckData(Nfs4CompoundContext& context, const FilePtr& file) {
   return context.CheckFile(file, Status::kInvalid);
 }
 
+// By this clients see whether they have to send again what they wrote without waiting for the disk. An application hears only once
+// that its disk has failed, and that may have been anybody's data in the file.
+uint64_t WriteVerifier(const Nfs4CompoundContext& context) {
+  constexpr int kAboveTime = 48;
+  return context.service.StartTime() ^ static_cast<uint64_t>(context.current->failed_syncs) << kAboveTime;
+}
+
+uint32_t NoteFailedSync(const FilePtr& file, uint32_t status) {
+  if (status != Status::kDelay) ++file->failed_syncs;  // the client asks again, and all is still there
+  return status;
+}
+
 // Verifiers are alike in machines that started together: Linux makes them of the time since then, and the process id.
 uint32_t CheckMode(const OpenArgs& args, const NfsClient& client, const FilePtr& file) {
   if (args.type != OpenArgs::kCreate || args.mode == OpenArgs::kUnchecked) return Status::kOk;
@@ -263,7 +275,7 @@ uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
     int32_t count = length, stable = static_cast<int32_t>(args.stable);
     if (uint32_t status = context.Events().FireWrite(subject, static_cast<int64_t>(args.offset) + written,
                                                      piece, &count, &stable))
-      return status;
+      return args.stable != WriteArgs::kUnstable ? NoteFailedSync(context.current, status) : status;
     count = std::clamp(count, 0, length);
     written += count;
     committed = std::min(committed, static_cast<uint32_t>(stable));
@@ -271,7 +283,7 @@ uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
   }
   context.reply.PutUInt32(static_cast<uint32_t>(written));
   context.reply.PutUInt32(committed);
-  context.reply.PutUInt64(context.service.StartTime());  // another one says that unstable data is lost
+  context.reply.PutUInt64(WriteVerifier(context));
   return Status::kOk;
 }
 
@@ -282,8 +294,8 @@ uint32_t onCommit(Nfs4CompoundContext& context, const CommitArgs& args) {
   if (uint32_t status =
           context.Events().FireCommit(context.Subject(context.current), static_cast<int64_t>(args.offset),
                                       static_cast<int32_t>(args.count)))
-    return status;
-  context.reply.PutUInt64(context.service.StartTime());
+    return NoteFailedSync(context.current, status);
+  context.reply.PutUInt64(WriteVerifier(context));
   return Status::kOk;
 }
 

@@ -72,6 +72,7 @@ struct NfsFileHandle {
   int64_t modification_time = 0;
   int64_t creation_time = 0;
   ChangeNumber change;  // ChangeOf has that of all its names
+  uint32_t failed_syncs = 0;
 
   std::string FullPath() const;
   int32_t Type() const;  // kUnknown until somebody says it

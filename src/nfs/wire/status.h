@@ -22,6 +22,7 @@ struct Status {
     kTooSmall = 10005,
     kServerFault = 10006,
     kBadType = 10007,
+    kDelay = 10008,
     kSame = 10009,
     kDenied = 10010,
     kGrace = 10013,
