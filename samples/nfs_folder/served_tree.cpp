@@ -15,7 +15,8 @@
 namespace {
 
 constexpr int64_t kTicksPerSecond = 10'000'000, kNanosecondsPerTick = 100;
-constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;  // in file times
+constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;       // in file times
+constexpr mode_t kPrivateFile = 0600;  // until the client says who else may
 
 int Result(int64_t returned) {
   return returned < 0 ? errno : 0;
@@ -220,41 +221,45 @@ int ServedTree::OpenAtOnce(const std::string& path, int flags, Descriptor* opene
 template <typename Use>
 int ServedTree::WithFile(const Event& event, int context, int flags, Use use) {
   constexpr int kPath = 1;  // in every event that has a context
-  if (auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(context))))
-    return use(open->file.Get());
+  if (auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(context)))) {
+    const int error = flags != O_RDONLY ? MakeWritable(*open) : 0;
+    return error != 0 ? error : use(open->file.Get());
+  }
   Descriptor file;
   const int error = OpenAtOnce(event.Text(kPath), flags, &file);
   return error != 0 ? error : use(file.Get());
 }
 
-// For reading and writing if that is allowed, else for reading. What somebody has made since the server heard that it was missing
-// is refused: the client may insist on a new file, as with a lock file. If not, the server asks again.
+// What somebody has made since the server heard that it was missing is refused: the client may insist on a new file, as with a lock
+// file. If not, the server asks again.
 int ServedTree::OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) {
-  constexpr mode_t kPrivate = 0600;  // until the client says who else may
-  int error = makes && path == missing_ ? ENOENT : OpenAtOnce(path, O_RDWR, file);
-  const bool may_read = error == EACCES || error == EROFS || error == ETXTBSY;
-  if (may_read && !writes) error = OpenAtOnce(path, O_RDONLY, file);
+  const int error = makes && path == missing_ ? ENOENT : OpenAtOnce(path, writes ? O_RDWR : O_RDONLY, file);
   if (error != ENOENT || !makes) return error;
-  *file = files_.Open(path, O_RDWR | O_CREAT | O_EXCL, kPrivate);
+  *file = files_.Open(path, O_RDWR | O_CREAT | O_EXCL, kPrivateFile);
   return file->IsOpen() ? 0 : errno;
+}
+
+// Not before somebody writes: programs that are open for that can't be run, and who watches the folder takes them for changed.
+int ServedTree::MakeWritable(OpenFile& open) {
+  if ((fcntl(open.file.Get(), F_GETFL) & O_ACCMODE) == O_RDWR) return 0;
+  Descriptor file = OpenAgain(open.file, O_RDWR | O_NONBLOCK);  // its name may be another's
+  if (!file.IsOpen()) return errno;
+  open.file = std::move(file);
+  return 0;
 }
 
 int ServedTree::Open(Event& event) {
   constexpr int64_t kWrite = 2, kCreate = 1;
   auto* open = reinterpret_cast<OpenFile*>(static_cast<intptr_t>(event.Int(NFS_Open_FileContext)));
   const bool writes = (event.Int(NFS_Open_ShareAccess) & kWrite) != 0;
-  const bool is_enough = open && (!writes || (fcntl(open->file.Get(), F_GETFL) & O_ACCMODE) == O_RDWR);
-  if (!is_enough) {
+  if (open == nullptr) {
     Descriptor file;
-    if (open != nullptr) {  // its name may be another's
-      file = OpenAgain(open->file, O_RDWR | O_NONBLOCK);
-      if (!file.IsOpen()) return errno;
-    } else {
-      const bool makes = event.Int(NFS_Open_OpenType) == kCreate;
-      if (int error = OpenOrMake(event.Text(NFS_Open_Path), writes, makes, &file)) return error;
-      open = *open_files_.insert(new OpenFile).first;
-    }
+    const bool makes = event.Int(NFS_Open_OpenType) == kCreate;
+    if (int error = OpenOrMake(event.Text(NFS_Open_Path), writes, makes, &file)) return error;
+    open = *open_files_.insert(new OpenFile).first;
     open->file = std::move(file);
+  } else if (int error = writes ? MakeWritable(*open) : 0) {
+    return error;
   }
   ++open->opens;
   event.Set(NFS_Open_FileContext, reinterpret_cast<intptr_t>(open));
@@ -496,7 +501,8 @@ int ServedTree::Lock(Event& event) {
   if (open == nullptr)
     if (int error = OpenAtOnce(event.Text(NFS_Lock_Path), O_RDONLY, &asked)) return error;
   Descriptor& own = open ? open->locks[connection] : asked;
-  if (!own.IsOpen()) own = OpenAgain(open->file, fcntl(open->file.Get(), F_GETFL) & O_ACCMODE);
+  if (!own.IsOpen()) own = OpenAgain(open->file, O_RDWR);  // it may lock to write later
+  if (!own.IsOpen()) own = OpenAgain(open->file, O_RDONLY);
   if (!own.IsOpen()) return errno;
   const bool is_write = type == kWriteLock || type == kWaitingWriteLock;
   struct flock range = RangeOf(event, NFS_Lock_Offset, NFS_Lock_Length, is_write ? F_WRLCK : F_RDLCK);

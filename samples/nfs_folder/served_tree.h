@@ -67,6 +67,7 @@ class ServedTree {
   template <typename Use>
   int WithFile(const Event& event, int context, int flags, Use use);
   int OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file);
+  int MakeWritable(OpenFile& open);
   int OpenAtOnce(const std::string& path, int flags, Descriptor* opened);
   bool IsMeant(const std::string& path, const Descriptor& file);
 

@@ -187,6 +187,23 @@ TEST_CASE("who may write a file may say that it was used now, though it isn't hi
   CHECK(earlier == NFS_Status_NotPermitted);
 }
 
+TEST_CASE("what a client only reads can be run meanwhile, until one writes to it") {
+  Folder folder;
+  const fs::path tool = folder.path / "dir" / "tool";
+  fs::copy_file("/bin/true", tool);
+  Server server(folder.path);
+  Mounted client(server);
+  nfsfh *reader = nullptr, *writer = nullptr;
+  REQUIRE(nfs_open(client.context, "/tool", O_RDONLY, &reader) == 0);
+  CHECK(Run(tool) == "");
+  REQUIRE(nfs_open(client.context, "/tool", O_RDWR, &writer) == 0);
+  CHECK(nfs_write(client.context, writer, 1, "x") == 1);
+  CHECK(nfs_lockf(client.context, writer, NFS4_F_TLOCK, 1) == 0);
+  CHECK(Run(tool) != "");
+  CHECK(nfs_close(client.context, reader) == 0);
+  CHECK(nfs_close(client.context, writer) == 0);
+}
+
 TEST_CASE("a name that isn't UTF-8 hides no other") {
   Folder folder;
   for (int i = 0; i < 20; ++i) std::ofstream(folder.path / "dir" / std::to_string(i));
