@@ -16,7 +16,7 @@ namespace {
 
 constexpr int64_t kTicksPerSecond = 10'000'000, kNanosecondsPerTick = 100;
 constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;       // in file times
-constexpr mode_t kPrivateFile = 0600;  // until the client says who else may
+constexpr mode_t kPrivateFile = 0600, kPrivateFolder = 0700;  // until the client says who else may
 
 int Result(int64_t returned) {
   return returned < 0 ? errno : 0;
@@ -165,7 +165,7 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     }
     case NFS_Event_MkDir:
       return At(place(NFS_MkDir_Path),
-                [](int folder, const char* name) { return mkdirat(folder, name, 0755); });
+                [](int folder, const char* name) { return mkdirat(folder, name, kPrivateFolder); });
     case NFS_Event_Open:
       return Open(event);
     case NFS_Event_Read:
