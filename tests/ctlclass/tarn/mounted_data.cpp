@@ -536,6 +536,23 @@ TEST_CASE(
 }
 
 TEST_CASE(
+    "a file that was moved behind the volume while it is open is called by its new name once that is seen") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  const int opened = open((volume / "one").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+  MoveBehind(volume, "\\one", "\\two");
+  CHECK(std::filesystem::exists(volume / "two"));
+  std::string name;
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_WriteFile) name = event.Text(TARN_WriteFile_FileName);
+    return false;
+  };
+  CHECK(write(opened, "text", 4) == 4);
+  CHECK(name == "\\two");
+  close(opened);
+}
+
+TEST_CASE(
     "a file that is replaced behind the volume stays so when its folder is renamed while the old one is "
     "open") {
   AtFolder volume;

@@ -91,6 +91,18 @@ static void ReplyMissing(const CallPtr& call, const Child& child, double seconds
   if (request != nullptr) fuse_reply_entry(request, &missing);
 }
 
+// A file that was moved behind the volume while it is open: what is told of its new name is to reach the open one. Who is at it just now
+// may be waiting for this look-up.
+static Task<int> TakeMovedAlong(const MountPtr& mount, const Child& child, uint64_t folder,
+                                const KernelInformation& information, uint32_t changes) {
+  const std::shared_ptr<OpenFile> moved = co_await FindMoved(child.volume, child.path, information);
+  if (moved == nullptr || child.volume->ChangesAt(child.path) != changes) co_return 0;
+  mount->nodes.MoveAlong(information.id, folder, child.name);
+  const std::shared_ptr<OpenFile> there = child.volume->files.Find(child.path);
+  if (there == moved || moved->turn.IsTaken() || (there != nullptr && there->turn.IsTaken())) co_return 0;
+  co_return co_await MoveAlong(child.volume, moved, child.path, changes);
+}
+
 Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const std::string& name) {
   for (;;) {
     Outcome<FoundName> result;
@@ -115,10 +127,8 @@ Task<Outcome<FoundName>> FindName(const MountPtr& mount, uint64_t folder, const 
       if (result.error != 0) co_return result;
       if (child.volume->ChangesBehind() && !information.IsDirectory())
         mount->nodes.Correct(folder, child.name, information.id);
-      if (information.links <= 1 && !mount->nodes.IsRemembered(folder, child.name) &&
-          co_await FindMoved(child.volume, child.path, information) != nullptr &&
-          child.volume->ChangesAt(child.path) == changes)
-        mount->nodes.MoveAlong(information.id, folder, child.name);
+      if (information.links <= 1 && !mount->nodes.IsRemembered(folder, child.name))
+        co_await TakeMovedAlong(mount, child, folder, information, changes);
       node = RememberNode(mount, child, folder, information);
       if (!AddKnownOwner(mount, *child.volume, node, &information))
         result.error =
