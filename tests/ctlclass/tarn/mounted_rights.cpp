@@ -28,15 +28,18 @@ bool AnswerOwner(Event& event, unsigned mode) {
   return true;
 }
 
-// 0, or an error. It has been told already when this returns, unless the kernel holds it up.
-int32_t TellOf(AtFolder& volume, const char* path, int64_t action) {
-  constexpr int64_t kSynchronous = 1;
-  auto address = [](const char* text) { return reinterpret_cast<intptr_t>(text); };
-  return volume.volume.Call(TARN_Method_NotifyDirectoryChange,
-                            {address(path), action, address(""), kSynchronous});
+int64_t Address(const char* text) {
+  return reinterpret_cast<intptr_t>(text);
 }
 
-constexpr int64_t kRemoved = 2, kModified = 3;
+// 0, or an error. It has been told already when this returns, unless the kernel holds it up.
+int32_t TellOf(AtFolder& volume, const char* path, int64_t action, const char* new_path = "") {
+  constexpr int64_t kSynchronous = 1;
+  return volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                            {Address(path), action, Address(new_path), kSynchronous});
+}
+
+constexpr int64_t kRemoved = 2, kModified = 3, kRenamed = 7;
 
 }  // namespace
 
@@ -97,6 +100,27 @@ TEST_CASE("a permission that is taken behind the volume counts for the name of w
   mode = 0600;
   CHECK(TellOf(volume, "\\file", kModified) == 0);
   AsUser(kUser, [&] { CHECK(TryOpen(volume / "file", O_RDONLY) == EACCES); });
+}
+
+TEST_CASE("a permission that is taken behind the volume counts where an open file was moved to") {
+  AtFolder volume;
+  std::atomic<unsigned> mode{0644};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_GetFileSecurity || std::string_view(event.Text(0)) == "\\") return false;
+    return AnswerOwner(event, mode);
+  };
+  if (geteuid() != 0 || !volume.Mount()) return;
+  const int opened = open((volume / "one").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, mode.load());
+  int64_t values[6] = {Address("\\one"), Address("\\two")};
+  int32_t lengths[6] = {};
+  volume.files.Handle(TARN_Event_RenameOrMoveFile, Event(6, values, lengths));
+  CHECK(TellOf(volume, "\\one", kRenamed, "\\two") == 0);
+  struct stat status;
+  CHECK(fstat(opened, &status) == 0);
+  mode = 0600;
+  CHECK(TellOf(volume, "\\two", kModified) == 0);
+  AsUser(kUser, [&] { CHECK(TryOpen(volume / "two", O_RDONLY) == EACCES); });
+  close(opened);
 }
 
 TEST_CASE("a permission that is taken behind the volume counts while something is made in another folder") {

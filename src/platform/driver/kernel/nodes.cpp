@@ -94,6 +94,9 @@ void KernelNodes::MoveAlong(uint64_t id, uint64_t folder, std::u16string_view na
   ++renames_;
   Attach(node, place);
   while (nodes_[node].places.size() > 1) Detach(node, Place(nodes_[node].places.front()));
+  // The application may have told of a change by this name, when nobody knew whose it is.
+  nodes_[node].owner.reset();
+  ++nodes_[node].owner_changes;
 }
 
 bool KernelNodes::GiveUp(uint64_t node, std::u16string_view path) {
