@@ -378,7 +378,7 @@ TEST_CASE("what a client writes arrives, no more and no less") {
   const WRITE4resok& answer = server.client.Result().nfs_resop4_u.opwrite.WRITE4res_u.resok4;
   CHECK(answer.count == 3);
   CHECK(server.application.files["/file"].data == "t123");
-  CHECK(LoadBig<uint64_t>(answer.writeverf) == server.service.StartTime());
+  CHECK(LoadBig<uint64_t>(answer.writeverf) == server.service.Run());
   server.application.write_limit = INT32_MAX;
 
   // One that arrives in two pieces becomes two events, unless each would wait for the disk.
@@ -399,6 +399,10 @@ TEST_CASE("what a client writes arrives, no more and no less") {
   const READ4resok& read = server.client.Result().nfs_resop4_u.opread.READ4res_u.resok4;
   CHECK(read.eof == 1);
   CHECK(std::string(read.data.data_val, read.data.data_len) == "bb");
+}
+
+TEST_CASE("clients see that a server has started anew, though its clock begins with the same time again") {
+  CHECK(Server().service.Run() != Server().service.Run());
 }
 
 TEST_CASE("who has written to a file whose disk has failed sends that again, whoever heard of the failure") {

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "nfs/client.h"
+#include "platform/system/random.h"
 
 using namespace tarn;
 using namespace tarn::nfs;
@@ -67,6 +68,7 @@ std::string With(std::string call, size_t at, uint32_t value) {
 }  // namespace
 
 TEST_CASE("however a session is cut, its answers are the same") {
+  const platform::ScriptedRandom none({});  // or each server would have other ids
   const std::string session = Session();
   const std::string whole = Answers(session, session.size(), 1);
   CHECK(whole.size() > 300);

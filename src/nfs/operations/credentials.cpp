@@ -42,10 +42,10 @@ RpcOutcome CheckCredentials(const RpcCall& call, const std::string& only_uid, Nf
   return only_uid.empty() || Decimal(params.uid) == only_uid ? RpcOutcome{} : kRefused;
 }
 
-uint64_t MakeClientId(const XdrOpaque& client, uint64_t start_time) {
+uint64_t MakeClientId(const XdrOpaque& client, uint64_t run) {
   uint32_t hash = 0;
   for (char byte : client.padded) hash = hash * 31 + static_cast<uint32_t>(static_cast<signed char>(byte));
-  return start_time | static_cast<uint64_t>(hash) << 32;
+  return run | static_cast<uint64_t>(hash) << 32;
 }
 
 }  // namespace tarn::nfs

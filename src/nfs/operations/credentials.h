@@ -18,6 +18,6 @@ struct NfsCredentials {
 RpcOutcome CheckCredentials(const RpcCall& call, const std::string& only_uid, NfsCredentials* credentials);
 
 // The same for the same client, as long as the server listens.
-uint64_t MakeClientId(const XdrOpaque& client, uint64_t start_time);
+uint64_t MakeClientId(const XdrOpaque& client, uint64_t run);
 
 }  // namespace tarn::nfs

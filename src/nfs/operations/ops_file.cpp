@@ -28,7 +28,7 @@ uint32_t CheckData(Nfs4CompoundContext& context, const FilePtr& file) {
 // that its disk has failed, and that may have been anybody's data in the file.
 uint64_t WriteVerifier(const Nfs4CompoundContext& context) {
   constexpr int kAboveTime = 48;
-  return context.service.StartTime() ^ static_cast<uint64_t>(context.current->failed_syncs) << kAboveTime;
+  return context.service.Run() ^ static_cast<uint64_t>(context.current->failed_syncs) << kAboveTime;
 }
 
 uint32_t NoteFailedSync(const FilePtr& file, uint32_t status) {

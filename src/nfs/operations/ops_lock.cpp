@@ -140,13 +140,13 @@ uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwner
 uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args) {
   if (args.id.length > kLongestOwner) return Status::kBadXdr;
   NfsService& service = context.service;
-  const NfsState::ClientPtr client = service.state.Enter(std::string(args.id.Text()), args.verifier,
-                                                         MakeClientId(args.id, service.StartTime()));
+  const NfsState::ClientPtr client =
+      service.state.Enter(std::string(args.id.Text()), args.verifier, MakeClientId(args.id, service.Run()));
   context.SetClient(client);
   service.lock_holders.NoteReturn(client);
   service.EndLost();
   context.reply.PutUInt64(client->id);
-  context.reply.PutUInt64(service.StartTime());
+  context.reply.PutUInt64(service.Run());
   return Status::kOk;
 }
 

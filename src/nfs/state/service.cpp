@@ -7,21 +7,24 @@
 
 #include "nfs/wire/status.h"
 #include "platform/clock/times.h"
+#include "platform/system/random.h"
 
 namespace tarn::nfs {
 
 void NfsService::Start(bool is_traced) {
   constexpr int32_t kNoConnection = -1;
-  const bool is_first = start_time_ == 0;
+  const bool is_first = run_ == 0;
   platform::FileTime now = platform::GetSystemTimeAsFileTime();
-  start_time_ = static_cast<uint64_t>(platform::UnixMillisFromFileTime(now));
+  uint32_t random = 0;  // some machines begin with the same time again
+  if (!platform::RandomBytes(&random, sizeof random)) random = 0;
+  run_ = static_cast<uint64_t>(platform::UnixMillisFromFileTime(now)) ^ random;
   files.SetLog({});
   if (is_traced)
     files.SetLog([this](const std::string& text) { events.FireLog(kNoConnection, kTraceLevel, text); });
   if (!is_first) return;
   start_ticks_ = platform::GetTickCount64();
   files.Start(now);
-  state.Start(static_cast<uint32_t>(start_time_));
+  state.Start(static_cast<uint32_t>(run_));
 }
 
 bool NfsService::MayReclaim() const {

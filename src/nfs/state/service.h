@@ -36,7 +36,7 @@ class NfsService {
 
   // The server begins to listen. Files and opens of an earlier time stay.
   void Start(bool is_traced);
-  uint64_t StartTime() const { return start_time_; }  // milliseconds since 1970, 0 before
+  uint64_t Run() const { return run_; }  // another number after each start, 0 before
 
   // After a restart clients ask for what they had open and locked before, each as soon as it notices. New locks wait until that is
   // over, if anybody had some.
@@ -94,7 +94,7 @@ class NfsService {
 
   std::deque<FilePtr> set_aside_;
   NfsState::Opens untold_;  // ended, but there was no memory to tell the application
-  uint64_t start_time_ = 0;
+  uint64_t run_ = 0;
   uint64_t start_ticks_ = 0;
 };
 
