@@ -258,8 +258,9 @@ int ServedTree::Open(Event& event) {
     if (int error = OpenOrMake(event.Text(NFS_Open_Path), writes, makes, &file)) return error;
     open = *open_files_.insert(new OpenFile).first;
     open->file = std::move(file);
-  } else if (int error = writes ? MakeWritable(*open) : 0) {
-    return error;
+  } else if (writes) {
+    if (!OpenAgain(open->file, O_RDWR | O_NONBLOCK).IsOpen()) return errno;  // it has become read-only
+    if (int error = MakeWritable(*open)) return error;
   }
   ++open->opens;
   event.Set(NFS_Open_FileContext, reinterpret_cast<intptr_t>(open));
@@ -511,6 +512,7 @@ int ServedTree::Lock(Event& event) {
   if (other.l_type == F_UNLCK) {
     if (is_test) return 0;
     if (fcntl(own.Get(), F_OFD_SETLK, &range) == 0) return 0;
+    if (errno == EBADF) return EACCES;  // it has become read-only
     if (errno != EAGAIN && errno != EACCES) return errno;
   }
   event.Int64(NFS_Lock_Offset) = other.l_start;

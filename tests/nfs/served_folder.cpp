@@ -204,6 +204,25 @@ TEST_CASE("what a client only reads can be run meanwhile, until one writes to it
   CHECK(nfs_close(client.context, writer) == 0);
 }
 
+TEST_CASE("nobody else can write to a file that was made read-only while somebody writes to it") {
+  constexpr uid_t kNobody = 65534;
+  Folder folder;
+  const fs::path file = folder.path / "dir" / "file";
+  std::ofstream(file) << "final";
+  if (chown(file.c_str(), kNobody, kNobody) != 0 || seteuid(kNobody) != 0) return;  // that takes root
+  ServedTree tree(folder.path.c_str());
+  std::vector<int64_t> values = {0, AddressOf("/dir/file"), 2, 0, 0, 0, 0, 0};
+  std::vector<int32_t> lengths(values.size());
+  const Event open(static_cast<int32_t>(values.size()), values.data(), lengths.data());
+  tree.Handle(NFS_Event_Open, open);
+  const int first = open.Answered();
+  fs::permissions(file, static_cast<fs::perms>(0444));
+  tree.Handle(NFS_Event_Open, open);
+  REQUIRE(seteuid(0) == 0);
+  CHECK(first == 0);
+  CHECK(open.Answered() == NFS_Status_AccessDenied);
+}
+
 TEST_CASE("a name that isn't UTF-8 hides no other") {
   Folder folder;
   for (int i = 0; i < 20; ++i) std::ofstream(folder.path / "dir" / std::to_string(i));
