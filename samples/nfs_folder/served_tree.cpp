@@ -141,8 +141,8 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
   auto place = [&](int slot) { return files_.Find(event.Text(slot)); };
   struct stat status;
   switch (event_id) {
-    case NFS_Event_Access:  // the answer begins as all that was asked for
-      return 0;
+    case NFS_Event_Access:
+      return MayRun(event);
     case NFS_Event_Chmod:
       return ChangeMode(event.Text(NFS_Chmod_Path), static_cast<mode_t>(event.Int(NFS_Chmod_Mode)));
     case NFS_Event_Chown:
@@ -302,6 +302,17 @@ int ServedTree::Write(Event& event, int file) {
 }
 
 // Attributes
+
+// The answer begins as all that was asked for. Whether a file is a program doesn't depend on who asks.
+int ServedTree::MayRun(Event& event) {
+  constexpr int64_t kRun = 32;
+  constexpr mode_t kByAnybody = S_IXUSR | S_IXGRP | S_IXOTH;
+  struct stat status;
+  const bool is_known = files_.GetStatus(event.Text(NFS_Access_Path), &status) == 0;
+  if (is_known && S_ISREG(status.st_mode) && (status.st_mode & kByAnybody) == 0)
+    event.Set(NFS_Access_Access, event.Int(NFS_Access_Access) & ~kRun);
+  return 0;
+}
 
 template <typename Use>
 int ServedTree::Change(const std::string& path, Use use) {

@@ -50,6 +50,7 @@ class ServedTree {
   int Change(const std::string& path, Use use);
   int ChangeMode(const std::string& path, mode_t mode);
   int ChangeOwner(const std::string& path, const char* user, const char* group);
+  int MayRun(Event& event);
   int ChangeTimes(const Event& event);
   int GetAttr(Event& event);
   int ReadDir(Event& event);

@@ -223,6 +223,19 @@ TEST_CASE("nobody else can write to a file that was made read-only while somebod
   CHECK(open.Answered() == NFS_Status_AccessDenied);
 }
 
+TEST_CASE("clients can run programs, and no other files") {
+  Folder folder;
+  std::ofstream(folder.path / "dir" / "file") << "echo run";
+  ServedTree tree(folder.path.c_str());
+  for (const auto& [mode, rights] : {std::pair{0644, 63 - 32}, {0755, 63}}) {
+    fs::permissions(folder.path / "dir" / "file", static_cast<fs::perms>(mode));
+    int64_t values[] = {0, AddressOf("/dir/file"), 63, 63, 0};
+    int32_t lengths[std::size(values)] = {};
+    tree.Handle(NFS_Event_Access, Event(std::size(values), values, lengths));
+    CHECK(values[NFS_Access_Access] == rights);
+  }
+}
+
 TEST_CASE("a name that isn't UTF-8 hides no other") {
   Folder folder;
   for (int i = 0; i < 20; ++i) std::ofstream(folder.path / "dir" / std::to_string(i));
