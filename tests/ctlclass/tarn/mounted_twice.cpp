@@ -3,6 +3,7 @@
 #include <sys/file.h>
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <atomic>
 #include <future>
 
@@ -72,6 +73,29 @@ TEST_CASE("names that come and go in one folder do so in the other") {
     fs::remove(here + "2");
     CHECK_FALSE(fs::exists(there + "2"));
   }
+}
+
+TEST_CASE("who lists the other folder finds a name also while its file is replaced that somebody has open") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  const std::string file = volume / "file", next = volume / "next";
+  for (const std::string& path : {file, next}) std::ofstream(path) << "text";
+  std::future<bool> is_listed;
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id != TARN_Event_RenameOrMoveFile ||
+        std::string_view(event.Text(TARN_RenameOrMoveFile_NewFileName)) != "\\file")
+      return false;
+    is_listed = std::async(std::launch::async, [&] {
+      return std::ranges::any_of(fs::directory_iterator(volume.other),
+                                 [](const auto& entry) { return entry.path().filename() == "file"; });
+    });
+    is_listed.wait_for(std::chrono::milliseconds(20));
+    return false;
+  };
+  const int opened = open(file.c_str(), O_RDONLY | O_CLOEXEC);
+  CHECK(rename(next.c_str(), file.c_str()) == 0);
+  CHECK(is_listed.get());
+  close(opened);
 }
 
 TEST_CASE("who deletes a file hears so, also when the other folder makes the name anew at once") {

@@ -17,6 +17,14 @@ static Names KeptNames(FolderReading& reading) {
   return reading.names;
 }
 
+// An application may list the folder itself while it replaces a file there.
+static Task<int> AwaitReplacements(VolumePtr volume) {
+  constexpr int kMostPauses = 100;
+  for (int i = 0; i < kMostPauses && volume->is_shared && volume->replacing > 0; ++i)
+    co_await Pause(std::chrono::milliseconds(1));
+  co_return 0;
+}
+
 // They are listed whole when the program begins to read, and stay as they were then.
 static Task<Outcome<Names>> ListNames(HandlePtr handle, ReadingPtr reading, off_t offset) {
   Outcome<Names> result;
@@ -26,13 +34,21 @@ static Task<Outcome<Names>> ListNames(HandlePtr handle, ReadingPtr reading, off_
   const bool is_gone = handle->file->path.empty();  // see OpenNothing()
   result.error = is_gone ? 0 : CheckHandle(*handle);
   if (result.error != 0) co_return result;
-  auto listing = std::make_shared<KernelListing>();
-  for (const char* name : {".", ".."}) listing->Add(name, S_IFDIR);
+  std::shared_ptr<KernelListing> listing;
   auto add = [&](const ListedEntry& entry) {
     listing->Add(HostName(entry.name).c_str(), ListedTypeOf(entry.information));
     return true;
   };
-  if (!is_gone) result.error = (co_await ListFolder(handle, u"*", add, &reading->is_abandoned)).error;
+  const VolumePtr& volume = handle->volume;
+  for (int tries = 4; tries > 0; --tries) {
+    co_await AwaitReplacements(volume);
+    const uint32_t replaced = volume->replaced;
+    listing = std::make_shared<KernelListing>();
+    for (const char* name : {".", ".."}) listing->Add(name, S_IFDIR);
+    if (!is_gone) result.error = (co_await ListFolder(handle, u"*", add, &reading->is_abandoned)).error;
+    const bool is_beside = volume->replacing > 0 || volume->replaced != replaced;
+    if (result.error != 0 || !volume->is_shared || !is_beside) break;
+  }
   ++reading->steps;
   if (result.error != 0) co_return result;
   result.value = std::move(listing);

@@ -190,6 +190,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   }
   HandlePtr target;
   if (is_used && replace) {
+    const Volume::Replacing under_way(*volume);
     Outcome<HandlePtr> hidden = co_await MoveAway(volume, &place, found.value.information, may_replace);
     if (hidden.error != 0) {
       volume->files.TakeBack(NameOf(path));

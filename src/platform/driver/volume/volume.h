@@ -124,6 +124,24 @@ class Volume : public std::enable_shared_from_this<Volume> {
   bool ChangesBehind() const { return ChangesUntold() || has_told_changes; }
   std::atomic<bool> has_told_changes{false};
 
+  // Lives while an open file is replaced: that takes two steps, and its name is missing in between. Who lists a folder through
+  // another mount just then has to look again.
+  class Replacing {
+   public:
+    explicit Replacing(Volume& volume) : volume_(volume) { ++volume.replacing; }
+    ~Replacing() {
+      ++volume_.replaced;
+      --volume_.replacing;
+    }
+    Replacing(const Replacing&) = delete;
+    Replacing& operator=(const Replacing&) = delete;
+
+   private:
+    Volume& volume_;
+  };
+  std::atomic<uint32_t> replaced{0};
+  std::atomic<int> replacing{0};
+
   OpenFiles files;
   NameGate gate;
   ProcessRules rules;
