@@ -232,7 +232,10 @@ int WholeFiles::Arriving::Complete(const struct stat& status, KnownVersions* kno
 
 int WholeFiles::Arriving::Replace(const KnownVersions& known, int64_t* changed) {
   const int folder = target_.folder.Get();
-  if (int error = RenameKnown(folder, name_.Text(), target_, known)) return error;
+  // What was sent still lies beside it: one of the same size and time there is somebody else's.
+  KnownVersions others = known;
+  others.sent = known.there;
+  if (int error = RenameKnown(folder, name_.Text(), target_, others)) return error;
   is_in_place_ = true;
   struct stat now;
   if (changed != nullptr) *changed = GetStatusNow(file_.Get(), &now) == 0 ? ChangeTimeOf(now) : 0;

@@ -1,5 +1,6 @@
 // The remote of a drive fails now and then.
 #include <doctest/doctest.h>
+#include <fcntl.h>
 #include <tarnconnect.h>
 #include <unistd.h>
 
@@ -125,6 +126,25 @@ TEST_CASE("what others have just saved stays, also while the system remembers th
   CHECK(std::distance(fs::directory_iterator(remote.source), {}) == 2);
 }
 
+TEST_CASE("two who save the same name within one second, at the same length, leave both") {
+  FailingFolder remote;
+  if (!remote.Mount()) return;
+  const std::string letter = remote.source + "/letter";
+  std::ofstream(letter) << "old";
+  struct stat status;
+  REQUIRE(stat(letter.c_str(), &status) == 0);
+  KnownVersions known{VersionOf(status), VersionOf(status)};
+  const Beneath files(remote.at.c_str());
+  WholeFiles whole_files(files);
+  REQUIRE(whole_files.Send("/letter", 0, "ours", 4) == 0);
+  REQUIRE(whole_files.Complete("/letter", status, &known) == 0);
+  std::ofstream(letter) << "hers";
+  const timespec times[] = {status.st_atim, status.st_mtim};
+  REQUIRE(utimensat(AT_FDCWD, letter.c_str(), times, 0) == 0);
+  CHECK(whole_files.Replace("/letter", known) == 0);
+  CHECK(std::distance(fs::directory_iterator(remote.source), {}) == 2);
+}
+
 TEST_CASE("what others save under a name stays, whenever they do while a file gets that") {
   FailingFolder remote;
   if (!remote.Mount()) return;
@@ -152,10 +172,11 @@ TEST_CASE("what is given up while the remote fails goes from there later") {
   REQUIRE(whole_files.Send("/film", 0, "half", 4) == 0);
   whole_files.DeleteLeftovers("/");
   CHECK(count() == 1);
-  remote.failing_event = FUSE_Event_Unlink;
+  remote.failing_event = FUSE_Event_Rename;  // which the open file would get a hidden name by
   whole_files.GiveUp("/film");
   remote.failing_event = FailingFolder::kNone;
   CHECK(count() == 1);
   whole_files.DeleteLeftovers("/");
+  for (int i = 0; i < 1000 && count() > 0; ++i) usleep(10'000);  // the volume may just be closing it
   CHECK(count() == 0);
 }
