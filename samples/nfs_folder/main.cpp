@@ -53,6 +53,7 @@ int main(int argc, char** argv) {
   }
   std::signal(SIGINT, [](int) { is_interrupted = 1; });
   std::signal(SIGTERM, [](int) { is_interrupted = 1; });
+  std::signal(SIGXFSZ, SIG_IGN);  // a client that writes beyond the limit hears so
 
   void* server = TarnConnect_NFS_Create(&OnEvent, reinterpret_cast<intptr_t>(&tree), nullptr, 0);
   tree.SetServer(server);
