@@ -761,3 +761,27 @@ TEST_CASE("a file whose name goes behind the volume while it is open is still op
   CHECK(ReadAll(volume / "other") == "text");
   close(file);
 }
+
+TEST_CASE("a file that takes another one's name while that is being opened is one file to all") {
+  using namespace tarn::platform::driver;
+  ::Mounted volume;
+  volume.Mount();
+  TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_MetadataCacheEnabled, 0, 0, 0);
+  VolumeFile old, replacing, opened, next;
+  REQUIRE(volume.client.Open(At(u"\\file", CreateDisposition::kCreate), &old) == 0);
+  old.Close();
+  REQUIRE(volume.client.Open(At(u"\\new", CreateDisposition::kCreate), &replacing) == 0);
+  std::atomic<bool> is_replaced{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    const bool is_asked = event_id == TARN_Event_GetFileInfo && std::string_view(event.Text(0)) == "\\file";
+    if (!is_asked || is_replaced.exchange(true)) return false;
+    volume.files.Handle(event_id, event);  // the answer is old before it is given
+    std::thread([&] { CHECK(replacing.Rename(u"\\file", true) == 0); }).join();
+    return true;
+  };
+  REQUIRE(volume.client.Open(At(u"\\file", CreateDisposition::kOpen), &opened) == 0);
+  REQUIRE(volume.client.Open(At(u"\\file", CreateDisposition::kOpen), &next) == 0);
+  uint32_t count;
+  CHECK(next.Write(0, std::vector<uint8_t>(10), &count) == 0);
+  CHECK(opened.size() == 10);
+}

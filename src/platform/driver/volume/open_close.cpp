@@ -281,8 +281,9 @@ static Task<bool> TryOpen(const HandlePtr& handle, OpenParameters* parameters, u
     volume->files.Forget(*file);
     co_return false;
   }
-  if (is_open) {
+  if (is_open) {  // what was looked up may have been another one, which this has replaced
     exists = true;
+    known.information = {};
     known.information.attributes = file->attributes;
     known.information.size = file->size;
   }
