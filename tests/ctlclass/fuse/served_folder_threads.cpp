@@ -417,6 +417,18 @@ TEST_CASE(
   CHECK(Contents(volume.beside) == std::map<std::string, std::string>{{"other", "one"}});
 }
 
+TEST_CASE("no file has the number that another one had when the volume was mounted before") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  struct stat first = {}, next = {};
+  for (const char* name : {"first", "next"}) std::ofstream(volume.beside / name).close();
+  CHECK(stat((volume.at / "first").c_str(), &first) == 0);
+  REQUIRE(volume.Call(FUSE_Method_Unmount) == 0);
+  REQUIRE(volume.Call(FUSE_Method_Mount, volume.at.c_str()) == 0);
+  CHECK(stat((volume.at / "next").c_str(), &next) == 0);
+  CHECK(first.st_ino != next.st_ino);
+}
+
 TEST_CASE("a file that is replaced is always there, and leaves nothing behind") {
   if (access("/dev/fuse", R_OK | W_OK) != 0) return;
   Mounted mounted;

@@ -17,7 +17,9 @@ bool KernelNodes::SamePlace::operator()(const InAnyCase& a, const PlaceView& b) 
   return a.place.folder == b.folder && EqualsIgnoreCase(a.place.name, b.name);
 }
 
-KernelNodes::KernelNodes() {
+// Numbers outlive the mount: backups and NFS clients know files by them. Fewer are used than 100 ns pass, so none comes again for
+// another file when the volume is next mounted.
+KernelNodes::KernelNodes() : last_(kRoot + GetSystemTimeAsFileTime()) {
   nodes_[kRoot].times = 1;
   nodes_[kRoot].type = S_IFDIR;
 }

@@ -149,7 +149,7 @@ class KernelNodes {
 
   std::atomic<uint32_t> renames_{0};
   std::mutex mutex_;  // guards all below
-  uint64_t last_ = kRoot;
+  uint64_t last_;
   std::unordered_map<uint64_t, Node> nodes_;
   std::unordered_map<Place, uint64_t, PlaceHash, SamePlace> places_;
   std::unordered_map<Place, std::u16string, PlaceHash, SamePlace> spellings_;
