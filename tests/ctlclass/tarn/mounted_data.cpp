@@ -785,3 +785,23 @@ TEST_CASE("a file that takes another one's name while that is being opened is on
   CHECK(next.Write(0, std::vector<uint8_t>(10), &count) == 0);
   CHECK(opened.size() == 10);
 }
+
+TEST_CASE("what is written with O_DSYNC is on the disk when write() returns") {
+  for (const int kept : {0, 1}) {
+    CAPTURE(kept);
+    AtFolder volume;
+    std::atomic<int> flushes{0};
+    volume.on_event = [&](int32_t event_id, Event& event) {
+      if (event_id != TARN_Event_FlushFile) return false;
+      if (++flushes > 1) event.Answer(TarnConnect_Error_DiskFull);
+      return true;
+    };
+    TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_FileCacheMode, 0, kept, 0);
+    if (!volume.Mount()) return;
+    const int file = open((volume / "file").c_str(), O_CREAT | O_WRONLY | O_DSYNC | O_CLOEXEC, 0600);
+    CHECK(write(file, "one", 3) == 3);
+    CHECK(flushes == 1);
+    CHECK(write(file, "two", 3) == -1);
+    close(file);
+  }
+}

@@ -151,9 +151,8 @@ fuse_lowlevel_ops MakeOperations() {
   ops.write = Operation(
       [](fuse_req_t r, fuse_ino_t node, const char* data, size_t size, off_t offset, fuse_file_info* info) {
         const bool is_page = info->writepage;
-        const bool appends = !is_page && (info->flags & O_APPEND);
         Run(r, WriteFile, node, FileOf(info).handle, Buffer({reinterpret_cast<const uint8_t*>(data), size}),
-            static_cast<uint64_t>(offset), appends, is_page);
+            static_cast<uint64_t>(offset), is_page ? 0 : info->flags, is_page);
       });
   ops.readdir = Operation([](fuse_req_t r, fuse_ino_t, size_t size, off_t offset, fuse_file_info* info) {
     Run(r, ReadFolder, FileOf(info).handle, ReadingOf(r, info), size, offset);

@@ -18,8 +18,8 @@ static bool IsKept(const OpenHandle& handle) {
   return volume.cache_mode != 0 && !volume.is_shared && !handle.routed_file;
 }
 
-static void SetCaching(const OpenHandle& handle, fuse_file_info* info) {
-  info->direct_io = !IsKept(handle);
+static void SetCaching(OpenHandle& handle, fuse_file_info* info) {
+  info->direct_io = handle.is_direct = !IsKept(handle);
   info->keep_cache = !info->direct_io;
   // The library does nothing then; and the kernel would ask a process that ends with a file of its own volume open.
   info->noflush = true;
@@ -257,13 +257,14 @@ static Task<int> AwaitEarlier(KernelMount::Writing* writing, std::chrono::millis
   co_return 0;
 }
 
-Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
-                    bool appends, bool is_page) {
+Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position, int flags,
+                    bool is_page) {
   KernelMount::Writing writing(*call->mount,
                                {node, position, position + data.size(), call->originator.thread}, is_page);
   const std::chrono::milliseconds time_limit = handle->volume->media.time_limit;
   if (!is_page && time_limit.count() > 0 && writing.IsBehindAnother())
     if (int error = co_await AwaitEarlier(&writing, time_limit)) co_return error;
+  const bool appends = flags & O_APPEND;
   const uint64_t expected_end = position + data.size();
   if (appends) position = kAtEnd;  // the kernel's own may be another
   if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
@@ -289,6 +290,9 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   if (is_overtaken || is_elsewhere)
     call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
   if (is_overtaken && call->mount->HasForgotten()) writing.EndReads();
+  // Of a file that it keeps something of, the kernel itself asks for that.
+  if (handle->is_direct && (flags & O_DSYNC))
+    if (int error = co_await Flush(handle)) co_return error;
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
 }

@@ -23,8 +23,8 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
 Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_folder);
 Task<int> ReadFile(CallPtr call, uint64_t node, HandlePtr handle, uint32_t size, uint64_t position,
                    int flags);
-Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position,
-                    bool appends, bool is_page);
+Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, uint64_t position, int flags,
+                    bool is_page);
 using ReadingPtr = std::shared_ptr<FolderReading>;
 Task<int> AwaitDeath(ReadingPtr reading, uint32_t thread);  // of the program: it ends what that one lists
 Task<int> ReadFolder(CallPtr call, HandlePtr handle, ReadingPtr reading, size_t size, off_t offset);

@@ -125,6 +125,7 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   bool has_made_file = false;
   std::atomic<bool> is_kept{false};     // by a program, until that closes it
   std::atomic<bool> only_reads{false};  // … whatever it was opened for
+  std::atomic<bool> is_direct{false};   // the system keeps nothing of what a program does by it
   std::atomic<bool> is_closed{true};    // also before it is open
   bool was_closed_early = false;
   Turn listing;  // one directory request at a time
