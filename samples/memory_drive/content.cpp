@@ -30,9 +30,14 @@ int64_t Content::Room() {
 
 void Content::Resize(uint64_t size) {
   for (auto last = pieces_.lower_bound(size / kPiece); last != pieces_.end();) {
-    const size_t kept = last->first == size / kPiece ? std::min(last->second.size(), size % kPiece) : 0;
-    used_ -= static_cast<int64_t>(last->second.size() - kept);
-    last->second.resize(kept);
+    std::vector<char>& piece = last->second;
+    const size_t kept = last->first == size / kPiece ? std::min(piece.size(), size % kPiece) : 0;
+    if (kept < piece.size()) {
+      used_ -= static_cast<int64_t>(piece.capacity());
+      piece.resize(kept);
+      piece.shrink_to_fit();
+      used_ += static_cast<int64_t>(piece.capacity());
+    }
     last = kept == 0 ? pieces_.erase(last) : std::next(last);
   }
   size_ = size;
@@ -53,12 +58,15 @@ bool Content::Write(uint64_t position, const char* bytes, size_t count) {
   const bool has_room =
       ForEachPiece(position, count, [&](uint64_t number, size_t from, size_t done, size_t part) {
         std::vector<char>& piece = pieces_[number];
-        if (piece.size() < from + part) {
-          const auto more = static_cast<int64_t>(from + part - piece.size());
+        const size_t old_room = piece.capacity(), end = from + part;
+        if (end > old_room) {  // it grows faster than it is filled, or each small write would copy it
+          const size_t room = std::min<size_t>(std::max(end, 2 * old_room), kPiece);
+          const auto more = static_cast<int64_t>(room - old_room);
           if (used_ + more > Room()) return false;
-          piece.resize(from + part);
+          piece.reserve(room);
           used_ += more;
         }
+        if (piece.size() < end) piece.resize(end);
         std::memcpy(piece.data() + from, bytes + done, part);
         return true;
       });
