@@ -621,21 +621,23 @@ TEST_CASE("open() gets a file that is made anew while the application looks for 
   CHECK(missed.load() > kTries);
 }
 
-TEST_CASE("a file that was made is found also when the application can't tell what it is like just then") {
+TEST_CASE("what was made is found also when the application can't tell what it is like just then") {
   AtFolder volume;
-  if (!volume.Mount()) return;
-  std::ofstream(volume / "another") << "text";  // so that the volume tells names apart by their case
+  if (!volume.Mount({TARN_Property_UseHardLinks})) return;
+  const std::string another = volume / "another";  // so that the volume tells names apart by their case
+  std::ofstream(another) << "text";
   std::atomic<bool> is_made{false};
   volume.on_event = [&](int32_t event_id, Event& event) {
-    if (event_id == TARN_Event_CreateFile) is_made = true;
+    if (event_id == TARN_Event_CreateFile || event_id == TARN_Event_CreateHardLink) is_made = true;
     if (event_id != TARN_Event_GetFileInfo || !is_made.exchange(false)) return false;
     event.Answer(TarnConnect_Error_DiskFull);
     return true;
   };
-  const std::string file = volume / "file";
-  CHECK(TryOpen(file, O_RDONLY) == ENOENT);
+  const std::string file = volume / "file", linked = volume / "linked";
+  for (const std::string& name : {file, linked}) CHECK(TryOpen(name, O_RDONLY) == ENOENT);
   CHECK(TryOpen(file, O_CREAT | O_EXCL | O_WRONLY, 0600) != 0);
-  CHECK(IsSoon([&] { return TryOpen(file, O_RDONLY) == 0; }));
+  CHECK(link(another.c_str(), linked.c_str()) != 0);
+  for (const std::string& name : {file, linked}) CHECK(IsSoon([&] { return TryOpen(name, O_RDONLY) == 0; }));
 }
 
 TEST_CASE("what is done to a file in hand doesn't reach the one that has taken its place") {

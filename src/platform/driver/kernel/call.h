@@ -34,13 +34,13 @@ class KernelCall : public Call {
   }
   bool Complete(const int* error) {
     Answer(*error);
-    if (!is_abandoned_) return true;
+    if (*error == 0 && !is_abandoned_) return true;
     for (const Change& change : changes_) mount->Forget(change);
     return true;
   }
 
-  // What the call has just done. The volume's other mounts learn of it; and the kernel, when its program has had an answer
-  // before: it took what was under way for failed.
+  // What the call has just done. The volume's other mounts learn of it; and the kernel, when its program hears of an error
+  // nevertheless, or has had an answer before: it takes all for failed.
   void Tell(uint32_t action, std::u16string_view path, std::u16string_view new_path = {}, uint64_t id = 0) {
     const VolumePtr volume = mount->volume();
     try {

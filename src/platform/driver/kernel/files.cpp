@@ -100,7 +100,6 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   Outcome<KernelInformation> found = co_await InformOfFile(created.value);
   if (found.error != 0) {
     co_await Close(created.value);
-    call->mount->Forget({ChangeAction::kAdded, child.path, {}});  // the kernel would keep that it is missing
     co_return found.error;
   }
   created.value->volume->files.SetId(*created.value->file, found.value.id);
