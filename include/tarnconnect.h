@@ -1959,6 +1959,8 @@ enum {
  *   each start. There what EnumerateCachedFiles lists for 0x1 is newer here.
  * - After TarnCache_Result_Failed the file is sent again after FlushAfterTime, then each second. Let that grow to minutes by
  *   BeforeFlush's Postpone.
+ * - Up to 16 files are sent at once. Over a slow line let large ones take turns, or they all arrive at the very end: answer
+ *   TarnCache_Result_Failed to the others, and call FlushFile when it is their turn.
  * - Set Offline while the remote can't be reached: nothing is tried then, and what is here can be read and written. Afterwards
  *   open and close the files that wait, and they are sent.
  * - Sending takes a few KiB here, for what the cache and your tags note. Keep a file of some MiB beside the cache, and delete it

@@ -25,6 +25,7 @@
 #include "read_ahead.h"
 #include "remote.h"
 #include "transfers.h"
+#include "turns.h"
 
 class RemoteDrive {
  public:
@@ -95,6 +96,10 @@ class RemoteDrive {
   Misnamed misnamed_;
   Delivery delivery_{remote_, files_, news_, gate_, writing_, ahead_};
   Pieces pieces_{remote_, files_, gate_, writing_, delivery_};
+  Turns turns_{[this](const std::string& path) {
+    const NameGate::Pass pass(writing_, NameGate::kChange, {path});
+    return files_.SendNow(path);
+  }};
 
   std::mutex mutex_;                             // guards all below, and the sizes here
   std::set<std::string> changing_;               // open files that programs have begun to change
@@ -112,6 +117,6 @@ class RemoteDrive {
                            ForgetChanging();
                            LetSystemForget();
                          }};
-  Transfers transfers_{remote_, files_, news_, gate_, ahead_, delivery_, pieces_, comparison_};
+  Transfers transfers_{remote_, files_, news_, gate_, ahead_, delivery_, pieces_, turns_, comparison_};
   std::jthread sending_;
 };

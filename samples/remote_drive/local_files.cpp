@@ -202,11 +202,13 @@ int LocalFiles::Save(const std::string& path) {
   return ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kDelay, kUnused}));
 }
 
-void LocalFiles::SendNow(const std::string& path) {
+int LocalFiles::SendNow(const std::string& path) {
   constexpr int64_t kBegins = 1, kNoDelay = 0, kUnused = 0;
-  if (Open(path) != 0) return;
-  (void)cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kNoDelay, kUnused});
+  if (int error = Open(path)) return error;
+  const int error =
+      ErrnoOf(cache_.Do(TarnCache_Method_FlushFile, {Address(path), kBegins, kNoDelay, kUnused}));
   Close(path);
+  return error;
 }
 
 std::vector<std::string> LocalFiles::ListChanged() {

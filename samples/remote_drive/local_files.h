@@ -39,7 +39,7 @@ class LocalFiles {
   int Open(const std::string& path, bool fetches_all = false);
   int Close(const std::string& path);  // all is safe here, unless it fails, and the remote gets it soon
   int Save(const std::string& path);   // safe here at once; the remote gets it when it rests
-  void SendNow(const std::string& path);
+  int SendNow(const std::string& path);
   bool IsOpen(const std::string& path) { return Is(kOpen, path); }
   void NoteWriter(const std::string& path);  // a program has opened it to write
   bool HasWriter(const std::string& path);

@@ -67,9 +67,16 @@ int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
 
 void Transfers::OnWrite(Event event) {
   const std::string path = PathOf(event.Text(TarnCache_WriteData_FileId));
-  const int64_t count = event.Int(TarnCache_WriteData_BytesToWrite);
+  const int64_t position = event.Int64(TarnCache_WriteData_Position),
+                count = event.Int(TarnCache_WriteData_BytesToWrite),
+                size = event.Int(TarnCache_WriteData_FileSize);
+  if (count > 0 && !turns_.Begin(path, position, size)) {
+    event.Set(TarnCache_WriteData_BytesWritten, 0);
+    return event.Answer(TarnCache_Result_Failed);
+  }
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
   const int error = Send(path, event);
+  if (error != 0 || count == 0 || position + count == size) turns_.End(path, error == 0);
   event.Set(TarnCache_WriteData_BytesWritten, error == 0 ? count : 0);
   if (error != 0) event.Answer(TarnCache_Result_Failed);
   const std::lock_guard lock(mutex_);
@@ -115,7 +122,8 @@ void Transfers::OnFlush(Event event) {
   const char* path = event.Text(TarnCache_BeforeFlush_FileId);
   (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});
   const std::lock_guard lock(mutex_);
-  if (pieces_.Has(path)) return event.Set(TarnCache_BeforeFlush_Postpone, 1 << kMostTimes);
+  if (pieces_.Has(path) || turns_.IsWaiting(path))
+    return event.Set(TarnCache_BeforeFlush_Postpone, 1 << kMostTimes);
   Failures& failed = failed_writes_[path];
   if (failed.waited_for == failed.in_a_row) {
     ++failed.in_a_row;  // until something arrives

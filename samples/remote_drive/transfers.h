@@ -15,13 +15,14 @@
 #include "pieces.h"
 #include "read_ahead.h"
 #include "remote.h"
+#include "turns.h"
 
 class Transfers {
  public:
   static constexpr char kIncomplete[] = "incomplete";  // in the names of files whose rest nobody has any more
 
   Transfers(Remote& remote, LocalFiles& files, News& news, NameGate& gate, ReadAhead& ahead,
-            Delivery& delivery, Pieces& pieces, Comparison& comparison)
+            Delivery& delivery, Pieces& pieces, Turns& turns, Comparison& comparison)
       : remote_(remote),
         files_(files),
         news_(news),
@@ -29,6 +30,7 @@ class Transfers {
         ahead_(ahead),
         delivery_(delivery),
         pieces_(pieces),
+        turns_(turns),
         comparison_(comparison) {}
 
   void OnCacheEvent(int32_t event_id, Event event);
@@ -53,6 +55,7 @@ class Transfers {
   ReadAhead& ahead_;
   Delivery& delivery_;
   Pieces& pieces_;
+  Turns& turns_;
   Comparison& comparison_;
 
   std::mutex mutex_;  // guards all below

@@ -1,0 +1,47 @@
+// Lets large files go to the remote by turns. Over a slow line all that are sent side by side arrive at the very end, or never if it
+// breaks off before, and whoever works on the remote waits behind them. So two go at a time, and more only while they arrive at
+// once. What is much smaller than those on their way doesn't wait for them.
+//
+//   Turns turns([&](const std::string& path) { return files.SendNow(path); });
+//   if (!turns.Begin(path, position, size)) return EAGAIN;  // that is called when it is its turn
+//   …
+//   if (error != 0 || is_last) turns.End(path, error == 0);
+//
+// Any thread may call.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <string>
+#include <thread>
+
+class Turns {
+ public:
+  using Send = std::function<int(const std::string& path)>;  // 0 if it begins, or an errno
+  explicit Turns(Send send)
+      : send_(std::move(send)), sending_([this](const std::stop_token& end) { SendWaiting(end); }) {}
+
+  bool Begin(const std::string& path, int64_t position, int64_t size);  // for each piece
+  void End(const std::string& path, bool has_arrived);
+  bool IsWaiting(const std::string& path);
+
+ private:
+  struct OnItsWay {
+    int64_t size;
+    std::chrono::nanoseconds since;  // the last piece
+  };
+  bool MayGo(int64_t size);
+  void SendWaiting(const std::stop_token& end);
+
+  const Send send_;
+  std::mutex mutex_;  // guards all below but the thread
+  std::condition_variable_any changed_;
+  std::map<std::string, OnItsWay> on_their_way_;
+  std::map<std::string, int64_t> waiting_;  // with their sizes
+  bool is_quick_ = false;
+  std::jthread sending_;
+};

@@ -1,0 +1,33 @@
+// A drive on a remote sends large files by turns.
+#include "remote_drive/turns.h"
+
+#include <doctest/doctest.h>
+
+#include <semaphore>
+#include <string>
+
+TEST_CASE("over a slow line two large files go at once; the next one begins when one of them has ended") {
+  constexpr int64_t kPhoto = 3 << 20, kFilm = 1 << 30, kLetter = 10'000;
+  std::string sent;
+  std::counting_semaphore<> is_sent(0);
+  Turns turns([&](const std::string& path) {
+    sent += path;
+    is_sent.release();
+    return 0;
+  });
+  for (const char* film : {"/film", "/sequel"}) CHECK(turns.Begin(film, 0, kFilm));
+  for (const char* photo : {"/a", "/b"}) CHECK(turns.Begin(photo, 0, kPhoto));  // for minutes, else
+  for (const char* photo : {"/c", "/d"}) CHECK_FALSE(turns.Begin(photo, 0, kPhoto));
+  CHECK(turns.Begin("/letter", 0, kLetter));
+  CHECK(turns.Begin("/a", kPhoto / 2, kPhoto));  // goes on
+  CHECK(turns.IsWaiting("/c"));
+  turns.End("/a", false);
+  is_sent.acquire();
+  CHECK(sent == "/c");
+  CHECK(turns.Begin("/c", 0, kPhoto));
+  CHECK_FALSE(turns.Begin("/a", 0, kPhoto));
+  turns.End("/c", true);  // at once: so the line is quick
+  for (int i = 0; i < 2; ++i) is_sent.acquire();
+  CHECK(sent == "/c/a/d");
+  CHECK(turns.Begin("/e", 0, kPhoto));
+}
