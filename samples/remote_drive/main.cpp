@@ -12,6 +12,7 @@
 #include <malloc.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -50,6 +51,14 @@ int Mount(void* volume, const char* folder) {
   return error != 0 ? error : Call(volume, FUSE_Method_Mount, folder);
 }
 
+bool LiesIn(const char* remote, const char* folder) {
+  namespace fs = std::filesystem;
+  std::error_code ignored;
+  const fs::path outer = fs::weakly_canonical(fs::absolute(remote, ignored), ignored),
+                 inner = fs::weakly_canonical(fs::absolute(folder, ignored), ignored);
+  return std::ranges::mismatch(outer, inner).in1 == outer.end();
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -58,6 +67,11 @@ int main(int argc, char** argv) {
   char* folder = argc == 4 || argc == 5 ? realpath(argv[2], nullptr) : nullptr;
   if (folder == nullptr) {
     std::fprintf(stderr, "usage: remote_drive REMOTE FOLDER CACHE [MILLISECONDS] [accept]; FOLDER exists\n");
+    return 2;
+  }
+  for (const char* own : {argv[2], argv[3]}) {
+    if (!LiesIn(argv[1], own)) continue;
+    std::fprintf(stderr, "%s lies in %s: the drive would find itself there again and again\n", own, argv[1]);
     return 2;
   }
   // Before any thread is there, so that only this one gets them.

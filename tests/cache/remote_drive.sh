@@ -8,6 +8,13 @@ head -c 9000000 /dev/urandom >remote/large
 echo "from there" >remote/letters/old
 echo "from there" >remote/unread
 
+refuses() { # FOLDER CACHE: in the remote, where the drive would find itself
+  if timeout 20 "$program" remote "$@" 2>complaint; then return 1; fi
+  grep -q "lies in remote" complaint
+}
+refuses remote/letters cache
+refuses mnt remote/cache
+
 start
 mkdir mnt/made # the remote hears of it only later
 mv mnt/unread mnt/made
