@@ -98,6 +98,17 @@ TEST_CASE("a call that only looks like an earlier one is done") {
   CHECK_FALSE(server.application.files.contains("/a"));
 }
 
+TEST_CASE("a call that comes late, when its client has repeated it and gone on, isn't done again") {
+  Server server;
+  const std::string remove = MakeCall({PutRoot(), Remove("a")});
+  REQUIRE(server.second.Call(remove) == Statuses{0, 0});
+  REQUIRE(server.second.Run({PutRoot(), Open("b")}) == Statuses{0, 0});
+  REQUIRE(server.second.Run({Close(server.second.Opened())}) == Statuses{0});
+  server.application.files["/a"] = {};
+  CHECK(server.first->Call(remove) == Statuses{0, 0});
+  CHECK(server.application.files.contains("/a"));
+}
+
 TEST_CASE("who goes on while an answer is on its way over a slow line can ask for it again") {
   Server server;
   const std::string remove = MakeCall({PutRoot(), Remove("a")});

@@ -69,8 +69,9 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
   for (const OwnedPtrList::Chunk& chunk : record.Chunks())
     call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
   const NfsAnswer* known = service.answers.Find(call);
-  const bool is_others = known != nullptr && known->connection_uid != locks_->ConnectionUid();
-  if (is_others && service.answers.HasArrived(*known)) {
+  // What comes late by the connection that was lost was sent before all that the client has heard since.
+  const bool is_later = known != nullptr && known->connection_uid < locks_->ConnectionUid();
+  if (is_later && service.answers.HasArrived(*known)) {
     service.answers.ForgetConnection(known->connection_uid);
     known = nullptr;
   }
