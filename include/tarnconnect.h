@@ -1993,8 +1993,8 @@ enum {
  *   read              Lookup, Open, Read, Close
  *   write anew        Lookup, Open with OpenType 1, Truncate and Chmod as they wish, Write, Commit, Close
  *   delete, rename    Unlink or RmDir, Rename
- * Names that you have made, moved or deleted are on the disk when you answer: clients that sync a folder ask for nothing. Only a
- * new file's may wait for Commit.
+ * Names that you have made, moved or deleted, and sizes that Truncate has changed, are on the disk when you answer: clients that
+ * sync only those ask for nothing. Only a new file's name may wait for Commit.
  *
  * After a restart of the server, files are found again by Lookup and GetAttr of each part of their paths. Only FileId, and
  * CTime where ids are used again, then tell a file from the next one of its name: `rm -r old` may go on in the wrong folder

@@ -181,7 +181,7 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
                 [](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
     case NFS_Event_Truncate:
       return WithFile(event, NFS_Truncate_FileContext, O_WRONLY,
-                      [&](int file) { return Result(ftruncate(file, event.Int64(NFS_Truncate_Size))); });
+                      [&](int file) { return Truncate(file, event.Int64(NFS_Truncate_Size)); });
     case NFS_Event_Unlink:
       return At(place(NFS_Unlink_Path),
                 [](int folder, const char* name) { return unlinkat(folder, name, 0); });
@@ -299,6 +299,13 @@ int ServedTree::Write(Event& event, int file) {
   if (count < 0) return errno;
   event.Set(NFS_Write_Count, count);
   return event.Int(NFS_Write_Stable) ? Result(fdatasync(file)) : 0;
+}
+
+// As with names, a client's sync asks for nothing where only the size has changed.
+int ServedTree::Truncate(int file, int64_t size) {
+  struct stat before;
+  if (fstat(file, &before) != 0 || ftruncate(file, size) != 0) return errno;
+  return before.st_size != size ? Result(fdatasync(file)) : 0;
 }
 
 // Attributes

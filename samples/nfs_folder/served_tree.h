@@ -45,6 +45,7 @@ class ServedTree {
   int Close(Event& event);
   int Read(Event& event, int file);
   int Write(Event& event, int file);
+  int Truncate(int file, int64_t size);
   // What belongs to the file, not to its data.
   template <typename Use>
   int Change(const std::string& path, Use use);

@@ -407,17 +407,19 @@ TEST_CASE("clients see that a server has started anew, though its clock begins w
 
 TEST_CASE("who has written to a file whose disk has failed sends that again, whoever heard of the failure") {
   Server server;
-  const auto commit = [&](const char* name) {
-    const Statuses statuses = server.client.Run({PutRoot(), Lookup(name), MakeOp(OP_COMMIT)});
-    if (statuses.back() != 0) return uint64_t{0};
+  const auto sync = [&] {
+    REQUIRE(server.client.Run({PutRoot(), Lookup("file"), MakeOp(OP_COMMIT)}) == Statuses{0, 0, 0});
     return LoadBig<uint64_t>(server.client.Result().nfs_resop4_u.opcommit.COMMIT4res_u.resok4.writeverf);
   };
-  const uint64_t before = commit("file");
-  CHECK(commit("file") == before);
-  server.application.answers["Commit /file"] = 5;
-  CHECK(commit("file") == 0);
-  server.application.answers.clear();
-  CHECK(commit("file") != before);
+  for (const Op& failing : {MakeOp(OP_COMMIT), SetAttr(Attributes({Size(0)}))}) {
+    CAPTURE(failing.argop);
+    const uint64_t before = sync();
+    CHECK(sync() == before);
+    server.application.answers = {{"Commit /file", 5}, {"Truncate /file", 5}};
+    CHECK(server.client.Run({PutRoot(), Lookup("file"), failing}) == Statuses{0, 0, 5});
+    server.application.answers.clear();
+    CHECK(sync() != before);
+  }
 }
 
 TEST_CASE("attributes are what the application says now, and times before 1970 too") {

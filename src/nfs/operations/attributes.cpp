@@ -416,7 +416,10 @@ uint32_t ApplyAttributes(Nfs4CompoundContext& context, const FilePtr& file, NewA
   NfsEvents& events = context.Events();
   const NfsSubject subject = context.Subject(file);
   if (attributes.size) {
-    if (uint32_t status = events.FireTruncate(subject, *attributes.size)) return status;
+    if (uint32_t status = events.FireTruncate(subject, *attributes.size)) {
+      ++file->failed_syncs;  // it syncs what others have written, too
+      return status;
+    }
     AddAttribute(applied, kSize);
   }
   if (attributes.mode) {
