@@ -6,6 +6,7 @@
 #include <sys/mount.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -75,6 +76,13 @@ class FolderTurn {
   const int socket_ = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
 };
 
+// What is mounted there, without a question to it. 0 for a folder that can't be reached: the helper may.
+dev_t NumberAt(const std::string& folder) {
+  struct statx status;
+  if (statx(AT_FDCWD, folder.c_str(), AT_STATX_DONT_SYNC, 0, &status) != 0) return 0;
+  return makedev(status.stx_dev_major, status.stx_dev_minor);
+}
+
 int CheckFolder(const std::string& folder) {
   constexpr int kMostWaits = 500;
   DIR* names = opendir(folder.c_str());
@@ -122,9 +130,8 @@ int MountedFolder::Mount(const std::string& folder, Visitors visitors) {
   if (error != 0) guard_.Dismiss();
   if (error != 0 && geteuid() == 0) device_ = MountByItself(options);
   if (device_ < 0) folder_.clear();
-  struct statx status;
-  if (device_ >= 0 && statx(AT_FDCWD, folder.c_str(), AT_STATX_DONT_SYNC, 0, &status) == 0)
-    guard_.Watch(status.stx_dev_minor);
+  if (device_ >= 0) number_ = NumberAt(folder);
+  if (number_ != 0) guard_.Watch(minor(number_));
   return device_ < 0 ? error : 0;
 }
 
@@ -142,9 +149,12 @@ int MountedFolder::MountByItself(const std::string& options) {
   return -1;
 }
 
+// Something else may be mounted there by now, while programs still use what they had open.
 bool MountedFolder::IsThere() const {
   pollfd device = {device_, 0, 0};
-  return !folder_.empty() && !(poll(&device, 1, 0) == 1 && (device.revents & POLLERR));
+  const bool has_gone = folder_.empty() || (poll(&device, 1, 0) == 1 && (device.revents & POLLERR));
+  const dev_t there = has_gone ? 0 : NumberAt(folder_);
+  return !has_gone && (there == number_ || there == 0);
 }
 
 int MountedFolder::Open() const {

@@ -7,6 +7,8 @@
 //   folder.Unmount();        // the device stays: programs may still use what they have open
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 
 #include "platform/driver/kernel/folder_guard.h"
@@ -39,6 +41,7 @@ class MountedFolder {
 
   std::string folder_;
   int device_ = -1;
+  dev_t number_ = 0;  // of what is mounted
   FolderGuard guard_;
 };
 

@@ -110,6 +110,17 @@ TEST_CASE("a folder that was unmounted by hand can be added again") {
   CHECK(ReadAll(mounted.folder / "a") == "text");
 }
 
+TEST_CASE("what is mounted in a volume's place while programs still use that stays when it ends") {
+  Mounted mounted;
+  if (!mounted.is_there || geteuid() != 0) return;
+  const char* const folder = mounted.folder.c_str();
+  const std::ofstream open_file(mounted.folder / "a");
+  REQUIRE(umount2(folder, MNT_DETACH) == 0);
+  REQUIRE(mount("other", folder, "tmpfs", 0, nullptr) == 0);
+  mounted.library.Stop();
+  CHECK(umount2(folder, MNT_DETACH) == 0);
+}
+
 TEST_CASE("the volume goes while programs use it") {
   Mounted mounted;
   if (!mounted.is_there) return;
