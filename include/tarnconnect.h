@@ -454,7 +454,8 @@ enum {
   TARN_Method_FileMatchesMask = 13,        // text Mask, text FileName, bool CaseSensitive -> bool
 
   // Which programs may open its files: those that are denied may not, unless they are granted too. By name or by id, the other
-  // being "" or 0; Switch and AccessMask are without effect here.
+  // being "" or 0; Switch and AccessMask are without effect here. In a container, an application knows no program outside: all of
+  // those are let in. Nor does a name keep anybody out who can copy the program.
   TARN_Method_AddDeniedProcess = 2,       // text ProcessName, int ProcessId, bool Switch, int AccessMask
   TARN_Method_AddGrantedProcess = 3,      // text ProcessName, int ProcessId, bool Switch, int AccessMask
   TARN_Method_RemoveDeniedProcess = 34,   // text ProcessName, int ProcessId

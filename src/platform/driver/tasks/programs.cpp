@@ -36,6 +36,17 @@ int ProgramOf(uint32_t process, std::u16string* path) {
   return WideFromHost(target, path);
 }
 
+bool MayBeProgram(uint32_t process, std::u16string_view file_name) {
+  constexpr size_t kMostBytes = 15;
+  std::ifstream file("/proc/" + std::to_string(process) + "/comm");
+  std::string told;
+  std::getline(file, told);
+  const bool is_cut = told.size() == kMostBytes;
+  std::u16string name;
+  while (!told.empty() && WideFromHost(told, &name) != 0) told.pop_back();  // it may end within a letter
+  return !told.empty() && (is_cut ? file_name.starts_with(name) : file_name == name);
+}
+
 // What the system tells of a thread by that name.
 static std::optional<std::string> StatusOf(uint32_t thread, const std::string& name) {
   std::ifstream status("/proc/" + std::to_string(thread) + "/status");

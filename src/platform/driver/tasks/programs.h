@@ -3,11 +3,14 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace tarn::platform::driver {
 
 [[nodiscard]] int ProgramOf(uint32_t process, std::u16string* path);  // kInvalidParameter when it has ended
-uint32_t ProcessOfThread(uint32_t thread);                            // 0 when there is none
-bool IsDying(uint32_t thread);                                        // killed, or gone already
+// Whether one that ProgramOf() can't look at, as another user's, may have that file name: the system tells everybody its beginning.
+bool MayBeProgram(uint32_t process, std::u16string_view file_name);
+uint32_t ProcessOfThread(uint32_t thread);  // 0 when there is none
+bool IsDying(uint32_t thread);              // killed, or gone already
 
 }  // namespace tarn::platform::driver

@@ -26,6 +26,10 @@ struct RuleRecord {
   enum : uint32_t { kFlags = 0, kProcess = 4, kNameBytes = 4, kName = 8 };
 };
 
+std::u16string_view FileNameOf(std::u16string_view program) {
+  return program.substr(program.rfind(u'/') + 1);
+}
+
 int ReadRule(const ControlCall& call, bool by_name, ProcessRule* rule) {
   if (call.input.size() < RuleRecord::kName) return SystemError::kInvalidParameter;
   rule->flags = call.Input<uint32_t>(RuleRecord::kFlags);
@@ -92,13 +96,18 @@ int ProcessRules::AnswerRule(ControlCall& call, const List& list, bool by_name) 
 bool ProcessRules::MayOpen(uint32_t process) const {
   if (!is_enabled_) return true;
   std::u16string program;
-  if (ProgramOf(process, &program) != 0) program.clear();
+  const bool is_known = ProgramOf(process, &program) == 0;
+  if (!is_known) program.clear();
   std::lock_guard lock(mutex_);
-  return !Names(denied_, process, program) || Names(granted_, process, program);
+  const bool is_denied =
+      Names(denied_, process, program) || (!is_known && std::ranges::any_of(denied_, [&](const auto& rule) {
+        return MayBeProgram(process, FileNameOf(rule.name));
+      }));
+  return !is_denied || Names(granted_, process, program);
 }
 
 bool ProcessRules::Names(const List& list, uint32_t process, const std::u16string& program) {
-  std::u16string_view file_name = std::u16string_view(program).substr(program.rfind(u'/') + 1);
+  const std::u16string_view file_name = FileNameOf(program);
   return std::ranges::any_of(list, [&](const ProcessRule& rule) {
     return rule.name.empty() ? rule.process == process : rule.name == program || rule.name == file_name;
   });
