@@ -184,8 +184,12 @@ int ServedFolder::ReadDir(const std::string& path, int64_t& filler_info) {
     struct stat status;
     if (start + entry->d_name == hidden_)
       continue;  // not even looked at: that would be a question to ourselves
-    if (fstatat(dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0)
-      continue;  // just gone
+    if (fstatat(dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) != 0) {
+      if (errno == ENOENT) continue;  // just gone
+      // Who looks at it hears the disk's error. Left out, it would be deleted in backups.
+      status = {};
+      status.st_mode = entry->d_type == DT_UNKNOWN ? S_IFREG : DTTOIF(entry->d_type);
+    }
     if (!IsShown(status)) continue;
     int error = FillDir(filler_info, entry->d_name, status);
     if (error == TarnConnect_Error_NoText) {

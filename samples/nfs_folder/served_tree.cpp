@@ -410,9 +410,14 @@ int ServedTree::ListNames(const std::string& path) {
   std::unique_ptr<DIR, int (*)(DIR*)> entries(fdopendir(dup(folder.Get())), &closedir);
   if (entries == nullptr) return errno;
   listing_ = {path, status.st_mtim, {}};
-  while (const dirent* entry = readdir(entries.get())) {
+  for (errno = 0; const dirent* entry = readdir(entries.get()); errno = 0) {
     const std::string name = entry->d_name;
-    if (name != "." && name != "..") listing_.names.emplace_back(CookieOf(name), name);
+    if (name != "." && name != "..") listing_.names.push_back({CookieOf(name), name, DTTOIF(entry->d_type)});
+  }
+  if (const int error = errno; error != 0) {
+    // Of the disk: who takes this for all of the folder deletes the rest elsewhere.
+    listing_ = {};
+    return error;
   }
   std::sort(listing_.names.begin(), listing_.names.end());
   return 0;
@@ -427,12 +432,17 @@ int ServedTree::ReadDir(Event& event) {
   disks_.Look();
   const Descriptor folder = files_.Open(path, O_PATH | O_DIRECTORY);
   auto next = std::upper_bound(listing_.names.begin(), listing_.names.end(), cookie,
-                               [](int64_t after, const auto& entry) { return after < entry.first; });
+                               [](int64_t after, const auto& entry) { return after < entry.cookie; });
   for (; next != listing_.names.end(); ++next) {
-    struct statx status;
-    if (Ask(folder.Get(), next->second.c_str(), &status) != 0) continue;  // just gone
-    const int result = AddEntry(event.Int(NFS_ReadDir_ConnectionId), next->second, next->first,
-                                IdOf(folder.Get(), next->second.c_str(), status), status);
+    const char* const name = next->name.c_str();
+    struct statx status = {};
+    const bool is_known = Ask(folder.Get(), name, &status) == 0;
+    if (!is_known && errno == ENOENT) continue;  // just gone
+    // Who opens it hears the disk's error. Left out, it would be deleted in backups; and so would a folder that is taken for a file.
+    if (!is_known && next->type == 0) return EIO;
+    if (!is_known) status.stx_mode = static_cast<uint16_t>(next->type);
+    const int64_t id = is_known ? IdOf(folder.Get(), name, status) : 0;
+    const int result = AddEntry(event.Int(NFS_ReadDir_ConnectionId), next->name, next->cookie, id, status);
     if (result == kPageIsFull || result == kReplyIsFull) break;
     const bool is_left_out = result == TarnConnect_Error_NoText;  // clients couldn't use it
     if (result != 0 && !is_left_out) return EIO;

@@ -35,7 +35,13 @@ class ServedTree {
   struct Listing {
     std::string path;
     timespec changed = {};
-    std::vector<std::pair<int64_t, std::string>> names;  // by their cookies
+    struct Name {
+      int64_t cookie;
+      std::string name;
+      mode_t type;  // 0 where the disk doesn't tell it
+      auto operator<=>(const Name&) const = default;
+    };
+    std::vector<Name> names;  // by their cookies
   };
 
   // Each returns 0, an errno or an NFS status.

@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 #include <fcntl.h>
 #include <sys/fsuid.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -242,6 +243,22 @@ TEST_CASE("a folder that changes beside the volume") {
   REQUIRE(mounted.Open("", CreateDisposition::kOpen, &root, CreateOption::kDirectory) == 0);
   CHECK(root.List(u"*", &entries) == 0);
   CHECK(entries.size() == 2);
+}
+
+TEST_CASE("what can't be looked at is listed: a backup would delete its copy") {
+  Mounted mounted;
+  const std::string share = mounted.folder.Host("served/share");
+  fs::create_directory(share);
+  const int device = open("/dev/fuse", O_RDWR | O_CLOEXEC);
+  const std::string options = "rootmode=40000,user_id=0,group_id=0,fd=" + std::to_string(device);
+  const bool is_mounted = mount("share", share.c_str(), "fuse", 0, options.c_str()) == 0;
+  close(device);  // whose program has died
+  VolumeFile root;
+  DirectoryEntries entries;
+  REQUIRE(mounted.Open("", CreateDisposition::kOpen, &root, CreateOption::kDirectory) == 0);
+  CHECK(root.List(u"*", &entries) == 0);
+  CHECK(entries.size() == 1);
+  if (is_mounted) CHECK(umount2(share.c_str(), MNT_DETACH) == 0);
 }
 
 TEST_CASE("a mounted volume keeps its settings, and goes with files still open") {
