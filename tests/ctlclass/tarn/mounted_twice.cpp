@@ -1,5 +1,6 @@
 // One volume in two folders: what happens in one is seen in the other.
 #include <dirent.h>
+#include <linux/capability.h>
 #include <sys/file.h>
 #include <sys/mman.h>
 
@@ -230,6 +231,24 @@ TEST_CASE("a user who is changing a file when it is taken from him gets no say i
     CHECK((status.st_mode & 07777) == 0755);
   }
   close(in_hand);
+}
+
+TEST_CASE("who isn't root, but has the capabilities for it, changes others' files through both folders") {
+  Twice volume;
+  const std::string file = volume.at + "/file";
+  if (geteuid() != 0 || !volume.Mount()) return;
+  REQUIRE(TryOpen(file, O_CREAT | O_WRONLY, 0600) == 0);
+  std::thread([&] {
+    syscall(SYS_setresuid, -1, 4321, -1);  // the effective ones go, of this thread
+    CHECK(chmod(file.c_str(), 0644) == -1);
+    __user_cap_header_struct header = {_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct sets[2] = {};
+    syscall(SYS_capget, &header, sets);
+    sets[0].effective = 1 << CAP_CHOWN | 1 << CAP_FOWNER;
+    CHECK(syscall(SYS_capset, &header, sets) == 0);
+    CHECK(chmod(file.c_str(), 0644) == 0);
+    CHECK(chown(file.c_str(), 5, 5) == 0);
+  }).join();
 }
 
 TEST_CASE("a program that is in a deleted folder sees it empty, whoever deleted it") {

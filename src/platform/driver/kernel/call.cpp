@@ -4,12 +4,17 @@
 
 #include "platform/driver/kernel/owners.h"
 #include "platform/driver/kernel/spelling.h"
+#include "platform/driver/tasks/programs.h"
 #include "platform/driver/volume/file_steps.h"
 #include "platform/driver/volume/hidden_names.h"
 #include "platform/errors.h"
 #include "platform/files/paths.h"
 
 namespace tarn::platform::driver {
+
+bool ActsFor(const KernelCall& call, uint32_t user, unsigned capability) {
+  return call.user == 0 || call.user == user || HasPowerOver(user, call.originator.thread, capability);
+}
 
 // The name as the program has it.
 static int FindAskedChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child) {

@@ -73,6 +73,9 @@ class KernelCall : public Call {
 };
 using CallPtr = std::shared_ptr<KernelCall>;
 
+// Whether the program may do with a user's files as with its own: who isn't that one needs the system's capability.
+bool ActsFor(const KernelCall& call, uint32_t user, unsigned capability);
+
 // A name in a folder that the kernel knows.
 struct Child {
   VolumePtr volume;

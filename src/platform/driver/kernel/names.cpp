@@ -1,4 +1,6 @@
 // Names that programs delete and rename.
+#include <linux/capability.h>
+
 #include "platform/driver/kernel/spelling.h"
 #include "platform/driver/kernel/tasks.h"
 #include "platform/driver/volume/file_steps.h"
@@ -9,7 +11,7 @@ namespace tarn::platform::driver {
 static Task<int> CheckOwner(CallPtr call, HandlePtr handle) {
   KernelInformation known;
   if (int error = co_await ReadOwner(call->mount, handle, &known, true)) co_return error;
-  co_return known.owner->user == call->user ? 0 : kNotPermitted;
+  co_return ActsFor(*call, known.owner->user, CAP_FOWNER) ? 0 : kNotPermitted;
 }
 
 // In a folder like /tmp only a file's owner may delete it. The kernel has checked that, but through another mounting point

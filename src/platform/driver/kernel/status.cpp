@@ -1,4 +1,6 @@
 // A file's status: owner, permissions, times and size, as programs see and change them.
+#include <linux/capability.h>
+
 #include <ctime>
 
 #include "platform/driver/kernel/tasks.h"
@@ -135,9 +137,10 @@ static Task<int> ChangeStatus(CallPtr call, uint64_t node, HandlePtr handle, str
   const Outcome<KernelInformation> known = co_await InformOfOwner(call, node, handle);
   if (known.error != 0) co_return known.error;
   if (const std::optional<FileOwner>& owner = known.value.owner) {
-    const bool is_owner = call->user == 0 || call->user == owner->user;
-    const bool may_do_it = is_owner || IsWriting(what) || OnlyTakesSetIds(*owner, asked, what);
-    if (!may_do_it && !IsLeftToKernel(*handle)) co_return -ESTALE;  // it looks again
+    const unsigned power = what & (FUSE_SET_ATTR_UID | FUSE_SET_ATTR_GID) ? CAP_CHOWN : CAP_FOWNER;
+    const bool may_do_it = IsLeftToKernel(*handle) || IsWriting(what) ||
+                           OnlyTakesSetIds(*owner, asked, what) || ActsFor(*call, owner->user, power);
+    if (!may_do_it) co_return -ESTALE;  // it looks again
     if (int error = co_await ChangeOwner(call, node, handle, asked, what, known.value)) co_return error;
     what &= ~FUSE_SET_ATTR_MODE;
     alone.Release();

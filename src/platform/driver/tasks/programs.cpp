@@ -8,7 +8,9 @@
 #include <cerrno>
 #include <csignal>
 #include <fstream>
+#include <iterator>
 #include <optional>
+#include <sstream>
 #include <string_view>
 
 #include "platform/errors.h"
@@ -53,6 +55,23 @@ static std::optional<std::string> StatusOf(uint32_t thread, const std::string& n
   for (std::string line; std::getline(status, line);)
     if (line.starts_with(name + ":")) return line.substr(name.size() + 1);
   return std::nullopt;
+}
+
+// In a container with users of its own only those count that it has: everybody can make himself root of one that has him alone.
+static bool HasUser(uint32_t thread, uint32_t user) {
+  std::ifstream known("/proc/self/uid_map"), users("/proc/" + std::to_string(thread) + "/uid_map");
+  const std::string own(std::istreambuf_iterator<char>(known), {}),
+      all(std::istreambuf_iterator<char>(users), {});
+  if (own == all) return true;
+  std::istringstream ranges(all);
+  for (uint64_t inside, first, count; ranges >> inside >> first >> count;)
+    if (user >= first && user - first < count) return true;
+  return false;
+}
+
+bool HasPowerOver(uint32_t user, uint32_t thread, unsigned capability) {
+  const auto capabilities = StatusOf(thread, "CapEff");
+  return capabilities && (std::stoull(*capabilities, nullptr, 16) >> capability & 1) && HasUser(thread, user);
 }
 
 bool IsDying(uint32_t thread) {
