@@ -20,6 +20,19 @@ struct Server : TestServer {
   Client client{service};
 };
 
+// With which no path fits into a handle.
+const std::string kLongName =
+    "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ-_=+"
+    "qazwsxedcrfvtgbyhnujmikolpPLOKMIJNUHBYGVTFCRDXESZWAQ"
+    "mnbvcxzlkjhgfdsapoiuytrewq0918273645";
+
+void ListNamesOnly(Server& server) {
+  server.application.add_entry = [&](const std::string& name, int64_t cookie, const auto&) {
+    int32_t result = 0;
+    return server.client.session.Context().AddDirEntry({name, cookie}, &result);
+  };
+}
+
 }  // namespace
 
 TEST_CASE("each call is answered with its status, and asks what it has to") {
@@ -254,10 +267,7 @@ TEST_CASE("a server that starts anew finds files by the handles of the last one"
   {
     Server server;
     server.application.files["/dir/ blank "] = {};
-    server.application.files["/" + long_name +
-                             "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ-_=+"
-                             "qazwsxedcrfvtgbyhnujmikolpPLOKMIJNUHBYGVTFCRDXESZWAQ"
-                             "mnbvcxzlkjhgfdsapoiuytrewq0918273645"] = {};
+    server.application.files["/" + long_name + kLongName] = {};
     REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup(" blank "), GetFh()}) ==
             Statuses{0, 0, 0, 0});
     handle = server.client.Handle();
@@ -369,6 +379,41 @@ TEST_CASE("after a restart a handle leads to the same file, whatever had its nam
     prepare(server, c.creation_time, c.modification_time);
     CHECK(server.client.Run({PutFh(handle)}) == Statuses{c.status});
   }
+}
+
+TEST_CASE(
+    "after a restart files are found by their folders' lists where their paths don't fit into a handle") {
+  const std::string folder = "/dir/" + kLongName;
+  std::vector<std::string> handles;
+  const auto prepare = [&](Server& server) {
+    int64_t next_id = 10;
+    for (const std::string& path :
+         {std::string("/dir"), folder, folder + "/a", folder + "/b", folder + "/c"}) {
+      server.application.files[path].id = next_id++;
+      server.application.files[path].creation_time = platform::kUnixEpoch + 10'000;
+    }
+    server.application.files[folder].mode = TestApplication::kFolder;
+    ListNamesOnly(server);
+  };
+  {
+    Server server;
+    prepare(server);
+    for (const char* name : {"a", "b", "c"}) {
+      REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup(kLongName), Lookup(name), GetFh()}) ==
+              Statuses{0, 0, 0, 0, 0});
+      handles.push_back(server.client.Handle());
+    }
+  }
+  Server server;
+  prepare(server);
+  server.application.files.erase(folder + "/b");
+  server.application.files[folder + "/c"].id = 99;
+  CHECK(server.client.Run({PutFh(handles[0]), Write(0, "a")}) == Statuses{0, 0});
+  CHECK(server.application.files[folder + "/a"].data == "a");
+  CHECK(server.client.Run({PutFh(handles[1])}) == Statuses{70});
+  CHECK(server.client.Run({PutFh(handles[2])}) == Statuses{70});
+  const Events events = server.application.TakeEvents();
+  CHECK(std::ranges::count(events, "ReadDir " + folder) == 1);
 }
 
 TEST_CASE("what a client writes arrives, no more and no less") {
@@ -712,6 +757,12 @@ TEST_CASE("a forgotten file is found again after folders above it were renamed, 
   server.service.known_files = 4;
   TestApplication& application = server.application;
   int64_t next_id = 10;
+  std::string name = "file";
+  SUBCASE("its path is short") {}
+  SUBCASE("its path doesn't fit into a handle") {
+    name = kLongName;
+    ListNamesOnly(server);
+  }
   const auto make = [&](const std::string& path, int32_t mode) {
     TestApplication::File& file = application.files[path] = {mode};
     file.id = next_id++;
@@ -721,8 +772,8 @@ TEST_CASE("a forgotten file is found again after folders above it were renamed, 
   const auto make_tree = [&] {
     make("/top", TestApplication::kFolder);
     make("/top/in", TestApplication::kFolder);
-    make("/top/in/file", TestApplication::kFile);
-    REQUIRE(client.Run({PutRoot(), Lookup("top"), Lookup("in"), Lookup("file"), GetFh()}) ==
+    make("/top/in/" + name, TestApplication::kFile);
+    REQUIRE(client.Run({PutRoot(), Lookup("top"), Lookup("in"), Lookup(name), GetFh()}) ==
             Statuses{0, 0, 0, 0, 0});
     const std::string handle = client.Handle();
     for (int i = 0; i < 20; ++i) {
@@ -743,8 +794,8 @@ TEST_CASE("a forgotten file is found again after folders above it were renamed, 
   REQUIRE(client.Run({PutRoot(), SaveFh(), Rename("next", "last")}) == Statuses{0, 0, 0});
   CHECK(client.Run({PutFh(first), Write(0, "first")}) == Statuses{0, 0});
   CHECK(client.Run({PutFh(second), Write(0, "second")}) == Statuses{0, 0});
-  CHECK(application.files["/moved/here/file"].data == "first");
-  CHECK(application.files["/last/in/file"].data == "second");
+  CHECK(application.files["/moved/here/" + name].data == "first");
+  CHECK(application.files["/last/in/" + name].data == "second");
 }
 
 TEST_CASE("a handle that leads nowhere costs one question for each place where its folder may be") {

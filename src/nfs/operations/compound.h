@@ -116,14 +116,18 @@ class Nfs4CompoundContext {
     size_t start = 0;  // in the reply
     uint32_t dir_used = 0;
     int entries = 0;
-    int32_t refused = 0;              // with what; then all others are too
-    std::vector<FilePtr> alike = {};  // to files that are known by other names
+    int32_t refused = 0;                  // with what; then all others are too
+    std::vector<FilePtr> alike = {};      // to files that are known by other names
+    ListedNames::Names* names = nullptr;  // or only for these
   };
   Listing listing;
 
  private:
   // Null when it leads nowhere.
   FilePtr FindPath(const std::string& path);
+  // The path that a long one's sums stand for; empty: none.
+  std::string FindNames(const std::vector<uint32_t>& sums);
+  void ListNames(const std::string& folder);
   FilePtr FindMeant(const NfsFileHandles::Unpacked& handle);
   // Whether the handle of an earlier run, or of a forgotten file, means this one.
   bool IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle);

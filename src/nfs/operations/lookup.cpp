@@ -107,6 +107,35 @@ FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {
   return file;
 }
 
+void Nfs4CompoundContext::ListNames(const std::string& path) {
+  ListedNames::Names names;
+  bool is_there = false;
+  for (const std::string& place : service.files.PlacesSince(path)) {
+    const FilePtr folder = FindPath(place);
+    if (folder == nullptr || CheckDirectory(folder) != Status::kOk) continue;
+    listing.directory = folder;
+    listing.names = &names;
+    NfsSubject subject = Subject(folder);
+    const uint32_t status = Events().FireReadDir(subject, 0);
+    folder->context = subject.context;
+    listing = {};
+    if (status != Status::kOk) return;  // the client may ask again
+    is_there = true;
+  }
+  if (is_there) service.files.KeepNamesOf(path, std::move(names));
+}
+
+std::string Nfs4CompoundContext::FindNames(const std::vector<uint32_t>& sums) {
+  std::string path = sums.empty() ? "" : "/";
+  for (const uint32_t sum : sums) {
+    if (!service.files.HasNamesOf(path)) ListNames(path);
+    const std::string name = service.files.FindName(path, sum);
+    if (name.empty()) return {};
+    path = PathBelow(path, name);
+  }
+  return path;
+}
+
 bool Nfs4CompoundContext::IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle) {
   if (file == service.files.Root()) return handle.id == 0;
   if (RefreshAttributes(*this, file) != Status::kOk) return false;
@@ -144,7 +173,8 @@ FilePtr Nfs4CompoundContext::FindMeant(const NfsFileHandles::Unpacked& handle) {
 FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
   Log("Decompressing file handle.");
   NfsFileHandles& files = service.files;
-  const NfsFileHandles::Unpacked unpacked = files.Unpack(handle);
+  NfsFileHandles::Unpacked unpacked = files.Unpack(handle);
+  if (unpacked.path.empty()) unpacked.path = FindNames(unpacked.name_sums);
   if (unpacked.path.empty()) {
     Log("Fallback file handle format, cannot recover.");
     return nullptr;

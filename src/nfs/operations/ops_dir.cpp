@@ -97,7 +97,10 @@ uint32_t onReaddir(Nfs4CompoundContext& context, const ReadDirArgs& args) {
 
 bool Nfs4CompoundContext::AddDirEntry(const DirEntry& entry, int32_t* result) {
   if (listing.directory == nullptr) return false;
-  if (listing.refused == AddDirResult::kAdded) listing.refused = PackEntry(entry);
+  if (listing.names != nullptr)
+    listing.names->emplace(SumOfName(entry.name), entry.name);
+  else if (listing.refused == AddDirResult::kAdded)
+    listing.refused = PackEntry(entry);
   *result = listing.refused;
   return true;
 }

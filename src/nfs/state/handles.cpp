@@ -250,6 +250,7 @@ bool NfsFileHandles::Forget(const FilePtr& file) {
   constexpr int kOwners = 2;  // its folder, and who asks
   if (file.use_count() > kOwners || file->context != 0 || !IsFoundAgain(file)) return false;
   ForgetHandles(file, false);
+  listed_.Add(file->parent->FullPath(), file->name);
   file->parent->children_.erase(file->name);
   return true;
 }
@@ -259,7 +260,7 @@ bool NfsFileHandles::IsFoundAgain(const FilePtr& file) const {
   if (handle != nullptr && FindPacked(*handle) != file) return true;  // by another name, which stays
   if (file->was_moved_ || file->handles_.size() > 1 || HasOtherName(file)) return false;
   if (handle == nullptr) return true;
-  const bool has_path = handle->starts_with(NfsFhCodec::kParameterWord);
+  const bool has_path = !handle->starts_with(kDigestPrefix);
   return has_path && *handle != file->handles_.front() && file->identity.created != 0;
 }
 
@@ -286,6 +287,17 @@ std::vector<std::string> NfsFileHandles::PlacesSince(const std::string& path) co
   return places;
 }
 
+std::string NfsFileHandles::FindName(const std::string& folder, uint32_t sum) const {
+  const std::string listed = listed_.Find(folder, sum), start = PathBelow(folder, "");
+  for (auto moved = moved_folders_.begin(); listed.empty() && moved != moved_folders_.end(); ++moved) {
+    if (!moved->from.starts_with(start)) continue;
+    const std::string name =
+        moved->from.substr(start.size(), moved->from.find('/', start.size()) - start.size());
+    if (SumOfName(name) == sum) return name;
+  }
+  return listed;
+}
+
 // Handles
 
 FilePtr NfsFileHandles::FindFileHandle(const std::string& handle) const {
@@ -308,11 +320,17 @@ FilePtr NfsFileHandles::FindById(uint64_t id) const {
 }
 
 NfsFileHandles::Unpacked NfsFileHandles::Unpack(const std::string& handle) {
-  Unpacked result{codec_.Decompress(handle), {}};
-  if (result.path.empty()) return {};
-  result.packed = codec_.Compress(result.path, kLongestHandle);
-  if (!handle.starts_with(result.packed)) return {};  // it was cut or altered
-  const std::string_view rest = std::string_view(handle).substr(result.packed.size());
+  Unpacked result;
+  size_t size = handle.size() - std::min(kIdentitySize, handle.size());
+  result.name_sums = UnpackNameSums(std::string_view(handle).substr(0, size));
+  if (result.name_sums.empty()) {
+    result.path = codec_.Decompress(handle);
+    if (result.path.empty()) return {};
+    result.packed = codec_.Compress(result.path, kLongestHandle);
+    if (!handle.starts_with(result.packed)) return {};  // it was cut or altered
+    size = result.packed.size();
+  }
+  const std::string_view rest = std::string_view(handle).substr(size);
   if (rest.empty()) return result;
   const bool has_time = rest.size() == kIdentitySize || rest.size() == kIdentitySize + kNumberSize;
   if (!has_time && rest.size() != sizeof result.id) return {};
@@ -381,8 +399,9 @@ std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {
   const std::string& built = file->handles_.front();
   const bool has_path = built.starts_with(NfsFhCodec::kParameterWord) && !file->was_moved_;
   std::string handle = has_path ? built : codec_.Compress(file->FullPath(), kLongestHandle);
-  if (handle.empty() || handle.size() + kIdentitySize > kLongestHandle)
-    return NumberedDigest(file->FullPath()).handle;  // no later run can tell whose the path alone is
+  const bool has_sums = handle.empty() || handle.size() + kIdentitySize > kLongestHandle;
+  if (has_sums) handle = PackNameSums(file->FullPath(), kLongestHandle - kIdentitySize);
+  if (handle.empty()) return NumberedDigest(file->FullPath()).handle;
   auto append = [&](auto value) {
     uint8_t bytes[sizeof value];
     StoreBig(bytes, value);
@@ -393,7 +412,7 @@ std::string NfsFileHandles::BuildWithIdentity(const FilePtr& file) {
   if (!IsTaken(handle)) return handle;
   // Of one that was made and deleted within the same tick of the clock.
   append(static_cast<uint32_t>(next_number_++));
-  const bool is_new = handle.size() <= kLongestHandle && !by_handle_.contains(handle);
+  const bool is_new = !has_sums && handle.size() <= kLongestHandle && !by_handle_.contains(handle);
   return is_new ? handle : NumberedDigest(file->FullPath()).handle;
 }
 

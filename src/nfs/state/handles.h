@@ -1,7 +1,7 @@
 // The files that clients know, and the handles by which they name them. A handle holds the file's packed path, so that
-// a server that starts anew finds the file again; a path that doesn't fit is replaced by its digest. Behind the path stands
-// the file's identity, if the application tells any: after `mv a b`, a new "a" and a restart, the handle of the old one must
-// not lead to the new one.
+// a server that starts anew finds the file again. Behind the path stands the file's identity, if the application tells any: after
+// `mv a b`, a new "a" and a restart, the handle of the old one must not lead to the new one. A path that doesn't fit is replaced by
+// sums of its names (name_sums.h), or by its digest where nothing tells whose it is, and no later run finds the file.
 //
 // A handle that is built here belongs to one file only: after `mv a b`, or `rm a`, a new "a" gets another one. What a
 // client writes to the old file never lands in the new one.
@@ -28,6 +28,7 @@
 #include "nfs/path_codec/path_codec.h"
 #include "nfs/state/change_number.h"
 #include "nfs/state/former_handles.h"
+#include "nfs/state/name_sums.h"
 #include "nfs/wire/args.h"
 #include "nfs/wire/file_type.h"
 
@@ -151,14 +152,21 @@ class NfsFileHandles {
   std::vector<std::string> PlacesSince(const std::string& path) const;
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
-  // What is in a handle that this or an earlier run has built; for all others the path is empty.
+  // What is in a handle that this or an earlier run has built; for all others path and sums are empty.
   struct Unpacked {
     std::string path;
-    std::string packed;  // the path alone
+    std::vector<uint32_t> name_sums;  // in its place
+    std::string packed;               // the path alone
     uint64_t id = 0;
     uint32_t created = 0;
   };
   Unpacked Unpack(const std::string& handle);
+  // The name that a sum stands for in a folder, once the names there and at all places where it has been since are kept. Empty: none.
+  bool HasNamesOf(const std::string& folder) const { return listed_.Has(folder); }
+  void KeepNamesOf(const std::string& folder, ListedNames::Names names) {
+    listed_.Keep(folder, std::move(names));
+  }
+  std::string FindName(const std::string& folder, uint32_t sum) const;
   static uint32_t ShortTime(int64_t created) { return static_cast<uint32_t>(created); }  // as handles have it
 
   const std::string& HandleOf(const FilePtr& file);
@@ -205,6 +213,7 @@ class NfsFileHandles {
     std::string from, to;  // with a "/" at the end
   };
   std::deque<Moved> moved_folders_;  // the last ones, in their order
+  ListedNames listed_;
   NfsFhCodec codec_;
   uint64_t next_number_ = 0;
   uint64_t fs_id_major_ = 0;

@@ -1,0 +1,61 @@
+#include "nfs/state/name_sums.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "netlib/base/bytes/endian.h"
+#include "nfs/state/handles.h"
+
+namespace tarn::nfs {
+
+namespace {
+
+constexpr std::string_view kPrefix = "\xFF\x04";  // no packed path begins with it
+
+}  // namespace
+
+uint32_t SumOfName(std::string_view name) {
+  return static_cast<uint32_t>(PathHash(name));
+}
+
+std::string PackNameSums(std::string_view path, size_t most) {
+  std::string packed(kPrefix);
+  for (size_t start = 1; start < path.size() && packed.size() <= most;) {
+    const size_t end = std::min(path.find('/', start), path.size());
+    uint8_t bytes[sizeof(uint32_t)];
+    StoreBig(bytes, SumOfName(path.substr(start, end - start)));
+    packed.append(reinterpret_cast<const char*>(bytes), sizeof bytes);
+    start = end + 1;
+  }
+  return packed.size() <= most ? packed : std::string();
+}
+
+std::vector<uint32_t> UnpackNameSums(std::string_view packed) {
+  std::vector<uint32_t> sums;
+  if (!packed.starts_with(kPrefix)) return sums;
+  packed.remove_prefix(kPrefix.size());
+  for (; packed.size() >= sizeof(uint32_t); packed.remove_prefix(sizeof(uint32_t)))
+    sums.push_back(LoadBig<uint32_t>(packed.data()));
+  return sums;
+}
+
+void ListedNames::Keep(const std::string& folder, Names names) {
+  constexpr size_t kMost = 200'000;  // each takes 100 bytes
+  if (count_ > kMost) folders_.clear(), count_ = 0;
+  count_ += 1 + names.size();
+  folders_[folder] = std::move(names);
+}
+
+void ListedNames::Add(const std::string& folder, const std::string& name) {
+  const auto names = folders_.find(folder);
+  if (names != folders_.end()) count_ += names->second.emplace(SumOfName(name), name).second;
+}
+
+std::string ListedNames::Find(const std::string& folder, uint32_t sum) const {
+  const auto names = folders_.find(folder);
+  if (names == folders_.end()) return {};
+  const auto name = names->second.find(sum);
+  return name != names->second.end() ? name->second : std::string();
+}
+
+}  // namespace tarn::nfs

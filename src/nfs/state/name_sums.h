@@ -1,0 +1,38 @@
+// A path that is too long for a file handle: a sum stands there for each of its names. After a restart the folders' lists tell which
+// names they are.
+//
+//   std::string packed = PackNameSums(path, most);            // empty: it has too many parts
+//   for (uint32_t sum : UnpackNameSums(packed)) …              // none: it's something else
+//
+//   if (!listed.Has(folder)) listed.Keep(folder, names);       // once: a client may come with thousands from one folder
+//   std::string name = listed.Find(folder, sum);               // empty: it isn't there
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace tarn::nfs {
+
+uint32_t SumOfName(std::string_view name);
+std::string PackNameSums(std::string_view path, size_t most);
+std::vector<uint32_t> UnpackNameSums(std::string_view packed);
+
+class ListedNames {
+ public:
+  using Names = std::unordered_map<uint32_t, std::string>;  // by their sums
+
+  bool Has(const std::string& folder) const { return folders_.contains(folder); }
+  void Keep(const std::string& folder, Names names);
+  void Add(const std::string& folder, const std::string& name);  // which may have come since
+  std::string Find(const std::string& folder, uint32_t sum) const;
+
+ private:
+  std::unordered_map<std::string, Names> folders_;
+  size_t count_ = 0;  // of names and folders
+};
+
+}  // namespace tarn::nfs
