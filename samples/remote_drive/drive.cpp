@@ -395,9 +395,11 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
         const auto rename_there = [&] {
           return remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr, &changed);
         };
+        // What the remote has had, others have moved or deleted. The rest of it may be nowhere, and mustn't come from what it replaces.
+        const bool has_been_there = !IsHidden(from) && !IsHidden(to) && files_.HasBeenThere(from);
         files_.NoteChangeTime(from, 0);
         error = delivery_.Change(from, [&] { return delivery_.Change(to, rename_there); });
-        is_there = error != ENOENT;
+        is_there = error != ENOENT || has_been_there;
         if (!is_there) error = 0;
       }
       // Then its bytes will replace the other's there.

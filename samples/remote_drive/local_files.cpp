@@ -257,6 +257,12 @@ void LocalFiles::NoteChangeTime(const std::string& path, int64_t changed) {
   if (Look(path, &status) == 0 && S_ISREG(status.st_mode)) WriteNote(path, kChangeTime, changed);
 }
 
+bool LocalFiles::HasBeenThere(const std::string& path) const {
+  struct stat status;
+  if (Look(path, &status) != 0) return false;
+  return S_ISDIR(status.st_mode) ? !IsUntold(path) && !HasNewPermissions(path) : ChangeTime(path) != 0;
+}
+
 void LocalFiles::NoteDoubt(const std::string& path) {
   if (!IsInDoubt(path)) WriteNote(path, kDoubt, ChangeTime(path));
 }

@@ -58,6 +58,8 @@ class LocalFiles {
   // could pass for somebody else's. It stays with the name, and Known has it for files that are in the cache.
   int64_t ChangeTime(const std::string& path) const;
   void NoteChangeTime(const std::string& path, int64_t changed);
+  // False for what the remote may never have heard of, also before a kill.
+  bool HasBeenThere(const std::string& path) const;
   // Whether the permissions of a file or folder were changed here since both sides had the same, or nobody knows. Else what is told
   // there must not bring back these: somebody may have made it private.
   bool HasOwnPermissions(const std::string& path, const struct stat& here) const;

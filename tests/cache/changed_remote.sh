@@ -81,6 +81,18 @@ if cat mnt/moved/unread 2>complaint; then exit 1; fi
 grep -q "No such file" complaint
 rm -r remote/elsewhere
 
+# The rest of what others have moved mustn't come from the file that it would replace here.
+mkdir remote/project
+echo old >remote/project/unread
+echo other >remote/other
+await test -e mnt/project/unread -a -e mnt/other
+mv remote/project remote/elsewhere
+echo ours >>mnt/project/unread
+if mv mnt/project/unread mnt/other 2>complaint; then exit 1; fi
+grep -q "No such file" complaint
+await exists "remote/project/unread (incomplete *"
+shows mnt/other other
+
 # Photos of a burst have one size and one time, and are numbered anew. What is done from here counts as nobody else's.
 for i in 1 2 3; do
   echo "photo $i" >remote/new
