@@ -39,6 +39,7 @@ bool NfsSession::Process(ByteView bytes) {
       if (records_.IsTooLong()) return false;
       if (!records_.IsComplete()) continue;
       const OwnedPtrList record = records_.Next();
+      if (context_.IsLate(record)) return false;
       is_answering_ = true;
       unsent_ = context_.Answer(record, peer_.HasAllReplies());
       is_answering_ = false;

@@ -1,7 +1,7 @@
 // A client's connection without its socket: bytes in, replies out. A client that takes its replies slowly is not read any
 // further until it has them, and holds up nobody else.
 //
-//   if (!session.Receive(bytes)) …                      // it sends no calls: end the connection
+//   if (!session.Receive(bytes)) …                      // it sends no calls, or its client has left it: end the connection
 //   if (!session.ReadyToSend()) …                       // the other side takes data again
 #pragma once
 

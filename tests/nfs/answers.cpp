@@ -99,14 +99,20 @@ TEST_CASE("a call that only looks like an earlier one is done") {
 }
 
 TEST_CASE("a call that comes late, when its client has repeated it and gone on, isn't done again") {
-  Server server;
-  const std::string remove = MakeCall({PutRoot(), Remove("a")});
-  REQUIRE(server.second.Call(remove) == Statuses{0, 0});
-  REQUIRE(server.second.Run({PutRoot(), Open("b")}) == Statuses{0, 0});
-  REQUIRE(server.second.Run({Close(server.second.Opened())}) == Statuses{0});
-  server.application.files["/a"] = {};
-  CHECK(server.first->Call(remove) == Statuses{0, 0});
-  CHECK(server.application.files.contains("/a"));
+  for (const Op& last : {Remove("a"), Write(0, std::string(0x5000, 'x'))}) {
+    CAPTURE(last.argop);
+    Server server;
+    std::vector<Op> ops = {PutRoot(), last};
+    if (last.argop == OP_WRITE) ops.insert(ops.begin() + 1, Lookup("a"));
+    const std::string call = MakeCall(ops);
+    REQUIRE(server.second.Call(call).back() == 0);
+    REQUIRE(server.second.Run({PutRoot(), Open("b")}) == Statuses{0, 0});
+    REQUIRE(server.second.Run({Close(server.second.Opened())}) == Statuses{0});
+    server.application.files["/a"] = {TestApplication::kFile, "somebody's"};
+    server.first->Call(call);
+    CHECK_FALSE(server.first->is_connected);
+    CHECK(server.application.files["/a"].data == "somebody's");
+  }
 }
 
 TEST_CASE("who goes on while an answer is on its way over a slow line can ask for it again") {

@@ -55,11 +55,19 @@ ByteView Nfs4CompoundContext::Finish() {
   return reply.Bytes();
 }
 
+bool Nfs4CompoundContext::IsLate(const OwnedPtrList& record) const {
+  return service.late_calls.Has(LateCalls::SumOf(record), locks_->ConnectionUid());
+}
+
 ByteView Nfs4CompoundContext::Answer(const OwnedPtrList& record, bool has_all_replies) {
   service.answers.NoteCall(locks_->ConnectionUid(), has_all_replies);
-  is_done_once_ = is_begun_ = false;
+  is_done_once_ = has_written_ = is_begun_ = false;
   given_state_.clear();
-  return static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
+  const ByteView answer =
+      static_cast<size_t>(record.Total()) <= kLongestOnce ? AnswerOnce(record) : Run(record);
+  if (is_done_once_ || has_written_)
+    service.late_calls.Note(LateCalls::SumOf(record), locks_->ConnectionUid());
+  return answer;
 }
 
 // What wasn't answered when its connection ended comes again by another one, maybe from another address: a laptop has changed
@@ -69,9 +77,8 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
   for (const OwnedPtrList::Chunk& chunk : record.Chunks())
     call.append(reinterpret_cast<const char*>(chunk.bytes), chunk.size);
   const NfsAnswer* known = service.answers.Find(call);
-  // What comes late by the connection that was lost was sent before all that the client has heard since.
-  const bool is_later = known != nullptr && known->connection_uid < locks_->ConnectionUid();
-  if (is_later && service.answers.HasArrived(*known)) {
+  const bool is_others = known != nullptr && known->connection_uid != locks_->ConnectionUid();
+  if (is_others && service.answers.HasArrived(*known)) {
     service.answers.ForgetConnection(known->connection_uid);
     known = nullptr;
   }
@@ -219,6 +226,7 @@ uint32_t Nfs4CompoundContext::RunOperation(uint32_t number, XdrReader& in) {
   }
   if (!is_served) return Status::kNotSupported;
   is_done_once_ |= operation.is_done_once;
+  has_written_ |= number == Operation::kWrite;
   if (is_done_once_ && is_begun_) return Status::kServerFault;  // which nobody hears
   const size_t left = in.Left(), results = reply.size();
   uint32_t status = operation.run(*this, in);

@@ -43,6 +43,8 @@ class Nfs4CompoundContext {
   Nfs4CompoundContext(const Nfs4CompoundContext&) = delete;
   Nfs4CompoundContext& operator=(const Nfs4CompoundContext&) = delete;
 
+  // Whether the client has repeated the call by a later connection, and has left this one.
+  bool IsLate(const OwnedPtrList& record) const;
   ByteView Answer(const OwnedPtrList& record,
                   bool has_all_replies);  // whether the client has all earlier ones
 
@@ -147,8 +149,9 @@ class Nfs4CompoundContext {
   const std::shared_ptr<NfsLocks> locks_;
   const bool verbose_;
   bool is_done_once_ = false;  // the call
-  std::string given_state_;    // the id of the open or lock that its answer gives
-  bool is_begun_ = false;      // by another connection, in an event that lets this one run
+  bool has_written_ = false;
+  std::string given_state_;  // the id of the open or lock that its answer gives
+  bool is_begun_ = false;    // by another connection, in an event that lets this one run
   size_t header_size_ = 0;
   size_t last_consumed_ = 0;  // by the last operation's arguments, told when what came of it is
   size_t consumed_ = 0;       // by all

@@ -55,7 +55,8 @@ struct Operation {
     kOpen = 18,
     kPutFh = 22,
     kSetAttr = 34,
-    kSetClientIdConfirm = 36
+    kSetClientIdConfirm = 36,
+    kWrite = 38
   };
 
   const char* handler = nullptr;  // null: nobody serves it, and its arguments are unknown

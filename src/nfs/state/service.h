@@ -10,6 +10,7 @@
 
 #include "nfs/state/answers.h"
 #include "nfs/state/handles.h"
+#include "nfs/state/late_calls.h"
 #include "nfs/state/lock_holders.h"
 #include "nfs/state/locks.h"
 #include "nfs/state/nfs_events.h"
@@ -75,6 +76,7 @@ class NfsService {
   NfsFileHandles files;
   NfsState state;
   NfsAnswers answers;
+  LateCalls late_calls;
   LockHolders lock_holders;
   std::vector<std::shared_ptr<NfsLocks>> locks;  // of each connection
   std::function<void(int32_t connection_id)> end_connection = [](int32_t) {};
