@@ -1,4 +1,5 @@
 // What programs read and write of a mounted file when not all is well.
+#include <linux/aio_abi.h>
 #include <sys/mman.h>
 #include <sys/wait.h>
 
@@ -788,9 +789,35 @@ TEST_CASE("a file that takes another one's name while that is being opened is on
   CHECK(opened.size() == 10);
 }
 
-TEST_CASE("what is written with O_DSYNC is on the disk when write() returns") {
-  for (const int kept : {0, 1}) {
-    CAPTURE(kept);
+// As databases write: the answer comes when it is done.
+static int64_t WriteLater(int file, const char* text) {
+  aio_context_t context = 0;
+  iocb write = {};
+  iocb* all[] = {&write};
+  io_event done = {};
+  write.aio_fildes = static_cast<uint32_t>(file);
+  write.aio_lio_opcode = IOCB_CMD_PWRITE;
+  write.aio_buf = reinterpret_cast<uintptr_t>(text);
+  write.aio_nbytes = std::strlen(text);
+  syscall(SYS_io_setup, 1, &context);
+  syscall(SYS_io_submit, context, 1, all);
+  syscall(SYS_io_getevents, context, 1, 1, &done, nullptr);
+  syscall(SYS_io_destroy, context);
+  return done.res;
+}
+
+TEST_CASE("what is written with O_DSYNC is on the disk when that is done") {
+  struct {
+    int is_kept, flags;
+    int64_t (*write)(int file, const char* text);
+  } cases[] = {
+      {0, 0, [](int file, const char* text) -> int64_t { return write(file, text, std::strlen(text)); }},
+      {1, 0, [](int file, const char* text) -> int64_t { return write(file, text, std::strlen(text)); }},
+      {1, O_DIRECT, &WriteLater},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.is_kept);
+    CAPTURE(c.flags);
     AtFolder volume;
     std::atomic<int> flushes{0};
     volume.on_event = [&](int32_t event_id, Event& event) {
@@ -798,12 +825,13 @@ TEST_CASE("what is written with O_DSYNC is on the disk when write() returns") {
       if (++flushes > 1) event.Answer(TarnConnect_Error_DiskFull);
       return true;
     };
-    TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_FileCacheMode, 0, kept, 0);
+    TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_FileCacheMode, 0, c.is_kept, 0);
     if (!volume.Mount()) return;
-    const int file = open((volume / "file").c_str(), O_CREAT | O_WRONLY | O_DSYNC | O_CLOEXEC, 0600);
-    CHECK(write(file, "one", 3) == 3);
+    std::ofstream(volume / "file") << "text";
+    const int file = open((volume / "file").c_str(), O_WRONLY | O_DSYNC | O_CLOEXEC | c.flags);
+    CHECK(c.write(file, "one") == 3);
     CHECK(flushes == 1);
-    CHECK(write(file, "two", 3) == -1);
+    CHECK(c.write(file, "two") < 0);
     close(file);
   }
 }

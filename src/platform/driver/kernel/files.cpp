@@ -289,8 +289,9 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   if (is_overtaken || is_elsewhere)
     call->mount->Forget({ChangeAction::kWritten, files.PathOf(*handle->file), {}});
   if (is_overtaken && call->mount->HasForgotten()) writing.EndReads();
-  // Of a file that it keeps something of, the kernel itself asks for that.
-  if (handle->is_direct && (flags & O_DSYNC))
+  // The kernel itself asks for that only where it keeps something; with O_DIRECT it does for write(), but not for asynchronous ones.
+  const bool is_direct = handle->is_direct || (flags & O_DIRECT);
+  if (is_direct && (flags & O_DSYNC))
     if (int error = co_await Flush(handle)) co_return error;
   if (fuse_req_t request = call->Take()) fuse_reply_write(request, count);
   co_return 0;
