@@ -48,9 +48,9 @@ void Turns::SendWaiting(const std::stop_token& end) {
   std::unique_lock lock(mutex_);
   while (!end.stop_requested()) {
     auto next = waiting_.end();
-    const auto has_next = [&] {
-      next = std::ranges::find_if(waiting_, [this](const auto& file) { return MayGo(file.second); });
-      return next != waiting_.end();
+    const auto has_next = [&] {  // where the smallest has to wait, so have the others
+      next = std::ranges::min_element(waiting_, {}, [](const auto& file) { return file.second; });
+      return next != waiting_.end() && MayGo(next->second);
     };
     if (!changed_.wait_for(lock, end, seconds(10), has_next)) continue;
     const auto file = waiting_.extract(next);

@@ -1,6 +1,6 @@
 // Lets large files go to the remote by turns. Over a slow line all that are sent side by side arrive at the very end, or never if it
 // breaks off before, and whoever works on the remote waits behind them. So two go at a time, and more only while they arrive at
-// once. What is much smaller than those on their way doesn't wait for them.
+// once. What is much smaller than those on their way doesn't wait for them, and of those that wait the smallest goes first.
 //
 //   Turns turns([&](const std::string& path) { return files.SendNow(path); });
 //   if (!turns.Begin(path, position, size)) return EAGAIN;  // that is called when it is its turn

@@ -18,6 +18,7 @@ TEST_CASE("over a slow line two large files go at once; the next one begins when
   for (const char* film : {"/film", "/sequel"}) CHECK(turns.Begin(film, 0, kFilm));
   for (const char* photo : {"/a", "/b"}) CHECK(turns.Begin(photo, 0, kPhoto));  // for minutes, else
   for (const char* photo : {"/c", "/d"}) CHECK_FALSE(turns.Begin(photo, 0, kPhoto));
+  CHECK_FALSE(turns.Begin("/book", 0, 2 * kPhoto));
   CHECK(turns.Begin("/letter", 0, kLetter));
   CHECK(turns.Begin("/a", kPhoto / 2, kPhoto));  // goes on
   CHECK(turns.IsWaiting("/c"));
@@ -27,7 +28,7 @@ TEST_CASE("over a slow line two large files go at once; the next one begins when
   CHECK(turns.Begin("/c", 0, kPhoto));
   CHECK_FALSE(turns.Begin("/a", 0, kPhoto));
   turns.End("/c", true);  // at once: so the line is quick
-  for (int i = 0; i < 2; ++i) is_sent.acquire();
-  CHECK(sent == "/c/a/d");
+  for (int i = 0; i < 3; ++i) is_sent.acquire();
+  CHECK(sent == "/c/a/d/book");
   CHECK(turns.Begin("/e", 0, kPhoto));
 }
