@@ -7,6 +7,7 @@
 
 #include "lasting_errors.h"
 #include "moves.h"
+#include "now.h"
 
 void Transfers::OnCacheEvent(int32_t event_id, Event event) {
   if (event_id == TarnCache_Event_ReadData) OnRead(event);
@@ -109,9 +110,27 @@ int Transfers::Send(const std::string& path, Event& event) {
                 count = event.Int(TarnCache_WriteData_BytesToWrite);
   if (count == 0) return news_.Note(path), 0;  // perhaps its size alone
   const char* const bytes = event.Buffer(TarnCache_WriteData_Buffer);
-  if (int error = delivery_.Change(path, [&] { return remote_.Send(path, position, bytes, count); }))
-    return error;
+  if (int error = SendBytes(path, position, bytes, count)) return error;
   return position + count == event.Int(TarnCache_WriteData_FileSize) ? delivery_.End(path) : 0;
+}
+
+// Systems take at once what they send later, and who asks the remote something waits behind it. So over a slow line little is written
+// at a time: Remote::Send begins with a question itself, whose answer comes when what was written before has left.
+int Transfers::SendBytes(const std::string& path, int64_t position, const char* bytes, int64_t count) {
+  constexpr int64_t kLeast = 256 << 10, kMost = 4 << 20;
+  constexpr std::chrono::milliseconds kQuick{250}, kSlow{1000};
+  for (int64_t done = 0; done < count;) {
+    const int64_t at_once = at_once_, next = std::min(at_once, count - done);
+    const auto begun = Now();
+    const int error =
+        delivery_.Change(path, [&] { return remote_.Send(path, position + done, bytes + done, next); });
+    if (error != 0) return error;
+    const auto took = Now() - begun;
+    if (took < kQuick && next == at_once) at_once_ = std::min(2 * at_once, kMost);
+    if (took > kSlow) at_once_ = std::max(at_once / 2, kLeast);
+    done += next;
+  }
+  return 0;
 }
 
 // A remote that refuses a file isn't asked each second, nor a full disk. What the cache couldn't do for want of room it doesn't try

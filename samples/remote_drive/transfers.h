@@ -1,6 +1,7 @@
 // Answers the cache: its reads and writes go to the remote, and it hears when a file has to wait or to stay.
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <set>
@@ -47,6 +48,7 @@ class Transfers {
   void OnPurge(Event event);
   int Receive(const std::string& path, Event& event, int64_t* read);  // 0 or an errno, like the next one
   int Send(const std::string& path, Event& event);
+  int SendBytes(const std::string& path, int64_t position, const char* bytes, int64_t count);
 
   Remote& remote_;
   LocalFiles& files_;
@@ -57,6 +59,8 @@ class Transfers {
   Pieces& pieces_;
   Turns& turns_;
   Comparison& comparison_;
+
+  std::atomic<int64_t> at_once_ = 1 << 20;  // bytes that are sent
 
   std::mutex mutex_;  // guards all below
   std::set<std::string> outdated_;

@@ -21,11 +21,13 @@ bool Turns::Begin(const std::string& path, int64_t position, int64_t size) {
 }
 
 void Turns::End(const std::string& path, bool has_arrived) {
-  constexpr seconds kAtOnce{2};
+  constexpr seconds kQuick{2};
+  constexpr int kMost = 16;
   const std::lock_guard lock(mutex_);
   const auto ended = on_their_way_.extract(path);
   if (ended.empty()) return;
-  is_quick_ = has_arrived && Now() < ended.mapped().since + kAtOnce;
+  const bool is_quick = has_arrived && Now() < ended.mapped().since + kQuick;
+  at_once_ = is_quick ? std::min(at_once_ + 1, kMost) : kLeast;
   changed_.notify_all();
 }
 
@@ -36,12 +38,12 @@ bool Turns::IsWaiting(const std::string& path) {
 
 bool Turns::MayGo(int64_t size) {
   constexpr seconds kGivenUp{60};  // it was renamed, for example
-  constexpr int kMost = 16, kMostOnSlowLine = 2, kMuch = 4;
+  constexpr int kMuch = 4;
   const auto now = Now();
   std::erase_if(on_their_way_, [&](const auto& file) { return now > file.second.since + kGivenUp; });
   const auto before =
       std::ranges::count_if(on_their_way_, [&](const auto& file) { return file.second.size < kMuch * size; });
-  return before < (is_quick_ ? kMost : kMostOnSlowLine);
+  return before < at_once_;
 }
 
 void Turns::SendWaiting(const std::stop_token& end) {

@@ -1,6 +1,6 @@
 // Lets large files go to the remote by turns. Over a slow line all that are sent side by side arrive at the very end, or never if it
-// breaks off before, and whoever works on the remote waits behind them. So two go at a time, and more only while they arrive at
-// once. What is much smaller than those on their way doesn't wait for them, and of those that wait the smallest goes first.
+// breaks off before, and whoever works on the remote waits behind them. So two go at a time, and with each that arrives within
+// seconds one more. What is much smaller than those on their way doesn't wait for them, and of those that wait the smallest goes first.
 //
 //   Turns turns([&](const std::string& path) { return files.SendNow(path); });
 //   if (!turns.Begin(path, position, size)) return EAGAIN;  // that is called when it is its turn
@@ -34,6 +34,7 @@ class Turns {
     int64_t size;
     std::chrono::nanoseconds since;  // the last piece
   };
+  static constexpr int kLeast = 2;
   bool MayGo(int64_t size);
   void SendWaiting(const std::stop_token& end);
 
@@ -42,6 +43,6 @@ class Turns {
   std::condition_variable_any changed_;
   std::map<std::string, OnItsWay> on_their_way_;
   std::map<std::string, int64_t> waiting_;  // with their sizes
-  bool is_quick_ = false;
+  int at_once_ = kLeast;
   std::jthread sending_;
 };

@@ -1,10 +1,10 @@
 // A drive on a remote sends large files by turns.
-#include "remote_drive/turns.h"
-
 #include <doctest/doctest.h>
 
 #include <semaphore>
 #include <string>
+
+#include "remote_drive/turns.h"
 
 TEST_CASE("over a slow line two large files go at once; the next one begins when one of them has ended") {
   constexpr int64_t kPhoto = 3 << 20, kFilm = 1 << 30, kLetter = 10'000;
@@ -27,8 +27,8 @@ TEST_CASE("over a slow line two large files go at once; the next one begins when
   CHECK(sent == "/c");
   CHECK(turns.Begin("/c", 0, kPhoto));
   CHECK_FALSE(turns.Begin("/a", 0, kPhoto));
-  turns.End("/c", true);  // at once: so the line is quick
-  for (int i = 0; i < 3; ++i) is_sent.acquire();
-  CHECK(sent == "/c/a/d/book");
-  CHECK(turns.Begin("/e", 0, kPhoto));
+  turns.End("/c", true);  // within seconds: one more
+  for (int i = 0; i < 2; ++i) is_sent.acquire();
+  CHECK(sent == "/c/a/d");
+  CHECK(turns.IsWaiting("/book"));
 }
