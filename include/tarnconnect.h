@@ -1977,7 +1977,8 @@ enum {
  * it as `mount -t nfs4 -o vers=4.0,port=2049 127.0.0.1:/ DIRECTORY`, or look without mounting: `nfs-ls
  * 'nfs://127.0.0.1//?version=4&nfsport=2049'`; but nfs-cp can't send more than some 3000 bytes. Only this machine's are let
  * in, unless AllowedClients names others; who a client says to be, nobody checks. Give each machine a host name of its own:
- * a second one of the same name counts as the first one started anew, which loses its locks and hears of it.
+ * of two with the same name and address, as behind a tunnel, the first one may count as started anew, lose its locks and hear
+ * of it.
  *
  * Paths begin with "/", which is the root, and have "/" between their parts; a name never is ".." or holds a "/". Times
  * count 100 ns from 1601 on, in UTC; 1970 began at 116444736000000000. FileContext is yours: what Open, CreateLink or

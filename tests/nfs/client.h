@@ -226,12 +226,12 @@ inline Op ReleaseLockOwner(const char* owner) {
   op.nfs_argop4_u.oprelease_lockowner.lock_owner = {kClientId, {1, Keep(owner)}};
   return op;
 }
-inline Op SetClientId(const std::string& name, const char* verifier) {
+inline Op SetClientId(const std::string& name, const char* verifier, const std::string& address = "0.0.0.0") {
   Op op = MakeOp(OP_SETCLIENTID);
   SETCLIENTID4args& args = op.nfs_argop4_u.opsetclientid;
   std::string_view(verifier).copy(args.client.verifier, sizeof args.client.verifier);
   args.client.id = {static_cast<u_int>(name.size()), Keep(name)};
-  args.callback.cb_location = {Keep("tcp"), Keep("0.0.0.0.0.0")};
+  args.callback.cb_location = {Keep("tcp"), Keep(address + ".3.1")};
   return op;
 }
 inline Op Renew(uint64_t client) {
@@ -261,7 +261,8 @@ struct TestServer {
     application.files.merge(files);
     clock.Advance(1000);
     service.Start(false);
-    for (uint64_t id : {kClientId, kOtherClient}) service.state.Enter(std::to_string(id), {}, id);
+    for (uint64_t id : {kClientId, kOtherClient})
+      service.state.Enter(std::to_string(id), "0.0.0.0", {}, id, 0);
   }
   platform::ManualClock clock;
   TestApplication application;

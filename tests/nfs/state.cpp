@@ -105,7 +105,8 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
     REQUIRE(gone->Run({SetClientId("gone", "boot 2")}) == Statuses{0});
     CHECK(server.Opens() == 0);
   }
-  SUBCASE("another machine has its name") {
+  SUBCASE("it restarts, and its former connection still seems to be there") {
+    server.clock.Advance(5000);
     REQUIRE(Client(server.service, 3).Run({SetClientId("gone", "boot 2")}) == Statuses{0});
     CHECK(server.Opens() == 0);
     expected = {1};
@@ -128,6 +129,37 @@ TEST_CASE("a client's opens end when it restarts, vanishes or is silent in anoth
   CHECK(OpenFile(other, 3, 0, "o", kOtherClient) == Statuses{0});
   CHECK(server.Opens() == 1);
   CHECK(ended == expected);
+}
+
+TEST_CASE("two machines with the same name have their own opens and locks") {
+  Server server;
+  Client one(server.service, 1), two(server.service, 2);
+  const auto lock = [&](Client& client, const char* verifier, const char* address) {
+    REQUIRE(client.Run({SetClientId("localhost", verifier, address)}) == Statuses{0});
+    const uint64_t id = client.Result().nfs_resop4_u.opsetclientid.SETCLIENTID4res_u.resok4.clientid;
+    REQUIRE(OpenFile(client, 3, 0, "o", id) == Statuses{0});
+    Op op = Lock(client.Opened(), true);
+    op.nfs_argop4_u.oplock.locker.locker4_u.open_owner.lock_owner.clientid = id;
+    REQUIRE(client.Run({op}) == Statuses{0});
+    return id;
+  };
+  const uint64_t first = lock(one, "boot 1", "10.0.0.1");
+  SUBCASE("they have addresses of their own") {
+    CHECK(lock(two, "boot 2", "10.0.0.2") != first);
+    CHECK(server.Opens() == 2);
+    CHECK(server.application.lockers == std::vector{1, 2});  // which decides between them
+  }
+  SUBCASE("they seem to have the same address, as behind a tunnel, and both are busy") {
+    CHECK(lock(two, "boot 2", "10.0.0.1") != first);
+    CHECK(server.Opens() == 2);
+    CHECK(one.Run({Renew(first)}) == Statuses{0});
+  }
+  SUBCASE("they can't be told apart: the first one hears that it has lost all") {
+    server.clock.Advance(5000);
+    CHECK(lock(two, "boot 2", "10.0.0.1") != first);
+    CHECK(server.Opens() == 1);
+    CHECK(one.Run({Renew(first)}) == Statuses{10022});
+  }
 }
 
 // Or after a restart it would be in its own way: what it has opened and locked until it hears of that would be another client's.

@@ -107,7 +107,8 @@ ByteView Nfs4CompoundContext::AnswerOnce(const OwnedPtrList& record) {
 bool Nfs4CompoundContext::IsSentAgain(const NfsAnswer& known) const {
   if (known.connection_uid == locks_->ConnectionUid()) return false;
   if (known.client == nullptr) return platform::GetTickCount64() - known.time < NfsAnswers::kMillisOfUnknown;
-  const NfsState::ClientPtr now = client_ != nullptr ? client_ : service.state.FindNamed(known.client->name);
+  NfsState::ClientPtr now = client_ != nullptr ? client_ : known.client;
+  if (now->is_lost) now = service.state.FindNamed(now->name, now->address);
   const bool is_anothers = now != nullptr && !now->IsSameRun(*known.client);
   return !is_anothers && (known.state.empty() || !known.client->is_lost);
 }

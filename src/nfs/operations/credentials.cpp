@@ -42,9 +42,13 @@ RpcOutcome CheckCredentials(const RpcCall& call, const std::string& only_uid, Nf
   return only_uid.empty() || Decimal(params.uid) == only_uid ? RpcOutcome{} : kRefused;
 }
 
-uint64_t MakeClientId(const XdrOpaque& client, uint64_t run) {
+uint64_t MakeClientId(const XdrOpaque& client, const Verifier& verifier, uint64_t run) {
   uint32_t hash = 0;
-  for (char byte : client.padded) hash = hash * 31 + static_cast<uint32_t>(static_cast<signed char>(byte));
+  const auto add = [&](const auto& bytes) {
+    for (const auto byte : bytes) hash = hash * 31 + static_cast<uint32_t>(static_cast<signed char>(byte));
+  };
+  add(client.padded);
+  add(verifier);
   return run | static_cast<uint64_t>(hash) << 32;
 }
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 
+#include "nfs/wire/args.h"
 #include "nfs/wire/rpc.h"
 
 namespace tarn::nfs {
@@ -17,7 +18,8 @@ struct NfsCredentials {
 // Keeps what the call says of its sender, for a caller that says something. With an `only_uid` nobody else is served.
 RpcOutcome CheckCredentials(const RpcCall& call, const std::string& only_uid, NfsCredentials* credentials);
 
-// The same for the same client, as long as the server listens.
-uint64_t MakeClientId(const XdrOpaque& client, uint64_t run);
+// The same for the same client, as long as the server listens. Another one after it has started anew: if that was another machine,
+// the first would go on by its old one as if it were that client.
+uint64_t MakeClientId(const XdrOpaque& client, const Verifier& verifier, uint64_t run);
 
 }  // namespace tarn::nfs

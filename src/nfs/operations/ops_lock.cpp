@@ -1,4 +1,6 @@
 // Clients and locks. Between clients the application decides who may lock, between the owners of one the server.
+#include <algorithm>
+
 #include "nfs/operations/attributes.h"
 #include "nfs/operations/operations.h"
 #include "platform/clock/times.h"
@@ -55,6 +57,12 @@ uint32_t AskForLock(Nfs4CompoundContext& context, uint32_t type, const LockRange
     return Deny(context, *other);
   context.service.EndLost();
   return AskForLock(context, type, range, owner, test);
+}
+
+// Its two bytes stand behind the host (RFC 5665, 5.2.3.3).
+std::string WithoutPort(std::string address) {
+  for (int i = 0; i < 2; ++i) address.resize(std::min(address.rfind('.'), address.size()));
+  return address;
 }
 
 uint32_t UseClient(Nfs4CompoundContext& context, uint64_t id) {
@@ -140,8 +148,11 @@ uint32_t onReleaseLockOwner(Nfs4CompoundContext& context, const ReleaseLockOwner
 uint32_t onSetClientID(Nfs4CompoundContext& context, const SetClientIdArgs& args) {
   if (args.id.length > kLongestOwner) return Status::kBadXdr;
   NfsService& service = context.service;
+  const bool is_restarted = context.Client() != nullptr && context.Client()->verifier != args.verifier;
+  if (is_restarted) context.SetClient(nullptr);
   const NfsState::ClientPtr client =
-      service.state.Enter(std::string(args.id.Text()), args.verifier, MakeClientId(args.id, service.Run()));
+      service.state.Enter(std::string(args.id.Text()), WithoutPort(args.callback_address), args.verifier,
+                          MakeClientId(args.id, args.verifier, service.Run()), platform::GetTickCount64());
   context.SetClient(client);
   service.lock_holders.NoteReturn(client);
   service.EndLost();

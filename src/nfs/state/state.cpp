@@ -21,20 +21,27 @@ void MoveIf(NfsState::Opens& from, NfsState::Opens* to, auto&& matches) {
 
 // Clients
 
-NfsState::ClientPtr NfsState::Enter(const std::string& name, const Verifier& verifier, uint64_t id) {
-  ClientPtr client = FindNamed(name);
-  if (client != nullptr && client->verifier != verifier) {
-    Lose(client);
-    client = nullptr;
+NfsState::ClientPtr NfsState::Enter(const std::string& name, const std::string& address,
+                                    const Verifier& verifier, uint64_t id, uint64_t now) {
+  constexpr uint64_t kShortestRestart = 5000;
+  ClientPtr client;
+  for (const auto& [known_id, known] : clients_) {
+    if (known->name != name) continue;
+    const bool is_alive = known->IsConnected() && now - known->last_seen < kShortestRestart;
+    if (known->verifier == verifier)
+      client = known;
+    else
+      known->is_lost = known->address == address && !is_alive;
   }
+  EndLost();
   const auto is_taken = [&](const ClientPtr& other) { return other != nullptr && other != client; };
   while (is_taken(Find(id))) ++id;
   if (client == nullptr) client = std::make_shared<NfsClient>();
   clients_[id] = client;
   if (client->id != id) clients_.erase(client->id);
   client->id = id;
-  clients_by_name_[name] = client;
   client->name = name;
+  client->address = address;
   client->verifier = verifier;
   return client;
 }
@@ -44,9 +51,11 @@ NfsState::ClientPtr NfsState::Find(uint64_t id) const {
   return found != clients_.end() ? found->second : nullptr;
 }
 
-NfsState::ClientPtr NfsState::FindNamed(const std::string& name) const {
-  const auto found = clients_by_name_.find(name);
-  return found != clients_by_name_.end() ? found->second : nullptr;
+NfsState::ClientPtr NfsState::FindNamed(const std::string& name, const std::string& address) const {
+  const auto found = std::ranges::find_if(clients_, [&](const auto& entry) {
+    return entry.second->name == name && entry.second->address == address;
+  });
+  return found != clients_.end() ? found->second : nullptr;
 }
 
 NfsState::ClientPtr NfsState::ClientOf(const FilePtr& file, const StateId& state) const {
@@ -94,9 +103,7 @@ void NfsState::EndLost() {
     MoveIf(next->second, &lost_, [](const NfsOpen& open) { return open.client->is_lost; });
     next = next->second.empty() ? opens_.erase(next) : std::next(next);
   }
-  const auto is_lost = [](const auto& entry) { return entry.second->is_lost; };
-  std::erase_if(clients_, is_lost);
-  std::erase_if(clients_by_name_, is_lost);
+  std::erase_if(clients_, [](const auto& entry) { return entry.second->is_lost; });
 }
 
 // Opens

@@ -21,6 +21,7 @@ namespace tarn::nfs {
 struct NfsClient {
   uint64_t id = 0;
   std::string name;
+  std::string address;  // of its machine: others may have the same name
   Verifier verifier{};
   std::vector<int32_t> connections;  // their ConnectionIds
   uint64_t first_ended = 0;          // when the first one did, if it stays for the locks; else 0
@@ -58,12 +59,14 @@ class NfsState {
 
   // Clients. What a lost client had open waits for TakeLost, to be closed.
 
-  // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted.
-  ClientPtr Enter(const std::string& name, const Verifier& verifier, uint64_t id);
+  // Enters the client, whose id is the first free one from `id` on. One that comes with another verifier has restarted; unless it has
+  // another address, or the former was heard just now: then two machines have the same name.
+  ClientPtr Enter(const std::string& name, const std::string& address, const Verifier& verifier, uint64_t id,
+                  uint64_t now);
   // Null for one of an earlier run, or one that was lost: it has to make itself known first, or what it opens and locks now would
   // be in its own way afterwards.
   ClientPtr Find(uint64_t id) const;
-  ClientPtr FindNamed(const std::string& name) const;
+  ClientPtr FindNamed(const std::string& name, const std::string& address) const;
   // Whose open or lock it is; null: nobody's.
   ClientPtr ClientOf(const FilePtr& file, const StateId& state) const;
   ClientPtr ClientAt(uint32_t connection_uid) const;  // null: none has said yet who it is
@@ -107,7 +110,6 @@ class NfsState {
   uint32_t run_ = 0;
   uint32_t last_number_ = 0;
   std::unordered_map<uint64_t, ClientPtr> clients_;
-  std::unordered_map<std::string, ClientPtr> clients_by_name_;  // the entered ones
   FileOpens opens_;
   Opens lost_;  // kept here: whoever loses a client may then find no memory to go on
   std::unordered_map<uint32_t, ClientPtr> connections_;
