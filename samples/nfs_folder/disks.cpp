@@ -2,12 +2,14 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/inotify.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <sys/sysmacros.h>
 
 #include <algorithm>
 #include <cstring>
+#include <fstream>
 #include <iterator>
 #include <set>
 #include <string_view>
@@ -38,6 +40,17 @@ bool IsLocal(const Mount& mount) {
   return std::ranges::find(kWithoutDevice, mount.type) != std::end(kWithoutDevice);
 }
 
+bool IsNumberedBySystem(std::string_view type) {
+  return type == "exfat" || type == "msdos" || type == "vfat";
+}
+
+// By then the system has given the numbers that it made up to others.
+uint64_t ThisStartOfTheSystem() {
+  std::string id;
+  std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), id);
+  return HashOf(id);
+}
+
 }  // namespace
 
 uint64_t HashOf(const std::string& text) {
@@ -47,7 +60,10 @@ uint64_t HashOf(const std::string& text) {
 }
 
 Disks::Disks(int root)
-    : root_(root), own_(IdOf(root)), mounts_(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)) {
+    : root_(root),
+      own_(IdOf(root)),
+      mounts_(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC)),
+      watches_(inotify_init1(IN_CLOEXEC | IN_NONBLOCK)) {
   FindMounted();
 }
 
@@ -66,6 +82,8 @@ void Disks::FindMounted() {
   std::map<std::pair<bool, uint64_t>, Disk*> added;
   const std::string root = PathOf(root_);
   std::vector<Mount> mounts = ReadMounts();
+  types_.clear();
+  for (const Mount& mount : mounts) types_[mount.tree.device] = mount.type;
   std::erase_if(mounts, [&](const Mount& mount) {
     return root.empty() || mount.point == root || !mount.point.starts_with(root);
   });
@@ -107,5 +125,30 @@ uint64_t Disks::NumberOf(int folder, const char* name, uint64_t device) {
     number = IdOf(file.Get());
   }
   constexpr uint64_t kSpread = 0x9E3779B97F4A7C15;  // over all bits, as inodes have the lower ones
-  return (number ^ own_) * kSpread;
+  static const uint64_t kThisStart = ThisStartOfTheSystem();
+  return (number ^ own_) * kSpread ^ (IsNumberedBySystem(TypeOf(device)) ? kThisStart : 0);
+}
+
+std::string_view Disks::TypeOf(uint64_t device) const {
+  const auto known = types_.find(device);
+  return known != types_.end() ? std::string_view(known->second) : "";
+}
+
+// An overlay copies a file with its first change, and exFAT takes each rename into a folder for its birth.
+bool Disks::HasBirthTimes(uint64_t device, bool is_folder) const {
+  const std::string_view type = TypeOf(device);
+  return type != "overlay" && !(type == "exfat" && is_folder);
+}
+
+void Disks::Keep(int folder, const char* name, uint64_t device) {
+  constexpr size_t kMost = 1000;
+  const std::string_view type = TypeOf(device);
+  if (!IsNumberedBySystem(type) && !type.starts_with("fuse")) return;  // some programs do as the system
+  const std::string path = "/proc/self/fd/" + std::to_string(folder) + "/" + name;
+  const int watch =
+      inotify_add_watch(watches_.Get(), path.c_str(), IN_DELETE_SELF | IN_DONT_FOLLOW | IN_ONLYDIR);
+  if (watch < 0 || !kept_.insert(watch).second || kept_.size() < kMost) return;
+  for (const int old : kept_before_)
+    if (!kept_.contains(old)) inotify_rm_watch(watches_.Get(), old);
+  kept_before_ = std::exchange(kept_, {});
 }

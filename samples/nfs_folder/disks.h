@@ -1,11 +1,16 @@
 // Tells the disks below a served folder apart: their inodes have the same numbers. Clients know files longer than the server and
 // the machine run, so a disk has the same number each time. A copy of one (a snapshot, an overlay) comes with its id; the later
 // one then gets a number by its place.
+//
+// It also knows what a file system says of a file and doesn't keep to. FAT and exFAT have no numbers on the disk: the system makes
+// them up, and others when it comes back to a file that it had forgotten.
 #pragma once
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
+#include <string_view>
 
 #include "../shared/beneath.h"
 
@@ -17,8 +22,12 @@ class Disks {
 
   // Disks come and go: to be called once in each event, before the others.
   void Look();
-  // Changes the numbers of the file's disk; 0 for the served folder's own. Without a name the folder is the file.
+  // Changes the numbers of the file's disk. Without a name the folder is the file.
   uint64_t NumberOf(int folder, const char* name, uint64_t device);
+  // Whether what is said of a file's birth stays so.
+  bool HasBirthTimes(uint64_t device, bool is_folder) const;
+  // A folder that clients may work in keeps its number: the system forgets none of the last thousand.
+  void Keep(int folder, const char* name, uint64_t device);
 
  private:
   struct Disk {
@@ -27,6 +36,7 @@ class Disks {
     uint64_t number = 0;  // 0: nobody has asked yet
   };
   void FindMounted();
+  std::string_view TypeOf(uint64_t device) const;
 
   const int root_;
   const uint64_t own_;
@@ -34,4 +44,8 @@ class Disks {
   std::map<uint64_t, Disk> mounted_;  // by device
   // Of subvolumes that aren't mounted: a new one may get the device of a deleted one, and nothing tells.
   std::map<uint64_t, uint64_t> others_;
+  std::map<uint64_t, std::string> types_;  // of file systems, by device
+  // The folders' watches, which hold up nobody who takes the disk out, as a descriptor would. Nobody waits for their events.
+  const Descriptor watches_;
+  std::set<int> kept_, kept_before_;
 };

@@ -54,9 +54,8 @@ int Ask(int folder, const char* name, struct statx* status) {  // without a name
   return statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, status);
 }
 
-// Not every file system knows when a file was made. Any other time would say that it is another file now.
-int64_t BirthTime(const struct statx& status) {
-  return status.stx_mask & STATX_BTIME ? FileTime(status.stx_btime) : kUnixEpoch;
+uint64_t DeviceOf(const struct statx& status) {
+  return makedev(status.stx_dev_major, status.stx_dev_minor);
 }
 
 timespec SystemTime(int64_t file_time) {  // 1970 says that the time stays
@@ -368,8 +367,10 @@ int ServedTree::GetAttr(Event& event) {
   // An open file may have lost its name, to another one or altogether.
   auto ask = [&](int folder, const char* name) {
     const int result = Ask(folder, name, &status);
-    if (result == 0) event.Int64(NFS_GetAttr_FileId) = IdOf(folder, name, status);
-    return result;
+    if (result != 0) return result;
+    event.Int64(NFS_GetAttr_FileId) = IdOf(folder, name, status);
+    if (S_ISDIR(status.stx_mode)) disks_.Keep(folder, name, DeviceOf(status));
+    return 0;
   };
   const int error =
       open ? Result(ask(open->file.Get(), "")) : At(files_.Find(event.Text(NFS_GetAttr_Path)), ask);
@@ -394,8 +395,14 @@ int ServedTree::GetAttr(Event& event) {
 }
 
 int64_t ServedTree::IdOf(int folder, const char* name, const struct statx& status) {
-  const uint64_t device = makedev(status.stx_dev_major, status.stx_dev_minor);
-  return static_cast<int64_t>(status.stx_ino ^ disks_.NumberOf(folder, name, device));
+  return static_cast<int64_t>(status.stx_ino ^ disks_.NumberOf(folder, name, DeviceOf(status)));
+}
+
+// Not every file system knows when a file was made. Any other time would say that it is another file now.
+int64_t ServedTree::BirthTime(const struct statx& status) const {
+  const bool is_known = (status.stx_mask & STATX_BTIME) != 0 &&
+                        disks_.HasBirthTimes(DeviceOf(status), S_ISDIR(status.stx_mode));
+  return is_known ? FileTime(status.stx_btime) : kUnixEpoch;
 }
 
 // Folders

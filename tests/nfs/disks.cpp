@@ -10,7 +10,13 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <string>
+#include <utility>
+
+#include "folder_drive/served_folder.h"
+#include "nfs_folder/served_tree.h"
+#include "platform/files/temp_folder.h"
 
 namespace {
 
@@ -29,6 +35,29 @@ uint64_t NumberOf(Disks& disks, const fs::path& folder) {
   Need(stat(folder.c_str(), &status) == 0);
   disks.Look();
   return disks.NumberOf(AT_FDCWD, folder.c_str(), status.st_dev);
+}
+
+// What tells a file from the next one of its name.
+std::pair<int64_t, int64_t> IdentityOf(ServedTree& tree, const char* path) {
+  int64_t id = 0, size = 0, used = 0, changed = 0, born = 0;
+  auto address = [](const void* value) { return reinterpret_cast<intptr_t>(value); };
+  int64_t values[] = {1,
+                      address(path),
+                      0,
+                      address(&id),
+                      0,
+                      0,
+                      0,
+                      0,
+                      address(&size),
+                      address(&used),
+                      address(&changed),
+                      address(&born),
+                      0,
+                      0};
+  int32_t lengths[std::size(values)] = {};
+  tree.Handle(NFS_Event_GetAttr, Event(std::size(values), values, lengths));
+  return {id, born};
 }
 
 // Of a disk that isn't served. The later one has the lower device, as it got one that was free again.
@@ -66,6 +95,7 @@ void MountCopiesAlone(const fs::path& root, const fs::path& original, uint64_t n
   Expect(number != 0, __LINE__);
 
   for (const fs::path& folder : {upper, work}) fs::create_directory(folder);
+  std::ofstream(original / "letter") << "of the image";
   const std::string parts =
       "uuid=off,lowerdir=" + original.string() + ",upperdir=" + upper.string() + ",workdir=" + work.string();
   Need(mount("copy", copy.c_str(), "overlay", 0, parts.c_str()) == 0);
@@ -74,6 +104,11 @@ void MountCopiesAlone(const fs::path& root, const fs::path& original, uint64_t n
   Expect(NumberOf(disks, original) == number, __LINE__);
   Disks next(served.Get());  // after a restart, where a client comes with the copy first
   Expect(NumberOf(next, copy) == copy_number && NumberOf(next, original) == number, __LINE__);
+
+  ServedTree tree(copy.c_str());
+  const auto before = IdentityOf(tree, "/letter");
+  std::ofstream(copy / "letter", std::ios::app) << ", changed";  // which copies it
+  Expect(before.first != 0 && IdentityOf(tree, "/letter") == before, __LINE__);
 
   MountCopiesAlone(root / "copies", original, number);
 
@@ -101,4 +136,45 @@ TEST_CASE(
   CHECK(WIFEXITED(status));
   CHECK(WEXITSTATUS(status) == 0);  // else the line that failed
   fs::remove_all(root);
+}
+
+// As FAT and exFAT, of which not every kernel knows.
+TEST_CASE("a folder that clients know keeps its number, though the system would make up another one") {
+  if (geteuid() != 0 || access("/dev/fuse", R_OK | W_OK) != 0) return;
+  const tarn::platform::TempFolder folder, at;
+  fs::create_directory(folder.Host("work"));
+  ServedFolder served(folder.Host());
+  const auto on_event = [](int64_t user_data, int32_t id, int32_t count, int64_t* values,
+                           int32_t* lengths) -> int32_t {
+    reinterpret_cast<ServedFolder*>(user_data)->Handle(id, Event(count, values, lengths));
+    return 0;
+  };
+  void* volume = TarnConnect_FUSE_Create(on_event, reinterpret_cast<intptr_t>(&served), nullptr, 0);
+  served.SetVolume(volume);
+  const auto call = [volume](int32_t method, const std::string& text) {
+    int64_t values[2] = {reinterpret_cast<intptr_t>(text.c_str())};
+    int32_t lengths[2] = {};
+    return TarnConnect_FUSE_Do(volume, method, 1, values, lengths, nullptr);
+  };
+  REQUIRE(call(FUSE_Method_Initialize, "{3C0E8B7A-5D12-4F6E-A9B4-1F7C62D8E055}") == 0);
+  for (const char* setting : ServedFolder::kSettings) REQUIRE(call(FUSE_Method_Config, setting) == 0);
+  if (call(FUSE_Method_Mount, at.Host()) == 0) {
+    const auto forget = [&] {
+      return mount(nullptr, at.Host().c_str(), nullptr, MS_REMOUNT | MS_NOSUID | MS_NODEV, nullptr);
+    };
+    const auto number = [&] {
+      struct stat status = {};
+      return stat(at.Host("work").c_str(), &status) == 0 ? status.st_ino : 0;
+    };
+    const auto is_kept = [&](auto ask) {
+      const auto known = ask();
+      for (int i = 0; i < 100; ++i)  // it may be asked for again before it is forgotten
+        if (forget() != 0 || ask() != known) return false;
+      return true;
+    };
+    CHECK_FALSE(is_kept(number));
+    ServedTree tree(at.Host().c_str());
+    CHECK(is_kept([&] { return IdentityOf(tree, "/work"); }));
+  }
+  TarnConnect_FUSE_Destroy(volume);
 }
