@@ -721,7 +721,7 @@ TEST_CASE("of many files the server forgets those that are gone, and those that 
   auto make = [&](const std::string& name, int64_t id) {
     TestApplication::File& file = application.files["/" + name];
     file.id = id;
-    file.creation_time = kMade;
+    file.creation_time = name == "without time" ? platform::kUnixEpoch : kMade;
     file.modification_time = kMade + 10'000;
     REQUIRE(client.Run({PutRoot(), Lookup(name), GetFh()}) == Statuses{0, 0, 0});
     return client.Handle();
@@ -732,8 +732,9 @@ TEST_CASE("of many files the server forgets those that are gone, and those that 
     bool is_gone, is_forgotten;
     std::string handle = {};
   } files[] = {
-      {"found", 10, false, true},    {"gone", 11, true, true},        {"open", 12, false, false},
-      {"renamed", 13, false, false}, {"without id", 0, false, false}, {"without id, gone", 0, true, true},
+      {"found", 10, false, true},        {"gone", 11, true, true},        {"open", 12, false, false},
+      {"renamed", 13, false, false},     {"without id", 0, false, false}, {"without id, gone", 0, true, true},
+      {"without time", 14, false, true},
   };
   for (auto& file : files) {
     file.handle = make(file.name, file.id);

@@ -261,7 +261,9 @@ bool NfsFileHandles::IsFoundAgain(const FilePtr& file) const {
   if (file->was_moved_ || file->handles_.size() > 1 || HasOtherName(file)) return false;
   if (handle == nullptr) return true;
   const bool has_path = !handle->starts_with(kDigestPrefix);
-  return has_path && *handle != file->handles_.front() && file->identity.created != 0;
+  // The next folder of that name and number would be another, in which somebody may just be deleting all.
+  const bool is_told_apart = file->identity.created != 0 || file->Type() == FileType::kFile;
+  return has_path && *handle != file->handles_.front() && is_told_apart;
 }
 
 std::vector<std::string> NfsFileHandles::PlacesSince(const std::string& path) const {

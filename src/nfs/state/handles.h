@@ -139,8 +139,8 @@ class NfsFileHandles {
   // again after PutBack.
   FilePtr TakeOldest(size_t most);
   void PutBack(const FilePtr& file) { known_.push_back(file); }
-  // Forgets a file that exists, if nobody uses it and a client's handle finds it again, as after a restart. It has to have its
-  // time of creation.
+  // Forgets a file that exists, if nobody uses it and a client's handle finds it again, as after a restart. If it has a time of
+  // creation, that must not be the last change's.
   bool Forget(const FilePtr& file);
 
   // The file that has a handle, or had it before a rename or before the application set another. Where files have identities,

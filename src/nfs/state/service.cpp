@@ -149,7 +149,7 @@ void NfsService::ForgetFiles(int32_t connection_id) {
   for (int questions = 0; questions < kMostQuestions;) {
     const FilePtr file = files.TakeOldest(known_files);
     if (file == nullptr) return;
-    if (has_creation_times && files.Forget(file)) continue;
+    if ((has_creation_times || file->identity.created == 0) && files.Forget(file)) continue;
     ++questions;
     if (events.FireLookup(connection_id, file->name, file->FullPath()) == Status::kNoEntry) RemoveFile(file);
     if (!file->is_removed) files.PutBack(file);
