@@ -434,6 +434,27 @@ TEST_CASE(
   CHECK(Contents(volume.beside) == std::map<std::string, std::string>{{"other", "one"}});
 }
 
+TEST_CASE(
+    "an open file that was moved behind the volume stays one when another folder comes to its old place") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  for (const char* folder : {"old", "other"}) {
+    fs::create_directory(volume.at / folder);
+    std::ofstream(volume.at / folder / "file") << folder;
+  }
+  const int file = volume.Open("old/file", O_RDONLY), other = volume.Open("other/file", O_RDONLY);
+  fs::rename(volume.beside / "old", volume.beside / "new");
+  fs::rename(volume.at / "other", volume.at / "old");
+  const int again = volume.Open("new/file", O_RDONLY);
+  struct stat status = {}, same = {};
+  CHECK(fstat(file, &status) == 0);
+  CHECK(fstat(again, &same) == 0);
+  CHECK(status.st_ino == same.st_ino);
+  CHECK(ReadOpen(file) == "old");
+  CHECK(ReadOpen(other) == "other");
+  for (int opened : {file, other, again}) close(opened);
+}
+
 TEST_CASE("no file has the number that another one had when the volume was mounted before") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;

@@ -102,7 +102,7 @@ static Task<int> TakeMovedAlong(const MountPtr& mount, const Child& child, uint6
                                 const KernelInformation& information, uint32_t changes) {
   const std::shared_ptr<OpenFile> moved = co_await FindMoved(child.volume, child.path, information);
   if (moved == nullptr || child.volume->ChangesAt(child.path) != changes) co_return 0;
-  mount->nodes.MoveAlong(information.id, folder, child.name);
+  mount->nodes.MoveAlong(*moved, folder, child.name);
   const std::shared_ptr<OpenFile> there = child.volume->files.Find(child.path);
   if (there == moved || moved->turn.IsTaken() || (there != nullptr && there->turn.IsTaken())) co_return 0;
   co_return co_await MoveAlong(child.volume, moved, child.path, changes);

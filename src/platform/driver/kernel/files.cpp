@@ -64,7 +64,7 @@ static OpenParameters ToCreate(const CallPtr& call, const Child& child, mode_t m
 static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, const Child& child, uint64_t node,
                          const KernelInformation& information, fuse_file_info* info) {
   KernelMount& mount = *call->mount;
-  mount.nodes.AddFile(node, handle->file);
+  static_cast<void>(mount.nodes.AddFile(node, handle->file));
   SetCaching(*handle, info);
   fuse_entry_param entry = MakeEntry(call->mount, child, node, information);
   if (handle->routed_file) entry.attr_timeout = 0;

@@ -123,7 +123,10 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, OpenFunction 
     // From here on who opens the node gets the same file, whatever becomes of its name. What has taken that meanwhile must not
     // get there: it would stay as long as somebody has it open.
     if (!IsOvertaken(*call, node, at)) {
-      if (opened.error == 0) nodes.AddFile(node, opened.value->file);
+      if (opened.error == 0 && !nodes.AddFile(node, opened.value->file)) {
+        co_await Close(opened.value);
+        co_return Outcome<HandlePtr>(-ESTALE);
+      }
       // The kernel looks the name up again, also when somebody has just made the file anew; an application's own answer stays.
       if (opened.error == SystemError::kFileNotFound) {
         const bool is_there = (co_await LookUp(volume, at.path)).error != SystemError::kFileNotFound;

@@ -86,13 +86,13 @@ void KernelNodes::Correct(uint64_t folder, std::u16string_view name, uint64_t id
   LetGo(node);
 }
 
-void KernelNodes::MoveAlong(uint64_t id, uint64_t folder, std::u16string_view name) {
+void KernelNodes::MoveAlong(const OpenFile& file, uint64_t folder, std::u16string_view name) {
   std::lock_guard lock(mutex_);
   const Place place = {folder, std::u16string(name)};
-  auto found = ids_.find(id);
-  if (found == ids_.end() || places_.contains(place)) return;
-  const uint64_t node = found->second;
-  if (OpenOf(nodes_[node]).empty()) return;
+  if (nodes_.contains(file.node) && !places_.contains(place)) MoveTo(place, file.node);
+}
+
+void KernelNodes::MoveTo(const Place& place, uint64_t node) {
   ++renames_;
   Attach(node, place);
   while (nodes_[node].places.size() > 1) Detach(node, Place(nodes_[node].places.front()));
@@ -346,14 +346,24 @@ std::vector<std::shared_ptr<OpenFile>> KernelNodes::OpenOf(const Node& node) {
   return open;
 }
 
-void KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
+bool KernelNodes::AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file) {
   std::lock_guard lock(mutex_);
   auto found = nodes_.find(node);
-  if (found == nodes_.end()) return;
+  if (found == nodes_.end()) return true;
+  const uint64_t known = file->node;
+  const bool is_open = known != node && nodes_.contains(known) && file->HandleCount() > 1;
+  if (is_open && !S_ISDIR(found->second.type) && found->second.places.size() == 1) {
+    const Place place = found->second.places.front();
+    Detach(node, place);
+    MoveTo(place, known);
+    return false;
+  }
+  file->node = node;
   std::vector<std::weak_ptr<OpenFile>>& files = found->second.files;
-  if (std::ranges::any_of(files, [&](const auto& other) { return other.lock() == file; })) return;
+  if (std::ranges::any_of(files, [&](const auto& other) { return other.lock() == file; })) return true;
   std::erase_if(files, [](const auto& other) { return !IsOpen(other.lock()); });
   files.push_back(file);
+  return true;
 }
 
 std::vector<std::shared_ptr<OpenFile>> KernelNodes::FindFiles(uint64_t node) {

@@ -43,7 +43,7 @@ class KernelNodes {
   // Takes a name from its node when that isn't its file's any more: somebody has replaced it behind the kernel.
   void Correct(uint64_t folder, std::u16string_view name, uint64_t id);
   // An open file that has one name has moved there behind the kernel. Its node goes with it.
-  void MoveAlong(uint64_t id, uint64_t folder, std::u16string_view name);
+  void MoveAlong(const OpenFile& file, uint64_t folder, std::u16string_view name);
   // Takes a path where nothing is any more from a node whose file has other names. False if it was the last one.
   bool GiveUp(uint64_t node, std::u16string_view path);
   void Forget(uint64_t node, uint64_t times);
@@ -79,7 +79,9 @@ class KernelNodes {
   std::vector<Place> TakeMissing();
 
   // What programs have open by a node: its file, once for each of its names. Without a name it leads there as long as they do.
-  void AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
+  // False when they have it open by another node, as it was moved behind the kernel: what one keeps of it the other would overwrite.
+  // Its name leads to that one then, and the kernel has to look again.
+  [[nodiscard]] bool AddFile(uint64_t node, const std::shared_ptr<OpenFile>& file);
   std::vector<std::shared_ptr<OpenFile>> FindFiles(uint64_t node);
 
   // What a pipe, a socket or a device was like, or a deleted folder: programs have them open, or are in it, without the
@@ -144,6 +146,7 @@ class KernelNodes {
   static std::vector<std::shared_ptr<OpenFile>> OpenOf(const Node& node);
   static bool MayBe(const Node& node, uint64_t id);
   void LetGo(uint64_t node);
+  void MoveTo(const Place& place, uint64_t node);  // which has no other name then
   void Attach(uint64_t node, const Place& place);
   void Detach(uint64_t node, const Place& place);
 

@@ -33,8 +33,8 @@ static Task<int> SetReplacedAside(VolumePtr volume, std::vector<OpenFile*>* belo
 Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector<OpenFile*> below) {
   Volume& volume = *handle.volume;
   const std::u16string old_path = handle.file->path;
-  std::erase_if(below, [&](const OpenFile* file) { return !IsAtOrBelow(file->path, old_path); });
   if (int error = co_await SetReplacedAside(handle.volume, &below)) co_return error;
+  std::erase_if(below, [&](const OpenFile* file) { return !IsAtOrBelow(file->path, old_path); });
   std::vector<uint64_t> records;
   for (const OpenFile* file : below)
     if (file->record != 0) records.push_back(file->record);

@@ -277,7 +277,7 @@ TEST_CASE("a file that is closed while its node is asked for what is open isn't 
     for (int i = 0; i < 200'000; ++i) {
       auto file = std::make_shared<OpenFile>(u"\\a");
       file->handles.push_back(&handle);
-      nodes.AddFile(node, file);
+      CHECK(nodes.AddFile(node, file));
     }
     is_over = true;
   });

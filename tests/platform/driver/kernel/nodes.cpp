@@ -60,3 +60,18 @@ TEST_CASE("a node follows its names, and goes when the kernel has forgotten it")
   nodes.Forget(nodes.FindNode(u"\\old\\c"), 1);
   CHECK(nodes.FindNode(u"\\old") == 0);
 }
+
+TEST_CASE(
+    "a file that programs have open by one node isn't opened by another: each would keep other data of it") {
+  KernelNodes nodes;
+  const uint64_t old = nodes.Remember(KernelNodes::kRoot, u"old", 7, false);
+  const uint64_t next = nodes.Remember(KernelNodes::kRoot, u"new", 7, false);  // moved behind the kernel
+  const auto file = std::make_shared<OpenFile>(u"\\new");
+  OpenHandle first, second;
+  file->handles = {&first};
+  CHECK(nodes.AddFile(old, file));
+  file->handles.push_back(&second);
+  CHECK_FALSE(nodes.AddFile(next, file));
+  CHECK(nodes.FindNode(u"\\new") == old);
+  CHECK(nodes.FindNode(u"\\old") == 0);
+}
