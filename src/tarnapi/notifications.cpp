@@ -55,6 +55,18 @@ bool SendOrDefer(uint32_t storage, uint32_t code, std::vector<uint8_t> record, b
     }
     if (platform::GetLastError() != SystemError::kAccessDenied) return false;
   }
+  // What waits for nobody is told at once: a program may be about to write where the file ended before.
+  const bool is_told =
+      !synchronous && CatchOutOfMemory([&] {
+                        const auto size = static_cast<uint32_t>(record.size());
+                        return StorLibStorageDeviceIoControl(storage, code, record.data(), size)
+                                   ? 0
+                                   : platform::GetLastError();
+                      }) == 0;
+  if (is_told) {
+    platform::SetLastError(SystemError::kIoPending);
+    return true;
+  }
   bool queued = TarnQueueDeferredCall([storage, code, record = std::move(record)]() mutable {
     (void)StorLibStorageDeviceIoControl(storage, code, record.data(), static_cast<uint32_t>(record.size()));
   });

@@ -835,3 +835,27 @@ TEST_CASE("what is written with O_DSYNC is on the disk when that is done") {
     close(file);
   }
 }
+
+TEST_CASE("who appends after the application has told of a longer file does so at its new end") {
+  AtFolder volume;
+  constexpr int64_t kAdded = 100, kChanged = 3;
+  std::atomic<bool> is_longer{false};
+  std::atomic<int64_t> written_at{-1};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_WriteFile) written_at = event.Int64(TARN_WriteFile_Position);
+    if (event_id != TARN_Event_GetFileInfo || !is_longer || std::string_view(event.Text(0)) != "\\file")
+      return false;
+    volume.files.Handle(event_id, event);
+    event.Int64(TARN_GetFileInfo_Size) = kAdded;
+    return true;
+  };
+  if (!volume.Mount()) return;
+  const int file = open((volume / "file").c_str(), O_CREAT | O_WRONLY | O_APPEND | O_CLOEXEC, 0600);
+  CHECK(write(file, "text", 4) == 4);
+  is_longer = true;
+  CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                           {Address("\\file"), kChanged, Address(""), 0}) == 0);
+  CHECK(write(file, "more", 4) == 4);
+  CHECK(written_at == kAdded);
+  close(file);
+}

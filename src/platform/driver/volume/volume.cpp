@@ -153,12 +153,8 @@ void Volume::ForgetSpellings(std::u16string_view folder) {
   spellings_.erase(first, end);
 }
 
-void Volume::Notify(const std::vector<Change>& changes) {
-  std::vector<std::shared_ptr<Watcher>> watchers;
-  {
-    std::lock_guard lock(mutex_);
-    for (auto& [id, watcher] : watchers_) watchers.push_back(watcher);
-  }
+std::vector<Change> Volume::Doubt(const std::vector<Change>& changes) {
+  std::vector<Change> all;
   has_told_changes = true;
   for (const Change& change : changes) {
     const uint32_t action = change.action & ChangeAction::kMask;
@@ -171,11 +167,22 @@ void Volume::Notify(const std::vector<Change>& changes) {
       if (!is_moved) continue;
       for (const std::shared_ptr<OpenFile>& file : files.AllBelow(*path)) {
         file->is_stale = file->is_doubtful = true;
-        for (const auto& watcher : watchers) (*watcher)({change.action, files.PathOf(*file), {}});
+        all.push_back({change.action, files.PathOf(*file), {}});
       }
     }
-    for (const auto& watcher : watchers) (*watcher)(change);
+    all.push_back(change);
   }
+  return all;
+}
+
+void Volume::Notify(const std::vector<Change>& changes) {
+  std::vector<std::shared_ptr<Watcher>> watchers;
+  {
+    std::lock_guard lock(mutex_);
+    for (auto& [id, watcher] : watchers_) watchers.push_back(watcher);
+  }
+  for (const Change& change : Doubt(changes))
+    for (const auto& watcher : watchers) (*watcher)(change);
 }
 
 bool Volume::HasForgotten() {

@@ -160,6 +160,9 @@ class Volume : public std::enable_shared_from_this<Volume> {
   void LearnSpelling(std::u16string_view folder, std::u16string spelling);
   void ForgetSpellings(std::u16string_view folder);  // and of all below it
 
+  // What open files had is asked for again from here on: who writes at an old end cuts off what was added behind the volume. The
+  // result is all that has to be told.
+  std::vector<Change> Doubt(const std::vector<Change>& changes);
   void Notify(const std::vector<Change>& changes);
   bool HasForgotten();  // see Mount
   using Watcher = std::function<void(const Change&)>;

@@ -76,8 +76,6 @@ int Notify(ControlCall& call, Volume& volume) {
   struct RangeRecord {
     enum : uint32_t { kBytes = 16, kPath = 20 };
   };
-  if (volume.channel->IsServedByThisThread())
-    return SystemError::kAccessDenied;  // the library sends it again later
   bool is_range = call.code == Code::kNotifyRange;
   uint32_t length_at = is_range ? uint32_t{RangeRecord::kBytes} : uint32_t{PathRecord::kBytes};
   uint32_t path_at = is_range ? uint32_t{RangeRecord::kPath} : uint32_t{PathRecord::kPath};
@@ -89,7 +87,12 @@ int Notify(ControlCall& call, Volume& volume) {
   std::memcpy(paths.data(), call.input.data() + path_at, bytes);
   uint32_t action =
       is_range ? uint32_t{ChangeAction::kDataChanged} : call.Input<uint32_t>(PathRecord::kAction);
-  volume.Notify(ReadChanges(action, paths));
+  const std::vector<Change> changes = ReadChanges(action, paths);
+  if (volume.channel->IsServedByThisThread()) {
+    volume.Doubt(changes);
+    return SystemError::kAccessDenied;  // the library sends it again later
+  }
+  volume.Notify(changes);
   return call.output.empty() ? 0 : call.Answer(uint32_t{volume.HasForgotten()});
 }
 

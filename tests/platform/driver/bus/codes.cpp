@@ -62,18 +62,22 @@ TEST_CASE("a snapshot lists what was open, and an entry that doesn't fit stays")
   CHECK(device.Send(kNext, Bytes().Add(kRoom << 16 | kRoom), &answer) == SystemError::kEndOfFile);
 }
 
-TEST_CASE("a file that changed behind the driver's back is asked about again; a worker's notice is refused") {
+TEST_CASE(
+    "a file that changed behind the driver's back is asked about again, also when a worker's notice is "
+    "refused") {
   constexpr uint32_t kNotify = 0x920E4;
   MemoryLibrary library;
   VolumeFile file;
   REQUIRE(library.client.Open(At(u"\\a"), &file) == 0);
   int answer_of_worker = 0;
+  std::atomic<uint64_t> size{50};
   library.before = [&](RequestType type, Record& record) {
     if (type == RequestType::kInfo) {
-      reinterpret_cast<FileInformation*>(record.Get<uint64_t>(80))->size = 50;
+      reinterpret_cast<FileInformation*>(record.Get<uint64_t>(80))->size = size;
       record.Set(92, uint16_t{0});
       return 0;
     }
+    if (type == RequestType::kFlush) size = 70;
     if (type == RequestType::kFlush)
       answer_of_worker = library.storage.device.Send(kNotify, Text(ChangeAction::kDataChanged, u"\\a"));
     return -1;
@@ -86,6 +90,8 @@ TEST_CASE("a file that changed behind the driver's back is asked about again; a 
   CHECK(file.size() == 50);
   CHECK(file.Flush() == 0);
   CHECK(answer_of_worker == SystemError::kAccessDenied);
+  CHECK(file.Read(60, bytes, &count) == 0);
+  CHECK(file.size() == 70);
 }
 
 TEST_CASE("tests make a control code fail and see what was sent") {
