@@ -859,3 +859,27 @@ TEST_CASE("who appends after the application has told of a longer file does so a
   CHECK(written_at == kAdded);
   close(file);
 }
+
+TEST_CASE("a file whose size the application knows only while it is open is read whole") {
+  constexpr int64_t kChanged = 3, kSynchronous = 1;
+  AtFolder volume;
+  std::atomic<bool> is_open{false};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_OpenFile) is_open = true;
+    if (event_id == TARN_Event_CloseFile) is_open = false;
+    if (event_id != TARN_Event_GetFileInfo || is_open || std::string_view(event.Text(0)) != "\\file")
+      return false;
+    volume.files.Handle(event_id, event);
+    event.Int64(TARN_GetFileInfo_Size) = 2;  // a guess
+    return true;
+  };
+  REQUIRE(volume.volume.Call(TARN_Method_Config, {Address("UpdateFileMetadataOnOpen=True")}) == 0);
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "file") << "text";
+  for (int i = 0; i < 2; ++i) {  // the second time its owner is known, and nobody opens it for that
+    CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
+                             {Address("\\file"), kChanged, Address(""), kSynchronous}) == 0);
+    CHECK(std::filesystem::exists(volume / "file"));
+    CHECK(ReadAll(volume / "file") == "text");
+  }
+}

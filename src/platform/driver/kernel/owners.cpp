@@ -30,6 +30,8 @@ Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u
                     KernelInformation* information, NamedInformation* told, uint32_t changes) {
   Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kRead, true, told, changes);
   if (opened.error != 0) co_return opened.error;
+  const OpenFile& file = *opened.value->file;
+  if (file.is_stale && S_ISREG(ModeOf(*information))) information->size = file.size;  // see SendOpen()
   const int error = co_await ReadOwner(mount, opened.value, information);
   co_await Close(opened.value);
   co_return error;

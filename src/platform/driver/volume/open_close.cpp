@@ -161,6 +161,9 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
     bool has_answer = request.Get<uint32_t>(CreateRequest::kInformationBytes) == sizeof answered;
     file.attributes = has_answer ? answered.attributes : attributes;
     file.size = has_answer ? answered.size : exists ? known.size : 0;
+    // Some applications know that only now. The kernel has what they said before.
+    const bool is_as_known = answered.size == known.size && answered.last_write_time == known.last_write_time;
+    if (exists && has_answer && !is_as_known) file.is_stale = true;
   }
   if (!exists || Overwrites(parameters.disposition)) {
     file.size = 0;
