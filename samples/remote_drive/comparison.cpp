@@ -91,6 +91,10 @@ bool Comparison::CompareAll(const std::stop_token& end) {
     waiting.erase(waiting.begin(), last);
     if (!CompareFolders(folders, &waiting, end)) return false;
   }
+  // A folder that others have deleted goes when it is empty here: from the inside out.
+  const std::vector<std::string> above(above_missing_.begin(), above_missing_.end());
+  if (!CompareFolders(above, &waiting, end)) return false;
+  above_missing_.clear();
   // In one of two rounds the system may have waited for the network to come back.
   const auto took = Now() - begin;
   pause_ = kPauseForRound * std::min(took, std::exchange(took_, took));
@@ -126,6 +130,8 @@ bool Comparison::CompareFolders(const std::vector<std::string>& folders, std::ve
   for (size_t i = 0; i < folders.size(); ++i) {
     const auto& [error, entries, is_read_only] = listings[i];
     if (error == ENETDOWN || error == ECANCELED) return false;
+    if (error == ENOENT && folders[i] != "/")
+      above_missing_.insert(FolderOf(folders[i].substr(0, folders[i].size() - 1)));
     if (files_.IsReadOnly(folders[i]) != is_read_only) files_.NoteReadOnly(folders[i], is_read_only);
     if (error == EACCES && is_read_only) AddFolders(folders[i], below);  // closed, too
     if (error != 0 && error != ENOENT)                                   // a new folder isn't there yet

@@ -91,7 +91,8 @@ class Comparison {
   const SetAside set_aside_;
   const std::function<void()> changed_;
   bool is_mounted_ = false;
-  std::chrono::steady_clock::time_point taken_;  // when TakeMapped did it last
+  std::set<std::string, std::greater<>> above_missing_;  // folders that have one which the remote lacks
+  std::chrono::steady_clock::time_point taken_;          // when TakeMapped did it last
   std::chrono::nanoseconds took_ = std::chrono::hours(1),
                            pause_{0};  // the last round, and until the next one
 

@@ -81,6 +81,11 @@ if cat mnt/moved/unread 2>complaint; then exit 1; fi
 grep -q "No such file" complaint
 rm -r remote/elsewhere
 
+mkdir -p remote/tree/of/many/folders/each/in/the/last
+await test -e mnt/tree/of/many/folders/each/in/the/last
+rm -r remote/tree
+await test ! -e mnt/tree # with all of them at once
+
 # The rest of what others have moved mustn't come from the file that it would replace here.
 mkdir remote/project
 echo old >remote/project/unread
