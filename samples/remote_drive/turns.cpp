@@ -13,7 +13,7 @@ bool Turns::Begin(const std::string& path, int64_t position, int64_t size) {
   const std::lock_guard lock(mutex_);
   const bool waits = size >= kLarge && position == 0 && !on_their_way_.contains(path) && !MayGo(size);
   if (waits)
-    waiting_[path] = size;
+    waiting_[path] = {size, Now()};
   else
     waiting_.erase(path);
   if (!waits && size >= kLarge) on_their_way_[path] = {size, Now()};
@@ -50,15 +50,18 @@ void Turns::SendWaiting(const std::stop_token& end) {
   std::unique_lock lock(mutex_);
   while (!end.stop_requested()) {
     auto next = waiting_.end();
-    const auto has_next = [&] {  // where the smallest has to wait, so have the others
-      next = std::ranges::min_element(waiting_, {}, [](const auto& file) { return file.second; });
-      return next != waiting_.end() && MayGo(next->second);
+    const auto has_next = [&] {
+      next = waiting_.end();
+      for (auto file = waiting_.begin(); file != waiting_.end(); ++file)
+        if ((next == waiting_.end() || file->second.since > next->second.since) && MayGo(file->second.size))
+          next = file;
+      return next != waiting_.end();
     };
     if (!changed_.wait_for(lock, end, seconds(10), has_next)) continue;
     const auto file = waiting_.extract(next);
     int error = ENOMEM;  // the cache tries again
     (void)TryNow([&] {
-      on_their_way_[file.key()] = {file.mapped(), Now()};
+      on_their_way_[file.key()] = {file.mapped().size, Now()};
       lock.unlock();
       error = send_(file.key());
     });

@@ -1,6 +1,7 @@
 // Lets large files go to the remote by turns. Over a slow line all that are sent side by side arrive at the very end, or never if it
 // breaks off before, and whoever works on the remote waits behind them. So two go at a time, and with each that arrives within
-// seconds one more. What is much smaller than those on their way doesn't wait for them, and of those that wait the smallest goes first.
+// seconds one more. What is much smaller than those on their way doesn't wait for them, and of those that wait the last goes
+// first: what somebody saves meanwhile is there before a thousand photos.
 //
 //   Turns turns([&](const std::string& path) { return files.SendNow(path); });
 //   if (!turns.Begin(path, position, size)) return EAGAIN;  // that is called when it is its turn
@@ -30,9 +31,9 @@ class Turns {
   bool IsWaiting(const std::string& path);
 
  private:
-  struct OnItsWay {
+  struct File {
     int64_t size;
-    std::chrono::nanoseconds since;  // the last piece
+    std::chrono::nanoseconds since;
   };
   static constexpr int kLeast = 2;
   bool MayGo(int64_t size);
@@ -41,8 +42,8 @@ class Turns {
   const Send send_;
   std::mutex mutex_;  // guards all below but the thread
   std::condition_variable_any changed_;
-  std::map<std::string, OnItsWay> on_their_way_;
-  std::map<std::string, int64_t> waiting_;  // with their sizes
+  std::map<std::string, File> on_their_way_;  // with their last piece
+  std::map<std::string, File> waiting_;
   int at_once_ = kLeast;
   std::jthread sending_;
 };

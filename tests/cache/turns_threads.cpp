@@ -24,11 +24,11 @@ TEST_CASE("over a slow line two large files go at once; the next one begins when
   CHECK(turns.IsWaiting("/c"));
   turns.End("/a", false);
   is_sent.acquire();
-  CHECK(sent == "/c");
-  CHECK(turns.Begin("/c", 0, kPhoto));
+  CHECK(sent == "/book");  // the last one
+  CHECK(turns.Begin("/book", 0, 2 * kPhoto));
   CHECK_FALSE(turns.Begin("/a", 0, kPhoto));
-  turns.End("/c", true);  // within seconds: one more
+  turns.End("/book", true);  // within seconds: one more
   for (int i = 0; i < 2; ++i) is_sent.acquire();
-  CHECK(sent == "/c/a/d");
-  CHECK(turns.IsWaiting("/book"));
+  CHECK(sent == "/book/a/d");
+  CHECK(turns.IsWaiting("/c"));
 }
