@@ -40,8 +40,9 @@ std::vector<uint32_t> UnpackNameSums(std::string_view packed) {
 }
 
 void ListedNames::Keep(const std::string& folder, Names names) {
-  constexpr size_t kMost = 200'000;  // each takes 100 bytes
-  if (count_ > kMost) folders_.clear(), count_ = 0;
+  constexpr size_t kMost = 500'000;  // each takes 100 bytes
+  for (auto any = folders_.begin(); count_ > kMost && any != folders_.end(); any = folders_.erase(any))
+    count_ -= 1 + any->second.size();
   count_ += 1 + names.size();
   folders_[folder] = std::move(names);
 }
