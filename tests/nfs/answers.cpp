@@ -4,6 +4,7 @@
 #include <doctest/doctest.h>
 
 #include <optional>
+#include <random>
 #include <string>
 #include <utility>
 #include <vector>
@@ -112,6 +113,18 @@ TEST_CASE("a call that comes late, when its client has repeated it and gone on, 
     server.first->Call(call);
     CHECK_FALSE(server.first->is_connected);
     CHECK(server.application.files["/a"].data == "somebody's");
+  }
+}
+
+TEST_CASE("a late call is known also when its client has made 100,000 changes since") {
+  LateCalls late_calls;
+  std::mt19937_64 next;
+  std::vector<uint64_t> first;
+  for (int i = 0; i < 100; ++i) late_calls.Note(first.emplace_back(next()), 2);
+  for (int i = 0; i < 100'000; ++i) late_calls.Note(next(), 2);
+  for (const uint64_t call : first) {
+    CHECK(late_calls.Has(call, 1));
+    CHECK_FALSE(late_calls.Has(call, 2));
   }
 }
 

@@ -19,12 +19,17 @@ uint64_t LateCalls::SumOf(const OwnedPtrList& call) {
 }
 
 bool LateCalls::Has(uint64_t call, uint32_t connection_uid) const {
-  const Done& done = done_[call % kCount];
-  return done.rest == static_cast<uint32_t>(call >> 32) && done.connection_uid > connection_uid;
+  const Row& row = rows_[call % kRows];
+  const auto done = std::ranges::find(row, static_cast<uint32_t>(call >> 32), &Done::rest);
+  return done != row.end() && done->connection_uid > connection_uid;
 }
 
 void LateCalls::Note(uint64_t call, uint32_t connection_uid) {
-  done_[call % kCount] = {static_cast<uint32_t>(call >> 32), connection_uid};
+  Row& row = rows_[call % kRows];
+  const auto rest = static_cast<uint32_t>(call >> 32);
+  const auto known = std::ranges::find(row.begin(), row.end() - 1, rest, &Done::rest);
+  std::move_backward(row.begin(), known, known + 1);
+  row.front() = {rest, connection_uid};
 }
 
 }  // namespace tarn::nfs

@@ -8,6 +8,7 @@
 // Only by a later connection a call comes again: then it isn't late. The last 100,000 or so are known.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -27,9 +28,10 @@ class LateCalls {
     uint32_t rest = 0;  // of the call's sum
     uint32_t connection_uid = 0;
   };
-  static constexpr size_t kCount = size_t{1} << 17;
+  using Row = std::array<Done, 16>;  // the last one first; which is used, the sum tells
+  static constexpr size_t kRows = size_t{1} << 14;
 
-  std::vector<Done> done_ = std::vector<Done>(kCount);
+  std::vector<Row> rows_ = std::vector<Row>(kRows);
 };
 
 }  // namespace tarn::nfs
