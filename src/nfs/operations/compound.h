@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "nfs/operations/credentials.h"
@@ -118,9 +119,9 @@ class Nfs4CompoundContext {
     size_t start = 0;  // in the reply
     uint32_t dir_used = 0;
     int entries = 0;
-    int32_t refused = 0;                  // with what; then all others are too
-    std::vector<FilePtr> alike = {};      // to files that are known by other names
-    ListedNames::Names* names = nullptr;  // or only for these
+    int32_t refused = 0;                           // with what; then all others are too
+    std::vector<FilePtr> alike = {};               // to files that are known by other names
+    std::optional<ListedNames::Names> names = {};  // or only for these
   };
   Listing listing;
 

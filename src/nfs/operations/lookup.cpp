@@ -1,4 +1,6 @@
 // How operations get from names and handles to files.
+#include <utility>
+
 #include "nfs/operations/attributes.h"
 #include "nfs/operations/compound.h"
 #include "nfs/state/names.h"
@@ -114,11 +116,11 @@ void Nfs4CompoundContext::ListNames(const std::string& path) {
     const FilePtr folder = FindPath(place);
     if (folder == nullptr || CheckDirectory(folder) != Status::kOk) continue;
     listing.directory = folder;
-    listing.names = &names;
+    listing.names.emplace();
     NfsSubject subject = Subject(folder);
     const uint32_t status = Events().FireReadDir(subject, 0);
     folder->context = subject.context;
-    listing = {};
+    names.merge(*std::exchange(listing, {}).names);
     if (status != Status::kOk) return;  // the client may ask again
     is_there = true;
   }

@@ -97,7 +97,7 @@ uint32_t onReaddir(Nfs4CompoundContext& context, const ReadDirArgs& args) {
 
 bool Nfs4CompoundContext::AddDirEntry(const DirEntry& entry, int32_t* result) {
   if (listing.directory == nullptr) return false;
-  if (listing.names != nullptr)
+  if (listing.names)
     listing.names->emplace(SumOfName(entry.name), entry.name);
   else if (listing.refused == AddDirResult::kAdded)
     listing.refused = PackEntry(entry);
