@@ -416,6 +416,42 @@ TEST_CASE(
   CHECK(std::ranges::count(events, "ReadDir " + folder) == 1);
 }
 
+TEST_CASE("after a restart a file is found that has another name in its folder since a client first saw it") {
+  std::string name = "file";
+  SUBCASE("its path is short") {}
+  SUBCASE("its path doesn't fit into a handle") {
+    name = kLongName;
+  }
+  const auto prepare = [&](Server& server, const std::string& path, int64_t id) {
+    server.application.files["/dir"].id = 10;
+    server.application.files[path].id = id;
+    server.application.files[path].creation_time = platform::kUnixEpoch + 10'000;
+    server.application.add_entry = [&](const std::string& entry, int64_t cookie, const auto& file) {
+      int32_t result = 0;
+      return server.client.session.Context().AddDirEntry({entry, cookie, static_cast<uint64_t>(file.id)},
+                                                         &result);
+    };
+  };
+  std::string handle;
+  {
+    Server server;
+    prepare(server, "/dir/" + name, 11);
+    REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup(name), GetFh()}) == Statuses{0, 0, 0, 0});
+    handle = server.client.Handle();
+  }
+  Server server;
+  prepare(server, "/dir/new", 11);
+  prepare(server, "/dir/" + name, 12);
+  CHECK(server.client.Run({PutFh(handle), Write(0, "x")}) == Statuses{0, 0});
+  CHECK(server.application.files["/dir/new"].data == "x");
+  for (const auto& [id, creation_time] : {std::pair(13, 10'000), {11, 20'000}, {11, 0}}) {
+    Server other;
+    prepare(other, "/dir/new", id);
+    other.application.files["/dir/new"].creation_time = platform::kUnixEpoch + creation_time;
+    CHECK(other.client.Run({PutFh(handle)}) == Statuses{70});
+  }
+}
+
 TEST_CASE("what a client writes arrives, no more and no less") {
   Server server;
   server.application.write_limit = 3;

@@ -129,8 +129,10 @@ class Nfs4CompoundContext {
   // Null when it leads nowhere.
   FilePtr FindPath(const std::string& path);
   // The path that a long one's sums stand for; empty: none.
-  std::string FindNames(const std::vector<uint32_t>& sums);
-  void ListNames(const std::string& folder);
+  std::string FindNames(const NfsFileHandles::Unpacked& handle);
+  void ListNames(const std::string& folder);  // unless they are known
+  // The file with the handle's id in the folder where it was.
+  FilePtr FindRenamed(const NfsFileHandles::Unpacked& handle);
   FilePtr FindMeant(const NfsFileHandles::Unpacked& handle);
   // Whether the handle of an earlier run, or of a forgotten file, means this one.
   bool IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle);

@@ -1,4 +1,5 @@
 // How operations get from names and handles to files.
+#include <algorithm>
 #include <utility>
 
 #include "nfs/operations/attributes.h"
@@ -110,6 +111,7 @@ FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {
 }
 
 void Nfs4CompoundContext::ListNames(const std::string& path) {
+  if (service.files.HasNamesOf(path)) return;
   ListedNames::Names names;
   bool is_there = false;
   for (const std::string& place : service.files.PlacesSince(path)) {
@@ -120,22 +122,39 @@ void Nfs4CompoundContext::ListNames(const std::string& path) {
     NfsSubject subject = Subject(folder);
     const uint32_t status = Events().FireReadDir(subject, 0);
     folder->context = subject.context;
-    names.merge(*std::exchange(listing, {}).names);
+    ListedNames::Names added = *std::exchange(listing, {}).names;
     if (status != Status::kOk) return;  // the client may ask again
+    names.by_sum.merge(added.by_sum);
+    names.sums.merge(added.sums);
     is_there = true;
   }
   if (is_there) service.files.KeepNamesOf(path, std::move(names));
 }
 
-std::string Nfs4CompoundContext::FindNames(const std::vector<uint32_t>& sums) {
-  std::string path = sums.empty() ? "" : "/";
-  for (const uint32_t sum : sums) {
-    if (!service.files.HasNamesOf(path)) ListNames(path);
-    const std::string name = service.files.FindName(path, sum);
-    if (name.empty()) return {};
-    path = PathBelow(path, name);
+std::string Nfs4CompoundContext::FindNames(const NfsFileHandles::Unpacked& handle) {
+  std::string path = handle.name_sums.empty() ? "" : "/";
+  for (size_t i = 0; i < handle.name_sums.size(); ++i) {
+    ListNames(path);
+    const std::string name = service.files.FindName(path, handle.name_sums[i]);
+    const bool is_last = i + 1 == handle.name_sums.size();
+    if (name.empty() && !is_last) return {};
+    path = PathBelow(path, name);  // without one it may have another now
   }
   return path;
+}
+
+FilePtr Nfs4CompoundContext::FindRenamed(const NfsFileHandles::Unpacked& handle) {
+  if (handle.id == 0 || handle.created == 0) return nullptr;  // ids are used again
+  const std::string folder = handle.path.substr(0, std::max<size_t>(handle.path.rfind('/'), 1));
+  ListNames(folder);
+  const std::string name = service.files.FindNameById(folder, handle.id);
+  if (name.empty()) return nullptr;
+  for (const std::string& place : service.files.PlacesSince(folder))
+    if (const FilePtr file = FindPath(PathBelow(place, name));
+        file != nullptr && IsMeant(file, handle) &&
+        NfsFileHandles::ShortTime(file->asked.created) == handle.created)
+      return file;
+  return nullptr;
 }
 
 bool Nfs4CompoundContext::IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle) {
@@ -169,14 +188,14 @@ FilePtr Nfs4CompoundContext::FindMeant(const NfsFileHandles::Unpacked& handle) {
   for (const std::string& path : places)
     if (!is_missing(path) && is_meant(file = FindPath(path))) return file;
   file = service.files.FindById(handle.id);  // it had several names, and lives by one that was found since
-  return is_meant(file) ? file : nullptr;
+  return is_meant(file) ? file : FindRenamed(handle);
 }
 
 FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
   Log("Decompressing file handle.");
   NfsFileHandles& files = service.files;
   NfsFileHandles::Unpacked unpacked = files.Unpack(handle);
-  if (unpacked.path.empty()) unpacked.path = FindNames(unpacked.name_sums);
+  if (unpacked.path.empty()) unpacked.path = FindNames(unpacked);
   if (unpacked.path.empty()) {
     Log("Fallback file handle format, cannot recover.");
     return nullptr;

@@ -98,7 +98,7 @@ uint32_t onReaddir(Nfs4CompoundContext& context, const ReadDirArgs& args) {
 bool Nfs4CompoundContext::AddDirEntry(const DirEntry& entry, int32_t* result) {
   if (listing.directory == nullptr) return false;
   if (listing.names)
-    listing.names->emplace(SumOfName(entry.name), entry.name);
+    listing.names->Add(entry.name, entry.file_id);
   else if (listing.refused == AddDirResult::kAdded)
     listing.refused = PackEntry(entry);
   *result = listing.refused;

@@ -167,6 +167,9 @@ class NfsFileHandles {
     listed_.Keep(folder, std::move(names));
   }
   std::string FindName(const std::string& folder, uint32_t sum) const;
+  std::string FindNameById(const std::string& folder, uint64_t id) const {
+    return listed_.FindById(folder, id);
+  }
   static uint32_t ShortTime(int64_t created) { return static_cast<uint32_t>(created); }  // as handles have it
 
   const std::string& HandleOf(const FilePtr& file);

@@ -39,24 +39,40 @@ std::vector<uint32_t> UnpackNameSums(std::string_view packed) {
   return sums;
 }
 
+void ListedNames::Names::Add(const std::string& name, uint64_t id) {
+  const uint32_t sum = SumOfName(name);
+  by_sum.emplace(sum, name);
+  if (id != 0) sums[id] = sum;
+}
+
 void ListedNames::Keep(const std::string& folder, Names names) {
-  constexpr size_t kMost = 500'000;  // each takes 100 bytes
+  constexpr size_t kMost = 500'000;  // each takes 150 bytes
   for (auto any = folders_.begin(); count_ > kMost && any != folders_.end(); any = folders_.erase(any))
-    count_ -= 1 + any->second.size();
-  count_ += 1 + names.size();
+    count_ -= 1 + any->second.by_sum.size();
+  count_ += 1 + names.by_sum.size();
   folders_[folder] = std::move(names);
 }
 
-void ListedNames::Add(const std::string& folder, const std::string& name) {
+void ListedNames::Add(const std::string& folder, const std::string& name, uint64_t id) {
   const auto names = folders_.find(folder);
-  if (names != folders_.end()) count_ += names->second.emplace(SumOfName(name), name).second;
+  if (names == folders_.end()) return;
+  const size_t before = names->second.by_sum.size();
+  names->second.Add(name, id);
+  count_ += names->second.by_sum.size() - before;
 }
 
 std::string ListedNames::Find(const std::string& folder, uint32_t sum) const {
   const auto names = folders_.find(folder);
   if (names == folders_.end()) return {};
-  const auto name = names->second.find(sum);
-  return name != names->second.end() ? name->second : std::string();
+  const auto name = names->second.by_sum.find(sum);
+  return name != names->second.by_sum.end() ? name->second : std::string();
+}
+
+std::string ListedNames::FindById(const std::string& folder, uint64_t id) const {
+  const auto names = folders_.find(folder);
+  if (names == folders_.end()) return {};
+  const auto sum = names->second.sums.find(id);
+  return sum != names->second.sums.end() ? Find(folder, sum->second) : std::string();
 }
 
 }  // namespace tarn::nfs

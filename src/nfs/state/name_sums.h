@@ -6,6 +6,7 @@
 //
 //   if (!listed.Has(folder)) listed.Keep(folder, names);       // once: a client may come with thousands from one folder
 //   std::string name = listed.Find(folder, sum);               // empty: it isn't there
+//   if (name.empty()) name = listed.FindById(folder, id);      // it has another name now, as after most programs' saving
 #pragma once
 
 #include <cstddef>
@@ -23,12 +24,18 @@ std::vector<uint32_t> UnpackNameSums(std::string_view packed);
 
 class ListedNames {
  public:
-  using Names = std::unordered_map<uint32_t, std::string>;  // by their sums
+  struct Names {
+    std::unordered_map<uint32_t, std::string> by_sum;
+    std::unordered_map<uint64_t, uint32_t> sums;  // by the files' ids
+
+    void Add(const std::string& name, uint64_t id);
+  };
 
   bool Has(const std::string& folder) const { return folders_.contains(folder); }
   void Keep(const std::string& folder, Names names);
-  void Add(const std::string& folder, const std::string& name);  // which may have come since
+  void Add(const std::string& folder, const std::string& name, uint64_t id);  // which may have come since
   std::string Find(const std::string& folder, uint32_t sum) const;
+  std::string FindById(const std::string& folder, uint64_t id) const;
 
  private:
   std::unordered_map<std::string, Names> folders_;
