@@ -465,6 +465,7 @@ TEST_CASE("no file has the number that another one had when the volume was mount
   REQUIRE(volume.Call(FUSE_Method_Mount, volume.at.c_str()) == 0);
   CHECK(stat((volume.at / "next").c_str(), &next) == 0);
   CHECK(first.st_ino != next.st_ino);
+  CHECK(next.st_ino < uint64_t{1} << 53);  // JavaScript takes greater ones for the same
 }
 
 TEST_CASE("a file that is replaced is always there, and leaves nothing behind") {

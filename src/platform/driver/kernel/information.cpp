@@ -37,10 +37,11 @@ uint32_t CountNames(Volume& volume, const KernelInformation& information, bool i
 
 struct stat StatusOf(KernelMount& mount, Volume& volume, uint64_t node,
                      const KernelInformation& information) {
-  constexpr uint64_t kOwnNumber = uint64_t{1} << 63, kBlock = 512;
+  constexpr uint64_t kBesideIds = uint64_t{1} << 63, kBlock = 512;
   struct stat status = {};
-  bool has_id = volume.media.Has(Feature::kFileIds) && information.id != 0 && !mount.nodes.SharesId(node);
-  status.st_ino = has_id ? information.id : node | kOwnNumber;
+  const bool has_ids = volume.media.Has(Feature::kFileIds);
+  const bool has_id = has_ids && information.id != 0 && !mount.nodes.SharesId(node);
+  status.st_ino = has_id ? information.id : has_ids ? node | kBesideIds : node;
   status.st_mode = ModeOf(information);
   status.st_nlink = CountNames(volume, information);
   status.st_uid = information.owner ? information.owner->user : mount.owner();

@@ -1,6 +1,7 @@
 #include "platform/driver/kernel/nodes.h"
 
 #include <algorithm>
+#include <chrono>
 
 #include "platform/clock/times.h"
 #include "platform/text/ascii.h"
@@ -17,9 +18,15 @@ bool KernelNodes::SamePlace::operator()(const InAnyCase& a, const PlaceView& b) 
   return a.place.folder == b.folder && EqualsIgnoreCase(a.place.name, b.name);
 }
 
-// Numbers outlive the mount: backups and NFS clients know files by them. Fewer are used than 100 ns pass, so none comes again for
-// another file when the volume is next mounted.
-KernelNodes::KernelNodes() : last_(kRoot + GetSystemTimeAsFileTime()) {
+// Numbers outlive the mount: backups and NFS clients know files by them. Fewer are used than microseconds pass, so none comes again
+// for another file when the volume is next mounted. JavaScript's are exact below 2^53, which is in 2255.
+static uint64_t FirstNumber() {
+  const auto now = std::chrono::system_clock::now().time_since_epoch();
+  return KernelNodes::kRoot +
+         static_cast<uint64_t>(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
+}
+
+KernelNodes::KernelNodes() : last_(FirstNumber()) {
   nodes_[kRoot].times = 1;
   nodes_[kRoot].type = S_IFDIR;
 }
