@@ -4,6 +4,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <string>
 
 namespace {
 
@@ -21,10 +24,30 @@ bool ForEachPiece(uint64_t position, size_t count, Work work) {
   return true;
 }
 
+// The machine's memory, or what its container or service may take of it: who takes more is killed.
+int64_t MemoryOfProcess() {
+  int64_t limit = sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE);
+  std::ifstream groups("/proc/self/cgroup");
+  for (std::string line;
+       std::getline(groups, line);) {  // "0::/group", or "4:memory:/group" on older machines
+    const bool is_old = line.find(":memory:") != line.npos;
+    if (!is_old && !line.starts_with("0::")) continue;
+    const std::filesystem::path top = is_old ? "/sys/fs/cgroup/memory" : "/sys/fs/cgroup";
+    std::filesystem::path group = line.substr(line.find('/') + 1);
+    for (bool is_top = false; !is_top; group = group.parent_path()) {
+      is_top = group.empty();
+      int64_t own = 0;
+      if (std::ifstream(top / group / (is_old ? "memory.limit_in_bytes" : "memory.max")) >> own)
+        limit = std::min(limit, own);
+    }
+  }
+  return limit;
+}
+
 }  // namespace
 
 int64_t Content::Room() {
-  static const int64_t room = sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE) / 2;
+  static const int64_t room = MemoryOfProcess() / 2;
   return room;
 }
 

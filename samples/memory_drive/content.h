@@ -1,5 +1,5 @@
 // A file's bytes, in pieces: a file that is far longer than what was written of it takes little memory. All of them
-// together take half of the machine's at most.
+// together take half of the machine's at most, or of what the process may have.
 #pragma once
 
 #include <atomic>
