@@ -211,9 +211,9 @@ void HideSeparators(std::u16string* name, std::u16string_view separators) {
     if (separators.find(unit) != separators.npos) unit += kHidden;
 }
 
-void ShowSeparators(std::u16string* name) {
+void ShowSeparators(std::u16string* name, std::u16string_view separators) {
   for (char16_t& unit : *name)
-    if (unit == kHidden + u'\\' || unit == kHidden + u':') unit -= kHidden;
+    if (separators.find(static_cast<char16_t>(unit - kHidden)) != separators.npos) unit -= kHidden;
 }
 
 std::string HostFolderOf(const std::string& path) {

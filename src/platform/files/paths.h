@@ -43,7 +43,7 @@ bool IsOnDrive(const char16_t* name);  // whether it begins with a drive letter
 // The host's names may have "\" and ":", which the paths of a volume need for themselves. In those they stand as U+F05C
 // and U+F03A, which other systems do too.
 void HideSeparators(std::u16string* name, std::u16string_view separators = u"\\:");
-void ShowSeparators(std::u16string* name);
+void ShowSeparators(std::u16string* name, std::u16string_view separators = u"\\:");
 std::string HostFolderOf(const std::string& path);
 int FailWithErrno(int error_number, const std::string& path);
 

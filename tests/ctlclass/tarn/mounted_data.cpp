@@ -883,3 +883,11 @@ TEST_CASE("a file whose size the application knows only while it is open is read
     CHECK(ReadAll(volume / "file") == "text");
   }
 }
+
+TEST_CASE("a name that has U+F03A, as Windows' disks keep a colon, is found under what its folder lists") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "a\uF03Ab") << "text";
+  for (const auto& entry : std::filesystem::directory_iterator(volume.at))
+    CHECK(ReadAll(entry.path()) == "text");
+}

@@ -27,7 +27,7 @@ static int FindAskedChild(const MountPtr& mount, uint64_t folder, const std::str
   if (name.size() > kMostNameBytes) return SystemError::kNameTooLong;
   if (WideFromHost(name.c_str(), &child->name) != 0) return SystemError::kInvalidName;
   const Media& media = child->volume->media;
-  HideSeparators(&child->name, media.Has(Feature::kNamedStreams) ? u"\\:" : u"\\");
+  HideSeparators(&child->name, SeparatorsOf(media));
   if (media.longest_name > 0 && child->name.size() * 2 > media.longest_name) return SystemError::kNameTooLong;
   struct stat unused;  // of a folder that was deleted through another mount
   if (!mount->nodes.FindPath(folder, &child->path))

@@ -72,9 +72,13 @@ uint64_t FromTimespec(const timespec& time) {
   return static_cast<uint64_t>(std::max<int64_t>(ticks, 1));  // 0 would leave a file's time as it is
 }
 
-std::string HostName(std::u16string_view name) {
+std::u16string_view SeparatorsOf(const Media& media) {
+  return media.Has(Feature::kNamedStreams) ? u"\\:" : u"\\";
+}
+
+std::string HostName(std::u16string_view name, std::u16string_view separators) {
   std::u16string own(name);
-  ShowSeparators(&own);
+  ShowSeparators(&own, separators);
   return HostText(own);
 }
 

@@ -7,6 +7,8 @@
 #include <string>
 #include <string_view>
 
+#include "platform/driver/volume/media.h"
+
 namespace tarn::platform::driver {
 
 constexpr int kNotPermitted = 1314;   // becomes EPERM
@@ -16,8 +18,10 @@ int ErrnoOf(int error);
 timespec ToTimespec(uint64_t time);
 uint64_t FromTimespec(const timespec& time);
 
-constexpr size_t kMostNameBytes = 255;           // as programs are told
-std::string HostName(std::u16string_view name);  // as programs know it
+constexpr size_t kMostNameBytes = 255;  // as programs are told
+// What names can't have on their way to the application. See HideSeparators().
+std::u16string_view SeparatorsOf(const Media& media);
+std::string HostName(std::u16string_view name, std::u16string_view separators);  // as programs know it
 std::string HostText(std::u16string_view text);
 
 }  // namespace tarn::platform::driver

@@ -36,7 +36,8 @@ static Task<Outcome<Names>> ListNames(HandlePtr handle, ReadingPtr reading, off_
   if (result.error != 0) co_return result;
   std::shared_ptr<KernelListing> listing;
   auto add = [&](const ListedEntry& entry) {
-    listing->Add(HostName(entry.name).c_str(), ListedTypeOf(entry.information));
+    listing->Add(HostName(entry.name, SeparatorsOf(handle->volume->media)).c_str(),
+                 ListedTypeOf(entry.information));
     return true;
   };
   const VolumePtr& volume = handle->volume;

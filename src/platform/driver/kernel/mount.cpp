@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "platform/driver/kernel/calls.h"
+#include "platform/driver/kernel/conversions.h"
 #include "platform/driver/kernel/notices.h"
 #include "platform/driver/kernel/session_device.h"
 #include "platform/driver/volume/file_steps.h"
@@ -70,7 +71,7 @@ int KernelMount::Attach(const std::string& folder, Visitors visitors) {
   fuse_opt_free_args(&arguments);
   if (session_ == nullptr || UseDevice(session_, folder_.device()) != 0) return SystemError::kNotSupported;
   fcntl(descriptor(), F_SETFL, O_RDWR | O_NONBLOCK);  // a program may take its request back
-  notices_ = std::make_shared<KernelNotices>(session_, nodes, folder);
+  notices_ = std::make_shared<KernelNotices>(session_, nodes, folder, SeparatorsOf(volume_.lock()->media));
   return notices_->Start();
 }
 

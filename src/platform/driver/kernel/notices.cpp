@@ -183,12 +183,12 @@ void KernelNotices::Send(const Notice& notice) {
 // Without its name, programs in a folder don't know where they are until somebody looks: getcwd() fails. In one that was moved
 // behind the kernel's back rename() does, too: the kernel can't take it along meanwhile.
 void KernelNotices::SendName(uint64_t folder, std::u16string path) {
-  const std::string name = HostName(NameOf(path));
+  const std::string name = HostName(NameOf(path), separators_);
   fuse_lowlevel_notify_inval_entry(session_, folder, name.c_str(), name.size());
   if (!nodes_.IsFolder(nodes_.FindNode(path))) return;
   std::ranges::replace(path, u'\\', u'/');
   struct stat unused;
-  stat((folder_ + HostName(path)).c_str(), &unused);
+  stat((folder_ + HostName(path, separators_)).c_str(), &unused);
 }
 
 // The names of files stay: taken away, programs in a folder would no longer know where they are. Whoever comes by one asks for

@@ -23,8 +23,8 @@ namespace tarn::platform::driver {
 
 class KernelNotices {
  public:
-  KernelNotices(fuse_session* session, KernelNodes& nodes, std::string folder)
-      : session_(session), nodes_(nodes), folder_(std::move(folder)) {}
+  KernelNotices(fuse_session* session, KernelNodes& nodes, std::string folder, std::u16string_view separators)
+      : session_(session), nodes_(nodes), folder_(std::move(folder)), separators_(separators) {}
   ~KernelNotices() { Stop(); }
 
   [[nodiscard]] int Start();       // an error number when the machine has no thread left
@@ -58,7 +58,8 @@ class KernelNotices {
   fuse_session* const session_;
   KernelNodes& nodes_;
   const std::string folder_;
-  std::mutex mutex_;  // guards all below up to sending_
+  const std::u16string_view separators_;  // see HostName()
+  std::mutex mutex_;                      // guards all below up to sending_
   std::condition_variable changed_, sent_;
   std::deque<Notice> notices_;
   uint64_t added_count_ = 0;
