@@ -41,11 +41,15 @@ Failure RemoteDrive::Open() {
   return {};
 }
 
-// What was being deleted goes, and a file is as long as the bytes that the cache has saved of it.
+// What was being deleted goes, and a file is as long as the bytes that the cache has saved of it. Where these were to replace others
+// and are lost, the remote's still count.
 void RemoteDrive::MendAfterKill(const std::string& id) {
   struct stat status;
   int64_t size = 0;
-  if (id.starts_with(LocalFiles::kDiscarded) || files_.Lacks(id) || files_.WasFollowing(id)) {
+  const bool is_emptied = files_.Look(id, &status) == 0 && status.st_size > 0 &&
+                          files_.cache().GetSize(id, &size).empty() && size == 0;
+  const bool is_lost = is_emptied && files_.HasBeenThere(id);
+  if (id.starts_with(LocalFiles::kDiscarded) || files_.Lacks(id) || files_.WasFollowing(id) || is_lost) {
     (void)files_.cache().Do(TarnCache_Method_DeleteFile, {Address(id)});
   } else if (files_.Look(id, &status) == 0 && files_.cache().GetSize(id, &size).empty() &&
              size != status.st_size) {

@@ -155,3 +155,18 @@ arrive
 grep -q second remote/again/100
 if compgen -G "remote/again/*changed elsewhere*"; then exit 1; fi
 stop -TERM
+
+# What was to replace the remote's bytes and is lost with a kill leaves those as they are: the name already had its new size.
+start
+touch remote/.offline
+sleep 1.5
+: >mnt/again/1
+sync mnt/again/1
+stop -KILL
+for _ in $(seq 100); do mountpoint -q mnt || break; sleep 0.1; done
+truncate -s 100 cache/names/again/1
+rm remote/.offline
+start
+arrive
+test "$(cat remote/again/1)" = second
+stop -TERM
