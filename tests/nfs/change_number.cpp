@@ -92,3 +92,22 @@ TEST_CASE("a file that nobody changes has its number again after a restart, and 
   later.application.files["/file"] = busy.application.files["/file"];
   CHECK(later.NumberOf("file") != first);
 }
+
+// Or the last photos that somebody copied to a FAT disk at the server's machine don't show.
+TEST_CASE(
+    "what was heard within a second's step of the file system's clock counts once more when that is over") {
+  constexpr int64_t kSecond = 10'000'000;
+  for (const bool is_coarse : {true, false}) {
+    CAPTURE(is_coarse);
+    Server server;
+    const auto now = static_cast<int64_t>(platform::GetSystemTimeAsFileTime());
+    server.application.files["/dir"].modification_time = now - now % kSecond + (is_coarse ? 0 : 1);
+    const std::string first = server.NumberOf("dir");
+    CHECK(server.NumberOf("dir") == first);
+    server.clock.Advance(5'000);
+    const std::string later = server.NumberOf("dir");
+    CHECK((later != first) == is_coarse);
+    server.clock.Advance(5'000);
+    CHECK(server.NumberOf("dir") == later);
+  }
+}

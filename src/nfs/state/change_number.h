@@ -29,6 +29,7 @@ class ChangeNumber {
   uint64_t seen_ = 0;                 // when it last changed
   std::array<uint64_t, 2> states_{};  // as last heard from each
   bool is_noted_ = false;
+  bool is_unsure_ = false;  // it may have changed since without another time
 };
 
 }  // namespace tarn::nfs
