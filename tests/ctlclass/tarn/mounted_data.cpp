@@ -469,13 +469,13 @@ TEST_CASE("a program knows where it is, whatever the kernel is told to forget") 
   close(inside);
 }
 
-static void MoveBehind(AtFolder& volume, const char* from, const char* to) {
-  constexpr int64_t kRenamed = 7, kSynchronous = 1;
+static void MoveBehind(AtFolder& volume, const char* from, const char* to, bool is_awaited = true) {
+  constexpr int64_t kRenamed = 7;
   int64_t values[] = {Address(from), Address(to), 0, 0, 0, 0};
   int32_t lengths[std::size(values)] = {};
   volume.files.Handle(TARN_Event_RenameOrMoveFile, Event(std::size(values), values, lengths));
   CHECK(volume.volume.Call(TARN_Method_NotifyDirectoryChange,
-                           {Address(from), kRenamed, Address(to), kSynchronous}) == 0);
+                           {Address(from), kRenamed, Address(to), is_awaited}) == 0);
 }
 
 TEST_CASE(
@@ -890,4 +890,21 @@ TEST_CASE("a name that has U+F03A, as Windows' disks keep a colon, is found unde
   std::ofstream(volume / "a\uF03Ab") << "text";
   for (const auto& entry : std::filesystem::directory_iterator(volume.at))
     CHECK(ReadAll(entry.path()) == "text");
+}
+
+TEST_CASE("who adds to a file that has just taken an open one's name behind the volume leaves that alone") {
+  AtFolder volume;
+  if (!volume.Mount()) return;
+  for (int i = 0; i < 20; ++i) {
+    for (const char* name : {"file", "next"}) std::ofstream(volume / name) << name;
+    std::ifstream opened(volume / "file");
+    MoveBehind(volume, "\\file", "\\version", false);
+    MoveBehind(volume, "\\next", "\\file", false);
+    std::ofstream(volume / "file", std::ios::app) << " more";
+    std::string old;
+    std::getline(opened, old);
+    CHECK(old == "file");
+    CHECK(ReadAll(volume / "file") == "next more");
+    CHECK(IsSoon([&] { return std::filesystem::remove(volume / "version"); }));
+  }
 }

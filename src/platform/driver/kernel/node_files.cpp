@@ -115,10 +115,10 @@ Task<Outcome<HandlePtr>> OpenNodeWith(CallPtr call, uint64_t node, OpenFunction 
         !co_await IsOwnFile(call->mount, node, opened.value)) {
       opened.value->file->is_doubtful = true;  // the next open looks which of the two is there
       co_await Close(opened.value);
-      if (!std::exchange(has_doubted, true)) continue;
+      if (!std::exchange(has_doubted, true) || IsOvertaken(*call, node, at)) continue;
+      // Who comes by the name looks it up again; who has the old file in hand comes back to that.
       nodes.Correct(nodes.FindNode(FolderOf(at.path)), NameOf(at.path), opened.value->file->id);
-      if (!IsOvertaken(*call, node, at)) co_return Outcome<HandlePtr>(-ESTALE);
-      continue;
+      co_return Outcome<HandlePtr>(-ESTALE);
     }
     // From here on who opens the node gets the same file, whatever becomes of its name. What has taken that meanwhile must not
     // get there: it would stay as long as somebody has it open.
