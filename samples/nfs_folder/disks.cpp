@@ -134,10 +134,27 @@ std::string_view Disks::TypeOf(uint64_t device) const {
   return known != types_.end() ? std::string_view(known->second) : "";
 }
 
-// An overlay copies a file with its first change, and exFAT takes each rename into a folder for its birth.
-bool Disks::HasBirthTimes(uint64_t device, bool is_folder) const {
-  const std::string_view type = TypeOf(device);
-  return type != "overlay" && !(type == "exfat" && is_folder);
+void Disks::CheckBirthTime(int folder, const char* name, struct statx* status) const {
+  constexpr std::string_view kWithGenerations[] = {"ext2", "ext3", "ext4", "xfs"};
+  const std::string_view type = TypeOf(makedev(status->stx_dev_major, status->stx_dev_minor));
+  // exFAT takes each rename into a folder for its birth.
+  if (type == "exfat" && S_ISDIR(status->stx_mode)) status->stx_mask &= ~STATX_BTIME;
+  const bool has_generation = std::ranges::find(kWithGenerations, type) != std::end(kWithGenerations);
+  if ((status->stx_mask & STATX_BTIME) != 0 || !has_generation) return;
+  // Old and small ones have no room for the time. The handle holds the generation.
+  struct {
+    file_handle head;
+    char bytes[MAX_HANDLE_SZ];
+  } handle = {};
+  handle.head.handle_bytes = sizeof handle.bytes;
+  int mount = 0;
+  if (name_to_handle_at(folder, name, &handle.head, &mount, AT_EMPTY_PATH) != 0) return;
+  // Some time in the first days of 1970, before any file's last change.
+  constexpr uint32_t kMillis = 1000, kNanoseconds = 1'000'000;
+  const auto sum = static_cast<uint32_t>(HashOf({handle.bytes, handle.head.handle_bytes})) | 1;
+  status->stx_btime.tv_sec = sum / kMillis;
+  status->stx_btime.tv_nsec = sum % kMillis * kNanoseconds;
+  status->stx_mask |= STATX_BTIME;
 }
 
 void Disks::Keep(int folder, const char* name, uint64_t device) {

@@ -14,6 +14,8 @@
 
 #include "../shared/beneath.h"
 
+struct statx;
+
 uint64_t HashOf(const std::string& text);  // the same in every run
 
 class Disks {
@@ -24,8 +26,9 @@ class Disks {
   void Look();
   // Changes the numbers of the file's disk. Without a name the folder is the file.
   uint64_t NumberOf(int folder, const char* name, uint64_t device);
-  // Whether what is said of a file's birth stays so.
-  bool HasBirthTimes(uint64_t device, bool is_folder) const;
+  // The time of birth tells a file from the next one with its number. Leaves none that changes, and makes one up where the file
+  // system has another means for that.
+  void CheckBirthTime(int folder, const char* name, struct statx* status) const;
   // A folder that clients may work in keeps its number: the system forgets none of the last thousand.
   void Keep(int folder, const char* name, uint64_t device);
 

@@ -54,6 +54,11 @@ int Ask(int folder, const char* name, struct statx* status) {  // without a name
   return statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_EMPTY_PATH, STATX_BASIC_STATS | STATX_BTIME, status);
 }
 
+// Not every file system knows when a file was made. Any other time would say that it is another file now.
+int64_t BirthTime(const struct statx& status) {
+  return status.stx_mask & STATX_BTIME ? FileTime(status.stx_btime) : kUnixEpoch;
+}
+
 uint64_t DeviceOf(const struct statx& status) {
   return makedev(status.stx_dev_major, status.stx_dev_minor);
 }
@@ -369,6 +374,7 @@ int ServedTree::GetAttr(Event& event) {
     const int result = Ask(folder, name, &status);
     if (result != 0) return result;
     event.Int64(NFS_GetAttr_FileId) = IdOf(folder, name, status);
+    disks_.CheckBirthTime(folder, name, &status);
     if (S_ISDIR(status.stx_mode)) disks_.Keep(folder, name, DeviceOf(status));
     return 0;
   };
@@ -396,13 +402,6 @@ int ServedTree::GetAttr(Event& event) {
 
 int64_t ServedTree::IdOf(int folder, const char* name, const struct statx& status) {
   return static_cast<int64_t>(status.stx_ino ^ disks_.NumberOf(folder, name, DeviceOf(status)));
-}
-
-// Not every file system knows when a file was made. Any other time would say that it is another file now.
-int64_t ServedTree::BirthTime(const struct statx& status) const {
-  const bool is_known = (status.stx_mask & STATX_BTIME) != 0 &&
-                        disks_.HasBirthTimes(DeviceOf(status), S_ISDIR(status.stx_mode));
-  return is_known ? FileTime(status.stx_btime) : kUnixEpoch;
 }
 
 // Folders
@@ -449,6 +448,7 @@ int ServedTree::ReadDir(Event& event) {
     if (!is_known && next->type == 0) return EIO;
     if (!is_known) status.stx_mode = static_cast<uint16_t>(next->type);
     const int64_t id = is_known ? IdOf(folder.Get(), name, status) : 0;
+    if (is_known) disks_.CheckBirthTime(folder.Get(), name, &status);
     const int result = AddEntry(event.Int(NFS_ReadDir_ConnectionId), next->name, next->cookie, id, status);
     if (result == kPageIsFull || result == kReplyIsFull) break;
     const bool is_left_out = result == TarnConnect_Error_NoText;  // clients couldn't use it

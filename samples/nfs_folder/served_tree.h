@@ -69,7 +69,6 @@ class ServedTree {
   int AddEntry(int64_t connection, const std::string& name, int64_t cookie, int64_t id,
                const struct statx& status);
   int64_t IdOf(int folder, const char* name, const struct statx& status);
-  int64_t BirthTime(const struct statx& status) const;
   void EndLocks(int64_t connection);
 
   // With the descriptor of the event's open file, or of one opened for this alone.

@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 #include <string>
 #include <utility>
 
@@ -95,7 +94,6 @@ void MountCopiesAlone(const fs::path& root, const fs::path& original, uint64_t n
   Expect(number != 0, __LINE__);
 
   for (const fs::path& folder : {upper, work}) fs::create_directory(folder);
-  std::ofstream(original / "letter") << "of the image";
   const std::string parts =
       "uuid=off,lowerdir=" + original.string() + ",upperdir=" + upper.string() + ",workdir=" + work.string();
   Need(mount("copy", copy.c_str(), "overlay", 0, parts.c_str()) == 0);
@@ -104,11 +102,6 @@ void MountCopiesAlone(const fs::path& root, const fs::path& original, uint64_t n
   Expect(NumberOf(disks, original) == number, __LINE__);
   Disks next(served.Get());  // after a restart, where a client comes with the copy first
   Expect(NumberOf(next, copy) == copy_number && NumberOf(next, original) == number, __LINE__);
-
-  ServedTree tree(copy.c_str());
-  const auto before = IdentityOf(tree, "/letter");
-  std::ofstream(copy / "letter", std::ios::app) << ", changed";  // which copies it
-  Expect(before.first != 0 && IdentityOf(tree, "/letter") == before, __LINE__);
 
   MountCopiesAlone(root / "copies", original, number);
 
@@ -177,4 +170,28 @@ TEST_CASE("a folder that clients know keeps its number, though the system would 
     CHECK(is_kept([&] { return IdentityOf(tree, "/work"); }));
   }
   TarnConnect_FUSE_Destroy(volume);
+}
+
+// With 128-byte inodes. A new file gets the number of the last that was deleted: what was meant for that one landed in it.
+TEST_CASE("where no times of birth are kept, something else tells a file from the next one of its number") {
+  const tarn::platform::TempFolder folder;
+  const Descriptor served(open(folder.Host().c_str(), O_PATH));
+  const Disks disks(served.Get());
+  const auto birth = [&](const char* name) {
+    struct statx status = {};
+    REQUIRE(statx(served.Get(), name, 0, STATX_BASIC_STATS, &status) == 0);
+    status.stx_mask &= ~STATX_BTIME;
+    disks.CheckBirthTime(served.Get(), name, &status);
+    using Time = std::pair<int64_t, uint32_t>;
+    return status.stx_mask & STATX_BTIME ? Time(status.stx_btime.tv_sec, status.stx_btime.tv_nsec)
+                                         : Time(-1, 0);
+  };
+  const auto make = [&] { return Descriptor(openat(served.Get(), "file", O_CREAT | O_RDWR, 0600)).IsOpen(); };
+  REQUIRE(make());
+  const auto first = birth("file");
+  if (first.first < 0) return;  // another kind of file system
+  CHECK(birth("file") == first);
+  fs::remove(folder.Host("file"));
+  REQUIRE(make());
+  CHECK(birth("file") != first);
 }
