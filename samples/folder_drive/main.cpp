@@ -17,6 +17,7 @@
 #include <cstring>
 #include <string>
 
+#include "../shared/end_signals.h"
 #include "reach.h"
 #include "served_folder.h"
 
@@ -79,13 +80,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "%s would cover %s\n", argv[2], argv[1]);
     return 2;
   }
-  // Before any thread is there, so that only this one gets them.
-  sigset_t signals;
-  sigemptyset(&signals);
-  sigaddset(&signals, SIGHUP);  // its user logs out
-  sigaddset(&signals, SIGINT);
-  sigaddset(&signals, SIGTERM);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  const sigset_t signals = BlockEndSignals();
 
   umask(0);  // programs have their own
   AllowManyDescriptors();

@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "../shared/end_signals.h"
 #include "memory_files.h"
 
 namespace {
@@ -38,13 +39,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: memory_drive FOLDER [everybody]; the folder exists\n");
     return 2;
   }
-  // Before any thread is there, so that only this one gets them.
-  sigset_t signals;
-  sigemptyset(&signals);
-  sigaddset(&signals, SIGHUP);  // its user logs out
-  sigaddset(&signals, SIGINT);
-  sigaddset(&signals, SIGTERM);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  const sigset_t signals = BlockEndSignals();
 
   Drive drive;
   if (int error = drive.volume.Mount(kProduct, folder, for_everybody)) {

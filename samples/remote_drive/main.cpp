@@ -19,6 +19,7 @@
 #include <filesystem>
 #include <string_view>
 
+#include "../shared/end_signals.h"
 #include "drive.h"
 #include "try_now.h"
 
@@ -74,11 +75,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "%s lies in %s: the drive would find itself there again and again\n", own, argv[1]);
     return 2;
   }
-  // Before any thread is there, so that only this one gets them.
-  sigset_t signals;
-  sigemptyset(&signals);
-  for (const int signal : {SIGHUP, SIGINT, SIGTERM}) sigaddset(&signals, signal);
-  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+  const sigset_t signals = BlockEndSignals();
 
   mallopt(M_ARENA_MAX, 4);  // else the many threads keep several hundred MB
   umask(0);                 // programs have their own

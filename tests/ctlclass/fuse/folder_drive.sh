@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# The sample folder_drive serves a folder to everybody only if others can't reach it directly.
+# The sample folder_drive serves a folder to everybody only if others can't reach it directly, and stays when `nohup` has started it.
 #   folder_drive.sh PROGRAM
 set -euo pipefail
 unshare --mount true 2>/dev/null || { echo "no mount here"; exit 0; }
@@ -27,3 +27,13 @@ for mounted in closed/files closed/files/letters; do
   expect 2 "$mounted is mounted elsewhere"
   umount elsewhere
 done
+
+[ -r /dev/fuse ] && [ -w /dev/fuse ] || exit 0
+mkdir drive
+nohup "$program" closed/files drive >messages 2>&1 &
+for _ in $(seq 100); do grep -q "is mounted" messages && break; sleep 0.1; done
+kill -HUP $!
+sleep 0.3
+mountpoint -q drive || { echo "nohup didn't let it stay"; exit 1; }
+kill $!
+wait $!
