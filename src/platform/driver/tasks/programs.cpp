@@ -5,6 +5,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <fstream>
@@ -79,6 +80,17 @@ bool IsDying(uint32_t thread) {
   if (const auto pending = StatusOf(thread, "SigPnd")) return std::stoull(*pending, nullptr, 16) & kKill;
   // Those of other users may be hidden, and those of other containers have no number here: they live.
   return syscall(SYS_tkill, static_cast<pid_t>(thread), 0) != 0 && errno == ESRCH;
+}
+
+uint64_t StartOfProcess(uint32_t process) {
+  constexpr int kBefore = 19;  // values between the program's name and it
+  std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+  const std::string all(std::istreambuf_iterator<char>(file), {});
+  std::istringstream values(all.substr(std::min(all.rfind(')') + 1, all.size())));
+  std::string value;
+  for (int i = 0; i < kBefore; ++i) values >> value;
+  uint64_t start = 0;
+  return values >> start ? start : 0;
 }
 
 uint32_t ProcessOfThread(uint32_t thread) {

@@ -35,6 +35,7 @@ int ReadRule(const ControlCall& call, bool by_name, ProcessRule* rule) {
   rule->flags = call.Input<uint32_t>(RuleRecord::kFlags);
   if (!by_name) {
     rule->process = call.Input<uint32_t>(RuleRecord::kProcess);
+    rule->start = StartOfProcess(rule->process);
     return 0;
   }
   auto bytes = call.Input<uint32_t>(RuleRecord::kNameBytes);
@@ -109,7 +110,8 @@ bool ProcessRules::MayOpen(uint32_t process) const {
 bool ProcessRules::Names(const List& list, uint32_t process, const std::u16string& program) {
   const std::u16string_view file_name = FileNameOf(program);
   return std::ranges::any_of(list, [&](const ProcessRule& rule) {
-    return rule.name.empty() ? rule.process == process : rule.name == program || rule.name == file_name;
+    if (!rule.name.empty()) return rule.name == program || rule.name == file_name;
+    return rule.process == process && rule.start == StartOfProcess(process);
   });
 }
 

@@ -15,6 +15,7 @@ namespace tarn::platform::driver {
 struct ProcessRule {
   uint32_t flags = 0;
   uint32_t process = 0;   // 0 for a rule by name
+  uint64_t start = 0;     // of that process
   std::u16string name{};  // the program's file name, or its path
 
   bool SameSubject(const ProcessRule& other) const { return process == other.process && name == other.name; }

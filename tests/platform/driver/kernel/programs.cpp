@@ -6,8 +6,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "platform/driver/test_storage.h"
@@ -76,4 +78,36 @@ TEST_CASE("a denied program stays out also when nobody may look at it") {
     CHECK_FALSE(rules.MayOpen(static_cast<uint32_t>(long_name.process)));
     CHECK(rules.MayOpen(static_cast<uint32_t>(other.process)));
   }).join();
+}
+
+TEST_CASE("a process that was granted by its id is the only one that may open") {
+  constexpr uint32_t kAddGrantedById = 0x92108, kAddDeniedByName = 0x92120;
+  constexpr char kLastId[] = "/proc/sys/kernel/ns_last_pid";
+  if (access(kLastId, W_OK) != 0) return;
+  driver::ProcessRules rules;
+  rules.SetEnabled(true);
+  const auto add = [&](uint32_t code, driver::Bytes rule) {
+    driver::ControlCall call{code, rule, {}, 0};
+    int error = -1;
+    return rules.Control(call, &error) && error == 0;
+  };
+  constexpr std::u16string_view kName = u"sleep";
+  CHECK(add(kAddDeniedByName, driver::Bytes().Add(0u).Add(uint32_t{kName.size() * 2}).Add(kName)));
+  uint32_t granted = 0;
+  {
+    const Program program("/bin/sleep");
+    granted = static_cast<uint32_t>(program.process);
+    CHECK_FALSE(rules.MayOpen(granted));
+    CHECK(add(kAddGrantedById, driver::Bytes().Add(0u).Add(granted)));
+    CHECK(rules.MayOpen(granted));
+  }
+  std::this_thread::sleep_for(
+      std::chrono::milliseconds(30));  // the system counts starts in hundredths of a second
+  for (int i = 0; i < 1000; ++i) {
+    std::ofstream(kLastId) << granted - 1;
+    const Program next("/bin/sleep");
+    if (static_cast<uint32_t>(next.process) != granted) continue;  // others start programs, too
+    CHECK_FALSE(rules.MayOpen(granted));
+    return;
+  }
 }
