@@ -972,6 +972,34 @@ TEST_CASE("after a restart clients get back what they had locked before others l
   CHECK(reopen() == 10033);
 }
 
+TEST_CASE("after a restart nobody opens anything before who had denied that has his files back") {
+  platform::TempFolder folder;
+  const std::string record = folder.Host("locks");
+  bool denies = true;
+  SUBCASE("he had one to himself") {}
+  SUBCASE("he no longer had") {
+    denies = false;
+  }
+  {
+    Server before;
+    before.service.lock_holders.Start(record);
+    Client client(before.service);
+    REQUIRE(OpenFile(client, 3, 2) == Statuses{0});
+    if (!denies) REQUIRE(client.Run({Close(client.Opened())}) == Statuses{0});
+    for (int i = 0; i < 2; ++i, before.clock.Advance(60'000)) before.service.ExpireClients();
+  }
+  Server server;
+  server.service.lock_holders.Start(record);
+  Client client(server.service, 1), other(server.service, 2);
+  CHECK(OpenFile(other, 2, 0, "o", kOtherClient) == Statuses{denies ? 10013u : 0u});
+  if (!denies) return;
+  Op previous = Open("", 3, 2);
+  previous.nfs_argop4_u.opopen.claim.claim = CLAIM_PREVIOUS;
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), previous}).back() == 0);
+  for (int i = 0; i < 10; ++i) server.service.ExpireClients();
+  CHECK(OpenFile(other, 2, 0, "o", kOtherClient) == Statuses{10015});
+}
+
 TEST_CASE("after a restart nobody waits for who had no locks any more") {
   platform::TempFolder folder;
   const std::string record = folder.Host("locks");

@@ -111,6 +111,7 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, const Fil
     if (is_denied) return Status::kShareDenied;
   }
 
+  if (args.share_deny != 0) service.lock_holders.Add(client, platform::GetTickCount64(), true);
   NfsSubject subject =
       file ? context.Subject(file)
            : NfsSubject{context.ConnectionId(), PathBelow(directory->FullPath(), args.name), 0};
@@ -198,7 +199,9 @@ uint32_t OpenAgain(Nfs4CompoundContext& context, OpenArgs args) {
 uint32_t onOpen(Nfs4CompoundContext& context, const OpenArgs& args) {
   if (args.claim == OpenArgs::kPrevious) return OpenAgain(context, args);
   if (args.claim != OpenArgs::kNull) return Status::kNotSupported;
-  context.service.lock_holders.NoteNew(context.service.state.Find(args.owner.client_id));
+  NfsService& service = context.service;
+  service.lock_holders.NoteNew(service.state.Find(args.owner.client_id));
+  if (service.IsGrace() && service.lock_holders.HadDenials()) return Status::kGrace;
   return OpenByName(context, args, nullptr);
 }
 

@@ -7,8 +7,16 @@
 #include <cstdio>
 #include <fstream>
 #include <new>
+#include <string_view>
+#include <utility>
 
 namespace tarn::nfs {
+
+namespace {
+
+constexpr std::string_view kDenies = "denies";  // at the end of a line
+
+}  // namespace
 
 void LockHolders::Start(const std::string& file) {
   if (!file_.empty()) return;
@@ -16,13 +24,18 @@ void LockHolders::Start(const std::string& file) {
   if (!folder_.empty()) return Save();  // it has gone on
   folder_ = file.substr(0, file.rfind('/') + 1);
   std::ifstream left(file_);
-  for (std::string line; std::getline(left, line);) former_[line] = {};
+  for (std::string line; std::getline(left, line);) {
+    const bool has_denied = line.ends_with(kDenies);
+    if (has_denied) line.resize(line.size() - kDenies.size());
+    former_[line].has_denied = has_denied;
+  }
 }
 
 void LockHolders::NoteReturn(const NfsState::ClientPtr& client) {
   const auto found = former_.find(KeyOf(*client));
   if (found == former_.end()) return;
-  found->second = {client, false};
+  found->second.client = client;
+  found->second.has_all = false;
   quiet_seconds_ = 0;
 }
 
@@ -32,11 +45,15 @@ void LockHolders::NoteNew(const NfsState::ClientPtr& client) {
   if (found != former_.end()) found->second.has_all = true;
 }
 
+bool LockHolders::HadDenials() const {
+  return std::ranges::any_of(former_, [](const auto& former) { return former.second.has_denied; });
+}
+
 // One that only waits doesn't say that it has all. The network may hold it up between two of them.
 bool LockHolders::HasEachReturned() const {
   constexpr int kEnough = 10;
   return std::ranges::all_of(former_, [&](const auto& former) {
-    const auto& [client, has_all] = former.second;
+    const auto& [client, has_all, has_denied] = former.second;
     return has_all || (quiet_seconds_ >= kEnough && client != nullptr && client->IsConnected());
   });
 }
@@ -47,18 +64,19 @@ void LockHolders::EndFormer() {
   Save();
 }
 
-void LockHolders::Add(const NfsState::ClientPtr& client, uint64_t now) {
+void LockHolders::Add(const NfsState::ClientPtr& client, uint64_t now, bool denies_opens) {
   client->last_locked = now;
   const auto [added, is_new] = holders_.emplace(KeyOf(*client), client);
-  if (is_new && !former_.contains(added->first)) Save();
+  const bool is_first_denial = denies_opens && !std::exchange(client->has_denied, true);
+  if ((is_new && !former_.contains(added->first)) || is_first_denial) Save();
 }
 
 void LockHolders::RemoveGone(uint64_t now) {
   constexpr uint64_t kMillisKept = 60'000;  // else a program that locks now and then costs a flush each time
   const auto is_gone = [&](const auto& holder) {
-    const NfsClient& client = *holder.second;
-    const bool is_so = client.is_lost || now - client.last_locked >= kMillisKept;
-    if (is_so) former_.erase(holder.first);
+    NfsClient& client = *holder.second;
+    const bool is_so = client.is_lost || (!client.DeniesOpens() && now - client.last_locked >= kMillisKept);
+    if (is_so) former_.erase(holder.first), client.has_denied = false;
     return is_so;
   };
   if (std::erase_if(holders_, is_gone) > 0) Save();
@@ -95,9 +113,12 @@ void LockHolders::Save() const {
 
 bool LockHolders::Write(const std::string& file) const {
   std::string text;
+  const auto add = [&](const std::string& line, bool has_denied) {
+    text.append(line).append(has_denied ? kDenies : "") += '\n';
+  };
   for (const auto& [line, former] : former_)
-    if (!holders_.contains(line)) text += line + "\n";
-  for (const auto& [line, client] : holders_) text += line + "\n";
+    if (!holders_.contains(line)) add(line, former.has_denied);
+  for (const auto& [line, client] : holders_) add(line, client->has_denied);
   const int opened = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
   const bool is_written =
       opened >= 0 && write(opened, text.data(), text.size()) == ssize_t(text.size()) && fsync(opened) == 0;

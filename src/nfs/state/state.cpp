@@ -140,6 +140,7 @@ StateId NfsState::Open(const FilePtr& file, const ClientPtr& client, const std::
   }
   known->share_access |= access;
   known->share_deny |= deny;
+  if (known->share_deny != 0) known->denial = client->denial;
   ++known->times;
   return known->state;
 }
@@ -168,6 +169,7 @@ StateId NfsState::Downgrade(const FilePtr& file, const StateId& state, uint32_t 
   if (open == nullptr) return Advanced(state);
   open->share_access = access;
   open->share_deny = deny;
+  if (deny == 0) open->denial = nullptr;
   ++open->state.seqid;
   return open->state;
 }

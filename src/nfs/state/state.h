@@ -29,10 +29,13 @@ struct NfsClient {
   uint64_t last_locked = 0;          // when it last had a lock
   bool is_lost = false;              // the server no longer knows it
   uint64_t last_seen = 0;
-  uint64_t found_silent = 0;  // by LoseSilent, if later than the last call
+  uint64_t found_silent = 0;                                // by LoseSilent, if later than the last call
+  std::shared_ptr<void> denial = std::make_shared<char>();  // each open has it that denies others something
+  bool has_denied = false;                                  // it stands so in the record of lock holders
 
   // Also where the server has forgotten it in between.
   bool IsSameRun(const NfsClient& other) const { return name == other.name && verifier == other.verifier; }
+  bool DeniesOpens() const { return denial.use_count() > 1; }
   int32_t Connection() const { return connections.empty() ? 0 : connections.front(); }
   bool IsConnected() const { return connections.size() > (first_ended != 0 ? 1 : 0); }
 };
@@ -44,7 +47,8 @@ struct NfsOpen {
   StateId state;
   uint32_t share_access = 0;
   uint32_t share_deny = 0;
-  int times = 0;  // the application has opened it
+  int times = 0;                      // the application has opened it
+  std::shared_ptr<void> denial = {};  // the client's
 };
 
 class NfsState {
