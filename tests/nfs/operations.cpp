@@ -432,18 +432,26 @@ TEST_CASE("after a restart a file is found that has another name in its folder s
                                                          &result);
     };
   };
-  std::string handle;
+  std::string handle, second;
   {
     Server server;
     prepare(server, "/dir/" + name, 11);
     REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup(name), GetFh()}) == Statuses{0, 0, 0, 0});
     handle = server.client.Handle();
+    prepare(server, "/dir/first" + name, 13);
+    REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup("first" + name), GetFh()}).back() == 0);
+    second = server.client.Handle();
   }
   Server server;
   prepare(server, "/dir/new", 11);
   prepare(server, "/dir/" + name, 12);
+  prepare(server, "/dir/second", 13);
   CHECK(server.client.Run({PutFh(handle), Write(0, "x")}) == Statuses{0, 0});
   CHECK(server.application.files["/dir/new"].data == "x");
+  // The folder's list is known now.
+  CHECK(server.client.Run({PutRoot(), Lookup("dir"), SaveFh(), Rename("second", "last")}) ==
+        Statuses{0, 0, 0, 0});
+  CHECK(server.client.Run({PutFh(second)}) == Statuses{0});
   for (const auto& [id, creation_time] : {std::pair(13, 10'000), {11, 20'000}, {11, 0}}) {
     Server other;
     prepare(other, "/dir/new", id);

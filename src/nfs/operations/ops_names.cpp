@@ -243,7 +243,9 @@ void MoveKnown(Nfs4CompoundContext& context, const FilePtr& from, const RenameAr
   const FileIdentity before = source->asked;
   const uint64_t id = before.id;
   files.Move(source, to, args.new_name);
-  if (source->identity.id != 0) (void)RefreshAttributes(context, source);
+  const bool is_listed = files.HasNamesOf(to->FullPath());  // for those who come back with its first name
+  if (source->identity.id != 0 || is_listed) (void)RefreshAttributes(context, source);
+  files.NoteName(source);
   // A program beside the server may have put another there by now. The id alone doesn't tell: it can be made of the path.
   const FileIdentity& now = source->asked;
   const bool may_be_another = id != 0 && now.id != 0 && now.id != id && before.created != 0 &&

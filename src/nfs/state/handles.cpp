@@ -250,7 +250,7 @@ bool NfsFileHandles::Forget(const FilePtr& file) {
   constexpr int kOwners = 2;  // its folder, and who asks
   if (file.use_count() > kOwners || file->context != 0 || !IsFoundAgain(file)) return false;
   ForgetHandles(file, false);
-  listed_.Add(file->parent->FullPath(), file->name, file->identity.id);
+  NoteName(file);
   file->parent->children_.erase(file->name);
   return true;
 }

@@ -166,6 +166,9 @@ class NfsFileHandles {
   void KeepNamesOf(const std::string& folder, ListedNames::Names names) {
     listed_.Keep(folder, std::move(names));
   }
+  void NoteName(const FilePtr& file) {  // which has come since
+    listed_.Add(file->parent->FullPath(), file->name, file->identity.id);
+  }
   std::string FindName(const std::string& folder, uint32_t sum) const;
   std::string FindNameById(const std::string& folder, uint64_t id) const {
     return listed_.FindById(folder, id);
