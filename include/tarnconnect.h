@@ -2129,7 +2129,8 @@ enum {
 
 // A file is opened, or made and opened. Close comes once for each Open that you answered with 0. A client that insists
 // on a new file, as nfs-cp does, hears without this event that it exists. Another program may make it after Lookup has said
-// that it isn't there: answer NFS_Status_Exists then, and whoever doesn't insist has it opened by another Lookup and Open.
+// that it isn't there, or take it away after it was found: answer NFS_Status_Exists then, and whoever doesn't insist on a new
+// one has it opened by another Lookup and Open. Only what Lookup hasn't found gets the client's permissions.
 enum {
   NFS_Event_Open = 16,
   NFS_Open_ConnectionId = 0,  // int

@@ -234,11 +234,13 @@ int ServedTree::WithFile(const Event& event, int context, int flags, Use use) {
   return error != 0 ? error : use(file.Get());
 }
 
-// What somebody has made since the server heard that it was missing is refused: the client may insist on a new file, as with a lock
-// file. If not, the server asks again.
+// Made is only what the server knows to be new: it sets the permissions of that one. If somebody has made it since, the client may
+// insist on a new file, as with a lock file. For all others, and where one is gone that was there, the server asks again.
 int ServedTree::OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) {
-  const int error = makes && path == missing_ ? ENOENT : OpenAtOnce(path, writes ? O_RDWR : O_RDONLY, file);
-  if (error != ENOENT || !makes) return error;
+  if (!makes || path != missing_) {
+    const int error = OpenAtOnce(path, writes ? O_RDWR : O_RDONLY, file);
+    return error == ENOENT && makes ? EEXIST : error;
+  }
   *file = files_.Open(path, O_RDWR | O_CREAT | O_EXCL, kPrivateFile);
   return file->IsOpen() ? 0 : errno;
 }

@@ -320,6 +320,7 @@ TEST_CASE("a file that is made just before a client's isn't taken for a new one"
   CHECK(look() == 0);
   CHECK(make() == 0);
   fs::remove(folder.path / "lock");
+  CHECK(make() == EEXIST);  // a new one's permissions would never be set
   CHECK(look() == ENOENT);
   CHECK(make() == 0);
 }

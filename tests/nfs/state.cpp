@@ -293,9 +293,10 @@ TEST_CASE("who makes a file has one also where another goes just then, as a lock
   Server server;
   TestApplication& application = server.application;
   Client client(server.service);
+  std::string last = "GetAttr /lock";
   bool is_there = false;
   application.hook = [&](const std::string& event) {
-    if (event == "GetAttr /lock" && std::exchange(is_there, false)) application.files.erase("/lock");
+    if (event == last && std::exchange(is_there, false)) application.files.erase("/lock");
   };
   for (createmode4 mode : {UNCHECKED4, GUARDED4, EXCLUSIVE4}) {
     application.files["/lock"] = {};
@@ -303,6 +304,27 @@ TEST_CASE("who makes a file has one also where another goes just then, as a lock
     CHECK(client.Run({PutRoot(), Create("lock", mode)}) == Statuses{0, 0});
     CHECK(client.Run({PutRoot(), Remove("lock")}) == Statuses{0, 0});
   }
+  last = "Chmod /lock";
+  is_there = true;
+  CHECK(client.Run({PutRoot(), Create("lock", UNCHECKED4, Attributes({Mode(0600)}))}) == Statuses{0, 0});
+  CHECK(application.files.contains("/lock"));
+}
+
+TEST_CASE("a name that goes while it is looked up doesn't lead to who had it before and is still open") {
+  Server server;
+  TestApplication& application = server.application;
+  application.has_contexts = true;
+  application.files["/file"].id = 1;
+  Client client(server.service);
+  REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+  REQUIRE(OpenFile(client) == Statuses{0});
+  TestApplication::File next;
+  next.id = 2;
+  application.Replace("/file", next);
+  application.hook = [&](const std::string& event) {
+    if (event == "GetAttr /file") application.files.erase("/file");
+  };
+  CHECK(client.Run({PutRoot(), Lookup("file")}) == Statuses{0, 2});
 }
 
 TEST_CASE("a file that comes back while a client opens it is opened by the handle that it has") {

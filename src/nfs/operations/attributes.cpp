@@ -317,10 +317,14 @@ uint32_t RefreshAttributes(Nfs4CompoundContext& context, const FilePtr& file) {
   return AskAttributes(context, file, file->context);
 }
 
+uint32_t AskByItsName(Nfs4CompoundContext& context, const FilePtr& file) {
+  return file->asked.id != 0 ? AskAttributes(context, file, 0) : uint32_t{Status::kOk};
+}
+
 bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file) {
   if (file == context.service.files.Root()) return true;
   if (file->is_nameless || file->is_removed) return false;
-  if (file->asked.id != 0) (void)AskAttributes(context, file, 0);
+  (void)AskByItsName(context, file);
   return !file->is_nameless && !file->is_removed;
 }
 

@@ -33,6 +33,7 @@ bool IsAnother(const NfsService& service, const NfsFileHandle& file, const FileI
 // Whether its name still leads to the file; else it is gone, or nameless. That question has no context, which would lead to
 // an open file wherever it is. Nothing is asked where the application has no ids.
 bool HasItsName(Nfs4CompoundContext& context, const FilePtr& file);
+uint32_t AskByItsName(Nfs4CompoundContext& context, const FilePtr& file);  // with that question's status
 // The same, when one of the attributes is only known to the application.
 uint32_t RefreshIfAsked(Nfs4CompoundContext& context, const FilePtr& file, std::span<const uint32_t> mask);
 

@@ -22,8 +22,8 @@ uint32_t Nfs4CompoundContext::FindChild(const FilePtr& directory, const std::str
   *child = service.files.FindChildHandle(directory, name);
   if (*child == nullptr) return Status::kOk;
   // Somebody may have deleted or replaced it beside the server: who opens the new one must not get the old one's contents.
+  if (*found == Status::kOk && AskByItsName(*this, *child) == Status::kNoEntry) *found = Status::kNoEntry;
   if (*found == Status::kNoEntry) service.RemoveFile(*child);
-  if (*found == Status::kOk) (void)HasItsName(*this, *child);
   *child = service.files.FindChildHandle(directory, name);
   return Status::kOk;
 }

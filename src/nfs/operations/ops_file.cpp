@@ -152,6 +152,7 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, const Fil
   if (status != Status::kOk) {
     (void)context.Events().FireClose(subject);
     if (file != nullptr) file->context = subject.context;
+    *is_another = !exists && status == Status::kNoEntry;  // somebody has just taken it away
     return status;
   }
 
