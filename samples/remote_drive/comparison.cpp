@@ -258,7 +258,10 @@ bool Comparison::Use(const std::string& folder) {
 // Who reads through all folders mustn't wait for each.
 void Comparison::LookBeforeOpen(const std::string& path) {
   constexpr size_t kMostAtOnce = 16;
-  if (Use(FolderOf(path)) || !remote_.Answers()) return;
+  struct stat status;
+  const bool is_unread = !files_.cache().HasFile(path) && files_.Look(path, &status) == 0 &&
+                         S_ISREG(status.st_mode) && status.st_size > LocalFiles::kSmall;
+  if ((Use(FolderOf(path)) && !is_unread) || !remote_.Answers()) return;
   {
     const std::lock_guard lock(mutex_);
     if (looked_at_.size() == kMostAtOnce || !looked_at_.insert(path).second) return;

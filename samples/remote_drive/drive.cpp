@@ -110,7 +110,8 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       comparison_.Use(path == "/" ? path : path + "/");
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
-      return Read(path, event);
+      return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
+                  event.Int64(FUSE_Read_Size));
     case FUSE_Event_Write:
       return Write(path, event);
     case FUSE_Event_Truncate:
@@ -154,6 +155,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
 int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
   const int error = files_.Open(path);
   if (error == 0) {
+    if (!is_new) ReadSmall(path);
     if (files_.IsInDoubt(path)) (void)comparison_.Look(path);
     if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
     if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
@@ -174,17 +176,24 @@ int RemoteDrive::UnlinkHere(const std::string& path) {
   return files_.names().Find(path).With(unlink) == 0 ? 0 : -errno;
 }
 
+// A program reads up to the size that it is shown, which may no longer be that of the remote's file. So what isn't here of a small file
+// comes before it is open: whoever reads or changes it needs that anyway.
+void RemoteDrive::ReadSmall(const std::string& path) {
+  struct stat status;
+  char start;
+  if (remote_.Answers() && files_.Look(path, &status) == 0 && status.st_size <= LocalFiles::kSmall)
+    (void)Read(path, 0, &start, sizeof start);
+}
+
 // When others have changed the file since, it is read as it is now.
-int RemoteDrive::Read(const std::string& path, Event& event) {
+int RemoteDrive::Read(const std::string& path, int64_t offset, char* buffer, int64_t most) {
   constexpr int kMostVersions = 5;
-  const int64_t offset = event.Int64(FUSE_Read_Offset);
   for (int i = 0;; ++i) {
     int64_t size = 0;
     if (int error = ErrnoOf(files_.cache().GetSize(path, &size))) return -error;
-    const auto count =
-        static_cast<int32_t>(std::clamp<int64_t>(size - offset, 0, event.Int64(FUSE_Read_Size)));
+    const auto count = static_cast<int32_t>(std::clamp<int64_t>(size - offset, 0, most));
     if (count == 0) return 0;
-    const int error = ErrnoOf(files_.cache().ReadFile(path, offset, event.Buffer(FUSE_Read_Buffer), count));
+    const int error = ErrnoOf(files_.cache().ReadFile(path, offset, buffer, count));
     if (error == 0) return count;
     (void)files_.cache().Do(TarnCache_Method_ResetErrors, {Address(path)});  // there may be room by then
     if (!remote_.IsThere()) return -ENETDOWN;
@@ -192,19 +201,18 @@ int RemoteDrive::Read(const std::string& path, Event& event) {
     const bool has_changes = files_.HasChanges(path);
     if (i == kMostVersions || (has_changes && i > 0)) return -error;
     if (has_changes) continue;
-    if (const int read = ReadThere(path, event, count); read != -EBUSY) return read;
+    if (const int read = ReadThere(path, offset, buffer, count); read != -EBUSY) return read;
     (void)transfers_.ForgetOutdated(path);
     if (comparison_.Look(path) != 0) return -error;
   }
 }
 
 // What the cache can't keep, for want of room. EBUSY for another version.
-int RemoteDrive::ReadThere(const std::string& path, Event& event, int32_t count) {
+int RemoteDrive::ReadThere(const std::string& path, int64_t offset, char* buffer, int32_t count) {
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {path});
   int64_t read = 0;
   Version version;
-  const int error = remote_.Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer), count,
-                                 &read, &version);
+  const int error = remote_.Read(path, offset, buffer, count, &read, &version);
   if (error != 0) return -error;
   return version == files_.Known(path).sent ? static_cast<int>(read) : -EBUSY;
 }

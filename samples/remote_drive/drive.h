@@ -36,7 +36,8 @@ class RemoteDrive {
 
   // For the volume, before it mounts. The system hears of what others change as soon as the drive does; should an answer be on its
   // way just then, it is forgotten soon. Reads go on past the end that a file had when it was opened.
-  static constexpr const char* kSettings[] = {"UnusedMetadataLifetime=5000", "AllowReadOutsideEof=True"};
+  static constexpr const char* kSettings[] = {"UnusedMetadataLifetime=5000", "AllowReadOutsideEof=True",
+                                              "UpdateFileMetadataOnOpen=True"};
   void SetVolume(void* volume);  // before it mounts
   void LeaveVolume();            // before it is destroyed
   void OnVolumeEvent(int32_t event_id, Event event);
@@ -52,8 +53,9 @@ class RemoteDrive {
   int Answer(int32_t event_id, Event& event);
   int AnswerHere(int32_t event_id, Event& event);
   int Open(const std::string& path, bool is_new, int64_t handle);
-  int Read(const std::string& path, Event& event);
-  int ReadThere(const std::string& path, Event& event, int32_t count);
+  void ReadSmall(const std::string& path);
+  int Read(const std::string& path, int64_t offset, char* buffer, int64_t most);
+  int ReadThere(const std::string& path, int64_t offset, char* buffer, int32_t count);
   int Write(const std::string& path, Event& event);
   bool TakeNewer(const std::string& path, int64_t* offset);
   int Truncate(const std::string& path, Event& event);

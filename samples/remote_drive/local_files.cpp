@@ -275,7 +275,7 @@ void LocalFiles::BelieveDoubt(const std::string& path) {
 }
 
 void LocalFiles::NoteChecksum(const std::string& path, bool is_remote_there) {
-  const int64_t most = is_remote_there ? kMiB : kMostForChecksum;
+  const int64_t most = is_remote_there ? kSmall : kMostForChecksum;
   struct stat status;
   const bool is_wanted = ReadNote(path, kChecksum) == 0 && cache_.HasFile(path) && Look(path, &status) == 0 &&
                          S_ISREG(status.st_mode) && status.st_size <= most;

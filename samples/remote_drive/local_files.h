@@ -82,7 +82,7 @@ class LocalFiles {
   int BeginChange(const std::string& path, bool needs_rest, bool is_remote_there);
   // Whether there is room for all of it, if need be in place of all files but the large ones that have changes, too.
   bool CanHold(const std::string& path, int64_t size);
-  static constexpr int64_t kLarge = 4 << 20;
+  static constexpr int64_t kSmall = 1 << 20, kLarge = 4 << 20;
 
   // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
   int NoteReplaced(const std::string& path, const std::string& name);

@@ -61,6 +61,17 @@ rm mnt/letter
 exec 5<&-
 await shows mnt/letter unseen
 
+# Many programs read up to the size that a file has when it is open. One that was never read here has the size of what others have just
+# saved, or his next save would be without the rest.
+for size in 1 2000000; do # a large one isn't fetched at once
+  head -c $size /dev/zero >remote/plan-$size
+  await test -s mnt/plan-$size
+  head -c $((size + 1000)) /dev/zero >remote/plan-$size
+  exec 5<mnt/plan-$size
+  test "$(stat -Lc %s /dev/fd/5)" = $((size + 1000))
+  exec 5<&-
+done
+
 # Who adds a line adds it to what is there now, also when a program has the file open all the time, or nothing of it is here.
 for file in log journal; do echo old >remote/$file; done
 await test -s mnt/log -a -s mnt/journal
