@@ -153,9 +153,13 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
 }
 
 int RemoteDrive::Open(const std::string& path, bool is_new, int64_t handle) {
-  const int error = files_.Open(path);
+  int error = files_.Open(path);
+  if (error == 0 && !is_new && ReadSmall(path) == -ENOENT) {
+    files_.Close(path);
+    error = ENOENT;
+    (void)comparison_.Look(path);
+  }
   if (error == 0) {
-    if (!is_new) ReadSmall(path);
     if (files_.IsInDoubt(path)) (void)comparison_.Look(path);
     if (is_new) files_.KeepTimeStep(ServedFolder::DescriptorOf(handle));
     if ((fcntl(ServedFolder::DescriptorOf(handle), F_GETFL) & O_ACCMODE) != O_RDONLY) files_.NoteWriter(path);
@@ -178,11 +182,11 @@ int RemoteDrive::UnlinkHere(const std::string& path) {
 
 // A program reads up to the size that it is shown, which may no longer be that of the remote's file. So what isn't here of a small file
 // comes before it is open: whoever reads or changes it needs that anyway.
-void RemoteDrive::ReadSmall(const std::string& path) {
+int RemoteDrive::ReadSmall(const std::string& path) {
   struct stat status;
   char start;
-  if (remote_.Answers() && files_.Look(path, &status) == 0 && status.st_size <= LocalFiles::kSmall)
-    (void)Read(path, 0, &start, sizeof start);
+  const bool is_small = files_.Look(path, &status) == 0 && status.st_size <= LocalFiles::kSmall;
+  return is_small && remote_.Answers() ? Read(path, 0, &start, sizeof start) : 0;
 }
 
 // When others have changed the file since, it is read as it is now.

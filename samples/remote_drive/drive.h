@@ -53,7 +53,7 @@ class RemoteDrive {
   int Answer(int32_t event_id, Event& event);
   int AnswerHere(int32_t event_id, Event& event);
   int Open(const std::string& path, bool is_new, int64_t handle);
-  void ReadSmall(const std::string& path);
+  int ReadSmall(const std::string& path);
   int Read(const std::string& path, int64_t offset, char* buffer, int64_t most);
   int ReadThere(const std::string& path, int64_t offset, char* buffer, int32_t count);
   int Write(const std::string& path, Event& event);

@@ -99,11 +99,13 @@ await test ! -e mnt/tree # with all of them at once
 
 # The rest of what others have moved mustn't come from the file that it would replace here.
 mkdir remote/project
-echo old >remote/project/unread
+head -c 2000000 /dev/zero >remote/project/unread
 echo other >remote/other
 await test -e mnt/project/unread -a -e mnt/other
+exec 5>>mnt/project/unread
 mv remote/project remote/elsewhere
-echo ours >>mnt/project/unread
+echo ours >&5
+exec 5>&-
 if mv mnt/project/unread mnt/other 2>complaint; then exit 1; fi
 grep -q "No such file" complaint
 await exists "remote/project/unread (incomplete *"
