@@ -110,6 +110,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       comparison_.Use(path == "/" ? path : path + "/");
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
+      if (!former_names_.Find(path).empty()) former_names_.NoteSeen(path, files_.Known(path).sent);
       return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
                   event.Int64(FUSE_Read_Size));
     case FUSE_Event_Write:
@@ -325,13 +326,26 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
 }
 
 int RemoteDrive::RemoveThere(const std::string& path) {
-  return -delivery_.Change(path, [&] { return remote_.Remove(path, files_.Known(path)); });
+  return -delivery_.Change(path, [&] { return remote_.Remove(path, Seen(path)); });
+}
+
+// For who deletes or replaces a file. If it had another name, and a new one has taken that, then it was saved so: what others had changed
+// before went along unseen, and mustn't be lost with what was known here.
+KnownVersions RemoteDrive::Seen(const std::string& path) {
+  KnownVersions known = files_.Known(path);
+  Version seen;
+  struct stat status;
+  const std::string former = former_names_.Find(path, &seen);
+  if (seen == Version() || files_.Look(former, &status) != 0) return known;
+  if (seen != known.sent) known = {seen, seen};
+  known.name = NameOf(former);
+  return known;
 }
 
 // Programs save a file by giving the old one another name, which they delete once the new one is whole. That is only here yet: until
 // it has arrived, which may take until next week, the remote keeps the old one by its own name.
 int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
-  const KnownVersions known = files_.Known(path);
+  const KnownVersions known = Seen(path);
   int64_t changed = known.changed;
   struct stat status;
   const bool is_file = files_.Look(path, &status) == 0 && S_ISREG(status.st_mode);
@@ -396,7 +410,8 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
     if (!is_there && replaces && remote_.IsKept(to)) return EPERM;
     if (replaces && !remote_.Answers()) files_.BelieveDoubt(to);
-    const KnownVersions replaced = replaces ? files_.Known(to) : KnownVersions(), moved = files_.Known(from);
+    const KnownVersions replaced = replaces ? Seen(to) : KnownVersions(), moved = files_.Known(from);
+    const Version seen = Seen(from).sent;
     int64_t changed = moved.changed;
     Move move(files_, from, to);
     int error = 0;
@@ -429,7 +444,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to}) remote_.GiveUp(path);  // the cache sends it anew
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
-    former_names_.Note(to, is_there ? from : "");
+    former_names_.Note(to, is_there ? from : "", seen);
     ++renamed_;
     const std::lock_guard lock(mutex_);
     changing_.clear();  // they are looked at once more

@@ -63,6 +63,7 @@ class RemoteDrive {
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
   int RemoveThere(const std::string& path);
+  KnownVersions Seen(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
   int UnlinkHere(const std::string& path);

@@ -6,18 +6,21 @@
 #include <mutex>
 #include <string>
 
+#include "../shared/whole_files.h"
+
 class FormerNames {
  public:
-  // `from` is "" for a file that the remote doesn't have.
-  void Note(const std::string& path, const std::string& from) {
+  // `from` is "" for a file that the remote doesn't have. `seen` is the version that programs here know: others may have saved it just
+  // before.
+  void Note(const std::string& path, const std::string& from, const Version& seen = {}) {
     const std::lock_guard lock(mutex_);
     std::erase_if(names_, [&](const Renamed& renamed) { return renamed.path == path; });
-    if (!from.empty()) names_.push_back({path, from});
+    if (!from.empty()) names_.push_back({path, from, seen});
     if (names_.size() > kMost) names_.pop_front();
   }
   void NoteDeleted(const std::string& path) {
     const std::lock_guard lock(mutex_);
-    names_.push_back({"", path});
+    names_.push_back({"", path, {}});
     if (names_.size() > kMost) names_.pop_front();
   }
   // Whether the remote has just lost the name.
@@ -25,17 +28,26 @@ class FormerNames {
     const std::lock_guard lock(mutex_);
     return std::ranges::find(names_, name, &Renamed::from) != names_.end();
   }
-  std::string Find(const std::string& path) const {  // "" for none
+  std::string Find(const std::string& path, Version* seen = nullptr) const {  // "" for none
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(names_, path, &Renamed::path);
-    return found != names_.end() ? found->from : "";
+    if (found == names_.end()) return "";
+    if (seen != nullptr) *seen = found->seen;
+    return found->from;
+  }
+  void NoteSeen(const std::string& path, const Version& seen) {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find(names_, path, &Renamed::path);
+    if (found != names_.end()) found->seen = seen;
   }
 
  private:
-  static constexpr size_t kMost = 64;  // who replaces a file deletes the old one soon
+  static constexpr size_t kMost =
+      256;  // who replaces a file deletes the old one soon, or when he saves again
 
   struct Renamed {
     std::string path, from;
+    Version seen;
   };
   mutable std::mutex mutex_;
   std::deque<Renamed> names_;

@@ -180,7 +180,10 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
   const bool is_folder = S_ISDIR(status.st_mode);
   const bool has_other_name = IsHidden(path) && status.st_nlink > 1;  // Link
   const bool is_known = known.Has(VersionOf(status)) && !MayBeOther(status, known.changed);
-  if (!is_folder && !is_known && !has_other_name) return EBUSY;
+  if (!is_folder && !is_known && !has_other_name) {
+    if (known.name.empty()) return EBUSY;
+    if (int error = SetAsideUnlessKnown(files_.Find(path), known)) return error;
+  }
   std::vector<FolderEntry> entries;
   if (is_folder) (void)ListShown(path, &entries);  // what a kill left in it goes
   return UnlessMissing(files_.Find(path).With(

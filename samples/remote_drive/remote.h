@@ -71,7 +71,7 @@ class Remote {
   mode_t WithinDefaultList(const std::string& path, mode_t mode) const {
     return ::WithinDefaultList(files_.Find(path).folder, mode);
   }
-  // EBUSY for a file that isn't known. What isn't there is no failure.
+  // A file that isn't known stays, by a name beside `known.name`: without one this is EBUSY. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
   // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there, and with
   // `moved` for one that isn't known either: it stays where it is.

@@ -362,7 +362,7 @@ int SetAsideUnlessKnown(const Place& place, const KnownVersions& known, struct s
   if (known.Has(VersionOf(now)) &&
       (!MayBeOther(name.folder, now, known.changed) || HasChecksum(name, now.st_size, known.checksum)))
     return 0;
-  return SetAside(name, name, now);
+  return SetAside(name, known.name.empty() ? name : Name{name.folder, known.name.c_str()}, now);
 }
 
 int RenameKnown(int folder, const std::string& name, const Place& to, const KnownVersions& known) {

@@ -50,6 +50,8 @@ struct KnownVersions {
   int64_t changed = 0;  // ChangeTimeOf the former, or 0 for unknown
   // Of its bytes, or 0, too: with these it is known although something else of it has changed.
   int64_t checksum = 0;
+  // What isn't known gets a name beside this one, or "" beside its own.
+  std::string name = {};
   // For who keeps them: of the versions alone, with which this begins.
   static constexpr int32_t kVersionsSize = 2 * sizeof(Version);
 

@@ -143,6 +143,18 @@ test -s remote/turned
 await shows remote/turned "turned once more"
 if exists "remote/turned?*"; then exit 1; fi
 
+# What a colleague has saved just before moves along unseen, and isn't deleted with the old one.
+echo old >mnt/minutes
+await shows remote/minutes old
+echo theirs >remote/minutes
+mv mnt/minutes mnt/minutes~
+echo ours >mnt/minutes
+has_size() { test "$(stat -c %s "$1")" = "$2"; }
+await has_size mnt/minutes~ 7
+rm mnt/minutes~
+await shows remote/minutes ours
+shows remote/minutes\ * theirs
+
 # The same with a viewer beside it, while a colleague saves the old one.
 echo old >mnt/viewed
 await shows remote/viewed old
