@@ -275,8 +275,8 @@ int32_t TarnConnect_Stream(void* stream, int32_t operation, int64_t* values, voi
  *                     deleted, it is listed, and IsDirectoryEmpty comes
  *   rename            OpenFile, RenameOrMoveFile, CleanupFile, CloseFile. The file is closed before its renaming and
  *                     opened under the new name after it, unless FastRenameMove is on. So is what is open in a folder
- *                     Where files change behind the volume it should be on: one that comes to the new name in between is
- *                     opened in place of the renamed one, and gets what programs go on to write
+ *                     Where files change behind the volume it should be on: when another one comes to the new name in
+ *                     between, programs that have the renamed one open hear errors from then on
  * A file that several programs have open is opened and closed once for you, unless FireAllOpenCloseEvents is on.
  * One that is replaced or deleted while it is open may bear a hidden name until it is closed.
  *

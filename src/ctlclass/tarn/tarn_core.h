@@ -90,7 +90,7 @@ class TarnCore : public ComponentBase, public TarnCallbacks {
   int GetFileInfo(std::u16string_view name, NameRequest* names, TarnFileInformation* information) override;
   int RenameOrMoveFile(TarnHandleRecord& handle, std::u16string_view new_name,
                        std::span<TarnFileRecord* const> below) override;
-  void ChangeName(TarnFileRecord& file, std::u16string_view new_name) override;
+  bool ChangeName(TarnFileRecord& file, std::u16string_view new_name, bool is_after_rename) override;
   int CanFileBeDeleted(TarnHandleRecord& handle) override;
   int IsDirectoryEmpty(TarnHandleRecord& handle) override;
   int EnumerateDirectory(TarnHandleRecord& handle, DirectoryRequest* request) override;

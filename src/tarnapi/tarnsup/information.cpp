@@ -184,20 +184,23 @@ int TarnSupSetValidDataLength(TarnStorage& storage, uint8_t* bytes) {
 }
 
 int TarnSupRename(TarnStorage& storage, uint8_t* bytes) {
-  constexpr uint32_t kWithOpenFiles = 5;  // older drivers rename no folder with any in it
-  constexpr uint16_t kInEventsAlone = 1;  // subtype
+  constexpr uint32_t kWithOpenFiles = 5;                   // older drivers rename no folder with any in it
+  enum : uint16_t { kInEventsAlone = 1, kIsAnother = 2 };  // subtypes
+  constexpr size_t kIsClosed = 24;
   RequestRecord record(bytes);
   TarnHandleRecord* handle = record.Handle();
   if (int error = CheckHandle(handle)) return error;
-  if (record.Subtype() == kInEventsAlone) {
-    storage.Callbacks().ChangeName(handle->file, record.Name());
+  ServingRequest serving({&handle->file, handle});
+  if (record.Subtype() == kInEventsAlone || record.Subtype() == kIsAnother) {
+    const bool is_closed =
+        storage.Callbacks().ChangeName(handle->file, record.Name(), record.Subtype() == kIsAnother);
+    record.Set(kIsClosed, uint32_t{is_closed});
     return 0;
   }
   std::span<TarnFileRecord* const> below;
   if (record.Version() >= kWithOpenFiles)
     below = {record.Pointer<TarnFileRecord* const>(RequestField::kMoreBuffer),
              record.Get<uint32_t>(RequestField::kMoreBytes) / sizeof(TarnFileRecord*)};
-  ServingRequest serving({&handle->file, handle});
   return storage.Callbacks().RenameOrMoveFile(*handle, record.Name(), below);
 }
 

@@ -571,6 +571,43 @@ TEST_CASE(
   close(opened);
 }
 
+TEST_CASE(
+    "an open file that is replaced behind the volume just when it is renamed or deleted stays its own") {
+  const struct {
+    const char* setting;
+    bool is_renamed, can_write;
+  } cases[] = {{"FastRenameMove=1", true, true},
+               {"FastRenameMove=1", false, true},
+               {"FastRenameMove=0", true, false},  // the application had it closed meanwhile
+               {"FastRenameMove=0", false, false}};
+  for (const auto& c : cases) {
+    CAPTURE(c.setting);
+    CAPTURE(c.is_renamed);
+    AtFolder volume;
+    REQUIRE(volume.volume.Call(TARN_Method_Config, {Address(c.setting)}) == 0);
+    if (!volume.Mount()) return;
+    for (const char* name : {"file", "new"}) std::ofstream(volume / name) << name;
+    std::filesystem::rename(volume / "new", volume / "next");
+    const int opened = open((volume / "file").c_str(), O_RDWR | O_APPEND | O_CLOEXEC);
+    std::atomic<bool> is_replaced{false};
+    volume.on_event = [&](int32_t event_id, Event&) {
+      if (event_id != TARN_Event_RenameOrMoveFile || is_replaced.exchange(true)) return false;
+      MoveBehind(volume, "\\file", "\\version", false);
+      MoveBehind(volume, "\\next", "\\file", false);
+      return false;
+    };
+    if (c.is_renamed)
+      std::filesystem::rename(volume / "file", volume / "moved");
+    else
+      std::filesystem::remove(volume / "file");
+    CHECK((write(opened, " more", 5) == 5) == c.can_write);
+    CHECK(ReadAll(volume / "version") == (c.can_write ? "file more" : "file"));
+    CHECK(ReadAll(volume / "moved") == (c.is_renamed ? "new" : ""));
+    close(opened);
+    CHECK(std::filesystem::exists(volume / "version"));
+  }
+}
+
 TEST_CASE("a folder that is replaced behind the volume is the new one to all but who has the old one open") {
   const struct { const char *open, *is_private; } cases[] = {{"", ""}, {"/inside/file", "/inside"}};
   for (const auto& c : cases) {

@@ -102,8 +102,13 @@ int TarnCore::RenameOrMoveFile(TarnHandleRecord& record, std::u16string_view new
   return status;
 }
 
-void TarnCore::ChangeName(TarnFileRecord& record, std::u16string_view new_name) {
-  if (TarnFile* file = FileOf(record)) file->name = new_name;
+bool TarnCore::ChangeName(TarnFileRecord& record, std::u16string_view new_name, bool is_after_rename) {
+  TarnFile* file = FileOf(record);
+  if (file == nullptr) return false;
+  const bool is_reopened = is_after_rename && !settings_.fast_rename_move;
+  if (is_reopened) CloseForRename(*file);
+  file->name = new_name;
+  return is_reopened;
 }
 
 int TarnCore::CanFileBeDeleted(TarnHandleRecord& record) {

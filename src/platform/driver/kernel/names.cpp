@@ -84,6 +84,9 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
     if (error == 0)
       error =
           co_await Rename(opened.value, to.path, !(flags & kNoReplace), moved, is_right, may_replace.value);
+    // The application may have had another file there by then.
+    if (error == 0 && to.volume->files.PathOf(*opened.value->file) != to.path)
+      call->mount->Forget({ChangeAction::kModified, to.path, {}});
     co_await Close(opened.value);
     for (const Child& child : {from, to})
       if (error == 0) ForgetOtherNames(*call->mount, child);

@@ -52,21 +52,48 @@ Task<Outcome<std::u16string>> FindHiddenPath(VolumePtr volume, std::u16string fo
   }
 }
 
-Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why) {
-  Outcome<std::u16string> hidden = co_await FindHiddenPath(handle.volume, std::u16string(folder),
-                                                           why == Hidden::kReplaced ? kReplaced : kDeleted);
-  if (hidden.error != 0) co_return hidden.error;
-  co_return co_await SendRename(handle, hidden.value);
+static Task<Outcome<HandlePtr>> OpenHidden(VolumePtr volume, std::u16string path) {
+  const std::shared_ptr<OpenFile> file = volume->files.FindOrAdd(path);
+  const Turn::Hold alone = co_await file->turn.Alone();
+  const Outcome<NamedInformation> found = co_await LookUp(volume, path);
+  if (found.error != 0) co_return Outcome<HandlePtr>(found.error);
+  co_return co_await OpenForMove(volume, file, found.value.information);
 }
 
-static Task<int> RenameInEvents(VolumePtr volume, OpenFile& file, std::u16string path, bool is_set_aside) {
-  constexpr uint16_t kInEventsAlone = 1;
+Task<Outcome<HandlePtr>> Hide(HandlePtr handle, std::u16string_view folder, Hidden why) {
+  const VolumePtr& volume = handle->volume;
+  OpenFile& file = *handle->file;
+  const Outcome<std::u16string> path = co_await FindHiddenPath(
+      volume, std::u16string(folder), why == Hidden::kReplaced ? kReplaced : kDeleted);
+  Outcome<HandlePtr> hidden(path.error);
+  if (hidden.error == 0) hidden.error = co_await SendRename(*handle, path.value);
+  if (hidden.error != 0) co_return hidden;
+  hidden.value = handle;
+  if (!file.is_set_aside) co_return hidden;
+  const Outcome<HandlePtr> another = co_await OpenHidden(volume, path.value);
+  if (another.error != 0) co_return hidden;
+  another.value->file->is_deleted = file.is_deleted.exchange(false);
+  co_return another;
+}
+
+namespace {
+
+struct RenameRequest {
+  enum : uint16_t { kInEventsAlone = 1, kIsAnother = 2 };  // subtypes
+  enum : uint32_t { kIsClosed = 24 };
+};
+
+}  // namespace
+
+static Task<int> RenameInEvents(VolumePtr volume, OpenFile& file, std::u16string path, bool is_set_aside,
+                                uint16_t subtype = RenameRequest::kInEventsAlone) {
   std::u16string same_path = path;
   if (const HandlePtr handle = AnyHandle(file)) {
     Request request(RequestType::kRename, file.record, handle->record);
-    request.Set(Field::kSubtype, kInEventsAlone);
+    request.Set(Field::kSubtype, subtype);
     request.SetName(path);
     if (int error = co_await volume->channel->Send(request)) co_return error;
+    if (request.Get<uint32_t>(RenameRequest::kIsClosed) != 0) file.may_be_closed = true;
   }
   volume->CountChangeAt(file.path);
   volume->CountChangeAt(path);
@@ -75,10 +102,11 @@ static Task<int> RenameInEvents(VolumePtr volume, OpenFile& file, std::u16string
   co_return 0;
 }
 
-Task<int> SetAside(VolumePtr volume, OpenFile& file) {
+Task<int> SetAside(VolumePtr volume, OpenFile& file, bool is_after_rename) {
   const Outcome<std::u16string> hidden = co_await FindHiddenPath(volume, u"\\", kDeleted);
   if (hidden.error != 0) co_return hidden.error;
-  co_return co_await RenameInEvents(volume, file, hidden.value, true);
+  const uint16_t subtype = is_after_rename ? RenameRequest::kIsAnother : RenameRequest::kInEventsAlone;
+  co_return co_await RenameInEvents(volume, file, hidden.value, true, subtype);
 }
 
 Task<Outcome<bool>> SetAsideIfLost(VolumePtr volume, OpenFile& file) {
@@ -121,22 +149,20 @@ Task<int> MoveHiddenOut(VolumePtr volume, std::u16string folder) {
     Turn::Hold alone = co_await file->turn.Alone();
     HandlePtr handle = AnyHandle(*file);
     if (handle == nullptr) continue;
-    Outcome<bool> is_out = co_await SetAsideIfLost(volume, *file);
-    if (is_out.error == 0 && !is_out.value) is_out.error = co_await Hide(*handle, FolderOf(folder));
+    const Outcome<bool> is_out = co_await SetAsideIfLost(volume, *file);
     if (is_out.error != 0) co_return is_out.error;
+    if (is_out.value) continue;
+    const Outcome<HandlePtr> hidden = co_await Hide(handle, FolderOf(folder));
+    if (hidden.error != 0) co_return hidden.error;
+    if (hidden.value != handle) co_await Close(hidden.value);
   }
   co_return 0;
 }
 
 Task<int> RemoveLeftover(VolumePtr volume, std::u16string path) {
-  std::shared_ptr<OpenFile> file = volume->files.FindOrAdd(path);
-  Turn::Hold alone = co_await file->turn.Alone();
-  Outcome<NamedInformation> found = co_await LookUp(volume, path);
-  if (found.error != 0) co_return found.error;
-  Outcome<HandlePtr> opened = co_await OpenForMove(volume, file, found.value.information);
+  const Outcome<HandlePtr> opened = co_await OpenHidden(volume, path);
   if (opened.error != 0) co_return opened.error;
-  file->is_deleted = true;
-  alone.Release();
+  opened.value->file->is_deleted = true;
   co_return co_await Close(opened.value);
 }
 

@@ -18,13 +18,15 @@ bool IsHidden(Volume& volume, std::u16string_view path);
 
 enum class Hidden { kDeleted, kReplaced };
 
-// Gives an open file such a name in the folder, one that is free. The caller holds the file's turn alone.
-Task<int> Hide(OpenHandle& handle, std::u16string_view folder, Hidden why = Hidden::kDeleted);
+// Gives an open file such a name in the folder, one that is free. The caller holds the file's turn alone. The result is the handle, or one
+// of the file that the application had there by then: that one is hidden, and the open one set aside.
+Task<Outcome<HandlePtr>> Hide(HandlePtr handle, std::u16string_view folder, Hidden why = Hidden::kDeleted);
 
 // Another file has an open one's name, or none has: somebody has changed that behind the volume. Who has the old one open keeps it,
 // under such a name in the volume's root. The application knows nothing of that name: only its contexts lead there. The caller
-// holds the file's turn alone.
-Task<int> SetAside(VolumePtr volume, OpenFile& file);
+// holds the file's turn alone. When the application has just renamed the other one, it may have opened that in place of this one: then who
+// has this one open hears errors.
+Task<int> SetAside(VolumePtr volume, OpenFile& file, bool is_after_rename = false);
 Task<Outcome<bool>> SetAsideIfLost(VolumePtr volume, OpenFile& file);  // looks whether it has to
 
 // Who has a file open keeps it also when it is moved behind the volume. This finds that by what the application tells of its new

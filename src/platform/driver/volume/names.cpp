@@ -9,12 +9,17 @@
 
 namespace tarn::platform::driver {
 
-// Some applications make a file's id of its name.
-static Task<int> LearnId(Volume& volume, OpenFile& file) {
-  if (file.id == 0 || IsHidden(volume, file.path)) co_return 0;
-  const VolumePtr kept = volume.shared_from_this();
-  const Outcome<NamedInformation> found = co_await LookUp(kept, file.path);
-  if (found.error == 0) volume.files.SetId(file, found.value.information.id);
+// By the time that the application renames an open file another one may have its name, put there behind the volume: then that one has
+// moved. Some applications make a file's id of its name, though.
+static Task<int> CheckMoved(VolumePtr volume, OpenFile& file) {
+  if (file.id == 0) co_return 0;
+  const Outcome<NamedInformation> found = co_await LookUp(volume, file.path);
+  const uint64_t id = found.value.information.id;
+  if (found.error == 0 && id == file.id) volume->ids_outlast_names = true;
+  if (volume->ids_outlast_names && file.IsAnother(found.error, id))
+    co_return co_await SetAside(volume, file, true);
+  if (found.error == 0) volume->files.SetId(file, id);
+  file.may_be_closed = found.error != 0;
   co_return found.error;
 }
 
@@ -63,7 +68,8 @@ Task<int> SendRename(OpenHandle& handle, const std::u16string& path, std::vector
     volume.files.Rename(*each.file, std::move(each.path), std::move(each.same_path));
   for (OpenFile* file : below) {
     const bool is_used = file != handle.file.get() || file->HandleCount() > 1;
-    if (is_used && volume.ChangesBehind() && co_await LearnId(volume, *file) != 0) file->may_be_closed = true;
+    if (!volume.ids_outlast_names || (is_used && volume.ChangesBehind()))
+      co_await CheckMoved(handle.volume, *file);
   }
   co_return 0;
 }
@@ -106,11 +112,11 @@ Task<Outcome<HandlePtr>> MoveAway(VolumePtr volume, Place* place, FileInformatio
   if (target.error != 0) co_return target;
   if (may_replace) target.error = co_await may_replace(target.value);
   if (target.error == 0) target.error = co_await CheckDeletion(target.value);
-  if (target.error == 0)
-    target.error = co_await Hide(*target.value, FolderOf(place->file->path), Hidden::kReplaced);
+  Outcome<HandlePtr> hidden(target.error);
+  if (target.error == 0) hidden = co_await Hide(target.value, FolderOf(place->file->path), Hidden::kReplaced);
   place->alone.Release();
-  if (target.error != 0) co_await Close(target.value);
-  co_return target;
+  if (hidden.value != target.value) co_await Close(target.value);
+  co_return hidden;
 }
 
 // With a folder moves what is open in it, and nobody is just opening anything there or where it goes. Who takes the turns of
@@ -267,14 +273,17 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   }
   if (error == 0) error = co_await Delete(handle);
   bool is_used = handle->file->HandleCount() > 1;
+  Outcome<HandlePtr> hidden;
   if (error == 0 && is_used) {
     Turn::Hold alone = co_await handle->file->turn.Alone();
-    error = co_await Hide(*handle, FolderOf(handle->file->path));
+    hidden = co_await Hide(handle, FolderOf(handle->file->path));
+    error = hidden.error;
     if (error != 0) handle->file->is_deleted = false;
     if (error == 0) removed();
   }
   closing = {};
   co_await Close(handle);
+  if (hidden.value != nullptr && hidden.value != handle) co_await Close(hidden.value);
   if (error == 0 && is_used) volume->files.TakeBack(NameOf(path));
   if (error != 0 || is_used) co_return error;
   // An application may delete it and complain nevertheless, or do neither.

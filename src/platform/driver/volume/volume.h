@@ -123,6 +123,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
   bool ChangesUntold() const { return TrustedFor() == 0; }
   bool ChangesBehind() const { return ChangesUntold() || has_told_changes; }
   std::atomic<bool> has_told_changes{false};
+  std::atomic<bool> ids_outlast_names{false};  // a renamed file has kept its id
 
   // Lives while an open file is replaced: that takes two steps, and its name is missing in between. Who lists a folder through
   // another mount just then has to look again.
