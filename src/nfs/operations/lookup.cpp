@@ -22,8 +22,13 @@ uint32_t Nfs4CompoundContext::FindChild(const FilePtr& directory, const std::str
   *child = service.files.FindChildHandle(directory, name);
   if (*child == nullptr) return Status::kOk;
   // Somebody may have deleted or replaced it beside the server: who opens the new one must not get the old one's contents.
-  if (*found == Status::kOk && AskByItsName(*this, *child) == Status::kNoEntry) *found = Status::kNoEntry;
-  if (*found == Status::kNoEntry) service.RemoveFile(*child);
+  const uint32_t now = *found == Status::kOk ? AskByItsName(*this, *child) : *found;
+  const bool is_about_name =
+      service.files.FindChildHandle(directory, name) == *child;  // not about its next one
+  if (now == Status::kNoEntry && is_about_name) {
+    *found = Status::kNoEntry;
+    service.RemoveFile(*child);
+  }
   *child = service.files.FindChildHandle(directory, name);
   return Status::kOk;
 }
