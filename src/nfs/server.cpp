@@ -29,8 +29,10 @@ int NfsServer::SetListening(bool on) {
   const int error = TcpServer::SetListening(on);
   if (error != 0 || !begins || !is_known_by_port) return error;
   const std::string address = local_host_.empty() ? "" : "-" + local_host_;  // others may have the same port
-  service_->lock_holders.Start(platform::Machine::Current().MakeStateFolder() + "/nfs-locks-" +
-                               std::to_string(local_port_) + address);
+  const std::string state = platform::Machine::Current().MakeStateFolder() + "/nfs-",
+                    server = std::to_string(local_port_) + address;
+  service_->lock_holders.Start(state + "locks-" + server);
+  service_->files.KeepMoves(state + "folders-" + server);
   return 0;
 }
 

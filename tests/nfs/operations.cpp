@@ -2,6 +2,7 @@
 #include <doctest/doctest.h>
 
 #include "nfs/client.h"
+#include "platform/files/temp_folder.h"
 
 using namespace tarn;
 using namespace tarn::nfs;
@@ -457,6 +458,24 @@ TEST_CASE("after a restart a file is found that has another name in its folder s
     prepare(other, "/dir/new", id);
     other.application.files["/dir/new"].creation_time = platform::kUnixEpoch + creation_time;
     CHECK(other.client.Run({PutFh(handle)}) == Statuses{70});
+  }
+}
+
+TEST_CASE(
+    "after a restart a file is found whose folder a client has renamed, as often as the server restarts") {
+  platform::TempFolder folder;
+  std::string handle;
+  for (const char* name : {"dir", "new", "last"}) {
+    Server server;
+    server.application.files[std::string("/") + name] = {TestApplication::kFolder};
+    server.application.files[std::string("/") + name + "/file"].id = 11;
+    server.service.files.KeepMoves(folder.Host("moves"));
+    if (handle.empty())
+      REQUIRE(server.client.Run({PutRoot(), Lookup(name), Lookup("file"), GetFh()}) == Statuses{0, 0, 0, 0});
+    if (handle.empty()) handle = server.client.Handle();
+    CHECK(server.client.Run({PutFh(handle), Write(0, "x")}) == Statuses{0, 0});
+    const char* next = *name == 'd' ? "new" : "last";
+    REQUIRE(server.client.Run({PutRoot(), SaveFh(), Rename(name, next)}) == Statuses{0, 0, 0});
   }
 }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
-#include <set>
 #include <utility>
 
 #include "netlib/base/bytes/endian.h"
@@ -124,11 +123,8 @@ FilePtr NfsFileHandles::FindKnown(const std::string& path) const {
 
 void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std::string& name) {
   HandleOf(file);  // of the path that it had: nobody else may get that one
-  if (file->Type() == FileType::kDirectory || file->Type() == FileType::kUnknown) {
-    constexpr size_t kMost = 10'000;
-    moved_folders_.push_back({file->FullPath() + "/", PathBelow(parent->FullPath(), name) + "/"});
-    if (moved_folders_.size() > kMost) moved_folders_.pop_front();
-  }
+  if (file->Type() == FileType::kDirectory || file->Type() == FileType::kUnknown)
+    moved_folders_.Note(file->FullPath(), PathBelow(parent->FullPath(), name));
   FilePtr keep = file;
   file->parent->children_.erase(file->name);
   file->parent = parent;
@@ -266,38 +262,9 @@ bool NfsFileHandles::IsFoundAgain(const FilePtr& file) const {
   return has_path && *handle != file->handles_.front() && is_told_apart;
 }
 
-std::vector<std::string> NfsFileHandles::PlacesSince(const std::string& path) const {
-  constexpr size_t kMost = 100;  // many folders may have had one name in turn
-  // Looked at first, and stays: the file may have come later, with the next folder of that name.
-  const std::string first = path + "/";
-  std::set<std::string> others;  // sorted: those that one move takes along stand together
-  for (const Moved& moved : moved_folders_) {
-    const auto follow = [&](const std::string& place) {
-      std::string next = moved.to + place.substr(moved.from.size());
-      // Nobody can look there, and folders that are put into each other again and again would make them ever longer.
-      if (next.size() <= NfsFhCodec::kLongestPath + 1) others.insert(std::move(next));
-    };
-    for (auto at = others.lower_bound(moved.from); at != others.end() && at->starts_with(moved.from);
-         at = others.erase(at))
-      follow(*at);
-    if (first.starts_with(moved.from) && others.size() < kMost) follow(first);
-  }
-  others.erase(first);
-  std::vector<std::string> places = {first};
-  places.insert(places.end(), others.begin(), others.end());
-  for (std::string& place : places) place.pop_back();
-  return places;
-}
-
 std::string NfsFileHandles::FindName(const std::string& folder, uint32_t sum) const {
-  const std::string listed = listed_.Find(folder, sum), start = PathBelow(folder, "");
-  for (auto moved = moved_folders_.begin(); listed.empty() && moved != moved_folders_.end(); ++moved) {
-    if (!moved->from.starts_with(start)) continue;
-    const std::string name =
-        moved->from.substr(start.size(), moved->from.find('/', start.size()) - start.size());
-    if (SumOfName(name) == sum) return name;
-  }
-  return listed;
+  const std::string listed = listed_.Find(folder, sum);
+  return listed.empty() ? moved_folders_.FindName(folder, sum) : listed;
 }
 
 // Handles

@@ -28,6 +28,7 @@
 #include "nfs/path_codec/path_codec.h"
 #include "nfs/state/change_number.h"
 #include "nfs/state/former_handles.h"
+#include "nfs/state/moved_folders.h"
 #include "nfs/state/name_sums.h"
 #include "nfs/wire/args.h"
 #include "nfs/wire/file_type.h"
@@ -149,7 +150,10 @@ class NfsFileHandles {
   FilePtr FindPacked(const std::string& packed) const;  // the first that had the path in this run
   FilePtr FindById(uint64_t id) const;                  // one whose handle clients have; null: none
   // Where a file may be that had the path when it was forgotten: there, or where its folders went.
-  std::vector<std::string> PlacesSince(const std::string& path) const;
+  std::vector<std::string> PlacesSince(const std::string& path) const {
+    return moved_folders_.PlacesSince(path);
+  }
+  void KeepMoves(const std::string& file) { moved_folders_.Start(file); }  // for the next run
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
   // What is in a handle that this or an earlier run has built; for all others path and sums are empty.
@@ -215,10 +219,7 @@ class NfsFileHandles {
   FormerHandles former_;
   std::deque<std::weak_ptr<NfsFileHandle>> known_;
   size_t due_ = 0;  // of them, to be looked at
-  struct Moved {
-    std::string from, to;  // with a "/" at the end
-  };
-  std::deque<Moved> moved_folders_;  // the last ones, in their order
+  MovedFolders moved_folders_;
   ListedNames listed_;
   NfsFhCodec codec_;
   uint64_t next_number_ = 0;
