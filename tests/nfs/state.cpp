@@ -327,6 +327,19 @@ TEST_CASE("a name that goes while it is looked up doesn't lead to who had it bef
   CHECK(client.Run({PutRoot(), Lookup("file")}) == Statuses{0, 2});
 }
 
+TEST_CASE("a name that another file has taken is there, though all names of the one before are gone") {
+  ServerWithBirthTimes server;
+  TestApplication& application = server.application;
+  server.file.links = 2;
+  application.files["/also"] = server.file;
+  Client client(server.service);
+  for (const char* name : {"file", "also"})
+    REQUIRE(client.Run({PutRoot(), Lookup(name), GetFh()}) == Statuses{0, 0, 0});
+  server.file.id = 2;
+  application.files.erase("/also");
+  CHECK(client.Run({PutRoot(), Create("file", GUARDED4)}) == Statuses{0, 17});
+}
+
 TEST_CASE("a file that comes back while a client opens it is opened by the handle that it has") {
   ServerWithBirthTimes server;
   TestApplication& application = server.application;
