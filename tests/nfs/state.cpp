@@ -327,6 +327,25 @@ TEST_CASE("a name that goes while it is looked up doesn't lead to who had it bef
   CHECK(client.Run({PutRoot(), Lookup("file")}) == Statuses{0, 2});
 }
 
+TEST_CASE(
+    "a name that goes while it is looked up leaves no handle to the next file there: no later run would find "
+    "it") {
+  std::string handle;
+  for (bool is_restarted : {false, true}) {
+    Server server;
+    TestApplication& application = server.application;
+    Client client(server.service);
+    application.hook = [&](const std::string& event) {
+      if (event == "GetAttr /file" && application.files["/file"].id == 0) application.files.erase("/file");
+    };
+    if (!is_restarted) CHECK(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 2});
+    application.files["/file"].id = 1;
+    if (is_restarted) CHECK(client.Run({PutFh(handle)}) == Statuses{0});
+    REQUIRE(client.Run({PutRoot(), Lookup("file"), GetFh()}) == Statuses{0, 0, 0});
+    handle = client.Handle();
+  }
+}
+
 TEST_CASE("a name that another file has taken is there, though all names of the one before are gone") {
   ServerWithBirthTimes server;
   TestApplication& application = server.application;

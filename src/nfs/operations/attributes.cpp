@@ -258,7 +258,9 @@ uint32_t AskByName(Nfs4CompoundContext& context, const FilePtr& file, const NfsS
   info.handle = handle;
   if (uint32_t status = context.Events().FireGetAttr(subject, &info)) {
     const bool lives_on = files.FirstName(file) != file || files.HasOtherName(file);
-    if (status == Status::kNoEntry && lives_on) context.service.RemoveFile(file);
+    // Whose handle nobody has, or the next file of this name would get it without an identity.
+    const bool is_new = !file->was_asked && file->identity.id == 0 && !files.IsGivenOut(file);
+    if (status == Status::kNoEntry && (lives_on || is_new)) context.service.RemoveFile(file);
     return status;
   }
   // The question holds what a listing told. Where that was the last change, and the application leaves it as it is, nothing

@@ -52,6 +52,7 @@ FilePtr Nfs4CompoundContext::AsMoved(FilePtr file) {
 FilePtr Nfs4CompoundContext::AsClientsKnow(const FilePtr& named) {
   const bool is_known = named->identity.id != 0 || named->was_asked || named->parent == nullptr;
   if (!is_known) (void)RefreshAttributes(*this, named);  // the handle holds its identity
+  if (named->is_removed) return named;
   const FilePtr file = AsMoved(named);
   NfsFileHandles& files = service.files;
   FilePtr first = files.FirstName(file);

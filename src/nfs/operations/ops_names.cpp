@@ -56,6 +56,7 @@ uint32_t onPutRootFH(Nfs4CompoundContext& context, const NoArgs&) {
 uint32_t onGetFH(Nfs4CompoundContext& context, const NoArgs&) {
   if (uint32_t status = context.CheckCurrent()) return status;
   context.current = context.AsClientsKnow(context.current);
+  if (context.current->is_removed) return Status::kNoEntry;  // since Lookup
   context.reply.PutOpaque(context.service.files.GiveOutHandleOf(context.current));
   return Status::kOk;
 }
