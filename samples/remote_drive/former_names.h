@@ -42,8 +42,7 @@ class FormerNames {
   }
 
  private:
-  static constexpr size_t kMost =
-      256;  // who replaces a file deletes the old one soon, or when he saves again
+  static constexpr size_t kMost = 256;  // who replaces a file deletes the old one soon, or the next time
 
   struct Renamed {
     std::string path, from;
