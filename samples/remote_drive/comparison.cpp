@@ -40,7 +40,7 @@ bool AreAlike(const struct stat& a, const struct stat& b) {
 }  // namespace
 
 Comparison::Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-                       SetAside set_aside, std::function<void()> changed)
+                       SetAside set_aside, Changed changed)
     : remote_(remote),
       files_(files),
       news_(news),
@@ -228,7 +228,7 @@ void Comparison::TakeMapped(const std::string& path) {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds kForAll{500};
   if (!is_mounted_ || Clock::now() < taken_ + kShortestPause || !files_.IsOpen(path)) return;
-  changed_();
+  changed_("");
   std::this_thread::sleep_for(kForAll);
   taken_ = Clock::now();
 }
@@ -282,8 +282,7 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int(boo
   int error = run([&] { return settle(is_in_use); });
   if (is_open) files_.Close(path);
   if (error == kGoes) {
-    error =
-        run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Changed(files_.Forget(path)); });
+    error = run([&] { return files_.IsOpen(path) || HasChangesBelow(path) ? 0 : Tell(files_.Forget(path)); });
     if (error == 0) error = run([&] { return settle(is_in_use); });
     if (error == kGoes) error = 0;  // the next time
   }
@@ -293,7 +292,7 @@ int Comparison::Undisturbed(const std::string& path, const std::function<int(boo
 
 int Comparison::Settle(const std::string& path, Status there, bool is_in_use) {
   struct stat here;
-  if (files_.Look(path, &here) != 0) return there != nullptr ? Changed(files_.Add(path, *there)) : 0;
+  if (files_.Look(path, &here) != 0) return there != nullptr ? Tell(files_.Add(path, *there)) : 0;
   if (there != nullptr && S_ISDIR(here.st_mode) != S_ISDIR(there->st_mode)) return kGoes;
   if (there == nullptr && MayBeUntold(path, here)) news_.Note(path);
   if (S_ISREG(here.st_mode)) return SettleFile(path, here, there, is_in_use);
@@ -307,7 +306,7 @@ int Comparison::SettlePermissions(const std::string& folder, const struct stat& 
   if (is_same && !files_.HasOwnPermissions(folder, here)) return 0;
   const NameGate::Pass pass(gate_, NameGate::kTransfer, {folder});  // what is in it goes on
   if (news_.Has(folder) || news_.IsOwn(folder) || files_.IsUntold(folder)) return 0;
-  if (!is_same) return Changed(files_.ShowPermissions(folder, there));
+  if (!is_same) return Tell(files_.ShowPermissions(folder, there));
   files_.NoteSamePermissions(folder, here);
   return 0;
 }
@@ -335,7 +334,7 @@ int Comparison::SettleFolder(const std::string& path) {
   (void)files_.names().Find(path).With([](int folder, const char* name) {
     return unlinkat(folder, name, AT_REMOVEDIR);  // what is in it goes first
   });
-  return Changed(0);
+  return Tell(0);
 }
 
 int Comparison::SettleFile(const std::string& path, const struct stat& here, Status there, bool is_in_use) {
@@ -353,22 +352,22 @@ int Comparison::SettleVersions(const std::string& path, const struct stat& here,
     const bool is_own = VersionOf(here) != now || files_.HasOwnPermissions(path, here);
     const bool is_told = HasCompared(path) || AreAlike(here, there) || !is_own;
     if (!is_told || here.st_size != there.st_size) return news_.Note(path), 0;
-    if (may_be_other && is_in_use) return Changed(files_.Follow(path, there));
+    if (may_be_other && is_in_use) return Tell(files_.Follow(path, there), path);
     if (may_be_other) files_.NoteDoubt(path);
-    return Changed(files_.ShowThere(path, there));
+    return Tell(files_.ShowThere(path, there));
   }
   // Those that were set here since both sides had the same are told first.
   const bool has_new_mode = files_.HasOwnPermissions(path, here) && !files_.HasNewPermissions(path);
   if (has_new_mode && !HasCompared(path)) return news_.Note(path), 0;
-  if (may_be_other) return Changed(files_.Follow(path, there));
+  if (may_be_other) return Tell(files_.Follow(path, there), path);
   // The remote has lost what it took, as in a power cut, or never got it.
   if (now == known.there && here.st_size > 0) return files_.SendAnew(path);
   if (now == known.there) return news_.Note(path), 0;
-  return Changed(files_.Follow(path, there));
+  return Tell(files_.Follow(path, there), path);
 }
 
-int Comparison::Changed(int error) const {
-  changed_();
+int Comparison::Tell(int error, const std::string& saved) const {
+  changed_(saved);
   return error;
 }
 

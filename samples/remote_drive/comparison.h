@@ -33,10 +33,11 @@ class Comparison {
  public:
   // `set_aside` gives a file or folder here a name beside its own, which the remote doesn't know.
   using SetAside = std::function<int(const std::string& path)>;
+  using Changed = std::function<void(const std::string& saved)>;
   // Who changes what a file holds passes `writing` with its path, as the gate; never with a pass of the gate in hand.
-  // `changed` is called after each change that no program has made, with gates in hand.
+  // `changed` is called after each change that no program has made, with gates in hand, and with the file that others have saved, or "".
   Comparison(const Remote& remote, LocalFiles& files, News& news, NameGate& gate, NameGate& writing,
-             SetAside set_aside, std::function<void()> changed);
+             SetAside set_aside, Changed changed);
 
   void Start();
   void GoOn();
@@ -80,7 +81,7 @@ class Comparison {
   bool MayBeOther(const std::string& path, const struct stat& here, const struct stat& there);
   bool MayBeUntold(const std::string& path, const struct stat& here);
   void Report(const std::string& path, int error) const;
-  int Changed(int error) const;  // the same error
+  int Tell(int error, const std::string& saved = "") const;  // the same error
   bool HasChangesBelow(const std::string& path);
 
   const Remote& remote_;
@@ -89,7 +90,7 @@ class Comparison {
   NameGate& gate_;
   NameGate& writing_;
   const SetAside set_aside_;
-  const std::function<void()> changed_;
+  const Changed changed_;
   bool is_mounted_ = false;
   std::set<std::string, std::greater<>> above_missing_;  // folders that have one which the remote lacks
   std::chrono::steady_clock::time_point taken_;          // when TakeMapped did it last

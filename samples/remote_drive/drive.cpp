@@ -110,7 +110,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       comparison_.Use(path == "/" ? path : path + "/");
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
-      if (!former_names_.Find(path).empty()) former_names_.NoteSeen(path, files_.Known(path).sent);
+      former_names_.NoteUnseen(path, false);
       return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
                   event.Int64(FUSE_Read_Size));
     case FUSE_Event_Write:
@@ -333,11 +333,11 @@ int RemoteDrive::RemoveThere(const std::string& path) {
 // before went along unseen, and mustn't be lost with what was known here.
 KnownVersions RemoteDrive::Seen(const std::string& path) {
   KnownVersions known = files_.Known(path);
-  Version seen;
+  bool has_unseen = false;
   struct stat status;
-  const std::string former = former_names_.Find(path, &seen);
-  if (seen == Version() || files_.Look(former, &status) != 0) return known;
-  if (seen != known.sent) known = {seen, seen};
+  const std::string former = former_names_.Find(path, &has_unseen);
+  if (former.empty() || files_.Look(former, &status) != 0) return known;
+  if (has_unseen) known = {};
   known.name = NameOf(former);
   return known;
 }
@@ -411,7 +411,6 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     if (!is_there && replaces && remote_.IsKept(to)) return EPERM;
     if (replaces && !remote_.Answers()) files_.BelieveDoubt(to);
     const KnownVersions replaced = replaces ? Seen(to) : KnownVersions(), moved = files_.Known(from);
-    const Version seen = Seen(from).sent;
     int64_t changed = moved.changed;
     Move move(files_, from, to);
     int error = 0;
@@ -444,7 +443,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to}) remote_.GiveUp(path);  // the cache sends it anew
     news_.Move(from, to, replaces);
     pieces_.Move(from, to);
-    former_names_.Note(to, is_there ? from : "", seen);
+    former_names_.Note(to, is_there ? from : "");
     ++renamed_;
     const std::lock_guard lock(mutex_);
     changing_.clear();  // they are looked at once more

@@ -115,7 +115,8 @@ class RemoteDrive {
                          gate_,
                          writing_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
-                         [this] {
+                         [this](const std::string& saved) {
+                           former_names_.NoteUnseen(saved, true);
                            ahead_.Forget();
                            ForgetChanging();
                            LetSystemForget();

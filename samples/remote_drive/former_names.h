@@ -6,21 +6,20 @@
 #include <mutex>
 #include <string>
 
-#include "../shared/whole_files.h"
-
 class FormerNames {
  public:
-  // `from` is "" for a file that the remote doesn't have. `seen` is the version that programs here know: others may have saved it just
-  // before.
-  void Note(const std::string& path, const std::string& from, const Version& seen = {}) {
+  // `from` is "" for a file that the remote doesn't have.
+  void Note(const std::string& path, const std::string& from) {
     const std::lock_guard lock(mutex_);
+    const auto before = std::ranges::find(names_, from, &Renamed::path);
+    const bool has_unseen = before != names_.end() && before->has_unseen;
     std::erase_if(names_, [&](const Renamed& renamed) { return renamed.path == path; });
-    if (!from.empty()) names_.push_back({path, from, seen});
+    if (!from.empty()) names_.push_back({path, from, has_unseen});
     if (names_.size() > kMost) names_.pop_front();
   }
   void NoteDeleted(const std::string& path) {
     const std::lock_guard lock(mutex_);
-    names_.push_back({"", path, {}});
+    names_.push_back({"", path});
     if (names_.size() > kMost) names_.pop_front();
   }
   // Whether the remote has just lost the name.
@@ -28,17 +27,18 @@ class FormerNames {
     const std::lock_guard lock(mutex_);
     return std::ranges::find(names_, name, &Renamed::from) != names_.end();
   }
-  std::string Find(const std::string& path, Version* seen = nullptr) const {  // "" for none
+  std::string Find(const std::string& path, bool* has_unseen = nullptr) const {  // "" for none
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(names_, path, &Renamed::path);
     if (found == names_.end()) return "";
-    if (seen != nullptr) *seen = found->seen;
+    if (has_unseen != nullptr) *has_unseen = found->has_unseen;
     return found->from;
   }
-  void NoteSeen(const std::string& path, const Version& seen) {
+  // Whether it is what others have saved, and no program here has read that since.
+  void NoteUnseen(const std::string& path, bool has_unseen) {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(names_, path, &Renamed::path);
-    if (found != names_.end()) found->seen = seen;
+    if (found != names_.end()) found->has_unseen = has_unseen;
   }
 
  private:
@@ -46,7 +46,7 @@ class FormerNames {
 
   struct Renamed {
     std::string path, from;
-    Version seen;
+    bool has_unseen = false;
   };
   mutable std::mutex mutex_;
   std::deque<Renamed> names_;
