@@ -84,6 +84,26 @@ TEST_CASE("a permission that is taken behind the volume counts once the kernel a
   }
 }
 
+TEST_CASE(
+    "what is added to an open file behind the volume is seen once that is told, also where files have "
+    "owners") {
+  AtFolder volume;
+  std::atomic<int64_t> added{0};
+  volume.on_event = [&](int32_t event_id, Event& event) {
+    if (event_id == TARN_Event_GetFileSecurity) return AnswerOwner(event, 0755);
+    if (event_id != TARN_Event_GetFileInfo || std::string_view(event.Text(0)) != "\\file") return false;
+    volume.files.Handle(event_id, event);
+    event.Int64(TARN_GetFileInfo_Size) += added;
+    return true;
+  };
+  if (!volume.Mount()) return;
+  std::ofstream(volume / "file") << "text";
+  const std::ifstream opened(volume / "file");
+  added = 96;
+  CHECK(TellOf(volume, "\\file", kModified) == 0);
+  CHECK(std::filesystem::file_size(volume / "file") == 100);
+}
+
 TEST_CASE("a permission that is taken behind the volume counts for the name of which that was told") {
   AtFolder volume;
   std::atomic<unsigned> mode{0644};

@@ -30,8 +30,10 @@ Task<int> FindOwner(const MountPtr& mount, const VolumePtr& volume, const std::u
                     KernelInformation* information, NamedInformation* told, uint32_t changes) {
   Outcome<HandlePtr> opened = co_await OpenKnown(volume, path, Access::kRead, true, told, changes);
   if (opened.error != 0) co_return opened.error;
-  const OpenFile& file = *opened.value->file;
-  if (file.is_stale && S_ISREG(ModeOf(*information))) information->size = file.size;  // see SendOpen()
+  OpenFile& file = *opened.value->file;
+  // The application may have learned it just now: see SendOpen(). What programs have had open for longer has an older one.
+  const bool has_newer_size = file.is_stale && file.IsOpenInPassing();
+  if (has_newer_size && S_ISREG(ModeOf(*information))) information->size = file.size;
   const int error = co_await ReadOwner(mount, opened.value, information);
   co_await Close(opened.value);
   co_return error;
