@@ -10,7 +10,7 @@
 namespace tarn::platform::driver {
 
 // By the time that the application renames an open file another one may have its name, put there behind the volume: then that one has
-// moved. Some applications make a file's id of its name, though.
+// moved.
 static Task<int> CheckMoved(VolumePtr volume, OpenFile& file) {
   if (file.id == 0) co_return 0;
   const Outcome<NamedInformation> found = co_await LookUp(volume, file.path);

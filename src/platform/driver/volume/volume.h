@@ -123,7 +123,8 @@ class Volume : public std::enable_shared_from_this<Volume> {
   bool ChangesUntold() const { return TrustedFor() == 0; }
   bool ChangesBehind() const { return ChangesUntold() || has_told_changes; }
   std::atomic<bool> has_told_changes{false};
-  std::atomic<bool> ids_outlast_names{false};  // a renamed file has kept its id
+  // Some applications make a file's id of its name: until a renamed one has kept its own, or where a file can have several names.
+  std::atomic<bool> ids_outlast_names{media.Has(Feature::kHardLinks)};
 
   // Lives while an open file is replaced: that takes two steps, and its name is missing in between. Who lists a folder through
   // another mount just then has to look again.
