@@ -168,15 +168,16 @@ TEST_CASE("lines come out of records as they come out of a plain connection, whi
 TEST_CASE("a connection with unsent data stays until they have gone, or nobody waits for them") {
   for (bool on_platform : {false, true}) {
     CAPTURE(on_platform);
-    Server server(on_platform);
+    Server server(on_platform, "InBufferSize=65536");  // else the system's own grows
     Client client(on_platform);
+    Set(client, "OutBufferSize=65536");
     REQUIRE(client.ConnectTo(server.GetLocalPort()) == 0);
     RunBoth(client, server, [&] { return client.IsConnected(); });
     server.answers = false;
     const std::string piece(100'000, 'y');
     size_t sent = 0;
     int error = 0;
-    for (int vain_rounds = 0; vain_rounds < 20;) {  // the server doesn't read, but its system takes some more
+    for (int vain_rounds = 0; vain_rounds < 300;) {  // the server doesn't read; its system takes some
       error = client.Send(BytesOf(piece));
       const auto taken = static_cast<size_t>(client.BytesSent());
       vain_rounds = taken > 0 ? 0 : vain_rounds + 1;
