@@ -145,6 +145,23 @@ TEST_CASE("a file that gets another id while it is read is read under that") {
   program.Close("new");
 }
 
+TEST_CASE("who can only read on begins anew when the file gets another id") {
+  Program program(WithCapabilities(0x801));
+  program.Store("old", kText);
+  program.Store("new", kText);
+  program.Open("old", 10);
+  bool is_renamed = false;
+  program.on_transfer = [&](bool, Event& event) -> int64_t {
+    if (event.Int64(TarnCache_ReadData_Position) == 4 && !std::exchange(is_renamed, true))
+      CHECK(program.Do(TarnCache_Method_ChangeFileId, {Address("old"), Address("new")}) == "");
+    return 0;
+  };
+  CHECK(program.Read("old", 0, 10) == kText);
+  CHECK(Join(program.TakeCalls()) ==
+        "read 0+4 2010; read 4+4 2001; read 0+4 2020; read 4+4 2001; read 8+2 2040; ");
+  program.Close("new");
+}
+
 TEST_CASE("what others change at the backend while it is asked is read once the cache has heard of it") {
   const struct {
     std::string text;

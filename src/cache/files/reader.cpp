@@ -258,7 +258,7 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   if (piece.range.IsEmpty()) return failure;
   if (file_.IdChanges() != id_changes && !token.IsCancelled()) {  // what came may be another file's
     CacheLog(LogLevel::kWarnings, "File ID changed -> need to read again");
-    return FetchPiece(piece, token);
+    return kOtherId;
   }
   if (failure != 0) return failure;
   if (token.IsCancelled()) return CacheError::kCancelled;
@@ -314,9 +314,10 @@ void FileReader::FinishPiece(const ReadPiece& piece, int error) {
     is_noticing_ = false;
     noticed_.notify_all();
   } else {
-    series_.NoteRead(piece.done);
+    // A backend that only reads on has to open the other file, and begins at its start.
+    series_.NoteRead(error == kOtherId ? 0 : piece.done);
   }
-  if (error != 0) series_error_ = error;
+  if (error != 0 && error != kOtherId) series_error_ = error;
   under_way_.remove_if([&](const ReadPiece& other) { return &other == &piece; });
 }
 
