@@ -27,10 +27,11 @@ const std::string kLongName =
     "qazwsxedcrfvtgbyhnujmikolpPLOKMIJNUHBYGVTFCRDXESZWAQ"
     "mnbvcxzlkjhgfdsapoiuytrewq0918273645";
 
-void ListNamesOnly(Server& server) {
-  server.application.add_entry = [&](const std::string& name, int64_t cookie, const auto&) {
+void ListNames(Server& server) {
+  server.application.add_entry = [&](const std::string& name, int64_t cookie, const auto& file) {
     int32_t result = 0;
-    return server.client.session.Context().AddDirEntry({name, cookie}, &result);
+    return server.client.session.Context().AddDirEntry({name, cookie, static_cast<uint64_t>(file.id)},
+                                                       &result);
   };
 }
 
@@ -394,7 +395,7 @@ TEST_CASE(
       server.application.files[path].creation_time = platform::kUnixEpoch + 10'000;
     }
     server.application.files[folder].mode = TestApplication::kFolder;
-    ListNamesOnly(server);
+    ListNames(server);
   };
   {
     Server server;
@@ -427,11 +428,7 @@ TEST_CASE("after a restart a file is found that has another name in its folder s
     server.application.files["/dir"].id = 10;
     server.application.files[path].id = id;
     server.application.files[path].creation_time = platform::kUnixEpoch + 10'000;
-    server.application.add_entry = [&](const std::string& entry, int64_t cookie, const auto& file) {
-      int32_t result = 0;
-      return server.client.session.Context().AddDirEntry({entry, cookie, static_cast<uint64_t>(file.id)},
-                                                         &result);
-    };
+    ListNames(server);
   };
   std::string handle, second;
   {
@@ -477,6 +474,39 @@ TEST_CASE(
     const char* next = *name == 'd' ? "new" : "last";
     REQUIRE(server.client.Run({PutRoot(), SaveFh(), Rename(name, next)}) == Statuses{0, 0, 0});
   }
+}
+
+TEST_CASE("after a restart a file is found that a client has moved to another folder") {
+  std::string folder = "dir";
+  SUBCASE("its path is short") {}
+  SUBCASE("its path doesn't fit into a handle") {
+    folder = kLongName;
+  }
+  platform::TempFolder state;
+  std::map<std::string, TestApplication::File> files = {{"/", {TestApplication::kFolder}},
+                                                        {"/" + folder, {TestApplication::kFolder}},
+                                                        {"/" + folder + "/file", {}},
+                                                        {"/other", {TestApplication::kFolder}}};
+  int64_t next_id = 10;
+  for (auto& [path, file] : files) file.id = next_id++, file.creation_time = platform::kUnixEpoch + 10'000;
+  std::string handle;
+  const auto run = [&](std::vector<Op> ops) {  // each by a server that starts anew
+    Server server;
+    server.application.files = files;
+    ListNames(server);
+    server.service.files.KeepMoves(state.Host("moves"));
+    const uint32_t status = server.client.Run(std::move(ops)).back();
+    if (handle.empty()) handle = server.client.Handle();
+    files = server.application.files;
+    return status;
+  };
+  REQUIRE(run({PutRoot(), Lookup(folder), Lookup("file"), GetFh()}) == 0);
+  REQUIRE(run({PutRoot(), Lookup(folder), SaveFh(), Lookup("file"), GetFh(), PutRoot(), Lookup("other"),
+               Rename("file", "a")}) == 0);
+  REQUIRE(run({PutRoot(), Lookup("other"), SaveFh(), Rename("a", "b")}) == 0);
+  REQUIRE(run({PutRoot(), Remove(folder)}) == 0);
+  CHECK(run({PutFh(handle), Write(0, "x")}) == 0);
+  CHECK(files["/other/b"].data == "x");
 }
 
 TEST_CASE("what a client writes arrives, no more and no less") {
@@ -825,7 +855,7 @@ TEST_CASE("a forgotten file is found again after folders above it were renamed, 
   SUBCASE("its path is short") {}
   SUBCASE("its path doesn't fit into a handle") {
     name = kLongName;
-    ListNamesOnly(server);
+    ListNames(server);
   }
   const auto make = [&](const std::string& path, int32_t mode) {
     TestApplication::File& file = application.files[path] = {mode};

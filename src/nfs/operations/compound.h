@@ -131,7 +131,7 @@ class Nfs4CompoundContext {
   // The path that a long one's sums stand for; empty: none.
   std::string FindNames(const NfsFileHandles::Unpacked& handle);
   void ListNames(const std::string& folder);  // unless they are known
-  // The file with the handle's id in the folder where it was.
+  // The file with the handle's id in the folder where it was, or to which a client has moved it.
   FilePtr FindRenamed(const NfsFileHandles::Unpacked& handle);
   FilePtr FindMeant(const NfsFileHandles::Unpacked& handle);
   // Whether the handle of an earlier run, or of a forgotten file, means this one.

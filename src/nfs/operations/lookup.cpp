@@ -151,15 +151,17 @@ std::string Nfs4CompoundContext::FindNames(const NfsFileHandles::Unpacked& handl
 
 FilePtr Nfs4CompoundContext::FindRenamed(const NfsFileHandles::Unpacked& handle) {
   if (handle.id == 0 || handle.created == 0) return nullptr;  // ids are used again
-  const std::string folder = handle.path.substr(0, std::max<size_t>(handle.path.rfind('/'), 1));
-  ListNames(folder);
-  const std::string name = service.files.FindNameById(folder, handle.id);
-  if (name.empty()) return nullptr;
-  for (const std::string& place : service.files.PlacesSince(folder))
-    if (const FilePtr file = FindPath(PathBelow(place, name));
-        file != nullptr && IsMeant(file, handle) &&
-        NfsFileHandles::ShortTime(file->asked.created) == handle.created)
-      return file;
+  const std::string first = handle.path.substr(0, std::max<size_t>(handle.path.rfind('/'), 1));
+  for (const std::string& folder : {service.files.FolderOf(handle.id), first}) {
+    if (!folder.empty()) ListNames(folder);
+    const std::string name = service.files.FindNameById(folder, handle.id);
+    if (name.empty()) continue;
+    for (const std::string& place : service.files.PlacesSince(folder))
+      if (const FilePtr file = FindPath(PathBelow(place, name));
+          file != nullptr && IsMeant(file, handle) &&
+          NfsFileHandles::ShortTime(file->asked.created) == handle.created)
+        return file;
+  }
   return nullptr;
 }
 
@@ -202,12 +204,12 @@ FilePtr Nfs4CompoundContext::RecoverFileHandle(const std::string& handle) {
   NfsFileHandles& files = service.files;
   NfsFileHandles::Unpacked unpacked = files.Unpack(handle);
   if (unpacked.path.empty()) unpacked.path = FindNames(unpacked);
-  if (unpacked.path.empty()) {
+  if (unpacked.path.empty() && unpacked.id == 0) {
     Log("Fallback file handle format, cannot recover.");
     return nullptr;
   }
   Log("Decompressed path: " + unpacked.path);
-  FilePtr file = FindMeant(unpacked);
+  FilePtr file = unpacked.path.empty() ? FindRenamed(unpacked) : FindMeant(unpacked);  // its folder is gone
   if (file == nullptr) return nullptr;
   if (unpacked.id != 0) {
     if (const FilePtr first = files.FirstName(file); first->identity == file->identity) file = first;

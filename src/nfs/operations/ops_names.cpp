@@ -245,7 +245,7 @@ void MoveKnown(Nfs4CompoundContext& context, const FilePtr& from, const RenameAr
   const uint64_t id = before.id;
   files.Move(source, to, args.new_name);
   const bool is_listed = files.HasNamesOf(to->FullPath());  // for those who come back with its first name
-  if (source->identity.id != 0 || is_listed) (void)RefreshAttributes(context, source);
+  if (source->identity.id != 0 || is_listed || from != to) (void)RefreshAttributes(context, source);
   files.NoteName(source);
   // A program beside the server may have put another there by now. The id alone doesn't tell: it can be made of the path.
   const FileIdentity& now = source->asked;
@@ -256,6 +256,7 @@ void MoveKnown(Nfs4CompoundContext& context, const FilePtr& from, const RenameAr
     source->identity = before;
     return context.service.RemoveFile(source);
   }
+  if (from != to) files.NoteFolder(source);
   // Where ids are made of paths, another one below the folder doesn't mean another file now.
   const bool stays = context.service.has_ids && id != 0 && source->asked.id == id;
   if (!stays) files.ForgetAskedBelow(source);

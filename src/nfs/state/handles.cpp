@@ -213,6 +213,7 @@ void NfsFileHandles::TakePlace(const FilePtr& file, const FilePtr& place) {
   file->was_moved_ = true;
   file->is_nameless = false;
   place->is_removed = true;
+  NoteFolder(file);
 }
 
 // Directories hold their files, which hold them: the circle ends here.

@@ -153,7 +153,12 @@ class NfsFileHandles {
   std::vector<std::string> PlacesSince(const std::string& path) const {
     return moved_folders_.PlacesSince(path);
   }
-  void KeepMoves(const std::string& file) { moved_folders_.Start(file); }  // for the next run
+  // The file is in another folder than before, also for the next run.
+  void NoteFolder(const FilePtr& file) {
+    if (file->identity.id != 0) moved_folders_.NoteFile(file->identity.id, file->parent->FullPath());
+  }
+  std::string FolderOf(uint64_t id) const { return moved_folders_.FolderOf(id); }  // since; empty: none
+  void KeepMoves(const std::string& file) { moved_folders_.Start(file); }          // for the next run
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
   // What is in a handle that this or an earlier run has built; for all others path and sums are empty.

@@ -4,11 +4,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <fstream>
 #include <new>
 #include <string_view>
 #include <utility>
+
+#include "nfs/state/kept_text.h"
 
 namespace tarn::nfs {
 
@@ -101,8 +102,7 @@ void LockHolders::Save() const {
   if (file_.empty()) return;
   bool is_saved = false;
   try {
-    const std::string newer = file_ + ".new";
-    is_saved = Write(newer) && std::rename(newer.c_str(), file_.c_str()) == 0;
+    is_saved = ReplaceText(file_, Text());
   } catch (const std::bad_alloc&) {
   }
   if (!is_saved) unlink(file_.c_str());  // the old one may name somebody who has lost his locks
@@ -111,7 +111,7 @@ void LockHolders::Save() const {
   close(folder);
 }
 
-bool LockHolders::Write(const std::string& file) const {
+std::string LockHolders::Text() const {
   std::string text;
   const auto add = [&](const std::string& line, bool has_denied) {
     text.append(line).append(has_denied ? kDenies : "") += '\n';
@@ -119,11 +119,7 @@ bool LockHolders::Write(const std::string& file) const {
   for (const auto& [line, former] : former_)
     if (!holders_.contains(line)) add(line, former.has_denied);
   for (const auto& [line, client] : holders_) add(line, client->has_denied);
-  const int opened = open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-  const bool is_written =
-      opened >= 0 && write(opened, text.data(), text.size()) == ssize_t(text.size()) && fsync(opened) == 0;
-  if (opened >= 0) close(opened);
-  return is_written;
+  return text;
 }
 
 }  // namespace tarn::nfs

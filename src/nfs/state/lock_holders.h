@@ -47,7 +47,7 @@ class LockHolders {
 
   static std::string KeyOf(const NfsClient& client);  // one line
   void Save() const;
-  bool Write(const std::string& file) const;
+  std::string Text() const;
 
   std::string file_, folder_;
   std::map<std::string, Former> former_;

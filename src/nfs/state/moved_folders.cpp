@@ -1,8 +1,10 @@
 #include "nfs/state/moved_folders.h"
 
 #include <set>
+#include <utility>
 
 #include "nfs/path_codec/path_codec.h"
+#include "nfs/state/kept_text.h"
 #include "nfs/state/name_sums.h"
 #include "nfs/state/names.h"
 
@@ -10,47 +12,64 @@ namespace tarn::nfs {
 
 namespace {
 
-constexpr size_t kMostMoved = 10'000;
+constexpr size_t kMostMoved = 10'000, kMostFiles = 50'000, kMostWritten = 4 * kMostFiles;
+
+bool IsPath(const std::string& text) {
+  return text.starts_with('/') && text.ends_with('/');
+}
 
 }  // namespace
 
 void MovedFolders::Start(const std::string& file) {
   if (!file_.empty()) return;
   file_ = file;
-  const auto is_path = [](const std::string& text) {
-    return text.size() > 2 && text.starts_with('/') && text.ends_with('/');
-  };
   std::ifstream left(file, std::ios::binary);
   for (Moved moved; std::getline(left, moved.from, '\0') && std::getline(left, moved.to, '\0');)
-    if (is_path(moved.from) && is_path(moved.to)) Add(moved);
+    if (IsPath(moved.to)) Add(moved);
   WriteAll();
-  out_.flush();
 }
 
 void MovedFolders::Note(const std::string& from, const std::string& to) {
-  Add({from + "/", to + "/"});
+  Keep({from + "/", to + "/"});
+}
+
+void MovedFolders::NoteFile(uint64_t id, const std::string& folder) {
+  Keep({std::to_string(id), PathBelow(folder, "")});
+}
+
+void MovedFolders::Keep(const Moved& moved) {
+  Add(moved);
   if (file_.empty()) return;
-  if (written_ < 2 * kMostMoved)
-    Write(moved_.back());
-  else
-    WriteAll();
-  out_.flush();
+  if (written_ >= kMostWritten) return WriteAll();
+  out_ << TextOf(moved) << std::flush;
+  ++written_;
 }
 
 void MovedFolders::Add(const Moved& moved) {
+  if (!IsPath(moved.from)) {
+    if (files_.size() >= kMostFiles) earlier_files_ = std::exchange(files_, {});
+    files_[moved.from] = moved.to;
+    return;
+  }
   moved_.push_back(moved);
   if (moved_.size() > kMostMoved) moved_.pop_front();
 }
 
-void MovedFolders::Write(const Moved& moved) {
-  out_ << moved.from << '\0' << moved.to << '\0';
-  ++written_;
+void MovedFolders::WriteAll() {
+  std::string text;
+  for (const Moved& moved : moved_) text += TextOf(moved);
+  for (const Files* files : {&earlier_files_, &files_})
+    for (const auto& [id, folder] : *files) text += TextOf({id, folder});
+  out_ = std::ofstream();
+  if (ReplaceText(file_, text)) out_.open(file_, std::ios::binary | std::ios::app);
+  written_ = moved_.size() + files_.size() + earlier_files_.size();
 }
 
-void MovedFolders::WriteAll() {
-  out_ = std::ofstream(file_, std::ios::binary);
-  written_ = 0;
-  for (const Moved& moved : moved_) Write(moved);
+std::string MovedFolders::FolderOf(uint64_t id) const {
+  for (const Files* files : {&files_, &earlier_files_})
+    if (const auto found = files->find(std::to_string(id)); found != files->end())
+      return found->second.size() > 1 ? found->second.substr(0, found->second.size() - 1) : "/";
+  return {};
 }
 
 std::vector<std::string> MovedFolders::PlacesSince(const std::string& path) const {

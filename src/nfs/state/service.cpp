@@ -118,6 +118,7 @@ void NfsService::SetAside(const FilePtr& file) {
   for (const FilePtr& link : links)
     while (files.HasOtherName(link) && link->IsAtOrBelow(*file)) SetAside(link);
   files.Remove(file, &removed);
+  if (!file->is_removed && state.IsOpen(file)) files.NoteFolder(file);  // it goes on by another name
   for (const FilePtr& gone : removed) {
     if (state.IsOpen(gone))
       set_aside_.push_back(gone);
