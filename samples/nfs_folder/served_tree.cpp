@@ -86,6 +86,10 @@ int64_t CookieOf(const std::string& name) {
   return static_cast<int64_t>(std::max(HashOf(name) >> 1, kFirst));
 }
 
+std::string FolderOf(const std::string& path) {
+  return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
+}
+
 // Calls the system for a name in its folder.
 template <typename Call>
 int At(const Place& place, Call call) {
@@ -129,7 +133,7 @@ int ServedTree::KeepNames(int32_t event_id, const Event& event) {
   if (changing == std::end(kChanging)) return 0;
   std::string last;
   for (const int slot : {changing->path, changing->other_path}) {
-    const std::string path = event.Text(slot), folder = path.substr(0, std::max<size_t>(path.rfind('/'), 1));
+    const std::string folder = FolderOf(event.Text(slot));
     const Descriptor opened(folder != last ? files_.Open(folder, O_RDONLY | O_DIRECTORY).Release() : -1);
     if (opened.IsOpen() && fsync(opened.Get()) != 0 && errno == EIO) return EIO;
     last = folder;
@@ -138,11 +142,7 @@ int ServedTree::KeepNames(int32_t event_id, const Event& event) {
 }
 
 int ServedTree::Answer(int32_t event_id, Event& event) {
-  constexpr int32_t kUsing[] = {NFS_Event_GetAttr, NFS_Event_Chmod, NFS_Event_Chown,
-                                NFS_Event_Commit,  NFS_Event_Lock,  NFS_Event_Read,
-                                NFS_Event_UTime,   NFS_Event_Write, NFS_Event_Truncate};
-  if (std::ranges::find(kUsing, event_id) == std::end(kUsing)) asked_path_.clear();  // may be another's now
-  auto place = [&](int slot) { return files_.Find(event.Text(slot)); };
+  auto place = [&](int slot) { return FindIn(event.Text(slot)); };
   struct stat status;
   switch (event_id) {
     case NFS_Event_Access:
@@ -163,8 +163,10 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     case NFS_Event_Lock:
       return Lock(event);
     case NFS_Event_Lookup: {
-      const int error = Result(files_.GetStatus(event.Text(NFS_Lookup_Path), &status));
-      missing_ = error == ENOENT ? event.Text(NFS_Lookup_Path) : "";
+      const std::string path = event.Text(NFS_Lookup_Path);
+      ForgetAsked(path);  // which may be another's now
+      const int error = Result(files_.GetStatus(path, &status));
+      missing_ = error == ENOENT ? path : "";
       return error;
     }
     case NFS_Event_MkDir:
@@ -179,7 +181,7 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
     case NFS_Event_ReadLink:
       return ReadLink(event);
     case NFS_Event_Rename:
-      return Result(files_.Rename(event.Text(NFS_Rename_OldPath), event.Text(NFS_Rename_NewPath)));
+      return Rename(event);
     case NFS_Event_RmDir:
       return At(place(NFS_RmDir_Path),
                 [](int folder, const char* name) { return unlinkat(folder, name, AT_REMOVEDIR); });
@@ -204,16 +206,46 @@ int ServedTree::Answer(int32_t event_id, Event& event) {
 
 // Its name may have been given to another one since the server asked for it.
 bool ServedTree::IsMeant(const std::string& path, const Descriptor& file) {
-  if (path != asked_path_) return true;
+  const auto asked = std::ranges::find(asked_, path, &Asked::path);
+  if (asked == asked_.end()) return true;
   struct statx status;
   disks_.Look();
-  return Ask(file.Get(), "", &status) == 0 && IdOf(file.Get(), "", status) == asked_id_;
+  return Ask(file.Get(), "", &status) == 0 && IdOf(file.Get(), "", status) == asked->id;
+}
+
+void ServedTree::NoteAsked(const std::string& path, int error, int64_t id) {
+  constexpr size_t kMost = 16;  // more than come before any change
+  ForgetAsked(path);
+  if (error == 0 || error == ENOENT) asked_.push_front({path, error == 0 ? id : 0});
+  if (asked_.size() > kMost) asked_.pop_back();
+}
+
+void ServedTree::ForgetAsked(const std::string& path) {
+  std::erase_if(asked_, [&](const Asked& asked) { return asked.path == path; });
+}
+
+// What a client deletes or saves in a folder must not happen in a new version of it.
+Place ServedTree::FindIn(const std::string& path) {
+  Place place = files_.Find(path);
+  if (!place.folder.IsOpen() || IsMeant(FolderOf(path), place.folder)) return place;
+  place.folder = Descriptor();
+  errno = ESTALE;
+  return place;
+}
+
+int ServedTree::Rename(const Event& event) {
+  const Place from = FindIn(event.Text(NFS_Rename_OldPath));
+  if (!from.folder.IsOpen()) return errno;
+  const int error = At(FindIn(event.Text(NFS_Rename_NewPath)), [&](int folder, const char* name) {
+    return renameat(from.folder.Get(), from.name.c_str(), folder, name);
+  });
+  asked_.clear();  // paths below it are others' now
+  return error;
 }
 
 // What the server found to be a file may have become a pipe, and another program may have a lease on it: neither holds up all
 // clients. Opening a device would do something.
-int ServedTree::OpenAtOnce(const std::string& path, int flags, Descriptor* opened) {
-  const Descriptor file = files_.Open(path, O_PATH);
+int ServedTree::OpenAtOnce(const std::string& path, const Descriptor& file, int flags, Descriptor* opened) {
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return errno;
   if (!S_ISREG(status.st_mode)) return S_ISDIR(status.st_mode) ? EISDIR : EINVAL;
@@ -230,18 +262,25 @@ int ServedTree::WithFile(const Event& event, int context, int flags, Use use) {
     return error != 0 ? error : use(open->file.Get());
   }
   Descriptor file;
-  const int error = OpenAtOnce(event.Text(kPath), flags, &file);
+  const std::string path = event.Text(kPath);
+  const int error = OpenAtOnce(path, files_.Open(path, O_PATH), flags, &file);
   return error != 0 ? error : use(file.Get());
 }
 
 // Made is only what the server knows to be new: it sets the permissions of that one. If somebody has made it since, the client may
 // insist on a new file, as with a lock file. For all others, and where one is gone that was there, the server asks again.
 int ServedTree::OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file) {
+  const Place place = FindIn(path);
+  const auto open = [&](int flags) {
+    return Descriptor(place.With([=](int folder, const char* name) {
+      return openat(folder, name, flags | O_NOFOLLOW | O_CLOEXEC, kPrivateFile);
+    }));
+  };
   if (!makes || path != missing_) {
-    const int error = OpenAtOnce(path, writes ? O_RDWR : O_RDONLY, file);
+    const int error = OpenAtOnce(path, open(O_PATH), writes ? O_RDWR : O_RDONLY, file);
     return error == ENOENT && makes ? EEXIST : error;
   }
-  *file = files_.Open(path, O_RDWR | O_CREAT | O_EXCL, kPrivateFile);
+  *file = open(O_RDWR | O_CREAT | O_EXCL);
   return file->IsOpen() ? 0 : errno;
 }
 
@@ -380,13 +419,10 @@ int ServedTree::GetAttr(Event& event) {
     if (S_ISDIR(status.stx_mode)) disks_.Keep(folder, name, DeviceOf(status));
     return 0;
   };
-  const int error =
-      open ? Result(ask(open->file.Get(), "")) : At(files_.Find(event.Text(NFS_GetAttr_Path)), ask);
+  const std::string path = event.Text(NFS_GetAttr_Path);
+  const int error = open ? Result(ask(open->file.Get(), "")) : At(files_.Find(path), ask);
+  if (open == nullptr) NoteAsked(path, error, event.Int64(NFS_GetAttr_FileId));
   if (error != 0) return error;
-  if (open == nullptr && S_ISREG(status.stx_mode)) {
-    asked_path_ = event.Text(NFS_GetAttr_Path);
-    asked_id_ = event.Int64(NFS_GetAttr_FileId);
-  }
   event.Set(NFS_GetAttr_Mode, status.stx_mode);
   event.Set(NFS_GetAttr_LinkCount, static_cast<int64_t>(status.stx_nlink));
   event.Int64(NFS_GetAttr_Size) = status.stx_size;
@@ -408,10 +444,10 @@ int64_t ServedTree::IdOf(int folder, const char* name, const struct statx& statu
 
 // Folders
 
-int ServedTree::ListNames(const std::string& path) {
-  Descriptor folder = files_.Open(path, O_RDONLY | O_DIRECTORY);
+int ServedTree::ListNames(const std::string& path, const Descriptor& folder) {
   struct stat status;
   if (!folder.IsOpen() || fstat(folder.Get(), &status) != 0) return errno;
+  if (!IsMeant(path, folder)) return ESTALE;
   const bool is_known = listing_.path == path && listing_.changed.tv_sec == status.st_mtim.tv_sec &&
                         listing_.changed.tv_nsec == status.st_mtim.tv_nsec;
   if (is_known) return 0;
@@ -436,9 +472,9 @@ int ServedTree::ReadDir(Event& event) {
   const std::string path = event.Text(NFS_ReadDir_Path);
   const int64_t cookie = event.Int64(NFS_ReadDir_Cookie);
   if (cookie == 0) listing_ = {};
-  if (int error = ListNames(path)) return error;
+  const Descriptor folder = files_.Open(path, O_RDONLY | O_DIRECTORY);
+  if (int error = ListNames(path, folder)) return error;
   disks_.Look();
-  const Descriptor folder = files_.Open(path, O_PATH | O_DIRECTORY);
   auto next = std::upper_bound(listing_.names.begin(), listing_.names.end(), cookie,
                                [](int64_t after, const auto& entry) { return after < entry.cookie; });
   for (; next != listing_.names.end(); ++next) {
@@ -502,7 +538,7 @@ int ServedTree::ReadLink(Event& event) {
 }
 
 int ServedTree::CreateLink(Event& event) {
-  const Place place = files_.Find(event.Text(NFS_CreateLink_Path));
+  const Place place = FindIn(event.Text(NFS_CreateLink_Path));
   const std::string target(event.Buffer(NFS_CreateLink_Target), event.Length(NFS_CreateLink_Target));
   if (!event.Int(NFS_CreateLink_HardLink))
     return At(place, [&](int folder, const char* name) { return symlinkat(target.c_str(), folder, name); });
@@ -537,7 +573,9 @@ int ServedTree::Lock(Event& event) {
   if (open == nullptr && !is_test) return NFS_Status_Invalid;
   Descriptor asked;
   if (open == nullptr)
-    if (int error = OpenAtOnce(event.Text(NFS_Lock_Path), O_RDONLY, &asked)) return error;
+    if (int error = OpenAtOnce(event.Text(NFS_Lock_Path), files_.Open(event.Text(NFS_Lock_Path), O_PATH),
+                               O_RDONLY, &asked))
+      return error;
   Descriptor& own = open ? open->locks[connection] : asked;
   if (!own.IsOpen()) own = OpenAgain(open->file, O_RDWR);  // it may lock to write later
   if (!own.IsOpen()) own = OpenAgain(open->file, O_RDONLY);

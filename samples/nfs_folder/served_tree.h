@@ -5,6 +5,7 @@
 #include <tarnconnect.h>
 
 #include <cstdint>
+#include <deque>
 #include <map>
 #include <memory>
 #include <set>
@@ -62,10 +63,11 @@ class ServedTree {
   int GetAttr(Event& event);
   int ReadDir(Event& event);
   int ReadLink(Event& event);
+  int Rename(const Event& event);
   int CreateLink(Event& event);
   int Lock(Event& event);
   int Unlock(Event& event);
-  int ListNames(const std::string& path);
+  int ListNames(const std::string& path, const Descriptor& folder);
   int AddEntry(int64_t connection, const std::string& name, int64_t cookie, int64_t id,
                const struct statx& status);
   int64_t IdOf(int folder, const char* name, const struct statx& status);
@@ -76,16 +78,22 @@ class ServedTree {
   int WithFile(const Event& event, int context, int flags, Use use);
   int OpenOrMake(const std::string& path, bool writes, bool makes, Descriptor* file);
   int MakeWritable(OpenFile& open);
-  int OpenAtOnce(const std::string& path, int flags, Descriptor* opened);
+  int OpenAtOnce(const std::string& path, const Descriptor& file, int flags, Descriptor* opened);
   bool IsMeant(const std::string& path, const Descriptor& file);
+  void NoteAsked(const std::string& path, int error, int64_t id);
+  void ForgetAsked(const std::string& path);
+  Place FindIn(const std::string& path);  // ESTALE where the folder isn't the one that is meant
 
   Beneath files_;
   Disks disks_{files_.Root()};
   void* server_ = nullptr;
   std::set<OpenFile*> open_files_;
-  // What the last GetAttr told of a file by its path. Events that use the file come right after it.
-  std::string asked_path_;
-  int64_t asked_id_ = 0;
+  // What the last GetAttrs told of files by their paths. Events that use one, or change names in it, come right after that.
+  struct Asked {
+    std::string path;
+    int64_t id;  // 0: there was none
+  };
+  std::deque<Asked> asked_;
   std::string missing_;  // the path that the last Lookup was about, if nothing is there
   Listing listing_;
 };

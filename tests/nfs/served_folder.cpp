@@ -357,6 +357,49 @@ TEST_CASE("what is meant for a file never happens to one that takes its name aft
   }
 }
 
+TEST_CASE(
+    "what a client does in a folder never happens in one that takes its place after the server has asked") {
+  Folder folder;
+  std::ofstream(folder.path / "file");
+  const auto make = [&](const char* name) {
+    fs::create_directories(folder.path / name / "sub");
+    std::ofstream(folder.path / name / "file") << "new";
+  };
+  make("dir");
+  ServedTree tree(folder.path.c_str());
+  const int64_t dir = AddressOf("/dir"), file = AddressOf("/dir/file"), sub = AddressOf("/dir/sub"),
+                added = AddressOf("/dir/added"), other = AddressOf("/file"), name = AddressOf("added");
+  int64_t number = 0;
+  const std::pair<int32_t, std::vector<int64_t>> uses[] = {
+      {NFS_Event_Unlink, {1, file, 0}},
+      {NFS_Event_RmDir, {1, sub, 0}},
+      {NFS_Event_MkDir, {1, added, 0}},
+      {NFS_Event_CreateLink, {1, added, name, name, 0, 0, 0}},
+      {NFS_Event_Rename, {1, file, AddressOf("/out"), 0}},
+      {NFS_Event_Rename, {1, other, file, 0}},
+      {NFS_Event_Open, {1, file, 3, 0, 0, 0, 0, 0}},
+      {NFS_Event_Open, {1, added, 3, 0, 0, 1, 0, 0}},
+      {NFS_Event_ReadDir, {1, 0, dir, AddressOf(&number), 0}},
+      {NFS_Event_Chmod, {1, dir, 0, 0777, 0}},
+  };
+  for (const auto& [id, values] : uses) {
+    CAPTURE(id);
+    const int64_t any = AddressOf(&number);
+    CHECK(Answer(tree, NFS_Event_GetAttr, {1, dir, 0, any, 0, 0, 0, 0, any, any, any, any, 0, 0}) == 0);
+    number = 0;
+    if (id == NFS_Event_Open) (void)Answer(tree, NFS_Event_Lookup, {1, name, values[1], 0});
+    fs::rename(folder.path / "dir", folder.path / "former");
+    make("dir");
+    fs::permissions(folder.path / "dir", fs::perms::owner_all);
+    CHECK(Answer(tree, id, values) == NFS_Status_Stale);
+    CHECK(TextOf(folder.path / "dir" / "file") == "new");
+    CHECK(fs::exists(folder.path / "dir" / "sub"));
+    CHECK_FALSE(fs::exists(fs::symlink_status(folder.path / "dir" / "added")));
+    CHECK(fs::status(folder.path / "dir").permissions() == fs::perms::owner_all);
+    fs::remove_all(folder.path / "former");
+  }
+}
+
 TEST_CASE("after a restart in the middle of writing nothing lands in another file") {
   Folder folder;
   Server server(folder.path);
