@@ -307,6 +307,34 @@ TEST_CASE("a file that grows while it is sent goes on in the same series") {
   program.Close("file");
 }
 
+TEST_CASE("an upload ends with its last piece, also when the file grows while that waits for its turn") {
+  constexpr int64_t kOneAtATime = 1, kBegin = 1;
+  Settings settings = WithCapabilities(0x1201);
+  settings.emplace_back(TarnCache_Property_SerializationMode, kOneAtATime);
+  Program program(settings);
+  for (const char* name : {"file", "other"}) program.Open(name, 0), program.Write(name, 0, "text");
+  std::atomic<bool> is_taken{false};
+  program.on_log = [&](const std::string& line) { is_taken = is_taken || line == "\tthe fragment removed"; };
+  std::vector<int64_t> sizes;
+  program.on_transfer = [&](bool, Event& event) -> int64_t {
+    if (std::string(event.Text(TarnCache_WriteData_FileId)) == "file") {
+      CHECK(event.Int(TarnCache_WriteData_BytesToWrite) == event.Int(TarnCache_WriteData_FileSize));
+      return sizes.push_back(event.Int(TarnCache_WriteData_FileSize)), 0;
+    }
+    is_taken = false;
+    CHECK(program.Do(TarnCache_Method_FlushFile, {Address("file"), kBegin, 0, 0}) == "");
+    while (!is_taken) std::this_thread::yield();
+    program.Resize("file", 8);
+    return 0;
+  };
+  program.SetLogLevel(4);
+  CHECK(program.Flush("other") == "");
+  CHECK(program.Flush("file") == "");
+  program.SetLogLevel(0);
+  CHECK(sizes == std::vector<int64_t>{4, 8});
+  for (const char* name : {"file", "other"}) program.Close(name);
+}
+
 TEST_CASE("a file that gets another id while it is sent arrives under that") {
   for (const int64_t capabilities : {0x2808, 0x108, 0x1201}) {
     CAPTURE(capabilities);

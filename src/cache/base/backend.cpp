@@ -31,8 +31,7 @@ int CacheBackend::Call(Event event, const MakeTransfer& transfer, BackendFile& f
     return CacheError::kOffline;
   }
   auto turn = HoldTurn(file, reads);
-  BackendTransfer now = transfer();
-  now.file_size = file.size;
+  const BackendTransfer now = transfer();
   *result_code = BackendResult::kSuccess;
   CacheLog(
       reads ? LogLevel::kProgress : LogLevel::kDetails,

@@ -24,8 +24,8 @@ struct BackendFile {
   // Held around each `WriteData`: one that began with a smaller size would cut off what others add. When
   // `SerializationMode` is 2, around all calls.
   BackendMutex mutex;
-  std::atomic<int64_t> size{
-      0};  // goes with each call as it is then: whoever cuts the file to it loses nothing
+  // Goes with each call as it is then: whoever cuts the file to it loses nothing.
+  std::atomic<int64_t> size{0};
 };
 
 class CacheBackend {

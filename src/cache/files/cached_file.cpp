@@ -105,6 +105,7 @@ BackendTransfer CachedFile::MakeTransfer(const std::u16string& id, FileRange ran
                                          int32_t flags) const {
   return {.file_id = id.c_str(),
           .file_context = Context(),
+          .file_size = backend_file_.size,
           .position = range.start,
           .buffer = const_cast<void*>(bytes),
           .count = static_cast<int32_t>(range.length()),
@@ -121,11 +122,16 @@ int CachedFile::ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int
 }
 
 int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
-                               int32_t* transferred, int32_t* result_code) {
+                               int32_t* transferred, int32_t* result_code, std::optional<int64_t> size) {
   std::u16string id = Id();
   const FileRange range{position, position + static_cast<int64_t>(bytes.size())};
   cache_.activity.Record(CacheActivity::kWriting, id);
-  const auto transfer = [&] { return id = Id(), MakeTransfer(id, range, bytes.data(), flags); };
+  const auto transfer = [&] {
+    id = Id();
+    BackendTransfer made = MakeTransfer(id, range, bytes.data(), flags);
+    if (size) made.file_size = *size;
+    return made;
+  };
   return cache_.backend.Write(transfer, backend_file_, transferred, result_code);
 }
 

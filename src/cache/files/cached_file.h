@@ -15,6 +15,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "cache/base/operation_count.h"
 #include "cache/blocks/file_blocks.h"
@@ -126,11 +127,13 @@ class CachedFile : public Savable, public std::enable_shared_from_this<CachedFil
   std::atomic<uint64_t> flush_postponed_until{0};  // tick
   std::atomic<int64_t> purge_postponed_until{0};   // seconds since 1970
 
-  // The backend, asked for this file. No lock is held meanwhile. A call without a buffer only carries its flags.
+  // The backend, asked for this file. No lock is held meanwhile. A call without a buffer only carries its flags. It is told the
+  // file's size as it is then, or `size`.
   [[nodiscard]] int ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
                                     int32_t* transferred, int32_t* result_code);
   [[nodiscard]] int WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
-                                   int32_t* transferred, int32_t* result_code);
+                                   int32_t* transferred, int32_t* result_code,
+                                   std::optional<int64_t> size = std::nullopt);
   // Who keeps others from writing until the backend has something takes his turn there first: a handler that writes has it
   // already, and they would wait for each other.
   [[nodiscard]] int HoldTurnToWrite(std::unique_lock<BackendMutex>* turn);

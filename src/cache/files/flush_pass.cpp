@@ -79,8 +79,11 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   if (Can(Capability::kWholeBlocks)) bytes_.resize(static_cast<size_t>(block_size_));  // the rest is zeros
 
   last_flags_ = flags;
+  // An upload ends where the file ended when its last piece was taken. What that has grown since is for the next one.
+  const bool has_own_size = arrives_whole_ && !writer_.WritesThrough();
+  const auto size = has_own_size ? std::optional(transfer_->file_size) : std::nullopt;
   int32_t written = 0, result_code = 0;
-  int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code);
+  int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code, size);
   if (error == 0) {
     *sent = std::clamp<int64_t>(written, 0, piece.length());
     error = MapBackendResult(result_code);
