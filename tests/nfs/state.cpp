@@ -1014,8 +1014,12 @@ TEST_CASE("after a restart clients get back what they had locked before others l
   server.clock.Advance(20'000);  // in which the server was busy, and could hear nobody
   server.service.ExpireClients();
   CHECK(other.Run({lock}) == Statuses{10013});
-  for (int i = 0; is_idle && i < 10; ++i) server.service.ExpireClients();
-  if (!is_idle) CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0});
+  const auto go_on = [&] { CHECK(client.Run({Lock(held, false, 0, 1, READ_LT)}) == Statuses{0}); };
+  go_on();  // one of its programs, while it still asks for what others had
+  CHECK(other.Run({lock}) == Statuses{10013});
+  CHECK(client.Run({again}) == Statuses{0});
+  for (int i = 0; i < (is_idle ? 10 : 3); ++i) server.service.ExpireClients();
+  if (!is_idle) go_on();
   if (is_another_away) {
     CHECK(client.Run({Lock(held, false, 0, 1)}) == Statuses{10013});
     server.clock.Advance(NfsState::kLeaseMillis);

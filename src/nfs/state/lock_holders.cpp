@@ -40,8 +40,10 @@ void LockHolders::NoteReturn(const NfsState::ClientPtr& client) {
   quiet_seconds_ = 0;
 }
 
+// One of its programs may do that while the system still gets back what others had: one after the other, without a pause.
 void LockHolders::NoteNew(const NfsState::ClientPtr& client) {
-  if (former_.empty() || client == nullptr) return;
+  constexpr int kPause = 3;
+  if (former_.empty() || client == nullptr || quiet_seconds_ < kPause) return;
   const auto found = former_.find(KeyOf(*client));
   if (found != former_.end()) found->second.has_all = true;
 }

@@ -29,9 +29,9 @@ class LockHolders {
   bool HadLocks(const NfsClient& client) const { return former_.contains(KeyOf(client)); }
   bool HadDenials() const;                             // any of them
   void NoteReturn(const NfsState::ClientPtr& client);  // and each time that it asks for something back
-  void NoteNew(const NfsState::ClientPtr& client);     // it opens or locks something else: it has all back
-  void PassSecond() { ++quiet_seconds_; }              // in which the server has answered calls
-  bool HasEachReturned() const;                        // and asks for nothing any more
+  void NoteNew(const NfsState::ClientPtr& client);  // it opens or locks something else: it may have all back
+  void PassSecond() { ++quiet_seconds_; }           // in which the server has answered calls
+  bool HasEachReturned() const;                     // and asks for nothing any more
   void EndFormer();
 
   void Add(const NfsState::ClientPtr& client, uint64_t now, bool denies_opens = false);
