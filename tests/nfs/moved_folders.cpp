@@ -30,8 +30,8 @@ TEST_CASE("a server that is killed while it notes a move loses that one only") {
     for (bool is_noted : {false, true}) {
       MovedFolders moved;
       moved.Start(file);
-      CHECK(moved.FolderOf(1) == "/first");
-      CHECK(moved.FolderOf(3) == (is_noted ? "/third" : ""));
+      CHECK(moved.FoldersOf(1) == std::vector<std::string>{"/first"});
+      CHECK(moved.FoldersOf(3).size() == is_noted);
       moved.NoteFile(3, "/third");
     }
   }

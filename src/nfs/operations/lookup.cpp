@@ -151,9 +151,11 @@ std::string Nfs4CompoundContext::FindNames(const NfsFileHandles::Unpacked& handl
 
 FilePtr Nfs4CompoundContext::FindRenamed(const NfsFileHandles::Unpacked& handle) {
   if (handle.id == 0 || handle.created == 0) return nullptr;  // ids are used again
-  const std::string first = handle.path.substr(0, std::max<size_t>(handle.path.rfind('/'), 1));
-  for (const std::string& folder : {service.files.FolderOf(handle.id), first}) {
-    if (!folder.empty()) ListNames(folder);
+  std::vector<std::string> folders = service.files.FoldersOf(handle.id);
+  if (!handle.path.empty())
+    folders.push_back(handle.path.substr(0, std::max<size_t>(handle.path.rfind('/'), 1)));
+  for (const std::string& folder : folders) {
+    ListNames(folder);
     const std::string name = service.files.FindNameById(folder, handle.id);
     if (name.empty()) continue;
     for (const std::string& place : service.files.PlacesSince(folder))

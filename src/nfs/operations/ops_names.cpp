@@ -145,6 +145,7 @@ uint32_t onLink(Nfs4CompoundContext& context, const NameArgs& args) {
   ++context.saved->link_count;
   const FilePtr added = context.AddChild(context.current, args.name, context.saved->Type());
   context.service.files.AddName(context.saved, added);
+  if (context.service.state.IsOpen(context.saved)) context.service.files.NoteFolder(added);
   PutChangeInfo(context.reply);
   return Status::kOk;
 }

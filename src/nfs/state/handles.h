@@ -157,8 +157,8 @@ class NfsFileHandles {
   void NoteFolder(const FilePtr& file) {
     if (file->identity.id != 0) moved_folders_.NoteFile(file->identity.id, file->parent->FullPath());
   }
-  std::string FolderOf(uint64_t id) const { return moved_folders_.FolderOf(id); }  // since; empty: none
-  void KeepMoves(const std::string& file) { moved_folders_.Start(file); }          // for the next run
+  std::vector<std::string> FoldersOf(uint64_t id) const { return moved_folders_.FoldersOf(id); }  // since
+  void KeepMoves(const std::string& file) { moved_folders_.Start(file); }  // for the next run
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
   // What is in a handle that this or an earlier run has built; for all others path and sums are empty.

@@ -48,7 +48,11 @@ void MovedFolders::Keep(const Moved& moved) {
 void MovedFolders::Add(const Moved& moved) {
   if (!IsPath(moved.from)) {
     if (files_.size() >= kMostFiles) earlier_files_ = std::exchange(files_, {});
-    files_[moved.from] = moved.to;
+    constexpr size_t kMostNames = 4;  // of one file
+    std::vector<std::string>& folders = files_[moved.from];
+    std::erase(folders, moved.to);
+    folders.push_back(moved.to);
+    if (folders.size() > kMostNames) folders.erase(folders.begin());
     return;
   }
   moved_.push_back(moved);
@@ -59,17 +63,21 @@ void MovedFolders::WriteAll() {
   std::string text;
   for (const Moved& moved : moved_) text += TextOf(moved);
   for (const Files* files : {&earlier_files_, &files_})
-    for (const auto& [id, folder] : *files) text += TextOf({id, folder});
+    for (const auto& [id, folders] : *files)
+      for (const std::string& folder : folders) text += TextOf({id, folder});
   out_ = std::ofstream();
   if (ReplaceText(file_, text)) out_.open(file_, std::ios::binary | std::ios::app);
   written_ = moved_.size() + files_.size() + earlier_files_.size();
 }
 
-std::string MovedFolders::FolderOf(uint64_t id) const {
+std::vector<std::string> MovedFolders::FoldersOf(uint64_t id) const {
+  std::vector<std::string> found;
   for (const Files* files : {&files_, &earlier_files_})
-    if (const auto found = files->find(std::to_string(id)); found != files->end())
-      return found->second.size() > 1 ? found->second.substr(0, found->second.size() - 1) : "/";
-  return {};
+    if (const auto file = files->find(std::to_string(id)); file != files->end())
+      found.insert(found.end(), file->second.rbegin(), file->second.rend());
+  for (std::string& folder : found)
+    if (folder.size() > 1) folder.pop_back();
+  return found;
 }
 
 std::vector<std::string> MovedFolders::PlacesSince(const std::string& path) const {

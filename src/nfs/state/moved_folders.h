@@ -6,7 +6,7 @@
 //   folders.PlacesSince("/draft/letter")           // there, or "/project/letter"
 //
 //   folders.NoteFile(id, "/archive");              // which may get other names there
-//   folders.FolderOf(id)                           // or where that has gone; empty: it was never moved
+//   folders.FoldersOf(id)                          // there, or where that has gone; or one of the last before
 //
 // It says where to look, not what is there: other folders may have had the same names in turn, and files the same id.
 #pragma once
@@ -30,14 +30,14 @@ class MovedFolders {
   std::vector<std::string> PlacesSince(const std::string& path) const;
   // What had this sum (name_sums.h) in the folder, or led to it. Empty: none.
   std::string FindName(const std::string& folder, uint32_t sum) const;
-  std::string FolderOf(uint64_t id) const;
+  std::vector<std::string> FoldersOf(uint64_t id) const;  // the last ones first
 
  private:
   struct Moved {
     std::string from, to;  // with a "/" at the end; for a file its id, and the folder
   };
 
-  using Files = std::unordered_map<std::string, std::string>;  // the folder of each id
+  using Files = std::unordered_map<std::string, std::vector<std::string>>;  // the folders of each id
 
   static std::string TextOf(const Moved& moved) { return moved.from + '\0' + moved.to + '\0'; }
   void Add(const Moved& moved);
