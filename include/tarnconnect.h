@@ -1269,6 +1269,9 @@ enum {
  *   delete           Open, Access with 2, Flush, Release, Unlink; ReadDir, Access with 2, RmDir for a folder
  *   rename           Open, Rename, Flush, Release; Rename alone for a folder. What is open in it has a new path then
  * Which looks into the volume your handlers have to leave stands at TARN.
+ * A file that is replaced while a program has it open is first renamed to ".tarn-replaced-" and 16 digits of hexadecimal. Where a
+ * file can have two names, leave it the old one, too: then the name is never missing. Should it be renamed back, only the hidden
+ * one goes.
  * A program that closes a file doesn't wait for Flush and Release: it hears of errors from Write and FSync. So GetAttr and
  * ReadDir have to tell the size of what is written, also before these two come: with the old one `cp -a` and `diff -r` see an
  * empty file.

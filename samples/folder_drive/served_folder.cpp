@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <memory>
 
+#include "../remote_drive/hidden_names.h"
 #include "../shared/access_list.h"
 
 namespace {
@@ -108,7 +109,7 @@ int ServedFolder::Answer(int32_t event_id, Event& event) {
       return Result(
           ftruncate(DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)), event.Int64(FUSE_Truncate_Size)));
     case FUSE_Event_Unlink:
-      return at_place([](int folder, const char* name) { return unlinkat(folder, name, 0); });
+      return Unlink(path);
     case FUSE_Event_UTime: {
       const timespec times[] = {SystemTime(event.Int64(FUSE_UTime_ATime)),
                                 SystemTime(event.Int64(FUSE_UTime_MTime))};
@@ -150,12 +151,22 @@ int ServedFolder::Chmod(const std::string& path, mode_t mode) {
   return Result(chmod(("/proc/self/fd/" + std::to_string(file.Get())).c_str(), mode));
 }
 
+int ServedFolder::Unlink(const std::string& path) {
+  return Result(
+      files_.Find(path).With([](int folder, const char* name) { return unlinkat(folder, name, 0); }));
+}
+
 int ServedFolder::Rename(const std::string& from, const std::string& to) {
   struct stat status;
   const bool exists = files_.GetStatus(to, &status) == 0;
   // What is not shown must not be replaced unseen.
   if (to == hidden_ || (exists && !IsShown(status))) return -EEXIST;
-  return Result(files_.Rename(from, to));
+  // What somebody has open gets such a name before it is replaced. It keeps its own until then, or it would have none when others
+  // move the folder in between.
+  if (!exists && IsHidden(to, kReplaced) && files_.Link(from, to) == 0) return 0;
+  const int result = Result(files_.Rename(from, to));
+  if (result == 0 && IsHidden(from, kReplaced)) Unlink(from);  // two names of one file both stay
+  return result;
 }
 
 int ServedFolder::GetAttr(const std::string& path, Event& event) {

@@ -32,6 +32,7 @@ class ServedFolder {
   int Answer(int32_t event_id, Event& event);
   int Open(const std::string& path, int flags, mode_t mode, int64_t* handle);
   int Sync(const std::string& path, int64_t handle);
+  int Unlink(const std::string& path);
   int Rename(const std::string& from, const std::string& to);
   int Chmod(const std::string& path, mode_t mode);
   int GetAttr(const std::string& path, Event& event);

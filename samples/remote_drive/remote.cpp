@@ -221,10 +221,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
 
 int Remote::Link(const std::string& path, const std::string& other) const {
   if (int error = Ask()) return error;
-  const Place to = files_.Find(other);
-  return ErrorOf(files_.Find(path).With([&](int folder, const char* name) {
-    return linkat(folder, name, to.folder.Get(), to.name.c_str(), 0);
-  }));
+  return ErrorOf(files_.Link(path, other));
 }
 
 bool Remote::IsKept(const std::string& path) const {

@@ -131,6 +131,13 @@ int Beneath::Rename(const std::string& from, const std::string& to, unsigned fla
   });
 }
 
+int Beneath::Link(const std::string& path, const std::string& other) const {
+  const Place target = Find(other);
+  return Find(path).With([&](int folder, const char* name) {
+    return linkat(folder, name, target.folder.Get(), target.name.c_str(), 0);
+  });
+}
+
 mode_t PermissionsFor(const struct stat& file, const struct stat& other) {
   mode_t permissions = other.st_mode & ALLPERMS;
   if (S_ISDIR(other.st_mode)) return permissions;

@@ -63,6 +63,7 @@ class Beneath {
   // Permissions and times, also of a file that its owner may neither read nor change. 0 or an errno.
   int SetAttributes(const std::string& path, const struct stat& status) const;
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0) const;  // as renameat2
+  int Link(const std::string& path, const std::string& other) const;  // one more name, which must be free
   int Root() const { return root_.Get(); }
   // Those that lead to it, each from the start on with the permissions that `like` has for it, or without any for others: who once
   // is in a folder stays in it. -1 when the last one can't be made.

@@ -34,6 +34,8 @@ struct Mounted {
   const bool is_made = fs::create_directory(folder.Host("served"));
   ServedFolder served{folder.Host("served")};
   std::atomic<bool> is_read_only{false};
+  using Beside = std::function<void(int32_t event_id, ::Event& event)>;
+  std::atomic<const Beside*> beside_event{nullptr};  // what others do just before it is served
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
   VolumeClient client;
 
@@ -57,6 +59,7 @@ struct Mounted {
     auto* mounted = reinterpret_cast<Mounted*>(static_cast<intptr_t>(user_data));
     ::Event event(count, values, lengths);
     const bool writes = event_id == FUSE_Event_Open && (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_RDONLY;
+    if (const Beside* others = mounted->beside_event) (*others)(event_id, event);
     if (writes && mounted->is_read_only)
       event.Answer(-EACCES);
     else
@@ -453,6 +456,47 @@ TEST_CASE(
   CHECK(ReadOpen(file) == "old");
   CHECK(ReadOpen(other) == "other");
   for (int opened : {file, other, again}) close(opened);
+}
+
+TEST_CASE(
+    "a document that somebody has open and another one saves is there, whatever happens beside the volume") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  const fs::path folder = volume.beside / "folder", moved = volume.beside / "moved";
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    fs::path file;
+    const char* text;
+  } cases[] = {
+      {"its folder is moved", [&] { fs::rename(folder, moved); }, moved / "file", "old"},
+      {"the new one is deleted", [&] { fs::remove(folder / "new"); }, folder / "file", "old"},
+      {"and somebody else saves it",
+       [&] { volume.Put("folder/file", "hers", 0600), fs::remove(folder / "new"); }, folder / "file", "hers"},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    fs::create_directory(folder);
+    for (const char* name : {"file", "new"}) std::ofstream(folder / name) << (*name == 'f' ? "old" : "new");
+    const int viewer = volume.Open("folder/file", O_RDONLY);
+    bool is_first = true;
+    const Mounted::Beside change = [&](int32_t event_id, ::Event& event) {
+      if (event_id != FUSE_Event_Rename || event.Text(FUSE_Rename_NewPath) != std::string("/folder/file"))
+        return;
+      if (std::exchange(is_first, false)) c.change();
+    };
+    volume.beside_event = &change;
+    CHECK(rename((volume.at / "folder/new").c_str(), (volume.at / "folder/file").c_str()) == -1);
+    volume.beside_event = nullptr;
+    CHECK(ReadOpen(viewer) == "old");
+    close(viewer);
+    CHECK(Contents(c.file.parent_path())["file"] == c.text);
+  }
+
+  // As a volume does that serves this one's files.
+  std::ofstream(volume.at / "file") << "text";
+  fs::rename(volume.at / "file", volume.at / ".tarn-replaced-0123456789abcdef");
+  CHECK_FALSE(fs::exists(volume.beside / "file"));
 }
 
 TEST_CASE("no file has the number that another one had when the volume was mounted before") {

@@ -138,16 +138,30 @@ Task<int> Move(const HandlePtr& handle, const std::u16string& path) {
   co_return co_await SendRename(*handle, path, std::move(below));
 }
 
-// What was there before must not stay hidden because memory is short for a moment.
+// What was there before must not stay hidden because memory is short for a moment. When another file has come to its name behind the
+// volume, that one has replaced it.
 Task<int> MoveBack(const HandlePtr& target, const std::u16string& path) {
   constexpr int kMostTries = 100;
   Turn::Hold alone = co_await target->file->turn.Alone();
+  const Outcome<NamedInformation> found = co_await LookUp(target->volume, path);
+  target->file->is_deleted =
+      found.error == 0 && target->file->IsAnother(found.error, found.value.information.id);
+  if (target->file->is_deleted) co_return 0;
   int error = co_await SendRename(*target, path);
   for (int i = 0; i < kMostTries && IsLackOfMemory(error); ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     error = co_await SendRename(*target, path);
   }
   co_return error;
+}
+
+// An application may leave a file its old name when the new one looks hidden: another one takes that at once, if the driver has
+// given it. When a program has, the old one goes.
+Task<int> EndOldName(const HandlePtr& handle, std::u16string old_path) {
+  const Outcome<NamedInformation> found = co_await LookUp(handle->volume, old_path);
+  const uint64_t id = handle->file->id;
+  if (found.error != 0 || id == 0 || found.value.information.id != id) co_return 0;
+  co_return co_await RemoveLeftover(handle->volume, std::move(old_path));
 }
 
 }  // namespace
@@ -211,6 +225,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   place.alone.Release();
   if (target != nullptr && error == 0) target->file->is_deleted = true;
   if (target != nullptr && error != 0) co_await MoveBack(target, path);
+  if (error == 0 && LooksHidden(path)) co_await EndOldName(handle, old_path);
   if (error == 0 && moved) {
     moved();
     // Who asked until now whom the new file belongs to, may have heard of the old one.
