@@ -784,7 +784,8 @@ enum {
   TARN_IsDirectoryEmpty_ResultCode = 3,     // -> int
 };
 
-// After the last CloseFile.
+// After the last CloseFile. Where files change behind the volume, TarnConnect_Error_FileNotFound reaches the program: somebody else
+// has deleted it.
 enum {
   TARN_Event_DeleteFile = 10,
   TARN_DeleteFile_FileName = 0,     // text

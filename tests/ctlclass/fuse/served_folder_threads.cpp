@@ -499,6 +499,39 @@ TEST_CASE(
   CHECK_FALSE(fs::exists(volume.beside / "file"));
 }
 
+TEST_CASE("of two who delete a name, one on the volume and one beside it, one hears that he did") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  const fs::path file = volume.beside / "file", linked = volume.beside / "linked";
+  const struct {
+    const char* what;
+    int32_t event;
+    std::function<void()> change;
+    int error;
+  } cases[] = {
+      {"deleted", FUSE_Event_Unlink, [&] { fs::remove(file); }, ENOENT},
+      {"moved while open", FUSE_Event_Rename, [&] { fs::rename(file, linked); }, ENOENT},
+      // A disk gives a deleted file's number to the next one.
+      {"made anew", FUSE_Event_Unlink, [&] { fs::create_hard_link(file, linked); }, 0},
+  };
+  for (const auto& c : cases) {
+    CAPTURE(c.what);
+    std::ofstream(file).close();
+    const int opened = c.event == FUSE_Event_Rename ? volume.Open("file", O_RDONLY) : -1;
+    const Mounted::Beside change = [&](int32_t event_id, ::Event&) {
+      if (event_id == c.event) c.change();
+      if (event_id == FUSE_Event_GetAttr && fs::exists(linked)) fs::rename(linked, file);
+    };
+    volume.beside_event = &change;
+    errno = 0;
+    unlink((volume.at / "file").c_str());
+    CHECK(errno == c.error);
+    volume.beside_event = nullptr;
+    close(opened);
+    fs::remove(file);
+  }
+}
+
 TEST_CASE("no file has the number that another one had when the volume was mounted before") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;

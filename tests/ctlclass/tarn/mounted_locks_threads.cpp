@@ -68,3 +68,28 @@ TEST_CASE("who takes a lock file that others delete finds one, also where the vo
   });
   CHECK(failed.load() == 0);
 }
+
+TEST_CASE("of two who take a name away through two folders one hears that he did") {
+  AtFolder volume;
+  const std::string other = volume.folder.Host("other");
+  if (!volume.Mount() || !volume.MountAgain(other)) return;
+  volume.on_event = [](int32_t event_id, Event&) {  // a slow application, or they hardly ever meet
+    if (event_id == TARN_Event_OpenFile || event_id == TARN_Event_GetFileInfo) usleep(200);
+    return false;
+  };
+  constexpr int kRounds = 400;
+  int not_one = 0;
+  for (int i = 0; i < kRounds; ++i) {
+    std::atomic<int> done{0};
+    TryOpen(volume / "file", O_CREAT | O_WRONLY, 0600);
+    AtOnce(2, [&](int program) {
+      const std::string& at = program == 0 ? volume.at : other;
+      const std::string file = at + "/file", moved = at + "/" + std::to_string(program);
+      const bool deletes = i % 4 < 2 && (program == 0 || i % 4 == 0);
+      done += (deletes ? unlink(file.c_str()) : rename(file.c_str(), moved.c_str())) == 0;
+    });
+    not_one += done != 1;
+    for (const char* moved : {"0", "1"}) unlink((volume / moved).c_str());
+  }
+  CHECK(not_one == 0);
+}

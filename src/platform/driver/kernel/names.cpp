@@ -75,7 +75,10 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
       }
       call->Tell(ChangeAction::kRenamed, from.path, to.path);
     };
-    auto is_right = [&] { return IsStillThere(*call->mount, to); };
+    auto is_right = [&] {
+      const OpenHandle& handle = *opened.value;
+      return IsStillThere(*call->mount, to) && to.volume->files.IsAt(*handle.file, handle.opened_path);
+    };
     int error = 0;
     if (may_move.value) {
       const Turn::Hold turn = co_await opened.value->file->turn.Together();

@@ -171,7 +171,7 @@ Task<int> Rename(HandlePtr handle, std::u16string path, bool replace, std::funct
   if (int error = CheckHandle(*handle)) co_return error;
   VolumePtr volume = handle->volume;
   std::u16string old_path = volume->files.PathOf(*handle->file);
-  if (old_path == path) co_return 0;
+  if (old_path == path) co_return is_right && !is_right() ? int{kPathHasMoved} : 0;
   NameGate::Closing closing = co_await volume->gate.Close(old_path, path);
   if (volume->files.PathOf(*handle->file) != old_path || (is_right && !is_right())) co_return kPathHasMoved;
   // For look-ups under way, also of what is about to be opened in a folder.
@@ -277,9 +277,10 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
   Outcome<HandlePtr> opened = co_await Open(volume, ToRemove(path, is_folder, std::move(is_right)));
   if (opened.error != 0) co_return opened.error;
   HandlePtr handle = opened.value;
-  path = volume->files.PathOf(*handle->file);  // as the application spells it
+  path = handle->opened_path;  // as the application spells it
+  // Two who delete or move it through two mounts do so one after the other: the second finds nothing.
   NameGate::Closing closing;
-  if (handle->file->HandleCount() > 1) closing = co_await volume->gate.Close(path, path);
+  if (volume->is_shared || handle->file->HandleCount() > 1) closing = co_await volume->gate.Close(path, path);
   const bool is_there = volume->files.PathOf(*handle->file) == path;
   int error = is_there ? 0 : kPathHasMoved;
   if (error == 0 && may_delete) {
@@ -296,17 +297,23 @@ Task<int> Remove(VolumePtr volume, std::u16string path, bool is_folder, std::fun
     if (error != 0) handle->file->is_deleted = false;
     if (error == 0) removed();
   }
-  closing = {};
   co_await Close(handle);
+  closing = {};
   if (hidden.value != nullptr && hidden.value != handle) co_await Close(hidden.value);
   if (error == 0 && is_used) volume->files.TakeBack(NameOf(path));
+  const bool may_be_gone = error == SystemError::kDirectoryNotEmpty && volume->ChangesBehind();
+  if (may_be_gone && (co_await LookUp(volume, path)).error == SystemError::kFileNotFound)
+    error = SystemError::kFileNotFound;
   if (error != 0 || is_used) co_return error;
   // An application may delete it and complain nevertheless, or do neither.
   Outcome<NamedInformation> left = co_await LookUp(volume, volume->files.PathOf(*handle->file));
   const int complaint = handle->file->delete_error;
+  // Whoever did so behind the volume has deleted it: programs ask by that who has a lock file.
+  if (complaint == SystemError::kFileNotFound && volume->ChangesBehind()) co_return complaint;
   const uint64_t id = handle->file->id, new_id = left.value.information.id;
-  // Somebody may just have made the name anew, through another mount.
-  const bool is_another = left.error == 0 && complaint == 0 && id != 0 && new_id != 0 && new_id != id;
+  // Somebody may just have made the name anew, through another mount, or behind the volume, where ids come again at once.
+  const bool has_new_id = id != 0 && new_id != 0 && new_id != id;
+  const bool is_another = left.error == 0 && complaint == 0 && (has_new_id || volume->ChangesUntold());
   if (left.error != SystemError::kFileNotFound && !is_another) {
     const int failure = complaint != 0 ? complaint : left.error;
     co_return failure != 0 ? failure : int{SystemError::kAccessDenied};

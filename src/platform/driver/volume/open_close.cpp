@@ -118,6 +118,7 @@ Task<int> SendOpen(const HandlePtr& handle, const OpenParameters& parameters, bo
                    const FileInformation& known) {
   OpenFile& file = *handle->file;
   MakeRoom(file);
+  handle->opened_path = file.path;
   FileInformation answered;
   Originator creator = handle->originator;
   Request request(RequestType::kCreate, file.record, 0);

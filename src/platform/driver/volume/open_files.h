@@ -118,7 +118,8 @@ struct ByteRange {
 struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   std::shared_ptr<Volume> volume;
   std::shared_ptr<OpenFile> file;
-  uint64_t record = 0;  // the library's; 0 when it leaves the file to a real one
+  std::u16string opened_path;  // the file's, at the time
+  uint64_t record = 0;         // the library's; 0 when it leaves the file to a real one
   uint32_t access = 0;
   uint32_t share = 0;
   Originator originator;
