@@ -42,6 +42,12 @@ struct AtFolder : Place, Mounted {
            0;
   }
 
+  bool TakeAway(const std::string& folder_at) {
+    int64_t session = 0;
+    return volume.Call(TARN_Method_RemoveMountingPoint, {-1, reinterpret_cast<intptr_t>(folder_at.c_str()), 0,
+                                                         reinterpret_cast<intptr_t>(&session)}) == 0;
+  }
+
   std::string operator/(const char* name) const { return at + "/" + name; }
 };
 

@@ -56,6 +56,34 @@ TEST_CASE("what was kept for one folder is forgotten when there is a second") {
   close(opened);
 }
 
+TEST_CASE("a folder that was taken away leaves nothing behind once no program uses it") {
+  Twice volume;
+  if (!volume.Mount()) return;
+  const auto count = [] {
+    int all = 0;
+    for (const char* kind : {"/proc/self/fd", "/proc/self/task"})
+      all += static_cast<int>(std::distance(fs::directory_iterator(kind), {}));
+    return all;
+  };
+  constexpr int kTimes = 10;
+  const int before = count();
+  std::atomic<int> closed{0};
+  volume.on_event = [&](int32_t event_id, Event&) {
+    closed += event_id == TARN_Event_CloseFile;
+    return false;
+  };
+  for (int i = 0; i < kTimes; ++i) {
+    const int file = open((volume.other + "/file").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600);
+    REQUIRE(volume.TakeAway(volume.other));
+    CHECK(write(file, "text", 4) == 4);
+    closed = 0;
+    close(file);
+    CHECK(IsSoon([&] { return closed > 0; }));
+    REQUIRE(volume.MountAgain());
+  }
+  CHECK(IsSoon([&] { return count() < before + kTimes; }));
+}
+
 TEST_CASE("names that come and go in one folder do so in the other") {
   Twice volume;
   if (!volume.Mount()) return;

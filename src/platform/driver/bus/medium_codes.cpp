@@ -101,7 +101,7 @@ int MediumLock::Take(const std::shared_ptr<Volume>& volume) {
     const bool is_free = volume->files.All().empty();
     volume->holds_opens = is_free || i >= kAttempts / 2;
     if (is_free && volume->opens_under_way == 0 && volume->files.All().empty()) return 0;
-    if (i == kAttempts || (!is_free && !volume->HasMounts())) break;
+    if (i == kAttempts || (!is_free && !volume->had_mounts)) break;
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   volume->holds_opens = true;

@@ -16,6 +16,7 @@
 #include "platform/errors.h"
 #include "platform/files/kept_descriptor.h"
 #include "platform/files/paths.h"
+#include "platform/threads/thread.h"
 
 namespace tarn::platform::driver {
 
@@ -49,7 +50,10 @@ int KernelMount::Create(const std::shared_ptr<Volume>& volume, const std::u16str
       });
   volume->AddMount(mount);
   const int error = volume->channel->AddSource(mount);
-  if (error != 0) mount->End();
+  if (error != 0) {
+    mount->End();
+    volume->CountMounts();
+  }
   return error;
 }
 
@@ -79,7 +83,6 @@ KernelMount::~KernelMount() {
   has_ended_ = true;
   Detach();
   if (notices_ != nullptr) notices_->Stop();
-  if (root_ >= 0) close(root_);
   ForgetKept(folder_.device());
   if (session_ != nullptr) fuse_session_destroy(session_);
 }
@@ -180,18 +183,23 @@ std::shared_ptr<OpenHandle> KernelMount::TakeBack(KernelFile* file) {
 }
 
 void KernelMount::Detach() {
-  if (is_detached_.exchange(true)) return;
-  root_ = folder_.Open();
-  folder_.Unmount();
+  if (!is_detached_.exchange(true)) folder_.Unmount();
+}
+
+// What is out of sight no path leads to. The kernel writes a file's pages before it forgets them, and waits for that.
+void KernelMount::WriteBackUnseen() {
+  for (const uint64_t node : nodes.All())
+    if (!nodes.FindFiles(node).empty()) fuse_lowlevel_notify_inval_inode(session_, node, 0, 0);
 }
 
 // The kernel hands over what it keeps of mapped files, but waits for no answer. So everything that was on its way has to
 // be served: a question behind it is answered last, unless the kernel held some of it back.
 void KernelMount::WriteBack() {
   constexpr int kMostRounds = 1000;  // some program may never stop
-  const int root = is_detached_ ? dup(root_) : folder_.Open();
-  const int folder = root < 0 ? -1 : openat(root, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  if (root >= 0) close(root);
+  const int root = is_detached_ ? -1 : folder_.Open();
+  if (root < 0) return WriteBackUnseen();
+  const int folder = openat(root, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  close(root);
   if (folder < 0) return;
   syncfs(folder);
   uint64_t begun = 0;
@@ -238,9 +246,11 @@ RequestSource::Came KernelMount::Receive() {
     if (result == -ENOMEM) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   if (result > 0) return Came::kRequest;
   if (result == -EAGAIN) return Came::kNothing;
+  if (has_ended_ || has_gone_.exchange(true)) return Came::kEnd;
   if (!is_detached_) unmounted_();
-  has_gone_ = true;
   if (std::shared_ptr<Volume> volume = volume_.lock()) volume->CountMounts();
+  // A notice on its way may be looking into this folder, where the volume may be mounted again: no worker can wait for it.
+  if (!RunOnThreadOfItsOwn([mount = shared_from_this()] { mount->End(); })) End();
   return Came::kEnd;
 }
 

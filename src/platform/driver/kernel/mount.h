@@ -125,6 +125,7 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   int Attach(const std::string& folder, Visitors visitors);
   // The application tells of a file by a name that nobody has looked at. It may be known by another one.
   void FollowByOtherName(const Change& change);
+  void WriteBackUnseen();
   void AnswerTheRest();
 
   const std::weak_ptr<Volume> volume_;
@@ -134,7 +135,6 @@ class KernelMount : public Mount, public RequestSource, public std::enable_share
   const uint32_t group_;
   MountedFolder folder_;
   fuse_session* session_ = nullptr;
-  std::atomic<int> root_{-1};  // reaches the mount when it is out of sight
   std::atomic<bool> is_detached_{false};
   std::atomic<bool> has_ended_{false};
   std::atomic<bool> has_gone_{false};  // nobody can use it any more

@@ -24,6 +24,7 @@ void Volume::End() {
 }
 
 void Volume::AddMount(std::shared_ptr<Mount> mount) {
+  had_mounts = true;
   {
     std::lock_guard lock(mutex_);
     mounts_.push_back(std::move(mount));
@@ -32,9 +33,12 @@ void Volume::AddMount(std::shared_ptr<Mount> mount) {
 }
 
 void Volume::CountMounts() {
+  std::vector<std::shared_ptr<Mount>> over;  // freed without the lock
   std::lock_guard lock(mutex_);
-  const bool is_several =
-      std::ranges::count_if(mounts_, [](const auto& mount) { return mount->IsInUse(); }) > 1;
+  const auto first = std::ranges::stable_partition(mounts_, &Mount::IsInUse).begin();
+  over.assign(first, mounts_.end());
+  mounts_.erase(first, mounts_.end());
+  const bool is_several = mounts_.size() > 1;
   if (is_shared.exchange(is_several) || !is_several) return;
   for (const auto& mount : mounts_) mount->ForgetAll();
 }
@@ -86,11 +90,6 @@ void Volume::EndListings() {
   std::lock_guard lock(mutex_);
   ends_listings_ = true;
   for (std::atomic<uint8_t>* is_abandoned : listings_) *is_abandoned = 1;
-}
-
-bool Volume::HasMounts() {
-  std::lock_guard lock(mutex_);
-  return !mounts_.empty();
 }
 
 std::shared_ptr<Mount> Volume::FindMount(std::u16string_view link) {

@@ -46,9 +46,9 @@ class Mount {
  public:
   virtual ~Mount() = default;
   virtual const std::u16string& link() const = 0;
-  virtual void Detach() = 0;     // out of sight; what is open goes on. Never waits for the volume
-  virtual void WriteBack() = 0;  // what the kernel still keeps of changed files; waits for the workers
-  virtual bool IsInUse() const = 0;
+  virtual void Detach() = 0;         // out of sight; what is open goes on. Never waits for the volume
+  virtual void WriteBack() = 0;      // what the kernel still keeps of changed files; waits for the workers
+  virtual bool IsInUse() const = 0;  // false once nobody can use it any more
   virtual void Follow(const Change& change) = 0;  // of names and files, through another mount
   virtual void ForgetAll() = 0;                   // what the kernel keeps of names and files
   virtual bool HasForgotten() = 0;                // … and what it was told to; waits a little for that
@@ -62,10 +62,10 @@ class Volume : public std::enable_shared_from_this<Volume> {
   // From its end on nothing reaches the library any more, and every call answers kOperationAborted.
   void End();
 
-  // A place where the kernel shows the volume; kept until the end, as programs may still use it when it is taken away.
+  // A place where the kernel shows the volume; kept while programs use it, also when it has been taken away.
   void AddMount(std::shared_ptr<Mount> mount);
+  void CountMounts();  // lets go of those that nobody uses any more
   std::shared_ptr<Mount> FindMount(std::u16string_view link);
-  bool HasMounts();
   void WriteBack();  // see Mount; as long as a folder is being listed, the kernel may wait for that
 
   // Folders may have no end, and applications no haste: a listing stops between two names once its byte is set.
@@ -81,9 +81,8 @@ class Volume : public std::enable_shared_from_this<Volume> {
     std::atomic<uint8_t>& is_abandoned_;
   };
   bool HasListings();
-  void EndListings();  // and all later ones
-  void CountMounts();
-  void ForgetAll();          // likewise
+  void EndListings();        // and all later ones
+  void ForgetAll();          // see Mount
   void NoteOtherSpelling();  // a file was found by a name in another case than its own
   void TellOthers(const Mount& changed, const Change& change);
 
@@ -94,6 +93,7 @@ class Volume : public std::enable_shared_from_this<Volume> {
 
   std::atomic<bool> is_mounted{false};     // the library has answered the first questions
   std::atomic<bool> is_dismounted{false};  // nothing new can be opened
+  std::atomic<bool> had_mounts{false};
 
   // Before the volume is taken away programs may end what they are at: they close their files, while who opens another one waits
   // for what becomes of the volume.
