@@ -12,14 +12,28 @@
 
 namespace tarn::platform::driver {
 
-// Whether the kernel keeps what programs read and write.
+// Whether the kernel keeps what a program reads and writes by it.
 static bool IsKept(const OpenHandle& handle) {
-  const Volume& volume = *handle.volume;
-  return volume.cache_mode != 0 && !volume.is_shared && !handle.routed_file;
+  return !handle.is_direct;
 }
 
-static void SetCaching(OpenHandle& handle, fuse_file_info* info) {
-  info->direct_io = handle.is_direct = !IsKept(handle);
+// Who changes a file through a mapping puts whole pages back, over what others have written past the kernel's. So all write to it
+// in one way, as long as anybody does, also when the volume's is another by then.
+static bool MustBeDirect(KernelMount& mount, uint64_t node, const OpenHandle& opened) {
+  if (opened.routed_file) return true;
+  for (const std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node)) {
+    std::lock_guard lock(file->mutex);
+    for (const OpenHandle* other : file->handles)
+      if (other != &opened && other->mount == &mount && !other->only_reads && !other->routed_file)
+        return other->is_direct;
+  }
+  return opened.volume->cache_mode == 0 || opened.volume->is_shared;
+}
+
+static void SetCaching(KernelMount& mount, uint64_t node, OpenHandle& handle, fuse_file_info* info) {
+  handle.only_reads = (info->flags & O_ACCMODE) == O_RDONLY;
+  info->direct_io = handle.is_direct = MustBeDirect(mount, node, handle);
+  handle.mount = &mount;
   info->keep_cache = !info->direct_io;
   // The library does nothing then; and the kernel would ask a process that ends with a file of its own volume open.
   info->noflush = true;
@@ -36,11 +50,10 @@ static void NoteRead(KernelMount& mount, uint64_t node, const OpenHandle& handle
 }
 
 // While others may be writing to it, the kernel could lose that with the old data.
-static bool HasToReadAnew(KernelNodes& nodes, uint64_t node, OpenHandle* opened, const fuse_file_info& info) {
-  opened->only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
-  OpenFile& file = *opened->file;
-  if (file.HasOtherWriters(*opened)) return false;
-  if (!opened->volume->ChangesUntold()) return file.is_stale;  // the application may just have told
+static bool HasToReadAnew(KernelNodes& nodes, uint64_t node, const OpenHandle& opened) {
+  OpenFile& file = *opened.file;
+  if (file.HasOtherWriters(opened)) return false;
+  if (!opened.volume->ChangesUntold()) return file.is_stale;  // the application may just have told
   const FileInformation known = file.Last();
   return nodes.IsDataDoubtful(node, known.last_write_time, known.change_time);
 }
@@ -65,7 +78,7 @@ static bool ReplyCreated(const CallPtr& call, const HandlePtr& handle, const Chi
                          const KernelInformation& information, fuse_file_info* info) {
   KernelMount& mount = *call->mount;
   static_cast<void>(mount.nodes.AddFile(node, handle->file));
-  SetCaching(*handle, info);
+  SetCaching(mount, node, *handle, info);
   fuse_entry_param entry = MakeEntry(call->mount, child, node, information);
   if (handle->routed_file) entry.attr_timeout = 0;
   KernelFile* file = mount.Keep(handle);
@@ -196,13 +209,12 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   KernelFile* file = call->mount->Keep(opened.value);
   file->reading = std::move(reading);
   info.fh = reinterpret_cast<uint64_t>(file);
-  if (!is_folder) SetCaching(*opened.value, &info);
-  if (info.keep_cache) info.keep_cache = !HasToReadAnew(call->mount->nodes, node, opened.value.get(), info);
+  if (!is_folder) SetCaching(*call->mount, node, *opened.value, &info);
+  if (info.keep_cache) info.keep_cache = !HasToReadAnew(call->mount->nodes, node, *opened.value);
   // Applications may not know a size before somebody reads, as in /proc; the kernel's cache would end at it.
-  const bool only_reads = (info.flags & O_ACCMODE) == O_RDONLY;
   const bool may_have_more =
       opened.value->file->size == 0 && opened.value->volume->media.Has(Feature::kReadPastEnd);
-  if (!is_folder && only_reads && may_have_more) info.direct_io = true;
+  if (!is_folder && opened.value->only_reads && may_have_more) info.direct_io = true;
   const bool is_told_of = !opened.value->volume->ChangesUntold() && opened.value->file->is_stale;
   if (opened.value->routed_file || is_told_of) call->mount->ForgetStatus(node);
   fuse_req_t request = call->Take();
@@ -266,7 +278,8 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   const bool appends = flags & O_APPEND;
   const uint64_t expected_end = position + data.size();
   if (appends) position = kAtEnd;  // the kernel's own may be another
-  if (!is_page && !IsKept(*handle) && MayHaveSetIds(*call, node, *handle))
+  const bool is_left_to_kernel = IsKept(*handle) && !handle->volume->is_shared;
+  if (!is_page && !is_left_to_kernel && MayHaveSetIds(*call, node, *handle))
     if (int error = co_await TakeSetIds(call, node, handle)) co_return error;
   if (handle->volume->ChangesUntold()) call->mount->nodes.DoubtData(node);
   uint32_t count = 0;
@@ -282,7 +295,7 @@ Task<int> WriteFile(CallPtr call, uint64_t node, HandlePtr handle, Buffer data, 
   }
   OpenFiles& files = handle->volume->files;
   if (handle->volume->is_shared) call->Tell(ChangeAction::kWritten, *handle);
-  const bool is_overtaken = !is_page && IsKept(*handle) && writing.IsOvertaken();
+  const bool is_overtaken = !is_page && writing.IsOvertaken();
   // Where the kernel keeps nothing it asks anyway, and would miss the answer beside such a notice.
   const bool is_elsewhere =
       appends && IsKept(*handle) && !handle->volume->ChangesUntold() && handle->file->size != expected_end;

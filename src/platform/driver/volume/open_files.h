@@ -61,6 +61,7 @@ struct ShareMode {
   enum : uint32_t { kRead = 1, kWrite = 2, kDelete = 4, kAll = 7 };
 };
 
+class Mount;
 class Volume;
 struct OpenHandle;
 
@@ -125,10 +126,11 @@ struct OpenHandle : std::enable_shared_from_this<OpenHandle> {
   Originator originator;
   bool deletes_on_close = false;
   bool has_made_file = false;
-  std::atomic<bool> is_kept{false};     // by a program, until that closes it
-  std::atomic<bool> only_reads{false};  // … whatever it was opened for
-  std::atomic<bool> is_direct{false};   // the system keeps nothing of what a program does by it
-  std::atomic<bool> is_closed{true};    // also before it is open
+  std::atomic<bool> is_kept{false};          // by a program, until that closes it
+  std::atomic<bool> only_reads{false};       // … whatever it was opened for
+  std::atomic<bool> is_direct{false};        // the system keeps nothing of what a program does by it
+  std::atomic<const Mount*> mount{nullptr};  // where it does, once that is decided
+  std::atomic<bool> is_closed{true};         // also before it is open
   bool was_closed_early = false;
   Turn listing;  // one directory request at a time
 
