@@ -36,7 +36,7 @@ int Delivery::Change(const std::string& path, const std::function<int()>& change
 int Delivery::End(const std::string& path) {
   News::Item news = news_.Take(path);  // goes along
   struct stat status;
-  KnownVersions known = files_.Known(path);
+  KnownVersions known = files_.KnownToReplace(path);
   int error = files_.Look(path, &status);
   const bool keeps_permissions = error == 0 && !files_.HasOwnPermissions(path, status);
   if (error == 0) error = remote_.Complete(path, status, &known, keeps_permissions);
@@ -49,6 +49,7 @@ int Delivery::End(const std::string& path) {
   }
   // From here on the version before is one that somebody has put back.
   if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
+  if (error == 0) files_.NoteTakenAlong(path, "");
   if (error == 0 && known.checksum != 0) files_.SetChecksum(path, 0);
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   news_.NoteOwn(path);

@@ -110,7 +110,7 @@ int RemoteDrive::Answer(int32_t event_id, Event& event) {
       comparison_.Use(path == "/" ? path : path + "/");
       return files_.IsUnseen(path) && !remote_.IsThere() ? -ENETDOWN : AnswerHere(event_id, event);
     case FUSE_Event_Read:
-      former_names_.NoteUnseen(path, false);
+      if (event.Int64(FUSE_Read_Offset) == 0) NoteRead(path);
       return Read(path, event.Int64(FUSE_Read_Offset), event.Buffer(FUSE_Read_Buffer),
                   event.Int64(FUSE_Read_Size));
     case FUSE_Event_Write:
@@ -326,33 +326,43 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
 }
 
 int RemoteDrive::RemoveThere(const std::string& path) {
-  return -delivery_.Change(path, [&] { return remote_.Remove(path, Seen(path)); });
+  KnownVersions known = files_.KnownToReplace(path);
+  if (known.name.empty()) known.name = SavedAs(path);
+  return -delivery_.Change(path, [&] { return remote_.Remove(path, known); });
 }
 
-// For who deletes or replaces a file. If it had another name, and a new one has taken that, then it was saved so: what others had changed
-// before went along unseen, and mustn't be lost with what was known here.
-KnownVersions RemoteDrive::Seen(const std::string& path) {
-  KnownVersions known = files_.Known(path);
-  bool has_unseen = false;
+// The name of the document whose last version this is: a file that had it, until a new one has taken it. Else "".
+std::string RemoteDrive::SavedAs(const std::string& path) {
   struct stat status;
-  const std::string former = former_names_.Find(path, &has_unseen);
-  if (former.empty() || files_.Look(former, &status) != 0) return known;
-  if (has_unseen) known = {};
-  known.name = NameOf(former);
-  return known;
+  const std::string former = former_names_.Find(path);
+  return former.empty() || files_.Look(former, &status) != 0 ? "" : NameOf(former);
+}
+
+// Who had it open when it was renamed here still changes that one.
+void RemoteDrive::NoteSavedElsewhere(const std::string& path) {
+  const std::string name = path.empty() ? "" : SavedAs(path);
+  if (!name.empty() && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, name);
+}
+
+// From now on somebody here knows what others have saved.
+void RemoteDrive::NoteRead(const std::string& path) {
+  const bool is_newer = !files_.TakenAlong(path).empty() && !files_.HasChanges(path) && !news_.Has(path) &&
+                        comparison_.Look(path) == 0;
+  if (is_newer) files_.NoteTakenAlong(path, "");
 }
 
 // Programs save a file by giving the old one another name, which they delete once the new one is whole. That is only here yet: until
 // it has arrived, which may take until next week, the remote keeps the old one by its own name.
 int RemoteDrive::GiveBack(const std::string& path, const std::string& former) {
-  const KnownVersions known = Seen(path);
+  const KnownVersions known = files_.KnownToReplace(path);
   int64_t changed = known.changed;
   struct stat status;
   const bool is_file = files_.Look(path, &status) == 0 && S_ISREG(status.st_mode);
   const bool is_awaited = is_file && news_.IsNew(former) && files_.MayHave(former) &&
                           files_.Look(former, &status) == 0 && remote_.GetStatus(former, &status) == ENOENT;
   if (!is_awaited) return RemoveThere(path);
-  const auto rename = [&] { return remote_.Rename(path, former, {}, &known, &changed); };
+  const auto may_go = [&](const struct stat& there) { return remote_.IsKnown(there, known) ? 0 : ENOENT; };
+  const auto rename = [&] { return remote_.Rename(path, former, {}, may_go, &changed); };
   if (delivery_.Change(path, rename) != 0) return RemoveThere(path);
   (void)news_.Take(former);
   news_.Note(former);
@@ -390,7 +400,19 @@ void RemoteDrive::ShowUntilReplaced(const std::string& hidden, const std::string
   (void)news_.Take(path);
   news_.Note(path);
   (void)files_.Remember(path, files_.Known(hidden));
+  files_.NoteTakenAlong(path, files_.TakenAlong(hidden));
   for (const std::string& name : {hidden, path}) files_.NoteChangeTime(name, 0);
+}
+
+// What others have saved isn't deleted along with what is known here. But it goes along when that is only renamed.
+int RemoteDrive::MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
+                       const struct stat& there) {
+  if (S_ISDIR(there.st_mode)) return 0;
+  const bool is_noted = !files_.TakenAlong(from).empty();
+  if (IsHidden(to) && !is_noted && !remote_.IsKnown(there, known)) return ENOENT;
+  const bool is_newer = !is_noted && !known.Has(VersionOf(there));
+  if (is_newer && !IsHidden(from)) files_.NoteTakenAlong(from, NameOf(from));
+  return 0;
 }
 
 int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags) {
@@ -410,17 +432,16 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
     if (!is_there && replaces && remote_.IsKept(to)) return EPERM;
     if (replaces && !remote_.Answers()) files_.BelieveDoubt(to);
-    const KnownVersions replaced = replaces ? Seen(to) : KnownVersions(), moved = files_.Known(from);
+    const KnownVersions replaced = replaces ? files_.KnownToReplace(to) : KnownVersions(),
+                        moved = files_.Known(from);
     int64_t changed = moved.changed;
     Move move(files_, from, to);
     int error = 0;
     const auto rename = [&] {
       error = move.Begin();
       if (error == 0 && is_there) {
-        // Somebody's newer version isn't deleted along with the one that is known here.
-        const auto rename_there = [&] {
-          return remote_.Rename(from, to, replaced, IsHidden(to) ? &moved : nullptr, &changed);
-        };
+        const auto may_go = [&](const struct stat& there) { return MayGo(from, to, moved, there); };
+        const auto rename_there = [&] { return remote_.Rename(from, to, replaced, may_go, &changed); };
         // What the remote has had, others have moved or deleted. The rest of it may be nowhere, and mustn't come from what it replaces.
         const bool has_been_there = !IsHidden(from) && !IsHidden(to) && files_.HasBeenThere(from);
         files_.NoteChangeTime(from, 0);
@@ -431,6 +452,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
       // Then its bytes will replace the other's there.
       if (error == 0 && !is_there && replaces && move.Id() != nullptr)
         error = files_.Remember(*move.Id(), replaced);
+      if (error == 0 && !is_there && !replaced.name.empty()) files_.NoteTakenAlong(from, replaced.name);
       ahead_.Forget();
       if (error == 0 && files_.names().Rename(from, to, flags) != 0) error = errno;
       files_.NoteChangeTime(error == 0 ? to : from, is_there ? changed : replaced.changed);

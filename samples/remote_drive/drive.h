@@ -63,11 +63,15 @@ class RemoteDrive {
   int Remove(const std::string& path, int32_t event_id, Event& event);
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
   int RemoveThere(const std::string& path);
-  KnownVersions Seen(const std::string& path);
+  std::string SavedAs(const std::string& path);
+  void NoteSavedElsewhere(const std::string& path);
+  void NoteRead(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
   int UnlinkHere(const std::string& path);
   int Rename(const std::string& from, const std::string& to, unsigned flags = 0);  // as renameat2 has them
+  int MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
+            const struct stat& there);
   int RenameUndisturbed(const std::string& from, const std::string& to, unsigned flags);
   int SetAside(const std::string& path, const std::string& why);
   void LetSystemForget();
@@ -116,7 +120,7 @@ class RemoteDrive {
                          writing_,
                          [this](const std::string& path) { return SetAside(path, "changed here"); },
                          [this](const std::string& saved) {
-                           former_names_.NoteUnseen(saved, true);
+                           NoteSavedElsewhere(saved);
                            ahead_.Forget();
                            ForgetChanging();
                            LetSystemForget();

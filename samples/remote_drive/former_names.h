@@ -11,10 +11,8 @@ class FormerNames {
   // `from` is "" for a file that the remote doesn't have.
   void Note(const std::string& path, const std::string& from) {
     const std::lock_guard lock(mutex_);
-    const auto before = std::ranges::find(names_, from, &Renamed::path);
-    const bool has_unseen = before != names_.end() && before->has_unseen;
     std::erase_if(names_, [&](const Renamed& renamed) { return renamed.path == path; });
-    if (!from.empty()) names_.push_back({path, from, has_unseen});
+    if (!from.empty()) names_.push_back({path, from});
     if (names_.size() > kMost) names_.pop_front();
   }
   void NoteDeleted(const std::string& path) {
@@ -27,18 +25,10 @@ class FormerNames {
     const std::lock_guard lock(mutex_);
     return std::ranges::find(names_, name, &Renamed::from) != names_.end();
   }
-  std::string Find(const std::string& path, bool* has_unseen = nullptr) const {  // "" for none
+  std::string Find(const std::string& path) const {  // "" for none
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(names_, path, &Renamed::path);
-    if (found == names_.end()) return "";
-    if (has_unseen != nullptr) *has_unseen = found->has_unseen;
-    return found->from;
-  }
-  // Whether it is what others have saved, and no program here has read that since.
-  void NoteUnseen(const std::string& path, bool has_unseen) {
-    const std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find(names_, path, &Renamed::path);
-    if (found != names_.end()) found->has_unseen = has_unseen;
+    return found != names_.end() ? found->from : "";
   }
 
  private:
@@ -46,7 +36,6 @@ class FormerNames {
 
   struct Renamed {
     std::string path, from;
-    bool has_unseen = false;
   };
   mutable std::mutex mutex_;
   std::deque<Renamed> names_;

@@ -310,11 +310,15 @@ int64_t LocalFiles::ReadNote(const std::string& path, const char* name) const {
 }
 
 void LocalFiles::WriteNote(const std::string& path, const char* name, int64_t value) {
+  WriteNote(path, name, std::string_view(reinterpret_cast<const char*>(&value), sizeof value));
+}
+
+void LocalFiles::WriteNote(const std::string& path, const char* name, std::string_view bytes) {
   const Descriptor file = names_.Open(path, O_PATH);
   struct stat status;
   if (!file.IsOpen() || fstat(file.Get(), &status) != 0) return;
   const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
-  const auto note = [&] { return setxattr(opened.c_str(), name, &value, sizeof value, 0); };
+  const auto note = [&] { return setxattr(opened.c_str(), name, bytes.data(), bytes.size(), 0); };
   const bool is_readable = (status.st_mode & S_IRUSR) != 0;  // else it would be noted again and again
   if (note() == 0 || errno != EACCES || !is_readable) return;
   chmod(opened.c_str(), status.st_mode | S_IWUSR);
@@ -362,6 +366,27 @@ bool LocalFiles::HasRoomFor(int64_t size) const {
   const std::string container = place_ + "/" + kContainer;
   return size + size / kPartForNotes + std::min(size, kForNotes) <=
          SizeOnDisk(container) + SizeOnDisk(place_ + kReserve) + RoomBeside(container);
+}
+
+std::string LocalFiles::TakenAlong(const std::string& path) const {
+  FileName bytes;
+  const Descriptor file = names_.Open(path, O_PATH);
+  const std::string opened = "/proc/self/fd/" + std::to_string(file.Get());
+  const ssize_t size = getxattr(opened.c_str(), kTakenAlong, bytes.data(), bytes.size());
+  return {bytes.data(), static_cast<size_t>(std::max<ssize_t>(size, 0))};
+}
+
+void LocalFiles::NoteTakenAlong(const std::string& path, const std::string& name) {
+  if (TakenAlong(path) != name) WriteNote(path, kTakenAlong, name);
+}
+
+KnownVersions LocalFiles::KnownToReplace(const std::string& path) {
+  KnownVersions known = Known(path);
+  if (std::string name = TakenAlong(path); !name.empty()) {
+    known = {};
+    known.name = std::move(name);
+  }
+  return known;
 }
 
 int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {

@@ -16,6 +16,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "../cache_demo/cache.h"
@@ -83,6 +84,12 @@ class LocalFiles {
   // Whether there is room for all of it, if need be in place of all files but the large ones that have changes, too.
   bool CanHold(const std::string& path, int64_t size);
   static constexpr int64_t kSmall = 1 << 20, kLarge = 4 << 20;
+
+  // What others had saved just before the file was renamed here went along with it, and nobody here has read that. Who deletes or
+  // replaces the file mustn't lose it: there it stays by a name beside this one, which the file had, or "" for none.
+  std::string TakenAlong(const std::string& path) const;
+  void NoteTakenAlong(const std::string& path, const std::string& name);
+  KnownVersions KnownToReplace(const std::string& path);  // Known without that
 
   // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
   int NoteReplaced(const std::string& path, const std::string& name);
@@ -157,7 +164,8 @@ class LocalFiles {
   static constexpr char kPermissions[] = "user.permissions";
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
-  static constexpr char kDoubt[] = "user.doubt";      // the change time that the bytes here belong to
+  static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
+  static constexpr char kTakenAlong[] = "user.taken-along";
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   void MendNotes();
   bool Is(Status status, const std::string& path);
@@ -167,6 +175,7 @@ class LocalFiles {
   void NoteThere(const std::string& path, const struct stat& there);  // it shows here
   int64_t ReadNote(const std::string& path, const char* name) const;  // 0 without one
   void WriteNote(const std::string& path, const char* name, int64_t value);
+  void WriteNote(const std::string& path, const char* name, std::string_view bytes);
 
   const std::string place_;
   const Beneath names_;

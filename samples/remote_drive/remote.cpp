@@ -179,8 +179,7 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
   if (files_.GetStatusNow(path, &status) != 0) return UnlessMissing(-1);
   const bool is_folder = S_ISDIR(status.st_mode);
   const bool has_other_name = IsHidden(path) && status.st_nlink > 1;  // Link
-  const bool is_known = known.Has(VersionOf(status)) && !MayBeOther(status, known.changed);
-  if (!is_folder && !is_known && !has_other_name) {
+  if (!is_folder && !IsKnown(status, known) && !has_other_name) {
     if (known.name.empty()) return EBUSY;
     if (int error = SetAsideUnlessKnown(files_.Find(path), known)) return error;
   }
@@ -191,7 +190,7 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
 }
 
 int Remote::Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
-                   const KnownVersions* moved, int64_t* changed) {
+                   const std::function<int(const struct stat& there)>& may_go, int64_t* changed) {
   if (int error = Ask()) return error;
   // Others may rename the folder meanwhile, and make another one.
   const Place source = files_.Find(from);
@@ -200,9 +199,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
     return errno;
   const bool is_known = changed != nullptr && !MayBeOther(status, *changed),
              is_folder = S_ISDIR(status.st_mode);
-  if (!is_folder && moved != nullptr &&
-      (!moved->Has(VersionOf(status)) || MayBeOther(status, moved->changed)))
-    return ENOENT;
+  if (int refused = may_go != nullptr ? may_go(status) : 0) return refused;
   const bool stays = FolderOf(from) == FolderOf(to);
   Place target = stays ? Place{OpenAgain(source.folder, O_PATH), NameOf(to)} : files_.Find(to);
   if (!target.folder.IsOpen() && errno == ENOENT) {  // perhaps it goes to a new folder
@@ -214,9 +211,14 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
   const int error = is_folder
                         ? ErrorOf(renameat(folder, source.name.c_str(), new_folder, target.name.c_str()))
                         : RenameKnown(folder, source.name, target, replaced);
-  if (error == 0 && is_known && GetStatusNow(new_folder, target.name.c_str(), &status) == 0)
-    *changed = ChangeTimeOf(status);
-  return error;
+  struct stat now;
+  if (error != 0 || GetStatusNow(new_folder, target.name.c_str(), &now) != 0) return error;
+  // Somebody may have saved it after that look.
+  const bool is_other = !is_folder && VersionOf(now) != VersionOf(status);
+  if (const int refused = is_other && may_go != nullptr ? may_go(now) : 0)
+    return RenameKnown(new_folder, target.name, source, {}) == 0 ? refused : 0;
+  if (is_known && !is_other) *changed = ChangeTimeOf(now);
+  return 0;
 }
 
 int Remote::Link(const std::string& path, const std::string& other) const {

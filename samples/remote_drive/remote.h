@@ -7,6 +7,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -48,6 +49,9 @@ class Remote {
   bool MayBeOther(const struct stat& there, int64_t changed) const {
     return ::MayBeOther(files_.Root(), there, changed);
   }
+  bool IsKnown(const struct stat& there, const KnownVersions& known) const {
+    return known.Has(VersionOf(there)) && !MayBeOther(there, known.changed);
+  }
   // All bytes are of that version.
   int Read(const std::string& path, int64_t position, char* buffer, int64_t count, int64_t* read,
            Version* version) const;
@@ -73,10 +77,11 @@ class Remote {
   }
   // A file that isn't known stays, by a name beside `known.name`: without one this is EBUSY. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
-  // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there, and with
-  // `moved` for one that isn't known either: it stays where it is.
+  // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there. `may_go` hears
+  // before of what is to be renamed, and answers 0, or an errno: then it stays where it is.
   int Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
-             const KnownVersions* moved = nullptr, int64_t* changed = nullptr);
+             const std::function<int(const struct stat& there)>& may_go = nullptr,
+             int64_t* changed = nullptr);
   int Link(const std::string& path, const std::string& other) const;  // one more name, which must be free
 
  private:

@@ -151,7 +151,10 @@ mv mnt/minutes mnt/minutes~
 echo ours >mnt/minutes
 has_size() { test "$(stat -c %s "$1")" = "$2"; }
 await has_size mnt/minutes~ 7
-rm mnt/minutes~
+stop -TERM
+start
+mv mnt/minutes~ mnt/minutes.bak
+rm mnt/minutes.bak
 await shows remote/minutes ours
 shows remote/minutes\ * theirs
 
