@@ -297,9 +297,22 @@ int RemoteDrive::ShowSize(const std::string& path, int64_t handle) {
 // The cache waits for a running WriteData before it lets a file go, so no name may be held meanwhile.
 int RemoteDrive::Remove(const std::string& path, int32_t event_id, Event& event) {
   const int error = RemoveUndisturbed(path, [&] { return AnswerHere(event_id, event); });
+  if (error == -ENOTEMPTY && IsHidden(path)) return GiveFolderBack(path);
   if (error == -EBUSY)
     (void)comparison_.Look(path);  // somebody has changed it: whoever deletes that should see it
   return error;
+}
+
+// It was deleted while a program had it open, and others have still put something in it.
+int RemoteDrive::GiveFolderBack(const std::string& path) {
+  const std::string name = files_.TakenAlong(path), old = FolderOf(path) + name;
+  if (name.empty()) return -ENOTEMPTY;
+  const auto rename = [&](const std::string& to) { return Rename(path, to, RENAME_NOREPLACE); };
+  int error = rename(old);
+  if (error == EEXIST || error == ENOTEMPTY)  // a new one has it
+    error = TakeNameBeside(old, "changed elsewhere " + TimeInName({std::time(nullptr), 0}), rename);
+  LetSystemForget();
+  return -error;
 }
 
 int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here) {
@@ -407,10 +420,12 @@ void RemoteDrive::ShowUntilReplaced(const std::string& hidden, const std::string
 // What others have saved isn't deleted along with what is known here. But it goes along when that is only renamed.
 int RemoteDrive::MayGo(const std::string& from, const std::string& to, const KnownVersions& known,
                        const struct stat& there) {
-  if (S_ISDIR(there.st_mode)) return 0;
-  const bool is_noted = !files_.TakenAlong(from).empty();
-  if (IsHidden(to) && !is_noted && !remote_.IsKnown(there, known)) return ENOENT;
-  const bool is_newer = !is_noted && !known.Has(VersionOf(there));
+  struct stat here;
+  const bool is_folder = S_ISDIR(there.st_mode), is_noted = !files_.TakenAlong(from).empty();
+  const bool is_same_kind = files_.Look(from, &here) == 0 && S_ISDIR(here.st_mode) == is_folder;
+  const bool is_known = is_folder || is_noted || remote_.IsKnown(there, known);
+  if (IsHidden(to) && (!is_same_kind || !is_known)) return ENOENT;
+  const bool is_newer = is_folder ? IsHidden(to) : !is_noted && !known.Has(VersionOf(there));
   if (is_newer && !IsHidden(from)) files_.NoteTakenAlong(from, NameOf(from));
   return 0;
 }

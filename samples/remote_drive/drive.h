@@ -61,6 +61,7 @@ class RemoteDrive {
   int Truncate(const std::string& path, Event& event);
   int ShowSize(const std::string& path, int64_t handle);
   int Remove(const std::string& path, int32_t event_id, Event& event);
+  int GiveFolderBack(const std::string& path);
   int RemoveUndisturbed(const std::string& path, const std::function<int()>& remove_here);
   int RemoveThere(const std::string& path);
   std::string SavedAs(const std::string& path);

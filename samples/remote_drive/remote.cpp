@@ -173,6 +173,12 @@ int Remote::MakeFolder(const std::string& path) const {
   return error != 0 ? error : make();
 }
 
+bool Remote::HasAny(const std::string& folder) const {
+  std::vector<FolderEntry> entries;
+  (void)ListShown(folder, &entries);  // what a kill left in it goes
+  return !files_.List(folder).empty();
+}
+
 int Remote::Remove(const std::string& path, const KnownVersions& known) {
   if (int error = Ask()) return error;
   struct stat status;
@@ -183,8 +189,7 @@ int Remote::Remove(const std::string& path, const KnownVersions& known) {
     if (known.name.empty()) return EBUSY;
     if (int error = SetAsideUnlessKnown(files_.Find(path), known)) return error;
   }
-  std::vector<FolderEntry> entries;
-  if (is_folder) (void)ListShown(path, &entries);  // what a kill left in it goes
+  if (is_folder && HasAny(path)) return ENOTEMPTY;
   return UnlessMissing(files_.Find(path).With(
       [=](int folder, const char* name) { return unlinkat(folder, name, is_folder ? AT_REMOVEDIR : 0); }));
 }
@@ -200,6 +205,7 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
   const bool is_known = changed != nullptr && !MayBeOther(status, *changed),
              is_folder = S_ISDIR(status.st_mode);
   if (int refused = may_go != nullptr ? may_go(status) : 0) return refused;
+  if (is_folder && IsHidden(to) && HasAny(from)) return ENOTEMPTY;  // it is being deleted
   const bool stays = FolderOf(from) == FolderOf(to);
   Place target = stays ? Place{OpenAgain(source.folder, O_PATH), NameOf(to)} : files_.Find(to);
   if (!target.folder.IsOpen() && errno == ENOENT) {  // perhaps it goes to a new folder
@@ -213,7 +219,11 @@ int Remote::Rename(const std::string& from, const std::string& to, const KnownVe
                         : RenameKnown(folder, source.name, target, replaced);
   struct stat now;
   if (error != 0 || GetStatusNow(new_folder, target.name.c_str(), &now) != 0) return error;
-  // Somebody may have saved it after that look.
+  // Somebody may have saved it, or something in it, after that look.
+  if (is_folder && IsHidden(to) && HasAny(to))
+    return renameat2(new_folder, target.name.c_str(), folder, source.name.c_str(), RENAME_NOREPLACE) == 0
+               ? ENOTEMPTY
+               : 0;
   const bool is_other = !is_folder && VersionOf(now) != VersionOf(status);
   if (const int refused = is_other && may_go != nullptr ? may_go(now) : 0)
     return RenameKnown(new_folder, target.name, source, {}) == 0 ? refused : 0;

@@ -78,7 +78,8 @@ class Remote {
   // A file that isn't known stays, by a name beside `known.name`: without one this is EBUSY. What isn't there is no failure.
   int Remove(const std::string& path, const KnownVersions& known);
   // With the folders that lead to the new name, and keeps a file there that isn't known. ENOENT for one that isn't there. `may_go` hears
-  // before of what is to be renamed, and answers 0, or an errno: then it stays where it is.
+  // before of what is to be renamed, and answers 0, or an errno: then it stays where it is. So does a folder that has something in
+  // it and would get a hidden name: ENOTEMPTY.
   int Rename(const std::string& from, const std::string& to, const KnownVersions& replaced,
              const std::function<int(const struct stat& there)>& may_go = nullptr,
              int64_t* changed = nullptr);
@@ -88,6 +89,7 @@ class Remote {
   int Ask() const;  // one round trip
   // What its user may not write to, since it is somebody else's, nobody may write to here: it would never arrive.
   static void LeaveAllowed(int folder, const char* name, struct stat* status);
+  bool HasAny(const std::string& folder) const;  // also what isn't shown
   int ListShown(const std::string& folder, std::vector<FolderEntry>* entries) const;
 
   KnownFolder folder_;

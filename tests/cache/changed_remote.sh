@@ -171,6 +171,17 @@ await shows remote/viewed\ * theirs
 is_clean() { ! exists "remote/.tarn-*"; }
 await is_clean
 
+# A folder that a program here has open is deleted, and others have just put something in it, or do so only now.
+mkdir remote/offers remote/orders
+await test -e mnt/offers -a -e mnt/orders
+exec 5<mnt/offers 6<mnt/orders 7<remote/orders
+echo theirs >remote/offers/letter
+if rmdir mnt/offers 2>/dev/null; then exit 1; fi
+rmdir mnt/orders
+echo theirs >/dev/fd/7/letter
+exec 5<&- 6<&- 7<&-
+for folder in offers orders; do await shows mnt/$folder/letter theirs; done
+
 # What is saved once more while it is being sent arrives as a whole: others may rename its folder just then, and keep a half.
 echo first >mnt/report
 sleep 1
