@@ -52,6 +52,10 @@ bool IsStillThere(KernelMount& mount, const Child& child) {
          (mount.nodes.FindPath(child.folder, &folder) && folder == FolderOf(child.path));
 }
 
+bool IsStillMeant(const KernelCall& call, const Child& child) {
+  return !call.is_abandoned() && IsStillThere(*call.mount, child);
+}
+
 fuse_entry_param MakeEntry(const MountPtr& mount, const Child& child, uint64_t node,
                            const KernelInformation& information) {
   fuse_entry_param entry = {};
@@ -168,14 +172,14 @@ OpenParameters ToOpen(std::u16string path, uint32_t access) {
   return parameters;
 }
 
-Task<Outcome<HandlePtr>> OpenChild(const MountPtr& mount, uint64_t folder, const std::string& name,
+Task<Outcome<HandlePtr>> OpenChild(const CallPtr& call, uint64_t folder, const std::string& name,
                                    Child* child, ParametersFor parameters_for) {
   for (;;) {
-    if (int error = FindChild(mount, folder, name, child)) co_return Outcome<HandlePtr>(error);
+    if (int error = FindChild(call->mount, folder, name, child)) co_return Outcome<HandlePtr>(error);
     OpenParameters parameters = parameters_for(*child);
-    parameters.is_right = [&] { return IsStillThere(*mount, *child); };
+    parameters.is_right = [&] { return IsStillMeant(*call, *child); };
     Outcome<HandlePtr> opened = co_await Open(child->volume, std::move(parameters));
-    if (opened.error != kPathHasMoved) co_return opened;
+    if (opened.error != kPathHasMoved || call->is_abandoned()) co_return opened;
   }
 }
 

@@ -28,6 +28,7 @@ class KernelCall : public Call {
         request_(request) {}
 
   fuse_req_t Take() { return request_.exchange(nullptr); }
+  bool is_abandoned() const { return is_abandoned_; }
   void Abandon(int error) override {
     is_abandoned_ = true;
     Answer(error);
@@ -88,6 +89,8 @@ struct Child {
 
 [[nodiscard]] int FindChild(const MountPtr& mount, uint64_t folder, const std::string& name, Child* child);
 bool IsStillThere(KernelMount& mount, const Child& child);  // no folder above was renamed
+// … and the program hasn't heard yet that it waited too long: others may have put their own file there since.
+bool IsStillMeant(const KernelCall& call, const Child& child);
 
 uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder,
                       const KernelInformation& information);
@@ -108,7 +111,7 @@ Task<int> TellMissing(CallPtr call, const FoundName& found);  // that the kernel
 OpenParameters ToOpen(std::u16string path, uint32_t access);
 // Opens or makes what has a name in a folder; `child` is where it was found.
 using ParametersFor = std::function<OpenParameters(const Child&)>;
-Task<Outcome<HandlePtr>> OpenChild(const MountPtr& mount, uint64_t folder, const std::string& name,
+Task<Outcome<HandlePtr>> OpenChild(const CallPtr& call, uint64_t folder, const std::string& name,
                                    Child* child, ParametersFor parameters_for);
 // A node's file.
 Task<Outcome<HandlePtr>> OpenKnown(const VolumePtr& volume, const std::u16string& path, uint32_t access,

@@ -20,12 +20,12 @@ Task<int> LinkName(CallPtr call, uint64_t node, uint64_t new_folder, std::string
   if (!child.volume->media.Has(Feature::kCreateHardLink)) co_return kNotPermitted;
   Outcome<HandlePtr> opened = co_await OpenNodeFor(call, node, Access::kRead);
   if (opened.error != 0) co_return opened.error;
-  auto is_right = [&] { return IsStillThere(*call->mount, child); };
+  auto is_right = [&] { return IsStillMeant(*call, child); };
   int error;
   do {
     error = FindChild(call->mount, new_folder, new_name, &child);
     if (error == 0) error = co_await CreateLink(opened.value, child.path, is_right);
-  } while (error == kPathHasMoved);
+  } while (error == kPathHasMoved && !call->is_abandoned());
   co_await Close(opened.value);
   if (error != 0) co_return error;
   call->Tell(ChangeAction::kAdded, child.path);
@@ -45,7 +45,7 @@ static Task<int> CreateWithData(CallPtr call, uint64_t folder, std::string name,
       parameters.security = Buffer(MakeSecurityDescriptor(OwnerOfNew(*call, folder, mode)));
     return parameters;
   };
-  Outcome<HandlePtr> created = co_await OpenChild(call->mount, folder, name, &child, to_create);
+  Outcome<HandlePtr> created = co_await OpenChild(call, folder, name, &child, to_create);
   if (created.error != 0) co_return created.error;
   Query query{RequestType::kSetReparse};
   query.input = std::move(data);

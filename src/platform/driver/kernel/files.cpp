@@ -103,7 +103,7 @@ Task<int> CreateName(CallPtr call, uint64_t folder, std::string name, mode_t mod
   Child child;
   const FileOwner owner = OwnerOfNew(*call, folder, mode);
   const Outcome<HandlePtr> created = co_await OpenChild(
-      call->mount, folder, name, &child, [&](const Child& at) { return ToCreate(call, at, mode, owner); });
+      call, folder, name, &child, [&](const Child& at) { return ToCreate(call, at, mode, owner); });
   if (created.error != 0) {
     const bool may_exist = stays_open && !(info.flags & O_EXCL);
     co_return may_exist ? co_await WhyNotCreated(child, created.error) : created.error;

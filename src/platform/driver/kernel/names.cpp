@@ -41,11 +41,11 @@ Task<int> RemoveName(CallPtr call, uint64_t folder, std::string name, bool is_fo
       call->mount->nodes.Remove(folder, child.name);
       call->Tell(ChangeAction::kRemoved, child.path);
     };
-    auto is_right = [&] { return IsStillThere(*call->mount, child); };
+    auto is_right = [&] { return IsStillMeant(*call, child); };
     const int error =
         co_await Remove(child.volume, child.path, is_folder, removed, is_right, may_delete.value);
     if (error == 0) ForgetOtherNames(*call->mount, child);
-    if (error != kPathHasMoved) co_return error;
+    if (error != kPathHasMoved || call->is_abandoned()) co_return error;
   }
 }
 
@@ -61,7 +61,7 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
     Child from, to;
     if (int error = FindChild(call->mount, new_folder, new_name, &to)) co_return error;
     const Outcome<HandlePtr> opened = co_await OpenChild(
-        call->mount, folder, name, &from, [](const Child& at) { return ToOpen(at.path, Access::kDelete); });
+        call, folder, name, &from, [](const Child& at) { return ToOpen(at.path, Access::kDelete); });
     if (opened.error != 0) co_return opened.error;
     auto moved = [&] {
       try {
@@ -77,7 +77,7 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
     };
     auto is_right = [&] {
       const OpenHandle& handle = *opened.value;
-      return IsStillThere(*call->mount, to) && to.volume->files.IsAt(*handle.file, handle.opened_path);
+      return IsStillMeant(*call, to) && to.volume->files.IsAt(*handle.file, handle.opened_path);
     };
     int error = 0;
     if (may_move.value) {
@@ -93,7 +93,7 @@ Task<int> RenameName(CallPtr call, uint64_t folder, std::string name, uint64_t n
     co_await Close(opened.value);
     for (const Child& child : {from, to})
       if (error == 0) ForgetOtherNames(*call->mount, child);
-    if (error != kPathHasMoved) co_return error;
+    if (error != kPathHasMoved || call->is_abandoned()) co_return error;
   }
 }
 

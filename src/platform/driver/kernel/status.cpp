@@ -136,6 +136,7 @@ static Task<int> ChangeStatus(CallPtr call, uint64_t node, HandlePtr handle, str
   Turn::Hold alone = co_await turn->Alone();
   const Outcome<KernelInformation> known = co_await InformOfOwner(call, node, handle);
   if (known.error != 0) co_return known.error;
+  if (call->is_abandoned()) co_return SystemError::kTimeout;  // others may have written to it since
   if (const std::optional<FileOwner>& owner = known.value.owner) {
     const unsigned power = what & (FUSE_SET_ATTR_UID | FUSE_SET_ATTR_GID) ? CAP_CHOWN : CAP_FOWNER;
     const bool may_do_it = IsLeftToKernel(*handle) || IsWriting(what) ||

@@ -268,6 +268,43 @@ TEST_CASE("what a program has given up on is seen once it has happened") {
   CHECK(is_soon(moved, false));
 }
 
+TEST_CASE("a change that its program has given up on doesn't come later, over what others have saved") {
+  constexpr uint32_t kTimeLimit = 500;
+  const struct {
+    std::u16string_view looked_up;
+    int (*change)(const char* file, const char* other);
+  } cases[] = {{u"\\file", [](const char* file, const char*) { return unlink(file); }},
+               {u"\\file", [](const char* file, const char*) { return truncate(file, 0); }},
+               {u"\\other", [](const char* file, const char* other) { return rename(other, file); }}};
+  for (const auto& c : cases) {
+    CAPTURE(&c - cases);
+    std::atomic<bool> waits{false}, goes_on{false};
+    Mounted mounted(
+        4,
+        [&](RequestType type, const Record& record) {
+          const bool is_looked_up =
+              type == RequestType::kInfo &&
+              reinterpret_cast<const char16_t*>(record.GetPointer(Field::kBuffer)) == c.looked_up;
+          if (is_looked_up && waits.exchange(false))
+            while (!goes_on) usleep(1000);
+          return -1;
+        },
+        kTimeLimit);
+    if (!mounted.is_there) return;
+    const fs::path file = mounted.folder / "file", other = mounted.folder / "other";
+    for (const fs::path& path : {file, other}) std::ofstream(path) << "old";
+    for (const fs::path& path : {file, other}) CHECK(fs::exists(path));
+    while (mounted.library.open_records > 0) usleep(1000);  // or nobody has to look the name up
+    waits = true;
+    CHECK(c.change(file.c_str(), other.c_str()) == -1);
+    CHECK(errno == ETIMEDOUT);
+    std::ofstream(file) << "new";
+    goes_on = true;
+    for (int i = 0; i < 200 && ReadAll(file) == "new"; ++i) usleep(1000);
+    CHECK(ReadAll(file) == "new");
+  }
+}
+
 TEST_CASE("a file that is closed while its node is asked for what is open isn't named any more") {
   KernelNodes nodes;
   const uint64_t node = nodes.Remember(KernelNodes::kRoot, u"a", 0, false);
