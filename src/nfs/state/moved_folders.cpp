@@ -48,11 +48,11 @@ void MovedFolders::Keep(const Moved& moved) {
 void MovedFolders::Add(const Moved& moved) {
   if (!IsPath(moved.from)) {
     if (files_.size() >= kMostFiles) earlier_files_ = std::exchange(files_, {});
-    constexpr size_t kMostNames = 4;  // of one file
+    constexpr size_t kMostFolders = 8;  // of one file
     std::vector<std::string>& folders = files_[moved.from];
     std::erase(folders, moved.to);
     folders.push_back(moved.to);
-    if (folders.size() > kMostNames) folders.erase(folders.begin());
+    if (folders.size() > kMostFolders) folders.erase(folders.begin());
     return;
   }
   moved_.push_back(moved);
