@@ -93,20 +93,29 @@ TEST_CASE("a file that nobody changes has its number again after a restart, and 
   CHECK(later.NumberOf("file") != first);
 }
 
-// Or the last photos that somebody copied to a FAT disk at the server's machine don't show.
-TEST_CASE(
-    "what was heard within a second's step of the file system's clock counts once more when that is over") {
+// Or what a program at the server's machine writes next doesn't show, as the last photos that somebody copies to a FAT disk.
+TEST_CASE("what was heard within a step of the file system's clock counts once more when that is over") {
   constexpr int64_t kSecond = 10'000'000;
-  for (const bool is_coarse : {true, false}) {
-    CAPTURE(is_coarse);
+  struct {
+    const char* what;
+    int64_t age;
+    bool is_counted;
+  } cases[] = {
+      {"by a clock that may count seconds", kSecond, true},
+      {"half a second ago", kSecond / 2, false},
+      {"just now", 1, true},
+  };
+  for (auto& c : cases) {
+    CAPTURE(c.what);
     Server server;
-    const auto now = static_cast<int64_t>(platform::GetSystemTimeAsFileTime());
-    server.application.files["/dir"].modification_time = now - now % kSecond + (is_coarse ? 0 : 1);
+    server.clock.Advance(1'000);
+    server.application.files["/dir"].modification_time =
+        static_cast<int64_t>(platform::GetSystemTimeAsFileTime()) - c.age;
     const std::string first = server.NumberOf("dir");
     CHECK(server.NumberOf("dir") == first);
     server.clock.Advance(5'000);
     const std::string later = server.NumberOf("dir");
-    CHECK((later != first) == is_coarse);
+    CHECK((later != first) == c.is_counted);
     server.clock.Advance(5'000);
     CHECK(server.NumberOf("dir") == later);
   }

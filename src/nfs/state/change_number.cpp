@@ -1,7 +1,6 @@
 #include "nfs/state/change_number.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "platform/clock/times.h"
 
@@ -9,18 +8,21 @@ namespace tarn::nfs {
 
 void ChangeNumber::Hear(Teller teller, uint64_t state, int64_t modification_time) {
   // Within a step of the file system's clock the file may change again, and have the same time: no file system has longer ones.
-  constexpr uint64_t kLongestStep = 30'000'000;
+  constexpr uint64_t kLongestStep = 30'000'000, kUsualStep = 200'000;
   constexpr int64_t kSecond = 10'000'000;
   const uint64_t now = platform::GetSystemTimeAsFileTime();
-  const bool is_fresh =
-      modification_time < 0 || static_cast<uint64_t>(modification_time) + kLongestStep >= now;
+  const auto is_within = [&](uint64_t step) {
+    return modification_time < 0 || static_cast<uint64_t>(modification_time) + step >= now;
+  };
+  const bool is_fresh = is_within(kLongestStep);
   state |= 1;  // 0: none was heard
   const bool is_first = value_ == 0 && !is_noted_;
-  // What a clock of whole seconds tells counts once more when its step is over. Else the last photos that a program puts on a FAT
-  // disk would never show.
-  const bool was_unsure = std::exchange(is_unsure_, is_fresh && modification_time % kSecond == 0);
-  const bool is_step_over = was_unsure && !is_fresh;
+  const bool is_step_over = is_unsure_ && !is_fresh;
   const bool is_same = !is_noted_ && !is_step_over && (state == states_[0] || state == states_[1]);
+  // What a program has just changed, or a clock of whole seconds tells, counts once more later. Else what it writes next would
+  // never show, as the last photos that somebody puts on a FAT disk.
+  const bool is_others = !is_same && !is_noted_ && is_within(kUsualStep);
+  is_unsure_ = is_fresh && (modification_time % kSecond == 0 || is_others || (is_same && is_unsure_));
   if (is_noted_) states_ = {};
   is_noted_ = false;
   states_[teller] = state;
