@@ -56,15 +56,15 @@ TEST_CASE("what was kept for one folder is forgotten when there is a second") {
   close(opened);
 }
 
-TEST_CASE("a file that one has mapped is kept for all who open it, or they lose what they write") {
+TEST_CASE("a file that one has mapped is kept for all who write to it, or they lose that") {
   for (const bool is_shared : {false, true}) {
     CAPTURE(is_shared);
     Twice volume;
     if (!volume.AtFolder::Mount()) return;
     std::ofstream(volume / "file") << "text";
-    const auto may_map = [&] {
-      const int file = open((volume / "file").c_str(), O_RDWR | O_CLOEXEC);
-      void* const mapped = mmap(nullptr, 4, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
+    const auto may_map = [&](int access) {
+      const int file = open((volume / "file").c_str(), access | O_CLOEXEC);
+      void* const mapped = mmap(nullptr, 4, PROT_READ, MAP_SHARED, file, 0);
       if (mapped != MAP_FAILED) munmap(mapped, 4);
       close(file);
       return mapped != MAP_FAILED;
@@ -74,9 +74,10 @@ TEST_CASE("a file that one has mapped is kept for all who open it, or they lose 
       REQUIRE(volume.MountAgain());
     else
       REQUIRE(TarnConnect_TARN_Set(volume.volume.Object(), TARN_Property_FileCacheMode, 0, 0, 0) == 0);
-    CHECK(may_map());
+    CHECK(may_map(O_RDWR));
+    CHECK_FALSE(may_map(O_RDONLY));
     close(file);
-    CHECK(IsSoon([&] { return !may_map(); }));
+    CHECK(IsSoon([&] { return !may_map(O_RDWR); }));
   }
 }
 

@@ -17,17 +17,19 @@ static bool IsKept(const OpenHandle& handle) {
   return !handle.is_direct;
 }
 
-// Who changes a file through a mapping puts whole pages back, over what others have written past the kernel's. So all write to it
-// in one way, as long as anybody does, also when the volume's is another by then.
+// Who changes a file through a mapping puts whole pages back, over what others have written past the kernel's. So all who write to
+// it do that in one way, as long as anybody does, also when the volume's is another by then.
 static bool MustBeDirect(KernelMount& mount, uint64_t node, const OpenHandle& opened) {
   if (opened.routed_file) return true;
+  const bool is_direct = opened.volume->cache_mode == 0 || opened.volume->is_shared;
+  if (opened.only_reads) return is_direct;
   for (const std::shared_ptr<OpenFile>& file : mount.nodes.FindFiles(node)) {
     std::lock_guard lock(file->mutex);
     for (const OpenHandle* other : file->handles)
       if (other != &opened && other->mount == &mount && !other->only_reads && !other->routed_file)
         return other->is_direct;
   }
-  return opened.volume->cache_mode == 0 || opened.volume->is_shared;
+  return is_direct;
 }
 
 static void SetCaching(KernelMount& mount, uint64_t node, OpenHandle& handle, fuse_file_info* info) {
