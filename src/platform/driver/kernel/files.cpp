@@ -208,10 +208,11 @@ Task<int> OpenNode(CallPtr call, uint64_t node, fuse_file_info info, bool is_fol
   const Outcome<HandlePtr> opened = co_await OpenForProgram(call, node, info.flags, is_folder);
   if (opened.error != 0) co_return opened.error;
   auto reading = is_folder ? std::make_shared<FolderReading>() : nullptr;
-  KernelFile* file = call->mount->Keep(opened.value);
+  if (!is_folder) SetCaching(*call->mount, node, *opened.value, &info);
+  KernelFile* file =
+      call->mount->Keep(opened.value);  // from here on nothing needs memory, or it would stay open
   file->reading = std::move(reading);
   info.fh = reinterpret_cast<uint64_t>(file);
-  if (!is_folder) SetCaching(*call->mount, node, *opened.value, &info);
   if (info.keep_cache) info.keep_cache = !HasToReadAnew(call->mount->nodes, node, *opened.value);
   // Applications may not know a size before somebody reads, as in /proc; the kernel's cache would end at it.
   const bool may_have_more =
