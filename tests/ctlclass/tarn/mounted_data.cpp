@@ -602,7 +602,8 @@ TEST_CASE(
       std::filesystem::remove(volume / "file");
     CHECK((write(opened, " more", 5) == 5) == c.can_write);
     CHECK(ReadAll(volume / "version") == (c.can_write ? "file more" : "file"));
-    CHECK(ReadAll(volume / "moved") == (c.is_renamed ? "new" : ""));
+    // For a moment the system still takes it for the open one.
+    CHECK(IsSoon([&] { return ReadAll(volume / "moved") == (c.is_renamed ? "new" : ""); }));
     close(opened);
     CHECK(std::filesystem::exists(volume / "version"));
   }
