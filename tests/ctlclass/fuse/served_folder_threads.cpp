@@ -499,6 +499,36 @@ TEST_CASE(
   CHECK_FALSE(fs::exists(volume.beside / "file"));
 }
 
+TEST_CASE("who works in a folder that is replaced beside the volume doesn't change the new one") {
+  BesideFolder volume;
+  if (!volume.IsMounted()) return;
+  for (const char* name : {"site", "next"}) {
+    fs::create_directories(volume.beside / name / "inside");
+    for (const char* file : {"file", "inside/file"}) std::ofstream(volume.beside / name / file) << name;
+  }
+  const int site = volume.Open("site", O_RDONLY | O_DIRECTORY);
+  const int file = openat(site, "file", O_RDONLY | O_CLOEXEC);
+  fs::rename(volume.beside / "site", volume.beside / "old");
+  fs::rename(volume.beside / "next", volume.beside / "site");
+  const auto before = Contents(volume.beside);
+  const std::function<int()> changes[] = {
+      [&] { return unlinkat(site, "file", 0); },
+      [&] { return unlinkat(site, "inside/file", 0); },
+      [&] { return openat(site, "file", O_WRONLY | O_TRUNC | O_CLOEXEC); },
+      [&] { return mkdirat(site, "new", 0700); },
+  };
+  usleep(10'000);  // the system asks for a folder once in each of its clock's steps
+  for (const auto& change : changes) {
+    errno = 0;
+    CHECK(change() == -1);
+    CHECK(errno == ESTALE);
+  }
+  CHECK(Contents(volume.beside) == before);
+  CHECK(Contents(volume.at) == before);
+  CHECK(ReadOpen(file) == "site");
+  for (const int opened : {site, file}) close(opened);
+}
+
 TEST_CASE("of two who delete a name, one on the volume and one beside it, one hears that he did") {
   BesideFolder volume;
   if (!volume.IsMounted()) return;

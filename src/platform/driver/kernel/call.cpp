@@ -73,11 +73,15 @@ uint64_t RememberNode(const MountPtr& mount, const Child& child, uint64_t folder
   const bool tells_names = volume.media.Has(Feature::kFileIds) && !information.IsDirectory();
   const bool has_id = tells_names || (volume.ChangesBehind() && !information.IsDirectory());
   if (volume.ChangesBehind() && has_id) mount->nodes.Correct(folder, child.name, information.id);
+  const bool is_told_folder = information.IsDirectory() && volume.TellsFolders();
+  if (is_told_folder)
+    mount->nodes.IsSameFolder(mount->nodes.FindNode(child.path), child.path, information.id);
   const bool has_other_names = tells_names && information.id != 0 && information.links > 1;
   const bool is_new =
       has_other_names && volume.ChangesBehind() && !mount->nodes.IsRemembered(folder, child.name);
   const uint64_t node = mount->nodes.Remember(folder, child.name, has_id ? information.id : 0,
                                               has_other_names, ModeOf(information) & S_IFMT);
+  if (is_told_folder) mount->nodes.IsSameFolder(node, child.path, information.id);
   // The application may have told of a change by this name, when nobody knew whose it is.
   if (is_new) {
     mount->nodes.SetOwner(node, {});

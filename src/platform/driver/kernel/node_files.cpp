@@ -83,6 +83,9 @@ Task<Outcome<KernelInformation>> InformOfNode(CallPtr call, uint64_t node, NodeP
       found.error = -ESTALE;
     }
     if (IsOvertaken(*call, node, *at)) continue;
+    if (found.error == 0 && found.value.IsDirectory() && volume->TellsFolders() &&
+        !mount->nodes.IsSameFolder(node, at->path, found.value.id))
+      co_return Outcome<KernelInformation>(-ESTALE);
     const bool is_another =
         found.error == 0 && volume->ChangesBehind() && !mount->nodes.MayBe(node, found.value.id);
     if ((found.error == -ESTALE || is_another) && mount->nodes.GiveUp(node, at->path)) continue;

@@ -225,6 +225,24 @@ bool KernelNodes::IsFolder(uint64_t node) {
   return found != nodes_.end() && S_ISDIR(found->second.type);
 }
 
+bool KernelNodes::IsSameFolder(uint64_t node, const std::u16string& path, uint64_t id) {
+  std::lock_guard lock(mutex_);
+  auto found = nodes_.find(node);
+  if (found == nodes_.end() || node == kRoot || id == 0 || !S_ISDIR(found->second.type)) return true;
+  Node& folder = found->second;
+  if (folder.told_path != path) {
+    folder.told_path = path;  // some applications make ids of names
+    folder.told_id = id;
+  }
+  if (folder.told_id == id) return true;
+  ++renames_;
+  folder.files.clear();
+  folder.status.reset();
+  while (!folder.places.empty()) Detach(node, Place(folder.places.front()));
+  LetGo(node);
+  return false;
+}
+
 std::vector<uint64_t> KernelNodes::FoldersIn(uint64_t node) {
   std::lock_guard lock(mutex_);
   std::vector<uint64_t> inside;

@@ -57,6 +57,9 @@ class KernelNodes {
   // with one number are one.
   bool SharesId(uint64_t node);
   bool IsFolder(uint64_t node);
+  // False when a folder's node was told with another id at the same path: another folder has come there behind the volume. The node
+  // leads nowhere from then on, or who is in the old one would change the new one.
+  bool IsSameFolder(uint64_t node, const std::u16string& path, uint64_t id);
   std::vector<uint64_t> FoldersIn(uint64_t node);  // at any depth
   std::vector<uint64_t> All();
   void Rename(uint64_t folder, std::u16string_view name, uint64_t new_folder, std::u16string_view new_name);
@@ -140,6 +143,8 @@ class KernelNodes {
     uint32_t owner_changes = 0;
     uint64_t owner_heard_at = 0;  // by GetTickCount64()
     std::unique_ptr<struct stat> status;
+    std::u16string told_path;  // of a folder, with its id there
+    uint64_t told_id = 0;
   };
 
   bool FindPathOf(const Place& place, std::u16string* path);
