@@ -9,6 +9,7 @@
 
 #include "hidden_names.h"
 #include "moves.h"
+#include "now.h"
 #include "try_now.h"
 
 namespace {
@@ -254,6 +255,7 @@ int RemoteDrive::Truncate(const std::string& path, Event& event) {
   LocalFiles::NoteWriting(ServedFolder::DescriptorOf(event.Int64(FUSE_Truncate_FileHandle)));
   if (int error = BeginChange(path, size > 0)) return error;
   const NameGate::Pass pass(writing_, NameGate::kTransfer, {path});
+  if (size == 0) KeepJustSaved(path);
   if (int error =
           ErrnoOf(files_.cache().Do(TarnCache_Method_SetFileSize, {Address(path), Address(&size), kZeros})))
     return -error;
@@ -324,6 +326,7 @@ int RemoteDrive::RemoveUndisturbed(const std::string& path, const std::function<
   {
     const NameGate::Pass pass(gate_, NameGate::kChange, paths);
     remote_.GiveUp(path);  // what is on its way takes room there
+    KeepJustSaved(path);
     if (!news_.IsNew(path)) error = paths.size() > 1 ? GiveBack(path, paths.back()) : RemoveThere(path);
     ahead_.Forget();
     if (error == 0) error = remove_here();
@@ -353,12 +356,30 @@ std::string RemoteDrive::SavedAs(const std::string& path) {
 
 // Who had it open when it was renamed here still changes that one.
 void RemoteDrive::NoteSavedElsewhere(const std::string& path) {
-  const std::string name = path.empty() ? "" : SavedAs(path);
+  if (path.empty()) return;
+  const std::string name = SavedAs(path);
   if (!name.empty() && files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, name);
+  const std::lock_guard lock(mutex_);
+  saved_elsewhere_[path] = Now();
+}
+
+// For who deletes, renames or replaces the file. What has come while that was on its way, perhaps behind others, no program can know.
+void RemoteDrive::KeepJustSaved(const std::string& path) {
+  constexpr std::chrono::seconds kJustNow{1};
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(saved_elsewhere_, [&](const auto& saved) { return Now() > saved.second + kJustNow; });
+    if (!saved_elsewhere_.contains(path)) return;
+  }
+  if (files_.TakenAlong(path).empty()) files_.NoteTakenAlong(path, NameOf(path));
 }
 
 // From now on somebody here knows what others have saved.
 void RemoteDrive::NoteRead(const std::string& path) {
+  {
+    const std::lock_guard lock(mutex_);
+    saved_elsewhere_.erase(path);
+  }
   const bool is_newer = !files_.TakenAlong(path).empty() && !files_.HasChanges(path) && !news_.Has(path) &&
                         comparison_.Look(path) == 0;
   if (is_newer) files_.NoteTakenAlong(path, "");
@@ -443,6 +464,7 @@ int RemoteDrive::RenameUndisturbed(const std::string& from, const std::string& t
     for (const std::string& path : {from, to})
       if (int error = late ? 0 : files_.EndLate(path)) return error;
     struct stat status;
+    for (const std::string& path : {from, to}) KeepJustSaved(path);
     const bool is_taken = files_.Look(to, &status) == 0, replaces = is_taken && !news_.IsNew(to);
     if (is_taken && (flags & RENAME_NOREPLACE)) return EEXIST;
     if (!is_there && replaces && remote_.IsKept(to)) return EPERM;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <map>
 #include <mutex>
@@ -66,6 +67,7 @@ class RemoteDrive {
   int RemoveThere(const std::string& path);
   std::string SavedAs(const std::string& path);
   void NoteSavedElsewhere(const std::string& path);
+  void KeepJustSaved(const std::string& path);
   void NoteRead(const std::string& path);
   int GiveBack(const std::string& path, const std::string& former);
   void ShowUntilReplaced(const std::string& hidden, const std::string& path);
@@ -113,6 +115,7 @@ class RemoteDrive {
   std::set<std::string> changing_;               // open files that programs have begun to change
   std::map<std::string, std::string> replaced_;  // hidden names, by those that new files are about to take
   std::set<std::string> left_;                   // hidden names that nobody else will end
+  std::map<std::string, std::chrono::nanoseconds> saved_elsewhere_;  // just now, and not read here since
 
   Comparison comparison_{remote_,
                          files_,
