@@ -258,10 +258,14 @@ bool Comparison::Use(const std::string& folder) {
 // Who reads through all folders mustn't wait for each.
 void Comparison::LookBeforeOpen(const std::string& path) {
   constexpr size_t kMostAtOnce = 16;
-  struct stat status;
-  const bool is_unread = !files_.cache().HasFile(path) && files_.Look(path, &status) == 0 &&
-                         S_ISREG(status.st_mode) && status.st_size > LocalFiles::kSmall;
-  if ((Use(FolderOf(path)) && !is_unread) || !remote_.Answers()) return;
+  const bool is_compared = Use(FolderOf(path));
+  if (!remote_.Answers()) return;
+  if (files_.LacksSome(path)) {  // what is missing would come of another version than the rest
+    struct stat there;
+    if (remote_.GetStatus(path, &there) != 0 || !remote_.IsKnown(there, files_.Known(path))) (void)Look(path);
+    return;
+  }
+  if (is_compared) return;
   {
     const std::lock_guard lock(mutex_);
     if (looked_at_.size() == kMostAtOnce || !looked_at_.insert(path).second) return;

@@ -47,7 +47,8 @@ class Comparison {
   int Look(const std::string& path);
   // For each folder that a program uses: false if it may have changed on a large remote since it was compared.
   bool Use(const std::string& folder);
-  void LookBeforeOpen(const std::string& path);  // at a file in such a folder, or a large one that isn't here
+  // At a file in such a folder, or a large one that isn't all here.
+  void LookBeforeOpen(const std::string& path);
 
   // Whether what this path lies in was compared since the last end. Before that the remote may lack what was changed until then.
   bool HasCompared(const std::string& path);

@@ -50,6 +50,7 @@ int Delivery::End(const std::string& path) {
   // From here on the version before is one that somebody has put back.
   if (error == 0) (void)files_.Remember(path, {known.sent, known.sent});
   if (error == 0) files_.NoteTakenAlong(path, "");
+  if (error == 0 && status.st_size > LocalFiles::kSmall) files_.NoteWhole(path, true);
   if (error == 0 && known.checksum != 0) files_.SetChecksum(path, 0);
   if (error == 0 && !keeps_permissions) files_.NoteSamePermissions(path, status);
   news_.NoteOwn(path);

@@ -157,7 +157,10 @@ int LocalFiles::Open(const std::string& path, bool fetches_all) {
     {
       const std::lock_guard lock(opening_);
       if (int error = Look(path, &status)) return error;
-      if (id == path && !cache_.HasFile(id)) return open(id, status, status.st_size);
+      if (id == path && !cache_.HasFile(id)) {
+        NoteWhole(path, false);
+        return open(id, status, status.st_size);
+      }
     }
     const int error = open(id, status, kAsItIs);
     if (error == 0 || cache_.HasFile(id)) return error;
@@ -389,6 +392,40 @@ KnownVersions LocalFiles::KnownToReplace(const std::string& path) {
   return known;
 }
 
+bool LocalFiles::LacksSome(const std::string& path) {
+  struct stat status;
+  return Look(path, &status) == 0 && S_ISREG(status.st_mode) && status.st_size > kSmall &&
+         (!cache_.HasFile(path) || ReadNote(path, kWhole) == 0) && !HasChanges(path);
+}
+
+void LocalFiles::NoteArrived(const std::string& path, int64_t position, int64_t count) {
+  struct stat status;
+  if (Look(path, &status) != 0 || status.st_size <= kSmall || ReadNote(path, kWhole) != 0) return;
+  int64_t end = position + count;
+  bool is_whole = false;
+  {
+    const std::lock_guard lock(arriving_);
+    std::map<int64_t, int64_t>& pieces = arrived_[status.st_ino];
+    auto next = pieces.upper_bound(position);
+    if (next != pieces.begin() && std::prev(next)->second >= position) position = (--next)->first;
+    while (next != pieces.end() && next->first <= end) {  // those that it touches
+      end = std::max(end, next->second);
+      next = pieces.erase(next);
+    }
+    pieces[position] = end;
+    is_whole = position == 0 && end >= status.st_size;
+  }
+  if (is_whole) NoteWhole(path, true);
+}
+
+void LocalFiles::NoteWhole(const std::string& path, bool is_whole) {
+  struct stat status;
+  if (Look(path, &status) != 0) return;
+  if ((ReadNote(path, kWhole) != 0) != is_whole) WriteNote(path, kWhole, is_whole);
+  const std::lock_guard lock(arriving_);
+  arrived_.erase(status.st_ino);
+}
+
 int LocalFiles::NoteReplaced(const std::string& path, const std::string& name) {
   const std::string id = IdOf(path);
   if (!cache_.HasFile(id)) return 0;  // a folder
@@ -440,6 +477,7 @@ int LocalFiles::Add(const std::string& path, const struct stat& there) {
 int LocalFiles::Follow(const std::string& path, const struct stat& there) {
   for (const char* note : {kDoubt, kChecksum})
     if (ReadNote(path, note) != 0) WriteNote(path, note, 0);
+  NoteWhole(path, false);
   if (!cache_.HasFile(path)) return ShowThere(path, there);
   // Until all of it is saved: after a kill a size that is saved already would count as cut here, and the remote's file be cut.
   int error = Remember(path, {});

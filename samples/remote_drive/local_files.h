@@ -91,6 +91,11 @@ class LocalFiles {
   void NoteTakenAlong(const std::string& path, const std::string& name);
   KnownVersions KnownToReplace(const std::string& path);  // Known without that
 
+  // Whether some of a large file without changes may have yet to come from the remote: it has to be of the same version as the rest.
+  bool LacksSome(const std::string& path);
+  void NoteArrived(const std::string& path, int64_t position, int64_t count);
+  void NoteWhole(const std::string& path, bool is_whole);
+
   // The name that a file had until another one took it, or was about to; "" for none. With the file it outlives a kill.
   int NoteReplaced(const std::string& path, const std::string& name);
   std::string ReplacedName(const std::string& path);
@@ -165,7 +170,7 @@ class LocalFiles {
   static constexpr char kReadOnly[] = "user.read-only", kChecksum[] = "user.checksum";
   static constexpr char kUnseen[] = "user.unseen", kUntold[] = "user.untold", kTimeStep[] = "user.time-step";
   static constexpr char kDoubt[] = "user.doubt";  // the change time that the bytes here belong to
-  static constexpr char kTakenAlong[] = "user.taken-along";
+  static constexpr char kTakenAlong[] = "user.taken-along", kWhole[] = "user.whole";
   enum Status : int64_t { kChanged = 1, kOpen = 5 };  // as GetFileStatus numbers them
   void MendNotes();
   bool Is(Status status, const std::string& path);
@@ -182,7 +187,12 @@ class LocalFiles {
   Cache cache_;
 
   std::mutex opening_;  // held while the cache hears a size, which nobody can change then
-  std::mutex mutex_;    // guards the next two
+
+  std::mutex arriving_;  // guards the next one
+  // What has come of large files that aren't whole: where each piece begins, and ends.
+  std::map<ino_t, std::map<int64_t, int64_t>> arrived_;
+
+  std::mutex mutex_;  // guards the next two
   std::vector<std::string> discarded_;
   std::set<std::string> written_;  // perhaps no longer
 

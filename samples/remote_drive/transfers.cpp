@@ -63,7 +63,9 @@ int Transfers::Receive(const std::string& path, Event& event, int64_t* read) {
   if (error != 0) return error;
   // What was sent last may not have arrived. With the changes still here, the rest is the same in the version before.
   const KnownVersions known = files_.Known(path);
-  return version == known.sent || (version == known.there && files_.HasChanges(path)) ? 0 : EBUSY;
+  if (version != known.sent && (version != known.there || !files_.HasChanges(path))) return EBUSY;
+  files_.NoteArrived(path, position, *read);
+  return 0;
 }
 
 void Transfers::OnWrite(Event event) {
@@ -167,5 +169,6 @@ void Transfers::OnPurge(Event event) {
   if (path == id && files_.Look(path, &status) != 0) return;  // deleted
   const bool may_go = path == id && comparison_.HasCompared(path) && !news_.Has(path) &&
                       !files_.HasChanges(path) && files_.Known(path).sent == VersionOf(status);
-  if (!may_go) event.Set(TarnCache_BeforePurge_Postpone, kAWhile);
+  if (!may_go) return event.Set(TarnCache_BeforePurge_Postpone, kAWhile);
+  files_.NoteWhole(path, false);
 }

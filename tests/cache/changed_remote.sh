@@ -72,6 +72,15 @@ for size in 1 2000000; do # a large one isn't fetched at once
   exec 5<&-
 done
 
+# Nor is what was read of the older version taken for a part of the new one.
+head -c 20000000 /dev/zero >remote/film
+await test -s mnt/film
+head -c 1 mnt/film >/dev/null
+stop -TERM # nobody has it open from then on
+start
+head -c 20000000 /dev/urandom >remote/film
+cmp mnt/film remote/film
+
 # Who adds a line adds it to what is there now, also when a program has the file open all the time, or nothing of it is here.
 for file in log journal; do echo old >remote/$file; done
 await test -s mnt/log -a -s mnt/journal
