@@ -760,7 +760,7 @@ TEST_CASE("names of one file have one handle, whatever happened to the first") {
     application.files["/moved"] = {};
     application.files["/moved"].id = 6;
   }
-  CHECK(client.Run({PutRoot(), Open("hard", 3, 0, "p", 8)}) == Statuses{0, 10015});
+  CHECK(client.Run({PutRoot(), Open("hard", 3, 0, "p")}) == Statuses{0, 10015});
   CHECK(client.Run({PutFh(handle), Write(0, "late")}) == Statuses{0, 0});
   CHECK(application.files["/moved"].data.empty());
 

@@ -69,6 +69,9 @@ TEST_CASE("an open keeps out others as long as it lasts") {
   REQUIRE(OpenFile(one, 3, 2) == Statuses{0});
   const stateid4 first = one.Opened();
   CHECK(OpenFile(two, 2, 0, "o", kOtherClient) == Statuses{10015});
+  CHECK(two.Run({PutRoot(), Lookup("file"), Write(0, "x")}).back() == 10012);
+  CHECK(two.Run({PutRoot(), Lookup("file"), SetAttr(Attributes({Size(0)}))}).back() == 10012);
+  CHECK(two.Run({PutRoot(), Lookup("file"), Read(0, 1)}).back() == 0);
   CHECK(OpenFile(two, 1, 0, "o", kOtherClient) == Statuses{0});
   const stateid4 second = two.Opened();
   CHECK(OpenFile(one, 3, 0) == Statuses{0});  // its own again, which asks the application again

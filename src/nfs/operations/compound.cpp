@@ -285,8 +285,17 @@ void Nfs4CompoundContext::FindOpened() {
   if (service.has_ids && !NfsFileHandles::IsGivenOut(current)) current = AsClientsKnow(current);
 }
 
-uint32_t Nfs4CompoundContext::UseStateId(const StateId& state) {
+bool Nfs4CompoundContext::IsDenied(uint32_t access) {
+  const FilePtr file = service.files.FirstName(current);
+  const bool is_denied = file != nullptr && service.state.IsShareDenied(file, client_, nullptr, access, 0,
+                                                                        platform::GetTickCount64());
+  service.EndLost();
+  return is_denied;
+}
+
+uint32_t Nfs4CompoundContext::UseStateId(const StateId& state, uint32_t access) {
   if (uint32_t refused = service.state.CheckStateId(state)) return refused;
+  if (state.IsAll(0) && access != 0 && IsDenied(access)) return Status::kLocked;
   if (!state.IsAll(0) && !state.IsAll(0xFF)) FindOpened();
   // Not by another client's id, or this one would lose its locks.
   const bool is_known = client_ != nullptr && !client_->is_lost;

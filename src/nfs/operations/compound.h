@@ -85,8 +85,8 @@ class Nfs4CompoundContext {
   bool HasLocks() const;
   void End();
   void LeaveClient();  // its next lock stands elsewhere
-  // Whether an operation may go on with this id; a client is known by it.
-  uint32_t UseStateId(const StateId& state);
+  // Whether an operation may go on with this id; a client is known by it. `access` says what happens to the data, as with OPEN.
+  uint32_t UseStateId(const StateId& state, uint32_t access = 0);
   // For what concerns an open file: a client may have looked it up by a name that is new to the server.
   void FindOpened();
 
@@ -136,6 +136,9 @@ class Nfs4CompoundContext {
   FilePtr FindMeant(const NfsFileHandles::Unpacked& handle);
   // Whether the handle of an earlier run, or of a forgotten file, means this one.
   bool IsMeant(const FilePtr& file, const NfsFileHandles::Unpacked& handle);
+
+  // Whether somebody's open forbids it to who comes without one.
+  bool IsDenied(uint32_t access);
 
   ByteView AnswerOnce(const OwnedPtrList& record);
   bool IsSentAgain(const NfsAnswer& known) const;

@@ -33,7 +33,7 @@ uint32_t onSetAttr(Nfs4CompoundContext& context, const SetAttrArgs& args) {
   NewAttributes attributes;
   if (status == Status::kOk) status = ReadNewAttributes(args.attributes, &attributes);
   // Only a change of the size is a kind of writing. For others some clients leave anything in the state's place.
-  if (status == Status::kOk && attributes.size) status = context.UseStateId(args.state);
+  if (status == Status::kOk && attributes.size) status = context.UseStateId(args.state, OpenArgs::kWrite);
   // What the client wants of its file must not happen to one that was put in its place.
   if (status == Status::kOk && !HasItsName(context, context.current)) status = context.CheckCurrent();
   if (status == Status::kOk && attributes.size) status = context.CheckFile(context.current);

@@ -105,7 +105,7 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, const Fil
       if (uint32_t status = CheckMode(args, *client, file)) return status;
     file = context.AsClientsKnow(file);
     if (meant != nullptr && meant != file) return Status::kStale;
-    const bool is_denied = service.state.IsShareDenied(file, client, owner, args.share_access,
+    const bool is_denied = service.state.IsShareDenied(file, client, &owner, args.share_access,
                                                        args.share_deny, platform::GetTickCount64());
     service.EndLost();
     if (is_denied) return Status::kShareDenied;
@@ -229,7 +229,7 @@ uint32_t onDelegReturn(Nfs4CompoundContext&, const DelegReturnArgs&) {
 
 uint32_t onRead(Nfs4CompoundContext& context, const ReadArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  if (uint32_t status = context.UseStateId(args.state)) return status;
+  if (uint32_t status = context.UseStateId(args.state, OpenArgs::kRead)) return status;
   const uint32_t count = std::min(args.count, NfsSettings::kMaxRead);
   if (uint32_t status = CheckRange(args.offset, count)) return status;
   if (uint32_t status = CheckData(context, context.current)) return status;
@@ -255,7 +255,7 @@ uint32_t onRead(Nfs4CompoundContext& context, const ReadArgs& args) {
 
 uint32_t onWrite(Nfs4CompoundContext& context, const WriteArgs& args) {
   if (uint32_t status = context.CheckCurrent()) return status;
-  if (uint32_t status = context.UseStateId(args.state)) return status;
+  if (uint32_t status = context.UseStateId(args.state, OpenArgs::kWrite)) return status;
   uint64_t size = 0;
   for (ByteView piece : args.data) size += piece.size();
   if (uint32_t status = CheckRange(args.offset, size)) return status;

@@ -108,13 +108,13 @@ void NfsState::EndLost() {
 
 // Opens
 
-bool NfsState::IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string& owner,
+bool NfsState::IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string* owner,
                              uint32_t access, uint32_t deny, uint64_t now) {
   for (;;) {
     auto found = opens_.find(file.get());
     if (found == opens_.end()) return false;
     auto collides = [&](const NfsOpen& open) {
-      bool is_own = open.client == client && open.owner == owner;
+      bool is_own = open.client == client && (owner == nullptr || open.owner == *owner);
       return !is_own && ((open.share_deny & access) != 0 || (open.share_access & deny) != 0);
     };
     auto other = std::find_if(found->second.begin(), found->second.end(), collides);

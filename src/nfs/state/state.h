@@ -84,7 +84,8 @@ class NfsState {
   // Opens
 
   // Whether another's open forbids this one. A client that has been silent for the time of a lease loses its own.
-  bool IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string& owner, uint32_t access,
+  // Without an owner it is about what any of the client's programs does.
+  bool IsShareDenied(const FilePtr& file, const ClientPtr& client, const std::string* owner, uint32_t access,
                      uint32_t deny, uint64_t now);
   StateId Open(const FilePtr& file, const ClientPtr& client, const std::string& owner, uint32_t access,
                uint32_t deny);

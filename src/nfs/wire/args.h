@@ -177,6 +177,7 @@ struct LockUArgs {
 struct OpenArgs {
   enum Type : uint32_t { kNoCreate = 0, kCreate = 1 };
   enum Mode : uint32_t { kUnchecked = 0, kGuarded = 1, kExclusive = 2 };
+  enum Access : uint32_t { kRead = 1, kWrite = 2 };
   enum Claim : uint32_t { kNull = 0, kPrevious = 1, kDelegateCurrent = 2, kDelegatePrevious = 3 };
 
   uint32_t seqid = 0;

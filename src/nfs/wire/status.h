@@ -25,6 +25,7 @@ struct Status {
     kDelay = 10008,
     kSame = 10009,
     kDenied = 10010,
+    kLocked = 10012,
     kGrace = 10013,
     kShareDenied = 10015,
     kResource = 10018,
