@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "nfs/state/name_sums.h"
 #include "platform/files/temp_folder.h"
 
 using namespace tarn;
@@ -35,4 +36,12 @@ TEST_CASE("a server that is killed while it notes a move loses that one only") {
       moved.NoteFile(3, "/third");
     }
   }
+}
+
+TEST_CASE("a folder's name is known that has left it after it was renamed itself") {
+  MovedFolders moved;
+  moved.Note("/customer", "/old");
+  moved.Note("/old/letters", "/archive");
+  CHECK(moved.FindName("/customer", SumOfName("letters")) == "letters");
+  CHECK(moved.PlacesSince("/customer/letters/first").back() == "/archive/first");
 }

@@ -104,12 +104,14 @@ std::vector<std::string> MovedFolders::PlacesSince(const std::string& path) cons
 }
 
 std::string MovedFolders::FindName(const std::string& folder, uint32_t sum) const {
-  const std::string start = PathBelow(folder, "");
-  for (const Moved& moved : moved_) {
-    if (!moved.from.starts_with(start)) continue;
-    const std::string name =
-        moved.from.substr(start.size(), moved.from.find('/', start.size()) - start.size());
-    if (SumOfName(name) == sum) return name;
+  for (const std::string& place : PlacesSince(folder)) {  // it may have left one of the later ones
+    const std::string start = PathBelow(place, "");
+    for (const Moved& moved : moved_) {
+      if (!moved.from.starts_with(start)) continue;
+      const std::string name =
+          moved.from.substr(start.size(), moved.from.find('/', start.size()) - start.size());
+      if (SumOfName(name) == sum) return name;
+    }
   }
   return {};
 }
