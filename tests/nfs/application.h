@@ -184,6 +184,7 @@ class TestApplication final : public NfsEvents {
 
   uint32_t FireOpen(NfsSubject& subject, uint32_t, uint32_t, uint32_t type) override {
     if (auto decided = Note("Open", subject.path)) return *decided;
+    if (subject.context != 0 && nameless.contains(subject.context)) return 0;
     if (!files.contains(subject.path) && type == 0) return Status::kNoEntry;
     ++files[subject.path].opens;
     if (has_contexts) subject.context = files[subject.path].id;

@@ -1061,6 +1061,30 @@ TEST_CASE("after a restart nobody opens anything before who had denied that has 
   CHECK(OpenFile(other, 2, 0, "o", kOtherClient) == Statuses{10015});
 }
 
+TEST_CASE("after a restart all have their file back, though a program renames it when the first one has it") {
+  Server server;
+  server.application.has_contexts = true;
+  server.application.files["/file"].id = 5;
+  Client client(server.service, 1), other(server.service, 2);
+  const auto reopen = [](uint64_t id) {
+    Op op = Open("", 3, 0, "o", id);
+    op.nfs_argop4_u.opopen.claim.claim = CLAIM_PREVIOUS;
+    return op;
+  };
+  REQUIRE(other.Run({PutRoot(), Lookup("file"), GetFh(), reopen(kOtherClient)}) == Statuses{0, 0, 0, 0});
+  const std::string handle = other.Handle(1);
+  SUBCASE("its name is free") {
+    server.application.Replace("/file", {});
+  }
+  SUBCASE("another has its name") {
+    TestApplication::File next;
+    next.id = 6;
+    server.application.Replace("/file", next);
+  }
+  CHECK(client.Run({PutFh(handle), reopen(kClientId), Write(0, "mine")}) == Statuses{0, 0, 0});
+  CHECK(server.application.nameless[5].data.starts_with("mine"));
+}
+
 TEST_CASE("after a restart nobody waits for who had no locks any more") {
   platform::TempFolder folder;
   const std::string record = folder.Host("locks");

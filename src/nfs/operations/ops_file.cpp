@@ -90,7 +90,10 @@ uint32_t OpenNamed(Nfs4CompoundContext& context, const OpenArgs& args, const Fil
   uint32_t found;
   FilePtr file;
   if (uint32_t refused = context.FindChild(directory, args.name, &found, &file)) return refused;
-  const bool exists = found == Status::kOk;
+  // A program beside the server has taken its name since another client had it back.
+  const bool lives_on = meant != nullptr && meant->is_nameless;
+  if (lives_on) file = meant;
+  const bool exists = lives_on || found == Status::kOk;
   if (exists && file == nullptr) file = context.AddChild(directory, args.name, FileType::kUnknown);
 
   const std::string owner(args.owner.name.Text());
