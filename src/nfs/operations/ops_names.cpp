@@ -276,6 +276,9 @@ uint32_t Rename(Nfs4CompoundContext& context, const FilePtr& from, const RenameA
   if (new_path.size() > NfsFhCodec::kLongestPath) return Status::kNameTooLong;
   if (IsThere(context, from, args, to)) return Status::kOk;  // both names stay (RFC 7530, 16.27)
   const std::string old_path = PathBelow(from->FullPath(), args.old_name);
+  const FilePtr moving = context.service.files.FindChildHandle(from, args.old_name);
+  if (from != to || moving == nullptr || moving->Type() != FileType::kFile)
+    context.service.files.NoteMove(moving, old_path, new_path);
   const uint32_t status = context.Events().FireRename(context.ConnectionId(), old_path, new_path);
   if (status == Status::kOk) MoveKnown(context, from, args, to);
   return status;

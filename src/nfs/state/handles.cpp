@@ -123,8 +123,6 @@ FilePtr NfsFileHandles::FindKnown(const std::string& path) const {
 
 void NfsFileHandles::Move(const FilePtr& file, const FilePtr& parent, const std::string& name) {
   HandleOf(file);  // of the path that it had: nobody else may get that one
-  if (file->Type() == FileType::kDirectory || file->Type() == FileType::kUnknown)
-    moved_folders_.Note(file->FullPath(), PathBelow(parent->FullPath(), name));
   FilePtr keep = file;
   file->parent->children_.erase(file->name);
   file->parent = parent;
