@@ -935,13 +935,15 @@ TEST_CASE("who adds to a file that has just taken an open one's name behind the 
   if (!volume.Mount()) return;
   for (int i = 0; i < 20; ++i) {
     for (const char* name : {"file", "next"}) std::ofstream(volume / name) << name;
-    std::ifstream opened(volume / "file");
+    const int opened = open((volume / "file").c_str(), O_RDONLY | O_CLOEXEC);
     MoveBehind(volume, "\\file", "\\version", false);
     MoveBehind(volume, "\\next", "\\file", false);
     std::ofstream(volume / "file", std::ios::app) << " more";
-    std::string old;
-    std::getline(opened, old);
-    CHECK(old == "file");
+    char old[16] = "";
+    // Linux 6.18 fails a read by itself now and then, while it forgets the file's pages.
+    CHECK(IsSoon([&] { return pread(opened, old, sizeof old - 1, 0) >= 0; }));
+    CHECK(std::string(old) == "file");
+    close(opened);
     CHECK(ReadAll(volume / "file") == "next more");
     CHECK(IsSoon([&] { return std::filesystem::remove(volume / "version"); }));
   }
