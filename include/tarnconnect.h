@@ -1660,9 +1660,10 @@ enum {
  * The next start goes on with what is not written back: open and close each file that EnumerateCachedFiles lists for 0x1.
  *
  * A handler may call any method that doesn't wait for its event. FlushFile, the last CloseFile and DeleteFile of the same
- * file would wait for ever, and in WriteData also SetFileSize and OpenFile with a smaller size: a file is cut when nothing of
- * its old size is on its way any more. While a file grows by writing through (CacheMode 2 and 3), WriteFile, TouchFile and
- * SetFileSize wait there, too. The methods that open, close, delete or repair the cache answer 0x48000007 there.
+ * file would wait for ever, and so would OpenFile while the last CloseFile waits for the event, and in WriteData also
+ * SetFileSize and OpenFile with a smaller size: a file is cut when nothing of its old size is on its way any more. While a
+ * file grows by writing through (CacheMode 2 and 3), WriteFile, TouchFile and SetFileSize wait there, too. The methods that
+ * open, close, delete or repair the cache answer 0x48000007 there.
  *
  * Properties marked "any time" may also change while a cache is open; Location and CacheMode then count from the next
  * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.

@@ -1,4 +1,6 @@
 // What the backend is asked for when a cached file is read, for each way in which it can be read.
+#include <cinttypes>
+#include <cstdio>
 #include <functional>
 #include <thread>
 
@@ -160,6 +162,39 @@ TEST_CASE("who can only read on begins anew when the file gets another id") {
   CHECK(Join(program.TakeCalls()) ==
         "read 0+4 2010; read 4+4 2001; read 0+4 2020; read 4+4 2001; read 8+2 2040; ");
   program.Close("new");
+}
+
+TEST_CASE(
+    "who can only read on begins anew also when a file grows, or loses a piece, while its last one comes") {
+  for (const bool grows : {true, false}) {
+    CAPTURE(grows);
+    const std::string text = kText + (grows ? "abcd" : "");
+    Program program(WithCapabilities(0x801));
+    program.Store("file", text);
+    program.Open("file", 10);
+    bool is_first = true;
+    program.on_transfer = [&](bool, Event& event) -> int64_t {
+      if (event.Int64(TarnCache_ReadData_Position) != 8 || !std::exchange(is_first, false)) return 0;
+      if (grows)
+        program.Resize("file", 14, true);
+      else
+        CHECK(program.Do(TarnCache_Method_PurgeFile, {Address("file")}) == "");
+      return 0;
+    };
+    CHECK(program.Read("file", 0, 10) == kText);
+    CHECK(program.ReadAll("file") == text);
+    int64_t next = 0;
+    for (const std::string& call : program.TakeCalls()) {
+      CAPTURE(call);
+      int64_t position = 0, count = 0;
+      int32_t flags = 0;
+      REQUIRE(std::sscanf(call.c_str(), "read %" SCNd64 "+%" SCNd64 " %" SCNx32, &position, &count, &flags) ==
+              3);
+      CHECK(position == ((flags & (TarnCache_Flag_First | TarnCache_Flag_Restarted)) != 0 ? 0 : next));
+      next = position + count;
+    }
+    program.Close("file");
+  }
 }
 
 TEST_CASE("what others change at the backend while it is asked is read once the cache has heard of it") {

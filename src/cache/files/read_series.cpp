@@ -81,7 +81,8 @@ void ReadSeries::MarkLast(int32_t flag) {
 std::optional<FileRange> ReadSeries::PickFromStart(const Source& source) {
   const auto [blocks, requests, under_way, size] = source;
   int64_t start = last_end_.value_or(0);
-  if (start >= size) return std::nullopt;
+  // What is missing behind the last piece, or was dropped since, is for a series that begins at the start again.
+  if (start >= size || (last_flags_ & TransferFlag::kLast) != 0) return std::nullopt;
   const int64_t tail = (size - 1) / block_size_ * block_size_;
   const bool has_tail = blocks.IsHere({tail, size});
   const auto has_all_behind = [&](int64_t position) {
