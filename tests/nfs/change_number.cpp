@@ -1,5 +1,7 @@
 // When clients hear that a file has changed, and that what they keep of it still holds. The times of the application's files
 // stand still: as within one step of a file system's clock.
+#include "nfs/state/change_number.h"
+
 #include <doctest/doctest.h>
 
 #include <set>
@@ -91,6 +93,21 @@ TEST_CASE("a file that nobody changes has its number again after a restart, and 
   later.clock.Advance(60'000);
   later.application.files["/file"] = busy.application.files["/file"];
   CHECK(later.NumberOf("file") != first);
+}
+
+TEST_CASE("a file that is put back as it was, with its time, isn't taken for what was there in between") {
+  constexpr uint64_t kBefore = 2, kBetween = 4;
+  constexpr int64_t kLongAgo = 1;
+  for (const auto teller : {ChangeNumber::kAnswer, ChangeNumber::kListing}) {
+    CAPTURE(teller);
+    ChangeNumber number;
+    for (const auto other : {ChangeNumber::kListing, ChangeNumber::kAnswer})
+      number.Hear(other, kBefore, kLongAgo);
+    number.Hear(ChangeNumber::kAnswer, kBetween, kLongAgo);
+    const uint64_t between = number.Value();
+    number.Hear(teller, kBefore, kLongAgo);
+    CHECK(number.Value() != between);
+  }
 }
 
 // Or what a program at the server's machine writes next doesn't show, as the last photos that somebody copies to a FAT disk.

@@ -28,6 +28,8 @@ class ChangeNumber {
   uint64_t value_ = 0;                // 0: nothing was heard yet
   uint64_t seen_ = 0;                 // when it last changed
   std::array<uint64_t, 2> states_{};  // as last heard from each
+  std::array<bool, 2> is_late_{};     // the other one has told of a change since
+  Teller newest_ = kAnswer;           // who has told last
   bool is_noted_ = false;
   bool is_unsure_ = false;  // it may have changed since without another time
 };
