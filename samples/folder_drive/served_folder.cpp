@@ -10,8 +10,8 @@
 #include <cerrno>
 #include <memory>
 
-#include "../remote_drive/hidden_names.h"
 #include "../shared/access_list.h"
+#include "../shared/hidden_names.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include <map>
 #include <utility>
 
+#include "../shared/paths.h"
 #include "now.h"
-#include "paths.h"
 #include "side_by_side.h"
 #include "try_now.h"
 

@@ -7,7 +7,7 @@
 #include <chrono>
 #include <ctime>
 
-#include "hidden_names.h"
+#include "../shared/hidden_names.h"
 #include "moves.h"
 #include "now.h"
 #include "try_now.h"

@@ -5,8 +5,8 @@
 #include <chrono>
 #include <cstdio>
 
+#include "../shared/hidden_names.h"
 #include "drive.h"
-#include "hidden_names.h"
 #include "moves.h"
 #include "side_by_side.h"
 #include "try_now.h"

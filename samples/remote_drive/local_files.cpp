@@ -18,7 +18,7 @@
 #include <iterator>
 #include <thread>
 
-#include "hidden_names.h"
+#include "../shared/hidden_names.h"
 
 namespace {
 

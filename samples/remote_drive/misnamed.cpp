@@ -2,7 +2,7 @@
 
 #include <cerrno>
 
-#include "paths.h"
+#include "../shared/paths.h"
 
 Misnamed::Misnamed(Remote& remote, LocalFiles& files, News& news, NameGate& gate, const std::string& place)
     : remote_(remote), files_(files), news_(news), gate_(gate), links_(place + "/misnamed") {

@@ -7,7 +7,7 @@
 #include <span>
 #include <utility>
 
-#include "paths.h"
+#include "../shared/paths.h"
 #include "side_by_side.h"
 #include "try_now.h"
 

@@ -8,7 +8,7 @@
 #include <memory>
 #include <thread>
 
-#include "hidden_names.h"
+#include "../shared/hidden_names.h"
 #include "now.h"
 
 namespace {

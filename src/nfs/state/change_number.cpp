@@ -26,8 +26,7 @@ void ChangeNumber::Hear(Teller teller, uint64_t state, int64_t modification_time
   // never show, as the last photos that somebody puts on a FAT disk.
   const bool is_others = !is_same && !is_noted_ && is_within(kUsualStep);
   is_unsure_ = is_fresh && (modification_time % kSecond == 0 || is_others || (is_same && is_unsure_));
-  if (!is_known && !is_as_before && states_[teller] != 0)
-    is_late_[teller == kAnswer ? kListing : kAnswer] = true;
+  if (!is_known && !is_as_before) is_late_[teller == kAnswer ? kListing : kAnswer] = true;
   if (is_noted_) states_ = {};
   is_noted_ = is_late_[teller] = false;
   states_[teller] = state;
