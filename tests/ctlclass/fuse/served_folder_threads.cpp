@@ -11,6 +11,7 @@
 #include <fstream>
 #include <functional>
 #include <map>
+#include <mutex>
 #include <random>
 #include <set>
 #include <thread>
@@ -34,8 +35,10 @@ struct Mounted {
   const bool is_made = fs::create_directory(folder.Host("served"));
   ServedFolder served{folder.Host("served")};
   std::atomic<bool> is_read_only{false};
-  using Beside = std::function<void(int32_t event_id, ::Event& event)>;
-  std::atomic<const Beside*> beside_event{nullptr};  // what others do just before it is served
+  using Others = std::function<void(int32_t event_id, ::Event& event)>;
+  std::atomic<bool> has_others{false};
+  std::mutex others_mutex;  // guards the next one
+  Others others;
   void* volume = TarnConnect_FUSE_Create(&OnEvent, reinterpret_cast<intptr_t>(this), nullptr, 0);
   VolumeClient client;
 
@@ -48,6 +51,13 @@ struct Mounted {
   }
   ~Mounted() { TarnConnect_FUSE_Destroy(volume); }
 
+  // What they do just before an event is served, until the next call.
+  void SetOthers(Others now) {
+    std::lock_guard lock(others_mutex);
+    others = std::move(now);
+    has_others = others != nullptr;
+  }
+
   int Call(int32_t method, const char* text = nullptr) {
     int64_t values[2] = {reinterpret_cast<intptr_t>(text)};
     int32_t lengths[2] = {};
@@ -59,7 +69,10 @@ struct Mounted {
     auto* mounted = reinterpret_cast<Mounted*>(static_cast<intptr_t>(user_data));
     ::Event event(count, values, lengths);
     const bool writes = event_id == FUSE_Event_Open && (event.Int(FUSE_Open_Flags) & O_ACCMODE) != O_RDONLY;
-    if (const Beside* others = mounted->beside_event) (*others)(event_id, event);
+    if (mounted->has_others) {
+      std::lock_guard lock(mounted->others_mutex);
+      if (mounted->others != nullptr) mounted->others(event_id, event);
+    }
     if (writes && mounted->is_read_only)
       event.Answer(-EACCES);
     else
@@ -480,17 +493,18 @@ TEST_CASE(
     for (const char* name : {"file", "new"}) std::ofstream(folder / name) << (*name == 'f' ? "old" : "new");
     const int viewer = volume.Open("folder/file", O_RDONLY);
     bool is_first = true;
-    const Mounted::Beside change = [&](int32_t event_id, ::Event& event) {
+    volume.SetOthers([&](int32_t event_id, ::Event& event) {
       if (event_id != FUSE_Event_Rename || event.Text(FUSE_Rename_NewPath) != std::string("/folder/file"))
         return;
       if (std::exchange(is_first, false)) c.change();
-    };
-    volume.beside_event = &change;
+    });
     CHECK(rename((volume.at / "folder/new").c_str(), (volume.at / "folder/file").c_str()) == -1);
-    volume.beside_event = nullptr;
+    volume.SetOthers(nullptr);
     CHECK(ReadOpen(viewer) == "old");
     close(viewer);
-    CHECK(Contents(c.file.parent_path())["file"] == c.text);
+    std::string saved;
+    std::ifstream(c.file) >> saved;
+    CHECK(saved == c.text);
   }
 
   // As a volume does that serves this one's files.
@@ -548,15 +562,14 @@ TEST_CASE("of two who delete a name, one on the volume and one beside it, one he
     CAPTURE(c.what);
     std::ofstream(file).close();
     const int opened = c.event == FUSE_Event_Rename ? volume.Open("file", O_RDONLY) : -1;
-    const Mounted::Beside change = [&](int32_t event_id, ::Event&) {
+    volume.SetOthers([&](int32_t event_id, ::Event&) {
       if (event_id == c.event) c.change();
       if (event_id == FUSE_Event_GetAttr && fs::exists(linked)) fs::rename(linked, file);
-    };
-    volume.beside_event = &change;
+    });
     errno = 0;
     unlink((volume.at / "file").c_str());
     CHECK(errno == c.error);
-    volume.beside_event = nullptr;
+    volume.SetOthers(nullptr);
     close(opened);
     fs::remove(file);
   }
