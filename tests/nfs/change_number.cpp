@@ -4,6 +4,7 @@
 
 #include <doctest/doctest.h>
 
+#include <map>
 #include <set>
 
 #include "nfs/client.h"
@@ -96,17 +97,24 @@ TEST_CASE("a file that nobody changes has its number again after a restart, and 
 }
 
 TEST_CASE("a file that is put back as it was, with its time, isn't taken for what was there in between") {
-  constexpr uint64_t kBefore = 2, kBetween = 4;
-  constexpr int64_t kLongAgo = 1;
-  for (const auto teller : {ChangeNumber::kAnswer, ChangeNumber::kListing}) {
-    CAPTURE(teller);
-    ChangeNumber number;
-    for (const auto other : {ChangeNumber::kListing, ChangeNumber::kAnswer})
-      number.Hear(other, kBefore, kLongAgo);
-    number.Hear(ChangeNumber::kAnswer, kBetween, kLongAgo);
-    const uint64_t between = number.Value();
-    number.Hear(teller, kBefore, kLongAgo);
-    CHECK(number.Value() != between);
+  Server server;
+  const Op list = ReadDir(0, 5000, {FATTR4_CHANGE});
+  server.application.add_entry = [&](const std::string& name, int64_t cookie,
+                                     const TestApplication::File& file) {
+    int32_t result = 0;  // all that GetAttr tells
+    DirEntry entry{name, cookie, static_cast<uint64_t>(file.id), file.mode, file.user};
+    entry.size = static_cast<int64_t>(file.data.size());
+    entry.modification_time = file.modification_time;
+    return server.client.session.Context().AddDirEntry(entry, &result);
+  };
+  TestApplication::File& file = server.application.files["/file"];
+  const int64_t begin = file.modification_time;
+  std::map<std::string, int> versions;  // by their numbers
+  for (int step = 0; step < 200; ++step) {
+    const int version = 1 + step % 7 % 2;
+    file.modification_time = begin + version;
+    if (step % 3 != 0) CHECK(server.client.Run({PutRoot(), list}) == Statuses{0, 0});
+    if (step % 5 < 3) CHECK(versions.emplace(server.NumberOf("file"), version).first->second == version);
   }
 }
 

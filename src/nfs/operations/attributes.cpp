@@ -203,7 +203,8 @@ void HearChange(Nfs4CompoundContext& context, const FilePtr& file, ChangeNumber:
     state = (state ^ part) * 0x9E3779B97F4A7C15;
     state ^= state >> 32;
   }
-  context.service.files.ChangeOf(file).Hear(teller, state, modification_time);
+  bool* lists_all = &context.service.lists_all[file->Type() == FileType::kDirectory];
+  context.service.files.ChangeOf(file).Hear(teller, state, modification_time, lists_all);
 }
 
 bool IsCreation(int64_t created, int64_t modification_time) {

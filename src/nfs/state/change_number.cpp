@@ -6,7 +6,7 @@
 
 namespace tarn::nfs {
 
-void ChangeNumber::Hear(Teller teller, uint64_t state, int64_t modification_time) {
+void ChangeNumber::Hear(Teller teller, uint64_t state, int64_t modification_time, bool* lists_all) {
   // Within a step of the file system's clock the file may change again, and have the same time: no file system has longer ones.
   constexpr uint64_t kLongestStep = 30'000'000, kUsualStep = 200'000;
   constexpr int64_t kSecond = 10'000'000;
@@ -18,17 +18,17 @@ void ChangeNumber::Hear(Teller teller, uint64_t state, int64_t modification_time
   state |= 1;  // 0: none was heard
   const bool is_first = value_ == 0 && !is_noted_;
   const bool is_step_over = is_unsure_ && !is_fresh;
-  // A file can come back as it was, with its time. Then one of them may not have heard of what was there in between.
-  const bool is_as_before = state == states_[teller];
-  const bool is_known = state == states_[newest_] || (is_as_before && !is_late_[teller]);
+  const bool has_time = modification_time > static_cast<int64_t>(platform::kUnixEpoch);
+  *lists_all |= has_time && state == states_[teller == kAnswer ? kListing : kAnswer];
+  // A file can come back as it was, with its time, and only the other one has heard of what was there in between.
+  const bool is_known = state == states_[newest_] || (!*lists_all && state == states_[teller]);
   const bool is_same = !is_noted_ && !is_step_over && is_known;
   // What a program has just changed, or a clock of whole seconds tells, counts once more later. Else what it writes next would
   // never show, as the last photos that somebody puts on a FAT disk.
   const bool is_others = !is_same && !is_noted_ && is_within(kUsualStep);
   is_unsure_ = is_fresh && (modification_time % kSecond == 0 || is_others || (is_same && is_unsure_));
-  if (!is_known && !is_as_before) is_late_[teller == kAnswer ? kListing : kAnswer] = true;
   if (is_noted_) states_ = {};
-  is_noted_ = is_late_[teller] = false;
+  is_noted_ = false;
   states_[teller] = state;
   newest_ = teller;
   if (is_same) return;

@@ -1,6 +1,7 @@
 // What all connections of a server share: its files, clients and settings, and the application that answers.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -84,6 +85,7 @@ class NfsService {
   bool has_creation_times = false;  // some applications say when a file was changed in their place
   bool has_birth_times = false;     // the served directory shows that this one doesn't
   bool lists_birth_times = false;   // its listings have them, too
+  std::array<bool, 2> lists_all{};  // that GetAttr tells, of files and of folders
   bool has_ids = false;             // the application's own, which GetAttr tells, not only listings
 
  private:
