@@ -430,26 +430,40 @@ TEST_CASE("after a restart a file is found that has another name in its folder s
     server.application.files[path].creation_time = platform::kUnixEpoch + 10'000;
     ListNames(server);
   };
-  std::string handle, second;
+  std::string handle, second, third, gone;
   {
     Server server;
-    prepare(server, "/dir/" + name, 11);
-    REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup(name), GetFh()}) == Statuses{0, 0, 0, 0});
-    handle = server.client.Handle();
-    prepare(server, "/dir/first" + name, 13);
-    REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup("first" + name), GetFh()}).back() == 0);
-    second = server.client.Handle();
+    int64_t next_id = 11;
+    for (std::string* each : {&handle, &second, &third, &gone}) {
+      const std::string own = name + std::to_string(next_id);
+      prepare(server, "/dir/" + own, next_id++);
+      REQUIRE(server.client.Run({PutRoot(), Lookup("dir"), Lookup(own), GetFh()}) == Statuses{0, 0, 0, 0});
+      *each = server.client.Handle();
+    }
   }
   Server server;
   prepare(server, "/dir/new", 11);
-  prepare(server, "/dir/" + name, 12);
-  prepare(server, "/dir/second", 13);
+  prepare(server, "/dir/" + name + "11", 20);
+  prepare(server, "/dir/second", 12);
+  prepare(server, "/dir/third", 13);
   CHECK(server.client.Run({PutFh(handle), Write(0, "x")}) == Statuses{0, 0});
   CHECK(server.application.files["/dir/new"].data == "x");
   // The folder's list is known now.
   CHECK(server.client.Run({PutRoot(), Lookup("dir"), SaveFh(), Rename("second", "last")}) ==
         Statuses{0, 0, 0, 0});
   CHECK(server.client.Run({PutFh(second)}) == Statuses{0});
+  // Programs go on changing names. Who comes with many that are gone doesn't have the list read each time.
+  constexpr int kMany = 1000;
+  server.application.TakeEvents();
+  for (int i = 0; i < kMany; ++i) {
+    ++server.application.files["/dir"].modification_time;
+    CHECK(server.client.Run({PutFh(gone)}) == Statuses{70});
+  }
+  CHECK(std::ranges::count(server.application.TakeEvents(), "ReadDir /dir") < kMany / 2);
+  server.clock.Advance(1000);
+  server.application.files.erase("/dir/third");
+  prepare(server, "/dir/renamed by a program", 13);
+  CHECK(server.client.Run({PutFh(third)}) == Statuses{0});
   for (const auto& [id, creation_time] : {std::pair(13, 10'000), {11, 20'000}, {11, 0}}) {
     Server other;
     prepare(other, "/dir/new", id);

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -130,7 +131,9 @@ class Nfs4CompoundContext {
   FilePtr FindPath(const std::string& path);
   // The path that a long one's sums stand for; empty: none.
   std::string FindNames(const NfsFileHandles::Unpacked& handle);
-  void ListNames(const std::string& folder);  // unless they are known
+  bool ListNames(const std::string& folder);  // and keeps them; false: there are no new ones
+  // Whether `find` finds something by the names that are kept, or by new ones: a program may have changed them since.
+  bool FindInList(const std::string& folder, const std::function<bool()>& find);
   // The file with the handle's id in the folder where it was, or to which a client has moved it.
   FilePtr FindRenamed(const NfsFileHandles::Unpacked& handle);
   FilePtr FindMeant(const NfsFileHandles::Unpacked& handle);

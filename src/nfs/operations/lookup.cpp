@@ -5,6 +5,7 @@
 #include "nfs/operations/attributes.h"
 #include "nfs/operations/compound.h"
 #include "nfs/state/names.h"
+#include "platform/clock/times.h"
 
 namespace tarn::nfs {
 
@@ -116,35 +117,50 @@ FilePtr Nfs4CompoundContext::FindPath(const std::string& path) {
   return file;
 }
 
-void Nfs4CompoundContext::ListNames(const std::string& path) {
-  if (service.files.HasNamesOf(path)) return;
+bool Nfs4CompoundContext::ListNames(const std::string& path) {
   ListedNames::Names names;
-  bool is_there = false;
+  std::vector<FilePtr> folders;
   for (const std::string& place : service.files.PlacesSince(path)) {
     const FilePtr folder = FindPath(place);
     if (folder == nullptr || CheckDirectory(folder) != Status::kOk) continue;
+    (void)RefreshAttributes(*this, folder);
+    names.change += service.files.ChangeOf(folder).Value();
+    folders.push_back(folder);
+  }
+  if (folders.empty() || !service.files.MayListNames(path, names.change, platform::GetTickCount64()))
+    return false;
+  for (const FilePtr& folder : folders) {
     listing.directory = folder;
     listing.names.emplace();
     NfsSubject subject = Subject(folder);
     const uint32_t status = Events().FireReadDir(subject, 0);
     folder->context = subject.context;
     ListedNames::Names added = *std::exchange(listing, {}).names;
-    if (status != Status::kOk) return;  // the client may ask again
+    if (status != Status::kOk) return false;  // the client may ask again
     names.by_sum.merge(added.by_sum);
     names.sums.merge(added.sums);
-    is_there = true;
   }
-  if (is_there) service.files.KeepNamesOf(path, std::move(names));
+  service.files.KeepNamesOf(path, std::move(names));
+  return true;
+}
+
+bool Nfs4CompoundContext::FindInList(const std::string& folder, const std::function<bool()>& find) {
+  const bool is_known = service.files.HasNamesOf(folder);
+  if (!is_known) (void)ListNames(folder);
+  return find() || (is_known && ListNames(folder) && find());
 }
 
 std::string Nfs4CompoundContext::FindNames(const NfsFileHandles::Unpacked& handle) {
   std::string path = handle.name_sums.empty() ? "" : "/";
   for (size_t i = 0; i < handle.name_sums.size(); ++i) {
-    ListNames(path);
-    const std::string name = service.files.FindName(path, handle.name_sums[i]);
+    std::string name;
     const bool is_last = i + 1 == handle.name_sums.size();
-    if (name.empty() && !is_last) return {};
-    path = PathBelow(path, name);  // without one it may have another now
+    const bool is_found = FindInList(path, [&] {
+      name = service.files.FindName(path, handle.name_sums[i]);
+      return !name.empty() || is_last;  // without one it may have another now
+    });
+    if (!is_found) return {};
+    path = PathBelow(path, name);
   }
   return path;
 }
@@ -152,18 +168,19 @@ std::string Nfs4CompoundContext::FindNames(const NfsFileHandles::Unpacked& handl
 FilePtr Nfs4CompoundContext::FindRenamed(const NfsFileHandles::Unpacked& handle) {
   if (handle.id == 0 || handle.created == 0) return nullptr;  // ids are used again
   std::vector<std::string> folders = service.files.FoldersOf(handle.id);
-  if (!handle.path.empty())
-    folders.push_back(handle.path.substr(0, std::max<size_t>(handle.path.rfind('/'), 1)));
-  for (const std::string& folder : folders) {
-    ListNames(folder);
+  if (!handle.path.empty()) folders.push_back(FolderOf(handle.path));
+  FilePtr file;
+  const auto is_in = [&](const std::string& folder) {
     const std::string name = service.files.FindNameById(folder, handle.id);
-    if (name.empty()) continue;
-    for (const std::string& place : service.files.PlacesSince(folder))
-      if (const FilePtr file = FindPath(PathBelow(place, name));
-          file != nullptr && IsMeant(file, handle) &&
-          NfsFileHandles::ShortTime(file->asked.created) == handle.created)
-        return file;
-  }
+    if (name.empty()) return false;
+    return std::ranges::any_of(service.files.PlacesSince(folder), [&](const std::string& place) {
+      file = FindPath(PathBelow(place, name));
+      return file != nullptr && IsMeant(file, handle) &&
+             NfsFileHandles::ShortTime(file->asked.created) == handle.created;
+    });
+  };
+  for (const std::string& folder : folders)
+    if (FindInList(folder, [&] { return is_in(folder); })) return file;
   return nullptr;
 }
 
@@ -189,11 +206,11 @@ FilePtr Nfs4CompoundContext::FindMeant(const NfsFileHandles::Unpacked& handle) {
   // They may be many: one question tells that the file isn't there, not one for each folder above it. Those have to be known:
   // applications hear of a folder before they are asked what is in it, and its name was checked.
   const auto is_missing = [&](const std::string& path) {
-    const size_t end = path.rfind('/');
-    const FilePtr folder = places.size() > 1 ? service.files.FindKnown(path.substr(0, end)) : nullptr;
+    const FilePtr folder = places.size() > 1 ? service.files.FindKnown(FolderOf(path)) : nullptr;
     FilePtr child;
-    return folder != nullptr && (CheckDirectory(folder) != Status::kOk ||
-                                 LookupChild(folder, path.substr(end + 1), &child) == Status::kNoEntry);
+    return folder != nullptr &&
+           (CheckDirectory(folder) != Status::kOk ||
+            LookupChild(folder, path.substr(path.rfind('/') + 1), &child) == Status::kNoEntry);
   };
   for (const std::string& path : places)
     if (!is_missing(path) && is_meant(file = FindPath(path))) return file;

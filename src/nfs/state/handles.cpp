@@ -261,6 +261,14 @@ bool NfsFileHandles::IsFoundAgain(const FilePtr& file) const {
   return has_path && *handle != file->handles_.front() && is_told_apart;
 }
 
+void NfsFileHandles::NoteMove(const FilePtr& file, const std::string& from, const std::string& to) {
+  const int32_t type = file != nullptr ? file->Type() : FileType::kUnknown;
+  if (type == FileType::kDirectory || type == FileType::kUnknown)
+    moved_folders_.Note(from, to);
+  else if (file->identity.id != 0)
+    moved_folders_.NoteFile(file->identity.id, FolderOf(to));
+}
+
 std::string NfsFileHandles::FindName(const std::string& folder, uint32_t sum) const {
   const std::string listed = listed_.Find(folder, sum);
   return listed.empty() ? moved_folders_.FindName(folder, sum) : listed;

@@ -14,7 +14,6 @@
 // two it may be nameless: gone from its folder, but open, as a program's own file would be. One thread at a time.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -160,13 +159,7 @@ class NfsFileHandles {
   }
   std::vector<std::string> FoldersOf(uint64_t id) const { return moved_folders_.FoldersOf(id); }  // since
   // Before it is moved: the server may be killed in between. Null: nobody has asked for it yet.
-  void NoteMove(const FilePtr& file, const std::string& from, const std::string& to) {
-    const int32_t type = file != nullptr ? file->Type() : FileType::kUnknown;
-    if (type == FileType::kDirectory || type == FileType::kUnknown)
-      moved_folders_.Note(from, to);
-    else if (file->identity.id != 0)
-      moved_folders_.NoteFile(file->identity.id, to.substr(0, std::max<size_t>(to.rfind('/'), 1)));
-  }
+  void NoteMove(const FilePtr& file, const std::string& from, const std::string& to);
   void KeepMoves(const std::string& file) { moved_folders_.Start(file); }  // for the next run
   // Whether it belonged to a file that is gone.
   bool IsFormer(const std::string& handle) const { return former_.Contains(handle); }
@@ -181,6 +174,9 @@ class NfsFileHandles {
   Unpacked Unpack(const std::string& handle);
   // The name that a sum stands for in a folder, once the names there and at all places where it has been since are kept. Empty: none.
   bool HasNamesOf(const std::string& folder) const { return listed_.Has(folder); }
+  bool MayListNames(const std::string& folder, uint64_t change, uint64_t now) {
+    return listed_.MayRead(folder, change, now);
+  }
   void KeepNamesOf(const std::string& folder, ListedNames::Names names) {
     listed_.Keep(folder, std::move(names));
   }

@@ -45,6 +45,17 @@ void ListedNames::Names::Add(const std::string& name, uint64_t id) {
   if (id != 0) sums[id] = sum;
 }
 
+bool ListedNames::MayRead(const std::string& folder, uint64_t change, uint64_t now) {
+  constexpr uint64_t kEachMilli = 10, kMost = 10'000, kLeast = 100;  // names; a folder costs something, too
+  const auto names = folders_.find(folder);
+  if (names == folders_.end()) return true;
+  if (names->second.change == change) return false;
+  read_again_ -= std::min(read_again_, (now - std::exchange(last_again_, now)) * kEachMilli);
+  if (read_again_ >= kMost) return false;
+  read_again_ += kLeast + names->second.by_sum.size();
+  return true;
+}
+
 void ListedNames::Keep(const std::string& folder, Names names) {
   constexpr size_t kMost = 500'000;  // each takes 150 bytes
   for (auto any = folders_.begin(); count_ > kMost && any != folders_.end(); any = folders_.erase(any))

@@ -1,5 +1,7 @@
 #include "nfs/state/names.h"
 
+#include <algorithm>
+
 #include "nfs/wire/status.h"
 #include "platform/text/unicode.h"
 
@@ -31,6 +33,10 @@ std::string PathBelow(const std::string& directory, std::string_view name) {
   std::string path = directory;
   if (!path.ends_with('/')) path += '/';
   return path += name;
+}
+
+std::string FolderOf(const std::string& path) {
+  return path.substr(0, std::max<size_t>(path.rfind('/'), 1));
 }
 
 }  // namespace tarn::nfs

@@ -15,5 +15,6 @@ bool IsText(std::string_view text);
 uint32_t CheckName(std::string_view name);
 
 std::string PathBelow(const std::string& directory, std::string_view name);
+std::string FolderOf(const std::string& path);
 
 }  // namespace tarn::nfs
