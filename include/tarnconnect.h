@@ -1653,6 +1653,8 @@ enum {
  * - After a crash no changed byte counts as unchanged, and no byte as present that was never stored.
  * - When memory has run out, which is 200 or 0x08001101, or the container's disk has failed, 1117, close the cache and open it
  *   again. Nothing that was safe is lost, and until then WriteData may get nothing: the container couldn't note it.
+ * - A file's context also comes after its last CloseFile, until all is written back. Give it the same one at each OpenFile: another
+ *   may come in the middle of an upload or download.
  * - Only the container of a closed cache can be copied, or one in a snapshot of the disk.
  * - A file that SetFileSize makes longer takes no room. But one write into its middle stores the zeros before or behind it: some
  *   gigabytes in one of 100 GB.
@@ -1661,9 +1663,9 @@ enum {
  *
  * A handler may call any method that doesn't wait for its event. FlushFile, the last CloseFile and DeleteFile of the same
  * file would wait for ever, and so would OpenFile while the last CloseFile waits for the event, and in WriteData also
- * SetFileSize and OpenFile with a smaller size: a file is cut when nothing of its old size is on its way any more. While a
- * file grows by writing through (CacheMode 2 and 3), WriteFile, TouchFile and SetFileSize wait there, too. The methods that
- * open, close, delete or repair the cache answer 0x48000007 there.
+ * SetFileSize and OpenFile with a smaller size: a file is cut when nothing of its old size is on its way any more. With
+ * SerializationMode 1 and 2 that holds for ReadData as well. While a file grows by writing through (CacheMode 2 and 3), WriteFile,
+ * TouchFile and SetFileSize wait there, too. The methods that open, close, delete or repair the cache answer 0x48000007 there.
  *
  * Properties marked "any time" may also change while a cache is open; Location and CacheMode then count from the next
  * opening on. The others answer 0x48000001 meanwhile. 0x48000004 is the answer to a value that isn't taken.
@@ -1950,7 +1952,8 @@ enum {
  *
  * Reading
  * - ReadingCapabilities 0x208 and a ReadBlockSize of some MiB: one round trip for each block. Where a download can stay open,
- *   keep it, and read on while Position continues.
+ *   keep it, and read on while Position continues; but begin a new one after a PurgeFile or WriteData of the file, or it may bring
+ *   what was there before.
  * - Reading more than the local disk holds would fill it, and nothing can be made or changed then. So set StorageSizeLimit
  *   before the cache is opened, to half of what is free and what the container has already, and FileDataSizeLimit for files
  *   larger than that. Files go with their tags: let BeforePurge postpone those of which the remote has yet to hear something.

@@ -19,16 +19,6 @@ void Make(Program& program, const std::string& name, bool is_changed, int64_t pu
   CHECK(program.Do(TarnCache_Method_CloseFileEx, {Address(name), kNone, purge}) == "");
 }
 
-// Lets time pass until something has come of it.
-template <typename Condition>
-bool Await(Program& program, const Condition& condition, uint64_t milliseconds = 100) {
-  for (int i = 0; i < 3000 && !condition(); ++i) {
-    program.clock().Advance(milliseconds);
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return condition();
-}
-
 }  // namespace
 
 TEST_CASE("a cleanup deletes what the backend has, also after a new start") {

@@ -5,6 +5,7 @@
 #include <doctest/doctest.h>
 
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <functional>
@@ -12,6 +13,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -249,5 +251,15 @@ class Program {
   std::unique_ptr<Snapshot> snapshot_;
   std::unique_ptr<Cache> cache_;
 };
+
+// Lets time pass until something has come of it.
+template <typename Condition>
+bool Await(Program& program, const Condition& condition, uint64_t milliseconds = 100) {
+  for (int i = 0; i < 3000 && !condition(); ++i) {
+    program.clock().Advance(milliseconds);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return condition();
+}
 
 }  // namespace tarn::test

@@ -197,6 +197,71 @@ TEST_CASE(
   }
 }
 
+TEST_CASE("a backend whose downloads go on in the version that they began with doesn't bring a mix of two") {
+  constexpr int64_t kBlock = 65536, kBlocks = 10, kLimit = 2 * kBlock, kTransferred = 0x80;
+  for (const bool is_purged : {true, false}) {
+    CAPTURE(is_purged);
+    Program program({{TarnCache_Property_ReadingCapabilities, 0x201},
+                     {TarnCache_Property_ReadBlockSize, kBlock},
+                     {TarnCache_Property_WritingCapabilities, 0x2808},
+                     {TarnCache_Property_FileDataSizeLimit, Address(&kLimit)}});
+    const std::string old_version(kBlocks * kBlock, 'a');
+    program.Store("file", old_version);
+    program.Open("file", kBlocks * kBlock);
+    const auto kept = [&] {
+      CHECK(program.Do(TarnCache_Method_RefreshStatistics, {}) == "");
+      return program.cache().GetInt64(TarnCache_Property_CachedDataSize);
+    };
+    const auto change = [&] {
+      if (is_purged) {  // a colleague has saved it
+        program.Store("file", std::string(kBlocks * kBlock, 'b'));
+        CHECK(program.Do(TarnCache_Method_PurgeFile, {Address("file")}) == "");
+        return;
+      }
+      for (int64_t block = 5; block < kBlocks; ++block)
+        program.Write("file", block * kBlock, std::string(kBlock, 'b'));
+      CHECK(program.Flush("file") == "");
+      CHECK(Await(program, [&] { return kept() <= kLimit; }));
+    };
+    std::string download;
+    bool is_changed = false;
+    program.on_transfer = [&](bool reads, Event& event) -> int64_t {
+      const auto position = static_cast<size_t>(event.Int64(TarnCache_ReadData_Position));
+      const auto count = static_cast<size_t>(event.Int(TarnCache_ReadData_BytesToRead));
+      if (!reads || count == 0) return 0;
+      if ((event.Int(TarnCache_ReadData_Flags) & (TarnCache_Flag_First | TarnCache_Flag_Restarted)) != 0)
+        download = program.Stored("file");
+      if (position == kBlock && !std::exchange(is_changed, true)) change();
+      event.Set(TarnCache_ReadData_BytesRead, static_cast<int64_t>(download.copy(
+                                                  event.Buffer(TarnCache_ReadData_Buffer), count, position)));
+      return kTransferred;
+    };
+    (void)program.ReadAll("file");
+    CHECK((program.Stored("file") != old_version));
+    CHECK((program.ReadAll("file") == program.Stored("file")));
+    program.Close("file");
+  }
+}
+
+TEST_CASE("more than the cache keeps of a file can be read at once from a slow backend") {
+  constexpr int64_t kBlock = 65536, kBlocks = 12, kLimit = 4 * kBlock, kGivesUp = 0x8F;
+  Program program({{TarnCache_Property_ReadingCapabilities, 0x208},
+                   {TarnCache_Property_ReadBlockSize, kBlock},
+                   {TarnCache_Property_FileDataSizeLimit, Address(&kLimit)}});
+  program.Store("file", std::string(kBlocks * kBlock, 'a'));
+  program.Open("file", kBlocks * kBlock);
+  std::atomic<int> purges{0};
+  program.before_purge = [&](const std::string&) { ++purges; };
+  int64_t asked = 0;
+  program.on_transfer = [&](bool, Event&) -> int64_t {
+    const int before = purges;
+    if (++asked > 5) (void)Await(program, [&] { return purges > before; });
+    return asked > 4 * kBlocks ? kGivesUp : 0;
+  };
+  CHECK((program.ReadAll("file") == program.Stored("file")));
+  program.Close("file");
+}
+
 TEST_CASE("what others change at the backend while it is asked is read once the cache has heard of it") {
   const struct {
     std::string text;

@@ -31,16 +31,17 @@ int CacheBackend::Call(Event event, const MakeTransfer& transfer, BackendFile& f
     return CacheError::kOffline;
   }
   auto turn = HoldTurn(file, reads);
-  const BackendTransfer now = transfer();
+  const std::optional<BackendTransfer> now = transfer();
+  if (!now) return CacheError::kCancelled;
   *result_code = BackendResult::kSuccess;
   CacheLog(
       reads ? LogLevel::kProgress : LogLevel::kDetails,
       reads ? "Calling OnReadData event to read %d bytes" : "Calling OnWriteData event to write %d bytes",
-      now.count);
-  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "from '%s' at %d", now.file_id, now.position);
-  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "flags: %d", now.flags);
+      now->count);
+  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "from '%s' at %d", now->file_id, now->position);
+  CacheLog(reads ? LogLevel::kProgress : LogLevel::kDetails, "flags: %d", now->flags);
 
-  const int error = (callbacks_.*event)(now, transferred, result_code);
+  const int error = (callbacks_.*event)(*now, transferred, result_code);
   turn = {};
 
   if (error != 0)

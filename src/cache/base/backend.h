@@ -2,7 +2,7 @@
 // The calling thread holds no lock of the cache (locks.h). While the cache is offline, or after a permanent failure, no
 // handler is asked.
 //
-//   const auto transfer = [&] { return BackendTransfer{…}; };  // made in its turn: by then the file may have another id
+//   const auto transfer = [&] { return std::optional(BackendTransfer{…}); };  // made in its turn: the id may have changed
 //   int32_t transferred = 0, result = 0;
 //   if (int error = backend.Read(transfer, file, &transferred, &result)) return error;
 //   if (int error = MapBackendResult(result)) return error;
@@ -10,6 +10,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 
 #include "cache/base/callbacks.h"
 #include "cache/base/settings.h"
@@ -35,9 +36,9 @@ class CacheBackend {
         serialization_mode_(settings.serialization_mode),
         is_offline_(settings.offline) {}
 
-  // The result code is the handler's answer for MapBackendResult; an answer of kPermanentFailure is already an error here, and
-  // stays until ResetError.
-  using MakeTransfer = FunctionRef<BackendTransfer()>;
+  // kCancelled without a transfer. The result code is the handler's answer for MapBackendResult; an answer of kPermanentFailure
+  // is already an error here, and stays until ResetError.
+  using MakeTransfer = FunctionRef<std::optional<BackendTransfer>()>;
   [[nodiscard]] int Read(const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,
                          int32_t* result_code);
   [[nodiscard]] int Write(const MakeTransfer& transfer, BackendFile& file, int32_t* transferred,

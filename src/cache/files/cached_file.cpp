@@ -101,38 +101,44 @@ std::shared_ptr<CachedFile> CachedFile::HoldForTask() {
 
 // The backend
 
-BackendTransfer CachedFile::MakeTransfer(const std::u16string& id, FileRange range, const void* bytes,
-                                         int32_t flags) const {
-  return {.file_id = id.c_str(),
-          .file_context = Context(),
-          .file_size = backend_file_.size,
-          .position = range.start,
-          .buffer = const_cast<void*>(bytes),
-          .count = static_cast<int32_t>(range.length()),
-          .flags = flags};
+std::optional<BackendTransfer> CachedFile::MakeTransfer(std::u16string* id, FileRange range,
+                                                        const void* bytes, int32_t flags,
+                                                        IdCount since) const {
+  CacheLock lock(mutex_);
+  if (!IsMeant(since)) return std::nullopt;
+  *id = properties_.id;
+  return BackendTransfer{.file_id = id->c_str(),
+                         .file_context = context_,
+                         .file_size = backend_file_.size,
+                         .position = range.start,
+                         .buffer = const_cast<void*>(bytes),
+                         .count = static_cast<int32_t>(range.length()),
+                         .flags = flags};
 }
 
 int CachedFile::ReadFromBackend(int64_t position, std::span<uint8_t> buffer, int32_t flags,
-                                int32_t* transferred, int32_t* result_code) {
+                                int32_t* transferred, int32_t* result_code, IdCount since) {
   std::u16string id = Id();
   const FileRange range{position, position + static_cast<int64_t>(buffer.size())};
   cache_.activity.Record(CacheActivity::kReading, id);
-  const auto transfer = [&] { return id = Id(), MakeTransfer(id, range, buffer.data(), flags); };
+  const auto transfer = [&] { return MakeTransfer(&id, range, buffer.data(), flags, since); };
   return cache_.backend.Read(transfer, backend_file_, transferred, result_code);
 }
 
 int CachedFile::WriteToBackend(int64_t position, std::span<const uint8_t> bytes, int32_t flags,
-                               int32_t* transferred, int32_t* result_code, std::optional<int64_t> size) {
+                               int32_t* transferred, int32_t* result_code, IdCount since,
+                               std::optional<int64_t> size) {
   std::u16string id = Id();
   const FileRange range{position, position + static_cast<int64_t>(bytes.size())};
   cache_.activity.Record(CacheActivity::kWriting, id);
   const auto transfer = [&] {
-    id = Id();
-    BackendTransfer made = MakeTransfer(id, range, bytes.data(), flags);
-    if (size) made.file_size = *size;
+    std::optional<BackendTransfer> made = MakeTransfer(&id, range, bytes.data(), flags, since);
+    if (made && size) made->file_size = *size;
     return made;
   };
-  return cache_.backend.Write(transfer, backend_file_, transferred, result_code);
+  const int error = cache_.backend.Write(transfer, backend_file_, transferred, result_code);
+  reader_.NotifySent(range);  // also after a failure the backend may have any part of it
+  return error;
 }
 
 int CachedFile::HoldTurnToWrite(std::unique_lock<BackendMutex>* turn) {

@@ -83,7 +83,7 @@ int FlushPass::Send(FileRange piece, int32_t flags, int64_t* sent) {
   const bool has_own_size = arrives_whole_ && !writer_.WritesThrough();
   const auto size = has_own_size ? std::optional(transfer_->file_size) : std::nullopt;
   int32_t written = 0, result_code = 0;
-  int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code, size);
+  int error = file_.WriteToBackend(piece.start, bytes_, flags, &written, &result_code, id_changes_, size);
   if (error == 0) {
     *sent = std::clamp<int64_t>(written, 0, piece.length());
     error = MapBackendResult(result_code);

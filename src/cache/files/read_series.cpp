@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "cache/base/capabilities.h"
+#include "cache/base/without_throwing.h"
 
 namespace tarn {
 namespace {
@@ -20,6 +21,8 @@ int64_t EndOfMissing(const FileBlocks& blocks, FileRange range) {
 
 void ReadSeries::Begin(int32_t block_size) {
   block_size_ = block_size;
+  has_new_version_ = false;
+  sent_ = {};
   last_end_.reset();
   last_flags_ = 0;
   reaches_end_ = Can(Capability::kWholeFile);
@@ -30,7 +33,16 @@ void ReadSeries::Begin(int32_t block_size) {
 
 std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
   source.requests.Remove({source.size, INT64_MAX});
-  const std::optional<FileRange> range = Pick(source);
+  // What is asked for since is for the next series.
+  if (last_flags_ == TransferFlag::kEnded) return std::nullopt;
+  if (has_new_version_ || source.id_changes != id_changes_) Restart();
+  id_changes_ = source.id_changes;
+  std::optional<FileRange> range = Pick(source);
+  const auto was_sent = [&](FileRange gap) { return !sent_.FirstIn(gap).IsEmpty(); };
+  if (range && !sent_.IsEmpty() && std::ranges::any_of(source.blocks.MissingRuns(*range), was_sent)) {
+    Restart();
+    range = Pick(source);
+  }
   if (!range) return std::nullopt;
 
   const int64_t asked =
@@ -39,7 +51,8 @@ std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
       .range = *range,
       .count = static_cast<int32_t>(std::min<int64_t>(asked, INT32_MAX)),
       .flags = next_flags_ | (reaches_end_ ? TransferFlag::kReachesEnd : TransferFlag::kStopsBefore),
-      .size = source.size};
+      .size = source.size,
+      .id_changes = source.id_changes};
   last_flags_ = piece.flags;
   if (next_flags_ & TransferFlag::kLast)
     next_flags_ = TransferFlag::kFirst;
@@ -48,6 +61,20 @@ std::optional<ReadPiece> ReadSeries::Next(const Source& source) {
   else if ((next_flags_ & TransferFlag::kWholeFile) == 0)
     next_flags_ = TransferFlag::kNext;
   return piece;
+}
+
+void ReadSeries::NoteSent(FileRange range) {
+  if (WithoutThrowing([&] { return sent_.Add(range), 0; }) != 0) has_new_version_ = true;
+}
+
+void ReadSeries::Restart() {
+  has_new_version_ = false;
+  sent_ = {};
+  if (Can(Capability::kWholeFile)) return;
+  if (Can(Capability::kSequential))
+    last_end_ = 0;
+  else if (!has_many_tasks_)
+    next_flags_ = TransferFlag::kFirstPiece;
 }
 
 bool ReadSeries::IsUnfinished() const {
@@ -79,7 +106,7 @@ void ReadSeries::MarkLast(int32_t flag) {
 
 // Up to the end of the file, unless all that follows is here.
 std::optional<FileRange> ReadSeries::PickFromStart(const Source& source) {
-  const auto [blocks, requests, under_way, size] = source;
+  const auto [blocks, requests, under_way, size, id_changes] = source;
   int64_t start = last_end_.value_or(0);
   // What is missing behind the last piece, or was dropped since, is for a series that begins at the start again.
   if (start >= size || (last_flags_ & TransferFlag::kLast) != 0) return std::nullopt;

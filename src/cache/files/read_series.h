@@ -12,6 +12,8 @@
 #include <vector>
 
 #include "cache/blocks/file_blocks.h"
+#include "cache/files/file_ranges.h"
+#include "cache/files/id_count.h"
 #include "cache/files/read_requests.h"
 
 namespace tarn {
@@ -25,6 +27,7 @@ struct ReadPiece {
   int64_t done = 0;  // so far it has been brought
   // Of the file, when the piece was chosen: where the backend ends, zeros follow up to here.
   int64_t size = 0;
+  IdCount id_changes = kAnyId;  // the same of its id
 };
 
 class ReadSeries {
@@ -35,6 +38,7 @@ class ReadSeries {
     ReadRequests& requests;
     const std::list<ReadPiece>& under_way;  // by other tasks
     int64_t size;
+    IdCount id_changes;
   };
 
   ReadSeries(int32_t capabilities, bool has_many_tasks)
@@ -46,6 +50,10 @@ class ReadSeries {
   std::optional<ReadPiece> Next(const Source& source);
   // How far the last piece came. Where the file ends for the backend, that is the end of the file.
   void NoteRead(int64_t end) { last_end_ = end; }
+  // A backend may go on in the version of the file that it began with, or in the file that had the id then. So it is asked to
+  // begin anew once somebody else has changed the file, and where the cache itself has, but hasn't kept that.
+  void NoteNewVersion() { has_new_version_ = true; }
+  void NoteSent(FileRange range);
 
   bool IsUnfinished() const;
   ReadPiece Notice(int32_t flag);
@@ -56,12 +64,16 @@ class ReadSeries {
   std::optional<FileRange> PickFromStart(const Source& source);
   std::optional<FileRange> PickAround(const Source& source);
   std::optional<FileRange> PickRequested(const Source& source);
+  void Restart();
   void LookAhead(int64_t end, const Source& source);
   void MarkLast(int32_t flag);
 
   const int32_t capabilities_;
   const bool has_many_tasks_;
   int32_t block_size_ = 0;
+  IdCount id_changes_ = 0;
+  bool has_new_version_ = false;
+  FileRanges sent_;
   std::optional<int64_t> last_end_;
   int32_t next_flags_ = 0;
   int32_t last_flags_ = 0;  // 0 before the first call

@@ -83,12 +83,19 @@ int FileReader::Read(int64_t position, std::span<uint8_t> buffer, IdCount since,
     if (rest.end > file_.Size() || file_.IsLocal()) return CacheError::kTransferFailed;
     CacheLog(LogLevel::kProgress, "\tsome data is unavailable; waiting for data");
     since = kAnyId;
-    if (int error = Fetch(rest)) {
+    if (int error = Fetch({rest.start, EndOfWait(rest)})) {
       CacheLog(LogLevel::kErrors, "Reading failed: %d", error);
       const int kept = LastingError();
       return kept != 0 ? kept : int{CacheError::kTransferFailed};
     }
   }
+}
+
+// Of more than the cache keeps of a file the beginning would be gone before the end is here.
+int64_t FileReader::EndOfWait(FileRange range) const {
+  const int64_t limit = file_.cache().settings.file_data_size_limit, block = file_.cache().block_size;
+  if (limit <= 0) return range.end;
+  return std::min(range.end, (range.start + std::max(limit / 2, block)) / block * block);
 }
 
 int FileReader::PassThrough(int64_t position, std::span<uint8_t> buffer) {
@@ -164,6 +171,21 @@ void FileReader::StartTasks(TaskKind kind) {
 
 void FileReader::NotifyRange(FileRange range) {
   CacheLock lock(mutex_);
+  Outdate(range);
+}
+
+void FileReader::NotifyNewVersion() {
+  CacheLock lock(mutex_);
+  series_.NoteNewVersion();
+  Outdate({0, file_.Size()});
+}
+
+void FileReader::NotifySent(FileRange range) {
+  CacheLock lock(mutex_);
+  if (!tasks_.empty()) series_.NoteSent(range);
+}
+
+void FileReader::Outdate(FileRange range) {
   requests_.Remove(range);
   for (ReadPiece& piece : under_way_) {
     if (range.end >= piece.size) piece.size = std::min(piece.size, range.start);
@@ -222,7 +244,7 @@ ReadPiece* FileReader::AwaitPiece(CacheLock& lock, const CancelToken& token) {
     const bool has_failed = series_error_ != 0 || token.IsCancelled();
     std::optional<ReadPiece> next;
     if (!has_failed && series_.block_size() == BlockSize())
-      next = series_.Next({file_.blocks(), requests_, under_way_, file_.Size()});
+      next = series_.Next({file_.blocks(), requests_, under_way_, file_.Size(), file_.IdChanges()});
     if (!next && !under_way_.empty()) return nullptr;  // whoever reads them goes on
     if (most_tasks_ > 1) {
       if (next.has_value() != is_announced_)
@@ -253,10 +275,10 @@ int FileReader::FetchPiece(ReadPiece& piece, const CancelToken& token) {
   }
   std::vector<uint8_t> buffer(static_cast<size_t>(piece.count));
   int32_t transferred = 0, result = 0;
-  const IdCount id_changes = file_.IdChanges();
-  const int failure = file_.ReadFromBackend(piece.range.start, buffer, piece.flags, &transferred, &result);
+  const int failure =
+      file_.ReadFromBackend(piece.range.start, buffer, piece.flags, &transferred, &result, piece.id_changes);
   if (piece.range.IsEmpty()) return failure;
-  if (file_.IdChanges() != id_changes && !token.IsCancelled()) {  // what came may be another file's
+  if (file_.IdChanges() != piece.id_changes && !token.IsCancelled()) {  // what came may be another file's
     CacheLog(LogLevel::kWarnings, "File ID changed -> need to read again");
     return kOtherId;
   }

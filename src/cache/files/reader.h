@@ -41,6 +41,9 @@ class FileReader {
   // The backend's bytes of the range don't count any more, if they were asked for before this call. It is made after newer
   // ones were stored, and before any are dropped.
   void NotifyRange(FileRange range);
+  // The backend has other bytes now: others may have changed all of them, or the cache has sent some.
+  void NotifyNewVersion();
+  void NotifySent(FileRange range);
 
   // Ends what is under way, for a file that closes. It can be used again.
   void Stop();
@@ -52,11 +55,13 @@ class FileReader {
  private:
   int LastingError() const;
   int32_t BlockSize() const;
+  int64_t EndOfWait(FileRange range) const;
   [[nodiscard]] int PassThrough(int64_t position, std::span<uint8_t> buffer);
 
   // With the lock held:
   void Request(FileRange range, const ReadRequests::WaitPtr& wait, TaskKind kind);
   void StartTasks(TaskKind kind);
+  void Outdate(FileRange range);
   void GiveUp(int error);
 
   // On a task:
